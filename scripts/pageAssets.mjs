@@ -1,0 +1,54 @@
+// The data files that the page fetches and that come with npm packages: served in development and in tests,
+// copied beside the page when it is built. Files that our own scripts made stand in public/.
+import { createReadStream, existsSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { basename, join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+const MODULES = fileURLToPath(new URL("../node_modules/", import.meta.url));
+
+/** Folders served whole: address on the page, folder in node_modules. */
+const FOLDERS = [
+  ["cmaps/", "pdfjs-dist/cmaps/"],
+  ["standard_fonts/", "pdfjs-dist/standard_fonts/"],
+  ["wasm/", "pdfjs-dist/wasm/"],
+  ["iccs/", "pdfjs-dist/iccs/"],
+];
+
+/** Single files: address on the page, file in node_modules. Helpers that need more add their rows here. */
+const FILES = [];
+
+export const PAGE_ASSETS = new Map([
+  ...FOLDERS.flatMap(([address, folder]) =>
+    existsSync(join(MODULES, folder))
+      ? readdirSync(join(MODULES, folder)).map((name) => [`${address}${name}`, join(MODULES, folder, name)])
+      : [],
+  ),
+  ...FILES.map(([address, file]) => [address, join(MODULES, file)]),
+]);
+
+const MIME_TYPES = {
+  wasm: "application/wasm",
+  js: "text/javascript",
+  mjs: "text/javascript",
+  ttf: "font/ttf",
+  woff2: "font/woff2",
+};
+
+export function pageAssets() {
+  return {
+    name: "page-assets",
+    configureServer(server) {
+      server.middlewares.use((request, response, next) => {
+        const file = PAGE_ASSETS.get(decodeURIComponent((request.url ?? "").split("?")[0].slice(1)));
+        if (!file) return next();
+        response.setHeader("Content-Type", MIME_TYPES[basename(file).split(".").pop()] ?? "application/octet-stream");
+        response.setHeader("Content-Length", statSync(file).size);
+        createReadStream(file).pipe(response);
+      });
+    },
+    generateBundle() {
+      for (const [fileName, file] of PAGE_ASSETS)
+        this.emitFile({ type: "asset", fileName, source: readFileSync(file) });
+    },
+  };
+}

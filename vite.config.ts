@@ -1,0 +1,9 @@
+import { defineConfig } from "vite";
+import { pageAssets } from "./scripts/pageAssets.mjs";
+
+export default defineConfig({
+  resolve: { tsconfigPaths: true },
+  plugins: [pageAssets()],
+  worker: { format: "es" },
+  build: { outDir: "dist/page", target: "chrome120", chunkSizeWarningLimit: 4000 },
+});

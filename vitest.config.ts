@@ -1,0 +1,39 @@
+import { playwright } from "@vitest/browser-playwright";
+import { defineConfig } from "vitest/config";
+import { pageAssets } from "./scripts/pageAssets.mjs";
+import { chromiumPath } from "./scripts/programs.mjs";
+
+const BROWSER_TESTS = "**/*.browser.test.{ts,tsx}";
+
+export default defineConfig({
+  resolve: { tsconfigPaths: true },
+  plugins: [pageAssets()],
+  test: {
+    projects: [
+      {
+        extends: true,
+        test: {
+          name: "node",
+          include: ["{packages,src,desktop,scripts}/**/*.test.{ts,tsx}"],
+          exclude: [BROWSER_TESTS],
+          testTimeout: 20_000,
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: "browser",
+          include: [`{packages,src}/${BROWSER_TESTS}`],
+          testTimeout: 30_000,
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotFailures: false,
+            provider: playwright({ launchOptions: { executablePath: chromiumPath() } }),
+            instances: [{ browser: "chromium" }],
+          },
+        },
+      },
+    ],
+  },
+});
