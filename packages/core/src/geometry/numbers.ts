@@ -1,0 +1,28 @@
+export function clamp(value: number, min: number, max: number): number {
+  if (min > max) throw new RangeError(`clamp: min ${min} is greater than max ${max}`);
+  return Math.min(Math.max(value, min), max);
+}
+
+export function degToRad(degrees: number): number {
+  return (degrees * Math.PI) / 180;
+}
+
+export function radToDeg(radians: number): number {
+  return (radians * 180) / Math.PI;
+}
+
+/** The angle folded into [0, 360). */
+export function normaliseDegrees(degrees: number): number {
+  const rest = degrees % 360;
+  const folded = rest < 0 ? rest + 360 : rest;
+  // A tiny negative rest rounds up to 360, and -360 leaves a negative zero.
+  return folded === 360 || folded === 0 ? 0 : folded;
+}
+
+/** The normalised angle, pulled onto a multiple of `step` that lies within the tolerance. */
+export function snapDegrees(angle: number, step = 90, tolerance = 0.5): number {
+  if (!(step > 0)) throw new RangeError(`stepDegrees must be positive, got ${step}`);
+  const normalised = normaliseDegrees(angle);
+  const nearest = Math.floor(normalised / step + 0.5) * step;
+  return Math.abs(normalised - nearest) <= tolerance ? normaliseDegrees(nearest) : normalised;
+}

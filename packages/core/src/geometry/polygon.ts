@@ -1,0 +1,134 @@
+import { clamp } from "./numbers";
+import { crossProduct, dotProduct, pointDistance, subtractPoints } from "./point";
+import type { Point } from "./types";
+
+/** The ring without a last point that repeats the first. */
+export function openRing(ring: readonly Point[]): readonly Point[] {
+  const first = ring[0];
+  const last = ring.at(-1);
+  const repeats = ring.length >= 2 && first !== undefined && first.x === last?.x && first.y === last.y;
+  return repeats ? ring.slice(0, -1) : ring;
+}
+
+/** Positive when the ring runs counter-clockwise. */
+export function polygonSignedArea(ring: readonly Point[]): number {
+  const points = openRing(ring);
+  if (points.length < 3) return 0;
+  let sum = 0;
+  let previous = points[points.length - 1];
+  for (const point of points) {
+    sum += crossProduct(previous, point);
+    previous = point;
+  }
+  return sum / 2;
+}
+
+export function polygonArea(ring: readonly Point[]): number {
+  return Math.abs(polygonSignedArea(ring));
+}
+
+/** The length of an open path. */
+export function polylineLength(points: readonly Point[]): number {
+  let length = 0;
+  for (let i = 1; i < points.length; i++) length += pointDistance(points[i - 1], points[i]);
+  return length;
+}
+
+export function polygonPerimeter(ring: readonly Point[]): number {
+  const points = openRing(ring);
+  if (points.length < 2) return 0;
+  return polylineLength(points) + pointDistance(points[points.length - 1], points[0]);
+}
+
+/** The centroid of the area; a ring without area has the mean of its points. */
+export function polygonCentroid(ring: readonly Point[]): Point {
+  const points = openRing(ring);
+  if (points.length === 0) throw new RangeError("polygonCentroid: empty point list");
+  const area = polygonSignedArea(points);
+  let x = 0;
+  let y = 0;
+  if (area === 0) {
+    for (const point of points) {
+      x += point.x;
+      y += point.y;
+    }
+    return { x: x / points.length, y: y / points.length };
+  }
+  let previous = points[points.length - 1];
+  for (const point of points) {
+    const cross = crossProduct(previous, point);
+    x += (previous.x + point.x) * cross;
+    y += (previous.y + point.y) * cross;
+    previous = point;
+  }
+  return { x: x / (6 * area), y: y / (6 * area) };
+}
+
+/** Even-odd rule; a point on the boundary counts as inside. */
+export function pointInPolygon(p: Point, ring: readonly Point[], tolerance = 1e-9): boolean {
+  const points = openRing(ring);
+  if (points.length < 3) return false;
+  let inside = false;
+  let previous = points[points.length - 1];
+  for (const point of points) {
+    if (distanceToSegment(p, previous, point) <= tolerance) return true;
+    if (point.y > p.y !== previous.y > p.y) {
+      const crossing = ((previous.x - point.x) * (p.y - point.y)) / (previous.y - point.y) + point.x;
+      if (p.x < crossing) inside = !inside;
+    }
+    previous = point;
+  }
+  return inside;
+}
+
+export function distanceToSegment(p: Point, a: Point, b: Point): number {
+  const along = subtractPoints(b, a);
+  const squaredLength = dotProduct(along, along);
+  if (squaredLength === 0) return pointDistance(p, a);
+  const t = clamp(dotProduct(subtractPoints(p, a), along) / squaredLength, 0, 1);
+  return Math.hypot(p.x - (a.x + t * along.x), p.y - (a.y + t * along.y));
+}
+
+/** True when the segments ab and cd cross, touch or overlap. */
+export function segmentsIntersect(a: Point, b: Point, c: Point, d: Point): boolean {
+  const cSide = turn(a, b, c);
+  const dSide = turn(a, b, d);
+  const aSide = turn(c, d, a);
+  const bSide = turn(c, d, b);
+  if (cSide !== dSide && aSide !== bSide) return true;
+  return (
+    (cSide === 0 && withinBox(c, a, b)) ||
+    (dSide === 0 && withinBox(d, a, b)) ||
+    (aSide === 0 && withinBox(a, c, d)) ||
+    (bSide === 0 && withinBox(b, c, d))
+  );
+}
+
+function turn(p: Point, q: Point, r: Point): number {
+  return Math.sign(crossProduct(subtractPoints(q, p), subtractPoints(r, p)));
+}
+
+function withinBox(p: Point, a: Point, b: Point): boolean {
+  return (
+    p.x >= Math.min(a.x, b.x) && p.x <= Math.max(a.x, b.x) && p.y >= Math.min(a.y, b.y) && p.y <= Math.max(a.y, b.y)
+  );
+}
+
+export interface Circle {
+  readonly centre: Point;
+  readonly radius: number;
+}
+
+/** Null when the three points lie on one line. */
+export function circleThroughPoints(a: Point, b: Point, c: Point): Circle | null {
+  const d = 2 * (a.x * (b.y - c.y) + b.x * (c.y - a.y) + c.x * (a.y - b.y));
+  if (Math.abs(d) < 1e-12) return null;
+  const aa = dotProduct(a, a);
+  const bb = dotProduct(b, b);
+  const cc = dotProduct(c, c);
+  const centre = {
+    x: (aa * (b.y - c.y) + bb * (c.y - a.y) + cc * (a.y - b.y)) / d,
+    y: (aa * (c.x - b.x) + bb * (a.x - c.x) + cc * (b.x - a.x)) / d,
+  };
+  return { centre, radius: pointDistance(centre, a) };
+}

@@ -1,0 +1,44 @@
+export const LINK_SCHEMES: readonly string[] = ["http", "https", "mailto", "tel"];
+
+const MAX_ADDRESS_LENGTH = 2048;
+const MAX_PATH_LENGTH = 260;
+
+export type AddressCheck =
+  { readonly ok: true; readonly uri: string } | { readonly ok: false; readonly reason: string };
+
+/** Checks an address that was typed or came from a file, completing one without a scheme. */
+export function checkLinkAddress(text: string, schemes: readonly string[] = LINK_SCHEMES): AddressCheck {
+  const trimmed = text.trim();
+  if (trimmed === "") return refused("Type an address");
+  if (trimmed.length > MAX_ADDRESS_LENGTH) return refused("The address is too long");
+  const address = hasScheme(trimmed) ? trimmed : `https://${trimmed.replace(/^\/+/, "")}`;
+  const colon = address.indexOf(":");
+  const scheme = address.slice(0, colon).toLowerCase();
+  if (!schemes.includes(scheme)) return refused(`Links to ${scheme}: addresses are not allowed`);
+  if (scheme === "http" || scheme === "https") return checkWebAddress(address);
+  if (/\s/.test(address.slice(colon + 1).trim())) return refused("The address has spaces in it");
+  return { ok: true, uri: address };
+}
+
+/** A host name with a port ("plans.local:8080/a") looks like a scheme but isn't one. */
+function hasScheme(text: string): boolean {
+  return /^[a-z][a-z\d+.-]*:/i.test(text) && !/^[a-z\d.-]+:\d+(\/|$)/i.test(text);
+}
+
+function checkWebAddress(address: string): AddressCheck {
+  const url = URL.canParse(address) ? new URL(address) : null;
+  if (!url || url.hostname === "" || /\s|%20/.test(url.hostname)) return refused("That is not a web address");
+  return { ok: true, uri: url.href };
+}
+
+function refused(reason: string): AddressCheck {
+  return { ok: false, reason };
+}
+
+/** A path to another PDF that stays inside the drawing's own folder. */
+export function isRelativePdfPath(path: string): boolean {
+  if (path.length > MAX_PATH_LENGTH || !/\.pdf$/i.test(path)) return false;
+  return path
+    .split("/")
+    .every((segment) => segment !== "." && segment !== ".." && /^[\p{L}\p{N} ._()&'+,-]+$/u.test(segment));
+}
