@@ -63,7 +63,12 @@ const overrides = [
   ),
 ];
 
+const consoleAllowed = {
+  includes: ["scripts/**", "bench/**"],
+  linter: { rules: { suspicious: { noConsole: "off" } } },
+};
+
 const path = new URL("../biome.json", import.meta.url);
 const config = JSON.parse(readFileSync(path, "utf8"));
-writeFileSync(path, `${JSON.stringify({ ...config, overrides }, null, 2)}\n`);
+writeFileSync(path, `${JSON.stringify({ ...config, overrides: [...overrides, consoleAllowed] }, null, 2)}\n`);
 execFileSync("npx", ["biome", "format", "--write", path.pathname], { stdio: "inherit" });
