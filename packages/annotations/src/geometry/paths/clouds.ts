@@ -1,0 +1,221 @@
+import {
+  crossProduct,
+  degToRad,
+  type Point,
+  perpendicular,
+  pointDistance,
+  polygonSignedArea,
+  type Rect,
+  rectCentre,
+  rectCorners,
+  rectHeight,
+  rectWidth,
+  rotatePoint,
+  scalePoint,
+  unitVector,
+} from "@quorvel/core/geometry";
+import type { CircleMarkup, MarkupBorder, PolygonMarkup } from "../../model/markupRecord";
+import { appendArc, ellipsePath, foldAngle } from "./arcs";
+import { CLOSE_OP, moveTo, pathFromPoints } from "./path";
+import { seededRandom } from "./randomSource";
+import type { PathOp } from "./types";
+
+/** Points closer than this are one point. */
+const CLOUD_EPSILON = 1 / 8092;
+const MAX_ARCS = 4000;
+const ARC_SIZE_PER_INTENSITY = 6.5;
+const DEFAULT_INTENSITY = 2;
+const ELLIPSE_SAMPLES = 360;
+const MIN_SEMI_AXIS = 1e-6;
+
+export interface CloudOptions {
+  readonly closed: boolean;
+  /** Gives the arcs random sizes, always the same for the same text. */
+  readonly randomSeed?: string;
+}
+
+interface Edge {
+  readonly start: Point;
+  readonly length: number;
+  readonly direction: Point;
+}
+
+/** The wanted size of one bump. */
+export function cloudBulgeSize(intensity: number | undefined): number {
+  const usable = intensity !== undefined && intensity > 0 && Number.isFinite(intensity);
+  return ARC_SIZE_PER_INTENSITY * (usable ? intensity : DEFAULT_INTENSITY);
+}
+
+/** A run of bumps along the points, outwards on a closed ring. */
+export function cloudPath(
+  points: readonly Point[],
+  intensity: number | undefined,
+  { closed, randomSeed }: CloudOptions,
+): PathOp[] {
+  const ring = distinctPoints(points, closed);
+  if (ring.length < 2) return [];
+  const edges = edgesOf(ring, closed);
+  const total = edges.reduce((sum, edge) => sum + edge.length, 0);
+  if (!Number.isFinite(total)) return [];
+  const smallest = total / MAX_ARCS;
+  const size = Math.max(cloudBulgeSize(intensity), smallest);
+  // Bumps lie on the left of the edges for +1 and on their right for -1.
+  const side = ring.length < 3 || polygonSignedArea(ring) >= 0 ? -1 : 1;
+  const drawn = edges.filter((edge) => edge.length >= CLOUD_EPSILON);
+  if (closed && ring.length >= 3 && randomSeed === undefined) return ringCloud(drawn, size, side);
+
+  const random = randomSeed === undefined ? null : seededRandom(randomSeed);
+  const path = [moveTo(ring[0])];
+  for (const edge of drawn) {
+    const parts = random ? randomParts(edge.length, smallest, random) : equalParts(edge.length, size);
+    appendBumps(path, edge, parts, side);
+  }
+  if (closed) path.push(CLOSE_OP);
+  return path;
+}
+
+function distinctPoints(points: readonly Point[], closed: boolean): Point[] {
+  const kept: Point[] = [];
+  for (const point of points) {
+    const last = kept.at(-1);
+    if (!last || !(pointDistance(last, point) <= CLOUD_EPSILON)) kept.push(point);
+  }
+  if (closed && kept.length > 1 && pointDistance(kept[0], kept[kept.length - 1]) <= CLOUD_EPSILON) kept.pop();
+  return kept;
+}
+
+function edgesOf(ring: readonly Point[], closed: boolean): Edge[] {
+  const ends = closed ? [...ring.slice(1), ring[0]] : ring.slice(1);
+  return ends.map((end, index) => {
+    const start = ring[index];
+    const direction = unitVector({ x: end.x - start.x, y: end.y - start.y });
+    return { start, length: pointDistance(start, end), direction };
+  });
+}
+
+function equalParts(length: number, size: number): number[] {
+  const count = Math.max(Math.floor(length / size), 1);
+  return new Array(count).fill(length / count);
+}
+
+/** Parts of some 2 to 40 units, whatever the intensity. */
+function randomParts(length: number, smallest: number, random: () => number): number[] {
+  const parts: number[] = [];
+  let rest = length;
+  while (rest >= CLOUD_EPSILON) {
+    const radius = Math.max(20 * random(), 1, smallest / 2);
+    const part = rest - 2 * radius < 1 ? rest : 2 * radius;
+    parts.push(part);
+    rest -= part;
+  }
+  return parts;
+}
+
+function along({ start, direction }: Edge, distance: number): Point {
+  return { x: start.x + direction.x * distance, y: start.y + direction.y * distance };
+}
+
+/** Half circles whose diameters lie on the edge. */
+function appendBumps(path: PathOp[], edge: Edge, parts: readonly number[], side: number): void {
+  const backwards = Math.atan2(-edge.direction.y, -edge.direction.x);
+  let done = 0;
+  for (const part of parts) {
+    appendArc(path, along(edge, done + part / 2), part / 2, backwards, -side * Math.PI);
+    done += part;
+  }
+}
+
+/** Bumps from middle to middle of the parts, with one arc round each corner. */
+function ringCloud(edges: readonly Edge[], size: number, side: number): PathOp[] {
+  if (edges.length < 2) return [];
+  const steps = edges.map(({ length }) => length / Math.max(Math.floor(length / size), 1));
+  const anchor = (edge: number, index: number) => along(edges[edge], steps[edge] * (index + 0.5));
+  const path = [moveTo(anchor(0, 0))];
+  edges.forEach((edge, index) => {
+    const count = Math.round(edge.length / steps[index]);
+    for (let i = 1; i < count; i++) {
+      appendArcBetween(path, anchor(index, i - 1), anchor(index, i), steps[index] / 2, side, false);
+    }
+    const next = (index + 1) % edges.length;
+    const turn = crossProduct(edge.direction, edges[next].direction) * -side;
+    const radius = (steps[index] + steps[next]) / 4;
+    appendArcBetween(path, anchor(index, count - 1), anchor(next, 0), radius, side, turn > 1e-12);
+  });
+  path.push(CLOSE_OP);
+  return path;
+}
+
+function appendArcBetween(path: PathOp[], from: Point, to: Point, radius: number, side: number, large: boolean): void {
+  const chord = pointDistance(from, to);
+  if (!(chord > CLOUD_EPSILON)) return;
+  const used = Math.max(radius, chord / 2);
+  const normal = scalePoint(perpendicular({ x: (to.x - from.x) / chord, y: (to.y - from.y) / chord }), side);
+  const offset = Math.sqrt(Math.max(0, used ** 2 - chord ** 2 / 4)) * (large ? 1 : -1);
+  const centre = { x: (from.x + to.x) / 2 + normal.x * offset, y: (from.y + to.y) / 2 + normal.y * offset };
+  const start = Math.atan2(from.y - centre.y, from.x - centre.x);
+  const toEnd = foldAngle(Math.atan2(to.y - centre.y, to.x - centre.x) - start);
+  const toNormal = foldAngle(Math.atan2(normal.y, normal.x) - start);
+  appendArc(path, centre, used, start, toNormal <= toEnd ? toEnd : toEnd - 2 * Math.PI);
+}
+
+/** `rotation` in degrees, as on every markup. */
+export function ellipseCloudPath(box: Rect, rotation: number, intensity: number | undefined): PathOp[] {
+  const centre = rectCentre(box);
+  const rx = rectWidth(box) / 2;
+  const ry = rectHeight(box) / 2;
+  const turn = degToRad(rotation);
+  if (rx <= MIN_SEMI_AXIS || ry <= MIN_SEMI_AXIS) return ellipsePath(centre, rx, ry, turn);
+  const samples = Array.from({ length: ELLIPSE_SAMPLES + 1 }, (_, i) => {
+    const angle = (i / ELLIPSE_SAMPLES) * 2 * Math.PI;
+    const point = { x: centre.x + rx * Math.cos(angle), y: centre.y + ry * Math.sin(angle) };
+    return rotatePoint(point, turn, centre);
+  });
+  return cloudPath(pointsAtEqualLengths(samples, cloudBulgeSize(intensity)), intensity, { closed: true });
+}
+
+function pointsAtEqualLengths(samples: readonly Point[], size: number): Point[] {
+  const lengths = [0];
+  for (let i = 1; i < samples.length; i++) {
+    lengths.push(lengths[i - 1] + pointDistance(samples[i - 1], samples[i]));
+  }
+  const total = lengths[lengths.length - 1];
+  if (!Number.isFinite(total)) return [];
+  const count = Math.min(MAX_ARCS, Math.max(4, Math.floor(total / size)));
+  let sample = 1;
+  return Array.from({ length: count }, (_, i) => {
+    const target = (total * i) / count;
+    while (sample < samples.length - 1 && lengths[sample] < target) sample++;
+    const from = samples[sample - 1];
+    const to = samples[sample];
+    const share = (target - lengths[sample - 1]) / (lengths[sample] - lengths[sample - 1]);
+    return { x: from.x + (to.x - from.x) * share, y: from.y + (to.y - from.y) * share };
+  });
+}
+
+interface TurnedBox {
+  readonly box: Rect;
+  readonly rotation: number;
+  readonly border: MarkupBorder;
+}
+
+/** The corners of a box turned about its centre, in the order of `rectCorners`. */
+export function turnedCorners({ box, rotation }: Pick<TurnedBox, "box" | "rotation">): Point[] {
+  const centre = rectCentre(box);
+  const turn = degToRad(rotation);
+  return rectCorners(box).map((corner) => (turn === 0 ? corner : rotatePoint(corner, turn, centre)));
+}
+
+export function boxOutlinePath(markup: TurnedBox, cloudy: boolean): PathOp[] {
+  const corners = turnedCorners(markup);
+  return cloudy ? cloudPath(corners, markup.border.cloudIntensity, { closed: true }) : pathFromPoints(corners, true);
+}
+
+export function ellipseOrCloudPath({ box, rotation, border }: CircleMarkup, cloudy: boolean): PathOp[] {
+  if (cloudy) return ellipseCloudPath(box, rotation, border.cloudIntensity);
+  return ellipsePath(rectCentre(box), rectWidth(box) / 2, rectHeight(box) / 2, degToRad(rotation));
+}
+
+export function polygonCloudPath({ points, border, cloudArcs, id }: PolygonMarkup): PathOp[] {
+  const seed = cloudArcs === "random" ? { randomSeed: id } : {};
+  return cloudPath(points, border.cloudIntensity, { closed: true, ...seed });
+}
