@@ -1,0 +1,47 @@
+import { convertLength, formatLength, metresPerUnit, parseNumberText, parseUnitName, plainFractions } from "../units";
+import type { DrawingUnit } from "./drawingScale";
+
+const FEET_AND_INCHES = /^([\d.,]+)\s*(?:'|ft|feet|foot)\s*(?:-\s*)?(?:([\d.,/][\d.,/\s-]*)(?:"|in|inch|inches)?)?$/;
+const NUMBER_AND_UNIT = /^([\d.,/\s-]+)([^\d.,/\s-].*)$/;
+const GROUPED_DIGITS = /(?<![\d.,])\d{1,3}(?:,\d{3})+(?![\d,])/g;
+
+/** Reads a length as people type it, in metres; `bareUnit` is the unit of a number without one. */
+export function parseLengthText(text: string, bareUnit: DrawingUnit): number | null {
+  const plain = plainFractions(text).trim().toLowerCase().replace(/[’′]/g, "'").replace(/[”″]/g, '"');
+  const metres = parseFeetAndInches(plain) ?? parseSingleLength(plain, bareUnit);
+  return metres !== null && metres > 0 ? metres : null;
+}
+
+function parseFeetAndInches(text: string): number | null {
+  const match = FEET_AND_INCHES.exec(text);
+  if (!match) return null;
+  const feet = parseTypedNumber(match[1]);
+  const inches = parseTypedNumber(match[2] ?? "0");
+  return feet === null || inches === null ? null : feet * metresPerUnit.ft + inches * metresPerUnit.in;
+}
+
+function parseSingleLength(text: string, bareUnit: DrawingUnit): number | null {
+  const match = NUMBER_AND_UNIT.exec(text);
+  const value = parseTypedNumber(match ? match[1] : text);
+  const unit = match ? parseUnitName(match[2]) : bareUnit;
+  // Points measure paper, never the world.
+  if (value === null || unit === null || unit === "ft-in" || (match && unit === "pt")) return null;
+  return value * metresPerUnit[unit];
+}
+
+/** Also takes "1,250 1/2" and a number whose decimals are still to come ("5."); any other comma leaves no number. */
+function parseTypedNumber(text: string): number | null {
+  const ungrouped = text.replace(GROUPED_DIGITS, (digits) => digits.replaceAll(",", ""));
+  return parseNumberText(ungrouped.trim().replace(/(?<=\d)\.$/, ""));
+}
+
+/** 1.0287 m gives `3'-4 1/2"`. */
+export function formatFeetInchesFromMetres(metres: number, denominator = 16): string {
+  if (!Number.isFinite(metres)) return "";
+  return formatLength(
+    convertLength(metres, "m", "ft"),
+    "ft-in",
+    { display: "fraction", denominator },
+    { thousandsSymbol: "" },
+  );
+}
