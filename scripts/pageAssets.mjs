@@ -14,8 +14,29 @@ const FOLDERS = [
   ["iccs/", "pdfjs-dist/iccs/"],
 ];
 
-/** Single files: address on the page, file in node_modules. Helpers that need more add their rows here. */
-const FILES = [];
+/** Families whose static faces are embedded in PDF content: start of the file names, npm package, styles. */
+const UPRIGHT = { 400: "400Regular", 700: "700Bold" };
+const ALL_STYLES = { ...UPRIGHT, "400i": "400Regular_Italic", "700i": "700Bold_Italic" };
+const PDF_FAMILIES = [
+  ["Inter", "inter", UPRIGHT],
+  ["Roboto", "roboto", ALL_STYLES],
+  ["OpenSans", "open-sans", ALL_STYLES],
+  ["RobotoMono", "roboto-mono", ALL_STYLES],
+  ["Carlito", "carlito", ALL_STYLES],
+  ["Caladea", "caladea", ALL_STYLES],
+];
+
+/** Single files: address on the page, file in node_modules. */
+const FILES = [
+  ...PDF_FAMILIES.flatMap(([name, folder, styles]) =>
+    Object.entries(styles).map(([face, style]) => [
+      `fonts/pdf/${name}-${face}.ttf`,
+      `@expo-google-fonts/${folder}/${style}/${name}_${style}.ttf`,
+    ]),
+  ),
+  ["fonts/pdf/DejaVuSans-extra.ttf", "dejavu-fonts-ttf/ttf/DejaVuSans.ttf"],
+  ["fonts/pdf/DejaVuSans-Bold-extra.ttf", "dejavu-fonts-ttf/ttf/DejaVuSans-Bold.ttf"],
+];
 
 export const PAGE_ASSETS = new Map([
   ...FOLDERS.flatMap(([address, folder]) =>

@@ -1,0 +1,35 @@
+// Facts about Arabic combining marks, from the Unicode Character Database, version 16.0.
+
+/** Ranges (first, last) of the nonspacing marks that a letter carries. */
+export const ARABIC_MARKS: readonly (readonly [first: number, last: number])[] = [
+  [0x610, 0x61a],
+  [0x64b, 0x65f],
+  [0x670, 0x670],
+  [0x6d6, 0x6dc],
+  [0x6df, 0x6e4],
+  [0x6e7, 0x6e8],
+  [0x6ea, 0x6ed],
+  [0x8ca, 0x8e1],
+  [0x8e3, 0x8ff],
+];
+
+/** The marks of combining class 220, which stand below the letter. */
+export const CCC_220: ReadonlySet<number> = new Set([
+  0x655, 0x656, 0x65c, 0x65f, 0x6e3, 0x6ea, 0x6ed, 0x899, 0x89a, 0x89b, 0x8cf, 0x8d0, 0x8d1, 0x8d2, 0x8d3, 0x8e3, 0x8e6,
+  0x8e9, 0x8ed, 0x8ee, 0x8ef, 0x8f6, 0x8f9, 0x8fa,
+]);
+
+/** The modifier combining marks of Unicode's Arabic mark rendering (UAX #53): they stand next to the letter. */
+export const MODIFIER_MARKS: ReadonlySet<number> = new Set([
+  0x654, 0x655, 0x658, 0x6dc, 0x6e3, 0x6e7, 0x6e8, 0x8ca, 0x8cb, 0x8cd, 0x8ce, 0x8cf, 0x8d3, 0x8f3,
+]);
+
+/** The shaped name of God, which has a ligature of its own: the code points that may stand at each position. */
+export const NAME_OF_GOD: readonly (readonly number[])[] = [
+  [0xfe8d],
+  [0xfedf],
+  [0xfee0],
+  [0x651],
+  [0x670],
+  [0xfeea, 0xfba7],
+];
