@@ -198,15 +198,17 @@ interface TurnedBox {
   readonly border: MarkupBorder;
 }
 
-/** The corners of a box turned about its centre, in the order of `rectCorners`. */
-export function turnedCorners({ box, rotation }: Pick<TurnedBox, "box" | "rotation">): Point[] {
+/** The corners of a box turned about its centre by `rotation` degrees, in the order of `rectCorners`. */
+export function boxCorners(box: Rect, rotation = 0): readonly [Point, Point, Point, Point] {
+  const corners = rectCorners(box);
+  if (rotation === 0) return corners;
   const centre = rectCentre(box);
-  const turn = degToRad(rotation);
-  return rectCorners(box).map((corner) => (turn === 0 ? corner : rotatePoint(corner, turn, centre)));
+  const turn = (corner: Point) => rotatePoint(corner, degToRad(rotation), centre);
+  return [turn(corners[0]), turn(corners[1]), turn(corners[2]), turn(corners[3])];
 }
 
 export function boxOutlinePath(markup: TurnedBox, cloudy: boolean): PathOp[] {
-  const corners = turnedCorners(markup);
+  const corners = boxCorners(markup.box, markup.rotation);
   return cloudy ? cloudPath(corners, markup.border.cloudIntensity, { closed: true }) : pathFromPoints(corners, true);
 }
 

@@ -1,0 +1,139 @@
+import type { Point } from "@quorvel/core/geometry";
+import { type MeasureSettings, makeScale } from "@quorvel/measure/scales";
+import { describe, expect, test } from "vitest";
+import { createAnnotation } from "../../model/operations";
+import { BULGE_KEY } from "../paths";
+import { handlePointsOf, moveAnnotationPoint, rotateAnnotation, transformMarkup } from "./edits";
+import {
+  annotationOutline,
+  boxFromFringe,
+  fringeOf,
+  fringeOrder,
+  isSwappingProducer,
+  lineLeaderGeometry,
+  swapFringe,
+  toolNameOf,
+  unturnedBoxOf,
+} from "./index";
+
+const at = (x: number, y: number): Point => ({ x, y });
+const settings = { scale: makeScale(1, "in", 1, "ft") } as MeasureSettings;
+const BOX = { x1: 0, y1: 0, x2: 40, y2: 10 };
+
+const line = createAnnotation("line", {
+  page: 0,
+  start: at(0, 0),
+  end: at(10, 0),
+  startEnding: "None",
+  endEnding: "None",
+  leader: null,
+  caption: null,
+  strokeWidth: 2,
+});
+const rectangle = createAnnotation("polygon", {
+  page: 0,
+  points: [at(0, 0), at(10, 0), at(10, 5), at(0, 5)],
+  shape: "rectangle",
+  cloudArcs: "equal",
+  measure: { kind: "area", settings, label: "", captionTurn: 350 },
+});
+const note = { page: 0, position: at(100, 700), icon: "Comment", open: false, state: null, stateModel: null } as const;
+const callout = createAnnotation("freetext", {
+  page: 0,
+  box: BOX,
+  rotation: 0,
+  kind: "callout",
+  callout: { points: [at(-50, -50), at(-20, 5), at(0, 5)], ending: "OpenArrow" },
+  font: { family: "Arial", size: 12, colour: { r: 0, g: 0, b: 0, a: 1 } },
+  align: "left",
+  verticalAlign: "top",
+  autoSize: "none",
+});
+
+describe("rects", () => {
+  test("hold the stroke of a line, the icon of a note and the size of a count", () => {
+    expect(line.rect).toEqual({ x1: -1, y1: -1, x2: 11, y2: 1 });
+    expect(createAnnotation("text", { ...note, count: null }).rect).toEqual({ x1: 100, y1: 676, x2: 124, y2: 700 });
+    const count = createAnnotation("text", { ...note, count: { group: "a", size: 300 } });
+    expect(count.rect).toEqual({ x1: 0, y1: 600, x2: 200, y2: 800 });
+    expect(createAnnotation("highlight", { page: 0, quads: [] }).rect).toEqual({ x1: 0, y1: 0, x2: 0, y2: 0 });
+  });
+
+  test("hold the leaders of a dimension line", () => {
+    const leader = { length: -10, extension: -3, offset: 2 };
+    const { from, leaders } = lineLeaderGeometry({ ...line, leader });
+    expect(from).toEqual(at(0, -10));
+    expect(leaders[0]).toEqual([at(0, -2), at(0, -10)]);
+  });
+});
+
+describe("fringes", () => {
+  test("tell the box of a turned markup, except near 45 degrees", () => {
+    expect(unturnedBoxOf(BOX, 45, false)).toBeNull();
+    expect(unturnedBoxOf(BOX, 89.7, false)).toEqual({ x1: 15, y1: -15, x2: 25, y2: 25 });
+    const fitted = boxFromFringe("square", BOX, null, 0, 45, false);
+    expect(fitted.x2 - fitted.x1).toBeCloseTo(10 / Math.SQRT2, 9);
+  });
+
+  test.each([0, 30, 90])("lead back from the rect to the box turned by %s", (rotation) => {
+    const square = createAnnotation("square", { page: 0, box: BOX, rotation, strokeWidth: 3 });
+    const back = boxFromFringe("square", square.rect, fringeOf(square, square.rect), 3, rotation, false);
+    for (const side of ["x1", "y1", "x2", "y2"] as const) expect(back[side]).toBeCloseTo(BOX[side], 6);
+  });
+
+  test("are recognised when top and bottom were exchanged", () => {
+    const fringe = fringeOf(callout, callout.rect);
+    const written = {
+      swappedWriter: false,
+      rect: callout.rect,
+      calloutPoints: callout.callout?.points ?? [],
+      strokeWidth: 1,
+      rotation: 0,
+    };
+    expect(fringeOrder({ ...written, fringe })).toBe("pdf");
+    expect(fringeOrder({ ...written, fringe: swapFringe(fringe) })).toBe("swapped");
+    expect(fringeOrder({ ...written, swappedWriter: true, fringe: { left: 9, top: 1, right: 0, bottom: 1 } })).toBe(
+      "pdf",
+    );
+    expect(isSwappingProducer("Some PDFNet SDK")).toBe(true);
+  });
+});
+
+describe("edits", () => {
+  test("turning wraps round, and takes the caption along", () => {
+    const square = createAnnotation("square", { page: 0, box: BOX, rotation: 0 });
+    expect(rotateAnnotation(square, 360)).toMatchObject({ rotation: 0 });
+    expect(rotateAnnotation(rectangle, 10).measure).not.toHaveProperty("captionTurn");
+    expect(rotateAnnotation(rectangle, 20).measure?.captionTurn).toBe(10);
+  });
+
+  test("a mirror turns bulges over, a rotation leaves them", () => {
+    const bulged = createAnnotation("polyline", {
+      page: 0,
+      points: [at(0, 0), at(10, 0)],
+      startEnding: "None",
+      endEnding: "None",
+      data: { [BULGE_KEY]: [0.5] },
+    });
+    const [mirrored] = transformMarkup(bulged, [-1, 0, 0, 1, 0, 0]).data[BULGE_KEY] as number[];
+    expect(mirrored).toBeCloseTo(-0.5, 9);
+    expect(transformMarkup(bulged, [0, 1, -1, 0, 0, 0]).data).toBe(bulged.data);
+  });
+
+  test("a dragged corner keeps the rectangle", () => {
+    const moved = moveAnnotationPoint(rectangle, 0, at(-5, -5));
+    expect(handlePointsOf(moved)).toEqual([at(-5, -5), at(10, -5), at(10, 5), at(-5, 5)]);
+    for (const index of [1.5, -1, 4]) expect(moveAnnotationPoint(rectangle, index, at(0, 0))).toBe(rectangle);
+  });
+
+  test("a dragged text box keeps its callout attached", () => {
+    const moved = moveAnnotationPoint(callout, 4, at(40, 20));
+    expect(moved).toMatchObject({ box: { x1: 0, y1: 10, x2: 40, y2: 20 } });
+  });
+});
+
+test("outlines and tool names follow the kind", () => {
+  expect(annotationOutline(rectangle)[0]).toHaveLength(5);
+  expect(annotationOutline(callout)).toHaveLength(2);
+  expect([line, rectangle, callout].map(toolNameOf)).toEqual(["line", "rectangle-area", "callout"]);
+});

@@ -1,0 +1,212 @@
+import {
+  degToRad,
+  dotProduct,
+  type Matrix,
+  midpoint,
+  type Point,
+  pointDistance,
+  type Quad,
+  type Rect,
+  radToDeg,
+  rectCentre,
+  rectHeight,
+  rectWidth,
+  rotatePoint,
+  subtractPoints,
+  transformPoint,
+  transformVector,
+  translationMatrix,
+  unitVector,
+} from "@quorvel/core/geometry";
+import type { Annotation, FreeTextMarkup, MarkupMeasure } from "../../model/markupRecord";
+import { type MarkupPatch, updateAnnotation } from "../../model/operations";
+import { BULGE_KEY, boxCorners, bulgesAfterTransform, bulgesOf } from "../paths";
+import { nearestEdgeMidpoint, normaliseTurn, rectAbout } from "./boxes";
+
+export interface TurnedBox {
+  readonly box: Rect;
+  readonly rotation: number;
+}
+
+type PointMap = (point: Point) => Point;
+type BoxMap = (turned: TurnedBox) => TurnedBox;
+
+/** Sends every point and box of a markup through the maps. */
+export function mapMarkupGeometry(markup: Annotation, point: PointMap, box: BoxMap): Annotation {
+  const patch = mappedGeometry(markup, point, box);
+  return patch ? updateAnnotation(markup, patch) : markup;
+}
+
+function mappedGeometry(markup: Annotation, point: PointMap, box: BoxMap): MarkupPatch | null {
+  switch (markup.type) {
+    case "line":
+      return { start: point(markup.start), end: point(markup.end) };
+    case "polyline":
+    case "polygon":
+      return { points: markup.points.map(point) };
+    case "arc": {
+      const [start, through, end] = markup.points;
+      return { points: [point(start), point(through), point(end)] };
+    }
+    case "ink":
+      return { strokes: markup.strokes.map((stroke) => stroke.map(point)) };
+    case "text":
+      return { position: point(markup.position) };
+    case "square":
+    case "circle":
+    case "stamp":
+    case "caret":
+      return box(markup);
+    case "freetext": {
+      const { callout } = markup;
+      return { ...box(markup), ...(callout && { callout: { ...callout, points: callout.points.map(point) } }) };
+    }
+    case "highlight":
+    case "underline":
+    case "strikeout":
+    case "squiggly":
+    case "redact":
+      return { quads: markup.quads.map(([a, b, c, d]): Quad => [point(a), point(b), point(c), point(d)]) };
+    case "unknown":
+      return null;
+  }
+}
+
+/** Turns a markup counter-clockwise by an angle in degrees. */
+export function rotateAnnotation(markup: Annotation, degrees: number, centre = rectCentre(markup.rect)): Annotation {
+  if (!degrees || markup.type === "unknown") return markup;
+  const turn = (point: Point) => rotatePoint(point, degToRad(degrees), centre);
+  const patch = mappedGeometry(markup, turn, ({ box, rotation }) => ({
+    box: rectAbout(turn(rectCentre(box)), rectWidth(box), rectHeight(box)),
+    rotation: normaliseTurn(rotation + degrees),
+  }));
+  const measure = markup.type === "polygon" && markup.measure ? turnCaption(markup.measure, degrees) : null;
+  return updateAnnotation(markup, { ...patch, ...(measure && { measure }) });
+}
+
+function turnCaption(measure: MarkupMeasure, degrees: number): MarkupMeasure {
+  const { captionTurn = 0, ...rest } = measure;
+  const turn = normaliseTurn((Number.isFinite(captionTurn) ? captionTurn : 0) + degrees);
+  return turn <= 1e-6 || turn >= 360 - 1e-6 ? rest : { ...rest, captionTurn: turn };
+}
+
+export function transformMarkup(markup: Annotation, matrix: Matrix): Annotation {
+  const point = (p: Point) => transformPoint(matrix, p);
+  const patch = mappedGeometry(markup, point, (turned) => transformBox(turned, matrix));
+  if (!patch) return markup;
+  const bulges = markup.type === "polyline" || markup.type === "polygon" ? bulgesOf(markup) : null;
+  if (!bulges || isSimilarity(matrix)) return updateAnnotation(markup, patch);
+  const { points } = markup as Extract<Annotation, { type: "polyline" | "polygon" }>;
+  const mapped = bulgesAfterTransform(points, bulges, markup.type === "polygon", point);
+  return updateAnnotation(markup, { ...patch, data: { ...markup.data, [BULGE_KEY]: mapped } });
+}
+
+function transformBox({ box, rotation }: TurnedBox, matrix: Matrix): TurnedBox {
+  const cos = Math.cos(degToRad(rotation));
+  const sin = Math.sin(degToRad(rotation));
+  const along = transformVector(matrix, { x: cos, y: sin });
+  const up = transformVector(matrix, { x: -sin, y: cos });
+  const width = rectWidth(box) * Math.hypot(along.x, along.y);
+  const height = rectHeight(box) * Math.hypot(up.x, up.y);
+  return {
+    box: rectAbout(transformPoint(matrix, rectCentre(box)), width, height),
+    rotation: normaliseTurn(radToDeg(Math.atan2(along.y, along.x))),
+  };
+}
+
+/** A rotation with one scale for both axes, which keeps the shape of arcs. */
+function isSimilarity([a, b, c, d]: Matrix): boolean {
+  const tolerance = 1e-9 * Math.hypot(a, b);
+  return a * d - b * c > 0 && Math.abs(a - d) <= tolerance && Math.abs(b + c) <= tolerance;
+}
+
+export function moveMarkup(markup: Annotation, dx: number, dy: number): Annotation {
+  return dx === 0 && dy === 0 ? markup : transformMarkup(markup, translationMatrix(dx, dy));
+}
+
+/** The points by which a markup is reshaped, in the order of their indexes. */
+export function handlePointsOf(markup: Annotation): readonly Point[] {
+  switch (markup.type) {
+    case "line":
+      return [markup.start, markup.end];
+    case "polyline":
+    case "polygon":
+    case "arc":
+      return markup.points;
+    case "freetext": {
+      if (markup.kind !== "callout" || !markup.callout) return [];
+      const corners = boxCorners(markup.box, markup.rotation);
+      return [...markup.callout.points, corners[3], corners[1]];
+    }
+    default:
+      return [];
+  }
+}
+
+/** Puts one handle at a point; an index without a handle changes nothing. */
+export function moveAnnotationPoint(markup: Annotation, index: number, point: Point): Annotation {
+  if (!Number.isInteger(index) || index < 0 || index >= handlePointsOf(markup).length) return markup;
+  switch (markup.type) {
+    case "line":
+      return updateAnnotation(markup, index === 0 ? { start: point } : { end: point });
+    case "polygon":
+      if (markup.shape === "rectangle" && markup.points.length === 4) {
+        return updateAnnotation(markup, { points: moveRectangleCorner(markup.points, index, point) });
+      }
+      return updateAnnotation(markup, { points: markup.points.with(index, point) });
+    case "polyline":
+      return updateAnnotation(markup, { points: markup.points.with(index, point) });
+    case "arc": {
+      const [start, through, end] = markup.points.with(index, point);
+      return updateAnnotation(markup, { points: [start, through, end] });
+    }
+    case "freetext":
+      return moveCalloutHandle(markup, index, point);
+    default:
+      return markup;
+  }
+}
+
+/** The handles of a callout are its points, then two opposite corners of its text box. */
+function moveCalloutHandle(markup: FreeTextMarkup, index: number, point: Point): Annotation {
+  const { callout } = markup;
+  if (!callout) return markup;
+  const count = callout.points.length;
+  const points = index < count ? callout.points.with(index, point) : callout.points;
+  const box = index < count ? markup.box : boxWithCorner(markup, index === count ? 1 : 3, point);
+  if (count < 2) return updateAnnotation(markup, { box, callout: { ...callout, points } });
+  const reference = index === count - 1 ? points[count - 1] : points[count - 2];
+  const end = nearestEdgeMidpoint(box, markup.rotation, reference);
+  return updateAnnotation(markup, { box, callout: { ...callout, points: points.with(count - 1, end) } });
+}
+
+/** The box between a dragged corner and the one opposite, which stays. */
+function boxWithCorner({ box, rotation }: TurnedBox, fixedCorner: 1 | 3, dragged: Point): Rect {
+  const fixed = boxCorners(box, rotation)[fixedCorner];
+  const diagonal = rotatePoint(subtractPoints(dragged, fixed), degToRad(-rotation));
+  return rectAbout(midpoint(dragged, fixed), Math.abs(diagonal.x), Math.abs(diagonal.y));
+}
+
+/** Moves one corner of a turned rectangle and keeps it a rectangle; the opposite corner stays. */
+export function moveRectangleCorner(points: readonly Point[], index: number, point: Point): Point[] {
+  const at = (offset: number) => (index + offset) % 4;
+  const fixed = points[at(2)];
+  const [before, after] = [points[at(1)], points[at(3)]];
+  const [u, v] = edgeDirections(fixed, before, after);
+  const diagonal = subtractPoints(point, fixed);
+  const onEdge = (direction: Point) => {
+    const distance = dotProduct(diagonal, direction);
+    return { x: fixed.x + direction.x * distance, y: fixed.y + direction.y * distance };
+  };
+  return points.with(index, point).with(at(1), onEdge(u)).with(at(3), onEdge(v));
+}
+
+function edgeDirections(fixed: Point, first: Point, second: Point): [Point, Point] {
+  if (pointDistance(fixed, first) > 1e-12 && pointDistance(fixed, second) > 1e-12) {
+    return [unitVector(subtractPoints(first, fixed)), unitVector(subtractPoints(second, fixed))];
+  }
+  const level = { x: 1, y: 0 };
+  const upright = { x: 0, y: 1 };
+  const firstIsUpright = Math.abs(first.y - fixed.y) > Math.abs(first.x - fixed.x);
+  return firstIsUpright ? [upright, level] : [level, upright];
+}

@@ -1,0 +1,73 @@
+import { type Point, type Rect, rectCorners } from "@quorvel/core/geometry";
+import type { Annotation } from "../../model/markupRecord";
+import {
+  arcPoints,
+  boxCorners,
+  boxOutlinePath,
+  bulgedPolygonPath,
+  bulgedPolylinePath,
+  bulgesOf,
+  ellipseOrCloudPath,
+  flattenPath,
+  polygonCloudPath,
+} from "../paths";
+import { isCloudy, noteRect } from "./boxes";
+import { lineLeaderGeometry } from "./leaders";
+
+/** The lines that a person sees, as lists of points: for hitting, snapping and placing labels. */
+export function annotationOutline(markup: Annotation): Point[][] {
+  switch (markup.type) {
+    case "line": {
+      const { from, to, leaders } = lineLeaderGeometry(markup);
+      return [[from, to], ...leaders.map((leader) => [...leader])];
+    }
+    case "polyline": {
+      const bulges = bulgesOf(markup);
+      return bulges ? flattenPath(bulgedPolylinePath(markup.points, bulges)) : [[...markup.points]];
+    }
+    case "polygon": {
+      if (isCloudy(markup)) return flattenPath(polygonCloudPath(markup));
+      const bulges = bulgesOf(markup);
+      return bulges ? flattenPath(bulgedPolygonPath(markup.points, bulges)).map(closed) : [closedRing(markup.points)];
+    }
+    case "ink":
+      return markup.strokes.map((stroke) => [...stroke]);
+    case "arc":
+      return [arcPoints(markup.points)];
+    case "square":
+    case "stamp":
+    case "caret":
+      return boxOutline(markup);
+    case "freetext": {
+      const points = markup.callout?.points ?? [];
+      return points.length >= 2 ? [...boxOutline(markup), [...points]] : boxOutline(markup);
+    }
+    case "circle":
+      return flattenPath(ellipseOrCloudPath(markup, isCloudy(markup)));
+    case "text":
+      return [closedRing(rectCorners(noteRect(markup)))];
+    case "highlight":
+    case "underline":
+    case "strikeout":
+    case "squiggly":
+    case "redact":
+      return markup.quads.map(closedRing);
+    case "unknown":
+      return [closedRing(rectCorners(markup.rect))];
+  }
+}
+
+function boxOutline(markup: Annotation & { readonly box: Rect; readonly rotation: number }): Point[][] {
+  if (isCloudy(markup)) return flattenPath(boxOutlinePath(markup, true));
+  return [closedRing(boxCorners(markup.box, markup.rotation))];
+}
+
+function closedRing(points: readonly Point[]): Point[] {
+  return points.length === 0 ? [] : [...points, points[0]];
+}
+
+function closed(points: Point[]): Point[] {
+  const first = points[0];
+  const last = points[points.length - 1];
+  return first.x === last.x && first.y === last.y ? points : closedRing(points);
+}
