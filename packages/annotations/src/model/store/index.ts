@@ -1,0 +1,4 @@
+export * from "./annotationStore";
+export * from "./changeTracker";
+export * from "./markupScales";
+export * from "./types";
