@@ -1,0 +1,51 @@
+export interface NamedGlyph {
+  readonly name: string;
+  readonly cp: number;
+}
+
+/** From Adobe's Technical Note 5176, appendix A, with the code points of the Adobe Glyph List. */
+const STANDARD_STRINGS = `
+  space:20 exclam:21 quotedbl:22 numbersign:23 dollar:24 percent:25 ampersand:26 quoteright:2019 parenleft:28
+  parenright:29 asterisk:2a plus:2b comma:2c hyphen:2d period:2e slash:2f zero:30 one:31 two:32 three:33 four:34
+  five:35 six:36 seven:37 eight:38 nine:39 colon:3a semicolon:3b less:3c equal:3d greater:3e question:3f at:40
+  A:41 B:42 C:43 D:44 E:45 F:46 G:47 H:48 I:49 J:4a K:4b L:4c M:4d N:4e O:4f P:50 Q:51 R:52 S:53 T:54 U:55 V:56
+  W:57 X:58 Y:59 Z:5a bracketleft:5b backslash:5c bracketright:5d asciicircum:5e underscore:5f quoteleft:2018 a:61
+  b:62 c:63 d:64 e:65 f:66 g:67 h:68 i:69 j:6a k:6b l:6c m:6d n:6e o:6f p:70 q:71 r:72 s:73 t:74 u:75 v:76 w:77
+  x:78 y:79 z:7a braceleft:7b bar:7c braceright:7d asciitilde:7e exclamdown:a1 cent:a2 sterling:a3 fraction:2044
+  yen:a5 florin:192 section:a7 currency:a4 quotesingle:27 quotedblleft:201c guillemotleft:ab guilsinglleft:2039
+  guilsinglright:203a fi:fb01 fl:fb02 endash:2013 dagger:2020 daggerdbl:2021 periodcentered:b7 paragraph:b6
+  bullet:2022 quotesinglbase:201a quotedblbase:201e quotedblright:201d guillemotright:bb ellipsis:2026
+  perthousand:2030 questiondown:bf grave:60 acute:b4 circumflex:2c6 tilde:2dc macron:af breve:2d8 dotaccent:2d9
+  dieresis:a8 ring:2da cedilla:b8 hungarumlaut:2dd ogonek:2db caron:2c7 emdash:2014 AE:c6 ordfeminine:aa
+  Lslash:141 Oslash:d8 OE:152 ordmasculine:ba ae:e6 dotlessi:131 lslash:142 oslash:f8 oe:153 germandbls:df
+  onesuperior:b9 logicalnot:ac mu:b5 trademark:2122 Eth:d0 onehalf:bd plusminus:b1 Thorn:de onequarter:bc
+  divide:f7 brokenbar:a6 degree:b0 thorn:fe threequarters:be twosuperior:b2 registered:ae minus:2212 eth:f0
+  multiply:d7 threesuperior:b3 copyright:a9 Aacute:c1 Acircumflex:c2 Adieresis:c4 Agrave:c0 Aring:c5 Atilde:c3
+  Ccedilla:c7 Eacute:c9 Ecircumflex:ca Edieresis:cb Egrave:c8 Iacute:cd Icircumflex:ce Idieresis:cf Igrave:cc
+  Ntilde:d1 Oacute:d3 Ocircumflex:d4 Odieresis:d6 Ograve:d2 Otilde:d5 Scaron:160 Uacute:da Ucircumflex:db
+  Udieresis:dc Ugrave:d9 Yacute:dd Ydieresis:178 Zcaron:17d aacute:e1 acircumflex:e2 adieresis:e4 agrave:e0
+  aring:e5 atilde:e3 ccedilla:e7 eacute:e9 ecircumflex:ea edieresis:eb egrave:e8 iacute:ed icircumflex:ee
+  idieresis:ef igrave:ec ntilde:f1 oacute:f3 ocircumflex:f4 odieresis:f6 ograve:f2 otilde:f5 scaron:161 uacute:fa
+  ucircumflex:fb udieresis:fc ugrave:f9 yacute:fd ydieresis:ff zcaron:17e
+`;
+
+/** The standard strings 1 to 228 of the CFF format by their string id, each with the character it draws. */
+export const STANDARD: ReadonlyMap<number, NamedGlyph> = new Map(
+  STANDARD_STRINGS.trim()
+    .split(/\s+/)
+    .map((pair, i) => {
+      const [name, code] = pair.split(":") as [string, string];
+      return [i + 1, { name, cp: Number.parseInt(code, 16) }];
+    }),
+);
+
+const GLYPH_LIST: ReadonlyMap<string, number> = new Map([...STANDARD.values()].map(({ name, cp }) => [name, cp]));
+
+/** The code point that a glyph name stands for, null when it isn't known. */
+export function glyphNameToUnicode(name: string): number | null {
+  const [, digits] = /^u(?:ni(?=.{4}$))?([0-9A-F]{4,6})$/.exec(name) ?? [];
+  if (digits === undefined) return GLYPH_LIST.get(name) ?? null;
+  const codePoint = Number.parseInt(digits, 16);
+  const isSurrogate = codePoint >= 0xd800 && codePoint <= 0xdfff;
+  return codePoint > 0x10ffff || isSurrogate ? null : codePoint;
+}
