@@ -1,0 +1,10 @@
+export { AIRY_1830, GRS_1980, METRE, OSGB36_TO_WGS84, US_SURVEY_FOOT, WGS_84 } from "./constants";
+export { fromWgs84LatLon, helmertTransform, isWgs84Based, toWgs84LatLon } from "./datum";
+export { crsFromEpsg } from "./epsg";
+export { crsFromGeoSpec } from "./geoSpec";
+export { areBounded, foldLongitude } from "./numberChecks";
+export { gridToLatLon, projectLatLon } from "./projection";
+export { installShiftGrid, type ShiftGrid } from "./shiftGrid";
+export type * from "./types";
+export { MAX_WKT_LENGTH, parseWkt, type WktNode } from "./wktParser";
+export { crsFromWkt } from "./wktSystem";

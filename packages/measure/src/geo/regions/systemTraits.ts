@@ -1,0 +1,17 @@
+import { type CoordinateSystem, type HelmertShift, type LengthUnit, METRE } from "../coordinate-systems";
+
+export function isParametric(system: CoordinateSystem): system is Extract<CoordinateSystem, { kind: "tm" | "lcc" }> {
+  return system.kind === "tm" || system.kind === "lcc";
+}
+
+export function hasGrid(system: CoordinateSystem): boolean {
+  return isParametric(system) || system.kind === "webmerc";
+}
+
+export function shiftOf(system: CoordinateSystem): HelmertShift | undefined {
+  return isParametric(system) ? system.toWgs84 : undefined;
+}
+
+export function unitOf(system: CoordinateSystem): LengthUnit {
+  return (isParametric(system) && system.unit) || METRE;
+}

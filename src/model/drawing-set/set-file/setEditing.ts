@@ -1,0 +1,66 @@
+import { clamp } from "@quorvel/core/geometry";
+import { SET_MAX_ENTRIES, SET_MAX_PAGES } from "./limits";
+import { setName } from "./setFileFormat";
+import { fileNameOf, hasPdfName, setPathOfFile } from "./setPaths";
+import type { PickedFile, SetEntry, SetFile } from "./types";
+
+export interface CountedFile extends PickedFile {
+  readonly pages: number;
+}
+
+/** A changed set, and for each of its entries the index it had before. */
+export interface ReorderedSet {
+  readonly set: SetFile;
+  readonly order: readonly number[];
+}
+
+function entryOfFile({ name, size, pages }: CountedFile): SetEntry {
+  return { path: setPathOfFile(name), pages: clamp(pages, 0, SET_MAX_PAGES), size };
+}
+
+export function newSetFromFiles(name: string, files: readonly CountedFile[]): SetFile {
+  return { name: setName(name), entries: files.slice(0, SET_MAX_ENTRIES).map(entryOfFile) };
+}
+
+/** Takes only PDF files, and only as many as the set has room for. */
+export function addFilesToSet(set: SetFile, files: readonly CountedFile[]): { set: SetFile; added: number } {
+  const room = Math.max(0, SET_MAX_ENTRIES - set.entries.length);
+  const taken = files.filter((file) => hasPdfName(file.name)).slice(0, room);
+  if (taken.length === 0) return { set, added: 0 };
+  return { set: { ...set, entries: [...set.entries, ...taken.map(entryOfFile)] }, added: taken.length };
+}
+
+/** For each entry the index of its file among the picked ones, or -1. No file serves two entries. */
+export function matchSetEntries(set: SetFile, files: readonly PickedFile[]): number[] {
+  // An entry made from a file holds its name in a tidied form.
+  const nameOf = (fileName: string) => setPathOfFile(fileName).toLowerCase();
+  const names = files.map((file) => nameOf(file.name));
+  const used = new Set<number>();
+  return set.entries.map(({ path, size }) => {
+    const wanted = nameOf(fileNameOf(path));
+    const fits = (file: PickedFile, index: number) =>
+      !used.has(index) && names[index] === wanted && (size === undefined || size === file.size);
+    const found = files.findIndex(fits);
+    if (found >= 0) used.add(found);
+    return found;
+  });
+}
+
+/** Moves an entry to another place; one beyond the ends means the end. */
+export function moveSetEntry(set: SetFile, from: number, to: number): ReorderedSet {
+  const order = [...set.entries.keys()];
+  if (!(from in set.entries)) return { set, order };
+  const target = clamp(to, 0, order.length - 1);
+  if (target === from) return { set, order };
+  order.splice(target, 0, ...order.splice(from, 1));
+  return reorder(set, order);
+}
+
+export function removeSetEntry(set: SetFile, index: number): ReorderedSet {
+  const order = [...set.entries.keys()];
+  return index in set.entries ? reorder(set, order.toSpliced(index, 1)) : { set, order };
+}
+
+function reorder(set: SetFile, order: readonly number[]): ReorderedSet {
+  return { set: { ...set, entries: order.map((index) => set.entries[index]) }, order };
+}

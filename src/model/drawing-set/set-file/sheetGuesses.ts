@@ -1,0 +1,59 @@
+import { clamp } from "@quorvel/core/geometry";
+import { isPaperSize, titleBlockWords, withoutPunctuation } from "../../sheets/sheetNumbers";
+import { SET_MAX_PAGES } from "./limits";
+import { sheetInfo } from "./setFileFormat";
+import { cleanSetText } from "./setText";
+import type { SheetInfo } from "./types";
+
+const MAX_TITLE = 400;
+
+/** A-101, M2.01, E101A. Stricter than `isSheetNumber` on purpose: here nobody has said yet that a number is due. */
+const NUMBER = "[A-Z]{1,3}-?\\d{1,4}(?:[.-]\\d{1,3})?[A-Z]?";
+const SHEET_NUMBER = new RegExp(`^${NUMBER}$`);
+const NUMBER_AND_NAME = new RegExp(`^(${NUMBER})(?:\\s*[-:]\\s*|\\s+)(\\S.*)$`);
+
+/** What a guess needs of a bookmark. */
+export interface SheetBookmark {
+  readonly title: string;
+  /** The page it leads to, counted from 0. */
+  readonly dest: { readonly page: number } | null;
+  readonly children: readonly SheetBookmark[];
+}
+
+/** Numbers from page labels, names (and missing numbers) from the first bookmark of each page. */
+export function sheetsFromPageLabels(
+  pageCount: number,
+  labels: readonly (string | null | undefined)[],
+  outline: readonly SheetBookmark[],
+): SheetInfo[] {
+  const titles = new Map<number, string>();
+  collectTitles(outline, titles);
+  const sheets: SheetInfo[] = [];
+  for (let page = 1; page <= clamp(pageCount, 0, SET_MAX_PAGES); page++) {
+    const label = cleanSetText(labels[page - 1]);
+    const title = splitTitle(cleanSetText(titles.get(page), MAX_TITLE));
+    const number = label === String(page) ? "" : label;
+    const sheet = sheetInfo(page, number || title.number, title.name);
+    if (sheet) sheets.push(sheet);
+  }
+  return sheets;
+}
+
+function collectTitles(bookmarks: readonly SheetBookmark[], titles: Map<number, string>): void {
+  for (const { title, dest, children } of bookmarks) {
+    if (dest && !titles.has(dest.page + 1)) titles.set(dest.page + 1, title);
+    collectTitles(children, titles);
+  }
+}
+
+function splitTitle(title: string): { readonly number: string; readonly name: string } {
+  // "A-101-2" is a number as a whole, not A-101 with the name 2.
+  const parts = SHEET_NUMBER.test(title) ? null : NUMBER_AND_NAME.exec(title);
+  return parts ? { number: parts[1], name: parts[2] } : { number: "", name: title };
+}
+
+/** The last sheet number of a title block's text, which is where it usually stands. */
+export function sheetNumberInText(text: string): string | null {
+  const words = titleBlockWords(text).map(withoutPunctuation);
+  return words.findLast((word) => SHEET_NUMBER.test(word) && !isPaperSize(word)) ?? null;
+}

@@ -1,0 +1,47 @@
+/** A drawing set: PDF files of one folder tree, worked on as one sequence of sheets. Every function here returns new records. */
+export interface SetFile {
+  readonly name: string;
+  readonly entries: readonly SetEntry[];
+}
+
+/** One drawing of a set. */
+export interface SetEntry {
+  /** Relative to the set file's folder; parts are separated by "/" or "\". */
+  readonly path: string;
+  /** 0 until the count has been read. */
+  readonly pages: number;
+  /** In bytes; a picked file must have this size to be taken for the entry's. */
+  readonly size?: number;
+  /** The first and last page that belong to the set, where not all do. */
+  readonly from?: number;
+  readonly to?: number;
+  /** By page, each page once. */
+  readonly sheets?: readonly SheetInfo[];
+}
+
+/** Always holds a number or a name. */
+export interface SheetInfo {
+  readonly page: number;
+  readonly number?: string;
+  readonly name?: string;
+}
+
+/** One sheet of the set's whole sequence. */
+export interface SetPage {
+  /** Counted from 1 through the whole set. */
+  readonly setPage: number;
+  /** The index of its entry. */
+  readonly entry: number;
+  /** Counted from 1 in its drawing. */
+  readonly page: number;
+  readonly number: string;
+  readonly name: string;
+  /** The entry has no file at hand. */
+  readonly missing: boolean;
+}
+
+/** What is known of a file that the user picked. */
+export interface PickedFile {
+  readonly name: string;
+  readonly size: number;
+}
