@@ -1,0 +1,53 @@
+import { PdfObjects, type SecurityParts } from "../../objects/reader";
+import { latin1Text, type PdfDict, type PdfValue } from "../../objects/syntax";
+import { CopyError, collectItems, copyableTrailer, lastNumberOfSize, trailerEntries } from "./copyItems";
+import { DocumentSecurity } from "./documentSecurity";
+import { rewriteWhole } from "./fileWriter";
+import { inlineReferences, referencedNumbers } from "./values";
+
+export type DecryptedCopy =
+  | { readonly status: "unlocked"; readonly bytes: Uint8Array; readonly lock: DocumentSecurity }
+  | { readonly status: "unsupported"; readonly reason: string };
+
+/** A plain copy of an encrypted file, and the lock that saves it encrypted again. The reader must have decrypted the file. */
+export function decryptCopy(bytes: Uint8Array, reader: PdfObjects, security: SecurityParts): DecryptedCopy {
+  try {
+    return { status: "unlocked", ...copyPlain(bytes, reader, security) };
+  } catch (error) {
+    if (error instanceof CopyError) return { status: "unsupported", reason: error.message };
+    throw error;
+  }
+}
+
+function copyPlain(
+  bytes: Uint8Array,
+  reader: PdfObjects,
+  security: SecurityParts,
+): { bytes: Uint8Array; lock: DocumentSecurity } {
+  const { handler, encryptNum, id, encryptMetadata } = security;
+  const { items, highest } = collectItems(reader, encryptNum, "decrypted");
+  const trailer = copyableTrailer(reader);
+  const version = headerVersion(bytes);
+  const entries = trailerEntries(trailer.entries.get("Root"), trailer.entries.get("Info"), id);
+  const next = Math.max(highest, encryptNum ?? 0, lastNumberOfSize(trailer)) + 1;
+  return {
+    bytes: rewriteWhole(version, items, entries, false),
+    lock: new DocumentSecurity(handler, standAlone(bytes, security), id, encryptMetadata, version, next),
+  };
+}
+
+function headerVersion(bytes: Uint8Array): string {
+  const start = latin1Text(bytes.subarray(0, 16));
+  return /^%PDF-(\d\.\d)/.exec(start)?.[1] ?? "1.7";
+}
+
+/**
+ * The Encrypt dictionary with nothing left in other objects: a copy gives those other numbers and encrypts their strings,
+ * and nobody could open it again.
+ */
+function standAlone(bytes: Uint8Array, { encrypt, handler }: SecurityParts): PdfDict {
+  const outside = referencedNumbers(encrypt);
+  if (outside.size === 0) return encrypt;
+  const reader = PdfObjects.open(bytes, { handler, plain: outside });
+  return inlineReferences(encrypt, (value: PdfValue) => reader.resolve(value) ?? null) as PdfDict;
+}

@@ -1,0 +1,15 @@
+export { ByteSink } from "./byteSink";
+export { type DecryptedCopy, decryptCopy } from "./decryptCopy";
+export { DocumentSecurity, type DocumentSecurityParts, type Permission } from "./documentSecurity";
+export { encryptCopy } from "./encryptCopy";
+export { encryptedUpdate } from "./encryptedUpdate";
+export { appendUpdateSection, type CopyItem, rewriteWhole, type TrailerEntry } from "./fileWriter";
+export { pdfValueText } from "./pdfValueText";
+export { rc4KeyLooksWrong, sameSecurity } from "./securityChecks";
+export {
+  decryptWithHandler,
+  decryptWithKey,
+  decryptWithPassword,
+  type KeyResult,
+  type PasswordResult,
+} from "./unlocking";

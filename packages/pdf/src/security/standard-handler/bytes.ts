@@ -1,0 +1,22 @@
+export function joinBytes(parts: readonly Uint8Array[]): Uint8Array {
+  const joined = new Uint8Array(parts.reduce((total, part) => total + part.length, 0));
+  let at = 0;
+  for (const part of parts) {
+    joined.set(part, at);
+    at += part.length;
+  }
+  return joined;
+}
+
+/** Compares check values over their first bytes, without stopping at the first difference. */
+export function firstBytesEqual(a: Uint8Array, b: Uint8Array, count: number): boolean {
+  if (a.length < count || b.length < count) return false;
+  let difference = 0;
+  for (let i = 0; i < count; i++) difference |= a[i]! ^ b[i]!;
+  return difference === 0;
+}
+
+/** Stops at the first difference, so not for check values: see `firstBytesEqual`. */
+export function sameBytes(a: Uint8Array, b: Uint8Array): boolean {
+  return a.length === b.length && a.every((byte, i) => byte === b[i]);
+}
