@@ -1,0 +1,18 @@
+import { parseXml, type XmlElement, XmlError } from "@quorvel/core/xml/guardedXml";
+
+const MAX_BODY_LENGTH = 64_000;
+/** Elements may nest this deep below the body's parent. */
+export const MAX_LEVEL = 64;
+
+/** The elements of a rich text body under one root, or null when it is too long or isn't well-formed. */
+export function readBody(body: string): XmlElement | null {
+  if (body === "" || body.length > MAX_BODY_LENGTH) return null;
+  const fragment = body.replace(/^\s*<\?xml.{0,200}?\?>/s, "");
+  try {
+    // Two levels more: the root itself, and one that callers tell apart from a malformed body.
+    return parseXml(`<rc>${fragment}</rc>`, { maxDepth: MAX_LEVEL + 2 });
+  } catch (error) {
+    if (error instanceof XmlError) return null;
+    throw error;
+  }
+}
