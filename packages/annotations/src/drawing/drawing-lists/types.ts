@@ -72,3 +72,18 @@ export interface ImageItem {
   readonly image: MarkupPicture;
   readonly opacity: number;
 }
+
+/** A stretch of a line, as distances from its start. */
+export interface LineGap {
+  readonly from: number;
+  readonly to: number;
+}
+
+/**
+ * How the placed measurement labels change a line: it opens round its label, or its arrows turn outwards. Label placement
+ * adds these fields to copies of the markups that are only drawn; they are never stored.
+ */
+export interface LineFit {
+  readonly displayGap?: LineGap;
+  readonly displayTurned?: boolean;
+}

@@ -1,0 +1,41 @@
+import { addPoints, type Colour, isTransparent, ORIGIN, type Point, radToDeg } from "@quorvel/core/geometry";
+import { captionBox } from "../../measuring/labels/captions/labelSizes";
+import { lineTextAngle } from "../../measuring/labels/captions/lineFrame";
+import type { Annotation } from "../../model/markupRecord";
+import { INK_BLACK } from "../borderStyles";
+import { showsMeasureCaption } from "./shapes";
+import type { TextItem } from "./types";
+
+export const CAPTION_SIZE = 10;
+
+export function captionItem(
+  markup: Annotation,
+  text: string,
+  at: Point,
+  rotation: number,
+  size = CAPTION_SIZE,
+  colour: Colour = isTransparent(markup.colour) ? INK_BLACK : { ...markup.colour, a: 1 },
+): TextItem {
+  return {
+    kind: "text",
+    text,
+    box: captionBox(at, text, size),
+    rotation,
+    font: { family: "Helvetica", size, colour },
+    align: "centre",
+    verticalAlign: "middle",
+    opacity: markup.opacity,
+  };
+}
+
+/** What a markup measures, at its place or where it was moved from there. */
+export function measureCaption(markup: Annotation, at: Point, rotation: number): TextItem | null {
+  const { measure } = markup;
+  if (!measure || !showsMeasureCaption(markup)) return null;
+  return captionItem(markup, measure.label, addPoints(at, measure.captionOffset ?? ORIGIN), rotation);
+}
+
+/** The segment's angle in degrees, turned round where text along it would stand upside down. */
+export function readableAngle(from: Point, to: Point): number {
+  return radToDeg(lineTextAngle(from, to));
+}

@@ -1,0 +1,139 @@
+import { isTransparent, polygonCentroid, rectCentre } from "@quorvel/core/geometry";
+import { isCloudy } from "../../geometry/bounds";
+import {
+  arcOfThreePoints,
+  boxOutlinePath,
+  bulgedPolygonPath,
+  bulgedPolylinePath,
+  bulgesOf,
+  ellipseOrCloudPath,
+  flattenPath,
+  type PathOp,
+  pointOnCircle,
+  polygonCloudPath,
+} from "../../geometry/paths";
+import { redactionDrawing } from "../../model/data-records";
+import type {
+  Annotation,
+  ArcMarkup,
+  CaretMarkup,
+  CircleMarkup,
+  InkMarkup,
+  PolygonMarkup,
+  PolylineMarkup,
+  SquareMarkup,
+} from "../../model/markupRecord";
+import { freeTextDrawing } from "../text-and-legends/freeText";
+import { textMarkupDrawing } from "../text-and-legends/textMarkups";
+import { textNoteDrawing } from "../text-and-legends/textNote";
+import { measureCaption, readableAngle } from "./captions";
+import { arcPath, caretPath, smoothInkStroke } from "./curves";
+import { lineDrawing } from "./lines";
+import { polylineMidpoint } from "./polylineMidpoint";
+import { lineEndingItem, markupFill, markupStroke, pathItem, present, shapeItems } from "./shapes";
+import { stampDrawing } from "./stamps";
+import type { DrawingItem, LineFit } from "./types";
+
+export interface DrawingListOptions {
+  /** Sizes what keeps its size on the screen; 1 where it isn't positive. */
+  readonly unitsPerPixel?: number;
+}
+
+type Items = readonly (DrawingItem | null)[];
+
+/** What a markup looks like; empty for one that isn't shown on the page. */
+export function markupDrawingList(
+  markup: Annotation & LineFit,
+  { unitsPerPixel = 1 }: DrawingListOptions = {},
+): DrawingItem[] {
+  const { flags, inReplyTo, replyType } = markup;
+  if (flags.hidden || flags.noView || (inReplyTo && replyType !== "group")) return [];
+  return present(itemsOf(markup, unitsPerPixel > 0 ? unitsPerPixel : 1));
+}
+
+function itemsOf(markup: Annotation & LineFit, unitsPerPixel: number): Items {
+  switch (markup.type) {
+    case "line":
+      return lineDrawing(markup);
+    case "polyline":
+      return polylineDrawing(markup);
+    case "polygon":
+      return polygonDrawing(markup);
+    case "square":
+      return boxDrawing(markup, boxOutlinePath(markup, isCloudy(markup)));
+    case "circle":
+      return boxDrawing(markup, ellipseOrCloudPath(markup, isCloudy(markup)));
+    case "ink":
+      return inkDrawing(markup, unitsPerPixel);
+    case "arc":
+      return arcDrawing(markup);
+    case "caret":
+      return caretDrawing(markup);
+    case "stamp":
+      return stampDrawing(markup);
+    case "freetext":
+      return freeTextDrawing(markup);
+    case "text":
+      return textNoteDrawing(markup, unitsPerPixel);
+    case "highlight":
+    case "underline":
+    case "strikeout":
+    case "squiggly":
+      return textMarkupDrawing(markup);
+    case "redact":
+      return redactionDrawing(markup);
+    default:
+      return [];
+  }
+}
+
+function polylineDrawing(markup: PolylineMarkup): Items {
+  const { points, startEnding, endEnding } = markup;
+  const bulges = bulgesOf(markup);
+  const path = bulgedPolylinePath(points, bulges);
+  const run = pathItem(markup, path, null, markupStroke(markup));
+  if (points.length < 2) return [run];
+  const { point, from, to } = polylineMidpoint(bulges ? (flattenPath(path)[0] ?? points) : points);
+  return [
+    run,
+    lineEndingItem(markup, startEnding, points[0], points[1]),
+    lineEndingItem(markup, endEnding, points[points.length - 1], points[points.length - 2]),
+    measureCaption(markup, point, readableAngle(from, to)),
+  ];
+}
+
+function polygonDrawing(markup: PolygonMarkup): Items {
+  const { points, measure } = markup;
+  const cloudy = isCloudy(markup);
+  const bulges = cloudy ? null : bulgesOf(markup);
+  const path = cloudy ? polygonCloudPath(markup) : bulgedPolygonPath(points, bulges);
+  const shape = shapeItems(markup, path, markupFill(markup), markupStroke(markup));
+  if (points.length < 3) return shape;
+  const outline = bulges ? (flattenPath(path)[0] ?? points) : points;
+  return [...shape, measureCaption(markup, polygonCentroid(outline), measure?.captionTurn ?? 0)];
+}
+
+function boxDrawing(markup: SquareMarkup | CircleMarkup, path: readonly PathOp[]): Items {
+  return [
+    ...shapeItems(markup, path, markupFill(markup), markupStroke(markup)),
+    measureCaption(markup, rectCentre(markup.box), markup.rotation),
+  ];
+}
+
+function inkDrawing(markup: InkMarkup, unitsPerPixel: number): Items {
+  const stroke = markupStroke(markup, { dashes: null, cap: "round", join: "round" });
+  const blend = markup.highlighter ? "multiply" : "normal";
+  return markup.strokes.map((points) => pathItem(markup, smoothInkStroke(points, unitsPerPixel), null, stroke, blend));
+}
+
+function arcDrawing(markup: ArcMarkup): Items {
+  const { points } = markup;
+  const arc = arcOfThreePoints(points);
+  const middle = arc ? pointOnCircle(arc.centre, arc.radius, arc.startAngle + arc.sweep / 2) : points[1];
+  return [pathItem(markup, arcPath(points), null, markupStroke(markup)), measureCaption(markup, middle, 0)];
+}
+
+function caretDrawing(markup: CaretMarkup): Items {
+  const { box, rotation, colour } = markup;
+  return isTransparent(colour) ? [] : [pathItem(markup, caretPath(box, rotation), colour, null)];
+}

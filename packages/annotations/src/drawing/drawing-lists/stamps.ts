@@ -1,0 +1,49 @@
+import { type Colour, isTransparent, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import { textWidth } from "@quorvel/fonts/measuring/text-width";
+import { boxCorners, pathFromPoints } from "../../geometry/paths";
+import { dynamicStampDrawing, legendTableOf, readDynamicStamp } from "../../model/data-records";
+import type { StampMarkup } from "../../model/markupRecord";
+import { legendTableDrawing } from "../text-and-legends/legendTable";
+import { pathItem } from "./shapes";
+import type { DrawingItem } from "./types";
+
+const STAMP_RED: Colour = Object.freeze({ r: 200, g: 0, b: 0, a: 1 });
+const MIN_NAME_SIZE = 4;
+
+/** A stamp is a picture, a legend table, a filled-in template or its name in a frame. */
+export function stampDrawing(stamp: StampMarkup): (DrawingItem | null)[] {
+  const { box, rotation, image, data, opacity, strokeWidth } = stamp;
+  if (image) return [{ kind: "image", box, rotation, image, opacity }];
+  const table = legendTableOf(data);
+  if (table) return legendTableDrawing(box, rotation, table, opacity);
+  const colour = isTransparent(stamp.colour) ? STAMP_RED : stamp.colour;
+  const filled = readDynamicStamp(data);
+  if (filled) return dynamicStampDrawing(box, rotation, filled, colour, strokeWidth, opacity);
+  return namedStamp(stamp, colour);
+}
+
+function namedStamp(stamp: StampMarkup, colour: Colour): (DrawingItem | null)[] {
+  const { box, rotation, name, strokeWidth, opacity } = stamp;
+  const frame = pathFromPoints(boxCorners(box, rotation), true);
+  const widthPerSize = textWidth(name, { family: "Helvetica", bold: true, size: 100 }) / 100;
+  const size = Math.max(MIN_NAME_SIZE, Math.min(rectHeight(box) * 0.5, rectWidth(box) / (widthPerSize + 1)));
+  return [
+    pathItem(stamp, frame, null, {
+      colour,
+      width: Math.max(1, strokeWidth),
+      dashes: null,
+      cap: "round",
+      join: "round",
+    }),
+    {
+      kind: "text",
+      text: name,
+      box,
+      rotation,
+      font: { family: "Helvetica", size, colour, bold: true },
+      align: "centre",
+      verticalAlign: "middle",
+      opacity,
+    },
+  ];
+}

@@ -1,0 +1,16 @@
+export { clampStroke, MAX_FREE_TEXT } from "../borderStyles";
+export { anchoredBox, growBoxDown, roomToEdge } from "./boxes";
+export * from "./callout";
+export * from "./fitting";
+export * from "./justify";
+export { freeTextLines, lineHeightsOf, type RichSpans, richSpansOf } from "./lines";
+export {
+  type FreeTextSize,
+  fittedHeight,
+  freeTextInset,
+  freeTextPadding,
+  freeTextSize,
+  LINE_HEIGHT,
+  minPadding,
+  sideAllowance,
+} from "./size";

@@ -1,0 +1,102 @@
+import { hardLines } from "@quorvel/fonts/measuring/lineBreaking";
+import { type FontSpec, textWidth } from "@quorvel/fonts/measuring/text-width";
+import type { FreeTextMarkup, MarkupBorder, MarkupFont } from "../../model/markupRecord";
+import { lineSizes, runsOnLines, type StyledRun, styledWidth } from "../../rich-text/styledRuns";
+import { clampStroke, cloudMargin, INK_BLACK } from "../borderStyles";
+
+/** The height of a line, in font sizes. */
+export const LINE_HEIGHT = 1.2;
+
+const MIN_PADDING = 2;
+/** The width of an empty box that follows its text, in font sizes. */
+const EMPTY_WIDTH = 4;
+
+type Bordered = Pick<FreeTextMarkup, "strokeWidth" | "border" | "autoSize">;
+
+export function minPadding(stroke: number): number {
+  return Math.max(MIN_PADDING, stroke);
+}
+
+/** Between the border and the text: above and below it, and at its sides in boxes that don't follow their text. */
+export function freeTextPadding({ strokeWidth, border, autoSize }: Bordered): number {
+  const stroke = clampStroke(strokeWidth);
+  if (autoSize === "auto") return minPadding(stroke) + cloudMargin(strokeWidth, border);
+  return border.style === "cloudy" ? stroke : 2 * stroke;
+}
+
+/** How much wider a box that follows its text is than the text. */
+export function sideAllowance(stroke: number): number {
+  return Math.max(2 * minPadding(stroke), 40 + Math.max(4.1 * stroke, 0.07));
+}
+
+/** Between the box's left and right edges and its text. */
+export function freeTextInset(markup: Bordered): number {
+  if (markup.autoSize !== "auto") return freeTextPadding(markup);
+  return sideAllowance(clampStroke(markup.strokeWidth)) / 2 + cloudMargin(markup.strokeWidth, markup.border);
+}
+
+export interface FreeTextSize {
+  readonly width: number;
+  readonly height: number;
+}
+
+/** The size of a box that follows its text, which breaks at hard breaks only. */
+export function freeTextSize(
+  text: string,
+  font: FontSpec,
+  strokeWidth: number,
+  border: MarkupBorder,
+  runs?: readonly StyledRun[] | null,
+): FreeTextSize {
+  const stroke = clampStroke(strokeWidth);
+  const clouds = 2 * cloudMargin(strokeWidth, border);
+  const lines = hardLines(text);
+  const sizes = runs ? styledLineSizes(lines, lines.join("\n"), runs, font) : null;
+  const room = Math.max(2 * minPadding(stroke) + 0.2 * font.size, 0.4 * font.size + 3.6 * stroke);
+  return {
+    width: Math.ceil(widestLine(lines, font, runs) || EMPTY_WIDTH * font.size) + sideAllowance(stroke) + clouds,
+    height: linesHeight(lines.length, font.size, sizes) + room + clouds,
+  };
+}
+
+function widestLine(lines: readonly string[], font: FontSpec, runs?: readonly StyledRun[] | null): number {
+  const measure = runs ? styledWidth(runs, asMarkupFont(font), textWidth) : (line: string) => textWidth(line, font);
+  let widest = 0;
+  let offset = 0;
+  for (const line of lines) {
+    widest = Math.max(widest, measure(line, offset));
+    offset += line.length + 1;
+  }
+  return widest;
+}
+
+/** The largest size on each line; null when no run sets one. */
+export function styledLineSizes(
+  lines: readonly string[],
+  text: string,
+  runs: readonly StyledRun[],
+  font: FontSpec,
+): number[] | null {
+  if (!runs.some(({ style }) => style.size !== undefined)) return null;
+  return lineSizes(runsOnLines(lines, text, runs), asMarkupFont(font));
+}
+
+function asMarkupFont(font: FontSpec): MarkupFont {
+  return { family: "Helvetica", colour: INK_BLACK, ...font };
+}
+
+function linesHeight(count: number, size: number, sizes?: readonly number[] | null): number {
+  const sum = sizes?.length ? sizes.reduce((total, lineSize) => total + lineSize, 0) : count * size;
+  return sum * LINE_HEIGHT;
+}
+
+/** The height that a box needs for its lines. */
+export function fittedHeight(
+  markup: FreeTextMarkup,
+  lineCount: number,
+  padding = freeTextPadding(markup),
+  sizes?: readonly number[] | null,
+): number {
+  const { size } = markup.font;
+  return linesHeight(Math.max(1, lineCount), size, sizes) + 2 * padding + 0.2 * size;
+}

@@ -1,0 +1,88 @@
+import { addPoints, type Colour, degToRad, type Rect, rotatePoint } from "@quorvel/core/geometry";
+import { boxCorners, rectAbout } from "../../geometry/bounds";
+import { lineTo, moveTo, type PathOp, pathFromPoints } from "../../geometry/paths";
+import { type LegendTable, type LegendTableLayout, legendTableLayout } from "../../model/data-records";
+import type { MarkupFont } from "../../model/markupRecord";
+import { INK_BLACK, MID_GREY, PANEL_GREY } from "../borderStyles";
+import { pathItem, present } from "../drawing-lists/shapes";
+import type { DrawingItem, TextItem } from "../drawing-lists/types";
+import { flatStroke, legendSymbolDrawing, type TablePlacement } from "./legendSymbol";
+
+const WHITE: Colour = Object.freeze({ r: 255, g: 255, b: 255, a: 1 });
+const LEGEND_FONT: MarkupFont = Object.freeze({ family: "Helvetica", size: 8, colour: INK_BLACK });
+const HEAD_FONT: MarkupFont = Object.freeze({ ...LEGEND_FONT, bold: true });
+const CELL_PADDING = 4;
+
+/** A legend in its own size, at the top left corner of the box. */
+export function legendTableDrawing(box: Rect, rotation: number, table: LegendTable, opacity = 1): DrawingItem[] {
+  const layout = legendTableLayout(table);
+  const { width, height, xs, headHeight, rowHeight } = layout;
+  const corner = boxCorners(box, rotation)[3];
+  const place: TablePlacement = (x, y) => addPoints(corner, rotatePoint({ x, y: -y }, degToRad(rotation)));
+  const band = (bottom: number) =>
+    pathFromPoints([place(0, 0), place(width, 0), place(width, bottom), place(0, bottom)], true);
+  const symbols: DrawingItem[] = [];
+  for (const [row, { symbol }] of table.rows.entries()) {
+    legendSymbolDrawing(symbols, symbol, place, 0, headHeight + row * rowHeight, xs[1], rowHeight, opacity);
+  }
+  const texts = tableCells(table, layout).map(({ text, font, align, left, right, top, bottom }): TextItem => {
+    const centre = place((left + right) / 2, (top + bottom) / 2);
+    const textBox = rectAbout(centre, right - left - 2 * CELL_PADDING, bottom - top);
+    return { kind: "text", text, box: textBox, rotation, font, align, verticalAlign: "middle", opacity };
+  });
+  return present<DrawingItem>([
+    pathItem({ opacity }, band(height), WHITE, null),
+    pathItem({ opacity }, band(headHeight), PANEL_GREY, null),
+    pathItem({ opacity }, gridPath(table, layout, place), null, flatStroke(MID_GREY, 0.5)),
+    ...symbols,
+    ...texts,
+    pathItem({ opacity }, band(height), null, flatStroke(INK_BLACK, 1)),
+  ]);
+}
+
+/** The lines between rows and columns; those between columns stop above the note. */
+function gridPath({ rows, note }: LegendTable, layout: LegendTableLayout, place: TablePlacement): PathOp[] {
+  const { width, height, xs, headHeight, rowHeight } = layout;
+  const line = (x1: number, y1: number, x2: number, y2: number) => [moveTo(place(x1, y1)), lineTo(place(x2, y2))];
+  const lastRow = headHeight + rows.length * rowHeight;
+  const rowEdges = [headHeight, ...rows.slice(1).map((_, index) => headHeight + (index + 1) * rowHeight)];
+  return [
+    ...(note ? [...rowEdges, lastRow] : rowEdges).flatMap((y) => line(0, y, width, y)),
+    ...xs.slice(1, -1).flatMap((x) => line(x, 0, x, note ? lastRow : height)),
+  ];
+}
+
+interface TableCell {
+  readonly text: string;
+  readonly font: MarkupFont;
+  readonly align: "left" | "right";
+  readonly left: number;
+  readonly right: number;
+  readonly top: number;
+  readonly bottom: number;
+}
+
+/** The cells that hold text: column by column, then the note. */
+function tableCells({ head, align, rows, note }: LegendTable, layout: LegendTableLayout): TableCell[] {
+  const { width, height, xs, headHeight, rowHeight, noteHeight } = layout;
+  const columns = head.flatMap((title, column) => {
+    // The first column of the table is that of the symbols.
+    const [left, right] = xs.slice(column + 1);
+    const cell = { align: align[column] === "r" ? ("right" as const) : ("left" as const), left, right };
+    const cells = rows.map(({ cells }, row): TableCell => {
+      const top = headHeight + row * rowHeight;
+      return { ...cell, text: cells[column] ?? "", font: LEGEND_FONT, top, bottom: top + rowHeight };
+    });
+    return [{ ...cell, text: title, font: HEAD_FONT, top: 0, bottom: headHeight }, ...cells];
+  });
+  const noteCell: TableCell = {
+    text: note,
+    font: LEGEND_FONT,
+    align: "left",
+    left: 0,
+    right: width,
+    top: height - noteHeight,
+    bottom: height,
+  };
+  return [...columns, noteCell].filter(({ text }) => text !== "");
+}
