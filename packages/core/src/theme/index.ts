@@ -1,0 +1,4 @@
+export * from "./colours";
+export * from "./prefs";
+export * from "./themeFile";
+export * from "./themeName";
