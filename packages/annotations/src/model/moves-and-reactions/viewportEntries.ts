@@ -1,0 +1,22 @@
+import { rectArea } from "@quorvel/core/geometry";
+import { type MeasureSettings, type RectilinearMeasure, toPdfMeasure } from "@quorvel/measure/scales";
+import type { PdfViewport, Viewport } from "../../measuring/quantities";
+
+export interface ViewportEntry extends PdfViewport {
+  readonly measure: RectilinearMeasure;
+}
+
+/** A page's viewports as its PDF holds them, the largest box first: readers take the last one under a point. */
+export function viewportVpEntries(
+  viewports: readonly Viewport[],
+  precision: MeasureSettings["precision"],
+  userUnit = 1,
+): ViewportEntry[] {
+  return viewports
+    .toSorted((a, b) => rectArea(b.box) - rectArea(a.box))
+    .map(({ box, name, scale }) => ({
+      bbox: [box.x1, box.y1, box.x2, box.y2],
+      name,
+      measure: toPdfMeasure({ scale, precision }, userUnit),
+    }));
+}

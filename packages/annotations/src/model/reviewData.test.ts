@@ -1,0 +1,43 @@
+import { expect, test } from "vitest";
+import {
+  cleanReviewText,
+  readComment,
+  readFlag,
+  readLayerName,
+  readPrecision,
+  readReviewStatus,
+  readStatusHistory,
+  statusHistoryKey,
+} from "./reviewData";
+
+test.each<[(value: unknown) => unknown, unknown, unknown]>([
+  [readReviewStatus, "accepted", "accepted"],
+  [readReviewStatus, "Accepted", "open"],
+  [readLayerName, " \u0007\u007f ", "Markups"],
+  [readLayerName, 5, "Markups"],
+  [readLayerName, `${"a".repeat(59)} b`, "a".repeat(59)],
+  [readComment, "a\tb\r\nc\u007f", "a\tb\nc"],
+  [readComment, "a".repeat(4001), "a".repeat(4000)],
+  [readComment, null, ""],
+  [readPrecision, 64, 64],
+  [readPrecision, 0.5, 2],
+  [readPrecision, "3", 2],
+  [readFlag, true, true],
+  [readFlag, "true", false],
+])("%o reads %j", (read, value, result) => expect(read(value)).toBe(result));
+
+test("cuts a text after cleaning it", () => expect(cleanReviewText("\n\ta\nbc", 2)).toBe("ab"));
+
+test("reads a status history, telling own changes from imported ones", () => {
+  const own = { status: "accepted", author: "b\n", date: "c" };
+  const key = statusHistoryKey("a", { status: "accepted", author: "b", date: "c" });
+  expect(key).toBe("a\u0000accepted\u0000b\u0000c");
+
+  const stored = [{ ...own, status: "done" }, null, { status: "open", author: "b" }, own, { ...own, date: "d" }];
+  expect(readStatusHistory(stored, (change) => statusHistoryKey("a", change) === key)).toEqual([
+    { status: "accepted", author: "b", date: "c" },
+    { status: "accepted", author: "b", date: "d", imported: true },
+  ]);
+  expect(readStatusHistory(Array(250).fill(own))).toHaveLength(200);
+  expect(readStatusHistory({ length: 1, 0: own })).toEqual([]);
+});

@@ -1,0 +1,108 @@
+import { REVIEW_STATUSES, type ReviewStatus } from "./markupRecord";
+
+/**
+ * A markup's review data stands in its `data` map and comes from files, other viewers and live sessions. The readers
+ * here never fail: what is too long is cut, what is unusable gives a default.
+ */
+
+/** Lengths in UTF-16 units, counts in entries. */
+export const MARKUP_LIMITS = {
+  author: 120,
+  date: 40,
+  layer: 60,
+  /** Also bounds all text of a rich text together. */
+  comment: 4000,
+  /** Status changes of one markup. */
+  history: 200,
+  scaleLabel: 80,
+  /** Page scales of one file. */
+  scales: 5000,
+} as const;
+
+/** Up to 5 decimal places, from 8 to 64 fraction denominators, below 1 rounding steps. */
+export const PRECISION_CHOICES: readonly number[] = [0, 1, 2, 3, 4, 5, 8, 16, 32, 64, 0.1, 0.01, 0.001, 0.0001];
+
+const DEFAULT_PRECISION = 2;
+const DEFAULT_LAYER = "Markups";
+
+// biome-ignore lint/suspicious/noControlCharactersInRegex: these are the characters to take out.
+const CONTROL_CHARACTERS = /[\u0000-\u001f\u007f]/g;
+
+export function isPlainObject(value: unknown): value is { readonly [key: string]: unknown } {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+export function replaceControlCharacters(text: string, replacement: string, kept = ""): string {
+  return text.replace(CONTROL_CHARACTERS, (character) => (kept.includes(character) ? character : replacement));
+}
+
+/** The text without control characters, cut to a length; with line breaks its tabs stay too. */
+export function cleanReviewText(text: string, maxLength: number, keepLineBreaks = false): string {
+  return replaceControlCharacters(text, "", keepLineBreaks ? "\t\n" : "").slice(0, maxLength);
+}
+
+function isReviewStatus(value: unknown): value is ReviewStatus {
+  return REVIEW_STATUSES.some((status) => status === value);
+}
+
+export function readReviewStatus(value: unknown): ReviewStatus {
+  return isReviewStatus(value) ? value : "open";
+}
+
+export function readLayerName(value: unknown): string {
+  const name = typeof value === "string" ? cleanReviewText(value, MARKUP_LIMITS.layer).trim() : "";
+  return name || DEFAULT_LAYER;
+}
+
+export function readComment(value: unknown): string {
+  return typeof value === "string" ? cleanReviewText(value, MARKUP_LIMITS.comment, true) : "";
+}
+
+export function readPrecision(value: unknown): number {
+  return typeof value === "number" && PRECISION_CHOICES.includes(value) ? value : DEFAULT_PRECISION;
+}
+
+export function readFlag(value: unknown): boolean {
+  return value === true;
+}
+
+export interface StatusChange {
+  readonly status: ReviewStatus;
+  readonly author: string;
+  /** As its writer gave it. */
+  readonly date: string;
+}
+
+export interface StatusHistoryEntry extends StatusChange {
+  /** Set on changes that this run of the page did not record itself; never stored. */
+  readonly imported?: true;
+}
+
+/** The status changes of a markup, oldest first; `isOwn` knows those that this run of the page recorded. */
+export function readStatusHistory(
+  value: unknown,
+  isOwn: (change: StatusChange) => boolean = () => false,
+): StatusHistoryEntry[] {
+  if (!Array.isArray(value)) return [];
+  return value.slice(0, MARKUP_LIMITS.history).flatMap((entry: unknown): StatusHistoryEntry[] => {
+    const change = readStatusChange(entry);
+    if (!change) return [];
+    return [isOwn(change) ? change : { ...change, imported: true }];
+  });
+}
+
+function readStatusChange(entry: unknown): StatusChange | null {
+  if (!isPlainObject(entry)) return null;
+  const { status, author, date } = entry;
+  if (!isReviewStatus(status) || typeof author !== "string" || typeof date !== "string") return null;
+  return {
+    status,
+    author: cleanReviewText(author, MARKUP_LIMITS.author),
+    date: cleanReviewText(date, MARKUP_LIMITS.date),
+  };
+}
+
+/** Tells one status change of a drawing from all others. */
+export function statusHistoryKey(markupId: string, { status, author, date }: StatusChange): string {
+  return [markupId, status, author, date].join("\u0000");
+}

@@ -1,0 +1,3 @@
+export * from "./checkUri";
+export * from "./fieldAction";
+export * from "./linkAnnotation";

@@ -1,0 +1,109 @@
+import { quadFromRect } from "@quorvel/core/geometry";
+import { type LinkTarget, linkToXfdf } from "@quorvel/core/links/linkRecord";
+import { makeElement, serializeXml, type XmlElement } from "@quorvel/core/xml/guardedXml";
+import { PDFDict, PDFDocument, type PDFHexString, PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { describe, expect, test } from "vitest";
+import { createAnnotation } from "../../model/operations";
+import { checkUri, type FieldAction, fieldActionOf, gotoActionOf, SUBMIT_SCHEMES, writeLinkAnnotation } from ".";
+
+describe("link annotations", async () => {
+  const rect = { x1: 1, y1: 2, x2: 30, y2: 4.00049 };
+  const document = await PDFDocument.create();
+  const pages = [document.addPage().ref, document.addPage().ref];
+
+  const write = (element: XmlElement, page = 1) =>
+    writeLinkAnnotation(document, pages, createAnnotation("unknown", { page, element }));
+  const link = (target: LinkTarget) =>
+    linkToXfdf({ id: "a(1)", page: 1, rect, quads: [quadFromRect(rect)], target, source: "markup" });
+  const actionOf = (target: LinkTarget) => write(link(target))?.lookup(PDFName.of("A"), PDFDict);
+
+  test.each<[target: LinkTarget, action: string]>([
+    [{ kind: "named", name: "Next Page!" }, "/S /Named /N /NextPage"],
+    [{ kind: "named", name: "?!" }, "/S /Named /N /NextPage"],
+    [{ kind: "page", page: 0, at: { x: 100, y: null, zoom: 0 } }, `/S /GoTo /D [ ${pages[0]} /XYZ 100 null null ]`],
+    [{ kind: "page", page: 0, at: null }, `/S /GoTo /D [ ${pages[0]} /Fit ]`],
+  ])("lead to %j", (target, action) => {
+    expect(String(actionOf(target)).replace(/\s+/g, " ")).toBe(`<< ${action} >>`);
+  });
+
+  test("hold an address as plain bytes", () => {
+    const uri = actionOf({ kind: "uri", uri: "mailto:büro@example.org" })?.get(PDFName.of("URI")) as PDFHexString;
+    expect(new TextDecoder().decode(uri.asBytes())).toBe("mailto:b%C3%BCro@example.org");
+  });
+
+  test("keep the markup beside what other viewers read", () => {
+    const element = link({ kind: "remote", file: "plans/a.PDF", page: 3 });
+    const annotation = write(element)!;
+    const text = (key: string) => (annotation.get(PDFName.of(key)) as PDFHexString).decodeText();
+    expect(text("NM")).toBe("a(1)");
+    expect(text("QuorvelXFDF")).toBe(serializeXml(element));
+    expect(String(annotation.get(PDFName.of("QuadPoints")))).toBe("[ 1 4 30 4 1 2 30 2 ]");
+  });
+
+  test("are left out when they lead nowhere", () => {
+    expect(actionOf({ kind: "page", page: 2, at: null })).toBeUndefined();
+    for (const file of ["../plans/a.pdf", "C:\\a.pdf", "a.PDF%20", "plans /a.pdf"]) {
+      expect(actionOf({ kind: "remote", file, page: 0 })).toBeUndefined();
+    }
+    expect(write(link({ kind: "named", name: "NextPage" }), 2)).toBeNull();
+    expect(write(makeElement("sound"))).toBeNull();
+  });
+});
+
+test.each<[subtype: string, data: unknown, action: FieldAction]>([
+  ["URI", { uri: "a:b" }, { type: "uri", uri: "a:b" }],
+  ["URI", { URI: 5 }, { type: "unknown", subtype: "URI" }],
+  ["Named", { N: null, name: "Print" }, { type: "named", name: "Print" }],
+  [
+    "SubmitForm",
+    { F: { F: "old", UF: "https://a" }, Fields: [{ name: " a " }, "b", "a", 5, ""], Flags: -1 },
+    { type: "submit-form", url: "https://a", fields: ["a", "b"], flags: 4294967295 },
+  ],
+  ["ResetForm", { fields: "a, b,,a", flags: "3" }, { type: "reset-form", fields: ["a", "b"], exclude: true }],
+  ["ResetForm", { Flags: 1, exclude: false }, { type: "reset-form", fields: [], exclude: false }],
+  ["Hide", { T: { name: "a" } }, { type: "hide", targets: ["a"], hide: true }],
+  ["Hide", { T: "a", H: "false" }, { type: "hide", targets: ["a"], hide: false }],
+  ["Launch", { Win: { F: "a.exe" } }, { type: "launch", file: "a.exe" }],
+  ["JavaScript", null, { type: "javascript", script: "" }],
+  ["Sound", {}, { type: "unknown", subtype: "Sound" }],
+])("types the action %s %j", (subtype, data, action) => expect(fieldActionOf({ subtype, data })).toEqual(action));
+
+const NOWHERE = { type: "unknown", subtype: "GoTo" };
+
+test.each<[data: unknown, action: unknown]>([
+  [
+    { D: [3, { name: "FitR" }, 10, 20, 5, 40] },
+    { type: "goto", page: 3, fit: "FitR", at: { x: 5, y: 40, zoom: null } },
+  ],
+  [
+    { page: "2", fit: "XYZ", args: ["7", "", 0] },
+    { type: "goto", page: 2, fit: "XYZ", at: { x: 7, y: null, zoom: null } },
+  ],
+  [
+    { page: 1, dest: [3, "FitBH", 9] },
+    { type: "goto", page: 1, fit: "FitBH", at: { x: null, y: 9, zoom: null } },
+  ],
+  [{ D: [0, "FitR", null, null, 5] }, { type: "goto", page: 0, fit: "FitR", at: { x: 5, y: null, zoom: null } }],
+  [{ D: [0, "Odd", 1] }, { type: "goto", page: 0, fit: "Fit" }],
+  [{ page: -1 }, NOWHERE],
+  [{ page: "" }, NOWHERE],
+  [{ D: "chapter" }, NOWHERE],
+])("reads the destination %j", (data, action) => expect(gotoActionOf(data)).toEqual(action));
+
+test.each<[text: string, schemes: readonly string[] | undefined, result: string]>([
+  [" www.example.org/a b ", undefined, "https://www.example.org/a b"],
+  ["TEL:123", undefined, "TEL:123"],
+  ["ftp://example.org", ["FTP:"], "ftp://example.org"],
+  [" ", undefined, "empty URI"],
+  [`http://${"a".repeat(2048)}`, undefined, "URI longer than 2048 characters"],
+  ["http://a\tb", undefined, "URI contains control characters"],
+  ["example.org", undefined, "URI has no scheme"],
+  ["ftp://example.org", undefined, 'scheme "ftp" is not allowed'],
+  ["mailto:a@example.org", SUBMIT_SCHEMES, 'scheme "mailto" is not allowed'],
+  ["http://", undefined, "URI has no host"],
+  ["https://?a", undefined, "URI has no host"],
+  ["http://a b", undefined, "URI does not parse"],
+])("checks the address %j", (text, schemes, result) => {
+  const check = checkUri(text, schemes);
+  expect(check.ok ? check.uri : check.reason).toBe(result);
+});
