@@ -1,0 +1,19 @@
+import { operator } from "./operators";
+
+const MAX_ACTUAL_TEXT = 256;
+/** The joiner and the direction controls, which nobody typed to be copied. */
+const CONTROLS = /[\u200d\u202a-\u202e\u2066-\u2069]/g;
+
+/** The digits of a PDF text string; null for a text that is empty or too long to stand in for a few glyphs. */
+export function actualTextHex(text: string): string | null {
+  const units = text.replace(CONTROLS, "").split("");
+  if (units.length === 0 || units.length > MAX_ACTUAL_TEXT) return null;
+  return `FEFF${units.map((unit) => unit.charCodeAt(0).toString(16).toUpperCase().padStart(4, "0")).join("")}`;
+}
+
+/** Marks the operators so that copying gives the text instead of what the glyphs stand for. */
+export function withActualText(text: string, operators: readonly string[]): readonly string[] {
+  const hex = actualTextHex(text);
+  if (hex === null) return operators;
+  return [operator("BDC", "/Span", `<</ActualText <${hex}>>>`), ...operators, "EMC"];
+}

@@ -1,0 +1,51 @@
+import { clamp } from "@quorvel/core/geometry";
+import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
+import type { FontSpec } from "@quorvel/fonts/measuring/text-width";
+import type { MarkupPicture } from "../../model/markupRecord";
+import type { PathItem } from "../drawing-lists/types";
+import { operator, pdfNumber } from "./operators";
+import { standard14Name, standardResourceName } from "./standardFonts";
+import type { AppearanceResources, GraphicsState } from "./types";
+
+/** Names the resources of one stream as its operators come to need them. */
+export class StreamResources implements AppearanceResources {
+  readonly extGStates = new Map<string, GraphicsState>();
+  readonly fonts = new Map<string, string>();
+  readonly images = new Map<string, MarkupPicture>();
+  readonly embeddedFonts = new Map<string, EmbeddedFace>();
+  /** By opacity as written and blend. */
+  private readonly stateNames = new Map<string, string>();
+
+  /** The operator that sets opacity and blend; none for opaque, plain painting. */
+  graphicsState(opacity: number, blend: PathItem["blend"]): string[] {
+    if (opacity >= 1 && blend === "normal") return [];
+    const key = `${pdfNumber(opacity)} ${blend}`;
+    let name = this.stateNames.get(key);
+    if (name === undefined) {
+      name = `GS${this.extGStates.size}`;
+      this.stateNames.set(key, name);
+      this.extGStates.set(name, {
+        opacity: clamp(opacity, 0, 1),
+        blend: blend === "multiply" ? "Multiply" : "Normal",
+      });
+    }
+    return [operator("gs", `/${name}`)];
+  }
+
+  addImage(image: MarkupPicture): string {
+    const name = `Im${this.images.size}`;
+    this.images.set(name, image);
+    return name;
+  }
+
+  addFace(face: EmbeddedFace): string {
+    this.embeddedFonts.set(face.resourceName, face);
+    return face.resourceName;
+  }
+
+  addStandardFont(font: FontSpec): string {
+    const name = standardResourceName(font, this.fonts);
+    this.fonts.set(name, standard14Name(font));
+    return name;
+  }
+}
