@@ -24,6 +24,8 @@ export {
   PDFRef,
   PDFStream,
   PDFString,
+  rgb,
+  StandardFonts,
 } from "@cantoo/pdf-lib";
 
 /** Objects read or written before the library lets other work run. */

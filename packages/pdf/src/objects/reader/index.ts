@@ -1,0 +1,184 @@
+import type { StandardDecryptor } from "../../security/standard-handler";
+import { findTrailer, lastTrailer, repairRoot, repairSize, repairStreams } from "../repair-reading";
+import { storedBytes } from "../stream-decoding";
+import { decodeTextString, type PdfDict, type PdfValue } from "../syntax";
+import { readCrossReferences } from "./crossReferences";
+import {
+  arrayOf,
+  decodeStream,
+  dictOf,
+  getObject,
+  integerOf,
+  nameOf,
+  numberOf,
+  resolve,
+  scannedHeaders,
+  stringBytesOf,
+} from "./lookup";
+import { openSecurity } from "./security";
+import { emptyCaches, isReadable, newReaderState, type ReaderState } from "./state";
+
+export { MAX_XREF_SECTIONS } from "./crossReferences";
+export type { EncryptionParameters } from "./encryptionParameters";
+export type { ObjectStreamIndex, XrefEntry } from "./state";
+
+export interface OpenOptions {
+  /** Numbers of objects whose strings are plain already. */
+  readonly plain?: ReadonlySet<number>;
+  /** Trust no cross-reference data, as a viewer that rebuilds a damaged file does. */
+  readonly repair?: boolean;
+  /** The empty one when none is given. */
+  readonly password?: string;
+  /** A handler made for this very file, used in place of one that the password gives. */
+  readonly handler?: StandardDecryptor;
+}
+
+export interface ObjectNumber {
+  readonly num: number;
+  readonly gen: number;
+}
+
+/** What a whole-file rewrite needs to keep a file's protection. */
+export interface SecurityParts {
+  /** As stored: its strings are never encrypted. */
+  readonly encrypt: PdfDict;
+  readonly encryptNum: number | null;
+  /** The trailer's ID. */
+  readonly id: PdfValue[] | null;
+  readonly encryptMetadata: boolean;
+  readonly handler: StandardDecryptor;
+}
+
+/**
+ * Reads a whole PDF file object by object, through its cross-reference data or, where that fails, through the object
+ * headers that stand in it. Nothing here throws: what can't be read is missing, and a file of which nothing can be
+ * read has no trailer. The bytes aren't copied and must stay unchanged.
+ */
+export class PdfObjects {
+  private constructor(private readonly state: ReaderState) {}
+
+  static open(bytes: Uint8Array, options: OpenOptions = {}): PdfObjects {
+    const state = newReaderState(bytes, options.plain);
+    if (!options.repair) attempt(() => readCrossReferences(state));
+    emptyCaches(state);
+    if (!state.isChainWhole && !state.trailer?.entries.has("Root")) attempt(() => findLostTrailer(state));
+    state.encrypted = (state.trailer?.entries.get("Encrypt") ?? null) !== null;
+    if (state.encrypted) attempt(() => openSecurity(state, options.password ?? "", options.handler));
+    emptyCaches(state);
+    if (!state.isChainWhole) {
+      attempt(() => repairStreams(state));
+      state.cache.clear();
+      attempt(() => repairRoot(state));
+      attempt(() => repairSize(state));
+    }
+    return new PdfObjects(state);
+  }
+
+  get trailer(): PdfDict | null {
+    return this.state.trailer;
+  }
+
+  get encrypted(): boolean {
+    return this.state.encrypted;
+  }
+
+  get decrypted(): boolean {
+    return this.state.crypt !== null;
+  }
+
+  /** Which of the file's passwords opened it. */
+  get passwordRole(): "user" | "owner" | null {
+    return this.state.crypt?.role ?? null;
+  }
+
+  /** False once anything read was dropped or cut, so it can be relied on only after everything was read. */
+  get complete(): boolean {
+    return !this.state.work.lossy;
+  }
+
+  /** What an encrypted file says about its security, also when it stays locked; null for any other file. */
+  get securityHandler(): { readonly filter: string | null; readonly v: number | null } | null {
+    const { state } = this;
+    if (!state.encrypted) return null;
+    const entries = state.encryptDict?.entries;
+    return { filter: nameOf(state, entries?.get("Filter")) ?? null, v: integerOf(state, entries?.get("V")) ?? null };
+  }
+
+  get(num: number): PdfValue | undefined {
+    return getObject(this.state, num);
+  }
+
+  /** Follows references; undefined where they end nowhere. */
+  resolve(value: PdfValue | undefined): PdfValue | undefined {
+    return resolve(this.state, value);
+  }
+
+  dict(value: PdfValue | undefined): PdfDict | undefined {
+    return dictOf(this.state, value);
+  }
+
+  array(value: PdfValue | undefined): PdfValue[] | undefined {
+    return arrayOf(this.state, value);
+  }
+
+  number(value: PdfValue | undefined): number | undefined {
+    return numberOf(this.state, value);
+  }
+
+  /** The text of a name. */
+  name(value: PdfValue | undefined): string | undefined {
+    return nameOf(this.state, value);
+  }
+
+  /** The text of a string; null for any other value and in a file that stays locked. */
+  text(value: PdfValue | undefined): string | null {
+    const bytes = isReadable(this.state) ? stringBytesOf(this.state, value) : undefined;
+    return bytes ? decodeTextString(bytes) : null;
+  }
+
+  /** The decoded data of a stream without a filter or with one FlateDecode, of at most `limit` bytes; else null. */
+  streamData(value: PdfValue | undefined, limit?: number): Uint8Array | null {
+    const dict = isReadable(this.state) ? dictOf(this.state, value) : undefined;
+    return dict ? decodeStream(this.state, dict, limit) : null;
+  }
+
+  /** A stream's data still behind its filters, but decrypted. */
+  rawStreamData(value: PdfValue | undefined): Uint8Array | null {
+    const dict = isReadable(this.state) ? dictOf(this.state, value) : undefined;
+    return dict ? storedBytes(this.state, (inner) => resolve(this.state, inner), dict) : null;
+  }
+
+  /** Every object in use, by number. */
+  objectNumbers(): ObjectNumber[] {
+    const { state } = this;
+    const numbers: ObjectNumber[] = [];
+    for (const [num, entry] of state.xref) {
+      if (entry.kind === "stream") numbers.push({ num, gen: 0 });
+      else if (entry.offset > 0) numbers.push({ num, gen: entry.gen });
+    }
+    if (!state.isChainWhole) {
+      for (const [num, { gen }] of scannedHeaders(state).last) if (!state.xref.has(num)) numbers.push({ num, gen });
+    }
+    return numbers.filter(({ num }) => num !== 0).sort((a, b) => a.num - b.num);
+  }
+
+  /** Null for a file that isn't encrypted or stays locked. */
+  security(): SecurityParts | null {
+    const { crypt, encryptDict, encryptNum, id, encryptMetadata } = this.state;
+    if (!crypt || !encryptDict) return null;
+    return { encrypt: encryptDict, encryptNum, id, encryptMetadata, handler: crypt };
+  }
+}
+
+function findLostTrailer(state: ReaderState): void {
+  state.trailer = lastTrailer(state) ?? findTrailer(state) ?? state.trailer;
+}
+
+/** Runs a step of opening a file. Whatever stops it is the file's fault, and what it read until then stays. */
+function attempt(step: () => void): void {
+  try {
+    step();
+  } catch {
+    // The steps after it work with less, down to a reader without a trailer.
+  }
+}

@@ -1,0 +1,114 @@
+import type { StandardDecryptor } from "../../security/standard-handler";
+import { isDictValue, isNameValue, type PdfDict, type PdfValue } from "../syntax";
+import { inflate, MAX_DECODED_BYTES } from "./inflate";
+import { undoPredictor } from "./predictor";
+
+/** The most bytes that one reader decrypts and inflates in all. */
+export const MAX_DECODED_TOTAL = 256 * 1024 * 1024;
+
+const MAX_FILTERS = 32;
+const MAX_PARAMETER = 1_048_575;
+
+/** What decoding needs of the reader whose file holds the stream. */
+export interface StreamSource {
+  readonly bytes: Uint8Array;
+  /** Null when the file isn't encrypted. */
+  readonly crypt: StandardDecryptor | null;
+  readonly encryptNum: number | null;
+  readonly encryptMetadata: boolean;
+  decodedTotal: number;
+}
+
+type Resolve = (value: PdfValue | undefined) => PdfValue | undefined;
+
+/**
+ * The data of a stream that has no filter or one FlateDecode; null for any other, a broken or a too large one.
+ * Data that is stored plain is a view of the file's bytes.
+ */
+export function decode(
+  source: StreamSource,
+  resolve: Resolve,
+  dict: PdfDict,
+  limit = MAX_DECODED_BYTES,
+): Uint8Array | null {
+  const budget = Math.min(MAX_DECODED_BYTES, MAX_DECODED_TOTAL - source.decodedTotal);
+  const filters = filtersOf(resolve, dict);
+  if (!dict.stream || !filters) return null;
+  const { start, end } = dict.stream;
+  const isPlain = isStoredPlain(source, resolve, dict);
+  if (!isPlain && end - start > budget) return null;
+  const data = isPlain ? source.bytes.subarray(start, end) : decrypted(source, dict, filters);
+  if (!data) return null;
+  if (!isPlain) source.decodedTotal += data.length;
+
+  if (filters.length === 0) return data.length <= limit ? data : null;
+  if (filters.length > 1 || !isFlate(filters[0])) return null;
+  const inflated = inflateWithin(source, data, limit);
+  return inflated && withoutPredictor(resolve, dict, inflated);
+}
+
+/** A stream's bytes as stored, still filtered, but decrypted; null where they can't be. */
+export function storedBytes(source: StreamSource, resolve: Resolve, dict: PdfDict): Uint8Array | null {
+  if (!dict.stream) return null;
+  if (isStoredPlain(source, resolve, dict)) return source.bytes.subarray(dict.stream.start, dict.stream.end);
+  const filters = filtersOf(resolve, dict);
+  return filters && decrypted(source, dict, filters);
+}
+
+/** The filters in the order in which they were named; null for more than a sound file has. */
+function filtersOf(resolve: Resolve, dict: PdfDict): (PdfValue | undefined)[] | null {
+  const filter = resolve(dict.entries.get("Filter"));
+  if (filter === undefined || filter === null) return [];
+  if (!Array.isArray(filter)) return [filter];
+  return filter.length > MAX_FILTERS ? null : filter.map(resolve);
+}
+
+/** Cross-reference streams are never encrypted, and metadata streams aren't when the file says so. */
+function isStoredPlain(source: StreamSource, resolve: Resolve, dict: PdfDict): boolean {
+  if (!source.crypt) return true;
+  const type = nameOf(resolve(dict.entries.get("Type")));
+  return type === "XRef" || (type === "Metadata" && !source.encryptMetadata);
+}
+
+function decrypted(
+  { bytes, crypt, encryptNum }: StreamSource,
+  { stream }: PdfDict,
+  filters: readonly (PdfValue | undefined)[],
+): Uint8Array | null {
+  if (!crypt || !stream || stream.num === encryptNum) return null;
+  if (filters.some((filter) => nameOf(filter) === "Crypt")) return null; // a crypt filter of its own: not supported
+  return crypt.decryptStream(stream.num, stream.gen, bytes.subarray(stream.start, stream.end));
+}
+
+function inflateWithin(source: StreamSource, data: Uint8Array, limit: number): Uint8Array | null {
+  const budget = Math.min(MAX_DECODED_BYTES, limit, MAX_DECODED_TOTAL - source.decodedTotal);
+  if (budget <= 0) return null;
+  try {
+    const inflated = inflate(data, budget);
+    source.decodedTotal += inflated.length;
+    return inflated;
+  } catch {
+    return null;
+  }
+}
+
+function withoutPredictor(resolve: Resolve, { entries }: PdfDict, data: Uint8Array): Uint8Array {
+  const stored = resolve(entries.get("DecodeParms")) ?? resolve(entries.get("DP"));
+  const parameters = Array.isArray(stored) ? resolve(stored[0]) : stored;
+  if (!isDictValue(parameters)) return data;
+  const read = (key: string, fallback: number) => {
+    const value = resolve(parameters.entries.get(key));
+    const isUsable = typeof value === "number" && Number.isInteger(value) && value >= 1 && value <= MAX_PARAMETER;
+    return isUsable ? value : fallback;
+  };
+  return undoPredictor(data, read("Predictor", 1), read("Colors", 1), read("BitsPerComponent", 8), read("Columns", 1));
+}
+
+function isFlate(filter: PdfValue | undefined): boolean {
+  const name = nameOf(filter);
+  return name === "FlateDecode" || name === "Fl";
+}
+
+function nameOf(value: PdfValue | undefined): string | undefined {
+  return isNameValue(value) ? value.name : undefined;
+}

@@ -1,0 +1,144 @@
+import type { Lexer, Token } from "./lexer";
+import { isNameValue, MAX_OBJECT_NUMBER, type PdfDict, type PdfName, type PdfValue } from "./values";
+
+const MAX_DEPTH = 64;
+const MAX_MEMBERS = 65_536;
+
+/** Reads one value at a time. What is too deep, too long or out of place is dropped and marks the work lossy. */
+export class Parser {
+  private readonly ahead: Token[] = [];
+  /** A keyword that ends the whole object was met inside a container, which closes every container around it too. */
+  private cut = false;
+
+  constructor(readonly lexer: Lexer) {}
+
+  /** How many tokens are read ahead: raw bytes at the lexer's position follow the last token only when this is 0. */
+  get pending(): number {
+    return this.ahead.length;
+  }
+
+  next(): Token | undefined {
+    return this.ahead.shift() ?? this.lexer.token();
+  }
+
+  /** The k-th token ahead, which stays unread. */
+  peek(k: number): Token | undefined {
+    while (this.ahead.length <= k) {
+      const token = this.lexer.token();
+      if (!token) return undefined;
+      this.ahead.push(token);
+    }
+    return this.ahead[k];
+  }
+
+  /** The next whole value; undefined at the end of the input and at a stray closing bracket. */
+  value(depth = 0): PdfValue | undefined {
+    this.cut = false;
+    const token = this.next();
+    return token && this.valueFrom(token, depth);
+  }
+
+  private valueFrom(token: Token, depth: number): PdfValue | undefined {
+    switch (token.kind) {
+      case "value":
+        return token.v;
+      case "int":
+        return this.integerOrReference(token.n);
+      case "open":
+        return token.c === "[" ? this.array(depth + 1) : this.dictionary(depth + 1);
+      case "close":
+        return undefined;
+      case "word":
+        this.markLossy();
+        return null;
+    }
+  }
+
+  private integerOrReference(integer: number): PdfValue {
+    const generation = this.peek(0);
+    if (generation?.kind !== "int") return integer;
+    const keyword = this.peek(1);
+    if (keyword?.kind !== "word" || keyword.w !== "R") return integer;
+    this.ahead.splice(0, 2);
+    return integer > MAX_OBJECT_NUMBER ? null : { kind: "ref", num: integer, gen: generation.n };
+  }
+
+  private array(depth: number): PdfValue[] {
+    const members: PdfValue[] = [];
+    for (let token = this.member("]"); token; token = this.member("]")) {
+      if (depth > MAX_DEPTH) {
+        this.drop(token);
+        continue;
+      }
+      const value = this.valueFrom(token, depth);
+      if (members.length >= MAX_MEMBERS) this.markLossy();
+      else if (value !== undefined) members.push(value);
+    }
+    return members;
+  }
+
+  private dictionary(depth: number): PdfDict {
+    const entries = new Map<string, PdfValue>();
+    for (let token = this.member(">>"); token; token = this.member(">>")) {
+      const key = this.keyFrom(token);
+      if (key === undefined) continue;
+      const first = this.member(">>");
+      if (!first) break;
+      if (depth > MAX_DEPTH) {
+        this.drop(first);
+        continue;
+      }
+      const value = this.valueFrom(first, depth);
+      if (value === undefined || entries.has(key)) continue;
+      if (entries.size >= MAX_MEMBERS) this.markLossy();
+      else entries.set(key, value);
+    }
+    return { kind: "dict", entries };
+  }
+
+  private keyFrom(token: Token): string | undefined {
+    if (token.kind === "open") this.skipContainer();
+    if (token.kind !== "value" || !isNameValue(token.v)) return undefined;
+    if (hidesItsBytes(token.v)) this.markLossy();
+    return token.v.name;
+  }
+
+  /** The next token of a container, or undefined once it has ended; the other kind's closing bracket is passed over. */
+  private member(closing: "]" | ">>"): Token | undefined {
+    while (!this.cut) {
+      const token = this.next();
+      if (!token || this.endsObject(token)) return undefined;
+      if (token.kind !== "close") return token;
+      if (token.c === closing) return undefined;
+    }
+    return undefined;
+  }
+
+  private endsObject(token: Token): boolean {
+    this.cut = token.kind === "word" && (token.w === "endobj" || token.w === "stream" || token.w === "obj");
+    return this.cut;
+  }
+
+  private drop(token: Token): void {
+    this.markLossy();
+    if (token.kind === "open") this.skipContainer();
+  }
+
+  private skipContainer(): void {
+    for (let level = 1; level > 0; ) {
+      const token = this.next();
+      if (!token || this.endsObject(token)) return;
+      if (token.kind === "open") level++;
+      if (token.kind === "close") level--;
+    }
+  }
+
+  private markLossy(): void {
+    if (this.lexer.work) this.lexer.work.lossy = true;
+  }
+}
+
+/** The text of a UTF-8 name without characters above U+00FF is also that of other, Latin-1 bytes. */
+function hidesItsBytes({ name, raw }: PdfName): boolean {
+  return raw !== undefined && name.length < raw.length && !/[^\0-\xff]/.test(name);
+}
