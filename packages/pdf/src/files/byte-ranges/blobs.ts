@@ -1,0 +1,51 @@
+import { type BlobLike, type ByteRangeReader, clampRange } from "./ranges";
+
+/** Reads a file by ranges. */
+export function blobByteReader(file: BlobLike): ByteRangeReader {
+  return { length: file.size, read: (start, end) => readByteRange(file, start, end) };
+}
+
+export function isBlobLike(value: unknown): value is BlobLike {
+  if (typeof value !== "object" || value === null || value instanceof Uint8Array) return false;
+  return "size" in value && typeof value.size === "number" && "slice" in value && typeof value.slice === "function";
+}
+
+/** Lets bytes in memory be read the way a file is. */
+export function bytesAsBlob(bytes: Uint8Array): BlobLike {
+  return {
+    size: bytes.length,
+    slice(start, end) {
+      const part = bytes.subarray(start, end);
+      return { size: part.length, arrayBuffer: async () => new Uint8Array(part).buffer };
+    },
+  };
+}
+
+export interface CountingSource {
+  readonly src: BlobLike;
+  /** The bytes read through `src` so far. */
+  readonly read: number;
+}
+
+export function countingSource(source: BlobLike): CountingSource {
+  const count = { read: 0 };
+  const src: BlobLike = {
+    size: source.size,
+    slice(start, end) {
+      const slice = source.slice(start, end);
+      const arrayBuffer = async () => {
+        const buffer = await slice.arrayBuffer();
+        count.read += buffer.byteLength;
+        return buffer;
+      };
+      return { size: slice.size, arrayBuffer };
+    },
+  };
+  return Object.assign(count, { src });
+}
+
+/** The bytes from `from` up to `to`, excluded, as far as the source has them. */
+export async function readByteRange(source: BlobLike, from: number, to: number): Promise<Uint8Array> {
+  const range = clampRange(from, to, source.size);
+  return range ? new Uint8Array(await source.slice(range.start, range.end).arrayBuffer()) : new Uint8Array();
+}

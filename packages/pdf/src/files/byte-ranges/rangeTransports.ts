@@ -1,0 +1,46 @@
+import type { BlobRangeSource } from "./blobRangeSource";
+import type { MemoryRangeSource } from "./memoryRangeSource";
+
+/** The renderer's chunk, and the first read when a drawing opens. */
+export const RANGE_CHUNK_BYTES = 65_536;
+
+/** The renderer's transport as far as it is used here. */
+export interface RangeTransport {
+  onDataRange(begin: number, chunk: Uint8Array): void;
+  requestDataRange(begin: number, end: number): void;
+  abort(): void;
+}
+
+export type RangeTransportClass<Transport extends RangeTransport> = new (
+  length: number,
+  initialData: Uint8Array | null,
+) => Transport;
+
+export function memoryRangeTransport<Transport extends RangeTransport>(
+  Kind: RangeTransportClass<Transport>,
+  source: MemoryRangeSource,
+): Transport {
+  const transport = new Kind(source.length, source.read(0, RANGE_CHUNK_BYTES));
+  const answer = (begin: number, end: number) => handOver(transport, begin, source.read(begin, end));
+  transport.requestDataRange = (begin, end) => {
+    setTimeout(() => source.whenFree(begin, end, () => answer(begin, end)));
+  };
+  transport.abort = () => source.abort();
+  return transport;
+}
+
+/** `firstChunk` is what was read of the file already: its first `RANGE_CHUNK_BYTES`. */
+export function blobRangeTransport<Transport extends RangeTransport>(
+  Kind: RangeTransportClass<Transport>,
+  source: BlobRangeSource,
+  firstChunk: Uint8Array | null,
+): Transport {
+  const transport = new Kind(source.length, firstChunk);
+  transport.requestDataRange = async (begin, end) => handOver(transport, begin, await source.read(begin, end));
+  transport.abort = () => source.abort();
+  return transport;
+}
+
+function handOver(transport: RangeTransport, begin: number, chunk: Uint8Array | null): void {
+  if (chunk) transport.onDataRange(Math.max(0, Math.floor(begin)), chunk);
+}

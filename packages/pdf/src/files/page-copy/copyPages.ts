@@ -1,0 +1,107 @@
+import { isDictValue, isRefValue, type PdfDict, type PdfRef, type PdfValue } from "../../objects/syntax";
+import { pointsIntoPages } from "./destinations";
+import { newFieldMerge } from "./fieldMerge";
+import { type CopiedObject, ObjectCopier, objectText } from "./objectCopier";
+import { type ObjectSource, resolveValue } from "./objectSource";
+import { type PageLeaf, pageTreeLeaves } from "./pageTree";
+import { dictValue, refValue } from "./values";
+
+/** What the form of the source gives to all its fields. */
+const FORM_DEFAULTS = ["DR", "DA", "Q"];
+
+export interface PageCopyOptions {
+  /** Brings form fields along. `usedNames` are the target's top-level ones, and the names taken are added to it. */
+  readonly fields?: { readonly usedNames: Set<string> };
+}
+
+export interface PageCopyResult {
+  /** The pages, then what they reach. */
+  readonly objects: CopiedObject[];
+  /** The new number of each page asked for, in that order. */
+  readonly leafNums: number[];
+  /** The next free number. */
+  readonly next: number;
+  readonly streamBytes: number;
+  /** Links that pointed to pages left behind. */
+  readonly linksDropped: number;
+  readonly fieldTops: number[];
+  /** The defaults of the source's form. */
+  readonly acro: Map<string, PdfValue>;
+  /** Fields that got a new name. */
+  readonly fieldsRenamed: number;
+}
+
+/** Copies pages with all they reach, as objects numbered from `firstFree` on below the target's node `parent`. */
+export async function copyPages(
+  source: ObjectSource,
+  catalogNum: number,
+  pageIndexes: readonly number[],
+  firstFree: number,
+  parent: number,
+  { fields }: PageCopyOptions = {},
+): Promise<PageCopyResult | null> {
+  const catalog = (await source.get(catalogNum))?.value;
+  const root = isDictValue(catalog) ? catalog.entries.get("Pages") : undefined;
+  if (!isDictValue(catalog) || !isRefValue(root)) return null;
+  const { leaves, tree } = await pageTreeLeaves(source, root);
+  if (leaves.length === 0 || pageIndexes.some((index) => !leaves[index])) return null;
+
+  const chosen = [...new Set(pageIndexes)].map((index) => leaves[index]);
+  const pages = new Map(chosen.map(({ num }, place): [number, PdfRef] => [num, refValue(firstFree + place)]));
+  const leftBehind = new Set(leaves.map(({ num }) => num).filter((num) => !pages.has(num)));
+  const blocked = new Set([...tree, catalogNum].filter((num) => !pages.has(num)));
+  const copier = new ObjectCopier(source, firstFree + chosen.length, pages, blocked);
+  if (fields) copier.fields = newFieldMerge();
+
+  const objects: CopiedObject[] = [];
+  let linksDropped = 0;
+  for (const page of chosen) {
+    const { entries, dropped } = await entriesToCopy(source, page, leftBehind);
+    const copy = copier.rewrite(dictValue(entries)) as PdfDict;
+    copy.entries.set("Parent", refValue(parent));
+    const { num } = pages.get(page.num)!;
+    objects.push({ num, text: objectText(num, copy) });
+    linksDropped += dropped;
+  }
+  await copier.drain();
+
+  const fieldTops = copier.fields?.tops ?? [];
+  const form = fieldTops.length > 0 ? await resolveValue(source, catalog.entries.get("AcroForm")) : undefined;
+  const acro = new Map<string, PdfValue>();
+  for (const key of FORM_DEFAULTS) {
+    const value = isDictValue(form) ? form.entries.get(key) : undefined;
+    if (value !== undefined) acro.set(key, copier.rewrite(value));
+  }
+  await copier.drain();
+  const fieldsRenamed = fields ? copier.finishFields(fields.usedNames) : 0;
+  return {
+    objects: [...objects, ...copier.objects],
+    leafNums: pageIndexes.map((index) => pages.get(leaves[index].num)!.num),
+    next: copier.next,
+    streamBytes: copier.streamBytes,
+    linksDropped,
+    fieldTops,
+    acro,
+    fieldsRenamed,
+  };
+}
+
+/** A page's entries, inherited ones included, without its place in the tree and without links to pages left behind. */
+async function entriesToCopy(
+  source: ObjectSource,
+  { dict, inherited }: PageLeaf,
+  leftBehind: ReadonlySet<number>,
+): Promise<{ readonly entries: Map<string, PdfValue>; readonly dropped: number }> {
+  const entries = new Map([...inherited, ...dict.entries]);
+  entries.delete("Parent");
+  const annotations = await resolveValue(source, entries.get("Annots"));
+  if (!Array.isArray(annotations)) return { entries, dropped: 0 };
+  const kept: PdfValue[] = [];
+  for (const entry of annotations) {
+    const annotation = await resolveValue(source, entry);
+    const isLost = isDictValue(annotation) && (await pointsIntoPages(source, annotation, null, leftBehind));
+    if (!isLost) kept.push(entry);
+  }
+  entries.set("Annots", kept);
+  return { entries, dropped: annotations.length - kept.length };
+}

@@ -1,0 +1,89 @@
+import {
+  isDictValue,
+  isNameValue,
+  isRefValue,
+  isStringValue,
+  latin1Text,
+  type PdfDict,
+  type PdfValue,
+} from "../../objects/syntax";
+import { type ObjectSource, resolveValue } from "./objectSource";
+import { isName } from "./values";
+
+const MAX_NAMES = 50_000;
+const MAX_TREE_DEPTH = 8;
+const MAX_TREE_NODES = 10_000;
+/** A name leads to a dictionary, and that to the list with the page. */
+const MAX_STEPS = 2;
+
+export type NamedDestinations = ReadonlyMap<string, PdfValue>;
+
+/** The object number of the page that a destination leads to, or null. */
+export function destinationPageNum(destination: PdfValue | undefined, named: NamedDestinations | null): number | null {
+  let target = destination;
+  for (let step = 0; step < MAX_STEPS && !Array.isArray(target); step++) {
+    const name = nameText(target);
+    if (isDictValue(target)) target = target.entries.get("D");
+    else target = name === null ? undefined : named?.get(name);
+  }
+  const page = Array.isArray(target) ? target[0] : undefined;
+  return isRefValue(page) ? page.num : null;
+}
+
+/** The same for an outline item's or annotation's destination, or its GoTo action. */
+export async function itemDestinationPage(
+  source: ObjectSource,
+  { entries }: PdfDict,
+  named: NamedDestinations | null,
+): Promise<number | null> {
+  const destination = (await resolveValue(source, entries.get("Dest"))) ?? null;
+  if (destination !== null) return destinationPageNum(destination, named);
+  const action = await resolveValue(source, entries.get("A"));
+  if (!isDictValue(action) || !isName(await resolveValue(source, action.entries.get("S")), "GoTo")) return null;
+  return destinationPageNum(await resolveValue(source, action.entries.get("D")), named);
+}
+
+export async function pointsIntoPages(
+  source: ObjectSource,
+  item: PdfDict,
+  named: NamedDestinations | null,
+  pages: ReadonlySet<number>,
+): Promise<boolean> {
+  const page = await itemDestinationPage(source, item, named);
+  return page !== null && pages.has(page);
+}
+
+/** The named destinations of a catalogue, both the old dictionary's and the name tree's; null when there are none. */
+export async function readNamedDests(
+  source: ObjectSource,
+  catalog: PdfDict,
+  max = MAX_NAMES,
+): Promise<Map<string, PdfValue> | null> {
+  const named = new Map<string, PdfValue>();
+  const add = async (name: string | null, stored: PdfValue) => {
+    const destination = name === null || named.size >= max ? undefined : await resolveValue(source, stored);
+    if (name !== null && destination !== undefined) named.set(name, destination);
+  };
+  const old = await resolveValue(source, catalog.entries.get("Dests"));
+  if (isDictValue(old)) for (const [name, destination] of old.entries) await add(name, destination);
+
+  let nodes = 0;
+  const visit = async (value: PdfValue | undefined, depth: number): Promise<void> => {
+    nodes += 1;
+    if (depth > MAX_TREE_DEPTH || nodes > MAX_TREE_NODES) return;
+    const node = await resolveValue(source, value);
+    if (!isDictValue(node)) return;
+    const pairs = await resolveValue(source, node.entries.get("Names"));
+    for (let i = 0; Array.isArray(pairs) && i + 1 < pairs.length; i += 2) await add(nameText(pairs[i]), pairs[i + 1]);
+    const kids = await resolveValue(source, node.entries.get("Kids"));
+    if (Array.isArray(kids)) for (const kid of kids) await visit(kid, depth + 1);
+  };
+  const names = await resolveValue(source, catalog.entries.get("Names"));
+  if (isDictValue(names)) await visit(names.entries.get("Dests"), 0);
+  return named.size > 0 ? named : null;
+}
+
+function nameText(value: PdfValue | undefined): string | null {
+  if (isNameValue(value)) return value.name;
+  return isStringValue(value) ? latin1Text(value.bytes) : null;
+}

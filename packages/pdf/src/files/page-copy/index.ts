@@ -1,0 +1,29 @@
+export { isDictValue as isDict, isRefValue as isRef, latin1Text } from "../../objects/syntax";
+export { pdfValueText } from "../../security/document-security/pdfValueText";
+export { AppendWriter } from "./appendWriter";
+export { copyPages, type PageCopyOptions, type PageCopyResult } from "./copyPages";
+export {
+  destinationPageNum,
+  itemDestinationPage,
+  type NamedDestinations,
+  pointsIntoPages,
+  readNamedDests,
+} from "./destinations";
+export type { FieldGroup, FieldMerge } from "./fieldMerge";
+export { PAGE_COPY_LIMITS } from "./limits";
+export { type CopiedObject, ObjectCopier } from "./objectCopier";
+export {
+  type BytePart,
+  type MemorySource,
+  type ObjectSource,
+  openMemorySource,
+  openRangedSource,
+  type RangedSource,
+  type ReadStats,
+  resolveValue,
+  type SourceObject,
+  type StreamParts,
+} from "./objectSource";
+export { copiedPageLabels, type PageLabelRange, readPageLabels } from "./pageLabels";
+export { type PageLeaf, type PageTree, pageTreeLeaves } from "./pageTree";
+export { dictValue, isName, nameValue, pdfStringText, pdfTextString, refValue, utf8Encoder } from "./values";

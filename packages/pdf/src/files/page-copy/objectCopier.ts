@@ -1,0 +1,184 @@
+import { isDictValue, isRefValue, type PdfDict, type PdfRef, type PdfValue } from "../../objects/syntax";
+import { pdfValueText } from "../../security/document-security/pdfValueText";
+import { type FieldGroup, type FieldMerge, freeName } from "./fieldMerge";
+import { isDropped, type KeyRole, roleUnder } from "./keyRoles";
+import { PAGE_COPY_LIMITS } from "./limits";
+import type { ObjectSource, StreamParts } from "./objectSource";
+import { dictValue, isName, pdfStringText, pdfTextString, refValue } from "./values";
+
+const MAX_VALUE_DEPTH = 64;
+const MAX_FIELD_DEPTH = 16;
+
+export interface CopiedObject {
+  readonly num: number;
+  /** The whole object, or what stands before its stream's data. */
+  readonly text: string;
+  readonly stream?: StreamParts;
+}
+
+/** Copies objects, with all they reach, into the numbering of another file. */
+export class ObjectCopier {
+  /** Form fields are gathered in here; without it, widgets leave their fields behind. */
+  fields: FieldMerge | null = null;
+  /** New numbers by source number. */
+  readonly map = new Map<number, number>();
+  /** In copy order. */
+  readonly objects: CopiedObject[] = [];
+  textBytes = 0;
+  streamBytes = 0;
+  /** The next free number of the target. */
+  next: number;
+  readonly #queue: number[] = [];
+  #copied = 0;
+  readonly #roles = new Map<number, KeyRole>();
+
+  /** References to a source page in `pages` follow it to its target, those to a `blocked` object become null. */
+  constructor(
+    readonly src: ObjectSource,
+    firstFree: number,
+    readonly pages: ReadonlyMap<number, PdfRef>,
+    readonly blocked: ReadonlySet<number>,
+  ) {
+    this.next = firstFree;
+  }
+
+  /** The new number of a source object, which is copied by the next `drain`. */
+  alloc(num: number, role: KeyRole = "entries"): number {
+    if (role !== "entries") this.#roles.set(num, role);
+    const known = this.map.get(num) ?? this.fields?.byOld.get(num);
+    if (known !== undefined) return known;
+    this.map.set(num, this.next);
+    this.#queue.push(num);
+    return this.next++;
+  }
+
+  /** A value with its references in the target's numbering. */
+  rewrite(value: PdfValue | undefined, depth = 0, role: KeyRole = "entries"): PdfValue {
+    if (value === undefined || depth > MAX_VALUE_DEPTH) return null;
+    if (Array.isArray(value)) return value.map((element) => this.rewrite(element, depth + 1));
+    if (isRefValue(value)) {
+      const page = this.pages.get(value.num);
+      if (page || this.blocked.has(value.num)) return page ?? null;
+      return refValue(this.alloc(value.num, role));
+    }
+    return isDictValue(value) ? this.#rewriteDict(value, depth, role) : value;
+  }
+
+  /** Copies what was numbered, and what that reaches. */
+  async drain(): Promise<void> {
+    for (; this.#copied < this.#queue.length; this.#copied++) {
+      if (this.map.size > PAGE_COPY_LIMITS.maxObjects) throw new Error("too many objects");
+      const source = this.#queue[this.#copied];
+      const num = this.map.get(source)!;
+      const object = await this.src.get(source);
+      if (isDictValue(object?.value) && object.stream) this.#writeStream(num, object.value, object.stream);
+      else if (isWidget(object?.value)) this.#write(num, await this.#rewriteWidget(num, object.value));
+      else this.#write(num, this.rewrite(object?.value, 0, this.#roles.get(source)));
+    }
+  }
+
+  /** Writes the fields gathered, under names that are free in the target. Gives the number that got a new one. */
+  finishFields(usedNames: Set<string>): number {
+    if (!this.fields) return 0;
+    const { tops, groups, topWidgets } = this.fields;
+    const places = new Map(this.objects.map(({ num }, place) => [num, place]));
+    let renamed = 0;
+    for (const num of tops) {
+      const widget = topWidgets.get(num);
+      const entries = widget ?? groups.get(num)!.entries;
+      const name = pdfStringText(entries.get("T"));
+      if (name === null) continue;
+      const free = freeName(name, usedNames);
+      usedNames.add(free);
+      if (free === name) continue;
+      renamed += 1;
+      entries.set("T", pdfTextString(free));
+      if (widget) this.objects[places.get(num)!] = { num, text: objectText(num, dictValue(widget)) };
+    }
+    for (const { num, entries, kids } of groups.values()) {
+      if (kids.length > 0)
+        entries.set(
+          "Kids",
+          kids.map((kid) => refValue(kid)),
+        );
+      this.#write(num, dictValue(entries));
+    }
+    return renamed;
+  }
+
+  #rewriteDict(dict: PdfDict, depth: number, role: KeyRole): PdfDict {
+    const entries = new Map<string, PdfValue>();
+    for (const [key, value] of dict.entries) {
+      if (!isDropped(role, key)) entries.set(key, this.rewrite(value, depth + 1, roleUnder(role, key)));
+    }
+    return dictValue(entries);
+  }
+
+  /** A widget's field comes along only when fields are gathered; its other widgets may stand on other pages. */
+  async #rewriteWidget(num: number, widget: PdfDict): Promise<PdfDict> {
+    const parent = widget.entries.get("Parent");
+    const { entries } = this.#rewriteDict(without(widget, "Parent"), 0, "entries");
+    if (this.fields && isRefValue(parent)) {
+      const group = await this.#groupFor(this.fields, parent.num, 0);
+      group.kids.push(num);
+      entries.set("Parent", refValue(group.num));
+    } else if (this.fields && (entries.has("FT") || entries.has("T"))) {
+      this.fields.tops.push(num);
+      this.fields.topWidgets.set(num, entries);
+    }
+    return dictValue(entries);
+  }
+
+  /** The copy of a field that has widgets or fields below it; it gets those that are copied. */
+  async #groupFor(fields: FieldMerge, source: number, depth: number): Promise<FieldGroup> {
+    const known = fields.groups.get(fields.byOld.get(source) ?? -1);
+    if (known) return known;
+    const num = this.next++;
+    const object = await this.src.get(source);
+    const field = isDictValue(object?.value) ? object.value : dictValue(new Map());
+    const { entries } = this.#rewriteDict(without(field, "Kids", "Parent"), 0, "entries");
+    const group: FieldGroup = { num, entries, kids: [] };
+    fields.byOld.set(source, num);
+    fields.groups.set(num, group);
+    const parent = field.entries.get("Parent");
+    if (isRefValue(parent) && depth < MAX_FIELD_DEPTH) {
+      const above = await this.#groupFor(fields, parent.num, depth + 1);
+      above.kids.push(num);
+      entries.set("Parent", refValue(above.num));
+    } else {
+      fields.tops.push(num);
+    }
+    return group;
+  }
+
+  #writeStream(num: number, dict: PdfDict, stream: StreamParts): void {
+    const { entries } = this.#rewriteDict(without(dict, "Length"), 0, "entries");
+    entries.set("Length", stream.length);
+    this.#add({ num, text: `${num} 0 obj\n${pdfValueText(dictValue(entries))}\nstream\n`, stream });
+  }
+
+  #write(num: number, value: PdfValue): void {
+    this.#add({ num, text: objectText(num, value) });
+  }
+
+  #add(object: CopiedObject): void {
+    this.textBytes += object.text.length;
+    this.streamBytes += object.stream?.length ?? 0;
+    if (this.textBytes > PAGE_COPY_LIMITS.maxTextBytes || this.streamBytes > PAGE_COPY_LIMITS.maxStreamBytes) {
+      throw new Error("copy over its byte bounds");
+    }
+    this.objects.push(object);
+  }
+}
+
+export function objectText(num: number, value: PdfValue): string {
+  return `${num} 0 obj\n${pdfValueText(value)}\nendobj\n`;
+}
+
+function isWidget(value: PdfValue | undefined): value is PdfDict {
+  return isDictValue(value) && isName(value.entries.get("Subtype"), "Widget");
+}
+
+function without({ entries }: PdfDict, ...keys: string[]): PdfDict {
+  return dictValue(new Map([...entries].filter(([key]) => !keys.includes(key))));
+}
