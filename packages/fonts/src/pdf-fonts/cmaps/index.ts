@@ -1,0 +1,10 @@
+export type { CidCMap } from "./cidCMap";
+export { addCMapFile, CMAP_FILE_LIMITS, orderingUnicodeMap, predefinedCMap } from "./cmapFiles";
+export { readCmapTable } from "./cmapTable";
+export { cmapSections } from "./cmapText";
+export { type CMapFetcher, formFontCMapNames, loadDocumentCMaps } from "./documentCMaps";
+export { readEmbeddedCMap } from "./embeddedCMap";
+export { parsePackedCMap } from "./packedCMap";
+export { parseTextCMap } from "./textCMap";
+export { parseToUnicode } from "./toUnicode";
+export { type CMapUnicodeTable, type CodespaceRange, cidCMapUnicode } from "./unicodeTable";

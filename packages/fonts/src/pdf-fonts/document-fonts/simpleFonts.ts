@@ -1,0 +1,63 @@
+import type { PdfObjects } from "@quorvel/pdf/objects/reader";
+import { isNameValue, type PdfDict, type PdfRef, type PdfValue } from "@quorvel/pdf/objects/syntax";
+import { parseToUnicode } from "../cmaps/toUnicode";
+import type { DocumentFont } from "./documentFont";
+import { readFontStream } from "./fontCache";
+import { holdsFontProgram } from "./fontPrograms";
+import { isWidth, readFirstChar, readNumbers } from "./values";
+
+const MAX_CODES = 256;
+const MAX_DIFFERENCES = 1024;
+const MAX_TYPE3_SCALE = 1_000_000;
+
+/** Reads a Type 1 or TrueType font, which must be embedded. */
+export function readSimpleFont(objects: PdfObjects, ref: PdfRef, font: PdfDict): DocumentFont | null {
+  const descriptor = objects.dict(font.entries.get("FontDescriptor"));
+  const firstChar = readFirstChar(objects, font);
+  const widths = readNumbers(objects, font.entries.get("Widths"), MAX_CODES);
+  if (!holdsFontProgram(objects, descriptor) || firstChar === null || !widths?.length) return null;
+  if (!widths.every(isWidth)) return null;
+  const missing = objects.number(descriptor?.entries.get("MissingWidth"));
+  return { ref, firstChar, widths, missing: isWidth(missing) ? missing : 0 };
+}
+
+/** Reads a font whose glyphs are content streams, with widths in a space of its own. */
+export function readType3Font(objects: PdfObjects, ref: PdfRef, font: PdfDict): DocumentFont | null {
+  const glyphs = objects.dict(font.entries.get("CharProcs"));
+  const matrix = readNumbers(objects, font.entries.get("FontMatrix"), 6);
+  const firstChar = readFirstChar(objects, font);
+  const widths = readNumbers(objects, font.entries.get("Widths"), MAX_CODES);
+  if (!glyphs || matrix?.length !== 6 || firstChar === null || !widths) return null;
+  const scale = matrix[0] * 1000;
+  if (!(scale > 0 && scale < MAX_TYPE3_SCALE)) return null;
+
+  const names = glyphNames(objects, font.entries.get("Encoding"));
+  const codeWidths = new Map<number, number>();
+  widths.slice(0, MAX_CODES - firstChar).forEach((width, i) => {
+    const code = firstChar + i;
+    const name = names?.get(code);
+    const isDrawn = !names || (name !== undefined && glyphs.entries.has(name));
+    if (isDrawn && width > 0 && isWidth(width * scale)) codeWidths.set(code, width * scale);
+  });
+  const characters = parseToUnicode(readFontStream(objects, font.entries.get("ToUnicode")));
+  const codes = characters.size > 0 ? characters : new Map([...codeWidths.keys()].map((code) => [code, code]));
+  return { ref, firstChar, widths: [], missing: 0, codes, codeWidths, codeBytes: 1 };
+}
+
+/** The glyph names by code that an encoding's `Differences` give; null for an encoding without them. */
+function glyphNames(objects: PdfObjects, encoding: PdfValue | undefined): Map<number, string> | null {
+  const differences = objects.array(objects.dict(encoding)?.entries.get("Differences"));
+  if (!differences) return null;
+  const names = new Map<number, string>();
+  let code = 0;
+  for (const difference of differences.slice(0, MAX_DIFFERENCES)) {
+    const entry = objects.resolve(difference);
+    if (typeof entry === "number") {
+      code = entry;
+      continue;
+    }
+    if (isNameValue(entry)) names.set(code, entry.name);
+    code++;
+  }
+  return names;
+}
