@@ -36,6 +36,8 @@ const FILES = [
   ),
   ["fonts/pdf/DejaVuSans-extra.ttf", "dejavu-fonts-ttf/ttf/DejaVuSans.ttf"],
   ["fonts/pdf/DejaVuSans-Bold-extra.ttf", "dejavu-fonts-ttf/ttf/DejaVuSans-Bold.ttf"],
+  ["fonts/pdf/NotoSansJP-400.ttf", "@expo-google-fonts/noto-sans-jp/400Regular/NotoSansJP_400Regular.ttf"],
+  ["fonts/pdf/NotoSansJP-700.ttf", "@expo-google-fonts/noto-sans-jp/700Bold/NotoSansJP_700Bold.ttf"],
 ];
 
 export const PAGE_ASSETS = new Map([

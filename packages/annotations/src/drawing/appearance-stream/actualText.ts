@@ -11,9 +11,8 @@ export function actualTextHex(text: string): string | null {
   return `FEFF${units.map((unit) => unit.charCodeAt(0).toString(16).toUpperCase().padStart(4, "0")).join("")}`;
 }
 
-/** Marks the operators so that copying gives the text instead of what the glyphs stand for. */
-export function withActualText(text: string, operators: readonly string[]): readonly string[] {
+/** The operator that begins a span which is copied as the text, up to the next EMC; null for a text that can't be. */
+export function beginActualText(text: string): string | null {
   const hex = actualTextHex(text);
-  if (hex === null) return operators;
-  return [operator("BDC", "/Span", `<</ActualText <${hex}>>>`), ...operators, "EMC"];
+  return hex && operator("BDC", "/Span", `<</ActualText <${hex}>>>`);
 }

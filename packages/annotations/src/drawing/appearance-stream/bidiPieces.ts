@@ -12,13 +12,16 @@ export interface SpanPiece {
 export interface BidiPiece extends SpanPiece {
   /** The text with what it takes to draw it by itself as it looks in its line: joiners and direction controls. */
   readonly marked: string;
+  /** What copying has to give where the glyphs alone would tell it wrong; null where they don't. */
+  readonly copied: string | null;
 }
 
 const DIRECTION_CONTROLS = /[\u202a-\u202e\u2066-\u2069]/g;
+const FORCE_LEFT_TO_RIGHT = "\u202d";
+const FORCE_RIGHT_TO_LEFT = "\u202e";
+const EMBED_RIGHT_TO_LEFT = "\u202b";
 const POP = "\u202c";
-const OVERRIDE = { leftToRight: "\u202d", rightToLeft: "\u202e" } as const;
-/** Begins the marked text of a piece that only brackets and signs make up. */
-export const EMBED_RIGHT_TO_LEFT = "\u202b";
+const RIGHT_TO_LEFT_MARK = "\u200f";
 
 /** In the order of the text. */
 function levelPieces(texts: readonly string[], rightToLeft: boolean): SpanPiece[] {
@@ -48,34 +51,33 @@ export function visualSpanRuns(spans: readonly { readonly text: string }[], dire
 }
 
 /**
- * The pieces of a line in the order of the text, those that run right to left cut into words, blanks and brackets: each
- * is placed by itself, so that the words of the content stand in the order in which they are read.
+ * The pieces of a line in the order of the text, those that run right to left cut into words, blanks and signs: each is
+ * placed by itself, so that the words of the content stand in the order in which they are read.
  */
 export function bidiPieces(texts: readonly string[], rightToLeft: boolean): BidiPiece[] {
   const pieces = levelPieces(texts, rightToLeft)
     .map((piece) => ({ ...piece, text: piece.text.replace(DIRECTION_CONTROLS, "") }))
     .filter(({ text }) => text !== "");
   const joined = joinAcrossPieces(pieces.map(({ text }) => text));
-  return pieces.flatMap(({ run, level }, index) =>
-    partsOf(joined[index], level).map((text) => ({ run, level, text, marked: wrapDirectionControls(text, level) })),
-  );
+  return pieces.flatMap(({ run, level }, index) => {
+    const parts = level % 2 === 1 ? (joined[index].match(WORDS_AND_SIGNS) ?? []) : [joined[index]];
+    return parts.map((text) => ({ run, level, text, ...drawnAlone(text, level) }));
+  });
 }
 
-const BRACKETS = String.raw`()\[\]{}<>\u00ab\u00bb\u2039\u203a\u2045\u2046\u207d\u207e\u208d\u208e\u2329\u232a\u3008\u3009`;
-const PARTS = new RegExp(String.raw`\s+|[${BRACKETS}]|[^\s${BRACKETS}]+`, "g");
-
-function partsOf(text: string, level: number): string[] {
-  return level % 2 === 1 ? (text.match(PARTS) ?? []) : [text];
-}
-
+const WORDS_AND_SIGNS = /\s+|[\p{L}\p{M}\p{N}\u200c\u200d]+|./gsu;
 const LEFT_TO_RIGHT: ReadonlySet<BidiClass> = new Set(["L", "EN", "AN"]);
 const RIGHT_TO_LEFT: ReadonlySet<BidiClass> = new Set(["R", "AL"]);
 
-/** Forces onto a text the direction of its level, where its own characters wouldn't give it that. */
-function wrapDirectionControls(text: string, level: number): string {
+/** How a piece is drawn and copied without its line round it. */
+function drawnAlone(text: string, level: number): Pick<BidiPiece, "marked" | "copied"> {
   const classes = Array.from(text, (char) => bidiClassOf(char.codePointAt(0) as number));
   const holds = (set: ReadonlySet<BidiClass>) => classes.some((name) => set.has(name));
-  if (level % 2 === 0) return holds(RIGHT_TO_LEFT) ? OVERRIDE.leftToRight + text + POP : text;
-  if (holds(LEFT_TO_RIGHT)) return OVERRIDE.rightToLeft + text + POP;
-  return holds(RIGHT_TO_LEFT) || /^[\s\u200d]*$/.test(text) ? text : EMBED_RIGHT_TO_LEFT + text + POP;
+  const isBlank = /^[\s\u200d]*$/.test(text);
+  // Readers order what they copy by direction too. The mark keeps blanks and brackets on their side of numbers.
+  const copied = level > 0 && !isBlank ? RIGHT_TO_LEFT_MARK + text : null;
+  if (level % 2 === 0) return { marked: holds(RIGHT_TO_LEFT) ? FORCE_LEFT_TO_RIGHT + text + POP : text, copied };
+  if (holds(LEFT_TO_RIGHT)) return { marked: FORCE_RIGHT_TO_LEFT + text + POP, copied: null };
+  if (holds(RIGHT_TO_LEFT) || isBlank) return { marked: text, copied: null };
+  return { marked: EMBED_RIGHT_TO_LEFT + text + POP, copied };
 }

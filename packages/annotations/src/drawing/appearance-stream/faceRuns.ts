@@ -8,8 +8,8 @@ export interface FaceRun {
   readonly text: string;
 }
 
-/** What only steers breaking, joining, direction and presentation: hyphenation points, joiners, marks of direction. */
-const UNDRAWN = /[\u00ad\u061c\u200b-\u200f\u202a-\u202e\u2060-\u2069\ufe00-\ufe0f\ufeff]/;
+/** What steers breaking, joining and direction: soft hyphens, joiners, direction controls and the like. */
+const UNDRAWN = /[\p{Default_Ignorable_Code_Point}\p{Noncharacter_Code_Point}]/u;
 const HIGHEST_LATIN1 = 0xff;
 /** Stands for what no font draws. */
 const MISSING = "?";
@@ -31,7 +31,7 @@ export function splitByFace(
   const runs: { face: EmbeddedFace | null; text: string }[] = [];
   for (const char of text) {
     if (!isDrawn(char)) continue;
-    const drawn = drawnBy(char < " " ? " " : char, face, fallbacks);
+    const drawn = drawnBy(char, face, fallbacks);
     const last = runs.at(-1);
     if (last && last.face === drawn.face) last.text += drawn.text;
     else runs.push(drawn);

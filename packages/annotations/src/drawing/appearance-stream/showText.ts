@@ -7,8 +7,8 @@ import { operator, pdfNumber } from "./operators";
 /** The text in the characters that a standard font has. */
 export function latin1Text(text: string): string {
   return plainFractions(text, true)
-    .replace(/[\0-\x1f]/g, " ")
-    .replace(/[^\0-\xff]/gu, "?");
+    .replace(/\p{Cc}/gu, " ")
+    .replace(/[\u{100}-\u{10ffff}]/gu, "?");
 }
 
 /** The inside of a PDF string in round brackets. */

@@ -1,0 +1,66 @@
+import {
+  degToRad,
+  IDENTITY_MATRIX,
+  inflateRect,
+  type Point,
+  type Rect,
+  rectCentre,
+  rectFromPoints,
+  rectHeight,
+  rectUnionAll,
+  rectWidth,
+} from "@quorvel/core/geometry";
+import { pathBounds } from "../../geometry/paths";
+import type { Annotation } from "../../model/markupRecord";
+import { type DrawingItem, type ImageItem, markupDrawingList } from "../drawing-lists";
+import { operator } from "./operators";
+import { drawPath } from "./pathItems";
+import { StreamResources } from "./resources";
+import { drawText } from "./textItems";
+import type { Appearance, AppearanceFonts } from "./types";
+
+export interface AppearanceOptions {
+  /** Without it only the standard fonts draw text. */
+  readonly fonts?: AppearanceFonts | null;
+}
+
+/** Room round the corners of text, for what reaches out of its line. */
+const TEXT_MARGIN = 1;
+
+/** What a markup looks like, as the content and the resources of a PDF appearance stream. */
+export function appearanceStream(markup: Annotation, { fonts }: AppearanceOptions = {}): Appearance {
+  const resources = new StreamResources();
+  const bounds: Rect[] = [markup.rect];
+  const draw = (item: DrawingItem): readonly string[] => {
+    switch (item.kind) {
+      case "path": {
+        const box = markup.type === "line" && pathBounds(item.path);
+        if (box) bounds.push(inflateRect(box, (item.stroke?.width ?? 0) / 2));
+        return drawPath(item, resources);
+      }
+      case "image":
+        return drawImage(item, resources);
+      case "text": {
+        const { operators, corners } = drawText(item, resources, fonts ?? undefined);
+        bounds.push(inflateRect(rectFromPoints(corners), TEXT_MARGIN));
+        return [...resources.graphicsState(item.opacity, "normal"), ...operators];
+      }
+    }
+  };
+  const content = markupDrawingList(markup).flatMap((item) => ["q", ...draw(item), "Q"]);
+  return { bbox: rectUnionAll(bounds), matrix: IDENTITY_MATRIX, content: content.join("\n"), resources };
+}
+
+/** Puts the unit square, which pictures fill, onto the turned box. */
+function drawImage({ box, rotation, image, opacity }: ImageItem, resources: StreamResources): readonly string[] {
+  const angle = degToRad(rotation);
+  const along: Point = { x: rectWidth(box) * Math.cos(angle), y: rectWidth(box) * Math.sin(angle) };
+  const up: Point = { x: -rectHeight(box) * Math.sin(angle), y: rectHeight(box) * Math.cos(angle) };
+  const centre = rectCentre(box);
+  const corner: Point = { x: centre.x - (along.x + up.x) / 2, y: centre.y - (along.y + up.y) / 2 };
+  return [
+    ...resources.graphicsState(opacity, "normal"),
+    operator("cm", along.x, along.y, up.x, up.y, corner.x, corner.y),
+    operator("Do", `/${resources.addImage(image)}`),
+  ];
+}

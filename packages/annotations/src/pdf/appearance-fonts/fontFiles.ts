@@ -1,0 +1,48 @@
+import { type FontProgram, readTrueType } from "@quorvel/fonts/programs/truetype";
+
+/** Gives the bytes of a font file by its name, or null when it can't. */
+export type FontFileLoader = (file: string) => Promise<Uint8Array | null>;
+
+const FONT_FOLDER = "/fonts/pdf/";
+
+/** Reads from the application's own font folder; null where there is no page to fetch for. */
+export function pdfFontFetcher(): FontFileLoader | null {
+  if (typeof fetch !== "function" || !globalThis.location) return null;
+  return async (file) => {
+    try {
+      const response = await fetch(FONT_FOLDER + file);
+      return response.ok ? new Uint8Array(await response.arrayBuffer()) : null;
+    } catch {
+      return null; // text is drawn with the standard fonts then
+    }
+  };
+}
+
+const programs = new Map<string, Promise<FontProgram | null>>();
+
+/** Every file is read once; one that failed is tried again the next time. */
+export function loadFontProgram(file: string, load: FontFileLoader): Promise<FontProgram | null> {
+  const known = programs.get(file);
+  if (known) return known;
+  const reading = readFontFile(file, load).then((program) => {
+    if (!program) programs.delete(file);
+    return program;
+  });
+  programs.set(file, reading);
+  return reading;
+}
+
+async function readFontFile(file: string, load: FontFileLoader): Promise<FontProgram | null> {
+  try {
+    const bytes = await load(file);
+    return bytes && readTrueType(bytes);
+  } catch {
+    return null; // a damaged font file draws nothing
+  }
+}
+
+/** The font of the most characters, for text beyond the standard fonts; none when it can't be loaded. */
+export async function extraFontFaces(load = pdfFontFetcher()): Promise<FontProgram[]> {
+  const program = load && (await loadFontProgram("DejaVuSans-extra.ttf", load));
+  return program ? [program] : [];
+}
