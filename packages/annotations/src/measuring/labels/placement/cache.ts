@@ -1,0 +1,36 @@
+import type { Rect } from "@quorvel/core/geometry";
+import type { LabelBox } from "./labelBoxes";
+import type { ObstacleIndex } from "./surroundings";
+import type { PlacedLabel } from "./types";
+
+/** Above this many labels, which is more than any page has, the cache starts anew. */
+export const LABEL_CACHE_LIMIT = 40_000;
+
+/** Keeps the placements of one redraw for the next: only labels whose neighbourhood changed are placed anew. */
+export interface LabelPlacementCache {
+  readonly entries: Map<string, CachedLabel>;
+  /** By the list that they index. */
+  readonly indexes: WeakMap<readonly unknown[], ObstacleIndex>;
+  placedAnew: number;
+  reused: number;
+}
+
+export interface CachedLabel {
+  /** Stands for the request and the view. */
+  readonly key: string;
+  /** Where the label looked for a place; null for one that stands where it stands, whatever is near. */
+  readonly extent: Rect | null;
+  readonly neighbourhoodKey: string;
+  /** Null for a label without a place. */
+  readonly result: PlacedBox | null;
+}
+
+export interface PlacedBox {
+  readonly label: PlacedLabel;
+  /** What later labels keep clear of; a dot leaves them free. */
+  readonly box: LabelBox | null;
+}
+
+export function newLabelCache(): LabelPlacementCache {
+  return { entries: new Map(), indexes: new WeakMap(), placedAnew: 0, reused: 0 };
+}

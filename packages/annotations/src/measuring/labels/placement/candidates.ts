@@ -1,0 +1,220 @@
+import {
+  addPoints,
+  dotProduct,
+  type Point,
+  perpendicular,
+  pointDistance,
+  type Rect,
+  rectCentre,
+  type Size,
+  scalePoint,
+  subtractPoints,
+  unitVector,
+} from "@quorvel/core/geometry";
+import { type InlineRoom, type LabelGeometry, turnedSize } from "../captions";
+import { regionLabelPoint } from "./regions";
+
+/** A place that a label may take. */
+export interface LabelCandidate {
+  readonly centre: Point;
+  /** The point of the geometry that the label then belongs to. */
+  readonly anchor: Point;
+  /** Lower is preferred. */
+  readonly rank: number;
+  readonly penalty?: number;
+  /** The label stands in its line. */
+  readonly onLine?: boolean;
+  readonly pastEnd?: boolean;
+  readonly tooLong?: boolean;
+}
+
+/** A label's text at one font size, before it is placed. */
+export interface LabelShape {
+  readonly fontSize: number;
+  readonly text: Size;
+  /** Degrees by which the text is turned. */
+  readonly angle: number;
+}
+
+/** What the view adds: distances in page units. */
+export interface LabelRoom {
+  readonly unit: number;
+  readonly gap: number;
+  readonly bounds: Rect | null;
+}
+
+type SegmentGeometry = Extract<LabelGeometry, { kind: "segment" }>;
+
+/** The ranks of places beside a line that would rather hold the label itself. */
+const BESIDE_RANK = 30;
+const BESIDE_PENALTY = 3.5;
+const PAST_END_RANK = 20;
+const PAST_END_PENALTY = 3;
+/** Screen pixels between a line's end and a label past it. */
+const PAST_END_GAP = 20;
+const STEPS_IN_LINE = 6;
+/** Shares of a line at which labels stand beside it, the best first. */
+const BESIDE_AT = [0.5, 0.3, 0.7, 0.15, 0.85];
+/** The sides of a path that may carry its label, and how far their ranks are apart. */
+const PATH_SIDES = 3;
+const PATH_RANKS = 20;
+const REGION_STEPS: readonly (readonly [number, number])[] = [
+  [0, 0],
+  [0, 1],
+  [0, -1],
+  [1, 0],
+  [-1, 0],
+  [0, 2],
+  [0, -2],
+  [1, 1],
+  [-1, 1],
+  [1, -1],
+  [-1, -1],
+  [0, 3],
+  [0, -3],
+];
+const POINT_STEPS: readonly (readonly [number, number])[] = [
+  [0, 1],
+  [1, 0],
+  [0, -1],
+  [-1, 0],
+  [1, 1],
+  [-1, 1],
+  [1, -1],
+  [-1, -1],
+];
+
+/** The places for a label, the one where it stands by itself first. */
+export function labelCandidates(geometry: LabelGeometry, shape: LabelShape, room: LabelRoom): LabelCandidate[] {
+  const { width, height } = turnedSize(shape.text.width, shape.text.height, shape.angle);
+  const { gap } = room;
+  switch (geometry.kind) {
+    case "segment": {
+      if (!geometry.inline) return besideSegment(geometry, { width, height }, gap, 0);
+      const inLine = inlineCandidates(geometry, geometry.inline, shape, room);
+      const tooLong = inLine[0]?.tooLong ?? true;
+      return [...inLine, ...besideSegment(geometry, { width, height }, gap, BESIDE_RANK, BESIDE_PENALTY, tooLong)];
+    }
+    case "path":
+      return longestSides(geometry.points).flatMap((side, index) =>
+        besideSegment(side, { width, height }, gap, PATH_RANKS * index),
+      );
+    case "region":
+      if (geometry.points.length === 0) return [];
+      return regionCandidates(regionLabelPoint(geometry.points, geometry.holes), shape, gap);
+    case "point":
+      return around(geometry.at, POINT_STEPS, width / 2 + gap, height / 2 + gap);
+  }
+}
+
+/** The places about the middle of a region: see `regionLabelPoint`. */
+export function regionCandidates(middle: Point, { text, angle }: LabelShape, gap: number): LabelCandidate[] {
+  const { width, height } = turnedSize(text.width, text.height, angle);
+  return around(middle, REGION_STEPS, 0.6 * width + gap, height + gap);
+}
+
+function around(
+  anchor: Point,
+  steps: readonly (readonly [number, number])[],
+  stepX: number,
+  stepY: number,
+): LabelCandidate[] {
+  return steps.map(([x, y], rank) => ({ centre: addPoints(anchor, { x: x * stepX, y: y * stepY }), anchor, rank }));
+}
+
+function longestSides(points: readonly Point[]): SegmentGeometry[] {
+  return points
+    .slice(1)
+    .map((to, index) => ({ kind: "segment" as const, from: points[index], to }))
+    .sort((a, b) => pointDistance(b.from, b.to) - pointDistance(a.from, a.to))
+    .slice(0, PATH_SIDES);
+}
+
+/** Places on both sides of a line, beyond the feet of its leaders. */
+function besideSegment(
+  { from, to, base }: Pick<SegmentGeometry, "from" | "to" | "base">,
+  { width, height }: Size,
+  gap: number,
+  firstRank: number,
+  penalty = 0,
+  tooLong = false,
+): LabelCandidate[] {
+  const normal = upwards(perpendicular(unitVector(subtractPoints(to, from))));
+  const distance = (width / 2) * Math.abs(normal.x) + (height / 2) * Math.abs(normal.y) + gap;
+  const feet = base ? dotProduct(subtractPoints(base[0], from), normal) : 0;
+  const above = scalePoint(normal, distance + Math.max(0, feet));
+  const below = scalePoint(normal, -distance + Math.min(0, feet));
+  return BESIDE_AT.flatMap((share, index) => {
+    const anchor = addPoints(from, scalePoint(subtractPoints(to, from), share));
+    const rank = firstRank + 2 * index;
+    return [
+      { centre: addPoints(anchor, above), anchor, rank, penalty, tooLong },
+      { centre: addPoints(anchor, below), anchor, rank: rank + 1, penalty, tooLong },
+    ];
+  });
+}
+
+/** The same normal for both directions of a line: the upper one, or the right one of an upright line. */
+function upwards(normal: Point): Point {
+  const isDown = normal.y === 0 ? normal.x < 0 : normal.y < 0;
+  return isDown ? scalePoint(normal, -1) : normal;
+}
+
+/** Half of what the label covers of its line. */
+function halfAlongLine({ text, angle }: LabelShape, direction: Point): number {
+  if (angle !== 0) return text.width / 2;
+  return (text.width / 2) * Math.abs(direction.x) + (text.height / 2) * Math.abs(direction.y);
+}
+
+/** Between which distances from the start the label's centre may stand in its line; none when the first is larger. */
+function inlineSpan(length: number, half: number, inline: InlineRoom, shape: LabelShape, unit: number) {
+  const margin = Math.max(3 * unit, 0.25 * shape.fontSize) + half;
+  return [Math.max(0, inline.startClear) + margin, length - Math.max(0, inline.endClear) - margin] as const;
+}
+
+/** Whether the label has room between the endings of its line. */
+export function fitsBetweenEndings({ from, to, inline }: SegmentGeometry, shape: LabelShape, unit: number): boolean {
+  if (!inline) return false;
+  const half = halfAlongLine(shape, unitVector(subtractPoints(to, from)));
+  const [low, high] = inlineSpan(pointDistance(from, to), half, inline, shape, unit);
+  return low <= high;
+}
+
+function inlineCandidates(
+  { from, to }: SegmentGeometry,
+  inline: InlineRoom,
+  shape: LabelShape,
+  { unit, bounds }: LabelRoom,
+): LabelCandidate[] {
+  const length = pointDistance(from, to);
+  if (length === 0) return [];
+  const direction = unitVector(subtractPoints(to, from));
+  const at = (distance: number) => addPoints(from, scalePoint(direction, distance));
+  const half = halfAlongLine(shape, direction);
+  const [low, high] = inlineSpan(length, half, inline, shape, unit);
+  const fits = low <= high;
+  if (inline.tooLong || !(fits || inline.centred)) {
+    const reach = half + inline.tooLongGap;
+    const start = { centre: at(-reach), anchor: from, pastEnd: true, tooLong: true };
+    const end = { centre: at(length + reach), anchor: to, pastEnd: true, tooLong: true };
+    const middle = bounds && rectCentre(bounds);
+    const endFirst =
+      middle !== null && pointDistance(at(length + 2 * half), middle) < pointDistance(at(-2 * half), middle);
+    return (endFirst ? [end, start] : [start, end]).map((candidate, rank) => ({ ...candidate, rank }));
+  }
+  const inLine = (distance: number, rank: number) => {
+    const centre = at(distance);
+    return { centre, anchor: centre, rank, onLine: true };
+  };
+  const middle = fits ? (low + high) / 2 : length / 2;
+  const step = fits ? (high - low) / (2 * STEPS_IN_LINE) : 0;
+  const candidates: LabelCandidate[] = [inLine(middle, 0)];
+  for (let k = 1; k <= STEPS_IN_LINE && step > 0; k++) {
+    candidates.push(inLine(middle + k * step, 2 * k - 1), inLine(middle - k * step, 2 * k));
+  }
+  const reach = half + PAST_END_GAP * unit;
+  const pastEnd = { penalty: PAST_END_PENALTY, pastEnd: true };
+  candidates.push({ centre: at(length + reach), anchor: to, rank: PAST_END_RANK, ...pastEnd });
+  candidates.push({ centre: at(-reach), anchor: from, rank: PAST_END_RANK + 1, ...pastEnd });
+  return candidates;
+}

@@ -1,0 +1,7 @@
+export { type LabelPlacementCache, newLabelCache } from "./cache";
+export * from "./lineFit";
+export * from "./obstacles";
+export { placeMeasureLabels } from "./placeMeasureLabels";
+export * from "./requestExtras";
+export * from "./sizes";
+export * from "./types";

@@ -1,0 +1,147 @@
+import {
+  addPoints,
+  BLACK,
+  clampPointToRect,
+  type Point,
+  pointDistance,
+  type Rect,
+  rectCentre,
+  rectHeight,
+  rectsIntersect,
+  rectWidth,
+} from "@quorvel/core/geometry";
+import { rectAbout } from "../../../geometry/bounds/boxes";
+import { anchoredLabelCentre, type CaptionAnchoring, labelBoxSize } from "../captions";
+import type { PlacedBox } from "./cache";
+import { candidateCost, leastCost } from "./candidateCost";
+import { type LabelCandidate, labelCandidates } from "./candidates";
+import { geometrySegments, nearestOnGeometry } from "./geometryParts";
+import { clipToLabelBox, type LabelBox, labelBoxAt, labelBoxesOverlap } from "./labelBoxes";
+import type { PlacementView, PreparedLabel } from "./prepare";
+import { isInRegion } from "./regions";
+import type { Neighbourhood } from "./surroundings";
+import type { LabelRequest, PlacedLabel } from "./types";
+
+/** Half the side of a dot's box, in screen pixels. */
+const DOT_REACH = 3;
+
+/** A label whose region is too small, or taken by another label. */
+export function collapsedLabel(request: LabelRequest, at: Point, { unit }: PlacementView): PlacedBox {
+  const { id, text, colour, opacity } = request;
+  const box = rectAbout(at, 2 * DOT_REACH * unit, 2 * DOT_REACH * unit);
+  const dot = { box, home: at, anchor: at, leader: null, fontSize: 0, collapsed: true };
+  return { label: { id, text, colour, opacity, ...dot }, box: null };
+}
+
+/** A label that a person moved stands where it was put, whatever is there. */
+export function placeMovedLabel(request: LabelRequest, prepared: PreparedLabel, view: PlacementView): PlacedBox {
+  const { text, angle } = prepared.shape;
+  const box = labelBoxAt(movedCentre(request, prepared, view), text, angle);
+  const { geometry } = request;
+  const anchor = nearestOnGeometry(geometry, box.centre) ?? prepared.candidates[0].anchor;
+  const inLine = geometry.kind === "segment" && geometry.inline !== undefined;
+  const backed = inLine && clipToLabelBox(box, geometry.from, geometry.to) !== null;
+  const needsLeader = !(prepared.caption && request.at?.pastEnd);
+  return finished(request, prepared, view, { box, anchor, backed, needsLeader });
+}
+
+function movedCentre(request: LabelRequest, { shape, home }: PreparedLabel, view: PlacementView): Point {
+  const { at, offset, offsetFrom, text } = request;
+  if (at) return anchoredCentre(at, shape, view);
+  const size = { fontSize: view.fontSize, text: labelBoxSize(text, view.fontSize), angle: 0 };
+  const base = offsetFrom && labelCandidates(offsetFrom, size, view)[0]?.centre;
+  return addPoints(base ?? home, offset ?? { x: 0, y: 0 });
+}
+
+function anchoredCentre(at: CaptionAnchoring, { text, angle }: PreparedLabel["shape"], view: PlacementView): Point {
+  const upright = labelBoxAt(at.centre, text, angle).bounds;
+  // Above its line a turned text takes its own height, past an end the room of the upright box.
+  const width = at.above ? text.width : rectWidth(upright);
+  const height = at.above ? text.height : rectHeight(upright);
+  const centre = anchoredLabelCentre(at, width, height, view.gap, view.unit);
+  const box = labelBoxAt(centre, text, angle).bounds;
+  return view.bounds && !rectsIntersect(box, view.bounds) ? rectCentre(broughtInside(box, view.bounds)) : centre;
+}
+
+/** Moved into the bounds; in a direction in which it doesn't fit, to their middle. */
+function broughtInside(box: Rect, bounds: Rect): Rect {
+  const [x1, x2] = spanInside(box.x1, box.x2, bounds.x1, bounds.x2);
+  const [y1, y2] = spanInside(box.y1, box.y2, bounds.y1, bounds.y2);
+  return { x1, y1, x2, y2 };
+}
+
+function spanInside(low: number, high: number, min: number, max: number): readonly [number, number] {
+  const size = high - low;
+  const start = size > max - min ? (min + max - size) / 2 : Math.min(Math.max(low, min), max - size);
+  return [start, start + size];
+}
+
+/** Takes the cheapest place; a text that fills its region gives way to a label that is already there. */
+export function placeFreeLabel(
+  request: LabelRequest,
+  prepared: PreparedLabel,
+  near: Neighbourhood,
+  view: PlacementView,
+): PlacedBox {
+  const { candidate, box } = cheapestPlace(request, prepared, near, view);
+  if (prepared.fitted && near.placed.some((placed) => labelBoxesOverlap(box, placed))) {
+    return collapsedLabel(request, prepared.home, view);
+  }
+  const { anchor, onLine = false, pastEnd = false } = candidate;
+  return finished(request, prepared, view, { box, anchor, backed: onLine, needsLeader: !onLine && !pastEnd });
+}
+
+function cheapestPlace(
+  { id, geometry }: LabelRequest,
+  { candidates, shape, fitted }: PreparedLabel,
+  near: Neighbourhood,
+  { bounds }: PlacementView,
+): { readonly candidate: LabelCandidate; readonly box: LabelBox } {
+  const context = { id, geometry, ownSegments: geometrySegments(geometry), fitted, bounds, near };
+  let [candidate] = candidates;
+  let box = labelBoxAt(candidate.centre, shape.text, shape.angle);
+  let least = candidateCost(candidate, box, context, Number.POSITIVE_INFINITY);
+  for (const other of candidates) {
+    if (leastCost(other) >= least) continue;
+    const otherBox = labelBoxAt(other.centre, shape.text, shape.angle);
+    const cost = candidateCost(other, otherBox, context, least);
+    if (cost >= least) continue;
+    least = cost;
+    candidate = other;
+    box = otherBox;
+  }
+  return { candidate, box };
+}
+
+interface Outcome {
+  readonly box: LabelBox;
+  readonly anchor: Point;
+  readonly backed: boolean;
+  /** Unless the label stands so near to its anchor that a leader would only be in the way. */
+  readonly needsLeader: boolean;
+}
+
+function finished(request: LabelRequest, prepared: PreparedLabel, view: PlacementView, outcome: Outcome): PlacedBox {
+  const { id, text, colour, opacity, geometry } = request;
+  const { shape, home, caption, candidates } = prepared;
+  const { box, anchor, backed, needsLeader } = outcome;
+  const near = clampPointToRect(anchor, box.bounds);
+  const isFar = pointDistance(near, anchor) > 2.5 * view.gap + 0.5 * view.fontSize;
+  const isInside = geometry.kind === "region" && isInRegion(box.centre, geometry.points, geometry.holes);
+  const label: PlacedLabel = {
+    id,
+    text,
+    box: box.bounds,
+    home,
+    anchor,
+    leader: needsLeader && isFar && !isInside ? [near, anchor] : null,
+    colour: caption ? BLACK : colour,
+    opacity,
+    fontSize: shape.fontSize,
+    ...(backed && { backed }),
+    ...(shape.angle !== 0 && { angle: shape.angle }),
+    ...(candidates[0].tooLong && { tooLong: true }),
+    ...(caption && { caption }),
+  };
+  return { label, box };
+}

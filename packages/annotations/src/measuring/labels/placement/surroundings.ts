@@ -1,0 +1,135 @@
+import { inflateRect, type Rect, rectsIntersect } from "@quorvel/core/geometry";
+import { PlacementHash, RectGrid } from "../placementGrid";
+import type { LabelPlacementCache } from "./cache";
+import type { LabelBox } from "./labelBoxes";
+import { PlacedBoxes } from "./placedBoxes";
+import type { LabelPlacementOptions, LineWorkItem } from "./types";
+
+/** What a label has to keep clear of. */
+export interface Neighbourhood {
+  readonly obstacles: readonly Rect[];
+  readonly markups: readonly Rect[];
+  readonly lineWork: readonly LineWorkItem[];
+  /** Labels placed before it. */
+  readonly placed: readonly LabelBox[];
+}
+
+const NONE: readonly never[] = Object.freeze([]);
+const TOUCH_MARGIN = 0.001;
+
+/** The boxes of a list with a hash of each item, made once for a list. */
+export class ObstacleIndex {
+  readonly #boxes: readonly Rect[];
+  readonly #grid: RectGrid;
+  /** Two lanes for each item. */
+  readonly #hashes: Int32Array;
+
+  constructor(boxes: readonly Rect[], hashItem: (hash: PlacementHash, index: number) => void) {
+    this.#boxes = boxes;
+    this.#grid = new RectGrid(boxes.map((box) => inflateRect(box, TOUCH_MARGIN)));
+    this.#hashes = new Int32Array(2 * boxes.length);
+    for (let index = 0; index < boxes.length; index++) {
+      const hash = new PlacementHash();
+      hashItem(hash, index);
+      this.#hashes.set([hash.laneA, hash.laneB], 2 * index);
+    }
+  }
+
+  get count(): number {
+    return this.#boxes.length;
+  }
+
+  /** The indices, ascending, of the items that meet the rectangle. */
+  near(rect: Rect): number[] {
+    return this.#grid.near(rect).filter((index) => rectsIntersect(this.#boxes[index], rect));
+  }
+
+  mixInto(hash: PlacementHash, indices: readonly number[]): void {
+    for (const index of indices) {
+      hash.mix(this.#hashes[2 * index]);
+      hash.mix(this.#hashes[2 * index + 1]);
+    }
+  }
+}
+
+function hashRect(hash: PlacementHash, { x1, y1, x2, y2 }: Rect): void {
+  hash.num(x1);
+  hash.num(y1);
+  hash.num(x2);
+  hash.num(y2);
+}
+
+function indexRects(rects: readonly Rect[]): ObstacleIndex {
+  return new ObstacleIndex(rects, (hash, index) => hashRect(hash, rects[index]));
+}
+
+function indexLineWork(items: readonly LineWorkItem[]): ObstacleIndex {
+  const boxes = items.map(({ box, pad }) => inflateRect(box, pad));
+  return new ObstacleIndex(boxes, (hash, index) => {
+    const { id, pad, segments } = items[index];
+    hash.str(id);
+    hash.num(pad);
+    for (const [from, to] of segments) {
+      hash.num(from.x);
+      hash.num(from.y);
+      hash.num(to.x);
+      hash.num(to.y);
+    }
+  });
+}
+
+/** Everything on the page that labels keep clear of, growing with every label that is placed. */
+export class Surroundings {
+  readonly #lists: { obstacles: readonly Rect[]; markups: readonly Rect[]; lineWork: readonly LineWorkItem[] };
+  readonly #indexes: readonly [ObstacleIndex, ObstacleIndex, ObstacleIndex];
+  readonly #placed: PlacedBoxes;
+  readonly #exhaustive: boolean;
+
+  constructor(options: LabelPlacementOptions, cache: LabelPlacementCache | null, cellSize: number) {
+    const { obstacles = NONE, markups = NONE, lineWork = NONE } = options;
+    const indexOf = <T>(list: readonly T[], make: (list: readonly T[]) => ObstacleIndex): ObstacleIndex => {
+      const known = cache?.indexes.get(list);
+      if (known?.count === list.length) return known;
+      const index = make(list);
+      cache?.indexes.set(list, index);
+      return index;
+    };
+    this.#lists = { obstacles, markups, lineWork };
+    this.#indexes = [indexOf(obstacles, indexRects), indexOf(markups, indexRects), indexOf(lineWork, indexLineWork)];
+    this.#placed = new PlacedBoxes(cellSize);
+    this.#exhaustive = options.exhaustive ?? false;
+  }
+
+  add(box: LabelBox): void {
+    this.#placed.add(box);
+  }
+
+  /** What meets the rectangle, with a key that changes when any of it does. */
+  near(rect: Rect): Neighbourhood & { readonly key: string } {
+    if (this.#exhaustive) return { ...this.#lists, placed: this.#placed.all, key: "" };
+    const { obstacles, markups, lineWork } = this.#lists;
+    const found = this.#indexes.map((index) => index.near(rect));
+    const placed = this.#placed.near(rect);
+    const hash = new PlacementHash();
+    for (const [list, indices] of found.entries()) {
+      hash.int(indices.length + [0, 7, 13][list]);
+      this.#indexes[list].mixInto(hash, indices);
+    }
+    hash.int(placed.length + 29);
+    for (const box of placed) hashLabelBox(hash, box);
+    return {
+      obstacles: found[0].map((index) => obstacles[index]),
+      markups: found[1].map((index) => markups[index]),
+      lineWork: found[2].map((index) => lineWork[index]),
+      placed,
+      key: hash.key(),
+    };
+  }
+}
+
+function hashLabelBox(hash: PlacementHash, { bounds, halfWidth, halfHeight, angle }: LabelBox): void {
+  hashRect(hash, bounds);
+  hash.num(halfWidth);
+  hash.num(halfHeight);
+  hash.num(angle);
+}

@@ -1,0 +1,26 @@
+import { toMillionths } from "../../drawing/count-markers/countStyle";
+
+const FORMULA_START = /^[=+\-@\t\r]/;
+const PLAIN_NUMBER = /^-?\d+(\.\d+)?$/;
+const NEEDS_QUOTES = /[",\r\n]|^\s|\s$/;
+
+/** A text that a spreadsheet would run as a formula gets an apostrophe in front. */
+export function csvCell(value: number | string): string {
+  if (typeof value === "number") return Number.isFinite(value) ? String(toMillionths(value)) : "";
+  const text = FORMULA_START.test(value) && !PLAIN_NUMBER.test(value) ? `'${value}` : value;
+  return NEEDS_QUOTES.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
+}
+
+/** Without the line's end. */
+export function csvLine(cells: readonly (number | string)[]): string {
+  return cells.map(csvCell).join(",");
+}
+
+/** A column of a CSV file over rows of one kind. */
+export type CsvColumn<Row> = readonly [title: string, cell: (row: Row) => number | string];
+
+/** Every line ends with a line break, the last too. */
+export function csvTable<Row>(columns: readonly CsvColumn<Row>[], rows: readonly Row[]): string {
+  const lines = [columns.map(([title]) => title), ...rows.map((row) => columns.map(([, cell]) => cell(row)))];
+  return lines.map((cells) => `${csvLine(cells)}\r\n`).join("");
+}

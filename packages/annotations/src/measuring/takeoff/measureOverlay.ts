@@ -1,0 +1,137 @@
+import {
+  type Colour,
+  degToRad,
+  isTransparent,
+  type Point,
+  type Rect,
+  rectCentre,
+  rotatePoint,
+} from "@quorvel/core/geometry";
+import { scaleText as plainScaleText, type Scale } from "@quorvel/measure/scales";
+import { countMarkerDrawing } from "../../drawing/count-markers/countMarkerDrawing";
+import { countStyleOf, isCountMarker, notePosition } from "../../drawing/count-markers/countStyle";
+import { countNumbers } from "../../drawing/count-markers/countSummary";
+import type { DrawingItem } from "../../drawing/drawing-lists/types";
+import type { Annotation, CircleMarkup } from "../../model/markupRecord";
+import { type LabelGeometry, lineInlineFontSize, measureLabelGeometry, measureLabelText } from "../labels/captions";
+import { labelDrawingItems } from "../labels/movedLabels";
+import {
+  isShown,
+  type LabelPlacementCache,
+  type LabelRequest,
+  type LabelSizeOptions,
+  labelLineWork,
+  labelObstacleBoxes,
+  labelRequestExtras,
+  newLabelCache,
+  type PlacedLabel,
+  pixelUnits,
+  placeMeasureLabels,
+} from "../labels/placement";
+import type { Viewport } from "../quantities";
+import { cutoutItems, radiusItem, viewportItems } from "./overlayItems";
+
+export interface MeasureOverlayOptions extends LabelSizeOptions {
+  /** The markups among which count markers are numbered; those of the page when left out. */
+  readonly allForCounts?: readonly Annotation[];
+  /** Those of the page. */
+  readonly viewports?: readonly Viewport[];
+  readonly scaleText?: (scale: Scale) => string;
+  /** How far labels that are being dragged stand from their homes, by markup id. */
+  readonly dragOffsets?: ReadonlyMap<string, Point>;
+  readonly inlineMinFontPixels?: number;
+  /** Markups whose labels are always shown in full. */
+  readonly keepLabels?: ReadonlySet<string>;
+  readonly obstacles?: readonly Rect[];
+  /** Off: labels may cover markups and their lines. */
+  readonly avoidMarkups?: boolean;
+  /** Markups of the page that labels avoid, besides those that are drawn. */
+  readonly others?: readonly Annotation[];
+  /** The crop box. */
+  readonly bounds?: Rect | null;
+  /** Null for none; the one that all pages share when left out. */
+  readonly labelCache?: LabelPlacementCache | null;
+}
+
+export interface MeasureOverlay {
+  readonly ops: readonly DrawingItem[];
+  readonly labels: readonly PlacedLabel[];
+}
+
+const NO_COLOUR_LABEL: Colour = Object.freeze({ r: 29, g: 43, b: 63, a: 1 });
+/** Fainter labels couldn't be read. */
+const MIN_LABEL_OPACITY = 0.6;
+
+const sharedLabelCache = newLabelCache();
+
+/** What lies over a page while measuring: viewports, cut-outs, count markers, radii and the labels of measurements. */
+export function measureOverlayItems(markups: readonly Annotation[], options: MeasureOverlayOptions): MeasureOverlay {
+  const { viewports = [], scaleText = plainScaleText, allForCounts = markups, bounds } = options;
+  const unit = pixelUnits(options);
+  const numbers = countNumbers(allForCounts);
+  const frames: DrawingItem[] = viewports.flatMap((viewport) =>
+    viewportItems(viewport, scaleText(viewport.scale), unit),
+  );
+  const markers: DrawingItem[] = [];
+  const requests: LabelRequest[] = [];
+  for (const markup of markups.filter(isShown)) {
+    if (isCountMarker(markup)) {
+      const { id, colour, opacity } = markup;
+      const style = countStyleOf(markup);
+      const number = numbers.get(id);
+      markers.push(
+        ...countMarkerDrawing(notePosition(markup), colour, style, unit, opacity, number, bounds ?? undefined),
+      );
+      continue;
+    }
+    frames.push(...cutoutItems(markup, unit));
+    const geometry = measureLabelGeometry(markup, unit);
+    if (!geometry) continue;
+    if (markup.type === "circle" && geometry.kind === "segment") markers.push(radiusItem(markup, geometry, unit));
+    const request = labelRequest(markup, geometry, options);
+    if (request) requests.push(request);
+  }
+  const labels = placeMeasureLabels(requests, { ...options, unitsPerPixel: unit, ...thingsToAvoid(markups, options) });
+  return { ops: [...frames, ...markers, ...labelDrawingItems(labels, unit)], labels };
+}
+
+function thingsToAvoid(markups: readonly Annotation[], options: MeasureOverlayOptions) {
+  const { others = [], avoidMarkups = true, labelCache: cache = sharedLabelCache } = options;
+  const avoided = avoidMarkups ? [...others, ...markups] : [];
+  return { markups: labelObstacleBoxes(avoided, options.unitsPerPixel), lineWork: labelLineWork(avoided), cache };
+}
+
+/** Null for a markup without a label. */
+function labelRequest(
+  markup: Annotation,
+  geometry: LabelGeometry,
+  options: MeasureOverlayOptions,
+): LabelRequest | null {
+  const text = measureLabelText(markup);
+  if (text === "") return null;
+  const { id, colour, opacity } = markup;
+  const offset = options.dragOffsets?.get(id);
+  return {
+    id,
+    text,
+    colour: isTransparent(colour) ? NO_COLOUR_LABEL : colour,
+    opacity: Math.max(MIN_LABEL_OPACITY, opacity),
+    geometry: markup.type === "circle" ? turnedWith(markup, geometry) : geometry,
+    ...(offset ? { offset } : labelRequestExtras(markup)),
+    ...(options.keepLabels?.has(id) && { keep: true }),
+    ...(markup.type === "line" && { fontSize: lineInlineFontSize(markup, options) }),
+    ...(geometry.kind === "region" && { turn: regionTurnOf(markup) }),
+  };
+}
+
+function regionTurnOf(markup: Annotation): number | undefined {
+  if (markup.type === "circle") return markup.rotation;
+  return markup.type === "polygon" ? markup.measure?.captionTurn : undefined;
+}
+
+/** The region of an ellipse comes as if its box weren't turned. */
+function turnedWith({ box, rotation }: CircleMarkup, geometry: LabelGeometry): LabelGeometry {
+  if (geometry.kind !== "region" || rotation === 0) return geometry;
+  const centre = rectCentre(box);
+  return { ...geometry, points: geometry.points.map((point) => rotatePoint(point, degToRad(rotation), centre)) };
+}

@@ -1,0 +1,68 @@
+import { type Colour, isTransparent, type Point, rectCorners, withAlpha } from "@quorvel/core/geometry";
+import { haloText } from "../../drawing/count-markers/haloText";
+import type { DrawingItem, PathItem, StrokeStyle } from "../../drawing/drawing-lists/types";
+import { bulgedPolygonPath, bulgesOf, type PathOp, pathFromPoints } from "../../geometry/paths";
+import type { Annotation } from "../../model/markupRecord";
+import { cutoutRings, takeoffKindOf } from "../../model/operations";
+import { countLabelWidth } from "../labels/captions";
+import type { Viewport } from "../quantities";
+
+const VIEWPORT_BLUE: Colour = Object.freeze({ r: 15, g: 103, b: 224, a: 1 });
+/** Screen pixels. */
+const VIEWPORT_FONT = 11;
+
+function pathOf(path: readonly PathOp[], fill: Colour | null, stroke: StrokeStyle | null, opacity: number): PathItem {
+  return { kind: "path", path, fill, fillRule: "nonzero", stroke, opacity, blend: "normal" };
+}
+
+/** A viewport's frame with its name and scale in the top left corner. */
+export function viewportItems({ name, box }: Viewport, scaleText: string, unit: number): DrawingItem[] {
+  const frame = pathOf(
+    pathFromPoints(rectCorners(box), true),
+    withAlpha(VIEWPORT_BLUE, 0.04),
+    { colour: VIEWPORT_BLUE, width: 1.25 * unit, dashes: [6 * unit, 4 * unit], cap: "butt", join: "miter" },
+    1,
+  );
+  const text = name === "" ? scaleText : `${name}  ${scaleText}`;
+  const size = VIEWPORT_FONT * unit;
+  const x1 = box.x1 + 4 * unit;
+  const y2 = box.y2 - 3 * unit;
+  const textBox = { x1, y1: y2 - 1.4 * size, x2: x1 + countLabelWidth(text, size) + 0.6 * size, y2 };
+  return [frame, ...haloText(text, textBox, size, VIEWPORT_BLUE, "left", 1, unit)];
+}
+
+/** The cut-outs of a measured area: its fill with their holes in it, and their dashed outlines. */
+export function cutoutItems(markup: Annotation, unit: number): PathItem[] {
+  const kind = takeoffKindOf(markup);
+  if (markup.type !== "polygon" || (kind !== "area" && kind !== "volume")) return [];
+  const holes = cutoutRings(markup).map((ring) => pathFromPoints(ring, true));
+  if (holes.length === 0) return [];
+  const { points, colour, fillColour, strokeWidth, opacity } = markup;
+  const stroke: StrokeStyle = {
+    colour: withAlpha(colour, 1),
+    width: Math.max(0.75 * strokeWidth, unit),
+    dashes: [4 * unit, 3 * unit],
+    cap: "butt",
+    join: "miter",
+  };
+  const outlines = holes.map((hole) => pathOf(hole, null, stroke, opacity));
+  if (isTransparent(fillColour)) return outlines;
+  const area = [...bulgedPolygonPath(points, bulgesOf(markup)), ...holes.flat()];
+  return [{ ...pathOf(area, fillColour, null, opacity), fillRule: "evenodd" }, ...outlines];
+}
+
+/** The measured radius or diameter of a circle. */
+export function radiusItem(
+  { colour, strokeWidth, opacity }: Annotation,
+  { from, to }: { readonly from: Point; readonly to: Point },
+  unit: number,
+): PathItem {
+  const stroke: StrokeStyle = {
+    colour: withAlpha(colour, 1),
+    width: Math.max(strokeWidth, unit),
+    dashes: null,
+    cap: "round",
+    join: "round",
+  };
+  return pathOf(pathFromPoints([from, to], false), null, stroke, opacity);
+}

@@ -1,0 +1,89 @@
+import { scaleKey } from "@quorvel/measure/scales";
+import { type AreaUnit, convertArea, convertLength, type LengthUnit } from "@quorvel/measure/units";
+import { toMillionths } from "../../drawing/count-markers/countStyle";
+import { countTotal } from "../../drawing/count-markers/countSummary";
+import type { TakeoffDimension } from "../../model/operations";
+import { measureKindName, type QuantityRow } from "./quantityRows";
+
+/** The total of the rows that share a subject, a dimension, a scale and a unit. */
+export interface QuantitySummary {
+  readonly subject: string;
+  readonly dimension: TakeoffDimension;
+  /** Display names, joined by ", ". */
+  readonly kinds: string;
+  readonly scaleText: string;
+  readonly unitText: string;
+  readonly items: number;
+  /** NaN for angles, which have no sum. */
+  readonly total: number;
+  readonly perimeter?: number;
+  /** Ascending, counted from 0. */
+  readonly pages: readonly number[];
+  readonly places: number;
+  /** What the counted markers stand for. */
+  readonly length?: number;
+  readonly lengthUnit?: LengthUnit;
+  readonly area?: number;
+  readonly areaUnit?: AreaUnit;
+}
+
+const DIMENSIONS: readonly TakeoffDimension[] = ["length", "area", "volume", "count", "angle"];
+/** Room 2 comes before Room 10. */
+const collator = new Intl.Collator("en", { numeric: true });
+
+export function summariseQuantities(rows: readonly QuantityRow[]): QuantitySummary[] {
+  const groups = new Map<string, QuantityRow[]>();
+  for (const row of rows) {
+    const key = groupKey(row);
+    const group = groups.get(key);
+    if (group) group.push(row);
+    else groups.set(key, [row]);
+  }
+  return [...groups.values()].map(summaryOf).sort(compareSummaries);
+}
+
+function groupKey({ subject, quantity }: QuantityRow): string {
+  const { dimension, scale, unitText } = quantity;
+  return JSON.stringify([subject.toLowerCase(), dimension, scale ? scaleKey(scale) : "", unitText]);
+}
+
+function compareSummaries(a: QuantitySummary, b: QuantitySummary): number {
+  return (
+    collator.compare(a.subject, b.subject) ||
+    DIMENSIONS.indexOf(a.dimension) - DIMENSIONS.indexOf(b.dimension) ||
+    collator.compare(a.scaleText, b.scaleText)
+  );
+}
+
+function summaryOf(rows: readonly QuantityRow[]): QuantitySummary {
+  const [{ subject, scaleText, quantity }] = rows;
+  const { dimension, unitText } = quantity;
+  const details = rows.flatMap((row) => row.quantity.detail ?? []);
+  const perimeters = details.flatMap(({ perimeter }) => perimeter ?? []);
+  const lengths = details.flatMap(({ lengthEach: value, lengthUnit: unit = "m" }) =>
+    value === undefined ? [] : [{ value, unit }],
+  );
+  const areas = details.flatMap(({ areaEach: value, areaUnit: unit = "m" }) =>
+    value === undefined ? [] : [{ value, unit }],
+  );
+  const length = countTotal<LengthUnit>(lengths, (value, unit) => convertLength(value, unit, "m"), toMillionths, "m");
+  const area = countTotal<AreaUnit>(areas, (value, unit) => convertArea(value, unit, "m"), toMillionths, "m");
+  return {
+    subject,
+    dimension,
+    kinds: [...new Set(rows.map(({ kind }) => measureKindName(kind)))].join(", "),
+    scaleText,
+    unitText,
+    items: rows.length,
+    total: dimension === "angle" ? Number.NaN : sum(rows.map((row) => row.quantity.value)),
+    ...(perimeters.length > 0 && { perimeter: sum(perimeters) }),
+    pages: [...new Set(rows.map(({ page }) => page))].sort((a, b) => a - b),
+    places: Math.max(...rows.map(({ places }) => places)),
+    ...(length.bearing > 0 && { length: length.total, lengthUnit: length.unit }),
+    ...(area.bearing > 0 && { area: area.total, areaUnit: area.unit }),
+  };
+}
+
+function sum(values: readonly number[]): number {
+  return values.reduce((total, value) => total + value, 0);
+}
