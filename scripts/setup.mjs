@@ -17,6 +17,8 @@ const PROGRAMS = [
     use: "the application window and browser tests",
   },
   { names: ["Xvfb"], package: "xvfb", use: "window tests without a display" },
+  { names: ["xdotool"], package: "xdotool", use: "window tests" },
+  { names: ["xrandr"], package: "x11-xserver-utils", use: "window tests" },
   { names: ["zenity"], package: "zenity", use: "native dialogs" },
   { names: ["qpdf"], package: "qpdf", use: "tests of written PDF files" },
   { names: ["pdftotext"], package: "poppler-utils", use: "tests of written PDF files" },

@@ -1,0 +1,70 @@
+// Opens the application's window with the page and the drawing named on the command line.
+import { readFile } from "node:fs/promises";
+import { basename, extname, join, resolve, sep } from "node:path";
+import type { OpenedFile, StartReply } from "@quorvel/core/bridge/index";
+import { BASE_TOKENS, parseThemePrefs } from "@quorvel/core/theme/index";
+import { answerDriver } from "./platform/answerDriver";
+import { createDesktopHost } from "./platform/createDesktopHost";
+import type { PageResponse } from "./platform/desktopHost";
+
+const TYPES: Record<string, string> = {
+  ".html": "text/html; charset=utf-8",
+  ".js": "text/javascript; charset=utf-8",
+  ".mjs": "text/javascript; charset=utf-8",
+  ".css": "text/css; charset=utf-8",
+  ".wasm": "application/wasm",
+};
+
+const ROOT = join(import.meta.dirname, "..", "..");
+const WEB_ROOT = join(ROOT, "dist", "page");
+
+async function answerPage(url: string): Promise<PageResponse> {
+  const { pathname } = new URL(url);
+  const file = join(WEB_ROOT, decodeURIComponent(pathname));
+  try {
+    if (!file.startsWith(WEB_ROOT + sep)) throw new Error("outside the page's folder");
+    const type = TYPES[extname(file)] ?? "application/octet-stream";
+    return { status: 200, headers: { "content-type": type }, body: await readFile(file) };
+  } catch {
+    return { status: 404, headers: {}, body: "Not found" };
+  }
+}
+
+async function readDrawing(): Promise<OpenedFile> {
+  const named = process.argv.slice(2).find((argument) => /\.pdf$/i.test(argument));
+  const path = named ? resolve(named) : join(ROOT, "samples", "sample-plan.pdf");
+  return { token: "", name: basename(path), bytes: new Uint8Array(await readFile(path)) };
+}
+
+async function start(): Promise<void> {
+  const host = createDesktopHost({ productName: "Quorvel PDF", version: "0.1.0", packaged: false });
+  if (process.env.QUORVEL_PDF_USER_DATA) host.userData = process.env.QUORVEL_PDF_USER_DATA;
+  host.servePage(answerPage);
+  host.events.on("all-windows-closed", () => host.quit());
+  const drawing = readDrawing();
+
+  const theme = parseThemePrefs(null);
+  host.messages.handleSync(
+    "desktop:start",
+    (): StartReply => ({
+      info: { platform: host.platform, frame: "overlay", dev: !host.packaged, version: host.version },
+      settings: { theme },
+    }),
+  );
+  host.messages.on("desktop:ready", async ({ contents }) => contents.send("desktop:open", await drawing));
+
+  const window = await host.createWindow({
+    bounds: { width: 1440, height: 900 },
+    minimumSize: { width: 800, height: 560 },
+    title: `${(await drawing).name} - Quorvel PDF`,
+    backgroundColour: BASE_TOKENS.light.ground,
+    bridgeScript: await readFile(join(import.meta.dirname, "bridge.js"), "utf8"),
+  });
+  if (!host.packaged) answerDriver(window.contents);
+  await window.contents.load("app://quorvel/index.html");
+}
+
+start().catch((error) => {
+  console.error(error instanceof Error ? error.message : error);
+  process.exit(1);
+});

@@ -1,0 +1,103 @@
+import { Emitter } from "@quorvel/core/events/emitter";
+import type { ContentsEvents, NavigationRequest, PageContents } from "../desktopHost";
+import { HOST_TOOLS, type HostTools } from "../page/hostTools";
+import { HOST_PATHS, toAppUrl, toServedUrl } from "../pages/addresses";
+import type { BrowserProcess } from "./browserProcess";
+import { type BrowserPage, toggleDeveloperTools } from "./firstPage";
+
+interface RemoteValue {
+  value?: unknown;
+  objectId?: string;
+}
+
+interface Evaluation {
+  result: RemoteValue;
+  exceptionDetails?: { text: string; exception?: { description?: string } };
+}
+
+export interface ContentsParts {
+  browser: BrowserProcess;
+  page: BrowserPage;
+  send: (channel: string, args: unknown[]) => void;
+  /** Runs before a page is loaded from outside. */
+  beforeLoad: () => Promise<void>;
+}
+
+/** The page in the application's window. */
+export class BrowserContents implements PageContents {
+  readonly events = new Emitter<ContentsEvents>();
+  readonly #parts: ContentsParts;
+  #url = "";
+  #allowNavigation: (request: NavigationRequest) => boolean = () => false;
+
+  constructor(parts: ContentsParts) {
+    this.#parts = parts;
+    parts.browser.listen(({ method, params, sessionId }) => {
+      if (method !== "Page.frameNavigated" || sessionId !== parts.page.sessionId) return;
+      const { parentId, url } = params.frame as { parentId?: string; url: string };
+      if (parentId === undefined && !url.endsWith(HOST_PATHS.start)) this.#url = toAppUrl(url);
+    });
+  }
+
+  get url(): string {
+    return this.#url;
+  }
+
+  async load(url: string): Promise<void> {
+    await this.#parts.beforeLoad();
+    // Replaces the page before it, so that there is no way back.
+    await this.evaluate(`location.replace(${JSON.stringify(toServedUrl(url))})`);
+  }
+
+  async reload(): Promise<void> {
+    await this.evaluate("location.reload()");
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    this.#parts.send(channel, args);
+  }
+
+  guardNavigation(allow: (request: NavigationRequest) => boolean): void {
+    this.#allowNavigation = allow;
+  }
+
+  /** The page wants to go somewhere, or to open a window. Nothing outside the application is ever loaded. */
+  leave(request: NavigationRequest): void {
+    this.#allowNavigation({ ...request, url: toAppUrl(request.url) });
+  }
+
+  async evaluate(expression: string): Promise<unknown> {
+    return (await this.#evaluate(expression, true)).value;
+  }
+
+  async toggleDeveloperTools(): Promise<void> {
+    await toggleDeveloperTools(this.#parts.browser, this.#parts.page);
+  }
+
+  /** Calls one of the functions that the bridge script offers the host; null when the page has none. */
+  async callTool<Name extends keyof HostTools>(
+    name: Name,
+    ...args: Parameters<HostTools[Name]>
+  ): Promise<Awaited<ReturnType<HostTools[Name]>> | null> {
+    const call = `window.${HOST_TOOLS}?.${name}(${args.map((arg) => JSON.stringify(arg)).join()}) ?? null`;
+    return (await this.evaluate(call)) as Awaited<ReturnType<HostTools[Name]>> | null;
+  }
+
+  /** The path of a file that the page holds under this number; "" when it lies on no disk. */
+  async pickedPath(id: number): Promise<string> {
+    const { objectId } = await this.#evaluate(`window.${HOST_TOOLS}.pickedFile(${id})`, false);
+    if (!objectId) return "";
+    return (await this.command<{ path: string }>("DOM.getFileInfo", { objectId })).path;
+  }
+
+  command<Result>(method: string, params: object = {}): Promise<Result> {
+    return this.#parts.browser.send<Result>(method, params, this.#parts.page.sessionId);
+  }
+
+  async #evaluate(expression: string, returnByValue: boolean): Promise<RemoteValue> {
+    const params = { expression, returnByValue, awaitPromise: true };
+    const { result, exceptionDetails: failure } = await this.command<Evaluation>("Runtime.evaluate", params);
+    if (failure) throw new Error(failure.exception?.description ?? failure.text);
+    return result;
+  }
+}

@@ -1,0 +1,52 @@
+import type { BrowserProcess } from "./browserProcess";
+
+export interface BrowserPage {
+  sessionId: string;
+  targetId: string;
+}
+
+interface TargetInfo {
+  targetId: string;
+  url: string;
+}
+
+/** The browser's developer tools are a page of their own. */
+function isDeveloperTools({ url }: TargetInfo): boolean {
+  return url.startsWith("devtools://");
+}
+
+/** Waits for the page that the browser starts with, and closes every further one at once. */
+export async function attachFirstPage(browser: BrowserProcess): Promise<BrowserPage> {
+  const first = new Promise<BrowserPage>((resolve) => {
+    let hasPage = false;
+    browser.listen(({ method, params }) => {
+      if (method !== "Target.attachedToTarget") return;
+      const { targetId } = params.targetInfo as { targetId: string };
+      if (hasPage)
+        browser.send("Target.closeTarget", { targetId }).catch(() => {}); // it closed by itself
+      else resolve({ sessionId: params.sessionId as string, targetId });
+      hasPage = true;
+    });
+  });
+  await browser.send("Target.setAutoAttach", {
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
+    filter: [{ type: "page", exclude: false }],
+  });
+  const page = await first;
+  await letRun(browser, page);
+  return page;
+}
+
+/** New pages wait until they are told to go on. */
+async function letRun(browser: BrowserProcess, { sessionId }: BrowserPage): Promise<void> {
+  await browser.send("Runtime.runIfWaitingForDebugger", {}, sessionId);
+}
+
+export async function toggleDeveloperTools(browser: BrowserProcess, { targetId }: BrowserPage): Promise<void> {
+  const { targetInfos } = await browser.send<{ targetInfos: TargetInfo[] }>("Target.getTargets");
+  const open = targetInfos.find(isDeveloperTools);
+  if (open) await browser.send("Target.closeTarget", { targetId: open.targetId });
+  else await browser.send("Target.openDevTools", { targetId });
+}

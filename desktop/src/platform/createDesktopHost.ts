@@ -1,0 +1,244 @@
+import type { Server } from "node:net";
+import { homedir } from "node:os";
+import { basename, join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { Emitter } from "@quorvel/core/events/emitter";
+import { BrowserContents } from "./browser/browserContents";
+import { BrowserProcess } from "./browser/browserProcess";
+import { BrowserWindow } from "./browser/browserWindow";
+import { catchDownloads } from "./browser/downloads";
+import { CommandLineSwitches } from "./browser/engineSwitches";
+import { attachFirstPage, type BrowserPage } from "./browser/firstPage";
+import { windowSwitches } from "./browser/launchOptions";
+import type {
+  DesktopHost,
+  DesktopWindow,
+  Dialogs,
+  HostEvents,
+  MessageSender,
+  NavigationRequest,
+  PageResponse,
+  PermissionRequest,
+  WindowOptions,
+} from "./desktopHost";
+import { pageDialogs } from "./dialogs/pageDialogs";
+import { zenityDialogs } from "./dialogs/zenity";
+import { APP_ORIGIN, HOST_CHANNELS, SERVED_HOST, SERVED_ORIGIN } from "./pages/addresses";
+import { MessageRouter } from "./pages/messages";
+import { PageServer } from "./pages/pageServer";
+import { isDesktopDark } from "./system/colourScheme";
+import { readDisplays } from "./system/displays";
+import { KeyringStorage } from "./system/keyring";
+import { takeInstanceLock } from "./system/singleInstance";
+import { findProgram, runTool, stopHelpers } from "./system/tools";
+
+const BROWSERS = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "chrome"];
+
+/** The browser's names for what a page may be given. Other permissions need no grant, or can't be had. */
+const BROWSER_PERMISSIONS: Record<string, string> = {
+  "clipboard-read": "clipboardReadWrite",
+  "clipboard-sanitized-write": "clipboardSanitizedWrite",
+};
+
+/** A browser that was killed a moment ago still holds its profile, and turns a new one away. */
+const LAUNCH_ATTEMPTS = 10;
+const LAUNCH_PAUSE_MS = 300;
+
+export interface HostOptions {
+  productName: string;
+  version: string;
+  packaged: boolean;
+}
+
+/** A desktop host made of this process and a Chromium that shows the application's window. */
+export function createDesktopHost(options: HostOptions): DesktopHost {
+  return new ChromiumHost(options);
+}
+
+class ChromiumHost implements DesktopHost {
+  readonly platform = process.platform;
+  readonly packaged: boolean;
+  readonly version: string;
+  readonly documents = join(homedir(), "Documents");
+  userData: string;
+  readonly events = new Emitter<HostEvents>();
+  readonly switches = new CommandLineSwitches(process.argv.slice(1));
+  readonly messages = new MessageRouter();
+  readonly dialogs: Dialogs;
+  readonly secrets = new KeyringStorage();
+  /** Linux desktops keep no list of recent documents for a single application. */
+  readonly recentDocuments = { add: () => {}, clear: () => {} };
+  readonly colourScheme = {
+    set: (scheme: string) => {
+      this.#scheme = scheme;
+      this.#window?.emulateColourScheme(scheme);
+    },
+    isSystemDark: () => isDesktopDark(),
+  };
+
+  readonly #productName: string;
+  readonly #server = new PageServer({
+    router: this.messages,
+    sender: () => this.#sender(),
+    onNewDocument: () => this.#window?.contents.events.emit("new-document"),
+  });
+  #window: BrowserWindow | null = null;
+  #lock: Server | null = null;
+  #scheme = "system";
+  #allowPermission: (request: PermissionRequest) => boolean = () => false;
+  #placeDownload: (suggestedName: string) => Promise<string | null> = async () => null;
+
+  constructor({ productName, version, packaged }: HostOptions) {
+    this.#productName = productName;
+    this.version = version;
+    this.packaged = packaged;
+    this.userData = join(process.env.XDG_CONFIG_HOME || join(homedir(), ".config"), productName);
+    const zenity = findProgram("zenity");
+    this.dialogs = zenity
+      ? zenityDialogs(zenity, runTool)
+      : pageDialogs(async (dialog) => (await this.#window?.contents.callTool("showDialog", dialog)) ?? null);
+    this.#answerHostMessages();
+  }
+
+  async lockInstance(): Promise<boolean> {
+    const start = { argv: process.argv, workingFolder: process.cwd() };
+    this.#lock = await takeInstanceLock(this.userData, start, (other) => this.events.emit("second-instance", other));
+    return this.#lock !== null;
+  }
+
+  servePage(answer: (url: string) => Promise<PageResponse>): void {
+    this.#server.servePage(answer);
+  }
+
+  allowPermissions(decide: (request: PermissionRequest) => boolean): void {
+    this.#allowPermission = decide;
+  }
+
+  placeDownloads(choose: (suggestedName: string) => Promise<string | null>): void {
+    this.#placeDownload = choose;
+  }
+
+  async createWindow(options: WindowOptions): Promise<DesktopWindow> {
+    if (this.#window) throw new Error("The application has one window.");
+    await this.#server.listen();
+    this.#server.setStartColour(options.backgroundColour);
+    const { browser, page } = await this.#launch(options);
+    browser.ended.then((reason) => this.#browserEnded(reason));
+    const { link, messageKey, cookie } = this.#server;
+    const contents = new BrowserContents({
+      browser,
+      page,
+      send: (channel, args) => link.send({ channel, args }),
+      beforeLoad: () => this.#grantPermissions(browser),
+    });
+    const window = new BrowserWindow({ browser, page, contents, options, messageKey });
+    this.#window = window;
+    window.events.on("closed", () => {
+      this.#lock?.close(); // a start from now on opens a window of its own
+      browser.send("Browser.close").catch(() => {}); // with its developer tools; it may have ended already
+    });
+    this.events.emit("contents-created", contents);
+    window.emulateColourScheme(this.#scheme);
+    await Promise.all([
+      window.prepare(),
+      browser.send("Storage.setCookies", {
+        cookies: [{ ...cookie, domain: SERVED_HOST, path: "/", httpOnly: true, sameSite: "Strict" }],
+      }),
+      catchDownloads(browser, {
+        folder: join(this.userData, "downloads"),
+        choose: (suggestedName) => this.#placeDownload(suggestedName),
+        failed: (target, error) => this.#showFailure(`${basename(target)} could not be saved.`, error.message),
+      }),
+    ]);
+    return window;
+  }
+
+  workAreas() {
+    return readDisplays();
+  }
+
+  async openExternal(url: string): Promise<void> {
+    const opener = process.platform === "darwin" ? "/usr/bin/open" : findProgram("xdg-open");
+    if (!opener) throw new Error("No program for links was found.");
+    await runTool(opener, [new URL(url).href]);
+  }
+
+  /** A window of this host has no menu bar: the page draws the menus. */
+  setMenu(): void {}
+
+  quit(): void {
+    if (this.#window?.isOpen) {
+      this.#window.events.once("closed", () => this.#end(0));
+      this.#window.close();
+    } else this.#end(0);
+  }
+
+  #answerHostMessages(): void {
+    this.messages.handle(HOST_CHANNELS.pickedPath, (_, id) => this.#window?.contents.pickedPath(Number(id)));
+    this.messages.on(HOST_CHANNELS.leave, (_, request) => this.#window?.contents.leave(request as NavigationRequest));
+    this.messages.on(HOST_CHANNELS.windowChanged, (_, focused) => {
+      this.#window?.changed(focused === true).catch(() => {}); // the window is just closing
+    });
+    this.messages.on(HOST_CHANNELS.clearCaches, () => {
+      const level = "critical";
+      this.#window?.contents.command("Memory.simulatePressureNotification", { level }).catch(() => {});
+    });
+  }
+
+  async #launch(options: WindowOptions): Promise<{ browser: BrowserProcess; page: BrowserPage }> {
+    const program = process.env.QUORVEL_CHROMIUM || findProgram(...BROWSERS);
+    if (!program) throw new Error("The application's window needs Chromium. Install the package chromium.");
+    const profile = join(this.userData, "browser");
+    const args = [...this.switches.list(), ...windowSwitches(profile, this.#server.port, options)];
+    for (let attempt = 1; ; attempt++) {
+      const browser = new BrowserProcess(program, args);
+      const page = await attachFirstPage(browser).catch(() => null);
+      if (page) return { browser, page };
+      const reason = await browser.ended;
+      const wasTurnedAway = reason === "code 0";
+      if (!wasTurnedAway || attempt === LAUNCH_ATTEMPTS) {
+        throw new Error(
+          `The application's window could not be opened: Chromium ended (${reason}).\n${browser.lastWords}`,
+        );
+      }
+      await wait(LAUNCH_PAUSE_MS);
+    }
+  }
+
+  #sender(): MessageSender | null {
+    const window = this.#window;
+    return window?.isOpen ? { contents: window.contents, mainFrame: true, url: window.contents.url } : null;
+  }
+
+  /** Asks the rule for each permission there is; whatever it doesn't allow is refused from then on. */
+  async #grantPermissions(browser: BrowserProcess): Promise<void> {
+    const asked = { contents: this.#window?.contents ?? null, mainFrame: true, origin: APP_ORIGIN };
+    const allowed = Object.keys(BROWSER_PERMISSIONS).filter((permission) =>
+      this.#allowPermission({ ...asked, permission }),
+    );
+    const permissions = allowed.map((permission) => BROWSER_PERMISSIONS[permission]);
+    await browser.send("Browser.grantPermissions", { origin: SERVED_ORIGIN, permissions });
+  }
+
+  #showFailure(message: string, detail: string): void {
+    this.dialogs.showMessage({ kind: "error", title: this.#productName, message, detail, buttons: ["OK"] });
+  }
+
+  #browserEnded(reason: string): void {
+    if (reason === "code 0") {
+      this.#window = null;
+      this.events.emit("all-windows-closed");
+      return;
+    }
+    console.error(`The application's window is gone: Chromium ended unexpectedly (${reason}).`);
+    this.#end(1);
+  }
+
+  #end(code: number): void {
+    this.events.emit("will-quit");
+    stopHelpers();
+    this.#server.close();
+    this.#lock?.close();
+    process.exit(code);
+  }
+}

@@ -1,0 +1,172 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { build } from "vite";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { missingForDriver, openApp } from "../../../scripts/appDriver.mjs";
+
+const folder = mkdtempSync(join(tmpdir(), "quorvel-trial-"));
+const entry = join(folder, "main.mjs");
+const drawing = join(folder, "plan.pdf");
+const bytes = "new Uint8Array([1, 2, 3])";
+
+type App = Awaited<ReturnType<typeof openApp>>;
+let app: App;
+
+function bundle(name: string, fileName: string, format: "es" | "iife") {
+  return build({
+    configFile: false,
+    logLevel: "error",
+    publicDir: false,
+    resolve: { tsconfigPaths: true },
+    build: {
+      outDir: folder,
+      emptyOutDir: false,
+      minify: false,
+      lib: {
+        entry: join(import.meta.dirname, "trial", name),
+        formats: [format],
+        name: "trial",
+        fileName: () => fileName,
+      },
+      rollupOptions: { external: /^node:/ },
+    },
+  });
+}
+
+const open = (userData = mkdtempSync(join(folder, "data-"))) =>
+  openApp({ entry, userData, width: 900, height: 600 }).then((opened) => Object.assign(opened, { userData }));
+
+const missing = missingForDriver();
+describe.skipIf(missing.length > 0)(`the application's window (needs ${missing.join(", ") || "nothing more"})`, () => {
+  beforeAll(async () => {
+    writeFileSync(drawing, "%PDF-1.7");
+    await Promise.all([bundle("trialShell.ts", "main.mjs", "es"), bundle("trialBridge.ts", "bridge.js", "iife")]);
+    app = await open();
+  }, 60_000);
+  afterAll(async () => {
+    await app.close();
+    rmSync(folder, { recursive: true, force: true });
+  });
+
+  test("messages carry values and bytes both ways, in order, and failures reject", async () => {
+    expect(await app.evaluate("start")).toEqual({ url: "app://quorvel/index.html" });
+    const echo = `host.ask("trial:echo", "a", { bytes: ${bytes} }, null)`;
+    expect(
+      await app.evaluate(`${echo}.then(([a, { bytes }, none]) => [a, [...bytes], bytes.buffer.byteLength, none])`),
+    ).toEqual(["a", [1, 2, 3], 3, null]);
+    const pushed = `new Promise((done) => { host.listen("trial:pushed", done); host.send("trial:push", ${bytes}) })`;
+    expect(await app.evaluate(`${pushed}.then((bytes) => [...bytes])`)).toEqual([1, 2, 3]);
+    expect(await app.evaluate(`host.ask("trial:fail").catch((error) => error.message)`)).toBe("not like this");
+    await app.evaluate(`host.ask("trial:log")`);
+    await app.evaluate(`{ for (let note = 0; note < 20; note++) host.send("trial:note", note) }`);
+    expect(await app.evaluate(`host.ask("trial:log")`)).toEqual(Array.from({ length: 20 }, (_, note) => note));
+  });
+
+  test("only the page itself reaches the host, and the page reaches nothing else", async () => {
+    const status = (expression: string) =>
+      app.evaluate(`(${expression}).then(({ status }) => status, () => "refused")`);
+    expect(await status(`fetch("/.host/messages", { method: "POST", body: "x" })`)).toBe(403);
+    expect(await status(`fetch("https://example.com/")`)).toBe("refused");
+    expect(await app.evaluate("document.cookie")).toBe("");
+    const port = portOf(app);
+    expect(await status(`fetch("http://127.0.0.1:${port}/", { mode: "no-cors" })`)).toBe("refused");
+    for (const host of ["quorvel.localhost", `127.0.0.1:${port}`]) {
+      expect((await fetch(`http://127.0.0.1:${port}/index.html`, { headers: { host } })).status).toBe(403);
+    }
+  });
+
+  test("a picked file has a path, a file of the page has none", async () => {
+    expect(await app.evaluate(`host.pickedPath(new File(["x"], "a.pdf"))`)).toBeNull();
+    await app.click(40, 12);
+    await app.stillPicture(); // the system's dialog for files
+    await app.type(drawing);
+    await app.key("alt+o");
+    await app.waitFor("file.files.length === 1");
+    expect(await app.evaluate("host.pickedPath(file.files[0])")).toBe(drawing);
+  });
+
+  test("links out of the application are handed on and open nothing", async () => {
+    await app.evaluate(`host.ask("trial:log")`);
+    await app.evaluate(`document.getElementById("out").click()`);
+    await app.evaluate(`document.getElementById("new").click()`);
+    await app.evaluate(`window.open("https://example.com/window")`);
+    expect(await app.evaluate(`host.ask("trial:log")`)).toEqual([
+      { kind: "navigation", url: "https://example.com/" },
+      { kind: "window", url: "mailto:a@example.com" },
+      { kind: "window", url: "https://example.com/window" },
+    ]);
+    expect(await app.evaluate("location.pathname")).toBe("/index.html");
+  });
+
+  test("the page gets the permissions that the rule allows", async () => {
+    const state = (name: string) => `navigator.permissions.query({ name: "${name}" }).then(({ state }) => state)`;
+    expect(await app.evaluate(state("clipboard-read"))).toBe("granted");
+    expect(await app.evaluate(state("geolocation"))).toBe("denied");
+  });
+
+  test("a download goes where the shell says", async () => {
+    await app.evaluate(`Object.assign(document.createElement("a"), {
+      download: "list.csv", href: URL.createObjectURL(new Blob(["a,b"])) }).click()`);
+    await expect.poll(() => existsSync(join(userDataOf(app), "saved list.csv"))).toBe(true);
+    expect(readFileSync(join(userDataOf(app), "saved list.csv"), "utf8")).toBe("a,b");
+  });
+
+  test("the window keeps its normal place while it fills the screen, and its title", async () => {
+    const { bounds } = (await app.evaluate(`host.ask("trial:window", "normal")`)) as { bounds: object };
+    const fullScreen = await app.evaluate(`host.ask("trial:window", "fullscreen")`);
+    expect(fullScreen).toMatchObject({ state: "fullscreen", bounds });
+    await app.evaluate(`host.ask("trial:window", "normal")`);
+    await app.evaluate(`document.title = "something else"`);
+    expect(await app.evaluate("document.title")).toBe("A title");
+  });
+
+  test("a reload is a new document and asks no one", async () => {
+    await app.evaluate(`host.ask("trial:log")`);
+    await app.evaluate("location.reload()");
+    await app.waitFor("document.readyState === 'complete' && performance.now() < 5000");
+    expect(await app.evaluate(`host.ask("trial:log")`)).toEqual(["new document"]);
+  });
+
+  test("a second start hands over its command line and ends", async () => {
+    const env = { ...process.env, QUORVEL_PDF_USER_DATA: userDataOf(app) };
+    const second = spawn(process.execPath, [entry, drawing], { env, stdio: "ignore" });
+    expect(await once(second, "exit")).toEqual([0, null]);
+    expect(await app.evaluate(`host.ask("trial:log")`)).toContainEqual({ secondStart: drawing });
+  });
+
+  test("closing can be refused; once allowed, window and host are gone", async () => {
+    await app.evaluate(`host.send("trial:close")`);
+    await expect.poll(() => app.evaluate(`host.ask("trial:log")`)).toContain("close?");
+    await app.key("ctrl+shift+w"); // the browser's own way to close a window, which the page doesn't take
+    await app.evaluate(`host.send("trial:may-close"), host.send("trial:close")`);
+    expect(await app.ended).toBe(0);
+    expect(existsSync(join(userDataOf(app), "quit"))).toBe(true);
+  });
+
+  test("when the browser is killed the host ends, and the other way round", async () => {
+    const first = await open();
+    process.kill(browserOf(first), "SIGKILL");
+    expect(await first.ended).toBe(1);
+    await first.close();
+
+    const second = await open(userDataOf(first));
+    const browser = browserOf(second);
+    process.kill(second.hostId, "SIGKILL");
+    await expect.poll(() => existsSync(`/proc/${browser}`), { timeout: 10_000 }).toBe(false);
+    await second.close();
+  }, 60_000);
+});
+
+const userDataOf = (opened: App) => (opened as App & { userData: string }).userData;
+
+/** The port that the host serves the page on, which the browser is told. */
+function portOf(opened: App): number {
+  return Number(/127\.0\.0\.1:(\d+)/.exec(readFileSync(`/proc/${browserOf(opened)}/cmdline`, "utf8"))![1]);
+}
+
+function browserOf(opened: App): number {
+  return Number(readFileSync(`/proc/${opened.hostId}/task/${opened.hostId}/children`, "utf8").trim().split(" ")[0]);
+}

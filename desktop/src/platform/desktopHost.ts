@@ -1,0 +1,245 @@
+// What the rest of the shell asks of the operating system's window, dialogs and browser. `createDesktopHost` is the
+// implementation, `FakeHost` stands in for it in tests. Addresses of the page are always given as app://quorvel/…,
+// whatever address the implementation serves them on.
+import type { Emitter } from "@quorvel/core/events/emitter";
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+/** In the screen's pixels, from its top left corner. */
+export interface Bounds extends Size {
+  x: number;
+  y: number;
+}
+
+export interface DesktopHost {
+  readonly platform: NodeJS.Platform;
+  /** False while the application runs from its source. */
+  readonly packaged: boolean;
+  readonly version: string;
+  /** The folder of everything that the application keeps for this user. Set it before `lockInstance`. */
+  userData: string;
+  /** The user's documents folder. */
+  readonly documents: string;
+  readonly events: Emitter<HostEvents>;
+  /** Switches of the browser engine. Those set after the first window was made don't reach it. */
+  readonly switches: EngineSwitches;
+  readonly messages: Messages;
+  readonly dialogs: Dialogs;
+  readonly colourScheme: ColourScheme;
+  readonly secrets: SecretStorage;
+  readonly recentDocuments: RecentDocuments;
+
+  /**
+   * Makes this the one instance for the user-data folder. False when another one runs: it has then been given this
+   * start's command line, and this process should quit.
+   */
+  lockInstance(): Promise<boolean>;
+  /** Answers the page's requests for its own files. */
+  servePage(answer: (url: string) => Promise<PageResponse>): void;
+  /** Decides what the page may use; without a rule it may use nothing. */
+  allowPermissions(decide: (request: PermissionRequest) => boolean): void;
+  /** Says where a download of the page goes; null drops it. */
+  placeDownloads(choose: (suggestedName: string) => Promise<string | null>): void;
+  createWindow(options: WindowOptions): Promise<DesktopWindow>;
+  /** The parts of the attached displays that windows may cover, the main one first. */
+  workAreas(): Promise<Bounds[]>;
+  /** Hands an address to the system's default program for it. */
+  openExternal(url: string): Promise<void>;
+  /** The application menu as data; null for none. Only macOS has a place for it. */
+  setMenu(menu: MenuItem[] | null): void;
+  /** Closes the window, which may refuse, and then ends the application. */
+  quit(): void;
+}
+
+export interface HostEvents {
+  /** Another start was refused the lock. */
+  "second-instance": { argv: string[]; workingFolder: string };
+  /** The system asks to open a file (macOS). */
+  "open-file": { path: string };
+  /** Page contents were made; a listener can still guard them before they load anything. */
+  "contents-created": PageContents;
+  "all-windows-closed": undefined;
+  /** The last moment before the process ends. */
+  "will-quit": undefined;
+}
+
+export interface EngineSwitches {
+  /** The value of a switch on the command line or set since; null when it isn't there. */
+  get(name: string): string | null;
+  set(name: string, value?: string): void;
+}
+
+export interface PageResponse {
+  status: number;
+  headers: Record<string, string>;
+  body: Uint8Array | string;
+}
+
+export interface PermissionRequest {
+  /** Such as "clipboard-read" or "fullscreen". */
+  permission: string;
+  contents: PageContents | null;
+  mainFrame: boolean;
+  origin: string;
+  embeddingOrigin?: string;
+}
+
+export interface WindowOptions {
+  /** Without a position the system places the window. */
+  bounds: Size & Partial<Bounds>;
+  minimumSize: Size;
+  title: string;
+  /** Shown until the page has painted. */
+  backgroundColour: string;
+  /** Runs in every page of the window before the page's own scripts. */
+  bridgeScript: string;
+  /** Colours of the bar that the window buttons stand on, where the page draws the title bar. */
+  titleBar?: TitleBar;
+}
+
+export interface TitleBar {
+  color: string;
+  symbolColor: string;
+  height: number;
+}
+
+export type WindowState = "normal" | "maximized" | "minimized" | "fullscreen";
+
+export interface DesktopWindow {
+  readonly contents: PageContents;
+  readonly events: Emitter<WindowEvents>;
+  readonly isOpen: boolean;
+  readonly isFocused: boolean;
+  /** The window's place while it is neither maximised nor full screen. */
+  normalBounds(): Promise<Bounds>;
+  state(): Promise<WindowState>;
+  setState(state: WindowState): Promise<void>;
+  /** Brings the window in front of the others and gives it the keyboard. */
+  focus(): Promise<void>;
+  setTitle(title: string): void;
+  /** The mark for unsaved changes, where the system's windows have one (macOS). */
+  setEdited(edited: boolean): void;
+  setBackgroundColour(colour: string): void;
+  /** Without effect where the window manager draws its own buttons. */
+  setTitleBar(bar: TitleBar): void;
+  /** Asked whenever the window is about to close, whoever closes it; false keeps it open. */
+  onCloseRequest(mayClose: () => boolean | Promise<boolean>): void;
+  close(): void;
+}
+
+export interface WindowEvents {
+  "ready-to-show": undefined;
+  closed: undefined;
+}
+
+export interface PageContents {
+  /** The address of the document in the main frame. */
+  readonly url: string;
+  readonly events: Emitter<ContentsEvents>;
+  load(url: string): Promise<void>;
+  reload(): Promise<void>;
+  send(channel: string, ...args: unknown[]): void;
+  /**
+   * Decides where a page may go. Pages never open windows: for those the answer doesn't count, and the call only tells
+   * of the link.
+   */
+  guardNavigation(allow: (request: NavigationRequest) => boolean): void;
+  /** Runs an expression in the page and gives its value. Only for drivers of a development run. */
+  evaluate(expression: string): Promise<unknown>;
+  toggleDeveloperTools(): Promise<void>;
+}
+
+export interface ContentsEvents {
+  /** The main frame starts a new document; moves within a document don't count. */
+  "new-document": undefined;
+}
+
+export interface NavigationRequest {
+  kind: "navigation" | "window";
+  url: string;
+}
+
+/** Who sent a message. */
+export interface MessageSender {
+  contents: PageContents;
+  mainFrame: boolean;
+  /** The address of the sending frame. */
+  url: string;
+}
+
+export type MessageHandler<Reply> = (sender: MessageSender, ...args: unknown[]) => Reply;
+
+/** Messages from the page. Their arguments are whatever the page sent: check them. */
+export interface Messages {
+  /** Listens to messages without a reply. They arrive in the order sent. */
+  on(channel: string, handler: MessageHandler<void>): () => void;
+  /** Answers requests; what the handler throws rejects the page's promise with the same message. */
+  handle(channel: string, handler: MessageHandler<unknown>): void;
+  /** Answers a request that the page waits for without doing anything else. The answer can't hold bytes. */
+  handleSync(channel: string, handler: MessageHandler<unknown>): void;
+}
+
+export interface FileFilter {
+  name: string;
+  /** Without the dot. */
+  extensions: string[];
+}
+
+export interface MessageBox {
+  kind: "info" | "warning" | "error";
+  title: string;
+  message: string;
+  detail?: string;
+  buttons: string[];
+  /** Indexes into `buttons`; closing the box gives `cancelButton`. */
+  defaultButton?: number;
+  cancelButton?: number;
+}
+
+/** Native dialogs. */
+export interface Dialogs {
+  /** The index of the button that was pressed. */
+  showMessage(box: MessageBox): Promise<number>;
+  /** Empty when cancelled. */
+  openFiles(options: { title: string; folder?: string; filters: FileFilter[]; multiple?: boolean }): Promise<string[]>;
+  saveFile(options: { title: string; path: string; filters: FileFilter[] }): Promise<string | null>;
+  chooseFolder(options: { title: string; folder?: string; mayCreate?: boolean }): Promise<string | null>;
+}
+
+export interface ColourScheme {
+  /** What the page sees as the system's light or dark setting. */
+  set(scheme: "light" | "dark" | "system"): void;
+  isSystemDark(): Promise<boolean>;
+}
+
+/** Seals texts with a key that the operating system keeps for this user. */
+export interface SecretStorage {
+  isAvailable(): Promise<boolean>;
+  seal(text: string): Promise<Uint8Array>;
+  open(sealed: Uint8Array): Promise<string>;
+}
+
+/** The system's own list of recent documents. */
+export interface RecentDocuments {
+  add(path: string): void;
+  clear(): void;
+}
+
+export type MenuItem =
+  | { kind: "separator" }
+  | { kind: "role"; role: string; label?: string; accelerator?: string; registersKey?: boolean }
+  | { kind: "submenu"; label: string; items: MenuItem[] }
+  | {
+      kind: "command";
+      label: string;
+      sublabel?: string;
+      toolTip?: string;
+      accelerator?: string;
+      /** False when the key is only shown and the page handles it. */
+      registersKey?: boolean;
+      enabled?: boolean;
+      choose(): void;
+    };

@@ -1,0 +1,88 @@
+import { homedir } from "node:os";
+import { join } from "node:path";
+import type { Dialogs, FileFilter, MessageBox } from "../desktopHost";
+import type { RunTool } from "../system/tools";
+
+/** Between the paths of a list: no path holds it. */
+const SEPARATOR = "//";
+
+const ICONS: Record<MessageBox["kind"], string> = {
+  info: "dialog-information",
+  warning: "dialog-warning",
+  error: "dialog-error",
+};
+
+/** The native dialogs of Linux desktops, shown by zenity. */
+export function zenityDialogs(zenity: string, run: RunTool): Dialogs {
+  async function choose(args: string[]): Promise<string | null> {
+    const { code, output } = await run(zenity, ["--file-selection", ...args]);
+    return code === 0 ? output.replace(/\n$/, "") || null : null;
+  }
+  return {
+    async showMessage(box) {
+      const { code, output } = await run(zenity, messageArguments(box));
+      if (code === 0) return box.defaultButton ?? 0;
+      const pressed = box.buttons.indexOf(output.trimEnd());
+      return pressed >= 0 ? pressed : cancelButton(box);
+    },
+    async openFiles({ title, folder, filters, multiple }) {
+      const chosen = await choose([
+        `--title=${title}`,
+        `--filename=${inside(folder ?? homedir())}`,
+        ...(multiple ? ["--multiple", `--separator=${SEPARATOR}`] : []),
+        ...filters.map(filterArgument),
+      ]);
+      return chosen ? splitPaths(chosen) : [];
+    },
+    saveFile: ({ title, path, filters }) =>
+      choose([
+        "--save",
+        "--confirm-overwrite",
+        `--title=${title}`,
+        `--filename=${path}`,
+        ...filters.map(filterArgument),
+      ]),
+    chooseFolder: ({ title, folder }) =>
+      choose(["--directory", `--title=${title}`, `--filename=${inside(folder ?? homedir())}`]),
+  };
+}
+
+function messageArguments(box: MessageBox): string[] {
+  const text = [box.message, box.detail].filter(Boolean).join("\n\n");
+  const shared = [`--title=${box.title}`, `--text=${text}`, "--no-markup", "--width=420"];
+  if (box.buttons.length === 1) return [`--${box.kind}`, ...shared, `--ok-label=${box.buttons[0]}`];
+  const defaultButton = box.defaultButton ?? 0;
+  const cancel = cancelButton(box);
+  const others = box.buttons.filter((_, index) => index !== defaultButton && index !== cancel);
+  return [
+    "--question",
+    ...shared,
+    `--icon-name=${ICONS[box.kind]}`,
+    `--ok-label=${box.buttons[defaultButton]}`,
+    `--cancel-label=${box.buttons[cancel]}`,
+    ...others.map((label) => `--extra-button=${label}`),
+  ];
+}
+
+function cancelButton({ cancelButton, buttons }: MessageBox): number {
+  return cancelButton ?? buttons.length - 1;
+}
+
+/** A path that ends in a separator opens the folder; without one the folder would be chosen in its parent. */
+function inside(folder: string): string {
+  return join(folder, "/");
+}
+
+function filterArgument({ name, extensions }: FileFilter): string {
+  const patterns = extensions.map((extension) => `*.${extension.replace(/[a-z]/gi, eitherCase)}`);
+  return `--file-filter=${name} | ${patterns.join(" ")}`;
+}
+
+function eitherCase(letter: string): string {
+  return `[${letter.toLowerCase()}${letter.toUpperCase()}]`;
+}
+
+/** Each path begins with a slash, so a separator is only where one follows it. */
+function splitPaths(list: string): string[] {
+  return list.split(/\/\/(?=\/)/);
+}

@@ -1,0 +1,24 @@
+// Runs in the page: what the host calls there by way of the browser.
+import { type PageDialog, type PageDialogAnswer, showPageDialog } from "./pageDialog";
+import type { PickedFiles } from "./pickedFiles";
+
+export interface HostTools {
+  pickedFile(id: number): File | null;
+  showDialog(dialog: PageDialog): Promise<PageDialogAnswer>;
+  setTitle(title: string): void;
+}
+
+/** The name under which the page's window holds them. */
+export const HOST_TOOLS = "__quorvelHost";
+
+export function offerHostTools(picked: PickedFiles): void {
+  const title = Object.getOwnPropertyDescriptor(Document.prototype, "title")!;
+  // The title shows the drawing's state, which the host knows: the page's own changes are ignored.
+  Object.defineProperty(document, "title", { get: () => title.get!.call(document), set: () => {} });
+  const tools: HostTools = {
+    pickedFile: (id) => picked.take(id),
+    showDialog: showPageDialog,
+    setTitle: (text) => title.set!.call(document, text),
+  };
+  Object.defineProperty(window, HOST_TOOLS, { value: Object.freeze(tools) });
+}

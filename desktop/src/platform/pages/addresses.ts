@@ -1,0 +1,39 @@
+// The page's address to the shell is app://quorvel/…; its browser reaches it at an address that counts as secure.
+
+export const APP_ORIGIN = "app://quorvel";
+export const SERVED_HOST = "quorvel.localhost";
+export const SERVED_ORIGIN = `http://${SERVED_HOST}`;
+
+/** Addresses of the host itself, which are no files of the page. */
+export const HOST_PATHS = {
+  /** What the window shows until the page is loaded. */
+  start: "/.host/start",
+  /** Takes messages and requests. */
+  messages: "/.host/messages",
+  /** Answers requests that the page waits for. */
+  wait: "/.host/wait",
+  /** Everything that the host tells the page, without an end. */
+  stream: "/.host/stream",
+} as const;
+
+/** Channels of the host's own messages. */
+export const HOST_CHANNELS = {
+  pickedPath: "host:picked-path",
+  leave: "host:leave",
+  windowChanged: "host:window-changed",
+  clearCaches: "host:clear-caches",
+} as const;
+
+/** Names the document that a message comes from. */
+export const DOCUMENT_HEADER = "x-quorvel-document";
+/** Carries the key that only the bridge script of the main frame has. */
+export const KEY_HEADER = "x-quorvel-key";
+
+export function toServedUrl(url: string): string {
+  return url.startsWith(`${APP_ORIGIN}/`) ? SERVED_ORIGIN + url.slice(APP_ORIGIN.length) : url;
+}
+
+export function toAppUrl(url: string): string {
+  const isServed = url === SERVED_ORIGIN || url.startsWith(`${SERVED_ORIGIN}/`);
+  return isServed ? APP_ORIGIN + url.slice(SERVED_ORIGIN.length) : url;
+}

@@ -1,0 +1,64 @@
+import type { ServerResponse } from "node:http";
+import { encodeParts } from "./encoding";
+import type { HostMessage } from "./messages";
+
+/**
+ * The way from the host to the document that the window shows. A document makes itself known with its first message;
+ * from then on the one before it counts no more.
+ */
+export class DocumentLink {
+  #current: string | null = null;
+  readonly #past = new Set<string>();
+  #stream: ServerResponse | null = null;
+  /** What was sent before the document began to listen. */
+  #waiting: HostMessage[] = [];
+  readonly #onNewDocument: () => void;
+
+  constructor(onNewDocument: () => void) {
+    this.#onNewDocument = onNewDocument;
+  }
+
+  /** Whether a message of this document still counts. */
+  admits(document: string): boolean {
+    if (document === this.#current) return true;
+    if (this.#past.has(document)) return false;
+    if (this.#current) this.#past.add(this.#current);
+    this.#current = document;
+    this.#stream?.end();
+    this.#stream = null;
+    this.#waiting = [];
+    this.#onNewDocument();
+    return true;
+  }
+
+  /** Starts the endless answer that carries every message to the document. */
+  listen(stream: ServerResponse): void {
+    this.#stream = stream;
+    stream.writeHead(200, { "content-type": "application/octet-stream", "cache-control": "no-store" });
+    stream.flushHeaders();
+    for (const message of this.#waiting.splice(0)) this.send(message);
+  }
+
+  send(message: HostMessage): void {
+    if (!this.#stream) {
+      this.#waiting.push(message);
+      return;
+    }
+    this.#stream.cork();
+    for (const part of encodeParts(message)) this.#stream.write(part);
+    this.#stream.uncork();
+  }
+
+  /** A function that sends only while the document of now is still shown. */
+  replier(): (message: HostMessage) => void {
+    const document = this.#current;
+    return (message) => {
+      if (document === this.#current) this.send(message);
+    };
+  }
+
+  close(): void {
+    this.#stream?.end();
+    this.#stream = null;
+  }
+}

@@ -1,0 +1,166 @@
+import { randomBytes, timingSafeEqual } from "node:crypto";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import type { MessageSender, PageResponse } from "../desktopHost";
+import { APP_ORIGIN, DOCUMENT_HEADER, HOST_PATHS, KEY_HEADER, SERVED_HOST } from "./addresses";
+import { DocumentLink } from "./documentLink";
+import { decode } from "./encoding";
+import { type MessageRouter, type PageMessage, parsePageMessage } from "./messages";
+
+/** The largest message taken from the page: two of the largest drawings that are saved whole, and their record. */
+const MAX_MESSAGE_BYTES = 2 * 1024 ** 3 + 1024 ** 2;
+
+const COOKIE = "quorvel-key";
+
+export interface PageServerOptions {
+  router: MessageRouter;
+  /** Who the window's main frame is right now; null while there is no window. */
+  sender: () => MessageSender | null;
+  onNewDocument: () => void;
+}
+
+/**
+ * Serves the page's files and carries its messages on a port of this computer. Only the window gets an answer: each
+ * request must name our host, which no foreign page can, and carry this run's keys, which no other program has.
+ */
+export class PageServer {
+  /** Goes into the window's cookie, which scripts can't read. */
+  readonly cookieKey = randomBytes(32).toString("base64url");
+  /** Goes to the bridge script, so that frames inside the page can send nothing. */
+  readonly messageKey = randomBytes(32).toString("base64url");
+  readonly link: DocumentLink;
+  readonly #server = createServer((request, response) => this.#serve(request, response));
+  readonly #options: PageServerOptions;
+  #answerPage: (url: string) => Promise<PageResponse> = async () => NOT_FOUND;
+  #startColour = "#ffffff";
+
+  constructor(options: PageServerOptions) {
+    this.#options = options;
+    this.link = new DocumentLink(options.onNewDocument);
+    // The browser keeps connections for later; closing them from here would lose a message that is under way.
+    this.#server.keepAliveTimeout = 0;
+    this.#server.requestTimeout = 0;
+  }
+
+  get cookie(): { name: string; value: string } {
+    return { name: COOKIE, value: this.cookieKey };
+  }
+
+  get port(): number {
+    return (this.#server.address() as AddressInfo).port;
+  }
+
+  /** Resolves once the server listens. */
+  listen(): Promise<void> {
+    return new Promise((resolve, reject) => {
+      this.#server.once("error", reject);
+      this.#server.listen(0, "127.0.0.1", resolve);
+    });
+  }
+
+  close(): void {
+    this.link.close();
+    this.#server.close();
+    this.#server.closeAllConnections();
+  }
+
+  servePage(answer: (url: string) => Promise<PageResponse>): void {
+    this.#answerPage = answer;
+  }
+
+  /** The colour of the empty window before the page is loaded. */
+  setStartColour(colour: string): void {
+    this.#startColour = colour;
+  }
+
+  async #serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    try {
+      respond(response, await this.#route(request, response));
+    } catch (error) {
+      console.error("The page's request failed:", error);
+      if (response.headersSent) response.destroy();
+      else respond(response, { status: 500, headers: {}, body: "" });
+    }
+  }
+
+  /** The answer to a request; null when it is answered bit by bit. */
+  async #route(request: IncomingMessage, response: ServerResponse): Promise<PageResponse | null> {
+    const path = request.url ?? "/";
+    if (request.headers.host !== SERVED_HOST) return REFUSED;
+    if (path === HOST_PATHS.start) return startPage(this.#startColour);
+    if (!sameKey(readCookie(request), this.cookieKey)) return REFUSED;
+    if (!path.startsWith("/.host/")) return this.#answerPage(APP_ORIGIN + path);
+
+    const document = request.headers[DOCUMENT_HEADER];
+    const mayTalk = sameKey(request.headers[KEY_HEADER], this.messageKey);
+    if (!mayTalk || typeof document !== "string" || !this.link.admits(document)) return REFUSED;
+    if (path === HOST_PATHS.stream) {
+      this.link.listen(response);
+      return null;
+    }
+    return this.#take(path, parsePageMessage(decode(await readBody(request))));
+  }
+
+  #take(path: string, message: PageMessage | null): PageResponse {
+    const { router, sender: currentSender } = this.#options;
+    const sender = currentSender();
+    if (!message || !sender) return REFUSED;
+    if (path === HOST_PATHS.wait) {
+      return { status: 200, headers: {}, body: JSON.stringify({ reply: router.answerSync(sender, message) }) };
+    }
+    if (message.id === undefined) router.deliver(sender, message);
+    else this.#reply(message.id, router.answer(sender, message));
+    return { status: 204, headers: {}, body: "" };
+  }
+
+  async #reply(id: number, answer: Promise<unknown>): Promise<void> {
+    const send = this.link.replier();
+    try {
+      send({ id, reply: await answer });
+    } catch (error) {
+      send({ id, error: error instanceof Error ? error.message : String(error) });
+    }
+  }
+}
+
+const REFUSED: PageResponse = { status: 403, headers: {}, body: "" };
+const NOT_FOUND: PageResponse = { status: 404, headers: {}, body: "Not found" };
+
+function respond(response: ServerResponse, answer: PageResponse | null): void {
+  if (!answer) return;
+  const length = Buffer.byteLength(answer.body);
+  response.writeHead(answer.status, {
+    ...answer.headers,
+    ...(answer.status === 204 ? {} : { "content-length": length }),
+  });
+  response.end(answer.body);
+}
+
+function startPage(colour: string): PageResponse {
+  const body = `<!doctype html><title>Quorvel PDF</title><link rel="icon" href="data:,"><body bgcolor="${colour}">`;
+  return { status: 200, headers: { "content-type": "text/html; charset=utf-8" }, body };
+}
+
+function readCookie(request: IncomingMessage): string | undefined {
+  const cookies = (request.headers.cookie ?? "").split("; ");
+  return cookies.find((cookie) => cookie.startsWith(`${COOKIE}=`))?.slice(COOKIE.length + 1);
+}
+
+function sameKey(given: string | string[] | undefined, key: string): boolean {
+  if (typeof given !== "string" || given.length !== key.length) return false;
+  const [one, other] = [Buffer.from(given), Buffer.from(key)];
+  return one.length === other.length && timingSafeEqual(one, other);
+}
+
+async function readBody(request: IncomingMessage): Promise<Uint8Array> {
+  const length = Number(request.headers["content-length"]);
+  if (!(length <= MAX_MESSAGE_BYTES)) throw new Error("a message is too long");
+  const body = new Uint8Array(length);
+  let filled = 0;
+  for await (const chunk of request as AsyncIterable<Uint8Array>) {
+    body.set(chunk, filled);
+    filled += chunk.length;
+  }
+  if (filled < length) throw new Error("a message broke off");
+  return body;
+}

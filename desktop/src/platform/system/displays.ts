@@ -1,0 +1,23 @@
+import type { Bounds } from "../desktopHost";
+import { findProgram, type RunTool, runTool } from "./tools";
+
+/** The attached displays, the main one first; none where the system doesn't tell. */
+export async function readDisplays(run: RunTool = runTool): Promise<Bounds[]> {
+  const xrandr = findProgram("xrandr");
+  if (!xrandr) return [];
+  const { output } = await run(xrandr, ["--current"]);
+  return parseDisplays(output);
+}
+
+/** Reads lines such as "eDP-1 connected primary 1920x1080+0+0 (normal left …". */
+export function parseDisplays(listing: string): Bounds[] {
+  const lines = listing.split("\n").filter((line) => / connected /.test(line));
+  const mainFirst = [
+    ...lines.filter((line) => line.includes(" primary ")),
+    ...lines.filter((line) => !line.includes(" primary ")),
+  ];
+  return mainFirst.flatMap((line) => {
+    const [, width, height, x, y] = (/ (\d+)x(\d+)([+-]\d+)([+-]\d+)/.exec(line) ?? []).map(Number);
+    return width && height ? [{ x: x!, y: y!, width, height }] : [];
+  });
+}

@@ -1,0 +1,76 @@
+import { mkdir, mkdtemp, rm, symlink } from "node:fs/promises";
+import { connect, createServer, type Server } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+
+/** What a second start hands to the first. */
+export interface StartRequest {
+  argv: string[];
+  workingFolder: string;
+}
+
+const MAX_REQUEST_CHARACTERS = 1024 ** 2;
+
+/**
+ * Listens for further starts on a socket in the user-data folder. Null when another instance already does: it has then
+ * been given this start.
+ */
+export async function takeInstanceLock(
+  userData: string,
+  start: StartRequest,
+  onStart: (start: StartRequest) => void,
+): Promise<Server | null> {
+  await mkdir(userData, { recursive: true, mode: 0o700 });
+  // A socket's address has room for some 100 characters only: reach the folder by a short link.
+  const shortcuts = await mkdtemp(join(tmpdir(), "quorvel-"));
+  try {
+    await symlink(userData, join(shortcuts, "data"));
+    const address = join(shortcuts, "data", "instance.sock");
+    if (await handOver(address, start)) return null;
+    await rm(address, { force: true }); // left by an instance that was killed
+    return await listen(address, onStart);
+  } finally {
+    await rm(shortcuts, { recursive: true, force: true });
+  }
+}
+
+/** False when nobody listens. */
+function handOver(address: string, start: StartRequest): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect(address);
+    socket.once("error", () => resolve(false));
+    socket.once("connect", () => socket.end(JSON.stringify(start)));
+    socket.once("close", (failed) => resolve(!failed));
+    socket.resume();
+  });
+}
+
+function listen(address: string, onStart: (start: StartRequest) => void): Promise<Server> {
+  const server = createServer({ allowHalfOpen: true }, (socket) => {
+    let text = "";
+    socket.on("error", () => {}); // the other start went away: nothing to open
+    socket.setEncoding("utf8").on("data", (part) => {
+      text += part;
+      if (text.length > MAX_REQUEST_CHARACTERS) socket.destroy();
+    });
+    socket.once("end", () => {
+      socket.end();
+      const request = parseStart(text);
+      if (request) onStart(request);
+    });
+  });
+  return new Promise((resolve, reject) => {
+    server.once("error", reject);
+    server.listen(address, () => resolve(server));
+  });
+}
+
+function parseStart(text: string): StartRequest | null {
+  try {
+    const { argv, workingFolder } = JSON.parse(text);
+    const isWhole = Array.isArray(argv) && argv.every((part) => typeof part === "string");
+    return isWhole && typeof workingFolder === "string" ? { argv, workingFolder } : null;
+  } catch {
+    return null;
+  }
+}

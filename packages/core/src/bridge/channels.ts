@@ -1,0 +1,105 @@
+import type { MenuCommand, ShellAction } from "./commands";
+import type {
+  AppendResult,
+  FileToken,
+  NamedBytes,
+  OpenedFile,
+  RecentFile,
+  SavedAs,
+  SaveKind,
+  SaveResult,
+} from "./files";
+import type {
+  BarColours,
+  DefaultPdfChange,
+  DefaultPdfStatus,
+  DesktopSettings,
+  ShellState,
+  StartReply,
+  UpdateStatus,
+  WebPageRequest,
+  WebPageResult,
+} from "./shell";
+import type { AddedId, DigitalIdList, OpenedEnvelope, SignRequest, SignResult, StoreCertificate } from "./signing";
+
+/** The one message that the page waits for while it loads. */
+export const START_CHANNEL = "desktop:start";
+export type AnswerStart = () => StartReply;
+
+/** Messages from the page that have no reply. The shell checks every argument before it acts. */
+export interface PageMessages {
+  "desktop:ready": [];
+  "desktop:save-settings": [patch: Partial<DesktopSettings>];
+  "desktop:set-theme": [mode: string, colours: BarColours];
+  "desktop:shell": [action: ShellAction];
+  "desktop:open-recent": [key: string];
+  "desktop:open-dialog": [];
+  "desktop:open-picked": [path: string];
+  "desktop:state": [state: ShellState];
+  "desktop:save-all-done": [id: number, ok: boolean];
+  "desktop:update-restart": [];
+  "desktop:lock-reply": [callId: string, bytes: Uint8Array | null, error: string | null];
+  "desktop:side-stop": [];
+  "desktop:siblings-open": [token: FileToken, name: string];
+}
+
+/** Requests of the page: their arguments and the shell's reply. */
+export interface PageRequests {
+  "desktop:recent": () => RecentFile[];
+  "desktop:read-range": (token: FileToken, start: number, length: number) => Uint8Array | null;
+  "desktop:save": (token: FileToken, bytes: Uint8Array) => SaveResult;
+  "desktop:append-update": (token: FileToken, expectedSize: number, bytes: Uint8Array) => AppendResult;
+  "desktop:save-as": (
+    bytes: Uint8Array,
+    suggestedName: string,
+    kind: SaveKind,
+    near: FileToken | null,
+  ) => SavedAs | null;
+  "desktop:stream-save-begin": (suggestedName: string, near: FileToken | null) => { id: string; name: string } | null;
+  "desktop:stream-save-append": (id: string, part: Uint8Array) => boolean;
+  "desktop:stream-save-end": (id: string) => SavedAs | null;
+  "desktop:stream-save-abort": (id: string) => void;
+  "desktop:ids-list": () => DigitalIdList;
+  "desktop:ids-add": (bytes: Uint8Array, password: string) => AddedId;
+  "desktop:ids-certificate": (id: string) => Uint8Array | null;
+  "desktop:ids-remove": (id: string) => boolean;
+  "desktop:ids-open-envelopes": (id: string, envelopes: Uint8Array[]) => OpenedEnvelope;
+  "desktop:sign-pdf": (request: SignRequest, callId?: string) => SignResult;
+  "desktop:list-certificates": () => StoreCertificate[];
+  "desktop:default-pdf-status": () => DefaultPdfStatus;
+  "desktop:default-pdf-make": () => DefaultPdfChange;
+  "desktop:web-page": (request: WebPageRequest) => WebPageResult;
+  "desktop:bates-index-load": (pickedPath: string, relativePath: string) => string | null;
+  "desktop:bates-index-save": (pickedPath: string, relativePath: string, text: string) => boolean;
+  "desktop:catalog-index-load": (pickedPath: string, relativePath: string) => string | null;
+  "desktop:catalog-index-save": (pickedPath: string, relativePath: string, text: string) => boolean;
+  /** Answers a probe with an empty byte array when the member may be read. */
+  "desktop:set-member-read": (setPath: string, relativePath: string, probe: boolean) => Uint8Array | null;
+  "desktop:folder-write": (files: NamedBytes[], title: string) => { folder: string; written: string[] } | null;
+  "desktop:folder-begin": (title: string) => { folder: string; swept?: number } | null;
+  "desktop:folder-put": (name: string, bytes: Uint8Array) => { name: string } | null;
+  "desktop:folder-end": () => void;
+  "desktop:folder-abort": () => void;
+  "desktop:side-pick": (pdfName: string) => boolean;
+  "desktop:side-list": () => string[];
+  /** This one, `side-read` and `side-write` reject when the shell refuses them. */
+  "desktop:side-size": (name: string) => number;
+  "desktop:side-read": (name: string) => string;
+  "desktop:side-write": (name: string, text: string) => void;
+  "desktop:siblings-list": (token: FileToken) => string[];
+}
+
+/** Messages from the shell to the page. */
+export interface ShellMessages {
+  "desktop:recent": [files: RecentFile[]];
+  "desktop:open": [file: OpenedFile];
+  "desktop:save-all": [id: number];
+  "desktop:command": [command: MenuCommand];
+  "desktop:update": [status: UpdateStatus];
+  "desktop:lock-request": [callId: string, unsigned: Uint8Array];
+  "desktop:side-changed": [];
+}
+
+export type PageMessageChannel = keyof PageMessages;
+export type PageRequestChannel = keyof PageRequests;
+export type ShellMessageChannel = keyof ShellMessages;

@@ -1,0 +1,65 @@
+import type { ThemePrefs } from "../theme/prefs";
+
+export interface DesktopInfo {
+  /** The host's platform name: "win32", "darwin", "linux", or "" when the shell did not answer. */
+  platform: string;
+  /** `overlay` when the page's application bar is the title bar. */
+  frame: "overlay" | "native";
+  /** Whether the application runs from its source. */
+  dev: boolean;
+  version: string;
+}
+
+export interface DesktopSettings {
+  theme: ThemePrefs | null;
+}
+
+/** The shell's answer to the start message; a refused one is empty. */
+export interface StartReply {
+  info?: DesktopInfo;
+  settings?: DesktopSettings;
+}
+
+/** The colours of the window buttons and of the bar that they stand on. */
+export interface BarColours {
+  color: string;
+  symbolColor: string;
+}
+
+/** What the page reports after every change of its tabs. */
+export interface ShellState {
+  /** The active drawing's name, or "". */
+  active: string;
+  dirty: boolean;
+  /** The names of the drawings with unsaved markups. */
+  unsaved: string[];
+}
+
+export type UpdateStatus =
+  | { kind: "idle" | "checking" | "none" }
+  | { kind: "downloading"; version: string; percent: number }
+  | { kind: "ready"; version: string; canRestart: boolean }
+  | { kind: "error"; message: string };
+
+export interface DefaultPdfStatus {
+  supported: boolean;
+  isDefault: boolean;
+}
+
+/** `how`: nothing was done, the system's settings page was opened, or the system was asked to change the default. */
+export interface DefaultPdfChange {
+  ok: boolean;
+  how: "none" | "settings" | "set";
+  isDefault: boolean;
+}
+
+export interface WebPageRequest {
+  url: string;
+  size: "A4" | "Letter" | "A3";
+  landscape: boolean;
+  margin: "none" | "narrow" | "normal";
+  /** Whether background colours and pictures are printed. */
+  backgrounds: boolean;
+}
+
+export type WebPageResult = { ok: true; bytes: Uint8Array; title: string; url: string } | { ok: false; error: string };

@@ -1,0 +1,49 @@
+// Builds the page and the host when their sources changed since the last build.
+import { createHash } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+const ROOT = fileURLToPath(new URL("..", import.meta.url));
+const STAMP = join(ROOT, "dist", "sources");
+const SOURCES = [
+  "src",
+  "packages",
+  "desktop",
+  "public",
+  "samples",
+  "scripts/pageAssets.mjs",
+  "index.html",
+  "vite.config.ts",
+  "package-lock.json",
+  "tsconfig.json",
+];
+
+export async function buildIfChanged() {
+  const sources = sourcesNow();
+  if (existsSync(STAMP) && readFileSync(STAMP, "utf8") === sources) return;
+  console.error("Building the application …");
+  const { build } = await import("vite");
+  const host = join(ROOT, "desktop", "vite.config.ts");
+  await Promise.all([
+    build({ root: ROOT, configFile: join(ROOT, "vite.config.ts"), logLevel: "warn" }),
+    build({ configFile: host }),
+    build({ configFile: host, mode: "bridge" }),
+  ]);
+  mkdirSync(join(ROOT, "dist"), { recursive: true });
+  writeFileSync(STAMP, sources);
+}
+
+/** Stands for every source file with its size and time. Tests aren't built. */
+function sourcesNow() {
+  const hash = createHash("sha256");
+  for (const source of SOURCES) addFiles(hash, source);
+  return hash.digest("hex");
+}
+
+function addFiles(hash, path) {
+  const file = statSync(join(ROOT, path), { throwIfNoEntry: false });
+  if (file?.isDirectory()) {
+    for (const name of readdirSync(join(ROOT, path)).sort()) addFiles(hash, join(path, name));
+  } else if (file && !/\.test\.tsx?$/.test(path)) hash.update(`${path} ${file.size} ${file.mtimeMs}\n`);
+}
