@@ -1,0 +1,144 @@
+import type { ByteRangeReader } from "@quorvel/pdf/files/byteRangeSources";
+import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
+import { PdfObjects } from "@quorvel/pdf/objects/reader";
+import { wholeReadAllowed } from "../../rendering/memoryBudget";
+import type { DeriveDocument, DocumentOptions } from "./types";
+
+/** What further renderer documents of the same file are made from. */
+export interface Derivation {
+  readonly derive: DeriveDocument;
+  /** The whole file; null when it is read by ranges. */
+  readonly bytes: Uint8Array | null;
+}
+
+/**
+ * What an open drawing knows of its file beside the renderer: its objects, or else a way to read them, which may come
+ * later than the drawing itself.
+ */
+export class DocumentFile {
+  #objects: PdfObjects | null;
+  #derivation: Derivation | null = null;
+  readonly #derive: DeriveDocument | null;
+  #ranged: ByteRangeReader | null = null;
+  #rangedReader: Promise<RangedPdfReader | null> | null = null;
+  #blob: Blob | null = null;
+  #blobBytes: Promise<Uint8Array> | null = null;
+  #blobObjects: Promise<PdfObjects | null> | null = null;
+  #password: string | undefined;
+  #waiting: (() => void)[] = [];
+  #destroyed = false;
+
+  /** `bytes` are the whole file that the objects were read from. */
+  constructor(objects: PdfObjects | null, bytes: Uint8Array | null, options: DocumentOptions) {
+    const { derive = null, ranged = null, blob, password } = options;
+    this.#objects = objects;
+    this.#derive = derive;
+    if (objects) {
+      if (derive) this.#derivation = { derive, bytes };
+      return;
+    }
+    this.#password = password;
+    if (ranged && derive) {
+      this.#ranged = ranged;
+      this.#derivation = { derive, bytes: null };
+    }
+    if (blob && wholeReadAllowed(blob.size)) this.#blob = blob;
+  }
+
+  get objects(): PdfObjects | null {
+    return this.#objects;
+  }
+
+  get derivation(): Derivation | null {
+    return this.#derivation;
+  }
+
+  get ranged(): ByteRangeReader | null {
+    return this.#ranged;
+  }
+
+  /** The bytes of a picked file that is kept until its objects are known; null without one. */
+  wholeFileBytes(): Promise<Uint8Array> | null {
+    const blob = this.#blob;
+    if (blob) this.#blobBytes ??= blob.arrayBuffer().then((buffer) => new Uint8Array(buffer));
+    return this.#blobBytes;
+  }
+
+  /** A reader of the file's objects by ranges; null without a source for them, or when it can't read them. */
+  async rangedObjects(): Promise<RangedPdfReader | null> {
+    const source = this.#ranged;
+    if (source) this.#rangedReader ??= RangedPdfReader.open(source, {}, { password: this.#password });
+    return this.#rangedReader;
+  }
+
+  /** The file's objects as soon as there are any; null when there will be none, or when the signal aborts. */
+  async whenObjects(signal?: AbortSignal): Promise<PdfObjects | null> {
+    if (this.#objects || this.#destroyed || signal?.aborted) return this.#objects;
+    if (this.#blob) this.#blobObjects ??= this.#readBlobObjects();
+    return unlessAborted(this.#blobObjects ?? this.#untilAdopted(), signal);
+  }
+
+  /** Takes the objects of the whole file, which replace every other way to it. */
+  adoptObjects(objects: PdfObjects, bytes: Uint8Array): void {
+    this.#objects = objects;
+    if (this.#derive) this.#derivation = { derive: this.#derive, bytes };
+    this.#ranged = null;
+    this.#rangedReader = null;
+    this.#forgetBlob();
+    this.#wake();
+  }
+
+  /** Takes a way to read the file by ranges. False when there is a way already. */
+  adoptRanged(source: ByteRangeReader, password?: string): boolean {
+    if (this.#destroyed || this.#objects || this.#ranged || !this.#derive) return false;
+    this.#ranged = source;
+    this.#password = password;
+    this.#rangedReader = null;
+    this.#derivation = { derive: this.#derive, bytes: null };
+    this.#forgetBlob();
+    this.#wake();
+    return true;
+  }
+
+  destroy(): void {
+    this.#destroyed = true;
+    this.#forgetBlob();
+    this.#wake();
+  }
+
+  async #readBlobObjects(): Promise<PdfObjects | null> {
+    try {
+      const bytes = await this.wholeFileBytes();
+      if (!bytes || this.#destroyed) return null;
+      const objects = PdfObjects.open(bytes, { password: this.#password });
+      return objects.trailer ? objects : null;
+    } catch {
+      return null; // the file was moved or taken away
+    }
+  }
+
+  async #untilAdopted(): Promise<PdfObjects | null> {
+    await new Promise<void>((resolve) => this.#waiting.push(resolve));
+    return this.#objects;
+  }
+
+  #forgetBlob(): void {
+    this.#blob = null;
+    this.#blobBytes = null;
+    this.#blobObjects = null;
+  }
+
+  #wake(): void {
+    for (const wake of this.#waiting.splice(0)) wake();
+  }
+}
+
+/** Null when the signal aborts first. */
+function unlessAborted<Result>(step: Promise<Result>, signal: AbortSignal | undefined): Promise<Result | null> {
+  if (!signal) return step;
+  return new Promise((resolve, reject) => {
+    const giveUp = () => resolve(null);
+    signal.addEventListener("abort", giveUp, { once: true });
+    step.then(resolve, reject).finally(() => signal.removeEventListener("abort", giveUp));
+  });
+}

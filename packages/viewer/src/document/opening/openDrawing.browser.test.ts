@@ -1,0 +1,161 @@
+import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { loadRenderer, RENDERER_WORKER_SCRIPT, type RendererDocument, rendererWorkerOf } from "../renderer";
+import { testDrawing } from "../testDrawings";
+import { cmapBaseUrl, type DocumentOptions, documentOpener, useSharedPdfWorker } from ".";
+
+/** Stands in for the document that is made over the renderer. */
+class OpenDrawing {
+  adopted: unknown[] = [];
+  recycling = vi.fn();
+  constructor(
+    readonly renderer: RendererDocument,
+    readonly options: DocumentOptions,
+  ) {}
+  adoptWorker(worker: unknown) {
+    this.adopted.push(worker);
+  }
+  useRendererRecycling = this.recycling;
+  drawingListPages = () => [];
+  listTransferStats = () => null;
+  destroy = () => this.renderer.loadingTask.destroy();
+}
+
+const opened: OpenDrawing[] = [];
+const open = documentOpener(async (renderer, options) => {
+  const drawing = new OpenDrawing(renderer, options);
+  opened.push(drawing);
+  return drawing;
+});
+
+/** Every worker that a test starts, and whether it was ended. */
+let workers: { ended: boolean }[];
+const NativeWorker = Worker;
+
+beforeEach(() => {
+  workers = [];
+  vi.stubGlobal(
+    "Worker",
+    class extends NativeWorker {
+      readonly record = { ended: false };
+      constructor(...args: ConstructorParameters<typeof Worker>) {
+        super(...args);
+        workers.push(this.record);
+      }
+      override terminate() {
+        this.record.ended = true;
+        super.terminate();
+      }
+    },
+  );
+});
+
+afterEach(async () => {
+  await Promise.all(opened.splice(0).map((drawing) => drawing.destroy()));
+  vi.unstubAllGlobals();
+});
+
+const noWorkerLeft = () => vi.waitFor(() => expect(workers.filter(({ ended }) => !ended)).toEqual([]), 5000);
+
+const PLAN = testDrawing(["1 0 0 rg 0 0 100 100 re f", "0 0 50 50 re f"]);
+/** Long enough to be read by ranges: its second page says little at length. */
+const PADDED = testDrawing(["0 0 50 50 re f", `${"% a comment\n".repeat(20_000)}0 0 9 9 re f`]);
+
+test("opens bytes, whole or by ranges, and leaves them to the caller", async () => {
+  const onLocalRanges = vi.fn();
+  const whole = await open(PLAN, { onLocalRanges, rendererSrc: RENDERER_WORKER_SCRIPT, cMapUrl: cmapBaseUrl() });
+  expect(onLocalRanges).not.toHaveBeenCalled();
+  expect(whole.renderer.numPages).toBe(2);
+  expect(rendererWorkerOf(whole.renderer)).not.toBeNull();
+  expect(whole.options.bytes).toBe(PLAN);
+  expect(PLAN.length).toBeGreaterThan(0);
+
+  const ranged = await open(PADDED, { onLocalRanges, localRangeMinBytes: PADDED.length });
+  expect(rendererWorkerOf(ranged.renderer)).toBeNull();
+  expect((await ranged.renderer.getPage(2)).view).toEqual([0, 0, 200, 100]);
+  expect(onLocalRanges).toHaveBeenCalledOnce();
+
+  const derived = await whole.options.derive!(PLAN);
+  expect(derived.numPages).toBe(2);
+  expect(rendererWorkerOf(derived)).toBeNull();
+  await derived.loadingTask.destroy();
+});
+
+test("opens a picked file and a web address without reading all of it", async () => {
+  const file = new Blob([PADDED as Uint8Array<ArrayBuffer>]);
+  const sources: { served: number }[] = [];
+  const picked = await open(file, { onBlobRanges: (source) => sources.push(source) });
+  await picked.renderer.getPage(1);
+  expect(picked.options.blob).toBe(file);
+  expect(sources[0].served).toBeLessThan(PADDED.length);
+
+  const asked: string[] = [];
+  vi.stubGlobal("fetch", async (_url: unknown, { headers }: { headers: Headers }) => {
+    const range = /bytes=(\d+)-(\d+)/.exec(new Headers(headers).get("Range") ?? "");
+    asked.push(range?.[0] ?? "all");
+    const [from, to] = range ? [Number(range[1]), Number(range[2]) + 1] : [0, PADDED.length];
+    const served = new Headers({
+      "Accept-Ranges": "bytes",
+      "Content-Length": String(Math.min(to, PADDED.length) - from),
+    });
+    return new Response(PADDED.slice(from, to), { status: range ? 206 : 200, headers: served });
+  });
+  const web = await open("https://drawings.example/plan.pdf");
+  expect((await web.renderer.getPage(1)).view).toEqual([0, 0, 200, 100]);
+  expect(web.options).toMatchObject({ fileLength: PADDED.length, ranged: { length: PADDED.length } });
+  expect(asked.length).toBeGreaterThan(1);
+});
+
+test("asks for passwords until one fits, and gives up with the user", async () => {
+  const locked = protectWithPasswords(PLAN, { openPassword: "site" });
+  const questions: boolean[] = [];
+  const getPassword = ({ incorrect }: { incorrect: boolean }) => {
+    questions.push(incorrect);
+    return questions.length === 1 ? "wrong" : "site";
+  };
+  const drawing = await open(locked, { getPassword });
+  expect(questions).toEqual([false, true]);
+  expect(drawing.options.password).toBe("site");
+  await drawing.destroy();
+
+  await expect(open(locked, { getPassword: () => null })).rejects.toThrow("The drawing needs a password");
+  await noWorkerLeft();
+});
+
+test.each([
+  ["a damaged file", () => new Blob(["not a drawing"])],
+  ["an empty file", () => new Blob([])],
+  ["empty bytes", () => new Uint8Array(0)],
+])("%s fails and leaves no worker", async (_name, source) => {
+  await expect(open(source(), { rendererSrc: RENDERER_WORKER_SCRIPT })).rejects.toHaveProperty(
+    "name",
+    "InvalidPDFException",
+  );
+  await noWorkerLeft();
+});
+
+test.each([0, 1, 30, 150])("an abort after %i ms leaves no worker and no document", async (ms) => {
+  const aborter = new AbortController();
+  let letOn = () => {};
+  const held = new Promise<void>((resolve) => {
+    letOn = resolve;
+  });
+  const slowly = documentOpener(async (renderer, options) => {
+    await held;
+    return new OpenDrawing(renderer, options);
+  });
+  const opening = slowly(PLAN, { signal: aborter.signal, rendererSrc: RENDERER_WORKER_SCRIPT });
+  setTimeout(() => aborter.abort(), ms);
+  await expect(opening).rejects.toMatchObject({ name: "AbortError", message: "aborted" });
+  letOn();
+  await noWorkerLeft();
+});
+
+test("a worker made ahead serves one drawing, which owns it then", async () => {
+  const library = await loadRenderer();
+  useSharedPdfWorker(library);
+  useSharedPdfWorker(library);
+  expect(workers).toHaveLength(1);
+  const [first, second] = [await open(PLAN, { spareWorker: true }), await open(PLAN, { spareWorker: true })];
+  expect([first.adopted.length, second.adopted.length, workers.length]).toEqual([1, 0, 2]);
+});

@@ -1,0 +1,91 @@
+import type { LoadingTask, OperatorList, RenderCanvas, RendererDocument, RendererPage, RenderTask } from "./types";
+import type { MessageChannelHandler, RendererWorker } from "./workers";
+
+/**
+ * What we read of the renderer beneath its public members. Another version may lack any of it, so each reader has an
+ * answer for a missing field, and drawing goes on without the refinement that wanted it.
+ */
+
+/** Between the page and the two workers of one document. */
+export interface Transport {
+  readonly destroyed: boolean;
+  readonly messageHandler: MessageChannelHandler | null;
+  rendererWorker: RendererWorker | null;
+}
+
+interface InnerDocument {
+  readonly _transport: Transport | null;
+}
+
+interface InnerLoadingTask {
+  _rendererWorker: RendererWorker | null;
+}
+
+interface InnerPage {
+  readonly _id: number;
+  readonly _intentStates: ReadonlyMap<string, { readonly operatorList?: OperatorList }>;
+}
+
+interface InnerRenderTask {
+  readonly _internalRenderTask: {
+    readonly operatorList: OperatorList;
+    readonly operatorListIdx: number | null;
+    readonly gfx?: { readonly transparentCanvas?: RenderCanvas | null };
+  };
+}
+
+/** Reads the inner members of one of the renderer's objects, any of which may be missing. */
+function innerOf<Inner>(object: object): Partial<Inner> {
+  return object as Partial<Inner>;
+}
+
+export function transportOf(document: RendererDocument): Transport | null {
+  return innerOf<InnerDocument>(document)._transport ?? null;
+}
+
+/** The loading task destroys the worker that it refers to, so a swap tells it of the new one. */
+export function replaceWorkerOfTask(task: LoadingTask, from: RendererWorker, to: RendererWorker): void {
+  const inner = innerOf<InnerLoadingTask>(task);
+  if (inner._rendererWorker === from) inner._rendererWorker = to;
+}
+
+/** The worker that draws the document's pages; null when they are drawn on the page's thread. */
+export function rendererWorkerOf(document: RendererDocument): RendererWorker | null {
+  const worker = transportOf(document)?.rendererWorker;
+  return worker && !worker.destroyed ? worker : null;
+}
+
+/** The number that messages about the page carry. */
+export function pageProxyId(page: RendererPage): number | null {
+  return innerOf<InnerPage>(page)._id ?? null;
+}
+
+/** The drawing lists that the page holds now, one for each purpose it was rendered for. */
+export function builtOperatorLists(page: RendererPage): OperatorList[] {
+  const states = innerOf<InnerPage>(page)._intentStates;
+  if (!states) return [];
+  return [...states.values()].flatMap(({ operatorList }) => operatorList ?? []);
+}
+
+export interface RenderProgress {
+  readonly operatorList: OperatorList;
+  /** Operations drawn so far. */
+  readonly position: number;
+  /** Holds what belongs on top of the target until a page with transparency is done; only on the page's thread. */
+  readonly overlay: RenderCanvas | null;
+}
+
+export function renderProgress(task: RenderTask): RenderProgress | null {
+  const inner = innerOf<InnerRenderTask>(task)._internalRenderTask;
+  if (!inner?.operatorList) return null;
+  return {
+    operatorList: inner.operatorList,
+    position: inner.operatorListIdx ?? 0,
+    overlay: inner.gfx?.transparentCanvas ?? null,
+  };
+}
+
+/** Which picture of a check box or radio button the renderer drew on an annotation canvas: "checked" or "unchecked". */
+export function buttonStateOf(canvas: RenderCanvas): string | null {
+  return innerOf<{ _pdfjsCanvasName: string }>(canvas)._pdfjsCanvasName ?? null;
+}

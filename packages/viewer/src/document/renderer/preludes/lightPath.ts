@@ -1,0 +1,149 @@
+const MOVE = 0;
+const LINE = 1;
+const CURVE = 2;
+const QUADRATIC = 3;
+const CLOSE = 4;
+const RECTANGLE = 5;
+
+/** Taken before anything replaces it. */
+const NativePath = globalThis.Path2D;
+
+/**
+ * A stand-in for the browser's path class that keeps a path as a flat list of numbers (a command, then its
+ * coordinates), since a heavy page makes hundreds of thousands of paths that are drawn once. A path that uses what the
+ * list can't hold becomes a native one, and stays one.
+ */
+export class LightPath implements Path2D {
+  #commands: number[] = [];
+  #native: Path2D | null = null;
+
+  constructor(source?: string | Path2D) {
+    if (source === undefined) return;
+    if (!(source instanceof LightPath)) this.#native = new NativePath(source);
+    else if (source.#native) this.#native = new NativePath(source.#native);
+    else this.#commands = source.#commands.slice();
+  }
+
+  moveTo(x: number, y: number): void {
+    if (this.#native) this.#native.moveTo(x, y);
+    else this.#commands.push(MOVE, +x, +y);
+  }
+
+  lineTo(x: number, y: number): void {
+    if (this.#native) this.#native.lineTo(x, y);
+    else this.#commands.push(LINE, +x, +y);
+  }
+
+  bezierCurveTo(x1: number, y1: number, x2: number, y2: number, x: number, y: number): void {
+    if (this.#native) this.#native.bezierCurveTo(x1, y1, x2, y2, x, y);
+    else this.#commands.push(CURVE, +x1, +y1, +x2, +y2, +x, +y);
+  }
+
+  quadraticCurveTo(x1: number, y1: number, x: number, y: number): void {
+    if (this.#native) this.#native.quadraticCurveTo(x1, y1, x, y);
+    else this.#commands.push(QUADRATIC, +x1, +y1, +x, +y);
+  }
+
+  closePath(): void {
+    if (this.#native) this.#native.closePath();
+    else this.#commands.push(CLOSE);
+  }
+
+  rect(x: number, y: number, width: number, height: number): void {
+    if (this.#native) this.#native.rect(x, y, width, height);
+    else this.#commands.push(RECTANGLE, +x, +y, +width, +height);
+  }
+
+  arc(...args: Parameters<Path2D["arc"]>): void {
+    this.#toNative().arc(...args);
+  }
+
+  arcTo(...args: Parameters<Path2D["arcTo"]>): void {
+    this.#toNative().arcTo(...args);
+  }
+
+  ellipse(...args: Parameters<Path2D["ellipse"]>): void {
+    this.#toNative().ellipse(...args);
+  }
+
+  roundRect(...args: Parameters<Path2D["roundRect"]>): void {
+    this.#toNative().roundRect(...args);
+  }
+
+  addPath(path: Path2D, matrix?: DOMMatrix2DInit): void {
+    if (this.#native || !(path instanceof LightPath) || path.#native) {
+      this.#toNative().addPath(path instanceof LightPath ? path.#toNative() : path, matrix);
+      return;
+    }
+    const added = path === this ? path.#commands.slice() : path.#commands;
+    if (matrix) replay(added, transformedSink(this, matrix));
+    else for (const value of added) this.#commands.push(value);
+  }
+
+  /** The path to hand to a native call; null when it is now the current path of the context instead. */
+  drawnOn(context: OffscreenCanvasRenderingContext2D): Path2D | null {
+    if (this.#native) return this.#native;
+    context.beginPath();
+    replay(this.#commands, context);
+    return null;
+  }
+
+  #toNative(): Path2D {
+    if (!this.#native) {
+      this.#native = new NativePath();
+      replay(this.#commands, this.#native);
+      this.#commands = [];
+    }
+    return this.#native;
+  }
+}
+
+type PathSink = Pick<CanvasPath, "moveTo" | "lineTo" | "bezierCurveTo" | "quadraticCurveTo" | "closePath" | "rect">;
+
+function replay(commands: readonly number[], to: PathSink): void {
+  for (let i = 0; i < commands.length; ) {
+    switch (commands[i++]) {
+      case MOVE:
+        to.moveTo(commands[i++], commands[i++]);
+        break;
+      case LINE:
+        to.lineTo(commands[i++], commands[i++]);
+        break;
+      case CURVE:
+        to.bezierCurveTo(commands[i++], commands[i++], commands[i++], commands[i++], commands[i++], commands[i++]);
+        break;
+      case QUADRATIC:
+        to.quadraticCurveTo(commands[i++], commands[i++], commands[i++], commands[i++]);
+        break;
+      case CLOSE:
+        to.closePath();
+        break;
+      case RECTANGLE:
+        to.rect(commands[i++], commands[i++], commands[i++], commands[i++]);
+        break;
+      default:
+        return;
+    }
+  }
+}
+
+/** Passes commands on through a matrix; a rectangle becomes its four corners. */
+function transformedSink(to: PathSink, { a = 1, b = 0, c = 0, d = 1, e = 0, f = 0 }: DOMMatrix2DInit): PathSink {
+  const atX = (x: number, y: number) => a * x + c * y + e;
+  const atY = (x: number, y: number) => b * x + d * y + f;
+  return {
+    moveTo: (x, y) => to.moveTo(atX(x, y), atY(x, y)),
+    lineTo: (x, y) => to.lineTo(atX(x, y), atY(x, y)),
+    bezierCurveTo: (x1, y1, x2, y2, x, y) =>
+      to.bezierCurveTo(atX(x1, y1), atY(x1, y1), atX(x2, y2), atY(x2, y2), atX(x, y), atY(x, y)),
+    quadraticCurveTo: (x1, y1, x, y) => to.quadraticCurveTo(atX(x1, y1), atY(x1, y1), atX(x, y), atY(x, y)),
+    closePath: () => to.closePath(),
+    rect(x, y, width, height) {
+      this.moveTo(x, y);
+      this.lineTo(x + width, y);
+      this.lineTo(x + width, y + height);
+      this.lineTo(x, y + height);
+      to.closePath();
+    },
+  };
+}

@@ -1,0 +1,148 @@
+import { afterEach, beforeAll, expect, test } from "vitest";
+import { testDrawing } from "../testDrawings";
+import {
+  ANNOTATION_MODE,
+  type AnnotationCanvas,
+  builtOperatorLists,
+  buttonStateOf,
+  CANCELLED_ERROR_NAME,
+  loadRenderer,
+  newWorkerLike,
+  OPERATION,
+  pageProxyId,
+  RENDERER_PRELUDES,
+  RENDERER_WORKER_SCRIPT,
+  type RendererDocument,
+  type RendererLibrary,
+  type RendererPage,
+  rendererWorkerOf,
+  renderProgress,
+  sendChunkBudget,
+  sendImageArea,
+  swapRendererWorker,
+} from ".";
+
+const RED_BOX = "1 0 0 rg 0 0 100 100 re f";
+const TEXT = "BT /F1 40 Tf 20 30 Td (Plan) Tj ET";
+const CHECK_BOX = `<< /Type /Annot /Subtype /Widget /FT /Btn /T (Seen) /F 4 /Rect [10 10 30 30] /AS /Off
+  /AP << /N << /Yes 101 0 R /Off 102 0 R >> >> >>`;
+
+let library: RendererLibrary;
+const opened: RendererDocument[] = [];
+
+beforeAll(async () => {
+  library = await loadRenderer();
+  const script = `import "${new URL(RENDERER_PRELUDES, location.href)}";
+    import "${new URL(RENDERER_WORKER_SCRIPT, location.href)}";`;
+  library.GlobalWorkerOptions.rendererSrc = URL.createObjectURL(new Blob([script], { type: "text/javascript" }));
+});
+
+afterEach(async () => {
+  await Promise.all(opened.splice(0).map((document) => document.loadingTask.destroy()));
+});
+
+async function open(bytes: Uint8Array): Promise<RendererDocument> {
+  const document = await library.getDocument({ data: bytes, standardFontDataUrl: "/standard_fonts/" }).promise;
+  opened.push(document);
+  return document;
+}
+
+/** Draws a page in the renderer worker and gives its canvas. */
+async function drawInWorker(page: RendererPage): Promise<HTMLCanvasElement> {
+  const canvas = Object.assign(document.createElement("canvas"), { width: 200, height: 100 });
+  const task = page.render({ canvas, viewport: page.getViewport({ scale: 1 }) });
+  await task.promise;
+  expect(task.isWorkerRendering).toBe(true);
+  return canvas;
+}
+
+function pixel(canvas: HTMLCanvasElement, x: number, y: number): number[] {
+  return [...canvas.getContext("2d")!.getImageData(x, y, 1, 1).data];
+}
+
+test("the library still uses the numbers and names that we rely on", async () => {
+  const { OPS } = library as unknown as { OPS: Record<string, number> };
+  expect(OPERATION).toEqual({
+    dependency: OPS.dependency,
+    setFont: OPS.setFont,
+    showText: OPS.showText,
+    beginAnnotation: OPS.beginAnnotation,
+    endAnnotation: OPS.endAnnotation,
+    paintPicture: OPS.paintImageXObject,
+    paintPictureRepeatedly: OPS.paintImageXObjectRepeat,
+  });
+  const page = await (await open(testDrawing([RED_BOX + TEXT]))).getPage(1);
+  expect(pageProxyId(page)).toEqual(expect.any(Number));
+
+  const context = new OffscreenCanvas(200, 100).getContext("2d")!;
+  const task = page.render({
+    canvasContext: context,
+    viewport: page.getViewport({ scale: 1 }),
+    recordOperations: true,
+  });
+  await task.promise;
+  expect(task.isWorkerRendering).toBe(false);
+  const [list] = builtOperatorLists(page);
+  expect(renderProgress(task)).toEqual({ operatorList: list, position: list.fnArray.length, overlay: null });
+  expect(page.recordedBBoxes).toHaveLength(list.fnArray.length);
+
+  const cancelled = page.render({ canvasContext: context, viewport: page.getViewport({ scale: 2 }) });
+  cancelled.cancel();
+  await expect(cancelled.promise).rejects.toHaveProperty("name", CANCELLED_ERROR_NAME);
+});
+
+test("the on and off pictures of a check box come apart", async () => {
+  const look = (file: { stream(num: number, dict: string, data: string): unknown }, num: number, content: string) =>
+    file.stream(num, "/Type /XObject /Subtype /Form /BBox [0 0 20 20]", content);
+  const bytes = testDrawing([RED_BOX], {
+    pageEntries: "/Annots [100 0 R]",
+    more(file) {
+      file.object(100, CHECK_BOX);
+      look(file, 101, "0 1 0 rg 0 0 20 20 re f");
+      look(file, 102, "0 0 1 rg 0 0 20 20 re f");
+    },
+  });
+  const page = await (await open(bytes)).getPage(1);
+  const [widget] = await page.getAnnotations({ intent: "any" });
+  expect(widget).toMatchObject({ id: "100R", fieldType: "Btn", fieldName: "Seen", checkBox: true, exportValue: "Yes" });
+
+  const annotationCanvasMap = new Map<string, AnnotationCanvas | AnnotationCanvas[]>();
+  await page.render({
+    canvas: document.createElement("canvas"),
+    viewport: page.getViewport({ scale: 1 }),
+    annotationMode: ANNOTATION_MODE.separateButtonStates,
+    annotationCanvasMap,
+  }).promise;
+  const canvases = annotationCanvasMap.get("100R") as AnnotationCanvas[];
+  const colours = canvases.map((canvas) => [buttonStateOf(canvas), pixel(canvas, 5, 5)]);
+  expect(Object.fromEntries(colours)).toEqual({ checked: [0, 255, 0, 255], unchecked: [0, 0, 255, 255] });
+});
+
+test("a fresh worker takes over and draws what the old one drew, text included", async () => {
+  const document = await open(testDrawing([RED_BOX + TEXT, RED_BOX]));
+  const page = await document.getPage(1);
+  const before = await drawInWorker(page);
+  expect(pixel(before, 50, 90)).toEqual([255, 0, 0, 255]);
+
+  const oldWorker = rendererWorkerOf(document)!;
+  expect(await swapRendererWorker(document, newWorkerLike)).toBe(true);
+  expect(oldWorker.destroyed).toBe(true);
+  expect(rendererWorkerOf(document)).not.toBe(oldWorker);
+
+  const after = await drawInWorker(page);
+  expect(after.toDataURL()).toBe(before.toDataURL());
+  await document.loadingTask.destroy();
+  expect(await swapRendererWorker(document, newWorkerLike)).toBe(false);
+});
+
+test("memory hints reach the parsing worker without an error", async () => {
+  const errors: string[] = [];
+  addEventListener("error", ({ message }) => errors.push(message));
+  const document = await open(testDrawing([RED_BOX]));
+  expect(sendChunkBudget(document, 64 << 20)).toBe(true);
+  expect(sendImageArea(document, 4 << 20)).toBe(true);
+  expect((await document.getPage(1)).view).toEqual([0, 0, 200, 100]);
+  await document.loadingTask.destroy();
+  expect(sendImageArea(document, 8 << 20)).toBe(false);
+  expect(errors).toEqual([]);
+});

@@ -1,0 +1,294 @@
+/**
+ * The PDF renderer as the viewer relies on it, in the renderer's own names. These types hold its public members
+ * only; what lies deeper is read by `innerState.ts`.
+ */
+
+export interface RendererLibrary {
+  getDocument(options: RendererOptions): LoadingTask;
+  readonly GlobalWorkerOptions: WorkerScripts;
+  /** Makes a worker ahead of the drawing that will use it. */
+  readonly PDFWorker: new () => MainWorker;
+  readonly PDFDataRangeTransport?: new (length: number, initialData: Uint8Array | null) => RangeTransport;
+}
+
+/** Addresses of the scripts that the renderer starts its workers from. */
+export interface WorkerScripts {
+  workerSrc: string;
+  rendererSrc: string;
+}
+
+/** The worker that parses files. */
+export interface MainWorker {
+  /** Settles when the worker has started. */
+  readonly promise: Promise<void>;
+  readonly destroyed: boolean;
+  destroy(): void;
+}
+
+/** Whoever makes one answers `requestDataRange` through `onDataRange`. */
+export interface RangeTransport {
+  onDataRange(begin: number, chunk: Uint8Array | null): void;
+  requestDataRange(begin: number, end: number): void;
+  abort(): void;
+}
+
+export interface RendererOptions {
+  url?: string;
+  /** The renderer takes the buffer away: pass a copy. */
+  data?: Uint8Array;
+  range?: RangeTransport;
+  rangeChunkSize?: number;
+  disableRange?: boolean;
+  disableStream?: boolean;
+  disableAutoFetch?: boolean;
+  httpHeaders?: Readonly<Record<string, string>>;
+  withCredentials?: boolean;
+  password?: string;
+  worker?: MainWorker;
+  enableXfa?: boolean;
+  fontExtraProperties?: boolean;
+  canvasMaxAreaInBytes?: number;
+  isImageDecoderSupported?: boolean;
+  standardFontDataUrl?: string;
+  cMapUrl?: string;
+  cMapPacked?: boolean;
+  wasmUrl?: string;
+  iccUrl?: string;
+  /** Draws on the page's thread only. */
+  disableWorkerRendering?: boolean;
+}
+
+export interface LoadingTask {
+  readonly promise: Promise<RendererDocument>;
+  onPassword: ((answer: (password: string | Error) => void, reason: number) => void) | null;
+  onProgress: ((progress: { readonly loaded: number; readonly total?: number }) => void) | null;
+  destroy(): Promise<void>;
+}
+
+/** The reason given to `onPassword` when the password before was wrong. */
+export const INCORRECT_PASSWORD = 2;
+
+export interface RendererDocument {
+  readonly numPages: number;
+  readonly loadingTask: LoadingTask;
+  readonly canvasFactory: CanvasFactory;
+  /** Counted from 1. */
+  getPage(pageNumber: number): Promise<RendererPage>;
+  getData(): Promise<Uint8Array>;
+  getDownloadInfo(): Promise<{ readonly length: number }>;
+  getDestination(name: string): Promise<readonly unknown[] | null>;
+  /** Counted from 0. */
+  getPageIndex(reference: ObjectReference): Promise<number>;
+  getFieldObjects(): Promise<ReadonlyMap<string, readonly FieldObject[]> | null>;
+  getCalculationOrderIds(): Promise<readonly string[] | null>;
+  getOptionalContentConfig(options?: { readonly intent?: string }): Promise<OptionalContentConfig>;
+  getMetadata(): Promise<{ readonly info: Readonly<Record<string, unknown>> }>;
+  cleanup(keepLoadedFonts?: boolean): Promise<void>;
+}
+
+export interface ObjectReference {
+  readonly num: number;
+  readonly gen: number;
+}
+
+export interface FieldObject {
+  readonly id?: string;
+  readonly kidIds?: readonly string[] | null;
+}
+
+export interface OptionalContentGroup {
+  readonly name: string | null;
+  readonly visible: boolean;
+}
+
+/** Iterates as pairs of group id and group. */
+export interface OptionalContentConfig extends Iterable<[string, OptionalContentGroup]> {
+  getOrder(): readonly unknown[] | null;
+  getGroup(id: string): OptionalContentGroup | null;
+  setVisibility(id: string, visible?: boolean, preserveRadioButtons?: boolean): void;
+}
+
+export type RenderCanvas = HTMLCanvasElement | OffscreenCanvas;
+export type RenderContext = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D;
+
+export interface CanvasAndContext {
+  readonly canvas: HTMLCanvasElement;
+  readonly context: CanvasRenderingContext2D;
+}
+
+export interface CanvasFactory {
+  create(width: number, height: number): CanvasAndContext;
+  destroy(canvasAndContext: { canvas: RenderCanvas | null; context: RenderContext | null }): void;
+}
+
+export interface RendererPage {
+  readonly ref: ObjectReference | null;
+  readonly view: readonly number[];
+  readonly rotate: number;
+  readonly userUnit: number;
+  readonly objs: LoadedObjects;
+  /** Shared by all pages of the document: fonts, and pictures whose id begins "g_". */
+  readonly commonObjs: LoadedObjects;
+  /** Left by the last render that recorded them; null asks the next one to record again. */
+  recordedBBoxes: OperationBoxes | null;
+  getViewport(options: ViewportOptions): PageViewport;
+  getTextContent(): Promise<TextContent>;
+  getOperatorList(options?: { readonly intent?: string; readonly annotationMode?: number }): Promise<OperatorList>;
+  getAnnotations(options?: { readonly intent?: string }): Promise<readonly AnnotationData[]>;
+  render(options: PageRenderOptions): RenderTask;
+  /** False while the page is still drawn; the renderer then cleans up when that ends. */
+  cleanup(): boolean;
+}
+
+export interface LoadedObjects {
+  has(id: string): boolean;
+  /** Throws when the object is not there yet. */
+  get(id: string): unknown;
+  /** Calls back as soon as the object is there, and answers null. */
+  get(id: string, callback: (value: unknown) => void): null;
+}
+
+export interface ViewportOptions {
+  readonly scale: number;
+  readonly rotation?: number;
+  readonly offsetX?: number;
+  readonly offsetY?: number;
+}
+
+export interface PageViewport {
+  readonly width: number;
+  readonly height: number;
+  readonly transform: readonly number[];
+  convertToViewportPoint(x: number, y: number): readonly number[];
+}
+
+export interface OperatorList {
+  readonly fnArray: readonly number[];
+  /** Null for an operation without arguments, and where the renderer worker has the only copy left. */
+  readonly argsArray: (readonly unknown[] | null)[];
+}
+
+export const ANNOTATION_MODE = {
+  none: 0,
+  appearances: 1,
+  /** The on and off pictures of check boxes and radio buttons go to canvases of their own. */
+  separateButtonStates: 2,
+} as const;
+
+export interface PageRenderOptions {
+  /** Given alone, the page is drawn in the renderer worker; with a context, on the page's thread. */
+  readonly canvas?: RenderCanvas | null;
+  readonly canvasContext?: RenderContext;
+  readonly viewport: PageViewport;
+  readonly transform?: readonly number[];
+  readonly annotationMode?: number;
+  readonly annotationCanvasMap?: Map<string, AnnotationCanvas | AnnotationCanvas[]>;
+  readonly background?: string;
+  readonly optionalContentConfigPromise?: Promise<OptionalContentConfig>;
+  readonly partialFrames?: boolean;
+  readonly recordOperations?: boolean;
+  /** False skips the operation. */
+  readonly operationsFilter?: (index: number, operatorList: OperatorList) => boolean;
+}
+
+export interface RenderTask {
+  readonly promise: Promise<void>;
+  readonly isWorkerRendering: boolean;
+  /** Called for each intermediate frame that the renderer worker sends. */
+  onFrame: (() => void) | null;
+  cancel(): void;
+}
+
+/** Fails a cancelled render. */
+export const CANCELLED_ERROR_NAME = "RenderingCancelledException";
+
+/** What each operation of a drawing list painted, in fractions of the drawn page. */
+export interface OperationBoxes {
+  readonly length: number;
+  isEmpty(index: number): boolean;
+  minX(index: number): number;
+  minY(index: number): number;
+  maxX(index: number): number;
+  maxY(index: number): number;
+}
+
+export type AnnotationCanvas = HTMLCanvasElement;
+
+export interface TextItem {
+  readonly str: string;
+  readonly dir: string;
+  readonly transform: readonly number[];
+  readonly width: number;
+  readonly height: number;
+  readonly fontName: string;
+  readonly hasEOL: boolean;
+}
+
+export interface TextStyle {
+  readonly ascent: number;
+  readonly descent: number;
+  readonly vertical: boolean;
+  readonly fontFamily: string;
+}
+
+export interface TextContent {
+  /** Marks of marked content have no `str`. */
+  readonly items: readonly (TextItem | { readonly type: string })[];
+  readonly styles: Readonly<Record<string, TextStyle>>;
+}
+
+/** A font among the common objects. */
+export interface FontObject {
+  readonly name?: string;
+  readonly bbox?: readonly number[];
+  readonly fontMatrix?: readonly number[];
+}
+
+/** An entry of the list that `showText` draws; plain numbers between them move the pen. */
+export interface GlyphRecord {
+  readonly unicode: string;
+  readonly width: number;
+  readonly vmetric?: readonly number[];
+}
+
+/** A decoded picture among the objects of a page or the common ones. */
+export interface PictureObject {
+  readonly width?: number;
+  readonly height?: number;
+  readonly bitmap?: { readonly width: number; readonly height: number } | null;
+}
+
+/** One annotation of a page; a member that doesn't apply to its kind is missing or null. */
+export interface AnnotationData {
+  readonly id: string;
+  readonly subtype: string;
+  readonly rect: readonly number[];
+  readonly annotationFlags: number;
+  readonly fieldType?: string | null;
+  readonly fieldName?: string;
+  readonly fieldValue?: unknown;
+  readonly defaultFieldValue?: unknown;
+  readonly fieldFlags?: number;
+  readonly options?: readonly { readonly exportValue?: string | null; readonly displayValue?: string | null }[];
+  readonly checkBox?: boolean;
+  readonly radioButton?: boolean;
+  readonly pushButton?: boolean;
+  readonly buttonValue?: string | null;
+  readonly exportValue?: string | null;
+  readonly defaultAppearanceData?: { readonly fontSize?: number; readonly fontColor?: ArrayLike<number> };
+  readonly maxLen?: number | null;
+  readonly textAlignment?: number | null;
+  readonly rotation?: number;
+  readonly alternativeText?: string;
+  readonly hasAppearance?: boolean;
+  readonly backgroundColor?: ArrayLike<number> | null;
+  readonly borderColor?: ArrayLike<number> | null;
+  readonly borderStyle?: { readonly width: number };
+  readonly url?: string;
+  readonly newWindow?: boolean;
+  readonly dest?: string | readonly unknown[] | null;
+  readonly action?: string;
+  readonly resetForm?: { readonly fields: readonly string[]; readonly include: boolean };
+  /** Script texts by trigger name, such as "Mouse Up". */
+  readonly actions?: ReadonlyMap<string, readonly string[]> | null;
+}

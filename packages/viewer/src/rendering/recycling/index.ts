@@ -1,0 +1,9 @@
+export { OperatorListTransfer } from "./operatorListTransfer";
+export {
+  DEFAULT_RECYCLE_PLAN,
+  type RecyclePlan,
+  RendererRecycler,
+  releasesAfterWorkerDraw,
+  type Timers,
+} from "./rendererRecycler";
+export { RenderStats } from "./renderStats";
