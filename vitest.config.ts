@@ -8,6 +8,8 @@ const BROWSER_TESTS = "**/*.browser.test.{ts,tsx}";
 export default defineConfig({
   resolve: { tsconfigPaths: true },
   plugins: [pageAssets()],
+  // A package that is first met in the middle of a run would reload the page under the tests.
+  optimizeDeps: { include: ["@cantoo/pdf-lib", "fflate", "lucide-react", "react", "react-dom/client", "saxes"] },
   test: {
     projects: [
       {

@@ -1,0 +1,110 @@
+import type { TextItem, TextSpan } from "@quorvel/annotations/drawing/drawing-lists";
+import { justifySpacing, LINE_HEIGHT } from "@quorvel/annotations/drawing/free-text-layout";
+import { baseDirectionOf } from "@quorvel/annotations/rich-text/styledRuns";
+import {
+  clamp,
+  cssColour,
+  type Matrix,
+  matrixScale,
+  multiplyMatrices,
+  rectHeight,
+  rectWidth,
+} from "@quorvel/core/geometry";
+import { boxFrame, type CanvasContext } from "./canvas";
+import { canvasFont } from "./canvasFont";
+import { decorate, lineStart, type TextFrame, type TextLine } from "./textFrame";
+import { paintSpans } from "./textSpans";
+
+/** From a line's top down to its baseline, in line sizes. */
+const BASELINE = 0.95;
+
+const CANVAS_ALIGNMENTS = { left: "left", centre: "center", right: "right", justify: "left" } as const;
+
+export function paintText(context: CanvasContext, item: TextItem, viewMatrix: Matrix): void {
+  const { text, font, box } = item;
+  const [a, b, c, d, e, f] = multiplyMatrices(boxFrame(box, item.rotation), viewMatrix);
+  const scale = matrixScale([a, b, c, d, e, f]);
+  if (text === "" || !(font.size > 0) || !(scale > 0 && Number.isFinite(scale))) return;
+
+  const matrix: Matrix = [a / scale, b / scale, c / scale, d / scale, e, f];
+  const width = rectWidth(box) * scale;
+  const height = rectHeight(box) * scale;
+  context.setTransform(...matrix);
+  context.globalAlpha = clamp(item.opacity * font.colour.a, 0, 1);
+  context.beginPath();
+  context.rect(-width / 2 - 1, -height / 2, width + 2, height);
+  context.clip();
+
+  const lines = text.split(/\r\n|\r|\n/);
+  context.font = canvasFont({ ...font, size: font.size * scale });
+  context.letterSpacing = "0px";
+  context.wordSpacing = "0px";
+  context.fontKerning = "normal";
+  context.textRendering = textRenderingOf(context, lines);
+  context.fillStyle = cssColour({ ...font.colour, a: 1 });
+  context.textBaseline = "alphabetic";
+
+  const frame: TextFrame = { context, item, matrix, scale, width };
+  const ownSizes = item.lineSizes?.length === lines.length ? item.lineSizes : lines.map(() => font.size);
+  const sizes = ownSizes.map((size) => size * scale);
+  let top = blockTop(item, height, sizes);
+  for (const [index, line] of lines.entries()) {
+    const endsParagraph = item.align !== "justify" || (item.paragraphEnds?.[index] ?? true);
+    paintLine(frame, { text: line, baseline: top + BASELINE * sizes[index], endsParagraph }, item.lineSpans?.[index]);
+    top += LINE_HEIGHT * sizes[index];
+  }
+}
+
+function blockTop({ verticalAlign }: TextItem, boxHeight: number, sizes: readonly number[]): number {
+  const height = sizes.reduce((sum, size) => sum + LINE_HEIGHT * size, 0);
+  if (verticalAlign === "top") return -boxHeight / 2;
+  return verticalAlign === "bottom" ? boxHeight / 2 - height : -height / 2;
+}
+
+function paintLine(frame: TextFrame, line: TextLine, spans: readonly TextSpan[] | undefined): void {
+  const { context, item, width } = frame;
+  if (line.text === "") return;
+  if (spans?.length) {
+    paintSpans(frame, line, spans);
+    return;
+  }
+  context.direction = baseDirectionOf(line.text);
+  context.textAlign = CANVAS_ALIGNMENTS[item.align];
+  const words = line.text.trimEnd();
+  const spacing = line.endsParagraph ? 0 : justifySpacing(words, width, context.measureText(words).width, false);
+  if (spacing > 0 && !canWidenBlanks(context, words)) {
+    paintSpans(frame, line, [{ text: line.text, style: {} }]);
+    return;
+  }
+  context.wordSpacing = `${spacing}px`;
+  context.fillText(spacing > 0 ? words : line.text, lineStart(frame, 0), line.baseline);
+  context.wordSpacing = "0px";
+  if (!item.font.underline && !item.font.strikeout) return;
+  const drawnWidth = spacing > 0 ? width : context.measureText(line.text).width;
+  decorate(frame, item.font, lineStart(frame, drawnWidth), line.baseline, drawnWidth);
+}
+
+/** Whether the canvas widens just the blanks between the words: it would widen an indent and no-break spaces too. */
+function canWidenBlanks(context: CanvasContext, words: string): boolean {
+  return "wordSpacing" in context && !/^\s|\u00a0/.test(words);
+}
+
+const MAX_REMEMBERED = 512;
+const renderings = new Map<string, CanvasTextRendering>();
+
+/** `auto` looks crisper. It is taken where it moves no letter: else text would shift against its box while zooming. */
+function textRenderingOf(context: CanvasContext, lines: readonly string[]): CanvasTextRendering {
+  const key = [context.font, ...lines].join("\n");
+  const known = renderings.get(key);
+  if (known) return known;
+  const widthsWith = (rendering: CanvasTextRendering) => {
+    context.textRendering = rendering;
+    return lines.map((line) => (line === "" ? 0 : context.measureText(line).width));
+  };
+  const exact = widthsWith("geometricPrecision");
+  const isSame = widthsWith("auto").every((width, index) => Math.abs(width - exact[index]) <= 0.05);
+  const rendering = isSame ? "auto" : "geometricPrecision";
+  if (renderings.size >= MAX_REMEMBERED) renderings.clear();
+  renderings.set(key, rendering);
+  return rendering;
+}

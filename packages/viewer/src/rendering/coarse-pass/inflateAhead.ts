@@ -1,0 +1,84 @@
+import { yieldToLoop } from "@quorvel/pdf/files/pageReaders";
+import type { PdfDict } from "@quorvel/pdf/objects/syntax";
+import { type ContentObjects, contentStreams, pageForms, storedSize } from "./pageStreams";
+
+/** Decoded streams by where they start in the file. */
+export type DecodedStreams = ReadonlyMap<number, Uint8Array>;
+
+/** A smaller stream is decoded in no time when its turn comes. */
+const WORTH_IT_BYTES = 65_536;
+/** Browsers inflate each piece they are given on the page's thread, without a break. */
+const CHUNK_BYTES = 16_384;
+const SLICE_MS = 8;
+/** By how much drawing operators usually grow when inflated. */
+const USUAL_RATIO = 4;
+
+/**
+ * Decodes the large streams that a page draws bit by bit: the object reader would hold up the page for hundreds of
+ * milliseconds. What doesn't decode is left to the reader, which forgives more.
+ */
+export async function inflateAhead(
+  objects: ContentObjects,
+  page: PdfDict,
+  maxBytes: number,
+  stopped: () => boolean,
+): Promise<DecodedStreams> {
+  const decoded = new Map<number, Uint8Array>();
+  let left = maxBytes;
+  for (const dict of [...contentStreams(objects, page), ...pageForms(objects, page)]) {
+    if (stopped() || left < 0) break;
+    if (storedSize(dict) < WORTH_IT_BYTES || !isPlainFlate(objects, dict)) continue;
+    const stored = objects.rawStreamData(dict);
+    const data = stored && (await inflated(stored, left));
+    if (!data) continue;
+    decoded.set(dict.stream!.start, data);
+    left -= data.length;
+  }
+  return decoded;
+}
+
+function isPlainFlate(objects: ContentObjects, { entries }: PdfDict): boolean {
+  if (entries.has("DecodeParms") || entries.has("DP")) return false;
+  const filters = objects.array(entries.get("Filter")) ?? [entries.get("Filter")];
+  return filters.length === 1 && ["FlateDecode", "Fl"].includes(objects.name(filters[0]) ?? "");
+}
+
+/** Stops soon after the limit: the answer then is longer than it, and incomplete. Null for broken data. */
+async function inflated(data: Uint8Array, limit: number): Promise<Uint8Array | null> {
+  if (typeof DecompressionStream === "undefined") return null;
+  const stream = new DecompressionStream("deflate");
+  const output = collect(stream.readable, limit, Math.min(data.length * USUAL_RATIO, limit)).catch(() => null);
+  const writer = stream.writable.getWriter();
+  try {
+    let pausedAt = performance.now();
+    for (let at = 0; at < data.length; at += CHUNK_BYTES) {
+      await writer.write(data.subarray(at, at + CHUNK_BYTES) as Uint8Array<ArrayBuffer>);
+      if (performance.now() - pausedAt < SLICE_MS) continue;
+      await yieldToLoop();
+      pausedAt = performance.now();
+    }
+    await writer.close();
+  } catch {
+    // Broken data, or enough of it: the output tells which.
+  }
+  return output;
+}
+
+async function collect(stream: ReadableStream<Uint8Array>, limit: number, expected: number): Promise<Uint8Array> {
+  const reader = stream.getReader();
+  let bytes = new Uint8Array(expected);
+  let length = 0;
+  while (length <= limit) {
+    const { done, value } = await reader.read();
+    if (done) return bytes.subarray(0, length);
+    if (length + value.length > bytes.length) {
+      const grown = new Uint8Array((length + value.length) * 2);
+      grown.set(bytes);
+      bytes = grown;
+    }
+    bytes.set(value, length);
+    length += value.length;
+  }
+  await reader.cancel();
+  return bytes.subarray(0, length);
+}

@@ -1,0 +1,32 @@
+import type { Matrix } from "@quorvel/core/geometry";
+import { yieldToLoop } from "@quorvel/pdf/files/pageReaders";
+import type { PdfDict } from "@quorvel/pdf/objects/syntax";
+import type { RenderContext } from "../../document/renderer";
+import type { HiddenGroups } from "./hiddenGroups";
+import { inflateAhead } from "./inflateAhead";
+import { DEFAULT_BUDGETS, PageContentWalker, type WalkerBudgets, type WalkOutcome } from "./pageContentWalker";
+import type { ContentObjects } from "./pageStreams";
+
+/** Walks a page's content while the page's thread stays free between short slices; null when it was stopped. */
+export async function runCoarsePass(
+  objects: ContentObjects,
+  page: PdfDict,
+  context: RenderContext,
+  matrix: Matrix,
+  stopped: () => boolean,
+  sliceMs = 12,
+  budgets: WalkerBudgets = DEFAULT_BUDGETS,
+  options: { readonly hiddenGroups?: HiddenGroups | null } = {},
+): Promise<WalkOutcome | null> {
+  if (stopped()) return null;
+  const decodedStreams = await inflateAhead(objects, page, budgets.decodedBytes, stopped);
+  const walker = new PageContentWalker(objects, page, context, matrix, budgets, undefined, {
+    ...options,
+    decodedStreams,
+  });
+  while (!stopped()) {
+    if (walker.step(sliceMs)) return stopped() ? null : walker.outcome;
+    await yieldToLoop();
+  }
+  return null;
+}
