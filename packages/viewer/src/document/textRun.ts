@@ -19,3 +19,16 @@ export interface TextRun {
   /** One advance per code point in text space; they add up to `width`. */
   readonly advances?: readonly number[];
 }
+
+/** How far a font reaches above and below the baseline, in fractions of its size. */
+export interface FontMetrics {
+  readonly ascent: number;
+  readonly descent: number;
+}
+
+/** Null when the figures are missing or can't be those of a font. */
+export function fontMetricsOf(ascent: number | undefined, descent: number | undefined): FontMetrics | null {
+  if (ascent === undefined || descent === undefined) return null;
+  const isPlausible = ascent > 0 && ascent <= 2 && descent >= -1 && descent <= 0 && ascent - descent >= 0.5;
+  return isPlausible ? { ascent, descent } : null;
+}

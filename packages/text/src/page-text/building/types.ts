@@ -6,7 +6,7 @@ export interface PageText {
   /** Positions in it count UTF-16 units, here and everywhere. */
   readonly text: string;
   /** Eight numbers per unit: start-bottom, end-bottom, end-top and start-top of its box in page space. */
-  readonly quads: Float32Array | Float64Array;
+  readonly quads: Float64Array;
   /** Where each unit came from: its index in all runs' texts joined, `INSERTED_SPACE` or `LINE_BREAK`. */
   readonly glyphs: Int32Array;
   /** In reading order. */

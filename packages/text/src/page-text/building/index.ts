@@ -1,0 +1,46 @@
+import type { TextRun } from "@quorvel/viewer/document/textRun";
+import { groupParagraphs, orderLines } from "../readingOrder";
+import { groupByAngle } from "./angleGroups";
+import { buildLines, type RunLine } from "./lines";
+import { layoutRun, type RunLayout } from "./runLayout";
+import type { PageText } from "./types";
+import { writePageText } from "./writePageText";
+
+export { characterQuad } from "./characterBoxes";
+export * from "./types";
+
+export interface PageTextOptions {
+  /** A gap of more than this many characters between two runs of a line is a space. */
+  readonly spaceGapFactor?: number;
+  /** How far from a line's first run others may lie above or below it, in heights. */
+  readonly lineTolerance?: number;
+  /** A gap of more than this many characters cuts a line in two. */
+  readonly columnGapFactor?: number;
+}
+
+/** Builds a page's text in reading order from its runs; runs without a place on the page are left out. */
+export function buildPageText(page: number, runs: readonly TextRun[], options: PageTextOptions = {}): PageText {
+  const { spaceGapFactor = 0.3, lineTolerance = 0.5, columnGapFactor = 4 } = options;
+  const lines: (RunLine & { readonly flow: number })[] = [];
+  for (const group of groupByAngle(layoutRuns(runs))) {
+    const groupLines = buildLines(group, { lineTolerance, columnGapFactor });
+    const isMostlyRtl = groupLines.filter(({ rtl }) => rtl).length > groupLines.length / 2;
+    const ordered = orderLines(groupLines, isMostlyRtl);
+    const firstFlow = (lines.at(-1)?.flow ?? -1) + 1;
+    for (const [index, line] of ordered.lines.entries()) {
+      lines.push({ ...line, flow: firstFlow + ordered.flows[index] });
+    }
+  }
+  const paragraphs = groupParagraphs(lines.map((line) => ({ ...line, group: line.flow })));
+  const flowLines = lines.map((line, index) => ({ ...line, paragraph: paragraphs[index] }));
+  return writePageText(page, flowLines, spaceGapFactor);
+}
+
+function layoutRuns(runs: readonly TextRun[]): RunLayout[] {
+  let glyphBase = 0;
+  return runs.flatMap((run) => {
+    const layout = layoutRun(run, glyphBase);
+    glyphBase += run.text.length;
+    return layout ?? [];
+  });
+}

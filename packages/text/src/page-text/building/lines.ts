@@ -1,0 +1,145 @@
+import { bidiLevels, visualRunOrder } from "@quorvel/core/bidi/text-order";
+import { dotProduct, type Point, perpendicular } from "@quorvel/core/geometry";
+import type { BandedLine } from "../readingOrder";
+import type { AngleGroup } from "./angleGroups";
+import { DuplicateFinder } from "./duplicateFinder";
+import type { RunLayout } from "./runLayout";
+
+/** A run with its place measured along and across the direction of its group. */
+export interface PlacedRun {
+  readonly run: RunLayout;
+  /** Across; larger is higher. */
+  readonly base: number;
+  readonly lo: number;
+  readonly hi: number;
+}
+
+/** A line on the way to the page's text. */
+export interface RunLine extends BandedLine {
+  readonly dir: Point;
+  readonly angle: number;
+  readonly rtl: boolean;
+  readonly mixed: boolean;
+  /** In reading order. */
+  readonly runs: readonly PlacedRun[];
+}
+
+export interface LineOptions {
+  /** How far from a line's first run others may lie above or below it, in heights. */
+  readonly lineTolerance: number;
+  /** A gap of more than this many characters cuts a line in two. */
+  readonly columnGapFactor: number;
+}
+
+/** The lines of a group: band by band from the top, from left to right within a band. */
+export function buildLines(group: AngleGroup, { lineTolerance, columnGapFactor }: LineOptions): RunLine[] {
+  const placed = group.runs.map((run) => placeRun(run, group.dir));
+  return bandsOf(placed, lineTolerance).flatMap((runs, band) =>
+    cutBand(runs, columnGapFactor)
+      .map(withoutOuterBlanks)
+      .filter((line) => line.length > 0)
+      .map((line) => makeLine(line, band, group)),
+  );
+}
+
+function placeRun(run: RunLayout, dir: Point): PlacedRun {
+  const start = dotProduct(run.origin, dir);
+  const end = dotProduct(run.end, dir);
+  return {
+    run,
+    base: dotProduct(run.origin, perpendicular(dir)),
+    lo: Math.min(start, end),
+    hi: Math.max(start, end),
+  };
+}
+
+/** Runs that stand at about the same height. */
+function bandsOf(placed: readonly PlacedRun[], lineTolerance: number): PlacedRun[][] {
+  const bands: PlacedRun[][] = [];
+  let bandBase = 0;
+  let bandHeight = 0;
+  for (const entry of placed.toSorted((a, b) => b.base - a.base || a.lo - b.lo)) {
+    const { height } = entry.run;
+    if (bands.length > 0 && Math.abs(entry.base - bandBase) < lineTolerance * Math.max(height, bandHeight)) {
+      bands[bands.length - 1].push(entry);
+      bandHeight = Math.max(bandHeight, height);
+    } else {
+      bands.push([entry]);
+      bandBase = entry.base;
+      bandHeight = height;
+    }
+  }
+  return bands;
+}
+
+/** Cuts a band into lines at wide gaps, and leaves out what was drawn twice. */
+function cutBand(band: readonly PlacedRun[], columnGapFactor: number): PlacedRun[][] {
+  const lines: PlacedRun[][] = [[]];
+  let drawn = new DuplicateFinder();
+  let last: PlacedRun | null = null;
+  let right = Number.NEGATIVE_INFINITY;
+  for (const entry of band.toSorted((a, b) => a.lo - b.lo)) {
+    if (drawn.has(entry)) continue;
+    if (!entry.run.isBlank) {
+      if (last && entry.lo - right > widestGap(entry.run, last.run, columnGapFactor)) {
+        lines.push([]);
+        drawn = new DuplicateFinder();
+        right = Number.NEGATIVE_INFINITY;
+      }
+      last = entry;
+      right = Math.max(right, entry.hi);
+    }
+    lines[lines.length - 1].push(entry);
+    drawn.add(entry);
+  }
+  return lines;
+}
+
+function widestGap(run: RunLayout, previous: RunLayout, columnGapFactor: number): number {
+  const advance = (run.meanAdvance + previous.meanAdvance) / 2;
+  return columnGapFactor * (advance || run.height / 2);
+}
+
+function withoutOuterBlanks(line: readonly PlacedRun[]): PlacedRun[] {
+  const isInk = ({ run }: PlacedRun) => !run.isBlank;
+  return line.slice(Math.max(0, line.findIndex(isInk)), line.findLastIndex(isInk) + 1);
+}
+
+function makeLine(placed: readonly PlacedRun[], band: number, { dir, angle }: AngleGroup): RunLine {
+  return {
+    dir,
+    angle,
+    band,
+    base: placed.reduce((sum, { base }) => sum + base, 0) / placed.length,
+    lo: placed[0].lo,
+    hi: placed.reduce((most, { hi }) => Math.max(most, hi), Number.NEGATIVE_INFINITY),
+    height: placed.reduce((most, { run }) => Math.max(most, run.height), 0),
+    ...readingOrderOf(placed),
+  };
+}
+
+function readingOrderOf(placed: readonly PlacedRun[]): Pick<RunLine, "runs" | "rtl" | "mixed"> {
+  if (!placed.some(({ run }) => run.rtl || run.rtlChars.includes(1))) return { runs: placed, rtl: false, mixed: false };
+  const rtl = isMostlyRtl(placed);
+  const levels = bidiLevels(
+    placed.map(({ run }) => run.kind),
+    rtl ? 1 : 0,
+  );
+  const runsAgainstLine = placed.some(({ run }, index) => run.kind !== "ON" && (levels[index] % 2 === 1) !== rtl);
+  return {
+    runs: visualRunOrder(levels).map((index) => placed[index]),
+    rtl,
+    mixed: runsAgainstLine || placed.some(({ run }) => run.rtlChars.includes(1) && run.rtlChars.includes(0)),
+  };
+}
+
+function isMostlyRtl(placed: readonly PlacedRun[]): boolean {
+  let all = 0;
+  let rightToLeft = 0;
+  for (const { run } of placed) {
+    if (run.isBlank) continue;
+    all += run.text.length;
+    if (run.rtl) rightToLeft += run.text.length;
+  }
+  return rightToLeft > all / 2;
+}

@@ -1,0 +1,111 @@
+import { addPoints, normaliseDegrees, type Point, radToDeg, scalePoint, unitVector } from "@quorvel/core/geometry";
+import { type FontMetrics, fontMetricsOf, type TextRun } from "@quorvel/viewer/document/textRun";
+import { defaultAdvanceWeight } from "./advanceWeights";
+import { directionsOf, type RunKind } from "./runDirections";
+
+/** A run with a box for each of its characters. */
+export interface RunLayout {
+  readonly text: string;
+  /** Place of its first unit in all runs' texts joined. */
+  readonly glyphBase: number;
+  /** Eight numbers per unit, as in a page's text. */
+  readonly quads: Float64Array;
+  /** For each unit 1 when it runs from right to left. */
+  readonly rtlChars: Uint8Array;
+  /** Unit vector from the run's start to its end on the page. */
+  readonly dir: Point;
+  /** Of `dir`, in degrees. */
+  readonly angle: number;
+  readonly origin: Point;
+  readonly end: Point;
+  readonly height: number;
+  /** Of its characters, in page units. */
+  readonly meanAdvance: number;
+  readonly isBlank: boolean;
+  readonly rtl: boolean;
+  readonly kind: RunKind;
+}
+
+const DEFAULT_METRICS: FontMetrics = { ascent: 0.8, descent: -0.2 };
+
+/** Null for a run without text or without a place on the page. */
+export function layoutRun(run: TextRun, glyphBase: number): RunLayout | null {
+  const { text, matrix, width, height } = run;
+  const [a, b, c, d, e, f] = matrix;
+  const isVertical = run.direction === "ttb";
+  const along: Point = isVertical ? { x: -c, y: -d } : { x: a, y: b };
+  const up: Point = isVertical ? { x: a, y: b } : { x: c, y: d };
+  const unitLength = Math.hypot(along.x, along.y);
+  const unitHeight = Math.hypot(up.x, up.y);
+  const isPlaced = [unitLength, unitHeight, width, height, e, f].every(Number.isFinite);
+  if (text === "" || !isPlaced || unitLength === 0 || unitHeight === 0) return null;
+
+  const characters = [...text];
+  const { shown, rightToLeft, kind } = directionsOf(run, characters);
+  const length = Math.max(0, width) / unitLength;
+  const breadth = Math.max(0, height) / unitHeight;
+  const [bottom, top] = extentAcross(run).map((share) => scalePoint(up, share * breadth));
+
+  const origin: Point = { x: e, y: f };
+  const advances = advanceWeights(run, characters);
+  const total = advances.reduce((sum, advance) => sum + advance, 0);
+  const quads = new Float64Array(text.length * 8);
+  const rtlChars = new Uint8Array(text.length);
+  const unitStarts = startsOf(characters);
+  let before = 0;
+  let start = origin;
+  for (const index of shown) {
+    before += advances[index];
+    const end = addPoints(origin, scalePoint(along, (before / total) * length));
+    const low = [start.x + bottom.x, start.y + bottom.y, end.x + bottom.x, end.y + bottom.y];
+    const high = [end.x + top.x, end.y + top.y, start.x + top.x, start.y + top.y];
+    const firstUnit = unitStarts[index];
+    for (let unit = firstUnit; unit < firstUnit + characters[index].length; unit++) {
+      quads.set(low, unit * 8);
+      quads.set(high, unit * 8 + 4);
+      rtlChars[unit] = rightToLeft[index] ? 1 : 0;
+    }
+    start = end;
+  }
+
+  const dir = unitVector(along);
+  return {
+    text,
+    glyphBase,
+    quads,
+    rtlChars,
+    dir,
+    angle: normaliseDegrees(radToDeg(Math.atan2(dir.y, dir.x))),
+    origin,
+    end: addPoints(origin, scalePoint(along, length)),
+    height,
+    meanAdvance: Math.max(0, width) / characters.length,
+    isBlank: text.trim() === "",
+    rtl: run.direction === "rtl",
+    kind,
+  };
+}
+
+/** Where the boxes end across the text, in heights from the line on which the run was placed. */
+function extentAcross({ direction, ascent, descent }: TextRun): [bottom: number, top: number] {
+  if (direction === "ttb") return [-0.5, 0.5];
+  const metrics = fontMetricsOf(ascent, descent) ?? DEFAULT_METRICS;
+  return [metrics.descent, metrics.ascent];
+}
+
+function advanceWeights({ advances }: TextRun, characters: readonly string[]): readonly number[] {
+  const isUsable =
+    advances?.length === characters.length &&
+    advances.every((advance) => Number.isFinite(advance) && advance >= 0) &&
+    advances.some((advance) => advance > 0);
+  const weights = isUsable ? advances : characters.map(defaultAdvanceWeight);
+  return weights.some((weight) => weight > 0) ? weights : characters.map(() => 1);
+}
+
+function startsOf(characters: readonly string[]): number[] {
+  let start = 0;
+  return characters.map((character) => {
+    start += character.length;
+    return start - character.length;
+  });
+}

@@ -1,0 +1,46 @@
+import { expect, test, vi } from "vitest";
+import { PageTextCache } from "./pageTextCache";
+import { testRun } from "./testRuns";
+
+function drawing(pageCount: number) {
+  return { pageCount, textRuns: vi.fn(async (page: number) => [testRun(`page ${page}`, 0, 0)]) };
+}
+
+test.each([
+  [3, -1, "PageTextCache: page -1 outside 0..2"],
+  [3, 1.5, "PageTextCache: page 1.5 outside 0..2"],
+  [3, 3, "PageTextCache: page 3 outside 0..2"],
+  [0, 0, "PageTextCache: page 0 outside 0..-1"],
+])("refuses a page outside a drawing of %i pages: %d", async (pageCount, page, message) => {
+  await expect(new PageTextCache(drawing(pageCount)).get(page)).rejects.toThrow(new RangeError(message));
+});
+
+test("keeps the pages used last", async () => {
+  const cache = new PageTextCache(drawing(9), { capacity: 2.5 });
+  for (const page of [0, 1, 0, 2]) await cache.get(page);
+  expect(cache.cachedPages()).toEqual([0, 2]);
+  expect([cache.peek(2)?.text, cache.peek(1)]).toEqual(["page 2", undefined]);
+  expect(new PageTextCache(drawing(9), { capacity: 0.5 }).capacity).toBe(1);
+});
+
+test("shares a build, and tries again after one that failed", async () => {
+  const source = drawing(1);
+  source.textRuns.mockRejectedValueOnce(new Error("gone"));
+  const cache = new PageTextCache(source);
+  const results = await Promise.allSettled([cache.get(0), cache.get(0)]);
+  expect(results.map(({ status }) => status)).toEqual(["rejected", "rejected"]);
+  expect((await cache.get(0)).text).toBe("page 0");
+  expect(source.textRuns).toHaveBeenCalledTimes(2);
+});
+
+test.each([3, undefined])("drops a text that was invalidated while it was built (%s)", async (invalidated) => {
+  const cache = new PageTextCache(drawing(9));
+  const loaded: number[] = [];
+  cache.events.on("text-loaded", ({ page }) => loaded.push(page));
+  const waiting = cache.get(3);
+  cache.invalidate(invalidated);
+  expect((await waiting).text).toBe("page 3");
+  expect([cache.peek(3), loaded]).toEqual([undefined, []]);
+  await cache.get(3);
+  expect([cache.peek(3)?.text, loaded]).toEqual(["page 3", [3]]);
+});

@@ -1,0 +1,119 @@
+import { Emitter } from "@quorvel/core/events/emitter";
+import type { TextRun } from "@quorvel/viewer/document/textRun";
+import { buildPageText, type PageText, type PageTextOptions } from "./building";
+
+/** The part of an open drawing that texts are built from. */
+export interface TextDocument {
+  readonly pageCount: number;
+  textRuns(page: number): Promise<readonly TextRun[]>;
+}
+
+export interface PageTextCacheOptions {
+  /** How many pages are kept. */
+  readonly capacity?: number;
+  readonly build?: PageTextOptions;
+}
+
+interface PageTextEvents {
+  /** A page's text was built and stored. */
+  "text-loaded": { readonly page: number };
+}
+
+const DEFAULT_CAPACITY = 20;
+
+/** Builds the texts of a drawing's pages when they are first wanted, and keeps the most recently used ones. */
+export class PageTextCache {
+  readonly capacity: number;
+  /** A listener that fails stops neither the others nor the cache; its error still surfaces. */
+  readonly events = new Emitter<PageTextEvents>({
+    onListenerError: (error) =>
+      queueMicrotask(() => {
+        throw error;
+      }),
+  });
+  readonly #document: TextDocument;
+  readonly #buildOptions: PageTextOptions | undefined;
+  /** Least recently used first. */
+  readonly #texts = new Map<number, PageText>();
+  readonly #builds = new Map<number, Promise<PageText>>();
+
+  constructor(document: TextDocument, { capacity = DEFAULT_CAPACITY, build }: PageTextCacheOptions = {}) {
+    this.#document = document;
+    this.#buildOptions = build;
+    this.capacity = Math.max(1, Math.floor(capacity));
+  }
+
+  get size(): number {
+    return this.#texts.size;
+  }
+
+  /** Least recently used first. */
+  cachedPages(): number[] {
+    return [...this.#texts.keys()];
+  }
+
+  async get(page: number): Promise<PageText> {
+    const { pageCount } = this.#document;
+    if (!Number.isInteger(page) || page < 0 || page >= pageCount) {
+      throw new RangeError(`PageTextCache: page ${page} outside 0..${pageCount - 1}`);
+    }
+    const text = this.#texts.get(page);
+    if (text) {
+      this.#store(page, text);
+      return text;
+    }
+    return this.#builds.get(page) ?? this.#startBuild(page);
+  }
+
+  /** The page's text if it is there; it doesn't count as used. */
+  peek(page: number): PageText | undefined {
+    return this.#texts.get(page);
+  }
+
+  /** Forgets one page, or all. */
+  invalidate(page?: number): void {
+    if (page === undefined) {
+      this.#texts.clear();
+      this.#builds.clear();
+    } else {
+      this.#texts.delete(page);
+      this.#builds.delete(page);
+    }
+  }
+
+  #startBuild(page: number): Promise<PageText> {
+    const build: Promise<PageText> = this.#buildText(page).then(
+      (text) => {
+        if (this.#endBuild(page, build)) {
+          this.#store(page, text);
+          this.events.emit("text-loaded", { page });
+        }
+        return text;
+      },
+      (error) => {
+        this.#endBuild(page, build);
+        throw error;
+      },
+    );
+    this.#builds.set(page, build);
+    return build;
+  }
+
+  async #buildText(page: number): Promise<PageText> {
+    return buildPageText(page, await this.#document.textRuns(page), this.#buildOptions);
+  }
+
+  /** False when the build was invalidated while it ran. */
+  #endBuild(page: number, build: Promise<PageText>): boolean {
+    return this.#builds.get(page) === build && this.#builds.delete(page);
+  }
+
+  #store(page: number, text: PageText): void {
+    this.#texts.delete(page);
+    this.#texts.set(page, text);
+    for (const oldest of this.#texts.keys()) {
+      if (this.#texts.size <= this.capacity) return;
+      this.#texts.delete(oldest);
+    }
+  }
+}

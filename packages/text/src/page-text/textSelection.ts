@@ -1,0 +1,34 @@
+import type { Rect } from "@quorvel/core/geometry";
+import type { PageText, TextRange } from "./building";
+import { withoutPresentationForms } from "./presentationForms";
+import { quadMeetsRect } from "./text-selection/boxes";
+import { limitRange } from "./text-selection/characters";
+
+/** What connects points, rectangles and boxes on a page with the characters of its text. All places are page space. */
+export { type CaretPlace, caretAt, caretIndexAt } from "./text-selection/caret";
+export { glyphAt, isOverText, wordAt } from "./text-selection/hitTesting";
+export {
+  type AdjustedSelection,
+  adjustSelection,
+  pageHasRtl,
+  type RangeEnd,
+  rangeFromQuads,
+  type TextDirection,
+  textDirectionAt,
+} from "./text-selection/quadRanges";
+export { rangeQuads } from "./text-selection/rangeQuads";
+export { extendSelection, selectByClicks, textRangeBetween } from "./text-selection/selecting";
+
+/** The text of a range as people want to copy it. */
+export function selectedText(pageText: PageText, range: TextRange): string {
+  const { start, end } = limitRange(pageText, range);
+  return withoutPresentationForms(pageText.text.slice(start, end));
+}
+
+/** The words that meet a rectangle. */
+export function wordsInRect({ page, lines, words }: PageText, rect: Rect): TextRange[] {
+  const metLines = lines.map(({ quad }) => quadMeetsRect(quad, rect));
+  return words
+    .filter(({ line, quad }) => metLines[line] && quadMeetsRect(quad, rect))
+    .map(({ start, end }) => ({ page, start, end }));
+}

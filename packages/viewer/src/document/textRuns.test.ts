@@ -1,0 +1,90 @@
+import { expect, test } from "vitest";
+import type { FontObject, RendererPage, TextItem } from "./renderer/types";
+import { metricsOfFont } from "./text-runs/fontMetrics";
+import { collectGlyphWidths, spreadWidth } from "./text-runs/glyphWidths";
+import { TextState, textRuns } from "./textRuns";
+
+test.each<[FontObject, number | undefined, number | undefined]>([
+  [{ bbox: [-100, -250, 1000, 900] }, 0.9, -0.25],
+  [{ bbox: [0, -1, 1, 2], fontMatrix: [0.5, 0, 0, 0.5, 0, 0] }, 1, -0.5],
+  [{ bbox: [0, 0, 0, 0], name: "ABCDEF+Arial-BoldItalic" }, 0.962, -0.228],
+  [{ name: "Times New Roman,Italic" }, 0.883, -0.217],
+  [{ name: "TimesNewRomanPSMT" }, 0.898, -0.218],
+  [{ name: "CourierNewPS-BoldMT" }, 0.801, -0.25],
+  [{ name: "Dingbats" }, 0.82, -0.143],
+  [{ name: "Garamond-Bold" }, undefined, undefined],
+])("%o reaches from %d to %d", (font, ascent, descent) => {
+  const metrics = metricsOfFont(font);
+  expect([metrics?.ascent, metrics?.descent]).toEqual([ascent, descent]);
+});
+
+test.each<[string, number, Record<string, number>, number[] | null]>([
+  ["A B", 30, { A: 600, B: 600 }, [12, 6, 12]],
+  ["Ax", 30, { A: 600 }, [15, 15]],
+  ["A", 0, { A: 600 }, null],
+  ["A", 30, { B: 600 }, null],
+  ["A", 30, { A: 0 }, null],
+])("shares out the width of %j", (text, width, known, advances) => {
+  expect(spreadWidth(text, width, new Map(Object.entries(known)))).toEqual(advances);
+});
+
+test("reads widths of both writing directions from a drawing list", () => {
+  const glyph = (unicode: string, width: number, vmetric?: number[]) => ({ unicode, width, vmetric });
+  const fonts = new Map();
+  const operations: [number, unknown[] | null][] = [
+    [44, [[glyph("lost", 1)]]],
+    [37, ["f1", 12]],
+    [44, [[glyph("A", 600), -20, glyph("A", 9), glyph("", 5), glyph("B", Number.NaN, [-1000, 1, 2])]]],
+    [37, [null, 12]],
+    [44, [[glyph("C", 1)]]],
+  ];
+  collectGlyphWidths(
+    { fnArray: operations.map(([code]) => code), argsArray: operations.map(([, args]) => args) },
+    fonts,
+  );
+  expect([...fonts.keys()]).toEqual(["f1"]);
+  expect(fonts.get("f1")).toEqual({ horizontal: new Map([["A", 600]]), vertical: new Map([["B", 1000]]) });
+});
+
+/** A page whose fonts never come. */
+function pageWith(items: Partial<TextItem>[]) {
+  let listsRead = 0;
+  const page = {
+    commonObjs: { has: () => false, get: () => null },
+    getTextContent: async () => ({ items, styles: { f1: { ascent: 0.7, descent: -0.2 } } }),
+    getOperatorList: async () => {
+      listsRead++;
+      throw new Error("no list");
+    },
+  };
+  const document = {
+    glyphAdvances: true,
+    textState: new TextState(),
+    readPage: async () => page as unknown as RendererPage,
+  };
+  return { document, listsRead: () => listsRead };
+}
+
+test("marks the ends of lines and turns vertical runs around", async () => {
+  const transform = [12, 0, 0, 12, 5, 6];
+  const { document, listsRead } = pageWith([
+    { str: "", hasEOL: true },
+    { str: "ab", dir: "ltr", transform, width: 20, height: 12, fontName: "f1", hasEOL: false },
+    { str: "", hasEOL: true },
+    { str: "縦", dir: "ttb", transform, width: 12, height: Number.NaN, fontName: "f2", hasEOL: false },
+  ]);
+  const expected = [
+    { text: "ab", width: 20, height: 12, direction: "ltr", endOfLine: true, ascent: 0.7, descent: -0.2 },
+    { text: "縦", width: 0, height: 12, direction: "ttb", endOfLine: false },
+  ];
+  const [runs] = await Promise.all([textRuns(document, 0), textRuns(document, 0)]);
+  expect(runs).toMatchObject(expected);
+  expect(runs.some((run) => "advances" in run)).toBe(false);
+  expect(listsRead()).toBe(1);
+});
+
+test("gives pages with very much text no advances", async () => {
+  const { document, listsRead } = pageWith([{ str: "x".repeat(200_001), fontName: "f1", width: 9, height: 9 }]);
+  expect(await textRuns(document, 0)).toHaveLength(1);
+  expect(listsRead()).toBe(0);
+});

@@ -1,0 +1,66 @@
+import { IDENTITY_MATRIX, type Matrix } from "@quorvel/core/geometry";
+import type { RendererPage, TextContent, TextItem } from "./renderer/types";
+import { metricsOf, withAdvances } from "./text-runs/advances";
+import type { TextState } from "./text-runs/textState";
+import { type FontMetrics, fontMetricsOf, type TextRun } from "./textRun";
+
+export { TextState } from "./text-runs/textState";
+export type { TextRun } from "./textRun";
+
+/** What text runs need of an open drawing. */
+export interface TextRunDocument {
+  /** Whether runs carry an advance for each character. */
+  readonly glyphAdvances: boolean;
+  readonly textState: TextState;
+  /** Null for a blank page. Fails for a page that there isn't, and once the drawing is closed. */
+  readPage(page: number): Promise<RendererPage | null>;
+}
+
+/** The text of a page as the renderer found it, with the real height of its letters and the place of each. */
+export async function textRuns(document: TextRunDocument, page: number): Promise<readonly TextRun[]> {
+  const rendererPage = await document.readPage(page);
+  if (!rendererPage) return [];
+  const content = await rendererPage.getTextContent();
+  const runs = runsOf(content).map((run) =>
+    run.direction === "ttb" ? run : { ...run, ...horizontalMetrics(rendererPage, content, run, document.textState) },
+  );
+  return document.glyphAdvances ? withAdvances(rendererPage, runs, document.textState) : runs;
+}
+
+function runsOf({ items }: TextContent): TextRun[] {
+  const runs: TextRun[] = [];
+  for (const item of items) {
+    if (!("str" in item)) continue;
+    const last = runs.at(-1);
+    if (item.str !== "") runs.push(runOf(item));
+    else if (item.hasEOL && last) runs[runs.length - 1] = { ...last, endOfLine: true };
+  }
+  return runs;
+}
+
+function runOf({ str, dir, transform, width, height, fontName, hasEOL }: TextItem): TextRun {
+  const matrix = (transform ?? IDENTITY_MATRIX) as Matrix;
+  const [a, b, c, d] = matrix;
+  const isVertical = dir === "ttb";
+  const [length, breadth] = isVertical ? [height, width] : [width, height];
+  const fontSize = isVertical ? Math.hypot(a, b) : Math.hypot(c, d);
+  return {
+    text: str,
+    matrix,
+    width: Number.isFinite(length) ? length : 0,
+    height: Number.isFinite(breadth) ? breadth : fontSize,
+    fontName: fontName ?? "",
+    direction: isVertical || dir === "rtl" ? dir : "ltr",
+    endOfLine: hasEOL === true,
+  };
+}
+
+function horizontalMetrics(
+  page: RendererPage,
+  { styles }: TextContent,
+  { fontName }: TextRun,
+  state: TextState,
+): FontMetrics | null {
+  const style = styles[fontName];
+  return metricsOf(page, fontName, state) ?? fontMetricsOf(style?.ascent, style?.descent);
+}
