@@ -1,0 +1,43 @@
+import { makeColour, toHexColour } from "@quorvel/core/geometry";
+import type { FieldFacts } from "@quorvel/pdf/files/pageReaders";
+import type { AnnotationData } from "../renderer/types";
+import type { ButtonFace, ToggleFace } from "./types";
+
+const MAX_BORDER_WIDTH = 100;
+
+export function buttonFaceOf(widget: AnnotationData, facts: FieldFacts | null, hasAppearance: boolean): ButtonFace {
+  return {
+    caption: facts?.caption ?? null,
+    ...(facts?.rolloverCaption && { rolloverCaption: facts.rolloverCaption }),
+    ...(facts?.downCaption && { downCaption: facts.downCaption }),
+    ...coloursOf(widget),
+    ...(hasAppearance && { appearance: true }),
+  };
+}
+
+export function toggleFaceOf(widget: AnnotationData, facts: FieldFacts | null): ToggleFace {
+  const colours = coloursOf(widget);
+  const width = widget.borderStyle?.width ?? Number.NaN;
+  const hasBorder = colours.border !== null && width >= 0 && width <= MAX_BORDER_WIDTH;
+  return {
+    caption: facts?.caption ?? null,
+    ...colours,
+    valueEntry: facts?.hasValueEntry ?? false,
+    sameLooks: facts?.sameOnOffLook ?? false,
+    ...(hasBorder && { borderWidth: width }),
+  };
+}
+
+function coloursOf({ backgroundColor, borderColor, defaultAppearanceData }: AnnotationData) {
+  return {
+    background: hexColour(backgroundColor),
+    border: hexColour(borderColor),
+    text: hexColour(defaultAppearanceData?.fontColor),
+  };
+}
+
+function hexColour(channels: ArrayLike<number> | null | undefined): string | null {
+  if (channels?.length !== 3) return null;
+  const [r, g, b] = Array.from(channels);
+  return [r, g, b].every(Number.isFinite) ? toHexColour(makeColour(r, g, b)).toLowerCase() : null;
+}

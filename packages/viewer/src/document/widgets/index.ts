@@ -1,0 +1,7 @@
+export { calculationOrder } from "./fieldNames";
+export { markupAppearance } from "./markupAppearance";
+export { widgets } from "./pageWidgets";
+export type * from "./types";
+export { buttonAppearances, widgetAppearances } from "./widgetAppearances";
+export type { WidgetDocument } from "./widgetDocument";
+export { WidgetState } from "./widgetState";

@@ -1,0 +1,53 @@
+import { dropDocumentFonts } from "@quorvel/fonts/pdf-fonts/document-fonts";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader";
+import { WIDGET_LIMITS } from "../../widget-looks/icon-looks";
+import { DerivedDocuments } from "./derivedDocuments";
+import { PictureCache } from "./pictureCache";
+import type { AppearancePicture, MarkupAppearance, WidgetAppearance } from "./types";
+
+type PicturesById<Pictures> = ReadonlyMap<string, Pictures>;
+
+const MARKUP_CACHE = { entries: 96, pixels: 32e6 };
+const WIDGET_CACHE = { entries: WIDGET_LIMITS.cacheEntries, pixels: WIDGET_LIMITS.maxCachedPixels };
+const BUTTON_CACHE = { entries: WIDGET_LIMITS.cacheEntries, pixels: Number.POSITIVE_INFINITY };
+
+/** What an open drawing remembers of its widgets and of the pictures of appearances. */
+export class WidgetState {
+  /** The keys begin with the page. */
+  readonly markupPictures = new PictureCache<MarkupAppearance | null>(MARKUP_CACHE, (picture) => pixelsOf([picture]));
+  readonly widgetPictures = new PictureCache<PicturesById<WidgetAppearance>>(WIDGET_CACHE, (widgets) =>
+    pixelsOf([...widgets.values()].flatMap((pictures) => Object.values(pictures))),
+  );
+  readonly buttonPictures = new PictureCache<PicturesById<AppearancePicture>>(BUTTON_CACHE, (buttons) =>
+    pixelsOf([...buttons.values()]),
+  );
+  readonly derivedDocuments = new DerivedDocuments();
+  /** Readers of what the widgets of a page need, in a file that is read by ranges. */
+  readonly rangedReaders = new Map<number, Promise<PdfObjects | null>>();
+  /** Resolves when the ranged reader, which does one thing at a time, is free. */
+  rangedReading: Promise<unknown> = Promise.resolve();
+  /** The full name of the field of each field and widget id. */
+  fieldNames: Promise<ReadonlyMap<string, string>> | null = null;
+
+  /** Follows the pages after an edit. `newPages` gives the new index of each page that is kept. */
+  movePages(newPages: ReadonlyMap<number, number>): void {
+    this.markupPictures.rename((key) => {
+      const [page] = key.split(":", 1);
+      const moved = newPages.get(Number(page));
+      return moved === undefined ? null : `${moved}${key.slice(page.length)}`;
+    });
+    this.widgetPictures.clear();
+    this.buttonPictures.clear();
+    void this.derivedDocuments.clear();
+  }
+
+  async destroy(): Promise<void> {
+    for (const reader of this.rangedReaders.values())
+      void reader.then((objects) => objects && dropDocumentFonts(objects));
+    await this.derivedDocuments.close();
+  }
+}
+
+function pixelsOf(pictures: readonly (AppearancePicture | null)[]): number {
+  return pictures.reduce((sum, picture) => sum + (picture ? picture.width * picture.height : 0), 0);
+}

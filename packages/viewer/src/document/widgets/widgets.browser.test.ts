@@ -1,0 +1,228 @@
+import { makePageGeometry } from "@quorvel/core/geometry";
+import { MemoryRangeSource } from "@quorvel/pdf/files/byteRangeSources";
+import { PdfObjects } from "@quorvel/pdf/objects/reader";
+import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
+import { buttonDrawing, GREEN, ICON, YELLOW } from "../../widget-looks/testButtons";
+import { DocumentFile } from "../opening/documentFile";
+import { loadRenderer, type MainWorker, type RendererDocument, type RendererLibrary } from "../renderer";
+import {
+  type AppearancePicture,
+  buttonAppearances,
+  calculationOrder,
+  markupAppearance,
+  type WidgetDocument,
+  WidgetState,
+  widgetAppearances,
+  widgets,
+} from ".";
+
+let library: RendererLibrary;
+/** Shared, since each takes a while to start. */
+let worker: MainWorker;
+const opened: { destroy(): Promise<unknown> }[] = [];
+
+beforeAll(async () => {
+  library = await loadRenderer();
+  worker = new library.PDFWorker();
+});
+
+afterAll(() => worker.destroy());
+
+afterEach(async () => {
+  await Promise.all(opened.splice(0).map((document) => document.destroy()));
+});
+
+interface TestDocument extends WidgetDocument {
+  /** Renderer documents derived from this one. */
+  readonly derived: RendererDocument[];
+}
+
+async function open(
+  bytes: Uint8Array,
+  { byRanges = false, ...changes }: Partial<WidgetDocument> & { byRanges?: boolean } = {},
+): Promise<TestDocument> {
+  const load = (data: Uint8Array) =>
+    library.getDocument({ worker, data: data.slice(), standardFontDataUrl: "/standard_fonts/" }).promise;
+  const rendererDocument = await load(bytes);
+  const derived: RendererDocument[] = [];
+  const derive = async (changed: Uint8Array) => {
+    const document = await load(changed);
+    derived.push(document);
+    return document;
+  };
+  const source = new MemoryRangeSource(bytes);
+  const ranged = { length: source.length, read: async (start: number, end: number) => source.read(start, end)! };
+  const file = byRanges
+    ? new DocumentFile(null, null, { derive, ranged })
+    : new DocumentFile(PdfObjects.open(bytes), bytes, { derive });
+  const pages = await Promise.all(
+    Array.from({ length: rendererDocument.numPages }, (_, i) => rendererDocument.getPage(i + 1)),
+  );
+  const widgetState = new WidgetState();
+  opened.push({ destroy: () => widgetState.destroy().then(() => rendererDocument.loadingTask.destroy()) });
+  return {
+    destroyed: false,
+    rendererDocument,
+    file,
+    reportScripts: true,
+    optionalContentConfig: null,
+    geometry: pages.map(({ view: [x1, y1, x2, y2] }, i) => makePageGeometry(i, { x1, y1, x2, y2 })),
+    sourceMap: null,
+    widgetState,
+    readPage: async (page) => pages[page] ?? null,
+    derived,
+    ...changes,
+  };
+}
+
+/** Which of red, green and blue shine at a point: "110" is yellow. */
+function pixel({ canvas }: AppearancePicture, x: number, y: number): string {
+  const [r, g, b, a] = canvas.getContext("2d")!.getImageData(x, y, 1, 1).data;
+  return a === 0 ? "clear" : [r, g, b].map((channel) => Math.round(channel / 255)).join("");
+}
+
+const PUSH = "/FT /Btn /Ff 65536";
+
+test("describes widgets by what the renderer and the file's objects tell", async () => {
+  const document = await open(
+    buttonDrawing(
+      [
+        `/Parent 200 0 R /Rect [10 10 30 30] /AS /Off /AP << /N << /0 ${GREEN} 0 R /Off ${YELLOW} 0 R >> >>`,
+        `/Parent 200 0 R /Rect [40 10 60 30] /AS /1 /AP << /N << /1 ${GREEN} 0 R /Off ${GREEN} 0 R >> >>
+          /MK << /CA (4) /BC [1 0 0] >> /BS << /W 2 >>`,
+        `/FT /Tx /T (note) /TU (Say it) /V (abc) /MaxLen 9 /Q 2 /DA (/Helv 8 Tf 0 0 1 rg) /Rect [90 40 10 60]`,
+        `${PUSH} /T (go) /Rect [100 10 140 30] /AP << /N ${GREEN} 0 R /R ${YELLOW} 0 R >>
+          /MK << /CA (Go) /RC (Over) /R 90 /BG [1 1 0] >>`,
+        "/FT /Ch /Ff 131072 /T (list) /Opt [[(a) (Ash)] (Oak)] /V (a) /Rect [100 40 140 60]",
+      ],
+      {
+        fields: "[200 0 R 102 0 R 103 0 R 104 0 R]",
+        objects: { 200: "<< /FT /Btn /Ff 49152 /T (tree) /V /1 /Opt [(Ash) (Oak)] /Kids [100 0 R 101 0 R] >>" },
+      },
+    ),
+  );
+  const [first, second, note, go, list, ...others] = await widgets(document, 0);
+  expect(others).toEqual([]);
+  const options = ["Ash", "Oak"].map((text) => ({ value: text, display: text }));
+  const radio = { fieldName: "tree", fieldType: "Btn", value: "1", defaultValue: "Off", options };
+  expect(first).toMatchObject({ ...radio, id: "100R", appearanceStates: ["Off", "0"], exportValue: "Ash" });
+  expect(second).toMatchObject({
+    ...radio,
+    appearanceStates: ["Off", "1"],
+    exportValue: "Oak",
+    toggleFace: { caption: "4", border: "#ff0000", borderWidth: 2, valueEntry: true, sameLooks: true },
+  });
+  expect(note).toEqual({
+    id: "102R",
+    page: 0,
+    fieldName: "note",
+    fieldType: "Tx",
+    rect: { x1: 10, y1: 40, x2: 90, y2: 60 },
+    fieldFlags: 0,
+    annotationFlags: 4,
+    value: "abc",
+    defaultValue: null,
+    options: [],
+    appearanceStates: [],
+    maxLength: 9,
+    alignment: 2,
+    fontSize: 8,
+    rotation: 0,
+    tooltip: "Say it",
+    actions: {},
+  });
+  expect(go).toMatchObject({
+    rotation: 90,
+    appearance: { normal: true, rollover: true },
+    buttonFace: { caption: "Go", rolloverCaption: "Over", background: "#ffff00", border: null, appearance: true },
+  });
+  expect(list).toMatchObject({ value: ["a"], options: [{ value: "a", display: "Ash" }, options[1]] });
+});
+
+describe("actions", () => {
+  const SCRIPT = "<< /S /JavaScript /JS (app.beep\\(\\)) >>";
+  const bytes = buttonDrawing(
+    [
+      `${PUSH} /T (a) /Rect [10 10 20 20] /AA << /U ${SCRIPT} /E << /S /Hide /T (b) >> >>
+        /A << /S /URI /URI (https://example.com/) /Next << /S /Named /N /NextPage >> >>`,
+      `${PUSH} /T (b) /Rect [10 10 20 20] /A << /S /GoTo /D [4 0 R /XYZ 1 2 null] >>`,
+      `${PUSH} /T (c) /Rect [10 10 20 20] /A << /S /ResetForm /Fields [100 0 R] >>`,
+      `/FT /Tx /Parent 200 0 R /T (sum) /Rect [10 10 20 20] /AA << /C ${SCRIPT} >>`,
+    ],
+    {
+      fields: "[200 0 R 100 0 R 101 0 R 102 0 R]",
+      objects: { 200: "<< /T (costs) /Kids [103 0 R] >>" },
+      formEntries: "/CO [103 0 R 100 0 R 103 0 R]",
+    },
+  );
+  const script = { subtype: "JavaScript", data: { JS: "app.beep()" } };
+  const address = { subtype: "URI", data: { URI: "https://example.com/", newWindow: false } };
+  const next = { subtype: "Named", data: { N: "NextPage" } };
+  const hide = { subtype: "Hide", data: { T: ["b"], H: true } };
+
+  test("come by trigger, with what activates the widget last", async () => {
+    const document = await open(bytes);
+    const [a, b, c, sum] = (await widgets(document, 0)).map(({ actions }) => actions);
+    expect(a).toEqual({ U: [script, address, next], E: [hide] });
+    const D = [expect.objectContaining({ num: 4, gen: 0 }), expect.objectContaining({ name: "XYZ" }), 1, 2, null];
+    expect(b).toEqual({ U: [{ subtype: "GoTo", data: { D, page: 0, fit: "XYZ", args: [1, 2, null] } }] });
+    expect(c).toEqual({ U: [{ subtype: "ResetForm", data: { Fields: ["a"], Flags: 0 } }] });
+    expect(sum).toEqual({ C: [script] });
+    expect(await calculationOrder(document)).toEqual(["costs.sum", "a"]);
+
+    await expect(calculationOrder({ ...document, destroyed: true })).rejects.toThrow("document destroyed");
+
+    const quiet = { ...document, reportScripts: false, sourceMap: [-1, 0] };
+    const [plain, moved] = (await widgets(quiet, 0)).map(({ actions }) => actions);
+    expect(plain).toEqual({ U: [address, next], E: [hide] });
+    expect(moved.U?.[0].data.page).toBe(1);
+  });
+});
+
+test.each([false, true])("draws every look of a page's widgets (read by ranges: %s)", async (byRanges) => {
+  const bytes = buttonDrawing([
+    `${PUSH} /T (go) /Rect [10 10 50 50] /AP << /N ${GREEN} 0 R /R ${YELLOW} 0 R >>`,
+    `${PUSH} /T (icon) /Rect [60 10 100 50] /MK << /I ${ICON} 0 R /TP 2 /CA (Go) /IX ${YELLOW} 0 R >>`,
+    `/FT /Btn /T (check) /Rect [110 10 150 50] /AP << /N << /Yes ${GREEN} 0 R /Off ${YELLOW} 0 R >> >> /AS /Yes`,
+    `/FT /Tx /T (text) /V (abc) /Rect [110 60 150 90] /AP << /N ${ICON} 0 R >>`,
+    `/FT /Tx /T (hidden) /F 2 /Rect [110 60 150 90] /AP << /N ${ICON} 0 R >>`,
+  ]);
+  const document = await open(bytes, { byRanges });
+  const pictures = await widgetAppearances(document, 0, 2);
+  expect(widgetAppearances(document, 0, 2)).toBe(widgetAppearances(document, 0, 2));
+  // In the middle of the upper half.
+  const colours = [...pictures].map(([id, slots]) => [
+    id,
+    Object.fromEntries(Object.entries(slots).map(([slot, picture]) => [slot, pixel(picture, 40, 15)])),
+  ]);
+  expect(Object.fromEntries(colours)).toEqual({
+    "100R": { normal: "010", rollover: "110" },
+    "101R": { normal: "001", down: "110" },
+    "102R": { on: "010", off: "110" },
+    "103R": { normal: "001" },
+  });
+  expect(pictures.get("103R")?.normal).toMatchObject({ width: 80, height: 60, scale: 2 });
+  expect([...(await buttonAppearances(document, 0, 2)).keys()]).toEqual(["100R"]);
+});
+
+test("draws one annotation alone, to the size asked for", async () => {
+  const widget = `/FT /Tx /T (text) /V (abc) /Rect [110 60 150 80] /AP << /N ${ICON} 0 R >>`;
+  const document = await open(buttonDrawing([widget], { pageEntries: "/UserUnit 2 /Rotate 90" }));
+  const rect = { x1: 100, y1: 60, x2: 150, y2: 90 };
+  const picture = (await markupAppearance(document, 0, "100R", rect, 3))!;
+  expect(picture).toMatchObject({ width: 150, height: 90, scale: 3, rect });
+  expect([pixel(picture, 15, 60), pixel(picture, 90, 15), pixel(picture, 90, 45), pixel(picture, 90, 75)]).toEqual([
+    "clear",
+    "clear",
+    "001",
+    "100",
+  ]);
+  const widgetPicture = (await widgetAppearances(document, 0, 3)).get("100R")!.normal!;
+  expect(widgetPicture).toMatchObject({ width: 120, height: 60 });
+  expect([pixel(widgetPicture, 110, 5), pixel(widgetPicture, 110, 55)]).toEqual(["001", "100"]);
+
+  expect(await markupAppearance(document, 0, "7R", rect, 3)).toBeNull();
+  expect(await markupAppearance(document, 0, "", rect, 3)).toBeNull();
+  expect(await markupAppearance(document, 1, "100R", rect, 3)).toBeNull();
+  expect(await markupAppearance(document, 0, "100R", { ...rect, x2: 100 }, 3)).toBeNull();
+});
