@@ -1,0 +1,45 @@
+import { type CollectorOptions, GeometryLimitError, type PathBuilder } from "./geometryCollector";
+import type { IndexReply, IndexRequest } from "./indexWorker";
+import { PageGeometryIndex } from "./pageGeometryIndex";
+import { PathRecorder } from "./pathRecording";
+
+/**
+ * Builds a page's index like `PageGeometryIndex.build`, but in a worker of its own, so that the page stays responsive:
+ * a busy sheet takes seconds. Only `fill` runs here; on a long drawing list it should pause now and then.
+ */
+export async function buildIndexInBackground(
+  fill: (builder: PathBuilder) => void | Promise<void>,
+  options: CollectorOptions = {},
+): Promise<PageGeometryIndex> {
+  const worker = new Worker(new URL("./indexWorker.ts", import.meta.url), { type: "module" });
+  const send = (request: IndexRequest, transfer: Transferable[] = []) => worker.postMessage(request, transfer);
+  try {
+    const reply = replyOf(worker);
+    send({ type: "start", options });
+    const recorder = new PathRecorder((numbers) => send({ type: "paths", numbers }, [numbers.buffer]));
+    await fill(recorder);
+    recorder.flush();
+    send({ type: "finish" });
+    return indexFrom(await reply);
+  } finally {
+    worker.terminate();
+  }
+}
+
+function replyOf(worker: Worker): Promise<IndexReply> {
+  return new Promise((resolve) => {
+    worker.onmessage = ({ data }: MessageEvent<IndexReply>) => resolve(data);
+    worker.onerror = ({ message }) => resolve({ type: "failed", message: message || "the worker didn't start" });
+  });
+}
+
+function indexFrom(reply: IndexReply): PageGeometryIndex {
+  switch (reply.type) {
+    case "ready":
+      return PageGeometryIndex.revive(reply.index);
+    case "limit":
+      throw new GeometryLimitError(reply.limit);
+    case "failed":
+      throw new Error(`The page's line work can't be indexed: ${reply.message}`);
+  }
+}

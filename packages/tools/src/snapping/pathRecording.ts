@@ -1,0 +1,103 @@
+import type { Matrix } from "@quorvel/core/geometry";
+import type { PaintStyle, PathBuilder } from "./geometryCollector";
+
+/** How many numbers travel together: 256 KB. */
+const CHUNK = 32_768;
+
+/** The first number of each recorded call; its arguments follow. */
+const CALL = { beginPath: 0, moveTo: 1, lineTo: 2, curveTo: 3, quadTo: 4, closePath: 5, endPath: 6 } as const;
+const LONGEST_CALL = 9;
+
+/** Writes paths down as plain numbers, which cross to another thread quickly; `replayPaths` builds from them there. */
+export class PathRecorder implements PathBuilder {
+  private numbers = new Float64Array(CHUNK);
+  private used = 0;
+
+  constructor(private readonly send: (numbers: Float64Array<ArrayBuffer>) => void) {}
+
+  beginPath({ stroked, filled, strokeAlpha = 1, fillAlpha = 1 }: PaintStyle, matrix: Matrix): void {
+    this.start(CALL.beginPath);
+    this.addPoint(stroked ? strokeAlpha : 0, filled ? fillAlpha : 0);
+    for (const number of matrix) this.numbers[this.used++] = number;
+  }
+
+  moveTo(x: number, y: number): void {
+    this.start(CALL.moveTo);
+    this.addPoint(x, y);
+  }
+
+  lineTo(x: number, y: number): void {
+    this.start(CALL.lineTo);
+    this.addPoint(x, y);
+  }
+
+  curveTo(x1: number, y1: number, x2: number, y2: number, x3: number, y3: number): void {
+    this.start(CALL.curveTo);
+    this.addPoint(x1, y1);
+    this.addPoint(x2, y2);
+    this.addPoint(x3, y3);
+  }
+
+  quadTo(x1: number, y1: number, x2: number, y2: number): void {
+    this.start(CALL.quadTo);
+    this.addPoint(x1, y1);
+    this.addPoint(x2, y2);
+  }
+
+  closePath(): void {
+    this.start(CALL.closePath);
+  }
+
+  endPath(): void {
+    this.start(CALL.endPath);
+  }
+
+  /** Sends what is still held back. */
+  flush(): void {
+    this.send(this.numbers.subarray(0, this.used));
+    this.numbers = new Float64Array(CHUNK);
+    this.used = 0;
+  }
+
+  private start(call: number): void {
+    if (this.used + LONGEST_CALL > CHUNK) this.flush();
+    this.numbers[this.used++] = call;
+  }
+
+  private addPoint(x: number, y: number): void {
+    this.numbers[this.used++] = x;
+    this.numbers[this.used++] = y;
+  }
+}
+
+export function replayPaths(numbers: Float64Array, builder: PathBuilder): void {
+  let at = 0;
+  const next = () => numbers[at++];
+  while (at < numbers.length) {
+    switch (next()) {
+      case CALL.beginPath: {
+        const style = { stroked: true, filled: true, strokeAlpha: next(), fillAlpha: next() };
+        builder.beginPath(style, [next(), next(), next(), next(), next(), next()]);
+        break;
+      }
+      case CALL.moveTo:
+        builder.moveTo(next(), next());
+        break;
+      case CALL.lineTo:
+        builder.lineTo(next(), next());
+        break;
+      case CALL.curveTo:
+        builder.curveTo(next(), next(), next(), next(), next(), next());
+        break;
+      case CALL.quadTo:
+        builder.quadTo(next(), next(), next(), next());
+        break;
+      case CALL.closePath:
+        builder.closePath();
+        break;
+      case CALL.endPath:
+        builder.endPath();
+        break;
+    }
+  }
+}
