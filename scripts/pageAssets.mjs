@@ -47,6 +47,7 @@ export const PAGE_ASSETS = new Map([
       : [],
   ),
   ...FILES.map(([address, file]) => [address, join(MODULES, file)]),
+  ["samples/sample-plan.pdf", fileURLToPath(new URL("../samples/sample-plan.pdf", import.meta.url))],
 ]);
 
 const MIME_TYPES = {
@@ -70,6 +71,7 @@ export function pageAssets() {
       });
     },
     generateBundle() {
+      if (this.environment.config.build.ssr) return;
       for (const [fileName, file] of PAGE_ASSETS)
         this.emitFile({ type: "asset", fileName, source: readFileSync(file) });
     },

@@ -1,0 +1,62 @@
+// `npm run bench [name]`: prints how long ours takes against a reference measured in the same run, as a ratio, so
+// that the figures say the same on every machine. Each bench/*.bench.ts exports run(); those named *.browser.bench.ts
+// run in Chromium.
+import { readdirSync } from "node:fs";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { build, createServer } from "vite";
+import { chromiumPath } from "./programs.mjs";
+import { ROOT, setUp } from "./setup.mjs";
+
+const FOLDER = join(ROOT, "bench");
+const OUTPUT = join(ROOT, "dist", "bench");
+const configFile = join(ROOT, "vite.config.ts");
+
+setUp();
+const wanted = process.argv[2] ?? "";
+const files = readdirSync(FOLDER).filter((name) => name.endsWith(".bench.ts") && name.includes(wanted));
+const inBrowser = files.filter((name) => name.endsWith(".browser.bench.ts"));
+const inNode = files.filter((name) => !inBrowser.includes(name));
+
+function print(results) {
+  for (const { name, ours, reference } of [results].flat()) {
+    const figures = `${ours.toFixed(1)} ms against ${reference.toFixed(1)} ms`;
+    console.log(`${name}: ${(ours / reference).toFixed(2)} times the reference (${figures})`);
+  }
+}
+
+async function runInNode() {
+  const input = Object.fromEntries(inNode.map((name) => [name.replace(".ts", ""), join(FOLDER, name)]));
+  await build({
+    root: ROOT,
+    configFile,
+    logLevel: "error",
+    publicDir: false,
+    build: { ssr: true, outDir: OUTPUT, emptyOutDir: true, minify: false, rolldownOptions: { input } },
+  });
+  for (const name of Object.keys(input)) {
+    const { run } = await import(pathToFileURL(join(OUTPUT, `${name}.js`)).href);
+    print(await run());
+  }
+}
+
+async function runInBrowser() {
+  const { chromium } = await import("playwright-core");
+  const server = await createServer({ root: ROOT, configFile, logLevel: "error", server: { port: 0 } });
+  await server.listen();
+  const browser = await chromium.launch({ executablePath: chromiumPath() });
+  try {
+    for (const name of inBrowser) {
+      const page = await browser.newPage();
+      await page.goto(`${server.resolvedUrls.local[0]}bench/empty.html`);
+      print(await page.evaluate(async (path) => (await import(path)).run(), `/bench/${name}`));
+      await page.close();
+    }
+  } finally {
+    await browser.close();
+    await server.close();
+  }
+}
+
+if (inNode.length > 0) await runInNode();
+if (inBrowser.length > 0) await runInBrowser();
