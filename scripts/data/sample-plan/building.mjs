@@ -9,12 +9,16 @@ export const WIDTH = COLUMNS.at(-1);
 export const DEPTH = ROWS.at(-1);
 /** Where the sheds over the reading room end and the house of two storeys begins. */
 export const PARTY_LINE = 12000;
+/** Where the sheds begin; each is as long as the grid is wide. */
+export const SHEDS = COLUMNS.filter((x) => x < PARTY_LINE);
+export const SHED = 4000;
 
 /** Distances of the faces of the outer wall from the grid line, to the outside. */
 export const FACES = { inner: -70, block: 70, insulation: 220, brick: 330 };
 
 export const LEVELS = {
   foundation: -1350,
+  outside: -150,
   ground: 0,
   first: 3600,
   roof: 7200,
@@ -99,7 +103,7 @@ export const DOORS = [
   door("D-101", "Entrance", "x", 0, 13100, 14900, { ...GLAZED, side: "front", turns: -1 }),
   door("D-102", "Lobby", "x", 2200, 13100, 14900, GLAZED),
   door("D-103", "Café", "y", 8000, 1500, 3300, { ...GLAZED, turns: -1, fire: "FD30S" }),
-  door("D-104", "Kitchen", "y", 2800, 3550, 4450, { turns: -1, hinge: "to", type: "Laminate, vision panel" }),
+  door("D-104", "Kitchen", "y", 2800, 3550, 4450, { turns: -1, type: "Laminate, vision panel" }),
   door("D-105", "Kitchen, yard", "y", 0, 2700, 3700, { side: "left", turns: -1, type: "Steel, insulated" }),
   door("D-106", "Reading room", "x", 4800, 9100, 10900, { ...GLAZED, fire: "FD30S" }),
   door("D-107", "Reading room, garden", "y", 0, 9350, 10350, { side: "left", turns: -1, type: "Glazed, aluminium" }),
@@ -200,7 +204,7 @@ export const ROOMS = [
     "stone",
   ),
   room("G02", "Lobby", [14000, 1250], rectangular(12830, 70, 15170, 2170), "mat"),
-  room("G03", "Café", [5600, 2450], rectangular(2850, 70, 7930, 4730), "board"),
+  room("G03", "Café", [5150, 2500], rectangular(2850, 70, 7930, 4730), "board"),
   room("G04", "Kitchen", [1420, 2150], rectangular(70, 70, 2750, 4730), "tile"),
   room("G05", "Reading room", [6000, 9300], rectangular(70, 4870, 11930, 14330), "parquet"),
   room(
@@ -224,6 +228,6 @@ export const ROOMS = [
   room("G09", "Acc. WC", [20700, 8250], rectangular(19600, 7070, 21800, 9530), "tile"),
   room("G10", "WC 1", [22375, 8000], rectangular(21900, 7070, 22850, 9530), "tile"),
   room("G11", "WC 2", [23440, 8000], rectangular(22950, 7070, 23930, 9530), "tile"),
-  room("G12", "Office", [18000, 2450], rectangular(16070, 70, 19950, 4730), "board"),
+  room("G12", "Office", [18000, 3650], rectangular(16070, 70, 19950, 4730), "board"),
   room("G13", "Meeting room", [22000, 3900], rectangular(20050, 70, 23930, 4730), "board"),
 ];

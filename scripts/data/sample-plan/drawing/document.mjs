@@ -1,9 +1,10 @@
+import { createHash } from "node:crypto";
 import { PDFDocument, PDFHexString, PDFName } from "@cantoo/pdf-lib";
 import { layerKey, POINTS_PER_MILLIMETRE } from "./canvas.mjs";
 
 const ISSUED = new Date("2026-03-16T09:00:00Z");
 const text = (value) => PDFHexString.fromText(value);
-const points = (box) => box.map((value) => value * POINTS_PER_MILLIMETRE);
+const points = (box) => box.map((value) => Math.round(value * POINTS_PER_MILLIMETRE * 1000) / 1000);
 
 /** Joins sheets of `{ number, title, size, canvas, views }` to one file. Sizes and boxes are in millimetres. */
 export async function writeDocument({ title, author, faces, layers, sheets }) {
@@ -33,7 +34,15 @@ export async function writeDocument({ title, author, faces, layers, sheets }) {
     Outlines: bookmarks(context, sheets, pages),
   };
   for (const [key, value] of Object.entries(entries)) catalog.set(PDFName.of(key), context.obj(value));
+  context.trailerInfo.ID = context.obj([identity(sheets), identity(sheets)]);
   return document.save({ useObjectStreams: false, addDefaultPage: false, updateFieldAppearances: false });
+}
+
+/** The same drawings keep the same identity. */
+function identity(sheets) {
+  const hash = createHash("md5");
+  for (const { canvas } of sheets) hash.update(canvas.content());
+  return PDFHexString.of(hash.digest("hex"));
 }
 
 function addSheet(document, { size, canvas, views }, fonts, groups) {
@@ -43,7 +52,8 @@ function addSheet(document, { size, canvas, views }, fonts, groups) {
   const entries = {
     Resources: { Font: fonts, Properties: Object.fromEntries(used) },
     Contents: context.register(context.flateStream(canvas.content())),
-    VP: views.map((view) => viewport(view)),
+    // The first view is the whole sheet; only views at another scale need a box of their own.
+    VP: views.filter((view, index) => index === 0 || view.scale !== views[0].scale).map(viewport),
   };
   for (const [key, value] of Object.entries(entries)) page.node.set(PDFName.of(key), context.obj(value));
   return page.ref;

@@ -1,5 +1,16 @@
-import { INK, PAPER, PENS } from "./canvas.mjs";
-import { arc, circle, count, curve, line, lines, polar, rectangle, rounded, seededRandom } from "./geometry.mjs";
+import { INK, PAPER, PENS } from "../drawing/canvas.mjs";
+import {
+  arc,
+  circle,
+  count,
+  curve,
+  line,
+  lines,
+  polar,
+  rectangle,
+  rounded,
+  seededRandom,
+} from "../drawing/geometry.mjs";
 
 /** Things seen from above, in millimetres, each around its own origin; `canvas.place` puts them where they stand. */
 

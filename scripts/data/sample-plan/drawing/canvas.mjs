@@ -6,15 +6,18 @@ export const INK = "#22262a";
 export const PAPER = "#ffffff";
 export const ACCENT = "#b4442c";
 
-/** The office's pens: millimetres on paper and a colour. */
+/**
+ * The office's pens: millimetres on paper and a colour. Viewers draw the thinnest lines a whole pixel wide, so patterns
+ * get their lightness from the colour.
+ */
 export const PENS = {
-  cut: { width: 0.5, colour: INK },
+  cut: { width: 0.4, colour: INK },
   outline: { width: 0.3, colour: INK },
   edge: { width: 0.2, colour: INK },
-  fine: { width: 0.13, colour: "#4a5056" },
-  faint: { width: 0.1, colour: "#8d949a" },
-  hatch: { width: 0.08, colour: "#a3a9ae" },
-  floor: { width: 0.06, colour: "#cfd3d6" },
+  fine: { width: 0.13, colour: "#5c636a" },
+  faint: { width: 0.1, colour: "#a4abb0" },
+  hatch: { width: 0.1, colour: "#c3c8cc" },
+  floor: { width: 0.09, colour: "#e2e5e7" },
 };
 
 export const dashed = (pen, ...dash) => ({ ...pen, dash });
@@ -55,7 +58,6 @@ export class Canvas {
   #openLayer = null;
   #set = {};
   #faces;
-  segments = 0;
   layers = new Set();
 
   constructor(faces) {
@@ -85,6 +87,16 @@ export class Canvas {
     this.#layer = name;
     this.layers.add(name);
     return this;
+  }
+
+  /** Draws only what lies within an outline. */
+  within(outline, draw) {
+    this.#leaveLayer();
+    this.#operators.push("q", ...ring(outline).map((step) => this.#step(step)), "W n");
+    draw();
+    this.#leaveLayer();
+    this.#operators.push("Q");
+    this.#set = {};
   }
 
   pointOnPage([x, y]) {
@@ -153,7 +165,6 @@ export class Canvas {
 
   #step([operator, ...values]) {
     if (operator === "Z") return "h";
-    if (operator !== "M") this.segments++;
     const points = [];
     for (let index = 0; index < values.length; index += 2) {
       points.push(...this.pointOnPage([values[index], values[index + 1]]));
@@ -161,9 +172,14 @@ export class Canvas {
     return `${numbers(points)} ${operator.toLowerCase()}`;
   }
 
+  #leaveLayer() {
+    if (this.#openLayer) this.#operators.push("EMC");
+    this.#openLayer = null;
+  }
+
   #enterLayer() {
     if (this.#layer === this.#openLayer) return;
-    if (this.#openLayer) this.#operators.push("EMC");
+    this.#leaveLayer();
     this.#operators.push(`/OC /${layerKey(this.#layer)} BDC`);
     this.#openLayer = this.#layer;
   }

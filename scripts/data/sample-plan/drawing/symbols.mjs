@@ -1,19 +1,20 @@
 import { ACCENT, dashed, INK, PAPER, PENS } from "./canvas.mjs";
-import { circle, line, lines, pairs, polar, rectangle, ring } from "./geometry.mjs";
+import { circle, line, lines, pairs, polar, rectangle, ring, segment } from "./geometry.mjs";
 
 /** Lengths in this module are millimetres on paper unless they are points of the drawing. */
 
 const GRID_PEN = dashed({ width: 0.13, colour: "#7d858b" }, 7, 1.2, 0.6, 1.2);
 
 /** Text on a white ground, for places that are drawn over. */
-export function maskedText(canvas, text, [x, y], options = {}) {
+export function maskedText(canvas, text, at, { turn = 0, ...options } = {}) {
   const { size = 1.8, face, align = 0 } = options;
-  const unit = canvas.millimetre;
-  const left = x - canvas.textWidth(text, size, face) * align * unit;
-  const right = left + canvas.textWidth(text, size, face) * unit;
-  const edge = size * 0.35 * unit;
-  canvas.fill(rectangle(left - edge, y - edge, right + edge, y + size * unit + edge), PAPER);
-  canvas.text(text, [x, y], options);
+  canvas.place({ at, turn }, () => {
+    const unit = canvas.millimetre;
+    const width = canvas.textWidth(text, size, face) * unit;
+    const edge = size * 0.32 * unit;
+    canvas.fill(rectangle(-width * align - edge, -edge, width * (1 - align) + edge, size * unit + edge), PAPER);
+    canvas.text(text, [0, 0], options);
+  });
 }
 
 export function gridLine(canvas, name, from, to) {
@@ -29,7 +30,7 @@ export function gridLine(canvas, name, from, to) {
  * A chain of dimensions through positions along x or y. The written figures are the distances of the positions;
  * `reach` is how far the witness lines run towards the thing that is measured.
  */
-export function dimensionChain(canvas, { along, positions, at, reach = 3, factor = 1, places = 0 }) {
+export function dimensionChain(canvas, { along, positions, at, reach = 3, places = 0, masked = true }) {
   const unit = canvas.millimetre;
   const point = (position, lift = 0) => (along === "x" ? [position, at + lift * unit] : [at + lift * unit, position]);
   const side = Math.sign(reach);
@@ -50,10 +51,12 @@ export function dimensionChain(canvas, { along, positions, at, reach = 3, factor
   });
   canvas.stroke(lines(slashes), { width: 0.35, colour: INK });
   for (const [from, to] of pairs(positions)) {
-    const text = ((to - from) * factor).toFixed(places);
-    const raised = canvas.textWidth(text, 1.8) * unit > to - from - 1.2 * unit ? 3.4 : 0.8;
-    const options = { size: 1.8, align: 0.5, turn: along === "x" ? 0 : 90 };
-    canvas.text(text, point((from + to) / 2, along === "x" ? raised : -raised), options);
+    const text = (to - from).toFixed(places);
+    const raised = canvas.textWidth(text, 1.9) * unit > to - from - 0.6 * unit ? 3.4 : 0.8;
+    const options = { size: 1.9, align: 0.5, turn: along === "x" ? 0 : 90 };
+    const place = point((from + to) / 2, along === "x" ? raised : -raised);
+    if (masked) maskedText(canvas, text, place, options);
+    else canvas.text(text, place, options);
   }
 }
 
@@ -88,42 +91,42 @@ export function tag(canvas, text, [x, y], { size = 1.6, colour = INK, turn = 0 }
   });
 }
 
-/** A line from a dot on the thing to the text that explains it. */
-export function leader(canvas, { from, to, texts, left = false, size = 1.7 }) {
-  const unit = canvas.millimetre;
-  const side = left ? -1 : 1;
-  const end = [to[0] + side * 2 * unit, to[1]];
-  canvas.stroke(line([from, to, end]), PENS.fine);
-  canvas.fill(circle(from, 0.45 * unit), INK);
-  texts.forEach((text, index) => {
-    const place = [end[0] + side * unit, end[1] - (size / 2 + index * size * 1.75) * unit];
-    canvas.text(text, place, { size, align: left ? 1 : 0 });
-  });
+/** A line from a dot on a part to the name of its build-up. */
+export function callout(canvas, text, from, to) {
+  canvas.stroke(line([from, to]), PENS.fine);
+  canvas.fill(circle(from, 0.45 * canvas.millimetre), INK);
+  tag(canvas, text, to, { size: 1.8 });
 }
 
-/** The level of a floor or roof in a section or an elevation. */
-export function levelMark(canvas, { at: [x, y], to = x, height, name, left = false }) {
+/** A line from a dot on a part to its name on the right. */
+export function noteLine(canvas, text, from, to) {
+  const unit = canvas.millimetre;
+  canvas.stroke(line([from, to, [to[0] + 2 * unit, to[1]]]), PENS.fine);
+  canvas.fill(circle(from, 0.45 * unit), INK);
+  maskedText(canvas, text, [to[0] + 3 * unit, to[1] - 0.95 * unit], { size: 1.9 });
+}
+
+/** The level of a floor or roof in a section or an elevation, with a line that comes from `to`. */
+export function levelMark(canvas, { at: [x, y], to = x, height, name = "", left = false }) {
   const unit = canvas.millimetre;
   const side = left ? -1 : 1;
-  canvas.stroke(
-    line([
-      [to, y],
-      [x + side * 24 * unit, y],
-    ]),
-    dashed(PENS.faint, 3, 1),
-  );
+  const heightWidth = canvas.textWidth(height, 2.1, "semibold");
+  const nameWidth = name ? canvas.textWidth(name, 1.8) + 2.5 : 0;
+  const end = 6 + heightWidth + nameWidth;
+  canvas.stroke(line(segment(to, y, x + side * end * unit, y)), dashed(PENS.faint, 3, 1));
   const tip = x + side * 3 * unit;
-  canvas.fill(
-    ring([
-      [tip, y],
-      [tip - 1.4 * unit, y + 2.2 * unit],
-      [tip + 1.4 * unit, y + 2.2 * unit],
-    ]),
-    INK,
-  );
-  const place = x + side * 6 * unit;
-  canvas.text(height, [place, y + 0.9 * unit], { size: 2, face: "semibold", align: left ? 1 : 0 });
-  canvas.text(name, [place, y - 2.5 * unit], { size: 1.5, align: left ? 1 : 0, colour: "#5b6268" });
+  const triangle = [
+    [tip, y],
+    [tip - 1.4 * unit, y + 2.2 * unit],
+    [tip + 1.4 * unit, y + 2.2 * unit],
+  ];
+  canvas.fill(ring(triangle), INK);
+  const align = left ? 1 : 0;
+  const write = (text, away, options) => {
+    canvas.text(text, [x + side * away * unit, y + 0.9 * unit], { ...options, align });
+  };
+  write(height, 6, { size: 2.1, face: "semibold" });
+  write(name, 6 + heightWidth + 2.5, { size: 1.8, colour: "#5b6268" });
 }
 
 /** A level in metres above the sea on a plan. */
@@ -142,7 +145,7 @@ export function spotLevel(canvas, [x, y], text, colour = INK) {
     ]),
     { width: 0.15, colour },
   );
-  canvas.text(text, [x + arm, y + arm * 0.6], { size: 1.4, colour });
+  canvas.text(text, [x + arm, y + arm * 0.6], { size: 1.5, colour });
 }
 
 /** Drawn on the sheet itself; `turn` is the way north lies from the top of the sheet, in degrees against the clock. */
@@ -165,8 +168,9 @@ export function northArrow(canvas, at, turn, radius = 9) {
     const tip = [0, radius * 1.25];
     canvas.paint(ring([tip, [-radius * 0.45, -radius * 0.62], [0, -radius * 0.3]]), { colour: INK, pen: PENS.edge });
     canvas.paint(ring([tip, [radius * 0.45, -radius * 0.62], [0, -radius * 0.3]]), { colour: PAPER, pen: PENS.edge });
-    canvas.text("N", [0, radius * 1.25 + 1.6], { size: 3, face: "semibold", align: 0.5 });
   });
+  const [x, y] = polar(at, radius * 1.25 + 3.2, ((turn + 90) * Math.PI) / 180);
+  canvas.text("N", [x, y - 1.5], { size: 3, face: "semibold", align: 0.5 });
 }
 
 /** A bar of whole metres, drawn on the sheet itself. */

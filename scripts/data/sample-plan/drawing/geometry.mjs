@@ -17,6 +17,11 @@ export const box = (x1, y1, x2, y2) => [
   [x1, y2],
 ];
 
+export const segment = (x1, y1, x2, y2) => [
+  [x1, y1],
+  [x2, y2],
+];
+
 export const pairs = (points) => points.slice(1).map((point, index) => [points[index], point]);
 
 /** The same numbers on every run, from 0 up to 1. */
@@ -74,6 +79,23 @@ export function hatchLines(outlines, spacing, degrees) {
     }
   }
   return lines;
+}
+
+/** The part of a segment that lies within a box, or null. */
+export function clipped([[x1, y1], [x2, y2]], [left, bottom, right, top]) {
+  let [from, to] = [0, 1];
+  for (const [move, room] of [
+    [x1 - x2, x1 - left],
+    [x2 - x1, right - x1],
+    [y1 - y2, y1 - bottom],
+    [y2 - y1, top - y1],
+  ]) {
+    if (move === 0 && room < 0) return null;
+    if (move < 0) from = Math.max(from, room / move);
+    if (move > 0) to = Math.min(to, room / move);
+  }
+  if (from >= to) return null;
+  return [from, to].map((share) => [x1 + (x2 - x1) * share, y1 + (y2 - y1) * share]);
 }
 
 export function contains(ring, [x, y]) {
@@ -134,6 +156,20 @@ export function curve(points, closed = false) {
     return ["C", ...first, ...second, ...end];
   });
   return [["M", ...points[0]], ...steps, ...(closed ? [["Z"]] : [])];
+}
+
+/** The points of a soft line, for what runs beside it. */
+export function smoothed(points, parts = 12) {
+  const last = points.length - 1;
+  const at = (index) => points[Math.min(Math.max(index, 0), last)];
+  const bend = (a, b, c, d, share) =>
+    b + 0.5 * share * (c - a + share * (2 * a - 5 * b + 4 * c - d + share * (3 * (b - c) + d - a)));
+  const inner = count(last * parts, (step) => {
+    const index = Math.floor(step / parts);
+    const near = [at(index - 1), at(index), at(index + 1), at(index + 2)];
+    return [0, 1].map((axis) => bend(...near.map((point) => point[axis]), (step % parts) / parts));
+  });
+  return [...inner, points[last]];
 }
 
 /** A rectangle with rounded corners. */
