@@ -1,30 +1,16 @@
-import { circleThroughPoints, type Point, type Rect, rectFromPoints } from "@quorvel/core/geometry";
+import { normaliseRadians, type Point, type Rect, rectFromPoints } from "@quorvel/core/geometry";
+import { type Arc, arcThroughPoints } from "@quorvel/measure/geometry/measureGeometry";
 import { CLOSE_OP, moveTo } from "./path";
 import type { PathOp } from "./types";
 
 /** Control-point factor of a quarter ellipse. */
 export const BEZIER_CIRCLE = 0.5522847498307936;
 
-const FULL_TURN = 2 * Math.PI;
 const QUARTER_TURN = Math.PI / 2;
 const ARC_STEP = 0.1;
 
-/** Angles in radians; the sweep is signed, positive counter-clockwise. */
-export interface CircleArc {
-  readonly centre: Point;
-  readonly radius: number;
-  readonly startAngle: number;
-  readonly sweep: number;
-}
-
 export function pointOnCircle(centre: Point, radius: number, angle: number): Point {
   return { x: centre.x + radius * Math.cos(angle), y: centre.y + radius * Math.sin(angle) };
-}
-
-/** The angle folded into [0, 2 pi). */
-export function foldAngle(angle: number): number {
-  const rest = angle % FULL_TURN;
-  return rest < 0 ? rest + FULL_TURN : rest;
 }
 
 /** Adds the arc as curves of at most a quarter turn; the path must already stand at its start. */
@@ -77,14 +63,8 @@ export function ellipsePath(centre: Point, rx: number, ry: number, rotation: num
 }
 
 /** The arc from the first point through the second to the third; null when they lie on one line. */
-export function arcOfThreePoints([start, through, end]: readonly [Point, Point, Point]): CircleArc | null {
-  const circle = circleThroughPoints(start, through, end);
-  if (!circle || !(circle.radius > 0 && Number.isFinite(circle.radius))) return null;
-  const angleOf = ({ x, y }: Point) => Math.atan2(y - circle.centre.y, x - circle.centre.x);
-  const startAngle = angleOf(start);
-  const toEnd = foldAngle(angleOf(end) - startAngle);
-  const toThrough = foldAngle(angleOf(through) - startAngle);
-  return { ...circle, startAngle, sweep: toThrough <= toEnd ? toEnd : toEnd - FULL_TURN };
+export function arcOfThreePoints(points: readonly [Point, Point, Point]): Arc | null {
+  return arcThroughPoints(...points);
 }
 
 export function arcPoints(points: readonly [Point, Point, Point], step = ARC_STEP): Point[] {
@@ -103,7 +83,7 @@ export function arcBounds(points: readonly [Point, Point, Point]): Rect {
   const extremes = [0, 1, 2, 3]
     .map((quarter) => quarter * QUARTER_TURN)
     .filter((angle) => {
-      const turned = foldAngle(arc.sweep >= 0 ? angle - arc.startAngle : arc.startAngle - angle);
+      const turned = normaliseRadians(arc.sweep >= 0 ? angle - arc.startAngle : arc.startAngle - angle);
       return turned <= Math.abs(arc.sweep);
     });
   return rectFromPoints([

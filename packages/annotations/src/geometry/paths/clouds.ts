@@ -1,6 +1,7 @@
 import {
   crossProduct,
   degToRad,
+  normaliseRadians,
   type Point,
   perpendicular,
   pointDistance,
@@ -15,7 +16,7 @@ import {
   unitVector,
 } from "@quorvel/core/geometry";
 import type { CircleMarkup, MarkupBorder, PolygonMarkup } from "../../model/markupRecord";
-import { appendArc, ellipsePath, foldAngle } from "./arcs";
+import { appendArc, ellipsePath } from "./arcs";
 import { CLOSE_OP, moveTo, pathFromPoints } from "./path";
 import { seededRandom } from "./randomSource";
 import type { PathOp } from "./types";
@@ -153,8 +154,8 @@ function appendArcBetween(path: PathOp[], from: Point, to: Point, radius: number
   const offset = Math.sqrt(Math.max(0, used ** 2 - chord ** 2 / 4)) * (large ? 1 : -1);
   const centre = { x: (from.x + to.x) / 2 + normal.x * offset, y: (from.y + to.y) / 2 + normal.y * offset };
   const start = Math.atan2(from.y - centre.y, from.x - centre.x);
-  const toEnd = foldAngle(Math.atan2(to.y - centre.y, to.x - centre.x) - start);
-  const toNormal = foldAngle(Math.atan2(normal.y, normal.x) - start);
+  const toEnd = normaliseRadians(Math.atan2(to.y - centre.y, to.x - centre.x) - start);
+  const toNormal = normaliseRadians(Math.atan2(normal.y, normal.x) - start);
   appendArc(path, centre, used, start, toNormal <= toEnd ? toEnd : toEnd - 2 * Math.PI);
 }
 

@@ -1,0 +1,99 @@
+import { colourFromPdf, isTransparent, type Rect, rectFromArray, toHexColour } from "@quorvel/core/geometry";
+import { makeElement, type XmlElement } from "@quorvel/core/xml/guardedXml";
+import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
+import { FLAG_NAMES } from "../../model/markupRecord";
+import { cleanCustomData, foreignRichRuns, richRunsIfSame, runsToRichText } from "../../rich-text/runs";
+import { CUSTOM_DATA_CHILD } from "../../xfdf/elements/customData";
+import { dictEntry, numberEntry } from "../page-measures/entries";
+import { partsOfSubtype } from "./foreignKinds";
+import { measureElement } from "./foreignMeasure";
+import type { Attributes, ForeignSource } from "./foreignTypes";
+import { isMarkupSubtype, MARKUP_SUBTYPES, type MarkupEntry, parsedXml } from "./markupEntries";
+import { fixedNumbersIn, nameIn, numberListText, numbersIn, textIn } from "./values";
+
+const MAX_DASHES = 16;
+const DEFAULT_INTENSITY = 2;
+
+/** Another program's annotation as an XFDF element; null for one that XFDF has no markup for. */
+export function annotationToXfdf(entry: MarkupEntry, source: ForeignSource): XmlElement | null {
+  const { annotation } = entry;
+  const subtype = nameIn(annotation, "Subtype");
+  const numbers = fixedNumbersIn(annotation, "Rect", 4);
+  if (!isMarkupSubtype(subtype) || !numbers) return null;
+  const rect = rectFromArray(numbers);
+  const customData = cleanCustomData(textIn(annotation, "TrnCustomData") ?? "");
+  const parts = partsOfSubtype(subtype, { annotation, rect, source, hasCustomData: customData !== null });
+  if (!parts) return null;
+  return makeElement(
+    MARKUP_SUBTYPES[subtype],
+    [...commonAttributes(entry, rect, source), ...parts.attributes].filter(([, value]) => value !== ""),
+    [
+      ...(customData ? [makeElement(CUSTOM_DATA_CHILD, [["bytes", customData]])] : []),
+      ...parts.children,
+      ...contentsElements(annotation, subtype === "FreeText"),
+      ...measureElement(annotation),
+    ],
+  );
+}
+
+function commonAttributes({ annotation, id, page }: MarkupEntry, rect: Rect, source: ForeignSource): Attributes {
+  const isFreeText = nameIn(annotation, "Subtype") === "FreeText";
+  const opacity = numberEntry(annotation, "CA");
+  const parent = source.parentOf(annotation);
+  return [
+    ["page", page],
+    ["rect", numberListText([rect.x1, rect.y1, rect.x2, rect.y2])],
+    ["name", id],
+    ["title", textIn(annotation, "T")],
+    ["subject", textIn(annotation, "Subj")],
+    ["date", textIn(annotation, "M")],
+    ["creationdate", textIn(annotation, "CreationDate")],
+    ["flags", flagsText(numberEntry(annotation, "F") ?? 0)],
+    ["color", colourText(annotation, "C")],
+    ["interior-color", isFreeText ? null : colourText(annotation, "IC")],
+    ["opacity", opacity === null || opacity === 1 ? null : numberListText([opacity])],
+    ...borderAttributes(annotation),
+    ["IT", nameIn(annotation, "IT")],
+    ["inreplyto", parent?.id],
+    ["replyType", parent && (nameIn(annotation, "RT") === "Group" ? "group" : "reply")],
+  ];
+}
+
+function flagsText(flags: number): string {
+  return FLAG_NAMES.filter((_, bit) => flags & (1 << bit))
+    .join(",")
+    .toLowerCase();
+}
+
+function colourText(annotation: PDFDict, key: string): string | null {
+  const components = numbersIn(annotation, key);
+  if (![1, 3, 4].includes(components.length)) return null;
+  const colour = colourFromPdf(components);
+  return isTransparent(colour) ? null : toHexColour(colour);
+}
+
+function borderAttributes(annotation: PDFDict): Attributes {
+  const style = dictEntry(annotation, "BS");
+  const effect = dictEntry(annotation, "BE");
+  const width = style ? numberEntry(style, "W") : numbersIn(annotation, "Border")[2];
+  const isCloudy = effect !== null && nameIn(effect, "S") === "C";
+  const isDashed = style !== null && nameIn(style, "S") === "D";
+  const dashes = style ? numbersIn(style, "D").filter((length) => length >= 0 && Number.isFinite(length)) : [];
+  // A cloud says that it is dashed by its dashes alone.
+  const dashesText = numberListText(dashes.slice(0, MAX_DASHES)) || (isDashed && isCloudy ? "3" : null);
+  return [
+    ["width", width === null || width === undefined ? null : numberListText([width])],
+    ["style", isCloudy ? "cloudy" : isDashed ? "dash" : null],
+    ["dashes", isCloudy || isDashed ? dashesText : null],
+    ["intensity", isCloudy ? numberListText([numberEntry(effect, "I") ?? DEFAULT_INTENSITY]) : null],
+  ];
+}
+
+function contentsElements(annotation: PDFDict, isFreeText: boolean): XmlElement[] {
+  const contents = textIn(annotation, "Contents");
+  if (!contents) return [];
+  const richText = textIn(annotation, "RC");
+  const runs = isFreeText ? foreignRichRuns(richText, contents) : richRunsIfSame(contents, richText);
+  const body = runs && parsedXml(runsToRichText(runs));
+  return [...(body ? [makeElement("contents-richtext", [], [body])] : []), makeElement("contents", [], [contents])];
+}

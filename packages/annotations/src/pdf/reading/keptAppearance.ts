@@ -1,0 +1,55 @@
+import { type Rect, rectFromArray, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import { PDFBool, PDFName, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { layerIdOf } from "../optionalContent";
+import { dictEntry, numberEntry } from "../page-measures/entries";
+import { isMarkupSubtype, type MarkupEntry, OWN_XFDF_KEY } from "./markupEntries";
+import { fixedNumbersIn, nameIn } from "./values";
+
+export const MARKUP_SOURCE_LIMITS = Object.freeze({
+  /** Kept appearances and id stamps. */
+  perFile: 100_000,
+  /** The stored data of an appearance stream. */
+  streamBytes: 4_194_304,
+});
+
+/** Says that the appearance of one of this program's annotations is still the one that another program gave it. */
+export const OWN_APPEARANCE_KEY = "QuorvelOwnAP";
+
+/** A markup that is drawn from its own appearance stream, as long as nobody changes it. */
+export interface KeptAppearance {
+  readonly id: string;
+  /** The annotation's object: "417R", or "417R2" for another generation than 0. */
+  readonly pdfId: string;
+  /** Counted from 0. */
+  readonly page: number;
+  readonly rect: Rect;
+}
+
+const FLAGS = { invisible: 1, hidden: 2, print: 4, noView: 32 };
+const HIDING = FLAGS.invisible | FLAGS.hidden | FLAGS.noView;
+
+/** With `printOnly` also the appearance of a markup that shows in print alone. */
+export function keptAppearanceOf(entry: MarkupEntry, printOnly = false): KeptAppearance | null {
+  const { ref, annotation, id, page } = entry;
+  if (!ref || !hasLook(entry)) return null;
+  const flags = (numberEntry(annotation, "F") ?? 0) & (HIDING | FLAGS.print);
+  const isShown = (flags & HIDING) === 0 || (printOnly && flags === (FLAGS.print | FLAGS.noView));
+  if (!isShown || !hasStream(entry)) return null;
+  const numbers = fixedNumbersIn(annotation, "Rect", 4);
+  const rect = numbers && rectFromArray(numbers);
+  return rect && rectWidth(rect) > 0 && rectHeight(rect) > 0 ? { id, pdfId: layerIdOf(ref), page, rect } : null;
+}
+
+/** Text notes are always drawn as this program draws them, and so are its own markups. */
+function hasLook({ annotation }: MarkupEntry): boolean {
+  const subtype = nameIn(annotation, "Subtype");
+  if (!isMarkupSubtype(subtype) || subtype === "Text") return false;
+  return (
+    !annotation.has(PDFName.of(OWN_XFDF_KEY)) || annotation.lookup(PDFName.of(OWN_APPEARANCE_KEY)) === PDFBool.True
+  );
+}
+
+function hasStream({ annotation }: MarkupEntry): boolean {
+  const stream = dictEntry(annotation, "AP")?.lookup(PDFName.of("N"));
+  return stream instanceof PDFStream && stream.getContentsSize() <= MARKUP_SOURCE_LIMITS.streamBytes;
+}

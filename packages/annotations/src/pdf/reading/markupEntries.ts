@@ -1,0 +1,128 @@
+import { attributeOf, parseXml, type XmlElement, XmlError } from "@quorvel/core/xml/guardedXml";
+import { PDFArray, PDFDict, type PDFDocument, PDFName, type PDFObject, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { nameIn, textIn, textOrNameIn } from "./values";
+
+/** The XFDF element of each annotation subtype that becomes a markup. */
+export const MARKUP_SUBTYPES = {
+  Square: "square",
+  Circle: "circle",
+  Line: "line",
+  PolyLine: "polyline",
+  Polygon: "polygon",
+  Ink: "ink",
+  FreeText: "freetext",
+  Text: "text",
+  Stamp: "stamp",
+  Caret: "caret",
+  Highlight: "highlight",
+  Underline: "underline",
+  StrikeOut: "strikeout",
+  Squiggly: "squiggly",
+} as const;
+
+export type MarkupSubtype = keyof typeof MARKUP_SUBTYPES;
+
+/** The annotation's entry that holds the markup as this program wrote it, as the text of its XFDF element. */
+export const OWN_XFDF_KEY = "QuorvelXFDF";
+
+export function isMarkupSubtype(subtype: string | null): subtype is MarkupSubtype {
+  return subtype !== null && Object.hasOwn(MARKUP_SUBTYPES, subtype);
+}
+
+export function isMarkupAnnotation(annotation: PDFDict): boolean {
+  return annotation.has(PDFName.of(OWN_XFDF_KEY)) || isMarkupSubtype(nameIn(annotation, "Subtype"));
+}
+
+/** A markup annotation where it stands in its file. */
+export interface MarkupEntry {
+  /** Counted from 0. */
+  readonly page: number;
+  /** Null for a dictionary that stands in the page's list itself. */
+  readonly ref: PDFRef | null;
+  readonly annotation: PDFDict;
+  /** Unique in the file. */
+  readonly id: string;
+  /** The id that the annotation says it has. Annotations on copied pages say the same as those that they are copies of. */
+  readonly givenId: string;
+  /** The markup as this program wrote it; null for other programs' annotations. */
+  readonly own: XmlElement | null;
+}
+
+/** The entries of a page's annotation list, as they are stored. */
+export function pageAnnotations(page: PDFDict): PDFObject[] {
+  const list = page.lookup(PDFName.of("Annots"));
+  return list instanceof PDFArray ? list.asArray() : [];
+}
+
+/** The markup annotations of all pages in their order. */
+export function markupEntries(document: PDFDocument): MarkupEntry[] {
+  const taken = new Set<string>();
+  return document.getPages().flatMap(({ node }, page) =>
+    pageAnnotations(node).flatMap((stored, index) => {
+      const annotation = document.context.lookup(stored);
+      if (!(annotation instanceof PDFDict) || !isMarkupAnnotation(annotation)) return [];
+      const ref = stored instanceof PDFRef ? stored : null;
+      const own = ownElement(annotation);
+      const place = placeId(page, ref, index);
+      const givenId = (own && attributeOf(own, "name")) || textIn(annotation, "NM") || place;
+      const id = taken.has(givenId) ? place : givenId;
+      taken.add(id);
+      return [{ page, ref, annotation, id, givenId, own }];
+    }),
+  );
+}
+
+function placeId(page: number, ref: PDFRef | null, index: number): string {
+  return `pdf-${page}-${ref ? ref.objectNumber : index}`;
+}
+
+function ownElement(annotation: PDFDict): XmlElement | null {
+  const text = textIn(annotation, OWN_XFDF_KEY);
+  return text === null ? null : parsedXml(text);
+}
+
+/** Null for a text that is no XML. */
+export function parsedXml(text: string): XmlElement | null {
+  try {
+    return parseXml(text);
+  } catch (error) {
+    if (error instanceof XmlError) return null;
+    throw error;
+  }
+}
+
+/** Without an id of its own, a markup is known by its place, which changes when pages are edited. */
+export function lacksId({ annotation, id }: MarkupEntry): boolean {
+  return !annotation.has(PDFName.of(OWN_XFDF_KEY)) && textIn(annotation, "NM") !== id;
+}
+
+/** Finds the markup that an annotation answers. */
+export class ReplyTargets {
+  readonly #byRef: ReadonlyMap<PDFObject, MarkupEntry>;
+
+  constructor(entries: readonly MarkupEntry[]) {
+    this.#byRef = new Map(entries.flatMap((entry) => (entry.ref ? [[entry.ref, entry]] : [])));
+  }
+
+  parentOf(annotation: PDFDict): MarkupEntry | null {
+    return this.#byRef.get(annotation.get(PDFName.of("IRT")) as PDFObject) ?? null;
+  }
+
+  /** The markup whose review state a note tells; null for every other annotation. */
+  reviewedBy(note: MarkupEntry): MarkupEntry | null {
+    const seen = new Set<MarkupEntry>();
+    // A further state of a markup answers the note of the state before it.
+    for (let entry = note; !seen.has(entry); ) {
+      seen.add(entry);
+      const parent = isReviewNote(entry) ? this.parentOf(entry.annotation) : null;
+      if (!parent) return entry === note ? null : entry;
+      entry = parent;
+    }
+    return null;
+  }
+}
+
+function isReviewNote({ own, annotation }: MarkupEntry): boolean {
+  const isState = !own && nameIn(annotation, "Subtype") === "Text" && textOrNameIn(annotation, "State") !== null;
+  return isState && (textOrNameIn(annotation, "StateModel") ?? "Review") === "Review";
+}

@@ -1,0 +1,131 @@
+import {
+  attributeOf,
+  childElements,
+  makeElement,
+  serializeXml,
+  withAttribute,
+  type XmlElement,
+} from "@quorvel/core/xml/guardedXml";
+import { loadPdf, PDFDict, type PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { isSwappingProducer } from "../../geometry/bounds";
+import { REVIEW_STATUS_NAMES, REVIEW_STATUSES, type ReviewStatus } from "../../model/markupRecord";
+import { xfdfRoot } from "../../xfdf/documents";
+import { layerReadBudget, type OptionalContentMembership, readOptionalContent } from "../optionalContent";
+import { publishGeoMeasures, readGeoMeasures, readMeasureElements } from "../pageMeasures";
+import { ForeignCounts, isForeignCount } from "./countMarkers";
+import { annotationToXfdf } from "./foreignMarkup";
+import type { ForeignSource } from "./foreignTypes";
+import { noteIdStamps } from "./idStamps";
+import { type KeptAppearance, keptAppearanceOf, MARKUP_SOURCE_LIMITS } from "./keptAppearance";
+import { type MarkupEntry, markupEntries, parsedXml, ReplyTargets } from "./markupEntries";
+import { textIn, textOrNameIn } from "./values";
+
+/** The catalog's entry that holds the XFDF elements of a drawing that are no markups. */
+export const OTHER_XFDF_KEY = "QuorvelXFDFOther";
+
+export interface PdfAnnotations {
+  /** Null when the file has neither markups nor anything else that XFDF holds. */
+  readonly xfdf: string | null;
+  /** The markups in it. */
+  readonly count: number;
+  readonly statuses: ReadonlyMap<string, ReviewStatus>;
+  /** The markups that are drawn from their own appearance streams. */
+  readonly appearances: readonly KeptAppearance[];
+  /** The layers that markups are on. */
+  readonly optional: ReadonlyMap<string, OptionalContentMembership>;
+  /** The markups that show in print alone. */
+  readonly printOnly: readonly string[];
+}
+
+/** The markups of a file, which must not be encrypted. Also publishes the file's places on earth. */
+export async function readPdfAnnotations(bytes: Uint8Array): Promise<PdfAnnotations> {
+  const document = await loadPdf(bytes);
+  const entries = markupEntries(document);
+  noteIdStamps(bytes, entries);
+  publishGeoMeasures(readGeoMeasures(document));
+
+  const replies = new ReplyTargets(entries);
+  const markups = entries.filter((entry) => !replies.reviewedBy(entry));
+  const elements = elementsOf(document, markups, replies);
+  const other = otherElements(document);
+  const isEmpty = elements.size + other.length === 0;
+  const root = xfdfRoot([makeElement("annots", [], [...elements.values()]), ...other]);
+  return {
+    xfdf: isEmpty ? null : serializeXml(root, { declaration: true }),
+    count: elements.size,
+    statuses: statusesOf(entries, replies),
+    ...looksOf(document, [...elements.keys()]),
+  };
+}
+
+function elementsOf(
+  document: PDFDocument,
+  entries: readonly MarkupEntry[],
+  replies: ReplyTargets,
+): Map<MarkupEntry, XmlElement> {
+  const elements = new Map<MarkupEntry, XmlElement>();
+  const counts = new ForeignCounts();
+  const source = {
+    swappingProducer: isSwappingProducer(producerOf(document)),
+    parentOf: replies.parentOf.bind(replies),
+  };
+  for (const entry of entries) {
+    const element = entry.own ? ownMarkup(entry.own, entry, source) : annotationToXfdf(entry, source);
+    if (element) elements.set(entry, !entry.own && isForeignCount(entry) ? counts.grouped(element, entry) : element);
+  }
+  return elements;
+}
+
+function producerOf({ context }: PDFDocument): string {
+  const info = context.lookup(context.trailerInfo.Info);
+  return (info instanceof PDFDict && textIn(info, "Producer")) || "";
+}
+
+/** Pages may have been moved or copied since the element was written. */
+function ownMarkup(own: XmlElement, { annotation, id, page }: MarkupEntry, { parentOf }: ForeignSource): XmlElement {
+  const element = withAttribute(withAttribute(own, "page", null), "page", String(page));
+  const named = attributeOf(own, "name") === id ? element : withAttribute(element, "name", id);
+  const parent = parentOf(annotation)?.id ?? null;
+  const isReplyTo = attributeOf(own, "inreplyto");
+  return isReplyTo === null || parent === null || parent === isReplyTo
+    ? named
+    : withAttribute(named, "inreplyto", parent);
+}
+
+function statusesOf(entries: readonly MarkupEntry[], replies: ReplyTargets): Map<string, ReviewStatus> {
+  const statuses = new Map<string, ReviewStatus>();
+  for (const entry of entries) {
+    const reviewed = replies.reviewedBy(entry);
+    const state = reviewed && textOrNameIn(entry.annotation, "State")?.toLowerCase();
+    const status = REVIEW_STATUSES.find((known) => REVIEW_STATUS_NAMES[known].toLowerCase() === state);
+    if (reviewed && status) statuses.set(reviewed.id, status);
+  }
+  return statuses;
+}
+
+function looksOf(
+  document: PDFDocument,
+  entries: readonly MarkupEntry[],
+): Pick<PdfAnnotations, "appearances" | "optional" | "printOnly"> {
+  const appearances: KeptAppearance[] = [];
+  const printOnly: string[] = [];
+  const optional = new Map<string, OptionalContentMembership>();
+  const budget = layerReadBudget();
+  for (const entry of entries) {
+    const membership = readOptionalContent(document, entry.annotation, budget);
+    if (membership) optional.set(entry.id, membership);
+    if (appearances.length >= MARKUP_SOURCE_LIMITS.perFile) continue;
+    const appearance = keptAppearanceOf(entry);
+    if (appearance) appearances.push(appearance);
+    else if (keptAppearanceOf(entry, true)) printOnly.push(entry.id);
+  }
+  return { appearances, optional, printOnly };
+}
+
+/** What the drawing holds beside markups; the scales of files that other programs wrote. */
+function otherElements(document: PDFDocument): XmlElement[] {
+  const text = textIn(document.catalog, OTHER_XFDF_KEY);
+  if (!text) return readMeasureElements(document);
+  const wrapped = parsedXml(`<other>${text}</other>`);
+  return wrapped ? childElements(wrapped) : [];
+}

@@ -1,0 +1,55 @@
+import type { ObjectSource, SourceObject } from "@quorvel/pdf/files/page-copy";
+import { type ObjectSpan, writeMinimalPdf } from "@quorvel/pdf/files/pageExtract";
+import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
+import { PdfObjects } from "@quorvel/pdf/objects/reader";
+import { isDictValue, isRefValue, type PdfRef, type PdfValue } from "@quorvel/pdf/objects/syntax";
+import { pdfValueText } from "@quorvel/pdf/security/document-security";
+
+/** The most references that the reader looks at in one prefetch. */
+const READ_AHEAD = 512;
+
+/** A small file of those objects of a large one that were asked for, under the numbers that they have there. */
+export class PartialCopy implements ObjectSource {
+  readonly #objects = new Map<number, ObjectSpan>();
+
+  constructor(private readonly reader: RangedPdfReader) {}
+
+  async get(num: number): Promise<SourceObject | undefined> {
+    const span = await this.#take(num);
+    const value = span && parsed(num, span);
+    if (value === undefined) return undefined;
+    if (isDictValue(value)) await this.#readAhead(value.entries.get("Kids"));
+    return { value };
+  }
+
+  /** Takes the objects that a list refers to, which needn't be looked into. */
+  async takeListed(list: readonly PdfValue[]): Promise<void> {
+    await this.#readAhead(list);
+    for (const entry of list) if (isRefValue(entry)) await this.#take(entry.num);
+  }
+
+  /** `size` is the one that the large file states. */
+  bytes(root: PdfRef, size: number): Uint8Array {
+    return writeMinimalPdf(this.#objects, `/Size ${size} /Root ${pdfValueText(root)}`);
+  }
+
+  /** An object that is there but can't be read must not pass for a missing one. */
+  async #take(num: number): Promise<ObjectSpan | undefined> {
+    if (!this.reader.locate(num)) return undefined;
+    const span = this.#objects.get(num) ?? (await this.reader.span(num, Number.POSITIVE_INFINITY));
+    if (!span) throw new Error(`object ${num} can't be read`);
+    this.#objects.set(num, span);
+    return span;
+  }
+
+  async #readAhead(list: PdfValue | readonly PdfValue[] | undefined): Promise<void> {
+    const numbers = Array.isArray(list) ? list.filter(isRefValue).map(({ num }) => num) : [];
+    for (let from = 0; from < numbers.length; from += READ_AHEAD) {
+      await this.reader.prefetch(numbers.slice(from, from + READ_AHEAD), Number.POSITIVE_INFINITY);
+    }
+  }
+}
+
+function parsed(num: number, span: ObjectSpan): PdfValue | undefined {
+  return PdfObjects.open(writeMinimalPdf(new Map([[num, span]]), `/Size ${num + 1}`)).get(num);
+}

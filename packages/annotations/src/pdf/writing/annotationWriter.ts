@@ -1,0 +1,176 @@
+import type { XmlElement } from "@quorvel/core/xml/guardedXml";
+import { toPdfMeasure } from "@quorvel/measure/scales";
+import {
+  type PDFDict,
+  type PDFDocument,
+  PDFName,
+  type PDFObject,
+  type PDFRef,
+  textString,
+} from "@quorvel/pdf/library/pdfLibrary";
+import type { Annotation } from "../../model/markupRecord";
+import { isReaction } from "../../model/moves-and-reactions";
+import { writeXfdfElement } from "../../xfdf/elements";
+import { readPdfDate } from "../../xfdf/reader";
+import { measureDictionary } from "../pageMeasures";
+import { OWN_APPEARANCE_KEY, pageAnnotations, textIn } from "../reading";
+import type { AppearanceWriter } from "./appearanceWriter";
+import { dateValue, type Entries, rectNumbers, textValue } from "./entries";
+import type { FormerAnnotations } from "./formerAnnotations";
+import { boxEntries, markupEntries, ownEntries } from "./markupEntries";
+import { ContentComparison, dropUnusedFrom } from "./objectGraph";
+import type { MarkupWriteOptions } from "./options";
+import { reviewNote, reviewNoteId } from "./reviewNote";
+
+const FLAGS = { invisible: 1, hidden: 2, print: 4, noView: 32 } as const;
+const HIDING = FLAGS.invisible | FLAGS.hidden | FLAGS.noView;
+
+/** Writes the annotations of one file, one markup after another. */
+export class AnnotationWriter {
+  /** The annotations that each page is to have. */
+  readonly #lists: readonly PDFObject[][];
+  readonly #refs = new Map<string, PDFRef>();
+  /** What stood before in the objects that were written anew. */
+  readonly #overwritten = new Map<PDFRef, PDFObject>();
+  readonly #firstNew: number;
+
+  constructor(
+    private readonly document: PDFDocument,
+    private readonly former: FormerAnnotations,
+    private readonly appearances: AppearanceWriter,
+    private readonly options: MarkupWriteOptions,
+  ) {
+    this.#lists = document.getPages().map(({ node }) => former.staying(pageAnnotations(node)));
+    this.#firstNew = document.context.largestObjectNumber + 1;
+  }
+
+  /** Writes a markup that has an annotation subtype. Answers come after what they answer. */
+  async write(markup: Annotation): Promise<void> {
+    const element = writeXfdfElement(markup);
+    const kept = this.options.keepOwn?.(markup) ? this.former.withOwnLook(markup) : null;
+    const annotation = kept
+      ? this.#updated(kept, markup, element)
+      : this.#dictionary(await this.#entries(markup, element));
+    const ref = this.add(markup.page, markup.id, annotation);
+
+    const status = markup.inReplyTo === null ? this.options.status?.(markup) : undefined;
+    if (!status || status === "open") return;
+    const id = reviewNoteId(markup);
+    this.add(markup.page, id, this.#dictionary(reviewNote(markup, ref, status, this.former.get(id))));
+  }
+
+  add(page: number, id: string, annotation: PDFDict): PDFRef {
+    const { context } = this.document;
+    const formerRef = this.former.takeRef(id);
+    const before = formerRef && context.lookup(formerRef);
+    const ref = formerRef ?? context.nextRef();
+    if (before) this.#overwritten.set(ref, before);
+    context.assign(ref, annotation);
+    this.#refs.set(id, ref);
+    this.#lists[page].push(ref);
+    return ref;
+  }
+
+  /** Puts the annotations onto their pages. What came out as it was before stays as it was. */
+  finish(): void {
+    const { context } = this.document;
+    const comparison = new ContentComparison(context);
+    for (const [ref, before] of this.#overwritten) {
+      if (comparison.same(before, context.lookup(ref))) context.assign(ref, before);
+    }
+    const used = this.#lists.flat();
+    dropUnusedFrom(context, this.#firstNew, [
+      ...used,
+      ...used.flatMap((annotation) => context.lookup(annotation) ?? []),
+    ]);
+
+    const key = PDFName.of("Annots");
+    for (const [index, { node }] of this.document.getPages().entries()) {
+      const list = this.#lists[index];
+      const stored = pageAnnotations(node);
+      if (list.length === stored.length && list.every((annotation, at) => annotation === stored[at])) continue;
+      // Into the page itself: a changed list in an object of its own breaks earlier signatures.
+      if (list.length > 0) node.set(key, context.obj(list));
+      else node.delete(key);
+    }
+  }
+
+  #dictionary(entries: Entries): PDFDict {
+    return this.document.context.obj(entries);
+  }
+
+  async #entries(markup: Annotation, element: XmlElement): Promise<Entries> {
+    const appearance = await this.appearances.write(markup);
+    const rect = appearance?.rect ?? markup.rect;
+    return {
+      ...markupEntries(markup, element),
+      ...this.#replyEntries(markup),
+      F: this.#flags(markup),
+      OC: this.#carried(markup, (id) => this.former.layer(id)),
+      Measure: this.#measure(markup),
+      Rect: rectNumbers(rect),
+      ...boxEntries(markup, rect),
+      AP: appearance ? { N: appearance.stream } : undefined,
+    };
+  }
+
+  /** Brings up to date what an annotation says beside its look, which stays. */
+  #updated(former: PDFDict, markup: Annotation, element: XmlElement): PDFDict {
+    const annotation = former.clone();
+    const entries: Entries = {
+      ...ownEntries(markup, element),
+      [OWN_APPEARANCE_KEY]: true,
+      Popup: undefined,
+      IRT: this.#parentOf(markup),
+      ...(textIn(former, "T") !== markup.author && { T: textValue(markup.author) }),
+      ...(textIn(former, "Subj") !== markup.subject && { Subj: textValue(markup.subject) }),
+      ...(readPdfDate(textIn(former, "M")) !== markup.modifiedAt && { M: dateValue(markup.modifiedAt) }),
+    };
+    const updated = this.#dictionary(entries);
+    for (const key of Object.keys(entries).map((name) => PDFName.of(name))) {
+      const value = updated.get(key);
+      if (value) annotation.set(key, value);
+      else if (annotation.has(key)) annotation.delete(key);
+    }
+    return annotation;
+  }
+
+  #parentOf({ inReplyTo }: Annotation): PDFRef | undefined {
+    return inReplyTo === null ? undefined : this.#refs.get(inReplyTo);
+  }
+
+  #replyEntries(markup: Annotation): Entries {
+    const parent = this.#parentOf(markup);
+    const marked = isReaction(markup) ? textString("Marked") : undefined;
+    return {
+      IRT: parent,
+      RT: parent && (markup.replyType === "group" ? "Group" : "R"),
+      State: marked,
+      StateModel: marked,
+    };
+  }
+
+  /** Flags that the markup doesn't set are those of the annotation that it was read from. */
+  #flags(markup: Annotation): number {
+    const names = ["invisible", "hidden", "print", "noView"] as const;
+    const own = names.reduce((word, name) => (markup.flags[name] ? word | FLAGS[name] : word), 0);
+    if (own !== 0) return own;
+    const carried = this.#carried(markup, (id) => this.former.flags(id)) ?? FLAGS.print;
+    return carried & FLAGS.print ? FLAGS.print : carried & HIDING;
+  }
+
+  #carried<T>({ id }: Annotation, read: (id: string) => T | null | undefined): T | undefined {
+    const from = this.options.layerFrom?.(id);
+    return read(id) ?? (from ? read(from) : undefined) ?? undefined;
+  }
+
+  #measure(markup: Annotation): PDFDict | undefined {
+    if (!markup.measure) return undefined;
+    try {
+      const measure = this.options.measure?.(markup) ?? toPdfMeasure(markup.measure.settings);
+      return measureDictionary(this.document.context, measure);
+    } catch {
+      return undefined; // the markup's own XFDF still tells its measure
+    }
+  }
+}

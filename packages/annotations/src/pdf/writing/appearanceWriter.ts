@@ -1,0 +1,75 @@
+import { type Rect, rectUnionAll } from "@quorvel/core/geometry";
+import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
+import type { PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { type AppearanceFonts, appearanceStream } from "../../drawing/appearance-stream";
+import { markupDrawingList } from "../../drawing/drawing-lists";
+import { pathBounds } from "../../geometry/paths";
+import type { Annotation } from "../../model/markupRecord";
+import { appearanceResources } from "../appearanceFonts";
+import { writeFaceObjects } from "../faceObjects";
+import { rectNumbers } from "./entries";
+
+/** Compressing shorter streams takes more time than it saves room. */
+const LEAST_COMPRESSED = 512;
+
+export interface WrittenAppearance {
+  readonly stream: PDFRef;
+  /** All that it paints, and the markup's rect. */
+  readonly rect: Rect;
+}
+
+/** Writes appearance streams, which share their embedded fonts. */
+export class AppearanceWriter {
+  readonly #faces = new Map<EmbeddedFace, PDFRef>();
+
+  constructor(
+    private readonly document: PDFDocument,
+    private readonly fonts: AppearanceFonts | null,
+  ) {}
+
+  /** Null for a markup that can't be drawn; other programs then draw it in their own way. */
+  async write(markup: Annotation): Promise<WrittenAppearance | null> {
+    const { context } = this.document;
+    try {
+      const { bbox, matrix, content, resources } = appearanceStream(asPrinted(markup), { fonts: this.fonts });
+      const rect = rectUnionAll([markup.rect, bbox, ...discOf(markup)]);
+      const dictionary = await appearanceResources(this.document, resources, (face) => this.#faceRef(face));
+      const entries = {
+        Type: "XObject",
+        Subtype: "Form",
+        BBox: rectNumbers(rect),
+        Matrix: [...matrix],
+        Resources: dictionary ?? undefined,
+      };
+      const isLong = content.length >= LEAST_COMPRESSED;
+      const stream = isLong ? context.flateStream(content, entries) : context.stream(content, entries);
+      return { stream: context.register(stream), rect };
+    } catch (error) {
+      console.warn(`the appearance of markup ${markup.id} could not be written`, error);
+      return null;
+    }
+  }
+
+  /** Writes the embedded fonts, once it is known which of their characters are used. */
+  finish(): void {
+    for (const [face, ref] of this.#faces) writeFaceObjects(this.document.context, face.parts(), ref);
+  }
+
+  #faceRef(face: EmbeddedFace): PDFRef {
+    const ref = this.#faces.get(face) ?? this.document.context.nextRef();
+    this.#faces.set(face, ref);
+    return ref;
+  }
+}
+
+/** A markup that shows in print alone needs an appearance all the same. */
+function asPrinted(markup: Annotation): Annotation {
+  const { print, noView, hidden } = markup.flags;
+  return print && noView && !hidden ? { ...markup, flags: { ...markup.flags, noView: false } } : markup;
+}
+
+/** A counted note is drawn round the corner that the rect of a note hangs from. */
+function discOf(markup: Annotation): Rect[] {
+  if (markup.type !== "text" || !markup.count) return [];
+  return markupDrawingList(markup).flatMap((item) => (item.kind === "path" ? (pathBounds(item.path) ?? []) : []));
+}

@@ -1,0 +1,30 @@
+import { serializeXml, type XmlElement } from "@quorvel/core/xml/guardedXml";
+import { PDFArray, PDFDict, type PDFDocument, PDFName, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
+import type { ViewportEntry } from "../../model/moves-and-reactions";
+import { dictEntry } from "../page-measures/entries";
+import { readRectilinearMeasure, viewportDictionaries } from "../pageMeasures";
+import { OTHER_XFDF_KEY } from "../reading";
+import { xmlValue } from "./entries";
+
+/** Keeps in the file what a drawing holds beside its markups. */
+export function writeOtherElements({ catalog }: PDFDocument, elements: readonly XmlElement[]): void {
+  const key = PDFName.of(OTHER_XFDF_KEY);
+  const text = elements.map((element) => serializeXml(element)).join("");
+  if (text) catalog.set(key, xmlValue(text));
+  else if (catalog.has(key)) catalog.delete(key);
+}
+
+/** Gives a page its viewports in place of the measured ones that it had; its places on earth stay. */
+export function writeViewports(page: PDFDict, viewports: readonly ViewportEntry[]): void {
+  if (viewports.length === 0) return;
+  const { context } = page;
+  const key = PDFName.of("VP");
+  const former = page.lookup(key);
+  const kept = former instanceof PDFArray ? former.asArray().filter((entry) => !isMeasured(context.lookup(entry))) : [];
+  page.set(key, context.obj([...kept, ...viewportDictionaries(context, viewports).asArray()]));
+}
+
+function isMeasured(viewport: PDFObject | undefined): boolean {
+  const measure = viewport instanceof PDFDict ? dictEntry(viewport, "Measure") : null;
+  return measure !== null && readRectilinearMeasure(measure) !== null;
+}

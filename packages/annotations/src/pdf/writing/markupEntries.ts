@@ -1,0 +1,164 @@
+import { normaliseDegrees, quadsToQuadPoints, type Rect } from "@quorvel/core/geometry";
+import { attributeOf, childNamed, serializeXml, type XmlElement } from "@quorvel/core/xml/guardedXml";
+import { PDFHexString, textString } from "@quorvel/pdf/library/pdfLibrary";
+import { isDashedBorder } from "../../drawing/borderStyles";
+import { type BoxedMarkup, type Fringe, fringeOf, isCloudy, swappedFringeOf } from "../../geometry/bounds";
+import type { Annotation, LineMarkup, MarkupType } from "../../model/markupRecord";
+import { cleanCustomData, customDataHex } from "../../rich-text/runs";
+import { CUSTOM_DATA_CHILD } from "../../xfdf/elements/customData";
+import { type MarkupSubtype, OWN_XFDF_KEY } from "../reading";
+import {
+  colourNumbers,
+  dateValue,
+  type Entries,
+  nameValue,
+  numbers,
+  pointNumbers,
+  textValue,
+  xmlValue,
+} from "./entries";
+import { freeTextEntries } from "./freeTextEntries";
+import { plainRichText } from "./richText";
+
+/** Kinds without a subtype get no annotation. */
+export const SUBTYPE_OF: { readonly [type in MarkupType]?: MarkupSubtype } = {
+  line: "Line",
+  polyline: "PolyLine",
+  polygon: "Polygon",
+  square: "Square",
+  circle: "Circle",
+  ink: "Ink",
+  arc: "Ink",
+  freetext: "FreeText",
+  text: "Text",
+  stamp: "Stamp",
+  caret: "Caret",
+  highlight: "Highlight",
+  underline: "Underline",
+  strikeout: "StrikeOut",
+  squiggly: "Squiggly",
+};
+
+const DEFAULT_INTENSITY = 2;
+
+/** What other programs read of a markup, but for its place and its appearance; `element` is its XFDF. */
+export function markupEntries(markup: Annotation, element: XmlElement): Entries {
+  const isFreeText = markup.type === "freetext";
+  return {
+    Type: "Annot",
+    Subtype: SUBTYPE_OF[markup.type],
+    ...ownEntries(markup, element),
+    Contents: textValue(markup.contents),
+    T: textValue(markup.author),
+    Subj: textValue(markup.subject),
+    M: dateValue(markup.modifiedAt),
+    CreationDate: dateValue(markup.createdAt),
+    C: colourNumbers(isFreeText ? markup.fillColour : markup.colour),
+    IC: isFreeText ? undefined : colourNumbers(markup.fillColour),
+    CA: numbers([markup.opacity])[0],
+    IT: nameValue(attributeOf(element, "IT")),
+    ...borderEntries(markup),
+    TrnCustomData: customDataEntry(element),
+    RC: isFreeText || markup.measure ? undefined : plainRichText(markup),
+    ...kindEntries(markup),
+  };
+}
+
+/** What the markup is read back from. */
+export function ownEntries({ id }: Annotation, element: XmlElement): Entries {
+  return { NM: textString(id), [OWN_XFDF_KEY]: xmlValue(serializeXml(element)) };
+}
+
+function borderEntries({ border, strokeWidth }: Annotation): Entries {
+  const { style, dashes = [], cloudIntensity = 0 } = border;
+  return {
+    BS: {
+      W: numbers([strokeWidth])[0],
+      S: style === "dashed" ? "D" : "S",
+      D: isDashedBorder(border) && dashes.length > 0 ? numbers(dashes) : undefined,
+    },
+    BE: style === "cloudy" ? { S: "C", I: cloudIntensity > 0 ? cloudIntensity : DEFAULT_INTENSITY } : undefined,
+  };
+}
+
+function customDataEntry(element: XmlElement): PDFHexString | undefined {
+  const child = childNamed(element, CUSTOM_DATA_CHILD);
+  const data = cleanCustomData((child && attributeOf(child, "bytes")) ?? "");
+  return data === null ? undefined : PDFHexString.of(customDataHex(data));
+}
+
+function kindEntries(markup: Annotation): Entries {
+  switch (markup.type) {
+    case "line":
+      return lineEntries(markup);
+    case "polyline":
+      return { Vertices: pointNumbers(markup.points), LE: [markup.startEnding, markup.endEnding] };
+    case "polygon":
+      return { Vertices: pointNumbers(markup.points) };
+    case "ink":
+      return { InkList: markup.strokes.map(pointNumbers) };
+    case "arc":
+      return { InkList: [pointNumbers(markup.points)] };
+    case "stamp":
+      return {
+        Name: markup.name.replace(/[^a-z\d]/gi, "") || "Approved",
+        QVSeal: markup.data["quorvel.unsignedSeal"] === true || undefined,
+      };
+    case "text":
+      return { Name: nameValue(markup.icon || "Comment") };
+    case "caret":
+      return { Sy: markup.symbol };
+    case "highlight":
+    case "underline":
+    case "strikeout":
+    case "squiggly":
+      return { QuadPoints: markup.quads.length > 0 ? numbers(quadsToQuadPoints(markup.quads)) : undefined };
+    case "freetext":
+      return freeTextEntries(markup);
+    default:
+      return {};
+  }
+}
+
+function lineEntries({ start, end, startEnding, endEnding, leader, caption, measure }: LineMarkup): Entries {
+  const positive = (value: number) => (value > 0 ? numbers([value])[0] : undefined);
+  return {
+    L: pointNumbers([start, end]),
+    LE: [startEnding, endEnding],
+    ...(leader &&
+      leader.length !== 0 && {
+        LL: numbers([leader.length])[0],
+        LLE: positive(leader.extension),
+        LLO: positive(leader.offset),
+      }),
+    ...(caption
+      ? {
+          Cap: caption.show,
+          CP: caption.position === "top" ? "Top" : undefined,
+          CO: caption.offset.x !== 0 || caption.offset.y !== 0 ? pointNumbers([caption.offset]) : undefined,
+        }
+      : { Cap: measure ? true : undefined }),
+  };
+}
+
+/** How the drawn box lies in the annotation's rect, which holds all that the appearance paints. */
+export function boxEntries(markup: Annotation, rect: Rect): Entries {
+  if (markup.type !== "square" && markup.type !== "circle" && markup.type !== "freetext") return {};
+  const fringe = writtenFringe(markup, rect);
+  const rotation = thousandths(normaliseDegrees(markup.rotation)) % 360;
+  return {
+    RD:
+      fringe &&
+      [fringe.left, fringe.top, fringe.right, fringe.bottom].map((margin) => Math.max(0, thousandths(margin))),
+    Rotate: rotation || undefined,
+  };
+}
+
+function writtenFringe(markup: BoxedMarkup, rect: Rect): Fringe | undefined {
+  if (markup.type === "freetext" && markup.kind === "callout" && markup.callout) return swappedFringeOf(markup, rect);
+  return isCloudy(markup) ? fringeOf(markup, rect) : undefined;
+}
+
+function thousandths(value: number): number {
+  return Number.isFinite(value) ? Math.round(value * 1000) / 1000 : 0;
+}

@@ -1,0 +1,114 @@
+import {
+  PDFArray,
+  type PDFContext,
+  PDFDict,
+  type PDFDocument,
+  PDFHexString,
+  PDFName,
+  type PDFObject,
+  PDFRef,
+  PDFStream,
+  PDFString,
+} from "@quorvel/pdf/library/pdfLibrary";
+import { latin1Text } from "@quorvel/pdf/objects/syntax";
+
+/** Deletes the objects that the file no longer uses, and gives their number. */
+export function dropUnreachableObjects({ context }: PDFDocument): number {
+  const { Root, Info, Encrypt, ID } = context.trailerInfo;
+  return dropObjects(context, [Root, Info, Encrypt, ID], () => true);
+}
+
+/** Deletes the objects from a number on that nothing under the roots refers to. */
+export function dropUnusedFrom(context: PDFContext, first: number, roots: readonly PDFObject[]): void {
+  dropObjects(context, roots, ({ objectNumber }) => objectNumber >= first);
+}
+
+/** Only objects that `counts` names are followed and dropped. */
+function dropObjects(
+  context: PDFContext,
+  roots: readonly (PDFObject | undefined)[],
+  counts: (ref: PDFRef) => boolean,
+): number {
+  const used = new Set<PDFObject>();
+  const pending = roots.filter((root) => root !== undefined);
+  for (let object = pending.pop(); object; object = pending.pop()) {
+    if (!(object instanceof PDFRef)) {
+      for (const part of partsOf(object)) pending.push(part);
+    } else if (counts(object) && !used.has(object)) {
+      used.add(object);
+      const target = context.lookup(object);
+      if (target) pending.push(...(isContainer(target) ? [target] : refsInBytes(target)));
+    }
+  }
+  const unused = context.enumerateIndirectObjects().filter(([ref]) => counts(ref) && !used.has(ref));
+  for (const [ref] of unused) context.delete(ref);
+  // The library writes it into the trailer.
+  context.largestObjectNumber = context.enumerateIndirectObjects().at(-1)?.[0].objectNumber ?? 0;
+  return unused.length;
+}
+
+function isContainer(object: PDFObject): boolean {
+  return object instanceof PDFDict || object instanceof PDFArray || object instanceof PDFStream;
+}
+
+function partsOf(object: PDFObject): PDFObject[] {
+  if (object instanceof PDFStream) return object.dict.values();
+  if (object instanceof PDFDict) return object.values();
+  return object instanceof PDFArray ? object.asArray() : [];
+}
+
+/** The library keeps objects that it can't parse as bytes, which can refer to others all the same. */
+function refsInBytes(object: PDFObject): PDFRef[] {
+  const bytes = new Uint8Array(object.sizeInBytes());
+  object.copyBytesInto(bytes, 0);
+  const matches = latin1Text(bytes).matchAll(/(\d{1,10})\s+(\d{1,5})\s+R\b/g);
+  return Array.from(matches, ([, number, generation]) => PDFRef.of(Number(number), Number(generation)));
+}
+
+/** The same for a string however it is written. */
+function valueText(value: PDFObject): string {
+  const isString = value instanceof PDFString || value instanceof PDFHexString;
+  return isString ? `(${latin1Text(value.asBytes())}` : String(value);
+}
+
+/** Tells whether two values say the same, each reference standing for what it leads to. */
+export class ContentComparison {
+  readonly #compared = new Map<string, boolean>();
+
+  constructor(private readonly context: PDFContext) {}
+
+  same(a: PDFObject | undefined, b: PDFObject | undefined): boolean {
+    if (a === b) return true;
+    if (!a || !b) return false;
+    if (a instanceof PDFRef || b instanceof PDFRef) return this.#sameTargets(a, b);
+    if (a instanceof PDFStream && b instanceof PDFStream) return this.#sameStreams(a, b);
+    if (a instanceof PDFDict && b instanceof PDFDict) return this.#sameEntries(a, b);
+    if (a instanceof PDFArray && b instanceof PDFArray) {
+      return a.size() === b.size() && a.asArray().every((item, index) => this.same(item, b.get(index)));
+    }
+    return !isContainer(a) && !isContainer(b) && valueText(a) === valueText(b);
+  }
+
+  #sameTargets(a: PDFObject, b: PDFObject): boolean {
+    const key = `${a} ${b}`;
+    const known = this.#compared.get(key);
+    if (known !== undefined) return known;
+    // Should the two lead back here, they are the same if nothing else differs.
+    this.#compared.set(key, true);
+    const same = this.same(this.context.lookup(a), this.context.lookup(b));
+    this.#compared.set(key, same);
+    return same;
+  }
+
+  #sameEntries(a: PDFDict, b: PDFDict, passedOver?: PDFName): boolean {
+    const keys = new Set([...a.keys(), ...b.keys()]);
+    return [...keys].every((key) => key === passedOver || this.same(a.get(key), b.get(key)));
+  }
+
+  /** The library puts in the length when it writes. */
+  #sameStreams(a: PDFStream, b: PDFStream): boolean {
+    if (!this.#sameEntries(a.dict, b.dict, PDFName.of("Length"))) return false;
+    const [left, right] = [a.getContents(), b.getContents()];
+    return left.length === right.length && left.every((byte, index) => byte === right[index]);
+  }
+}

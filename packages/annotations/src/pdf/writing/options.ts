@@ -1,0 +1,29 @@
+import type { XmlElement } from "@quorvel/core/xml/guardedXml";
+import type { Annotation, ReviewStatus } from "../../model/markupRecord";
+import type { ViewportEntry } from "../../model/moves-and-reactions";
+import type { MeasureLookup } from "../../xfdf/elements";
+import type { FontFileLoader } from "../appearanceFonts";
+
+export interface MarkupWriteOptions {
+  /**
+   * The ids of all markups that the drawing has held since it was opened, the deleted ones too. Markup annotations that it
+   * never held stay in the file as they are; without this set every one is taken for a deleted markup and removed.
+   */
+  readonly heldIds?: ReadonlySet<string>;
+  /** Loads the faces to embed: from the application's own folder when it is missing, none at all when it is null. */
+  readonly fonts?: FontFileLoader | null;
+  /** Whether a markup still looks as it was read, so that its annotation keeps its own appearance. */
+  readonly keepOwn?: (markup: Annotation) => boolean;
+  /** The status to publish; "open" for all when it is missing. */
+  readonly status?: (markup: Annotation) => ReviewStatus;
+  /** For a copied markup the id of the one whose PDF layer it is on. */
+  readonly layerFrom?: (id: string) => string | null | undefined;
+  /** What other programs are told of a markup's measure, in place of its own settings. */
+  readonly measure?: MeasureLookup;
+  /** What the drawing holds beside markups; the file's own elements stay when it is missing. */
+  readonly other?: readonly XmlElement[];
+  /** By page, counted from 0. */
+  readonly viewports?: ReadonlyMap<number, readonly ViewportEntry[]>;
+  /** Some of the drawing's markups are not to be in the file, nor to be found in what it no longer uses. */
+  readonly leftOut?: boolean;
+}

@@ -1,0 +1,62 @@
+import { loadPdf, type PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import type { Annotation } from "../../model/markupRecord";
+import { AppearanceFonts, pdfFontFetcher } from "../appearanceFonts";
+import { writeLinkAnnotation } from "../links";
+import { type MarkupEntry, markupEntries } from "../reading";
+import { AnnotationWriter } from "./annotationWriter";
+import { AppearanceWriter } from "./appearanceWriter";
+import { writeOtherElements, writeViewports } from "./drawingEntries";
+import { FormerAnnotations } from "./formerAnnotations";
+import { SUBTYPE_OF } from "./markupEntries";
+import type { MarkupWriteOptions } from "./options";
+
+/** The file with the markups in it as annotations, in their stacking order, in place of those that it had before. */
+export async function writeMarkupAnnotations(
+  bytes: Uint8Array,
+  markups: readonly Annotation[],
+  options: MarkupWriteOptions = {},
+): Promise<PDFDocument> {
+  const document = await openForMarkups(bytes);
+  await writeMarkupsInto(document, markups, options);
+  return document;
+}
+
+export async function openForMarkups(bytes: Uint8Array): Promise<PDFDocument> {
+  const document = await loadPdf(bytes);
+  if (document.isEncrypted) throw new Error("Markups can only be written into a decrypted copy of a protected PDF");
+  return document;
+}
+
+export async function writeMarkupsInto(
+  document: PDFDocument,
+  markups: readonly Annotation[],
+  options: MarkupWriteOptions,
+  entries = markupEntries(document),
+): Promise<void> {
+  const { heldIds, fonts = pdfFontFetcher(), other, viewports } = options;
+  const pages = document.getPages();
+  const pageRefs = pages.map(({ ref }) => ref);
+  const links = new Map(markups.map((markup) => [markup, writeLinkAnnotation(document, pageRefs, markup)]));
+  // A markup that can't be written keeps the annotation that it was read from.
+  const unwritable = new Set(
+    markups.filter((markup) => !SUBTYPE_OF[markup.type] && !links.get(markup)).map(({ id }) => id),
+  );
+  const held = heldIds && new Set([...heldIds, ...markups.map(({ id }) => id)]);
+  const isReplaced = ({ id, givenId }: MarkupEntry) =>
+    !unwritable.has(id) && (!held || held.has(id) || held.has(givenId));
+  const former = new FormerAnnotations(document, entries, isReplaced);
+  const appearances = new AppearanceWriter(document, await AppearanceFonts.for(markups, fonts));
+
+  const writer = new AnnotationWriter(document, former, appearances, options);
+  const placed = markups.filter(({ page }) => pages[page]);
+  for (const markup of placed) if (SUBTYPE_OF[markup.type]) await writer.write(markup);
+  for (const markup of placed) {
+    const link = links.get(markup);
+    if (link) writer.add(markup.page, markup.id, link);
+  }
+  appearances.finish();
+  writer.finish();
+
+  if (other) writeOtherElements(document, other);
+  for (const [page, entries] of viewports ?? []) if (pages[page]) writeViewports(pages[page].node, entries);
+}

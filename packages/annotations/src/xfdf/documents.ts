@@ -1,0 +1,169 @@
+import {
+  attributeOf,
+  childElements,
+  childNamed,
+  localName,
+  makeElement,
+  parseXml,
+  serializeXml,
+  textOf,
+  type XmlElement,
+  XmlError,
+} from "@quorvel/core/xml/guardedXml";
+import { annotationRect } from "../geometry/bounds";
+import type { Annotation } from "../model/markupRecord";
+import type { AnnotationStore, TransactionOptions } from "../model/store";
+import { type ElementOptions, writeXfdfElement } from "./elements";
+import { XfdfReader, type XfdfReaderOptions } from "./reader";
+
+const XFDF_NAMESPACE = "http://ns.adobe.com/xfdf/";
+
+/** The root element of XFDF documents. */
+export function xfdfRoot(children: readonly XmlElement[]): XmlElement {
+  return makeElement(
+    "xfdf",
+    [
+      ["xmlns", XFDF_NAMESPACE],
+      ["xml:space", "preserve"],
+    ],
+    children,
+  );
+}
+
+export interface WriteXfdfOptions extends ElementOptions {
+  /** Top-level elements to keep, as `readXfdf` gave them. */
+  readonly other?: readonly XmlElement[];
+  readonly fields?: XmlElement | null;
+}
+
+export function writeXfdf(
+  markups: readonly Annotation[],
+  { other = [], fields = null, measure }: WriteXfdfOptions = {},
+): string {
+  const isInfo = ({ name }: XmlElement) => localName(name) === "pdf-info";
+  const annots = makeElement(
+    "annots",
+    [],
+    markups.map((markup) => writeXfdfElement(markup, { measure })),
+  );
+  const root = xfdfRoot([
+    ...other.filter(isInfo),
+    ...(fields ? [fields] : []),
+    annots,
+    ...other.filter((element) => !isInfo(element)),
+  ]);
+  return serializeXml(root, { declaration: true });
+}
+
+export interface XfdfContents {
+  readonly annotations: readonly Annotation[];
+  readonly fields: XmlElement | null;
+  /** Every other top-level element. */
+  readonly other: readonly XmlElement[];
+}
+
+/** Fails only with an `XmlError`, for a text that is no XFDF; everything else is a warning. */
+export function readXfdf(text: string, options: XfdfReaderOptions = {}): XfdfContents {
+  const root = parseRoot(text);
+  const info = childNamed(root, "pdf-info");
+  // Other viewers name themselves in the namespace of that element.
+  const producer = options.producer ?? (info && attributeOf(info, "xmlns")) ?? "";
+  const reader = new XfdfReader({ ...options, producer });
+  const seen = new Set<string>();
+  const annotations: Annotation[] = [];
+  const other: XmlElement[] = [];
+  let fields: XmlElement | null = null;
+  for (const element of childElements(root)) {
+    const name = localName(element.name);
+    if (name === "annots") readMarkups(element, reader, seen, annotations);
+    else if (name === "fields" && !fields) fields = element;
+    else other.push(element);
+  }
+  return { annotations, fields, other };
+}
+
+function parseRoot(text: string): XmlElement {
+  const root = parseXml(text);
+  if (localName(root.name) !== "xfdf") throw new XmlError(`Not an XFDF document (root <${root.name}>)`);
+  return root;
+}
+
+function readMarkups(parent: XmlElement, reader: XfdfReader, seen: Set<string>, into: Annotation[]): void {
+  for (const element of childElements(parent)) {
+    const read = reader.read(element);
+    if (!read) continue;
+    const markup = seen.has(read.id) ? renamed(read, element, reader) : read;
+    seen.add(markup.id);
+    into.push(markup);
+  }
+}
+
+function renamed(markup: Annotation, { name: elementName }: XmlElement, reader: XfdfReader): Annotation {
+  const { id } = markup;
+  const copy = { ...markup, id: reader.newId() };
+  const message = `Duplicate id "${id}" renamed to "${copy.id}"`;
+  reader.warn({ code: "duplicate-id", message, elementName, id });
+  // The arcs of a cloud can depend on the id.
+  return { ...copy, rect: annotationRect(copy) };
+}
+
+/** A change of markups: the unit of the undo history and of live sessions. */
+export interface XfdfCommands {
+  readonly add: readonly Annotation[];
+  readonly modify: readonly Annotation[];
+  /** The page is -1 when it isn't known. */
+  readonly delete: readonly { readonly id: string; readonly page: number }[];
+}
+
+export function writeXfdfCommands(commands: XfdfCommands): string {
+  const elements = (markups: readonly Annotation[]) => markups.map((markup) => writeXfdfElement(markup));
+  const deletions = commands.delete.map(({ id, page }) => makeElement("id", [["page", page >= 0 ? page : null]], [id]));
+  const root = xfdfRoot([
+    makeElement("add", [], elements(commands.add)),
+    makeElement("modify", [], elements(commands.modify)),
+    makeElement("delete", [], deletions),
+  ]);
+  return serializeXml(root, { declaration: true });
+}
+
+/** Fails as `readXfdf` does. */
+export function readXfdfCommands(text: string, options?: XfdfReaderOptions): XfdfCommands {
+  const commands = {
+    add: [] as Annotation[],
+    modify: [] as Annotation[],
+    delete: [] as { id: string; page: number }[],
+  };
+  for (const element of childElements(parseRoot(text))) {
+    const name = localName(element.name);
+    if (name === "add" || name === "modify") readMarkups(element, new XfdfReader(options), new Set(), commands[name]);
+    else if (name === "delete") commands.delete = [...commands.delete, ...readDeletions(element)];
+  }
+  return commands;
+}
+
+function readDeletions(element: XmlElement): { id: string; page: number }[] {
+  return childElements(element)
+    .filter(({ name }) => localName(name) === "id")
+    .map((entry) => {
+      const page = Number(attributeOf(entry, "page")?.trim() || -1);
+      return { id: textOf(entry).trim(), page: Number.isSafeInteger(page) && page >= 0 ? page : -1 };
+    })
+    .filter(({ id }) => id !== "");
+}
+
+/** One change of the store; markups that are there already are replaced whole. */
+export function applyXfdfCommands(
+  store: AnnotationStore,
+  { add, modify, delete: deletions }: XfdfCommands,
+  options?: TransactionOptions,
+): void {
+  store.transaction(() => {
+    store.remove(deletions.map(({ id }) => id));
+    store.put([...add, ...modify]);
+  }, options);
+}
+
+/** Null for an element that is no markup. */
+export function readXfdfElement(element: XmlElement, options?: XfdfReaderOptions): Annotation | null {
+  return new XfdfReader(options).read(element);
+}

@@ -1,0 +1,71 @@
+import type { Point } from "@quorvel/core/geometry";
+import { makeElement, type XmlElement } from "@quorvel/core/xml/guardedXml";
+import { countMarkerSize, toolNameOf } from "../../geometry/bounds";
+import type { Annotation, MarkupMeasure } from "../../model/markupRecord";
+import { angleText } from "./values";
+
+/** The child that holds, as JSON, what XFDF has no place for. */
+export const PRIVATE_CHILD = "quorvel-data";
+const VERSION = 1;
+
+/** Null when XFDF says everything about the markup. */
+export function privateElement(markup: Annotation, measureRest: object | undefined): XmlElement | null {
+  const { toolName, data, fillColour, measure } = markup;
+  const members = {
+    tool: toolName && toolName !== toolNameOf(markup) ? toolName : undefined,
+    ...membersOfKind(markup),
+    caption: measure ? captionMembers(measure) : undefined,
+    fillAlpha: fillColour.a > 0 && fillColour.a < 1 ? Math.round(fillColour.a * 1000) / 1000 : undefined,
+    data: Object.keys(data).length > 0 ? data : undefined,
+    measure: measureRest,
+  };
+  if (Object.values(members).every((value) => value === undefined)) return null;
+  return makeElement(PRIVATE_CHILD, [], [JSON.stringify({ v: VERSION, ...members })]);
+}
+
+/** Members that are undefined don't reach the JSON text. */
+function membersOfKind(markup: Annotation): object {
+  switch (markup.type) {
+    case "arc":
+      return { kind: "arc" };
+    case "square":
+    case "circle":
+    case "stamp":
+    case "caret":
+      return boxMembers(markup);
+    case "freetext":
+      return {
+        ...boxMembers(markup),
+        autoSize: markup.autoSize === "none" ? undefined : markup.autoSize,
+        noBorder: markup.colour.a === 0 || undefined,
+      };
+    case "polygon":
+      return {
+        shape: markup.shape === "rectangle" ? "rectangle" : undefined,
+        arcs: markup.cloudArcs === "random" ? "random" : undefined,
+      };
+    case "text":
+      return markup.count
+        ? { count: { group: markup.count.group, size: countMarkerSize(markup.count.size) ?? undefined } }
+        : {};
+    default:
+      return {};
+  }
+}
+
+/** The rotation only when its attribute says something else, being pulled onto right angles. */
+function boxMembers({ box, rotation }: Extract<Annotation, { readonly rotation: number }>): object {
+  return {
+    box: [box.x1, box.y1, box.x2, box.y2],
+    turn: Number(angleText(rotation) ?? 0) === rotation ? undefined : rotation,
+  };
+}
+
+function captionMembers({ captionOffset, showCaption, captionTurn }: MarkupMeasure): object | undefined {
+  if (captionOffset === undefined && showCaption === undefined && captionTurn === undefined) return undefined;
+  return { offset: captionOffset && pair(captionOffset), show: showCaption, turn: captionTurn };
+}
+
+function pair({ x, y }: Point): [number, number] {
+  return [x, y];
+}

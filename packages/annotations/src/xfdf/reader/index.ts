@@ -1,0 +1,6 @@
+export * from "./dates";
+export * from "./defaultStyles";
+export * from "./pictures";
+export * from "./types";
+export * from "./vocabulary";
+export * from "./xfdfReader";
