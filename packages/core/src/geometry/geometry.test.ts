@@ -77,6 +77,9 @@ test("segments that touch or overlap intersect", () => {
 test("finds the circle through three points", () => {
   expect(geometry.circleThroughPoints(at(1, 0), at(0, 1), at(-1, 0))).toEqual({ centre: at(0, 0), radius: 1 });
   expect(geometry.circleThroughPoints(at(0, 0), at(1, 1), at(2, 2))).toBeNull();
+  // The middle of a line lies beside it by no more than rounding.
+  const [start, end] = [at(592.9, 947.7), at(134.4, 260.1)];
+  expect(geometry.circleThroughPoints(start, geometry.midpoint(start, end), end)).toBeNull();
 });
 
 test("reads QuadPoints in both orders that files hold", () => {

@@ -13,10 +13,19 @@ export function radToDeg(radians: number): number {
 
 /** The angle folded into [0, 360). */
 export function normaliseDegrees(degrees: number): number {
-  const rest = degrees % 360;
-  const folded = rest < 0 ? rest + 360 : rest;
-  // A tiny negative rest rounds up to 360, and -360 leaves a negative zero.
-  return folded === 360 || folded === 0 ? 0 : folded;
+  return foldAngle(degrees, 360);
+}
+
+/** The angle folded into [0, 2π). */
+export function normaliseRadians(radians: number): number {
+  return foldAngle(radians, 2 * Math.PI);
+}
+
+function foldAngle(angle: number, fullTurn: number): number {
+  const rest = angle % fullTurn;
+  const folded = rest < 0 ? rest + fullTurn : rest;
+  // A tiny negative rest rounds up to a full turn, and a full turn backwards leaves a negative zero.
+  return folded === fullTurn || folded === 0 ? 0 : folded;
 }
 
 /** The normalised angle, pulled onto a multiple of `step` that lies within the tolerance. */

@@ -1,5 +1,5 @@
 import { clamp } from "./numbers";
-import { crossProduct, dotProduct, pointDistance, subtractPoints } from "./point";
+import { addPoints, crossProduct, dotProduct, pointDistance, subtractPoints } from "./point";
 import type { Point } from "./types";
 
 /** The ring without a last point that repeats the first. */
@@ -119,16 +119,16 @@ export interface Circle {
   readonly radius: number;
 }
 
-/** Null when the three points lie on one line. */
+/** Null when the three points lie on one line, or so near to one that only rounding keeps them off it. */
 export function circleThroughPoints(a: Point, b: Point, c: Point): Circle | null {
-  const d = 2 * (a.x * (b.y - c.y) + b.x * (c.y - a.y) + c.x * (a.y - b.y));
-  if (Math.abs(d) < 1e-12) return null;
-  const aa = dotProduct(a, a);
-  const bb = dotProduct(b, b);
-  const cc = dotProduct(c, c);
-  const centre = {
-    x: (aa * (b.y - c.y) + bb * (c.y - a.y) + cc * (a.y - b.y)) / d,
-    y: (aa * (c.x - b.x) + bb * (a.x - c.x) + cc * (b.x - a.x)) / d,
-  };
-  return { centre, radius: pointDistance(centre, a) };
+  // Measured from `a`, so that a small circle far from the origin keeps its figures.
+  const toB = subtractPoints(b, a);
+  const toC = subtractPoints(c, a);
+  const d = 2 * crossProduct(toB, toC);
+  const longest = Math.max(pointDistance(a, b), pointDistance(b, c), pointDistance(a, c));
+  if (!(Math.abs(d) > Math.max(1e-12, 2e-10 * longest ** 2))) return null;
+  const bb = dotProduct(toB, toB);
+  const cc = dotProduct(toC, toC);
+  const toCentre = { x: (bb * toC.y - cc * toB.y) / d, y: (cc * toB.x - bb * toC.x) / d };
+  return { centre: addPoints(a, toCentre), radius: Math.hypot(toCentre.x, toCentre.y) };
 }

@@ -21,6 +21,7 @@ describe("reading", () => {
     ["", "Malformed XML: no root element"],
     ["<a><b></a>", "Malformed XML: "],
     ["<a>&constructor;</a>", "Malformed XML: "],
+    ['<?xml version="1.1"?><a>&#1;</a>', "Malformed XML: "],
     ["<a><b><c><d/></c></b></a>", "elements nest deeper than 3"],
     [null as unknown as string, "XML input must be a string"],
   ])("refuses %j", (text, message) => {
@@ -60,6 +61,11 @@ test("writes what reads back the same", () => {
     '<?xml version="1.0" encoding="UTF-8"?><x:a b="1&#10;2&#9;&quot;&lt;\'&amp;" n="3">&lt;&amp;&gt;<c/>\n</x:a>',
   );
   expect(parseXml(text)).toEqual(withAttribute(root, "b", "1\n2\t\"<'&"));
+});
+
+test("writes more attributes than a call takes arguments", () => {
+  const pairs = Array.from({ length: 200_000 }, (_, index) => [`a${index}`, ""] as const);
+  expect(serializeXml(makeElement("a", pairs))).toMatch(/ a199999=""\/>$/);
 });
 
 test("reads, walks and writes nesting deeper than the call stack", () => {

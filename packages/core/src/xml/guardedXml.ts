@@ -75,7 +75,8 @@ function buildTree(text: string, maxDepth: number): XmlElement {
     else children.push(part);
   };
 
-  const parser = new SaxesParser();
+  // XML 1.1 would let references bring the forbidden characters back in.
+  const parser = new SaxesParser({ defaultXMLVersion: "1.0", forceXMLVersion: true });
   parser.ENTITIES = ENTITIES;
   parser.on("error", ({ message }) => {
     throw new XmlError(`Malformed XML: ${message}`);
@@ -119,7 +120,7 @@ export function serializeXml(root: XmlElement, { declaration = false }: { declar
       parts.push(escapeXmlText(node));
       return;
     }
-    parts.push(`<${node.name}`, ...node.attributes.map(attributeText), node.children.length === 0 ? "/>" : ">");
+    parts.push(`<${node.name}${node.attributes.map(attributeText).join("")}${node.children.length === 0 ? "/>" : ">"}`);
     if (node.children.length > 0) open.push({ element: node, next: 0 });
   };
 

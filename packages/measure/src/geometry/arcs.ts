@@ -1,8 +1,8 @@
 import {
   circleThroughPoints,
   clamp,
-  crossProduct,
   midpoint,
+  normaliseRadians,
   type Point,
   perpendicular,
   pointDistance,
@@ -20,8 +20,9 @@ export interface Arc {
   readonly length: number;
 }
 
-const FULL_TURN = 2 * Math.PI;
 const MAX_BULGE = 100;
+/** A flatter arc is straight in every figure, and its centre lies too far away to compute with. */
+const MIN_BULGE = 1e-9;
 
 /** A bulge is the tangent of a quarter of the sweep: 0 is a straight segment, 1 a half circle counter-clockwise. */
 export function clampBulge(bulge: unknown): number {
@@ -32,7 +33,7 @@ export function clampBulge(bulge: unknown): number {
 export function arcFromBulge(a: Point, b: Point, bulge: unknown): Arc | null {
   const bend = clampBulge(bulge);
   const chord = pointDistance(a, b);
-  if (bend === 0 || !(chord > 0)) return null;
+  if (Math.abs(bend) < MIN_BULGE || !(chord > 0)) return null;
   const sweep = 4 * Math.atan(bend);
   const middle = midpoint(a, b);
   const left = perpendicular(subtractPoints(b, a));
@@ -44,17 +45,12 @@ export function arcFromBulge(a: Point, b: Point, bulge: unknown): Arc | null {
 
 /** Null when the points coincide or lie on one line. */
 export function arcThroughPoints(start: Point, through: Point, end: Point): Arc | null {
-  const distances = [pointDistance(start, through), pointDistance(through, end), pointDistance(start, end)];
-  const longest = Math.max(...distances);
-  if (!(longest > 0 && Number.isFinite(longest)) || Math.min(...distances) <= longest * 1e-12) return null;
-  const cross = crossProduct(subtractPoints(through, start), subtractPoints(end, start));
-  if (Math.abs(cross) <= 1e-10 * longest ** 2) return null;
   const circle = circleThroughPoints(start, through, end);
   if (!circle) return null;
   const startAngle = angleFrom(circle.centre, start);
-  const toEnd = foldAngle(angleFrom(circle.centre, end) - startAngle);
-  const toThrough = foldAngle(angleFrom(circle.centre, through) - startAngle);
-  return arcOf(circle.centre, circle.radius, start, toThrough < toEnd ? toEnd : toEnd - FULL_TURN);
+  const toEnd = normaliseRadians(angleFrom(circle.centre, end) - startAngle);
+  const toThrough = normaliseRadians(angleFrom(circle.centre, through) - startAngle);
+  return arcOf(circle.centre, circle.radius, start, toThrough < toEnd ? toEnd : toEnd - 2 * Math.PI);
 }
 
 function arcOf(centre: Point, radius: number, start: Point, sweep: number): Arc {
@@ -63,12 +59,6 @@ function arcOf(centre: Point, radius: number, start: Point, sweep: number): Arc 
 
 function angleFrom(centre: Point, point: Point): number {
   return Math.atan2(point.y - centre.y, point.x - centre.x);
-}
-
-/** Into [0, 2π). */
-function foldAngle(radians: number): number {
-  const rest = radians % FULL_TURN;
-  return rest < 0 ? rest + FULL_TURN : rest;
 }
 
 /** The length of each segment of an open run, along its arc where it has a bulge. */

@@ -31,6 +31,7 @@ describe("arcs", () => {
       expect(centre.y + radius * Math.sin(startAngle + sweep / 2)).toBeCloseTo(-5 * bulge, 9);
     }
     expect(arcFromBulge(a, b, 0)).toBeNull();
+    expect(arcFromBulge(a, b, 1e-18)).toBeNull(); // its centre would lie beyond the figures of a number
     expect(arcFromBulge(a, a, 1)).toBeNull();
     expect([250, -250, "1", Number.NaN].map(clampBulge)).toEqual([100, -100, 0, 0]);
   });

@@ -39,7 +39,7 @@ export function normalisePrecision(precision: unknown, unit: AreaUnit): Precisio
     }
     case "fraction": {
       const takesFractions = unit === "in" || unit === "ft-in";
-      return takesFractions && isFractionDenominator(given.denominator) ? (precision as Precision) : onePlace;
+      return takesFractions && DENOMINATORS.includes(given.denominator) ? (precision as Precision) : onePlace;
     }
     case "round":
     case "truncate":
@@ -51,8 +51,4 @@ export function normalisePrecision(precision: unknown, unit: AreaUnit): Precisio
 
 export function wholePlaces(places: number): number {
   return Math.min(MAX_PLACES, Math.max(0, Math.round(places)));
-}
-
-export function isFractionDenominator(value: unknown): boolean {
-  return DENOMINATORS.includes(value);
 }

@@ -132,6 +132,8 @@ test.each([
   ["an unknown EPSG code", JAMAICA.replace(/]$/, ',AUTHORITY["EPSG","1"]]'), { kind: "lcc", name: "Jamaica" }],
   ["axes that run north, then east", BRITISH_SOURCE('AXIS["n",north],AXIS["e",east]'), { kind: "unsupported" }],
   ["angles in grads", BRITISH_SOURCE(EAST_NORTH).replace("0.0174532925199433", "0.015707963"), { kind: "unsupported" }],
+  ["grads, stated once for all angles", JAMAICA.replace("0.0174532925", "0.015707963"), { kind: "unsupported" }],
+  ["longitudes from Paris", JAMAICA.replace(",UNIT", ',PRIMEM["Paris",2.33722917],UNIT'), { kind: "unsupported" }],
   ["a sphere", JAMAICA.replace("294.9786982", "0"), { kind: "unsupported", name: "Jamaica" }],
   ["a plain position system", CLARKE, { kind: "geographic", name: "NAD27" }],
   ["a source that is missing", "BOUNDCRS[TARGETCRS[X]]", { kind: "unsupported", name: "BOUNDCRS without a source" }],

@@ -4,7 +4,7 @@ import { areBounded } from "./numberChecks";
 import { projectLatLon } from "./projection";
 import type { CoordinateSystem, LambertConicSystem } from "./types";
 import { linearUnit, projectionParameters } from "./wktParameters";
-import { childNodes, firstBelow, isWktNode, nameOf, parseWkt, type WktNode } from "./wktParser";
+import { childNodes, firstBelow, isWktNode, nameOf, numberOf, parseWkt, type WktNode } from "./wktParser";
 import { boundShift, ellipsoidOf, towgs84Shift } from "./wktShift";
 
 const MAX_NAME = 120;
@@ -60,7 +60,7 @@ function readProjectedSystem(node: WktNode, name: string): CoordinateSystem | nu
   const ellipsoid = ellipsoidOf(node);
   const unit = linearUnit(node);
   const parameters = unit && projectionParameters(node, unit);
-  if (!ellipsoid || !parameters || !hasUsualAxes(node)) return null;
+  if (!ellipsoid || !parameters || !hasUsualAxes(node) || !hasUsualAngles(node)) return null;
 
   /** The first of the names that the text gives a value for. */
   const read = (names: string[], otherwise: number) =>
@@ -100,6 +100,14 @@ function hasUsualAxes(node: WktNode): boolean {
   if (node.key !== "PROJCRS") return true;
   const directions = childNodes(node, "AXIS").flatMap((axis) => childNodes(axis, ...DIRECTIONS).map(({ key }) => key));
   return directions.length === 0 || directions.join() === "EAST,NORTH";
+}
+
+/** Angles are read as degrees from Greenwich; the older notation states others once, for the whole system. */
+function hasUsualAngles(node: WktNode): boolean {
+  const [unit] = childNodes(node, "GEOGCS").flatMap((base) => childNodes(base, "UNIT"));
+  const meridian = firstBelow(node, "PRIMEM");
+  const countsOtherwise = Math.abs(numberOf(unit) - Math.PI / 180) > 1e-6 || Math.abs(numberOf(meridian)) > 0;
+  return !countsOtherwise;
 }
 
 function hasSoundNumbers(system: Extract<CoordinateSystem, { kind: "tm" | "lcc" }>): boolean {

@@ -100,10 +100,8 @@ export function readOstnGrid(bytes: Uint8Array): OstnGrid | null {
   const part = (from: number, to: number) => bytes.subarray(HEADER_BYTES + from * cells, HEADER_BYTES + to * cells);
   const latitudeShifts = joinPlanes(part(0, 4), cols);
   const longitudeShifts = joinPlanes(part(4, 8), cols);
-  return new OstnGrid({
-    ...{ cols, rows, lon0, lat0, dlon, dlat, scale },
-    ...{ latitudeShifts, longitudeShifts, mask: part(8, 9).slice() },
-  });
+  const mask = part(8, 9).slice();
+  return new OstnGrid({ cols, rows, lon0, lat0, dlon, dlat, scale, latitudeShifts, longitudeShifts, mask });
 }
 
 function joinPlanes(planes: Uint8Array, cols: number): Int32Array {
