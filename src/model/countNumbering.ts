@@ -1,0 +1,424 @@
+import { replaceControlCharacters } from "@quorvel/annotations/model/reviewData";
+import { clamp } from "@quorvel/core/geometry";
+import { isPlainObject } from "@quorvel/core/plainObject";
+
+export const numberingStyles = ["Number", "LetterBig", "LetterSmall", "RomanBig", "RomanSmall", "None"] as const;
+export type NumberingStyle = (typeof numberingStyles)[number];
+
+/** How the markers of a count tool are numbered. It stands in people's tool files as it is. */
+export interface NumberingSettings {
+  readonly enabled: boolean;
+  readonly style: NumberingStyle;
+  readonly start: number;
+  /** Never 0. */
+  readonly increment: number;
+  readonly reset: "Document" | "Page";
+  /** Plain numbers are padded with zeros to this many digits. */
+  readonly digits: number;
+  readonly prefix: string;
+  readonly suffix: string;
+  /** False keeps the numbers of the others when a marker comes or goes. */
+  readonly renumber?: false;
+}
+
+/** How far a tool has counted in one drawing, stored with the tool. */
+export interface NumberingCounter {
+  /** The drawing's name. */
+  readonly doc: string;
+  readonly next: number;
+  /** The next value of each page; the keys are page numbers. */
+  readonly pages: { readonly [page: string]: number };
+  readonly placed?: readonly PlacedMarker[];
+}
+
+export interface PlacedMarker {
+  /** The numbered markup's group, its root first. */
+  readonly ids: readonly string[];
+  /** From 0. */
+  readonly page: number;
+  readonly value: number;
+}
+
+/** A marker whose text has to be written anew. */
+export interface NumberChange {
+  readonly ids: readonly string[];
+  readonly text: string;
+}
+
+export interface Renumbered {
+  readonly counter: NumberingCounter;
+  readonly changes: readonly NumberChange[];
+}
+
+const MAX_VALUE = 1_000_000;
+const MAX_INCREMENT = 1000;
+const MAX_DIGITS = 6;
+const MAX_AFFIX_LENGTH = 24;
+const MAX_DOC_LENGTH = 200;
+const MAX_PAGES = 2000;
+const MAX_PAGE = 999_999;
+const MAX_PLACED = 2000;
+const MAX_IDS = 16;
+const MAX_ID_LENGTH = 80;
+const MAX_CANDIDATES = 20_000;
+const MAX_CANDIDATE_TEXT = 64;
+/** Values that one run looks for on the drawing. */
+const MAX_RUN = 2000;
+
+export const defaultNumbering: NumberingSettings = Object.freeze({
+  enabled: true,
+  style: "Number",
+  start: 1,
+  increment: 1,
+  reset: "Document",
+  digits: 1,
+  prefix: "",
+  suffix: "",
+});
+
+/** Cleans stored settings; anything but a record gives null. */
+export function readNumbering(value: unknown): NumberingSettings | null {
+  if (!isPlainObject(value)) return null;
+  return {
+    enabled: value.enabled !== false,
+    style: numberingStyles.find((style) => style === value.style) ?? defaultNumbering.style,
+    start: readWhole(value.start, -MAX_VALUE, MAX_VALUE) ?? defaultNumbering.start,
+    increment: readWhole(value.increment, -MAX_INCREMENT, MAX_INCREMENT) || defaultNumbering.increment,
+    reset: value.reset === "Page" ? "Page" : "Document",
+    digits: readWhole(value.digits, 1, MAX_DIGITS) ?? defaultNumbering.digits,
+    prefix: readAffix(value.prefix),
+    suffix: readAffix(value.suffix),
+    ...(value.renumber === false && { renumber: false }),
+  };
+}
+
+/** Cleans a stored counter; anything but a record gives null. */
+export function readCounter(value: unknown): NumberingCounter | null {
+  if (!isPlainObject(value)) return null;
+  const placed = Array.isArray(value.placed) ? value.placed.slice(-MAX_PLACED).flatMap(readPlaced) : [];
+  return {
+    doc: typeof value.doc === "string" ? value.doc.slice(0, MAX_DOC_LENGTH) : "",
+    next: readValue(value.next) ?? defaultNumbering.start,
+    pages: readPages(value.pages),
+    ...(placed.length > 0 && { placed }),
+  };
+}
+
+function readPages(value: unknown): NumberingCounter["pages"] {
+  if (!isPlainObject(value)) return {};
+  const entries = Object.entries(value).flatMap(([page, next]): [string, number][] => {
+    const read = readValue(next);
+    return /^\d{1,6}$/.test(page) && read !== null ? [[page, read]] : [];
+  });
+  return Object.fromEntries(entries.slice(0, MAX_PAGES));
+}
+
+function readPlaced(entry: unknown): PlacedMarker[] {
+  if (!isPlainObject(entry) || !Array.isArray(entry.ids)) return [];
+  const ids = validIds(entry.ids);
+  const value = readValue(entry.value);
+  const { page } = entry;
+  if (ids.length === 0 || value === null || !isPage(page)) return [];
+  return [{ ids, page, value }];
+}
+
+function isPage(page: unknown): page is number {
+  return typeof page === "number" && Number.isInteger(page) && page >= 0 && page <= MAX_PAGE;
+}
+
+function validIds(ids: readonly unknown[]): string[] {
+  return ids.filter(isMarkerId).slice(0, MAX_IDS);
+}
+
+function isMarkerId(id: unknown): id is string {
+  return typeof id === "string" && id.length > 0 && id.length <= MAX_ID_LENGTH && !/\p{Cc}/u.test(id);
+}
+
+function readValue(value: unknown): number | null {
+  return readWhole(value, -MAX_VALUE, MAX_VALUE);
+}
+
+/** Numbers are rounded, and texts of digits read as their number. */
+function readWhole(value: unknown, min: number, max: number): number | null {
+  const number = typeof value === "string" && /^-?\d+$/.test(value) ? Number(value) : value;
+  if (typeof number !== "number" || Number.isNaN(number)) return null;
+  // Adding 0 turns a negative zero into a plain one.
+  return clamp(Math.round(number), min, max) + 0;
+}
+
+function readAffix(value: unknown): string {
+  return typeof value === "string" ? replaceControlCharacters(value, "").slice(0, MAX_AFFIX_LENGTH) : "";
+}
+
+export function numberText(settings: NumberingSettings, value: number): string {
+  return settings.prefix + styledNumber(settings, value) + settings.suffix;
+}
+
+function styledNumber({ style, digits }: NumberingSettings, value: number): string {
+  switch (style) {
+    case "Number":
+      return (value < 0 ? "-" : "") + String(Math.abs(value)).padStart(digits, "0");
+    case "LetterBig":
+      return letters(value);
+    case "LetterSmall":
+      return letters(value).toLowerCase();
+    case "RomanBig":
+      return roman(value);
+    case "RomanSmall":
+      return roman(value).toLowerCase();
+    case "None":
+      return "";
+  }
+}
+
+/** 1 is A, 26 is Z, 27 is AA. */
+function letters(value: number): string {
+  if (value <= 0) return String(value);
+  let text = "";
+  for (let rest = value; rest > 0; rest = Math.floor((rest - 1) / 26)) {
+    text = String.fromCharCode(65 + ((rest - 1) % 26)) + text;
+  }
+  return text;
+}
+
+const romanNumerals: readonly [worth: number, numeral: string][] = [
+  [1000, "M"],
+  [900, "CM"],
+  [500, "D"],
+  [400, "CD"],
+  [100, "C"],
+  [90, "XC"],
+  [50, "L"],
+  [40, "XL"],
+  [10, "X"],
+  [9, "IX"],
+  [5, "V"],
+  [4, "IV"],
+  [1, "I"],
+];
+
+function roman(value: number): string {
+  if (value < 1 || value > 3999) return String(value);
+  let rest = value;
+  let text = "";
+  for (const [worth, numeral] of romanNumerals) {
+    text += numeral.repeat(Math.floor(rest / worth));
+    rest %= worth;
+  }
+  return text;
+}
+
+/** The number of the marker that is placed now, and the counter for the one after it. */
+export function takeNumber(
+  settings: NumberingSettings,
+  counter: NumberingCounter | null | undefined,
+  doc: string,
+  page: number,
+): { text: string; value: number; counter: NumberingCounter } {
+  const current = counterFor(settings, counter, doc);
+  const value = nextValue(settings, current, page);
+  return {
+    text: numberText(settings, value),
+    value,
+    counter: withNext(settings, current, page, bounded(value + settings.increment)),
+  };
+}
+
+export function peekNumberText(
+  settings: NumberingSettings,
+  counter: NumberingCounter | null | undefined,
+  doc: string,
+  page: number,
+): string {
+  return numberText(settings, nextValue(settings, counterFor(settings, counter, doc), page));
+}
+
+/** A counter that belongs to another drawing counts for nothing here. */
+function counterFor(
+  { start }: NumberingSettings,
+  counter: NumberingCounter | null | undefined,
+  doc: string,
+): NumberingCounter {
+  // Stored counters keep only the beginning of a long name.
+  const name = doc.slice(0, MAX_DOC_LENGTH);
+  return counter?.doc === name ? counter : { doc: name, next: start, pages: {} };
+}
+
+function nextValue({ reset, start }: NumberingSettings, { next, pages }: NumberingCounter, page: number): number {
+  return reset === "Page" ? (pages[page] ?? start) : next;
+}
+
+function withNext(
+  { reset }: NumberingSettings,
+  counter: NumberingCounter,
+  page: number,
+  next: number,
+): NumberingCounter {
+  return reset === "Page" ? { ...counter, pages: { ...counter.pages, [page]: next } } : { ...counter, next };
+}
+
+function bounded(value: number): number {
+  return clamp(value, -MAX_VALUE, MAX_VALUE);
+}
+
+function withPlaced(counter: NumberingCounter, placed: readonly PlacedMarker[]): NumberingCounter {
+  const { placed: _, ...rest } = counter;
+  return placed.length > 0 ? { ...rest, placed: placed.slice(-MAX_PLACED) } : rest;
+}
+
+export function recordPlaced(
+  counter: NumberingCounter,
+  ids: readonly string[],
+  page: number,
+  value: number,
+): NumberingCounter {
+  const valid = validIds(ids);
+  return valid.length > 0 ? withPlaced(counter, [...(counter.placed ?? []), { ids: valid, page, value }]) : counter;
+}
+
+/** Forgets the markers that went and closes up the numbers of those that stay. */
+export function renumberAfterRemoval(
+  settings: NumberingSettings,
+  counter: NumberingCounter,
+  removedIds: Iterable<string>,
+): Renumbered {
+  const removed = new Set(removedIds);
+  const stays = ({ ids }: PlacedMarker) => !removed.has(ids[0]);
+  const placed = counter.placed ?? [];
+  const gone = placed.filter((marker) => !stays(marker));
+  if (gone.length === 0) return { counter, changes: [] };
+
+  let result: Renumbered = { counter: withPlaced(counter, placed.filter(stays)), changes: [] };
+  if (settings.renumber === false) return result;
+  const pages = settings.reset === "Page" ? new Set(gone.map(({ page }) => page)) : [gone[0].page];
+  for (const page of pages) {
+    const before = groupOfPage(settings, placed, page);
+    const { counter: closed, changes } = closeUp(settings, result.counter, before.filter(stays), {
+      page,
+      first: firstValue(settings, counter, before),
+    });
+    result = { counter: closed, changes: [...result.changes, ...changes] };
+  }
+  return result;
+}
+
+/** Takes a marker that came back into its place in the order; the others make room. */
+export function renumberAfterInsert(
+  settings: NumberingSettings,
+  counter: NumberingCounter,
+  entry: PlacedMarker,
+): Renumbered {
+  const placed = counter.placed ?? [];
+  if (entry.ids.length === 0 || placed.some(({ ids }) => ids[0] === entry.ids[0])) return { counter, changes: [] };
+  const extended = { ...counter, placed: [...placed, entry] };
+  if (settings.renumber === false) return { counter: withPlaced(counter, extended.placed), changes: [] };
+
+  const others = groupOfPage(settings, placed, entry.page);
+  const found = others.findIndex(({ value }) => compareValues(settings, value, entry.value) >= 0);
+  const group = others.toSpliced(found < 0 ? others.length : found, 0, entry);
+  const first = firstValue(settings, counter, group);
+  return closeUp(settings, extended, group, { page: entry.page, first, restored: entry });
+}
+
+/** The markers that are numbered together with those of a page, in the order of their numbers. */
+function groupOfPage(settings: NumberingSettings, placed: readonly PlacedMarker[], page: number): PlacedMarker[] {
+  return placed
+    .filter((marker) => settings.reset === "Document" || marker.page === page)
+    .sort((a, b) => compareValues(settings, a.value, b.value));
+}
+
+function compareValues({ increment }: NumberingSettings, a: number, b: number): number {
+  return increment < 0 ? b - a : a - b;
+}
+
+/**
+ * The number at which a group begins. A counter lists only its latest markers: where it has numbered more than that,
+ * earlier ones stand on the drawing unlisted, and the first listed one keeps its number.
+ */
+function firstValue(settings: NumberingSettings, counter: NumberingCounter, group: readonly PlacedMarker[]): number {
+  const nexts = settings.reset === "Page" ? Object.values(counter.pages) : [counter.next];
+  const numbered = nexts.reduce((sum, next) => sum + (next - settings.start) / settings.increment, 0);
+  return numbered > MAX_PLACED ? group[0].value : settings.start;
+}
+
+/** Numbers a group without gaps. The text of a restored marker is written in any case. */
+function closeUp(
+  settings: NumberingSettings,
+  counter: NumberingCounter,
+  group: readonly PlacedMarker[],
+  { page, first, restored }: { page: number; first: number; restored?: PlacedMarker },
+): Renumbered {
+  const valueAt = (position: number) => bounded(first + position * settings.increment);
+  const values = new Map(group.map((marker, position) => [marker, valueAt(position)]));
+  const renumbered = (marker: PlacedMarker) => {
+    const value = values.get(marker) ?? marker.value;
+    return value === marker.value ? marker : { ...marker, value };
+  };
+  const changed = group.filter((marker) => marker === restored || renumbered(marker) !== marker);
+  return {
+    counter: withNext(
+      settings,
+      withPlaced(counter, (counter.placed ?? []).map(renumbered)),
+      page,
+      valueAt(group.length),
+    ),
+    changes: changed.map((marker) => ({ ids: marker.ids, text: numberText(settings, renumbered(marker).value) })),
+  };
+}
+
+/** A markup of the drawing that may carry a number. */
+export interface LabelledMarkup {
+  readonly id: string;
+  /** The root of its group; its own id when it stands alone. */
+  readonly root: string;
+  /** From 0. */
+  readonly page: number;
+  readonly text: string;
+}
+
+/**
+ * Lists the markers that already carry the texts of this numbering, so that they take part when numbers close up.
+ * `others` are the numberings of the other tools: whose texts could be either's belongs to nobody.
+ */
+export function adoptExistingNumbers(
+  settings: NumberingSettings,
+  counter: NumberingCounter,
+  markups: readonly LabelledMarkup[],
+  others: readonly NumberingSettings[] = [],
+): NumberingCounter {
+  const { enabled, style, increment, reset } = settings;
+  if (!enabled || style === "None" || increment === 0) return counter;
+  if (others.some((other) => looksLike(other, settings))) return counter;
+
+  const placed = counter.placed ?? [];
+  const known = new Set(placed.flatMap(({ ids }) => ids));
+  const byText = new Map<string, LabelledMarkup | null>();
+  const keyOf = (page: number, text: string) => (reset === "Page" ? `${page} ${text}` : text);
+  for (const markup of markups.slice(0, MAX_CANDIDATES)) {
+    if (markup.text === "" || markup.text.length > MAX_CANDIDATE_TEXT) continue;
+    if (known.has(markup.id) || known.has(markup.root)) continue;
+    const key = keyOf(markup.page, markup.text);
+    // Two markups with one text: neither can be told to be the numbered one.
+    byText.set(key, byText.has(key) ? null : markup);
+  }
+
+  const taken = new Set(placed.map(({ page, value }) => keyOf(page, String(value))));
+  const runs = reset === "Page" ? Object.entries(counter.pages).slice(0, MAX_PAGES) : [["0", counter.next] as const];
+  const adopted = runs.flatMap(([page, next]) =>
+    issuedValues(settings, next).flatMap((value): PlacedMarker[] => {
+      const markup = byText.get(keyOf(Number(page), numberText(settings, value)));
+      if (!markup || taken.has(keyOf(markup.page, String(value)))) return [];
+      return [{ ids: [...new Set([markup.root, markup.id])], page: markup.page, value }];
+    }),
+  );
+  return adopted.length > 0 ? withPlaced(counter, [...adopted, ...placed]) : counter;
+}
+
+function looksLike(a: NumberingSettings, b: NumberingSettings): boolean {
+  return a.prefix === b.prefix && a.suffix === b.suffix && a.style === b.style;
+}
+
+function issuedValues({ start, increment }: NumberingSettings, next: number): number[] {
+  const count = Math.ceil((next - start) / increment);
+  return Array.from({ length: clamp(count, 0, MAX_RUN) }, (_, position) => start + position * increment);
+}

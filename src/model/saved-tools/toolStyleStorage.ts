@@ -1,0 +1,42 @@
+import { isPlainObject } from "@quorvel/core/plainObject";
+import { isToolKind } from "../tool-registry";
+import { readToolStyle, type ToolStyle, type ToolStyles, textTools } from "./toolStyle";
+
+const STYLES_KEY = "quorvel-markup.tool-styles.v1";
+const TEXT_FONT = "Helvetica";
+/** The font that the text tools began with before records said which. */
+const FORMER_TEXT_FONT = "Inter";
+
+/** The stored styles; whatever can't be read is left out. */
+export function loadToolStyles(storage: Pick<Storage, "getItem"> | null): ToolStyles {
+  const record = readRecord(storage);
+  if (!isPlainObject(record) || record.version !== 1 || !isPlainObject(record.styles)) return {};
+  const formerFont = record.textFontDefault ?? FORMER_TEXT_FONT;
+  const entries = Object.entries(record.styles).flatMap(([tool, value]): [string, ToolStyle][] => {
+    const style = isToolKind(tool) ? readToolStyle(value) : null;
+    if (!isToolKind(tool) || !style) return [];
+    // Nobody chose a font that merely was the default of its day.
+    const isFormerDefault = textTools.includes(tool) && style.fontFamily === formerFont;
+    return [[tool, isFormerDefault ? { ...style, fontFamily: TEXT_FONT } : style]];
+  });
+  return Object.fromEntries(entries);
+}
+
+function readRecord(storage: Pick<Storage, "getItem"> | null): unknown {
+  try {
+    return JSON.parse(storage?.getItem(STYLES_KEY) ?? "null");
+  } catch {
+    return null;
+  }
+}
+
+/** Whether the styles were written. */
+export function saveToolStyles(storage: Pick<Storage, "setItem"> | null, styles: ToolStyles): boolean {
+  if (!storage) return false;
+  try {
+    storage.setItem(STYLES_KEY, JSON.stringify({ version: 1, styles, textFontDefault: TEXT_FONT }));
+    return true;
+  } catch {
+    return false;
+  }
+}

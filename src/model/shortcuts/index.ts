@@ -1,0 +1,4 @@
+export * from "./commands";
+export * from "./keys";
+export * from "./overrides";
+export * from "./shortcutFile";

@@ -1,0 +1,182 @@
+import { describe, expect, test } from "vitest";
+import { toolRegistry } from "../tool-registry";
+import {
+  assignShortcut,
+  isMacPlatform,
+  isTextEntryTarget,
+  type KeyPress,
+  keyFromEvent,
+  listShortcutCommands,
+  matchShortcut,
+  normaliseShortcut,
+  overridesToKeep,
+  readShortcutFile,
+  readShortcutOverrides,
+  saveShortcutOverrides,
+  shortcutKeyMap,
+  shortcutLabel,
+  shortcutOwner,
+  shortcutRefusal,
+  writeShortcutFile,
+} from "./index";
+
+const desktop = { platform: "linux", dev: true };
+const commands = listShortcutCommands(toolRegistry, desktop);
+
+test("no two commands share a default key, and none has a refused one", () => {
+  const keys = [...shortcutKeyMap(commands, {})].flatMap(([id, own]) => own.map((key) => ({ id, key })));
+  expect(new Set(keys.map(({ key }) => key)).size).toBe(keys.length);
+  expect(keys.filter(({ id, key }) => shortcutRefusal(key, id) !== null)).toEqual([]);
+  expect(keys.filter(({ key }) => normaliseShortcut(key) !== key)).toEqual([]);
+});
+
+test("lists the window's commands where the page has to offer them", () => {
+  const shellIds = (shell: typeof desktop | null) =>
+    listShortcutCommands([], shell)
+      .filter(({ id }) => ["closeDoc", "exit", "reload", "devTools"].includes(id))
+      .map(({ id, keys }) => [id, ...keys].join(" "));
+  expect(shellIds(desktop)).toEqual(["closeDoc Ctrl+W", "exit Ctrl+Q", "reload Ctrl+R", "devTools Ctrl+Shift+I"]);
+  expect(shellIds({ ...desktop, dev: false })).toEqual(["closeDoc Ctrl+W", "exit Ctrl+Q"]);
+  expect(shellIds({ ...desktop, platform: "darwin" })).toEqual([]);
+  expect(shellIds(null)).toEqual(["closeDoc"]);
+});
+
+test.each([
+  ["cmd+shift+s", "Ctrl+Shift+S"],
+  ["Shift+Ctrl+S", "Ctrl+Shift+S"],
+  ["ctrl + shift + s", "Ctrl+Shift+S"],
+  ["Ctrl++", "Ctrl++"],
+  ["+", "+"],
+  ["Ctrl+Win+K", "Ctrl+K"],
+  ["alt+pageup", "Alt+PageUp"],
+  ["Esc", "Escape"],
+  ["Ctrl+ß", "Ctrl+ß"],
+  [" ", "Space"],
+  ["", ""],
+])("writes %j as %j", (text, combo) => expect(normaliseShortcut(text)).toBe(combo));
+
+test.each<[Partial<KeyPress>, string]>([
+  [{ key: "/", shiftKey: false }, "/"],
+  [{ key: "?", shiftKey: true }, "?"],
+  [{ key: "z", shiftKey: true }, "Shift+Z"],
+  [{ key: "+", shiftKey: true, ctrlKey: true }, "Ctrl+Shift+="],
+  [{ key: "_", shiftKey: true, metaKey: true }, "Ctrl+Shift+-"],
+  [{ key: "+", ctrlKey: true }, "Ctrl++"],
+  [{ key: "Insert", code: "Numpad0", ctrlKey: true }, "Ctrl+0"],
+  [{ key: " ", ctrlKey: true }, "Ctrl+Space"],
+  [{ key: "ArrowLeft", altKey: true }, "Alt+ArrowLeft"],
+  [{ key: "Shift", shiftKey: true }, ""],
+  [{ key: undefined }, ""],
+])("the press %j is %j", (press, combo) => expect(keyFromEvent(press as KeyPress)).toBe(combo));
+
+test("shows keys as the platform writes them", () => {
+  expect(shortcutLabel("ctrl+pageup")).toBe("Ctrl+Page Up");
+  expect(shortcutLabel("Ctrl++")).toBe("Ctrl++");
+  expect(shortcutLabel("Ctrl+Shift+S", true)).toBe("⌘ShiftS");
+  expect([isMacPlatform("MacIntel"), isMacPlatform("Linux x86_64")]).toEqual([true, false]);
+});
+
+test("typing stays typing", () => {
+  const isTyping = (element: object | null) => isTextEntryTarget(element as EventTarget | null);
+  expect([{ tagName: "INPUT" }, { tagName: "DIV", isContentEditable: true }].map(isTyping)).toEqual([true, true]);
+  expect([{ tagName: "BUTTON" }, {}, null].map(isTyping)).toEqual([false, false, false]);
+});
+
+describe("own keys", () => {
+  test("a key that moves away leaves nothing behind", () => {
+    expect(matchShortcut(commands, {}, "Ctrl+Z")).toEqual({ kind: "pass" });
+    const moved = assignShortcut(commands, {}, "undo", "ctrl+u");
+    expect(moved).toEqual({ undo: "Ctrl+U" });
+    expect(matchShortcut(commands, moved, "Ctrl+Z")).toEqual({ kind: "swallow" });
+    expect(matchShortcut(commands, moved, "Ctrl+U")).toEqual({ kind: "command", id: "undo" });
+    expect(matchShortcut(commands, moved, "F1")).toEqual({ kind: "command", id: "help" });
+    expect(matchShortcut(commands, moved, "")).toEqual({ kind: "pass" });
+    expect(assignShortcut(commands, moved, "undo", "Ctrl+Z")).toEqual({});
+  });
+
+  test("the command that had the key falls back on another of its own", () => {
+    const taken = assignShortcut(commands, {}, "undo", "Ctrl+Y");
+    expect(taken).toEqual({ undo: "Ctrl+Y", redo: "Ctrl+Shift+Z" });
+    expect(assignShortcut(commands, taken, "copy", "Ctrl+Shift+Z")).toMatchObject({ redo: "" });
+    expect(shortcutOwner(commands, taken, "ctrl+y", "copy")?.id).toBe("undo");
+    expect(shortcutOwner(commands, taken, "ctrl+y", "undo")).toBeNull();
+  });
+
+  test("only what differs is kept", () => {
+    const overrides = { undo: "Ctrl+Z", redo: "Ctrl+Y", help: "", gone: "Ctrl+G" };
+    expect(overridesToKeep(commands, overrides)).toEqual({ redo: "Ctrl+Y", help: "" });
+  });
+
+  test("come back from storage, whatever stands there", () => {
+    let text: string | null = null;
+    const storage = {
+      getItem: () => text,
+      setItem: (_: string, written: string) => {
+        text = written;
+      },
+    };
+    saveShortcutOverrides(storage, { undo: "Ctrl+U", help: "" });
+    expect(readShortcutOverrides(storage)).toEqual({ undo: "Ctrl+U", help: "" });
+    text = JSON.stringify({ undo: "cmd+u", copy: 5, paste: "x".repeat(40), ["i".repeat(80)]: "A" });
+    expect(readShortcutOverrides(storage)).toEqual({ undo: "Ctrl+U" });
+    for (text of ["[1]", "{", null]) expect(readShortcutOverrides(storage)).toEqual({});
+  });
+});
+
+describe("shortcut files", () => {
+  const read = (shortcuts: object, rest: object = {}) =>
+    readShortcutFile(JSON.stringify({ shortcuts, ...rest }), commands);
+
+  test("a written file reads again", () => {
+    const text = writeShortcutFile({ help: "", undo: "ctrl+u", gone: "A" }, commands);
+    expect(text).toBe(
+      '{\n  "format": "quorvel-shortcuts",\n  "version": 1,\n  "shortcuts": {\n    "undo": "Ctrl+U",\n    "help": ""\n  }\n}\n',
+    );
+    expect(readShortcutFile(text, commands)).toEqual({
+      overrides: { undo: "Ctrl+U", help: "" },
+      skipped: [],
+      error: null,
+    });
+  });
+
+  test.each([
+    ["Hyper+K", '"Hyper" is not a modifier or the key comes twice'],
+    ["Ctrl+cmd+K", "a modifier is repeated"],
+    ["Ctrl+Foo", '"Foo" is not a key we know'],
+    ["ctrl+w", "Ctrl+W: the browser or the desktop app keeps that one"],
+    ["enter", "Enter: that key is for buttons and typing"],
+    ["Ctrl+O", "Ctrl+O is already Open a PDF"],
+    [" ", "no key"],
+    [7, "not a key"],
+    ["x".repeat(41), "too long"],
+  ])("skips %j", (key, reason) =>
+    expect(read({ undo: key })).toEqual({ overrides: {}, skipped: [{ id: "undo", reason }], error: null }),
+  );
+
+  test("keys may change hands within a file, and the first of two has it", () => {
+    expect(read({ undo: "Ctrl+O", open: "Ctrl+U", closeDoc: "Ctrl+W" })).toMatchObject({
+      overrides: { undo: "Ctrl+O", open: "Ctrl+U" },
+      skipped: [],
+    });
+    expect(read({ undo: "Ctrl+U", redo: "Ctrl+U", laser: "L" })).toMatchObject({
+      overrides: { undo: "Ctrl+U" },
+      skipped: [
+        { id: "laser", reason: "unknown command" },
+        { id: "redo", reason: "Ctrl+U is already Undo" },
+      ],
+    });
+    // Open can't have its new key, so it keeps its old one, which Undo asked for.
+    expect(read({ undo: "Ctrl+O", open: "Ctrl+S" }).skipped.map(({ id }) => id)).toEqual(["open", "undo"]);
+  });
+
+  test("refuses other files whole", () => {
+    expect(read({ undo: "Ctrl+U" }, { version: 7 }).error).toBeNull();
+    const many = Object.fromEntries(Array.from({ length: 401 }, (_, index) => [`c${index}`, ""]));
+    expect(read(many).error).toBe("That file has more than 400 entries.");
+    const large = `{"a":"${"é".repeat(40_000)}"}`;
+    expect(readShortcutFile(large, commands).error).toBe("That file is over 64 KB, too big for a shortcut file.");
+    for (const text of [null, "{", "[]", '{"shortcuts":[]}', '{"format":"other","shortcuts":{}}']) {
+      expect(readShortcutFile(text, commands).error).toBe("That is not a shortcut file.");
+    }
+  });
+});
