@@ -1,0 +1,44 @@
+import { makePageGeometry, makePageView, type PageRotation } from "@quorvel/core/geometry";
+import { expect, test } from "vitest";
+import { applyStyle, defaultToolStyle, pageViewFor, pointerUnitsPerPixel, screenToPageDirection } from ".";
+
+test("a numbered tool has the style of its base, an unknown one the plain style", () => {
+  expect(defaultToolStyle("distance-3")).toEqual(defaultToolStyle("distance"));
+  expect(defaultToolStyle("distance")).toMatchObject({ colour: { b: 200 }, endEnding: "OpenArrow", strokeWidth: 1 });
+  expect(defaultToolStyle("constructor")).toEqual(defaultToolStyle("line"));
+});
+
+test("a patch changes the fields that it has a value for", () => {
+  const style = applyStyle(defaultToolStyle("highlighter"), { colour: undefined, opacity: null, strokeWidth: 0 });
+  expect(style).toMatchObject({ colour: { r: 255, g: 255, b: 0 }, opacity: 0.5, strokeWidth: 0 });
+});
+
+test("a style shares nothing with the record that it was made from", () => {
+  const dashes = [4, 2];
+  const { border } = applyStyle(defaultToolStyle("line"), { border: { style: "dashed", dashes } });
+  dashes.push(9);
+  expect(border.dashes).toEqual([4, 2]);
+  expect(() => (border.dashes as number[]).push(9)).toThrow(TypeError);
+});
+
+const geometry = makePageGeometry(0, { x1: 0, y1: 0, x2: 200, y2: 100 });
+
+test.each<[PageRotation, number, number]>([
+  [0, 0, -1],
+  [90, 1, 0],
+  [180, 0, 1],
+  [270, -1, 0],
+])("down on a page turned by %i degrees", (viewerRotation, x, y) => {
+  const direction = screenToPageDirection(makePageView(geometry, { zoom: 2, viewerRotation }), 0, 2);
+  expect(direction.x).toBeCloseTo(x);
+  expect(direction.y).toBeCloseTo(y);
+});
+
+test("a pointer's view serves its own page alone", () => {
+  const view = makePageView(geometry, { zoom: 4 });
+  const context = { page: (index: number) => (index < 2 ? { ...geometry, index } : null) };
+  expect(pageViewFor(context, 0, { page: 0, view })).toBe(view);
+  expect(pageViewFor(context, 1, { page: 0, view })?.zoom).toBe(1);
+  expect(pageViewFor(context, 2)).toBeNull();
+  expect([pointerUnitsPerPixel({ view }), pointerUnitsPerPixel({ view: null })]).toEqual([0.25, 1]);
+});

@@ -1,0 +1,88 @@
+import type { LineEnding } from "@quorvel/annotations/geometry/paths/types";
+import type { HatchPatch } from "@quorvel/annotations/model/data-records";
+import { type MarkupBorder, type MarkupFont, SOLID_BORDER } from "@quorvel/annotations/model/markupRecord";
+import { BLACK, type Colour, RED, TRANSPARENT, YELLOW } from "@quorvel/core/geometry";
+
+/** The look a tool gives its markups. Always frozen, colours included, so tools and drafts share it without copying. */
+export interface DrawStyle {
+  readonly colour: Colour;
+  readonly fillColour: Colour;
+  /** Page units. */
+  readonly strokeWidth: number;
+  readonly opacity: number;
+  readonly border: MarkupBorder;
+  readonly startEnding: LineEnding;
+  readonly endEnding: LineEnding;
+  readonly font: MarkupFont;
+  readonly hatch?: HatchPatch;
+}
+
+/** Fields without a value change nothing. */
+export type DrawStylePatch = { readonly [field in keyof DrawStyle]?: DrawStyle[field] | null | undefined };
+
+const MEASURE_BLUE: Colour = { r: 0, g: 90, b: 200, a: 1 };
+const ORANGE: Colour = { r: 255, g: 128, b: 0, a: 1 };
+const CLOUDY: MarkupBorder = { style: "cloudy", cloudIntensity: 2 };
+
+const BASE_STYLE: DrawStyle = freezeDrawStyle({
+  colour: BLACK,
+  fillColour: TRANSPARENT,
+  strokeWidth: 1,
+  opacity: 1,
+  border: SOLID_BORDER,
+  startEnding: "None",
+  endEnding: "None",
+  font: { family: "Helvetica", size: 12, colour: RED },
+});
+
+const TOOL_STYLES = new Map<string, DrawStylePatch>([
+  ["arrow", { endEnding: "OpenArrow" }],
+  ["cloud", { colour: RED, border: CLOUDY }],
+  ["cloudy-rectangle", { colour: RED, border: CLOUDY }],
+  ["freetext", { strokeWidth: 0 }],
+  ["callout", { endEnding: "OpenArrow" }],
+  ["note", { colour: YELLOW }],
+  ["count", { colour: YELLOW }],
+  ["highlight", { colour: YELLOW }],
+  ["underline", { colour: RED }],
+  ["strikeout", { colour: RED }],
+  ["squiggly", { colour: RED }],
+  ["redact", { colour: RED, fillColour: BLACK, strokeWidth: 1.5 }],
+  ["highlighter", { colour: YELLOW, strokeWidth: 20, opacity: 0.5 }],
+  ["stamp", { colour: RED }],
+  ["distance", { colour: MEASURE_BLUE, startEnding: "OpenArrow", endEnding: "OpenArrow" }],
+  ["perimeter", { colour: MEASURE_BLUE }],
+  ["area", { colour: MEASURE_BLUE }],
+  ["cloudy-area", { colour: MEASURE_BLUE, border: CLOUDY }],
+  ["rectangle-area", { colour: MEASURE_BLUE }],
+  ["cloudy-rectangle-area", { colour: MEASURE_BLUE, border: CLOUDY }],
+  ["ellipse-area", { colour: MEASURE_BLUE }],
+  ["arc-measure", { colour: MEASURE_BLUE }],
+  ["calibration", { colour: ORANGE, border: { style: "dashed", dashes: [4, 3] } }],
+]);
+
+/** Tools that are registered several times carry a number: "distance-2" is a "distance". */
+export function baseToolName(name: string): string {
+  return name.replace(/-\d+$/, "");
+}
+
+/** The engine's own style for a tool, before the user's. */
+export function defaultToolStyle(name: string): DrawStyle {
+  return applyStyle(BASE_STYLE, TOOL_STYLES.get(baseToolName(name)));
+}
+
+export function applyStyle(style: DrawStyle, patch?: DrawStylePatch | null): DrawStyle {
+  const changes = Object.entries(patch ?? {}).filter(([, value]) => value !== undefined && value !== null);
+  return freezeDrawStyle({ ...style, ...Object.fromEntries(changes) });
+}
+
+export function freezeDrawStyle({ colour, fillColour, border, font, hatch, ...rest }: DrawStyle): DrawStyle {
+  return Object.freeze({
+    ...rest,
+    colour: Object.freeze({ ...colour }),
+    fillColour: Object.freeze({ ...fillColour }),
+    border: Object.freeze({ ...border, ...(border.dashes && { dashes: Object.freeze([...border.dashes]) }) }),
+    font: Object.freeze({ ...font, colour: Object.freeze({ ...font.colour }) }),
+    ...(hatch && { hatch: Object.freeze({ ...hatch }) }),
+  });
+}

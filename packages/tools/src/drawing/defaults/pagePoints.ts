@@ -1,0 +1,40 @@
+import {
+  clampPointToRect,
+  makePageView,
+  type PageGeometry,
+  type PageView,
+  type Point,
+  pageToView,
+  transformVector,
+  viewToPageMatrix,
+} from "@quorvel/core/geometry";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+
+/** Turns pixel tolerances into page units. */
+export function pointerUnitsPerPixel({ view }: Pick<ViewerPointer, "view">): number {
+  return view && view.zoom > 0 ? 1 / view.zoom : 1;
+}
+
+/** The view that the pointer sees the page in, else the page at zoom 1. */
+export function pageViewFor(
+  context: { page(index: number): PageGeometry | null },
+  page: number,
+  pointer?: Pick<ViewerPointer, "page" | "view"> | null,
+): PageView | null {
+  if (pointer?.page === page && pointer.view) return pointer.view;
+  const geometry = context.page(page);
+  return geometry && makePageView(geometry, { zoom: 1 });
+}
+
+export function clampToCropBox(geometry: PageGeometry | null, point: Point): Point {
+  return geometry ? clampPointToRect(point, geometry.cropBox) : point;
+}
+
+export function pageToScreen(view: PageView | null, point: Point): Point {
+  return view ? pageToView(view, point) : { x: point.x, y: -point.y };
+}
+
+/** A direction on the screen, whose y runs downwards, as one on the page. */
+export function screenToPageDirection(view: PageView | null, dx: number, dy: number): Point {
+  return view ? transformVector(viewToPageMatrix(view), { x: dx, y: dy }) : { x: dx, y: -dy };
+}

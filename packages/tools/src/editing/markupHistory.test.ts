@@ -1,0 +1,157 @@
+import { hatchSettingsOf } from "@quorvel/annotations/model/data-records";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { sampleMarkups } from "@quorvel/annotations/pdf/testMarkups";
+import { describe, expect, test } from "vitest";
+import { squareAt, storeOf } from "../testMarkups";
+import { type HistoryOptions, type HistoryState, MarkupHistory } from "./markupHistory";
+
+/** A history whose time passes by hand. */
+function setUp(options?: HistoryOptions, ...markups: readonly Annotation[]) {
+  const store = storeOf(...markups);
+  let now = 0;
+  let due: { readonly at: number; readonly run: () => void } | null = null;
+  const timers = {
+    setTimeout: (run: () => void, delay: number) => {
+      due = { at: now + delay, run };
+      return due;
+    },
+    clearTimeout: () => {
+      due = null;
+    },
+  };
+  const history = new MarkupHistory(store, { clock: () => now, timers, ...options });
+  const states: HistoryState[] = [];
+  history.events.on("history-changed", (state) => states.push(state));
+  const pass = (milliseconds: number) => {
+    now += milliseconds;
+    if (due && now >= due.at) due.run();
+  };
+  return { store, history, states, pass };
+}
+
+/** Without the texts that a markup keeps once it was read, and the bounds, which are read rounded outwards. */
+function fieldsOf(markup: Annotation): object {
+  const { extras: _, rect: __, ...fields } = markup;
+  return { ...fields, hatch: hatchSettingsOf(markup) };
+}
+
+test("every kind of markup comes back as it was", () => {
+  const { store, history } = setUp();
+  store.add(sampleMarkups().filter(({ type }) => type !== "unknown"));
+  const markups = store.all().map(fieldsOf);
+  history.flush();
+  store.clear();
+  history.flush();
+  history.undo();
+  expect(store.all().map(fieldsOf)).toEqual(markups);
+  history.undo();
+  expect(store.size).toBe(0);
+  history.redo();
+  expect(store.all().map(fieldsOf)).toEqual(markups);
+});
+
+describe("what becomes one step", () => {
+  test("changes that come within the window of the first", () => {
+    const { store, history, pass } = setUp({}, squareAt("a"));
+    store.update("a", { opacity: 0.9 });
+    pass(100);
+    store.update("a", { opacity: 0.8 });
+    pass(300);
+    store.update("a", { opacity: 0.7 });
+    expect(history.undo()).toBe(true);
+    expect(store.get("a")?.opacity).toBe(0.8);
+    expect(history.undo()).toBe(true);
+    expect(store.get("a")?.opacity).toBe(1);
+    expect(history.undo()).toBe(false);
+  });
+
+  test("nothing that came to nothing, and nobody else's changes", () => {
+    const { store, history, states } = setUp({}, squareAt("a"));
+    store.add(squareAt("b"));
+    store.remove("b");
+    store.update("a", { opacity: 0.5 }, { keepDates: true });
+    store.update("a", { opacity: 1 }, { keepDates: true });
+    store.add(squareAt("c"), { origin: "remote" });
+    history.flush();
+    expect([history.undo(), states]).toEqual([false, []]);
+  });
+
+  test("all that happens during a hold, with the step that it rejoins", () => {
+    const { store, history, pass } = setUp();
+    store.add(squareAt("a"));
+    history.flush();
+    const release = history.hold({ rejoin: "a" });
+    const releaseOther = history.hold();
+    store.update("a", { contents: "text" });
+    pass(5000);
+    release();
+    release();
+    store.update("a", { opacity: 0.5 });
+    releaseOther();
+    expect(history.state).toEqual({ canUndo: true, canRedo: false, size: 1, cursor: 0 });
+    history.undo();
+    expect(store.size).toBe(0);
+    history.redo();
+    expect(store.get("a")).toMatchObject({ contents: "text", opacity: 0.5, modifiedAt: 1000 });
+  });
+
+  test("a hold that was dropped has no say any more", () => {
+    const { store, history } = setUp();
+    const release = history.hold();
+    history.clear();
+    const next = history.hold();
+    store.add(squareAt("a"));
+    release();
+    expect(history.state.size).toBe(0);
+    next();
+    expect(history.state.size).toBe(1);
+  });
+});
+
+test("a new step cuts off what was undone, and the oldest make way", () => {
+  const { store, history } = setUp({ windowMs: 0, limit: 3 });
+  for (const id of ["a", "b", "c", "d"]) store.add(squareAt(id));
+  expect(history.state).toEqual({ canUndo: true, canRedo: false, size: 3, cursor: 2 });
+  history.undo();
+  history.undo();
+  store.add(squareAt("e"));
+  expect(history.state).toEqual({ canUndo: true, canRedo: false, size: 2, cursor: 1 });
+  expect(history.redo()).toBe(false);
+});
+
+test("a snapshot goes into a shorter history with its newest steps", () => {
+  const long = setUp({ windowMs: 0 });
+  for (const id of ["a", "b", "c", "d"]) long.store.add(squareAt(id));
+  long.history.undo();
+  expect(long.history.snapshot(true)).toMatchObject({ steps: [{}, {}, {}], cursor: 2 });
+  const short = setUp({ limit: 2 }, ...long.store.all());
+  short.history.restore(long.history.snapshot());
+  expect(short.history.state).toEqual({ canUndo: true, canRedo: true, size: 2, cursor: 0 });
+  short.history.undo();
+  expect(short.store.all().map(({ id }) => id)).toEqual(["a", "b"]);
+});
+
+describe("when pages change", () => {
+  const onPage = (page: number) => squareAt(`on ${page}`, 0, 0, { page });
+
+  test("what happened on removed pages is forgotten", () => {
+    const { store, history } = setUp({ windowMs: 0 });
+    store.add([onPage(1), onPage(2)]);
+    store.add(squareAt("gone", 0, 0, { page: 1 }));
+    store.remove(["on 1", "gone"], { origin: "import" });
+    history.pagesRemoved([1]);
+    expect(history.state).toEqual({ canUndo: true, canRedo: false, size: 1, cursor: 0 });
+    history.undo();
+    history.redo();
+    expect(store.all().map(({ id }) => id)).toEqual(["on 2"]);
+  });
+
+  test("steps follow moved pages", () => {
+    const { store, history } = setUp({ windowMs: 0 });
+    store.add(onPage(0));
+    store.remove("on 0");
+    history.pagesMoved(new Map([[0, 3]]));
+    history.undo();
+    expect(store.get("on 0")?.page).toBe(3);
+  });
+});

@@ -1,0 +1,268 @@
+import { type Annotation, monotonicClock } from "@quorvel/annotations/model/markupRecord";
+import { updateAnnotation } from "@quorvel/annotations/model/operations";
+import type { AnnotationStore, StoreChange } from "@quorvel/annotations/model/store";
+import {
+  applyXfdfCommands,
+  readXfdfCommands,
+  writeXfdfCommands,
+  type XfdfCommands,
+} from "@quorvel/annotations/xfdf/documents";
+import { Emitter } from "@quorvel/core/events/emitter";
+import { clamp } from "@quorvel/core/geometry";
+import { PendingChanges } from "./pendingChanges";
+
+/** XFDF command texts, so that steps hold no live records and outlast pages that come and go. */
+export interface HistoryStep {
+  /** Does the step again. */
+  readonly forward: string;
+  /** Takes it back. */
+  readonly inverse: string;
+}
+
+export interface HistorySnapshot {
+  /** The oldest first. */
+  readonly steps: readonly HistoryStep[];
+  /** The index of the last step that is done; -1 when none is. */
+  readonly cursor: number;
+}
+
+export interface HistoryState {
+  readonly canUndo: boolean;
+  readonly canRedo: boolean;
+  readonly size: number;
+  readonly cursor: number;
+}
+
+export interface HistoryTimers {
+  setTimeout(callback: () => void, delay: number): unknown;
+  clearTimeout(timer: unknown): void;
+}
+
+export interface HistoryOptions {
+  /** Changes that come within so many milliseconds are one step. */
+  readonly windowMs?: number;
+  /** How many steps are kept. */
+  readonly limit?: number;
+  readonly clock?: () => number;
+  readonly timers?: HistoryTimers;
+}
+
+const PLATFORM_TIMERS: HistoryTimers = {
+  setTimeout: (callback, delay) => globalThis.setTimeout(callback, delay),
+  clearTimeout: (timer) => globalThis.clearTimeout(timer as ReturnType<typeof setTimeout>),
+};
+
+/**
+ * Undo and redo of one drawing's markups. A person's changes to the store gather as pending ones until a moment has
+ * passed, `flush` is called or the last hold ends; then they become one step.
+ */
+export class MarkupHistory {
+  readonly events = new Emitter<{ "history-changed": HistoryState }>();
+
+  readonly #store: AnnotationStore;
+  readonly #windowMs: number;
+  readonly #limit: number;
+  readonly #clock: () => number;
+  readonly #timers: HistoryTimers;
+  readonly #stopListening: () => void;
+
+  #steps: readonly HistoryStep[] = [];
+  #cursor = -1;
+  #pending = new PendingChanges();
+  /** When the first pending change came. */
+  #pendingSince = 0;
+  #timer: unknown = null;
+  #holds = 0;
+  /** Counts the times that all holds were dropped, so that a late release does nothing. */
+  #holdGeneration = 0;
+
+  constructor(store: AnnotationStore, options: HistoryOptions = {}) {
+    const { windowMs = 200, limit = 50, clock = monotonicClock, timers = PLATFORM_TIMERS } = options;
+    this.#store = store;
+    this.#windowMs = Math.max(0, windowMs);
+    this.#limit = Math.max(1, Math.floor(limit));
+    this.#clock = clock;
+    this.#timers = timers;
+    this.#stopListening = store.events.on("change", (change) => this.#record(change));
+  }
+
+  get state(): HistoryState {
+    const { length: size } = this.#steps;
+    const cursor = this.#cursor;
+    return { canUndo: cursor >= 0, canRedo: cursor < size - 1, size, cursor };
+  }
+
+  /** False when there is nothing to undo. */
+  undo(): boolean {
+    this.flush();
+    if (this.#cursor < 0) return false;
+    this.#apply(this.#steps[this.#cursor].inverse, "undo");
+    this.#moveTo(this.#steps, this.#cursor - 1);
+    return true;
+  }
+
+  redo(): boolean {
+    this.flush();
+    if (this.#cursor >= this.#steps.length - 1) return false;
+    this.#apply(this.#steps[this.#cursor + 1].forward, "redo");
+    this.#moveTo(this.#steps, this.#cursor + 1);
+    return true;
+  }
+
+  /** Makes one step of the pending changes. */
+  flush(): void {
+    this.#stopTimer();
+    const commands = this.#pending.take();
+    if (!commands) return;
+    const step = { forward: writeXfdfCommands(commands.forward), inverse: writeXfdfCommands(commands.inverse) };
+    const steps = [...this.#steps.slice(0, this.#cursor + 1), step].slice(-this.#limit);
+    this.#moveTo(steps, steps.length - 1);
+  }
+
+  /**
+   * Keeps what follows in one step until the returned function is called. With the id of a markup that the last step
+   * made or deleted, that step is opened again and takes part.
+   */
+  hold({ rejoin }: { readonly rejoin?: string } = {}): () => void {
+    if (rejoin !== undefined) this.#reopenStepOf(rejoin);
+    this.#holds++;
+    this.#stopTimer();
+    const generation = this.#holdGeneration;
+    let released = false;
+    return () => {
+      if (released || generation !== this.#holdGeneration) return;
+      released = true;
+      this.#holds--;
+      if (this.#holds === 0) this.flush();
+    };
+  }
+
+  clear(): void {
+    this.#dropPending();
+    this.#moveTo([], -1);
+  }
+
+  /** With `doneOnly`, nothing in the snapshot can be redone. */
+  snapshot(doneOnly = false): HistorySnapshot {
+    this.flush();
+    const steps = doneOnly ? this.#steps.slice(0, this.#cursor + 1) : this.#steps;
+    return { steps: steps.map((step) => ({ ...step })), cursor: this.#cursor };
+  }
+
+  /** Pending changes are dropped, not made into a step. */
+  restore({ steps, cursor }: HistorySnapshot): void {
+    this.#dropPending();
+    const kept = steps.slice(-this.#limit);
+    this.#moveTo(kept, clamp(cursor - (steps.length - kept.length), -1, kept.length - 1));
+  }
+
+  /** Forgets what was done to the markups of removed pages. */
+  pagesRemoved(pages: readonly number[]): void {
+    if (pages.length === 0) return;
+    this.flush();
+    const removed = new Set(pages);
+    let cursor = this.#cursor;
+    const steps = this.#steps.flatMap((step, index) => {
+      const kept = withoutPages(step, removed);
+      if (!kept && index <= this.#cursor) cursor--;
+      return kept ? [kept] : [];
+    });
+    this.#moveTo(steps, cursor);
+  }
+
+  /** Takes the new index of each page that moved by its old one. */
+  pagesMoved(moves: ReadonlyMap<number, number>): void {
+    if (moves.size === 0) return;
+    this.flush();
+    const steps = this.#steps.map(({ forward, inverse }) => ({
+      forward: withMovedPages(forward, moves),
+      inverse: withMovedPages(inverse, moves),
+    }));
+    this.#moveTo(steps, this.#cursor);
+  }
+
+  dispose(): void {
+    this.#dropPending();
+    this.#stopListening();
+  }
+
+  #moveTo(steps: readonly HistoryStep[], cursor: number): void {
+    this.#steps = steps;
+    this.#cursor = cursor;
+    this.events.emit("history-changed", this.state);
+  }
+
+  #apply(text: string, source: "undo" | "redo"): void {
+    // An origin of their own keeps these changes from becoming steps.
+    applyXfdfCommands(this.#store, readXfdfCommands(text), { origin: source, source, keepDates: true });
+  }
+
+  #record(change: StoreChange): void {
+    if (change.origin !== "user") return;
+    const now = this.#clock();
+    const isHeld = this.#holds > 0;
+    // The timer may be late.
+    if (!isHeld && !this.#pending.isEmpty && now - this.#pendingSince >= this.#windowMs) this.flush();
+    this.#pending.add(change);
+    if (isHeld || this.#pending.isEmpty) return;
+    if (this.#windowMs === 0) this.flush();
+    else if (this.#timer === null) {
+      this.#pendingSince = now;
+      this.#timer = this.#timers.setTimeout(() => this.flush(), this.#windowMs);
+    }
+  }
+
+  #stopTimer(): void {
+    if (this.#timer !== null) this.#timers.clearTimeout(this.#timer);
+    this.#timer = null;
+  }
+
+  #dropPending(): void {
+    this.#stopTimer();
+    this.#pending = new PendingChanges();
+    this.#holds = 0;
+    this.#holdGeneration++;
+  }
+
+  #reopenStepOf(id: string): void {
+    const last = this.#steps.at(-1);
+    if (!last || this.#cursor !== this.#steps.length - 1) return;
+    const forward = readXfdfCommands(last.forward);
+    if (![...forward.add, ...forward.delete].some((entry) => entry.id === id)) return;
+    const later = this.#pending;
+    this.#pending = PendingChanges.of(forward, readXfdfCommands(last.inverse));
+    this.#pending.addAll(later);
+    this.#pendingSince = this.#clock();
+    this.#moveTo(this.#steps.slice(0, -1), this.#cursor - 1);
+  }
+}
+
+function withoutPages(step: HistoryStep, removed: ReadonlySet<number>): HistoryStep | null {
+  const forward = readXfdfCommands(step.forward);
+  const inverse = readXfdfCommands(step.inverse);
+  const entries = [forward, inverse].flatMap((commands) => [...commands.add, ...commands.modify, ...commands.delete]);
+  const gone = new Set(entries.filter(({ page }) => removed.has(page)).map(({ id }) => id));
+  if (gone.size === 0) return step;
+  if (entries.every(({ id }) => gone.has(id))) return null;
+  const rest = ({ add, modify, delete: deletions }: XfdfCommands): string => {
+    const stays = ({ id }: { readonly id: string }) => !gone.has(id);
+    return writeXfdfCommands({
+      add: add.filter(stays),
+      modify: modify.filter(stays),
+      delete: deletions.filter(stays),
+    });
+  };
+  return { forward: rest(forward), inverse: rest(inverse) };
+}
+
+function withMovedPages(text: string, moves: ReadonlyMap<number, number>): string {
+  const { add, modify, delete: deletions } = readXfdfCommands(text);
+  const pageOf = (page: number) => moves.get(page) ?? page;
+  if ([...add, ...modify, ...deletions].every(({ page }) => pageOf(page) === page)) return text;
+  const moved = (markup: Annotation) => updateAnnotation(markup, { page: pageOf(markup.page) });
+  return writeXfdfCommands({
+    add: add.map(moved),
+    modify: modify.map(moved),
+    delete: deletions.map(({ id, page }) => ({ id, page: pageOf(page) })),
+  });
+}

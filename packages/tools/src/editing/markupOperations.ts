@@ -1,0 +1,336 @@
+import { annotationRect } from "@quorvel/annotations/geometry/bounds";
+import { moveMarkup, rotateAnnotation } from "@quorvel/annotations/geometry/bounds/edits";
+import { BULGE_KEY, bulgesOf, RISE_KEY } from "@quorvel/annotations/geometry/paths";
+import {
+  type Annotation,
+  type MarkupData,
+  newId,
+  type PolygonMarkup,
+  type PolylineMarkup,
+  systemClock,
+} from "@quorvel/annotations/model/markupRecord";
+import { updateAnnotation } from "@quorvel/annotations/model/operations";
+import type { AnnotationStore, StoreChange } from "@quorvel/annotations/model/store";
+import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import {
+  clamp,
+  inflateRect,
+  type PageGeometry,
+  type Point,
+  pointDistance,
+  type Rect,
+  rectCentre,
+  rectHeight,
+  rectUnionAll,
+  rectWidth,
+} from "@quorvel/core/geometry";
+import { XmlError } from "@quorvel/core/xml/guardedXml";
+import { withUserUnit } from "@quorvel/measure/scales";
+import {
+  canEditMarkup,
+  groupChildren,
+  groupMembers,
+  isCommentReply,
+  isGroupMember,
+  reachableMarkups,
+  replaceMarkups,
+  runStoreChange,
+  withGroupParent,
+} from "../selection/markupSelection";
+
+export { measureLabelText } from "@quorvel/annotations/measuring/labels/captions";
+
+export interface EditOptions {
+  /** May change everybody's markups. */
+  readonly admin?: boolean;
+}
+
+export interface CopyOptions {
+  readonly idGenerator?: () => string;
+  readonly clock?: () => number;
+}
+
+export interface PlaceCopiesOptions extends CopyOptions {
+  readonly author?: string | null;
+  /** The target page; its crop box then holds the copies where they fit. */
+  readonly geometry?: PageGeometry | null;
+}
+
+export interface PasteTarget {
+  readonly page: number;
+  readonly geometry: PageGeometry;
+  /** Where the middle of the pasted markups goes; without it they land a little beside their old place. */
+  readonly at?: Point | null;
+}
+
+export interface VertexInsertion {
+  /** The index of the vertex that the split edge starts from. */
+  readonly edge: number;
+  readonly point: Point;
+}
+
+const PASTE_OFFSET: Point = { x: 10, y: -10 };
+/** Page units that pasted markups keep from the edge of the crop box. */
+const PASTE_MARGIN = 2;
+const MAX_PATH_POINTS = 5000;
+
+/** Belongs to a page's text, marks something to be blacked out, or can't be made anew. */
+const UNCOPYABLE_TYPES = new Set<Annotation["type"]>([
+  "highlight",
+  "underline",
+  "strikeout",
+  "squiggly",
+  "redact",
+  "unknown",
+]);
+
+/** Deletes what may be deleted, with its replies and group members, and gives the ids of all that went. */
+export function deleteMarkups(
+  store: AnnotationStore,
+  ids: readonly string[],
+  { admin = false }: EditOptions = {},
+): string[] {
+  const rights = { user: store.currentUser, admin };
+  const isReachable = reachableMarkups(store);
+  const mayGo = [...new Set(ids)].filter((id) => {
+    const markup = store.get(id);
+    const members = groupChildren(store, id);
+    return (
+      markup !== undefined &&
+      canEditMarkup(markup, rights) &&
+      members.every((member) => canEditMarkup(member, rights) && isReachable(member))
+    );
+  });
+  if (mayGo.length === 0) return [];
+  const change = runStoreChange(store, { source: "delete" }, () => ({ removed: store.remove(mayGo) }));
+  return change?.removed.map(({ id }) => id) ?? [];
+}
+
+/** Copies with new ids, dates and author. Groups stay together; replies aren't copied. */
+export function copyWithNewIds(
+  markups: readonly Annotation[],
+  author: string | null,
+  { idGenerator = newId, clock = systemClock }: CopyOptions = {},
+): Annotation[] {
+  const originals = markups.filter((markup) => !isCommentReply(markup));
+  const newIds = new Map(originals.map(({ id }) => [id, idGenerator()]));
+  const now = clock();
+  return originals.map((markup) => {
+    const headId = (isGroupMember(markup) && newIds.get(markup.inReplyTo!)) || null;
+    const id = newIds.get(markup.id)!;
+    const copy = withGroupParent({ ...markup, id, author, createdAt: now, modifiedAt: now }, headId);
+    // The arcs of a cloud can depend on the id.
+    return { ...copy, rect: annotationRect(copy) };
+  });
+}
+
+/** Anyone may duplicate what they see. */
+export function duplicateMarkups(
+  store: AnnotationStore,
+  ids: readonly string[],
+  dx: number,
+  dy: number,
+  options?: CopyOptions,
+): Annotation[] {
+  const originals = [...new Set(ids)].map((id) => store.get(id)).filter((markup) => markup !== undefined);
+  const known = originals.filter(({ type }) => type !== "unknown");
+  const copies = copyWithNewIds(known, store.currentUser, options).map((copy) => moveMarkup(copy, dx, dy));
+  return addAll(store, copies, "duplicate");
+}
+
+function addAll(store: AnnotationStore, markups: readonly Annotation[], source: string): Annotation[] {
+  if (markups.length === 0) return [];
+  let added: Annotation[] = [];
+  runStoreChange(store, { source }, () => {
+    added = store.add(markups);
+    return { added };
+  });
+  return added;
+}
+
+/** Copies on the page, their middle on the point; the store isn't changed. */
+export function placeCopies(
+  markups: readonly Annotation[],
+  page: number,
+  point: Point,
+  { author = null, geometry = null, ...options }: PlaceCopiesOptions = {},
+): Annotation[] {
+  const copies = copyWithNewIds(markups, author, options);
+  if (copies.length === 0) return [];
+  const bounds = jointBounds(copies);
+  const middle = rectCentre(bounds);
+  const box = geometry?.cropBox ?? null;
+  const dx = shiftInside(point.x - middle.x, bounds.x1, bounds.x2, box && [box.x1, box.x2]);
+  const dy = shiftInside(point.y - middle.y, bounds.y1, bounds.y2, box && [box.y1, box.y2]);
+  return copies.map((copy) => onPage(moveMarkup(copy, dx, dy), page, geometry));
+}
+
+/** A shift that would leave the span is held back; one that can't fit into it stays. */
+function shiftInside(shift: number, low: number, high: number, span: readonly [number, number] | null): number {
+  if (!span || high - low > span[1] - span[0]) return shift;
+  return Math.max(span[0] - low, Math.min(shift, span[1] - high));
+}
+
+/** A measured markup takes the user unit of the page it comes to. */
+function onPage(markup: Annotation, page: number, geometry: PageGeometry | null): Annotation {
+  if (markup.page === page) return markup;
+  const { measure } = markup;
+  const settings = measure && geometry && withUserUnit(measure.settings, geometry.userUnit);
+  return updateAnnotation(markup, { page, ...(settings && { measure: { ...measure, settings } }) });
+}
+
+function jointBounds(markups: readonly Annotation[]): Rect {
+  return rectUnionAll(markups.map(({ rect }) => rect));
+}
+
+export function pasteMarkups(
+  store: AnnotationStore,
+  markups: readonly Annotation[],
+  page: number,
+  point: Point,
+  options?: PlaceCopiesOptions,
+): Annotation[] {
+  return addAll(store, placeCopies(markups, page, point, { author: store.currentUser, ...options }), "create");
+}
+
+function isCopyable(markup: Annotation): boolean {
+  return !UNCOPYABLE_TYPES.has(markup.type) && !isCommentReply(markup);
+}
+
+export function copyableMarkupsXfdf(markups: readonly Annotation[]): string {
+  return writeXfdf(markups.filter(isCopyable));
+}
+
+/** A text that is no XFDF pastes nothing. */
+export function pasteXfdf(
+  store: AnnotationStore,
+  text: string,
+  { page, geometry, at = null }: PasteTarget,
+  options?: CopyOptions,
+): Annotation[] {
+  const markups = readOrNothing(text).filter(isCopyable);
+  if (markups.length === 0) return [];
+  const bounds = jointBounds(markups);
+  const middle = rectCentre(bounds);
+  const shift = at ? { x: at.x - middle.x, y: at.y - middle.y } : PASTE_OFFSET;
+  const room = inflateRect(geometry.cropBox, -PASTE_MARGIN);
+  // Markups that don't fit start at the left and at the top.
+  const dx =
+    rectWidth(bounds) > rectWidth(room)
+      ? room.x1 - bounds.x1
+      : shiftInside(shift.x, bounds.x1, bounds.x2, [room.x1, room.x2]);
+  const dy =
+    rectHeight(bounds) > rectHeight(room)
+      ? room.y2 - bounds.y2
+      : shiftInside(shift.y, bounds.y1, bounds.y2, [room.y1, room.y2]);
+  const copies = copyWithNewIds(markups, store.currentUser, options);
+  return addAll(
+    store,
+    copies.map((copy) => onPage(moveMarkup(copy, dx, dy), page, geometry)),
+    "paste",
+  );
+}
+
+function readOrNothing(text: string): readonly Annotation[] {
+  try {
+    return readXfdf(text).annotations;
+  } catch (error) {
+    if (error instanceof XmlError) return [];
+    throw error;
+  }
+}
+
+/** Turns the markups of each page together about their common middle, and gives the ids of those turned. */
+export function rotateMarkups(
+  store: AnnotationStore,
+  ids: readonly string[],
+  degrees: number,
+  { admin = false }: EditOptions = {},
+): string[] {
+  if (degrees === 0) return [];
+  const rights = { user: store.currentUser, admin };
+  const isReachable = reachableMarkups(store);
+  const mayTurn = (markup: Annotation) =>
+    markup.type !== "unknown" && canEditMarkup(markup, rights) && isReachable(markup);
+  const turning = new Set(
+    ids.map((id) => groupMembers(store, id)).flatMap((members) => (members.every(mayTurn) ? members : [])),
+  );
+  const pages = new Set(Array.from(turning, ({ page }) => page));
+  const turned = [...pages].flatMap((page) => {
+    const markups = [...turning].filter((markup) => markup.page === page);
+    const centre = rectCentre(jointBounds(markups));
+    return markups.map((markup) => rotateAnnotation(markup, degrees, centre));
+  });
+  replaceMarkups(store, { source: "rotate" }, turned);
+  return turned.map(({ id }) => id);
+}
+
+type PathMarkup = PolygonMarkup | PolylineMarkup;
+
+function isPath(markup: Annotation): markup is PathMarkup {
+  return markup.type === "polygon" || markup.type === "polyline";
+}
+
+/** Where a press beside a path's straight edge would put a new vertex; null beside none, or on a vertex. */
+export function vertexInsertPoint(markup: Annotation, point: Point, tolerance: number): VertexInsertion | null {
+  if (!isPath(markup) || markup.flags.locked) return null;
+  const { points, type } = markup;
+  if (points.length < 2 || points.length >= MAX_PATH_POINTS) return null;
+  if (points.some((vertex) => pointDistance(vertex, point) <= tolerance)) return null;
+
+  const ends = type === "polygon" ? [...points.slice(1), points[0]] : points.slice(1);
+  let nearest: VertexInsertion | null = null;
+  let least = tolerance;
+  for (const [edge, end] of ends.entries()) {
+    const candidate = nearestOnSegment(point, points[edge], end);
+    const distance = pointDistance(point, candidate);
+    if (distance > least) continue;
+    least = distance;
+    nearest = { edge, point: candidate };
+  }
+  return nearest && !bulgesOf(markup)?.[nearest.edge] ? nearest : null;
+}
+
+function nearestOnSegment(point: Point, start: Point, end: Point): Point {
+  const [dx, dy] = [end.x - start.x, end.y - start.y];
+  const squaredLength = dx * dx + dy * dy;
+  if (squaredLength === 0) return start;
+  const share = clamp(((point.x - start.x) * dx + (point.y - start.y) * dy) / squaredLength, 0, 1);
+  return { x: start.x + share * dx, y: start.y + share * dy };
+}
+
+export function insertVertex(
+  store: AnnotationStore,
+  { id }: Annotation,
+  point: Point,
+  tolerance: number,
+): StoreChange | null {
+  const markup = store.get(id);
+  const insertion = markup && vertexInsertPoint(markup, point, tolerance);
+  if (!insertion || !isPath(markup) || !canEditMarkup(markup, { user: store.currentUser })) return null;
+  const after = updateAnnotation(markup, {
+    points: markup.points.toSpliced(insertion.edge + 1, 0, insertion.point),
+    data: splitSegment(markup, insertion),
+    ...(markup.type === "polygon" && markup.shape === "rectangle" && { shape: "free" as const }),
+  });
+  return replaceMarkups(store, { source: "vertex-insert" }, [after]);
+}
+
+/** What a path's data says of each segment, with one of them cut in two. */
+function splitSegment(markup: PathMarkup, { edge, point }: VertexInsertion): MarkupData {
+  const { points, data } = markup;
+  const bulges = bulgesOf(markup);
+  const rises = data[RISE_KEY];
+  const rise = Array.isArray(rises) ? Number(rises[edge] ?? 0) : 0;
+  // Shared by length, the rise leaves the run as long as it was.
+  const share = pointDistance(points[edge], point) / pointDistance(points[edge], points[(edge + 1) % points.length]);
+  return {
+    ...data,
+    ...(bulges && { [BULGE_KEY]: padded(bulges, edge + 1).toSpliced(edge + 1, 0, 0) }),
+    ...(Array.isArray(rises) && { [RISE_KEY]: rises.toSpliced(edge, 1, rise * share, rise * (1 - share)) }),
+  };
+}
+
+function padded(bulges: readonly number[], length: number): readonly number[] {
+  return Array.from({ length: Math.max(length, bulges.length) }, (_, index) => bulges[index] ?? 0);
+}

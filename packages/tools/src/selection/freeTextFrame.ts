@@ -1,0 +1,60 @@
+import { boxCorners, cloudPath, pathBounds } from "@quorvel/annotations/geometry/paths";
+import type { Annotation, FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
+import {
+  degToRad,
+  inflateRect,
+  isTransparent,
+  type Quad,
+  type Rect,
+  rectCentre,
+  rectCorners,
+  rectFromPoints,
+  rectHeight,
+  rectUnion,
+  rectWidth,
+  rotatePoint,
+} from "@quorvel/core/geometry";
+
+/** Screen pixels between a text box and its frame. */
+const FRAME_GAP = 4;
+/** The same on a side that is too short for three handles. */
+const SHORT_SIDE_GAP = 10;
+
+/** The frame round a text box while it is edited, before it is turned with the box; null for other markups. */
+export function freeTextFrame(markup: Annotation, zoom: number, handlePixels = 10): Rect | null {
+  if (markup.type !== "freetext") return null;
+  const { box } = markup;
+  const unitsPerPixel = unitsAt(zoom);
+  const gapBeside = (extent: number) =>
+    (extent < 3 * handlePixels * unitsPerPixel ? SHORT_SIDE_GAP : FRAME_GAP) * unitsPerPixel;
+  return inflateRect(drawnBounds(markup), gapBeside(rectWidth(box)), gapBeside(rectHeight(box)));
+}
+
+export function freeTextFrameQuad(markup: Annotation, zoom: number, handlePixels?: number): Quad | null {
+  const frame = freeTextFrame(markup, zoom, handlePixels);
+  if (!frame || markup.type !== "freetext") return null;
+  const turn = (corner: Quad[number]) => rotatePoint(corner, degToRad(markup.rotation), rectCentre(markup.box));
+  const [a, b, c, d] = rectCorners(frame);
+  const corners: Quad = markup.rotation === 0 ? [a, b, c, d] : [turn(a), turn(b), turn(c), turn(d)];
+  if (!isCallout(markup)) return corners;
+  return rectCorners(rectUnion(inflateRect(markup.rect, FRAME_GAP * unitsAt(zoom)), rectFromPoints(corners)));
+}
+
+function unitsAt(zoom: number): number {
+  return zoom > 0 && Number.isFinite(zoom) ? 1 / zoom : 1;
+}
+
+function isCallout({ kind }: FreeTextMarkup): boolean {
+  return kind === "callout";
+}
+
+/** The box with its border, before it is turned. */
+function drawnBounds(markup: FreeTextMarkup): Rect {
+  const { box, strokeWidth, colour, border, rotation, rect } = markup;
+  const halfStroke = strokeWidth > 0 && !isTransparent(colour) ? strokeWidth / 2 : 0;
+  const bounds = inflateRect(box, halfStroke);
+  if (border.style !== "cloudy" || isCallout(markup)) return bounds;
+  if (rotation % 360 === 0) return rectUnion(bounds, rect);
+  const cloud = pathBounds(cloudPath(boxCorners(box), border.cloudIntensity, { closed: true }));
+  return cloud ? rectUnion(bounds, inflateRect(cloud, halfStroke)) : bounds;
+}

@@ -1,0 +1,241 @@
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { AnnotationStore, ChangeOrigin, StoreChange } from "@quorvel/annotations/model/store";
+import { Emitter } from "@quorvel/core/events/emitter";
+
+/**
+ * A group is one head and its members, which point at the head with the reply type "group"; it is one level deep. Any
+ * other markup that answers one is a comment.
+ */
+export function isGroupMember({ inReplyTo, replyType }: Annotation): boolean {
+  return inReplyTo !== null && replyType === "group";
+}
+
+export function isCommentReply({ inReplyTo, replyType }: Annotation): boolean {
+  return inReplyTo !== null && replyType !== "group";
+}
+
+export function isShownMarkup({ flags }: Annotation): boolean {
+  return !flags.hidden && !flags.noView;
+}
+
+export function isSelectableMarkup(markup: Annotation): boolean {
+  return markup.type !== "unknown" && !isCommentReply(markup) && isShownMarkup(markup);
+}
+
+export interface EditRights {
+  readonly user: string | null;
+  /** May change everybody's markups. */
+  readonly admin?: boolean;
+}
+
+export function mayEditByAuthor({ author }: Annotation, { user, admin = false }: EditRights): boolean {
+  return admin || !author || author === user;
+}
+
+/** The one rule of who may change a markup: locked and read-only ones are closed to everybody. */
+export function canEditMarkup(markup: Annotation, rights: EditRights): boolean {
+  return mayEditByAuthor(markup, rights) && !markup.flags.readOnly && !markup.flags.locked;
+}
+
+/**
+ * Tells which markups a person can reach. The store's owner keeps those of hidden and locked layers out of its page
+ * lists; through a group they could still be changed.
+ */
+export function reachableMarkups(store: AnnotationStore): (markup: Annotation) => boolean {
+  const pages = new Map<number, ReadonlySet<string>>();
+  return ({ id, page }) => {
+    const ids = pages.get(page) ?? new Set(store.onPage(page).map((markup) => markup.id));
+    pages.set(page, ids);
+    return ids.has(id);
+  };
+}
+
+/** The head of the markup's group; a markup without a group heads itself. */
+export function groupHead(store: AnnotationStore, id: string): Annotation | undefined {
+  const markup = store.get(id);
+  if (!markup || !isGroupMember(markup)) return markup;
+  return store.get(markup.inReplyTo!) ?? markup;
+}
+
+export function groupChildren(store: AnnotationStore, headId: string): Annotation[] {
+  return store.childrenOf(headId).filter(isGroupMember);
+}
+
+/** The markup's whole group, its head first. */
+export function groupMembers(store: AnnotationStore, id: string): Annotation[] {
+  const head = groupHead(store, id);
+  return head ? [head, ...groupChildren(store, head.id)] : [];
+}
+
+/** Null takes the markup out of its group. */
+export function withGroupParent(markup: Annotation, headId: string | null): Annotation {
+  return { ...markup, inReplyTo: headId, replyType: headId === null ? null : "group" };
+}
+
+export interface StoreChangeOptions {
+  /** Names the kind of edit. */
+  readonly source: string;
+  readonly origin?: ChangeOrigin;
+}
+
+/** What a piece of work on the store says it changed. */
+export type ChangedMarkups = Partial<Pick<StoreChange, "added" | "modified" | "removed">>;
+
+/** The one way in which edits write to the store: one change with one source. Null when nothing changed. */
+export function runStoreChange(
+  store: AnnotationStore,
+  { source, origin = "user" }: StoreChangeOptions,
+  work: () => ChangedMarkups,
+): StoreChange | null {
+  const changes: StoreChange[] = [];
+  const stopListening = store.events.on("change", (event) => changes.push(event));
+  let result: ChangedMarkups;
+  try {
+    result = store.transaction(work, { origin, source });
+  } finally {
+    stopListening();
+  }
+  // Another listener may answer with a change of its own, whose event then comes first.
+  const [change] = changes.sort((a, b) => a.sequence - b.sequence);
+  if (change) return change;
+  // Within an outer transaction the event comes when that one ends.
+  const { added = [], modified = [], removed = [] } = result;
+  if (added.length + modified.length + removed.length === 0) return null;
+  return { added, modified, removed, origin, source, sequence: -1 };
+}
+
+/** Puts whole records in the place of the stored ones, as one change. */
+export function replaceMarkups(
+  store: AnnotationStore,
+  options: StoreChangeOptions,
+  markups: readonly Annotation[],
+): StoreChange | null {
+  if (markups.length === 0) return null;
+  return runStoreChange(store, options, () => ({
+    modified: markups.map((markup) => {
+      const before = store.get(markup.id)!;
+      return { before, after: store.update(markup.id, () => markup) };
+    }),
+  }));
+}
+
+/** Joins markups to the group of the primary one; whole groups that join are dissolved into it. */
+export function groupMarkups(store: AnnotationStore, primaryId: string, ids: readonly string[]): void {
+  const head = groupHead(store, primaryId);
+  if (!head || isCommentReply(head)) return;
+  const rights = { user: store.currentUser };
+  const planned = new Map<string, Annotation>();
+  for (const id of ids) {
+    const markup = store.get(id);
+    if (!markup || id === head.id || isCommentReply(markup) || !canEditMarkup(markup, rights)) continue;
+    const isMember = isGroupMember(markup) && markup.inReplyTo === head.id;
+    if (!isMember) planned.set(id, withGroupParent(markup, head.id));
+    for (const child of groupChildren(store, id)) {
+      if (child.id !== head.id) planned.set(child.id, withGroupParent(child, head.id));
+    }
+  }
+  replaceMarkups(store, { source: "group" }, [...planned.values()]);
+}
+
+/** Members that may not be changed stay in their group. */
+export function ungroupMarkups(store: AnnotationStore, ids: readonly string[]): void {
+  const rights = { user: store.currentUser };
+  const planned = new Map<string, Annotation>();
+  for (const id of ids) {
+    const head = groupHead(store, id);
+    if (!head) continue;
+    for (const child of groupChildren(store, head.id)) {
+      if (canEditMarkup(child, rights)) planned.set(child.id, withGroupParent(child, null));
+    }
+  }
+  replaceMarkups(store, { source: "ungroup" }, [...planned.values()]);
+}
+
+export interface SelectionChange {
+  readonly selected: readonly string[];
+  readonly added: readonly string[];
+  readonly removed: readonly string[];
+}
+
+/** The selected markups of one open drawing, in the order of selection. Only ids are kept, so nothing shown is stale. */
+export class MarkupSelection {
+  readonly events = new Emitter<{ "selection-changed": SelectionChange }>();
+  readonly #store: AnnotationStore;
+  readonly #stopListening: () => void;
+  #ids: ReadonlySet<string> = new Set();
+
+  constructor(store: AnnotationStore) {
+    this.#store = store;
+    this.#stopListening = store.events.on("change", (change) => this.#follow(change));
+  }
+
+  get ids(): string[] {
+    return [...this.#ids];
+  }
+
+  get size(): number {
+    return this.#ids.size;
+  }
+
+  has(id: string): boolean {
+    return this.#ids.has(id);
+  }
+
+  /** As the store holds them now. */
+  get annotations(): Annotation[] {
+    return this.ids.map((id) => this.#store.get(id)).filter((markup) => markup !== undefined);
+  }
+
+  /** Each markup brings its whole group. */
+  set(ids: readonly string[]): void {
+    this.#replace(this.#withGroups(ids));
+  }
+
+  add(ids: readonly string[]): void {
+    this.#replace([...this.#ids, ...this.#withGroups(ids)]);
+  }
+
+  remove(ids: readonly string[]): void {
+    const leaving = new Set(ids.flatMap((id) => [id, ...groupMembers(this.#store, id).map((member) => member.id)]));
+    this.#replace(this.ids.filter((id) => !leaving.has(id)));
+  }
+
+  toggle(id: string): void {
+    if (this.has(id)) this.remove([id]);
+    else this.add([id]);
+  }
+
+  clear(): void {
+    this.#replace([]);
+  }
+
+  dispose(): void {
+    this.#stopListening();
+  }
+
+  /** The given markups first, then the rest of their groups. */
+  #withGroups(ids: readonly string[]): Set<string> {
+    const isReachable = reachableMarkups(this.#store);
+    const canSelect = (markup: Annotation | undefined) => markup && isSelectableMarkup(markup) && isReachable(markup);
+    const given = ids.filter((id) => canSelect(this.#store.get(id)));
+    const others = given.flatMap((id) => groupMembers(this.#store, id).filter(canSelect));
+    return new Set([...given, ...others.map((markup) => markup.id)]);
+  }
+
+  #replace(ids: Iterable<string>): void {
+    const before = this.#ids;
+    const after = new Set(ids);
+    this.#ids = after;
+    const added = [...after].filter((id) => !before.has(id));
+    const removed = [...before].filter((id) => !after.has(id));
+    if (added.length + removed.length === 0) return;
+    this.events.emit("selection-changed", { selected: [...after], added, removed });
+  }
+
+  #follow({ modified }: StoreChange): void {
+    if (this.size === 0) return;
+    const lost = new Set(modified.filter(({ after }) => !isSelectableMarkup(after)).map(({ after }) => after.id));
+    const kept = this.ids.filter((id) => this.#store.has(id) && !lost.has(id));
+    if (kept.length < this.size) this.#replace(kept);
+  }
+}
