@@ -1,6 +1,8 @@
 import { BLACK, type Colour, parseHexColour } from "@quorvel/core/geometry";
-import { CLOSE_OP, cloudBulgeSize, type PathOp } from "../geometry/paths";
-import type { MarkupBorder, MarkupType } from "../model/markupRecord";
+import { CLOSE_OP, cloudBulgeSize, cloudIntensityOf, type PathOp } from "../geometry/paths";
+import type { MarkupBorder } from "../model/markupRecord";
+
+export { canBeCloudy } from "../geometry/bounds/boxes";
 
 /** The line styles that people choose from, in the order of the menus. */
 export const DASH_PATTERN_NAMES = ["solid", "dash-short", "dash", "dash-long", "dash-dot", "dash-long-short"] as const;
@@ -19,9 +21,6 @@ export const DASH_PATTERNS: { readonly [name in Exclude<DashPatternName, "solid"
 /** What a dashed border without lengths of its own is drawn with. */
 export const DEFAULT_DASHES: readonly number[] = Object.freeze([3]);
 
-export const CLOUDY_TYPES: readonly MarkupType[] = ["square", "circle", "polygon", "freetext"];
-
-const DEFAULT_CLOUD_INTENSITY = 2;
 const MAX_CLOUD_MARGIN = 72;
 /** Added to the distance of patterns that have another number of dashes. */
 const LENGTH_PENALTY = 8;
@@ -106,14 +105,8 @@ export function cyclicDashDistance(dashes: readonly number[], pattern: readonly 
   return least;
 }
 
-export function canBeCloudy(type: MarkupType): boolean {
-  return CLOUDY_TYPES.includes(type);
-}
-
 export function cloudyBorder(current?: MarkupBorder | null): MarkupBorder {
-  const intensity = current?.style === "cloudy" ? current.cloudIntensity : undefined;
-  const usable = intensity !== undefined && intensity > 0;
-  return { style: "cloudy", cloudIntensity: usable ? intensity : DEFAULT_CLOUD_INTENSITY };
+  return { style: "cloudy", cloudIntensity: cloudIntensityOf(current?.style === "cloudy" ? current : {}) };
 }
 
 /** The room that a cloud takes on each side of free text. */

@@ -1,3 +1,4 @@
+import { isPlainObject } from "@quorvel/core/plainObject";
 import { REVIEW_STATUSES, type ReviewStatus } from "./markupRecord";
 
 /**
@@ -27,10 +28,6 @@ const DEFAULT_LAYER = "Markups";
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are the characters to take out.
 const CONTROL_CHARACTERS = /[\u0000-\u001f\u007f]/g;
-
-export function isPlainObject(value: unknown): value is { readonly [key: string]: unknown } {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
 
 export function replaceControlCharacters(text: string, replacement: string, kept = ""): string {
   return text.replace(CONTROL_CHARACTERS, (character) => (kept.includes(character) ? character : replacement));

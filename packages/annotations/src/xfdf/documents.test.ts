@@ -100,7 +100,10 @@ const MARKUPS: readonly (readonly [string, Annotation])[] = [
     }),
   ],
   ["square, turned a little", make("square", { box: BOX, rotation: 0.25, fillColour: SHEER, strokeWidth: 0 })],
-  ["circle", make("circle", { box: BOX, rotation: 33.123456789, measure: measured("ellipse"), opacity: 0.4 })],
+  [
+    "circle",
+    make("circle", { box: BOX, rotation: 33.123456789, measure: measured("ellipse", { userUnit: 2 }), opacity: 0.4 }),
+  ],
   ["caret", make("caret", { box: BOX, rotation: 90, symbol: "P", inReplyTo: "other", replyType: "group" })],
   ["ink", make("ink", { strokes: [POINTS, [POINTS[1]]], highlighter: false, intent: "Other" })],
   ["highlighter", make("ink", { strokes: [POINTS], highlighter: true })],

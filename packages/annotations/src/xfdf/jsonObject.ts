@@ -1,3 +1,4 @@
+import { isPlainObject } from "@quorvel/core/plainObject";
 import type { PlainValue } from "../model/markupRecord";
 
 export type PlainObject = { readonly [key: string]: PlainValue };
@@ -12,10 +13,6 @@ export function parseJsonObject(text: string): PlainObject {
   const canBeDeep = text.length > 2 * MAX_DEPTH;
   if (canBeDeep && nestsDeeperThan(value, MAX_DEPTH)) throw new Error(`values nest deeper than ${MAX_DEPTH}`);
   return value;
-}
-
-export function isPlainObject(value: PlainValue | undefined): value is PlainObject {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
 function nestsDeeperThan(value: PlainValue, limit: number): boolean {

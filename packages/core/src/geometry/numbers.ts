@@ -3,6 +3,12 @@ export function clamp(value: number, min: number, max: number): number {
   return Math.min(Math.max(value, min), max);
 }
 
+/** Rounded to that many decimals; never a negative zero. */
+export function roundTo(value: number, decimals: number): number {
+  const scale = 10 ** decimals;
+  return Math.round(value * scale) / scale || 0;
+}
+
 export function degToRad(degrees: number): number {
   return (degrees * Math.PI) / 180;
 }

@@ -1,3 +1,5 @@
+import { isPlainObject } from "../plainObject";
+
 /** The three shipped colour sets. */
 export const THEME_NAMES = ["light", "dark", "grey"] as const;
 export type ThemeName = (typeof THEME_NAMES)[number];
@@ -205,14 +207,10 @@ export function parseHexInput(value: unknown): string | null {
 /** The valid colours among the members of any value. */
 export function parseColours(value: unknown): ColourMap {
   const colours: ColourMap = {};
-  if (!isRecord(value)) return colours;
+  if (!isPlainObject(value)) return colours;
   for (const key of TOKEN_KEYS) {
     const colour = Object.hasOwn(value, key) ? normaliseHex(value[key]) : null;
     if (colour) colours[key] = colour;
   }
   return colours;
-}
-
-export function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

@@ -1,4 +1,5 @@
-import { type ColourMap, isRecord, isThemeName, normaliseHex, parseColours, type ThemeName } from "./colours";
+import { isPlainObject } from "../plainObject";
+import { type ColourMap, isThemeName, normaliseHex, parseColours, type ThemeName } from "./colours";
 import { cleanThemeName } from "./themeName";
 
 export const MAX_SAVED_THEMES = 30;
@@ -32,8 +33,8 @@ export const DEFAULT_THEME_PREFS: ThemePrefs = parseThemePrefs(null);
 
 /** A clean appearance record from any value: what is missing or malformed falls back to its default. */
 export function parseThemePrefs(value: unknown): ThemePrefs {
-  const stored = isRecord(value) ? value : {};
-  const colours = isRecord(stored.colours) ? stored.colours : {};
+  const stored = isPlainObject(value) ? value : {};
+  const colours = isPlainObject(stored.colours) ? stored.colours : {};
   const saved = parseSaved(stored.saved);
   return {
     mode: parseMode(stored.mode),
@@ -89,7 +90,7 @@ function parseRecentColours(value: unknown): string[] {
 }
 
 function parseSavedTheme(entry: unknown, place: number): SavedTheme | null {
-  if (!isRecord(entry)) return null;
+  if (!isPlainObject(entry)) return null;
   const name = cleanThemeName(entry.name);
   if (!name) return null;
   if (isOlderForm(entry)) return { name, ...readOlderForm(entry, place) };
@@ -106,7 +107,7 @@ interface OlderTheme {
 
 function isOlderForm(entry: Record<string, unknown>): entry is Record<string, unknown> & OlderTheme {
   const hasNewMembers = entry.id !== undefined || entry.base !== undefined;
-  return !hasNewMembers && typeof entry.mode === "string" && isRecord(entry.colours);
+  return !hasNewMembers && typeof entry.mode === "string" && isPlainObject(entry.colours);
 }
 
 function readOlderForm({ mode, colours }: OlderTheme, place: number): Omit<SavedTheme, "name"> {

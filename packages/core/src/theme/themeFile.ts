@@ -1,6 +1,6 @@
+import { isPlainObject } from "../plainObject";
 import {
   type ColourMap,
-  isRecord,
   isThemeName,
   isTokenKey,
   parseColours,
@@ -44,12 +44,12 @@ export function parseThemeFile(text: unknown): SharedTheme | { error: string } {
     return { error: "This theme file is too big (a theme file is at most 16 KB)." };
   }
   const file = parseJson(text);
-  if (!isRecord(file) || file.format !== THEME_FILE_FORMAT) return { error: NOT_A_THEME };
+  if (!isPlainObject(file) || file.format !== THEME_FILE_FORMAT) return { error: NOT_A_THEME };
   if (file.version !== 1) return { error: "This theme file was made by a newer Quorvel PDF." };
   if (!isThemeName(file.base)) return { error: "The theme file does not say whether it is a light or dark theme." };
   const name = cleanThemeName(file.name);
   if (!name) return { error: "The theme file has no name." };
-  if (!isRecord(file.colours)) return { error: "The theme file has no colours." };
+  if (!isPlainObject(file.colours)) return { error: "The theme file has no colours." };
   const colours = readColours(file.colours);
   return "error" in colours ? colours : { name, base: file.base, colours: colours.read };
 }

@@ -1,8 +1,8 @@
 // Quantities and captions read count styles too, so nothing here imports drawing code.
 import { clamp, normaliseDegrees, type Point } from "@quorvel/core/geometry";
+import { isPlainObject } from "@quorvel/core/plainObject";
 import type { Annotation, NoteMarkup } from "../../model/markupRecord";
 import { TAKEOFF_KEYS } from "../../model/operations/takeoff";
-import { isPlainObject } from "../../model/reviewData";
 
 export const COUNT_SHAPES = [
   "circle",

@@ -9,8 +9,16 @@ import {
   rectCentre,
   rectHeight,
   rectWidth,
+  roundTo,
 } from "@quorvel/core/geometry";
-import type { Annotation, CircleMarkup, FreeTextMarkup, NoteMarkup, SquareMarkup } from "../../model/markupRecord";
+import type {
+  Annotation,
+  CircleMarkup,
+  FreeTextMarkup,
+  MarkupType,
+  NoteMarkup,
+  SquareMarkup,
+} from "../../model/markupRecord";
 import { boxCorners } from "../paths";
 
 const NOTE_SIZE = 24;
@@ -25,7 +33,7 @@ export function rectAbout({ x, y }: Point, width: number, height: number): Rect 
 
 /** Into [0, 360), rounded so that turning back and forth leaves no dust. */
 export function normaliseTurn(degrees: number): number {
-  return normaliseDegrees(Math.round(normaliseDegrees(degrees) * 1e9) / 1e9);
+  return normaliseDegrees(roundTo(normaliseDegrees(degrees), 9));
 }
 
 /** True for markups whose rect is their turned box and nothing else. */
@@ -34,8 +42,12 @@ export function isBoxKind(markup: Annotation): markup is SquareMarkup | CircleMa
 }
 
 /** Other kinds ignore a cloudy border. */
+export function canBeCloudy(type: MarkupType): boolean {
+  return type === "square" || type === "circle" || type === "polygon" || type === "freetext";
+}
+
 export function isCloudy({ type, border }: Annotation): boolean {
-  return border.style === "cloudy" && ["square", "circle", "polygon", "freetext"].includes(type);
+  return border.style === "cloudy" && canBeCloudy(type);
 }
 
 /** Four points whose edges run level and upright by turns. */

@@ -32,8 +32,9 @@ type PointMap = (point: Point) => Point;
 type BoxMap = (turned: TurnedBox) => TurnedBox;
 
 /** Sends every point and box of a markup through the maps. */
-export function mapMarkupGeometry(markup: Annotation, point: PointMap, box: BoxMap): Annotation {
-  const patch = mappedGeometry(markup, point, box);
+export function mapMarkupGeometry(markup: Annotation, point: PointMap, boxMap: BoxMap): Annotation {
+  // Without the markup's other fields, which a map that changes nothing would hand back.
+  const patch = mappedGeometry(markup, point, ({ box, rotation }) => boxMap({ box, rotation }));
   return patch ? updateAnnotation(markup, patch) : markup;
 }
 

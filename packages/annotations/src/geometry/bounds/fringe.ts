@@ -91,9 +91,7 @@ export function boxFromFringe(
   rotation: number,
   hasCallout: boolean,
 ): Rect {
-  const half = halfStroke(strokeWidth);
-  const shrink = (frame: Rect) =>
-    (fringe ? shrinkRect(frame, fringe, half) : shrinkRect(frame, NO_FRINGE, half)) ?? frame;
+  const shrink = (frame: Rect) => shrinkRect(frame, fringe ?? NO_FRINGE, halfStroke(strokeWidth)) ?? frame;
   const ellipse = type === "circle";
   const boxKind = type === "square" || type === "circle" || (type === "freetext" && !hasCallout);
   if (boxKind) {

@@ -24,7 +24,7 @@ import {
 import { ellipseBounds, isCloudy, noteRect } from "./boxes";
 import { lineLeaderGeometry } from "./leaders";
 
-const ZERO_RECT: Rect = Object.freeze({ x1: 0, y1: 0, x2: 0, y2: 0 });
+export const ZERO_RECT: Rect = Object.freeze({ x1: 0, y1: 0, x2: 0, y2: 0 });
 
 function pointBounds(points: readonly Point[]): Rect | null {
   return points.length === 0 ? null : rectFromPoints(points);
@@ -72,7 +72,7 @@ export function geometryBounds(markup: Annotation): Rect | null {
     case "strikeout":
     case "squiggly":
     case "redact":
-      return unionOf(...quadRects(markup));
+      return pointBounds(markup.quads.flat());
     case "unknown":
       return markup.rect;
   }

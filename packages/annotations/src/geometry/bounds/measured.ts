@@ -1,4 +1,4 @@
-import { type Point, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry";
 import type { MeasureGeometry } from "@quorvel/measure/geometry/measureGeometry";
 import type { Annotation, PolygonMarkup, PolylineMarkup } from "../../model/markupRecord";
 import { boxCorners, bulgesOf, risesOf } from "../paths";
@@ -61,7 +61,7 @@ export function toolNameOf(markup: Annotation): string | null {
     case "polyline":
       return measured ? "perimeter" : "polyline";
     case "polygon":
-      if (measured) return isRectangle(markup, markup.points) ? "rectangle-area" : "area";
+      if (measured) return isRectangle(markup) ? "rectangle-area" : "area";
       return markup.border.style === "cloudy" || markup.intent === "PolygonCloud" ? "cloud" : "polygon";
     case "square":
       return "rectangle";
@@ -80,6 +80,6 @@ export function toolNameOf(markup: Annotation): string | null {
   }
 }
 
-function isRectangle({ shape }: PolygonMarkup, points: readonly Point[]): boolean {
+function isRectangle({ shape, points }: PolygonMarkup): boolean {
   return shape === "rectangle" || isAxisAlignedRectangle(points);
 }

@@ -28,7 +28,7 @@ export function annotationOutline(markup: Annotation): Point[][] {
     case "polygon": {
       if (isCloudy(markup)) return flattenPath(polygonCloudPath(markup));
       const bulges = bulgesOf(markup);
-      return bulges ? flattenPath(bulgedPolygonPath(markup.points, bulges)).map(closed) : [closedRing(markup.points)];
+      return bulges ? flattenPath(bulgedPolygonPath(markup.points, bulges)) : [closedRing(markup.points)];
     }
     case "ink":
       return markup.strokes.map((stroke) => [...stroke]);
@@ -64,10 +64,4 @@ function boxOutline(markup: Annotation & { readonly box: Rect; readonly rotation
 
 function closedRing(points: readonly Point[]): Point[] {
   return points.length === 0 ? [] : [...points, points[0]];
-}
-
-function closed(points: Point[]): Point[] {
-  const first = points[0];
-  const last = points[points.length - 1];
-  return first.x === last.x && first.y === last.y ? points : closedRing(points);
 }

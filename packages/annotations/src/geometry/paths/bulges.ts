@@ -1,4 +1,11 @@
-import { crossProduct, midpoint, type Point, pointDistance, subtractPoints } from "@quorvel/core/geometry";
+import {
+  circleThroughPoints,
+  dotProduct,
+  midpoint,
+  type Point,
+  pointDistance,
+  subtractPoints,
+} from "@quorvel/core/geometry";
 import { arcFromBulge, clampBulge } from "@quorvel/measure/geometry/measureGeometry";
 import { convertLength } from "@quorvel/measure/units";
 import type { Annotation } from "../../model/markupRecord";
@@ -61,23 +68,13 @@ function rightNormal(start: Point, end: Point): Point {
 
 /** The bulge of the arc from `start` through the middle point to `end`. */
 export function bulgeThroughPoints(start: Point, through: Point, end: Point): number {
-  const chord = pointDistance(start, end);
-  if (chord === 0) return 0;
+  const circle = circleThroughPoints(start, through, end);
+  if (!circle) return 0;
   const normal = rightNormal(start, end);
   const middle = midpoint(start, end);
-  const alongNormal = (p: Point) => (p.x - middle.x) * normal.x + (p.y - middle.y) * normal.y;
-  // Relative to `start`, so that a small arc far from the origin keeps its figures.
-  const a = subtractPoints(through, start);
-  const b = subtractPoints(end, start);
-  const determinant = 2 * crossProduct(a, b);
-  if (!Number.isFinite(determinant) || Math.abs(determinant) < 1e-9 * chord * chord) return 0;
-  const aa = a.x * a.x + a.y * a.y;
-  const bb = b.x * b.x + b.y * b.y;
-  const toCentre = { x: (b.y * aa - a.y * bb) / determinant, y: (a.x * bb - b.x * aa) / determinant };
-  const radius = Math.hypot(toCentre.x, toCentre.y);
-  const height = alongNormal({ x: start.x + toCentre.x, y: start.y + toCentre.y });
-  const bulge = (2 * (alongNormal(through) >= 0 ? height + radius : height - radius)) / chord;
-  return Number.isFinite(bulge) ? clampBulge(bulge) : 0;
+  const beyondChord = (point: Point) => dotProduct(subtractPoints(point, middle), normal);
+  const height = beyondChord(circle.centre) + circle.radius * (beyondChord(through) >= 0 ? 1 : -1);
+  return clampBulge((2 * height) / pointDistance(start, end));
 }
 
 /** The bulges of the segments after their points went through `map`. */

@@ -41,10 +41,14 @@ interface Edge {
   readonly direction: Point;
 }
 
+/** The border's intensity, or the usual one where it has none that can be drawn. */
+export function cloudIntensityOf({ cloudIntensity = 0 }: Pick<MarkupBorder, "cloudIntensity">): number {
+  return cloudIntensity > 0 && Number.isFinite(cloudIntensity) ? cloudIntensity : DEFAULT_INTENSITY;
+}
+
 /** The wanted size of one bump. */
-export function cloudBulgeSize(intensity: number | undefined): number {
-  const usable = intensity !== undefined && intensity > 0 && Number.isFinite(intensity);
-  return ARC_SIZE_PER_INTENSITY * (usable ? intensity : DEFAULT_INTENSITY);
+export function cloudBulgeSize(cloudIntensity: number | undefined): number {
+  return ARC_SIZE_PER_INTENSITY * cloudIntensityOf({ cloudIntensity });
 }
 
 /** A run of bumps along the points, outwards on a closed ring. */

@@ -1,4 +1,4 @@
-import { dotProduct, midpoint, type Point, pointDistance, subtractPoints, unitVector } from "@quorvel/core/geometry";
+import { dotProduct, type Point, pointDistance, subtractPoints, unitVector } from "@quorvel/core/geometry";
 import { type Cubic, cubicAt, moveTo } from "./path";
 import type { PathOp } from "./types";
 
@@ -167,5 +167,5 @@ function splitCurve([a, b, c, d]: Cubic, t: number): [Cubic, Cubic] {
 }
 
 function between(a: Point, b: Point, t: number): Point {
-  return t === 0.5 ? midpoint(a, b) : { x: a.x + (b.x - a.x) * t, y: a.y + (b.y - a.y) * t };
+  return { x: a.x + (b.x - a.x) * t, y: a.y + (b.y - a.y) * t };
 }

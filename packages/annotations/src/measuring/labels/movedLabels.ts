@@ -11,6 +11,7 @@ import {
   rectContainsPoint,
   rectCorners,
   rotatePoint,
+  roundTo,
   scalePoint,
   subtractPoints,
   TRANSPARENT,
@@ -41,7 +42,6 @@ import {
   measureLabelText,
   overlayCaptionSize,
   recentreCaption,
-  roundOffset,
 } from "./captions";
 import { labelGapUnits, labelTextBox, type PlacedLabel } from "./placement";
 
@@ -88,7 +88,7 @@ export function captionOffsetAt(line: LineMarkup, point: Point): Point | null {
   const frame = lineFrame(line);
   if (!frame) return null;
   const fromMiddle = subtractPoints(point, frame.mid);
-  return { x: roundOffset(dotProduct(fromMiddle, frame.along)), y: roundOffset(dotProduct(fromMiddle, frame.normal)) };
+  return { x: roundTo(dotProduct(fromMiddle, frame.along), 4), y: roundTo(dotProduct(fromMiddle, frame.normal), 4) };
 }
 
 /** The places past either end of the dimension line where a caption belongs. */
@@ -146,7 +146,7 @@ export function alignLabelWith(line: Annotation, neighbour: Annotation): { reado
     (end) => Math.abs(along - captionEndOffset(neighbour, end)) <= ALIGN_TOLERANCE,
   );
   if (!position) return null;
-  const x = roundOffset(along + captionEndOffset(line, position) - captionEndOffset(neighbour, position));
+  const x = roundTo(along + captionEndOffset(line, position) - captionEndOffset(neighbour, position), 4);
   return Math.abs(x - caption.offset.x) < NO_CHANGE
     ? null
     : { caption: { ...caption, offset: { ...caption.offset, x } } };

@@ -8,12 +8,13 @@ import {
   rectWidth,
   rotatePoint,
 } from "@quorvel/core/geometry";
+import { isPlainObject } from "@quorvel/core/plainObject";
 import { textWidth } from "@quorvel/fonts/measuring/text-width";
 import type { DrawingItem, PathItem, StrokeStyle, TextItem } from "../../drawing/drawing-lists/types";
 import { rectAbout } from "../../geometry/bounds/boxes";
 import { boxCorners, pathFromPoints } from "../../geometry/paths";
 import type { MarkupData } from "../markupRecord";
-import { isPlainObject, replaceControlCharacters } from "../reviewData";
+import { replaceControlCharacters } from "../reviewData";
 
 /** Where a stamp keeps the template that it was filled in from. */
 export const DYNAMIC_STAMP_KEY = "quorvel.dynamicStamp";

@@ -1,4 +1,4 @@
-import { clamp } from "@quorvel/core/geometry";
+import { clamp, roundTo } from "@quorvel/core/geometry";
 import { localName } from "@quorvel/core/xml/guardedXml";
 import type { Annotation, MarkupExtras, MarkupType } from "../markupRecord";
 
@@ -38,8 +38,8 @@ export function hatchSettingsOf({ type, extras }: Annotation): HatchSettings {
   const angle = value("fill-pattern-angle");
   return {
     pattern: isHatchPattern(pattern) ? pattern : null,
-    spacing: hatchSpacing(Number(value("fill-pattern-spacing"))),
-    width: hatchWidth(Number(value("fill-pattern-width"))),
+    spacing: hatchSpacing(positiveNumber(value("fill-pattern-spacing"))),
+    width: hatchWidth(positiveNumber(value("fill-pattern-width"))),
     angle: angle ? hatchAngle(Number(angle)) : DEFAULTS.angle,
   };
 }
@@ -48,23 +48,24 @@ function isHatchPattern(value: unknown): value is HatchPattern {
   return value === "diagonal" || value === "cross";
 }
 
-function hatchSpacing(value: number | undefined): number {
-  return value !== undefined && value > 0 && Number.isFinite(value) ? clamp(value, 2, 72) : DEFAULTS.spacing;
+function positiveNumber(text: string | undefined): number | undefined {
+  const number = Number(text);
+  return number > 0 ? number : undefined;
 }
 
-function hatchWidth(value: number | undefined): number {
-  return value !== undefined && value > 0 && Number.isFinite(value) ? clamp(value, 0.1, 6) : DEFAULTS.width;
+function hatchSpacing(value = DEFAULTS.spacing): number {
+  return clamp(value, 2, 72);
+}
+
+function hatchWidth(value = DEFAULTS.width): number {
+  return clamp(value, 0.1, 6);
 }
 
 /** Into [0, 180) with two decimals. */
 function hatchAngle(value: number | undefined): number {
   if (value === undefined || !Number.isFinite(value)) return DEFAULTS.angle;
-  const folded = twoDecimals(((value % 180) + 180) % 180);
+  const folded = roundTo(((value % 180) + 180) % 180, 2);
   return folded === 180 ? 0 : folded;
-}
-
-function twoDecimals(value: number): number {
-  return Math.round(value * 100) / 100;
 }
 
 /** What a tool or panel asks for; a null pattern clears the hatch. */
@@ -77,8 +78,8 @@ function hatchAttributes(hatch: HatchPatch): MarkupExtras["attributes"] {
   const angle = hatchAngle(hatch.angle);
   const values: string[] = [
     pattern,
-    String(twoDecimals(hatchSpacing(hatch.spacing))),
-    String(twoDecimals(hatchWidth(hatch.width))),
+    String(roundTo(hatchSpacing(hatch.spacing), 2)),
+    String(roundTo(hatchWidth(hatch.width), 2)),
     ...(angle === DEFAULTS.angle ? [] : [String(angle)]),
   ];
   return values.map((value, index) => ({ name: HATCH_ATTRIBUTES[index], value }));

@@ -1,8 +1,9 @@
 import { clamp, parseHexColour } from "@quorvel/core/geometry";
+import { isPlainObject } from "@quorvel/core/plainObject";
 import { normaliseLineEnding } from "../../geometry/paths/lineEndings";
 import type { LineEnding } from "../../geometry/paths/types";
 import type { MarkupData, PlainValue } from "../markupRecord";
-import { isPlainObject, replaceControlCharacters } from "../reviewData";
+import { replaceControlCharacters } from "../reviewData";
 
 /** Where a legend stamp keeps its table. */
 export const LEGEND_TABLE_KEY = "quorvel.legendTable";

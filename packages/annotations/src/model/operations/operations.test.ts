@@ -122,6 +122,7 @@ describe("hatches", () => {
       { name: "fill-pattern-spacing", value: "72" },
       { name: "fill-pattern-width", value: "0.75" },
     ]);
+    expect(hatchExtrasFor("square", { pattern: "cross", spacing: 0 })?.attributes[1].value).toBe("2");
     expect(hatchExtrasFor("line", { pattern: "cross" })).toBeUndefined();
     expect(setHatch(withAttributes({ "fill-pattern": "cross" }), { pattern: null })).toBeNull();
     expect(setHatch(createAnnotation("line", line), { pattern: "cross" })).toBeUndefined();

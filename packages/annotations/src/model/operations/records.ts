@@ -1,6 +1,6 @@
-import { BLACK, type Point, type Rect, TRANSPARENT } from "@quorvel/core/geometry";
+import { BLACK, openRing, type Point, TRANSPARENT } from "@quorvel/core/geometry";
 import { measureGeometry } from "@quorvel/measure/geometry/measureGeometry";
-import { annotationRect, measureGeometryOf } from "../../geometry/bounds";
+import { annotationRect, measureGeometryOf, ZERO_RECT } from "../../geometry/bounds";
 import { restyleRichText } from "../../rich-text/styledRuns";
 import { refreshKeptExtras } from "../../xfdf/elements/keptExtras";
 import { withoutAppearance, withoutEmptiness } from "../data-records/hatch";
@@ -37,8 +37,6 @@ export interface CreateOptions {
   readonly idGenerator?: () => string;
   readonly author?: string | null;
 }
-
-const ZERO_RECT: Rect = Object.freeze({ x1: 0, y1: 0, x2: 0, y2: 0 });
 
 export function createAnnotation<T extends MarkupType>(
   type: T,
@@ -106,10 +104,7 @@ function withSoundPoints(record: Annotation): Annotation {
   if (record.type === "arc" && record.points.length !== 3) {
     throw new RangeError(`An arc needs exactly 3 points, got ${(record.points as readonly Point[]).length}`);
   }
-  if (record.type !== "polygon" || record.points.length < 2) return record;
-  const first = record.points[0];
-  const last = record.points[record.points.length - 1];
-  return first.x === last.x && first.y === last.y ? { ...record, points: record.points.slice(0, -1) } : record;
+  return record.type === "polygon" ? { ...record, points: openRing(record.points) } : record;
 }
 
 function withRestyledText(record: FreeTextMarkup, before: MarkupFont): FreeTextMarkup {

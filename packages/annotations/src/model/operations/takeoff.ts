@@ -1,4 +1,4 @@
-import type { Point } from "@quorvel/core/geometry";
+import { type Point, roundTo } from "@quorvel/core/geometry";
 import { type AreaUnit, isLandAreaUnit, isLengthUnit } from "@quorvel/measure/units";
 import type { Annotation, MarkupData, PlainValue } from "../markupRecord";
 
@@ -137,11 +137,7 @@ function toPoints(numbers: readonly number[]): Point[] {
 
 /** Cut-out rings as `data` keeps them. */
 export function ringsToNumbers(rings: readonly (readonly Point[])[]): number[][] {
-  return rings.map((ring) => ring.flatMap(({ x, y }) => [fourDecimals(x), fourDecimals(y)]));
-}
-
-function fourDecimals(value: number): number {
-  return Math.round(value * 1e4) / 1e4 || 0;
+  return rings.map((ring) => ring.flatMap(({ x, y }) => [roundTo(x, 4), roundTo(y, 4)]));
 }
 
 /** How far a person moved the label from its place. */
@@ -154,5 +150,5 @@ export function labelOffsetOf({ data }: { readonly data: MarkupData }): Point | 
 }
 
 export function labelOffsetNumbers(offset: Point | null): number[] | null {
-  return offset && [fourDecimals(offset.x), fourDecimals(offset.y)];
+  return offset && [roundTo(offset.x, 4), roundTo(offset.y, 4)];
 }

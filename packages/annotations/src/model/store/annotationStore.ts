@@ -11,14 +11,13 @@ export interface StoreOptions {
 }
 
 interface Transaction {
-  depth: number;
   readonly origin: ChangeOrigin;
   readonly source: unknown;
   /** Whether stored records get the present time as their date of change. */
   readonly stamps: boolean;
   /** Each id touched, in order, with the record it had before; undefined when there was none. */
   readonly journal: Map<string, Annotation | undefined>;
-  orderBefore: readonly string[] | null;
+  orderBefore: string[] | null;
   readonly reordered: Set<string>;
 }
 
@@ -39,7 +38,7 @@ export class AnnotationStore {
   readonly #clock: () => number;
   readonly #records = new Map<string, Annotation>();
   /** Ids from back to front. */
-  #order: readonly string[] = [];
+  #order: string[] = [];
   #transaction: Transaction | null = null;
   #sequence = 0;
 
@@ -84,19 +83,14 @@ export class AnnotationStore {
 
   /** Puts new markups on top of all others and gives them as stored. */
   add(markups: Annotation | readonly Annotation[], options?: TransactionOptions): Annotation[] {
-    return this.transaction(() => {
-      const order = [...this.#order];
-      const added = asList(markups).map((markup) => {
-        const record = this.#withId(markup);
-        if (this.#records.has(record.id)) {
-          throw new Error(`An annotation with id "${record.id}" is already in the store; use update or put`);
-        }
-        order.push(record.id);
-        return this.#save(record);
-      });
-      if (added.length > 0) this.#setOrder(order);
-      return added;
-    }, options);
+    const addOne = (markup: Annotation) => {
+      const record = this.#withId(markup);
+      if (this.#records.has(record.id)) {
+        throw new Error(`An annotation with id "${record.id}" is already in the store; use update or put`);
+      }
+      return this.#save(record);
+    };
+    return this.transaction(() => asList(markups).map(addOne), options);
   }
 
   /** A patch derives the dependent fields anew; a function's result is taken as it stands. */
@@ -119,15 +113,10 @@ export class AnnotationStore {
   /** Adds markups, or replaces those that are there already in their place. */
   put(markups: readonly Annotation[], options?: TransactionOptions): void {
     this.transaction(() => {
-      const added: string[] = [];
       for (const markup of markups) {
         const record = this.#withId(markup);
-        const current = this.#records.get(record.id);
-        if (current === record) continue;
-        if (!current) added.push(record.id);
-        this.#save(record);
+        if (this.#records.get(record.id) !== record) this.#save(record);
       }
-      if (added.length > 0) this.#setOrder([...this.#order, ...added]);
     }, options);
   }
 
@@ -170,19 +159,9 @@ export class AnnotationStore {
 
   /** Runs the function as one change. Within an open transaction it joins that one, and these options don't count. */
   transaction<Result>(run: () => Result, options: TransactionOptions = {}): Result {
-    const open = this.#transaction;
-    if (open) {
-      open.depth++;
-      try {
-        return run();
-      } finally {
-        open.depth--;
-      }
-    }
-
+    if (this.#transaction) return run();
     const { origin = "user", source = null, keepDates = false } = options;
     const transaction: Transaction = {
-      depth: 1,
       origin,
       source,
       stamps: origin === "user" && !keepDates,
@@ -244,9 +223,15 @@ export class AnnotationStore {
     return markup.id ? markup : { ...markup, id: this.#newId() };
   }
 
+  /** A new markup goes on top of all others. */
   #save(markup: Annotation): Annotation {
     const record = this.#transaction!.stamps ? { ...markup, modifiedAt: this.#clock() } : markup;
     this.#touch(record.id);
+    if (!this.#records.has(record.id)) {
+      // The order of before the transaction is kept as it was; a list made since may grow.
+      if (!this.#transaction!.orderBefore) this.#setOrder([...this.#order]);
+      this.#order.push(record.id);
+    }
     this.#records.set(record.id, record);
     this.#dropCaches();
     return record;
@@ -269,7 +254,7 @@ export class AnnotationStore {
     if (!journal.has(id)) journal.set(id, this.#records.get(id));
   }
 
-  #setOrder(order: readonly string[]): void {
+  #setOrder(order: string[]): void {
     this.#transaction!.orderBefore ??= this.#order;
     this.#order = order;
     this.#dropCaches();

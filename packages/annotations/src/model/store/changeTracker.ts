@@ -62,7 +62,7 @@ export class ChangeTracker {
   }
 
   #follow({ origin, added, modified, removed }: StoreChange): void {
-    const outside = origin !== "user";
+    const outside = origin === "import" || origin === "remote";
     for (const markup of removed) this.#markupRemoved(markup, outside);
     for (const { id } of added) this.#markupAdded(id, outside);
     for (const { after } of modified) this.#markupModified(after.id, outside);

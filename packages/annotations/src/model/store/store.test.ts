@@ -44,6 +44,13 @@ describe("transactions", () => {
     expect(changes.map(({ sequence }) => sequence)).toEqual([1, 2]);
   });
 
+  test("stay sound when their function catches a failure", () => {
+    store.add(square("a"));
+    store.transaction(() => expect(() => store.add([square("b"), square("a")])).toThrow());
+    expect(ids(store.all())).toEqual(["a", "b"]);
+    expect(store.size).toBe(2);
+  });
+
   test("let listeners change the store in turn", () => {
     store.events.once("change", () => store.add(square("b")));
     store.add(square("a"));

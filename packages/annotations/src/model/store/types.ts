@@ -1,6 +1,6 @@
 import type { Annotation } from "../markupRecord";
 
-export type ChangeOrigin = "user" | "import" | "remote";
+export type ChangeOrigin = "user" | "undo" | "redo" | "import" | "remote";
 
 /** What one transaction changed, each list in the order in which the transaction first touched the markups. */
 export interface StoreChange {

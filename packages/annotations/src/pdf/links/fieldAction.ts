@@ -1,5 +1,5 @@
 import type { PagePlace } from "@quorvel/core/links/linkRecord";
-import { isPlainObject } from "../../model/reviewData";
+import { isPlainObject } from "@quorvel/core/plainObject";
 
 const DESTINATION_KINDS = ["XYZ", "Fit", "FitH", "FitV", "FitR", "FitB", "FitBH", "FitBV"] as const;
 

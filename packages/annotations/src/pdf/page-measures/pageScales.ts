@@ -1,6 +1,7 @@
+import { isPlainObject } from "@quorvel/core/plainObject";
 import { type DrawingScale, isPositive, isValidScale, type Scale, scaleText } from "@quorvel/measure/scales";
 import { convertLength, type LengthUnit, significantText } from "@quorvel/measure/units";
-import { cleanReviewText, isPlainObject, MARKUP_LIMITS } from "../../model/reviewData";
+import { cleanReviewText, MARKUP_LIMITS } from "../../model/reviewData";
 
 const PAGE_UNITS = ["pt", "in", "mm", "cm"] as const;
 const WORLD_UNITS = ["mm", "cm", "m", "km", "in", "ft", "yd", "mi"] as const;

@@ -3,6 +3,7 @@ import { attributeOf, childNamed, serializeXml, type XmlElement } from "@quorvel
 import { PDFHexString, textString } from "@quorvel/pdf/library/pdfLibrary";
 import { isDashedBorder } from "../../drawing/borderStyles";
 import { type BoxedMarkup, type Fringe, fringeOf, isCloudy, swappedFringeOf } from "../../geometry/bounds";
+import { cloudIntensityOf } from "../../geometry/paths";
 import type { Annotation, LineMarkup, MarkupType } from "../../model/markupRecord";
 import { cleanCustomData, customDataHex } from "../../rich-text/runs";
 import { CUSTOM_DATA_CHILD } from "../../xfdf/elements/customData";
@@ -39,8 +40,6 @@ export const SUBTYPE_OF: { readonly [type in MarkupType]?: MarkupSubtype } = {
   squiggly: "Squiggly",
 };
 
-const DEFAULT_INTENSITY = 2;
-
 /** What other programs read of a markup, but for its place and its appearance; `element` is its XFDF. */
 export function markupEntries(markup: Annotation, element: XmlElement): Entries {
   const isFreeText = markup.type === "freetext";
@@ -70,14 +69,14 @@ export function ownEntries({ id }: Annotation, element: XmlElement): Entries {
 }
 
 function borderEntries({ border, strokeWidth }: Annotation): Entries {
-  const { style, dashes = [], cloudIntensity = 0 } = border;
+  const { style, dashes = [] } = border;
   return {
     BS: {
       W: numbers([strokeWidth])[0],
       S: style === "dashed" ? "D" : "S",
       D: isDashedBorder(border) && dashes.length > 0 ? numbers(dashes) : undefined,
     },
-    BE: style === "cloudy" ? { S: "C", I: cloudIntensity > 0 ? cloudIntensity : DEFAULT_INTENSITY } : undefined,
+    BE: style === "cloudy" ? { S: "C", I: cloudIntensityOf(border) } : undefined,
   };
 }
 

@@ -1,4 +1,4 @@
-import { isPlainObject } from "../../model/reviewData";
+import { isPlainObject } from "@quorvel/core/plainObject";
 
 const MAX_LENGTH = 65_536;
 const MAX_MEMBERS = 256;

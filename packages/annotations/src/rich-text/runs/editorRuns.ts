@@ -1,3 +1,4 @@
+import { roundTo } from "@quorvel/core/geometry";
 import { normaliseLineBreaks } from "../lineBreaks";
 import { isRunFamily, isRunSize, normaliseRuns, RICH_TEXT_LIMITS, type RichTextRun, type RichTextStyle } from "./run";
 import { elementStyle, NO_RUN_COLOUR } from "./style";
@@ -19,7 +20,7 @@ const TEXT_NODE = 3;
 export function runDataAttributes(run: RichTextStyle): Record<string, string> {
   const { size, family, bold, italic } = run;
   return {
-    ...(size !== undefined && isRunSize(size) && { "data-run-size": String(Math.round(size * 10_000) / 10_000) }),
+    ...(size !== undefined && isRunSize(size) && { "data-run-size": String(roundTo(size, 4)) }),
     ...(isRunFamily(family) && { "data-run-family": family }),
     ...(bold === false && { "data-run-bold": "0" }),
     ...(italic === false && { "data-run-italic": "0" }),

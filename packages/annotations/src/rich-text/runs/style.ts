@@ -1,3 +1,4 @@
+import { roundTo } from "@quorvel/core/geometry";
 import { cssColourChannels, cssDeclarations, decorationLines, isBoldWeight, STYLE_OF_TAG } from "../css";
 import { cleanRunStyle, type RichTextStyle } from "./run";
 
@@ -74,7 +75,7 @@ export function runCss(run: RichTextStyle): string {
     italic !== undefined && `font-style:${italic ? "italic" : "normal"}`,
     decoration && `text-decoration:${decoration}`,
     cssColour && `color:${cssColour}`,
-    size !== undefined && `font-size:${Math.round(size * 100) / 100}pt`,
+    size !== undefined && `font-size:${roundTo(size, 2)}pt`,
     family && `font-family:${family}`,
   ]
     .filter(Boolean)

@@ -96,6 +96,13 @@ test.each(["square", "circle", "freetext"] as const)(
   },
 );
 
+test.each(["square", "circle", "stamp", "freetext"])("a %s keeps the margins that another program gave it", (name) => {
+  const margins = { rect: "10,20,110,120", fringe: "5,2,5,4" };
+  const read = readXfdfElement(makeElement(name, [["page", 0], ["rotation", 30], ...Object.entries(margins)]))!;
+  const written = writeXfdfElement(read);
+  expect({ rect: attributeOf(written, "rect"), fringe: attributeOf(written, "fringe") }).toEqual(margins);
+});
+
 test("a measure that is written for other programs leaves the markup's own as it is", () => {
   const settings = { scale: makeScale(1, "in", 10, "ft"), precision: { display: "decimal", places: 2 } } as const;
   const markup = createAnnotation("line", {

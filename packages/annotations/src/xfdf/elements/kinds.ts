@@ -136,7 +136,7 @@ function arcGestures({ points }: ArcMarkup): Points[] {
   const radii = circle
     ? [
         [start, circle.centre],
-        [end, circle.centre],
+        [circle.centre, end],
       ]
     : [];
   return [arcPoints(points), ...radii];

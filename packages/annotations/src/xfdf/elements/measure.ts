@@ -56,11 +56,12 @@ function untoldOf(
   dictionary: RectilinearMeasure,
 ): object | undefined {
   const told = fromPdfMeasure(dictionary, quantityOfKind(kind), settings.userUnit);
-  const { scale, precision, style, arcLabels } = settings;
+  const { scale, precision, style, arcLabels, userUnit } = settings;
   const rest = {
     ...(JSON.stringify(told) !== JSON.stringify(settings) && { scale, precision, style, arcLabels }),
     ...(kind !== MEASURE_KINDS[type] && { kind }),
     ...(label !== contents && { label }),
+    ...(userUnit !== undefined && { userUnit }),
   };
   return Object.keys(rest).length > 0 ? rest : undefined;
 }

@@ -1,4 +1,4 @@
-import type { Point } from "@quorvel/core/geometry";
+import { type Point, roundTo } from "@quorvel/core/geometry";
 import { makeElement, type XmlElement } from "@quorvel/core/xml/guardedXml";
 import { countMarkerSize, toolNameOf } from "../../geometry/bounds";
 import type { Annotation, MarkupMeasure } from "../../model/markupRecord";
@@ -15,7 +15,7 @@ export function privateElement(markup: Annotation, measureRest: object | undefin
     tool: toolName && toolName !== toolNameOf(markup) ? toolName : undefined,
     ...membersOfKind(markup),
     caption: measure ? captionMembers(measure) : undefined,
-    fillAlpha: fillColour.a > 0 && fillColour.a < 1 ? Math.round(fillColour.a * 1000) / 1000 : undefined,
+    fillAlpha: fillColour.a > 0 && fillColour.a < 1 ? roundTo(fillColour.a, 3) : undefined,
     data: Object.keys(data).length > 0 ? data : undefined,
     measure: measureRest,
   };

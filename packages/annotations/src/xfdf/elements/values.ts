@@ -4,6 +4,7 @@ import {
   normaliseDegrees,
   type Point,
   type Rect,
+  roundTo,
   snapDegrees,
   toHexColour,
 } from "@quorvel/core/geometry";
@@ -63,7 +64,7 @@ export function colourText(colour: Colour): string | null {
 /** The three numbers before "rg" in a default appearance. */
 export function colourOperands({ r, g, b }: Colour): string {
   return numberList(
-    [r, g, b].map((channel) => Math.round((channel / 255) * 1e4) / 1e4),
+    [r, g, b].map((channel) => roundTo(channel / 255, 4)),
     " ",
   );
 }
@@ -76,16 +77,12 @@ export function flagsText(flags: MarkupFlags): string | null {
 /** Pulled onto a right angle that lies within half a degree. */
 export function angleText(degrees: number): string | null {
   const angle = snapDegrees(degrees);
-  return angle < LEAST || angle > 360 - LEAST ? null : String(thousandths(angle));
+  return angle < LEAST || angle > 360 - LEAST ? null : String(roundTo(angle, 3));
 }
 
 export function fringeText({ left, top, right, bottom }: Fringe): string | null {
-  const margins = [left, top, right, bottom].map((margin) => (margin >= LEAST ? thousandths(margin) : 0));
+  const margins = [left, top, right, bottom].map((margin) => (margin >= LEAST ? roundTo(margin, 3) : 0));
   return margins.some((margin) => margin > 0) ? margins.join(",") : null;
-}
-
-function thousandths(value: number): number {
-  return Math.round(value * 1000) / 1000;
 }
 
 /** Into [0, 360); null for what is no turn, a full one included. */

@@ -1,4 +1,3 @@
-import type { Rect } from "@quorvel/core/geometry";
 import {
   type AttributeValue,
   localName,
@@ -9,6 +8,7 @@ import {
   XmlError,
 } from "@quorvel/core/xml/guardedXml";
 import { type BoxedMarkup, fringeOf, isCloudy, swappedFringeOf } from "../../geometry/bounds";
+import { cloudIntensityOf } from "../../geometry/paths";
 import type { Annotation, MarkupExtras, UnknownMarkup } from "../../model/markupRecord";
 import { rectOf } from "../reader/values";
 import { CUSTOM_DATA_CHILD, captionCustomData } from "./customData";
@@ -21,8 +21,6 @@ import { angleText, colourText, flagsText, fringeText, numberList, numberText, r
 export interface ElementOptions {
   readonly measure?: MeasureLookup;
 }
-
-const DEFAULT_INTENSITY = 2;
 
 /** The XFDF element of one markup; `XfdfReader` gives the markup back. */
 export function writeXfdfElement(markup: Annotation, { measure: lookup }: ElementOptions = {}): XmlElement {
@@ -79,11 +77,11 @@ function withKeptAttributes(element: XmlElement, extras: MarkupExtras | null): X
 
 function commonAttributes(markup: Annotation): (readonly [string, AttributeValue])[] {
   const { type, extras, border, inReplyTo } = markup;
-  const rect = rectText(markup.rect);
-  const keptRect = keptText(extras, "rect", rect);
+  const ownRect = rectText(markup.rect);
+  const rect = keptText(extras, "rect", ownRect) ?? ownRect;
   return [
     ["page", markup.page],
-    ["rect", keptRect ?? rect],
+    ["rect", rect],
     ["color", colourText(type === "freetext" ? markup.fillColour : markup.colour)],
     ["flags", flagsText(markup.flags)],
     ["name", markup.id],
@@ -98,9 +96,9 @@ function commonAttributes(markup: Annotation): (readonly [string, AttributeValue
     ["interior-color", type === "freetext" ? null : colourText(markup.fillColour)],
     ["style", { solid: null, dashed: "dash", cloudy: "cloudy" }[border.style]],
     ["dashes", dashesText(border)],
-    ["intensity", isCloudy(markup) ? numberText(intensityOf(border)) : null],
+    ["intensity", isCloudy(markup) ? numberText(cloudIntensityOf(border)) : null],
     ["IT", intentOf(markup)],
-    ...("box" in markup ? boxAttributes(markup, keptRect) : []),
+    ...("box" in markup ? boxAttributes(markup, rect, rect === ownRect) : []),
   ];
 }
 
@@ -124,10 +122,6 @@ function dashesText({ style, dashes = [] }: Annotation["border"]): string | null
   return style === "dashed" && dashes.length === 1 && dashes[0] === 3 ? null : numberList(dashes);
 }
 
-function intensityOf({ cloudIntensity }: Annotation["border"]): number {
-  return cloudIntensity !== undefined && cloudIntensity > 0 ? cloudIntensity : DEFAULT_INTENSITY;
-}
-
 /** Some intents say what the record holds in a field of its own, so that field decides. */
 function intentOf(markup: Annotation): string | null {
   const { intent } = markup;
@@ -143,18 +137,12 @@ function intentOf(markup: Annotation): string | null {
   return intent;
 }
 
-function boxAttributes(markup: BoxedMarkup, keptRect: string | null): [string, string | null][] {
+/** The margins count from the rect as it is written: one that was kept can be wider than the markup's own. */
+function boxAttributes(markup: BoxedMarkup, writtenRect: string, isOwnRect: boolean): [string, string | null][] {
   const swaps = markup.type === "freetext" && markup.kind === "callout" && markup.callout !== null;
-  const frame = frameOf(markup, keptRect, swaps);
+  const frame = (isOwnRect && !swaps ? null : rectOf(writtenRect)) ?? markup.rect;
   return [
     ["rotation", angleText(markup.rotation)],
     ["fringe", fringeText(swaps ? swappedFringeOf(markup, frame) : fringeOf(markup, frame))],
   ];
-}
-
-/** The rect that the margins count from: of free text the written one, which is rounded. */
-function frameOf({ type, rect }: Annotation, keptRect: string | null, swaps: boolean): Rect {
-  if (type !== "freetext") return rect;
-  if (keptRect !== null) return rectOf(keptRect) ?? rect;
-  return swaps ? (rectOf(rectText(rect)) ?? rect) : rect;
 }

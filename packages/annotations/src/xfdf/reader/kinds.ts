@@ -1,18 +1,20 @@
 import {
   normaliseDegrees,
   ORIGIN,
+  openRing,
   type Point,
   type Quad,
   quadsFromQuadPoints,
   type Rect,
   rectCentre,
 } from "@quorvel/core/geometry";
+import { isPlainObject } from "@quorvel/core/plainObject";
 import { attributeOf, childElements, localName, textOf } from "@quorvel/core/xml/guardedXml";
-import { boxFromFringe, countMarkerSize } from "../../geometry/bounds";
+import { boxFromFringe, countMarkerSize, ZERO_RECT } from "../../geometry/bounds";
 import { normaliseLineEnding } from "../../geometry/paths";
 import { readRedactionXfdf } from "../../model/data-records/redactionXfdf";
 import type { ArcMarkup, LineMarkup, MarkupBase, MarkupOf, MarkupType, NoteMarkup } from "../../model/markupRecord";
-import { isPlainObject, type PlainObject } from "../jsonObject";
+import type { PlainObject } from "../jsonObject";
 import { freeTextFringe, readFreeText } from "./freeText";
 import { stampImageFromDataUrl } from "./pictures";
 import { privateBox } from "./privateData";
@@ -20,7 +22,6 @@ import type { SourceElement } from "./sourceElement";
 import { boundedNumber, fringeFrom, isYes, leadingNumber, numbersOf, pointOf, pointsOf } from "./values";
 import type { ModelledType } from "./vocabulary";
 
-const ZERO_RECT: Rect = Object.freeze({ x1: 0, y1: 0, x2: 0, y2: 0 });
 const NOTE_RECT: Rect = Object.freeze({ x1: 0, y1: 0, x2: 24, y2: 24 });
 /** The most that the written rotation differs from a turn that was pulled onto a right angle. */
 const SNAP_TOLERANCE = 0.501;
@@ -145,9 +146,7 @@ function readVertices(source: SourceElement): Point[] {
 }
 
 function readPolygon({ source, own }: KindSource): Fields<"polygon"> {
-  const points = readVertices(source);
-  const last = points.at(-1);
-  if (last && points.length > 1 && last.x === points[0].x && last.y === points[0].y) points.pop();
+  const points = openRing(readVertices(source));
   return {
     points,
     shape: own.shape === "rectangle" && points.length === 4 ? "rectangle" : "free",

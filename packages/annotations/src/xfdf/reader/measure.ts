@@ -1,3 +1,4 @@
+import { isPlainObject } from "@quorvel/core/plainObject";
 import { attributeOf, childElements, childNamed, localName, type XmlElement } from "@quorvel/core/xml/guardedXml";
 import { quantityOfKind } from "@quorvel/measure/geometry/measureGeometry";
 import {
@@ -15,7 +16,7 @@ import type { MarkupMeasure, PlainValue } from "../../model/markupRecord";
 import { CAPTION_OPTIONS_KEY, CAPTION_TURN_KEY, CUSTOM_DATA_CHILD } from "../elements/customData";
 import { MEASURE_KINDS } from "../elements/measure";
 import { captionTurnOf } from "../elements/values";
-import { isPlainObject, type PlainObject, parseJsonObject } from "../jsonObject";
+import { type PlainObject, parseJsonObject } from "../jsonObject";
 import { finiteNumbers } from "./privateData";
 import type { SourceElement } from "./sourceElement";
 import { leadingNumber } from "./values";
@@ -24,13 +25,13 @@ import type { ModelledType } from "./vocabulary";
 const MAX_CUSTOM_DATA_LENGTH = 65_536;
 const KNOWN_KINDS = new Set<unknown>(Object.values(MEASURE_KINDS));
 
-/** Null when the element holds no measure, or none that can be read. */
+/** Null when the element holds no measure, or none that can be read. Without a page's unit the markup's own counts. */
 export function readMeasure(
   source: SourceElement,
   type: ModelledType,
   contents: string,
   own: PlainObject,
-  userUnit: number,
+  pageUnit: number | undefined,
 ): MarkupMeasure | null {
   const usualKind = MEASURE_KINDS[type];
   const element = usualKind ? source.child("measure") : null;
@@ -39,6 +40,7 @@ export function readMeasure(
   const kind = KNOWN_KINDS.has(untold.kind) ? (untold.kind as string) : usualKind;
   const scaleText = attributeOf(element, "scale") ?? "";
   const [axis, distance, area] = ["axis", "distance", "area"].map((name) => formatsOf(childNamed(element, name)));
+  const userUnit = [pageUnit, untold.userUnit].find(isUserUnit) ?? 1;
   const told = fromPdfMeasure({ scaleText, axis, distance, area }, quantityOfKind(kind), userUnit);
   if (!told) {
     source.warn({ code: "bad-measure", message: `Unreadable measure (scale "${scaleText}"); kept as is` });
@@ -47,6 +49,10 @@ export function readMeasure(
   const settings = ownSettings(untold, told) ?? told;
   const label = typeof untold.label === "string" ? untold.label : contents;
   return { kind, settings, label, ...captionOf(source, kind, own.caption) };
+}
+
+function isUserUnit(value: unknown): value is number {
+  return typeof value === "number" && value > 0 && Number.isFinite(value);
 }
 
 function formatsOf(list: XmlElement | null): NumberFormat[] {

@@ -7,7 +7,7 @@ export interface XfdfWarning {
 
 export interface XfdfReaderOptions {
   readonly onWarning?: (warning: XfdfWarning) => void;
-  /** The user unit of a page; 1 for all when it is missing. */
+  /** The user unit of a page; without it that of the markup's own measure counts, else 1. */
   readonly userUnitOf?: (page: number) => number;
   readonly idGenerator?: () => string;
   /** The name of the program that wrote the XFDF. */

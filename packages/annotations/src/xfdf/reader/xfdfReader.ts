@@ -1,14 +1,7 @@
-import {
-  BLACK,
-  type Colour,
-  clamp,
-  isTransparent,
-  parseHexColour,
-  type Rect,
-  TRANSPARENT,
-} from "@quorvel/core/geometry";
+import { BLACK, type Colour, clamp, isTransparent, parseHexColour, TRANSPARENT } from "@quorvel/core/geometry";
+import { isPlainObject } from "@quorvel/core/plainObject";
 import { escapeXmlText, serializeXml, textOf, type XmlElement } from "@quorvel/core/xml/guardedXml";
-import { annotationRect, isSwappingProducer, toolNameOf } from "../../geometry/bounds";
+import { annotationRect, isSwappingProducer, toolNameOf, ZERO_RECT } from "../../geometry/bounds";
 import { readCaptionPosition } from "../../measuring/labels/captions";
 import {
   type Annotation,
@@ -19,7 +12,6 @@ import {
   SOLID_BORDER,
   type UnknownMarkup,
 } from "../../model/markupRecord";
-import { isPlainObject } from "../jsonObject";
 import { readBorder } from "./border";
 import { readPdfDate } from "./dates";
 import { type ReadDate, type ReadDates, readExtras } from "./extras";
@@ -34,22 +26,15 @@ import { type ModelledType, XFDF_ELEMENTS, type XfdfElementName } from "./vocabu
 /** A record before anybody else has it. */
 type Writable<Type> = Type extends unknown ? { -readonly [Key in keyof Type]: Type[Key] } : never;
 
-const ZERO_RECT: Rect = Object.freeze({ x1: 0, y1: 0, x2: 0, y2: 0 });
-
 /** Reads markup elements, this program's own and those of others. A bad value gives a warning and a default. */
 export class XfdfReader {
   readonly #onWarning: (warning: XfdfWarning) => void;
-  readonly #userUnitOf: (page: number) => number;
+  readonly #userUnitOf: XfdfReaderOptions["userUnitOf"];
   readonly #idGenerator: () => string;
   readonly #swappingProducer: boolean;
   readonly #flags = new Map<string, MarkupFlags>();
 
-  constructor({
-    onWarning = () => {},
-    userUnitOf = () => 1,
-    idGenerator = newId,
-    producer = "",
-  }: XfdfReaderOptions = {}) {
+  constructor({ onWarning = () => {}, userUnitOf, idGenerator = newId, producer = "" }: XfdfReaderOptions = {}) {
     this.#onWarning = onWarning;
     this.#userUnitOf = userUnitOf;
     this.#idGenerator = idGenerator;
@@ -92,7 +77,7 @@ export class XfdfReader {
     if (isSheer && !isTransparent(base.fillColour)) base.fillColour = { ...base.fillColour, a: fillAlpha };
     base.richContents = readRichContents(source);
     base.border = readBorder(source);
-    base.measure = readMeasure(source, type, base.contents, own, this.#unitOfPage(base.page));
+    base.measure = readMeasure(source, type, base.contents, own, this.#userUnitOf?.(base.page));
     if (isPlainObject(data)) base.data = data;
 
     const fields = arcPoints
@@ -145,11 +130,6 @@ export class XfdfReader {
     const flags = readFlags(text);
     this.#flags.set(text, flags);
     return flags;
-  }
-
-  #unitOfPage(page: number): number {
-    const unit = this.#userUnitOf(page);
-    return unit > 0 && Number.isFinite(unit) ? unit : 1;
   }
 
   #readUnknown(source: SourceElement): UnknownMarkup {

@@ -8,6 +8,7 @@ import {
   pointDistance,
   rectCorners,
   rotatePoint,
+  roundTo,
   scalePoint,
   subtractPoints,
   unitVector,
@@ -27,11 +28,6 @@ export const TOP_LIFT = 8;
 const END_POINT_SHARE = 0.65;
 /** Other programs place top captions by a guessed width: so near to that place, a caption is taken for one. */
 const TOP_CAPTION_TOLERANCE = 0.01;
-
-/** Offsets are kept to four decimals, without a minus zero. */
-export function roundOffset(value: number): number {
-  return Math.round(value * 1e4) / 1e4 || 0;
-}
 
 /** What a line shows: its measurement, or else its contents. */
 export function captionText({ measure, contents }: Pick<LineMarkup, "measure" | "contents">): string {
@@ -109,7 +105,7 @@ export function captionPoint(
 /** The caption record for a position: the same record when it stands there already. */
 export function captionAt(line: LineMarkup, position: CaptionPosition, width?: number): LineCaption {
   const { caption } = line;
-  const x = roundOffset(captionEndOffset(line, position, width));
+  const x = roundTo(captionEndOffset(line, position, width), 4);
   if (caption?.offset.x === x) return caption;
   const { show = true, position: side = "inline", offset = ORIGIN } = caption ?? {};
   return { show, position: side, offset: { x, y: offset.y } };
@@ -186,7 +182,7 @@ export function keepCaptionPastEnd(before: LineMarkup, after: LineMarkup): LineC
   if (!caption || captionPosition(before) === "centre") return caption;
   const pastEnd = Math.abs(caption.offset.x) - lineLength(before) / 2;
   const x = Math.sign(caption.offset.x) * (lineLength(after) / 2 + pastEnd);
-  return { ...caption, offset: { x: roundOffset(x), y: caption.offset.y } };
+  return { ...caption, offset: { x: roundTo(x, 4), y: caption.offset.y } };
 }
 
 /** The caption of a line that was read from a file, where other programs write a top caption past an end as inline. */
