@@ -1,0 +1,154 @@
+import type { MarkupRow } from "@app/model/markupRow";
+import { displayName, groupKey, unitGroupKey, unitRatio } from "@app/model/measuring/quantity-units";
+import { measureLabelOf } from "@app/model/measuring/rules/totals";
+import type { LegendSymbol } from "@quorvel/annotations/model/data-records";
+import { MARKUP_TYPE_NAMES, type MarkupKind } from "@quorvel/annotations/model/markupRecord";
+import type { LegendSettings } from "./legendSettings";
+import { type LegendLook, legendColour, legendGlyph, legendSymbol } from "./legendSymbol";
+
+/** What a legend reads of the rows of the markup list. */
+export interface LegendSource extends LegendLook, Pick<MarkupRow, "subject" | "page" | "layerHidden"> {
+  readonly measurement?: Pick<NonNullable<MarkupRow["measurement"]>, "kind" | "value" | "unit">;
+}
+
+export interface LegendRow {
+  /** Names the row in the settings. */
+  readonly key: string;
+  readonly name: string;
+  readonly colour: string;
+  /** Stands for the symbol where the legend is plain text. */
+  readonly glyph: string;
+  readonly symbol: LegendSymbol;
+  /** "Length", "Area", "Volume", "Count", or "Markup" for what isn't measured. */
+  readonly dimension: string;
+  readonly unit: string;
+  readonly count: number;
+  /** The sum in the row's unit. */
+  readonly value: number;
+  /** How many spellings of the name and the unit were merged, when there were several. */
+  readonly joined?: number;
+  /** Why the name has more rows than this one. */
+  readonly reason?: "different kind" | "different unit";
+}
+
+/** The name and the subject of a legend's markup. */
+export const legendName = "Markup legend";
+const SPACE_LABEL_SUBJECT = "Space label";
+const MAX_NAME_LENGTH = 22;
+
+/** Legends are stamps; older ones are free texts. */
+export function isLegend({ kind, subject }: Pick<MarkupRow, "kind" | "subject">): boolean {
+  return (kind === "stamp" || kind === "freeText") && subject === legendName;
+}
+
+/** The rows that a legend shows. */
+export function legendRows(rows: readonly LegendSource[], settings: LegendSettings): LegendRow[] {
+  const off = new Set(settings.off);
+  return legendRowsAll(rows, settings).filter(({ key }) => !off.has(key));
+}
+
+/** The rows that a legend could show, those that are left out too. */
+export function legendRowsAll(rows: readonly LegendSource[], settings: LegendSettings): LegendRow[] {
+  const groups = new Map<string, Group>();
+  for (const row of rows) {
+    const item = isListed(row, settings) ? legendItem(row) : null;
+    if (!item) continue;
+    const key = JSON.stringify([groupKey(item.name), item.dimension, unitGroupKey(item.unit)]);
+    const group = groups.get(key);
+    if (group) addToGroup(group, item);
+    else groups.set(key, { first: item, count: item.count, value: item.value, spellings: new Set([spelling(item)]) });
+  }
+  const dimensions = dimensionsByName([...groups.values()]);
+  return [...groups.values()].map((group) => legendRow(group, dimensions)).sort(rowOrder(settings));
+}
+
+function isListed(row: LegendSource, { scope, page }: LegendSettings): boolean {
+  if (isLegend(row) || (row.kind === "freeText" && row.subject === SPACE_LABEL_SUBJECT)) return false;
+  return !row.layerHidden && (scope !== "page" || row.page === page);
+}
+
+/** One markup as a legend counts it. */
+interface LegendItem extends Pick<LegendRow, "name" | "dimension" | "unit" | "count" | "value"> {
+  readonly source: LegendSource;
+}
+
+interface Group {
+  readonly first: LegendItem;
+  count: number;
+  value: number;
+  readonly spellings: Set<string>;
+}
+
+/** Null for angles, which can't be added up. */
+function legendItem(source: LegendSource): LegendItem | null {
+  const { kind, subject, measurement } = source;
+  const dimension = measurement ? measureLabelOf(measurement.kind) || "Markup" : "Markup";
+  if (dimension === "Angle") return null;
+  const name = (displayName(subject) || kindName(kind)).slice(0, MAX_NAME_LENGTH);
+  const { value: measured = 0, unit = "" } = measurement ?? {};
+  const value = Number.isFinite(measured) ? measured : 0;
+  const isCount = dimension === "Count";
+  return {
+    source,
+    name,
+    dimension,
+    unit,
+    count: isCount ? Math.max(1, Math.round(value)) : 1,
+    value: isCount ? 0 : value,
+  };
+}
+
+function kindName(kind: MarkupKind): string {
+  return MARKUP_TYPE_NAMES[kind] ?? kind;
+}
+
+function addToGroup(group: Group, item: LegendItem): void {
+  group.count += item.count;
+  group.value += item.value * (unitRatio(item.unit, group.first.unit) ?? 1);
+  group.spellings.add(spelling(item));
+}
+
+function spelling({ name, unit }: LegendItem): string {
+  return `${name}|${unit}`;
+}
+
+/** The dimension of every row of a name. */
+function dimensionsByName(groups: readonly Group[]): Map<string, string[]> {
+  const dimensions = new Map<string, string[]>();
+  for (const { first } of groups) {
+    const key = groupKey(first.name);
+    dimensions.set(key, [...(dimensions.get(key) ?? []), first.dimension]);
+  }
+  return dimensions;
+}
+
+function legendRow({ first, count, value, spellings }: Group, dimensions: ReadonlyMap<string, string[]>): LegendRow {
+  const { source, name, dimension, unit } = first;
+  const sameName = dimensions.get(groupKey(name)) ?? [];
+  const isOtherKind = sameName.some((other) => other !== dimension);
+  return {
+    key: `${name}|${dimension}|${unit}`,
+    name,
+    colour: legendColour(source),
+    glyph: legendGlyph(source, dimension),
+    symbol: legendSymbol(source, dimension),
+    dimension,
+    unit,
+    count,
+    value,
+    ...(spellings.size > 1 && { joined: spellings.size }),
+    ...(sameName.length > 1 && { reason: isOtherKind ? "different kind" : "different unit" }),
+  };
+}
+
+const { compare } = new Intl.Collator("en", { numeric: true });
+
+function rowOrder({ sort }: LegendSettings): (a: LegendRow, b: LegendRow) => number {
+  const byName = (a: LegendRow, b: LegendRow) =>
+    compare(a.name, b.name) || compare(a.dimension, b.dimension) || compare(a.unit, b.unit);
+  return sort === "name" ? byName : (a, b) => totalOf(b) - totalOf(a) || byName(a, b);
+}
+
+function totalOf({ dimension, count, value }: LegendRow): number {
+  return dimension === "Count" ? count : value;
+}

@@ -1,0 +1,5 @@
+export * from "./chooseStatus";
+export * from "./statusPills";
+export * from "./statusRecords";
+export * from "./statusSets";
+export * from "./statusTone";

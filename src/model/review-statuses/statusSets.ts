@@ -1,0 +1,76 @@
+/** A list of statuses that markups can have beside others; "None" is part of every set and never among its values. */
+export interface StatusSet {
+  readonly id: string;
+  readonly name: string;
+  readonly values: readonly string[];
+  /** Takes no part in what people see. */
+  readonly hidden?: boolean;
+}
+
+/** The set whose value is the markup's own review status. */
+export const reviewStatusSet: StatusSet = {
+  id: "Review",
+  name: "Review",
+  values: ["Accepted", "Rejected", "Cancelled", "Completed"],
+};
+
+/** Its id is the state model that reactions use. */
+const checkmarkSet: StatusSet = { id: "Marked", name: "Checkmark", values: ["Marked"], hidden: true };
+
+export const builtInStatusSets: readonly StatusSet[] = [reviewStatusSet, checkmarkSet];
+
+export const NO_STATUS = "None";
+
+const MAX_VALUES = 30;
+
+/** The first rule that a set breaks beside the others; null for a sound one. */
+export function validateStatusSet(set: StatusSet, sets: readonly StatusSet[]): { readonly message: string } | null {
+  const name = sameText(set.name);
+  const values = set.values.map(sameText);
+  if (!name) return { message: "Give the status set a name." };
+  if (sets.some((other) => other.id !== set.id && sameText(other.name) === name)) {
+    return { message: "Another status set already has that name." };
+  }
+  if (values.length === 0 || values.includes("")) return { message: "Every status needs a name." };
+  if (values.includes(sameText(NO_STATUS))) return { message: '"None" is built in; leave it out.' };
+  if (new Set(values).size < values.length) return { message: "Two statuses have the same name." };
+  return values.length > MAX_VALUES ? { message: `Use ${MAX_VALUES} statuses or fewer.` } : null;
+}
+
+function sameText(text: string): string {
+  return text.trim().toLowerCase();
+}
+
+/** The id of a new set, made from its name. */
+export function statusSetId(name: string, sets: readonly StatusSet[]): string {
+  const id = name.replace(/[^a-z0-9]/gi, "") || "Status";
+  const isTaken = (candidate: string) => sets.some((set) => set.id === candidate);
+  if (!isTaken(id)) return id;
+  let number = 2;
+  while (isTaken(`${id}${number}`)) number++;
+  return `${id}${number}`;
+}
+
+/** Replaces the set of the same id, or adds it; of the Review set only the name can change. */
+export function saveStatusSet(sets: readonly StatusSet[], set: StatusSet): StatusSet[] {
+  const saved = set.id === reviewStatusSet.id ? { ...reviewStatusSet, name: set.name } : set;
+  const place = sets.findIndex(({ id }) => id === set.id);
+  return place < 0 ? [...sets, saved] : sets.with(place, saved);
+}
+
+export function removeStatusSet(sets: readonly StatusSet[], id: string): StatusSet[] {
+  const isBuiltIn = builtInStatusSets.some((set) => set.id === id);
+  return sets.filter((set) => isBuiltIn || set.id !== id);
+}
+
+/** The sets that a menu offers, Review first, each with "None" as its last value. */
+export function menuStatusSets(sets: readonly StatusSet[]): StatusSet[] {
+  const others = sets.filter(({ id, hidden }) => id !== reviewStatusSet.id && !hidden);
+  return [storedReviewSet(sets), ...others].map(({ id, name, values }) => {
+    return { id, name, values: [...values.filter((value) => value !== NO_STATUS), NO_STATUS] };
+  });
+}
+
+export function storedReviewSet(sets: readonly StatusSet[]): StatusSet {
+  return sets.find(({ id }) => id === reviewStatusSet.id) ?? reviewStatusSet;
+}

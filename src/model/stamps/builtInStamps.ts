@@ -1,0 +1,52 @@
+import { customStamps } from "./customStamps";
+import type { DynamicStamp } from "./dynamicStamp";
+
+export const stampStatusColours = {
+  Approved: "#2f8f4e",
+  Reviewed: "#0f67e0",
+  Rejected: "#d03030",
+  Revised: "#e0761b",
+  Received: "#0f67e0",
+  "For comment": "#e0761b",
+} as const;
+
+type BuiltInStampStatus = keyof typeof stampStatusColours;
+
+export const builtInStampStatuses = Object.keys(stampStatusColours) as readonly BuiltInStampStatus[];
+
+export const defaultStampTemplate = "{status}\nBy {name}\n{datetime}";
+
+export const builtInStamps: readonly DynamicStamp[] = builtInStampStatuses.map((status) => ({
+  id: `builtin-${status.toLowerCase().replace(/ +/g, "-")}`,
+  label: status,
+  template: defaultStampTemplate,
+  status,
+  colour: stampStatusColours[status],
+  frame: "double",
+  builtin: true,
+}));
+
+/** Marks the place of a seal that is still to be signed. */
+export const unsignedSealStamp: DynamicStamp = {
+  id: "builtin-unsigned-seal",
+  label: "Unsigned seal",
+  template: "SEAL\n{name}\n{datetime}",
+  status: "Seal",
+  colour: "#0f67e0",
+  frame: "double",
+  builtin: true,
+  seal: true,
+};
+
+/** Set in the data of a placed unsigned seal. */
+export const unsignedSealKey = "quorvel.unsignedSeal";
+
+/** Begins the choice of the stamp tool that names a dynamic stamp: the stamp's id follows. */
+export const DYNAMIC_STAMP_PREFIX = "dynamic:";
+
+/** The dynamic stamp that a choice of the stamp tool names; null for any other choice. */
+export function stampById(choice: string, custom: readonly DynamicStamp[] = customStamps()): DynamicStamp | null {
+  if (!choice.startsWith(DYNAMIC_STAMP_PREFIX)) return null;
+  const id = choice.slice(DYNAMIC_STAMP_PREFIX.length);
+  return [...builtInStamps, unsignedSealStamp, ...custom].find((stamp) => stamp.id === id) ?? null;
+}
