@@ -1,0 +1,141 @@
+import type { CountAreaUnit, CountLengthUnit } from "@quorvel/annotations/drawing/count-markers";
+import type { MarkupKind, StatusRow } from "@quorvel/annotations/model/markupRecord";
+import type { StatusHistoryEntry } from "@quorvel/annotations/model/reviewData";
+import type { RichTextRun } from "@quorvel/annotations/rich-text/runs";
+import type { AreaUnit, LengthUnit } from "@quorvel/measure/units";
+import type { ColumnValues } from "./columns/columnTypes";
+import type { Thickness } from "./measuring/quantity-units";
+import type { RunRef } from "./measuring/rules";
+import type { StyledMarkup } from "./tool-registry";
+
+/**
+ * One markup of the open drawing as the interface reads it: answers and reactions stand in the row of the markup that
+ * they belong to. A member described as optional is left out when there is nothing to say.
+ */
+export interface MarkupRow extends StatusRow {
+  readonly id: string;
+  readonly kind: MarkupKind;
+  /** Empty when it would only repeat the name of the kind. */
+  readonly subject: string;
+  /** Counted from 1. */
+  readonly page: number;
+  readonly author: string;
+  /** ISO 8601 in UTC; empty when no time is known. */
+  readonly created: string;
+  /** The time of creation for a markup that never changed. */
+  readonly modified: string;
+  readonly customStatus?: readonly CustomStatus[];
+  readonly statusHistory: readonly StatusHistoryEntry[];
+  readonly layer: string;
+  /** Set when a hidden layer of the PDF hides the markup. */
+  readonly layerHidden?: true;
+  readonly hiddenByLayer?: string;
+  /** "#rrggbb" in lower case. */
+  readonly color: string;
+  /** A measured markup's comment; its own text is the measurement. */
+  readonly contents: string;
+  readonly rich?: readonly RichTextRun[];
+  readonly replies: readonly MarkupReply[];
+  readonly reactions?: readonly MarkupReaction[];
+  readonly locked: boolean;
+  /** Set when the current user may not edit it, locked or not. */
+  readonly notMine?: true;
+  readonly fromRevit?: true;
+  /** The status that a dynamic stamp carries. */
+  readonly stampStatus?: string;
+  readonly style: MarkupRowStyle;
+  readonly props?: MarkupStyleProps;
+  /** The values of the markup list's own columns. */
+  readonly columns?: ColumnValues;
+  /** Set on a part of a run that goes over several sheets. */
+  readonly run?: RunRef;
+  /** The markup's corner on the page as it is shown, unzoomed. */
+  readonly place: { readonly top: number; readonly left: number };
+  readonly measurement?: MarkupMeasurement;
+}
+
+/** The markup's value in one of the user's own status sets. */
+export interface CustomStatus {
+  readonly set: string;
+  readonly setName: string;
+  readonly value: string;
+}
+
+export interface MarkupReply {
+  readonly id: string;
+  readonly author: string;
+  /** As `created` of the row. */
+  readonly date: string;
+  readonly text: string;
+  readonly rich?: readonly RichTextRun[];
+}
+
+export interface MarkupReaction {
+  readonly id: string;
+  readonly author: string;
+  readonly date: string;
+  readonly emoji: string;
+}
+
+export interface MarkupRowStyle {
+  readonly width: number;
+  readonly opacity: number;
+  /** "#rrggbb" in lower case. */
+  readonly fill: string | null;
+  readonly fontSize: number;
+  readonly fontFamily: string;
+  readonly dashed: boolean;
+  readonly startArrow: boolean;
+  readonly endArrow: boolean;
+}
+
+/** Each member is there only where it differs from the plain look. */
+export interface MarkupStyleProps extends NonNullable<StyledMarkup["props"]> {
+  readonly hatch?: string;
+  readonly hatchSpacing?: number;
+  readonly hatchWidth?: number;
+  readonly hatchAngle?: number;
+  readonly countSymbol?: {
+    /** Degrees. */
+    readonly rotation: number;
+    readonly scale: number;
+    readonly lengthEach?: number;
+    readonly lengthUnit?: CountLengthUnit;
+    readonly areaEach?: number;
+    readonly areaUnit?: CountAreaUnit;
+  };
+  /** The fill of the cloud behind a text, "#rrggbb". */
+  readonly cloudFill?: string;
+  /** The other markups of its group. */
+  readonly members?: readonly {
+    readonly id: string;
+    readonly kind: string;
+    readonly subject: string;
+    readonly contents: string;
+  }[];
+}
+
+export type MeasurementKind =
+  "length" | "polylength" | "perimeter" | "area" | "wallArea" | "volume" | "count" | "angle" | "radius" | "diameter";
+
+export interface MarkupMeasurement {
+  readonly kind: MeasurementKind;
+  /** NaN when it can't be worked out. */
+  readonly value: number;
+  /** As it is written: "m", "sq ft", "cu m", "ea", "deg". */
+  readonly unit: string;
+  /** The measurement as its label shows it. */
+  readonly display: string;
+  /** The scale as text; empty for what needs none. */
+  readonly scale: string;
+  /** Lengths in the measurement's unit. */
+  readonly rise?: { readonly run: number; readonly total: number; readonly segments: readonly number[] };
+  readonly thickness?: Thickness;
+  /** What the count markers of a group stand for together, and each when all stand for something. */
+  readonly length?: { readonly total: number; readonly each?: number; readonly unit: LengthUnit };
+  readonly area?: { readonly total: number; readonly each?: number; readonly unit: AreaUnit };
+  /** The radius in the measurement's unit, the sweep in degrees. */
+  readonly arc?: { readonly radius: number; readonly sweep: number };
+  /** Set while the page has no scale. */
+  readonly noScale?: true;
+}

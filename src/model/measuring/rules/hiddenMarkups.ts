@@ -1,0 +1,93 @@
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+
+/** Markups that are hidden in the view stay out of what leaves the drawing, together with the answers to them. */
+
+export const hideMarkupsNote =
+  "Hides markups in the view only. Save keeps your markups. Download with markups, Extract pages and print leave them out.";
+
+/** "leave-out-all" holds while the whole view hides its markups. */
+export type HideMode = "leave-out" | "leave-out-all";
+
+type HidableMarkup = Pick<Annotation, "id" | "inReplyTo" | "page"> & {
+  readonly flags: Pick<Annotation["flags"], "hidden">;
+};
+
+export function markupsKept<Markup extends HidableMarkup>(markups: readonly Markup[], mode: HideMode): Markup[] {
+  if (mode === "leave-out-all") return [];
+  const hidden = hiddenIds(markups);
+  return markups.filter(({ id }) => !hidden.has(id));
+}
+
+/** The markups that are hidden themselves or answer, over any number of answers, a hidden one. */
+function hiddenIds(markups: readonly HidableMarkup[]): Set<string> {
+  const byId = new Map(markups.map((markup) => [markup.id, markup]));
+  const known = new Map<string, boolean>();
+  for (const { id } of markups) {
+    const chain = new Set<string>();
+    let next = byId.get(id);
+    // Answers in a file may go round in a circle.
+    while (next && !next.flags.hidden && !known.has(next.id) && !chain.has(next.id)) {
+      chain.add(next.id);
+      next = byId.get(next.inReplyTo ?? "");
+    }
+    const isHidden = next !== undefined && (next.flags.hidden || known.get(next.id) === true);
+    if (next?.flags.hidden) known.set(next.id, true);
+    for (const link of chain) known.set(link, isHidden);
+  }
+  return new Set([...known].filter(([, isHidden]) => isHidden).map(([id]) => id));
+}
+
+/** How many stay out; `pages` counts as the markups do. */
+export function countLeftOut(
+  markups: readonly HidableMarkup[],
+  allHidden: boolean,
+  pages?: Iterable<number> | null,
+): number {
+  const leftOut = leftOutIds(markups, allHidden);
+  const counted = pages ? new Set(pages) : null;
+  return markups.filter(({ id, page }) => leftOut.has(id) && (!counted || counted.has(page))).length;
+}
+
+export function leftOutIds(markups: readonly HidableMarkup[], allHidden: boolean): Set<string> {
+  return allHidden ? new Set(markups.map(({ id }) => id)) : hiddenIds(markups);
+}
+
+interface RowWithReplies {
+  readonly id: string;
+  readonly replies: readonly { readonly id: string }[];
+}
+
+export function leftOutIdsOrAll(
+  ids: ReadonlySet<string>,
+  rows: readonly { readonly id: string }[],
+  allHidden: boolean,
+): ReadonlySet<string> {
+  return allHidden ? new Set(rows.map(({ id }) => id)) : ids;
+}
+
+/** The rows that are left, each with the replies that are left. */
+export function withoutIds<Row extends RowWithReplies>(rows: readonly Row[], ids: ReadonlySet<string>): Row[] {
+  if (ids.size === 0) return [...rows];
+  return rows
+    .filter(({ id }) => !ids.has(id))
+    .map((row) => {
+      const replies = row.replies.filter(({ id }) => !ids.has(id));
+      return replies.length === row.replies.length ? row : { ...row, replies };
+    });
+}
+
+export function idsWithReplies(rows: readonly RowWithReplies[]): Set<string> {
+  return new Set(rows.flatMap(({ id, replies }) => [id, ...replies.map((reply) => reply.id)]));
+}
+
+export function hasAddedMarkups(
+  before: readonly { readonly id: string }[],
+  after: readonly { readonly id: string }[],
+): boolean {
+  const known = new Set(before.map(({ id }) => id));
+  return after.some(({ id }) => !known.has(id));
+}
+
+export function outputKeepsMarkups(asked: boolean, allHidden: boolean): boolean {
+  return asked && !allHidden;
+}

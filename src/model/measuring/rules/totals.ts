@@ -1,0 +1,226 @@
+import { convertArea, convertLength } from "@quorvel/measure/units";
+import type { MarkupMeasurement } from "../../markupRow";
+import {
+  convertVolume,
+  displayName,
+  groupKey,
+  twoPlaces,
+  unitGroupKey,
+  unitRatio,
+  type VolumeUnit,
+  volumeUnitOf,
+} from "../quantity-units";
+import { type MeasuredRow, mergeRunRows } from "./runs";
+
+export const measureLabels = ["Length", "Area", "Volume", "Count", "Angle"] as const;
+export type MeasureLabel = (typeof measureLabels)[number];
+
+const labelOfKind = new Map<string, MeasureLabel>([
+  ["length", "Length"],
+  ["polylength", "Length"],
+  ["perimeter", "Length"],
+  ["radius", "Length"],
+  ["diameter", "Length"],
+  ["area", "Area"],
+  ["wallArea", "Area"],
+  ["count", "Count"],
+  ["volume", "Volume"],
+  ["angle", "Angle"],
+]);
+
+export function measureLabelOf(kind: string): MeasureLabel | "" {
+  return labelOfKind.get(kind) ?? "";
+}
+
+/** The quantities of one subject that can be added up. */
+export interface MeasurementTotalRow {
+  readonly subject: string;
+  readonly measureLabel: string;
+  readonly scale: string;
+  readonly unit: string;
+  /** How many markups. */
+  readonly count: number;
+  /** NaN for angles, which aren't added up. */
+  readonly total: number;
+  readonly length?: number;
+  readonly lengthUnit?: string;
+  readonly area?: number;
+  readonly areaUnit?: string;
+  readonly volume?: number;
+  /** Left out as in `Thickness`. */
+  readonly volumeUnit?: VolumeUnit;
+  readonly run?: number;
+  readonly rise?: number;
+  /** A text for each markup that climbs. */
+  readonly segments?: readonly string[];
+  /** A text for each run that goes over several sheets. */
+  readonly runParts?: readonly string[];
+  /** Present when the total was made from several scales or units. */
+  readonly parts?: readonly TotalPart[];
+  /** Why the subject has more rows than this one. */
+  readonly reason?: "different kind" | "different unit";
+}
+
+export interface TotalPart {
+  readonly scale: string;
+  readonly unit: string;
+  readonly count: number;
+  /** In the part's own unit. */
+  readonly total: number;
+  /** In the unit of the row. */
+  readonly converted: number;
+  /** Of the row's total; NaN where there is none. */
+  readonly share: number;
+}
+
+export interface TotalledRow extends MeasuredRow {
+  readonly subject: string;
+}
+
+/** The measurements of one subject that can be added up. */
+interface Group {
+  readonly subject: string;
+  readonly subjectKey: string;
+  readonly measureLabel: MeasureLabel | "";
+  readonly measurements: MarkupMeasurement[];
+  readonly runParts: string[];
+}
+
+export function measurementTotalsBySubject(rows: readonly TotalledRow[]): MeasurementTotalRow[] {
+  const groups = groupRows(rows);
+  const labelsOfSubjects = new Map<string, string[]>();
+  for (const { subjectKey, measureLabel } of groups) {
+    labelsOfSubjects.set(subjectKey, [...(labelsOfSubjects.get(subjectKey) ?? []), measureLabel]);
+  }
+  return groups
+    .map((group) => totalRow(group, reasonOf(group, labelsOfSubjects.get(group.subjectKey) ?? [])))
+    .sort(compareRows);
+}
+
+function groupRows(rows: readonly TotalledRow[]): Group[] {
+  const groups = new Map<string, Group>();
+  for (const { subject, measurement, runParts } of mergeRunRows(rows)) {
+    if (!measurement || !Number.isFinite(measurement.value)) continue;
+    const subjectKey = groupKey(subject);
+    const measureLabel = measureLabelOf(measurement.kind);
+    const key = JSON.stringify([subjectKey, measureLabel, unitGroupKey(measurement.unit)]);
+    let group = groups.get(key);
+    if (!group) {
+      group = { subject: displayName(subject), subjectKey, measureLabel, measurements: [], runParts: [] };
+      groups.set(key, group);
+    }
+    group.measurements.push(measurement);
+    if (runParts) group.runParts.push(runParts);
+  }
+  return [...groups.values()];
+}
+
+/** Everything is told in the units of the group's first measurement. */
+function totalRow({ subject, measureLabel, measurements, runParts }: Group, reason: MeasurementTotalRow["reason"]) {
+  const [{ scale, unit }] = measurements;
+  const total = measureLabel === "Angle" ? Number.NaN : sum(measurements, (each) => each.value * factorTo(unit, each));
+  const parts = partsOf(measurements, unit, total);
+  const scales = new Set(parts.map((part) => part.scale).filter(Boolean));
+  return {
+    subject: subject || "(no subject)",
+    measureLabel,
+    scale: parts.length > 1 ? [...scales].join(", ") : scale,
+    unit,
+    count: measurements.length,
+    total,
+    ...lengthAndArea(measurements),
+    ...volumeOf(measurements, unit),
+    ...riseOf(measurements, unit),
+    ...(runParts.length > 0 && { runParts }),
+    ...(parts.length > 1 && { parts }),
+    ...(reason && { reason }),
+  };
+}
+
+function sum<Item>(items: readonly Item[], numberOf: (item: Item) => number): number {
+  return items.reduce((total, item) => total + numberOf(item), 0);
+}
+
+function factorTo(unit: string, measurement: MarkupMeasurement): number {
+  return unitRatio(measurement.unit, unit) ?? 1;
+}
+
+/** What count markers stand for. */
+function lengthAndArea(measurements: readonly MarkupMeasurement[]): Partial<MeasurementTotalRow> {
+  const lengths = measurements.flatMap(({ length }) => length ?? []);
+  const areas = measurements.flatMap(({ area }) => area ?? []);
+  const [lengthUnit, areaUnit] = [lengths[0]?.unit, areas[0]?.unit];
+  return {
+    ...(lengthUnit && {
+      length: sum(lengths, ({ total, unit }) => convertLength(total, unit, lengthUnit)),
+      lengthUnit,
+    }),
+    ...(areaUnit && { area: sum(areas, ({ total, unit }) => convertArea(total, unit, areaUnit)), areaUnit }),
+  };
+}
+
+function volumeOf(measurements: readonly MarkupMeasurement[], unit: string): Partial<MeasurementTotalRow> {
+  const volumes = measurements.flatMap(({ thickness }) => (thickness?.volume === undefined ? [] : thickness));
+  if (volumes.length === 0) return {};
+  const [{ volumeUnit }] = volumes;
+  const target = volumeUnitOf({ unit: unit === "ft" ? "ft" : "m", volumeUnit });
+  const volume = sum(volumes, (part) => convertVolume(part.volume ?? 0, volumeUnitOf(part), target));
+  return { volume, ...(volumeUnit && { volumeUnit }) };
+}
+
+function riseOf(measurements: readonly MarkupMeasurement[], unit: string): Partial<MeasurementTotalRow> {
+  const rises = measurements.flatMap(({ rise, ...measurement }) => {
+    return rise ? [{ ...rise, factor: factorTo(unit, measurement) }] : [];
+  });
+  if (rises.length === 0) return {};
+  return {
+    run: sum(rises, ({ run, factor }) => run * factor),
+    rise: sum(rises, ({ total, factor }) => total * factor),
+    segments: rises.map(({ segments, factor }) => segments.map((rise) => twoPlaces(rise * factor)).join("; ")),
+  };
+}
+
+/** One for each scale and unit that the measurements were made in. */
+function partsOf(measurements: readonly MarkupMeasurement[], unit: string, total: number): TotalPart[] {
+  const sources = new Map<string, MarkupMeasurement[]>();
+  for (const measurement of measurements) {
+    const key = JSON.stringify([measurement.scale, measurement.unit]);
+    const source = sources.get(key);
+    if (source) source.push(measurement);
+    else sources.set(key, [measurement]);
+  }
+  const parts = [...sources.values()].map((source) => {
+    const ownTotal = sum(source, ({ value }) => value);
+    const converted = ownTotal * factorTo(unit, source[0]);
+    const share = total === 0 ? Number.NaN : converted / total;
+    return { scale: source[0].scale, unit: source[0].unit, count: source.length, total: ownTotal, converted, share };
+  });
+  return parts.sort((a, b) => compareNaturally(a.scale, b.scale) || compareNaturally(a.unit, b.unit));
+}
+
+/** `labels` are those of all rows of the subject. */
+function reasonOf({ measureLabel }: Group, labels: readonly string[]): MeasurementTotalRow["reason"] {
+  if (labels.length < 2) return undefined;
+  return labels.some((label) => label !== measureLabel) ? "different kind" : "different unit";
+}
+
+const { compare: compareNaturally } = new Intl.Collator("en", { numeric: true });
+
+function compareRows(a: MeasurementTotalRow, b: MeasurementTotalRow): number {
+  return (
+    compareNaturally(a.subject, b.subject) ||
+    labelRank(a) - labelRank(b) ||
+    compareNaturally(a.scale, b.scale) ||
+    compareNaturally(a.unit, b.unit)
+  );
+}
+
+/** Kinds without a label come last. */
+function labelRank({ measureLabel }: MeasurementTotalRow): number {
+  const rank = measureLabels.indexOf(measureLabel as MeasureLabel);
+  return rank < 0 ? measureLabels.length : rank;
+}
+
+export function fromGroupsText({ parts }: Pick<MeasurementTotalRow, "parts">): string {
+  return parts ? `from ${parts.length} groups` : "";
+}

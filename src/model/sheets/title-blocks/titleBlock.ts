@@ -1,0 +1,149 @@
+import { isPaperSize } from "../sheetNumbers";
+import { TITLE_BLOCK_LIMITS } from "./references";
+import { type SheetPosition, type TitleBlockRegion, titleBlockRegions } from "./regions";
+
+/**
+ * Finds a page's title block by where its text lines stand. Every line is read once; each region then weighs what its
+ * lines hold: a sheet number, a title, and the words that title blocks label their fields with.
+ */
+
+/** A line of text, placed by its centre. */
+export interface PageLine extends SheetPosition {
+  readonly text: string;
+}
+
+export interface SheetRead {
+  /** As written. */
+  readonly number: string | null;
+  readonly title: string | null;
+  readonly region: TitleBlockRegion | null;
+}
+
+const MAX_TOKEN = 24;
+const MAX_TITLE = 80;
+const MIN_TITLE = 4;
+const LONG_WORD = 8;
+
+/** Stricter than a reference: a title block is full of other codes. */
+const LETTERS_FIRST = /^[A-Z]{1,3}[-.]?\d{1,4}(?:[.-]\d{1,3}){0,2}[A-Z]?$/;
+const PROJECT_FIRST = /^(?=.*[A-Z])\d{3,6}(?:-[A-Z\d]{1,4}){2,5}$/;
+
+const labelWords = new Set(["SHEET", "DWG", "DRAWING", "NUMBER", "NO", "TITLE"]);
+const fieldWords = new Set(
+  (
+    "SHEET DRAWING DWG NO NUMBER TITLE SCALE DATE DRAWN CHECKED APPROVED REV REVISION PROJECT CLIENT STATUS JOB BY " +
+    "SIZE OF ISSUE ISSUED FOR NTS"
+  ).split(" "),
+);
+
+/** Behind "Rev", "P03" is the revision and no sheet. */
+const REVISION_LABEL = /^REV(?:ISION)?$/;
+const REVISION = /^[A-Z]\d{1,2}$/i;
+
+/** Most title blocks say their paper size: A1 is a sheet's number only where there is no other. */
+const PAPER_SIZE_PENALTY = 10;
+
+/** "Drawing title:" before the title itself. */
+const TITLE_LABEL = /^\s*(?:(?:sheet|drawing|dwg)\s*)?(?:title|name)\b\s*[:.-]?/i;
+
+function isNumberToken(token: string): boolean {
+  const text = token.toUpperCase();
+  return text.length <= MAX_TOKEN && (LETTERS_FIRST.test(text) || PROJECT_FIRST.test(text));
+}
+
+/** By this key old and new issues of a sheet are matched; leading zeros count. */
+export function titleBlockNumberKey(number: string): string {
+  return number
+    .toUpperCase()
+    .replace(/\s/g, "")
+    .replace(/^([A-Z]+)[-.]/, "$1");
+}
+
+export function titleWordsOf(line: string): string[] {
+  const words = line.toLowerCase().split(/[^\p{L}\p{N}]+/u);
+  return words.filter(Boolean).slice(0, TITLE_BLOCK_LIMITS.titleWords);
+}
+
+interface NumberFound {
+  readonly text: string;
+  readonly fy: number;
+  readonly isLabelled: boolean;
+  readonly score: number;
+}
+
+interface LineRead extends SheetPosition {
+  readonly number: NumberFound | null;
+  readonly labels: readonly string[];
+  readonly title: string | null;
+}
+
+export function findTitleBlock(lines: readonly PageLine[]): SheetRead {
+  const read = lines.slice(0, TITLE_BLOCK_LIMITS.linesOfPage).map(readLine);
+  let best: SheetRead = { number: null, title: null, region: null };
+  let bestScore = Number.NEGATIVE_INFINITY;
+  for (const { id, holds, isStrip, isUsual } of titleBlockRegions) {
+    const { number, labels, title } = readRegion(read.filter(holds));
+    if (number === null && (title === null || (isStrip && labels < 2))) continue;
+    const numberScore = number === null ? 0 : number.isLabelled ? 1.5 : 1;
+    const score = numberScore + 0.25 * Math.min(labels, 4) + (title === null ? 0 : 0.25) + (isUsual ? 1 : 0);
+    if (score <= bestScore) continue;
+    bestScore = score;
+    best = { number: number?.text ?? null, title, region: id };
+  }
+  return best;
+}
+
+function readLine({ text, fx, fy }: PageLine): LineRead {
+  const line = text.slice(0, TITLE_BLOCK_LIMITS.line);
+  // What is not above the blank are blanks and control characters.
+  const tokens = (line.match(/[!-\uffff]+/g) ?? []).slice(0, TITLE_BLOCK_LIMITS.tokensOfLine);
+  const words = tokens.map((token) => token.toUpperCase().replace(/[^A-Z]/g, ""));
+  const numbers = tokens.flatMap((token, index): NumberFound[] => {
+    const label = words[index - 1] ?? "";
+    if (!isNumberToken(token) || (REVISION_LABEL.test(label) && REVISION.test(token))) return [];
+    const isLabelled = fieldWords.has(label);
+    const place = fx + fy + (isLabelled ? 0.5 : 0) + (tokens.length === 1 ? 0.2 : 0);
+    const score = isPaperSize(token.toUpperCase()) ? place - PAPER_SIZE_PENALTY : place;
+    return [{ text: token, fy, isLabelled, score }];
+  });
+  return {
+    fx,
+    fy,
+    number: highest(numbers),
+    labels: words.filter((word) => labelWords.has(word)),
+    title: titleOf(line),
+  };
+}
+
+/** The first of equals. */
+function highest<Item extends { readonly score: number }>(items: readonly Item[]): Item | null {
+  return items.reduce<Item | null>((best, item) => (best && best.score >= item.score ? best : item), null);
+}
+
+/** Null for a line that is no title: numbers, single short words and the names of fields. */
+function titleOf(line: string): string | null {
+  const words = titleWordsOf(line).filter((word) => /\p{L}/u.test(word));
+  const isLongEnough = words.length > 1 || (words[0]?.length ?? 0) >= LONG_WORD;
+  if (!isLongEnough || words.every((word) => fieldWords.has(word.toUpperCase()))) return null;
+  const title = line.replace(TITLE_LABEL, "").trim();
+  return title.length >= MIN_TITLE ? title : null;
+}
+
+function readRegion(lines: readonly LineRead[]): {
+  readonly number: NumberFound | null;
+  /** How many different label words. */
+  readonly labels: number;
+  readonly title: string | null;
+} {
+  const number = highest(lines.flatMap((line) => line.number ?? []));
+  const titles = lines.flatMap(({ title, fy }) => {
+    if (title === null) return [];
+    const closeness = number ? 1 - Math.min(1, Math.abs(fy - number.fy)) : 0.5;
+    return [{ title, score: Math.min(title.length, MAX_TITLE) + 10 * closeness }];
+  });
+  return {
+    number,
+    labels: new Set(lines.flatMap(({ labels }) => labels)).size,
+    title: highest(titles)?.title.slice(0, MAX_TITLE) ?? null,
+  };
+}
