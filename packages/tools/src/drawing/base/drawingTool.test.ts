@@ -316,7 +316,7 @@ describe("editing the selection with a drawing tool", () => {
     };
     expect([cursorAt(100, 130), cursorAt(130, 130)]).toEqual(["pointer", "crosshair"]);
     selection.set(["a"]);
-    expect([cursorAt(130, 130), cursorAt(200, 200)]).toEqual(["move", "nesw-resize"]);
+    expect([cursorAt(130, 130), cursorAt(200, 200), cursorAt(271, 150)]).toEqual(["move", "nesw-resize", "grab"]);
   });
 });
 

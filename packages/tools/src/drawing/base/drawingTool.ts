@@ -220,7 +220,8 @@ export abstract class DrawingTool extends DraftingTool {
     if (!this.context || !this.editingEnabled || page === null || !pdf) return this.idleCursor;
     const handles = this.handleContext(pointer);
     const handle = handles && handleAt(this.selectedMarkups(page), pdf, handles);
-    if (handle) return handle.cursor;
+    // CSS has no cursor for turning.
+    if (handle) return handle.cursor === "rotate" ? "grab" : handle.cursor;
     const hit = this.topHit(pointer);
     if (!hit) return this.idleCursor;
     return this.context.selection.has(hit.id) && isMovableMarkup(hit) ? "move" : "pointer";
@@ -231,7 +232,7 @@ export abstract class DrawingTool extends DraftingTool {
     return [
       ...(this.draft?.page === page ? this.draftItems(unitsPerPixel) : []),
       ...this.extraOverlay(page, unitsPerPixel),
-      ...(this.#snap?.page === page ? [snapIndicator(this.#snap.hit, unitsPerPixel)].flat() : []),
+      ...(this.#snap?.page === page ? [snapIndicator(this.#snap.hit, unitsPerPixel)] : []),
     ];
   }
 

@@ -1,0 +1,178 @@
+import { DEFAULT_DASHES } from "@quorvel/annotations/drawing/borderStyles";
+import { pathItem } from "@quorvel/annotations/drawing/drawing-lists/shapes";
+import type { PathItem, StrokeStyle } from "@quorvel/annotations/drawing/drawing-lists/types";
+import { isCloudy } from "@quorvel/annotations/geometry/bounds";
+import {
+  bulgedPolylinePath,
+  dashPath,
+  ellipsePath,
+  lineTo,
+  moveTo,
+  type PathOp,
+  pathFromPoints,
+} from "@quorvel/annotations/geometry/paths";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import {
+  BLACK,
+  type Colour,
+  inflateRect,
+  type Point,
+  RED,
+  type Rect,
+  rectCorners,
+  withAlpha,
+} from "@quorvel/core/geometry";
+import { freeTextFrameQuad } from "../selection/freeTextFrame";
+import type { AreaMode } from "../selection/markupHitTest";
+import { draftCloudPath } from "./draftCloudPath";
+import type { EditHandle } from "./editHandles";
+
+export { type DraftCloudOptions, draftCloudPath } from "./draftCloudPath";
+
+const HANDLE_BLUE: Colour = Object.freeze({ r: 0, g: 120, b: 215, a: 1 });
+const SNAP_ORANGE: Colour = Object.freeze({ r: 255, g: 140, b: 0, a: 1 });
+const WINDOW_BLUE: Colour = Object.freeze({ r: 0, g: 100, b: 220, a: 1 });
+const CROSSING_GREEN: Colour = Object.freeze({ r: 0, g: 150, b: 60, a: 1 });
+const WHITE: Colour = Object.freeze({ r: 255, g: 255, b: 255, a: 1 });
+
+const CLOUD_GAP = 4;
+const SNAP_SIZE = 18;
+/** The height of an equilateral triangle's corners beside its centre, for a circumradius of 1. */
+const TRIANGLE_SIDE = 0.866;
+
+/** Widths and dashes are given in screen pixels. */
+function strokeOf(
+  colour: Colour,
+  widthPixels: number,
+  unitsPerPixel: number,
+  dashes: readonly number[] | null = null,
+): StrokeStyle {
+  return {
+    colour,
+    width: widthPixels * unitsPerPixel,
+    dashes: dashes?.map((length) => length * unitsPerPixel) ?? null,
+    cap: "butt",
+    join: "miter",
+  };
+}
+
+function overlayItem(path: readonly PathOp[], stroke: StrokeStyle, fill: Colour | null = null): PathItem {
+  return { kind: "path", path, fill, fillRule: "nonzero", stroke, opacity: 1, blend: "normal" };
+}
+
+function squarePath({ x, y }: Point, half: number): PathOp[] {
+  return pathFromPoints(rectCorners({ x1: x - half, y1: y - half, x2: x + half, y2: y + half }), true);
+}
+
+function circlePath(centre: Point, radius: number): PathOp[] {
+  return ellipsePath(centre, radius, radius, 0);
+}
+
+/** The outline of a selected markup; one that may not be edited has a red one. */
+export function selectionOutline(markup: Annotation, unitsPerPixel: number, editable = true): PathItem {
+  const gap = isCloudy(markup) ? CLOUD_GAP * unitsPerPixel : 0;
+  const corners = freeTextFrameQuad(markup, 1 / unitsPerPixel) ?? rectCorners(inflateRect(markup.rect, gap));
+  const stroke = editable ? strokeOf(HANDLE_BLUE, 1, unitsPerPixel, [4, 2]) : strokeOf(RED, 1, unitsPerPixel);
+  return overlayItem(pathFromPoints(corners, true), stroke);
+}
+
+export function handleItems(handles: readonly EditHandle[], unitsPerPixel: number, handlePixels = 10): PathItem[] {
+  const half = (handlePixels / 2) * unitsPerPixel;
+  const outline = strokeOf(HANDLE_BLUE, 1, unitsPerPixel);
+  return handles.flatMap(({ kind, position, bar }) => {
+    const isRound = bar !== undefined || kind === "rotate" || kind === "bulge";
+    const grip = overlayItem(isRound ? circlePath(position, half) : squarePath(position, half), outline, WHITE);
+    return bar ? [overlayItem(pathFromPoints(bar, false), strokeOf(HANDLE_BLUE, 2, unitsPerPixel)), grip] : [grip];
+  });
+}
+
+/** Shows by its form what the pointer has snapped to. */
+export function snapIndicator(
+  { kind, point }: { readonly kind: string; readonly point: Point },
+  unitsPerPixel: number,
+  { sizePixels = SNAP_SIZE, colour = SNAP_ORANGE }: { readonly sizePixels?: number; readonly colour?: Colour } = {},
+): PathItem {
+  const half = (sizePixels * unitsPerPixel) / 2;
+  return overlayItem(snapPath(kind, point, half), strokeOf(colour, 2, unitsPerPixel));
+}
+
+function snapPath(kind: string, point: Point, half: number): PathOp[] {
+  const { x, y } = point;
+  switch (kind) {
+    case "online":
+      return circlePath(point, half);
+    case "midpoint": {
+      const side = TRIANGLE_SIDE * half;
+      const corners = [
+        { x, y: y + half },
+        { x: x - side, y: y - half / 2 },
+        { x: x + side, y: y - half / 2 },
+      ];
+      return pathFromPoints(corners, true);
+    }
+    case "intersection":
+      return [
+        moveTo({ x: x - half, y: y - half }),
+        lineTo({ x: x + half, y: y + half }),
+        moveTo({ x: x - half, y: y + half }),
+        lineTo({ x: x + half, y: y - half }),
+      ];
+    default:
+      return squarePath(point, half);
+  }
+}
+
+/** The select tool's drag rectangle. */
+export function areaSelectionItems(rect: Rect, mode: AreaMode, unitsPerPixel: number): PathItem[] {
+  const colour = mode === "window" ? WINDOW_BLUE : CROSSING_GREEN;
+  const stroke = strokeOf(colour, 1, unitsPerPixel, mode === "window" ? null : [4, 3]);
+  return [overlayItem(pathFromPoints(rectCorners(rect), true), stroke, withAlpha(colour, 0.08))];
+}
+
+/** Marks the first vertex of a path; `near` when the pointer is close enough to close it. */
+export function closeMarker(point: Point, unitsPerPixel: number, sizePixels: number, near: boolean): PathItem {
+  const stroke = strokeOf(near ? HANDLE_BLUE : BLACK, 1, unitsPerPixel, [3, 3]);
+  const fill = near ? withAlpha(HANDLE_BLUE, 0.15) : null;
+  return overlayItem(squarePath(point, (sizePixels * unitsPerPixel) / 2), stroke, fill);
+}
+
+export interface DraftStrokeStyle {
+  readonly colour: Colour;
+  /** Page units. */
+  readonly width: number;
+  readonly opacity: number;
+}
+
+/** The stroke of a path that is being drawn, in the draft's style when there is one; null for fewer than two points. */
+export function draftStroke(
+  points: readonly Point[],
+  markup: Annotation | null,
+  fallback: DraftStrokeStyle,
+  unitsPerPixel: number,
+  bulges?: readonly number[] | null,
+): PathItem | null {
+  if (points.length < 2) return null;
+  const { colour, opacity } = markup ?? fallback;
+  const width = markup ? markup.strokeWidth : fallback.width;
+  const stroke: StrokeStyle = {
+    colour,
+    width: width > 0 ? width : unitsPerPixel,
+    dashes: null,
+    cap: "butt",
+    join: "miter",
+  };
+  const { style, dashes, cloudIntensity } = markup?.border ?? { style: "solid" };
+  if (style === "cloudy") {
+    const hasRandomArcs = markup?.type === "polygon" && markup.cloudArcs === "random";
+    const cloud = draftCloudPath(points, cloudIntensity, {
+      closed: false,
+      ...(hasRandomArcs && { randomSeed: markup.id }),
+    });
+    // Dashes follow the bumps, so they are cut into the path.
+    const path = dashes?.length ? dashPath(cloud, dashes) : cloud;
+    return pathItem({ opacity }, path, null, { ...stroke, join: "round" });
+  }
+  const path = bulgedPolylinePath(points, bulges?.some((bulge) => bulge !== 0) ? bulges : null);
+  const drawnDashes = style === "dashed" ? (dashes?.length ? dashes : DEFAULT_DASHES) : null;
+  return pathItem({ opacity }, path, null, { ...stroke, dashes: drawnDashes });
+}

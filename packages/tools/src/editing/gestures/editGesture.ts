@@ -1,0 +1,139 @@
+import { annotationRect } from "@quorvel/annotations/geometry/bounds";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { updateAnnotation } from "@quorvel/annotations/model/operations";
+import type { AnnotationStore, StoreChange } from "@quorvel/annotations/model/store";
+import { type Point, pointDistance } from "@quorvel/core/geometry";
+import { canEditMarkup, isCommentReply, reachableMarkups, runStoreChange } from "../../selection/markupSelection";
+import type { GestureModifiers, GestureOptions, OverPage } from "./types";
+
+const DEFAULT_THRESHOLD = 0.1;
+
+/** One drag that edits markups: shown while it runs, stored when it is committed. */
+export abstract class EditGesture {
+  abstract readonly kind: "move" | "handle";
+  #current: readonly Annotation[];
+  #active = false;
+  #finished = false;
+
+  constructor(
+    protected readonly store: AnnotationStore,
+    /** The markups as they were at the start. */
+    readonly originals: readonly Annotation[],
+    /** Names the kind of edit. */
+    readonly source: string,
+    protected readonly start: Point,
+    protected readonly options: GestureOptions,
+  ) {
+    this.#current = originals;
+  }
+
+  /** The edited markups, in the order of the originals; null keeps the last ones. */
+  protected abstract edited(point: Point, modifiers: GestureModifiers, over?: OverPage): readonly Annotation[] | null;
+
+  get ids(): readonly string[] {
+    return this.originals.map(({ id }) => id);
+  }
+
+  /** The pointer has gone past the threshold, and the drag isn't over. */
+  get started(): boolean {
+    return this.#active && !this.#finished;
+  }
+
+  get preview(): readonly Annotation[] {
+    return this.#current;
+  }
+
+  update(point: Point, modifiers: GestureModifiers, over?: OverPage): void {
+    if (this.#finished || this.originals.length === 0) return;
+    const threshold = Math.max(0, this.options.threshold ?? DEFAULT_THRESHOLD);
+    if (!this.#active && !over && pointDistance(point, this.start) < threshold) return;
+    this.#active = true;
+    this.#current = this.edited(point, modifiers, over) ?? this.#current;
+  }
+
+  /** Stores the edit as one change; null when there is nothing to store. */
+  commit(): StoreChange | null {
+    const { started } = this;
+    this.#finished = true;
+    return started ? storeEdits(this.store, this.originals, this.#current, this.source, this.options) : null;
+  }
+
+  cancel(): void {
+    this.#finished = true;
+    this.#current = this.originals;
+  }
+}
+
+/** The markups of these ids that the store's user may change. */
+export function editableMarkups(
+  store: AnnotationStore,
+  ids: readonly string[],
+  admin: boolean | undefined,
+): Annotation[] {
+  const rights = { user: store.currentUser, admin };
+  const isReachable = reachableMarkups(store);
+  return [...new Set(ids)]
+    .map((id) => store.get(id))
+    .filter((markup) => markup !== undefined)
+    .filter((markup) => markup.type !== "unknown" && canEditMarkup(markup, rights) && isReachable(markup));
+}
+
+/** Stores those of the edited markups that differ from their originals and may still be changed. */
+export function storeEdits(
+  store: AnnotationStore,
+  originals: readonly Annotation[],
+  edited: readonly Annotation[],
+  source: string,
+  { admin }: Pick<GestureOptions, "admin">,
+): StoreChange | null {
+  const stillEditable = new Map(
+    editableMarkups(
+      store,
+      originals.map(({ id }) => id),
+      admin,
+    ).map((markup) => [markup.id, markup]),
+  );
+  const changed = edited.flatMap((markup, index) => {
+    const stored = stillEditable.get(markup.id);
+    const original = originals[index];
+    if (!stored || markup === original || JSON.stringify(markup) === JSON.stringify(original)) return [];
+    return [{ before: stored, after: withEdits(stored, original, markup) }];
+  });
+  if (changed.length === 0) return null;
+  return runStoreChange(store, { source }, () => {
+    const modified = changed.map(({ before, after }) => ({ before, after: store.update(after.id, () => after) }));
+    const carried = modified.filter(({ before, after }) => before.page !== after.page).map(({ after }) => after.id);
+    return { modified: [...modified, ...carryAlong(store, carried)] };
+  });
+}
+
+/** What others changed during the drag stays, as far as the drag left it alone. */
+function withEdits(stored: Annotation, original: Annotation, edited: Annotation): Annotation {
+  if (stored === original) return edited;
+  const edits = Object.entries(edited).filter(([field, value]) => value !== original[field as keyof Annotation]);
+  const merged = { ...stored, ...Object.fromEntries(edits) } as Annotation;
+  return { ...merged, rect: annotationRect(merged) };
+}
+
+/** Puts markups that came to another page on top of it, and takes the answers to them there too. */
+function carryAlong(
+  store: AnnotationStore,
+  ids: readonly string[],
+): { readonly before: Annotation; readonly after: Annotation }[] {
+  if (ids.length === 0) return [];
+  const carried = new Set(ids);
+  for (const { id } of store.all().filter((markup) => carried.has(markup.id))) store.reorder(id, "front");
+
+  const replies: { before: Annotation; after: Annotation }[] = [];
+  // A set is walked in the order of adding, ids added on the way included.
+  for (const id of carried) {
+    const { page } = store.get(id)!;
+    for (const reply of store.childrenOf(id).filter(isCommentReply)) {
+      if (carried.has(reply.id)) continue;
+      carried.add(reply.id);
+      if (reply.page === page) continue;
+      replies.push({ before: reply, after: store.update(reply.id, (markup) => updateAnnotation(markup, { page })) });
+    }
+  }
+  return replies;
+}

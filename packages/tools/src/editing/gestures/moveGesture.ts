@@ -1,0 +1,137 @@
+import { moveMarkup, transformMarkup } from "@quorvel/annotations/geometry/bounds/edits";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { updateAnnotation } from "@quorvel/annotations/model/operations";
+import type { AnnotationStore, StoreChange } from "@quorvel/annotations/model/store";
+import {
+  clamp,
+  composeMatrices,
+  inflateRect,
+  invertMatrix,
+  type Matrix,
+  makePageView,
+  type PageGeometry,
+  type Point,
+  pageToViewMatrix,
+  type Rect,
+  rectHeight,
+  rectUnionAll,
+  rectWidth,
+  subtractPoints,
+  transformRect,
+  translationMatrix,
+} from "@quorvel/core/geometry";
+import { withUserUnit } from "@quorvel/measure/scales";
+import { isMovableMarkup } from "../../selection/movableMarkup";
+import { EditGesture, editableMarkups, storeEdits } from "./editGesture";
+import type { GestureModifiers, GestureOptions, MoveOptions, OverPage } from "./types";
+
+const DEFAULT_PADDING = 2;
+
+/** Moves those of the markups that may be moved. */
+export function beginMove(
+  store: AnnotationStore,
+  ids: readonly string[],
+  start: Point,
+  options: GestureOptions,
+): EditGesture {
+  return new MoveGesture(store, movableMarkups(store, ids, options), "move", start, options);
+}
+
+/** Moves markups by a step, inside their pages. */
+export function nudgeMarkups(
+  store: AnnotationStore,
+  ids: readonly string[],
+  dx: number,
+  dy: number,
+  options: MoveOptions,
+): StoreChange | null {
+  const markups = movableMarkups(store, ids, options);
+  return storeEdits(store, markups, moveInside(markups, { x: dx, y: dy }, options), "nudge", options);
+}
+
+function movableMarkups(store: AnnotationStore, ids: readonly string[], { admin }: MoveOptions): Annotation[] {
+  return editableMarkups(store, ids, admin).filter(isMovableMarkup);
+}
+
+class MoveGesture extends EditGesture {
+  readonly kind = "move";
+
+  protected edited(point: Point, { shift }: GestureModifiers, over?: OverPage): readonly Annotation[] {
+    const carried = over && this.#carried(over);
+    if (carried) return carried;
+    const { x, y } = subtractPoints(point, this.start);
+    const isLevel = Math.abs(x) >= Math.abs(y);
+    const delta = shift ? { x: isLevel ? x : 0, y: isLevel ? 0 : y } : { x, y };
+    return moveInside(this.originals, delta, this.options);
+  }
+
+  /** The markups on another page; null when they can't go there together. */
+  #carried(over: OverPage): readonly Annotation[] | null {
+    const [{ page }] = this.originals;
+    const from = this.options.pages(page);
+    const to = this.options.pages(over.page);
+    if (over.page === page || !from || !to || this.originals.some((markup) => markup.page !== page)) return null;
+    const matrix = matrixBetween(from, this.start, to, over.point);
+    const isMoved = from.rotation === to.rotation;
+    const placed = this.originals.map((markup) =>
+      isMoved ? moveMarkup(markup, matrix[4], matrix[5]) : turnedMarkup(markup, matrix),
+    );
+    const bounds = rectUnionAll(placed.map(({ rect }) => rect));
+    const room = roomOn(to, this.options);
+    const dx = shiftInto(bounds.x1, bounds.x2, room.x1, room.x2);
+    const dy = shiftInto(bounds.y1, bounds.y2, room.y1, room.y2);
+    return placed.map((markup) => onPage(moveMarkup(markup, dx, dy), to));
+  }
+}
+
+/** Carries the start point onto the end point, and turns what is round it so that it looks the same on the screen. */
+function matrixBetween(from: PageGeometry, start: Point, to: PageGeometry, end: Point): Matrix {
+  return composeMatrices(
+    translationMatrix(-start.x, -start.y),
+    screenTurn(from),
+    invertMatrix(screenTurn(to)),
+    translationMatrix(end.x, end.y),
+  );
+}
+
+function screenTurn(page: PageGeometry): Matrix {
+  const [a, b, c, d] = pageToViewMatrix(makePageView(page, { zoom: 1 }));
+  return [a, b, c, d, 0, 0];
+}
+
+function turnedMarkup(markup: Annotation, matrix: Matrix): Annotation {
+  const turned = transformMarkup(markup, matrix);
+  if (turned.type !== "text" || turned.count) return turned;
+  // The icon stands upright on every page.
+  const { x1, y2 } = transformRect(matrix, markup.rect);
+  return updateAnnotation(turned, { position: { x: x1, y: y2 } });
+}
+
+function onPage(markup: Annotation, { index, userUnit }: PageGeometry): Annotation {
+  const { measure } = markup;
+  const settings = measure && withUserUnit(measure.settings, userUnit);
+  return updateAnnotation(markup, { page: index, ...(settings && { measure: { ...measure, settings } }) });
+}
+
+/** The shift that brings a span into another one; none when it doesn't fit there. */
+function shiftInto(low: number, high: number, min: number, max: number): number {
+  return high - low > max - min ? 0 : clamp(0, min - low, max - high);
+}
+
+function roomOn({ cropBox }: PageGeometry, { pagePadding = DEFAULT_PADDING }: MoveOptions): Rect {
+  return inflateRect(cropBox, -pagePadding);
+}
+
+/** Moves markups together, as far as those that fit on their page stay there. */
+function moveInside(markups: readonly Annotation[], delta: Point, options: MoveOptions): Annotation[] {
+  let { x, y } = delta;
+  for (const { page, rect } of markups) {
+    const geometry = options.pages(page);
+    const room = geometry && roomOn(geometry, options);
+    if (!room || rectWidth(rect) > rectWidth(room) || rectHeight(rect) > rectHeight(room)) continue;
+    // A markup that is partly outside may come back in, but go no further.
+    x = clamp(x, Math.min(0, room.x1 - rect.x1), Math.max(0, room.x2 - rect.x2));
+    y = clamp(y, Math.min(0, room.y1 - rect.y1), Math.max(0, room.y2 - rect.y2));
+  }
+  return markups.map((markup) => moveMarkup(markup, x, y));
+}
