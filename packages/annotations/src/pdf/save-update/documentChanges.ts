@@ -9,8 +9,12 @@ import {
   PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
+import { MAX_OBJECT_NUMBER } from "@quorvel/pdf/objects/syntax";
 import { ContentComparison, dropUnusedFrom } from "../writing/objectGraph";
 import type { UpdatedObject } from "./updateSection";
+
+/** No file has such numbers, so that a new object can't pass for one that wasn't read. */
+const FIRST_NEW = MAX_OBJECT_NUMBER + 1;
 
 export interface ChangedObjects {
   readonly objects: readonly UpdatedObject[];
@@ -20,25 +24,20 @@ export interface ChangedObjects {
   readonly next: number;
 }
 
-/** Tells what has changed in a document since this was made. New objects get numbers from `firstFree` on. */
+/** Tells what has changed in a document since this was made. */
 export class DocumentChanges {
   readonly #former: ReadonlyMap<PDFRef, PDFObject>;
-  readonly #firstNew: number;
 
-  constructor(
-    private readonly document: PDFDocument,
-    firstFree: number,
-  ) {
+  constructor(private readonly document: PDFDocument) {
     const { context } = document;
     // Pages and the catalog change in their places.
     const copyOf = (object: PDFObject) => (object instanceof PDFDict ? object.clone() : object);
     this.#former = new Map(context.enumerateIndirectObjects().map(([ref, object]) => [ref, copyOf(object)]));
-    this.#firstNew = Math.max(context.largestObjectNumber + 1, firstFree);
-    context.largestObjectNumber = this.#firstNew - 1;
+    context.largestObjectNumber = FIRST_NEW - 1;
   }
 
-  /** New objects get the lowest numbers that `isFree` allows. The document isn't changed by this. */
-  collect(isFree: (num: number) => boolean): ChangedObjects {
+  /** New objects get the numbers from `firstFree` on that `isFree` allows. */
+  collect(firstFree: number, isFree: (num: number) => boolean): ChangedObjects {
     const { context } = this.document;
     const comparison = new ContentComparison(context);
     const changed = context.enumerateIndirectObjects().filter(([ref, object]) => {
@@ -46,23 +45,26 @@ export class DocumentChanges {
       return before && !saysTheSame(comparison, before, object);
     });
     const values = changed.map(([, object]) => object);
-    dropUnusedFrom(context, this.#firstNew, values);
-    const added = context.enumerateIndirectObjects().filter(([{ objectNumber }]) => objectNumber >= this.#firstNew);
+    dropUnusedFrom(context, FIRST_NEW, values);
+    const added = context.enumerateIndirectObjects().filter(([{ objectNumber }]) => objectNumber >= FIRST_NEW);
 
-    let next = this.#firstNew;
-    const numbers = new Map<PDFRef, PDFRef>();
-    for (const [ref] of added) {
-      while (!isFree(next)) next++;
-      numbers.set(ref, PDFRef.of(next++));
-    }
-    while (!isFree(next)) next++;
+    let next = firstFree - 1;
+    const nextFree = () => {
+      do next++;
+      while (!isFree(next));
+      return next;
+    };
+    const numbers = new Map(added.map(([ref]) => [ref, PDFRef.of(nextFree())]));
     const objects = [...changed, ...added].map(([ref, object]): UpdatedObject => {
       const { objectNumber, generationNumber } = numbers.get(ref) ?? ref;
       return { num: objectNumber, gen: generationNumber, bytes: bytesOf(renumbered(context, object, numbers)) };
     });
-    const pages = new Set(this.document.getPages().map(({ ref }) => ref));
-    return { objects, pages: changed.filter(([ref]) => pages.has(ref)).length, next };
+    return { objects, pages: values.filter(isPage).length, next: nextFree() };
   }
+}
+
+function isPage(object: PDFObject): boolean {
+  return object instanceof PDFDict && object.get(PDFName.of("Type")) === PDFName.of("Page");
 }
 
 /** Appearances weren't read, but a markup that says the same as before also looks the same. */

@@ -23,14 +23,13 @@ export async function openMarkedPart(
 ): Promise<PDFDocument> {
   const copy = new PartialCopy(reader);
   const leaves = await pagesOf(copy, root);
-  let left = maxAnnotations;
+  const annotations: PdfValue[] = [];
   for (const [page, { dict }] of leaves.entries()) {
-    const annotations = await listAt(copy, dict.entries.get("Annots"));
-    left -= annotations.length;
-    if (left < 0) throw new Error("too many annotations");
-    await copy.takeListed(annotations);
+    for (const annotation of await listAt(copy, dict.entries.get("Annots"))) annotations.push(annotation);
+    if (annotations.length > maxAnnotations) throw new Error("too many annotations");
     if (measuredPages.has(page)) await takeViewports(copy, dict.entries.get("VP"));
   }
+  await copy.takeListed(annotations);
   const document = await loadPdf(copy.bytes(root, size));
   const pages = document.getPages();
   const isSameTree = pages.length === leaves.length && pages.every(({ ref }, i) => ref.objectNumber === leaves[i].num);

@@ -42,7 +42,7 @@ export async function markupUpdateByRange(
   }
 }
 
-/** Looks and layers of other markups aren't read here, and what is left out would stay in the file's older part. */
+/** Taking over looks and layers, and leaving markups out for good, is the work of the whole-file writer. */
 function needsWholeFile(markups: readonly Annotation[], { keepOwn, layerFrom, leftOut }: MarkupWriteOptions): boolean {
   return leftOut === true || markups.some((markup) => keepOwn?.(markup) || layerFrom?.(markup.id));
 }
@@ -65,9 +65,9 @@ async function makeUpdate(
   const entries = markupEntries(document);
   if (holdsForeignMarkup(entries, options)) return null;
 
-  const changes = new DocumentChanges(document, target.size);
+  const changes = new DocumentChanges(document);
   await writeMarkupsInto(document, markups, options, entries);
-  const { objects, pages, next } = changes.collect((num) => reader.locate(num) === null);
+  const { objects, pages, next } = changes.collect(Math.max(1, target.size), (num) => reader.locate(num) === null);
   if (objects.length === 0) return { baseSize: target.fileSize, update: new Uint8Array() };
   const size = objects.reduce((sum, { bytes }) => sum + bytes.length, 0);
   if (pages > maxPages || size > maxAppend) return null;

@@ -42,8 +42,10 @@ export class PartialCopy implements ObjectSource {
     return span;
   }
 
+  /** Objects with near numbers mostly stand near each other, and are then read together. */
   async #readAhead(list: PdfValue | readonly PdfValue[] | undefined): Promise<void> {
-    const numbers = Array.isArray(list) ? list.filter(isRefValue).map(({ num }) => num) : [];
+    const references = Array.isArray(list) ? list.filter(isRefValue) : [];
+    const numbers = references.map(({ num }) => num).sort((a, b) => a - b);
     for (let from = 0; from < numbers.length; from += READ_AHEAD) {
       await this.reader.prefetch(numbers.slice(from, from + READ_AHEAD), Number.POSITIVE_INFINITY);
     }

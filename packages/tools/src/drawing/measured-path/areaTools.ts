@@ -1,0 +1,130 @@
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { TAKEOFF_KEYS } from "@quorvel/annotations/model/operations";
+import { type Point, pointsEqual } from "@quorvel/core/geometry";
+import { isPositive } from "@quorvel/measure/scales";
+import type { LengthUnit } from "@quorvel/measure/units";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import { type CloudOption, withCloudyBorder } from "../ownStyle";
+import { ClosedPathTool, type PathPoint, withTakeoffData } from "../point-by-point";
+import { bulgeData, bulgedRing, bulgedRun } from "./bulgedPath";
+import { labelledDraftItems } from "./labelledDraft";
+import type { MeasuredPathOptions } from "./runTools";
+
+export interface AreaToolOptions extends MeasuredPathOptions {
+  readonly cloud?: CloudOption;
+}
+
+export class AreaTool extends ClosedPathTool {
+  protected readonly measureKind: "area" | "perimeter" = "area";
+
+  constructor({ cloud, arcMode, ...options }: AreaToolOptions = {}) {
+    const style = cloud ? withCloudyBorder(cloud, options.style) : options.style;
+    super({ name: cloud ? "cloudy-area" : "area", measures: true, arcMode }, { ...options, style });
+  }
+
+  /** A cloud follows straight segments only. */
+  protected override get arcNext(): boolean {
+    return this.style.border.style !== "cloudy" && super.arcNext;
+  }
+
+  protected override get closeAction(): "close" | "end" | "ignore" {
+    const role = this.nextRole;
+    if (role === "end") return "end";
+    return role ? "ignore" : "close";
+  }
+
+  protected override arcEndAt(pointer: ViewerPointer): Point {
+    const end = super.arcEndAt(pointer);
+    return this.nearFirstVertex(end) ? this.fixedPoints[0] : end;
+  }
+
+  /** Also once the point on an arc that was dragged to the first vertex is given. */
+  protected override isComplete(points: readonly PathPoint[]): boolean {
+    const closes = points.length >= 5 && points.at(-1)?.role === "bulge" && pointsEqual(points.at(-2)!, points[0]);
+    return closes || super.isComplete(points);
+  }
+
+  protected override buildPath(page: number, points: readonly PathPoint[]): Annotation | null {
+    const measure = this.newMeasure(this.measureKind);
+    const { vertices, bulges } = bulgedRing(points);
+    if (!measure || vertices.length < 3) return null;
+    return this.upsert("polygon", {
+      ...this.styleFields(),
+      page,
+      points: vertices,
+      shape: "free",
+      cloudArcs: "equal",
+      intent: "PolygonDimension",
+      measure,
+      data: bulgeData(bulges),
+    });
+  }
+
+  protected override draftOps(draft: Annotation, unitsPerPixel: number): DrawingItem[] {
+    const { vertices, bulges } = bulgedRun(this.currentPoints);
+    return this.pathStroke(vertices, draft, unitsPerPixel, bulges);
+  }
+}
+
+/** Measures the length of a closed outline. */
+export class ClosedPerimeterTool extends AreaTool {
+  protected override readonly measureKind = "perimeter";
+
+  constructor(options: AreaToolOptions = {}) {
+    super({ ...options, name: options.name ?? "closed-perimeter" });
+  }
+
+  protected override draftOps(draft: Annotation, unitsPerPixel: number): DrawingItem[] {
+    return labelledDraftItems(this, draft, unitsPerPixel, super.draftOps(draft, unitsPerPixel));
+  }
+}
+
+export interface VolumeToolOptions extends AreaToolOptions {
+  readonly depth?: number;
+  readonly depthUnit?: LengthUnit;
+}
+
+/** Measures the volume of an area with a depth. */
+export class VolumeTool extends AreaTool {
+  readonly #depthUnit: LengthUnit | undefined;
+  #depth = 1;
+
+  constructor({ depth, depthUnit, ...options }: VolumeToolOptions = {}) {
+    super({ ...options, name: options.name ?? "volume" });
+    this.#depthUnit = depthUnit;
+    this.setDepth(depth);
+  }
+
+  get depth(): number {
+    return this.#depth;
+  }
+
+  /** Ignores what is no positive number. */
+  setDepth(depth: number | undefined): void {
+    if (!isPositive(depth)) return;
+    this.#depth = depth;
+    this.refreshPath();
+  }
+
+  protected override buildPath(page: number, points: readonly PathPoint[]): Annotation | null {
+    const area = super.buildPath(page, points);
+    return (
+      area &&
+      withTakeoffData(area, {
+        [TAKEOFF_KEYS.kind]: "volume",
+        [TAKEOFF_KEYS.depth]: this.#depth,
+        ...(this.#depthUnit && { [TAKEOFF_KEYS.depthUnit]: this.#depthUnit }),
+      })
+    );
+  }
+
+  /** The units of lengths and areas say nothing about volumes. */
+  protected override displayLabel(): null {
+    return null;
+  }
+
+  protected override draftOps(draft: Annotation, unitsPerPixel: number): DrawingItem[] {
+    return labelledDraftItems(this, draft, unitsPerPixel, super.draftOps(draft, unitsPerPixel));
+  }
+}

@@ -1,0 +1,61 @@
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
+import { rectAbout } from "@quorvel/annotations/geometry/bounds";
+import { derivedLengthLabel } from "@quorvel/annotations/measuring/labels/captions";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { TAKEOFF_KEYS, updateAnnotation } from "@quorvel/annotations/model/operations";
+import { pointDistance, TRANSPARENT } from "@quorvel/core/geometry";
+import type { LabelUnits } from "@quorvel/measure/geometry/measureGeometry";
+import { labelledDraftItems } from "../measured-path/labelledDraft";
+import type { MeasuringToolOptions } from "../measuringTool";
+import type { PathPoint } from "./pathPoint";
+import { PathTool } from "./pathTool";
+import { withTakeoffData } from "./takeoffData";
+
+/** Draws a circle about the first point through the second, and measures it. */
+export abstract class CircleMeasureTool extends PathTool {
+  constructor(
+    readonly kind: "radius" | "diameter",
+    options?: MeasuringToolOptions,
+  ) {
+    super({ name: kind, maxPoints: 2, measures: true }, options);
+  }
+
+  protected override buildPath(page: number, [centre, edge]: readonly PathPoint[]): Annotation | null {
+    const measure = this.newMeasure("ellipse");
+    if (!measure) return null;
+    const diameter = 2 * pointDistance(centre, edge);
+    const circle = this.upsert("circle", {
+      ...this.styleFields(),
+      fillColour: TRANSPARENT,
+      page,
+      box: rectAbout(centre, diameter, diameter),
+      rotation: 0,
+      measure,
+    });
+    return withTakeoffData(circle, { [TAKEOFF_KEYS.kind]: this.kind });
+  }
+
+  protected override restyledDraft(draft: Annotation): Annotation {
+    return updateAnnotation(super.restyledDraft(draft), { fillColour: TRANSPARENT });
+  }
+
+  protected override displayLabel(markup: Annotation, units: LabelUnits): string | null {
+    return derivedLengthLabel(markup, units);
+  }
+
+  protected override draftOps(draft: Annotation, unitsPerPixel: number): DrawingItem[] {
+    return labelledDraftItems(this, draft, unitsPerPixel);
+  }
+}
+
+export class RadiusTool extends CircleMeasureTool {
+  constructor(options?: MeasuringToolOptions) {
+    super("radius", options);
+  }
+}
+
+export class DiameterTool extends CircleMeasureTool {
+  constructor(options?: MeasuringToolOptions) {
+    super("diameter", options);
+  }
+}
