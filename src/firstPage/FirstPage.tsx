@@ -1,39 +1,23 @@
-import { GlobalWorkerOptions, getDocument } from "pdfjs-dist";
-import workerUrl from "pdfjs-dist/build/pdf.worker.min.mjs?url";
+import { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
 import { useEffect, useRef, useState } from "react";
 import type { Drawing } from "./firstDrawing";
+import { showDrawing } from "./showDrawing";
 
-GlobalWorkerOptions.workerSrc = workerUrl;
-
-/** Data files that the renderer fetches when a drawing needs them. */
-const DATA = { cMapUrl: "/cmaps/", standardFontDataUrl: "/standard_fonts/", wasmUrl: "/wasm/", iccUrl: "/iccs/" };
-
-/** Shows the first page of a drawing, as large as the window allows. */
+/** Shows a drawing with its markups, to scroll and to zoom. */
 export function FirstPage({ drawing }: { drawing: Promise<Drawing> }) {
-  const canvas = useRef<HTMLCanvasElement>(null);
+  const host = useRef<HTMLElement>(null);
   const [problem, setProblem] = useState("");
   useEffect(() => {
+    const viewer = new PdfViewer(host.current!, { margin: 4 });
     drawing
-      .then((opened) => drawFirstPage(opened, canvas.current!))
-      .catch((error) => setProblem(String(error.message)));
+      .then((opened) => showDrawing(viewer, opened))
+      .catch((error: unknown) => setProblem(error instanceof Error ? error.message : String(error)));
+    return () => viewer.destroy();
   }, [drawing]);
   return (
-    <main style={{ position: "fixed", inset: 0, display: "grid", placeItems: "center", background: "#d3dae4" }}>
-      <canvas ref={canvas} data-testid="page" />
+    <>
+      <main ref={host} style={{ position: "fixed", inset: 0, background: "#d3dae4" }} />
       {problem && <p role="alert">{problem}</p>}
-    </main>
+    </>
   );
-}
-
-async function drawFirstPage({ bytes }: Drawing, canvas: HTMLCanvasElement): Promise<void> {
-  const document = await getDocument({ data: bytes, ...DATA }).promise;
-  const page = await document.getPage(1);
-  const { width, height } = page.getViewport({ scale: 1 });
-  const scale = Math.min(innerWidth / width, innerHeight / height) * 0.96;
-  const viewport = page.getViewport({ scale: scale * devicePixelRatio });
-  canvas.width = Math.round(viewport.width);
-  canvas.height = Math.round(viewport.height);
-  canvas.style.width = `${canvas.width / devicePixelRatio}px`;
-  await page.render({ canvas, viewport }).promise;
-  canvas.dataset.drawn = "true";
 }

@@ -1,4 +1,5 @@
 import { isPlainObject } from "@quorvel/core/plainObject";
+import { withoutThousands } from "../measuring/quantity-units/toolInputs";
 import { parseIsoDate } from "./columnText";
 import { COLUMN_LIMITS, type ColumnValue, type ColumnValues, type CustomColumn } from "./columnTypes";
 
@@ -47,9 +48,8 @@ export function coerceColumnValue(column: CustomColumn, input: unknown): ColumnV
   }
 }
 
-/** Commas may part the thousands. */
 export function parseTypedNumber(text: string): number | null {
-  const digits = text.replaceAll(",", "").trim();
+  const digits = withoutThousands(text);
   const number = Number(digits);
   return digits && Number.isFinite(number) ? number : null;
 }

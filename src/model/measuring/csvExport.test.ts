@@ -44,7 +44,7 @@ describe("the markup list", () => {
     expect(csv).toBe(
       `${BASE},Revision,'-Due\r\n` +
         `a,Length,"'=HYPERLINK(""http://x"")",2,Ann,2026-01-02T03:04:05.000Z,Accepted,Markups,#d0312d,,,,,` +
-        `"two\nlines, 5""",'@Bob:  ok,'\t+1,2026-03-05\r\n` +
+        `"two\nlines, 5""",'@Bob:  ok,"'\t+1",2026-03-05\r\n` +
         "a,Length,-3,2,Ann,2026-01-02T03:04:05.000Z,Accepted,Markups,#d0312d,,,,,,,,\r\n",
     );
     expect(markupListCsv([], [], [], [], "")).toBe(`${BASE}\r\n`);
@@ -70,7 +70,7 @@ describe("the markup list", () => {
       "Measured value": "1.234568",
       "Level run": "3",
       "Net rise": "-1",
-      "Rise per segment": "'-0.5; -0.5",
+      "Rise per segment": `"'-0.5; -0.5"`,
       "Width (m)": "0.3048",
       "Depth (m)": "",
       "Volume (cu m)": "20.642981",
@@ -99,7 +99,7 @@ test("the totals", () => {
   ]);
   expect(csv.split("\r\n")).toEqual([
     "Subject,Measurement,Scale,Items,Total,Unit,Volume (cu m),From groups,Why separate,Run parts",
-    "'+Wall,Length,1:50,2,5,ft,0.764555,2 x no scale 1.234568 ft (25%) | 2 x 1:50 1.234568 ft,,p1 2.0; p2 3.0",
+    `'+Wall,Length,1:50,2,5,ft,0.764555,2 x no scale 1.234568 ft (25%) | 2 x 1:50 1.234568 ft,,"p1 2.0; p2 3.0"`,
     "'+Wall,Length,1:50,2,,m,1,,different unit,",
     "",
   ]);

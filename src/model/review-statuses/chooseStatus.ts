@@ -1,8 +1,8 @@
 import type { ReviewStatus } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore } from "@quorvel/annotations/model/store";
 import { reviewStatusId } from "./statusPills";
-import { appendStatusRecord, readStatusRecords, STATUS_LIMITS, statusRecordsKey } from "./statusRecords";
-import { reviewStatusSet } from "./statusSets";
+import { appendStatusRecord, readStatusRecords, statusRecordsKey } from "./statusRecords";
+import { reviewStatusSet, STATUS_LIMITS } from "./statusSets";
 
 export interface StatusWriting {
   /** The markups of the open drawing, if there is one. */

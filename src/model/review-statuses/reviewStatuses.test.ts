@@ -40,6 +40,7 @@ describe("status sets", () => {
     ["New", [...Array(31).keys(), "a", "A "].map(String), "Two statuses have the same name."],
     ["New", [...Array(31).keys()].map(String), "Use 30 statuses or fewer."],
     ["New", [...Array(30).keys()].map(String), undefined],
+    ["New", ["x".repeat(61)], "Use 60 characters or fewer for a status."],
   ])("named %j with %j are checked", (name, values, message) => {
     expect(validateStatusSet({ id: "New", name, values }, sets)?.message).toBe(message);
   });

@@ -1,5 +1,5 @@
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { NO_STATUS, reviewStatusSet } from "./statusSets";
+import { NO_STATUS, reviewStatusSet, STATUS_LIMITS } from "./statusSets";
 
 /** One entry of a markup's status history. A type, not an interface, fits into a markup's data. */
 export type StatusRecord = {
@@ -14,8 +14,6 @@ export type StatusRecord = {
 
 /** Where a markup's data keeps its records, oldest first. */
 export const statusRecordsKey = "quorvel.statuses";
-
-export const STATUS_LIMITS = { records: 500, model: 60, value: 60, author: 120 } as const;
 
 /** The usable records of a stored list, older forms included. */
 export function readStatusRecords(list: unknown, limit: number = STATUS_LIMITS.records): StatusRecord[] {

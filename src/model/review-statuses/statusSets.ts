@@ -23,6 +23,11 @@ export const NO_STATUS = "None";
 
 const MAX_VALUES = 30;
 
+/** Of the records that markups keep: readers drop what is longer. `model` is the id of a set. */
+export const STATUS_LIMITS = { records: 500, model: 60, value: 60, author: 120 } as const;
+/** Of a new id, with room for the number that sets it apart. */
+const MAX_ID_STEM = STATUS_LIMITS.model - 4;
+
 /** The first rule that a set breaks beside the others; null for a sound one. */
 export function validateStatusSet(set: StatusSet, sets: readonly StatusSet[]): { readonly message: string } | null {
   const name = sameText(set.name);
@@ -34,7 +39,9 @@ export function validateStatusSet(set: StatusSet, sets: readonly StatusSet[]): {
   if (values.length === 0 || values.includes("")) return { message: "Every status needs a name." };
   if (values.includes(sameText(NO_STATUS))) return { message: '"None" is built in; leave it out.' };
   if (new Set(values).size < values.length) return { message: "Two statuses have the same name." };
-  return values.length > MAX_VALUES ? { message: `Use ${MAX_VALUES} statuses or fewer.` } : null;
+  if (values.length > MAX_VALUES) return { message: `Use ${MAX_VALUES} statuses or fewer.` };
+  const isTooLong = values.some((value) => value.length > STATUS_LIMITS.value);
+  return isTooLong ? { message: `Use ${STATUS_LIMITS.value} characters or fewer for a status.` } : null;
 }
 
 function sameText(text: string): string {
@@ -43,7 +50,7 @@ function sameText(text: string): string {
 
 /** The id of a new set, made from its name. */
 export function statusSetId(name: string, sets: readonly StatusSet[]): string {
-  const id = name.replace(/[^a-z0-9]/gi, "") || "Status";
+  const id = name.replace(/[^a-z0-9]/gi, "").slice(0, MAX_ID_STEM) || "Status";
   const isTaken = (candidate: string) => sets.some((set) => set.id === candidate);
   if (!isTaken(id)) return id;
   let number = 2;

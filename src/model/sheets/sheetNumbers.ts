@@ -42,8 +42,9 @@ export function titleBlockWords(text: string): string[] {
   return text.slice(0, MAX_TEXT).split(/\s+/).filter(Boolean);
 }
 
+/** The look-behind keeps long runs of marks from being tried anew at each one. */
 export function withoutPunctuation(word: string): string {
-  return word.replace(/[,;:]+$/, "");
+  return word.replace(/(?<![,;:])[,;:]+$/, "");
 }
 
 export function lastSheetNumberInText(text: string): string | null {

@@ -52,7 +52,8 @@ export function fillDynamicStamp(stamp: DynamicStamp, context: StampContext, sta
     datetime: `${date} ${time}`,
     page: String(context.page),
   };
-  const shown = cleanStampText(status || stamp.status, STAMP_TEXT_LIMITS.status) || "Approved";
+  const [asked, own] = [status, stamp.status].map((text) => cleanStampText(text, STAMP_TEXT_LIMITS.status));
+  const shown = asked || own || "Approved";
   const { template, frame } = stamp;
   return { template, status: shown, lines: linesWithStatus(template, values, shown), frame, values };
 }

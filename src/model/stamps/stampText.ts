@@ -1,26 +1,16 @@
-import type { FilledStamp } from "@quorvel/annotations/model/data-records";
-import { replaceControlCharacters } from "@quorvel/annotations/model/reviewData";
+import { cleanStampText, DYNAMIC_STAMP_LIMITS, type FilledStamp } from "@quorvel/annotations/model/data-records";
+
+export { cleanStampText };
 
 /** The fields that a stamp's template may hold in braces. */
 export const STAMP_FIELDS = ["status", "name", "date", "time", "datetime", "page"] as const;
 
-export const MAX_STAMP_LINES = 8;
+export const MAX_STAMP_LINES = DYNAMIC_STAMP_LIMITS.lines;
 
-export const STAMP_TEXT_LIMITS = {
-  label: 40,
-  template: 400,
-  status: 40,
-  pattern: 30,
-  /** Characters of a value and of a filled line. */
-  line: 120,
-} as const;
+/** What a placed stamp may hold, and two texts that it doesn't keep. */
+export const STAMP_TEXT_LIMITS = { ...DYNAMIC_STAMP_LIMITS, label: 40, pattern: 30 } as const;
 
 const FIELD = /\{([a-z]+)\}/g;
-
-export function cleanStampText(text: string, maxLength: number, keepLineBreaks = false): string {
-  const plain = replaceControlCharacters(text, " ", keepLineBreaks ? "\n" : "");
-  return plain.replace(/[<>]/g, "").trim().slice(0, maxLength);
-}
 
 /** Fills in the fields that have a value; any other braces stay as typed. */
 export function fillStampTemplate(template: string, values: { readonly [field: string]: string }): string {

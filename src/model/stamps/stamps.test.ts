@@ -81,6 +81,7 @@ describe("a placed stamp", () => {
   test("always shows a status", () => {
     const nameless = { ...context, name: "" };
     expect(fillDynamicStamp(stamp("{name}"), nameless).lines).toEqual(["Checked"]);
+    expect(fillDynamicStamp(stamp("{name}"), nameless, "  ").lines).toEqual(["Checked"]);
     expect(fillDynamicStamp({ ...stamp("{name}"), status: "" }, nameless, "  ").lines).toEqual(["Approved"]);
   });
 

@@ -2,7 +2,8 @@ import type { DashPatternName } from "@quorvel/annotations/drawing/borderStyles"
 import { COUNT_SHAPES, type CountShape } from "@quorvel/annotations/drawing/count-markers";
 import type { LineEnding } from "@quorvel/annotations/geometry/paths";
 import type { TextAlign, VerticalAlign } from "@quorvel/annotations/model/markupRecord";
-import { normaliseDegrees } from "@quorvel/core/geometry";
+
+export { normaliseHatchAngle } from "@quorvel/annotations/model/data-records/hatch";
 
 /** What the style controls of the page offer, in the order in which they show it. */
 
@@ -67,9 +68,4 @@ export const textVerticalAlignments: readonly VerticalAlign[] = ["top", "middle"
 /** 0.8 as "80%"; anything but a number as "". */
 export function opacityText(value: unknown): string {
   return typeof value === "number" && Number.isFinite(value) ? `${Math.round(value * 100)}%` : "";
-}
-
-/** Folded into [0, 180), since a hatch turned by half a turn is the same, with two decimals. */
-export function normaliseHatchAngle(degrees: number): number {
-  return (Math.round(normaliseDegrees((degrees % 180) * 2) * 50) / 100) % 180;
 }

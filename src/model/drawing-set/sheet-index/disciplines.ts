@@ -7,7 +7,7 @@ const MAX_NAME = 40;
 const MAX_SHEETS = 5000;
 
 /** Letters, one separator, the name: "A = Architectural", "FP: Fire protection", "m mechanical". */
-const PREFIX_LINE = /^([a-z]{1,3})\s*[=:\-\s]\s*(.*)$/i;
+const PREFIX_LINE = /^([a-z]{1,3})\s*[=:\-\s]\s*(.*)$/is;
 
 /** The group of sheets that belong to no discipline of the list. */
 const UNSORTED = { key: "?", name: "Unsorted" };

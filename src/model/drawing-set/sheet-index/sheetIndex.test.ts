@@ -101,9 +101,9 @@ test("groups sheets, gives every group a file and lists where each sheet went", 
     ["A-1", "Tower - Architectural.pdf", 2, 5],
     ["FP-2", "Tower - Fire protection.pdf", 1, 1],
   ]);
-  const lines = sheetIndexCsv(rows, (cells) => cells.join("|")).split("\r\n");
-  expect(lines[0]).toBe("Sheet number|Sheet title|Discipline|File name|Page in file|Page in original|Revision");
-  expect(lines[3]).toBe("FP-2|=Fire|Fire protection|Tower - Fire protection.pdf|1|1|");
+  const lines = sheetIndexCsv(rows).split("\r\n");
+  expect(lines[0]).toBe("Sheet number,Sheet title,Discipline,File name,Page in file,Page in original,Revision");
+  expect(lines[3]).toBe("FP-2,'=Fire,Fire protection,Tower - Fire protection.pdf,1,1,");
   expect([lines.length, lines.at(-1)]).toEqual([8, ""]);
 });
 

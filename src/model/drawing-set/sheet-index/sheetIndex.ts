@@ -1,3 +1,4 @@
+import { type CsvColumn, csvTable } from "@quorvel/annotations/measuring/takeoff/csv";
 import type { DisciplineGroup, Sheet } from "./disciplines";
 
 export interface SheetIndexRow {
@@ -28,26 +29,16 @@ export function sheetIndexRows(
   );
 }
 
-const HEADINGS = [
-  "Sheet number",
-  "Sheet title",
-  "Discipline",
-  "File name",
-  "Page in file",
-  "Page in original",
-  "Revision",
+const columns: readonly CsvColumn<SheetIndexRow>[] = [
+  ["Sheet number", ({ number }) => number],
+  ["Sheet title", ({ title }) => title],
+  ["Discipline", ({ discipline }) => discipline],
+  ["File name", ({ file }) => file],
+  ["Page in file", ({ pageInFile }) => pageInFile],
+  ["Page in original", ({ pageInOriginal }) => pageInOriginal],
+  ["Revision", ({ revision }) => revision],
 ];
 
-/** `csvLine` writes cells the way every CSV file of the application does, without the line end. */
-export function sheetIndexCsv(rows: readonly SheetIndexRow[], csvLine: (cells: (string | number)[]) => string): string {
-  const lines = rows.map((row) => [
-    row.number,
-    row.title,
-    row.discipline,
-    row.file,
-    row.pageInFile,
-    row.pageInOriginal,
-    row.revision,
-  ]);
-  return [HEADINGS, ...lines].map((cells) => `${csvLine(cells)}\r\n`).join("");
+export function sheetIndexCsv(rows: readonly SheetIndexRow[]): string {
+  return csvTable(columns, rows);
 }

@@ -57,7 +57,7 @@ function titleBeside(words: readonly string[], number: string): string {
 }
 
 function untilLabel(words: readonly string[]): string[] {
-  const isLabel = (word: string) => word.endsWith(":") || LABEL.test(word.replace(/[,;]+$/, ""));
+  const isLabel = (word: string) => word.endsWith(":") || LABEL.test(withoutPunctuation(word));
   const end = words.findIndex(isLabel);
   return words.slice(0, end < 0 ? undefined : end).slice(0, MAX_TITLE_WORDS);
 }

@@ -22,7 +22,7 @@ function numberOf(text: string, form: RegExp): number | null {
 }
 
 /** Commas may only part thousands: dropped from "0,25" as well, they would make it 25. */
-function withoutThousands(text: string): string {
+export function withoutThousands(text: string): string {
   const typed = text.trim();
   return GROUPED.test(typed) ? typed.replaceAll(",", "") : typed;
 }

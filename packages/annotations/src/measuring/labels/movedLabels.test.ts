@@ -1,8 +1,9 @@
-import { BLACK, makeColour, type Point, TRANSPARENT } from "@quorvel/core/geometry";
+import { BLACK, makeColour, type Point, rectCentre, rectFromPoints, TRANSPARENT } from "@quorvel/core/geometry";
 import { makeScale } from "@quorvel/measure/scales";
 import { describe, expect, test } from "vitest";
 import type { LineMarkup, MarkupData, PolygonMarkup } from "../../model/markupRecord";
 import { createAnnotation, type MarkupPatch, updateAnnotation } from "../../model/operations";
+import { measureOverlayItems } from "../takeoff";
 import { captionEndOffset, inlineBoxSize } from "./captions";
 import {
   alignLabelWith,
@@ -73,6 +74,26 @@ describe("line labels", () => {
     expect((corners[0].x + corners[2].x) / 2).toBeCloseTo(120, 9);
     expect(corners[1].x - corners[0].x).toBeCloseTo(inlineBoxSize("200.0 pt", 12.14).width, 1);
     expect(lineLabelCorners(line(200), VIEW)).toBeNull();
+  });
+
+  test.each([
+    ["in a steep line", 300, captionAt(30)],
+    ["above a steep line", 300, captionAt(30, "top")],
+    ["past the end of a steep line", 40, captionAt(60)],
+  ])("%s have corners where they are drawn", (_, length, caption) => {
+    const steep = line(100, caption, { end: at(0.6 * length, 0.8 * length) });
+    const { labels } = measureOverlayItems([steep], { ...VIEW, labelCache: null });
+    const corners = rectFromPoints(lineLabelCorners(steep, VIEW)!);
+    for (const side of ["x1", "y1", "x2", "y2"] as const) expect(corners[side]).toBeCloseTo(labels[0].box[side], 6);
+  });
+
+  test("are held past the end of a steep line where they are drawn then", () => {
+    const steep = line(100, null, { end: at(24, 32) });
+    const { end } = labelEndPoints(steep)!;
+    const moved = updateAnnotation(steep, labelOffsetPatch(steep, end, HOME));
+    const [{ box }] = measureOverlayItems([moved], { ...VIEW, labelCache: null }).labels;
+    const { drawn } = snapLabelToEnd(steep, end, 12, VIEW);
+    expect([drawn.x - rectCentre(box).x, drawn.y - rectCentre(box).y].map(Math.round)).toEqual([0, 0]);
   });
 
   test("line up with those of the line before its change", () => {

@@ -22,11 +22,12 @@ import { haloText, labelTextItem, WHITE } from "../../drawing/count-markers/halo
 import { pathItem, present } from "../../drawing/drawing-lists/shapes";
 import type { DrawingItem, PathItem, TextItem } from "../../drawing/drawing-lists/types";
 import { rectAbout } from "../../geometry/bounds/boxes";
+import { lineLeaderGeometry } from "../../geometry/bounds/leaders";
 import { pathFromPoints } from "../../geometry/paths/path";
 import type { Annotation, LineMarkup } from "../../model/markupRecord";
 import { cutoutRings, labelOffsetNumbers, type MarkupPatch, TAKEOFF_KEYS, takeoffKindOf } from "../../model/operations";
 import {
-  anchoredLabelCentre,
+  type CaptionAnchoring,
   type CaptionPosition,
   captionAnchoring,
   captionEndOffset,
@@ -39,11 +40,13 @@ import {
   labelFitsInside,
   lineFrame,
   lineInlineFontSize,
+  lineTurn,
   measureLabelText,
   overlayCaptionSize,
   recentreCaption,
 } from "./captions";
-import { labelGapUnits, labelTextBox, type PlacedLabel } from "./placement";
+import { labelGapUnits, labelTextBox, type PlacedLabel, pixelUnits } from "./placement";
+import { anchoredLabelBox } from "./placement/labelBoxes";
 
 /** What the overlay says about the view. */
 export type MovedLabelView = LabelView & Parameters<typeof labelGapUnits>[0];
@@ -78,9 +81,14 @@ export function lineLabelCorners(line: Annotation, view: MovedLabelView): readon
   if (!anchoring || !text.trim()) return null;
   const isOutside = anchoring.pastEnd || !labelFitsInside(line);
   const size = isOutside ? overlayCaptionSize(view.unitsPerPixel) : lineInlineFontSize(line, view);
-  const { width, height } = inlineBoxSize(text, size);
-  const centre = anchoredLabelCentre(anchoring, width, height, labelGapUnits(view), view.unitsPerPixel);
-  return rectCorners(rectAbout(centre, width, height));
+  const { centre, halfWidth, halfHeight, angle } = movedLabelBox(line, anchoring, text, size, view);
+  const corners = rectCorners(rectAbout(centre, 2 * halfWidth, 2 * halfHeight));
+  return corners.map((corner) => rotatePoint(corner, degToRad(angle), centre));
+}
+
+function movedLabelBox(line: LineMarkup, at: CaptionAnchoring, text: string, size: number, view: MovedLabelView) {
+  const { from, to } = lineLeaderGeometry(line);
+  return anchoredLabelBox(at, inlineBoxSize(text, size), lineTurn(from, to), labelGapUnits(view), pixelUnits(view));
 }
 
 /** The caption offset that stands for a point; null for a line without length. */
@@ -129,8 +137,8 @@ function drawnAt(line: LineMarkup, point: Point, view: MovedLabelView): Point {
   const caption: LineCaption = { show: true, position: line.caption?.position ?? "inline", offset };
   const anchoring = captionAnchoring({ ...line, caption });
   if (!anchoring) return point;
-  const { width, height } = inlineBoxSize(measureLabelText(line) || " ", overlayCaptionSize(view.unitsPerPixel));
-  return anchoredLabelCentre(anchoring, width, height, labelGapUnits(view), view.unitsPerPixel);
+  return movedLabelBox(line, anchoring, measureLabelText(line) || " ", overlayCaptionSize(view.unitsPerPixel), view)
+    .centre;
 }
 
 /** Lines the caption of a line up with that of its neighbour past the same end; null when there is nothing to do. */

@@ -1,8 +1,10 @@
 import { toMillionths } from "../../drawing/count-markers/countStyle";
 
-const FORMULA_START = /^[=+\-@\t\r]/;
+/** Spreadsheets skip leading NULs. */
+const FORMULA_START = /^\0*[=+\-@\t\r]/;
 const PLAIN_NUMBER = /^-?\d+(\.\d+)?$/;
-const NEEDS_QUOTES = /[",\r\n]|^\s|\s$/;
+/** Some spreadsheets also part cells at semicolons and tabs, whatever else parts them. */
+const NEEDS_QUOTES = /[",;\t\r\n]|^\s|\s$/;
 
 /** A text that a spreadsheet would run as a formula gets an apostrophe in front. */
 export function csvCell(value: number | string): string {

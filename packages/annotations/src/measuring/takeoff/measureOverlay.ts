@@ -1,18 +1,10 @@
-import {
-  type Colour,
-  degToRad,
-  isTransparent,
-  type Point,
-  type Rect,
-  rectCentre,
-  rotatePoint,
-} from "@quorvel/core/geometry";
+import { type Colour, isTransparent, type Point, type Rect } from "@quorvel/core/geometry";
 import { scaleText as plainScaleText, type Scale } from "@quorvel/measure/scales";
 import { countMarkerDrawing } from "../../drawing/count-markers/countMarkerDrawing";
 import { countStyleOf, isCountMarker, notePosition } from "../../drawing/count-markers/countStyle";
 import { countNumbers } from "../../drawing/count-markers/countSummary";
 import type { DrawingItem } from "../../drawing/drawing-lists/types";
-import type { Annotation, CircleMarkup } from "../../model/markupRecord";
+import type { Annotation } from "../../model/markupRecord";
 import { type LabelGeometry, lineInlineFontSize, measureLabelGeometry, measureLabelText } from "../labels/captions";
 import { labelDrawingItems } from "../labels/movedLabels";
 import {
@@ -116,7 +108,7 @@ function labelRequest(
     text,
     colour: isTransparent(colour) ? NO_COLOUR_LABEL : colour,
     opacity: Math.max(MIN_LABEL_OPACITY, opacity),
-    geometry: markup.type === "circle" ? turnedWith(markup, geometry) : geometry,
+    geometry,
     ...(offset ? { offset } : labelRequestExtras(markup)),
     ...(options.keepLabels?.has(id) && { keep: true }),
     ...(markup.type === "line" && { fontSize: lineInlineFontSize(markup, options) }),
@@ -127,11 +119,4 @@ function labelRequest(
 function regionTurnOf(markup: Annotation): number | undefined {
   if (markup.type === "circle") return markup.rotation;
   return markup.type === "polygon" ? markup.measure?.captionTurn : undefined;
-}
-
-/** The region of an ellipse comes as if its box weren't turned. */
-function turnedWith({ box, rotation }: CircleMarkup, geometry: LabelGeometry): LabelGeometry {
-  if (geometry.kind !== "region" || rotation === 0) return geometry;
-  const centre = rectCentre(box);
-  return { ...geometry, points: geometry.points.map((point) => rotatePoint(point, degToRad(rotation), centre)) };
 }

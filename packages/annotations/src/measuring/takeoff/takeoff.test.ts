@@ -157,6 +157,8 @@ describe("take-off files", () => {
   test.each<[number | string, string]>([
     ["=1+2", "'=1+2"],
     ["=A1,B1", `"'=A1,B1"`],
+    ["\0=A1", "'\0=A1"],
+    ["see A;=A1", '"see A;=A1"'],
     ["-5", "-5"],
     ["+5", "'+5"],
     [" Wall", '" Wall"'],

@@ -46,24 +46,29 @@ export type FilledStamp = {
 export function readDynamicStamp(data: MarkupData): FilledStamp | null {
   const stored = data[DYNAMIC_STAMP_KEY];
   if (!isPlainObject(stored)) return null;
-  const template = cleanText(stored.template, DYNAMIC_STAMP_LIMITS.template, "\n");
-  const status = cleanText(stored.status, DYNAMIC_STAMP_LIMITS.status);
+  const template = readText(stored.template, DYNAMIC_STAMP_LIMITS.template, true);
+  const status = readText(stored.status, DYNAMIC_STAMP_LIMITS.status);
   const lines = readLines(stored.lines);
   if (template === null || status === null || !lines) return null;
   const frame = FRAMES.find((name) => name === stored.frame) ?? "single";
   return { template, status, lines, frame, values: readValues(stored.values) };
 }
 
+/** The form that every text of a stamp has, typed or stored. */
+export function cleanStampText(text: string, maxLength: number, keepLineBreaks = false): string {
+  const plain = replaceControlCharacters(text, " ", keepLineBreaks ? "\n" : "");
+  return plain.replace(/[<>]/g, "").trim().slice(0, maxLength);
+}
+
 /** Null for what is no text. */
-function cleanText(value: unknown, maxLength: number, kept = ""): string | null {
-  if (typeof value !== "string") return null;
-  return replaceControlCharacters(value, " ", kept).replace(/[<>]/g, "").trim().slice(0, maxLength);
+function readText(value: unknown, maxLength: number, keepLineBreaks = false): string | null {
+  return typeof value === "string" ? cleanStampText(value, maxLength, keepLineBreaks) : null;
 }
 
 function readLines(value: unknown): string[] | null {
   if (!Array.isArray(value)) return null;
   const shown: readonly unknown[] = value.slice(0, DYNAMIC_STAMP_LIMITS.lines);
-  const lines = shown.map((line) => cleanText(line, DYNAMIC_STAMP_LIMITS.line)).filter((line) => line !== null);
+  const lines = shown.map((line) => readText(line, DYNAMIC_STAMP_LIMITS.line)).filter((line) => line !== null);
   return lines.length > 0 && lines.length === shown.length ? lines : null;
 }
 
@@ -72,7 +77,7 @@ function readValues(value: unknown): FilledStamp["values"] {
   const entries = Object.entries(value).slice(0, DYNAMIC_STAMP_LIMITS.values);
   return Object.fromEntries(
     entries.flatMap(([field, entry]) => {
-      const text = cleanText(entry, DYNAMIC_STAMP_LIMITS.value);
+      const text = readText(entry, DYNAMIC_STAMP_LIMITS.value);
       return text !== null && /^[a-z]{1,12}$/.test(field) ? [[field, text]] : [];
     }),
   );

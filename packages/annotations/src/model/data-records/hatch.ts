@@ -61,11 +61,13 @@ function hatchWidth(value = DEFAULTS.width): number {
   return clamp(value, 0.1, 6);
 }
 
-/** Into [0, 180) with two decimals. */
-function hatchAngle(value: number | undefined): number {
-  if (value === undefined || !Number.isFinite(value)) return DEFAULTS.angle;
-  const folded = roundTo(((value % 180) + 180) % 180, 2);
-  return folded === 180 ? 0 : folded;
+/** Into [0, 180), since a hatch turned by half a turn is the same, with two decimals. */
+export function normaliseHatchAngle(degrees: number): number {
+  return roundTo(((degrees % 180) + 180) % 180, 2) % 180;
+}
+
+function hatchAngle(value = DEFAULTS.angle): number {
+  return Number.isFinite(value) ? normaliseHatchAngle(value) : DEFAULTS.angle;
 }
 
 /** What a tool or panel asks for; a null pattern clears the hatch. */

@@ -107,8 +107,10 @@ function squareGeometry(square: SquareMarkup): LabelGeometry | null {
   return geometry?.kind === "perimeter" ? { kind: "region", points: geometry.points.slice(0, -1) } : null;
 }
 
-function circleGeometry({ box }: CircleMarkup, kind: string): LabelGeometry {
-  if (kind !== "radius" && kind !== "diameter") return { kind: "region", points: ellipsePoints(box) };
+function circleGeometry({ box, rotation }: CircleMarkup, kind: string): LabelGeometry {
+  if (kind !== "radius" && kind !== "diameter") {
+    return { kind: "region", points: ellipsePoints(box, undefined, rotation) };
+  }
   const centre = rectCentre(box);
   const arm = { x: rectWidth(box) / 2, y: 0 };
   const from = kind === "radius" ? centre : subtractPoints(centre, arm);

@@ -13,7 +13,7 @@ import {
   subtractPoints,
 } from "@quorvel/core/geometry";
 import { rectAbout } from "../../../geometry/bounds/boxes";
-import { turnedSize } from "../captions";
+import { anchoredLabelCentre, type CaptionAnchoring, turnedSize } from "../captions";
 
 /** The box of a text that may be turned. */
 export interface LabelBox {
@@ -36,6 +36,13 @@ export function labelBoxAt(centre: Point, { width, height }: Size, angle: number
   const upright = turnedSize(width, height, angle);
   const along = { x: Math.cos(degToRad(angle)), y: Math.sin(degToRad(angle)) };
   return { bounds: rectAbout(centre, upright.width, upright.height), ...halves, along };
+}
+
+/** The box of a line's label whose caption was moved. Lengths are in page units. */
+export function anchoredLabelBox(at: CaptionAnchoring, text: Size, angle: number, gap: number, unit: number): LabelBox {
+  // Above its line a turned text takes its own height, past an end the room of the upright box.
+  const { width, height } = at.above ? text : turnedSize(text.width, text.height, angle);
+  return labelBoxAt(anchoredLabelCentre(at, width, height, gap, unit), text, angle);
 }
 
 /** True also when the boxes only touch. */

@@ -1,12 +1,4 @@
-import {
-  degToRad,
-  normaliseDegrees,
-  type Point,
-  type Rect,
-  rectCentre,
-  rectFromPoints,
-  rotatePoint,
-} from "@quorvel/core/geometry";
+import { normaliseDegrees, type Point, type Rect, rectFromPoints } from "@quorvel/core/geometry";
 import { COUNT_HALO_WIDTH } from "../../../drawing/count-markers/countMarkerDrawing";
 import { countStyleOf, isCountMarker, notePosition } from "../../../drawing/count-markers/countStyle";
 import { boxCorners, ellipsePoints, lineLeaderGeometry, quadRects } from "../../../geometry/bounds";
@@ -86,11 +78,8 @@ function drawnRuns(markup: Annotation): readonly (readonly Point[])[] {
       return [closed(markup.points)];
     case "square":
       return [closed(boxCorners(markup.box, markup.rotation))];
-    case "circle": {
-      const centre = rectCentre(markup.box);
-      const points = ellipsePoints(markup.box, ELLIPSE_POINTS);
-      return [closed(points.map((point) => rotatePoint(point, degToRad(markup.rotation), centre)))];
-    }
+    case "circle":
+      return [closed(ellipsePoints(markup.box, ELLIPSE_POINTS, markup.rotation))];
     case "ink":
       return markup.strokes;
     case "freetext":

@@ -6,17 +6,15 @@ import {
   pointDistance,
   type Rect,
   rectCentre,
-  rectHeight,
   rectsIntersect,
-  rectWidth,
 } from "@quorvel/core/geometry";
 import { rectAbout } from "../../../geometry/bounds/boxes";
-import { anchoredLabelCentre, type CaptionAnchoring, labelBoxSize } from "../captions";
+import { type CaptionAnchoring, labelBoxSize } from "../captions";
 import type { PlacedBox } from "./cache";
 import { candidateCost, leastCost } from "./candidateCost";
 import { type LabelCandidate, labelCandidates } from "./candidates";
 import { geometrySegments, nearestOnGeometry } from "./geometryParts";
-import { clipToLabelBox, type LabelBox, labelBoxAt, labelBoxesOverlap } from "./labelBoxes";
+import { anchoredLabelBox, clipToLabelBox, type LabelBox, labelBoxAt, labelBoxesOverlap } from "./labelBoxes";
 import type { PlacementView, PreparedLabel } from "./prepare";
 import { isInRegion } from "./regions";
 import type { Neighbourhood } from "./surroundings";
@@ -54,13 +52,8 @@ function movedCentre(request: LabelRequest, { shape, home }: PreparedLabel, view
 }
 
 function anchoredCentre(at: CaptionAnchoring, { text, angle }: PreparedLabel["shape"], view: PlacementView): Point {
-  const upright = labelBoxAt(at.centre, text, angle).bounds;
-  // Above its line a turned text takes its own height, past an end the room of the upright box.
-  const width = at.above ? text.width : rectWidth(upright);
-  const height = at.above ? text.height : rectHeight(upright);
-  const centre = anchoredLabelCentre(at, width, height, view.gap, view.unit);
-  const box = labelBoxAt(centre, text, angle).bounds;
-  return view.bounds && !rectsIntersect(box, view.bounds) ? rectCentre(broughtInside(box, view.bounds)) : centre;
+  const { centre, bounds } = anchoredLabelBox(at, text, angle, view.gap, view.unit);
+  return view.bounds && !rectsIntersect(bounds, view.bounds) ? rectCentre(broughtInside(bounds, view.bounds)) : centre;
 }
 
 /** Moved into the bounds; in a direction in which it doesn't fit, to their middle. */
