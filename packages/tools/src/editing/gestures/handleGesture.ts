@@ -4,7 +4,7 @@ import type { AnnotationStore, StoreChange } from "@quorvel/annotations/model/st
 import { midpoint, type Point } from "@quorvel/core/geometry";
 import { answerOf } from "../answerOf";
 import type { EditHandle, HandleKind } from "../editHandles";
-import { textQuadsOf } from "../editHandles/textHandles";
+import { textQuadsOf } from "../edit-handles/textHandles";
 import { EditGesture, editableMarkups, storeEdits } from "./editGesture";
 import { draggedPoint, type HandleDrag, type HandleEdit, handleEditOf } from "./handleEdits";
 import type { GestureModifiers, GestureOptions } from "./types";

@@ -3,6 +3,7 @@ export { type AdoptingDocument, adoptBytes } from "./adoptBytes";
 export { cMapLoader, cmapBaseUrl, pdfSource } from "./dataFolders";
 export { type Derivation, DocumentFile } from "./documentFile";
 export { documentOpener } from "./openDrawing";
+export { openPdfWithRenderer } from "./openPdfWithRenderer";
 export { PasswordCancelledError } from "./passwordPrompt";
 export { useSharedPdfWorker } from "./spareWorker";
 export type {

@@ -1,0 +1,50 @@
+import { operatorListBytes } from "../../rendering/memoryBudget";
+import {
+  builtOperatorLists,
+  COMMON_OBJECT_PREFIX,
+  OPERATION,
+  type PictureObject,
+  type RendererPage,
+} from "../renderer";
+
+export interface DecodedImageSize {
+  /** The renderer's. */
+  readonly id: string;
+  readonly width: number;
+  readonly height: number;
+}
+
+const PICTURE_OPERATIONS: readonly number[] = [OPERATION.paintPicture, OPERATION.paintPictureRepeatedly];
+
+export function paintsPictures(page: RendererPage): boolean {
+  return builtOperatorLists(page).some(({ fnArray }) => PICTURE_OPERATIONS.some((code) => fnArray.includes(code)));
+}
+
+/** The pictures that a page's drawing lists paint, once each, as far as they are at hand. */
+export function decodedImageSizes(page: RendererPage | null): DecodedImageSize[] {
+  const ids = new Set<string>();
+  for (const { fnArray, argsArray } of page ? builtOperatorLists(page) : []) {
+    for (const [index, code] of fnArray.entries()) {
+      const id = PICTURE_OPERATIONS.includes(code) ? argsArray[index]?.[0] : null;
+      if (typeof id === "string") ids.add(id);
+    }
+  }
+  return [...ids].flatMap((id) => {
+    const objects = id.startsWith(COMMON_OBJECT_PREFIX) ? page!.commonObjs : page!.objs;
+    const picture = objects.has(id) ? (objects.get(id) as PictureObject | null) : null;
+    const { width, height } = picture?.bitmap ?? picture ?? {};
+    return typeof width === "number" && typeof height === "number" ? [{ id, width, height }] : [];
+  });
+}
+
+/** The places of the pages that hold a drawing list. */
+export function drawingListPages(pages: readonly (RendererPage | null)[]): number[] {
+  return pages.flatMap((page, place) =>
+    page && builtOperatorLists(page).some(({ fnArray }) => fnArray.length > 0) ? place : [],
+  );
+}
+
+/** An estimate. */
+export function drawingListBytes(page: RendererPage): number {
+  return builtOperatorLists(page).reduce((sum, list) => sum + operatorListBytes(list), 0);
+}

@@ -1,0 +1,128 @@
+import type { Matrix, Size } from "@quorvel/core/geometry";
+import { contentSize, type HiddenGroups, runCoarsePass, startPartialCopies } from "../../rendering/coarse-pass";
+import { type RenderRequest, transparentCanvasOf } from "../../rendering/planning";
+import { logEvent } from "../eventLog";
+import {
+  type CanvasAndContext,
+  type PageViewport,
+  type RenderCanvas,
+  type RendererPage,
+  type RenderTask,
+  renderProgress,
+} from "../renderer";
+import type { DrawnDocument, RenderProgressOptions } from "./types";
+
+/** A page with less content is drawn before a coarse picture of it would be. */
+const MIN_COARSE_BYTES = 262_144;
+
+/** A render in progress, and what it draws on. */
+export interface RunningRender {
+  readonly document: DrawnDocument;
+  readonly rendererPage: RendererPage;
+  readonly request: RenderRequest;
+  readonly viewport: PageViewport;
+  readonly hiddenGroups: HiddenGroups | null;
+  readonly canvas: RenderCanvas;
+  readonly size: Size;
+  readonly task: RenderTask;
+  /** In the drawing's statistics. */
+  readonly statsId: number;
+}
+
+/** The pictures that a render shows before it is done: first a coarse one, then what it has drawn so far. */
+export class EarlyPictures {
+  readonly #render: RunningRender;
+  readonly #progress: RenderProgressOptions;
+  readonly #stopCopies: () => void;
+  readonly #ending = new AbortController();
+  /** Sent by the renderer worker, which tells of its position only when it has drawn all that it was given. */
+  #frames = 0;
+  /** How many operations the picture shown last covers, of either kind. */
+  #coarseOperations = 0;
+  #copiedOperations = 0;
+
+  constructor(render: RunningRender, progress: RenderProgressOptions, everyMs: number) {
+    const { task } = render;
+    this.#render = render;
+    this.#progress = progress;
+    task.onFrame = () => {
+      this.#frames++;
+    };
+    this.#stopCopies = startPartialCopies({
+      everyMs,
+      ready: () => this.#position() >= this.#coarseOperations,
+      state: () => ({ position: task.isWorkerRendering ? this.#frames : this.#position() }),
+      copy: () => this.#showCopy(),
+    });
+    if (render.request.role !== "backdrop" && !render.request.region) this.#tryCoarsely();
+  }
+
+  /** A page whose coarse picture came too late may try again when its render was cancelled. */
+  end(isCancelled: boolean): void {
+    this.#stopCopies();
+    this.#ending.abort();
+    const { document, rendererPage } = this.#render;
+    if (isCancelled && this.#coarseOperations === 0) document.renderState.triedCoarsely.delete(rendererPage);
+  }
+
+  #position(): number {
+    return renderProgress(this.#render.task)?.position ?? 0;
+  }
+
+  #showCopy(): void {
+    const { document, request, canvas, size, task } = this.#render;
+    if (this.#progress.wantsPartial?.(request) === false) return;
+    const copy = document.rendererDocument.canvasFactory.create(size.width, size.height);
+    copy.context.drawImage(canvas, 0, 0);
+    const overlay = transparentCanvasOf(renderProgress(task));
+    if (overlay) copy.context.drawImage(overlay, 0, 0);
+    this.#copiedOperations = this.#position();
+    this.#show(copy);
+  }
+
+  #show({ canvas }: CanvasAndContext): void {
+    const { request, size } = this.#render;
+    this.#progress.onPartial({ request, ...size, pixels: canvas, partial: true });
+  }
+
+  async #tryCoarsely(): Promise<void> {
+    const { document, rendererPage, request } = this.#render;
+    const { triedCoarsely } = document.renderState;
+    if (triedCoarsely.has(rendererPage)) return;
+    triedCoarsely.add(rendererPage);
+    const note = (text: string) => logEvent("__coarseLog", `p${request.page} ${text}`);
+    try {
+      note((await this.#showCoarsePicture()) ? "shown coarsely" : "not shown coarsely");
+    } catch (error) {
+      note(`failed coarsely: ${error}`); // the render itself goes on
+    }
+  }
+
+  async #showCoarsePicture(): Promise<boolean> {
+    const { document, rendererPage, request, viewport, hiddenGroups, size, statsId } = this.#render;
+    const { signal } = this.#ending;
+    const objects = await document.file.whenObjects(signal);
+    const page = objects && rendererPage.ref && objects.dict(objects.get(rendererPage.ref.num));
+    if (!page || signal.aborted || contentSize(objects, page) < MIN_COARSE_BYTES) return false;
+
+    const { canvasFactory } = document.rendererDocument;
+    const picture = canvasFactory.create(size.width, size.height);
+    const { context } = picture;
+    context.fillStyle = "#ffffff";
+    context.fillRect(0, 0, size.width, size.height);
+    const matrix = viewport.transform as Matrix;
+    const stopped = () => signal.aborted;
+    const outcome = await runCoarsePass(objects, page, context, matrix, stopped, undefined, undefined, {
+      hiddenGroups,
+    });
+    const isLate = !outcome?.painted || this.#copiedOperations >= outcome.operators;
+    if (isLate || this.#progress.wantsPartial?.(request) === false) {
+      canvasFactory.destroy(picture);
+      return false;
+    }
+    this.#coarseOperations = outcome.operators;
+    document.renderState.stats.coarseShown(statsId);
+    this.#show(picture);
+    return true;
+  }
+}

@@ -1,0 +1,6 @@
+export { type DecodedImageSize, decodedImageSizes, drawingListPages } from "./drawingLists";
+export { setImageAreaBudgeting } from "./imageAreas";
+export { listTransferStats, startRecycling } from "./recycling";
+export { render } from "./render";
+export { RenderState } from "./renderState";
+export type { DrawnDocument, RenderProgressOptions } from "./types";

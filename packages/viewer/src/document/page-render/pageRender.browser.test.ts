@@ -1,0 +1,231 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import type { RenderRequest, RenderResult } from "../../rendering/planning";
+import { cmapBaseUrl, type DrawingSource, type OpenOptions, openPdfWithRenderer } from "../opening";
+import type { PdfDocument } from "../pdf-document";
+import { loadRenderer, newWorkerLike, RENDERER_WORKER_SCRIPT } from "../renderer";
+import { testDrawing } from "../testDrawings";
+import { setImageAreaBudgeting } from ".";
+
+const opened: PdfDocument[] = [];
+async function open(source: DrawingSource, options: OpenOptions = {}): Promise<PdfDocument> {
+  const settings = { rendererSrc: RENDERER_WORKER_SCRIPT, cMapUrl: cmapBaseUrl(), ...options };
+  const document = await openPdfWithRenderer(source, settings);
+  opened.push(document);
+  return document;
+}
+
+/** Every worker that a test starts, and whether it was ended. */
+let workers: { ended: boolean }[];
+/** Errors that nobody caught. */
+let errors: unknown[];
+const NativeWorker = Worker;
+const noteError = (event: ErrorEvent | PromiseRejectionEvent) => errors.push(event);
+
+beforeEach(() => {
+  workers = [];
+  errors = [];
+  addEventListener("error", noteError);
+  addEventListener("unhandledrejection", noteError);
+  vi.stubGlobal(
+    "Worker",
+    class extends NativeWorker {
+      readonly record = { ended: false };
+      constructor(...args: ConstructorParameters<typeof Worker>) {
+        super(...args);
+        workers.push(this.record);
+      }
+      override terminate() {
+        this.record.ended = true;
+        super.terminate();
+      }
+    },
+  );
+});
+
+afterEach(async () => {
+  await Promise.all(opened.splice(0).map((document) => document.destroy()));
+  await vi.waitFor(() => expect(workers.filter(({ ended }) => !ended)).toEqual([]), 5000);
+  expect(errors).toEqual([]);
+  removeEventListener("error", noteError);
+  removeEventListener("unhandledrejection", noteError);
+  vi.unstubAllGlobals();
+});
+
+const request = (changes: Partial<RenderRequest> = {}): RenderRequest => ({
+  page: 0,
+  zoom: 1,
+  rotation: 0,
+  region: null,
+  devicePixelRatio: 1,
+  role: "page",
+  ...changes,
+});
+
+/** The colour of a pixel as three digits of 0 or 1, so "100" is red. */
+function colourAt({ pixels }: RenderResult, x: number, y: number): string {
+  const context = (pixels as HTMLCanvasElement).getContext("2d")!;
+  return [...context.getImageData(x, y, 1, 1).data.subarray(0, 3)].map((channel) => Math.round(channel / 255)).join("");
+}
+
+const RED = "100";
+const GREEN = "010";
+const BLUE = "001";
+const WHITE = "111";
+
+/** A red square at the lower left, a green one at the upper right. */
+const SQUARES = "1 0 0 rg 0 0 50 50 re f 0 1 0 rg 150 50 50 50 re f";
+const PLAN = testDrawing([SQUARES, "0 0 1 rg 0 0 200 100 re f"]);
+
+describe("pictures of pages", () => {
+  test("whole, turned, in part and blank", async () => {
+    const document = await open(PLAN);
+    const whole = await document.render(request({ zoom: 2 }));
+    expect([whole.width, whole.height, whole.partial]).toEqual([400, 200, false]);
+    expect([colourAt(whole, 50, 150), colourAt(whole, 350, 50), colourAt(whole, 50, 50)]).toEqual([RED, GREEN, WHITE]);
+
+    const turned = await document.render(request({ rotation: 90, devicePixelRatio: 2 }));
+    expect([turned.width, turned.height]).toEqual([200, 400]);
+    expect([colourAt(turned, 50, 50), colourAt(turned, 150, 350)]).toEqual([RED, GREEN]);
+
+    const part = await document.render(request({ zoom: 3, region: { x1: 140, y1: 40, x2: 200, y2: 100 } }));
+    expect([part.width, part.height]).toEqual([180, 180]);
+    expect([colourAt(part, 20, 20), colourAt(part, 40, 140), colourAt(part, 40, 160)]).toEqual([WHITE, GREEN, WHITE]);
+    // The first picture comes from the page's thread; the part skips the red square.
+    expect(document.renderStats).toMatchObject({ main: 1, worker: 2, started: 3, culled: 1 });
+    expect(document.renderStats.opsSkipped).toBeGreaterThan(0);
+
+    expect(document.remapPages([1, null], { width: 50, height: 20 })).toBe(true);
+    const blank = await document.render(request({ page: 1 }));
+    expect([blank.width, blank.height, colourAt(blank, 49, 19)]).toEqual([50, 20, WHITE]);
+    expect(colourAt(await document.render(request()), 10, 10)).toBe(BLUE);
+  });
+
+  test("show a layer that was hidden when the page was drawn last", async () => {
+    const layers = "/Resources << /Properties << /L 100 0 R >> >>";
+    const bytes = testDrawing([`/OC /L BDC ${SQUARES} EMC`], {
+      pageEntries: layers,
+      more(file) {
+        file.object(100, "<< /Type /OCG /Name (Walls) >>");
+        file.object(1, "<< /Type /Catalog /Pages 2 0 R /OCProperties << /OCGs [100 0 R] /D << /OFF [100 0 R] >> >> >>");
+      },
+    });
+    const document = await open(bytes);
+    expect(colourAt(await document.render(request()), 10, 90)).toBe(WHITE);
+    const part = request({ region: { x1: 0, y1: 0, x2: 50, y2: 50 } });
+    expect(colourAt(await document.render(part), 10, 10)).toBe(WHITE);
+    const config = await document.rendererDocument.getOptionalContentConfig();
+    config.setVisibility("100R", true);
+    document.optionalContentConfig = Promise.resolve(config);
+    expect(colourAt(await document.render(part), 10, 10)).toBe(RED);
+  });
+
+  test("fail for an abort before the start without reading anything", async () => {
+    const document = await open(PLAN);
+    await expect(document.render(request(), AbortSignal.abort())).rejects.toMatchObject({
+      name: "AbortError",
+      message: "aborted",
+    });
+    await expect(document.render(request({ page: 2 }))).rejects.toThrow("page 2 out of range 0..1");
+    expect([document.renderStats.started, document.heldPages]).toEqual([0, []]);
+  });
+});
+
+/** A drawing that takes a while: so many crossing lines, told at length. */
+function heavyDrawing(lines = 60_000): Uint8Array {
+  const content = Array.from({ length: lines }, (_, i) => `${i % 200} 0 m ${(i * 7) % 200} 100 l S`).join("\n");
+  return testDrawing([`0 0 1 RG 0.01 w\n${content}\n${SQUARES}`, SQUARES]);
+}
+const HEAVY = heavyDrawing();
+
+describe("long renders", () => {
+  test("show a coarse picture first, and then what is drawn so far", async () => {
+    const draw = async (document: PdfDocument, zoom: number, everyMs: number) => {
+      const partials: RenderResult[] = [];
+      const onPartial = (result: RenderResult) => partials.push(result);
+      const final = await document.render(request({ zoom }), undefined, { everyMs, onPartial });
+      expect([final.partial, colourAt(final, 10, 90 * zoom)]).toEqual([false, RED]);
+      return partials.map((result) => {
+        expect([result.partial, result.width, result.height]).toEqual([true, 200 * zoom, 100 * zoom]);
+        return colourAt(result, 10, 90 * zoom);
+      });
+    };
+    // The red square comes last on the page, so only the coarse picture has it this early.
+    const document = await open(HEAVY);
+    expect(await draw(document, 4, 1800)).toContain(RED);
+    await draw(document, 5, 5);
+    expect(document.renderStats).toMatchObject({ coarse: 1, main: 1, worker: 1 });
+    expect(await draw(await open(HEAVY), 4, 5)).toContain(WHITE);
+  });
+
+  test.each([0, 5, 100])("can be aborted after %i ms, and drawn again", async (ms) => {
+    const document = await open(HEAVY);
+    const aborter = new AbortController();
+    const drawing = document.render(request({ zoom: 4 }), aborter.signal, { everyMs: 5, onPartial() {} });
+    setTimeout(() => aborter.abort(), ms);
+    await expect(drawing).rejects.toMatchObject({ name: "AbortError", message: "aborted" });
+    const again = await document.render(request({ zoom: 4 }));
+    expect([colourAt(again, 10, 390), colourAt(again, 790, 10)]).toEqual([RED, GREEN]);
+    expect(document.renderStats.main).toBe(1); // the first picture is still one of the page's thread
+  });
+
+  test.each([0, 40, 400])("leave nothing behind when the drawing closes after %i ms", async (ms) => {
+    const document = await open(HEAVY);
+    const progress = { everyMs: 5, onPartial() {} };
+    const drawings = [
+      document.render(request({ zoom: 4 }), undefined, progress),
+      document.render(request({ zoom: 9 }), undefined, progress),
+      document.render(request({ page: 1 })),
+      document.textRuns(0),
+    ];
+    const settled = Promise.allSettled(drawings);
+    await new Promise((resolve) => setTimeout(resolve, ms));
+    await document.destroy();
+    for (const result of await settled) if (result.status === "rejected") expect(result.reason).toBeInstanceOf(Error);
+    await expect(document.render(request())).rejects.toThrow("document destroyed");
+  });
+});
+
+describe("replacing the renderer worker", () => {
+  test("between renders changes no picture, and a render that takes too long for it is drawn again", async () => {
+    const document = await open(HEAVY);
+    await document.render(request({ page: 1 })); // the one of the page's thread
+    const library = await loadRenderer();
+    const makeWorker = vi.fn(newWorkerLike);
+    document.useRendererRecycling((worker) => {
+      library.GlobalWorkerOptions.rendererSrc = RENDERER_WORKER_SCRIPT;
+      return makeWorker(worker);
+    });
+    expect(document.listTransferStats()).toMatchObject({ messages: 0 });
+    for (const zoom of [1, 2, 3]) {
+      const picture = await document.render(request({ page: 1, zoom }));
+      expect([colourAt(picture, 5, 95 * zoom), colourAt(picture, 195 * zoom, 5)]).toEqual([RED, GREEN]);
+    }
+    await document.rendererRecycler!.settled();
+    expect(makeWorker).toHaveBeenCalledTimes(3);
+    expect(document.rendererRecycler).toMatchObject({ recycles: 3, failures: 0 });
+    expect(document.listTransferStats()!.messages).toBeGreaterThan(0);
+    expect([document.heldPages, document.drawingListPages()]).toEqual([[], []]);
+
+    document.useRendererRecycling(makeWorker, { drainMs: 0 });
+    const long = document.render(request({ zoom: 6 }));
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    document.rendererRecycler!.recycleSoon();
+    expect(colourAt(await long, 10, 590)).toBe(RED);
+    expect(document.rendererRecycler!.cuts).toBe(1);
+    await document.rendererRecycler!.settled();
+  });
+});
+
+test("the parsing worker is told how large decoded pictures need to be", async () => {
+  setImageAreaBudgeting();
+  try {
+    const document = await open(PLAN);
+    expect(document.imageAreaSent).toBe(-1);
+    await document.render(request({ zoom: 10 }));
+    expect(document.imageAreaSent).toBe(2000 * 1000 * 4);
+    await Promise.all([document.render(request()), document.render(request({ page: 1, zoom: 12 }))]);
+    expect(document.imageAreaSent).toBe(2400 * 1200 * 4);
+  } finally {
+    setImageAreaBudgeting(false);
+  }
+});

@@ -1,0 +1,19 @@
+import { FirstClaim } from "../../rendering/planning";
+import { type OperatorListTransfer, type RendererRecycler, RenderStats } from "../../rendering/recycling";
+import type { RendererPage } from "../renderer";
+import { ImageAreas } from "./imageAreas";
+import { RecordedBoxes } from "./recordedBoxes";
+
+/** What an open drawing remembers of its renders. Pages are known by the renderer's objects, which edits don't move. */
+export class RenderState {
+  readonly stats = new RenderStats();
+  /** The first picture is drawn on the page's thread, which is ready sooner than the renderer worker. */
+  readonly firstClaim = new FirstClaim();
+  readonly boxes = new RecordedBoxes();
+  readonly imageAreas = new ImageAreas();
+  readonly triedCoarsely = new WeakSet<RendererPage>();
+  /** Whether the page is drawn with faces that stand in for its CJK fonts. */
+  readonly usesCjkFaces = new WeakMap<RendererPage, boolean>();
+  recycler: RendererRecycler | null = null;
+  transfer: OperatorListTransfer | null = null;
+}

@@ -1,0 +1,27 @@
+import { expect, test, vi } from "vitest";
+import type { RendererPage } from "../renderer";
+import { HeldPages } from "./heldPages";
+
+const pages = Array.from({ length: 16 }, () => ({ cleanup: vi.fn() }) as unknown as RendererPage);
+const cleaned = () => pages.flatMap(({ cleanup }, page) => (vi.mocked(cleanup).mock.calls.length > 0 ? page : []));
+
+test("pages far from the one looked at are let go of, and removed ones when they are gone for good", () => {
+  const held = new HeldPages();
+  for (const page of [8, 9, 11, 12, 13]) held.hold(page, pages[page], 10);
+  held.hold(10, pages[10], 10);
+  expect([held.places, cleaned()]).toEqual([
+    [9, 10, 11, 12],
+    [8, 13],
+  ]);
+
+  held.noteInstructions(pages[12], 20e6, 10);
+  held.noteInstructions(pages[9], 20e6, 10);
+  expect(held.places).toEqual([9, 10, 11]); // of the big ones besides the focus, the nearest stays
+  held.noteInstructions(pages[11], 30e6, 10);
+  expect(held.instructionBytes).toEqual(new Map([[11, 30e6]]));
+
+  held.movePages(new Map([[11, 0]]), (page) => page !== pages[10]);
+  expect(held.places).toEqual([0]);
+  expect(held.of(pages[11])?.instructionBytes).toBe(30e6);
+  expect(cleaned()).toEqual([8, 9, 12, 13]);
+});

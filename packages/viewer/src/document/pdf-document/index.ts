@@ -1,0 +1,2 @@
+export type { PageSlot } from "./pageOrder";
+export { type CreateOptions, PdfDocument } from "./pdfDocument";

@@ -1,0 +1,272 @@
+import type { PageGeometry, PageRotation, Rect, Size } from "@quorvel/core/geometry";
+import { loadDocumentCMaps } from "@quorvel/fonts/pdf-fonts/cmaps";
+import type { ByteRangeReader } from "@quorvel/pdf/files/byteRangeSources";
+import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
+import { PdfObjects } from "@quorvel/pdf/objects/reader";
+import { heldPagesLimit } from "../../rendering/memoryBudget";
+import type { RenderRequest, RenderResult } from "../../rendering/planning";
+import type { OperatorListTransfer, RecyclePlan, RendererRecycler, RenderStats } from "../../rendering/recycling";
+import { adoptBytes } from "../opening/adoptBytes";
+import { cMapLoader } from "../opening/dataFolders";
+import { DocumentFile } from "../opening/documentFile";
+import type { DocumentOptions } from "../opening/types";
+import { readWholeBytes } from "../opening/wholeBytes";
+import {
+  type DecodedImageSize,
+  decodedImageSizes,
+  drawingListPages,
+  listTransferStats,
+  type RenderProgressOptions,
+  render,
+  startRecycling,
+} from "../page-render";
+import type { MainWorker, OptionalContentConfig, RendererDocument, RendererWorker } from "../renderer";
+import { type TextRun, textRuns } from "../textRuns";
+import {
+  type AppearancePicture,
+  buttonAppearances,
+  calculationOrder,
+  type MarkupAppearance,
+  markupAppearance,
+  type PageWidget,
+  type WidgetAppearance,
+  widgetAppearances,
+  widgets,
+} from "../widgets";
+import { DocumentState } from "./documentState";
+import { readFirstPages } from "./firstPages";
+import { PageList } from "./pageList";
+import type { PageSlot } from "./pageOrder";
+
+export interface CreateOptions extends DocumentOptions {
+  /** How many pages are read before the drawing counts as open. */
+  readonly eagerPages?: number;
+}
+
+/** An open drawing, as the rest of the system sees it. Pages are counted from 0, in their present order. */
+export class PdfDocument {
+  readonly #state: DocumentState;
+
+  private constructor(state: DocumentState) {
+    this.#state = state;
+  }
+
+  /** Owns the renderer's document from then on. */
+  static async create(rendererDocument: RendererDocument, options: CreateOptions = {}): Promise<PdfDocument> {
+    const { cMapUrl, blob, password, fileLength } = options;
+    const bytes = options.bytes ?? (await readWholeBytes(rendererDocument, options));
+    const reader = bytes && PdfObjects.open(bytes, { password });
+    const objects = reader?.trailer ? reader : null;
+    const [firstPages] = await Promise.all([
+      readFirstPages(rendererDocument, objects, options.eagerPages),
+      objects && cMapUrl && loadDocumentCMaps(objects, cMapLoader(cMapUrl)),
+    ]);
+    const file = new DocumentFile(objects, bytes, options);
+    const state = new DocumentState(rendererDocument, file, new PageList(rendererDocument, file, firstPages), options);
+    const size = blob?.size ?? bytes?.length ?? fileLength;
+    if (size !== undefined) state.held.limitTo(heldPagesLimit(size));
+    else void limitHeldPagesLater(state);
+    void state.pages.readInBackground();
+    return new PdfDocument(state);
+  }
+
+  /** For what only the renderer itself can tell. */
+  get rendererDocument(): RendererDocument {
+    return this.#state.rendererDocument;
+  }
+
+  get pageCount(): number {
+    return this.#state.geometry.length;
+  }
+
+  geometry(page: number): PageGeometry {
+    this.#state.pages.checkIndex(page);
+    return this.#state.geometry[page];
+  }
+
+  /** Turns a page for as long as the drawing is open. Listeners aren't told. */
+  setPageRotation(page: number, rotation: PageRotation): void {
+    this.#state.pages.setRotation(page, rotation);
+  }
+
+  /** Tells of pages that turn out to look otherwise than `geometry` said; the answer ends that. */
+  onGeometryChange(listener: (pages: readonly number[]) => void): () => void {
+    return this.#state.pages.onGeometryChange(listener);
+  }
+
+  readAllPages(): Promise<void> {
+    return this.#state.pages.readAll();
+  }
+
+  /** A token that brings the page back after it was removed; null for a blank page and for one that there isn't. */
+  pageSlot(page: number): PageSlot | null {
+    return this.#state.pages.slot(page);
+  }
+
+  /**
+   * Takes a new order of pages: for each, its old place, or null for a blank one and for one that the slot under its
+   * new place brings back. False, with nothing changed, when that can't be done; else all geometry has to be asked anew.
+   */
+  remapPages(
+    newToOld: readonly (number | null)[],
+    blankSize?: Size | null,
+    slots?: ReadonlyMap<number, PageSlot>,
+  ): boolean {
+    return this.#state.reorderPages({ newToOld, blankSize: blankSize ?? undefined, slots });
+  }
+
+  removePages(pages: readonly number[]): boolean {
+    const all = this.#state.geometry.map(({ index }) => index);
+    if (pages.length === 0 || !pages.every((page) => page in all)) return false;
+    const removed = new Set(pages);
+    return this.remapPages(all.filter((page) => !removed.has(page)));
+  }
+
+  /** What layers are shown; null for the file's own choice. Every drawing of a page follows it. */
+  get optionalContentConfig(): Promise<OptionalContentConfig> | null {
+    return this.#state.optionalContentConfig;
+  }
+
+  set optionalContentConfig(config: Promise<OptionalContentConfig> | null) {
+    this.#state.optionalContentConfig = config;
+  }
+
+  /** Draws a page or a part of it. Fails with `AbortError` when the signal aborts or the drawing closes meanwhile. */
+  render(request: RenderRequest, signal?: AbortSignal, progress?: RenderProgressOptions): Promise<RenderResult> {
+    return render(this.#state, request, signal, progress);
+  }
+
+  /** Has the renderer worker replaced between renders, so that the memory of huge files is given back. */
+  useRendererRecycling(
+    makeWorker: (oldWorker: RendererWorker) => RendererWorker | null,
+    plan?: Partial<RecyclePlan>,
+  ): void {
+    startRecycling(this.#state, makeWorker, plan);
+  }
+
+  textRuns(page: number): Promise<readonly TextRun[]> {
+    return textRuns(this.#state, page);
+  }
+
+  widgets(page: number): Promise<readonly PageWidget[]> {
+    return widgets(this.#state, page);
+  }
+
+  /** The names of the calculated fields, in the order in which they are calculated. */
+  async calculationOrder(): Promise<readonly string[]> {
+    this.#state.pages.checkOpen();
+    return calculationOrder(this.#state);
+  }
+
+  /** One annotation as the file itself draws it, at so many pixels per page unit; null when it draws nothing. */
+  markupAppearance(page: number, annotationId: string, rect: Rect, scale: number): Promise<MarkupAppearance | null> {
+    return markupAppearance(this.#state, page, annotationId, rect, scale);
+  }
+
+  /** The pictures of a page's widgets, by widget id. */
+  widgetAppearances(page: number, scale: number): Promise<ReadonlyMap<string, WidgetAppearance>> {
+    return widgetAppearances(this.#state, page, scale);
+  }
+
+  /** The pictures of a page's push buttons, by widget id. */
+  buttonAppearances(page: number, scale: number): Promise<ReadonlyMap<string, AppearancePicture>> {
+    return buttonAppearances(this.#state, page, scale);
+  }
+
+  /** Takes the whole file that a preview shows; false, with nothing changed, when its pages aren't those shown. */
+  adoptBytes(bytes: Uint8Array, password?: string): Promise<boolean> {
+    return adoptBytes(this.#state, bytes, password);
+  }
+
+  /** Takes a way to read the file piece by piece; false when there is one, or while pages are still to be read. */
+  adoptRanged(source: ByteRangeReader, password?: string): boolean {
+    const { destroyed, pages, file } = this.#state;
+    return !destroyed && pages.isAllRead && file.adoptRanged(source, password);
+  }
+
+  /** The bytes of a picked file that is kept until its objects are known; null without one. */
+  wholeFileBytes(): Promise<Uint8Array> | null {
+    return this.#state.file.wholeFileBytes();
+  }
+
+  /** A reader of the file's objects by ranges; null without a source for them, or when it can't read them. */
+  rangedObjects(): Promise<RangedPdfReader | null> {
+    return this.#state.file.rangedObjects();
+  }
+
+  /** Takes over the worker that the drawing was opened with. */
+  adoptWorker(worker: MainWorker): void {
+    this.#state.adoptWorker(worker);
+  }
+
+  /** Ends all that the drawing started. What is still under way fails. */
+  destroy(): Promise<void> {
+    return this.#state.destroy();
+  }
+
+  /** The pages whose parsed state the renderer keeps. */
+  get heldPages(): readonly number[] {
+    return this.#state.held.places;
+  }
+
+  setHeldPages(most: number): void {
+    this.#state.held.limitTo(most);
+  }
+
+  /** What the drawing lists of held pages take, in bytes. */
+  get instructionBytes(): ReadonlyMap<number, number> {
+    return this.#state.held.instructionBytes;
+  }
+
+  /** From which size on a page's drawing lists are let go of when another page is looked at. */
+  setVectorPageBytes(bytes: number): void {
+    this.#state.held.setVectorPageBytes(bytes);
+  }
+
+  /** The pictures that a page's drawing lists paint, once each. */
+  decodedImageSizes(page: number): readonly DecodedImageSize[] {
+    return decodedImageSizes(this.#state.pages.known[page] ?? null);
+  }
+
+  /** Pages read when the drawing opened, and reads begun since. */
+  get openReads(): number {
+    return this.#state.pages.openReads;
+  }
+
+  get lateReads(): number {
+    return this.#state.pages.lateReads;
+  }
+
+  get renderStats(): RenderStats["counts"] {
+    return this.#state.renderState.stats.counts;
+  }
+
+  /** The picture area that the parsing worker was told last, in bytes; −1 before any. */
+  get imageAreaSent(): number {
+    return this.#state.renderState.imageAreas.sent;
+  }
+
+  get rendererRecycler(): RendererRecycler | null {
+    return this.#state.renderState.recycler;
+  }
+
+  /** Counts what is handed to the renderer worker, from the first call on; null without recycling. */
+  listTransferStats(): OperatorListTransfer["stats"] | null {
+    return listTransferStats(this.#state);
+  }
+
+  /** The pages that hold a drawing list. */
+  drawingListPages(): readonly number[] {
+    return drawingListPages(this.#state.pages.known);
+  }
+}
+
+/** The renderer may tell the length of the file much later, or never. */
+async function limitHeldPagesLater({ rendererDocument, held }: DocumentState): Promise<void> {
+  try {
+    const { length } = await rendererDocument.getDownloadInfo();
+    held.limitTo(heldPagesLimit(length));
+  } catch {
+    // The drawing was closed before.
+  }
+}
