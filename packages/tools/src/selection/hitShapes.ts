@@ -1,16 +1,13 @@
 import { annotationOutline, ellipsePoints, isCloudy } from "@quorvel/annotations/geometry/bounds";
 import { arcOfThreePoints, arcPoints, boxCorners, bulgesOf } from "@quorvel/annotations/geometry/paths";
-import type { Annotation, ArcMarkup, CircleMarkup, NoteMarkup } from "@quorvel/annotations/model/markupRecord";
+import type { Annotation, ArcMarkup, NoteMarkup } from "@quorvel/annotations/model/markupRecord";
 import {
   addPoints,
-  degToRad,
   type PageRotation,
   type Point,
   type Rect,
-  rectCentre,
   rectCorners,
   rectFromPoints,
-  rotatePoint,
   scalePoint,
 } from "@quorvel/core/geometry";
 
@@ -80,7 +77,7 @@ export function hitShapes(markup: Annotation, view?: HitView | null): HitShapes 
         fillable: [boxCorners(markup.box, markup.rotation)],
       });
     case "circle": {
-      const ellipse = turnedEllipse(markup);
+      const ellipse = ellipsePoints(markup.box, CIRCLE_POINTS, markup.rotation);
       return shapes({ strokes: closed([ellipse]), fillable: [ellipse] });
     }
     case "freetext":
@@ -125,11 +122,6 @@ function closed(rings: readonly Ring[]): HitStroke[] {
 function arcOutline({ points }: ArcMarkup): Ring {
   const arc = arcOfThreePoints(points);
   return arc ? arcPoints(points, Math.abs(arc.sweep) / ARC_SEGMENTS) : points;
-}
-
-function turnedEllipse({ box, rotation }: CircleMarkup): Ring {
-  const points = ellipsePoints(box, CIRCLE_POINTS);
-  return rotation === 0 ? points : points.map((point) => rotatePoint(point, degToRad(rotation), rectCentre(box)));
 }
 
 /** A note hangs from its position, a count marker is centred on it. */

@@ -1,0 +1,3 @@
+export * from "./inkTool";
+export * from "./panTool";
+export * from "./selectTool";

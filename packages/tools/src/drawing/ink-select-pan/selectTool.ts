@@ -1,0 +1,148 @@
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { isCommandModifier, type PageView, type Point, rectFromTwoPoints, unitVector } from "@quorvel/core/geometry";
+import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import { areaSelectionItems } from "../../editing/editingOverlays";
+import { nudgeMarkups } from "../../editing/gestures";
+import { type AreaMode, markupsInArea } from "../../selection/markupHitTest";
+import { DrawingTool, type DrawingToolOptions } from "../base";
+import { pageViewFor, screenToPageDirection, toolOptions } from "../defaults";
+import { axisDistance } from "../pointerDrag";
+
+/** The rectangle that a drag over free paper selects with. */
+interface Marquee {
+  readonly page: number;
+  readonly start: Point;
+  readonly startScreen: Point;
+  readonly current: Point;
+  readonly currentScreen: Point;
+  /** Adds to the selection instead of replacing it. */
+  readonly add: boolean;
+}
+
+/** On screen, whose y runs downwards. */
+const ARROWS = new Map([
+  ["ArrowLeft", { x: -1, y: 0 }],
+  ["ArrowRight", { x: 1, y: 0 }],
+  ["ArrowUp", { x: 0, y: -1 }],
+  ["ArrowDown", { x: 0, y: 1 }],
+]);
+
+/** Page units that an arrow key moves the selection; the larger step with Shift. */
+const STEP = 1;
+const LARGE_STEP = 10;
+
+/** Selects by click or by rectangle, and moves the selection with the arrow keys. */
+export class SelectTool extends DrawingTool {
+  #marquee: Marquee | null = null;
+  #lastView: PageView | null = null;
+
+  constructor({ name, style }: Pick<DrawingToolOptions, "name" | "style"> = {}) {
+    super({ name: "select", snap: false }, { name, style });
+    this.idleCursor = "default";
+  }
+
+  protected override get clearSelectionOnEmptyTap(): boolean {
+    return true;
+  }
+
+  override get inProgress(): boolean {
+    return this.#marquee !== null;
+  }
+
+  override pointerDown(pointer: ViewerPointer): void {
+    if (pointer.button === 0 && pointer.view) this.#lastView = pointer.view;
+    super.pointerDown(pointer);
+  }
+
+  protected override beginDrawing(pointer: ViewerPointer): void {
+    const { page, viewer } = pointer;
+    if (page === null) return;
+    const hit = this.topHit(pointer);
+    if (hit) {
+      this.#pressMarkup(hit, pointer, page);
+      return;
+    }
+    const add = isCommandModifier(pointer);
+    if (!add) this.requireContext().selection.clear();
+    const start = this.clampedPoint(pointer, page);
+    this.#marquee = { page, start, startScreen: viewer, current: start, currentScreen: viewer, add };
+  }
+
+  #pressMarkup({ id }: Annotation, pointer: ViewerPointer, page: number): void {
+    const { selection } = this.requireContext();
+    this.consumeTap();
+    if (isCommandModifier(pointer)) selection.toggle(id);
+    else {
+      selection.set([id]);
+      const ids = this.selectedMarkups(page).map((markup) => markup.id);
+      this.beginMoveOf(ids, pointer);
+    }
+    this.redraw(page);
+  }
+
+  protected override drag(pointer: ViewerPointer): void {
+    const marquee = this.#marquee;
+    if (!marquee || pointer.page !== marquee.page || !pointer.pdf) return;
+    const current = this.clampedPoint(pointer, marquee.page);
+    this.#marquee = { ...marquee, current, currentScreen: pointer.viewer };
+    this.redraw(marquee.page);
+  }
+
+  protected override release(pointer: ViewerPointer): void {
+    this.drag(pointer);
+    const marquee = this.#marquee;
+    this.resetDrawing();
+    if (!marquee || axisDistance(marquee.startScreen, marquee.currentScreen) < toolOptions(this.events).tapPixels)
+      return;
+    this.consumeTap();
+    const { store, selection } = this.requireContext();
+    const { page, start, current, add } = marquee;
+    const markups = markupsInArea(store.onPage(page), page, rectFromTwoPoints(start, current), modeOf(marquee));
+    const ids = markups.map(({ id }) => id);
+    if (add) selection.add(ids);
+    else selection.set(ids);
+  }
+
+  protected override resetDrawing(): void {
+    const page = this.#marquee?.page;
+    this.#marquee = null;
+    this.redraw(page);
+  }
+
+  protected override extraOverlay(page: number, unitsPerPixel: number): DrawingItem[] {
+    const marquee = this.#marquee;
+    if (marquee?.page !== page) return [];
+    return areaSelectionItems(rectFromTwoPoints(marquee.start, marquee.current), modeOf(marquee), unitsPerPixel);
+  }
+
+  override keyDown(key: ViewerKey): boolean {
+    if (super.keyDown(key)) return true;
+    if (key.phase !== "down" || !this.context || this.context.selection.size === 0) return false;
+    if (key.key === "Escape") {
+      this.context.selection.clear();
+      return true;
+    }
+    const arrow = ARROWS.get(key.key);
+    if (!arrow || key.inEditable) return false;
+    this.#nudge(arrow, key.shift ? LARGE_STEP : STEP);
+    return true;
+  }
+
+  #nudge(arrow: Point, step: number): void {
+    const context = this.requireContext();
+    const markups = this.selectedMarkups();
+    if (markups.length === 0) return;
+    const view = this.#lastView ?? pageViewFor(context, markups[0].page);
+    const direction = unitVector(screenToPageDirection(view, arrow.x, arrow.y));
+    const ids = markups.map(({ id }) => id);
+    nudgeMarkups(context.store, ids, direction.x * step, direction.y * step, {
+      pages: (page) => context.page(page),
+    });
+  }
+}
+
+/** Dragged to the right it takes what lies inside, dragged to the left all that it touches. */
+function modeOf({ startScreen, currentScreen }: Marquee): AreaMode {
+  return currentScreen.x >= startScreen.x ? "window" : "crossing";
+}

@@ -1,0 +1,89 @@
+import { freeTextSize } from "@quorvel/annotations/drawing/free-text-layout";
+import type { Annotation, FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
+import { updateAnnotation } from "@quorvel/annotations/model/operations";
+import {
+  type Colour,
+  keepRectInside,
+  type PageView,
+  type Point,
+  pageToView,
+  type Rect,
+  rectFromTwoPoints,
+  transformRect,
+  viewToPageMatrix,
+} from "@quorvel/core/geometry";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import { pageViewFor } from "../defaults";
+import { CLICK_SIZE } from "../pointerDrag";
+import { turnedBox } from "../turnedBox";
+import { TwoPointTool, type TwoPointToolOptions } from "../two-point";
+
+export interface FreeTextToolOptions extends TwoPointToolOptions {
+  readonly initialText?: string;
+  readonly align?: FreeTextMarkup["align"];
+  readonly verticalAlign?: FreeTextMarkup["verticalAlign"];
+}
+
+const DRAFT_FILL: Colour = Object.freeze({ r: 200, g: 220, b: 250, a: 0.2 });
+
+/** Places a text box: a drag gives its size, a click one that follows its text. */
+export class FreeTextTool extends TwoPointTool {
+  readonly #initialText: string;
+  readonly #alignment: Pick<FreeTextMarkup, "align" | "verticalAlign">;
+
+  constructor({ initialText = "", align = "left", verticalAlign = "top", ...options }: FreeTextToolOptions = {}) {
+    super({ name: "freetext", snap: false }, options);
+    this.#initialText = initialText;
+    this.#alignment = { align, verticalAlign };
+  }
+
+  protected override isTooSmall(): boolean {
+    return false;
+  }
+
+  protected override buildShape(page: number, start: Point, end: Point, pointer: ViewerPointer): Annotation | null {
+    const view = pageViewFor(this.requireContext(), page, pointer);
+    if (!view) return null;
+    const isDragged = Math.min(Math.abs(end.x - start.x), Math.abs(end.y - start.y)) > CLICK_SIZE;
+    return this.upsert("freetext", {
+      ...this.styleFields(),
+      fillColour: DRAFT_FILL,
+      page,
+      box: turnedBox(rectFromTwoPoints(start, end), view.rotation),
+      rotation: view.rotation,
+      kind: "plain",
+      font: this.style.font,
+      ...this.#alignment,
+      autoSize: isDragged ? "none" : "auto",
+      callout: null,
+      intent: "FreeText",
+    });
+  }
+
+  protected override restyledDraft(draft: Annotation): Annotation {
+    return updateAnnotation(super.restyledDraft(draft), { fillColour: DRAFT_FILL, font: this.style.font });
+  }
+
+  protected override complete(draft: Annotation, start: Point, _end: Point, pointer: ViewerPointer): void {
+    if (draft.type !== "freetext") return;
+    const view = pageViewFor(this.requireContext(), draft.page, pointer);
+    const followsText = draft.autoSize === "auto" && view;
+    const markup = updateAnnotation(draft, {
+      fillColour: this.style.fillColour,
+      contents: this.#initialText,
+      ...(followsText && { box: turnedBox(this.#boxOfText(draft.page, start, view), view.rotation) }),
+    });
+    this.commit(markup);
+  }
+
+  /** On screen the text runs rightwards and downwards from the point. */
+  #boxOfText(page: number, point: Point, view: PageView): Rect {
+    const { font, strokeWidth, border } = this.style;
+    const { width, height } = freeTextSize(this.#initialText, font, strokeWidth, border);
+    const { x, y } = pageToView(view, point);
+    const shown = { x1: x, y1: y, x2: x + width * view.zoom, y2: y + height * view.zoom };
+    const box = transformRect(viewToPageMatrix(view), shown);
+    const geometry = this.requireContext().page(page);
+    return geometry ? keepRectInside(box, geometry.cropBox) : box;
+  }
+}

@@ -1,0 +1,127 @@
+import { type CountStyle, cleanCountStyle, DEFAULT_COUNT_STYLE } from "@quorvel/annotations/drawing/count-markers";
+import type { NoteMarkup } from "@quorvel/annotations/model/markupRecord";
+import { TAKEOFF_KEYS } from "@quorvel/annotations/model/operations";
+import type { Point } from "@quorvel/core/geometry";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import { DrawingTool, type DrawingToolDefaults, type DrawingToolOptions } from "../base";
+
+export interface IconToolOptions extends DrawingToolOptions {
+  readonly icon?: string;
+}
+
+type NoteFields = Pick<NoteMarkup, "count"> & Partial<Pick<NoteMarkup, "data">>;
+
+/** The base of the tools that place a note where the pointer is let go. */
+export abstract class IconTool extends DrawingTool {
+  readonly #icon: string;
+  #press: { readonly page: number; readonly point: Point } | null = null;
+
+  constructor(defaults: DrawingToolDefaults & { readonly icon: string }, options: IconToolOptions = {}) {
+    super({ snap: false, ...defaults }, options);
+    this.#icon = options.icon ?? defaults.icon;
+  }
+
+  protected noteFields(): NoteFields {
+    return { count: null };
+  }
+
+  override get inProgress(): boolean {
+    return this.#press !== null;
+  }
+
+  protected override startPress(pointer: ViewerPointer): void {
+    const { page } = pointer;
+    if (page !== null) this.#press = { page, point: this.placePoint(pointer, page) };
+  }
+
+  /** Keeps the snap mark under the pointer. */
+  protected override drag(pointer: ViewerPointer): void {
+    this.#pointAt(pointer);
+  }
+
+  protected override release(pointer: ViewerPointer): void {
+    const page = this.#press?.page;
+    const position = this.#pointAt(pointer);
+    if (page === undefined || !position) return;
+    this.resetDrawing();
+    this.setSnap(null);
+    const note = this.create("text", {
+      ...this.styleFields(),
+      page,
+      position,
+      icon: this.#icon,
+      open: false,
+      state: null,
+      stateModel: null,
+      ...this.noteFields(),
+    });
+    this.setDraft(note);
+    this.commit(note);
+  }
+
+  protected override resetDrawing(): void {
+    this.#press = null;
+  }
+
+  #pointAt(pointer: ViewerPointer): Point | undefined {
+    const onPage = this.#press?.page === pointer.page && pointer.pdf;
+    return onPage ? this.placePoint(pointer, this.#press!.page) : this.#press?.point;
+  }
+}
+
+export class NoteTool extends IconTool {
+  constructor(options: IconToolOptions = {}) {
+    super({ name: "note", icon: "Comment" }, options);
+  }
+}
+
+export interface CountToolOptions extends IconToolOptions {
+  /** What is counted; by default the tool's name. */
+  readonly group?: string;
+}
+
+export class CountTool extends IconTool {
+  #group: string;
+
+  constructor({ group, ...options }: CountToolOptions = {}) {
+    super({ name: "count", icon: "Check" }, options);
+    this.#group = group ?? this.name;
+  }
+
+  get group(): string {
+    return this.#group;
+  }
+
+  setGroup(group: string): void {
+    this.#group = group;
+  }
+
+  protected override noteFields(): NoteFields {
+    return { count: { group: this.#group } };
+  }
+}
+
+export interface StyledCountToolOptions extends CountToolOptions {
+  readonly countStyle?: CountStyle;
+}
+
+export class StyledCountTool extends CountTool {
+  #countStyle: CountStyle;
+
+  constructor({ countStyle = DEFAULT_COUNT_STYLE, ...options }: StyledCountToolOptions = {}) {
+    super(options);
+    this.#countStyle = countStyle;
+  }
+
+  get countStyle(): CountStyle {
+    return this.#countStyle;
+  }
+
+  setCountStyle(style: CountStyle): void {
+    this.#countStyle = style;
+  }
+
+  protected override noteFields(): NoteFields {
+    return { ...super.noteFields(), data: { [TAKEOFF_KEYS.countStyle]: { ...cleanCountStyle(this.#countStyle) } } };
+  }
+}

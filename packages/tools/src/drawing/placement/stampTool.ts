@@ -1,0 +1,81 @@
+import { rectAbout } from "@quorvel/annotations/geometry/bounds";
+import type { Annotation, MarkupPicture } from "@quorvel/annotations/model/markupRecord";
+import {
+  type PageRotation,
+  type Point,
+  type Rect,
+  rectFromTwoPoints,
+  rotatedSize,
+  type Size,
+} from "@quorvel/core/geometry";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import { pageViewFor } from "../defaults";
+import { CLICK_SIZE } from "../pointerDrag";
+import { turnedBox } from "../turnedBox";
+import { TwoPointTool, type TwoPointToolOptions } from "../two-point";
+
+export interface StampToolOptions extends TwoPointToolOptions {
+  readonly stampName: string;
+  readonly image?: MarkupPicture | null;
+  /** Page units; by default the picture's shape says it. */
+  readonly size?: Size | null;
+}
+
+const PLAIN_SIZE: Size = Object.freeze({ width: 150, height: 50 });
+const LONGER_SIDE = 200;
+
+/** Places a stamp: a click in its own size, a drag as large as fits. */
+export class StampTool extends TwoPointTool {
+  #name: string;
+  #image: MarkupPicture | null;
+  #size: Size;
+
+  constructor({ stampName, image = null, size = null, ...options }: StampToolOptions) {
+    super({ name: "stamp", snap: false }, options);
+    this.#name = stampName;
+    this.#image = image;
+    this.#size = size ?? sizeOfPicture(image);
+  }
+
+  setStamp(name: string, image: MarkupPicture | null = null, size: Size | null = null): void {
+    this.cancel();
+    this.#name = name;
+    this.#image = image;
+    this.#size = size ?? sizeOfPicture(image);
+  }
+
+  protected override isTooSmall(): boolean {
+    return false;
+  }
+
+  protected override buildShape(page: number, start: Point, end: Point, pointer: ViewerPointer): Annotation | null {
+    const rotation = pageViewFor(this.requireContext(), page, pointer)?.rotation ?? 0;
+    return this.upsert("stamp", {
+      ...this.styleFields(),
+      page,
+      box: this.#boxFor(start, end, rotation),
+      rotation,
+      name: this.#name,
+      image: this.#image,
+    });
+  }
+
+  /** The largest box of the stamp's shape between the points; a click, or a drag without room, takes the usual size. */
+  #boxFor(start: Point, end: Point, rotation: PageRotation): Rect {
+    const { width, height } = rotatedSize(this.#size, rotation);
+    const [dx, dy] = [end.x - start.x, end.y - start.y];
+    const scale = Math.min(Math.abs(dx) / width, Math.abs(dy) / height);
+    if (Math.max(width, height) * scale <= CLICK_SIZE) return rectAbout(start, this.#size.width, this.#size.height);
+    const corner = {
+      x: start.x + (dx < 0 ? -width : width) * scale,
+      y: start.y + (dy < 0 ? -height : height) * scale,
+    };
+    return turnedBox(rectFromTwoPoints(start, corner), rotation);
+  }
+}
+
+function sizeOfPicture(image: MarkupPicture | null): Size {
+  if (!image || !(image.pixelWidth > 0 && image.pixelHeight > 0)) return PLAIN_SIZE;
+  const scale = LONGER_SIDE / Math.max(image.pixelWidth, image.pixelHeight);
+  return { width: image.pixelWidth * scale, height: image.pixelHeight * scale };
+}

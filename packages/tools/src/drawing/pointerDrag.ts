@@ -1,0 +1,18 @@
+import type { Point } from "@quorvel/core/geometry";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+
+/** Page units: what is drawn no larger than this along both axes was a click. */
+export const CLICK_SIZE = 2;
+
+/** A finger or a pen wanders more than a mouse. */
+const DRAG_PIXELS = { mouse: 6, pen: 12, touch: 12 } as const;
+
+/** The larger of the distances along the two axes. */
+export function axisDistance(a: Point, b: Point): number {
+  return Math.max(Math.abs(a.x - b.x), Math.abs(a.y - b.y));
+}
+
+/** True when the pointer has gone so far from its press that letting it go ends a drag, not a click. */
+export function hasDragged(press: Point, { viewer, pointerKind }: ViewerPointer): boolean {
+  return axisDistance(press, viewer) >= DRAG_PIXELS[pointerKind];
+}

@@ -1,0 +1,359 @@
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { Emitter } from "@quorvel/core/events/emitter";
+import type { PageRotation, Point } from "@quorvel/core/geometry";
+import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import type { HandleKind } from "../editing/editHandles";
+import type { Tool, ToolContext, ToolEmitter, ToolEvents } from "./base";
+import { setOwnSettingsHook, setToolOptions, type ToolOptions, toolOptions } from "./defaults";
+import { InkTool, PanTool } from "./ink-select-pan";
+import { PathTool } from "./point-by-point";
+import { axisDistance } from "./pointerDrag";
+import { type ShownPage, selectionHandles, selectionItems, withPreviews } from "./selectionOverlay";
+
+export interface ToolManagerOptions extends Partial<ToolOptions> {
+  /** Milliseconds; a press held longer is no tap. */
+  readonly tapMs?: number;
+  /** The pen draws and a finger moves the page. */
+  readonly stylusMode?: boolean;
+}
+
+interface Press {
+  readonly tool: Tool | null;
+  readonly pointerId: number;
+  readonly time: number;
+  readonly viewer: Point;
+  moved: boolean;
+}
+
+interface Pan {
+  readonly tool: PanTool;
+  readonly pointerId: number;
+  /** The active tool stays active and has its cursor back afterwards. */
+  readonly isTemporary: boolean;
+  readonly byTouch: boolean;
+}
+
+const NO_IDS: ReadonlySet<string> = new Set();
+
+/** Holds the tools of one open drawing, keeps one of them active, and hands it the viewer's input. */
+export class ToolManager {
+  readonly events: ToolEmitter = new Emitter<ToolEvents>();
+  readonly #context: ToolContext;
+  readonly #tapMs: number;
+  readonly #tools = new Map<string, Tool>();
+  #active: Tool | null = null;
+  #stylusMode: boolean;
+
+  readonly #down = new Map<number, ViewerPointer["pointerKind"]>();
+  /** Fingers that touched beside the pen: nothing listens to them until they are lifted. */
+  readonly #ignored = new Set<number>();
+  #press: Press | null = null;
+  #penId: number | null = null;
+  /** From the second pointer down until the last one is up no tool gets any input. */
+  #isMultiTouch = false;
+  #pan: Pan | null = null;
+  #ownPanTool: PanTool | null = null;
+  readonly #rotations = new Map<number, PageRotation>();
+
+  constructor(context: ToolContext, { tapMs = 400, stylusMode = false, ...options }: ToolManagerOptions = {}) {
+    this.#context = context;
+    this.#tapMs = tapMs;
+    this.#stylusMode = stylusMode;
+    setToolOptions(this.events, options);
+  }
+
+  // Tools
+
+  /** Returns the function that takes the tool out again. */
+  register(tool: Tool): () => void {
+    const { name } = tool;
+    if (this.#tools.has(name)) throw new Error(`a tool named "${name}" is already registered`);
+    this.#tools.set(name, tool);
+    const stopFollowing = "settings" in tool ? this.#followSettings(tool) : null;
+    return () => {
+      if (this.#tools.get(name) !== tool) return;
+      stopFollowing?.();
+      this.#tools.delete(name);
+      if (this.#pan?.tool === tool) this.#endPan();
+      if (this.#active === tool) this.#switchTo(null);
+    };
+  }
+
+  /** Keeps the tool's scale among those that the drawing uses. */
+  #followSettings(tool: Tool): () => void {
+    const { scales } = this.#context;
+    let hasScale = false;
+    const follow = () => {
+      const scale = tool.settings?.scale ?? null;
+      if (scale || hasScale) scales.set(tool.name, scale);
+      hasScale = scale !== null;
+    };
+    setOwnSettingsHook(tool, follow);
+    follow();
+    return () => {
+      setOwnSettingsHook(tool, null);
+      if (hasScale) scales.remove(tool.name);
+    };
+  }
+
+  get(name: string): Tool | null {
+    return this.#tools.get(name) ?? null;
+  }
+
+  /** In the order of registration. */
+  get tools(): Tool[] {
+    return [...this.#tools.values()];
+  }
+
+  get active(): Tool | null {
+    return this.#active;
+  }
+
+  /** Changes to another tool, or asks first where that would throw away a half-drawn path. */
+  activate(name: string): void {
+    const tool = this.#tools.get(name);
+    if (!tool) throw new Error(`unknown tool "${name}"`);
+    const previous = this.#active;
+    if (tool === previous) return;
+    const points = previous instanceof PathTool ? previous.fixedPoints.length : 0;
+    const { confirmDiscard } = toolOptions(this.events);
+    if (points === 0 || !confirmDiscard) {
+      this.#switchTo(tool);
+      return;
+    }
+    confirmDiscard(points, () => {
+      // By the time of the answer either tool may have been replaced.
+      const wanted = this.#tools.get(name);
+      if (wanted && this.#active === previous) this.#switchTo(wanted);
+    });
+  }
+
+  #switchTo(tool: Tool | null): void {
+    const previous = this.#active;
+    this.#endPan();
+    previous?.deactivate();
+    this.#press = null;
+    this.#active = tool;
+    tool?.activate(this.#context, this.events);
+    this.events.emit("tool-changed", { tool, previous });
+  }
+
+  get stylusMode(): boolean {
+    return this.#stylusMode;
+  }
+
+  setStylusMode(value: boolean): void {
+    this.#stylusMode = value;
+  }
+
+  get panning(): boolean {
+    return this.#pan !== null;
+  }
+
+  /** Whether the viewer may scroll when a drag reaches its edge. */
+  get autoScrollAllowed(): boolean {
+    return !this.#isMultiTouch && !this.panning && this.#active?.autoScroll !== false;
+  }
+
+  // Input
+
+  handlePointer(pointer: ViewerPointer): void {
+    const { page, view, phase } = pointer;
+    if (view && page !== null) this.#rotations.set(page, view.rotation);
+    if (phase === "down") this.#pointerDown(pointer);
+    else if (phase === "move") this.#pointerMove(pointer);
+    else if (phase === "up") this.#pointerUp(pointer);
+    else this.#pointerCancel(pointer);
+  }
+
+  handleDoubleClick(pointer: ViewerPointer): void {
+    if (!this.#isMultiTouch && !this.panning) this.#active?.doubleClick?.(pointer);
+  }
+
+  handleContextMenu(pointer: ViewerPointer): void {
+    if (!this.#isMultiTouch && !this.panning) this.#active?.contextMenu?.(pointer);
+  }
+
+  /** True when the key was used. */
+  handleKey(key: ViewerKey): boolean {
+    return this.#active?.keyDown?.(key) ?? false;
+  }
+
+  #pointerDown(pointer: ViewerPointer): void {
+    const { pointerId, pointerKind, button } = pointer;
+    if (this.#stylusMode && pointerKind === "touch" && this.#penId !== null) {
+      this.#ignored.add(pointerId);
+      return;
+    }
+    if (this.#stylusMode && pointerKind === "pen") this.#ignoreFingers();
+    this.#down.set(pointerId, pointerKind);
+    if (this.#down.size > 1) {
+      this.#beginMultiTouch();
+      return;
+    }
+    this.#isMultiTouch = false;
+    if (button === 1) this.#startPan(pointer, false);
+    else if (button === 0) this.#primaryDown(pointer);
+  }
+
+  /** The hand that rests on the screen while the pen draws. */
+  #ignoreFingers(): void {
+    for (const [id, kind] of this.#down) {
+      if (kind !== "touch") continue;
+      this.#down.delete(id);
+      this.#ignored.add(id);
+    }
+    if (this.#pan?.byTouch) this.#endPan();
+    if (this.#down.size === 0) this.#isMultiTouch = false;
+  }
+
+  #beginMultiTouch(): void {
+    if (this.#isMultiTouch) return;
+    this.#isMultiTouch = true;
+    this.#press = null;
+    if (this.#pan) this.#endPan();
+    else this.#active?.cancel();
+  }
+
+  #primaryDown(pointer: ViewerPointer): void {
+    const { pointerId, pointerKind, time, viewer } = pointer;
+    const tool = this.#active;
+    if (this.#stylusMode && pointerKind === "touch" && !(tool instanceof PanTool)) {
+      if (tool instanceof InkTool) tool.completePending();
+      this.#startPan(pointer, true);
+      return;
+    }
+    if (this.#stylusMode && pointerKind === "pen") this.#penId = pointerId;
+    this.#press = { tool, pointerId, time, viewer, moved: false };
+    tool?.pointerDown(pointer);
+  }
+
+  #pointerMove(pointer: ViewerPointer): void {
+    const { pointerId, viewer } = pointer;
+    if (this.#isMultiTouch || this.#ignored.has(pointerId)) return;
+    if (this.#pan) {
+      // A pen may hover over the page that a finger moves.
+      if (this.#pan.pointerId === pointerId) this.#pan.tool.pointerMove(pointer);
+      return;
+    }
+    const press = this.#press;
+    if (press?.pointerId === pointerId && axisDistance(press.viewer, viewer) >= this.#tapPixels) press.moved = true;
+    this.#active?.pointerMove(pointer);
+  }
+
+  #pointerUp(pointer: ViewerPointer): void {
+    if (!this.#lift(pointer)) return;
+    if (this.#isMultiTouch) {
+      if (this.#down.size === 0) this.#isMultiTouch = false;
+      return;
+    }
+    if (this.#pan) {
+      this.#pan.tool.pointerUp(pointer);
+      this.#endPan();
+      return;
+    }
+    const press = this.#press;
+    this.#press = null;
+    if (pointer.button !== 0) return;
+    this.#active?.pointerUp(pointer);
+    if (press && press.tool === this.#active && this.#isTap(press, pointer)) press.tool?.tap?.(pointer);
+  }
+
+  #pointerCancel(pointer: ViewerPointer): void {
+    if (!this.#lift(pointer)) return;
+    this.#press = null;
+    if (this.#pan) this.#endPan();
+    else if (!this.#isMultiTouch) this.#active?.cancel();
+    if (this.#down.size === 0) this.#isMultiTouch = false;
+  }
+
+  /** Forgets a pointer; false when it was an ignored one. */
+  #lift({ pointerId }: ViewerPointer): boolean {
+    if (this.#ignored.delete(pointerId)) return false;
+    if (this.#penId === pointerId) this.#penId = null;
+    this.#down.delete(pointerId);
+    return true;
+  }
+
+  #isTap({ pointerId, time, viewer, moved }: Press, release: ViewerPointer): boolean {
+    const isQuick = release.time - time < this.#tapMs;
+    return (
+      !moved && pointerId === release.pointerId && isQuick && axisDistance(viewer, release.viewer) < this.#tapPixels
+    );
+  }
+
+  get #tapPixels(): number {
+    return toolOptions(this.events).tapPixels;
+  }
+
+  // Panning
+
+  #startPan(pointer: ViewerPointer, byTouch: boolean): void {
+    const isTemporary = !(this.#active instanceof PanTool);
+    const tool = this.#panTool();
+    if (isTemporary) tool.activate(this.#context, this.events);
+    this.#pan = { tool, pointerId: pointer.pointerId, isTemporary, byTouch };
+    tool.pointerDown(pointer);
+  }
+
+  #panTool(): PanTool {
+    if (this.#active instanceof PanTool) return this.#active;
+    const registered = this.tools.find((tool) => tool instanceof PanTool);
+    if (registered) return registered;
+    this.#ownPanTool ??= new PanTool({ name: "pan (middle button)" });
+    return this.#ownPanTool;
+  }
+
+  #endPan(): void {
+    const pan = this.#pan;
+    this.#pan = null;
+    if (!pan?.isTemporary) {
+      pan?.tool.cancel();
+      return;
+    }
+    pan.tool.deactivate();
+    this.#active?.restoreCursor?.();
+  }
+
+  // What the pages show
+
+  /** The active tool's drawing over a page, and the outlines and handles of the markups that it can edit there. */
+  overlay(page: number, unitsPerPixel: number): DrawingItem[] {
+    const tool = this.#active;
+    if (!tool) return [];
+    const selected = tool.editsSelection
+      ? selectionItems(this.#context, this.#shown(page, unitsPerPixel), this.#previews)
+      : [];
+    return [...selected, ...tool.overlay(page, unitsPerPixel)];
+  }
+
+  /** The kinds of the edit handles that `overlay` draws, in its order. */
+  handleKindsDrawn(page: number, unitsPerPixel: number): HandleKind[] {
+    if (!this.#active?.editsSelection) return [];
+    const handles = selectionHandles(this.#context, this.#shown(page, unitsPerPixel), this.#previews);
+    return handles.map(({ kind }) => kind);
+  }
+
+  #shown(index: number, unitsPerPixel: number): ShownPage {
+    return { index, unitsPerPixel, rotation: this.#rotations.get(index) };
+  }
+
+  get #previews(): readonly Annotation[] {
+    return this.#active?.previews ?? [];
+  }
+
+  previewsOn(page: number): Annotation[] {
+    return this.#previews.filter((preview) => preview.page === page);
+  }
+
+  get previewIds(): ReadonlySet<string> {
+    const previews = this.#previews;
+    return previews.length === 0 ? NO_IDS : new Set(previews.map(({ id }) => id));
+  }
+
+  /** A page's markups as they are to be drawn while an edit is under way. */
+  shownOn(page: number, markups: readonly Annotation[]): readonly Annotation[] {
+    return withPreviews(page, markups, this.#previews);
+  }
+}

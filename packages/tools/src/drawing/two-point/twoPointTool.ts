@@ -1,0 +1,155 @@
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { Point } from "@quorvel/core/geometry";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import { MeasuringTool, type MeasuringToolDefaults, type MeasuringToolOptions } from "../measuringTool";
+import { axisDistance, CLICK_SIZE, hasDragged } from "../pointerDrag";
+
+/** By press, drag and release, by two clicks, or by whichever of the two a person does. */
+export type DrawMode = "drag" | "two-clicks" | "hybrid";
+
+/** What Shift does to the end point: keep its direction, or make the sides equal. */
+export type ShiftConstraint = "none" | "angle" | "square";
+
+export interface TwoPointToolOptions extends MeasuringToolOptions {
+  readonly drawMode?: DrawMode;
+}
+
+export interface TwoPointToolDefaults extends MeasuringToolDefaults {
+  readonly drawMode?: DrawMode;
+}
+
+interface TwoPointDrawing {
+  readonly page: number;
+  readonly start: Point;
+  readonly press: ViewerPointer;
+  end: Point;
+  /** The latest one on the page. */
+  pointer: ViewerPointer;
+  /** Letting go ends a drag; otherwise the next press ends the drawing. */
+  phase: "drag" | "two-clicks";
+}
+
+/** Milliseconds after which a press with the button still down is a drag. */
+const HOLD_TIME = 400;
+
+/** The base of the tools that draw from a start point to an end point; subclasses say what the two points make. */
+export abstract class TwoPointTool extends MeasuringTool {
+  drawMode: DrawMode;
+  shiftConstraint: ShiftConstraint = "none";
+  #drawing: TwoPointDrawing | null = null;
+
+  constructor(defaults: TwoPointToolDefaults, options: TwoPointToolOptions = {}) {
+    super(defaults, options);
+    this.drawMode = options.drawMode ?? defaults.drawMode ?? "drag";
+  }
+
+  getDrawMode(): DrawMode {
+    return this.drawMode;
+  }
+
+  setDrawMode(mode: DrawMode): void {
+    this.cancel();
+    this.drawMode = mode;
+  }
+
+  get startPoint(): Point | null {
+    return this.#drawing?.start ?? null;
+  }
+
+  /** The page that is drawn on; null between drawings. */
+  get shapePage(): number | null {
+    return this.#drawing?.page ?? null;
+  }
+
+  /** Ends the drawing at a point that no pointer gave, such as a typed length; false when nothing is being drawn. */
+  finishAt(point: Point): boolean {
+    if (!this.#drawing) return false;
+    this.#drawing.end = point;
+    this.#finish(this.#drawing);
+    return true;
+  }
+
+  // Steps for subclasses
+
+  protected abstract buildShape(page: number, start: Point, end: Point, pointer: ViewerPointer): Annotation | null;
+
+  protected complete(markup: Annotation, _start: Point, _end: Point, _pointer: ViewerPointer): void {
+    this.commit(markup);
+  }
+
+  protected isTooSmall(start: Point, end: Point): boolean {
+    return axisDistance(start, end) <= CLICK_SIZE;
+  }
+
+  // The drawing
+
+  override get inProgress(): boolean {
+    return this.#drawing !== null;
+  }
+
+  protected override startPress(pointer: ViewerPointer): void {
+    const { page, pdf } = pointer;
+    if (page === null || !pdf || !this.beforeStart(pointer, page)) return;
+    const start = this.placePoint(pointer, page);
+    const phase = this.drawMode === "drag" ? "drag" : "two-clicks";
+    this.#drawing = { page, start, end: start, press: pointer, pointer, phase };
+    this.setDraft(this.buildShape(page, start, start, pointer));
+  }
+
+  protected override continuePress(pointer: ViewerPointer): void {
+    if (this.#drawing && this.#follow(this.#drawing, pointer)) this.#finish(this.#drawing);
+  }
+
+  protected override drag(pointer: ViewerPointer): void {
+    const drawing = this.#drawing;
+    if (!drawing || !this.#follow(drawing, pointer)) return;
+    const isHeld = (pointer.buttons & 1) !== 0 && pointer.time - drawing.press.time > HOLD_TIME;
+    if (this.drawMode === "hybrid" && isHeld) drawing.phase = "drag";
+    const { page, start, end } = drawing;
+    this.setDraft(this.buildShape(page, start, end, pointer));
+  }
+
+  protected override release(pointer: ViewerPointer): void {
+    const drawing = this.#drawing;
+    if (!drawing) return;
+    if (this.drawMode === "hybrid" && hasDragged(drawing.press.viewer, pointer)) drawing.phase = "drag";
+    if (drawing.phase !== "drag") return;
+    this.#follow(drawing, pointer);
+    this.#finish(drawing);
+  }
+
+  protected override resetDrawing(): void {
+    this.#drawing = null;
+  }
+
+  /** Moves the end point to the pointer; false when that is over another page. */
+  #follow(drawing: TwoPointDrawing, pointer: ViewerPointer): boolean {
+    const { page, start } = drawing;
+    if (pointer.page !== page || !pointer.pdf) return false;
+    const end = this.placePoint(pointer, page, { from: this.shiftConstraint === "angle" ? start : null });
+    drawing.end = this.shiftConstraint === "square" && pointer.shift ? squareEnd(start, end) : end;
+    drawing.pointer = pointer;
+    return true;
+  }
+
+  #finish({ page, start, end, pointer }: TwoPointDrawing): void {
+    const markup = this.buildShape(page, start, end, pointer);
+    this.resetDrawing();
+    this.setSnap(null);
+    if (!markup || this.isTooSmall(start, end)) {
+      this.setDraft(null);
+      return;
+    }
+    this.setDraft(markup);
+    this.complete(markup, start, end, pointer);
+  }
+}
+
+/** The end point of the square whose side is the shorter one. */
+function squareEnd(start: Point, end: Point): Point {
+  const side = Math.min(Math.abs(end.x - start.x), Math.abs(end.y - start.y));
+  return {
+    x: start.x + (end.x < start.x ? -side : side),
+    y: start.y + (end.y < start.y ? -side : side),
+  };
+}
