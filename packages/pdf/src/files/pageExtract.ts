@@ -1,4 +1,12 @@
-import { isDictValue, isRefValue, type PdfDict, type PdfValue } from "../objects/syntax";
+import {
+  dictValue,
+  isDictValue,
+  isRefValue,
+  nameValue,
+  type PdfDict,
+  type PdfValue,
+  refValue,
+} from "../objects/syntax";
 import { pdfValueText } from "../security/document-security/pdfValueText";
 import { joinBytes } from "../security/standard-handler/bytes";
 import { type BlobLike, blobByteReader } from "./byteRangeSources";
@@ -97,22 +105,22 @@ function assemble(
   catalogEntries: ReadonlyMap<string, PdfValue>,
 ): Uint8Array {
   const add = (num: number, entries: Iterable<readonly [string, PdfValue]>) => {
-    const text = pdfValueText({ kind: "dict", entries: new Map(entries) });
+    const text = pdfValueText(dictValue(new Map(entries)));
     objects.set(num, { gen: 0, bytes: new TextEncoder().encode(text), wrapped: false });
   };
   const [tree, firstPage] = [next + 1, next + 2];
   const found = new Map(pages.map((page) => [page.index, page]));
   const refs: PdfValue[] = [];
   for (let index = 0; index <= pages.at(-1)!.index; index++) {
-    refs.push(refTo(firstPage + index));
-    add(firstPage + index, [["Type", nameOf("Page")], ["Parent", refTo(tree)], ...pageEntries(found.get(index))]);
+    refs.push(refValue(firstPage + index));
+    add(firstPage + index, [["Type", nameValue("Page")], ["Parent", refValue(tree)], ...pageEntries(found.get(index))]);
   }
   add(tree, [
-    ["Type", nameOf("Pages")],
+    ["Type", nameValue("Pages")],
     ["Count", refs.length],
     ["Kids", refs],
   ]);
-  add(next, [["Type", nameOf("Catalog")], ["Pages", refTo(tree)], ...catalogEntries]);
+  add(next, [["Type", nameValue("Catalog")], ["Pages", refValue(tree)], ...catalogEntries]);
   return writeMinimalPdf(objects, `/Size ${firstPage + refs.length} /Root ${next} 0 R`);
 }
 
@@ -125,14 +133,6 @@ function pageEntries(page: NewPage | undefined): [string, PdfValue][] {
   if (viewports !== undefined) entries.push(["VP", viewports]);
   entries.push(["Annots", page.annotations]);
   return entries;
-}
-
-function nameOf(name: string): PdfValue {
-  return { kind: "name", name };
-}
-
-function refTo(num: number): PdfValue {
-  return { kind: "ref", num, gen: 0 };
 }
 
 /** Objects of an encrypted file as a plain file holds them. */
@@ -153,7 +153,7 @@ function plainObjects(
 
 function streamText({ entries }: PdfDict, data: Uint8Array | null): Uint8Array {
   if (!data) return EMPTY_APPEARANCE;
-  const head = valueBytes({ kind: "dict", entries: new Map(entries).set("Length", data.length) });
+  const head = valueBytes(dictValue(new Map(entries).set("Length", data.length)));
   const encoder = new TextEncoder();
   return joinBytes([head, encoder.encode("\nstream\n"), data, encoder.encode("\nendstream")]);
 }

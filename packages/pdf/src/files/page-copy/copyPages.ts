@@ -1,10 +1,17 @@
-import { isDictValue, isRefValue, type PdfDict, type PdfRef, type PdfValue } from "../../objects/syntax";
+import {
+  dictValue,
+  isDictValue,
+  isRefValue,
+  type PdfDict,
+  type PdfRef,
+  type PdfValue,
+  refValue,
+} from "../../objects/syntax";
 import { pointsIntoPages } from "./destinations";
 import { newFieldMerge } from "./fieldMerge";
 import { type CopiedObject, ObjectCopier, objectText } from "./objectCopier";
 import { type ObjectSource, resolveValue } from "./objectSource";
 import { type PageLeaf, pageTreeLeaves } from "./pageTree";
-import { dictValue, refValue } from "./values";
 
 /** What the form of the source gives to all its fields. */
 const FORM_DEFAULTS = ["DR", "DA", "Q"];

@@ -1,4 +1,11 @@
-export { isDictValue as isDict, isRefValue as isRef, latin1Text } from "../../objects/syntax";
+export {
+  dictValue,
+  isDictValue as isDict,
+  isRefValue as isRef,
+  latin1Text,
+  nameValue,
+  refValue,
+} from "../../objects/syntax";
 export { pdfValueText } from "../../security/document-security/pdfValueText";
 export { AppendWriter } from "./appendWriter";
 export { copyPages, type PageCopyOptions, type PageCopyResult } from "./copyPages";
@@ -26,4 +33,4 @@ export {
 } from "./objectSource";
 export { copiedPageLabels, type PageLabelRange, readPageLabels } from "./pageLabels";
 export { type PageLeaf, type PageTree, pageTreeLeaves } from "./pageTree";
-export { dictValue, isName, nameValue, pdfStringText, pdfTextString, refValue, utf8Encoder } from "./values";
+export { isName, pdfStringText, pdfTextString, utf8Encoder } from "./values";

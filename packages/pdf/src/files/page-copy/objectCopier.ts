@@ -1,10 +1,18 @@
-import { isDictValue, isRefValue, type PdfDict, type PdfRef, type PdfValue } from "../../objects/syntax";
+import {
+  dictValue,
+  isDictValue,
+  isRefValue,
+  type PdfDict,
+  type PdfRef,
+  type PdfValue,
+  refValue,
+} from "../../objects/syntax";
 import { pdfValueText } from "../../security/document-security/pdfValueText";
 import { type FieldGroup, type FieldMerge, freeName } from "./fieldMerge";
 import { isDropped, type KeyRole, roleUnder } from "./keyRoles";
 import { PAGE_COPY_LIMITS } from "./limits";
 import type { ObjectSource, StreamParts } from "./objectSource";
-import { dictValue, isName, pdfStringText, pdfTextString, refValue } from "./values";
+import { isName, pdfStringText, pdfTextString } from "./values";
 
 const MAX_VALUE_DEPTH = 64;
 const MAX_FIELD_DEPTH = 16;
@@ -134,11 +142,11 @@ export class ObjectCopier {
     const known = fields.groups.get(fields.byOld.get(source) ?? -1);
     if (known) return known;
     const num = this.next++;
+    fields.byOld.set(source, num); // what the field holds may refer to it
     const object = await this.src.get(source);
     const field = isDictValue(object?.value) ? object.value : dictValue(new Map());
     const { entries } = this.#rewriteDict(without(field, "Kids", "Parent"), 0, "entries");
     const group: FieldGroup = { num, entries, kids: [] };
-    fields.byOld.set(source, num);
     fields.groups.set(num, group);
     const parent = field.entries.get("Parent");
     if (isRefValue(parent) && depth < MAX_FIELD_DEPTH) {

@@ -1,7 +1,6 @@
-import { isDictValue, isRefValue, type PdfDict, type PdfValue } from "../../objects/syntax";
+import { dictValue, isDictValue, isRefValue, nameValue, type PdfDict, type PdfValue } from "../../objects/syntax";
 import { pdfValueText } from "../../security/document-security/pdfValueText";
 import { type ObjectSource, resolveValue } from "./objectSource";
-import { dictValue, nameValue } from "./values";
 
 const MAX_TREE_DEPTH = 8;
 const MAX_TREE_NODES = 10_000;

@@ -2,26 +2,12 @@ import {
   isNameValue,
   isStringValue,
   latin1Text,
-  type PdfDict,
   type PdfName,
-  type PdfRef,
   type PdfString,
   type PdfValue,
 } from "../../objects/syntax";
 
 export const utf8Encoder = new TextEncoder();
-
-export function nameValue(name: string): PdfName {
-  return { kind: "name", name };
-}
-
-export function refValue(num: number, gen = 0): PdfRef {
-  return { kind: "ref", num, gen };
-}
-
-export function dictValue(entries: Map<string, PdfValue>): PdfDict {
-  return { kind: "dict", entries };
-}
 
 /** Whether a value is a name, and this very one when one is given. */
 export function isName(value: PdfValue | undefined, name?: string): value is PdfName {

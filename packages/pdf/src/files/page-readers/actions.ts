@@ -48,6 +48,8 @@ export interface ActionStep {
 }
 
 const MAX_TEXT = 65_536;
+/** The most of a script's stream that is decoded; a longer one gives none. */
+const MAX_SCRIPT_BYTES = 1_048_576;
 const MAX_FIELD_NAMES = 1024;
 const MAX_CHAIN_ACTIONS = 32;
 const MAX_NEXT_ENTRIES = 32;
@@ -136,7 +138,7 @@ function keptText(reader: PdfObjects, value: PdfValue | undefined): string | und
 function scriptText(reader: PdfObjects, value: PdfValue | undefined): string | undefined {
   const text = keptText(reader, value);
   if (text !== undefined) return text;
-  const data = reader.streamData(value);
+  const data = reader.streamData(value, MAX_SCRIPT_BYTES);
   return data ? latin1Text(data.subarray(0, MAX_TEXT)) : undefined;
 }
 

@@ -1,4 +1,10 @@
-import { type PageRotation, type Rect, rectFromArray, rectIntersection } from "@quorvel/core/geometry";
+import {
+  normaliseDegrees,
+  type PageRotation,
+  type Rect,
+  rectFromArray,
+  rectIntersection,
+} from "@quorvel/core/geometry";
 import type { PdfObjects } from "../../objects/reader";
 import { isRefValue, type PdfDict, type PdfRef, type PdfValue } from "../../objects/syntax";
 import { nearestValue, type ObjectRef, withAncestors } from "./inheritance";
@@ -125,7 +131,7 @@ function withArea(box: Rect | null): Rect | null {
 }
 
 function rotationFrom(degrees = 0): PageRotation {
-  return degrees % 90 === 0 ? ((((degrees % 360) + 360) % 360) as PageRotation) : 0;
+  return degrees % 90 === 0 ? (normaliseDegrees(degrees) as PageRotation) : 0;
 }
 
 function userUnitOf(reader: PdfObjects, page: PdfDict): number | null {

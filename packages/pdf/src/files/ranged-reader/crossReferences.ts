@@ -1,4 +1,5 @@
 import { PdfObjects } from "../../objects/reader";
+import { isCount, visitRows } from "../../objects/reader/crossReferenceRows";
 import {
   indexOf,
   isDictValue,
@@ -13,13 +14,20 @@ import { parseLoneValue, writeMinimalPdf } from "../page-extract/minimalPdf";
 import { type RangedEntry, type RangedReaderState, readRange } from "./state";
 
 const FIRST_READ_BYTES = 65_536;
-const MAX_FIELD_WIDTH = 8;
 /** What stands behind a stream's data, with room for its line ends. */
 const STREAM_END_BYTES = 16;
 
-interface Section {
-  readonly trailer: PdfDict;
+/** How many times the entries that are kept may be read in all: a long chain of sections can repeat them without end. */
+const MAX_REPEATS = 4;
+
+interface SectionEntries {
   readonly entries: Map<number, RangedEntry>;
+  /** False when one or more couldn't be read. */
+  readonly isWhole: boolean;
+}
+
+interface Section extends SectionEntries {
+  readonly trailer: PdfDict;
 }
 
 /** Reads the cross-reference sections from the newest, at `start`, back, and the newest one's trailer. */
@@ -32,11 +40,13 @@ export async function readCrossReferences(state: RangedReaderState, start: numbe
   const seen = new Set<number>();
   const starts = [source.length];
   let isWhole = true;
+  let entriesLeft = MAX_REPEATS * limits.maxEntries;
   let offset: PdfValue | undefined = start;
 
   for (let count = 0; isInside(offset) && !seen.has(offset); count++) {
     seen.add(offset);
-    const section: Section | null = count < limits.maxSections ? await readSection(offset) : null;
+    const isWithinBounds = count < limits.maxSections && entriesLeft > 0;
+    const section: Section | null = isWithinBounds ? await readSection(offset) : null;
     if (!section) {
       isWhole = false;
       break;
@@ -47,8 +57,10 @@ export async function readCrossReferences(state: RangedReaderState, start: numbe
       seen.add(hybridOffset);
       const hybrid = await readSection(hybridOffset);
       if (hybrid) fillFreeNumbers(section.entries, hybrid.entries);
-      else isWhole = false;
+      isWhole &&= hybrid?.isWhole ?? false;
     }
+    isWhole &&= section.isWhole;
+    entriesLeft -= section.entries.size;
     addEntries(state, section.entries, starts);
     offset = section.trailer.entries.get("Prev") || undefined; // 0 is the file's header: some writers mean "none"
   }
@@ -108,17 +120,17 @@ async function readTable(
   const trailer = parseLoneValue(bytes.subarray(trailerAt + "trailer".length, indexOf(bytes, "startxref", trailerAt)));
   if (!isDictValue(trailer)) return null;
   const lexer = new Lexer(bytes, indexOf(bytes, "xref") + "xref".length, trailerAt);
-  return { trailer, entries: tableEntries(lexer, state.limits.maxEntries) };
+  return { trailer, ...tableEntries(lexer, state.limits.maxEntries) };
 }
 
 /** Two numbers with a word behind them are an entry, and without one the first number and count of a subsection. */
-function tableEntries(lexer: Lexer, maxEntries: number): Map<number, RangedEntry> {
+function tableEntries(lexer: Lexer, maxEntries: number): SectionEntries {
   const entries = new Map<number, RangedEntry>();
   let num = 0;
   let left = 0;
   for (let first = lexer.token(); first && entries.size < maxEntries; first = lexer.token()) {
     const second = lexer.token();
-    if (first.kind !== "int" || second?.kind !== "int") break;
+    if (first.kind !== "int" || second?.kind !== "int") return { entries, isWhole: false };
     const behind = lexer.pos;
     const kind = lexer.token();
     if (kind?.kind !== "word") {
@@ -132,7 +144,7 @@ function tableEntries(lexer: Lexer, maxEntries: number): Map<number, RangedEntry
       left -= 1;
     }
   }
-  return entries;
+  return { entries, isWhole: true };
 }
 
 function addEntry(entries: Map<number, RangedEntry>, num: number, entry: RangedEntry): void {
@@ -162,48 +174,20 @@ async function readStream(
   }
   const dict = file.dict(file.get(num));
   const data = dict?.entries.has("Type") ? file.streamData(dict) : null;
-  const entries = dict && data && streamEntries(dict, data, state.limits.maxEntries);
-  return entries ? { trailer: { kind: "dict", entries: dict.entries }, entries } : null;
+  if (!dict || !data) return null;
+  const section = streamEntries(dict, data, state.limits.maxEntries);
+  if (!section.isWhole && section.entries.size === 0) return null;
+  return { trailer: { kind: "dict", entries: dict.entries }, ...section };
 }
 
-/** Null when the widths of the rows' three fields can't be used. */
-function streamEntries(dict: PdfDict, data: Uint8Array, maxEntries: number): Map<number, RangedEntry> | null {
-  const widths = dict.entries.get("W");
-  if (!Array.isArray(widths) || widths.length !== 3 || !widths.every(isFieldWidth)) return null;
-  const [typeWidth, secondWidth, thirdWidth] = widths;
-  const rowBytes = typeWidth + secondWidth + thirdWidth;
-  if (rowBytes === 0) return null;
-
+function streamEntries({ entries: trailer }: PdfDict, data: Uint8Array, maxEntries: number): SectionEntries {
   const entries = new Map<number, RangedEntry>();
-  const index = dict.entries.get("Index");
-  const ranges = Array.isArray(index) ? index : [0, dict.entries.get("Size") ?? 0];
-  let at = 0;
-  for (let i = 0; i + 1 < ranges.length; i += 2) {
-    const [first, count] = [ranges[i], ranges[i + 1]];
-    if (!isCount(first) || !isCount(count)) break;
-    for (let num = first; num < first + count && at + rowBytes <= data.length; num++, at += rowBytes) {
-      if (entries.size >= maxEntries) return entries;
-      const type = typeWidth === 0 ? 1 : fieldAt(data, at, typeWidth);
-      const second = fieldAt(data, at + typeWidth, secondWidth);
-      const gen = fieldAt(data, at + typeWidth + secondWidth, thirdWidth);
-      if (type === 0 || (type === 1 && second === 0)) addEntry(entries, num, null);
-      else if (type === 1) addEntry(entries, num, { offset: second, gen });
-      else if (type === 2) addEntry(entries, num, { stream: second });
-    }
-  }
-  return entries;
-}
-
-function isFieldWidth(value: PdfValue): value is number {
-  return isCount(value) && value <= MAX_FIELD_WIDTH;
-}
-
-function fieldAt(data: Uint8Array, at: number, width: number): number {
-  let field = 0;
-  for (let i = at; i < at + width; i++) field = field * 256 + data[i];
-  return field;
-}
-
-function isCount(value: unknown): value is number {
-  return Number.isSafeInteger(value) && (value as number) >= 0;
+  const [widths, index] = [trailer.get("W"), trailer.get("Index")];
+  const ranges = Array.isArray(index) ? index : [0, trailer.get("Size") ?? 0];
+  const isWhole = visitRows(data, Array.isArray(widths) ? widths : [], ranges, maxEntries, (num, type, second, gen) => {
+    if (type === 0 || (type === 1 && second === 0)) addEntry(entries, num, null);
+    else if (type === 1) addEntry(entries, num, { offset: second, gen });
+    else if (type === 2) addEntry(entries, num, { stream: second });
+  });
+  return { entries, isWhole };
 }

@@ -79,6 +79,18 @@ test("an object too long for one budget is still read with a larger one", async 
   expect((await reader?.span(1, 1000))?.bytes.length).toBeGreaterThan(500);
 });
 
+test("takes no part of an object for the whole when its source breaks off", async () => {
+  const bytes = fileOf({ 1: "(whole)" }).bytes();
+  const source = blobByteReader(bytesAsBlob(bytes));
+  let isCut = false;
+  const read = async (start: number, end: number) => source.read(start, isCut ? end - 9 : end);
+  const reader = await RangedPdfReader.open({ length: bytes.length, read });
+  isCut = true;
+  expect(await textOf(reader, 1)).toBeNull();
+  isCut = false;
+  expect(await textOf(reader, 1)).toBe("(whole)");
+});
+
 test.each([
   [16_384, 1],
   [16_385, 0],

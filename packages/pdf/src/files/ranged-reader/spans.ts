@@ -128,7 +128,6 @@ export async function prefetch(state: RangedReaderState, numbers: readonly numbe
     const bytes = await readRange(state, start, end);
     if (!bytes) break;
     fetched += bytes.length;
-    if (bytes.length < end - start) continue;
     for (const object of members) {
       keepSpan(state, object.num, object.gen, bytes.subarray(object.start - start, object.end - start));
     }

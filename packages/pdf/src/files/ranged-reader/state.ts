@@ -55,7 +55,10 @@ export function newRangedState(source: ByteRangeReader, limits: RangedReaderLimi
   };
 }
 
-/** Every read of the file goes through here. Null when the range is empty or the reader's budget is spent. */
+/**
+ * Every read of the file goes through here. Null when the range is empty, the reader's budget is spent, or the source
+ * gives less than was asked for: a part would pass for a whole object.
+ */
 export async function readRange(state: RangedReaderState, start: number, end: number): Promise<Uint8Array | null> {
   const { source, limits } = state;
   const from = Math.max(0, Math.floor(start));
@@ -65,5 +68,5 @@ export async function readRange(state: RangedReaderState, start: number, end: nu
   state.reads += 1;
   const bytes = (await source.read(from, to)).subarray(0, to - from);
   state.fetchedBytes += bytes.length;
-  return bytes;
+  return bytes.length === to - from ? bytes : null;
 }

@@ -1,5 +1,6 @@
 import { isDictValue, Lexer, lastIndexOf, MAX_OBJECT_NUMBER, Parser, type PdfDict } from "../syntax";
-import { arrayOf, decodeStream, numberOf, parseAt } from "./lookup";
+import { isCount, visitRows } from "./crossReferenceRows";
+import { arrayOf, decodeOwnStream, numberOf, parseAt } from "./lookup";
 import type { ReaderState, XrefEntry } from "./state";
 
 export const MAX_XREF_SECTIONS = 256;
@@ -8,7 +9,8 @@ export const MAX_XREF_SECTIONS = 256;
 const STARTXREF_WINDOW = 4096;
 /** The least that an entry of a classic table takes up. */
 const TABLE_ENTRY_BYTES = 18;
-const MAX_FIELD_WIDTH = 8;
+/** What an entry of a cross-reference stream costs of the work budget: a few bytes of the file can hold thousands. */
+const ROW_WORK = 32;
 
 interface Section {
   readonly trailer: PdfDict | null;
@@ -119,11 +121,23 @@ function readStream(state: ReaderState, offset: number): Section {
   if (!isDictValue(trailer) || !trailer.stream || !trailer.entries.has("W")) {
     return { trailer: null, entries, isWhole: false };
   }
-  const data = decodeStream(state, trailer);
-  const widths = numbersIn(state, trailer, "W");
-  const isUsable = widths.length >= 3 && widths.every((width) => isCount(width) && width <= MAX_FIELD_WIDTH);
-  const isWhole = data !== null && isUsable && readRows(state, data, widths, rangesOf(state, trailer), entries);
+  const isWhole = readRows(state, trailer, entries);
   return { trailer, entries, isWhole };
+}
+
+/** False when rows are missing or can't be used. */
+function readRows(state: ReaderState, trailer: PdfDict, entries: Map<number, XrefEntry>): boolean {
+  const { work } = state;
+  const data = decodeOwnStream(state, trailer);
+  const most = Math.floor(work.left / ROW_WORK);
+  return (
+    data !== null &&
+    visitRows(data, numbersIn(state, trailer, "W"), rangesOf(state, trailer), most, (num, type, second, third) => {
+      work.left -= ROW_WORK;
+      const entry = num <= MAX_OBJECT_NUMBER && !entries.has(num) ? entryOf(type, second, third) : undefined;
+      if (entry) entries.set(num, entry);
+    })
+  );
 }
 
 function numbersIn(state: ReaderState, { entries }: PdfDict, key: string): number[] {
@@ -137,49 +151,12 @@ function rangesOf(state: ReaderState, trailer: PdfDict): number[] {
   return ranges.length >= 2 ? ranges : [0, integerFrom(trailer.entries.get("Size")) ?? 0];
 }
 
-/** False when rows are missing or can't be used. */
-function readRows(
-  state: ReaderState,
-  data: Uint8Array,
-  [typeWidth, secondWidth, thirdWidth]: number[],
-  ranges: readonly number[],
-  entries: Map<number, XrefEntry>,
-): boolean {
-  const rowBytes = typeWidth + secondWidth + thirdWidth;
-  // A file can't hold more objects than bytes: more rows than that are there to fill the memory.
-  const rows = rowBytes === 0 ? 0 : Math.min(Math.floor(data.length / rowBytes), state.bytes.length);
-  let row = 0;
-  for (let i = 0; i + 1 < ranges.length; i += 2) {
-    const [first, count] = [ranges[i], ranges[i + 1]];
-    if (!isCount(first) || !isCount(count)) return false;
-    for (let num = first; num < first + count && num <= MAX_OBJECT_NUMBER; num++, row++) {
-      if (row >= rows) return false;
-      const at = row * rowBytes;
-      const type = typeWidth === 0 ? 1 : fieldAt(data, at, typeWidth);
-      const second = fieldAt(data, at + typeWidth, secondWidth);
-      const entry = entryOf(type, second, fieldAt(data, at + typeWidth + secondWidth, thirdWidth));
-      if (entry && !entries.has(num)) entries.set(num, entry);
-    }
-  }
-  return true;
-}
-
 function entryOf(type: number, second: number, third: number): XrefEntry | undefined {
   if (type === 0) return { kind: "offset", offset: -1, gen: third };
   if (type === 1) return { kind: "offset", offset: second, gen: third };
   return type === 2 ? { kind: "stream", stream: second, index: third } : undefined;
 }
 
-function fieldAt(data: Uint8Array, at: number, width: number): number {
-  let field = 0;
-  for (let i = at; i < at + width; i++) field = field * 256 + data[i];
-  return field;
-}
-
 function integerFrom(value: unknown): number | undefined {
   return isCount(value) ? value : undefined;
-}
-
-function isCount(value: unknown): value is number {
-  return typeof value === "number" && Number.isInteger(value) && value >= 0;
 }

@@ -10,7 +10,7 @@ export function decryptValue(crypt: StandardDecryptor, value: PdfValue, num: num
   const member = (inner: PdfValue) => decryptValue(crypt, inner, num, gen, depth + 1);
   if (Array.isArray(value)) return value.map(member);
   if (!isDictValue(value)) return value;
-  const keepsContents = isSignature(value);
+  const keepsContents = isSignatureDict(value);
   const entries = new Map<string, PdfValue>();
   for (const [key, inner] of value.entries) {
     entries.set(key, keepsContents && key === "Contents" ? inner : member(inner));
@@ -19,6 +19,6 @@ export function decryptValue(crypt: StandardDecryptor, value: PdfValue, num: num
 }
 
 /** The Contents of a signature or time stamp are stored in the clear; an annotation with a stray ByteRange is none. */
-function isSignature({ entries }: PdfDict): boolean {
+export function isSignatureDict({ entries }: PdfDict): boolean {
   return Array.isArray(entries.get("ByteRange")) && !entries.has("Subtype") && isNameValue(entries.get("Filter"));
 }

@@ -5,7 +5,7 @@ import { decodeTextString, type PdfDict, type PdfValue } from "../syntax";
 import { readCrossReferences } from "./crossReferences";
 import {
   arrayOf,
-  decodeStream,
+  decodeRequestedStream,
   dictOf,
   getObject,
   integerOf,
@@ -65,6 +65,7 @@ export class PdfObjects {
     state.encrypted = (state.trailer?.entries.get("Encrypt") ?? null) !== null;
     if (state.encrypted) attempt(() => openSecurity(state, options.password ?? "", options.handler));
     emptyCaches(state);
+    if (lacksCatalogue(state)) state.isChainWhole = false;
     if (!state.isChainWhole) {
       attempt(() => repairStreams(state));
       state.cache.clear();
@@ -139,7 +140,7 @@ export class PdfObjects {
   /** The decoded data of a stream without a filter or with one FlateDecode, of at most `limit` bytes; else null. */
   streamData(value: PdfValue | undefined, limit?: number): Uint8Array | null {
     const dict = isReadable(this.state) ? dictOf(this.state, value) : undefined;
-    return dict ? decodeStream(this.state, dict, limit) : null;
+    return dict ? decodeRequestedStream(this.state, dict, limit) : null;
   }
 
   /** A stream's data still behind its filters, but decrypted. */
@@ -168,6 +169,12 @@ export class PdfObjects {
     if (!crypt || !encryptDict) return null;
     return { encrypt: encryptDict, encryptNum, id, encryptMetadata, handler: crypt };
   }
+}
+
+/** Whether the cross-reference data doesn't lead to the catalogue that the trailer names, and so can't be trusted. */
+function lacksCatalogue(state: ReaderState): boolean {
+  const root = state.trailer?.entries.get("Root");
+  return root !== undefined && isReadable(state) && !dictOf(state, root);
 }
 
 function findLostTrailer(state: ReaderState): void {

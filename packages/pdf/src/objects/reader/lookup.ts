@@ -13,12 +13,14 @@ import {
 import { decryptValue } from "./decryptValue";
 import { type IndirectObject, parseIndirectObject } from "./indirectObject";
 import { type ScannedHeaders, scanHeaders } from "./scan";
-import { isReadable, type ObjectStreamIndex, type ReaderState } from "./state";
+import { isReadable, MAX_DECODED_TOTAL, type ObjectStreamIndex, type ReaderState } from "./state";
 
 const MAX_REF_CHAIN = 16;
 const MAX_OBJECTS_PER_STREAM = 1_000_000;
 /** How many streams' Length entries may lead to one another. */
 const MAX_LENGTH_DEPTH = 2;
+/** How many times its stored length a stream may decode to at any time: drawings seldom pass a quarter of it. */
+const FREE_GROWTH = 64;
 
 /** The value of object `num`, or undefined. */
 export function getObject(state: ReaderState, num: number): PdfValue | undefined {
@@ -70,8 +72,20 @@ export function stringBytesOf(state: ReaderState, value: PdfValue | undefined): 
   return isStringValue(target) ? target.bytes : undefined;
 }
 
-export function decodeStream(state: ReaderState, dict: PdfDict, limit?: number): Uint8Array | null {
-  return decode(state, (value) => resolve(state, value), dict, limit);
+/** Decodes a stream that the reader itself needs. */
+export function decodeOwnStream(state: ReaderState, dict: PdfDict): Uint8Array | null {
+  return decode(state, (value) => resolve(state, value), dict, state.ownDecoding);
+}
+
+/**
+ * Decodes a stream that a caller asks for. Each request fills the budget up again by what the stored length allows, so
+ * that a reader can serve a drawing for as long as it is open, and only streams that swell beyond measure use it up.
+ */
+export function decodeRequestedStream(state: ReaderState, dict: PdfDict, limit?: number): Uint8Array | null {
+  const budget = state.requestedDecoding;
+  const stored = dict.stream ? dict.stream.end - dict.stream.start : 0;
+  budget.left = Math.min(MAX_DECODED_TOTAL, budget.left + FREE_GROWTH * stored);
+  return decode(state, (value) => resolve(state, value), dict, budget, limit);
 }
 
 /** The headers found by walking the whole file, which happens once and only when the cross-reference data fails. */
@@ -157,7 +171,7 @@ function isObjectStream(value: PdfValue | undefined): value is PdfDict {
 function indexMembers(state: ReaderState, dict: PdfDict): ObjectStreamIndex | null {
   const count = integerOf(state, dict.entries.get("N")) ?? -1;
   const first = integerOf(state, dict.entries.get("First")) ?? -1;
-  const data = count < 0 || first < 0 ? null : decodeStream(state, dict);
+  const data = count < 0 || first < 0 ? null : decodeOwnStream(state, dict);
   if (!data) return null;
   const offsets = new Map<number, number>();
   const lexer = new Lexer(data, 0, Math.min(first, data.length), state.work);

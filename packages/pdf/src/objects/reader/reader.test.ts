@@ -1,9 +1,12 @@
+import { deflateSync } from "node:zlib";
 import { expect, test } from "vitest";
 import { protectWithPasswords } from "../../security/password-protection";
 import { StandardDecryptor } from "../../security/standard-handler";
 import { isDictValue, latin1Text } from "../syntax";
 import { latin1Bytes, TestFile } from "../testFiles";
 import { PdfObjects } from ".";
+import { decodeRequestedStream, dictOf, getObject } from "./lookup";
+import { newReaderState } from "./state";
 
 const CATALOG = "<< /Type /Catalog /Pages 2 0 R >>";
 const PAGES = "<< /Type /Pages /Kids [3 0 R] /Count 1 >>";
@@ -76,6 +79,18 @@ test.each<[string, (text: string) => string]>([
 test("a rebuilt file's Size lies past every object, so that an update overwrites none", () => {
   const file = new TestFile().object(1, CATALOG).object(9, "7").write("trailer << /Root 1 0 R /Size 3 >>");
   expect(PdfObjects.open(file.bytes()).trailer?.entries.get("Size")).toBe(10);
+});
+
+test("a table that doesn't lead to the catalogue isn't trusted", () => {
+  const file = new TestFile().object(1, CATALOG).object(2, PAGES).table([], "/Root 1 0 R");
+  expect(numbersOf(PdfObjects.open(file.bytes()))).toEqual([1, 2]);
+});
+
+test("decodes streams for as long as it is kept open", () => {
+  const data = deflateSync("0 0 m 9 9 l S\n".repeat(99));
+  const state = newReaderState(new TestFile().stream(1, "/Filter /FlateDecode", data).bytes());
+  state.requestedDecoding.left = 0;
+  expect(decodeRequestedStream(state, dictOf(state, getObject(state, 1))!)).toHaveLength(1386);
 });
 
 test("reads on behind a table entry that doesn't parse", () => {

@@ -1,4 +1,5 @@
 import type { StandardDecryptor } from "../../security/standard-handler";
+import type { DecodeBudget } from "../stream-decoding";
 import type { PdfDict, PdfValue, WorkBudget } from "../syntax";
 import type { ScannedHeaders } from "./scan";
 
@@ -41,12 +42,18 @@ export interface ReaderState {
   /** The Encrypt dictionary's own object number, when it has one. */
   encryptNum: number | null;
   encryptMetadata: boolean;
-  decodedTotal: number;
+  /** For what the reader itself needs and keeps: cross-reference data and object streams. */
+  readonly ownDecoding: DecodeBudget;
+  /** For the streams that callers ask for. */
+  readonly requestedDecoding: DecodeBudget;
 }
 
 /** What reading may cost: this many bytes for each byte of the file, and an allowance for small files. */
 const WORK_PER_BYTE = 8;
 const WORK_EXTRA_BYTES = 32 * 1024 * 1024;
+
+/** The most that a budget for decoding holds. */
+export const MAX_DECODED_TOTAL = 256 * 1024 * 1024;
 
 export function newReaderState(bytes: Uint8Array, plain: ReadonlySet<number> = new Set()): ReaderState {
   return {
@@ -65,7 +72,8 @@ export function newReaderState(bytes: Uint8Array, plain: ReadonlySet<number> = n
     id: null,
     encryptNum: null,
     encryptMetadata: true,
-    decodedTotal: 0,
+    ownDecoding: { left: MAX_DECODED_TOTAL },
+    requestedDecoding: { left: MAX_DECODED_TOTAL },
   };
 }
 

@@ -55,7 +55,9 @@ export function repairStreams(state: ReaderState): void {
     const stream = parseAt(state, offset);
     if (!stream || !isStreamOfType(state, stream.value, "ObjStm") || last.get(stream.num)?.offset !== offset) continue;
     if (!read.has(stream.num)) state.xref.set(stream.num, { kind: "offset", offset, gen: stream.gen });
-    for (const num of objectStream(state, stream.num)?.offsets.keys() ?? []) {
+    const members = objectStream(state, stream.num);
+    if (!members) state.work.lossy = true; // nothing else tells what it holds
+    for (const num of members?.offsets.keys() ?? []) {
       const isWrittenAgain = (last.get(num)?.offset ?? -1) > offset;
       if (num === stream.num || isWrittenAgain || read.has(num)) continue;
       state.xref.set(num, { kind: "stream", stream: stream.num, index: 0 });

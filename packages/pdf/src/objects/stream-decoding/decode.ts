@@ -1,10 +1,7 @@
 import type { StandardDecryptor } from "../../security/standard-handler";
 import { isDictValue, isNameValue, type PdfDict, type PdfValue } from "../syntax";
-import { inflate, MAX_DECODED_BYTES } from "./inflate";
+import { InflateError, inflate, MAX_DECODED_BYTES } from "./inflate";
 import { undoPredictor } from "./predictor";
-
-/** The most bytes that one reader decrypts and inflates in all. */
-export const MAX_DECODED_TOTAL = 256 * 1024 * 1024;
 
 const MAX_FILTERS = 32;
 const MAX_PARAMETER = 1_048_575;
@@ -16,7 +13,11 @@ export interface StreamSource {
   readonly crypt: StandardDecryptor | null;
   readonly encryptNum: number | null;
   readonly encryptMetadata: boolean;
-  decodedTotal: number;
+}
+
+/** The bytes that may still be decrypted and inflated. What was decoded of a stream that then fails is spent too. */
+export interface DecodeBudget {
+  left: number;
 }
 
 type Resolve = (value: PdfValue | undefined) => PdfValue | undefined;
@@ -29,21 +30,21 @@ export function decode(
   source: StreamSource,
   resolve: Resolve,
   dict: PdfDict,
+  budget: DecodeBudget,
   limit = MAX_DECODED_BYTES,
 ): Uint8Array | null {
-  const budget = Math.min(MAX_DECODED_BYTES, MAX_DECODED_TOTAL - source.decodedTotal);
   const filters = filtersOf(resolve, dict);
   if (!dict.stream || !filters) return null;
   const { start, end } = dict.stream;
   const isPlain = isStoredPlain(source, resolve, dict);
-  if (!isPlain && end - start > budget) return null;
+  if (!isPlain && end - start > Math.min(MAX_DECODED_BYTES, budget.left)) return null;
   const data = isPlain ? source.bytes.subarray(start, end) : decrypted(source, dict, filters);
   if (!data) return null;
-  if (!isPlain) source.decodedTotal += data.length;
+  if (!isPlain) budget.left -= data.length;
 
   if (filters.length === 0) return data.length <= limit ? data : null;
   if (filters.length > 1 || !isFlate(filters[0])) return null;
-  const inflated = inflateWithin(source, data, limit);
+  const inflated = inflateWithin(budget, data, limit);
   return inflated && withoutPredictor(resolve, dict, inflated);
 }
 
@@ -80,14 +81,15 @@ function decrypted(
   return crypt.decryptStream(stream.num, stream.gen, bytes.subarray(stream.start, stream.end));
 }
 
-function inflateWithin(source: StreamSource, data: Uint8Array, limit: number): Uint8Array | null {
-  const budget = Math.min(MAX_DECODED_BYTES, limit, MAX_DECODED_TOTAL - source.decodedTotal);
-  if (budget <= 0) return null;
+function inflateWithin(budget: DecodeBudget, data: Uint8Array, limit: number): Uint8Array | null {
+  const most = Math.min(MAX_DECODED_BYTES, limit, budget.left);
+  if (most <= 0) return null;
   try {
-    const inflated = inflate(data, budget);
-    source.decodedTotal += inflated.length;
+    const inflated = inflate(data, most);
+    budget.left -= inflated.length;
     return inflated;
-  } catch {
+  } catch (error) {
+    if (error instanceof InflateError) budget.left -= error.decodedBytes;
     return null;
   }
 }

@@ -1,4 +1,4 @@
-export { decode, MAX_DECODED_TOTAL, type StreamSource, storedBytes } from "./decode";
+export { type DecodeBudget, decode, type StreamSource, storedBytes } from "./decode";
 export { type DeflateTables, fixedTables, type HuffmanTable, huffman } from "./huffman";
 export { type InflateCompletion, InflateError, inflate, MAX_DECODED_BYTES } from "./inflate";
 export { undoPredictor } from "./predictor";

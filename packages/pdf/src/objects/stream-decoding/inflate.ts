@@ -21,6 +21,8 @@ const CL_ORDER = [16, 17, 18, 0, 8, 7, 9, 6, 10, 5, 11, 4, 12, 3, 13, 2, 14, 1, 
 /** Deflate data that breaks the format, or that decodes to more than the caller's limit. */
 export class InflateError extends Error {
   override readonly name = "InflateError";
+  /** What was decoded until then, in bytes. */
+  decodedBytes = 0;
 }
 
 /** Filled in by `inflate` only when the final block was decoded whole. */
@@ -43,6 +45,7 @@ export function inflate(data: Uint8Array, limit = MAX_DECODED_BYTES, done?: Infl
       done.end = inflater.position;
     }
   } catch (error) {
+    if (error instanceof InflateError) error.decodedBytes = inflater.size;
     if (!(error instanceof EndOfData)) throw error;
   }
   return inflater.result();
@@ -60,7 +63,8 @@ class Inflater {
   private hold = 0;
   private bits = 0;
   private out: Uint8Array;
-  private size = 0;
+  /** How much was decoded. */
+  size = 0;
 
   constructor(
     private readonly data: Uint8Array,

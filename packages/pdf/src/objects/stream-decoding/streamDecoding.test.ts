@@ -1,8 +1,9 @@
 import { constants, deflateRawSync, deflateSync } from "node:zlib";
 import { expect, test } from "vitest";
 import { PdfObjects } from "../reader";
+import { dictValue, nameValue } from "../syntax";
 import { TestFile } from "../testFiles";
-import { inflate, undoPredictor } from ".";
+import { decode, inflate, undoPredictor } from ".";
 
 const TEXT = Buffer.from(Array.from({ length: 3000 }, (_, i) => `${i % 7} ${(i * i) % 251} l\n`).join(""));
 
@@ -83,4 +84,15 @@ test.each([
   const reader = PdfObjects.open(file);
   const decoded = reader.streamData(reader.get(1), 100);
   expect(decoded && Buffer.from(decoded).toString("latin1")).toBe(text);
+});
+
+test("a stream that swells beyond the budget uses it up", () => {
+  const bytes = deflateSync(Buffer.alloc(5000));
+  const source = { bytes, crypt: null, encryptNum: null, encryptMetadata: true };
+  const { entries } = dictValue(new Map([["Filter", nameValue("FlateDecode")]]));
+  const dict = { ...dictValue(entries), stream: { start: 0, end: bytes.length, num: 1, gen: 0 } };
+  const budget = { left: 9000 };
+  const lengths = [1, 2, 3].map(() => decode(source, (value) => value, dict, budget)?.length);
+  expect(lengths).toEqual([5000, undefined, undefined]);
+  expect(budget.left).toBeLessThan(300);
 });

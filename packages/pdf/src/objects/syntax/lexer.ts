@@ -14,6 +14,7 @@ const MAX_WORD_BYTES = 255;
 const MAX_NAME_BYTES = 4096;
 const MAX_INT_DIGITS = 15;
 const NUMBER = /^[+-]?(\d+\.?\d*|\.\d+)$/;
+const END_OF_OBJECT = "endobj";
 
 const OPEN_ARRAY: Token = { kind: "open", c: "[" };
 const CLOSE_ARRAY: Token = { kind: "close", c: "]" };
@@ -163,7 +164,15 @@ export class Lexer {
     if (digits && length <= MAX_INT_DIGITS) return { kind: "int", n: integer };
     if (length > MAX_WORD_BYTES) return this.dropped();
     const text = latin1Text(this.b.subarray(start, this.pos));
-    return numberToken(text) ?? CONSTANTS.get(text) ?? { kind: "word", w: text };
+    return numberToken(text) ?? CONSTANTS.get(text) ?? this.joinedNumber(text) ?? { kind: "word", w: text };
+  }
+
+  /** Some writers leave no space between a number and the end of its object ("20184endobj"), which is read next. */
+  private joinedNumber(text: string): Token | undefined {
+    if (!text.endsWith(END_OF_OBJECT)) return undefined;
+    const number = numberToken(text.slice(0, -END_OF_OBJECT.length));
+    if (number) this.pos -= END_OF_OBJECT.length;
+    return number;
   }
 
   private dropped(): Token {

@@ -34,6 +34,7 @@ test.each<[string, unknown]>([
   ["<< /K 1 /K 2 7 (junk) [9 /L] /M [3 >> 4] ] /N >>", { K: 1, M: [3, 4] }],
   ["<< /A << /B 1 > /C 2 >>", { A: { B: 1 }, C: 2 }],
   ["{ ) } 5", 5],
+  ["[-1.5endobj", [-1.5]],
   ["]", undefined],
   ["", undefined],
 ])("reads %j without loss", (text, value) => expect(parse(text)).toEqual({ value, lossy: false }));

@@ -51,6 +51,18 @@ export interface WorkBudget {
   lossy: boolean;
 }
 
+export function nameValue(name: string): PdfName {
+  return { kind: "name", name };
+}
+
+export function refValue(num: number, gen = 0): PdfRef {
+  return { kind: "ref", num, gen };
+}
+
+export function dictValue(entries: Map<string, PdfValue>): PdfDict {
+  return { kind: "dict", entries };
+}
+
 export function isDictValue(value: PdfValue | undefined): value is PdfDict {
   return isRecord(value) && value.kind === "dict";
 }

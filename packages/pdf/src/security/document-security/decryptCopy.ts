@@ -45,7 +45,7 @@ function headerVersion(bytes: Uint8Array): string {
  * The Encrypt dictionary with nothing left in other objects: a copy gives those other numbers and encrypts their strings,
  * and nobody could open it again.
  */
-function standAlone(bytes: Uint8Array, { encrypt, handler }: SecurityParts): PdfDict {
+export function standAlone(bytes: Uint8Array, { encrypt, handler }: SecurityParts): PdfDict {
   const outside = referencedNumbers(encrypt);
   if (outside.size === 0) return encrypt;
   const reader = PdfObjects.open(bytes, { handler, plain: outside });

@@ -173,6 +173,7 @@ test("an Encrypt dictionary spread over several objects still opens the copies m
   );
   const { bytes, lock } = unlock(Buffer.from(file, "latin1"));
   expect(contentOf(unlock(encryptCopy(bytes, lock)).bytes)).toEqual(contentOf(bytes));
+  expect(decryptWithHandler(Buffer.from(file, "latin1"), lock)).toEqual(bytes);
 });
 
 describe("a key that nothing in the file proves", () => {

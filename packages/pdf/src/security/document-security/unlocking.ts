@@ -1,6 +1,6 @@
 import { PdfObjects } from "../../objects/reader";
 import type { StandardDecryptor } from "../standard-handler";
-import { type DecryptedCopy, decryptCopy } from "./decryptCopy";
+import { type DecryptedCopy, decryptCopy, standAlone } from "./decryptCopy";
 import type { DocumentSecurity } from "./documentSecurity";
 import { rc4KeyLooksWrong, sameSecurity } from "./securityChecks";
 
@@ -24,7 +24,7 @@ export function decryptWithHandler(bytes: Uint8Array, lock: DocumentSecurity): U
   const { handler, encrypt, id } = lock.parts;
   const reader = PdfObjects.open(bytes, { handler });
   const security = reader.security();
-  if (!security || !sameSecurity(reader, security.encrypt, security.id, encrypt, id)) return null;
+  if (!security || !sameSecurity(reader, standAlone(bytes, security), security.id, encrypt, id)) return null;
   const copy = decryptCopy(bytes, reader, security);
   return copy.status === "unlocked" ? copy.bytes : null;
 }

@@ -1,3 +1,4 @@
+import { isSignatureDict } from "../../objects/reader/decryptValue";
 import { isDictValue, isNameValue, isRefValue, isStringValue, type PdfDict, type PdfValue } from "../../objects/syntax";
 import { sameBytes } from "../standard-handler/bytes";
 
@@ -94,10 +95,6 @@ export function mapStrings(value: PdfValue, change: (bytes: Uint8Array) => Uint8
   return mapMembers(value, (member, key) =>
     isSignature && key === "Contents" ? member : mapStrings(member, change, depth + 1),
   );
-}
-
-function isSignatureDict({ entries }: PdfDict): boolean {
-  return Array.isArray(entries.get("ByteRange")) && isNameValue(entries.get("Filter")) && !entries.has("Subtype");
 }
 
 /** Whether two values say the same. A stream's Length does not count, since its bytes are compared on their own. */

@@ -1,5 +1,5 @@
 import { PdfObjects } from "../../objects/reader";
-import { isStringValue, type PdfDict, type PdfName, type PdfString, type PdfValue } from "../../objects/syntax";
+import { dictValue, isStringValue, nameValue, type PdfDict, type PdfString, type PdfValue } from "../../objects/syntax";
 import { DocumentSecurity, encryptCopy } from "../document-security";
 import { type RandomSource, StandardDecryptor } from "../standard-handler";
 import { sameBytes } from "../standard-handler/bytes";
@@ -81,18 +81,18 @@ function openAgain(values: Revision6Values, p: number, password: string): Standa
 }
 
 function encryptDict({ o, u, oe, ue, perms }: Revision6Values, p: number): PdfDict {
-  const filter = dictValue({
+  const filter = dictOf({
     Type: nameValue("CryptFilter"),
     CFM: nameValue("AESV3"),
     AuthEvent: nameValue("DocOpen"),
     Length: 32,
   });
-  return dictValue({
+  return dictOf({
     Filter: nameValue("Standard"),
     V: 5,
     R: 6,
     Length: 256,
-    CF: dictValue({ StdCF: filter }),
+    CF: dictOf({ StdCF: filter }),
     StmF: nameValue("StdCF"),
     StrF: nameValue("StdCF"),
     O: stringValue(o),
@@ -105,14 +105,10 @@ function encryptDict({ o, u, oe, ue, perms }: Revision6Values, p: number): PdfDi
   });
 }
 
-function nameValue(name: string): PdfName {
-  return { kind: "name", name };
-}
-
 function stringValue(bytes: Uint8Array): PdfString {
   return { kind: "string", bytes };
 }
 
-function dictValue(entries: Record<string, PdfValue>): PdfDict {
-  return { kind: "dict", entries: new Map(Object.entries(entries)) };
+function dictOf(entries: Record<string, PdfValue>): PdfDict {
+  return dictValue(new Map(Object.entries(entries)));
 }

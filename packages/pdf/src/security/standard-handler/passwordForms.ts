@@ -16,7 +16,10 @@ export function preparePassword(typed: string): string {
 /** The bytes that a typed password may stand for, in the order in which they are tried. */
 export function passwordForms(typed: string, revision: number): Uint8Array[] {
   const text = typed.slice(0, MAX_PASSWORD_CHARS);
-  if (revision <= 4) return [Uint8Array.from(text.slice(0, MAX_PASSWORD_BYTES_R4), (unit) => unit.charCodeAt(0))];
+  if (revision <= 4) {
+    const length = Math.min(text.length, MAX_PASSWORD_BYTES_R4);
+    return [Uint8Array.from({ length }, (_, i) => text.charCodeAt(i))];
+  }
   const prepared = preparePassword(text);
   const forms = revision === 5 || prepared === text ? [text] : [prepared, text];
   return forms.map((form) => new TextEncoder().encode(form).slice(0, MAX_PASSWORD_BYTES_R6));

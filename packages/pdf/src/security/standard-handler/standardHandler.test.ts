@@ -58,6 +58,7 @@ test("a changed P grants nothing that the encrypted copy refuses", () => {
 
 test.each([
   ["the low bytes of 32 characters", `${"a".repeat(30)}\u0141\u00e9bc`, 4, [`${"a".repeat(30)}A\u00e9`]],
+  ["both halves of a character beyond 16 bits", "\u{1f600}", 4, ["\u003d\u0000"]],
   ["as typed, in revision 5", "a\u00adb", 5, ["a\u00adb"]],
   ["prepared, then as typed", "a\u00ad\u00a0\ufb01", 6, ["a fi", "a\u00ad\u00a0\ufb01"]],
   ["once when preparing changes nothing", "plan 2", 6, ["plan 2"]],
