@@ -17,7 +17,11 @@ export function FirstPage({ drawing }: { drawing: Promise<Drawing> }) {
   return (
     <>
       <main ref={host} style={{ position: "fixed", inset: 0, background: "#d3dae4" }} />
-      {problem && <p role="alert">{problem}</p>}
+      {problem && (
+        <p role="alert" style={{ position: "fixed", insetInline: 0, top: "45%", textAlign: "center" }}>
+          {problem}
+        </p>
+      )}
     </>
   );
 }

@@ -1,3 +1,4 @@
+import { drawnStandardFont } from "@quorvel/annotations/drawing/appearance-stream/standardFonts";
 import { cssFont, type FontSpec } from "@quorvel/fonts/measuring/text-width";
 
 /** Letters first, so that CSS takes it for a name; blanks are no matter, since `cssFont` quotes names with them. */
@@ -7,5 +8,13 @@ const PLAIN_NAME = /^[a-z_\u0080-\uffff][\w\s\u0080-\uffff-]*$/i;
 export function canvasFont(font: FontSpec): string {
   if (!font.family || font.family.includes(",")) return cssFont(font);
   const name = font.family.replace(/["'\\]/g, "").trim();
-  return cssFont({ ...font, family: PLAIN_NAME.test(name) ? name : `"${name}", sans-serif` });
+  const standIns = standInsFor({ ...font, family: name });
+  const css = cssFont({ ...font, family: PLAIN_NAME.test(name) ? name : `"${name}", ${standIns}` });
+  return css.includes(",") ? css : `${css}, ${standIns}`;
+}
+
+/** The families that draw a font which this machine lacks: those that draw it in saved appearances. */
+function standInsFor(font: FontSpec): string {
+  const { family } = drawnStandardFont(font);
+  return cssFont({ family, size: 1 }).slice("1px ".length);
 }

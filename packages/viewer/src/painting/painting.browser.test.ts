@@ -167,6 +167,15 @@ describe("text", () => {
   });
 });
 
+test.each([
+  ["ArialMT", "Helvetica"],
+  ["TimesNewRomanPS-Nowhere", "Times"],
+  ["Courier Nowhere", "Courier"],
+])("text in %s, which this machine lacks, is drawn in %s", (family, standIn) => {
+  const measure = canvasTextMeasurer(document)!;
+  expect(measure("Willow 1", { family, size: 20 })).toBe(measure("Willow 1", { family: standIn, size: 20 }));
+});
+
 test("a picture is drawn once it has loaded", async () => {
   const source = canvas(2, 2);
   source.fillStyle = "red";

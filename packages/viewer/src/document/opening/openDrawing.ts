@@ -1,7 +1,7 @@
 import { deviceMemoryBudget, LAZY_OPEN_MIN_BYTES } from "../../rendering/memoryBudget";
 import { DEFAULT_RECYCLE_PLAN } from "../../rendering/recycling";
 import { AbortError } from "../abortError";
-import { loadRenderer } from "../renderer";
+import { handOverInSlices, loadRenderer, rendererWorkerOf } from "../renderer";
 import type { LoadingTask, MainWorker, RendererLibrary, RendererOptions } from "../renderer/types";
 import { dataFolders } from "./dataFolders";
 import { promptForPassword } from "./passwordPrompt";
@@ -66,6 +66,8 @@ class Opening<Opened extends OpenedDocument> {
     const prompt = promptForPassword(task, options);
     const webLength = watchLength(task);
     const document = await this.#unlessAborted(Promise.race([task.promise, prompt.cancelled]));
+    const drawingWorker = rendererWorkerOf(document);
+    if (drawingWorker) handOverInSlices(drawingWorker);
 
     this.#creating = this.#create(document, {
       ...source.documentOptions(webLength()),

@@ -6,6 +6,7 @@ export {
   rendererWorkerOf,
   renderProgress,
 } from "./innerState";
+export { handOverInSlices } from "./listHandover";
 export { loadRenderer, RENDERER_PRELUDES, RENDERER_WORKER_SCRIPT } from "./library";
 export { sendChunkBudget, sendImageArea } from "./memoryHints";
 export { COMMON_OBJECT_PREFIX, OPERATION } from "./operations";

@@ -1,4 +1,5 @@
 import { rendererWorkerOf, replaceWorkerOfTask, type Transport, transportOf } from "./innerState";
+import { handOverInSlices } from "./listHandover";
 import type { RendererDocument } from "./types";
 import type { RendererWorker } from "./workers";
 
@@ -33,7 +34,9 @@ export async function swapRendererWorker(
 export function newWorkerLike(worker: RendererWorker): RendererWorker | null {
   if (worker.constructor === Object) return null;
   const Kind = worker.constructor as new () => RendererWorker;
-  return new Kind();
+  const newWorker = new Kind();
+  handOverInSlices(newWorker);
+  return newWorker;
 }
 
 function tryToMake(

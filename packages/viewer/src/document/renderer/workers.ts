@@ -20,5 +20,6 @@ export const OPERATOR_LIST_MESSAGE = "AppendOperatorList";
 
 export interface OperatorListChunk {
   readonly pageProxyId: number;
+  readonly fnArray: readonly number[];
   readonly argsArray: readonly unknown[];
 }

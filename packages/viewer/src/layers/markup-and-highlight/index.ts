@@ -1,0 +1,3 @@
+export { HighlightLayer, type HighlightStyle } from "./highlightLayer";
+export { MarkupCanvasLayer, type MarkupLayerSettings } from "./markupCanvasLayer";
+export type { LivePreview, MarkupPictures, MarkupSource, OwnLook } from "./markupSource";

@@ -1,0 +1,291 @@
+import { type DrawingItem, markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import {
+  inflateRect,
+  type Matrix,
+  matrixScale,
+  type PageView,
+  type Rect,
+  rectContainsRect,
+  rectHeight,
+  rectsIntersect,
+  rectWidth,
+  transformRect,
+} from "@quorvel/core/geometry";
+import {
+  type BackdropPainter,
+  type CanvasContext,
+  DataImageCache,
+  drawPagePicture,
+  type PictureSource,
+  paintDrawingList,
+} from "../../painting";
+import { remapPageMap } from "../../rendering/memoryBudget";
+import { freeCanvas } from "../../rendering/picture-cache";
+import type { PageImage } from "../../viewer/page-pictures";
+import { type OverlaySettings, PageOverlays, type PaintCull } from "../pageOverlays";
+import { DrawingLists } from "./drawingLists";
+import type { LivePreview, MarkupPictures, MarkupSource } from "./markupSource";
+
+export interface MarkupLayerSettings extends OverlaySettings {
+  readonly draw?: typeof markupDrawingList;
+  readonly images?: PictureSource;
+}
+
+/** The markups below and above those being edited, painted once for as long as the edit goes on. */
+interface KeptCanvases {
+  readonly ids: string;
+  readonly key: readonly unknown[];
+  readonly matrix: Matrix;
+  readonly width: number;
+  readonly height: number;
+  readonly below: HTMLCanvasElement | null;
+  readonly above: HTMLCanvasElement | null;
+}
+
+interface Paint {
+  readonly context: CanvasContext;
+  readonly matrix: Matrix;
+  readonly canvas: HTMLCanvasElement;
+  readonly unitsPerPixel: number;
+  readonly backdrop: BackdropPainter | null;
+  readonly cull: PaintCull | null;
+}
+
+/** In the canvas's pixels: strokes, line endings and symbols of a fixed size reach beyond a markup's rectangle. */
+const REACH = 48;
+
+/** Paints the markups of each page, what is being edited, and what the tools show over all of it. */
+export class MarkupCanvasLayer extends PageOverlays {
+  readonly id = "markup";
+  readonly zIndex = 30;
+  override readonly holdsOnZoom = true;
+
+  /** How many markups were skipped because they lie off their canvas. */
+  culled = 0;
+
+  #source: MarkupSource;
+  #backdropOf: ((page: number) => readonly PageImage[]) | null = null;
+  #pictures: MarkupPictures | null = null;
+  readonly #images: PictureSource;
+  readonly #lists: DrawingLists;
+  readonly #kept = new Map<number, KeptCanvases>();
+  /** Pages whose last paint read the page picture. */
+  #blended = new Set<number>();
+
+  constructor(source: MarkupSource, settings: MarkupLayerSettings = {}) {
+    super(settings);
+    this.#source = source;
+    this.#lists = new DrawingLists(settings.draw ?? markupDrawingList);
+    this.#images = settings.images ?? new DataImageCache(() => this.invalidate());
+  }
+
+  get blendedPages(): number[] {
+    return [...this.#blended];
+  }
+
+  /** The pages whose resting markups are kept painted. */
+  get keptPages(): number[] {
+    return [...this.#kept.keys()];
+  }
+
+  /** How many drawing lists were made, and how often one was used again. */
+  get builds(): number {
+    return this.#lists.builds;
+  }
+
+  get reused(): number {
+    return this.#lists.reused;
+  }
+
+  setSource(source: MarkupSource): void {
+    this.#source = source;
+    this.invalidate();
+  }
+
+  /** Gives the pictures under a page's markups, the topmost first, for what is blended with them. */
+  setBackdrop(backdropOf: (page: number) => readonly PageImage[]): void {
+    this.#backdropOf = backdropOf;
+    this.invalidate();
+  }
+
+  /** Has markups painted with their own looks. */
+  setPictures(pictures: MarkupPictures | null): void {
+    this.#pictures = pictures;
+    this.invalidate();
+  }
+
+  /** Most pages have nothing to paint, and a canvas over each would cost as much as the page's own picture. */
+  override hasContent(page: number): boolean {
+    const source = this.#source;
+    return (
+      source.annotationsOn(page, 1).length > 0 ||
+      !!source.liveOn?.(page, 1) ||
+      (source.overlayOn?.(page, 1).length ?? 0) > 0
+    );
+  }
+
+  backdropChanged(page: number): void {
+    if (!this.#blended.has(page)) return;
+    this.#dropKept(page);
+    this.invalidate(page);
+  }
+
+  override invalidate(page?: number): void {
+    if (page === undefined) {
+      for (const kept of this.keptPages) this.#dropKept(kept);
+      this.#lists.clear();
+    }
+    super.invalidate(page);
+  }
+
+  override unmount(page: number): void {
+    super.unmount(page);
+    this.#dropKept(page);
+    this.#blended.delete(page);
+  }
+
+  remapPages(oldToNew: ReadonlyMap<number, number>): void {
+    this.rekeyMounted(oldToNew);
+    const { held, dropped } = remapPageMap(this.#kept, oldToNew);
+    for (const page of dropped) this.#dropKept(page);
+    this.#kept.clear();
+    for (const [page, kept] of held) this.#kept.set(page, kept);
+    this.#blended = new Set([...this.#blended].flatMap((page) => oldToNew.get(page) ?? []));
+  }
+
+  protected override paintPage(
+    context: CanvasContext,
+    page: number,
+    view: PageView,
+    matrix: Matrix,
+    canvas: HTMLCanvasElement,
+  ): void {
+    const unitsPerPixel = 1 / view.zoom;
+    const wasBlended = this.#blended.delete(page);
+    const backdrop = this.#backdropPainter(page, canvas);
+    const paint: Paint = { context, matrix, canvas, unitsPerPixel, backdrop, cull: this.paintCull };
+    const markups = this.#source.annotationsOn(page, unitsPerPixel);
+    const live = this.#source.liveOn?.(page, unitsPerPixel);
+    if (live) {
+      const { below, above } = this.#keptCanvases(page, paint, markups, live, wasBlended);
+      if (below) context.drawImage(below, 0, 0);
+      this.#paintMarkups(paint, live.annotations);
+      if (above) context.drawImage(above, 0, 0);
+    } else {
+      this.#dropKept(page);
+      this.#paintMarkups(paint, markups);
+    }
+    this.#paintOverlay(paint, page);
+  }
+
+  #paintOverlay({ context, matrix, unitsPerPixel, backdrop }: Paint, page: number): void {
+    try {
+      const overlay = this.#source.overlayOn?.(page, unitsPerPixel);
+      if (overlay) paintDrawingList(context, overlay, matrix, this.#images, backdrop);
+    } catch (error) {
+      this.reportError(error);
+    }
+  }
+
+  /** Draws what the page shows, white where it shows nothing yet. */
+  #backdropPainter(page: number, canvas: HTMLCanvasElement): BackdropPainter | null {
+    const backdropOf = this.#backdropOf;
+    if (!backdropOf) return null;
+    return (context) => {
+      this.#blended.add(page);
+      const ratio = this.pixelRatioOf(page);
+      const { x1 = 0, y1 = 0 } = this.areaOf(page) ?? {};
+      for (const { image, x, y, width, height } of backdropOf(page)) {
+        context.drawImage(image, (x - x1) * ratio, (y - y1) * ratio, width * ratio, height * ratio);
+      }
+      context.fillStyle = "#ffffff";
+      context.fillRect(0, 0, canvas.width, canvas.height);
+    };
+  }
+
+  #keptCanvases(
+    page: number,
+    paint: Paint,
+    markups: readonly Annotation[],
+    live: LivePreview,
+    wasBlended: boolean,
+  ): Pick<KeptCanvases, "below" | "above"> {
+    const { matrix, canvas } = paint;
+    const { width, height } = canvas;
+    const ids = [...live.ids].sort().join("\n");
+    const kept = this.#kept.get(page);
+    const isSameCanvas = kept?.width === width && kept.height === height && isSameList(kept.matrix, matrix);
+    if (kept && isSameCanvas && kept.ids === ids && isSameList(kept.key, live.key)) {
+      if (wasBlended) this.#blended.add(page);
+      return kept;
+    }
+    this.#dropKept(page);
+    const firstLive = markups.findIndex(({ id }) => live.ids.has(id));
+    const split = firstLive < 0 ? markups.length : firstLive;
+    const resting = (part: readonly Annotation[]) => part.filter(({ id }) => !live.ids.has(id));
+    const below = this.#paintedApart(paint, resting(markups.slice(0, split)));
+    const above = this.#paintedApart(paint, resting(markups.slice(split)));
+    this.#kept.set(page, { ids, key: [...live.key], matrix, width, height, below, above });
+    return { below, above };
+  }
+
+  #paintedApart(paint: Paint, markups: readonly Annotation[]): HTMLCanvasElement | null {
+    if (markups.length === 0) return null;
+    const canvas = this.newCanvas();
+    canvas.width = paint.canvas.width;
+    canvas.height = paint.canvas.height;
+    const context = canvas.getContext("2d");
+    if (!context) return null;
+    this.#paintMarkups({ ...paint, context, canvas, cull: null }, markups);
+    return canvas;
+  }
+
+  #dropKept(page: number): void {
+    const kept = this.#kept.get(page);
+    if (kept?.below) freeCanvas(kept.below);
+    if (kept?.above) freeCanvas(kept.above);
+    this.#kept.delete(page);
+  }
+
+  #paintMarkups(paint: Paint, markups: readonly Annotation[]): void {
+    for (const markup of markups) {
+      if (isOffCanvas(markup.rect, paint)) {
+        this.culled++;
+        continue;
+      }
+      try {
+        this.#paintMarkup(paint, markup);
+      } catch (error) {
+        this.reportError(error); // one broken markup must not hide the others
+      }
+    }
+  }
+
+  #paintMarkup({ context, matrix, unitsPerPixel, backdrop }: Paint, markup: Annotation): void {
+    const look = this.#pictures?.(markup, matrixScale(matrix));
+    if (look === null) return;
+    if (look) {
+      const blending = markup.type === "highlight" ? { backdrop } : undefined;
+      drawPagePicture(context, look.image, look.rect, matrix, blending);
+      return;
+    }
+    const items: readonly DrawingItem[] = this.#lists.of(markup, unitsPerPixel);
+    paintDrawingList(context, items, matrix, this.#images, backdrop);
+  }
+}
+
+function isSameList(a: readonly unknown[], b: readonly unknown[]): boolean {
+  return a.length === b.length && a.every((value, index) => value === b[index]);
+}
+
+/** Whether a markup paints nothing on the canvas, or on the half of it that is being painted. */
+function isOffCanvas(rect: Rect, { matrix, canvas, cull }: Paint): boolean {
+  const drawn = transformRect(matrix, rect);
+  const reach = Math.max(rectWidth(drawn), rectHeight(drawn)) / 2 + REACH;
+  if (!Number.isFinite(drawn.x1 + drawn.y1 + reach)) return false;
+  const grown = inflateRect(drawn, reach);
+  if (!rectsIntersect(grown, { x1: 0, y1: 0, x2: canvas.width, y2: canvas.height })) return true;
+  if (!cull) return false;
+  return cull.isOutside ? rectContainsRect(cull.rect, grown) : !rectsIntersect(grown, cull.rect);
+}

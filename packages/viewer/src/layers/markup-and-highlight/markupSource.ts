@@ -1,0 +1,31 @@
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { Rect } from "@quorvel/core/geometry";
+
+/** What the markup layer paints. `unitsPerPixel` is the size of a CSS pixel on the page. */
+export interface MarkupSource {
+  /** From the bottom to the top. */
+  annotationsOn(page: number, unitsPerPixel: number): readonly Annotation[];
+  /** What is being edited on the page; null for nothing. */
+  liveOn?(page: number, unitsPerPixel: number): LivePreview | null;
+  /** Painted over everything: handles, drafts, snap marks. */
+  overlayOn?(page: number, unitsPerPixel: number): readonly DrawingItem[];
+}
+
+export interface LivePreview {
+  /** The markups that are being edited. */
+  readonly ids: ReadonlySet<string>;
+  /** What they look like by now. */
+  readonly annotations: readonly Annotation[];
+  /** While these values stay the same, so do all other markups of the page. */
+  readonly key: readonly unknown[];
+}
+
+export interface OwnLook {
+  readonly image: CanvasImageSource;
+  /** In page space. */
+  readonly rect: Rect;
+}
+
+/** A markup's own look at so many pixels per page unit: null while it has to stay unpainted, undefined to draw it. */
+export type MarkupPictures = (markup: Annotation, scale: number) => OwnLook | null | undefined;

@@ -1,0 +1,191 @@
+import { type Point, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import { scrollBy } from "../pdf-viewer/navigation";
+import { scheduleFrame } from "../pdf-viewer/updatePass";
+import type { ViewerState } from "../pdf-viewer/viewerState";
+import { type PointerFacts, toViewerPointer } from "./viewerPointer";
+
+/** Towards the start of an axis, nowhere, or towards its end. */
+type Direction = -1 | 0 | 1;
+
+/** A drag that scrolls the window while it is near its edge. */
+export interface EdgeScroll {
+  readonly pointerId: number;
+  /** In the browser's window. */
+  readonly start: Point;
+  held: PointerFacts;
+  isDragging: boolean;
+  isStopped: boolean;
+  x: Direction;
+  y: Direction;
+  /** Fractions of a pixel for the next step. */
+  carry: Point;
+  isQueued: boolean;
+  readonly options: EdgeScrollOptions;
+}
+
+export interface EdgeScrollOptions {
+  /** Called after each step in place of the viewer's pointer event. */
+  readonly onStep?: () => void;
+  /** Asked at every step. */
+  readonly allowed?: () => boolean;
+}
+
+/** A drag that the caller follows itself. */
+export interface EdgeScrollDrag {
+  move(clientX: number, clientY: number): void;
+  end(): void;
+  readonly scrolling: boolean;
+  /** How far the window has scrolled since the drag began. */
+  readonly scrolled: Point;
+}
+
+/** How far a pointer moves, in pixels, before it drags. */
+const DRAG_DISTANCE = 10;
+
+/** The widest share of the window that an edge takes up. */
+const MAX_BAND_SHARE = 0.25;
+
+export function startEdgeScroll(
+  state: ViewerState,
+  event: PointerFacts,
+  pointerId: number,
+  options: EdgeScrollOptions = {},
+): EdgeScroll {
+  const scroll: EdgeScroll = {
+    pointerId,
+    start: { x: event.clientX, y: event.clientY },
+    held: factsOf(event),
+    isDragging: false,
+    isStopped: false,
+    x: 0,
+    y: 0,
+    carry: { x: 0, y: 0 },
+    isQueued: false,
+    options,
+  };
+  state.edgeScroll = scroll;
+  return scroll;
+}
+
+/** The pointer of the drag has moved. */
+export function moveEdgeScroll(state: ViewerState, scroll: EdgeScroll, event: PointerFacts): void {
+  if (scroll.isStopped) return;
+  const movement = { x: event.clientX - scroll.held.clientX, y: event.clientY - scroll.held.clientY };
+  scroll.held = factsOf(event);
+  const distance = Math.max(Math.abs(event.clientX - scroll.start.x), Math.abs(event.clientY - scroll.start.y));
+  scroll.isDragging ||= distance >= DRAG_DISTANCE;
+  if (!scroll.isDragging) return;
+  steer(state, scroll, movement);
+  queueStep(state, scroll);
+}
+
+/** Ends the drag's scrolling, though the drag itself may go on. */
+export function stopEdgeScroll({ edgeScroll }: ViewerState): void {
+  if (edgeScroll) edgeScroll.isStopped = true;
+}
+
+export function isAutoScrolling(scroll: EdgeScroll | null): boolean {
+  return scroll?.isQueued === true && !scroll.isStopped && (scroll.x !== 0 || scroll.y !== 0);
+}
+
+let lastOutsideDrag = 0;
+
+export function edgeScrollDrag(
+  state: ViewerState,
+  clientX: number,
+  clientY: number,
+  options: EdgeScrollOptions,
+): EdgeScrollDrag {
+  if (!state.document || state.dragAutoScroll === false) {
+    return { move() {}, end() {}, scrolling: false, scrolled: { x: 0, y: 0 } };
+  }
+  const { element } = state;
+  const { scrollLeft, scrollTop } = element;
+  const eventAt = (x: number, y: number) => new MouseEvent("mousemove", { clientX: x, clientY: y, buttons: 1 });
+  lastOutsideDrag--; // no pointer of the browser has a negative id
+  const scroll = startEdgeScroll(state, eventAt(clientX, clientY), lastOutsideDrag, options);
+  return {
+    move(x, y) {
+      const isCurrent = state.edgeScroll === scroll;
+      if (isCurrent && Number.isFinite(x) && Number.isFinite(y)) moveEdgeScroll(state, scroll, eventAt(x, y));
+    },
+    end() {
+      scroll.isStopped = true;
+      if (state.edgeScroll === scroll) state.edgeScroll = null;
+    },
+    get scrolling() {
+      return isAutoScrolling(scroll);
+    },
+    get scrolled() {
+      return { x: element.scrollLeft - scrollLeft, y: element.scrollTop - scrollTop };
+    },
+  };
+}
+
+/** Scrolling begins when the pointer moves into an edge, and ends when it leaves it or moves back. */
+function steer(state: ViewerState, scroll: EdgeScroll, movement: Point): void {
+  const { viewport, zoom } = state;
+  const point = state.clientToViewer(scroll.held.clientX, scroll.held.clientY);
+  const band = zoom < 1 ? 50 : 100;
+  scroll.x = directionOf(scroll.x, point.x - viewport.x1, rectWidth(viewport), band, movement.x);
+  scroll.y = directionOf(scroll.y, point.y - viewport.y1, rectHeight(viewport), band, movement.y);
+}
+
+function directionOf(
+  current: Direction,
+  position: number,
+  length: number,
+  widestBand: number,
+  movement: number,
+): Direction {
+  const band = Math.min(widestBand, length * MAX_BAND_SHARE);
+  const edge = position >= length - band ? 1 : position <= band ? -1 : 0;
+  const heading = movement === 0 ? current : Math.sign(movement);
+  return heading === edge ? edge : 0;
+}
+
+function queueStep(state: ViewerState, scroll: EdgeScroll): void {
+  if (scroll.isQueued || (scroll.x === 0 && scroll.y === 0)) return;
+  scroll.isQueued = true;
+  scheduleFrame(state, () => {
+    scroll.isQueued = false;
+    step(state, scroll);
+  });
+}
+
+function step(state: ViewerState, scroll: EdgeScroll): void {
+  if (state.edgeScroll !== scroll || scroll.isStopped || state.isDestroyed || !state.document) return;
+  if (!isAllowed(state, scroll)) return;
+  steer(state, scroll, { x: 0, y: 0 });
+  if (scroll.x === 0 && scroll.y === 0) return;
+
+  const { element, zoom } = state;
+  const speed = zoom < 1 ? 5 : zoom < 5 ? 7.5 : 10;
+  const x = scroll.carry.x + scroll.x * speed;
+  const y = scroll.carry.y + scroll.y * speed;
+  scroll.carry = { x: x - Math.trunc(x), y: y - Math.trunc(y) };
+  const { scrollLeft, scrollTop } = element;
+  scrollBy(state, Math.trunc(x), Math.trunc(y));
+  if (element.scrollLeft === scrollLeft && element.scrollTop === scrollTop) return;
+
+  scroll.held = { ...scroll.held, timeStamp: performance.now() };
+  queueStep(state, scroll);
+  if (scroll.options.onStep) scroll.options.onStep();
+  else {
+    const page = state.pointerPages.get(scroll.pointerId);
+    state.events.emit("pointer", toViewerPointer(state, scroll.held, "move", page));
+  }
+}
+
+function isAllowed({ dragAutoScroll }: ViewerState, { options }: EdgeScroll): boolean {
+  if (dragAutoScroll === false) return false;
+  if (options.allowed) return options.allowed();
+  return typeof dragAutoScroll === "function" ? dragAutoScroll() : true;
+}
+
+/** A browser's event may not be kept: its facts change or go once it is over. */
+function factsOf(event: PointerFacts): PointerFacts {
+  const { clientX, clientY, button, buttons, shiftKey, ctrlKey, altKey, metaKey, timeStamp } = event;
+  const { pointerId, pointerType } = event;
+  return { clientX, clientY, button, buttons, shiftKey, ctrlKey, altKey, metaKey, timeStamp, pointerId, pointerType };
+}

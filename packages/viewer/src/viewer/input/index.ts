@@ -1,0 +1,11 @@
+export {
+  type EdgeScrollDrag,
+  type EdgeScrollOptions,
+  edgeScrollDrag,
+  isAutoScrolling,
+  stopEdgeScroll,
+} from "./edgeScroll";
+export { isEditable } from "./editable";
+export { listenToInput } from "./listening";
+export type { ViewerKey, ViewerPointer } from "./types";
+export { type PointerFacts, type PointerSurface, toViewerPointer } from "./viewerPointer";

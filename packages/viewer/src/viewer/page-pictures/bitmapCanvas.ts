@@ -1,0 +1,27 @@
+import { freePixels } from "../../rendering/picture-cache";
+import type { RenderResult } from "../../rendering/planning";
+
+/**
+ * A canvas that just shows a picture as it is now; null when there is no memory for it. Where no graphics card helps,
+ * a browser copies every canvas that was drawn on with every frame, but not this kind.
+ */
+export async function bitmapCanvas(pixels: RenderResult["pixels"]): Promise<HTMLCanvasElement | null> {
+  try {
+    const bitmap = await createImageBitmap(pixels);
+    const canvas = document.createElement("canvas");
+    canvas.width = bitmap.width;
+    canvas.height = bitmap.height;
+    canvas.getContext("bitmaprenderer")?.transferFromImageBitmap(bitmap);
+    return canvas;
+  } catch {
+    return null;
+  }
+}
+
+/** Makes a drawn picture ready to be shown, in place of the canvas that it was drawn on. */
+export async function settled(result: RenderResult): Promise<RenderResult> {
+  const canvas = await bitmapCanvas(result.pixels);
+  if (!canvas) return result;
+  freePixels(result.pixels);
+  return { ...result, pixels: canvas };
+}

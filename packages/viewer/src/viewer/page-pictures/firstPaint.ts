@@ -1,0 +1,30 @@
+/** How long to wait for frames: a page in the background gets none. */
+const MAX_WAIT_MS = 250;
+
+/** Tells when the first sharp page picture of a drawing is before the user's eyes. */
+export class FirstPaint {
+  readonly done: Promise<void>;
+  /** Called when there is nothing to wait for, or no longer. */
+  readonly end: () => void;
+  #hasPicture = false;
+
+  constructor() {
+    let end = () => {};
+    this.done = new Promise((resolve) => {
+      end = resolve;
+    });
+    this.end = end;
+  }
+
+  /** A picture was put on the page: two frames later it has been painted. */
+  shown(): void {
+    if (this.#hasPicture) return;
+    this.#hasPicture = true;
+    if (typeof requestAnimationFrame === "undefined") {
+      this.end();
+      return;
+    }
+    requestAnimationFrame(() => requestAnimationFrame(this.end));
+    setTimeout(this.end, MAX_WAIT_MS);
+  }
+}

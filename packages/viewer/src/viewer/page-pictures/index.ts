@@ -1,0 +1,17 @@
+export { settled } from "./bitmapCanvas";
+export {
+  type BuiltPage,
+  backdropImages,
+  buildPage,
+  destroyPage,
+  destroyPages,
+  dropPictures,
+  placePage,
+} from "./builtPage";
+export { CanvasPool, type CanvasPoolOptions, type CanvasPoolStats } from "./canvasPool";
+export { FirstPaint } from "./firstPaint";
+export { fillMemoryProbe } from "./memoryProbe";
+export type { PageImage } from "./pictureSlot";
+export { prerenderRequests } from "./prerendering";
+export { requestBytes } from "./requestBytes";
+export { showPicture, wantsPartial } from "./showPicture";

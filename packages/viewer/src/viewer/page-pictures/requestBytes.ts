@@ -1,0 +1,11 @@
+import { rectFromCoords } from "@quorvel/core/geometry";
+import type { PageLayout } from "../../layout/pageLayout";
+import { pixelRect, type RenderRequest } from "../../rendering/planning";
+
+/** What the picture of a request takes in memory. */
+export function requestBytes(layout: PageLayout, request: RenderRequest): number {
+  const page = layout.page(request.page);
+  if (!page) return 0;
+  const { width, height } = pixelRect(rectFromCoords(...page.view.box), request);
+  return width * height * 4;
+}

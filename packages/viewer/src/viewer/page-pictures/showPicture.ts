@@ -1,0 +1,87 @@
+import { freeCanvas } from "../../rendering/picture-cache";
+import { type RenderRequest, type RenderResult, regionKey, sameWholeRequest } from "../../rendering/planning";
+import type { ViewerState } from "../pdf-viewer/viewerState";
+import { bitmapCanvas } from "./bitmapCanvas";
+import type { BuiltPage } from "./builtPage";
+import { isBlank } from "./inkTest";
+import type { Borrowed, PictureSlot } from "./pictureSlot";
+
+/** Puts a drawn picture on its page, if the page still wants it. */
+export function showPicture(state: ViewerState, result: RenderResult): void {
+  const place = placeFor(state, result);
+  if (!place || !state.renderer || (result.partial && !place.slot.picture && isBlank(result))) return;
+  const { cache } = state.renderer;
+  const { pixels, partial } = result;
+  if (partial || !(pixels instanceof HTMLCanvasElement) || cache.isShown(result)) void showCopy(state, result);
+  else putOnPage(state, place, result, { result, cache, canvas: pixels });
+}
+
+/** The pixels may be gone after this call: they are taken down at once, and shown a moment later. */
+async function showCopy(state: ViewerState, result: RenderResult): Promise<void> {
+  const copy = await bitmapCanvas(result.pixels);
+  const place = placeFor(state, result);
+  if (copy && place) putOnPage(state, place, result, copy);
+  else if (copy) freeCanvas(copy);
+}
+
+interface Place {
+  readonly page: BuiltPage;
+  readonly slot: PictureSlot;
+}
+
+/** Where a picture belongs; null when its page has gone on, or shows as good a one already. */
+function placeFor(state: ViewerState, { request, partial }: RenderResult): Place | null {
+  const page = pageFor(state, request);
+  if (!page || (partial && !wantsPartial(state, request))) return null;
+  const isMain = request.role === "page";
+  const slot = isMain ? page.main : page.backdrop;
+  const isCovered = !isMain && page.main.showsFinal({ ...request, zoom: page.view.zoom, role: "page" });
+  return isCovered || slot.showsFinal(request) ? null : { page, slot };
+}
+
+function putOnPage(
+  state: ViewerState,
+  { page, slot }: Place,
+  result: RenderResult,
+  source: Borrowed | HTMLCanvasElement,
+): void {
+  const { request, partial, width, height } = result;
+  const isMain = request.role === "page";
+  slot.show(result, page.view, source);
+  slot.place(page.view, !isMain || page.isTurning);
+  const isQuick = !isMain && state.awaitsFirstPage; // too coarse to keep
+  if (!partial && !request.region && !isQuick) {
+    const drawn = source instanceof HTMLCanvasElement ? source : source.canvas;
+    state.smallPictures.take(request, drawn, width, height, state.currentPage);
+  }
+  if (isMain && !partial) takeFinalPicture(state, page, request);
+  state.markup.backdropChanged(page.index);
+  if (!isMain || partial) return;
+  for (const layer of state.layers) layer.bitmapShown?.(page.index);
+  state.firstPaint.shown();
+}
+
+/** Intermediate pictures are for pages that show nothing better. The renderer asks before it makes one. */
+export function wantsPartial(state: ViewerState, request: RenderRequest): boolean {
+  const page = pageFor(state, request);
+  if (!page || request.role !== "page" || page.backdrop.picture) return false;
+  const shown = page.main.picture;
+  if (!shown) return true;
+  const isSame = regionKey(shown.request) === regionKey(request) || sameWholeRequest(shown.request, request);
+  return shown.partial && !shown.isSmall && isSame;
+}
+
+/** The page that has a place for a picture of the request. */
+function pageFor(state: ViewerState, request: RenderRequest): BuiltPage | null {
+  const page = state.built.get(request.page);
+  if (!page || page.view.rotation !== request.rotation) return null;
+  if (!state.renderWindow.has(page.index) && !page.isTurning) return null;
+  return request.role === "backdrop" || page.view.zoom === request.zoom ? page : null;
+}
+
+function takeFinalPicture(state: ViewerState, page: BuiltPage, request: RenderRequest): void {
+  page.isTurning = false;
+  if (page.index !== 0 || !state.awaitsFirstPage) return;
+  state.awaitsFirstPage = false;
+  if (!request.region) page.backdrop.drop();
+}

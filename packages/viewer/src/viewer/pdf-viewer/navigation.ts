@@ -1,0 +1,90 @@
+import {
+  clamp,
+  type PageRotation,
+  type Point,
+  pageToView,
+  pageToViewMatrix,
+  type Rect,
+  rectCentre,
+  rectHeight,
+  rectWidth,
+  rotatedSize,
+  transformRect,
+} from "@quorvel/core/geometry";
+import { clampZoom, isContinuousMode } from "../../layout/pageLayout";
+import { emitLayout, emitPageChange, relayout } from "./relayout";
+import { scheduleUpdate, update } from "./updatePass";
+import type { ViewerState } from "./viewerState";
+
+/** The share of the window that a rectangle brought to fit fills. */
+const FIT_SHARE = 0.9;
+
+/** Shows a page from its top, or from a point on it. An index beyond the drawing counts as its last or first page. */
+export function goToPage(state: ViewerState, index: number, at?: Point): void {
+  if (!state.layout || state.geometry.length === 0) return;
+  const previous = state.currentPage;
+  bringIntoLayout(state, index);
+  const corner = at ? pageToView(state.pageView(state.currentPage)!, at) : { x: state.viewport.x1, y: topOf(state) };
+  state.scrollTo(corner.x, corner.y);
+  settle(state, previous);
+}
+
+/** A row that is fitted to the window shows whole, though its pages may differ in height. */
+function topOf({ layout, currentPage, fitKind }: ViewerState): number {
+  const { row, bounds } = layout!.page(currentPage)!;
+  return fitKind === "page" ? layout!.rows[row].top : bounds.y1 - layout!.options.margin;
+}
+
+/** Brings a rectangle of a page to the middle of the window, with `fit` as large as it shows whole. */
+export function scrollToRect(state: ViewerState, index: number, rect: Rect, fit: boolean): void {
+  if (!state.layout || state.geometry.length === 0) return;
+  const previous = state.currentPage;
+  if (!state.layout.page(pageOf(state, index))) bringIntoLayout(state, index);
+  state.currentPage = pageOf(state, index);
+  if (fit) zoomTo(state, rect);
+  const view = state.pageView(state.currentPage)!;
+  const centre = rectCentre(transformRect(pageToViewMatrix(view), rect));
+  const { viewport } = state;
+  state.scrollTo(centre.x - rectWidth(viewport) / 2, centre.y - rectHeight(viewport) / 2);
+  settle(state, previous);
+}
+
+export function scrollBy(state: ViewerState, dx: number, dy: number): void {
+  const { x1, y1 } = state.viewport;
+  state.scrollTo(x1 + dx, y1 + dy);
+  scheduleUpdate(state);
+}
+
+function pageOf({ geometry }: ViewerState, index: number): number {
+  return clamp(Math.trunc(index) || 0, 0, geometry.length - 1);
+}
+
+/** Makes a page the current one, and lays out anew where only one row is laid out. */
+function bringIntoLayout(state: ViewerState, index: number): void {
+  state.currentPage = pageOf(state, index);
+  const { layout } = state;
+  if (layout?.page(state.currentPage) && isContinuousMode(layout.options.mode)) return;
+  relayout(state);
+  emitLayout(state);
+}
+
+/** The window has come to where the current page is the one looked at, whatever else is in sight. */
+function settle(state: ViewerState, previousPage: number): void {
+  const { x1, y1 } = state.viewport;
+  state.wentTo = { x: x1, y: y1 };
+  emitPageChange(state, previousPage);
+  update(state, "goTo");
+}
+
+function zoomTo(state: ViewerState, rect: Rect): void {
+  const { viewport, zoom: previous } = state;
+  const rotation = state.pageView(state.currentPage)?.rotation as PageRotation;
+  const { width, height } = rotatedSize({ width: rectWidth(rect), height: rectHeight(rect) }, rotation);
+  const zoom = FIT_SHARE * Math.min(rectWidth(viewport) / width, rectHeight(viewport) / height);
+  state.fitKind = null;
+  state.zoom = Number.isFinite(zoom) ? clampZoom(zoom) : previous;
+  if (state.zoom === previous) return;
+  relayout(state);
+  state.events.emit("zoom-changed", { zoom: state.zoom, previous });
+  emitLayout(state);
+}

@@ -1,0 +1,96 @@
+import type { PdfDocument } from "../../document/pdf-document";
+import { PageRenderer } from "../../rendering/pageRenderer";
+import { destroyPages, FirstPaint, fillMemoryProbe, settled, showPicture, wantsPartial } from "../page-pictures";
+import { followGeometry } from "./pageChanges";
+import { emitLayout, relayout, sizeContent } from "./relayout";
+import { update } from "./updatePass";
+import type { ViewerState } from "./viewerState";
+import { zoomToFit } from "./zooming";
+
+/** How far from the page looked at pictures are kept, in pages, when the renderer's memory is watched that closely. */
+const FAR_MARGIN = 2;
+
+export function openDocument(state: ViewerState, document: PdfDocument): void {
+  if (state.isDestroyed) throw new Error("viewer destroyed");
+  closeDocument(state);
+  state.document = document;
+  state.geometry = Array.from({ length: document.pageCount }, (_, page) => document.geometry(page));
+  state.currentPage = 0;
+  state.firstPaint.end();
+  state.firstPaint = new FirstPaint();
+  state.isFirstRequest = true;
+  state.awaitsFirstPage = true;
+  startRenderer(state, document);
+  state.unfollow = document.onGeometryChange((pages) => followGeometry(state, document, pages));
+  state.element.scrollTo(0, 0);
+  if (state.options.zoom === undefined && state.geometry.length > 0) {
+    state.fitKind = "page";
+    state.zoom = zoomToFit(state, "page");
+  }
+  relayout(state);
+  state.events.emit("document-opened", { pageCount: document.pageCount });
+  emitLayout(state);
+  update(state);
+}
+
+/** Does nothing when no document is open. Zoom, rotation and mode stay for the next one. */
+export function closeDocument(state: ViewerState): void {
+  if (!state.document) return;
+  state.firstPaint.end();
+  state.unfollow();
+  // The pictures on screen go back to the renderer's cache before it is cleared with the renderer.
+  destroyPages(state);
+  state.renderer?.dispose();
+  state.document = null;
+  state.renderer = null;
+  state.layout = null;
+  state.geometry = [];
+  state.renderWindow = new Set();
+  state.visiblePages = [];
+  state.smallPictures.clear();
+  state.pool.clear();
+  state.pointerPages.clear();
+  state.edgeScroll = null;
+  state.wentTo = null;
+  state.prerenders = false;
+  if (state.zoomRest !== null) clearTimeout(state.zoomRest);
+  state.zoomRest = null;
+  sizeContent(state, 0, 0);
+  state.events.emit("document-closed");
+}
+
+/** Draws every page again: what they show has changed. False without a document. */
+export function refreshContent(state: ViewerState): boolean {
+  if (!state.document) return false;
+  destroyPages(state);
+  state.smallPictures.clear();
+  state.renderer?.dispose();
+  startRenderer(state, state.document);
+  state.visiblePages = [];
+  state.pointerPages.clear();
+  update(state);
+  return true;
+}
+
+/** What the pictures may take from now on; a cache that was brought along keeps its own budget. */
+export function setCacheBytes(state: ViewerState, bytes: number): void {
+  state.cacheBytes = Math.max(Math.floor(bytes), 0);
+  if (!state.options.render?.cache) state.renderer?.cache.setMaxBytes(state.cacheBytes);
+}
+
+function startRenderer(state: ViewerState, document: PdfDocument): void {
+  const { render = {} } = state.options;
+  const drawn: Pick<PdfDocument, "render"> = { render: async (...order) => settled(await document.render(...order)) };
+  const renderer = new PageRenderer(drawn, { ...render, cacheBytes: state.cacheBytes ?? render.cacheBytes });
+  state.renderer = renderer;
+  if (!render.cache) renderer.cache.setFarMargin(document.rendererRecycler ? FAR_MARGIN : Number.POSITIVE_INFINITY);
+  renderer.partialWanted = (request) => wantsPartial(state, request);
+  renderer.events.on("rendered", (result) => showPicture(state, result));
+  renderer.events.on("progress", (result) => showPicture(state, result));
+  renderer.events.on("idle", () => {
+    if (state.prerenders) return;
+    state.prerenders = true;
+    update(state, "prerender");
+  });
+  fillMemoryProbe(state);
+}

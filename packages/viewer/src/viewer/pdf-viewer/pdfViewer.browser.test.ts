@@ -1,0 +1,169 @@
+import { type Point, pageToView } from "@quorvel/core/geometry";
+import { expect, test, vi } from "vitest";
+import { A4, drawn, recorded, testViewers } from "../testViewer";
+import type { PdfViewer } from ".";
+
+const { host, drawing, viewerOn } = testViewers();
+
+const mainCanvas = (viewer: PdfViewer, page: number) =>
+  [...viewer.element.querySelectorAll<HTMLCanvasElement>(`[data-page="${page}"] canvas`)].find(
+    ({ style }) => style.zIndex === "20",
+  )!;
+
+test("fits the first page, takes zooms within bounds, and keeps fitting the width until it is told a zoom", async () => {
+  const viewer = await viewerOn(3);
+  const { clientWidth, clientHeight } = viewer.element;
+  expect(viewer.zoom).toBeCloseTo((clientHeight - 20) / A4.height);
+  await viewer.whenFirstPainted;
+  expect(viewer.bitmapOf(0)?.main).toMatch(/^0\|/);
+
+  viewer.setZoom(1000);
+  expect(viewer.zoom).toBe(100);
+  viewer.setZoom(0.001);
+  expect(viewer.zoom).toBe(0.05);
+  expect(() => viewer.setZoom(Number.NaN)).toThrow(new RangeError("zoom must be finite, got NaN"));
+
+  viewer.fit("width");
+  expect(viewer.zoom).toBeCloseTo((clientWidth - 20) / A4.width);
+  host().style.width = "700px";
+  await vi.waitFor(() => expect(viewer.zoom).toBeCloseTo((viewer.element.clientWidth - 20) / A4.width));
+  expect(viewer.element.clientWidth).toBeLessThan(701);
+  viewer.setZoom(1);
+  host().style.width = "900px";
+  await new Promise((done) => setTimeout(done, 100));
+  expect(viewer.zoom).toBe(1);
+});
+
+test("keeps the point under the pointer while zooming and turning", async () => {
+  const viewer = await viewerOn(5, { zoom: 1 });
+  viewer.goToPage(2);
+  const anchor: Point = { x: viewer.element.scrollLeft + 620, y: viewer.element.scrollTop + 310 };
+  const found = viewer.pageAtViewer(anchor)!;
+  const onScreen = () => {
+    const point = pageToView(viewer.pageView(found.page)!, found.pdf);
+    return { x: point.x - viewer.element.scrollLeft, y: point.y - viewer.element.scrollTop };
+  };
+  const zooms = recorded(viewer, "zoom-changed");
+  viewer.setZoom(3.3, anchor);
+  expect(onScreen().x).toBeCloseTo(620, -0.5);
+  expect(onScreen().y).toBeCloseTo(310, -0.5);
+  expect(zooms).toEqual([{ zoom: 3.3, previous: 1 }]);
+
+  const centre = { x: viewer.element.clientWidth / 2, y: viewer.element.clientHeight / 2 };
+  const middle = viewer.pageAtViewer({
+    x: viewer.element.scrollLeft + centre.x,
+    y: viewer.element.scrollTop + centre.y,
+  })!;
+  viewer.setRotation(90);
+  const moved = pageToView(viewer.pageView(middle.page)!, middle.pdf);
+  expect(moved.x - viewer.element.scrollLeft).toBeCloseTo(centre.x, -0.5);
+  expect(moved.y - viewer.element.scrollTop).toBeCloseTo(centre.y, -0.5);
+  expect(() => viewer.setRotation(45)).toThrow(RangeError);
+});
+
+test("goes to pages, also where a very tall layout shows them one by one", async () => {
+  const viewer = await viewerOn(5, { zoom: 1, maxContentHeight: 2000 });
+  expect(viewer.mode).toBe("continuous");
+  expect(viewer.layout?.options.mode).toBe("single");
+  const changes = recorded(viewer, "page-changed");
+  viewer.goToPage(7.9);
+  viewer.goToPage(7.9);
+  expect(changes).toEqual([{ page: 4, previous: 0 }]);
+  expect(viewer.layout?.pages.map(({ index }) => index)).toEqual([4]);
+
+  viewer.setZoom(0.2); // now all of them fit on one surface, and in the window
+  viewer.goToPage(3);
+  viewer.element.dispatchEvent(new Event("scroll"));
+  await new Promise((done) => setTimeout(done, 100));
+  expect(viewer.currentPage).toBe(3);
+});
+
+test("brings a rectangle of a page to the middle, as large as it fits", async () => {
+  const viewer = await viewerOn(3);
+  viewer.scrollToRect(1, { x1: 100, y1: 300, x2: 200, y2: 350 }, { fit: true });
+  expect(viewer.zoom).toBeCloseTo((0.9 * viewer.element.clientWidth) / 100);
+  const { x, y } = pageToView(viewer.pageView(1)!, { x: 150, y: 325 });
+  expect(x - viewer.element.scrollLeft).toBeCloseTo(viewer.element.clientWidth / 2, -0.5);
+  expect(y - viewer.element.scrollTop).toBeCloseTo(viewer.element.clientHeight / 2, -0.5);
+  expect(viewer.currentPage).toBe(1);
+});
+
+test("lets pages keep their pictures when others are removed, moved and added", async () => {
+  const viewer = await viewerOn(4, { zoom: 0.3 });
+  await drawn(viewer, 2);
+  viewer.goToPage(2);
+  const picture = mainCanvas(viewer, 2);
+  const remaps = recorded(viewer, "pages-remapped");
+
+  expect([viewer.removePages([]), viewer.removePages([9]), viewer.removePages([0.5])]).toEqual([false, false, false]);
+  expect(viewer.removePages([1])).toBe(true);
+  expect(viewer.currentPage).toBe(1);
+  expect(mainCanvas(viewer, 1)).toBe(picture);
+  expect(viewer.bitmapOf(1)?.main).toMatch(/^1\|0.3\|/);
+  expect(remaps).toEqual([{ newToOld: [0, 2, 3], pageCount: 3 }]);
+
+  expect(viewer.remapPages([2, null, 1], { width: 300, height: 200 })).toBe(true);
+  expect(viewer.currentPage).toBe(2);
+  expect(mainCanvas(viewer, 2)).toBe(picture);
+  expect(viewer.pageView(1)?.box).toEqual([0, 0, 300, 200]);
+  await drawn(viewer, 1);
+
+  viewer.removePages([2]);
+  expect(viewer.currentPage).toBe(1); // the nearest one before it
+  expect(viewer.removePages([0, 1])).toBe(false);
+});
+
+test("shows a turned page at once with its old picture, until the new one is drawn", async () => {
+  const viewer = await viewerOn(2, { zoom: 0.5 });
+  await drawn(viewer, 0);
+  const old = mainCanvas(viewer, 0);
+  expect(viewer.setPageRotations([{ page: 5, rotation: 90 }])).toBe(false);
+  expect(viewer.setPageRotations([{ page: 0, rotation: 90 }])).toBe(true);
+  expect(mainCanvas(viewer, 0)).toBe(old);
+  expect(old.style.transform).toBe("rotate(90deg)");
+  const page = viewer.element.querySelector('[data-page="0"]')!.getBoundingClientRect();
+  const turned = old.getBoundingClientRect();
+  expect([turned.left, turned.top].map(Math.round)).toEqual([page.left, page.top].map(Math.round));
+  await vi.waitFor(() => expect(viewer.bitmapOf(0)?.main).toBe("0|0.5|90|1|0"), 10_000);
+  expect(mainCanvas(viewer, 0).style.transform).toBe("");
+});
+
+test("shows the small picture of a page that comes back into view", async () => {
+  const viewer = await viewerOn(12, { zoom: 1 });
+  await drawn(viewer, 0);
+  viewer.goToPage(11);
+  await drawn(viewer, 11);
+  expect(viewer.builtPages).not.toContain(0);
+  expect(viewer.pagePicture(0)).toMatchObject({ shown: false });
+  viewer.scheduler?.cache.clear();
+  viewer.goToPage(0);
+  expect(viewer.pagePicture(0)).toMatchObject({ shown: true });
+  expect(mainCanvas(viewer, 0).style.width).toBe("595px");
+  await drawn(viewer, 0);
+  expect(viewer.pagePicture(0)).toMatchObject({ shown: false });
+});
+
+test("draws the next pages ahead once all in sight is drawn", async () => {
+  const viewer = await viewerOn(12, { zoom: 1 });
+  const drawnPages = () => [...new Set(viewer.scheduler!.cache.entries().map(({ request }) => request.page))].sort();
+  await vi.waitFor(() => expect(drawnPages()).toEqual([0, 1, 2, 3]), 10_000);
+});
+
+test("closes and ends without leaving anything behind", async () => {
+  const viewer = await viewerOn(3);
+  const closings = recorded(viewer, "document-closed");
+  const painted = viewer.whenFirstPainted;
+  await viewer.close();
+  await viewer.close();
+  await painted;
+  expect(closings).toHaveLength(1);
+  expect([viewer.document, viewer.layout, viewer.builtPages]).toEqual([null, null, []]);
+  expect([viewer.refreshContent(), viewer.removePages([0])]).toEqual([false, false]);
+  viewer.goToPage(1);
+  await viewer.open(await drawing(1));
+  expect(viewer.refreshContent()).toBe(true);
+  await drawn(viewer, 0);
+  viewer.destroy();
+  expect(host().childElementCount).toBe(0);
+  await expect(viewer.open(await drawing(1))).rejects.toThrow("viewer destroyed");
+});

@@ -1,0 +1,65 @@
+import { type Point, pageToView, rectCentre, rectWidth, scalePoint, viewToPage } from "@quorvel/core/geometry";
+import { isContinuousMode, layoutPages, oneRowMode, type ViewMode } from "../../layout/pageLayout";
+import { destroyPages } from "../page-pictures";
+import type { ViewerState } from "./viewerState";
+
+/** Lays the pages out anew. Elements of pages that stay are left where they are until the next update. */
+export function relayout(state: ViewerState): void {
+  if (!state.document) return;
+  const layoutFor = (mode: ViewMode) =>
+    layoutPages(state.geometry, {
+      mode,
+      zoom: state.zoom,
+      rotation: state.rotation,
+      margin: state.options.margin,
+      rtl: state.options.rtl,
+      currentPage: state.currentPage,
+      minWidth: rectWidth(state.viewport),
+    });
+  let layout = layoutFor(state.mode);
+  if (isContinuousMode(state.mode) && layout.height > state.maxContentHeight) {
+    layout = layoutFor(oneRowMode(state.mode));
+  }
+  state.layout = layout;
+  sizeContent(state, layout.width, layout.height);
+  destroyPages(state, ({ index }) => !layout.page(index));
+}
+
+export function sizeContent({ content }: ViewerState, width: number, height: number): void {
+  content.style.width = `${width}px`;
+  content.style.height = `${height}px`;
+}
+
+export function emitLayout({ events, layout }: ViewerState): void {
+  if (layout) events.emit("layout-changed", { layout });
+}
+
+export function emitPageChange({ events, currentPage }: ViewerState, previous: number): void {
+  if (currentPage !== previous) events.emit("page-changed", { page: currentPage, previous });
+}
+
+/**
+ * Makes a change and lays out anew, with the page point under the anchor (a content point, else the window's centre)
+ * kept where it is on the screen.
+ */
+export function keepingAnchor(state: ViewerState, change: () => void, anchor?: Point): void {
+  const { layout, viewport, zoom, currentPage } = state;
+  if (!layout) return;
+  const point = anchor ?? rectCentre(viewport);
+  const page = layout.pageAt(point) ?? layout.page(currentPage) ?? layout.page(0);
+  const pagePoint = page && viewToPage(page.view, point);
+
+  change();
+  relayout(state);
+  if (page && !state.layout?.page(page.index)) {
+    // The pages have become too tall for one surface: the row that the user looks at is the one to stay.
+    state.currentPage = page.index;
+    relayout(state);
+  }
+  const view = page && state.pageView(page.index);
+  const moved = view && pagePoint ? pageToView(view, pagePoint) : scalePoint(point, state.zoom / zoom);
+  state.scrollTo(moved.x - (point.x - viewport.x1), moved.y - (point.y - viewport.y1));
+  state.keepsCurrentPage = true;
+  state.wentTo = null;
+  emitPageChange(state, currentPage);
+}

@@ -1,0 +1,171 @@
+import { type PageView, pointsEqual, type Rect } from "@quorvel/core/geometry";
+import {
+  currentPageOf,
+  isContinuousMode,
+  type PageLayout,
+  type VisiblePage,
+  visibleRowRange,
+} from "../../layout/pageLayout";
+import type { PageRenderer } from "../../rendering/pageRenderer";
+import { backdropFromCache, growRect, planRenders, type RenderRequest } from "../../rendering/planning";
+import {
+  buildPage,
+  destroyPages,
+  dropPictures,
+  placePage,
+  prerenderRequests,
+  requestBytes,
+  showPicture,
+} from "../page-pictures";
+import { emitPageChange } from "./relayout";
+import type { ViewerState } from "./viewerState";
+
+/** Why pages are brought up to date: it decides how soon they are drawn. */
+export type UpdateReason = "move" | "zoom" | "zoomRest" | "goTo" | "prerender";
+
+/** Zoom steps that follow each other faster belong to one movement. */
+const ZOOM_REST_MS = 150;
+
+/** Brings everything up to date with the next frame. */
+export function scheduleUpdate(state: ViewerState): void {
+  if (state.isUpdateScheduled || state.isDestroyed) return;
+  state.isUpdateScheduled = true;
+  scheduleFrame(state, () => {
+    state.isUpdateScheduled = false;
+    update(state);
+  });
+}
+
+export function scheduleFrame({ options }: ViewerState, work: () => void): void {
+  if (options.scheduleFrame) options.scheduleFrame(work);
+  else if (typeof requestAnimationFrame === "undefined") setTimeout(work, 16);
+  else requestAnimationFrame(work);
+}
+
+interface UpdatePass {
+  readonly layout: PageLayout;
+  readonly renderer: PageRenderer;
+  readonly viewport: Rect;
+  /** The pages in the window and half a window round it. */
+  readonly inWindow: readonly VisiblePage[];
+  readonly reason: UpdateReason;
+}
+
+/** Builds the pages near the window, has them drawn, and tells what is to be seen. */
+export function update(state: ViewerState, reason: UpdateReason = "move"): void {
+  const { layout, renderer, viewport } = state;
+  if (!layout || !renderer || state.isDestroyed) return;
+  buildNearPages(state, layout, viewport);
+  noteScrolling(state, viewport.y1, reason);
+
+  const inWindow = layout.visiblePages(viewport);
+  state.renderWindow = new Set(inWindow.map(({ page }) => page.index));
+  for (const page of state.built.values()) if (!state.renderWindow.has(page.index)) dropPictures(state, page);
+  requestPictures(state, { layout, renderer, viewport, inWindow, reason });
+
+  const previous = state.currentPage;
+  if (isContinuousMode(layout.options.mode)) state.currentPage = pageInView(state, layout, viewport);
+  const visible = inWindow.filter(({ visibleFraction }) => visibleFraction > 0).map(({ page }) => page.index);
+  visible.sort((a, b) => a - b);
+  const isSame = visible.join() === state.visiblePages.join();
+  if (!isSame) state.visiblePages = visible;
+  emitPageChange(state, previous);
+  if (!isSame) state.events.emit("visible-pages-changed", { pages: visible });
+}
+
+function buildNearPages(state: ViewerState, layout: PageLayout, viewport: Rect): void {
+  const region = growRect(viewport, state.regionMargin);
+  const rows = visibleRowRange(layout, viewport, Math.max(state.options.overscanRows ?? 2, 0));
+  const near = new Set(layout.rows.slice(rows.first, rows.last + 1).flatMap(({ pages }) => pages));
+  destroyPages(state, ({ index }) => !near.has(index));
+  for (const index of near) {
+    const { view } = layout.page(index)!;
+    const page = state.built.get(index);
+    if (!page) {
+      buildPage(state, index, view, region);
+      continue;
+    }
+    if (!isSameView(page.view, view)) placePage(page, view);
+    for (const layer of state.layers) layer.update(index, view, region);
+  }
+}
+
+function isSameView(a: PageView, b: PageView): boolean {
+  return (
+    a.zoom === b.zoom &&
+    a.rotation === b.rotation &&
+    a.offsetX === b.offsetX &&
+    a.offsetY === b.offsetY &&
+    a.box.every((coordinate, index) => coordinate === b.box[index])
+  );
+}
+
+function noteScrolling(state: ViewerState, top: number, reason: UpdateReason): void {
+  if (reason === "zoom") state.prerenders = false;
+  if (top === state.lastTop) return;
+  state.scrollDirection = top > state.lastTop ? 1 : -1;
+  if (reason !== "goTo") state.prerenders = false;
+  state.lastTop = top;
+}
+
+function requestPictures(state: ViewerState, pass: UpdatePass): void {
+  const { layout, renderer, viewport, inWindow } = pass;
+  const { options, devicePixelRatio } = state;
+  const quickPage = options.render?.quickPage ?? (state.awaitsFirstPage ? 0 : undefined);
+  const planned = planRenders(inWindow, { devicePixelRatio, viewport }, { ...options.render, quickPage });
+  const wanted = planned.filter((request) => !showCached(state, renderer, request));
+  if (state.prerenders && isContinuousMode(layout.options.mode)) {
+    wanted.push(...prerenderRequests(state, layout, inWindow, wanted));
+  }
+  if (isAmidZoom(state, pass.reason)) return;
+  const missing = wanted.filter((request) => !renderer.cachedFor(request));
+  const bytes = missing.reduce((sum, request) => sum + requestBytes(layout, request), 0);
+  renderer.cache.reserve(bytes, new Set([...wanted.map(({ page }) => page), ...state.renderWindow]));
+  renderer.request(wanted, { immediate: startsAtOnce(state, pass, wanted.length > 0) });
+  if (wanted.length > 0) state.isFirstRequest = false;
+}
+
+/** Shows what is drawn already. True when that does for the request for good. */
+function showCached(state: ViewerState, renderer: PageRenderer, request: RenderRequest): boolean {
+  const cached = renderer.cachedFor(request);
+  if (cached) {
+    showPicture(state, cached);
+    return false;
+  }
+  const standIn = request.role === "backdrop" && backdropFromCache(renderer.cache.entriesFor(request.page), request);
+  if (standIn) showPicture(state, standIn);
+  return !!standIn;
+}
+
+/**
+ * While the user zooms on, the pictures there are stretch with the pages, and drawing waits until the zoom rests: each
+ * step would only cut short what the one before began.
+ */
+function isAmidZoom(state: ViewerState, reason: UpdateReason): boolean {
+  if (reason === "move") return state.zoomRest !== null;
+  if (state.zoomRest !== null) clearTimeout(state.zoomRest);
+  state.zoomRest = null;
+  if (reason !== "zoom") return false;
+  const now = performance.now();
+  const isAmid = now - state.lastZoomTime < ZOOM_REST_MS;
+  state.lastZoomTime = now;
+  if (isAmid) state.zoomRest = setTimeout(() => update(state, "zoomRest"), ZOOM_REST_MS);
+  return isAmid;
+}
+
+/** While the user scrolls on, drawing waits a moment for what is still in sight then. */
+function startsAtOnce(state: ViewerState, { layout, renderer, reason }: UpdatePass, wantsAny: boolean): boolean {
+  if (reason === "prerender" || !isContinuousMode(layout.options.mode)) return true;
+  if (state.isFirstRequest && wantsAny) return true;
+  if (renderer.pending) return false;
+  return reason === "goTo" || reason === "zoomRest" || (reason === "zoom" && renderer.inFlight.length === 0);
+}
+
+/** The page seen most, unless the current one was chosen otherwise and the window hasn't moved since. */
+function pageInView(state: ViewerState, layout: PageLayout, viewport: Rect): number {
+  const { currentPage, keepsCurrentPage, wentTo } = state;
+  state.keepsCurrentPage = false;
+  if (wentTo && pointsEqual(wentTo, { x: viewport.x1, y: viewport.y1 }, 1)) return currentPage;
+  state.wentTo = null;
+  return keepsCurrentPage ? currentPage : currentPageOf(layout, viewport, currentPage);
+}

@@ -1,0 +1,167 @@
+import { Emitter } from "@quorvel/core/events/emitter";
+import {
+  clamp,
+  type PageGeometry,
+  type PageRotation,
+  type PageView,
+  type Point,
+  type Rect,
+  rectHeight,
+  rectWidth,
+  viewToPage,
+} from "@quorvel/core/geometry";
+import type { PdfDocument } from "../../document/pdf-document";
+import { HighlightLayer, MarkupCanvasLayer } from "../../layers/markup-and-highlight";
+import { clampZoom, maxElementHeight, type PageLayout, type ViewMode } from "../../layout/pageLayout";
+import type { PageRenderer } from "../../rendering/pageRenderer";
+import { PagePictureStore } from "../../rendering/picture-cache";
+import { clampPixelRatio } from "../../rendering/planning";
+import type { EdgeScroll } from "../input/edgeScroll";
+import type { BuiltPage } from "../page-pictures/builtPage";
+import { CanvasPool } from "../page-pictures/canvasPool";
+import { FirstPaint } from "../page-pictures/firstPaint";
+import { makeContentElement, makeScrollElement } from "./elements";
+import type { ViewerLayer } from "./layer";
+import type { DragAutoScroll, FitKind, ViewerEvents, ViewerOptions } from "./options";
+
+/** A page and a point on it. */
+export interface PagePoint {
+  readonly page: number;
+  readonly pdf: Point;
+}
+
+/**
+ * All that belongs to one viewer. The functions of the viewer's folders work on it, and `PdfViewer` is the door to them.
+ * Content coordinates are pixels of the layout's surface, which the content element shows and the window scrolls over.
+ */
+export class ViewerState {
+  readonly events = new Emitter<ViewerEvents>();
+  readonly element = makeScrollElement();
+  readonly content = makeContentElement();
+
+  /** These three come and go together. */
+  document: PdfDocument | null = null;
+  layout: PageLayout | null = null;
+  renderer: PageRenderer | null = null;
+  geometry: readonly PageGeometry[] = [];
+  /** Ends following the document and the renderer. */
+  unfollow: () => void = () => {};
+
+  zoom: number;
+  rotation: PageRotation = 0;
+  /** The one asked for: a very tall layout shows its pages one row at a time all the same. */
+  mode: ViewMode;
+  currentPage = 0;
+  fitKind: FitKind | null = null;
+
+  /** Pages near the window, by index: these have elements. */
+  readonly built = new Map<number, BuiltPage>();
+  /** Of them those nearer still, which have pictures. */
+  renderWindow: ReadonlySet<number> = new Set();
+  visiblePages: readonly number[] = [];
+
+  readonly layers: ViewerLayer[] = [];
+  readonly markup: MarkupCanvasLayer;
+  readonly highlights: HighlightLayer;
+
+  readonly pool = new CanvasPool();
+  readonly smallPictures = new PagePictureStore();
+  firstPaint = new FirstPaint();
+  cacheBytes: number | null = null;
+
+  dragAutoScroll: DragAutoScroll;
+  edgeScroll: EdgeScroll | null = null;
+  /** The page on which each pointer that is down went down. */
+  readonly pointerPages = new Map<number, number | null>();
+
+  /** Stands in for the window while scroll bars may come and go. */
+  frozenViewport: Rect | null = null;
+  scrollDirection: 1 | -1 = 1;
+  lastTop = 0;
+  isUpdateScheduled = false;
+  /** When the zoom changed last, and the timer that waits for it to rest. */
+  lastZoomTime = Number.NEGATIVE_INFINITY;
+  zoomRest: ReturnType<typeof setTimeout> | null = null;
+  /** Keeps the next update from choosing the current page by what is seen. */
+  keepsCurrentPage = false;
+  /** Where `goToPage` left the window: until it moves on, the page gone to is the current one. */
+  wentTo: Point | null = null;
+  isFirstRequest = false;
+  /** Whether the first page of the open drawing still waits for its first picture. */
+  awaitsFirstPage = false;
+  /** Whether everything in sight was drawn since the window last moved, so that pages beyond it may be. */
+  prerenders = false;
+  isDestroyed = false;
+
+  constructor(
+    host: HTMLElement,
+    readonly options: ViewerOptions,
+  ) {
+    this.zoom = clampZoom(options.zoom ?? 1);
+    this.mode = options.mode ?? "continuous";
+    this.dragAutoScroll = options.dragAutoScroll ?? true;
+    const layerSettings = { devicePixelRatio: () => this.pixelRatio, ...options.layerOptions };
+    this.markup = new MarkupCanvasLayer({ annotationsOn: () => [] }, layerSettings);
+    this.highlights = new HighlightLayer(layerSettings);
+    this.layers.push(this.markup, this.highlights.multiplied!, this.highlights);
+    this.element.append(this.content);
+    host.append(this.element);
+  }
+
+  get devicePixelRatio(): number {
+    const ratio = this.options.devicePixelRatio ?? globalThis.devicePixelRatio;
+    return Number.isFinite(ratio) && ratio > 0 ? ratio : 1;
+  }
+
+  /** That of the pictures. */
+  get pixelRatio(): number {
+    return clampPixelRatio(this.devicePixelRatio, this.options.render?.maxPixelRatio);
+  }
+
+  get regionMargin(): number {
+    return this.options.render?.regionMargin ?? 0.5;
+  }
+
+  get maxContentHeight(): number {
+    return this.options.maxContentHeight ?? maxElementHeight(this.element.ownerDocument);
+  }
+
+  /** What the window shows, in content coordinates. */
+  get viewport(): Rect {
+    if (this.frozenViewport) return this.frozenViewport;
+    const { scrollLeft: x, scrollTop: y, clientWidth, clientHeight } = this.element;
+    return { x1: x, y1: y, x2: x + clientWidth, y2: y + clientHeight };
+  }
+
+  /** Brings a content point to the window's top left corner, as far as the content reaches. */
+  scrollTo(x: number, y: number): void {
+    const width = rectWidth(this.viewport);
+    const height = rectHeight(this.viewport);
+    const left = clamp(x, 0, Math.max((this.layout?.width ?? 0) - width, 0));
+    const top = clamp(y, 0, Math.max((this.layout?.height ?? 0) - height, 0));
+    this.element.scrollLeft = left;
+    this.element.scrollTop = top;
+    if (this.frozenViewport) this.frozenViewport = { x1: left, y1: top, x2: left + width, y2: top + height };
+  }
+
+  pageView(page: number): PageView | null {
+    return this.layout?.page(page)?.view ?? null;
+  }
+
+  clientToViewer(clientX: number, clientY: number): Point {
+    const { element } = this;
+    const box = element.getBoundingClientRect();
+    // An ancestor may show the element scaled.
+    const scaleX = box.width > 0 && element.offsetWidth > 0 ? box.width / element.offsetWidth : 1;
+    const scaleY = box.height > 0 && element.offsetHeight > 0 ? box.height / element.offsetHeight : 1;
+    return {
+      x: (clientX - box.left) / scaleX - element.clientLeft + element.scrollLeft,
+      y: (clientY - box.top) / scaleY - element.clientTop + element.scrollTop,
+    };
+  }
+
+  pageAtViewer(point: Point): PagePoint | null {
+    const page = this.layout?.pageAt(point);
+    return page ? { page: page.index, pdf: viewToPage(page.view, point) } : null;
+  }
+}

@@ -1,0 +1,101 @@
+import { normaliseRotation, type Point, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import { clampZoom, fitZoom, isGridMode, rowPages, type ViewMode } from "../../layout/pageLayout";
+import { goToPage } from "./navigation";
+import type { FitKind } from "./options";
+import { emitLayout, keepingAnchor, relayout } from "./relayout";
+import { update } from "./updatePass";
+import type { ViewerState } from "./viewerState";
+
+/** Zooms about a content point, else about the window's centre. */
+export function setZoom(state: ViewerState, wanted: number, anchor?: Point): void {
+  const zoom = clampZoom(wanted);
+  state.fitKind = null;
+  if (state.layout) changeZoom(state, zoom, anchor);
+  else state.zoom = zoom;
+}
+
+function changeZoom(state: ViewerState, zoom: number, anchor?: Point): void {
+  const previous = state.zoom;
+  if (zoom === previous) return;
+  const change = () => {
+    state.zoom = zoom;
+  };
+  keepingAnchor(state, change, anchor);
+  state.events.emit("zoom-changed", { zoom, previous });
+  emitLayout(state);
+  update(state, "zoom");
+}
+
+/** Keeps the current page's row fitted to the window from now on. */
+export function fitPages(state: ViewerState, kind: FitKind): void {
+  state.fitKind = kind;
+  if (!state.layout) return;
+  const previous = state.zoom;
+  state.zoom = zoomToFit(state, kind);
+  relayout(state);
+  if (state.zoom !== previous) {
+    state.events.emit("zoom-changed", { zoom: state.zoom, previous });
+    emitLayout(state);
+  }
+  goToPage(state, state.currentPage);
+}
+
+export function zoomToFit(state: ViewerState, kind: FitKind): number {
+  const { geometry, viewport, options, rotation, currentPage, mode } = state;
+  const pages = rowPages(currentPage, geometry.length, mode).map((page) => geometry[page]);
+  const height = kind === "page" ? rectHeight(viewport) : Number.POSITIVE_INFINITY;
+  return clampZoom(fitZoom(pages, { width: rectWidth(viewport), height }, rotation, options.margin));
+}
+
+export function setRotation(state: ViewerState, wanted: number): void {
+  const rotation = normaliseRotation(wanted);
+  const previous = state.rotation;
+  if (rotation === previous) return;
+  if (!state.layout) {
+    state.rotation = rotation;
+    return;
+  }
+  keepingAnchor(state, () => {
+    state.rotation = rotation;
+  });
+  state.events.emit("rotation-changed", { rotation, previous });
+  refitOrUpdate(state);
+}
+
+export function setMode(state: ViewerState, mode: ViewMode): void {
+  if (mode === state.mode) return;
+  state.mode = mode;
+  if (!state.layout) return;
+  relayout(state);
+  emitLayout(state);
+  refitOrGoToPage(state);
+}
+
+/** The window has another size. */
+export function followResize(state: ViewerState): void {
+  if (!state.layout) return;
+  if (state.fitKind === "page") {
+    fitPages(state, state.fitKind);
+    return;
+  }
+  relayout(state);
+  if (isGridMode(state.layout.options.mode)) emitLayout(state);
+  update(state);
+  // A page as wide as the window is read in parts: the part in sight stays.
+  if (state.fitKind === "width") changeZoom(state, zoomToFit(state, state.fitKind));
+}
+
+/** After a change that may have made the pages' row larger or smaller. */
+export function refitOrUpdate(state: ViewerState): void {
+  if (state.fitKind) {
+    fitPages(state, state.fitKind);
+    return;
+  }
+  emitLayout(state);
+  update(state);
+}
+
+export function refitOrGoToPage(state: ViewerState): void {
+  if (state.fitKind) fitPages(state, state.fitKind);
+  else goToPage(state, state.currentPage);
+}
