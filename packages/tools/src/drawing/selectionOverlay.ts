@@ -39,7 +39,10 @@ export function selectionHandles(context: ToolContext, page: ShownPage, previews
   return selectedOn(context, page.index, previews).flatMap((markup) => editHandles(markup, handles));
 }
 
-function handleContextFor(context: ToolContext, { index, unitsPerPixel, rotation }: ShownPage): HandleContext | null {
+export function handleContextFor(
+  context: ToolContext,
+  { index, unitsPerPixel, rotation }: ShownPage,
+): HandleContext | null {
   const page = context.page(index);
   if (!page) return null;
   return {

@@ -50,6 +50,29 @@ test("every kind of markup comes back as it was", () => {
   expect(store.all().map(fieldsOf)).toEqual(markups);
 });
 
+test("markups come back between those that they lay between", () => {
+  const { store, history } = setUp({ windowMs: 0 }, ...["a", "b", "c", "d"].map((id) => squareAt(id)));
+  const stacking = () => store.all().map(({ id, page }) => `${id}${page}`);
+  const changed: (readonly string[])[] = [];
+  store.events.on("change", ({ added, modified }) => {
+    changed.push([...added, ...modified.map(({ after }) => after)].map(({ id }) => id));
+  });
+  store.remove(["c", "a"]);
+  store.transaction(() => {
+    store.update("b", { page: 1 });
+    store.reorder("b", "front");
+  });
+  store.add(squareAt("theirs"), { origin: "remote" });
+  history.undo();
+  expect(stacking()).toEqual(["b0", "d0", "theirs0"]);
+  history.undo();
+  expect(stacking()).toEqual(["a0", "b0", "c0", "d0", "theirs0"]);
+  history.redo();
+  history.redo();
+  expect(stacking()).toEqual(["d0", "b1", "theirs0"]);
+  expect(changed.slice(3)).toEqual([["b"], ["c", "a"], [], ["b"]]);
+});
+
 describe("what becomes one step", () => {
   test("changes that come within the window of the first", () => {
     const { store, history, pass } = setUp({}, squareAt("a"));

@@ -17,6 +17,8 @@ export interface HistoryStep {
   readonly forward: string;
   /** Takes it back. */
   readonly inverse: string;
+  /** The ids of all markups from back to front, before the step and after it; only where it put them in another order. */
+  readonly stacking?: { readonly before: readonly string[]; readonly after: readonly string[] };
 }
 
 export interface HistorySnapshot {
@@ -71,6 +73,10 @@ export class MarkupHistory {
   #pending = new PendingChanges();
   /** When the first pending change came. */
   #pendingSince = 0;
+  /** The ids of all markups from back to front. */
+  #stacking: readonly string[];
+  /** The same before the first pending change. */
+  #stackingBefore: readonly string[] = [];
   #timer: unknown = null;
   #holds = 0;
   /** Counts the times that all holds were dropped, so that a late release does nothing. */
@@ -83,6 +89,7 @@ export class MarkupHistory {
     this.#limit = Math.max(1, Math.floor(limit));
     this.#clock = clock;
     this.#timers = timers;
+    this.#stacking = idsOf(store);
     this.#stopListening = store.events.on("change", (change) => this.#record(change));
   }
 
@@ -96,7 +103,8 @@ export class MarkupHistory {
   undo(): boolean {
     this.flush();
     if (this.#cursor < 0) return false;
-    this.#apply(this.#steps[this.#cursor].inverse, "undo");
+    const { inverse, stacking } = this.#steps[this.#cursor];
+    this.#apply(inverse, stacking?.before, "undo");
     this.#moveTo(this.#steps, this.#cursor - 1);
     return true;
   }
@@ -104,7 +112,8 @@ export class MarkupHistory {
   redo(): boolean {
     this.flush();
     if (this.#cursor >= this.#steps.length - 1) return false;
-    this.#apply(this.#steps[this.#cursor + 1].forward, "redo");
+    const { forward, stacking } = this.#steps[this.#cursor + 1];
+    this.#apply(forward, stacking?.after, "redo");
     this.#moveTo(this.#steps, this.#cursor + 1);
     return true;
   }
@@ -114,7 +123,12 @@ export class MarkupHistory {
     this.#stopTimer();
     const commands = this.#pending.take();
     if (!commands) return;
-    const step = { forward: writeXfdfCommands(commands.forward), inverse: writeXfdfCommands(commands.inverse) };
+    const [before, after] = [this.#stackingBefore, this.#stacking];
+    const step = {
+      forward: writeXfdfCommands(commands.forward),
+      inverse: writeXfdfCommands(commands.inverse),
+      ...(before.some((id, place) => id !== after[place]) && { stacking: { before, after } }),
+    };
     const steps = [...this.#steps.slice(0, this.#cursor + 1), step].slice(-this.#limit);
     this.#moveTo(steps, steps.length - 1);
   }
@@ -174,9 +188,10 @@ export class MarkupHistory {
   pagesMoved(moves: ReadonlyMap<number, number>): void {
     if (moves.size === 0) return;
     this.flush();
-    const steps = this.#steps.map(({ forward, inverse }) => ({
-      forward: withMovedPages(forward, moves),
-      inverse: withMovedPages(inverse, moves),
+    const steps = this.#steps.map((step) => ({
+      ...step,
+      forward: withMovedPages(step.forward, moves),
+      inverse: withMovedPages(step.inverse, moves),
     }));
     this.#moveTo(steps, this.#cursor);
   }
@@ -192,17 +207,24 @@ export class MarkupHistory {
     this.events.emit("history-changed", this.state);
   }
 
-  #apply(text: string, source: "undo" | "redo"): void {
+  #apply(text: string, stacking: readonly string[] | undefined, source: "undo" | "redo"): void {
+    const apply = () => {
+      applyXfdfCommands(this.#store, readXfdfCommands(text));
+      if (stacking) restack(this.#store, stacking);
+    };
     // An origin of their own keeps these changes from becoming steps.
-    applyXfdfCommands(this.#store, readXfdfCommands(text), { origin: source, source, keepDates: true });
+    this.#store.transaction(apply, { origin: source, source, keepDates: true });
   }
 
   #record(change: StoreChange): void {
-    if (change.origin !== "user") return;
+    const isOwn = change.origin === "user";
     const now = this.#clock();
     const isHeld = this.#holds > 0;
     // The timer may be late.
-    if (!isHeld && !this.#pending.isEmpty && now - this.#pendingSince >= this.#windowMs) this.flush();
+    if (isOwn && !isHeld && !this.#pending.isEmpty && now - this.#pendingSince >= this.#windowMs) this.flush();
+    if (this.#pending.isEmpty) this.#stackingBefore = this.#stacking;
+    this.#stacking = idsOf(this.#store);
+    if (!isOwn) return;
     this.#pending.add(change);
     if (isHeld || this.#pending.isEmpty) return;
     if (this.#windowMs === 0) this.flush();
@@ -230,11 +252,27 @@ export class MarkupHistory {
     const forward = readXfdfCommands(last.forward);
     if (![...forward.add, ...forward.delete].some((entry) => entry.id === id)) return;
     const later = this.#pending;
+    if (later.isEmpty) this.#stackingBefore = this.#stacking;
+    if (last.stacking) this.#stackingBefore = last.stacking.before;
     this.#pending = PendingChanges.of(forward, readXfdfCommands(last.inverse));
     this.#pending.addAll(later);
     this.#pendingSince = this.#clock();
     this.#moveTo(this.#steps.slice(0, -1), this.#cursor - 1);
   }
+}
+
+function idsOf(store: AnnotationStore): string[] {
+  return store.all().map(({ id }) => id);
+}
+
+/** Puts the store's markups in the order of these ids; those that aren't among them stay on top. */
+function restack(store: AnnotationStore, ids: readonly string[]): void {
+  const places = new Map(ids.map((id, place) => [id, place]));
+  const placeOf = ({ id }: Annotation) => places.get(id) ?? ids.length;
+  const markups = store.all().toSorted((a, b) => placeOf(a) - placeOf(b));
+  // Records that come back as they were within one transaction are no change to anyone.
+  store.clear();
+  store.put(markups);
 }
 
 function withoutPages(step: HistoryStep, removed: ReadonlySet<number>): HistoryStep | null {
@@ -252,7 +290,7 @@ function withoutPages(step: HistoryStep, removed: ReadonlySet<number>): HistoryS
       delete: deletions.filter(stays),
     });
   };
-  return { forward: rest(forward), inverse: rest(inverse) };
+  return { ...step, forward: rest(forward), inverse: rest(inverse) };
 }
 
 function withMovedPages(text: string, moves: ReadonlyMap<number, number>): string {

@@ -29,10 +29,13 @@ test("deleting takes replies and groups along, and spares what is closed", () =>
     squareAt("free", 0, 0, memberOf("H")),
     squareAt("answer", 0, 0, replyTo("free")),
     squareAt("theirs", 0, 0, { author: "bob" }),
+    squareAt("outer"),
+    squareAt("inner", 0, 0, memberOf("outer")),
+    squareAt("innermost", 0, 0, { ...memberOf("inner"), ...locked }),
   );
   const changes: StoreChange[] = [];
   store.events.on("change", (change) => changes.push(change));
-  expect(deleteMarkups(store, ["H", "fast", "theirs", "gone"])).toEqual([]);
+  expect(deleteMarkups(store, ["H", "fast", "theirs", "outer", "gone"])).toEqual([]);
   expect(changes).toEqual([]);
   expect(deleteMarkups(store, ["free"])).toEqual(["free", "answer"]);
   expect(deleteMarkups(store, ["theirs"], { admin: true })).toEqual(["theirs"]);
@@ -89,9 +92,10 @@ describe("pasting", () => {
     expect(store.size).toBe(0);
   });
 
-  test("a measured markup measures in the user unit of its new page", () => {
+  test.each([0, 1])("a measured markup from page %i measures in the user unit of its new page", (page) => {
     const settings = { scale: makeScale(1, "pt", 1, "m"), precision: { display: "decimal", places: 0 } } as const;
     const markup = markupOf("line", "a", {
+      page,
       ...{ start: at(0, 0), end: at(10, 0), startEnding: "None", endEnding: "None", leader: null, caption: null },
       measure: { kind: "distance", settings, label: "" },
     });

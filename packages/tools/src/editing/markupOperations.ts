@@ -94,12 +94,11 @@ export function deleteMarkups(
   const isReachable = reachableMarkups(store);
   const mayGo = [...new Set(ids)].filter((id) => {
     const markup = store.get(id);
-    const members = groupChildren(store, id);
-    return (
-      markup !== undefined &&
-      canEditMarkup(markup, rights) &&
-      members.every((member) => canEditMarkup(member, rights) && isReachable(member))
-    );
+    if (!markup || !canEditMarkup(markup, rights)) return false;
+    // Files can hold groups within groups, and all of them would go.
+    const members = new Set(groupChildren(store, id));
+    for (const member of members) for (const inner of groupChildren(store, member.id)) members.add(inner);
+    return [...members].every((member) => canEditMarkup(member, rights) && isReachable(member));
   });
   if (mayGo.length === 0) return [];
   const change = runStoreChange(store, { source: "delete" }, () => ({ removed: store.remove(mayGo) }));
@@ -171,12 +170,14 @@ function shiftInside(shift: number, low: number, high: number, span: readonly [n
   return Math.max(span[0] - low, Math.min(shift, span[1] - high));
 }
 
-/** A measured markup takes the user unit of the page it comes to. */
-function onPage(markup: Annotation, page: number, geometry: PageGeometry | null): Annotation {
-  if (markup.page === page) return markup;
+/** A measured markup takes the user unit of the page it comes to, which may be one of another drawing. */
+export function onPage(markup: Annotation, page: number, geometry: PageGeometry | null): Annotation {
   const { measure } = markup;
   const settings = measure && geometry && withUserUnit(measure.settings, geometry.userUnit);
-  return updateAnnotation(markup, { page, ...(settings && { measure: { ...measure, settings } }) });
+  return updateAnnotation(markup, {
+    ...(markup.page !== page && { page }),
+    ...(settings && settings !== measure.settings && { measure: { ...measure, settings } }),
+  });
 }
 
 function jointBounds(markups: readonly Annotation[]): Rect {

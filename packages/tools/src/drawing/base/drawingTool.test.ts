@@ -307,16 +307,16 @@ describe("editing the selection with a drawing tool", () => {
   });
 
   test("the cursor tells what a press would do", () => {
-    const { tool, selection, cursors } = setUp(
-      storeOf(squareAt("a", 100, 100, { box: { x1: 100, y1: 100, x2: 200, y2: 200 } })),
-    );
+    const large = squareAt("a", 100, 100, { box: { x1: 100, y1: 100, x2: 200, y2: 200 } });
+    const { tool, selection, cursors } = setUp(storeOf(large, squareAt("b", 300, 100, locked)));
     const cursorAt = (x: number, y: number) => {
       tool.pointerMove(pointerAt("move", x, y, { buttons: 0 }));
       return cursors.at(-1);
     };
     expect([cursorAt(100, 130), cursorAt(130, 130)]).toEqual(["pointer", "crosshair"]);
-    selection.set(["a"]);
+    selection.set(["a", "b"]);
     expect([cursorAt(130, 130), cursorAt(200, 200), cursorAt(271, 150)]).toEqual(["move", "nesw-resize", "grab"]);
+    expect(cursorAt(305, 105)).toBe("pointer");
   });
 });
 

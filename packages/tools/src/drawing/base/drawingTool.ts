@@ -7,9 +7,10 @@ import { snapIndicator } from "../../editing/editingOverlays";
 import { beginMove, dragHandle, type EditGesture, type GestureOptions } from "../../editing/gestures";
 import { deleteMarkups, vertexInsertPoint } from "../../editing/markupOperations";
 import { hitMarkups } from "../../selection/markupHitTest";
-import { reachableMarkups } from "../../selection/markupSelection";
+import { canEditMarkup, reachableMarkups } from "../../selection/markupSelection";
 import { isMovableMarkup } from "../../selection/movableMarkup";
 import { clampToCropBox, pointerUnitsPerPixel, toolOptions } from "../defaults";
+import { handleContextFor } from "../selectionOverlay";
 import { DraftingTool, type DraftingToolOptions } from "./draftingTool";
 import { type CopyPress, SelectionEditing } from "./selectionEditing";
 import type { ToolContext, ToolEmitter, ToolSnapHit } from "./tool";
@@ -224,7 +225,9 @@ export abstract class DrawingTool extends DraftingTool {
     if (handle) return handle.cursor === "rotate" ? "grab" : handle.cursor;
     const hit = this.topHit(pointer);
     if (!hit) return this.idleCursor;
-    return this.context.selection.has(hit.id) && isMovableMarkup(hit) ? "move" : "pointer";
+    const { selection, store } = this.context;
+    const moves = selection.has(hit.id) && isMovableMarkup(hit) && canEditMarkup(hit, { user: store.currentUser });
+    return moves ? "move" : "pointer";
   }
 
   /** What the tool shows over a page. */
@@ -298,19 +301,9 @@ export abstract class DrawingTool extends DraftingTool {
   // Editing the selected markups
 
   protected handleContext({ page, view }: ViewerPointer): HandleContext | null {
-    const context = this.requireContext();
-    const geometry = page === null ? null : context.page(page);
-    if (!geometry) return null;
-    return {
-      zoom: view?.zoom ?? 1,
-      viewRotation: view?.rotation ?? geometry.rotation,
-      page: geometry,
-      textDirection: context.textDirection?.bind(context) ?? null,
-      drawnCaption: context.drawnCaption?.bind(context) ?? null,
-      drawnAreaCaption: context.drawnAreaCaption?.bind(context) ?? null,
-      allowRotation: context.allowRotation?.() ?? true,
-      user: context.store.currentUser,
-    };
+    if (page === null) return null;
+    const unitsPerPixel = pointerUnitsPerPixel({ view });
+    return handleContextFor(this.requireContext(), { index: page, unitsPerPixel, rotation: view?.rotation });
   }
 
   protected gestureOptions(pointer: ViewerPointer): GestureOptions {

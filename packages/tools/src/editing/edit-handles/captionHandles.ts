@@ -1,4 +1,4 @@
-import { lineLeaderGeometry, rectAbout } from "@quorvel/annotations/geometry/bounds";
+import { annotationOutline, isCloudy, lineLeaderGeometry, rectAbout } from "@quorvel/annotations/geometry/bounds";
 import {
   captionCorners,
   captionPoint,
@@ -17,6 +17,7 @@ import {
   perpendicular,
   pointDistance,
   pointInPolygon,
+  polygonCentroid,
   rectCentre,
   rectCorners,
   rectFromPoints,
@@ -29,7 +30,6 @@ import {
 } from "@quorvel/core/geometry";
 import { answerOf } from "../answerOf";
 import { type EditHandle, type HandleContext, type HandleSizes, handleCursor } from "./types";
-import { visualCentre } from "./visualCentre";
 
 /** Screen pixels between a handle and the caption of a line, or of an area. */
 export const LINE_CAPTION_GAP = 3;
@@ -100,10 +100,11 @@ function placeByCaption(
   return captionPointClear(line, position, zones, side / 2);
 }
 
-/** Where the caption of a measured area stands by itself. */
+/** Where the caption of a measured area is drawn while it isn't moved. */
 export function areaCaptionAnchor(markup: Annotation): Point | null {
   if (markup.type === "circle") return rectCentre(markup.box);
-  return markup.type === "polygon" && markup.points.length > 0 ? visualCentre(markup.points) : null;
+  if (markup.type !== "polygon" || markup.points.length < 3) return null;
+  return polygonCentroid(isCloudy(markup) ? markup.points : annotationOutline(markup)[0]);
 }
 
 /** Moves the caption of a measured area. */

@@ -1,11 +1,11 @@
+import { markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists";
 import { BULGE_KEY } from "@quorvel/annotations/geometry/paths";
 import { type Annotation, DEFAULT_FLAGS, type MarkupMeasure } from "@quorvel/annotations/model/markupRecord";
-import { makePageGeometry, type Point, quadFromRect, rectCorners } from "@quorvel/core/geometry";
+import { makePageGeometry, type Point, quadFromRect, rectCentre, rectCorners } from "@quorvel/core/geometry";
 import { makeScale } from "@quorvel/measure/scales";
 import { expect, test } from "vitest";
 import { markupOf, squareAt } from "../../testMarkups";
 import { editHandles, type HandleContext, type HandleKind, handleAt, handleCursor, nearestBulgeHandle } from ".";
-import { visualCentre } from "./visualCentre";
 
 const page = makePageGeometry(0, { x1: 0, y1: 0, x2: 1000, y2: 1000 });
 const context: HandleContext = { zoom: 1, viewRotation: 0, page, user: "ann" };
@@ -172,13 +172,14 @@ test("the caption handle stands beside the label, inside the area", () => {
   expect(placesOf(area, "caption", { ...context, drawnAreaCaption: () => label })).toEqual([at(160, 167)]);
 });
 
-test("the visual centre lies where a shape is widest", () => {
-  const foot = [at(0, 0), at(300, 0), at(300, 20), at(100, 20), at(100, 100), at(0, 100)];
-  const { x, y } = visualCentre(foot);
-  expect(x).toBeCloseTo(50, 0);
-  expect(y).toBeCloseTo(50, 0);
-  // In a long rectangle any point of the middle line would do.
-  expect(visualCentre([at(0, 0), at(300, 0), at(300, 100), at(0, 100)])).toEqual(at(150, 50));
-  expect(visualCentre([at(0, 0), at(1e6, 1e-7), at(0, 1e-7)]).x).toBeGreaterThan(0);
-  expect(visualCentre([at(0, 0), at(10, 10)])).toEqual(at(5, 5));
+test.each<[string, object]>([
+  ["an L", {}],
+  ["an L with a bent side", { data: { [BULGE_KEY]: [0.8] } }],
+  ["a cloudy L", { border: { style: "cloudy" } }],
+])("the caption of %s is taken hold of where it is drawn", (_, more) => {
+  const corner = [at(0, 0), at(300, 0), at(300, 20), at(100, 20), at(100, 100), at(0, 100)];
+  const area = polygon(corner, { ...measured("area"), ...more });
+  const [caption] = markupDrawingList(area).filter((item) => item.kind === "text");
+  const { x, y } = rectCentre(caption.box);
+  expect(placesOf(area, "caption")).toEqual([at(expect.closeTo(x), expect.closeTo(y))]);
 });

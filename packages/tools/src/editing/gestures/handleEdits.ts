@@ -40,9 +40,9 @@ import {
 import { clampBulge } from "@quorvel/measure/geometry/measureGeometry";
 import { clampToCropBox } from "../../drawing/defaults/pagePoints";
 import { answerOf } from "../answerOf";
-import type { EditHandle } from "../editHandles";
 import { areaCaptionAnchor } from "../edit-handles/captionHandles";
 import { boxFrameOf, isPictureStamp, pathFrameOf, turnFrameOf } from "../edit-handles/frames";
+import type { EditHandle } from "../editHandles";
 import { resizeBoxFromHandle } from "./resizeBox";
 import type { GestureModifiers, GestureOptions } from "./types";
 

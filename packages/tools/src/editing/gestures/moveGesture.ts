@@ -20,8 +20,8 @@ import {
   transformRect,
   translationMatrix,
 } from "@quorvel/core/geometry";
-import { withUserUnit } from "@quorvel/measure/scales";
 import { isMovableMarkup } from "../../selection/movableMarkup";
+import { onPage } from "../markupOperations";
 import { EditGesture, editableMarkups, storeEdits } from "./editGesture";
 import type { GestureModifiers, GestureOptions, MoveOptions, OverPage } from "./types";
 
@@ -80,7 +80,7 @@ class MoveGesture extends EditGesture {
     const room = roomOn(to, this.options);
     const dx = shiftInto(bounds.x1, bounds.x2, room.x1, room.x2);
     const dy = shiftInto(bounds.y1, bounds.y2, room.y1, room.y2);
-    return placed.map((markup) => onPage(moveMarkup(markup, dx, dy), to));
+    return placed.map((markup) => onPage(moveMarkup(markup, dx, dy), to.index, to));
   }
 }
 
@@ -105,12 +105,6 @@ function turnedMarkup(markup: Annotation, matrix: Matrix): Annotation {
   // The icon stands upright on every page.
   const { x1, y2 } = transformRect(matrix, markup.rect);
   return updateAnnotation(turned, { position: { x: x1, y: y2 } });
-}
-
-function onPage(markup: Annotation, { index, userUnit }: PageGeometry): Annotation {
-  const { measure } = markup;
-  const settings = measure && withUserUnit(measure.settings, userUnit);
-  return updateAnnotation(markup, { page: index, ...(settings && { measure: { ...measure, settings } }) });
 }
 
 /** The shift that brings a span into another one; none when it doesn't fit there. */
