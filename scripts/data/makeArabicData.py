@@ -159,6 +159,7 @@ def point(anchor):
 class Anchors:
     """The mark anchors of the regular face, by character."""
 
+    BELOW_FEH_LOOKUP = 4
     MARK_TO_BASE_LOOKUP = 5
     MARK_TO_MARK_LOOKUPS = range(7, 12)
 
@@ -168,6 +169,8 @@ class Anchors:
         to_base = self.lookup(self.MARK_TO_BASE_LOOKUP)
         self.marks = dict(zip(to_base.MarkCoverage.glyphs, to_base.MarkArray.MarkRecord))
         self.bases = dict(zip(to_base.BaseCoverage.glyphs, to_base.BaseArray.BaseRecord))
+        below_feh = self.lookup(self.BELOW_FEH_LOOKUP)
+        self.fehs = dict(zip(below_feh.BaseCoverage.glyphs, below_feh.BaseArray.BaseRecord))
 
     def lookup(self, index):
         table = self.lookups[index].SubTable[0]
@@ -183,8 +186,14 @@ class Anchors:
         return [self.class_number(record.Class), *point(record.MarkAnchor)]
 
     def of_base(self, code):
-        anchors = self.bases[self.cmap[code]].BaseAnchor
-        return [[self.class_number(index), *point(anchor)] for index, anchor in enumerate(anchors) if anchor and index != 6]
+        name = self.cmap[code]
+        anchors = [
+            [self.class_number(index), *point(anchor)]
+            for index, anchor in enumerate(self.bases[name].BaseAnchor)
+            if anchor and index != 6
+        ]
+        # Below a feh the font tells dots and rings (FEH_BELOW_MARKS) from the vowels, which are the second class there.
+        return anchors + [[4, *point(self.fehs[name].BaseAnchor[1])]] if name in self.fehs else anchors
 
     def between_marks(self):
         """Mark: the anchors by which it attaches to an earlier mark, and those at which later marks attach to it."""

@@ -110,6 +110,7 @@ describe("with Noto Sans Arabic", () => {
   test.each([
     ["a mark above", ALEF + FATHA, [115 - 162, 714 - 458]],
     ["a mark below", ALEF + KASRA, [132 - 142, 0]],
+    ["a vowel below a feh without its dot", `\u06A1${KASRA}`, [484 - 142, -31]],
     ["a small high mark without an anchor", `${ALEF}\u06D6`, [0, 0]],
   ])("places %s by the font's anchors", (_, text, [dx, rise]) => {
     expect(places(makeFace(name).face, text)[1]).toEqual([dx, rise, text[1]]);

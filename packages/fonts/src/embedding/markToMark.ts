@@ -35,16 +35,12 @@ function ofClass(anchors: readonly Anchor[], anchorClass: number): Anchor | unde
 
 /** How the marks of one letter attach to each other; they come in the order in which the shaper draws them. */
 export function markToMarkMoves(codes: readonly number[]): (MarkToMarkMove | null)[] {
-  const attached = attachedMoves(codes);
-  for (let n = 1; n < codes.length; n++) {
-    const adjustment = MARK_PAIR_ADJUSTMENTS.get(`${codes[n - 1]},${codes[n]}`);
-    if (!adjustment) continue;
-    attached[n] = { from: n - 1, dx: adjustment[0], dy: adjustment[1] };
-    attached.forEach((move, i) => {
-      if (move?.from === n) attached[i] = { from: n, dx: move.dx, dy: move.dy };
-    });
-  }
-  return attached;
+  const adjustments = codes.map((code, n) => MARK_PAIR_ADJUSTMENTS.get(`${codes[n - 1]},${code}`));
+  return attachedMoves(codes).map((move, n) => {
+    const adjustment = adjustments[n];
+    if (adjustment) return { from: n - 1, dx: adjustment[0], dy: adjustment[1] };
+    return move && adjustments[move.from] ? { from: move.from, dx: move.dx, dy: move.dy } : move;
+  });
 }
 
 function attachedMoves(codes: readonly number[]): (MarkToMarkMove | null)[] {
@@ -55,16 +51,19 @@ function attachedMoves(codes: readonly number[]): (MarkToMarkMove | null)[] {
   const earlier: (MarkToMarkMove | null)[] = codes.map(() => null);
 
   for (const anchorClass of [...classes].sort((a, b) => a - b)) {
-    marks.forEach(({ attach }, i) => {
-      const point = ofClass(attach, anchorClass);
-      if (!point) return;
-      const from = marks
-        .slice(0, i)
-        .findLastIndex((mark) => ofClass(mark.attach, anchorClass) || ofClass(mark.base, anchorClass));
-      const base = marks[from] && ofClass(marks[from].base, anchorClass);
-      if (!base) return;
-      moves[i] = { from, dx: base[1] - point[1], dy: base[2] - point[2] };
-      earlier[i] = moves[from] ?? null;
+    /** The nearest mark before with an anchor of the class, and its base anchor of it. */
+    let from = -1;
+    let base: Anchor | undefined;
+    marks.forEach((mark, i) => {
+      const point = ofClass(mark.attach, anchorClass);
+      if (point && base) {
+        moves[i] = { from, dx: base[1] - point[1], dy: base[2] - point[2] };
+        earlier[i] = moves[from] ?? null;
+      }
+      const ownBase = ofClass(mark.base, anchorClass);
+      if (!point && !ownBase) return;
+      from = i;
+      base = ownBase;
     });
   }
   return moves.map((move, i) => {

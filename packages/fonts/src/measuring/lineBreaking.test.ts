@@ -21,6 +21,11 @@ test.each<[string, string, number, string[]]>([
   ["no character in two", "\u{1f3d7}\u{1f3d7}\u{1f3d7}", 3, ["\u{1f3d7}", "\u{1f3d7}", "\u{1f3d7}"]],
 ])("wraps %s", (_, text, limit, lines) => expect(wrap(text, limit)).toEqual(lines));
 
+test("keeps a word that fits a line whole, though its hyphenated part would not", () => {
+  const narrowI = (text: string) => columns(text) - text.replace(/[^i]/g, "").length / 2;
+  expect(wrapText("to abc\u00adi", 3.5, font, narrowI)).toEqual(["to", "abc\u00adi"]);
+});
+
 test("measures styled runs by their place in the whole text", () => {
   const text = "aa\r\nbb cc-dd";
   const measured = vi.fn((piece: string, offset: number) => {

@@ -80,10 +80,11 @@ function wrapParagraph(paragraph: string, paragraphOffset: number, fits: FitTest
 
 /** Gives lines of their own to the parts of a unit that is wider than a line, all but the last; says where that begins. */
 function cutToFit(unit: string, offset: number, fits: FitTest, lines: string[]): number {
+  // Measured whole first: the hyphen shown at the end of a part can make the part wider than the whole.
+  if (fits(unit, offset)) return 0;
   let start = 0;
   for (;;) {
     const rest = unit.slice(start);
-    if (fits(rest, offset + start)) return start;
     const length = longestFittingPrefix(rest, (prefix) => fits(prefix, offset + start));
     if (length >= rest.length) return start;
     lines.push(rest.slice(0, length));

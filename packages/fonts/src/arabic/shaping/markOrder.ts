@@ -33,7 +33,7 @@ export interface MarkOrder {
 
 /** The order in which a browser's shaper, HarfBuzz, draws the marks of one letter. */
 export function hbOrder(marks: readonly number[]): MarkOrder {
-  const sorted = marks
+  let sorted = marks
     .map((mark, index) => ({ index, mark, drawnClass: modifiedClass(mark) }))
     .sort((a, b) => a.drawnClass - b.drawnClass);
   let moved = 0;
@@ -42,8 +42,8 @@ export function hbOrder(marks: readonly number[]): MarkOrder {
     while (from < sorted.length && sorted[from].drawnClass < drawnClass) from++;
     let end = from;
     while (sorted[end]?.drawnClass === drawnClass && MODIFIER_MARKS.has(sorted[end].mark)) end++;
-    const run = sorted.splice(from, end - from).map((entry) => ({ ...entry, drawnClass: movedClass }));
-    sorted.splice(moved, 0, ...run);
+    const run = sorted.slice(from, end).map((entry) => ({ ...entry, drawnClass: movedClass }));
+    sorted = [...sorted.slice(0, moved), ...run, ...sorted.slice(moved, from), ...sorted.slice(end)];
     moved += run.length;
     from = end;
   }

@@ -28,7 +28,8 @@ export function shapeArabic(text: string): string {
     while (types[after] === "transparent") after++;
     const ligature = codes[at] === LAM ? LAM_ALEF[codes[after]] : undefined;
     if (ligature) {
-      shaped.push(ligature[joinedBefore ? 1 : 0], ...codes.slice(at + 1, after));
+      shaped.push(ligature[joinedBefore ? 1 : 0]);
+      for (let mark = at + 1; mark < after; mark++) shaped.push(codes[mark]);
       before = at = after;
       continue;
     }

@@ -17,7 +17,7 @@ export function tableIndex(codePoint: number): number {
 
 /** A guess in em; the first group that holds the character decides. */
 const GUESSES: readonly (readonly [characters: RegExp, em: number])[] = [
-  [/[ .,:;'|!iIljl]/, 0.3],
+  [/[ .,:;'|!iIlj]/, 0.3],
   [/[ft()[\]r\-/"]/, 0.38],
   [/[mwMW@%]/, 0.9],
   [/[A-Z]/, 0.7],

@@ -4,7 +4,8 @@ import type { SfntReader, TableEntry } from "./sfnt";
 export type CharacterMap = ReadonlyMap<number, number>;
 
 const MAX_CMAP_FORMAT4_CODES = 65_536;
-const MAX_CMAP_FORMAT12_CODES = 1_114_112;
+/** Twice the glyphs that a font can have, since some stand for several characters. */
+const MAX_CMAP_FORMAT12_CODES = 131_072;
 const MAX_GROUP_CODES = 65_536;
 
 const WINDOWS = 3;

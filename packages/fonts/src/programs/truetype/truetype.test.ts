@@ -72,8 +72,10 @@ describe("character map", () => {
     ["no code 0xFFFF in format 4", cmapTable([3, 1, cmapFormat4([0xfff0, 0xffff, 20])]), 0xffff, undefined],
   ])("gives %s", (_, cmap, code, glyph) => expect(mapOf(cmap).get(code)).toBe(glyph));
 
-  test("takes 65,536 codes of a group", () => {
-    expect(mapOf(cmapTable([3, 10, cmapFormat12([0x100, 100_000, 1])])).size).toBe(65_536);
+  test("takes 65,536 codes of a group, and not all that a table claims", () => {
+    const groups = Array.from({ length: 17 }, (_, plane) => [plane << 16, (plane << 16) + 100_000, 1] as const);
+    expect(mapOf(cmapTable([3, 10, cmapFormat12(groups[0]!)])).size).toBe(65_536);
+    expect(mapOf(cmapTable([3, 10, cmapFormat12(...groups)])).size).toBe(131_072);
   });
 
   test("reads glyph ids through range offsets, and none that the font lacks", () => {
