@@ -1,8 +1,9 @@
-// Writes a PDF with markups of every kind, to be looked at in other programs:
+// Writes a PDF with markups of every kind and texts in several scripts, to be looked at in other programs:
 // node scripts/makeMarkupSheet.mjs [sheet.pdf]
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import { createServer } from "vite";
+import { PAGE_ASSETS } from "./pageAssets.mjs";
 
 const ROOT = fileURLToPath(new URL("..", import.meta.url));
 const FONTS = new URL("../public/fonts/pdf/", import.meta.url);
@@ -16,12 +17,18 @@ const server = await createServer({
 });
 try {
   const { PDFDocument, savePdf } = await server.ssrLoadModule("/packages/pdf/src/library/pdfLibrary.ts");
-  const { SHEET, sampleMarkups } = await server.ssrLoadModule("/packages/annotations/src/pdf/testMarkups.ts");
+  const { SHEET, sampleMarkups, sampleTexts } = await server.ssrLoadModule(
+    "/packages/annotations/src/pdf/testMarkups.ts",
+  );
   const { pdfWithMarkups } = await server.ssrLoadModule("/packages/annotations/src/pdf/writing/index.ts");
   const document = await PDFDocument.create();
-  document.addPage([SHEET.width, SHEET.height]);
-  const fonts = async (file) => (existsSync(new URL(file, FONTS)) ? readFileSync(new URL(file, FONTS)) : null);
-  writeFileSync(target, await pdfWithMarkups(await savePdf(document), sampleMarkups(), { fonts }));
+  for (let page = 0; page < 2; page++) document.addPage([SHEET.width, SHEET.height]);
+  const fonts = async (file) => {
+    const path = PAGE_ASSETS.get(`fonts/pdf/${file}`) ?? new URL(file, FONTS);
+    return existsSync(path) ? readFileSync(path) : null;
+  };
+  const markups = [...sampleMarkups(), ...sampleTexts(1)];
+  writeFileSync(target, await pdfWithMarkups(await savePdf(document), markups, { fonts }));
   console.error(`Wrote ${target}.`);
 } finally {
   await server.close();

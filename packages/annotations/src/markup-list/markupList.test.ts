@@ -102,6 +102,12 @@ describe("grouping", () => {
     });
   });
 
+  test("keeps the rows of a colour together", () => {
+    const colours = ["#01a01b", "#1a001b", "#01a01b"];
+    const rows = colours.map((colour, index) => row(`${index}`, { colour, createdAt: index }));
+    expect(groupMarkupRows(rows, "colour").map(({ items }) => ids(items))).toEqual(["0 2", "1"]);
+  });
+
   test("cuts the sorted rows into runs", () => {
     // The collator takes these authors for equal, but they are two.
     const rows = ["ann", "Ann", "ann", "Bo"].map((author, index) => row(`${index}`, { author, createdAt: index }));

@@ -71,7 +71,7 @@ function keyComparator(key: MarkupSortKey, options: MarkupListOptions): RowCompa
     case "type":
       return (a, b) => compareText(typeLabel(a.type), typeLabel(b.type));
     case "colour":
-      return (a, b) => compareText(a.colour.toLowerCase(), b.colour.toLowerCase());
+      return (a, b) => compareColours(a.colour.toLowerCase(), b.colour.toLowerCase());
     case "subject":
       return (a, b) => compareText(subjectLabel(a, typeLabel), subjectLabel(b, typeLabel));
     case "number": {
@@ -79,6 +79,12 @@ function keyComparator(key: MarkupSortKey, options: MarkupListOptions): RowCompa
       return (a, b) => numberOf(a) - numberOf(b);
     }
   }
+}
+
+/** Not as texts: "#01a01b" and "#1a001b" hold the same numbers. */
+function compareColours(a: string, b: string): number {
+  if (a === b) return 0;
+  return a < b ? -1 : 1;
 }
 
 /** The place of a status key in the order; those that it doesn't list come last. */

@@ -95,6 +95,13 @@ describe("the fonts of written markups", () => {
     expect(namesOf(fonts?.fallbacks)).toEqual(["JpanR", "JpanRT2", "JpanR0"]);
   });
 
+  test("lean by themselves only where a family has italics", async () => {
+    const markups = ["Roboto", "Inter"].map((family) => freeText("x", inter({ family, italic: true })));
+    const fonts = await AppearanceFonts.for(markups, loadFile);
+    const angles = markups.map(({ font }) => fonts?.face(font)?.program.italicAngle);
+    expect(angles).toEqual([-12, 0]);
+  });
+
   test("are tried again after a file failed", async () => {
     const markups = [freeText("x", inter({ family: "Caladea" }))];
     expect(await AppearanceFonts.for(markups, async () => null)).toBeNull();

@@ -5,7 +5,7 @@ import { toolNameOf } from "../geometry/bounds";
 import { LINE_ENDINGS } from "../geometry/paths/types";
 import { hatchExtrasFor } from "../model/data-records";
 import { type Annotation, type MarkupBase, type MarkupBorder, SOLID_BORDER } from "../model/markupRecord";
-import { createAnnotation } from "../model/operations";
+import { createAnnotation, type NewMarkup } from "../model/operations";
 
 export const SHEET = { width: 800, height: 500 };
 
@@ -261,5 +261,39 @@ export function sampleMarkups(): Annotation[] {
       modifiedAt: time,
     });
     return { ...markup, toolName: toolNameOf(markup) };
+  });
+}
+
+const PARAGRAPHS = "Both edges of this paragraph are straight, but for those of its last line.\nThe next one is short.";
+const TEXTS: readonly Partial<NewMarkup<"freetext">>[] = [
+  {
+    contents: "One bold word",
+    richContents: "<body><p>One <b>bold</b> word</p></body>",
+    font: { ...plainFont, family: "ArialMT" },
+  },
+  { contents: "Letters that lean", font: { ...plainFont, family: "Roboto", italic: true } },
+  { contents: PARAGRAPHS, align: "justify" },
+  { contents: PARAGRAPHS, align: "justify", font: { ...plainFont, family: "Open Sans" } },
+  { contents: "غرفة المعيشة (رقم 12) بمساحة 3.5 متر [مراجعة]", align: "right" },
+  { contents: "خُطَّةُ الطّابِقِ (أ) 4 × 3", align: "right", font: { ...plainFont, family: "Inter", bold: true } },
+  { contents: "חדר שינה (מס׳ 12) בשטח 3.5 × 4 מ׳ [לבדיקה] Plan A", align: "right" },
+  { contents: "居間（3.5 m）の壁は「耐火」とする。", align: "centre" },
+];
+
+/** Free texts in several scripts and fonts, one below the other. */
+export function sampleTexts(page: number): Annotation[] {
+  const height = SHEET.height / TEXTS.length;
+  return TEXTS.map((fields, index) => {
+    const y2 = SHEET.height - index * height - 5;
+    const box = { x1: MARGIN, y1: y2 - height + 10, x2: MARGIN + 280, y2 };
+    return createAnnotation("freetext", {
+      ...plainText,
+      id: `text (${index})`,
+      page,
+      box,
+      rotation: 0,
+      colour: RED,
+      ...fields,
+    });
   });
 }

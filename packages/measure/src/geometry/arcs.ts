@@ -74,12 +74,10 @@ export function bulgedRunLength(points: readonly Point[], bulges?: readonly numb
 
 /** The area of a ring whose edges may be arcs; the bulge of the closing edge comes last. */
 export function bulgedPolygonArea(points: readonly Point[], bulges: readonly number[] = []): number {
-  const straight = polygonSignedArea(points);
   const arcs = points.map((point, i) => arcFromBulge(point, points[(i + 1) % points.length], bulges[i]));
   const bulged = arcs.reduce((sum, arc) => sum + (arc ? signedSegmentArea(arc) : 0), 0);
-  // A ring of arcs round a single line, such as a circle of two halves, runs the way its arcs do.
-  if (Math.abs(straight) <= Math.abs(bulged) * 1e-9) return Math.abs(bulged);
-  return Math.max(0, Math.abs(straight) + Math.sign(straight) * bulged);
+  // Arcs may outweigh the straight ring between their ends, and run the other way.
+  return Math.abs(polygonSignedArea(points) + bulged);
 }
 
 /** Between the arc and its chord; positive when the arc turns counter-clockwise. */

@@ -54,7 +54,7 @@ describe("areas with curved edges", () => {
     ["the same, drawn backwards", square.toReversed(), [0, 0, -1], 1 + Math.PI / 8],
     ["the curve on the closing edge", square, [0, 0, 0, 1], 1 + Math.PI / 8],
     ["a repeated closing point", [...square, square[0]], [1], 1 + Math.PI / 8],
-    ["more taken away than there is", at(0, 0, 10, 0, 10, 1, 0, 1), [-1], 0],
+    ["a half disc that outweighs the straight ring", at(0, 0, 10, 0, 10, 1, 0, 1), [-1], 12.5 * Math.PI - 10],
     ["a circle of two halves", at(0, 0, 2, 0), [1, 1], Math.PI],
     ["a circle drawn clockwise", at(0, 0, 2, 0), [-1, -1], Math.PI],
   ])("%s", (_what, points, bulges, area) => expect(bulgedPolygonArea(points, bulges)).toBeCloseTo(area, 12));

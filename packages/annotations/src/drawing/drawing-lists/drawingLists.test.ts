@@ -45,6 +45,11 @@ describe("lines", () => {
     ["stay whole beside a caption past their end", line(100, { caption: caption(60) }), ["M0 0 L100 0"]],
     ["stay whole beside a nudged caption", line(30, { caption: caption(0, 3) }), ["M0 0 L30 0"]],
     ["that are too short for their caption draw nothing between plain ends", line(30), []],
+    [
+      "with plain ends stay in sight where their caption stands past an end",
+      line(30, { caption: caption(40) }),
+      ["M0 0 L30 0"],
+    ],
     ["without a shown caption stay whole", line(30, { caption: { ...caption(), show: false } }), ["M0 0 L30 0"]],
   ])("%s", (_, markup, expected) => expect(pathTexts(markup)).toEqual(expected));
 
@@ -62,7 +67,8 @@ describe("lines", () => {
   test("follow the placed labels before their own caption", () => {
     const fitted = (fit: object) => pathTexts({ ...line(100, { caption: null }), ...fit });
     expect(fitted({ displayGap: { from: -5, to: 20 } })).toEqual(["M20 0 L100 0"]);
-    expect(fitted({ displayTurned: true })).toEqual([]);
+    expect(fitted({ displayTurned: true, endEnding: "OpenArrow" })[0]).toBe("M100 0 L120 0");
+    expect(fitted({ displayTurned: true })).toEqual(["M0 0 L100 0"]);
   });
 
   test("have solid leaders and a caption along the moved line", () => {

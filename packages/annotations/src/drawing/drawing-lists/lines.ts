@@ -9,7 +9,7 @@ import {
 } from "@quorvel/core/geometry";
 import { lineLeaderGeometry } from "../../geometry/bounds";
 import { type LineEnding, lineTo, moveTo, type PathOp } from "../../geometry/paths";
-import { captionShown, isTopCaption, TOP_LIFT } from "../../measuring/labels/captions/captionPosition";
+import { captionPosition, captionShown, isTopCaption, TOP_LIFT } from "../../measuring/labels/captions/captionPosition";
 import { captionOverflows, captionTextWidth } from "../../measuring/labels/captions/labelSizes";
 import { lineFrame, pointInFrame } from "../../measuring/labels/captions/lineFrame";
 import type { LineMarkup } from "../../model/markupRecord";
@@ -36,7 +36,9 @@ export function lineDrawing(line: LineMarkup & LineFit): (DrawingItem | null)[] 
   const turned = displayTurned || (!displayGap && labelTurnedOutside(line));
   const ending = (name: LineEnding) => (turned && TURNED_ENDINGS[name]) || name;
   const leaderPath = leaders.flatMap(([near, far]) => [moveTo(near), lineTo(far)]);
-  const linePath = turned ? [] : gappedLinePath(from, to, displayGap ?? lineLabelGap(line));
+  // Plain ends have no arrows that would show from outside where the line is: then it stays in sight.
+  const isLeftOut = turned && (hasArrow(line) || liesUnderCaption(line));
+  const linePath = isLeftOut ? [] : gappedLinePath(from, to, displayGap ?? lineLabelGap(line));
   const stubPath = turned ? turnedStubs(line, from, to) : [];
   const stroke = markupStroke(line);
   return [
@@ -47,6 +49,16 @@ export function lineDrawing(line: LineMarkup & LineFit): (DrawingItem | null)[] 
     lineEndingItem(line, ending(endEnding), to, from),
     lineCaption(line),
   ];
+}
+
+function hasArrow({ startEnding, endEnding }: LineMarkup): boolean {
+  return startEnding in TURNED_ENDINGS || endEnding in TURNED_ENDINGS;
+}
+
+function liesUnderCaption(line: LineMarkup): boolean {
+  const isBeside =
+    isTopCaption(line) || captionPosition(line) !== "centre" || Math.abs(captionOffset(line).y) > ON_LINE;
+  return shownText(line) !== "" && !isBeside;
 }
 
 /** The tails of arrows that point at the line from outside. */

@@ -9,6 +9,7 @@ import {
   rectCentre,
   rectHeight,
   rectWidth,
+  rotatePoint,
   roundTo,
 } from "@quorvel/core/geometry";
 import type {
@@ -69,15 +70,16 @@ export function ellipseBounds(box: Rect, rotation: number): Rect {
   return rectAbout(rectCentre(box), Math.hypot(width * cos, height * sin), Math.hypot(width * sin, height * cos));
 }
 
-/** Points at equal angles on the ellipse inscribed in the box. */
-export function ellipsePoints(box: Rect, count = CIRCLE_POINTS): Point[] {
+/** Points at equal angles on the ellipse inscribed in the box, which is turned by `rotation` degrees. */
+export function ellipsePoints(box: Rect, count = CIRCLE_POINTS, rotation = 0): Point[] {
   const centre = rectCentre(box);
   return Array.from({ length: count }, (_, i) => {
     const angle = (2 * Math.PI * i) / count;
-    return {
+    const level = {
       x: centre.x + (rectWidth(box) / 2) * Math.cos(angle),
       y: centre.y + (rectHeight(box) / 2) * Math.sin(angle),
     };
+    return rotation === 0 ? level : rotatePoint(level, degToRad(rotation), centre);
   });
 }
 

@@ -78,7 +78,7 @@ function summaryOf(rows: readonly QuantityRow[]): QuantitySummary {
     total: dimension === "angle" ? Number.NaN : sum(rows.map((row) => row.quantity.value)),
     ...(perimeters.length > 0 && { perimeter: sum(perimeters) }),
     pages: [...new Set(rows.map(({ page }) => page))].sort((a, b) => a - b),
-    places: Math.max(...rows.map(({ places }) => places)),
+    places: rows.reduce((most, { places }) => Math.max(most, places), 0),
     ...(length.bearing > 0 && { length: length.total, lengthUnit: length.unit }),
     ...(area.bearing > 0 && { area: area.total, areaUnit: area.unit }),
   };

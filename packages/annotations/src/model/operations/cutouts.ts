@@ -8,10 +8,11 @@ import {
   segmentsIntersect,
   subtractPoints,
 } from "@quorvel/core/geometry";
+import { MAX_CUTOUTS } from "./takeoff";
 
 type Ring = readonly Point[];
 
-export type CutoutFault = "too-few-points" | "self-crossing" | "outside" | "overlaps";
+export type CutoutFault = "too-few-points" | "self-crossing" | "outside" | "overlaps" | "too-many";
 
 /** Why a ring can't be cut out of an area; null when it can. */
 export function checkCutout(ring: Ring, outline: Ring, others: readonly Ring[]): CutoutFault | null {
@@ -19,7 +20,8 @@ export function checkCutout(ring: Ring, outline: Ring, others: readonly Ring[]):
   if (crossesItself(ring)) return "self-crossing";
   if (polygonArea(ring) === 0) return "too-few-points";
   if (!liesInside(ring, outline)) return "outside";
-  return others.some((other) => overlaps(ring, other)) ? "overlaps" : null;
+  if (others.some((other) => overlaps(ring, other))) return "overlaps";
+  return others.length < MAX_CUTOUTS ? null : "too-many";
 }
 
 function crossesItself(ring: Ring): boolean {

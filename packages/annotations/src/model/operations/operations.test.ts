@@ -153,6 +153,11 @@ describe("take-off data", () => {
     expect(checkCutout(cutout, SQUARE, [[at(1, 1), at(5, 1), at(5, 5), at(1, 5)]])).toBe(fault);
   });
 
+  test("refuses a cut-out that would never be read", () => {
+    const others = Array<Point[]>(200).fill([at(1, 1), at(2, 1), at(2, 2)]);
+    expect(checkCutout([at(6, 6), at(8, 6), at(8, 8)], SQUARE, others)).toBe("too-many");
+  });
+
   test.each([
     [1, 0, "percent", "no run"],
     [0, 5, "ratio", "flat"],

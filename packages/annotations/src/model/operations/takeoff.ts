@@ -23,7 +23,7 @@ const STORED_KINDS = ["closed-perimeter", "volume", "wall", "slope", "angle", "r
 const SLOPE_FORMS = ["percent", "degrees", "ratio"] as const;
 export type SlopeForm = (typeof SLOPE_FORMS)[number];
 
-const MAX_CUTOUTS = 200;
+export const MAX_CUTOUTS = 200;
 const MAX_RING_NUMBERS = 20_000;
 const MAX_LABEL_OFFSET = 14_400;
 

@@ -12,6 +12,8 @@ import { type FaceSource, fallbackSources, fallbackSourcesOf, ownSource } from "
 import { type FontFileLoader, loadFontProgram } from "./fontFiles";
 
 const HIGHEST_LATIN1 = 0xff;
+/** For italics whose file tells no angle, as Roboto's: they would be slanted once more when they are drawn. */
+const USUAL_ITALIC_ANGLE = -12;
 
 /**
  * The embedded faces that draw the texts of the markups of one written file. It is the host of the same name that
@@ -69,7 +71,9 @@ export class AppearanceFonts implements FontHost {
 }
 
 /** `RobotoR`, `RobotoRT2` and so on, and the composite `RobotoR0`. */
-function facesOf(program: FontProgram, { name, kerningFace }: FaceSource, characterCount: number): EmbeddedFace[] {
+function facesOf(read: FontProgram, source: FaceSource, characterCount: number): EmbeddedFace[] {
+  const { name, kerningFace, isItalic } = source;
+  const program = isItalic && read.italicAngle === 0 ? { ...read, italicAngle: USUAL_ITALIC_ANGLE } : read;
   const count = Math.max(1, Math.ceil(characterCount / TYPE3_CODES.length));
   const type3 = Array.from({ length: count }, (_, i) => {
     return new EmbeddedFace(program, i === 0 ? name : `${name}T${i + 1}`, kerningFace, "type3");

@@ -7,6 +7,7 @@ export interface FaceSource {
   /** What their resource names begin with. */
   readonly name: string;
   readonly kerningFace: string | null;
+  readonly isItalic?: boolean;
 }
 
 interface FontFamily {
@@ -35,6 +36,7 @@ export function ownSource({ family, bold = false, italic = false, size }: FontSp
     file: `${known.stem}-${bold ? 700 : 400}${isItalic ? "i" : ""}.ttf`,
     name: known.stem + (bold ? "B" : "R") + (isItalic ? "I" : ""),
     kerningFace: kerningFace({ family: known.name, bold, italic: isItalic, size }),
+    isItalic,
   };
 }
 

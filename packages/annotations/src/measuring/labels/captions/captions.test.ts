@@ -157,6 +157,10 @@ describe("captions of lines", () => {
 });
 
 describe("label texts", () => {
+  test("may have any number of lines", () => {
+    expect(captionWidth(`${"\n".repeat(200_000)}wide`)).toBe(captionWidth("wide"));
+  });
+
   test("are derived where take-off data counts", () => {
     const ring = [1, 1, 5, 1, 5, 5];
     expect(hasDerivedLabel(area({}))).toBe(false);

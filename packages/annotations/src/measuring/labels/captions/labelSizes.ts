@@ -16,7 +16,7 @@ const FIT_MARGIN = 16;
 const ROUGH_CHARACTER_WIDTH = 0.55;
 
 function widestLine(text: string, font: FontSpec): number {
-  return Math.max(...hardLines(text).map((line) => textWidth(line, font)));
+  return hardLines(text).reduce((widest, line) => Math.max(widest, textWidth(line, font)), 0);
 }
 
 /** The width of an overlay label or a count marker's text, in the unit of the size. */

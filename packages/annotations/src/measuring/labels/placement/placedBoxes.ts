@@ -40,10 +40,11 @@ export class PlacedBoxes {
     return [...found].sort((a, b) => a - b).map((index) => this.all[index]);
   }
 
-  /** Null when there are more than the limit. */
+  /** Null when there are more than the limit, or too far out to be counted. */
   #cellsOf({ x1, y1, x2, y2 }: Rect, limit: number): number[] | null {
-    const [left, bottom, right, top] = [x1, y1, x2, y2].map((value) => Math.floor(value / this.#cellSize));
-    if (!((right - left + 1) * (top - bottom + 1) <= limit)) return null;
+    const sides = [x1, y1, x2, y2].map((value) => Math.floor(value / this.#cellSize));
+    const [left, bottom, right, top] = sides;
+    if (!sides.every(Number.isSafeInteger) || (right - left + 1) * (top - bottom + 1) > limit) return null;
     const cells: number[] = [];
     for (let column = left; column <= right; column++) {
       for (let row = bottom; row <= top; row++) cells.push(column * ROWS + row);

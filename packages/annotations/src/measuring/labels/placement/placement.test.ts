@@ -82,6 +82,11 @@ describe("labels of lines", () => {
     expect(place([diagonal], { markups: [middle] })[0].box).not.toEqual(label.box);
   });
 
+  test("end where damaged lines lead, beyond all pages", () => {
+    const far = request("far", lineTo(1e300));
+    expect(place([far, { ...far, id: "other" }, request("near", lineTo(200))])).toHaveLength(3);
+  });
+
   test("open or turn their lines", () => {
     const long = measuredLine(200);
     const short = measuredLine(30);
