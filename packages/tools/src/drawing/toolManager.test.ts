@@ -106,6 +106,15 @@ describe("pointers", () => {
     expect(context.selection.size).toBe(0);
   });
 
+  test("a drag ends with the last button, whichever that is", () => {
+    const { manager, store, send } = setUp();
+    manager.activate("rectangle");
+    send("down", 50, 50);
+    send("move", 90, 90, { button: 2, buttons: 3 });
+    send("up", 90, 90, { button: 2 });
+    expect([manager.active?.draft, store.size]).toEqual([null, 1]);
+  });
+
   test("the middle button moves the page and leaves the tool as it was", () => {
     const { manager, send, scrollBy, cursors } = setUp();
     manager.activate("rectangle");

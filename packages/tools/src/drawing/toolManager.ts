@@ -255,7 +255,8 @@ export class ToolManager {
     }
     const press = this.#press;
     this.#press = null;
-    if (pointer.button !== 0) return;
+    // The button that is let go last needn't be the one that was pressed first.
+    if (!press && pointer.button !== 0) return;
     this.#active?.pointerUp(pointer);
     if (press && press.tool === this.#active && this.#isTap(press, pointer)) press.tool?.tap?.(pointer);
   }

@@ -1,4 +1,5 @@
 import { Emitter } from "@quorvel/core/events/emitter";
+import { MAX_WKT_LENGTH } from "@quorvel/measure/geo/coordinate-systems";
 import type { GeoMeasure } from "@quorvel/measure/geo/regions";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { dictEntry, dictsEntry, nameEntry, numberEntry, numbersEntry, textEntry } from "./entries";
@@ -10,7 +11,6 @@ const MAX_PAGE_MEASURES = 256;
 const MAX_FILE_MEASURES = 4096;
 const MAX_POINT_NUMBERS = 128;
 const MAX_MATRIX_NUMBERS = 16;
-const MAX_WKT_LENGTH = 16_384;
 const MAX_NAME_LENGTH = 120;
 
 export function readGeoMeasures(document: PDFDocument): Map<number, GeoMeasure[]> {

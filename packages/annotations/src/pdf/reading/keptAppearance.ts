@@ -25,16 +25,17 @@ export interface KeptAppearance {
   readonly rect: Rect;
 }
 
-const FLAGS = { invisible: 1, hidden: 2, print: 4, noView: 32 };
-const HIDING = FLAGS.invisible | FLAGS.hidden | FLAGS.noView;
+/** Invisible, hidden and not viewed. */
+const HIDING_FLAGS = 1 | 2 | 32;
 
-/** With `printOnly` also the appearance of a markup that shows in print alone. */
-export function keptAppearanceOf(entry: MarkupEntry, printOnly = false): KeptAppearance | null {
+/** With `unseen` also an appearance that the screen can't show, but that must not be lost from the file. */
+export function keptAppearanceOf(entry: MarkupEntry, unseen = false): KeptAppearance | null {
   const { ref, annotation, id, page } = entry;
   if (!ref || !hasLook(entry)) return null;
-  const flags = (numberEntry(annotation, "F") ?? 0) & (HIDING | FLAGS.print);
-  const isShown = (flags & HIDING) === 0 || (printOnly && flags === (FLAGS.print | FLAGS.noView));
-  if (!isShown || !hasStream(entry)) return null;
+  const stream = dictEntry(annotation, "AP")?.lookup(PDFName.of("N"));
+  if (!(stream instanceof PDFStream)) return null;
+  const isHidden = ((numberEntry(annotation, "F") ?? 0) & HIDING_FLAGS) !== 0;
+  if (!unseen && (isHidden || stream.getContentsSize() > MARKUP_SOURCE_LIMITS.streamBytes)) return null;
   const numbers = fixedNumbersIn(annotation, "Rect", 4);
   const rect = numbers && rectFromArray(numbers);
   return rect && rectWidth(rect) > 0 && rectHeight(rect) > 0 ? { id, pdfId: layerIdOf(ref), page, rect } : null;
@@ -47,9 +48,4 @@ function hasLook({ annotation }: MarkupEntry): boolean {
   return (
     !annotation.has(PDFName.of(OWN_XFDF_KEY)) || annotation.lookup(PDFName.of(OWN_APPEARANCE_KEY)) === PDFBool.True
   );
-}
-
-function hasStream({ annotation }: MarkupEntry): boolean {
-  const stream = dictEntry(annotation, "AP")?.lookup(PDFName.of("N"));
-  return stream instanceof PDFStream && stream.getContentsSize() <= MARKUP_SOURCE_LIMITS.streamBytes;
 }

@@ -57,19 +57,33 @@ export function pageAnnotations(page: PDFDict): PDFObject[] {
 /** The markup annotations of all pages in their order. */
 export function markupEntries(document: PDFDocument): MarkupEntry[] {
   const taken = new Set<string>();
-  return document.getPages().flatMap(({ node }, page) =>
-    pageAnnotations(node).flatMap((stored, index) => {
+  const seen = new Set<PDFDict>();
+  return document.getPages().flatMap(({ node }, page) => {
+    // A page can stand in the file twice; its annotations then belong to the first place.
+    if (seen.has(node)) return [];
+    seen.add(node);
+    const listed = new Set<PDFObject>();
+    return pageAnnotations(node).flatMap((stored, index) => {
       const annotation = document.context.lookup(stored);
-      if (!(annotation instanceof PDFDict) || !isMarkupAnnotation(annotation)) return [];
+      if (listed.has(stored) || !(annotation instanceof PDFDict) || !isMarkupAnnotation(annotation)) return [];
+      listed.add(stored);
       const ref = stored instanceof PDFRef ? stored : null;
       const own = ownElement(annotation);
       const place = placeId(page, ref, index);
-      const givenId = (own && attributeOf(own, "name")) || textIn(annotation, "NM") || place;
-      const id = taken.has(givenId) ? place : givenId;
+      const givenId = (own && attributeOf(own, "name")) || nameId(annotation) || place;
+      let id = taken.has(givenId) ? place : givenId;
+      // An id of the same form may have been stamped before the pages changed.
+      for (let copy = 2; taken.has(id); copy++) id = `${place}-${copy}`;
       taken.add(id);
       return [{ page, ref, annotation, id, givenId, own }];
-    }),
-  );
+    });
+  });
+}
+
+/** The annotation's own name, unless XFDF would change it: the markup could then not be told from a new one. */
+function nameId(annotation: PDFDict): string | null {
+  const name = textIn(annotation, "NM");
+  return name && !/[\p{Cc}\p{Cs}\ufffe\uffff]/u.test(name) ? name : null;
 }
 
 function placeId(page: number, ref: PDFRef | null, index: number): string {
@@ -99,6 +113,8 @@ export function lacksId({ annotation, id }: MarkupEntry): boolean {
 /** Finds the markup that an annotation answers. */
 export class ReplyTargets {
   readonly #byRef: ReadonlyMap<PDFObject, MarkupEntry>;
+  /** What stands at the end of the review notes that begin with an entry; null where they go in a circle. */
+  readonly #subjects = new Map<MarkupEntry, MarkupEntry | null>();
 
   constructor(entries: readonly MarkupEntry[]) {
     this.#byRef = new Map(entries.flatMap((entry) => (entry.ref ? [[entry.ref, entry]] : [])));
@@ -110,15 +126,23 @@ export class ReplyTargets {
 
   /** The markup whose review state a note tells; null for every other annotation. */
   reviewedBy(note: MarkupEntry): MarkupEntry | null {
-    const seen = new Set<MarkupEntry>();
-    // A further state of a markup answers the note of the state before it.
-    for (let entry = note; !seen.has(entry); ) {
-      seen.add(entry);
+    const subject = this.#subjectOf(note);
+    return subject === note ? null : subject;
+  }
+
+  /** A further state of a markup answers the note of the state before it. */
+  #subjectOf(note: MarkupEntry): MarkupEntry | null {
+    const path = [note];
+    let subject = this.#subjects.get(note);
+    while (subject === undefined) {
+      const entry = path[path.length - 1];
+      this.#subjects.set(entry, null);
       const parent = isReviewNote(entry) ? this.parentOf(entry.annotation) : null;
-      if (!parent) return entry === note ? null : entry;
-      entry = parent;
+      subject = parent ? this.#subjects.get(parent) : entry;
+      if (parent) path.push(parent);
     }
-    return null;
+    for (const entry of path) this.#subjects.set(entry, subject);
+    return subject;
   }
 }
 

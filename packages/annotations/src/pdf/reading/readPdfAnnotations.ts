@@ -33,7 +33,7 @@ export interface PdfAnnotations {
   readonly appearances: readonly KeptAppearance[];
   /** The layers that markups are on. */
   readonly optional: ReadonlyMap<string, OptionalContentMembership>;
-  /** The markups that show in print alone. */
+  /** The markups with an appearance of their own that the screen doesn't show: it may show in print alone, or be hidden. */
   readonly printOnly: readonly string[];
 }
 

@@ -134,6 +134,17 @@ test("ids come from the annotation or its place", async () => {
   expect(elements.map((element) => attributeOf(element, "name"))).toEqual(["a", "pdf-0-1", "pdf-0-12"]);
 });
 
+test("ids differ, and XFDF holds them as they are", async () => {
+  const { xfdf } = await read(
+    `/Subtype /Square /NM (pdf-0-11) ${RECT}`,
+    `/Subtype /Square ${RECT}`,
+    `/Subtype /Square /NM (a\\000) ${RECT}`,
+    "[10 0 R]",
+  );
+  const ids = readXfdf(xfdf!).annotations.map(({ id }) => id);
+  expect(ids).toEqual(["pdf-0-11", "pdf-0-11-2", "pdf-0-12"]);
+});
+
 test("review notes tell the status of what they answer, through the notes before them", async () => {
   const { statuses, count } = await read(
     `/Subtype /Square /NM (a) ${RECT}`,
@@ -160,7 +171,7 @@ test("own markups come back as they were written, on the page where they are", a
   expect(appearances).toEqual([{ id: "b", pdfId: "11R", page: 0, rect: { x1: 10, y1: 5, x2: 30, y2: 20 } }]);
 });
 
-test("appearances are kept of what is shown, apart from what is only printed", async () => {
+test("appearances are kept of what is shown, apart from those that the screen doesn't show", async () => {
   const look = `/AP << /N 4 0 R >> ${RECT}`;
   const { appearances, printOnly } = await read(
     `/Subtype /Square /NM (shown) ${look}`,
@@ -170,7 +181,7 @@ test("appearances are kept of what is shown, apart from what is only printed", a
     `/Subtype /Square /NM (states) /AP << /N << /On 4 0 R >> >> ${RECT}`,
   );
   expect(appearances.map(({ id }) => id)).toEqual(["shown"]);
-  expect(printOnly).toEqual(["printed"]);
+  expect(printOnly).toEqual(["printed", "hidden"]);
 });
 
 test("what is no markup is kept beside them", async () => {

@@ -18,7 +18,7 @@ import type { AppearanceWriter } from "./appearanceWriter";
 import { dateValue, type Entries, rectNumbers, textValue } from "./entries";
 import type { FormerAnnotations } from "./formerAnnotations";
 import { boxEntries, markupEntries, ownEntries } from "./markupEntries";
-import { ContentComparison, dropUnusedFrom } from "./objectGraph";
+import { ContentComparison, dropUnusedFrom, sameValues } from "./objectGraph";
 import type { MarkupWriteOptions } from "./options";
 import { reviewNote, reviewNoteId } from "./reviewNote";
 
@@ -28,7 +28,7 @@ const HIDING = FLAGS.invisible | FLAGS.hidden | FLAGS.noView;
 /** Writes the annotations of one file, one markup after another. */
 export class AnnotationWriter {
   /** The annotations that each page is to have. */
-  readonly #lists: readonly PDFObject[][];
+  readonly #lists: ReadonlyMap<PDFDict, PDFObject[]>;
   readonly #refs = new Map<string, PDFRef>();
   /** What stood before in the objects that were written anew. */
   readonly #overwritten = new Map<PDFRef, PDFObject>();
@@ -40,7 +40,7 @@ export class AnnotationWriter {
     private readonly appearances: AppearanceWriter,
     private readonly options: MarkupWriteOptions,
   ) {
-    this.#lists = document.getPages().map(({ node }) => former.staying(pageAnnotations(node)));
+    this.#lists = new Map(document.getPages().map(({ node }) => [node, former.staying(pageAnnotations(node))]));
     this.#firstNew = document.context.largestObjectNumber + 1;
   }
 
@@ -50,7 +50,7 @@ export class AnnotationWriter {
     const kept = this.options.keepOwn?.(markup) ? this.former.withOwnLook(markup) : null;
     const annotation = kept
       ? this.#updated(kept, markup, element)
-      : this.#dictionary(await this.#entries(markup, element));
+      : (this.#asBefore(markup, element) ?? this.#dictionary(await this.#entries(markup, element)));
     const ref = this.add(markup.page, markup.id, annotation);
 
     const status = markup.inReplyTo === null ? this.options.status?.(markup) : undefined;
@@ -67,7 +67,7 @@ export class AnnotationWriter {
     if (before) this.#overwritten.set(ref, before);
     context.assign(ref, annotation);
     this.#refs.set(id, ref);
-    this.#lists[page].push(ref);
+    this.#lists.get(this.document.getPage(page).node)?.push(ref);
     return ref;
   }
 
@@ -78,20 +78,19 @@ export class AnnotationWriter {
     for (const [ref, before] of this.#overwritten) {
       if (comparison.same(before, context.lookup(ref))) context.assign(ref, before);
     }
-    const used = this.#lists.flat();
+    const used = [...this.#lists.values()].flat();
     dropUnusedFrom(context, this.#firstNew, [
       ...used,
       ...used.flatMap((annotation) => context.lookup(annotation) ?? []),
     ]);
 
     const key = PDFName.of("Annots");
-    for (const [index, { node }] of this.document.getPages().entries()) {
-      const list = this.#lists[index];
-      const stored = pageAnnotations(node);
+    for (const [page, list] of this.#lists) {
+      const stored = pageAnnotations(page);
       if (list.length === stored.length && list.every((annotation, at) => annotation === stored[at])) continue;
       // Into the page itself: a changed list in an object of its own breaks earlier signatures.
-      if (list.length > 0) node.set(key, context.obj(list));
-      else node.delete(key);
+      if (list.length > 0) page.set(key, context.obj(list));
+      else page.delete(key);
     }
   }
 
@@ -104,20 +103,37 @@ export class AnnotationWriter {
     const rect = appearance?.rect ?? markup.rect;
     return {
       ...markupEntries(markup, element),
-      ...this.#replyEntries(markup),
-      F: this.#flags(markup),
-      OC: this.#carried(markup, (id) => this.former.layer(id)),
-      Measure: this.#measure(markup),
+      ...this.#contextEntries(markup),
       Rect: rectNumbers(rect),
       ...boxEntries(markup, rect),
       AP: appearance ? { N: appearance.stream } : undefined,
     };
   }
 
+  /** What depends on more than the markup itself. */
+  #contextEntries(markup: Annotation): Entries {
+    return {
+      ...this.#replyEntries(markup),
+      Popup: undefined,
+      F: this.#flags(markup),
+      OC: this.#carried(markup, (id) => this.former.layer(id)),
+      Measure: this.#measure(markup),
+    };
+  }
+
+  /** The annotation that was written for the very same markup, so that it needn't be drawn again; null for any other. */
+  #asBefore(markup: Annotation, element: XmlElement): PDFDict | null {
+    const former = this.former.get(markup.id);
+    if (!former?.has(PDFName.of("AP")) || former.has(PDFName.of(OWN_APPEARANCE_KEY))) return null;
+    // Another program that changed the annotation has given it another date.
+    const own = this.#dictionary({ ...ownEntries(markup, element), M: dateValue(markup.modifiedAt) });
+    const isSame = own.entries().every(([key, value]) => sameValues(former.get(key), value));
+    return isSame ? this.#changed(former, this.#contextEntries(markup)) : null;
+  }
+
   /** Brings up to date what an annotation says beside its look, which stays. */
   #updated(former: PDFDict, markup: Annotation, element: XmlElement): PDFDict {
-    const annotation = former.clone();
-    const entries: Entries = {
+    return this.#changed(former, {
       ...ownEntries(markup, element),
       [OWN_APPEARANCE_KEY]: true,
       Popup: undefined,
@@ -125,7 +141,12 @@ export class AnnotationWriter {
       ...(textIn(former, "T") !== markup.author && { T: textValue(markup.author) }),
       ...(textIn(former, "Subj") !== markup.subject && { Subj: textValue(markup.subject) }),
       ...(readPdfDate(textIn(former, "M")) !== markup.modifiedAt && { M: dateValue(markup.modifiedAt) }),
-    };
+    });
+  }
+
+  /** A copy with other entries; those without a value are gone. */
+  #changed(former: PDFDict, entries: Entries): PDFDict {
+    const annotation = former.clone();
     const updated = this.#dictionary(entries);
     for (const key of Object.keys(entries).map((name) => PDFName.of(name))) {
       const value = updated.get(key);

@@ -65,10 +65,14 @@ function refsInBytes(object: PDFObject): PDFRef[] {
   return Array.from(matches, ([, number, generation]) => PDFRef.of(Number(number), Number(generation)));
 }
 
-/** The same for a string however it is written. */
-function valueText(value: PDFObject): string {
-  const isString = value instanceof PDFString || value instanceof PDFHexString;
-  return isString ? `(${latin1Text(value.asBytes())}` : String(value);
+/** For values that hold no others. Strings are the same however they are written. */
+export function sameValues(a: PDFObject | undefined, b: PDFObject | undefined): boolean {
+  if (String(a) === String(b)) return true;
+  return isString(a) && isString(b) && latin1Text(a.asBytes()) === latin1Text(b.asBytes());
+}
+
+function isString(value: PDFObject | undefined): value is PDFString | PDFHexString {
+  return value instanceof PDFString || value instanceof PDFHexString;
 }
 
 /** Tells whether two values say the same, each reference standing for what it leads to. */
@@ -86,7 +90,7 @@ export class ContentComparison {
     if (a instanceof PDFArray && b instanceof PDFArray) {
       return a.size() === b.size() && a.asArray().every((item, index) => this.same(item, b.get(index)));
     }
-    return !isContainer(a) && !isContainer(b) && valueText(a) === valueText(b);
+    return !isContainer(a) && !isContainer(b) && sameValues(a, b);
   }
 
   #sameTargets(a: PDFObject, b: PDFObject): boolean {

@@ -38,9 +38,8 @@ export async function writeMarkupsInto(
   const pageRefs = pages.map(({ ref }) => ref);
   const links = new Map(markups.map((markup) => [markup, writeLinkAnnotation(document, pageRefs, markup)]));
   // A markup that can't be written keeps the annotation that it was read from.
-  const unwritable = new Set(
-    markups.filter((markup) => !SUBTYPE_OF[markup.type] && !links.get(markup)).map(({ id }) => id),
-  );
+  const isWritable = (markup: Annotation) => pages[markup.page] && (SUBTYPE_OF[markup.type] || links.get(markup));
+  const unwritable = new Set(markups.filter((markup) => !isWritable(markup)).map(({ id }) => id));
   const held = heldIds && new Set([...heldIds, ...markups.map(({ id }) => id)]);
   const isReplaced = ({ id, givenId }: MarkupEntry) =>
     !unwritable.has(id) && (!held || held.has(id) || held.has(givenId));
@@ -48,9 +47,9 @@ export async function writeMarkupsInto(
   const appearances = new AppearanceWriter(document, await AppearanceFonts.for(markups, fonts));
 
   const writer = new AnnotationWriter(document, former, appearances, options);
-  const placed = markups.filter(({ page }) => pages[page]);
-  for (const markup of placed) if (SUBTYPE_OF[markup.type]) await writer.write(markup);
-  for (const markup of placed) {
+  const written = markups.filter(isWritable);
+  for (const markup of written) if (SUBTYPE_OF[markup.type]) await writer.write(markup);
+  for (const markup of written) {
     const link = links.get(markup);
     if (link) writer.add(markup.page, markup.id, link);
   }

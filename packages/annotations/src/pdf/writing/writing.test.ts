@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { makeElement } from "@quorvel/core/xml/guardedXml";
@@ -7,6 +7,7 @@ import { toPdfMeasure } from "@quorvel/measure/scales";
 import { loadPdf, PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { plainFile } from "@quorvel/pdf/security/testFiles";
 import { afterAll, describe, expect, test } from "vitest";
+import { PAGE_ASSETS } from "../../../../../scripts/pageAssets.mjs";
 import { withoutEmptiness } from "../../model/data-records";
 import type { Annotation } from "../../model/markupRecord";
 import { createAnnotation, updateAnnotation } from "../../model/operations";
@@ -106,6 +107,17 @@ describe("markups of every kind", () => {
     expect(Buffer.from(update).toString("latin1").match(/ obj$/gm)).toHaveLength(3);
     expect((await markupsOf(joined(saved, update)))[0]).toMatchObject({ start: { x: 1, y: 1 } });
   });
+
+  test("are not written again with another one's new characters", async () => {
+    const load = async () => readFileSync(PAGE_ASSETS.get("fonts/pdf/Inter-400.ttf")!);
+    const font = { family: "Inter", size: 11, colour: { r: 0, g: 0, b: 0, a: 1 } };
+    const text = sampleMarkups().find(({ type }) => type === "freetext")!;
+    const [first, second] = ["a", "b"].map((id) => createAnnotation("freetext", { ...text, id, font } as never));
+    const saved = await pdfWithMarkups(plain(), [first, second], { fonts: load });
+    const changed = updateAnnotation(second, { contents: "\u0416" });
+    const update = (await markupsAsUpdate(saved, [first, changed], { fonts: load }))!;
+    expect(Buffer.from(update).toString("latin1").match(/\/Subtype \/FreeText/g)).toHaveLength(1);
+  });
 });
 
 describe("a file that has annotations", () => {
@@ -165,6 +177,14 @@ describe("a file that has annotations", () => {
     const bytes = await pdfWithMarkups(foreign(), [], options);
     expect(Buffer.from(bytes).toString("latin1")).not.toContain("(odd)");
   });
+});
+
+test("a page that stands in the file twice keeps the markups of both places", async () => {
+  let bytes = plainFile({ ...OBJECTS, 2: "<< /Type /Pages /Kids [3 0 R 3 0 R] /Count 2 >>" }, "/Root 1 0 R");
+  for (let save = 0; save < 2; save++) {
+    bytes = await pdfWithMarkups(bytes, [...(await markupsOf(bytes)), square(`${save}`, { page: save })], noFonts);
+  }
+  expect((await markupsOf(bytes)).map(({ id }) => id)).toEqual(["0", "1"]);
 });
 
 test("replies point to what they answer, and reactions say so", async () => {

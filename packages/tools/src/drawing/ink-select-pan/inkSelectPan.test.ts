@@ -118,7 +118,9 @@ describe("select", () => {
     const { tool, store, selection } = setUp();
     expect(tool.keyDown(keyPress("ArrowUp"))).toBe(false);
     const view = makePageView(TEST_PAGES[0], { zoom: 3, viewerRotation: 90 });
-    clickAt(tool, 100, 105, { view });
+    clickAt(tool, 100, 105);
+    // The page has been turned since.
+    tool.pointerMove(pointerAt("move", 10, 10, { view, buttons: 0 }));
     expect(tool.keyDown(keyPress("ArrowUp", { inEditable: true }))).toBe(false);
     expect(tool.keyDown(keyPress("ArrowUp"))).toBe(true);
     expect(tool.keyDown(keyPress("ArrowRight", { shift: true }))).toBe(true);

@@ -1,12 +1,12 @@
 import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { isCommandModifier, type PageView, type Point, rectFromTwoPoints, unitVector } from "@quorvel/core/geometry";
+import { isCommandModifier, makePageView, type Point, rectFromTwoPoints, unitVector } from "@quorvel/core/geometry";
 import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import { areaSelectionItems } from "../../editing/editingOverlays";
 import { nudgeMarkups } from "../../editing/gestures";
 import { type AreaMode, markupsInArea } from "../../selection/markupHitTest";
 import { DrawingTool, type DrawingToolOptions } from "../base";
-import { pageViewFor, screenToPageDirection, toolOptions } from "../defaults";
+import { screenToPageDirection, toolOptions } from "../defaults";
 import { axisDistance } from "../pointerDrag";
 
 /** The rectangle that a drag over free paper selects with. */
@@ -35,7 +35,8 @@ const LARGE_STEP = 10;
 /** Selects by click or by rectangle, and moves the selection with the arrow keys. */
 export class SelectTool extends DrawingTool {
   #marquee: Marquee | null = null;
-  #lastView: PageView | null = null;
+  /** How far the pages are turned in the viewer, as the latest pointer told. */
+  #viewerRotation = 0;
 
   constructor({ name, style }: Pick<DrawingToolOptions, "name" | "style"> = {}) {
     super({ name: "select", snap: false }, { name, style });
@@ -51,8 +52,18 @@ export class SelectTool extends DrawingTool {
   }
 
   override pointerDown(pointer: ViewerPointer): void {
-    if (pointer.button === 0 && pointer.view) this.#lastView = pointer.view;
+    this.#noteRotation(pointer);
     super.pointerDown(pointer);
+  }
+
+  protected override hover(pointer: ViewerPointer): void {
+    this.#noteRotation(pointer);
+    super.hover(pointer);
+  }
+
+  #noteRotation({ page, view }: ViewerPointer): void {
+    const geometry = page === null ? null : this.context?.page(page);
+    if (geometry && view) this.#viewerRotation = view.rotation - geometry.rotation;
   }
 
   protected override beginDrawing(pointer: ViewerPointer): void {
@@ -133,7 +144,8 @@ export class SelectTool extends DrawingTool {
     const context = this.requireContext();
     const markups = this.selectedMarkups();
     if (markups.length === 0) return;
-    const view = this.#lastView ?? pageViewFor(context, markups[0].page);
+    const page = context.page(markups[0].page);
+    const view = page && makePageView(page, { zoom: 1, viewerRotation: this.#viewerRotation });
     const direction = unitVector(screenToPageDirection(view, arrow.x, arrow.y));
     const ids = markups.map(({ id }) => id);
     nudgeMarkups(context.store, ids, direction.x * step, direction.y * step, {

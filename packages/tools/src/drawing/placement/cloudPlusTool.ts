@@ -10,8 +10,9 @@ import {
 import { updateAnnotation } from "@quorvel/annotations/model/operations";
 import {
   clampPointToRect,
-  keepRectInside,
+  type PageView,
   type Point,
+  pageToView,
   pointDistance,
   type Rect,
   rectCentre,
@@ -23,7 +24,8 @@ import {
 } from "@quorvel/core/geometry";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import { DrawingTool, type DrawingToolOptions } from "../base";
-import type { DrawStylePatch } from "../defaults";
+import { type DrawStylePatch, pageViewFor } from "../defaults";
+import { boxOnPage, turnedBox } from "../turnedBox";
 import { addWithHead } from "./groupedPair";
 
 export interface CloudPlusToolOptions extends DrawingToolOptions {
@@ -90,7 +92,7 @@ export class CloudPlusTool extends DrawingTool {
     const drawing = this.#drawing;
     if (!drawing || pointer.page !== drawing.page || !pointer.pdf) return;
     const point = this.clampedPoint(pointer, drawing.page);
-    this.setDraft(drawing.cloud ? this.#calloutAt(point, drawing.cloud) : this.#cloudTo(point, drawing));
+    this.setDraft(drawing.cloud ? this.#calloutAt(point, drawing.cloud, pointer) : this.#cloudTo(point, drawing));
   }
 
   protected override release(pointer: ViewerPointer): void {
@@ -143,16 +145,18 @@ export class CloudPlusTool extends DrawingTool {
     return { style: "cloudy", cloudIntensity: this.#intensity, ...(dashes && { dashes }) };
   }
 
-  #calloutAt(point: Point, cloud: SquareMarkup): Annotation {
-    const box = this.#textBoxAt(point, cloud);
-    const boxPoint = nearestOnEdge(box, point);
+  #calloutAt(point: Point, cloud: SquareMarkup, pointer: ViewerPointer): Annotation | null {
+    const view = pageViewFor(this.requireContext(), cloud.page, pointer);
+    if (!view) return null;
+    const shown = this.#textBoxAt(point, cloud, view);
+    const boxPoint = nearestOnEdge(shown, point);
     const cloudPoint = nearestOf(annotationOutline(cloud).flat(), boxPoint);
     return this.upsert("freetext", {
       ...this.styleFields(),
       ...this.#calloutStyle([cloudPoint, boxPoint]),
       page: cloud.page,
-      box,
-      rotation: 0,
+      box: turnedBox(shown, view.rotation),
+      rotation: view.rotation,
       kind: "callout",
       align: "left",
       verticalAlign: "top",
@@ -167,13 +171,14 @@ export class CloudPlusTool extends DrawingTool {
     return { fillColour: TRANSPARENT, border: SOLID_BORDER, font, callout: { points, ending } };
   }
 
-  /** On the side of the point that looks away from the cloud. */
-  #textBoxAt({ x, y }: Point, cloud: SquareMarkup): Rect {
-    const { width, height } = this.#boxSize;
-    const left = x > rectCentre(cloud.box).x ? x : x - width;
-    const box = { x1: left, y1: y - height / 2, x2: left + width, y2: y + height / 2 };
-    const geometry = this.requireContext().page(cloud.page);
-    return geometry ? keepRectInside(box, geometry.cropBox) : box;
+  /** On screen it stands on the side of the point that looks away from the cloud. */
+  #textBoxAt(point: Point, cloud: SquareMarkup, view: PageView): Rect {
+    const { x, y } = pageToView(view, point);
+    const width = this.#boxSize.width * view.zoom;
+    const height = this.#boxSize.height * view.zoom;
+    const left = x > pageToView(view, rectCentre(cloud.box)).x ? x : x - width;
+    const shown = { x1: left, y1: y - height / 2, x2: left + width, y2: y + height / 2 };
+    return boxOnPage(shown, view, this.requireContext().page(cloud.page));
   }
 
   override restyle(patch: DrawStylePatch): void {

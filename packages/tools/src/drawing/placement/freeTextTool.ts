@@ -3,19 +3,16 @@ import type { Annotation, FreeTextMarkup } from "@quorvel/annotations/model/mark
 import { updateAnnotation } from "@quorvel/annotations/model/operations";
 import {
   type Colour,
-  keepRectInside,
   type PageView,
   type Point,
   pageToView,
   type Rect,
   rectFromTwoPoints,
-  transformRect,
-  viewToPageMatrix,
 } from "@quorvel/core/geometry";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import { pageViewFor } from "../defaults";
 import { CLICK_SIZE } from "../pointerDrag";
-import { turnedBox } from "../turnedBox";
+import { boxOnPage, turnedBox } from "../turnedBox";
 import { TwoPointTool, type TwoPointToolOptions } from "../two-point";
 
 export interface FreeTextToolOptions extends TwoPointToolOptions {
@@ -82,8 +79,6 @@ export class FreeTextTool extends TwoPointTool {
     const { width, height } = freeTextSize(this.#initialText, font, strokeWidth, border);
     const { x, y } = pageToView(view, point);
     const shown = { x1: x, y1: y, x2: x + width * view.zoom, y2: y + height * view.zoom };
-    const box = transformRect(viewToPageMatrix(view), shown);
-    const geometry = this.requireContext().page(page);
-    return geometry ? keepRectInside(box, geometry.cropBox) : box;
+    return boxOnPage(shown, view, this.requireContext().page(page));
   }
 }

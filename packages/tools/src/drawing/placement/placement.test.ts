@@ -280,6 +280,15 @@ describe("a cloud with its callout", () => {
     expect([history.state.size, tool.inProgress, tool.pendingCloud]).toEqual([1, false, null]);
   });
 
+  test("on a turned page the callout stands upright on screen", () => {
+    const { tool, store } = activated(new CloudPlusTool({ boxSize: { width: 60, height: 20 } }));
+    dragAlong(tool, [at(50, 50), at(100, 100)]);
+    clickAt(tool, 75, 200, inTurned(at(75, 200)));
+    // To the right on screen is upwards on the page.
+    const box = rectFromCoords(45, 220, 105, 240);
+    expect(store.all()[0]).toMatchObject({ rotation: 90, box, callout: { points: [{}, at(75, 200)] } });
+  });
+
   test("a right click, or a drag without size, ends it", () => {
     const { tool, store } = activated(new CloudPlusTool());
     dragAlong(tool, [at(50, 50), at(100, 51)]);

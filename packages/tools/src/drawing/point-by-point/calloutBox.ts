@@ -1,5 +1,5 @@
 import {
-  keepRectInside,
+  type PageGeometry,
   type PageView,
   type Point,
   pageToView,
@@ -8,19 +8,15 @@ import {
   rectCorners,
   type Size,
   segmentsIntersect,
-  transformRect,
-  viewToPageMatrix,
 } from "@quorvel/core/geometry";
+import { boxOnPage } from "../turnedBox";
 
 /** View pixels: the leader ends beside the box, not in it. */
 const GAP = 0.001;
 
 /** The place of a callout's text beside the end of its leader, clear of the leader where possible; sized in view pixels. */
-export function calloutBoxAt(leader: readonly Point[], size: Size, view: PageView, cropBox: Rect): Rect {
-  const toPage = viewToPageMatrix(view);
-  const boxes = boxesBeside(pageToView(view, leader[leader.length - 1]), size).map((box) =>
-    keepRectInside(transformRect(toPage, box), cropBox),
-  );
+export function calloutBoxAt(leader: readonly Point[], size: Size, view: PageView, page: PageGeometry): Rect {
+  const boxes = boxesBeside(pageToView(view, leader[leader.length - 1]), size).map((box) => boxOnPage(box, view, page));
   return boxes.find((box) => !touchesLeader(box, leader)) ?? boxes[0];
 }
 

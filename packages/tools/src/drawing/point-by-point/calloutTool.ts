@@ -72,7 +72,7 @@ export class CalloutTool extends PathTool {
     const view = pageViewFor(context, page, pointer);
     if (!geometry || !view) return null;
     const { boxSize, initialText, align, verticalAlign } = this.#text;
-    const shown = calloutBoxAt(points, boxSize, view, geometry.cropBox);
+    const shown = calloutBoxAt(points, boxSize, view, geometry);
     return this.upsert("freetext", {
       ...this.styleFields(),
       page,

@@ -7,14 +7,13 @@ import {
   cutoutRings,
   ringsToNumbers,
   TAKEOFF_KEYS,
-  takeoffKindOf,
 } from "@quorvel/annotations/model/operations";
 import { inflateRect, type Point, rectCorners, rectFromPoints } from "@quorvel/core/geometry";
-import { canEditMarkup, replaceMarkups } from "../../selection/markupSelection";
+import { replaceMarkups } from "../../selection/markupSelection";
 import type { DrawingToolOptions } from "../base";
 import { withOwnStyle } from "../ownStyle";
 import { PolygonTool } from "./polygonTool";
-import { withTakeoffData } from "./takeoffData";
+import { takeoffMarkupsOn, withTakeoffData } from "./takeoffData";
 
 export type CutoutResult =
   | { readonly ok: true; readonly targetId: string; readonly problem: null }
@@ -69,12 +68,9 @@ export class CutoutTool extends PolygonTool {
 
   /** The target first, then the others from the top. */
   #areasOn(page: number): PolygonMarkup[] {
-    const { store } = this.requireContext();
-    const rights = { user: store.currentUser };
-    const areas = store.onPage(page).filter((markup): markup is PolygonMarkup => {
-      const kind = takeoffKindOf(markup);
-      return markup.type === "polygon" && (kind === "area" || kind === "volume") && canEditMarkup(markup, rights);
-    });
+    const areas = takeoffMarkupsOn(this.requireContext().store, page, "area", "volume").filter(
+      (markup) => markup.type === "polygon",
+    );
     const isTarget = ({ id }: PolygonMarkup) => id === this.#targetId;
     return [...areas.filter(isTarget), ...areas.filter((area) => !isTarget(area)).reverse()];
   }

@@ -1,6 +1,8 @@
 import { refreshDerivedLabel } from "@quorvel/annotations/measuring/labels/captions";
 import type { Annotation, MarkupData } from "@quorvel/annotations/model/markupRecord";
-import { updateAnnotation } from "@quorvel/annotations/model/operations";
+import { takeoffKindOf, updateAnnotation } from "@quorvel/annotations/model/operations";
+import type { AnnotationStore } from "@quorvel/annotations/model/store";
+import { canEditMarkup, isShownMarkup } from "../../selection/markupSelection";
 
 /** The markup with these take-off values in its data, and with the label that follows from them. */
 export function withTakeoffData(markup: Annotation, values: MarkupData): Annotation {
@@ -8,4 +10,13 @@ export function withTakeoffData(markup: Annotation, values: MarkupData): Annotat
   const changes = Object.entries(values).some(isNew);
   const marked = changes ? updateAnnotation(markup, { data: { ...markup.data, ...values } }) : markup;
   return refreshDerivedLabel(marked) ?? marked;
+}
+
+/** The page's measured markups of these kinds that the user sees and may change, from the bottom up. */
+export function takeoffMarkupsOn(store: AnnotationStore, page: number, ...kinds: readonly string[]): Annotation[] {
+  const rights = { user: store.currentUser };
+  const isOfKind = (markup: Annotation) => kinds.includes(takeoffKindOf(markup) ?? "");
+  return store
+    .onPage(page)
+    .filter((markup) => isOfKind(markup) && isShownMarkup(markup) && canEditMarkup(markup, rights));
 }

@@ -25,8 +25,8 @@ interface TwoPointDrawing {
   end: Point;
   /** The latest one on the page. */
   pointer: ViewerPointer;
-  /** Letting go ends a drag; otherwise the next press ends the drawing. */
-  phase: "drag" | "two-clicks";
+  /** Hybrid until the first press shows which of the two it is. */
+  mode: DrawMode;
 }
 
 /** Milliseconds after which a press with the button still down is a drag. */
@@ -91,8 +91,7 @@ export abstract class TwoPointTool extends MeasuringTool {
     const { page, pdf } = pointer;
     if (page === null || !pdf || !this.beforeStart(pointer, page)) return;
     const start = this.placePoint(pointer, page);
-    const phase = this.drawMode === "drag" ? "drag" : "two-clicks";
-    this.#drawing = { page, start, end: start, press: pointer, pointer, phase };
+    this.#drawing = { page, start, end: start, press: pointer, pointer, mode: this.drawMode };
     this.setDraft(this.buildShape(page, start, start, pointer));
   }
 
@@ -104,7 +103,7 @@ export abstract class TwoPointTool extends MeasuringTool {
     const drawing = this.#drawing;
     if (!drawing || !this.#follow(drawing, pointer)) return;
     const isHeld = (pointer.buttons & 1) !== 0 && pointer.time - drawing.press.time > HOLD_TIME;
-    if (this.drawMode === "hybrid" && isHeld) drawing.phase = "drag";
+    if (drawing.mode === "hybrid" && isHeld) drawing.mode = "drag";
     const { page, start, end } = drawing;
     this.setDraft(this.buildShape(page, start, end, pointer));
   }
@@ -112,8 +111,8 @@ export abstract class TwoPointTool extends MeasuringTool {
   protected override release(pointer: ViewerPointer): void {
     const drawing = this.#drawing;
     if (!drawing) return;
-    if (this.drawMode === "hybrid" && hasDragged(drawing.press.viewer, pointer)) drawing.phase = "drag";
-    if (drawing.phase !== "drag") return;
+    if (drawing.mode === "hybrid") drawing.mode = hasDragged(drawing.press.viewer, pointer) ? "drag" : "two-clicks";
+    if (drawing.mode !== "drag") return;
     this.#follow(drawing, pointer);
     this.#finish(drawing);
   }

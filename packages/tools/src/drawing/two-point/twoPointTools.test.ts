@@ -1,3 +1,4 @@
+import { DEFAULT_FLAGS } from "@quorvel/annotations/model/markupRecord";
 import { TAKEOFF_KEYS } from "@quorvel/annotations/model/operations";
 import { type Point, rectFromCoords } from "@quorvel/core/geometry";
 import { type MeasureSettings, makeScale } from "@quorvel/measure/scales";
@@ -134,6 +135,13 @@ describe("draw modes", () => {
     expect([tool.inProgress, store.size]).toEqual([goesOn, goesOn ? 0 : 1]);
   });
 
+  test("hybrid: a second click beside the page changes nothing", () => {
+    const { tool, store } = activated(new LineTool({ drawMode: "hybrid" }));
+    clickAt(tool, 50, 50);
+    clickAt(tool, 500, 50, { page: null });
+    expect([tool.inProgress, store.size]).toEqual([true, 0]);
+  });
+
   test("a typed length ends the drawing", () => {
     const { tool, store } = activated(new LineTool());
     expect(tool.finishAt(at(1, 1))).toBe(false);
@@ -196,5 +204,12 @@ describe("tools that store nothing", () => {
     const { tool } = activated(new WallOpeningTool({ settings, onResult }), storeOf(wall("a", { measure: null })));
     dragAlong(tool, [at(50, 50), at(55, 52)]);
     expect(onResult).toHaveBeenCalledWith({ ok: false, targetId: "a", problem: "bad-size" });
+  });
+
+  test("the wall that is seen is opened, also when nobody asks for the result", () => {
+    const unseen = wall("b", { flags: { ...DEFAULT_FLAGS, hidden: true } });
+    const { tool, store } = activated(new WallOpeningTool({ settings }), storeOf(wall("a"), unseen));
+    dragAlong(tool, [at(50, 50), at(55, 52)]);
+    expect(store.all().map(({ data }) => data[TAKEOFF_KEYS.openings])).toEqual([100_000, undefined]);
   });
 });

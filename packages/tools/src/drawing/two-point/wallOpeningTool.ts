@@ -1,11 +1,11 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { TAKEOFF_KEYS, takeoffKindOf, takeoffSettingsOf } from "@quorvel/annotations/model/operations";
+import { TAKEOFF_KEYS, takeoffSettingsOf } from "@quorvel/annotations/model/operations";
 import type { Point } from "@quorvel/core/geometry";
 import { isValidScale, worldPerPoint } from "@quorvel/measure/scales";
 import { convertLength, isLengthUnit } from "@quorvel/measure/units";
-import { canEditMarkup, replaceMarkups } from "../../selection/markupSelection";
+import { replaceMarkups } from "../../selection/markupSelection";
 import { withOwnStyle } from "../ownStyle";
-import { withTakeoffData } from "../point-by-point/takeoffData";
+import { takeoffMarkupsOn, withTakeoffData } from "../point-by-point/takeoffData";
 import { RectangleAreaTool } from "./areaTools";
 import type { TwoPointToolOptions } from "./twoPointTool";
 
@@ -45,7 +45,8 @@ export class WallOpeningTool extends RectangleAreaTool {
   protected override complete({ page }: Annotation, start: Point, end: Point): void {
     this.setDraft(null);
     this.consumeTap();
-    this.#onResult?.(this.#open(page, start, end));
+    const result = this.#open(page, start, end);
+    this.#onResult?.(result);
   }
 
   #open(page: number, start: Point, end: Point): WallOpeningResult {
@@ -66,11 +67,7 @@ export class WallOpeningTool extends RectangleAreaTool {
   }
 
   #wallOn(page: number): Annotation | undefined {
-    const { store } = this.requireContext();
-    const rights = { user: store.currentUser };
-    const walls = store
-      .onPage(page)
-      .filter((markup) => takeoffKindOf(markup) === "wall" && canEditMarkup(markup, rights));
+    const walls = takeoffMarkupsOn(this.requireContext().store, page, "wall");
     return walls.find(({ id }) => id === this.#targetId) ?? walls.at(-1);
   }
 }
