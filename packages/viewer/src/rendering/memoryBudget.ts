@@ -1,5 +1,6 @@
 import { clamp } from "@quorvel/core/geometry";
 import type { OperatorList } from "../document/renderer/types";
+import { pageDistance } from "./picture-cache/pageDistance";
 
 const MIB = 1_048_576;
 
@@ -108,7 +109,7 @@ export function pagesToRelease(
   maxHeld = Number.POSITIVE_INFINITY,
 ): number[] {
   const farthestFirst = [...held].sort(
-    ([page, use], [other, otherUse]) => distanceFrom(focus, other) - distanceFrom(focus, page) || use - otherUse,
+    ([page, use], [other, otherUse]) => pageDistance(focus, other) - pageDistance(focus, page) || use - otherUse,
   );
   const outside = (page: number) => page !== current && (page < focus - behind || page > focus + ahead);
   const released = new Set<number>();
@@ -131,7 +132,7 @@ export function vectorPagesToRelease(
   return [...sizes]
     .filter(([page, size]) => page !== focus && Number.isFinite(size) && size >= threshold)
     .map(([page]) => page)
-    .sort((page, other) => distanceFrom(focus, page) - distanceFrom(focus, other))
+    .sort((page, other) => pageDistance(focus, page) - pageDistance(focus, other))
     .slice(keep);
 }
 
@@ -184,9 +185,4 @@ function valueBytes(value: unknown, depth: number, walk: { visitsLeft: number })
     else walk.visitsLeft--;
   }
   return bytes;
-}
-
-/** A page behind the one looked at counts half a page farther than the page as far ahead. */
-function distanceFrom(focus: number, page: number): number {
-  return page >= focus ? page - focus : focus - page + 0.5;
 }

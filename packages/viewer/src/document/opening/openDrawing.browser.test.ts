@@ -81,29 +81,40 @@ test("opens bytes, whole or by ranges, and leaves them to the caller", async () 
   await derived.loadingTask.destroy();
 });
 
-test("opens a picked file and a web address without reading all of it", async () => {
-  const file = new Blob([PADDED as Uint8Array<ArrayBuffer>]);
-  const sources: { served: number }[] = [];
-  const picked = await open(file, { onBlobRanges: (source) => sources.push(source) });
-  await picked.renderer.getPage(1);
-  expect(picked.options.blob).toBe(file);
-  expect(sources[0].served).toBeLessThan(PADDED.length);
+/** A drawing of 150 MB: after its objects come blank lines, and at the very end where its table stands. */
+function hugeDrawing(): Blob {
+  const blankLines = new Uint8Array(1 << 20).fill(10);
+  const text = new TextDecoder().decode(PLAN);
+  const ending = text.slice(text.lastIndexOf("startxref"));
+  return new Blob([PLAN as Uint8Array<ArrayBuffer>, ...Array<BlobPart>(150).fill(blankLines), ending]);
+}
 
-  const asked: string[] = [];
+test("opens a picked file and a web address of 150 MB after a small part was read", async () => {
+  const huge = hugeDrawing();
+  const sources: { served: number }[] = [];
+  const picked = await open(huge, { onBlobRanges: (source) => sources.push(source) });
+  expect((await picked.renderer.getPage(2)).view).toEqual([0, 0, 200, 100]);
+  expect(picked.options.blob).toBe(huge);
+  expect(sources[0].served).toBeLessThan(500_000);
+
+  let sent = 0;
   vi.stubGlobal("fetch", async (_url: unknown, { headers }: { headers: Headers }) => {
     const range = /bytes=(\d+)-(\d+)/.exec(new Headers(headers).get("Range") ?? "");
-    asked.push(range?.[0] ?? "all");
-    const [from, to] = range ? [Number(range[1]), Number(range[2]) + 1] : [0, PADDED.length];
-    const served = new Headers({
-      "Accept-Ranges": "bytes",
-      "Content-Length": String(Math.min(to, PADDED.length) - from),
+    const body = range ? huge.slice(Number(range[1]), Number(range[2]) + 1) : huge;
+    const counter = new TransformStream<Uint8Array, Uint8Array>({
+      transform(bytes, out) {
+        sent += bytes.length;
+        out.enqueue(bytes);
+      },
     });
-    return new Response(PADDED.slice(from, to), { status: range ? 206 : 200, headers: served });
+    const served = { "Accept-Ranges": "bytes", "Content-Length": String(body.size) };
+    return new Response(body.stream().pipeThrough(counter), { status: range ? 206 : 200, headers: served });
   });
-  const web = await open("https://drawings.example/plan.pdf");
-  expect((await web.renderer.getPage(1)).view).toEqual([0, 0, 200, 100]);
-  expect(web.options).toMatchObject({ fileLength: PADDED.length, ranged: { length: PADDED.length } });
-  expect(asked.length).toBeGreaterThan(1);
+  const web = await open("https://drawings.example/plan.pdf", { rendererSrc: RENDERER_WORKER_SCRIPT });
+  expect((await web.renderer.getPage(2)).view).toEqual([0, 0, 200, 100]);
+  expect(web.options).toMatchObject({ fileLength: huge.size, ranged: { length: huge.size } });
+  expect(web.recycling).toHaveBeenCalledOnce();
+  expect(sent).toBeLessThan(500_000);
 });
 
 test("asks for passwords until one fits, and gives up with the user", async () => {
@@ -116,6 +127,9 @@ test("asks for passwords until one fits, and gives up with the user", async () =
   const drawing = await open(locked, { getPassword });
   expect(questions).toEqual([false, true]);
   expect(drawing.options.password).toBe("site");
+  const derived = await drawing.options.derive!(locked);
+  expect([derived.numPages, workers.length]).toEqual([2, 1]);
+  await derived.loadingTask.destroy();
   await drawing.destroy();
 
   await expect(open(locked, { getPassword: () => null })).rejects.toThrow("The drawing needs a password");

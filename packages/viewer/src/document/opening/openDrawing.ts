@@ -1,7 +1,7 @@
 import { deviceMemoryBudget, LAZY_OPEN_MIN_BYTES } from "../../rendering/memoryBudget";
 import { DEFAULT_RECYCLE_PLAN } from "../../rendering/recycling";
 import { AbortError } from "../abortError";
-import { handOverInSlices, loadRenderer, rendererWorkerOf } from "../renderer";
+import { handOverInSlices, loadRenderer, parsingWorkerOf, rendererWorkerOf } from "../renderer";
 import type { LoadingTask, MainWorker, RendererLibrary, RendererOptions } from "../renderer/types";
 import { dataFolders } from "./dataFolders";
 import { promptForPassword } from "./passwordPrompt";
@@ -72,7 +72,7 @@ class Opening<Opened extends OpenedDocument> {
     this.#creating = this.#create(document, {
       ...source.documentOptions(webLength()),
       password: prompt.password,
-      derive: deriver(library, shared),
+      derive: deriver(library, task, { ...shared, password: prompt.password }),
       cMapUrl: options.cMapUrl,
       reportScripts: options.reportScripts,
       glyphAdvances: options.glyphAdvances,
@@ -120,8 +120,11 @@ function sharedOptions(options: OpenOptions, worker: MainWorker | null): Rendere
   return shared;
 }
 
-function deriver(library: RendererLibrary, shared: RendererOptions): DeriveDocument {
-  return (bytes) => library.getDocument({ ...shared, data: bytes.slice(), disableWorkerRendering: true }).promise;
+/** Further documents share the worker that parses the first, since another one takes long to start. */
+function deriver(library: RendererLibrary, task: LoadingTask, options: RendererOptions): DeriveDocument {
+  const { worker = parsingWorkerOf(task) } = options;
+  return (bytes) =>
+    library.getDocument({ ...options, worker, data: bytes.slice(), disableWorkerRendering: true }).promise;
 }
 
 /** The length of a web file as the renderer reports it while it reads. */

@@ -154,7 +154,8 @@ async function drawScene(scene: Scene, { signal, progress, turn }: DrawOptions):
   const cancel = () => task.cancel();
   signal?.addEventListener("abort", cancel, { once: true });
   turn?.recycler.onCut(turn.ticket, cancel);
-  const endTransfer = beginTransfer(scene, task, isPagePicture, turn);
+  // From a list with annotations the page draws their appearances too.
+  const endTransfer = beginTransfer(scene, task, isPagePicture && !request.includeAnnotations, turn);
   const running = { ...scene, viewport, canvas: canvas.target.canvas, size: sizeOf(canvas), task, statsId };
   const earlyPictures = progress && everyMs > 0 ? new EarlyPictures(running, progress, everyMs) : null;
 
@@ -225,12 +226,12 @@ function planBoxes(scene: Scene, isReal: boolean): BoxPlan {
 function beginTransfer(
   { rendererPage }: Scene,
   task: RenderTask,
-  isPagePicture: boolean,
+  givesListAway: boolean,
   turn: RecyclerTurn | undefined,
 ): () => boolean {
   const pageId = pageProxyId(rendererPage);
   if (!turn?.transfer || pageId === null) return () => false;
-  return turn.transfer.begin(pageId, isPagePicture, () => renderProgress(task)?.operatorList ?? null);
+  return turn.transfer.begin(pageId, givesListAway, () => renderProgress(task)?.operatorList ?? null);
 }
 
 function noteDrawingLists({ document, rendererPage, request }: Scene, task: RenderTask, turn?: RecyclerTurn): void {

@@ -3,6 +3,7 @@ import {
   builtOperatorLists,
   COMMON_OBJECT_PREFIX,
   OPERATION,
+  type OperatorList,
   type PictureObject,
   type RendererPage,
 } from "../renderer";
@@ -13,6 +14,10 @@ export interface DecodedImageSize {
   readonly width: number;
   readonly height: number;
 }
+
+/** In operations. */
+const STRETCH = 1000;
+const MAX_LOOKED_AT = 50_000;
 
 const PICTURE_OPERATIONS: readonly number[] = [OPERATION.paintPicture, OPERATION.paintPictureRepeatedly];
 
@@ -46,5 +51,19 @@ export function drawingListPages(pages: readonly (RendererPage | null)[]): numbe
 
 /** An estimate. */
 export function drawingListBytes(page: RendererPage): number {
-  return builtOperatorLists(page).reduce((sum, list) => sum + operatorListBytes(list), 0);
+  return builtOperatorLists(page).reduce((sum, list) => sum + listBytes(list), 0);
+}
+
+/** A long list is judged by stretches of it: to look at half a million operations would hold up the page. */
+function listBytes({ fnArray, argsArray }: OperatorList): number {
+  const { length } = fnArray;
+  const stride = STRETCH * Math.ceil(length / MAX_LOOKED_AT);
+  let bytes = 0;
+  let lookedAt = 0;
+  for (let start = 0; start < length; start += stride) {
+    const end = Math.min(start + STRETCH, length);
+    bytes += operatorListBytes({ fnArray: fnArray.slice(start, end), argsArray: argsArray.slice(start, end) });
+    lookedAt += end - start;
+  }
+  return length > 0 ? Math.round((bytes / lookedAt) * length) : 0;
 }

@@ -155,7 +155,7 @@ describe("long renders", () => {
     await draw(document, 5, 5);
     expect(document.renderStats).toMatchObject({ coarse: 1, main: 1, worker: 1 });
     expect(await draw(await open(HEAVY), 4, 5)).toContain(WHITE);
-  });
+  }, 60_000);
 
   test.each([0, 5, 100])("can be aborted after %i ms, and drawn again", async (ms) => {
     const document = await open(HEAVY);

@@ -52,6 +52,10 @@ export class DocumentState implements AdoptingDocument, DrawnDocument, TextRunDo
     return this.pages.read(page);
   }
 
+  unlessClosed<Result>(step: Promise<Result>): Promise<Result> {
+    return this.pages.unlessClosed(step);
+  }
+
   isRead(page: number): boolean {
     return this.pages.isCertain(page);
   }

@@ -31,8 +31,8 @@ export class PageList {
   readonly #slots = new PageSlots();
   readonly #events = new Emitter<{ geometry: readonly number[] }>({ onListenerError: () => {} });
   #isClosed = false;
-  #failReads = () => {};
-  readonly #closing: Promise<never>;
+  /** What closing the list fails. */
+  readonly #steps = new Set<() => void>();
 
   constructor(document: RendererDocument, file: Pick<DocumentFile, "objects">, { pages, geometry }: FirstPages) {
     this.#document = document;
@@ -41,10 +41,6 @@ export class PageList {
     this.#geometry = [...geometry];
     this.#uncertain = new Set(geometry.slice(pages.length).map(({ index }) => index));
     this.openReads = pages.length;
-    this.#closing = new Promise((_, reject) => {
-      this.#failReads = () => reject(new Error("document destroyed"));
-    });
-    this.#closing.catch(() => {}); // there may be no read to fail
   }
 
   get isClosed(): boolean {
@@ -156,10 +152,20 @@ export class PageList {
     return new Map(order.newToOld.flatMap((old, page) => (old === null ? [] : [[old, page] as const])));
   }
 
+  /** The step, which fails when the list closes first: the renderer never answers what it is asked then. */
+  unlessClosed<Result>(step: Promise<Result>): Promise<Result> {
+    return new Promise((resolve, reject) => {
+      const fail = () => reject(new Error("document destroyed"));
+      if (this.#isClosed) fail();
+      else this.#steps.add(fail);
+      step.then(resolve, reject).finally(() => this.#steps.delete(fail));
+    });
+  }
+
   /** Fails every read under way, and all later ones. */
   close(): void {
     this.#isClosed = true;
-    this.#failReads();
+    for (const fail of this.#steps) fail();
     this.#events.clear();
   }
 
@@ -200,7 +206,7 @@ export class PageList {
   }
 
   async #readNow(source: number): Promise<RendererPage> {
-    const rendererPage = await Promise.race([this.#document.getPage(source + 1), this.#closing]);
+    const rendererPage = await this.unlessClosed(this.#document.getPage(source + 1));
     // An edit may have moved or removed the page meanwhile.
     const page = this.#placeOf(source);
     if (page < 0) return rendererPage;

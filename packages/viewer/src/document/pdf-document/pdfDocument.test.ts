@@ -170,13 +170,21 @@ describe("new orders of pages", () => {
 describe("closing", () => {
   test("fails what is under way and all that follows", async () => {
     let held = Promise.resolve();
-    const { document, destroy } = await open({ pageCount: 8, delay: () => held }, { bytes: drawing(8) });
-    held = new Promise(() => {});
+    const never = () => new Promise<never>(() => {});
+    const pages = { 0: { getTextContent: never, getAnnotations: never } };
+    const { document, destroy } = await open({ pageCount: 8, delay: () => held, pages }, { bytes: drawing(8) });
+    held = never();
     const worker = { destroyed: false, promise: Promise.resolve(), destroy: vi.fn() };
     document.adoptWorker(worker);
-    const reading = document.readAllPages();
+    const underWay = Promise.allSettled([
+      document.readAllPages(),
+      document.textRuns(0),
+      document.widgets(0),
+      document.widgetAppearances(0, 1),
+      document.buttonAppearances(0, 1),
+    ]);
     const closing = document.destroy();
-    await expect(reading).rejects.toThrow("document destroyed");
+    for (const result of await underWay) expect(result).toMatchObject({ reason: new Error("document destroyed") });
     await Promise.all([closing, document.destroy()]);
     expect([destroy.mock.calls.length, worker.destroy.mock.calls.length]).toEqual([1, 1]);
     for (const use of [

@@ -145,17 +145,17 @@ export class PdfDocument {
   }
 
   textRuns(page: number): Promise<readonly TextRun[]> {
-    return textRuns(this.#state, page);
+    return this.#state.unlessClosed(textRuns(this.#state, page));
   }
 
   widgets(page: number): Promise<readonly PageWidget[]> {
-    return widgets(this.#state, page);
+    return this.#state.unlessClosed(widgets(this.#state, page));
   }
 
   /** The names of the calculated fields, in the order in which they are calculated. */
   async calculationOrder(): Promise<readonly string[]> {
     this.#state.pages.checkOpen();
-    return calculationOrder(this.#state);
+    return this.#state.unlessClosed(calculationOrder(this.#state));
   }
 
   /** One annotation as the file itself draws it, at so many pixels per page unit; null when it draws nothing. */

@@ -2,14 +2,15 @@ export {
   builtOperatorLists,
   buttonStateOf,
   pageProxyId,
+  parsingWorkerOf,
   type RenderProgress,
   rendererWorkerOf,
   renderProgress,
 } from "./innerState";
-export { handOverInSlices } from "./listHandover";
 export { loadRenderer, RENDERER_PRELUDES, RENDERER_WORKER_SCRIPT } from "./library";
+export { handOverInSlices } from "./listHandover";
 export { sendChunkBudget, sendImageArea } from "./memoryHints";
-export { COMMON_OBJECT_PREFIX, OPERATION } from "./operations";
+export { COMMON_OBJECT_PREFIX, OPERATION, PATH_PAINTING, PATH_STEP } from "./operations";
 export * from "./types";
 export { newWorkerLike, swapRendererWorker } from "./workerSwap";
 export {

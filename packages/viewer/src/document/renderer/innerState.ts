@@ -1,4 +1,12 @@
-import type { LoadingTask, OperatorList, RenderCanvas, RendererDocument, RendererPage, RenderTask } from "./types";
+import type {
+  LoadingTask,
+  MainWorker,
+  OperatorList,
+  RenderCanvas,
+  RendererDocument,
+  RendererPage,
+  RenderTask,
+} from "./types";
 import type { MessageChannelHandler, RendererWorker } from "./workers";
 
 /**
@@ -18,6 +26,7 @@ interface InnerDocument {
 }
 
 interface InnerLoadingTask {
+  readonly _worker: MainWorker | null;
   _rendererWorker: RendererWorker | null;
 }
 
@@ -41,6 +50,11 @@ function innerOf<Inner>(object: object): Partial<Inner> {
 
 export function transportOf(document: RendererDocument): Transport | null {
   return innerOf<InnerDocument>(document)._transport ?? null;
+}
+
+/** The worker that the renderer started to parse the file; undefined when it was given one. */
+export function parsingWorkerOf(task: LoadingTask): MainWorker | undefined {
+  return innerOf<InnerLoadingTask>(task)._worker ?? undefined;
 }
 
 /** The loading task destroys the worker that it refers to, so a swap tells it of the new one. */

@@ -2,17 +2,47 @@
 export const OPERATION = {
   /** Waits for the objects whose ids are its arguments. */
   dependency: 1,
+  /** First argument: pairs of a graphics state parameter's name and its value. */
+  setGraphicsState: 9,
+  save: 10,
+  restore: 11,
+  /** Arguments: the six numbers of a matrix. */
+  transform: 12,
   /** First argument: the font's id among the common objects. */
   setFont: 37,
   /** First argument: a list of `GlyphRecord`s and numbers. */
   showText: 44,
+  beginMarkedContent: 69,
+  /** Arguments: the tag, and the properties of an optional content group. */
+  beginMarkedContentWithProperties: 70,
+  endMarkedContent: 71,
+  /** First argument: the form's matrix, or null. */
+  beginForm: 74,
+  endForm: 75,
   /** Arguments: annotation id, rectangle, two matrices, and whether it draws into a canvas of its own. */
   beginAnnotation: 80,
   endAnnotation: 81,
   /** First argument of both: the picture's object id. */
   paintPicture: 85,
   paintPictureRepeatedly: 88,
+  /** Arguments: one of `PATH_PAINTING`, and a list whose first member is the path: see `PATH_STEP`. */
+  constructPath: 91,
 } as const;
+
+/** How `constructPath` paints a path; its other codes paint nothing. */
+export const PATH_PAINTING = {
+  stroke: 20,
+  closeAndStroke: 21,
+  fill: 22,
+  fillEvenOdd: 23,
+  fillAndStroke: 24,
+  fillEvenOddAndStroke: 25,
+  closeFillAndStroke: 26,
+  closeFillEvenOddAndStroke: 27,
+} as const;
+
+/** A path is a flat list of numbers: each of these codes with its coordinates. */
+export const PATH_STEP = { move: 0, line: 1, curve: 2, quadratic: 3, close: 4 } as const;
 
 /** Picture ids that begin so live among the objects common to all pages. */
 export const COMMON_OBJECT_PREFIX = "g_";

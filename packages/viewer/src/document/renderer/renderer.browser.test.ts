@@ -9,6 +9,7 @@ import {
   loadRenderer,
   newWorkerLike,
   OPERATION,
+  PATH_PAINTING,
   pageProxyId,
   RENDERER_PRELUDES,
   RENDERER_WORKER_SCRIPT,
@@ -64,12 +65,32 @@ test("the library still uses the numbers and names that we rely on", async () =>
   const { OPS } = library as unknown as { OPS: Record<string, number> };
   expect(OPERATION).toEqual({
     dependency: OPS.dependency,
+    setGraphicsState: OPS.setGState,
+    save: OPS.save,
+    restore: OPS.restore,
+    transform: OPS.transform,
     setFont: OPS.setFont,
     showText: OPS.showText,
+    beginMarkedContent: OPS.beginMarkedContent,
+    beginMarkedContentWithProperties: OPS.beginMarkedContentProps,
+    endMarkedContent: OPS.endMarkedContent,
+    beginForm: OPS.paintFormXObjectBegin,
+    endForm: OPS.paintFormXObjectEnd,
     beginAnnotation: OPS.beginAnnotation,
     endAnnotation: OPS.endAnnotation,
     paintPicture: OPS.paintImageXObject,
     paintPictureRepeatedly: OPS.paintImageXObjectRepeat,
+    constructPath: OPS.constructPath,
+  });
+  expect(PATH_PAINTING).toEqual({
+    stroke: OPS.stroke,
+    closeAndStroke: OPS.closeStroke,
+    fill: OPS.fill,
+    fillEvenOdd: OPS.eoFill,
+    fillAndStroke: OPS.fillStroke,
+    fillEvenOddAndStroke: OPS.eoFillStroke,
+    closeFillAndStroke: OPS.closeFillStroke,
+    closeFillEvenOddAndStroke: OPS.closeEOFillStroke,
   });
   const page = await (await open(testDrawing([RED_BOX + TEXT]))).getPage(1);
   expect(pageProxyId(page)).toEqual(expect.any(Number));

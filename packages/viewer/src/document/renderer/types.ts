@@ -106,6 +106,8 @@ export interface OptionalContentConfig extends Iterable<[string, OptionalContent
   getOrder(): readonly unknown[] | null;
   getGroup(id: string): OptionalContentGroup | null;
   setVisibility(id: string, visible?: boolean, preserveRadioButtons?: boolean): void;
+  /** For the properties of marked content, as drawing lists hold them. */
+  isVisible(properties: unknown): boolean;
 }
 
 export type RenderCanvas = HTMLCanvasElement | OffscreenCanvas;
@@ -288,7 +290,12 @@ export interface AnnotationData {
   readonly newWindow?: boolean;
   readonly dest?: string | readonly unknown[] | null;
   readonly action?: string;
-  readonly resetForm?: { readonly fields: readonly string[]; readonly include: boolean };
+  /** The fields by name, and by object id those that the file refers to. */
+  readonly resetForm?: {
+    readonly fields: readonly string[];
+    readonly refs?: readonly string[];
+    readonly include: boolean;
+  };
   /** Script texts by trigger name, such as "Mouse Up". */
   readonly actions?: ReadonlyMap<string, readonly string[]> | null;
 }

@@ -85,7 +85,7 @@ async function reportedActions(document: WidgetDocument, widget: AnnotationData)
  */
 async function resetFields(
   document: WidgetDocument,
-  { fields, refs = [] }: NonNullable<AnnotationData["resetForm"]> & { readonly refs?: readonly string[] },
+  { fields, refs = [] }: NonNullable<AnnotationData["resetForm"]>,
 ): Promise<string[] | null> {
   const names = refs.length > 0 ? await fieldNames(document) : null;
   const referred = refs.flatMap((id) => names?.get(id) ?? []);

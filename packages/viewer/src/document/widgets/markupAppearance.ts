@@ -23,7 +23,7 @@ export function markupAppearance(
   return document.widgetState.markupPictures.get(key, async () => {
     try {
       const rendererPage = await document.readPage(page);
-      return rendererPage && (await draw(document, rendererPage, annotationId, rect, drawn));
+      return rendererPage && (await document.unlessClosed(draw(document, rendererPage, annotationId, rect, drawn)));
     } catch {
       return null; // the markup is drawn without the file's look
     }

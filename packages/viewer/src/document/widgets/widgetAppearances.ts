@@ -23,7 +23,9 @@ export function widgetAppearances(
   scale: number,
 ): Promise<ReadonlyMap<string, WidgetAppearance>> {
   const wanted = pictureScale(scale);
-  return document.widgetState.widgetPictures.get(`${page}@${wanted}`, () => drawWidgets(document, page, wanted));
+  return document.widgetState.widgetPictures.get(`${page}@${wanted}`, () =>
+    document.unlessClosed(drawWidgets(document, page, wanted)),
+  );
 }
 
 /** The pictures of a page's push buttons, by widget id. */
@@ -33,7 +35,9 @@ export function buttonAppearances(
   scale: number,
 ): Promise<ReadonlyMap<string, AppearancePicture>> {
   const wanted = pictureScale(scale);
-  return document.widgetState.buttonPictures.get(`${page}@${wanted}`, () => drawButtons(document, page, wanted));
+  return document.widgetState.buttonPictures.get(`${page}@${wanted}`, () =>
+    document.unlessClosed(drawButtons(document, page, wanted)),
+  );
 }
 
 function pictureScale(scale: number): number {

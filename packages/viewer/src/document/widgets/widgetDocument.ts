@@ -18,6 +18,8 @@ export interface WidgetDocument {
   readonly widgetState: WidgetState;
   /** Null for a blank page. Fails for a page that there isn't, and once the drawing is closed. */
   readPage(page: number): Promise<RendererPage | null>;
+  /** The step, which fails when the drawing is closed first. */
+  unlessClosed<Result>(step: Promise<Result>): Promise<Result>;
 }
 
 export function rendererIndexOf({ sourceMap }: WidgetDocument, page: number): number {

@@ -70,6 +70,7 @@ async function open(
     sourceMap: null,
     widgetState,
     readPage: async (page) => pages[page] ?? null,
+    unlessClosed: (step) => step,
     derived,
     ...changes,
   };
