@@ -38,6 +38,8 @@ describe("searching a page", () => {
 
     ["ahu 1, AHU_1, A.H.U/1, AHU 2", "AHU-1", tag, ["ahu 1", "AHU_1", "A.H.U/1"]],
     ["AHU-1", "ahu1", tag, ["AHU-1"]],
+    ["AHU-1 by AHU 2, vav-12\nDoor", "AHU-?", { ...tag, ...wildcard }, ["AHU-1", "AHU 2"]],
+    ["AHU-1 by AHU 2, vav-12\nDoor", "V.A.V 1*", { ...tag, ...wildcard }, ["vav-12"]],
     ["AHU-\n1", "AHU-1", {}, ["AHU-\n1"]],
 
     ["ab a1b axyzb a b a-b", "a*b", wildcard, ["ab", "a1b", "axyzb", "a-b"]],

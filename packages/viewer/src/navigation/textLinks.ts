@@ -28,9 +28,11 @@ function continuesLine(line: Rect, box: Rect, gap: number): boolean {
 }
 
 const DOMAINS = "com|org|net|io|co|uk|gov|edu|info|biz|cloud|dev";
+/** The limits keep a long text of dots and hyphens from taking seconds. */
+const DOMAIN_PARTS = "(?:[a-z\\d-]{1,63}\\.){1,10}";
 const PATH_CHARACTER = `[^\\s<>"']`;
 const WEB_ADDRESS = new RegExp(
-  `\\b(?:https?://|www\\.)${PATH_CHARACTER}+|\\b(?:[a-z\\d-]+\\.)+(?:${DOMAINS})\\b(?:/${PATH_CHARACTER}*)?`,
+  `\\b(?:https?://|www\\.)${PATH_CHARACTER}+|\\b${DOMAIN_PARTS}(?:${DOMAINS})\\b(?:/${PATH_CHARACTER}*)?`,
   "i",
 );
 

@@ -28,6 +28,15 @@ describe("the text of a page", () => {
       "a 1\na 2\na 3\nb 1\nb 2",
     ],
     [
+      "a tall text joins no lines that stand far from it",
+      [
+        testRun("Site plan", 0, 100),
+        testRun("Scale 1:200", 0, 85),
+        testRun("A-301", 900, 95, { height: 50, matrix: [50, 0, 0, 50, 900, 95] }),
+      ],
+      "Site plan\nScale 1:200\nA-301",
+    ],
+    [
       "unplaced runs are left out",
       [testRun("x", Number.NaN, 0), testRun("y", 0, 0, { matrix: [0, 0, 0, 9, 0, 0] })],
       "",

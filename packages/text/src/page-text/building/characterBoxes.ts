@@ -1,4 +1,4 @@
-import { addPoints, dotProduct, type Point, perpendicular, type Quad, scalePoint } from "@quorvel/core/geometry";
+import { addPoints, type Point, perpendicular, type Quad, scalePoint } from "@quorvel/core/geometry";
 import type { PageText } from "./types";
 
 type Boxes = Pick<PageText, "quads">;
@@ -20,9 +20,8 @@ export function boxAlong({ quads }: Boxes, start: number, end: number, dir: Poin
   let bottom = Number.POSITIVE_INFINITY;
   let top = Number.NEGATIVE_INFINITY;
   for (let place = start * 8; place < end * 8; place += 2) {
-    const corner: Point = { x: quads[place], y: quads[place + 1] };
-    const along = dotProduct(corner, dir);
-    const across = dotProduct(corner, up);
+    const along = quads[place] * dir.x + quads[place + 1] * dir.y;
+    const across = quads[place] * up.x + quads[place + 1] * up.y;
     left = Math.min(left, along);
     right = Math.max(right, along);
     bottom = Math.min(bottom, across);

@@ -1,54 +1,57 @@
-import type { RunLayout } from "./runLayout";
+import { type RunLayout, writeBoxes } from "./runLayout";
+import type { PageText } from "./types";
+
+/** A character that isn't on the page. */
+interface Inserted {
+  readonly text: string;
+  readonly glyph: number;
+  readonly rtl: boolean;
+}
 
 const BLANK = /\s/;
 
 /** Puts the characters of a page one after the other, each with its box, its origin and its direction. */
 export class CharacterWriter {
-  readonly #texts: string[] = [];
-  readonly #quads: Float64Array;
-  readonly #glyphs: Int32Array;
-  readonly #rtlChars: Uint8Array;
+  readonly #pieces: (RunLayout | Inserted)[] = [];
   #length = 0;
-
-  /** @param capacity The most units that will be written. */
-  constructor(capacity: number) {
-    this.#quads = new Float64Array(capacity * 8);
-    this.#glyphs = new Int32Array(capacity);
-    this.#rtlChars = new Uint8Array(capacity);
-  }
 
   get length(): number {
     return this.#length;
   }
 
   get endsBlank(): boolean {
-    return BLANK.test(this.#texts.at(-1)?.at(-1) ?? " ");
+    return BLANK.test(this.#pieces.at(-1)?.text.at(-1) ?? " ");
   }
 
-  append({ text, quads, rtlChars, glyphBase }: RunLayout): void {
-    this.#quads.set(quads, this.#length * 8);
-    this.#rtlChars.set(rtlChars, this.#length);
-    for (let unit = 0; unit < text.length; unit++) this.#glyphs[this.#length + unit] = glyphBase + unit;
-    this.#texts.push(text);
-    this.#length += text.length;
+  append(run: RunLayout): void {
+    this.#pieces.push(run);
+    this.#length += run.text.length;
   }
 
   /** Adds a character that isn't on the page; it takes the box of the one before it. */
-  insert(character: string, glyph: number, rtl: boolean): void {
-    this.#quads.copyWithin(this.#length * 8, (this.#length - 1) * 8, this.#length * 8);
-    this.#glyphs[this.#length] = glyph;
-    this.#rtlChars[this.#length] = rtl ? 1 : 0;
-    this.#texts.push(character);
-    this.#length++;
+  insert(text: string, glyph: number, rtl: boolean): void {
+    this.#pieces.push({ text, glyph, rtl });
+    this.#length += text.length;
   }
 
-  finish(): { text: string; quads: Float64Array; glyphs: Int32Array; rtlChars?: Uint8Array } {
-    const rtlChars = this.#rtlChars.slice(0, this.#length);
-    return {
-      text: this.#texts.join(""),
-      quads: this.#quads.slice(0, this.#length * 8),
-      glyphs: this.#glyphs.slice(0, this.#length),
-      ...(rtlChars.includes(1) && { rtlChars }),
-    };
+  finish(): Pick<PageText, "text" | "quads" | "glyphs" | "rtlChars"> {
+    const quads = new Float64Array(this.#length * 8);
+    const glyphs = new Int32Array(this.#length);
+    const rtlChars = new Uint8Array(this.#length);
+    let index = 0;
+    for (const piece of this.#pieces) {
+      if ("glyph" in piece) {
+        quads.copyWithin(index * 8, (index - 1) * 8, index * 8);
+        glyphs[index] = piece.glyph;
+        rtlChars[index] = piece.rtl ? 1 : 0;
+      } else {
+        writeBoxes(piece, quads, index);
+        rtlChars.set(piece.rtlChars, index);
+        for (let unit = 0; unit < piece.text.length; unit++) glyphs[index + unit] = piece.glyphBase + unit;
+      }
+      index += piece.text.length;
+    }
+    const text = this.#pieces.map((piece) => piece.text).join("");
+    return { text, quads, glyphs, ...(rtlChars.includes(1) && { rtlChars }) };
   }
 }

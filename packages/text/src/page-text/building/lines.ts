@@ -32,14 +32,16 @@ export interface LineOptions {
 }
 
 /** The lines of a group: band by band from the top, from left to right within a band. */
-export function buildLines(group: AngleGroup, { lineTolerance, columnGapFactor }: LineOptions): RunLine[] {
+export function buildLines(group: AngleGroup, options: LineOptions): RunLine[] {
   const placed = group.runs.map((run) => placeRun(run, group.dir));
-  return bandsOf(placed, lineTolerance).flatMap((runs, band) =>
-    cutBand(runs, columnGapFactor)
-      .map(withoutOuterBlanks)
-      .filter((line) => line.length > 0)
-      .map((line) => makeLine(line, band, group)),
-  );
+  return bandsOf(placed, options.lineTolerance)
+    .flatMap((band) => rowsOf(band, options))
+    .flatMap((lines, band) =>
+      lines
+        .map(withoutOuterBlanks)
+        .filter((line) => line.length > 0)
+        .map((line) => makeLine(line, band, group)),
+    );
 }
 
 function placeRun(run: RunLayout, dir: Point): PlacedRun {
@@ -70,6 +72,21 @@ function bandsOf(placed: readonly PlacedRun[], lineTolerance: number): PlacedRun
     }
   }
   return bands;
+}
+
+/**
+ * The lines of a band, mostly one row of them. A tall text, such as a sheet's number, also draws in lines that stand one
+ * above the other far beside it: they part again once they are apart from it.
+ */
+function rowsOf(band: readonly PlacedRun[], { lineTolerance, columnGapFactor }: LineOptions): PlacedRun[][][] {
+  const rows: PlacedRun[][][] = [];
+  for (const line of cutBand(band, columnGapFactor)) {
+    for (const [row, part] of bandsOf(line, lineTolerance).entries()) {
+      rows[row] ??= [];
+      for (const partLine of cutBand(part, columnGapFactor)) rows[row].push(partLine);
+    }
+  }
+  return rows;
 }
 
 /** Cuts a band into lines at wide gaps, and leaves out what was drawn twice. */

@@ -8,8 +8,11 @@ export interface RunLayout {
   readonly text: string;
   /** Place of its first unit in all runs' texts joined. */
   readonly glyphBase: number;
-  /** Eight numbers per unit, as in a page's text. */
-  readonly quads: Float64Array;
+  /** For each unit where its box begins and ends, in page units from the origin along `dir`. */
+  readonly spans: Float64Array;
+  /** From the line on which the run was placed to the edges of the boxes. */
+  readonly bottom: Point;
+  readonly top: Point;
   /** For each unit 1 when it runs from right to left. */
   readonly rtlChars: Uint8Array;
   /** Unit vector from the run's start to its end on the page. */
@@ -42,48 +45,64 @@ export function layoutRun(run: TextRun, glyphBase: number): RunLayout | null {
 
   const characters = [...text];
   const { shown, rightToLeft, kind } = directionsOf(run, characters);
-  const length = Math.max(0, width) / unitLength;
-  const breadth = Math.max(0, height) / unitHeight;
-  const [bottom, top] = extentAcross(run).map((share) => scalePoint(up, share * breadth));
-
-  const origin: Point = { x: e, y: f };
+  const length = Math.max(0, width);
+  const [bottom, top] = extentAcross(run).map((share) => scalePoint(up, (share * Math.max(0, height)) / unitHeight));
   const advances = advanceWeights(run, characters);
   const total = advances.reduce((sum, advance) => sum + advance, 0);
-  const quads = new Float64Array(text.length * 8);
+  const spans = new Float64Array(text.length * 2);
   const rtlChars = new Uint8Array(text.length);
   const unitStarts = startsOf(characters);
   let before = 0;
-  let start = origin;
   for (const index of shown) {
+    const start = (before / total) * length;
     before += advances[index];
-    const end = addPoints(origin, scalePoint(along, (before / total) * length));
-    const low = [start.x + bottom.x, start.y + bottom.y, end.x + bottom.x, end.y + bottom.y];
-    const high = [end.x + top.x, end.y + top.y, start.x + top.x, start.y + top.y];
+    const end = (before / total) * length;
     const firstUnit = unitStarts[index];
     for (let unit = firstUnit; unit < firstUnit + characters[index].length; unit++) {
-      quads.set(low, unit * 8);
-      quads.set(high, unit * 8 + 4);
+      spans[unit * 2] = start;
+      spans[unit * 2 + 1] = end;
       rtlChars[unit] = rightToLeft[index] ? 1 : 0;
     }
-    start = end;
   }
 
+  const origin: Point = { x: e, y: f };
   const dir = unitVector(along);
   return {
     text,
     glyphBase,
-    quads,
+    spans,
+    bottom,
+    top,
     rtlChars,
     dir,
     angle: normaliseDegrees(radToDeg(Math.atan2(dir.y, dir.x))),
     origin,
-    end: addPoints(origin, scalePoint(along, length)),
+    end: addPoints(origin, scalePoint(dir, length)),
     height,
-    meanAdvance: Math.max(0, width) / characters.length,
+    meanAdvance: length / characters.length,
     isBlank: text.trim() === "",
     rtl: run.direction === "rtl",
     kind,
   };
+}
+
+/** Writes the boxes of a run's units, the first as the box at `index`. */
+export function writeBoxes({ origin, dir, spans, bottom, top }: RunLayout, quads: Float64Array, index: number): void {
+  let place = index * 8;
+  for (let span = 0; span < spans.length; span += 2) {
+    const startX = origin.x + dir.x * spans[span];
+    const startY = origin.y + dir.y * spans[span];
+    const endX = origin.x + dir.x * spans[span + 1];
+    const endY = origin.y + dir.y * spans[span + 1];
+    quads[place++] = startX + bottom.x;
+    quads[place++] = startY + bottom.y;
+    quads[place++] = endX + bottom.x;
+    quads[place++] = endY + bottom.y;
+    quads[place++] = endX + top.x;
+    quads[place++] = endY + top.y;
+    quads[place++] = startX + top.x;
+    quads[place++] = startY + top.y;
+  }
 }
 
 /** Where the boxes end across the text, in heights from the line on which the run was placed. */

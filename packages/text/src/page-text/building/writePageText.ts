@@ -21,7 +21,7 @@ const SAME_PLACE = 0.01;
 
 /** Writes lines that are in reading order one after the other. */
 export function writePageText(page: number, lines: readonly FlowLine[], spaceGapFactor: number): PageText {
-  const writer = new CharacterWriter(capacityFor(lines));
+  const writer = new CharacterWriter();
   const spans = lines.map((line, index): Span => {
     if (index > 0) writer.insert("\n", LINE_BREAK, lines[index - 1].rtl);
     const start = writer.length;
@@ -35,11 +35,6 @@ export function writePageText(page: number, lines: readonly FlowLine[], spaceGap
     lines: lines.map((line, index) => textLine(characters, line, spans[index])),
     words: lines.flatMap((line, index) => wordsOf(characters, line, spans[index], index)),
   };
-}
-
-/** Every run may have one character inserted before it. */
-function capacityFor(lines: readonly FlowLine[]): number {
-  return lines.reduce((sum, { runs }) => runs.reduce((length, { run }) => length + run.text.length + 1, sum), 0);
 }
 
 function writeRuns(writer: CharacterWriter, line: RunLine, spaceGapFactor: number): void {

@@ -2,8 +2,9 @@ import { yieldToLoop } from "@quorvel/pdf/files/pageReaders";
 import type { PageText } from "../../page-text/building";
 import type { SearchHit } from "../searchHit";
 import { type CompiledSearch, compileSearch } from "./compileSearch";
+import { PatternMatcher } from "./patternMatcher";
 import type { SearchOptions } from "./searchOptions";
-import { searchPage } from "./searchPage";
+import { hitAt, matchesOnPage } from "./searchPage";
 
 export interface PageTextSource {
   get(page: number): Promise<PageText>;
@@ -26,14 +27,16 @@ type HitListener = (hit: SearchHit) => void;
 
 const DEFAULT_BATCH_SIZE = 50;
 
+/** How long hits are told in one go, in milliseconds. */
+const SLICE = 15;
+
 /** Searches all pages of a drawing, one search at a time. */
 export class PageSearch {
   readonly #source: PageTextSource;
   readonly #pageCount: number;
   readonly #batchSize: number;
   #generation = 0;
-  /** Of the running search; null when none runs. */
-  #live: number | null = null;
+  #running = new AbortController();
 
   constructor(source: PageTextSource, pageCount: number, { batchSize = DEFAULT_BATCH_SIZE } = {}) {
     this.#source = source;
@@ -49,21 +52,18 @@ export class PageSearch {
   /** Replaces the running search. A bad pattern throws a SyntaxError and leaves that one running. */
   start(query: string, options: SearchOptions, onHit: HitListener, fromPage = 0): RunningSearch {
     const compiled = compileSearch(query, options);
-    const generation = ++this.#generation;
-    this.#live = generation;
+    this.#running.abort();
+    const running = new AbortController();
+    this.#running = running;
     return {
-      generation,
-      done: this.#run(generation, compiled, onHit, this.#pagesFrom(fromPage)),
-      cancel: () => this.#end(generation),
+      generation: ++this.#generation,
+      done: this.#run(compiled, onHit, this.#pagesFrom(fromPage), running.signal),
+      cancel: () => running.abort(),
     };
   }
 
   cancel(): void {
-    this.#live = null;
-  }
-
-  #end(generation: number): void {
-    if (this.#live === generation) this.#live = null;
+    this.#running.abort();
   }
 
   /** All pages, beginning with the given one and going round. */
@@ -74,33 +74,33 @@ export class PageSearch {
   }
 
   async #run(
-    generation: number,
-    compiled: CompiledSearch,
+    search: CompiledSearch,
     onHit: HitListener,
     pages: readonly number[],
+    cancelled: AbortSignal,
   ): Promise<SearchSummary> {
     let hits = 0;
     let pagesSearched = 0;
-    const isLive = () => this.#live === generation;
-    const summary = (): SearchSummary => ({ hits, pagesSearched, cancelled: !isLive() });
+    const summary = (): SearchSummary => ({ hits, pagesSearched, cancelled: cancelled.aborted });
+    const matcher = needsMatcher(search) ? new PatternMatcher(search) : null;
     try {
       for (const [index, page] of pages.entries()) {
         if (index > 0 && index % this.#batchSize === 0) await yieldToLoop();
-        if (!isLive()) return summary();
+        if (cancelled.aborted) return summary();
         const pageText = await this.#textOf(page);
-        if (!isLive()) return summary();
+        if (cancelled.aborted) return summary();
         if (index + 1 < pages.length) void this.#textOf(pages[index + 1]);
         if (!pageText) continue;
         pagesSearched++;
-        for (const hit of searchPage(pageText, compiled)) {
-          if (!isLive()) return summary();
+        const matches = matcher ? await matcher.findMatches(pageText.text, cancelled) : matchesOnPage(pageText, search);
+        await inSlices(matches, cancelled, (match) => {
           hits++;
-          onHit(hit);
-        }
+          onHit(hitAt(pageText, match, search.options));
+        });
       }
       return summary();
     } finally {
-      this.#end(generation);
+      matcher?.end();
     }
   }
 
@@ -111,5 +111,23 @@ export class PageSearch {
     } catch {
       return null;
     }
+  }
+}
+
+/** Only patterns and wildcards can take long; where there are no workers they are matched in place. */
+function needsMatcher({ regex, options }: CompiledSearch): boolean {
+  return regex !== null && Boolean(options.regex || options.wildcard) && typeof Worker !== "undefined";
+}
+
+/** Lets the page breathe now and then: a single letter has thousands of hits on a busy sheet. */
+async function inSlices<Item>(items: readonly Item[], cancelled: AbortSignal, act: (item: Item) => void) {
+  let sliceEnd = performance.now() + SLICE;
+  for (const item of items) {
+    if (performance.now() > sliceEnd) {
+      await yieldToLoop();
+      sliceEnd = performance.now() + SLICE;
+    }
+    if (cancelled.aborted) return;
+    act(item);
   }
 }

@@ -30,6 +30,7 @@ const PLAIN_QUOTES: readonly (readonly [quotes: RegExp, plain: string])[] = [
 export function searchableText(text: string, options: SearchOptions = {}): SearchableText {
   const isTag = options.tag === true;
   const isPattern = options.regex === true && !isTag;
+  const dropsBlanks = isTag && !options.wildcard;
   const isFolded = isTag || !(options.caseSensitive || isPattern);
   const output = new MappedText();
   let blanks: Blanks | null = null;
@@ -42,7 +43,7 @@ export function searchableText(text: string, options: SearchOptions = {}): Searc
       blanks = withBlank(blanks, character, start);
       continue;
     }
-    if (blanks && !isTag && (isPattern || !isWrap(blanks, previous, character))) output.addSpace(blanks.start);
+    if (blanks && !dropsBlanks && (isPattern || !isWrap(blanks, previous, character))) output.addSpace(blanks.start);
     blanks = null;
     previous = character;
     if (!isPattern && HYPHEN.test(character)) continue;
@@ -50,7 +51,7 @@ export function searchableText(text: string, options: SearchOptions = {}): Searc
     const compared = isFolded ? plain.toLowerCase() : plain;
     output.add(isTag ? withoutTagPunctuation(compared) : compared, start);
   }
-  if (blanks && !isTag && (isPattern || !isWrap(blanks, previous, ""))) output.addSpace(blanks.start);
+  if (blanks && !dropsBlanks && (isPattern || !isWrap(blanks, previous, ""))) output.addSpace(blanks.start);
   return output.finish();
 }
 
@@ -82,20 +83,22 @@ function withoutTagPunctuation(text: string): string {
 }
 
 class MappedText {
-  readonly #parts: string[] = [];
+  #text = "";
+  #endsBlank = false;
   readonly #map: number[] = [];
 
   add(text: string, origin: number): void {
     if (text === "") return;
-    this.#parts.push(text);
+    this.#text += text;
+    this.#endsBlank = text.endsWith(" ");
     for (let unit = 0; unit < text.length; unit++) this.#map.push(origin);
   }
 
   addSpace(origin: number): void {
-    if (!this.#parts.at(-1)?.endsWith(" ")) this.add(" ", origin);
+    if (!this.#endsBlank) this.add(" ", origin);
   }
 
   finish(): SearchableText {
-    return { text: this.#parts.join(""), map: Int32Array.from(this.#map) };
+    return { text: this.#text, map: new Int32Array(this.#map) };
   }
 }

@@ -1,0 +1,49 @@
+import type { CompiledSearch } from "./compileSearch";
+import { type SearchableText, searchableText } from "./searchableText";
+
+/** A stretch of a page's text. */
+export interface TextMatch {
+  readonly start: number;
+  /** Exclusive, as everywhere. */
+  readonly end: number;
+}
+
+const WORD_CHARACTER = /[\p{L}\p{N}]/u;
+
+/** What a search matches in a text, in text order. The searchable form of the text may be known already. */
+export function findMatches(
+  text: string,
+  { regex, options }: CompiledSearch,
+  searchable: SearchableText = searchableText(text, options),
+): TextMatch[] {
+  if (!regex) return [];
+  const pattern = new RegExp(regex);
+  const matches: TextMatch[] = [];
+  for (let match = pattern.exec(searchable.text); match; match = pattern.exec(searchable.text)) {
+    const found = match[0] === "" ? null : matchInText(text, searchable, match.index, match.index + match[0].length);
+    if (found && (!options.wholeWord || isWholeWord(text, found))) {
+      matches.push(found);
+    } else {
+      pattern.lastIndex = nextCharacter(searchable.text, match.index);
+    }
+  }
+  return matches;
+}
+
+/** A Unicode pattern that starts in the middle of a surrogate pair steps back to the pair, and would never get on. */
+function nextCharacter(text: string, index: number): number {
+  return index + ((text.codePointAt(index) ?? 0) > 0xffff ? 2 : 1);
+}
+
+function matchInText(text: string, { map }: SearchableText, from: number, to: number): TextMatch {
+  return { start: map[from], end: nextCharacter(text, map[to - 1]) };
+}
+
+function isWholeWord(text: string, { start, end }: TextMatch): boolean {
+  return isWordEdge(text, start) && isWordEdge(text, end);
+}
+
+function isWordEdge(text: string, index: number): boolean {
+  if (index === 0 || index === text.length) return true;
+  return !WORD_CHARACTER.test(text[index - 1]) || !WORD_CHARACTER.test(text[index]);
+}
