@@ -2,6 +2,7 @@ import {
   degToRad,
   IDENTITY_MATRIX,
   inflateRect,
+  type PageRotation,
   type Point,
   type Rect,
   rectCentre,
@@ -22,13 +23,15 @@ import type { Appearance, AppearanceFonts } from "./types";
 export interface AppearanceOptions {
   /** Without it only the standard fonts draw text. */
   readonly fonts?: AppearanceFonts | null;
+  /** How the page is shown for which captions are to be readable. */
+  readonly pageRotation?: PageRotation;
 }
 
 /** Room round the corners of text, for what reaches out of its line. */
 const TEXT_MARGIN = 1;
 
 /** What a markup looks like, as the content and the resources of a PDF appearance stream. */
-export function appearanceStream(markup: Annotation, { fonts }: AppearanceOptions = {}): Appearance {
+export function appearanceStream(markup: Annotation, { fonts, pageRotation }: AppearanceOptions = {}): Appearance {
   const resources = new StreamResources();
   const bounds: Rect[] = [markup.rect];
   const draw = (item: DrawingItem): readonly string[] => {
@@ -47,7 +50,9 @@ export function appearanceStream(markup: Annotation, { fonts }: AppearanceOption
       }
     }
   };
-  const content = markupDrawingList(markup).flatMap((item) => ["q", ...draw(item), "Q"]);
+  // Other programs keep the icons of notes upright by themselves.
+  const viewRotation = markup.type === "text" ? 0 : pageRotation;
+  const content = markupDrawingList(markup, { viewRotation }).flatMap((item) => ["q", ...draw(item), "Q"]);
   return { bbox: rectUnionAll(bounds), matrix: IDENTITY_MATRIX, content: content.join("\n"), resources };
 }
 

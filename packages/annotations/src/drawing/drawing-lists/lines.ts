@@ -1,6 +1,7 @@
 import {
   addPoints,
   ORIGIN,
+  type PageRotation,
   type Point,
   pointDistance,
   scalePoint,
@@ -30,7 +31,7 @@ const TURNED_ENDINGS: { readonly [ending in LineEnding]?: LineEnding } = {
   ClosedArrow: "RClosedArrow",
 };
 
-export function lineDrawing(line: LineMarkup & LineFit): (DrawingItem | null)[] {
+export function lineDrawing(line: LineMarkup & LineFit, viewRotation: PageRotation): (DrawingItem | null)[] {
   const { from, to, leaders } = lineLeaderGeometry(line);
   const { startEnding, endEnding, displayGap, displayTurned } = line;
   const turned = displayTurned || (!displayGap && labelTurnedOutside(line));
@@ -47,7 +48,7 @@ export function lineDrawing(line: LineMarkup & LineFit): (DrawingItem | null)[] 
     pathItem(line, stubPath, null, stroke),
     lineEndingItem(line, ending(startEnding), from, to),
     lineEndingItem(line, ending(endEnding), to, from),
-    lineCaption(line),
+    lineCaption(line, viewRotation),
   ];
 }
 
@@ -85,7 +86,7 @@ function drawnLength(line: LineMarkup): number {
   return pointDistance(from, to);
 }
 
-function lineCaption(line: LineMarkup): TextItem | null {
+function lineCaption(line: LineMarkup, viewRotation: PageRotation): TextItem | null {
   const text = shownText(line);
   if (text === "") return null;
   const { from, to } = lineLeaderGeometry(line);
@@ -93,7 +94,8 @@ function lineCaption(line: LineMarkup): TextItem | null {
   const frame = lineFrame(line) ?? { mid: from, along: { x: 1, y: 0 }, normal: { x: 0, y: 1 } };
   const at = pointInFrame(frame, { x, y: isTopCaption(line) ? y + TOP_LIFT : y });
   const outside = labelTurnedOutside(line) || Math.abs(x) > pointDistance(from, to) / 2;
-  return captionItem(line, text, at, readableAngle(from, to), CAPTION_SIZE, outside ? INK_BLACK : undefined);
+  const angle = readableAngle(from, to, viewRotation);
+  return captionItem(line, text, at, angle, CAPTION_SIZE, outside ? INK_BLACK : undefined);
 }
 
 /** Where a line opens for its own caption; null where that stands beside the line or past its end. */

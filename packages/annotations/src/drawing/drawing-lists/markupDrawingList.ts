@@ -1,4 +1,4 @@
-import { isTransparent, polygonCentroid, rectCentre } from "@quorvel/core/geometry";
+import { isTransparent, type PageRotation, polygonCentroid, rectCentre } from "@quorvel/core/geometry";
 import { isCloudy } from "../../geometry/bounds";
 import {
   arcOfThreePoints,
@@ -26,7 +26,7 @@ import type {
 import { freeTextDrawing } from "../text-and-legends/freeText";
 import { textMarkupDrawing } from "../text-and-legends/textMarkups";
 import { textNoteDrawing } from "../text-and-legends/textNote";
-import { measureCaption, readableAngle } from "./captions";
+import { areaCaptionAngle, measureCaption, readableAngle } from "./captions";
 import { arcPath, caretPath, smoothInkStroke } from "./curves";
 import { lineDrawing } from "./lines";
 import { polylineMidpoint } from "./polylineMidpoint";
@@ -37,6 +37,8 @@ import type { DrawingItem, LineFit } from "./types";
 export interface DrawingListOptions {
   /** Sizes what keeps its size on the screen; 1 where it isn't positive. */
   readonly unitsPerPixel?: number;
+  /** How the page is shown: captions are turned to be read, and the icons of notes stand upright. */
+  readonly viewRotation?: PageRotation;
 }
 
 type Items = readonly (DrawingItem | null)[];
@@ -44,29 +46,29 @@ type Items = readonly (DrawingItem | null)[];
 /** What a markup looks like; empty for one that isn't shown on the page. */
 export function markupDrawingList(
   markup: Annotation & LineFit,
-  { unitsPerPixel = 1 }: DrawingListOptions = {},
+  { unitsPerPixel = 1, viewRotation = 0 }: DrawingListOptions = {},
 ): DrawingItem[] {
   const { flags, inReplyTo, replyType } = markup;
   if (flags.hidden || flags.noView || (inReplyTo && replyType !== "group")) return [];
-  return present(itemsOf(markup, unitsPerPixel > 0 ? unitsPerPixel : 1));
+  return present(itemsOf(markup, unitsPerPixel > 0 ? unitsPerPixel : 1, viewRotation));
 }
 
-function itemsOf(markup: Annotation & LineFit, unitsPerPixel: number): Items {
+function itemsOf(markup: Annotation & LineFit, unitsPerPixel: number, viewRotation: PageRotation): Items {
   switch (markup.type) {
     case "line":
-      return lineDrawing(markup);
+      return lineDrawing(markup, viewRotation);
     case "polyline":
-      return polylineDrawing(markup);
+      return polylineDrawing(markup, viewRotation);
     case "polygon":
-      return polygonDrawing(markup);
+      return polygonDrawing(markup, viewRotation);
     case "square":
-      return boxDrawing(markup, boxOutlinePath(markup, isCloudy(markup)));
+      return boxDrawing(markup, boxOutlinePath(markup, isCloudy(markup)), viewRotation);
     case "circle":
-      return boxDrawing(markup, ellipseOrCloudPath(markup, isCloudy(markup)));
+      return boxDrawing(markup, ellipseOrCloudPath(markup, isCloudy(markup)), viewRotation);
     case "ink":
       return inkDrawing(markup, unitsPerPixel);
     case "arc":
-      return arcDrawing(markup);
+      return arcDrawing(markup, viewRotation);
     case "caret":
       return caretDrawing(markup);
     case "stamp":
@@ -74,7 +76,7 @@ function itemsOf(markup: Annotation & LineFit, unitsPerPixel: number): Items {
     case "freetext":
       return freeTextDrawing(markup);
     case "text":
-      return textNoteDrawing(markup, unitsPerPixel);
+      return textNoteDrawing(markup, unitsPerPixel, viewRotation);
     case "highlight":
     case "underline":
     case "strikeout":
@@ -87,7 +89,7 @@ function itemsOf(markup: Annotation & LineFit, unitsPerPixel: number): Items {
   }
 }
 
-function polylineDrawing(markup: PolylineMarkup): Items {
+function polylineDrawing(markup: PolylineMarkup, viewRotation: PageRotation): Items {
   const { points, startEnding, endEnding } = markup;
   const bulges = bulgesOf(markup);
   const path = bulgedPolylinePath(points, bulges);
@@ -98,11 +100,11 @@ function polylineDrawing(markup: PolylineMarkup): Items {
     run,
     lineEndingItem(markup, startEnding, points[0], points[1]),
     lineEndingItem(markup, endEnding, points[points.length - 1], points[points.length - 2]),
-    measureCaption(markup, point, readableAngle(from, to)),
+    measureCaption(markup, point, readableAngle(from, to, viewRotation)),
   ];
 }
 
-function polygonDrawing(markup: PolygonMarkup): Items {
+function polygonDrawing(markup: PolygonMarkup, viewRotation: PageRotation): Items {
   const { points, measure } = markup;
   const cloudy = isCloudy(markup);
   const bulges = cloudy ? null : bulgesOf(markup);
@@ -110,13 +112,14 @@ function polygonDrawing(markup: PolygonMarkup): Items {
   const shape = shapeItems(markup, path, markupFill(markup), markupStroke(markup));
   if (points.length < 3) return shape;
   const outline = bulges ? (flattenPath(path)[0] ?? points) : points;
-  return [...shape, measureCaption(markup, polygonCentroid(outline), measure?.captionTurn ?? 0)];
+  const angle = areaCaptionAngle(measure?.captionTurn ?? 0, viewRotation);
+  return [...shape, measureCaption(markup, polygonCentroid(outline), angle)];
 }
 
-function boxDrawing(markup: SquareMarkup | CircleMarkup, path: readonly PathOp[]): Items {
+function boxDrawing(markup: SquareMarkup | CircleMarkup, path: readonly PathOp[], viewRotation: PageRotation): Items {
   return [
     ...shapeItems(markup, path, markupFill(markup), markupStroke(markup)),
-    measureCaption(markup, rectCentre(markup.box), markup.rotation),
+    measureCaption(markup, rectCentre(markup.box), areaCaptionAngle(markup.rotation, viewRotation)),
   ];
 }
 
@@ -126,11 +129,12 @@ function inkDrawing(markup: InkMarkup, unitsPerPixel: number): Items {
   return markup.strokes.map((points) => pathItem(markup, smoothInkStroke(points, unitsPerPixel), null, stroke, blend));
 }
 
-function arcDrawing(markup: ArcMarkup): Items {
+function arcDrawing(markup: ArcMarkup, viewRotation: PageRotation): Items {
   const { points } = markup;
   const arc = arcOfThreePoints(points);
   const middle = arc ? pointOnCircle(arc.centre, arc.radius, arc.startAngle + arc.sweep / 2) : points[1];
-  return [pathItem(markup, arcPath(points), null, markupStroke(markup)), measureCaption(markup, middle, 0)];
+  const caption = measureCaption(markup, middle, areaCaptionAngle(0, viewRotation));
+  return [pathItem(markup, arcPath(points), null, markupStroke(markup)), caption];
 }
 
 function caretDrawing(markup: CaretMarkup): Items {

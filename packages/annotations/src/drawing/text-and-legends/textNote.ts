@@ -1,4 +1,4 @@
-import { type Colour, isTransparent } from "@quorvel/core/geometry";
+import { type Colour, degToRad, isTransparent, type PageRotation, rotatePoint } from "@quorvel/core/geometry";
 import { countMarkerSize } from "../../geometry/bounds";
 import { lineTo, moveTo, type PathOp, pathFromPoints } from "../../geometry/paths";
 import type { NoteMarkup } from "../../model/markupRecord";
@@ -30,8 +30,8 @@ const BUBBLE = [
 ] as const;
 const TEXT_LINE_HEIGHTS = [0.75, 0.6, 0.45];
 
-/** A speech bubble of the same size at every zoom, or the disc of a counted note. */
-export function textNoteDrawing(note: NoteMarkup, unitsPerPixel: number): PathItem[] {
+/** A speech bubble, upright and of the same size however the page is shown, or the disc of a counted note. */
+export function textNoteDrawing(note: NoteMarkup, unitsPerPixel: number, viewRotation: PageRotation = 0): PathItem[] {
   const { position, count } = note;
   const fill = isTransparent(note.colour) ? NOTE_YELLOW : note.colour;
   const size = ICON_SIZE * unitsPerPixel;
@@ -40,7 +40,8 @@ export function textNoteDrawing(note: NoteMarkup, unitsPerPixel: number): PathIt
     const disc = circlePath(position.x, position.y, markerSize === null ? 0.3 * size : markerSize / 2);
     return present([pathItem(note, disc, fill, HAIRLINE)]);
   }
-  const at = (x: number, y: number) => ({ x: position.x + x * size, y: position.y - size + y * size });
+  const at = (x: number, y: number) =>
+    rotatePoint({ x: position.x + x * size, y: position.y - size + y * size }, degToRad(viewRotation), position);
   const bubble = pathFromPoints(
     BUBBLE.map(([x, y]) => at(x, y)),
     true,

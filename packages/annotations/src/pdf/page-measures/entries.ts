@@ -8,11 +8,12 @@ import {
   type PDFObject,
   PDFString,
 } from "@quorvel/pdf/library/pdfLibrary";
+import { decodeTextString, utf8OrLatin1 } from "@quorvel/pdf/objects/syntax";
 
 /** Room for 16384 characters, each written as two escaped bytes. */
 const MAX_STRING_BYTES = 8 * 16_384 + 16;
 
-function entryOf(dict: PDFDict, key: string): PDFObject | undefined {
+export function entryOf(dict: PDFDict, key: string): PDFObject | undefined {
   return dict.lookup(PDFName.of(key));
 }
 
@@ -27,14 +28,24 @@ export function numberEntry(dict: PDFDict, key: string): number | null {
 
 export function nameEntry(dict: PDFDict, key: string): string | null {
   const value = entryOf(dict, key);
-  return value instanceof PDFName ? value.decodeText() : null;
+  return value instanceof PDFName ? utf8OrLatin1(value.asBytes()) : null;
 }
 
 /** A string too large for any text that is read here is not even decoded. */
 export function textEntry(dict: PDFDict, key: string): string | null {
   const value = entryOf(dict, key);
-  if (!(value instanceof PDFString || value instanceof PDFHexString)) return null;
-  return value.sizeInBytes() <= MAX_STRING_BYTES ? value.decodeText() : null;
+  return isString(value) && value.sizeInBytes() <= MAX_STRING_BYTES ? stringText(value) : null;
+}
+
+export function stringText(value: PDFObject | undefined): string | null {
+  if (!isString(value)) return null;
+  // Without escapes a string is its text, and most markups are read from such a string.
+  if (value instanceof PDFString && /^[ -[\]-~]*$/.test(value.asString())) return value.asString();
+  return decodeTextString(value.asBytes());
+}
+
+export function isString(value: PDFObject | undefined): value is PDFString | PDFHexString {
+  return value instanceof PDFString || value instanceof PDFHexString;
 }
 
 /** A list of numbers and nothing else, up to a length. */

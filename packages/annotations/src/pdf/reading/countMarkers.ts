@@ -3,15 +3,16 @@ import { cleanCountStyle } from "../../drawing/count-markers";
 import { TAKEOFF_KEYS } from "../../model/operations/takeoff";
 import { PRIVATE_CHILD } from "../../xfdf/elements/privateData";
 import { parseJsonObject } from "../../xfdf/jsonObject";
+import { nameEntry } from "../page-measures/entries";
 import type { MarkupEntry } from "./markupEntries";
-import { nameIn, numbersIn, textIn } from "./values";
+import { numbersIn, textIn } from "./values";
 
 const DEFAULT_GROUP = "Count";
 const COUNT_STYLE = cleanCountStyle({ shape: "check", size: 14, label: "", numbered: false });
 
 /** Another viewer's note that counts an item. */
 export function isForeignCount({ annotation }: MarkupEntry): boolean {
-  const text = nameIn(annotation, "Subtype") === "Text" ? textIn(annotation, "TrnCustomData") : null;
+  const text = nameEntry(annotation, "Subtype") === "Text" ? textIn(annotation, "TrnCustomData") : null;
   if (!text) return false;
   try {
     const value = parseJsonObject(text)["trn-is-count"];

@@ -1,12 +1,11 @@
 import { type AttributeValue, makeElement, type XmlElement } from "@quorvel/core/xml/guardedXml";
 import { PDFBool, type PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
-import { numberEntry } from "../page-measures/entries";
+import { nameEntry, numberEntry } from "../page-measures/entries";
 import { freeTextParts } from "./foreignFreeText";
 import type { Attributes, ForeignAnnotation, ForeignParts } from "./foreignTypes";
 import type { MarkupSubtype } from "./markupEntries";
 import {
   fixedNumbersIn,
-  nameIn,
   namePairIn,
   numberListsIn,
   numberListText,
@@ -40,9 +39,9 @@ export function partsOfSubtype(subtype: MarkupSubtype, from: ForeignAnnotation):
     case "Text":
       return attributes(...noteAttributes(annotation));
     case "Stamp":
-      return attributes(["icon", nameIn(annotation, "Name") ?? "Draft"]);
+      return attributes(["icon", nameEntry(annotation, "Name") ?? "Draft"]);
     case "Caret":
-      return attributes(["symbol", nameIn(annotation, "Sy") === "P" ? "P" : null]);
+      return attributes(["symbol", nameEntry(annotation, "Sy") === "P" ? "P" : null]);
     case "FreeText":
       return freeTextParts(from);
     default: {
@@ -100,7 +99,7 @@ function captionAttributes(annotation: PDFDict): Attributes {
   const [x, y] = offset?.every(isLength) ? offset : [0, 0];
   return [
     ["caption", show === PDFBool.True ? "yes" : "no"],
-    ["caption-style", nameIn(annotation, "CP") === "Top" ? "Top" : "Inline"],
+    ["caption-style", nameEntry(annotation, "CP") === "Top" ? "Top" : "Inline"],
     ["caption-offset-h", otherThanZero(x)],
     ["caption-offset-v", otherThanZero(y)],
   ];
@@ -109,7 +108,7 @@ function captionAttributes(annotation: PDFDict): Attributes {
 function noteAttributes(annotation: PDFDict): Attributes {
   const state = textOrNameIn(annotation, "State");
   return [
-    ["icon", nameIn(annotation, "Name") ?? "Comment"],
+    ["icon", nameEntry(annotation, "Name") ?? "Comment"],
     ["state", state],
     ["statemodel", state === null ? null : (textOrNameIn(annotation, "StateModel") ?? "Review")],
   ];

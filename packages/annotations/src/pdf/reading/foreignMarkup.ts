@@ -4,12 +4,12 @@ import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
 import { FLAG_NAMES } from "../../model/markupRecord";
 import { cleanCustomData, foreignRichRuns, richRunsIfSame, runsToRichText } from "../../rich-text/runs";
 import { CUSTOM_DATA_CHILD } from "../../xfdf/elements/customData";
-import { dictEntry, numberEntry } from "../page-measures/entries";
+import { dictEntry, nameEntry, numberEntry } from "../page-measures/entries";
 import { partsOfSubtype } from "./foreignKinds";
 import { measureElement } from "./foreignMeasure";
 import type { Attributes, ForeignSource } from "./foreignTypes";
 import { isMarkupSubtype, MARKUP_SUBTYPES, type MarkupEntry, parsedXml } from "./markupEntries";
-import { fixedNumbersIn, nameIn, numberListText, numbersIn, textIn } from "./values";
+import { fixedNumbersIn, numberListText, numbersIn, textIn } from "./values";
 
 const MAX_DASHES = 16;
 const DEFAULT_INTENSITY = 2;
@@ -17,7 +17,7 @@ const DEFAULT_INTENSITY = 2;
 /** Another program's annotation as an XFDF element; null for one that XFDF has no markup for. */
 export function annotationToXfdf(entry: MarkupEntry, source: ForeignSource): XmlElement | null {
   const { annotation } = entry;
-  const subtype = nameIn(annotation, "Subtype");
+  const subtype = nameEntry(annotation, "Subtype");
   const numbers = fixedNumbersIn(annotation, "Rect", 4);
   if (!isMarkupSubtype(subtype) || !numbers) return null;
   const rect = rectFromArray(numbers);
@@ -37,7 +37,7 @@ export function annotationToXfdf(entry: MarkupEntry, source: ForeignSource): Xml
 }
 
 function commonAttributes({ annotation, id, page }: MarkupEntry, rect: Rect, source: ForeignSource): Attributes {
-  const isFreeText = nameIn(annotation, "Subtype") === "FreeText";
+  const isFreeText = nameEntry(annotation, "Subtype") === "FreeText";
   const opacity = numberEntry(annotation, "CA");
   const parent = source.parentOf(annotation);
   return [
@@ -53,9 +53,9 @@ function commonAttributes({ annotation, id, page }: MarkupEntry, rect: Rect, sou
     ["interior-color", isFreeText ? null : colourText(annotation, "IC")],
     ["opacity", opacity === null || opacity === 1 ? null : numberListText([opacity])],
     ...borderAttributes(annotation),
-    ["IT", nameIn(annotation, "IT")],
+    ["IT", nameEntry(annotation, "IT")],
     ["inreplyto", parent?.id],
-    ["replyType", parent && (nameIn(annotation, "RT") === "Group" ? "group" : "reply")],
+    ["replyType", parent && (nameEntry(annotation, "RT") === "Group" ? "group" : "reply")],
   ];
 }
 
@@ -76,8 +76,8 @@ function borderAttributes(annotation: PDFDict): Attributes {
   const style = dictEntry(annotation, "BS");
   const effect = dictEntry(annotation, "BE");
   const width = style ? numberEntry(style, "W") : numbersIn(annotation, "Border")[2];
-  const isCloudy = effect !== null && nameIn(effect, "S") === "C";
-  const isDashed = style !== null && nameIn(style, "S") === "D";
+  const isCloudy = effect !== null && nameEntry(effect, "S") === "C";
+  const isDashed = style !== null && nameEntry(style, "S") === "D";
   const dashes = style ? numbersIn(style, "D").filter((length) => length >= 0 && Number.isFinite(length)) : [];
   // A cloud says that it is dashed by its dashes alone.
   const dashesText = numberListText(dashes.slice(0, MAX_DASHES)) || (isDashed && isCloudy ? "3" : null);

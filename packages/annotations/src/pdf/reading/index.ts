@@ -12,4 +12,5 @@ export {
   ReplyTargets,
 } from "./markupEntries";
 export { OTHER_XFDF_KEY, type PdfAnnotations, readPdfAnnotations } from "./readPdfAnnotations";
-export { nameIn, textIn } from "./values";
+export { reviewStatuses } from "./reviewStatuses";
+export { textIn } from "./values";

@@ -1,9 +1,9 @@
 import { type Rect, rectFromArray, rectHeight, rectWidth } from "@quorvel/core/geometry";
 import { PDFBool, PDFName, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { layerIdOf } from "../optionalContent";
-import { dictEntry, numberEntry } from "../page-measures/entries";
+import { dictEntry, nameEntry, numberEntry } from "../page-measures/entries";
 import { isMarkupSubtype, type MarkupEntry, OWN_XFDF_KEY } from "./markupEntries";
-import { fixedNumbersIn, nameIn } from "./values";
+import { fixedNumbersIn } from "./values";
 
 export const MARKUP_SOURCE_LIMITS = Object.freeze({
   /** Kept appearances and id stamps. */
@@ -43,7 +43,7 @@ export function keptAppearanceOf(entry: MarkupEntry, unseen = false): KeptAppear
 
 /** Text notes are always drawn as this program draws them, and so are its own markups. */
 function hasLook({ annotation }: MarkupEntry): boolean {
-  const subtype = nameIn(annotation, "Subtype");
+  const subtype = nameEntry(annotation, "Subtype");
   if (!isMarkupSubtype(subtype) || subtype === "Text") return false;
   return (
     !annotation.has(PDFName.of(OWN_XFDF_KEY)) || annotation.lookup(PDFName.of(OWN_APPEARANCE_KEY)) === PDFBool.True

@@ -1,6 +1,7 @@
 import { attributeOf, parseXml, type XmlElement, XmlError } from "@quorvel/core/xml/guardedXml";
 import { PDFArray, PDFDict, type PDFDocument, PDFName, type PDFObject, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { nameIn, textIn, textOrNameIn } from "./values";
+import { nameEntry } from "../page-measures/entries";
+import { textIn, textOrNameIn } from "./values";
 
 /** The XFDF element of each annotation subtype that becomes a markup. */
 export const MARKUP_SUBTYPES = {
@@ -30,7 +31,7 @@ export function isMarkupSubtype(subtype: string | null): subtype is MarkupSubtyp
 }
 
 export function isMarkupAnnotation(annotation: PDFDict): boolean {
-  return annotation.has(PDFName.of(OWN_XFDF_KEY)) || isMarkupSubtype(nameIn(annotation, "Subtype"));
+  return annotation.has(PDFName.of(OWN_XFDF_KEY)) || isMarkupSubtype(nameEntry(annotation, "Subtype"));
 }
 
 /** A markup annotation where it stands in its file. */
@@ -147,6 +148,6 @@ export class ReplyTargets {
 }
 
 function isReviewNote({ own, annotation }: MarkupEntry): boolean {
-  const isState = !own && nameIn(annotation, "Subtype") === "Text" && textOrNameIn(annotation, "State") !== null;
+  const isState = !own && nameEntry(annotation, "Subtype") === "Text" && textOrNameIn(annotation, "State") !== null;
   return isState && (textOrNameIn(annotation, "StateModel") ?? "Review") === "Review";
 }

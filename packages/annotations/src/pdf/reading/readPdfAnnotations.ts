@@ -8,7 +8,7 @@ import {
 } from "@quorvel/core/xml/guardedXml";
 import { loadPdf, PDFDict, type PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { isSwappingProducer } from "../../geometry/bounds";
-import { REVIEW_STATUS_NAMES, REVIEW_STATUSES, type ReviewStatus } from "../../model/markupRecord";
+import type { ReviewStatus } from "../../model/markupRecord";
 import { xfdfRoot } from "../../xfdf/documents";
 import { layerReadBudget, type OptionalContentMembership, readOptionalContent } from "../optionalContent";
 import { publishGeoMeasures, readGeoMeasures, readMeasureElements } from "../pageMeasures";
@@ -18,7 +18,8 @@ import type { ForeignSource } from "./foreignTypes";
 import { noteIdStamps } from "./idStamps";
 import { type KeptAppearance, keptAppearanceOf, MARKUP_SOURCE_LIMITS } from "./keptAppearance";
 import { type MarkupEntry, markupEntries, parsedXml, ReplyTargets } from "./markupEntries";
-import { textIn, textOrNameIn } from "./values";
+import { reviewStatuses } from "./reviewStatuses";
+import { textIn } from "./values";
 
 /** The catalog's entry that holds the XFDF elements of a drawing that are no markups. */
 export const OTHER_XFDF_KEY = "QuorvelXFDFOther";
@@ -53,7 +54,7 @@ export async function readPdfAnnotations(bytes: Uint8Array): Promise<PdfAnnotati
   return {
     xfdf: isEmpty ? null : serializeXml(root, { declaration: true }),
     count: elements.size,
-    statuses: statusesOf(entries, replies),
+    statuses: reviewStatuses(entries, replies),
     ...looksOf(document, [...elements.keys()]),
   };
 }
@@ -83,24 +84,14 @@ function producerOf({ context }: PDFDocument): string {
 
 /** Pages may have been moved or copied since the element was written. */
 function ownMarkup(own: XmlElement, { annotation, id, page }: MarkupEntry, { parentOf }: ForeignSource): XmlElement {
-  const element = withAttribute(withAttribute(own, "page", null), "page", String(page));
+  const isPlaced = attributeOf(own, "page") === String(page);
+  const element = isPlaced ? own : withAttribute(withAttribute(own, "page", null), "page", String(page));
   const named = attributeOf(own, "name") === id ? element : withAttribute(element, "name", id);
   const parent = parentOf(annotation)?.id ?? null;
   const isReplyTo = attributeOf(own, "inreplyto");
   return isReplyTo === null || parent === null || parent === isReplyTo
     ? named
     : withAttribute(named, "inreplyto", parent);
-}
-
-function statusesOf(entries: readonly MarkupEntry[], replies: ReplyTargets): Map<string, ReviewStatus> {
-  const statuses = new Map<string, ReviewStatus>();
-  for (const entry of entries) {
-    const reviewed = replies.reviewedBy(entry);
-    const state = reviewed && textOrNameIn(entry.annotation, "State")?.toLowerCase();
-    const status = REVIEW_STATUSES.find((known) => REVIEW_STATUS_NAMES[known].toLowerCase() === state);
-    if (reviewed && status) statuses.set(reviewed.id, status);
-  }
-  return statuses;
 }
 
 function looksOf(

@@ -1,35 +1,16 @@
 // The entries of an annotation, which may hold anything: a missing entry or one of another kind gives null.
-import {
-  PDFArray,
-  type PDFDict,
-  PDFHexString,
-  PDFName,
-  PDFNumber,
-  type PDFObject,
-  PDFString,
-} from "@quorvel/pdf/library/pdfLibrary";
-import { decodeTextString, utf8OrLatin1 } from "@quorvel/pdf/objects/syntax";
+import { PDFArray, type PDFDict, PDFName, PDFNumber } from "@quorvel/pdf/library/pdfLibrary";
 import { numberText } from "../../xfdf/elements/values";
+import { entryOf, nameEntry, stringText } from "../page-measures/entries";
 
-function entryOf(dict: PDFDict, key: string): PDFObject | undefined {
-  return dict.lookup(PDFName.of(key));
-}
-
+/** A text of any length. */
 export function textIn(dict: PDFDict, key: string): string | null {
-  const value = entryOf(dict, key);
-  // Without escapes a string is its text, and most markups are read from such a string.
-  if (value instanceof PDFString && /^[ -[\]-~]*$/.test(value.asString())) return value.asString();
-  return value instanceof PDFString || value instanceof PDFHexString ? decodeTextString(value.asBytes()) : null;
-}
-
-export function nameIn(dict: PDFDict, key: string): string | null {
-  const value = entryOf(dict, key);
-  return value instanceof PDFName ? utf8OrLatin1(value.asBytes()) : null;
+  return stringText(entryOf(dict, key));
 }
 
 /** Some programs write as a text what should be a name, or the other way round. */
 export function textOrNameIn(dict: PDFDict, key: string): string | null {
-  return textIn(dict, key) ?? nameIn(dict, key);
+  return textIn(dict, key) ?? nameEntry(dict, key);
 }
 
 /** The numbers of a list; whatever else stands in it is passed over. */

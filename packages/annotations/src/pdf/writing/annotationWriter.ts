@@ -54,9 +54,8 @@ export class AnnotationWriter {
     const ref = this.add(markup.page, markup.id, annotation);
 
     const status = markup.inReplyTo === null ? this.options.status?.(markup) : undefined;
-    if (!status || status === "open") return;
-    const id = reviewNoteId(markup);
-    this.add(markup.page, id, this.#dictionary(reviewNote(markup, ref, status, this.former.get(id))));
+    if (!status || status === "open" || this.former.reviewNotes(markup.id).length > 0) return;
+    this.add(markup.page, reviewNoteId(markup), this.#dictionary(reviewNote(markup, ref, status)));
   }
 
   add(page: number, id: string, annotation: PDFDict): PDFRef {
@@ -67,7 +66,7 @@ export class AnnotationWriter {
     if (before) this.#overwritten.set(ref, before);
     context.assign(ref, annotation);
     this.#refs.set(id, ref);
-    this.#lists.get(this.document.getPage(page).node)?.push(ref);
+    this.#lists.get(this.document.getPage(page).node)?.push(ref, ...this.former.reviewNotes(id));
     return ref;
   }
 

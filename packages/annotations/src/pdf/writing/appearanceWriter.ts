@@ -1,6 +1,6 @@
-import { type Rect, rectUnionAll } from "@quorvel/core/geometry";
+import { normaliseRotation, type PageRotation, type Rect, rectUnionAll } from "@quorvel/core/geometry";
 import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
-import type { PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { type PDFDocument, PDFName, PDFNumber, type PDFPage, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { type AppearanceFonts, appearanceStream } from "../../drawing/appearance-stream";
 import { markupDrawingList } from "../../drawing/drawing-lists";
 import { pathBounds } from "../../geometry/paths";
@@ -31,7 +31,11 @@ export class AppearanceWriter {
   async write(markup: Annotation): Promise<WrittenAppearance | null> {
     const { context } = this.document;
     try {
-      const { bbox, matrix, content, resources } = appearanceStream(asPrinted(markup), { fonts: this.fonts });
+      const pageRotation = pageRotationOf(this.document.getPage(markup.page));
+      const { bbox, matrix, content, resources } = appearanceStream(asPrinted(markup), {
+        fonts: this.fonts,
+        pageRotation,
+      });
       const rect = rectUnionAll([markup.rect, bbox, ...discOf(markup)]);
       const dictionary = await appearanceResources(this.document, resources, (face) => this.#faceRef(face));
       const entries = {
@@ -66,6 +70,13 @@ export class AppearanceWriter {
 function asPrinted(markup: Annotation): Annotation {
   const { print, noView, hidden } = markup.flags;
   return print && noView && !hidden ? { ...markup, flags: { ...markup.flags, noView: false } } : markup;
+}
+
+/** Readers take a rotation that isn't by quarter turns for none. */
+function pageRotationOf({ node }: PDFPage): PageRotation {
+  const rotate = node.context.lookup(node.getInheritableAttribute(PDFName.of("Rotate")));
+  const degrees = rotate instanceof PDFNumber ? rotate.asNumber() : 0;
+  return degrees % 90 === 0 ? normaliseRotation(degrees) : 0;
 }
 
 /** A counted note is drawn round the corner that the rect of a note hangs from. */

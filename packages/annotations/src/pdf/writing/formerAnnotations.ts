@@ -1,36 +1,56 @@
 import { PDFDict, type PDFDocument, PDFName, type PDFObject, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import type { Annotation } from "../../model/markupRecord";
-import { numberEntry } from "../page-measures/entries";
-import { keptAppearanceOf, type MarkupEntry, nameIn, ReplyTargets } from "../reading";
+import type { Annotation, ReviewStatus } from "../../model/markupRecord";
+import { nameEntry, numberEntry } from "../page-measures/entries";
+import { keptAppearanceOf, type MarkupEntry, ReplyTargets, reviewStatuses } from "../reading";
 
 /** The annotations that a file had before its markups are written into it. */
 export class FormerAnnotations {
   readonly #byId: ReadonlyMap<string, MarkupEntry>;
-  readonly #replaced: ReadonlySet<PDFDict>;
+  readonly #replaced = new Set<PDFDict>();
+  /** The review notes that stay; they follow their markups, by whose ids they are listed. */
+  readonly #following = new Set<PDFDict>();
+  readonly #notes = new Map<string, PDFObject[]>();
   readonly #takenRefs = new Set<PDFRef>();
 
-  /** A note that tells the review state of a markup goes with it. */
+  /** The notes that tell the review status of a markup go with it, unless `keepsStatus` finds that status still right. */
   constructor(
     private readonly document: PDFDocument,
     entries: readonly MarkupEntry[],
     isReplaced: (entry: MarkupEntry) => boolean,
+    keepsStatus: (entry: MarkupEntry, status: ReviewStatus) => boolean,
   ) {
-    const replies = new ReplyTargets(entries);
     this.#byId = new Map(entries.map((entry) => [entry.id, entry]));
-    const replaced = entries.filter((entry) => isReplaced(replies.reviewedBy(entry) ?? entry));
-    this.#replaced = new Set(replaced.map(({ annotation }) => annotation));
+    const replies = new ReplyTargets(entries);
+    const statuses = reviewStatuses(entries, replies);
+    for (const entry of entries) {
+      const reviewed = replies.reviewedBy(entry);
+      if (reviewed && keepsStatus(reviewed, statuses.get(reviewed.id) ?? "open")) this.#keepNote(entry, reviewed);
+      else if (isReplaced(reviewed ?? entry)) this.#replaced.add(entry.annotation);
+    }
   }
 
-  /** What stays in a page's list, given as it is stored: all but the markups that are replaced, and their popups. */
+  #keepNote({ ref, annotation }: MarkupEntry, { id }: MarkupEntry): void {
+    const notes = this.#notes.get(id) ?? [];
+    notes.push(ref ?? annotation);
+    this.#notes.set(id, notes);
+    this.#following.add(annotation);
+  }
+
+  /** What stays in its place in a page's list, given as it is stored: all but the markups that are replaced, and their popups. */
   staying(stored: readonly PDFObject[]): PDFObject[] {
     const { context } = this.document;
     return stored.filter((entry) => {
       const annotation = context.lookup(entry);
       if (!(annotation instanceof PDFDict)) return true;
-      const isPopup = nameIn(annotation, "Subtype") === "Popup";
+      const isPopup = nameEntry(annotation, "Subtype") === "Popup";
       const subject = isPopup ? annotation.lookup(PDFName.of("Parent")) : annotation;
-      return !(subject instanceof PDFDict && this.#replaced.has(subject));
+      return !(subject instanceof PDFDict && this.#replaced.has(subject)) && !this.#following.has(annotation);
     });
+  }
+
+  /** The file's own notes that still tell the status of a markup, with who set it and when. */
+  reviewNotes(id: string): readonly PDFObject[] {
+    return this.#notes.get(id) ?? [];
   }
 
   get(id: string): PDFDict | undefined {

@@ -3,14 +3,13 @@ import {
   type PDFContext,
   PDFDict,
   type PDFDocument,
-  PDFHexString,
   PDFName,
   type PDFObject,
   PDFRef,
   PDFStream,
-  PDFString,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { isString } from "../page-measures/entries";
 
 /** Deletes the objects that the file no longer uses, and gives their number. */
 export function dropUnreachableObjects({ context }: PDFDocument): number {
@@ -69,10 +68,6 @@ function refsInBytes(object: PDFObject): PDFRef[] {
 export function sameValues(a: PDFObject | undefined, b: PDFObject | undefined): boolean {
   if (String(a) === String(b)) return true;
   return isString(a) && isString(b) && latin1Text(a.asBytes()) === latin1Text(b.asBytes());
-}
-
-function isString(value: PDFObject | undefined): value is PDFString | PDFHexString {
-  return value instanceof PDFString || value instanceof PDFHexString;
 }
 
 /** Tells whether two values say the same, each reference standing for what it leads to. */

@@ -1,6 +1,5 @@
-import { type PDFDict, PDFName, type PDFRef, textString } from "@quorvel/pdf/library/pdfLibrary";
+import { type PDFRef, textString } from "@quorvel/pdf/library/pdfLibrary";
 import { type Annotation, REVIEW_STATUS_NAMES, type ReviewStatus, systemClock } from "../../model/markupRecord";
-import { textIn } from "../reading";
 import { dateValue, type Entries, rectNumbers } from "./entries";
 
 /** Hidden, printing, and of the same size and direction whatever the view. */
@@ -10,12 +9,10 @@ export function reviewNoteId({ id }: Annotation): string {
   return `${id}-review-state`;
 }
 
-/** The note by which PDF tells a markup's review status. `before` is the one that the file has. */
-export function reviewNote(markup: Annotation, ref: PDFRef, status: ReviewStatus, before?: PDFDict): Entries {
+/** The note by which PDF tells a markup's review status. */
+export function reviewNote(markup: Annotation, ref: PDFRef, status: ReviewStatus): Entries {
   const state = REVIEW_STATUS_NAMES[status];
   const { x1, y1 } = markup.rect;
-  const isSame = before !== undefined && textIn(before, "State") === state;
-  const since = isSame ? before.get(PDFName.of("M")) : undefined;
   return {
     Type: "Annot",
     Subtype: "Text",
@@ -23,7 +20,7 @@ export function reviewNote(markup: Annotation, ref: PDFRef, status: ReviewStatus
     NM: textString(reviewNoteId(markup)),
     T: textString(markup.author ?? ""),
     Contents: textString(`${state} set`),
-    M: dateValue(markup.modifiedAt) ?? since ?? dateValue(systemClock()),
+    M: dateValue(markup.modifiedAt ?? systemClock()),
     F: NOTE_FLAGS,
     IRT: ref,
     State: textString(state),

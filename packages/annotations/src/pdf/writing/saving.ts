@@ -2,7 +2,7 @@ import { type PDFDocument, type PDFObject, type PDFRef, savePdf } from "@quorvel
 import type { Annotation } from "../../model/markupRecord";
 import { type MarkupEntry, markupEntries, ReplyTargets } from "../reading";
 import { lastSectionOf, updateBytes } from "./fileUpdate";
-import { dropUnreachableObjects } from "./objectGraph";
+import { ContentComparison, dropUnreachableObjects } from "./objectGraph";
 import type { MarkupWriteOptions } from "./options";
 import { openForMarkups, writeMarkupAnnotations, writeMarkupsInto } from "./writeMarkupAnnotations";
 
@@ -46,11 +46,9 @@ function changesSince(document: PDFDocument): (entry: readonly [PDFRef, PDFObjec
   const { context, catalog } = document;
   const former = new Map(context.enumerateIndirectObjects());
   const dictionaries = [catalog, ...document.getPages().map(({ node }) => node)];
-  const texts = new Map<PDFObject, string>(dictionaries.map((dictionary) => [dictionary, String(dictionary)]));
-  return ([ref, object]) => {
-    const text = texts.get(object);
-    return former.get(ref) !== object || (text !== undefined && text !== String(object));
-  };
+  const copies = new Map<PDFObject, PDFObject>(dictionaries.map((dictionary) => [dictionary, dictionary.clone()]));
+  const comparison = new ContentComparison(context);
+  return ([ref, object]) => former.get(ref) !== object || !comparison.same(copies.get(object) ?? object, object);
 }
 
 /** Whether a file holds the annotation of any markup but these. */

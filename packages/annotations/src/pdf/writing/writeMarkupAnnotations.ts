@@ -1,5 +1,5 @@
 import { loadPdf, type PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import type { Annotation } from "../../model/markupRecord";
+import type { Annotation, ReviewStatus } from "../../model/markupRecord";
 import { AppearanceFonts, pdfFontFetcher } from "../appearanceFonts";
 import { writeLinkAnnotation } from "../links";
 import { type MarkupEntry, markupEntries } from "../reading";
@@ -43,11 +43,16 @@ export async function writeMarkupsInto(
   const held = heldIds && new Set([...heldIds, ...markups.map(({ id }) => id)]);
   const isReplaced = ({ id, givenId }: MarkupEntry) =>
     !unwritable.has(id) && (!held || held.has(id) || held.has(givenId));
-  const former = new FormerAnnotations(document, entries, isReplaced);
+  const written = markups.filter(isWritable);
+  const writtenById = new Map(written.map((markup) => [markup.id, markup]));
+  const keepsStatus = ({ id, page }: MarkupEntry, status: ReviewStatus) => {
+    const markup = writtenById.get(id);
+    return markup?.page === page && markup.inReplyTo === null && (options.status?.(markup) ?? "open") === status;
+  };
+  const former = new FormerAnnotations(document, entries, isReplaced, keepsStatus);
   const appearances = new AppearanceWriter(document, await AppearanceFonts.for(markups, fonts));
 
   const writer = new AnnotationWriter(document, former, appearances, options);
-  const written = markups.filter(isWritable);
   for (const markup of written) if (SUBTYPE_OF[markup.type]) await writer.write(markup);
   for (const markup of written) {
     const link = links.get(markup);

@@ -9,7 +9,7 @@ import { plainFile } from "@quorvel/pdf/security/testFiles";
 import { afterAll, describe, expect, test } from "vitest";
 import { PAGE_ASSETS } from "../../../../../scripts/pageAssets.mjs";
 import { withoutEmptiness } from "../../model/data-records";
-import type { Annotation } from "../../model/markupRecord";
+import type { Annotation, ReviewStatus } from "../../model/markupRecord";
 import { createAnnotation, updateAnnotation } from "../../model/operations";
 import { readXfdf } from "../../xfdf/documents";
 import { readPdfAnnotations } from "../reading";
@@ -104,7 +104,7 @@ describe("markups of every kind", () => {
     expect((await markupsAsUpdate(saved, markups, options))?.length).toBe(0);
     const moved = updateAnnotation(markups[0], { start: { x: 1, y: 1 } } as never);
     const update = (await markupsAsUpdate(saved, [moved, ...markups.slice(1)], options))!;
-    expect(Buffer.from(update).toString("latin1").match(/ obj$/gm)).toHaveLength(3);
+    expect(Buffer.from(update).toString("latin1").match(/ obj$/gm)).toHaveLength(2);
     expect((await markupsOf(joined(saved, update)))[0]).toMatchObject({ start: { x: 1, y: 1 } });
   });
 
@@ -116,7 +116,11 @@ describe("markups of every kind", () => {
     const saved = await pdfWithMarkups(plain(), [first, second], { fonts: load });
     const changed = updateAnnotation(second, { contents: "\u0416" });
     const update = (await markupsAsUpdate(saved, [first, changed], { fonts: load }))!;
-    expect(Buffer.from(update).toString("latin1").match(/\/Subtype \/FreeText/g)).toHaveLength(1);
+    expect(
+      Buffer.from(update)
+        .toString("latin1")
+        .match(/\/Subtype \/FreeText/g),
+    ).toHaveLength(1);
   });
 });
 
@@ -156,6 +160,18 @@ describe("a file that has annotations", () => {
     expect(appearances.map(({ id }) => id)).toEqual(["a"]);
     expect([...statuses]).toEqual([["a", "accepted"]]);
     expect([...optional]).toEqual([["a", { type: "OCG", id: "6R" }]]);
+  });
+
+  test("keeps who told the status of a markup, until it changes", async () => {
+    const statusNotes = async (status: ReviewStatus) => {
+      const document = await writeMarkupAnnotations(noted, [square("a")], { ...noFonts, status: () => status });
+      return entriesOf(document, "T", "State").filter(([, state]) => state !== "undefined");
+    };
+    const note = FOREIGN[14].replace("/State", "/T (Eve) /State");
+    const noted = plainFile({ ...FOREIGN, 14: note }, "/Root 1 0 R");
+    expect(await statusNotes("accepted")).toEqual([["Eve", "Accepted"]]);
+    expect(await statusNotes("rejected")).toEqual([["", "Rejected"]]);
+    expect(await statusNotes("open")).toEqual([]);
   });
 
   test("carries layers and flags to changed and to copied markups", async () => {
@@ -221,6 +237,9 @@ test("the drawing's other elements and viewports are kept", async () => {
   const document = await writeMarkupAnnotations(bytes, [], { viewports, other });
   const list = String(document.getPage(0).node.get(PDFName.of("VP")));
   expect(list.match(/GEO|old|\/RL/g)).toEqual(["GEO", "/RL"]);
+
+  const updated = joined(bytes, (await markupsAsUpdate(bytes, [], { viewports, other }))!);
+  expect(await markupsAsUpdate(updated, [], { viewports, other })).toHaveLength(0);
 
   const saved = await pdfWithMarkups(bytes, [], { other });
   expect(readXfdf((await readPdfAnnotations(saved)).xfdf!).other).toEqual(other);

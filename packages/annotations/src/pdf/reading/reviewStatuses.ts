@@ -1,0 +1,15 @@
+import { REVIEW_STATUS_NAMES, REVIEW_STATUSES, type ReviewStatus } from "../../model/markupRecord";
+import type { MarkupEntry, ReplyTargets } from "./markupEntries";
+import { textOrNameIn } from "./values";
+
+/** The statuses that a file's review notes tell, by markup; the last one counts. */
+export function reviewStatuses(entries: readonly MarkupEntry[], replies: ReplyTargets): Map<string, ReviewStatus> {
+  const statuses = new Map<string, ReviewStatus>();
+  for (const entry of entries) {
+    const reviewed = replies.reviewedBy(entry);
+    const state = reviewed && textOrNameIn(entry.annotation, "State")?.toLowerCase();
+    const status = REVIEW_STATUSES.find((known) => REVIEW_STATUS_NAMES[known].toLowerCase() === state);
+    if (reviewed && status) statuses.set(reviewed.id, status);
+  }
+  return statuses;
+}

@@ -1,0 +1,33 @@
+import { decodePDFRawStream, PDFContext, PDFRawStream, PDFXRefStreamParser } from "@cantoo/pdf-lib";
+import { MAX_DECODED_BYTES } from "../objects/stream-decoding";
+
+interface Decoder {
+  ensureBuffer(size: number): Uint8Array;
+}
+
+let refusals = 0;
+
+/** How many streams were too large so far: the library leaves them out without a word, and what they hold with them. */
+export function refusedStreams(): number {
+  return refusals;
+}
+
+/** The library decodes streams to any size, so that a small file could fill the memory. Each of its decoders grows here. */
+function boundDecoders(): void {
+  const empty = PDFRawStream.of(PDFContext.create().obj({ Filter: "RunLengthDecode" }), new Uint8Array());
+  const decoders: Decoder = Object.getPrototypeOf(Object.getPrototypeOf(decodePDFRawStream(empty)));
+  const { ensureBuffer } = decoders;
+  decoders.ensureBuffer = function (size) {
+    if (size <= MAX_DECODED_BYTES) return ensureBuffer.call(this, size);
+    refusals++;
+    throw new RangeError("a stream is too large to be decoded");
+  };
+}
+
+/** The library lists the entries of cross-reference streams, of which a file may state any number, and never uses them. */
+function passOverEntries(): void {
+  Object.assign(PDFXRefStreamParser.prototype, { parseEntries: () => [] });
+}
+
+boundDecoders();
+passOverEntries();
