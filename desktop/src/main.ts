@@ -1,8 +1,9 @@
 // Opens the application's window with the page and the drawing named on the command line.
 import { readFile } from "node:fs/promises";
 import { basename, extname, join, resolve, sep } from "node:path";
-import type { OpenedFile, StartReply } from "@quorvel/core/bridge/index";
+import type { FileToken, OpenedFile, StartReply } from "@quorvel/core/bridge/index";
 import { BASE_TOKENS, parseThemePrefs } from "@quorvel/core/theme/index";
+import { answerSaves, guardUnsaved } from "./firstSaves";
 import { answerDriver } from "./platform/answerDriver";
 import { createDesktopHost } from "./platform/createDesktopHost";
 import type { PageResponse } from "./platform/desktopHost";
@@ -19,9 +20,8 @@ const ROOT = join(import.meta.dirname, "..", "..");
 const WEB_ROOT = join(ROOT, "dist", "page");
 
 async function answerPage(url: string): Promise<PageResponse> {
-  const { pathname } = new URL(url);
-  const file = join(WEB_ROOT, decodeURIComponent(pathname));
   try {
+    const file = join(WEB_ROOT, decodeURIComponent(new URL(url).pathname));
     if (!file.startsWith(WEB_ROOT + sep)) throw new Error("outside the page's folder");
     const type = TYPES[extname(file)] ?? "application/octet-stream";
     return { status: 200, headers: { "content-type": type }, body: await readFile(file) };
@@ -30,18 +30,21 @@ async function answerPage(url: string): Promise<PageResponse> {
   }
 }
 
-async function readDrawing(): Promise<OpenedFile> {
+/** The sample has no token: it is saved under another name, or not at all. */
+async function readDrawing(register: (path: string) => FileToken): Promise<OpenedFile> {
   const named = process.argv.slice(2).find((argument) => /\.pdf$/i.test(argument));
   const path = named ? resolve(named) : join(ROOT, "samples", "sample-plan.pdf");
-  return { token: "", name: basename(path), bytes: new Uint8Array(await readFile(path)) };
+  const token = named ? register(path) : "";
+  return { token, name: basename(path), bytes: new Uint8Array(await readFile(path)) };
 }
 
 async function start(): Promise<void> {
   const host = createDesktopHost({ productName: "Quorvel PDF", version: "0.1.0", packaged: false });
   if (process.env.QUORVEL_PDF_USER_DATA) host.userData = process.env.QUORVEL_PDF_USER_DATA;
+  if (!(await host.lockInstance())) throw new Error("Quorvel PDF is open already: close its window first.");
   host.servePage(answerPage);
   host.events.on("all-windows-closed", () => host.quit());
-  const drawing = readDrawing();
+  const drawing = readDrawing(answerSaves(host));
 
   const theme = parseThemePrefs(null);
   host.messages.handleSync(
@@ -60,6 +63,8 @@ async function start(): Promise<void> {
     backgroundColour: BASE_TOKENS.light.ground,
     bridgeScript: await readFile(join(import.meta.dirname, "bridge.js"), "utf8"),
   });
+  host.events.on("second-instance", () => window.focus());
+  guardUnsaved(host, window);
   if (!host.packaged) answerDriver(window.contents);
   await window.contents.load("app://quorvel/index.html");
 }

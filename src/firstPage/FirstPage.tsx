@@ -1,25 +1,100 @@
 import { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useReducer, useRef, useState } from "react";
+import { isTextEntryTarget } from "../model/shortcuts";
+import { runKey } from "./commands";
 import type { Drawing } from "./firstDrawing";
-import { showDrawing } from "./showDrawing";
+import { type OpenDrawing, openDrawing } from "./openDrawing";
+import { QuestionBar } from "./QuestionBar";
+import { ToolRow } from "./ToolRow";
+import type { Question } from "./talk";
+import "./firstPage.css";
 
-/** Shows a drawing with its markups, to scroll and to zoom. */
-export function FirstPage({ drawing }: { drawing: Promise<Drawing> }) {
+interface OpenQuestion extends Question {
+  answer(typed: string | null): void;
+}
+
+/** Shows a drawing, and lets people draw and measure on it. */
+export function FirstPage({ drawing: wanted }: { readonly drawing: Promise<Drawing> }) {
   const host = useRef<HTMLElement>(null);
-  const [problem, setProblem] = useState("");
+  const textField = useRef<HTMLTextAreaElement>(null);
+  const searchField = useRef<HTMLInputElement>(null);
+  const [drawing, setDrawing] = useState<OpenDrawing | null>(null);
+  const [sentence, tell] = useState("");
+  const [question, setQuestion] = useState<OpenQuestion | null>(null);
+  /** Ends the open question when another one comes. */
+  const giveUp = useRef(() => {});
+  const [, showAnew] = useReducer((count: number) => count + 1, 0);
+
   useEffect(() => {
     const viewer = new PdfViewer(host.current!, { margin: 4 });
-    drawing
-      .then((opened) => showDrawing(viewer, opened))
-      .catch((error: unknown) => setProblem(error instanceof Error ? error.message : String(error)));
-    return () => viewer.destroy();
+    for (const event of ["page-changed", "layout-changed"] as const) viewer.events.on(event, showAnew);
+    const opening = wanted.then((file) =>
+      openDrawing(viewer, file, {
+        tell,
+        changed: showAnew,
+        ask: (asked) => {
+          giveUp.current();
+          return new Promise((resolve) => {
+            const answer = (typed: string | null) => {
+              setQuestion(null);
+              resolve(typed);
+            };
+            giveUp.current = () => answer(null);
+            setQuestion({ ...asked, answer });
+          });
+        },
+        // The field can be written in once the page has heard of the new text.
+        writeText: () => setTimeout(() => textField.current?.focus()),
+      }),
+    );
+    opening.then(setDrawing, (error: unknown) => tell(error instanceof Error ? error.message : String(error)));
+    return () => {
+      viewer.destroy();
+      opening.then(
+        (opened) => opened.close(),
+        () => {},
+      );
+    };
+  }, [wanted]);
+
+  useEffect(() => {
+    if (!drawing) return;
+    const listening = new AbortController();
+    const { signal } = listening;
+    const onKey = (event: KeyboardEvent) => {
+      if (event.defaultPrevented) return;
+      const isCommand = event.ctrlKey || event.metaKey;
+      const isSearch = isCommand && event.key === "f";
+      if (isSearch) searchField.current?.select();
+      const isTyping = isTextEntryTarget(event.target) && !(isCommand && event.key === "s");
+      if (isSearch || (!isTyping && runKey(drawing, event))) event.preventDefault();
+    };
+    window.addEventListener("keydown", onKey, { signal });
+    window.addEventListener("beforeunload", (event) => drawing.isUnsaved && event.preventDefault(), { signal });
+    // Not before the row of tools has taken its place, so that the page is fitted once.
+    void drawing.show();
+    drawing.viewer.element.focus();
+    return () => listening.abort();
   }, [drawing]);
+
+  const isUnsaved = drawing?.isUnsaved ?? false;
+  useEffect(() => {
+    if (!drawing) return;
+    const { name } = drawing;
+    window.quorvelDesktop?.reportState({ active: name, dirty: isUnsaved, unsaved: isUnsaved ? [name] : [] });
+  }, [drawing, isUnsaved]);
+
   return (
     <>
-      <main ref={host} style={{ position: "fixed", inset: 0, background: "#d3dae4" }} />
-      {problem && (
-        <p role="alert" style={{ position: "fixed", insetInline: 0, top: "45%", textAlign: "center" }}>
-          {problem}
+      {drawing && <ToolRow drawing={drawing} textField={textField} searchField={searchField} />}
+      <main ref={host} aria-busy={!drawing?.isShown} />
+      {question && <QuestionBar {...question} />}
+      {sentence && !question && (
+        <p role="status" className="message">
+          {sentence}
+          <button type="button" onClick={() => tell("")}>
+            OK
+          </button>
         </p>
       )}
     </>

@@ -1,8 +1,9 @@
 import type { OpenedFile } from "@quorvel/core/bridge/files";
 
-export type Drawing = Pick<OpenedFile, "name" | "bytes">;
+/** A drawing without a token has no file yet that it could be saved to. */
+export type Drawing = Pick<OpenedFile, "name" | "bytes" | "token">;
 
-/** The drawing that the desktop window was started with; in an ordinary browser the sample plan. */
+/** The drawing that the application was started with, or the sample plan. */
 export async function firstDrawing(): Promise<Drawing> {
   const desktop = window.quorvelDesktop;
   if (desktop) {
@@ -11,7 +12,10 @@ export async function firstDrawing(): Promise<Drawing> {
       desktop.ready();
     });
   }
-  const response = await fetch("/samples/sample-plan.pdf");
-  if (!response.ok) throw new Error("The sample plan is missing.");
-  return { name: "sample-plan.pdf", bytes: new Uint8Array(await response.arrayBuffer()) };
+  const served = new URLSearchParams(location.search).get("drawing");
+  const address = served?.startsWith("/drawings/") ? served : "/samples/sample-plan.pdf";
+  const name = address.slice(address.lastIndexOf("/") + 1);
+  const response = await fetch(address);
+  if (!response.ok) throw new Error(`${name} could not be read.`);
+  return { token: "", name, bytes: new Uint8Array(await response.arrayBuffer()) };
 }

@@ -31,6 +31,7 @@ import { readDisplays } from "./system/displays";
 import { KeyringStorage } from "./system/keyring";
 import { takeInstanceLock } from "./system/singleInstance";
 import { findProgram, runTool, stopHelpers } from "./system/tools";
+import { documentsFolder } from "./system/userFolders";
 
 const BROWSERS = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "chrome"];
 
@@ -59,7 +60,7 @@ class ChromiumHost implements DesktopHost {
   readonly platform = process.platform;
   readonly packaged: boolean;
   readonly version: string;
-  readonly documents = join(homedir(), "Documents");
+  readonly documents = documentsFolder();
   userData: string;
   readonly events = new Emitter<HostEvents>();
   readonly switches = new CommandLineSwitches(process.argv.slice(1));
@@ -98,6 +99,8 @@ class ChromiumHost implements DesktopHost {
       ? zenityDialogs(zenity, runTool)
       : pageDialogs(async (dialog) => (await this.#window?.contents.callTool("showDialog", dialog)) ?? null);
     this.#answerHostMessages();
+    process.on("uncaughtException", (error) => this.#surviveFault(error));
+    process.on("unhandledRejection", (reason) => this.#surviveFault(reason));
   }
 
   async lockInstance(): Promise<boolean> {
@@ -222,6 +225,12 @@ class ChromiumHost implements DesktopHost {
 
   #showFailure(message: string, detail: string): void {
     this.dialogs.showMessage({ kind: "error", title: this.#productName, message, detail, buttons: ["OK"] });
+  }
+
+  /** A fault of the shell must not take the window with it, and the unsaved drawings there. */
+  #surviveFault(fault: unknown): void {
+    console.error("Something went wrong in the application:", fault);
+    if (!this.#window?.isOpen) this.#end(1);
   }
 
   #browserEnded(reason: string): void {

@@ -92,6 +92,7 @@ export class FakeHost implements DesktopHost {
 
   async createWindow(options: WindowOptions): Promise<FakeWindow> {
     this.window = new FakeWindow(options);
+    this.window.events.on("closed", () => this.events.emit("all-windows-closed"));
     this.events.emit("contents-created", this.window.contents);
     return this.window;
   }
@@ -99,6 +100,7 @@ export class FakeHost implements DesktopHost {
   /** Ends at once when no window is open, and otherwise once it has closed. */
   quit(): void {
     const end = () => {
+      if (this.hasQuit) return;
       this.hasQuit = true;
       this.events.emit("will-quit");
     };

@@ -74,10 +74,6 @@ export class BrowserProcess {
     this.#listeners.add(listener);
   }
 
-  kill(): void {
-    this.#child.kill();
-  }
-
   #read(text: string): void {
     const messages = (this.#unread + text).split("\0");
     this.#unread = messages.pop()!;

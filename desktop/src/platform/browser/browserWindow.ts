@@ -53,7 +53,17 @@ export class BrowserWindow implements DesktopWindow {
       this.contents.command("Page.enable"),
       this.contents.command("Page.addScriptToEvaluateOnNewDocument", { source }),
       this.#sampleBounds(),
+      this.#reachStartPage(),
     ]);
+  }
+
+  /** Until the empty window has its own page, that one would replace any other. */
+  async #reachStartPage(): Promise<void> {
+    for (;;) {
+      const { frameTree } = await this.contents.command<{ frameTree: { frame: { url: string } } }>("Page.getFrameTree");
+      if (frameTree.frame.url.endsWith(HOST_PATHS.start)) return;
+      await wait(10);
+    }
   }
 
   get isOpen(): boolean {

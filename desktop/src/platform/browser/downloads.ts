@@ -48,6 +48,10 @@ async function moveFile(from: string, to: string): Promise<void> {
     await rename(from, to);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
-    await copyFile(from, to); // the target lies on another disk
+    // The target lies on another disk. What is there already stays until the copy is whole.
+    const copy = `${to}.part`;
+    await copyFile(from, copy)
+      .then(() => rename(copy, to))
+      .finally(() => rm(copy, { force: true }));
   }
 }

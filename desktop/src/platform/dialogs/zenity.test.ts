@@ -33,6 +33,13 @@ test.each([
   expect(calls[0]).toContain("--text=Save the markups on --help?");
 });
 
+test("a box whose default cancels shows each button once", async () => {
+  const { showMessage, calls } = dialogs({ code: 0, output: "" });
+  expect(await showMessage({ ...box, buttons: ["Close", "Cancel"], defaultButton: 1, cancelButton: 1 })).toBe(0);
+  const buttons = calls[0].filter((argument) => /-label|-button|default/.test(argument));
+  expect(buttons).toEqual(["--ok-label=Close", "--cancel-label=Cancel", "--default-cancel"]);
+});
+
 test("several files come as a list, whatever their names hold", async () => {
   const { openFiles, calls } = dialogs({ code: 0, output: "/plans/a|b.pdf///plans/two\nlines.pdf\n" });
   expect(await openFiles(open)).toEqual(["/plans/a|b.pdf", "/plans/two\nlines.pdf"]);

@@ -21,7 +21,7 @@ export function zenityDialogs(zenity: string, run: RunTool): Dialogs {
   return {
     async showMessage(box) {
       const { code, output } = await run(zenity, messageArguments(box));
-      if (code === 0) return box.defaultButton ?? 0;
+      if (code === 0) return acceptButton(box);
       const pressed = box.buttons.indexOf(output.trimEnd());
       return pressed >= 0 ? pressed : cancelButton(box);
     },
@@ -51,17 +51,25 @@ function messageArguments(box: MessageBox): string[] {
   const text = [box.message, box.detail].filter(Boolean).join("\n\n");
   const shared = [`--title=${box.title}`, `--text=${text}`, "--no-markup", "--width=420"];
   if (box.buttons.length === 1) return [`--${box.kind}`, ...shared, `--ok-label=${box.buttons[0]}`];
-  const defaultButton = box.defaultButton ?? 0;
+  const accept = acceptButton(box);
   const cancel = cancelButton(box);
-  const others = box.buttons.filter((_, index) => index !== defaultButton && index !== cancel);
+  const others = box.buttons.filter((_, index) => index !== accept && index !== cancel);
   return [
     "--question",
     ...shared,
     `--icon-name=${ICONS[box.kind]}`,
-    `--ok-label=${box.buttons[defaultButton]}`,
+    `--ok-label=${box.buttons[accept]}`,
     `--cancel-label=${box.buttons[cancel]}`,
+    ...(box.defaultButton === cancel ? ["--default-cancel"] : []),
     ...others.map((label) => `--extra-button=${label}`),
   ];
+}
+
+/** The default button; where that one cancels, the first of the others. */
+function acceptButton(box: MessageBox): number {
+  const { defaultButton = 0, buttons } = box;
+  if (buttons.length === 1 || defaultButton !== cancelButton(box)) return defaultButton;
+  return defaultButton === 0 ? 1 : 0;
 }
 
 function cancelButton({ cancelButton, buttons }: MessageBox): number {

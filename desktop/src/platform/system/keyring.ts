@@ -56,6 +56,8 @@ export class KeyringStorage implements SecretStorage {
     if (!this.#tool) throw new Error("This computer has no keyring.");
     const found = await this.#run(this.#tool, ["lookup", ...ATTRIBUTES]);
     if (found.code === 0 && found.output) return Buffer.from(found.output.trim(), "base64");
+    const listed = await this.#run(this.#tool, ["search", "--all", ...ATTRIBUTES]);
+    if (listed.output) throw new Error("The keyring is locked."); // a new key would take the place of the one there
     const key = randomBytes(32);
     const stored = await this.#run(this.#tool, ["store", "--label=Quorvel PDF", ...ATTRIBUTES], key.toString("base64"));
     if (stored.code !== 0) throw new Error("The keyring could not be used.");

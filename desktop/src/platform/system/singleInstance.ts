@@ -1,7 +1,8 @@
 import { mkdir, mkdtemp, rm, symlink } from "node:fs/promises";
 import { connect, createServer, type Server } from "node:net";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 
 /** What a second start hands to the first. */
 export interface StartRequest {
@@ -10,6 +11,10 @@ export interface StartRequest {
 }
 
 const MAX_REQUEST_CHARACTERS = 1024 ** 2;
+
+/** A gate that stays shut for longer was left by a start that was killed. */
+const GATE_MS = 3000;
+const GATE_PAUSE_MS = 20;
 
 /**
  * Listens for further starts on a socket in the user-data folder. Null when another instance already does: it has then
@@ -23,15 +28,28 @@ export async function takeInstanceLock(
   await mkdir(userData, { recursive: true, mode: 0o700 });
   // A socket's address has room for some 100 characters only: reach the folder by a short link.
   const shortcuts = await mkdtemp(join(tmpdir(), "quorvel-"));
+  const openGate = await passGate(join(userData, "starting"));
   try {
-    await symlink(userData, join(shortcuts, "data"));
+    await symlink(resolve(userData), join(shortcuts, "data"));
     const address = join(shortcuts, "data", "instance.sock");
     if (await handOver(address, start)) return null;
     await rm(address, { force: true }); // left by an instance that was killed
     return await listen(address, onStart);
   } finally {
     await rm(shortcuts, { recursive: true, force: true });
+    await openGate();
   }
+}
+
+/** Lets one start after the other look for a running instance: two at the same moment would both find none. */
+async function passGate(gate: string): Promise<() => Promise<void>> {
+  const shutGate = () =>
+    mkdir(gate).then(
+      () => true,
+      () => false,
+    );
+  for (let waited = 0; waited < GATE_MS && !(await shutGate()); waited += GATE_PAUSE_MS) await wait(GATE_PAUSE_MS);
+  return () => rm(gate, { recursive: true, force: true });
 }
 
 /** False when nobody listens. */

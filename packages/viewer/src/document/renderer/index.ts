@@ -1,3 +1,4 @@
+export { FrameCanvas } from "./frameCanvas";
 export {
   builtOperatorLists,
   buttonStateOf,

@@ -35,22 +35,27 @@ function sliceLists(worker: RendererWorker, handler: MessageChannelHandler): voi
   const sendWaiting = (until: number) => {
     while (waiting.length > 0 && performance.now() < until) send(OPERATOR_LIST_MESSAGE, waiting.shift());
   };
-  const handOver = async () => {
+  const sendForOneTurn = () => {
     try {
-      while (waiting.length > 0 && !worker.destroyed) {
-        sendWaiting(performance.now() + TURN_MS);
-        await yieldToLoop();
-      }
+      sendWaiting(performance.now() + TURN_MS);
     } catch {
       worker.destroy(); // its list has a gap now; the page draws without it
     }
+  };
+  const handOver = async () => {
+    do {
+      await yieldToLoop();
+      sendForOneTurn();
+    } while (waiting.length > 0 && !worker.destroyed);
     handover = null;
   };
 
   handler.send = (name, data, transfers) => {
     if (name === OPERATOR_LIST_MESSAGE && !transfers) {
       waiting.push(...slicesOf(data as OperatorListChunk));
-      handover ??= handOver();
+      if (handover) return;
+      sendForOneTurn(); // all of it while the file is parsed: the list then comes bit by bit
+      if (waiting.length > 0 && !worker.destroyed) handover = handOver();
       return;
     }
     if (name === OPERATOR_LIST_MESSAGE) sendWaiting(Number.POSITIVE_INFINITY);

@@ -1,0 +1,162 @@
+import { IDENTITY_MATRIX, type Matrix, multiplyMatrices } from "@quorvel/core/geometry";
+import { yieldToLoop } from "@quorvel/pdf/files/pageReaders";
+import type { PathBuilder } from "@quorvel/tools/snapping/geometryCollector";
+import {
+  OPERATION,
+  type OperatorList,
+  type OptionalContentConfig,
+  PATH_PAINTING,
+  PATH_STEP,
+} from "@quorvel/viewer/document/renderer";
+
+interface GraphicsState {
+  readonly matrix: Matrix;
+  readonly strokeAlpha: number;
+  readonly fillAlpha: number;
+}
+
+export interface WalkOptions {
+  /** Paths on layers that are off are left out. */
+  readonly optionalContent?: Pick<OptionalContentConfig, "isVisible"> | null;
+}
+
+const START: GraphicsState = { matrix: IDENTITY_MATRIX, strokeAlpha: 1, fillAlpha: 1 };
+/** How long to walk before the page gets a turn, in milliseconds. */
+const TURN_MS = 8;
+const OPERATIONS_BETWEEN_LOOKS = 500;
+
+const STROKING: ReadonlySet<unknown> = new Set([
+  PATH_PAINTING.stroke,
+  PATH_PAINTING.closeAndStroke,
+  PATH_PAINTING.fillAndStroke,
+  PATH_PAINTING.fillEvenOddAndStroke,
+  PATH_PAINTING.closeFillAndStroke,
+  PATH_PAINTING.closeFillEvenOddAndStroke,
+]);
+const FILLING: ReadonlySet<unknown> = new Set([
+  PATH_PAINTING.fill,
+  PATH_PAINTING.fillEvenOdd,
+  PATH_PAINTING.fillAndStroke,
+  PATH_PAINTING.fillEvenOddAndStroke,
+  PATH_PAINTING.closeFillAndStroke,
+  PATH_PAINTING.closeFillEvenOddAndStroke,
+]);
+
+/** Gives a page's drawing list to a builder, path by path in page space. It pauses now and then: lists can be long. */
+export async function walkOperatorList(
+  { fnArray, argsArray }: OperatorList,
+  builder: PathBuilder,
+  { optionalContent }: WalkOptions = {},
+): Promise<void> {
+  let state = START;
+  const saved: GraphicsState[] = [];
+  let isVisible = true;
+  const visibilities: boolean[] = [];
+  let annotationDepth = 0;
+  let turnEnds = performance.now() + TURN_MS;
+
+  for (const [index, operation] of fnArray.entries()) {
+    if (index % OPERATIONS_BETWEEN_LOOKS === 0 && performance.now() > turnEnds) {
+      await yieldToLoop();
+      turnEnds = performance.now() + TURN_MS;
+    }
+    const operands = argsArray[index] ?? [];
+    switch (operation) {
+      case OPERATION.save:
+        saved.push(state);
+        break;
+      case OPERATION.beginForm:
+        saved.push(state);
+        state = transformed(state, operands[0]);
+        break;
+      case OPERATION.restore:
+      case OPERATION.endForm:
+        state = saved.pop() ?? state;
+        break;
+      case OPERATION.transform:
+        state = transformed(state, operands);
+        break;
+      case OPERATION.setGraphicsState:
+        state = withAlphas(state, operands[0]);
+        break;
+      case OPERATION.beginMarkedContent:
+        visibilities.push(isVisible);
+        break;
+      case OPERATION.beginMarkedContentWithProperties: {
+        const [tag, properties] = operands;
+        visibilities.push(isVisible);
+        if (tag === "OC" && properties && optionalContent) isVisible &&= optionalContent.isVisible(properties);
+        break;
+      }
+      case OPERATION.endMarkedContent:
+        isVisible = visibilities.pop() ?? true;
+        break;
+      case OPERATION.beginAnnotation:
+        annotationDepth++;
+        break;
+      case OPERATION.endAnnotation:
+        annotationDepth = Math.max(0, annotationDepth - 1);
+        break;
+      case OPERATION.constructPath:
+        if (isVisible && annotationDepth === 0) emitConstructPath(operands, state, builder);
+    }
+  }
+}
+
+function transformed(state: GraphicsState, matrix: unknown): GraphicsState {
+  return isMatrix(matrix) ? { ...state, matrix: multiplyMatrices(matrix, state.matrix) } : state;
+}
+
+function isMatrix(value: unknown): value is Matrix {
+  const numbers = value as ArrayLike<unknown> | null | undefined;
+  return numbers?.length === 6 && Array.from(numbers).every(Number.isFinite);
+}
+
+function withAlphas(state: GraphicsState, parameters: unknown): GraphicsState {
+  let { strokeAlpha, fillAlpha } = state;
+  for (const [name, value] of Array.isArray(parameters) ? parameters : []) {
+    if (typeof value !== "number") continue;
+    if (name === "CA") strokeAlpha = value;
+    else if (name === "ca") fillAlpha = value;
+  }
+  return { ...state, strokeAlpha, fillAlpha };
+}
+
+/** Gives one path to the builder; `operands` are those of the operation that constructs it. */
+export function emitConstructPath(
+  [painting, parts]: readonly unknown[],
+  { matrix, strokeAlpha, fillAlpha }: GraphicsState,
+  builder: PathBuilder,
+): void {
+  const path = (Array.isArray(parts) ? parts[0] : null) as ArrayLike<number> | null | undefined;
+  if (!path?.length) return;
+  builder.beginPath({ stroked: STROKING.has(painting), filled: FILLING.has(painting), strokeAlpha, fillAlpha }, matrix);
+  emitSteps(path, builder);
+  builder.endPath();
+}
+
+function emitSteps(path: ArrayLike<number>, builder: PathBuilder): void {
+  let at = 0;
+  const next = () => path[at++];
+  while (at < path.length) {
+    switch (next()) {
+      case PATH_STEP.move:
+        builder.moveTo(next(), next());
+        break;
+      case PATH_STEP.line:
+        builder.lineTo(next(), next());
+        break;
+      case PATH_STEP.curve:
+        builder.curveTo(next(), next(), next(), next(), next(), next());
+        break;
+      case PATH_STEP.quadratic:
+        builder.quadTo(next(), next(), next(), next());
+        break;
+      case PATH_STEP.close:
+        builder.closePath();
+        break;
+      default:
+        return;
+    }
+  }
+}

@@ -1,0 +1,96 @@
+import { columnsOf } from "@quorvel/viewer/layout/viewModes";
+import { zoomStep } from "@quorvel/viewer/navigation/zooming";
+import { keyFromEvent, listShortcutCommands, shortcutOwner } from "../model/shortcuts";
+import { type IconName, toolRegistry } from "../model/tool-registry";
+import { deleteSelected, toggleGroup } from "./edits";
+import type { OpenDrawing } from "./openDrawing";
+
+interface Command {
+  /** That of its keys. */
+  readonly id: string;
+  readonly label: string;
+  readonly icon: IconName;
+  run(drawing: OpenDrawing): void;
+  isUsable?(drawing: OpenDrawing): boolean;
+}
+
+function turnPage({ viewer }: OpenDrawing, direction: number): void {
+  viewer.goToPage(viewer.currentPage + direction * columnsOf(viewer.mode));
+}
+
+function zoom({ viewer }: OpenDrawing, direction: number): void {
+  viewer.setZoom(zoomStep(viewer.zoom, direction));
+}
+
+export const EDIT_COMMANDS: readonly Command[] = [
+  {
+    id: "undo",
+    label: "Undo",
+    icon: "undo",
+    run: ({ history }) => history.undo(),
+    isUsable: ({ history }) => history.state.canUndo,
+  },
+  {
+    id: "redo",
+    label: "Redo",
+    icon: "redo",
+    run: ({ history }) => history.redo(),
+    isUsable: ({ history }) => history.state.canRedo,
+  },
+  {
+    id: "delete",
+    label: "Delete",
+    icon: "trash",
+    run: deleteSelected,
+    isUsable: ({ selection }) => selection.size > 0,
+  },
+  {
+    id: "group",
+    label: "Group or ungroup",
+    icon: "group",
+    run: toggleGroup,
+    isUsable: ({ selection }) => selection.size > 1,
+  },
+];
+
+export const PAGE_COMMANDS: readonly Command[] = [
+  { id: "prevPage", label: "Page back", icon: "backward", run: (drawing) => turnPage(drawing, -1) },
+  { id: "nextPage", label: "Page forward", icon: "forward", run: (drawing) => turnPage(drawing, 1) },
+];
+
+export const VIEW_COMMANDS: readonly Command[] = [
+  { id: "zoomOut", label: "Zoom out", icon: "zoomOut", run: (drawing) => zoom(drawing, -1) },
+  { id: "zoomIn", label: "Zoom in", icon: "zoomIn", run: (drawing) => zoom(drawing, 1) },
+  { id: "fitPage", label: "Fit page", icon: "fitPage", run: ({ viewer }) => viewer.fit("page") },
+  { id: "fitWidth", label: "Fit width", icon: "fitWidth", run: ({ viewer }) => viewer.fit("width") },
+  {
+    id: "rotateCw",
+    label: "Turn",
+    icon: "rotateCw",
+    run: ({ viewer }) => viewer.setRotation(viewer.rotation + 90),
+  },
+];
+
+export const SAVE_COMMAND: Command = {
+  id: "save",
+  label: "Save",
+  icon: "save",
+  run: (drawing) => void drawing.save(),
+};
+
+const COMMANDS = [...EDIT_COMMANDS, ...PAGE_COMMANDS, ...VIEW_COMMANDS, SAVE_COMMAND];
+const SHORTCUTS = listShortcutCommands(toolRegistry, null);
+
+/** The command or tool whose key was pressed. */
+export function runKey(drawing: OpenDrawing, event: KeyboardEvent): boolean {
+  const id = shortcutOwner(SHORTCUTS, {}, keyFromEvent(event), "")?.id;
+  const command = COMMANDS.find((candidate) => candidate.id === id);
+  if (command) {
+    if (command.isUsable?.(drawing) !== false) command.run(drawing);
+    return true;
+  }
+  const tool = toolRegistry.find((candidate) => `tool:${candidate.id}` === id);
+  const drawingTool = tool && drawing.tools.get(tool.id);
+  if (drawingTool) drawing.manager.activate(drawingTool.name);
+  return drawingTool !== undefined;
+}

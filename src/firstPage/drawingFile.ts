@@ -1,0 +1,90 @@
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { type MarkupWriteOptions, markupsAsUpdate, pdfWithMarkups } from "@quorvel/annotations/pdf/writing";
+import { type DocumentSecurity, decryptWithPassword, encryptedUpdate } from "@quorvel/pdf/security/document-security";
+import type { Drawing } from "./firstDrawing";
+
+/** Asks for a password; null gives up. */
+export type AskPassword = (wasWrong: boolean) => Promise<string | null>;
+
+/** The bytes of the open drawing, and the way back to where they came from. */
+export class DrawingFile {
+  readonly name: string;
+  /** Never encrypted. */
+  plain: Uint8Array;
+  #token: string;
+  #stored: Uint8Array;
+  readonly #lock: DocumentSecurity | null;
+
+  private constructor({ name, token, bytes }: Drawing, plain: Uint8Array, lock: DocumentSecurity | null) {
+    this.name = name;
+    this.plain = plain;
+    this.#token = token;
+    this.#stored = bytes;
+    this.#lock = lock;
+  }
+
+  static async open(drawing: Drawing, askPassword: AskPassword): Promise<DrawingFile> {
+    const { bytes } = drawing;
+    let result = decryptWithPassword(bytes);
+    for (let wasWrong = false; result.status === "password"; wasWrong = true) {
+      const password = await askPassword(wasWrong);
+      if (password === null) throw new Error(`${drawing.name} needs a password.`);
+      result = decryptWithPassword(bytes, password);
+    }
+    if (result.status === "unsupported") throw new Error(`${drawing.name} can't be opened: ${result.reason}.`);
+    if (result.status === "plain") return new DrawingFile(drawing, bytes, null);
+    return new DrawingFile(drawing, result.bytes, result.lock);
+  }
+
+  /** Gives what to tell the person; null when they changed their mind. Fails with a sentence, and the file as it was. */
+  async save(markups: readonly Annotation[], options: MarkupWriteOptions): Promise<string | null> {
+    const { plain, stored } = await this.#bytesWith(markups, options).catch((error: Error) => {
+      throw new Error(`${this.name} could not be saved: ${error.message}`);
+    });
+    const message = await this.#handOver(stored);
+    if (message !== null) {
+      this.plain = plain;
+      this.#stored = stored;
+    }
+    return message;
+  }
+
+  async #bytesWith(markups: readonly Annotation[], options: MarkupWriteOptions) {
+    const update = await markupsAsUpdate(this.plain, markups, options);
+    const plain = update ? joined(this.plain, update) : await pdfWithMarkups(this.plain, markups, options);
+    const stored = this.#lock ? encryptedUpdate(this.#stored, this.plain, plain, this.#lock) : plain;
+    return { plain, stored };
+  }
+
+  async #handOver(bytes: Uint8Array): Promise<string | null> {
+    const desktop = window.quorvelDesktop;
+    if (!desktop) {
+      download(bytes, this.name);
+      return `${this.name} was handed to the browser's downloads.`;
+    }
+    if (!this.#token) {
+      const saved = await desktop.saveAs(bytes, this.name, "pdf", null);
+      if (saved) this.#token = saved.token;
+      return saved && `Saved as ${saved.name}.`;
+    }
+    const answer = await desktop.save(this.#token, bytes);
+    if (!answer.ok) throw new Error(answer.error);
+    return `${this.name} is saved.`;
+  }
+}
+
+function joined(bytes: Uint8Array, update: Uint8Array): Uint8Array {
+  const whole = new Uint8Array(bytes.length + update.length);
+  whole.set(bytes);
+  whole.set(update, bytes.length);
+  return whole;
+}
+
+function download(bytes: Uint8Array, name: string): void {
+  const link = document.createElement("a");
+  link.href = URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type: "application/pdf" }));
+  link.download = name;
+  link.click();
+  // The browser reads the address a moment later.
+  setTimeout(() => URL.revokeObjectURL(link.href), 60_000);
+}

@@ -1,0 +1,90 @@
+import { hideMeasureCaption } from "@quorvel/annotations/measuring/labels/movedLabels";
+import { applyLabelFit, labelTextBox } from "@quorvel/annotations/measuring/labels/placement";
+import type { Viewport } from "@quorvel/annotations/measuring/quantities";
+import { type MeasureOverlay, measureOverlayItems } from "@quorvel/annotations/measuring/takeoff";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { AnnotationStore } from "@quorvel/annotations/model/store";
+import { pageScaleFromMeasure } from "@quorvel/annotations/pdf/pageMeasures";
+import { degToRad, type Quad, type Rect, rectCentre, rectCorners, rotatePoint } from "@quorvel/core/geometry";
+import type { ToolManager } from "@quorvel/tools/drawing/toolManager";
+import type { MarkupSource } from "@quorvel/viewer/layers/markup-and-highlight";
+
+interface ShownPage {
+  /** What it was made from. */
+  readonly from: readonly unknown[];
+  readonly markups: readonly Annotation[];
+  readonly measures: MeasureOverlay;
+}
+
+interface Surroundings {
+  boundsOf(page: number): Rect;
+  viewportsOn(page: number): readonly Viewport[];
+}
+
+/** The markups as the pages show them: the labels of measurements stand where there is room, and lines open round them. */
+export class ShownMarkups implements MarkupSource {
+  /** For the zoom on the screen and for the one at which the viewer asks whether there is anything to show. */
+  readonly #pages = new Map<number, readonly ShownPage[]>();
+  readonly #withoutCaption = new WeakMap<Annotation, Annotation | null>();
+
+  constructor(
+    private readonly store: AnnotationStore,
+    private readonly manager: ToolManager,
+    private readonly surroundings: Surroundings,
+  ) {}
+
+  annotationsOn(page: number, unitsPerPixel: number): readonly Annotation[] {
+    return this.#shown(page, unitsPerPixel).markups;
+  }
+
+  overlayOn(page: number, unitsPerPixel: number) {
+    return [...this.#shown(page, unitsPerPixel).measures.ops, ...this.manager.overlay(page, unitsPerPixel)];
+  }
+
+  /** The corners of the label that a measured markup shows. */
+  labelCorners({ id, page }: Annotation, zoom: number): Quad | null {
+    const label = this.#shown(page, 1 / zoom).measures.labels.find((placed) => placed.id === id);
+    if (!label || label.collapsed) return null;
+    const box = labelTextBox(label);
+    const turned = rectCorners(box).map((corner) => rotatePoint(corner, degToRad(label.angle ?? 0), rectCentre(box)));
+    return turned as unknown as Quad;
+  }
+
+  #shown(page: number, unitsPerPixel: number): ShownPage {
+    const previews = this.manager.active?.previews ?? [];
+    const viewports = this.surroundings.viewportsOn(page);
+    const from = [unitsPerPixel, this.store.onPage(page), ...previews, ...viewports];
+    const kept = this.#pages.get(page) ?? [];
+    const known = kept.find((shown) => isSameList(shown.from, from));
+    if (known) return known;
+    const made = { from, ...this.#make(page, unitsPerPixel, viewports) };
+    this.#pages.set(page, [made, ...kept].slice(0, 2));
+    return made;
+  }
+
+  #make(page: number, unitsPerPixel: number, viewports: readonly Viewport[]): Pick<ShownPage, "markups" | "measures"> {
+    const markups = this.manager.shownOn(page, this.store.onPage(page));
+    const measures = measureOverlayItems(markups, {
+      unitsPerPixel,
+      allForCounts: this.store.all(),
+      viewports,
+      scaleText: (scale) => pageScaleFromMeasure(scale)?.label ?? "",
+      bounds: this.surroundings.boundsOf(page),
+    });
+    const drawn = markups.map((markup) => this.#hideCaption(markup)).filter((markup) => markup !== null);
+    return { markups: applyLabelFit(drawn, measures.labels), measures };
+  }
+
+  /** One object for each markup, so that its drawing can be kept too. */
+  #hideCaption(markup: Annotation): Annotation | null {
+    const known = this.#withoutCaption.get(markup);
+    if (known !== undefined) return known;
+    const hidden = hideMeasureCaption(markup);
+    this.#withoutCaption.set(markup, hidden);
+    return hidden;
+  }
+}
+
+function isSameList(a: readonly unknown[], b: readonly unknown[]): boolean {
+  return a.length === b.length && a.every((value, index) => value === b[index]);
+}

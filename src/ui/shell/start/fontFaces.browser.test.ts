@@ -1,0 +1,27 @@
+import { standardTextWidth } from "@quorvel/fonts/measuring/text-width";
+import { askedFontsSettled, canvasTextMeasurer } from "@quorvel/viewer/painting";
+import { expect, test } from "vitest";
+import { loadFontFaces, registerFontFaces } from "./fontFaces";
+
+const FAMILIES = ["Inter", "Roboto", "Open Sans", "Roboto Mono", "Carlito", "Caladea"];
+const STYLES = [{}, { bold: true }, { italic: true }, { bold: true, italic: true }];
+
+test("text on the screen is as wide as in saved files, in every font of markups", async () => {
+  const fromStyleSheet = document.fonts.size;
+  await loadFontFaces();
+  registerFontFaces();
+  expect(document.fonts.size - fromStyleSheet).toBe(28);
+
+  const measure = canvasTextMeasurer()!;
+  const difference = (text: string, family: string, style: object) => {
+    const font = { family, size: 12, ...style };
+    return measure(text, font) / standardTextWidth(text, font) - 1;
+  };
+  for (const text of ["Office fittings, AVATAR To Wa. 1x2 -> 3", "غرفة 12 AV To"]) {
+    const differences = () =>
+      FAMILIES.flatMap((family) => STYLES.map((style) => [family, style, difference(text, family, style)] as const));
+    differences(); // has the remaining faces loaded
+    await askedFontsSettled();
+    expect(differences().filter(([, , share]) => Math.abs(share) > 0.0005)).toEqual([]);
+  }
+});
