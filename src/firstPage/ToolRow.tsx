@@ -200,7 +200,7 @@ function Search({ drawing, field }: RowProps & { readonly field: RefObject<HTMLI
       <IconButton label="Next hit" icon="chevronDown" onClick={() => finding.find(query)} />
       {finding.query && (
         <output>
-          {finding.current + 1} / {finding.hits.length}
+          {finding.current + 1} / {finding.count}
         </output>
       )}
     </form>

@@ -1,59 +1,95 @@
-import { type Colour, rectFromQuad, rectUnionAll } from "@quorvel/core/geometry";
+import { type Colour, type Quad, rectFromQuad, rectUnionAll } from "@quorvel/core/geometry";
 import type { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
 import { PageSearch, type SearchHit } from "@quorvel/text/search/textSearch";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import type { Talk } from "./talk";
 
 const HIT: Colour = { r: 255, g: 214, b: 51, a: 0.45 };
 const CURRENT: Colour = { r: 255, g: 138, b: 0, a: 0.65 };
+/** Hits are shown in batches: a single letter has thousands of them. */
+const BATCH_MS = 50;
 
 /** Finds a text on the pages and goes from hit to hit. */
 export class Finding {
-  /** From the page on which the search began. */
-  hits: readonly SearchHit[] = [];
-  current = -1;
   query = "";
+  current = -1;
+  /** From the page on which the search began. */
+  #hits: SearchHit[] = [];
+  /** Every hit's place, by page. */
+  #quads = new Map<number, Quad[]>();
+  /** Pages with hits that aren't shown yet. */
+  readonly #behind = new Set<number>();
   readonly #search: PageSearch;
 
   constructor(
     private readonly viewer: PdfViewer,
     texts: PageTextCache,
-    pageCount: number,
-    private readonly changed: () => void,
+    private readonly pageCount: number,
+    private readonly talk: Pick<Talk, "tell" | "changed">,
   ) {
     this.#search = new PageSearch(texts, pageCount);
+  }
+
+  get count(): number {
+    return this.#hits.length;
   }
 
   /** Searches for another text, or goes on to the next hit, or back to the one before. */
   find(query: string, step: 1 | -1 = 1): void {
     if (query === this.query) this.#show(this.current + step);
-    else this.#start(query);
+    else void this.#start(query);
   }
 
-  #start(query: string): void {
+  async #start(query: string): Promise<void> {
     this.#search.cancel();
     this.viewer.highlights.clear("hits");
     this.viewer.highlights.clear("current hit");
-    Object.assign(this, { query, hits: [], current: -1 });
-    if (query.trim()) this.#search.start(query, {}, (hit) => this.#add(hit), this.viewer.currentPage);
-    this.changed();
+    this.#hits = [];
+    this.#quads = new Map();
+    this.#behind.clear();
+    this.query = query;
+    this.current = -1;
+    this.talk.changed();
+    if (!query.trim()) return;
+    try {
+      const { done } = this.#search.start(query, {}, (hit) => this.#add(hit), this.viewer.currentPage);
+      const { cancelled, pagesSearched } = await done;
+      const unread = this.pageCount - pagesSearched;
+      if (!cancelled && unread > 0) {
+        this.talk.tell(`The text of ${unread} ${unread === 1 ? "page" : "pages"} can't be read, and was not searched.`);
+      }
+    } catch (error) {
+      this.talk.tell(`The search failed: ${(error as Error).message}`);
+    }
   }
 
   #add(hit: SearchHit): void {
-    this.hits = [...this.hits, hit];
-    const quads = this.hits.filter(({ page }) => page === hit.page).flatMap((found) => found.quads);
-    this.viewer.highlights.set(hit.page, "hits", quads, { colour: HIT, mode: "fill", blend: "multiply" });
-    if (this.hits.length === 1) this.#show(0);
-    this.changed();
+    const { page, quads } = hit;
+    this.#hits.push(hit);
+    const onPage = this.#quads.get(page);
+    if (onPage) onPage.push(...quads);
+    else this.#quads.set(page, [...quads]);
+    if (this.#behind.size === 0) setTimeout(() => this.#catchUp(), BATCH_MS);
+    this.#behind.add(page);
+    if (this.count === 1) this.#show(0);
+  }
+
+  #catchUp(): void {
+    for (const page of this.#behind) {
+      const quads = this.#quads.get(page) ?? [];
+      this.viewer.highlights.set(page, "hits", quads, { colour: HIT, mode: "fill", blend: "multiply" });
+    }
+    this.#behind.clear();
+    this.talk.changed();
   }
 
   #show(index: number): void {
-    const { length } = this.hits;
-    if (length === 0) return;
-    this.current = (index + length) % length;
-    const { page, quads } = this.hits[this.current];
+    if (this.count === 0) return;
+    this.current = (index + this.count) % this.count;
+    const { page, quads } = this.#hits[this.current];
     this.viewer.highlights.clear("current hit");
     this.viewer.highlights.set(page, "current hit", quads, { colour: CURRENT, mode: "fill", blend: "multiply" });
     this.viewer.scrollToRect(page, rectUnionAll(quads.map(rectFromQuad)));
-    this.changed();
+    this.talk.changed();
   }
 }

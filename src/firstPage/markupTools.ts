@@ -2,6 +2,7 @@ import { newId, systemClock } from "@quorvel/annotations/model/markupRecord";
 import type { Rect } from "@quorvel/core/geometry";
 import { calibratedScale, makeScale, parseLengthText, parseScaleText, ScaleRegistry } from "@quorvel/measure/scales";
 import type { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
+import { DrawingTool } from "@quorvel/tools/drawing/base";
 import { setDraftLabelHook } from "@quorvel/tools/drawing/measured-path";
 import { MeasuringTool } from "@quorvel/tools/drawing/measuringTool";
 import { TextRangeTool } from "@quorvel/tools/drawing/placement/textRangeTool";
@@ -39,6 +40,7 @@ export function markupTools({ viewer, document, store, scales, texts, talk }: Pa
     for (const page of viewer.builtPages) viewer.markup.invalidate(page);
   };
 
+  const snapper = drawingSnapper(document);
   const manager = new ToolManager(
     {
       ...hooks,
@@ -46,7 +48,7 @@ export function markupTools({ viewer, document, store, scales, texts, talk }: Pa
       selection,
       history,
       scales: new ScaleRegistry(),
-      snapper: drawingSnapper(document),
+      snapper,
       pageCount: document.pageCount,
       page: (index) => (index >= 0 && index < document.pageCount ? document.geometry(index) : null),
       currentUser: store.currentUser,
@@ -137,7 +139,9 @@ export function markupTools({ viewer, document, store, scales, texts, talk }: Pa
   });
   history.events.on("history-changed", talk.changed);
   manager.events.on("tool-changed", ({ tool }) => {
+    // What the tool will ask of the page is read before the first press.
     if (tool instanceof TextRangeTool) void texts.get(viewer.currentPage).catch(() => {});
+    else if (tool instanceof DrawingTool && tool.snapEnabled) void snapper.preload(viewer.currentPage);
     redraw();
     talk.changed();
   });

@@ -99,7 +99,7 @@ export async function openDrawing(viewer: PdfViewer, drawing: Drawing, talk: Tal
     document,
     store,
     name: file.name,
-    finding: new Finding(viewer, texts, document.pageCount, talk.changed),
+    finding: new Finding(viewer, texts, document.pageCount, talk),
     async show(): Promise<void> {
       shown ??= show();
       await shown;

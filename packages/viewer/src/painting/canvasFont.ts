@@ -1,5 +1,6 @@
 import { drawnStandardFont } from "@quorvel/annotations/drawing/appearance-stream/standardFonts";
 import { cssFont, type FontSpec } from "@quorvel/fonts/measuring/text-width";
+import type { CanvasContext } from "./canvas";
 
 /** Letters first, so that CSS takes it for a name; blanks are no matter, since `cssFont` quotes names with them. */
 const PLAIN_NAME = /^[a-z_\u0080-\uffff][\w\s\u0080-\uffff-]*$/i;
@@ -17,4 +18,12 @@ export function canvasFont(font: FontSpec): string {
 function standInsFor(font: FontSpec): string {
   const { family } = drawnStandardFont(font);
   return cssFont({ family, size: 1 }).slice("1px ".length);
+}
+
+/** Has the canvas place letters as saved files do: with kerning, but each as a glyph of its own, without ligatures. */
+export function placeLettersAsSaved(context: CanvasContext): void {
+  context.letterSpacing = "0.001px"; // letters that are spaced, however little, aren't joined to ligatures
+  context.wordSpacing = "0px";
+  context.fontKerning = "normal";
+  context.textRendering = "geometricPrecision";
 }

@@ -2,4 +2,4 @@ export type { BackdropPainter, CanvasContext } from "./canvas";
 export { paintDrawingList } from "./paintDrawingList";
 export { DataImageCache, drawPagePicture, type PictureData, type PictureSource } from "./pictures";
 export { quadsDrawingList } from "./quads";
-export { canvasTextMeasurer, fontLoadsAsked } from "./textMeasurer";
+export { askedFontsSettled, canvasTextMeasurer, fontLoadsAsked } from "./textMeasurer";

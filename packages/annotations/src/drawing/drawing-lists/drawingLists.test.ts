@@ -1,10 +1,10 @@
-import type { Point } from "@quorvel/core/geometry";
+import { normaliseDegrees, type Point } from "@quorvel/core/geometry";
 import { textWidth } from "@quorvel/fonts/measuring/text-width";
 import { type MeasureSettings, makeScale } from "@quorvel/measure/scales";
 import { describe, expect, test } from "vitest";
 import type { PathOp } from "../../geometry/paths";
 import { type Annotation, DEFAULT_FLAGS, type LineMarkup } from "../../model/markupRecord";
-import { createAnnotation, type NewMarkup } from "../../model/operations";
+import { createAnnotation, type NewMarkup, updateAnnotation } from "../../model/operations";
 import { type DrawingItem, markupDrawingList, type PathItem, smoothInkStroke, type TextItem } from ".";
 
 const at = (x: number, y: number): Point => ({ x, y });
@@ -141,6 +141,37 @@ describe("shapes", () => {
     expect(pathTexts(createAnnotation("arc", { page: 0, points: [at(10, 0), at(0, 10), at(-10, 0)] }))).toEqual([
       "M10 0 C0 10 C-10 0",
     ]);
+  });
+});
+
+describe("on a page that is shown turned", () => {
+  const measure = { kind: "distance", settings, label: "" };
+  const line = (end: Point) =>
+    createAnnotation("line", {
+      page: 0,
+      start: at(0, 0),
+      end,
+      startEnding: "None",
+      endEnding: "None",
+      leader: null,
+      caption: null,
+      measure,
+    });
+  const area = createAnnotation("square", { ...box, measure: { ...measure, kind: "area" } });
+
+  /** The angles on the screen for pages turned by 90, 180 and 270 degrees. */
+  test.each<[string, Annotation, number[]]>([
+    ["along a level line", line(at(200, 0)), [90, 0, 90]],
+    ["along an upright line", line(at(0, 200)), [0, 90, 0]],
+    ["along a slanting line", line(at(200, 200)), [315, 45, 315]],
+    ["in an area", area, [0, 0, 0]],
+    ["in an area that was turned", updateAnnotation(area, { rotation: 30 }), [300, 30, 300]],
+  ])("captions %s can be read", (_, markup, expected) => {
+    const shown = ([90, 180, 270] as const).map((viewRotation) => {
+      const [{ rotation }] = texts(markupDrawingList(markup, { viewRotation }));
+      return Math.round(normaliseDegrees(rotation - viewRotation));
+    });
+    expect(shown).toEqual(expected);
   });
 });
 

@@ -57,6 +57,8 @@ export interface TextItem {
   readonly lineSpans?: readonly (readonly TextSpan[])[];
   /** One font size per line; only there when some line differs from `font.size`. */
   readonly lineSizes?: readonly number[];
+  /** A label that is turned round on the screen where it would stand upside down. */
+  readonly keepsReadable?: boolean;
 }
 
 export interface TextSpan {

@@ -77,6 +77,8 @@ test("keeps a note's size on the screen, and draws counted notes as discs", () =
     [20.8, 91.6],
   ]);
   expect(lines).toMatchObject({ fill: null });
+  const [turned] = textNoteDrawing(createAnnotation("text", note), 0.5, 90);
+  expect(ends(turned)[0]).toEqual([11.2, 101.2]); // still to the right of its position and below it
   const disc = (count: { group: string; size?: number }) =>
     ends(textNoteDrawing(createAnnotation("text", { ...note, count }), 1)[0])[0][0];
   expect([disc({ group: "a" }), disc({ group: "a", size: 10 }), disc({ group: "a", size: 900 })]).toEqual([

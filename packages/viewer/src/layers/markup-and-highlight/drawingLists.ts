@@ -1,4 +1,4 @@
-import type { DrawingItem, markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists";
+import type { DrawingItem, DrawingListOptions, markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { fontLoadsAsked } from "../../painting";
 
@@ -6,7 +6,7 @@ import { fontLoadsAsked } from "../../painting";
 const KEPT_ZOOMS = 2;
 
 interface KeptList {
-  readonly unitsPerPixel: number;
+  readonly shown: Required<DrawingListOptions>;
   readonly items: readonly DrawingItem[];
 }
 
@@ -16,22 +16,27 @@ export class DrawingLists {
   builds = 0;
   reused = 0;
 
-  constructor(private readonly draw: typeof markupDrawingList) {}
+  /** `onStandIn` is told of lists that were measured with a font that stands in for one still to be loaded. */
+  constructor(
+    private readonly draw: typeof markupDrawingList,
+    private readonly onStandIn: () => void = () => {},
+  ) {}
 
-  of(markup: Annotation, unitsPerPixel: number): readonly DrawingItem[] {
+  /** What a markup looks like on a page that is shown so. */
+  of(markup: Annotation, shown: Required<DrawingListOptions>): readonly DrawingItem[] {
     const kept = this.#kept.get(markup) ?? [];
-    const known = kept.find((list) => list.unitsPerPixel === unitsPerPixel);
+    const known = kept.find(
+      (list) => list.shown.unitsPerPixel === shown.unitsPerPixel && list.shown.viewRotation === shown.viewRotation,
+    );
     if (known) {
       this.reused++;
       return known.items;
     }
     const loadsAsked = fontLoadsAsked();
-    const items = this.draw(markup, { unitsPerPixel });
+    const items = this.draw(markup, shown);
     this.builds++;
-    // One measured with a font that stands in for another is made again next time.
-    if (fontLoadsAsked() === loadsAsked) {
-      this.#kept.set(markup, [{ unitsPerPixel, items }, ...kept].slice(0, KEPT_ZOOMS));
-    }
+    if (fontLoadsAsked() === loadsAsked) this.#kept.set(markup, [{ shown, items }, ...kept].slice(0, KEPT_ZOOMS));
+    else this.onStandIn();
     return items;
   }
 

@@ -2,6 +2,7 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { BLACK, makeColour, type PageView, quadFromRect, YELLOW } from "@quorvel/core/geometry";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { canvasTextMeasurer } from "../../painting";
 import { HighlightLayer, type LivePreview, MarkupCanvasLayer } from ".";
 
 const VIEW: PageView = { box: [0, 0, 200, 100], rotation: 0, zoom: 1, offsetX: 0, offsetY: 0 };
@@ -98,6 +99,21 @@ test("one markup that can't be drawn doesn't hide the others, and pages without 
   layer.invalidate();
   layer.flush();
   expect(layer.canvasOf(0)!.width).toBe(0);
+});
+
+test("text is laid out again once its font has come", async () => {
+  const measure = canvasTextMeasurer()!;
+  const width = () => measure("Wide", { family: "Late Font", size: 20 });
+  document.fonts.add(new FontFace("Late Font", "url(/standard_fonts/LiberationSans-Bold.ttf)"));
+  const widths: number[] = [];
+  const draw = () => {
+    widths.push(width());
+    return [];
+  };
+  const layer = new MarkupCanvasLayer({ annotationsOn: () => [square("a", 0)] }, { devicePixelRatio: () => 1, draw });
+  layer.mount(0, page, VIEW, REGION);
+  await vi.waitFor(() => expect(widths).toHaveLength(2));
+  expect(widths[1]).toBe(width());
 });
 
 test("highlights move between the layer that multiplies and the plain one", () => {

@@ -1,4 +1,8 @@
-import { type DrawingItem, markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists";
+import {
+  type DrawingItem,
+  type DrawingListOptions,
+  markupDrawingList,
+} from "@quorvel/annotations/drawing/drawing-lists";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import {
   inflateRect,
@@ -13,6 +17,7 @@ import {
   transformRect,
 } from "@quorvel/core/geometry";
 import {
+  askedFontsSettled,
   type BackdropPainter,
   type CanvasContext,
   DataImageCache,
@@ -47,7 +52,7 @@ interface Paint {
   readonly context: CanvasContext;
   readonly matrix: Matrix;
   readonly canvas: HTMLCanvasElement;
-  readonly unitsPerPixel: number;
+  readonly shown: Required<DrawingListOptions>;
   readonly backdrop: BackdropPainter | null;
   readonly cull: PaintCull | null;
 }
@@ -72,11 +77,12 @@ export class MarkupCanvasLayer extends PageOverlays {
   readonly #kept = new Map<number, KeptCanvases>();
   /** Pages whose last paint read the page picture. */
   #blended = new Set<number>();
+  #awaitsFonts = false;
 
   constructor(source: MarkupSource, settings: MarkupLayerSettings = {}) {
     super(settings);
     this.#source = source;
-    this.#lists = new DrawingLists(settings.draw ?? markupDrawingList);
+    this.#lists = new DrawingLists(settings.draw ?? markupDrawingList, () => this.#repaintWithFonts());
     this.#images = settings.images ?? new DataImageCache(() => this.invalidate());
   }
 
@@ -164,7 +170,8 @@ export class MarkupCanvasLayer extends PageOverlays {
     const unitsPerPixel = 1 / view.zoom;
     const wasBlended = this.#blended.delete(page);
     const backdrop = this.#backdropPainter(page, canvas);
-    const paint: Paint = { context, matrix, canvas, unitsPerPixel, backdrop, cull: this.paintCull };
+    const shown = { unitsPerPixel, viewRotation: view.rotation };
+    const paint: Paint = { context, matrix, canvas, shown, backdrop, cull: this.paintCull };
     const markups = this.#source.annotationsOn(page, unitsPerPixel);
     const live = this.#source.liveOn?.(page, unitsPerPixel);
     if (live) {
@@ -179,9 +186,19 @@ export class MarkupCanvasLayer extends PageOverlays {
     this.#paintOverlay(paint, page);
   }
 
-  #paintOverlay({ context, matrix, unitsPerPixel, backdrop }: Paint, page: number): void {
+  /** Lays texts out anew once their own fonts are there. */
+  #repaintWithFonts(): void {
+    if (this.#awaitsFonts) return;
+    this.#awaitsFonts = true;
+    void askedFontsSettled().then(() => {
+      this.#awaitsFonts = false;
+      this.invalidate();
+    });
+  }
+
+  #paintOverlay({ context, matrix, shown, backdrop }: Paint, page: number): void {
     try {
-      const overlay = this.#source.overlayOn?.(page, unitsPerPixel);
+      const overlay = this.#source.overlayOn?.(page, shown.unitsPerPixel);
       if (overlay) paintDrawingList(context, overlay, matrix, this.#images, backdrop);
     } catch (error) {
       this.reportError(error);
@@ -262,7 +279,7 @@ export class MarkupCanvasLayer extends PageOverlays {
     }
   }
 
-  #paintMarkup({ context, matrix, unitsPerPixel, backdrop }: Paint, markup: Annotation): void {
+  #paintMarkup({ context, matrix, shown, backdrop }: Paint, markup: Annotation): void {
     const look = this.#pictures?.(markup, matrixScale(matrix));
     if (look === null) return;
     if (look) {
@@ -270,7 +287,7 @@ export class MarkupCanvasLayer extends PageOverlays {
       drawPagePicture(context, look.image, look.rect, matrix, blending);
       return;
     }
-    const items: readonly DrawingItem[] = this.#lists.of(markup, unitsPerPixel);
+    const items: readonly DrawingItem[] = this.#lists.of(markup, shown);
     paintDrawingList(context, items, matrix, this.#images, backdrop);
   }
 }
