@@ -1,6 +1,7 @@
 import { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
 import { useEffect, useReducer, useRef, useState } from "react";
 import { isTextEntryTarget } from "../model/shortcuts";
+import { followClipboardKeys } from "./clipboard";
 import { runKey } from "./commands";
 import type { Drawing } from "./firstDrawing";
 import { type OpenDrawing, openDrawing } from "./openDrawing";
@@ -12,6 +13,9 @@ import "./firstPage.css";
 interface OpenQuestion extends Question {
   answer(typed: string | null): void;
 }
+
+/** How long a sentence stays that needs no answer. */
+const MENTION_MS = 5000;
 
 /** Shows a drawing, and lets people draw and measure on it. */
 export function FirstPage({ drawing: wanted }: { readonly drawing: Promise<Drawing> }) {
@@ -31,6 +35,10 @@ export function FirstPage({ drawing: wanted }: { readonly drawing: Promise<Drawi
     const opening = wanted.then((file) =>
       openDrawing(viewer, file, {
         tell,
+        mention: (mentioned) => {
+          tell(mentioned);
+          setTimeout(() => tell((shown) => (shown === mentioned ? "" : shown)), MENTION_MS);
+        },
         changed: showAnew,
         ask: (asked) => {
           giveUp.current();
@@ -71,6 +79,7 @@ export function FirstPage({ drawing: wanted }: { readonly drawing: Promise<Drawi
     };
     window.addEventListener("keydown", onKey, { signal });
     window.addEventListener("beforeunload", (event) => drawing.isUnsaved && event.preventDefault(), { signal });
+    followClipboardKeys(drawing, signal);
     // Not before the row of tools has taken its place, so that the page is fitted once.
     void drawing.show();
     drawing.viewer.element.focus();
@@ -92,7 +101,7 @@ export function FirstPage({ drawing: wanted }: { readonly drawing: Promise<Drawi
       {sentence && !question && (
         <p role="status" className="message">
           {sentence}
-          <button type="button" onClick={() => tell("")}>
+          <button type="button" onMouseDown={(event) => event.preventDefault()} onClick={() => tell("")}>
             OK
           </button>
         </p>

@@ -9,9 +9,16 @@ interface QuestionBarProps extends Question {
 export function QuestionBar({ text, field, agree, answer }: QuestionBarProps) {
   const first = useRef<HTMLInputElement & HTMLButtonElement>(null);
   useEffect(() => {
+    let former: Element | null = null;
     // The click that led to the question gives the keyboard to the drawing first.
-    const timer = setTimeout(() => first.current?.focus());
-    return () => clearTimeout(timer);
+    const timer = setTimeout(() => {
+      former = document.activeElement;
+      first.current?.focus();
+    });
+    return () => {
+      clearTimeout(timer);
+      if (former instanceof HTMLElement) former.focus();
+    };
   }, []);
   return (
     <form

@@ -66,10 +66,14 @@ export function toggleGroup(drawing: OpenDrawing): void {
   selection.set(ids);
 }
 
-/** The selected markup whose text people write themselves. */
+/** Whether people write the markup's text themselves. */
+export function isWritten(markup: Annotation): boolean {
+  return markup.type === "freetext" || (markup.type === "text" && !markup.count);
+}
+
+/** The selected markup whose text can be written. */
 export function selectedText({ selection, store }: OpenDrawing): Annotation | null {
-  const isText = (markup: Annotation) => markup.type === "freetext" || (markup.type === "text" && !markup.count);
-  const texts = selection.annotations.filter(isText);
+  const texts = selection.annotations.filter(isWritten);
   return texts.length === 1 && canEditMarkup(texts[0], { user: store.currentUser }) ? texts[0] : null;
 }
 

@@ -1,6 +1,5 @@
 import { newId, systemClock } from "@quorvel/annotations/model/markupRecord";
-import type { Rect } from "@quorvel/core/geometry";
-import { calibratedScale, makeScale, parseLengthText, parseScaleText, ScaleRegistry } from "@quorvel/measure/scales";
+import { ScaleRegistry } from "@quorvel/measure/scales";
 import type { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
 import { DrawingTool } from "@quorvel/tools/drawing/base";
 import { setDraftLabelHook } from "@quorvel/tools/drawing/measured-path";
@@ -16,8 +15,10 @@ import { attachPinchZoom } from "../adapter/viewer-support/pinchZoom";
 import { toolRegistry } from "../model/tool-registry";
 import type { DrawingScales } from "./drawingScales";
 import { drawingSnapper } from "./drawingSnapper";
-import { drawingTools } from "./drawingTools";
+import { drawingTools, type ToolHooks } from "./drawingTools";
+import { isWritten } from "./edits";
 import type { LayeredStore } from "./layeredStore";
+import { askPageScale, askPartScale } from "./scaleQuestions";
 import { ShownMarkups } from "./shownMarkups";
 import type { Talk } from "./talk";
 import { toolText } from "./toolText";
@@ -75,36 +76,14 @@ export function markupTools({ viewer, document, store, scales, texts, talk }: Pa
     viewportsOn: (page) => (isMeasuring() ? scales.viewports.onPage(page) : []),
   });
 
-  const tools = drawingTools({ ...text, tell: talk.tell, viewportDrawn: (...part) => void askScale(...part) });
+  const viewportDrawn: ToolHooks["viewportDrawn"] = (page, box) =>
+    void askPartScale(scales, talk, page, box).then(redraw);
+  const tools = drawingTools({ ...text, tell: talk.tell, viewportDrawn });
   for (const tool of tools.values()) {
     manager.register(tool);
     setDraftLabelHook(tool, (page) => ({ others: store.onPage(page), bounds: document.geometry(page).cropBox }));
   }
   manager.activate(tools.get("select")!.name);
-
-  async function askScale(page: number, box: Rect): Promise<void> {
-    const typed = await talk.ask({ text: "Scale of this part, such as 1:50", field: "text", agree: "Set scale" });
-    if (typed === null) return;
-    const scale = parseScaleText(typed);
-    if (!scale) return talk.tell(`"${typed}" is not a scale.`);
-    scales.setPart(page, box, scale);
-    redraw();
-  }
-
-  async function calibrate(page: number, lengthPoints: number): Promise<void> {
-    const typed = await talk.ask({
-      text: "Real length of this line, such as 2.5 m",
-      field: "text",
-      agree: "Set scale",
-    });
-    if (typed === null) return;
-    const metres = parseLengthText(typed, "m");
-    const system = /['"]|\b(ft|in|yd|mi)/i.test(typed) ? "imperial" : "metric";
-    const scale = metres && calibratedScale(lengthPoints * document.geometry(page).userUnit, metres, system);
-    if (!scale) return talk.tell(`"${typed}" is not a length.`);
-    scales.setPage(page, makeScale(scale.pageValue, scale.pageUnit, scale.worldValue, scale.worldUnit));
-    talk.tell(`The scale of page ${page + 1} is ${scale.label}.`);
-  }
 
   /** What is measured next takes the scale of the place where it begins. */
   function takeScale({ phase, page, pdf }: ViewerPointer): void {
@@ -149,10 +128,11 @@ export function markupTools({ viewer, document, store, scales, texts, talk }: Pa
     const sentence = `Page ${page + 1} has no scale yet. Measure a known length with Calibrate.`;
     talk.tell(scales.isRead ? sentence : "The drawing's scales are still being read.");
   });
-  manager.events.on("calibration-measured", ({ page, lengthPoints }) => void calibrate(page, lengthPoints));
+  manager.events.on("calibration-measured", ({ page, lengthPoints }) => {
+    void askPageScale(scales, talk, page, lengthPoints * document.geometry(page).userUnit);
+  });
   manager.events.on("annotation-added", ({ annotation }) => {
-    const isText = annotation.type === "freetext" || (annotation.type === "text" && !annotation.count);
-    if (!isText) return;
+    if (!isWritten(annotation)) return;
     selection.set([annotation.id]);
     talk.writeText();
   });

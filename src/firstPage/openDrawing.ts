@@ -89,7 +89,7 @@ export async function openDrawing(viewer: PdfViewer, drawing: Drawing, talk: Tal
     });
     if (message === null) return;
     savedChanges = included;
-    talk.tell(message);
+    talk.mention(message);
   }
 
   let saving: Promise<void> | null = null;

@@ -8,6 +8,8 @@ export interface Question {
 /** How a drawing talks to the person who works on it. */
 export interface Talk {
   tell(sentence: string): void;
+  /** Tells what needs no answer: it goes by itself. */
+  mention(sentence: string): void;
   /** Gives what was typed; null when the person gave up. */
   ask(question: Question): Promise<string | null>;
   /** What the page shows beside the drawing may be out of date. */

@@ -77,6 +77,19 @@ export abstract class DraftingTool implements Tool {
     this.#events = null;
   }
 
+  /** Does what is left of an earlier drawing in the surroundings it began in, whichever tool is active by now. */
+  protected finishIn(context: ToolContext, events: ToolEmitter | null, finish: () => void): void {
+    const now = { context: this.#context, events: this.#events };
+    this.#context = context;
+    this.#events = events;
+    try {
+      finish();
+    } finally {
+      this.#context = now.context;
+      this.#events = now.events;
+    }
+  }
+
   protected requireContext(): ToolContext {
     if (!this.#context) throw new Error(`tool "${this.name}" is not active`);
     return this.#context;

@@ -152,7 +152,10 @@ export abstract class DrawingTool extends DraftingTool {
 
   /** A press that no selected markup took: on another markup it draws nothing, and the tap that follows selects it. */
   protected beginDrawing(pointer: ViewerPointer): void {
-    if (!this.createOverAnnotations && this.topHit(pointer)) return;
+    if (!this.createOverAnnotations && this.topHit(pointer)) {
+      this.setSnap(null);
+      return;
+    }
     this.requireContext().selection.clear();
     this.startPress(pointer);
   }

@@ -172,6 +172,18 @@ describe("text markups", () => {
     expect(tool.draft?.id).not.toBe(store.all()[0].id);
   });
 
+  test("a markup is finished after its tool was put away", async () => {
+    const { text, answers } = slowText();
+    const { tool, store, log } = activated(new ReplaceTextTool({ text }));
+    dragAlong(tool, [at(10, 10), at(20, 10)]);
+    tool.deactivate();
+    answers[1]([quadFromRect(LINE)]);
+    await tool.whenIdle;
+    expect(store.all()).toMatchObject([{ type: "caret" }, { type: "strikeout" }]);
+    expect(log.at(-1)?.event).toBe("annotation-added");
+    expect(tool.context).toBeNull();
+  });
+
   test("nothing comes of a look-up that failed, or was cancelled", async () => {
     const { text, answers } = slowText();
     const { tool, store } = activated(new TextMarkupTool({ type: "highlight", text }));

@@ -58,6 +58,12 @@ export abstract class TextRangeTool extends DrawingTool {
     return this.press !== null;
   }
 
+  override deactivate(): void {
+    // What was released already is still finished.
+    this.#press = this.press;
+    super.deactivate();
+  }
+
   protected override startPress(pointer: ViewerPointer): void {
     const { page } = pointer;
     if (page === null) return;
@@ -97,10 +103,12 @@ export abstract class TextRangeTool extends DrawingTool {
   }
 
   protected finishDrag(press: TextPress): void {
+    const context = this.requireContext();
+    const { events } = this;
     this.#idle = this.#lookUp(press, (quads) => {
-      if (press.isCancelled || !this.context) return;
+      if (press.isCancelled) return;
       const isLatest = this.#press === press;
-      if (quads.length > 0) this.finish(press.page, quads, !isLatest);
+      if (quads.length > 0) this.finishIn(context, events, () => this.finish(press.page, quads, !isLatest));
       else if (isLatest) this.setDraft(null);
     });
   }
