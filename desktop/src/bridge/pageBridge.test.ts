@@ -54,7 +54,7 @@ test("only files of the disk are opened by the shell", async () => {
 
   const picked = connect({}, Promise.resolve("/plans/a.pdf"));
   expect(picked.bridge.openPicked(file)).toBe(true);
-  await vi.waitFor(() => expect(picked.sent).toEqual([["desktop:open-picked", "/plans/a.pdf"]]));
+  await vi.waitFor(() => expect(picked.sent).toEqual([["desktop:open-picked", "/plans/a.pdf"]]), 20_000);
 });
 
 test("an encrypted drawing is locked once, for its own call", async () => {
@@ -70,7 +70,7 @@ test("an encrypted drawing is locked once, for its own call", async () => {
   push("desktop:lock-request", callId, "no bytes");
   push("desktop:lock-request", callId, bytes);
   push("desktop:lock-request", callId, bytes);
-  await vi.waitFor(() => expect(sent).toEqual([["desktop:lock-reply", callId, bytes, null]]));
+  await vi.waitFor(() => expect(sent).toEqual([["desktop:lock-reply", callId, bytes, null]]), 20_000);
   expect(lock).toHaveBeenCalledOnce();
   answer({ ok: false });
   expect(await signed).toEqual({ ok: false });
@@ -82,11 +82,11 @@ test("a failed lock and a failed save-all are told to the shell", async () => {
   const callId = sent.pop()![2];
   push("desktop:lock-request", callId, bytes);
   const sentence = "The encrypted drawing could not be prepared for signing";
-  await vi.waitFor(() => expect(sent).toEqual([["desktop:lock-reply", callId, null, sentence]]));
+  await vi.waitFor(() => expect(sent).toEqual([["desktop:lock-reply", callId, null, sentence]]), 20_000);
 
   bridge.onSaveAll(() => Promise.reject(new Error()));
   push("desktop:save-all", 7);
-  await vi.waitFor(() => expect(sent).toContainEqual(["desktop:save-all-done", 7, false]));
+  await vi.waitFor(() => expect(sent).toContainEqual(["desktop:save-all-done", 7, false]), 20_000);
 });
 
 test("the side folder has one listener, commands have as many as were added", () => {

@@ -155,7 +155,7 @@ describe.skipIf(missing.length > 0)(`the application's window (needs ${missing.j
     const second = await open(userDataOf(first));
     const browser = browserOf(second);
     process.kill(second.hostId, "SIGKILL");
-    await expect.poll(() => existsSync(`/proc/${browser}`), { timeout: 10_000 }).toBe(false);
+    await expect.poll(() => isRunning(browser), { timeout: 10_000 }).toBe(false);
     await second.close();
   }, 60_000);
 });
@@ -165,6 +165,11 @@ const userDataOf = (opened: App) => (opened as App & { userData: string }).userD
 /** The port that the host serves the page on, which the browser is told. */
 function portOf(opened: App): number {
   return Number(/127\.0\.0\.1:(\d+)/.exec(readFileSync(`/proc/${browserOf(opened)}/cmdline`, "utf8"))![1]);
+}
+
+/** One that has ended may still be listed, until its parent has heard of it. */
+function isRunning(id: number): boolean {
+  return existsSync(`/proc/${id}`) && !/\) Z /.test(readFileSync(`/proc/${id}/stat`, "latin1"));
 }
 
 function browserOf(opened: App): number {

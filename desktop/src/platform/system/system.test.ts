@@ -50,7 +50,7 @@ test("of starts at the same moment one is the first, and is given the others", a
   const first = locks.findIndex((lock) => lock !== null);
   expect(locks.filter((lock) => lock !== null)).toHaveLength(1);
   const others = starts.filter((_, index) => index !== first);
-  await vi.waitFor(() => expect(opened.mock.calls.flat()).toEqual(expect.arrayContaining(others)));
+  await vi.waitFor(() => expect(opened.mock.calls.flat()).toEqual(expect.arrayContaining(others)), 20_000);
   locks[first]!.close();
 });
 

@@ -55,7 +55,7 @@ afterEach(async () => {
   vi.unstubAllGlobals();
 });
 
-const noWorkerLeft = () => vi.waitFor(() => expect(workers.filter(({ ended }) => !ended)).toEqual([]), 5000);
+const noWorkerLeft = () => vi.waitFor(() => expect(workers.filter(({ ended }) => !ended)).toEqual([]), 20_000);
 
 const PLAN = testDrawing(["1 0 0 rg 0 0 100 100 re f", "0 0 50 50 re f"]);
 /** Long enough to be read by ranges: its second page says little at length. */

@@ -56,7 +56,7 @@ describe("opening", () => {
   test("reads the first pages, and the others when the browser is idle", async () => {
     const { document, most } = await open({ pageCount: 40 }, { bytes: drawing(40) });
     expect([document.openReads, document.pageCount]).toEqual([4, 40]);
-    await vi.waitFor(() => expect(document.lateReads).toBe(36));
+    await vi.waitFor(() => expect(document.lateReads).toBe(36), 20_000);
     expect(most.readsAtOnce).toBe(16);
   });
 

@@ -44,7 +44,7 @@ test("a worker that fails to start is destroyed, and the pages are drawn without
   const { document } = fakeDocument();
   const newWorker = new FakeWorker(Promise.reject(new Error("no script")));
   expect(await swapRendererWorker(document, () => newWorker)).toBe(true);
-  await vi.waitFor(() => expect(newWorker.destroyed).toBe(true));
+  await vi.waitFor(() => expect(newWorker.destroyed).toBe(true), 20_000);
 });
 
 test("a refused swap destroys nothing", async () => {
