@@ -5,5 +5,11 @@ export default defineConfig({
   resolve: { tsconfigPaths: true },
   plugins: [pageAssets()],
   worker: { format: "es" },
-  build: { outDir: "dist/page", target: "chrome120", chunkSizeWarningLimit: 4000 },
+  build: {
+    outDir: "dist/page",
+    target: "chrome120",
+    chunkSizeWarningLimit: 4000,
+    // Marks for servers that render pages, which this page has none of.
+    rolldownOptions: { checks: { moduleLevelDirective: false } },
+  },
 });

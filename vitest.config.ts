@@ -9,7 +9,17 @@ export default defineConfig({
   resolve: { tsconfigPaths: true },
   plugins: [pageAssets()],
   // A package that is first met in the middle of a run would reload the page under the tests.
-  optimizeDeps: { include: ["@cantoo/pdf-lib", "fflate", "lucide-react", "react", "react-dom/client", "saxes"] },
+  optimizeDeps: {
+    include: [
+      "@cantoo/pdf-lib",
+      "fflate",
+      "lucide-react",
+      "react",
+      "react/jsx-dev-runtime",
+      "react-dom/client",
+      "saxes",
+    ],
+  },
   test: {
     projects: [
       {

@@ -2,12 +2,13 @@
 // Tests of the application and `npm run look` share it.
 import { spawn } from "node:child_process";
 import { once } from "node:events";
+import { readFileSync } from "node:fs";
 import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
-import { findProgram } from "./programs.mjs";
+import { BROWSERS, findProgram } from "./programs.mjs";
 import { readScreen } from "./screenPicture.mjs";
 
 const HOST = fileURLToPath(new URL("../dist/desktop/main.mjs", import.meta.url));
@@ -15,13 +16,17 @@ const BUTTONS = { left: 1, middle: 2, right: 3 };
 /** A wheel's steps are buttons to the screen. */
 const WHEEL = { up: 4, down: 5 };
 
-/** A picture counts as finished when nothing moved for this long; something that always moves is waited for so long. */
+/** A picture is finished when nothing moved and the application rested for this long. */
 const STILL_MS = 400;
+const LOOK_EVERY_MS = 80;
+/** Hundredths of a second of work between two looks, from which the application counts as busy. */
+const BUSY_FROM = 5;
+/** Something that always moves is waited for so long. */
 const LONGEST_WAIT_MS = 15_000;
 
 /** The programs that the driver needs and this machine lacks. */
 export function missingForDriver() {
-  return ["Xvfb", "xdotool", "chromium"].filter((name) => !findProgram(name));
+  return [["Xvfb"], ["xdotool"], BROWSERS].filter((names) => !findProgram(...names)).map(([name]) => name);
 }
 
 /**
@@ -43,9 +48,14 @@ export async function openApp({ entry = HOST, files = [], width = 1440, height =
     env: { ...process.env, DISPLAY: display, QUORVEL_PDF_USER_DATA: userData ?? join(folder, "data") },
   });
   const app = new App({ screen, host, display, folder });
-  await app.waitFor("!location.pathname.startsWith('/.host/') && document.readyState === 'complete'");
-  await app.evaluate(`moveTo(0, 0); resizeTo(${width + 1}, ${height + 1})`);
-  return app;
+  try {
+    await app.waitFor("!location.pathname.startsWith('/.host/') && document.readyState === 'complete'");
+    await app.evaluate(`moveTo(0, 0); resizeTo(${width + 1}, ${height + 1})`);
+    return app;
+  } catch (error) {
+    await app.close();
+    throw error;
+  }
 }
 
 class App {
@@ -124,15 +134,18 @@ class App {
     return readScreen(await readFile(join(this.#parts.folder, "Xvfb_screen0")));
   }
 
-  /** The screen once nothing moves on it any more. */
+  /** The screen once nothing moves on it any more and the application has nothing left to do. */
   async stillPicture() {
     const end = Date.now() + LONGEST_WAIT_MS;
     let last = await this.picture();
+    let work = workOf(this.hostId);
     for (let stillSince = Date.now(); Date.now() < end && Date.now() - stillSince < STILL_MS; ) {
-      await wait(80);
+      await wait(LOOK_EVERY_MS);
       const next = await this.picture();
-      if (!next.pixels.equals(last.pixels)) stillSince = Date.now();
+      const workNow = workOf(this.hostId);
+      if (workNow - work >= BUSY_FROM || !next.pixels.equals(last.pixels)) stillSince = Date.now();
       last = next;
+      work = workNow;
     }
     return last;
   }
@@ -150,6 +163,17 @@ class App {
     const tool = spawn("xdotool", args.map(String), { env: { ...process.env, DISPLAY: this.#parts.display } });
     const [code] = await once(tool, "exit");
     if (code !== 0) throw new Error(`xdotool ${args.join(" ")} failed`);
+  }
+}
+
+/** The processor time that a process and those below it have used, in hundredths of a second. */
+function workOf(id) {
+  try {
+    const fields = readFileSync(`/proc/${id}/stat`, "latin1").split(") ").at(-1).split(" ");
+    const children = readFileSync(`/proc/${id}/task/${id}/children`, "latin1").split(" ").filter(Boolean);
+    return children.reduce((sum, child) => sum + workOf(child), Number(fields[11]) + Number(fields[12]));
+  } catch {
+    return 0; // it has just ended
   }
 }
 

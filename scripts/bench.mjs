@@ -42,7 +42,13 @@ async function runInNode() {
 
 async function runInBrowser() {
   const { chromium } = await import("playwright-core");
-  const server = await createServer({ root: ROOT, configFile, logLevel: "error", server: { port: 0 } });
+  const server = await createServer({
+    root: ROOT,
+    configFile,
+    logLevel: "error",
+    optimizeDeps: { entries: inBrowser.map((name) => `bench/${name}`) },
+    server: { port: 0, hmr: false, watch: null }, // a page that loads anew loses its figures
+  });
   await server.listen();
   const browser = await chromium.launch({ executablePath: chromiumPath() });
   try {

@@ -1,10 +1,9 @@
 // Builds the page and the host when their sources changed since the last build.
 import { createHash } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { fileURLToPath } from "node:url";
+import { ROOT } from "./setup.mjs";
 
-const ROOT = fileURLToPath(new URL("..", import.meta.url));
 const STAMP = join(ROOT, "dist", "sources");
 const SOURCES = [
   "src",
@@ -23,6 +22,7 @@ export async function buildIfChanged() {
   const sources = sourcesNow();
   if (existsSync(STAMP) && readFileSync(STAMP, "utf8") === sources) return;
   console.error("Building the application …");
+  rmSync(STAMP, { force: true }); // a build that breaks off leaves less than it found
   const { build } = await import("vite");
   const host = join(ROOT, "desktop", "vite.config.ts");
   await Promise.all([
@@ -30,7 +30,6 @@ export async function buildIfChanged() {
     build({ configFile: host }),
     build({ configFile: host, mode: "bridge" }),
   ]);
-  mkdirSync(join(ROOT, "dist"), { recursive: true });
   writeFileSync(STAMP, sources);
 }
 

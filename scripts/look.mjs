@@ -29,7 +29,7 @@ if (!drawing || !picture) {
   console.error(`npm run look -- drawing.pdf picture.png ["steps"]\nSteps: ${Object.keys(STEPS).join(", ")}`);
   process.exit(2);
 }
-await setUp();
+setUp();
 await buildIfChanged();
 const app = await openApp({ files: [fromUser(drawing)] });
 try {

@@ -30,7 +30,7 @@ const APP_ROWS = [
 ];
 const HOST_MAY_IMPORT = ["core", "measure", "pdf", "fonts", "forms"];
 /** How far up a relative import may reach before it is no longer plain which row it lands in. */
-const CLIMBS = ["../", "../../", "../../../", "../../../../"];
+const CLIMBS = [1, 2, 3, 4, 5].map((steps) => "../".repeat(steps));
 
 const packagePaths = (names) => names.flatMap((name) => [`@quorvel/${name}/**`]);
 const appPaths = (names) =>
@@ -58,8 +58,8 @@ const overrides = [
   ),
   row(
     ["desktop/**"],
-    [...packagePaths(PACKAGE_ROWS.filter((name) => !HOST_MAY_IMPORT.includes(name))), "@app/**", "**/../src/**"],
-    `The host imports only from packages/${HOST_MAY_IMPORT.join(", packages/")}.`,
+    [...packagePaths(PACKAGE_ROWS.filter((name) => !HOST_MAY_IMPORT.includes(name))), "@app/**", "**/src/**"],
+    `The host imports only from packages/${HOST_MAY_IMPORT.join(", packages/")}, by their @quorvel paths.`,
   ),
 ];
 

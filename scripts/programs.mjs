@@ -2,6 +2,8 @@
 import { accessSync, constants } from "node:fs";
 import { delimiter, join } from "node:path";
 
+export const BROWSERS = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "chrome"];
+
 /** The full path of the first of these programs that PATH holds, or null. */
 export function findProgram(...names) {
   for (const folder of (process.env.PATH ?? "").split(delimiter)) {
@@ -19,5 +21,5 @@ export function findProgram(...names) {
 }
 
 export function chromiumPath() {
-  return process.env.QUORVEL_CHROMIUM || findProgram("chromium", "chromium-browser", "google-chrome", "chrome") || "";
+  return process.env.QUORVEL_CHROMIUM || findProgram(...BROWSERS) || "";
 }

@@ -1,25 +1,26 @@
 // Installs what the project needs and this machine lacks. Both `npm start` and `npm test` begin here, so it must run
 // before any package is installed and must cost next to nothing when everything is in place.
-import { execFileSync, spawnSync } from "node:child_process";
+import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { findProgram } from "./programs.mjs";
+import { BROWSERS, findProgram } from "./programs.mjs";
 
 export const ROOT = fileURLToPath(new URL("..", import.meta.url));
 
-/** Programs beside Node: what finds them, the Debian package that brings them, and what needs them. */
+/** Programs beside Node: what finds them, the Debian packages that bring them, and what needs them. */
 const PROGRAMS = [
   {
-    names: ["chromium", "chromium-browser", "google-chrome", "chrome"],
-    package: "chromium",
+    names: BROWSERS,
+    package: "chromium fonts-liberation", // the fonts stand in for Arial, Times and Courier
     use: "the application window and browser tests",
+    forStart: true,
   },
+  { names: ["zenity"], package: "zenity", use: "native dialogs", forStart: true },
   { names: ["Xvfb"], package: "xvfb", use: "window tests without a display" },
   { names: ["xdotool"], package: "xdotool", use: "window tests" },
   { names: ["xrandr"], package: "x11-xserver-utils", use: "window tests" },
-  { names: ["zenity"], package: "zenity", use: "native dialogs" },
   { names: ["qpdf"], package: "qpdf", use: "tests of written PDF files" },
   { names: ["pdftotext"], package: "poppler-utils", use: "tests of written PDF files" },
   { names: ["mutool"], package: "mupdf-tools", use: "tests of written PDF files" },
@@ -28,24 +29,34 @@ const PROGRAMS = [
   { names: ["fonttools"], package: "fonttools", use: "tests of written fonts" },
 ];
 
+/** What was installed, or could not be: nothing is tried twice for nothing. */
+const PACKAGES_STAMP = join(ROOT, "node_modules", ".quorvel-lock");
+const PROGRAMS_STAMP = join(ROOT, "node_modules", ".quorvel-programs");
+const TRY_AGAIN_MS = 60 * 60 * 1000;
+
 /** Makes the machine ready; gives the programs that are still missing afterwards. */
 export function setUp() {
   installPackages();
   const missing = missingPrograms();
-  if (missing.length > 0 && canInstallPrograms()) installPrograms(missing);
-  return missingPrograms();
+  if (missing.length === 0 || !canInstallPrograms() || haveJustFailed(missing)) return missing;
+  installPrograms(missing.flatMap((program) => program.package.split(" ")));
+  const stillMissing = missingPrograms();
+  if (stillMissing.length > 0) writeFileSync(PROGRAMS_STAMP, namesOf(stillMissing));
+  return stillMissing;
 }
 
 function installPackages() {
   const wanted = createHash("sha256")
     .update(readFileSync(join(ROOT, "package-lock.json")))
     .digest("hex");
-  const stamp = join(ROOT, "node_modules", ".quorvel-lock");
-  if (existsSync(stamp) && readFileSync(stamp, "utf8") === wanted) return;
+  if (existsSync(PACKAGES_STAMP) && readFileSync(PACKAGES_STAMP, "utf8") === wanted) return;
   console.error("Installing npm packages …");
-  execFileSync("npm", ["ci", "--no-audit", "--no-fund", "--loglevel=error"], { cwd: ROOT, stdio: ["ignore", 2, 2] });
-  mkdirSync(dirname(stamp), { recursive: true });
-  writeFileSync(stamp, wanted);
+  const args = ["ci", "--no-audit", "--no-fund", "--loglevel=error"];
+  if (spawnSync("npm", args, { cwd: ROOT, stdio: ["ignore", 2, 2] }).status !== 0) {
+    console.error("The npm packages could not be installed.");
+    process.exit(1);
+  }
+  writeFileSync(PACKAGES_STAMP, wanted);
 }
 
 function missingPrograms() {
@@ -56,14 +67,24 @@ function canInstallPrograms() {
   return process.platform === "linux" && process.getuid?.() === 0 && findProgram("apt-get") !== null;
 }
 
-function installPrograms(missing) {
-  const packages = missing.map((program) => program.package);
+function haveJustFailed(missing) {
+  const tried = statSync(PROGRAMS_STAMP, { throwIfNoEntry: false });
+  if (!tried || Date.now() - tried.mtimeMs > TRY_AGAIN_MS) return false;
+  return readFileSync(PROGRAMS_STAMP, "utf8") === namesOf(missing);
+}
+
+function namesOf(programs) {
+  return programs.map((program) => program.package).join(" ");
+}
+
+function installPrograms(packages) {
   console.error(`Installing ${packages.join(", ")} …`);
   const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
-  const run = (...args) => spawnSync("apt-get", args, { env, stdio: ["ignore", 2, 2] }).status === 0;
-  if (!run("update", "-qq") || !run("install", "-y", "-qq", "--no-install-recommends", ...packages)) {
-    console.error("Some programs could not be installed.");
-  }
+  const aptGet = (...args) => spawnSync("apt-get", args, { env, stdio: ["ignore", "ignore", 2] }).status === 0;
+  const install = (...names) => aptGet("install", "-y", "-qq", "--no-install-recommends", ...names);
+  aptGet("update", "-qq");
+  if (install(...packages)) return;
+  for (const name of packages) install(name); // one that can't be had keeps the others away
 }
 
 /** One line for each missing program: what lacks it, and how to get it. */
