@@ -1,8 +1,6 @@
 import { rectFromArray, type Size } from "@quorvel/core/geometry";
 import { type HiddenGroups, hiddenGroupsOf } from "../../rendering/coarse-pass";
 import {
-  type AllocatedCanvas,
-  allocateRenderCanvas,
   type CullCounter,
   cullFilter,
   type PixelRect,
@@ -17,19 +15,20 @@ import { logEvent } from "../eventLog";
 import {
   ANNOTATION_MODE,
   CANCELLED_ERROR_NAME,
-  type CanvasAndContext,
   type PageRenderOptions,
   pageProxyId,
-  type RendererDocument,
   type RendererPage,
   type RenderTask,
+  rendererWorkerOf,
   renderProgress,
 } from "../renderer";
 import { loadCjkFaces } from "./cjkFaces";
 import { drawingListBytes } from "./drawingLists";
 import { EarlyPictures } from "./earlyPictures";
+import { heavyPage } from "./heavyPages";
 import { boxKind } from "./recordedBoxes";
 import type { RecyclerTurn } from "./render";
+import { CanvasSurface, FrameSurface, hasBrowserCanvases, type Surface } from "./surfaces";
 import type { DrawnDocument, RenderProgressOptions } from "./types";
 
 export interface DrawOptions {
@@ -39,15 +38,15 @@ export interface DrawOptions {
   readonly turn?: RecyclerTurn;
 }
 
-type Canvas = AllocatedCanvas<CanvasAndContext>;
+/** Who zooms on wants the same page again in a moment, and a heavy one takes seconds to parse. */
+const PARSE_ON_MS = 900;
 
-/** What is drawn, and where. */
+/** What is drawn. */
 interface Scene {
   readonly document: DrawnDocument;
   readonly rendererPage: RendererPage;
   readonly request: RenderRequest;
-  readonly canvas: Canvas;
-  /** Of the whole page's pixels, the part that is drawn; before the canvas was made smaller. */
+  /** Of the whole page's pixels, the part that is drawn; before it is made smaller for want of a large canvas. */
   readonly part: PixelRect;
   readonly wholeSize: Size;
   readonly hiddenGroups: HiddenGroups | null;
@@ -61,33 +60,26 @@ export async function drawPage(
   options: DrawOptions,
 ): Promise<RenderResult> {
   const { rendererDocument, geometry, optionalContentConfig } = document;
-  const stopIfOver = () => {
-    if (options.signal?.aborted || document.destroyed) throw new AbortError();
-  };
   const blankBox = geometry[request.page]?.cropBox;
   const rendererPage = await document.readPage(request.page);
   const needsPageFonts = rendererPage !== null && (await loadCjkFaces(document, rendererPage));
   const hiddenGroups = hiddenGroupsOf(await optionalContentConfig);
-  stopIfOver();
+  stopIfOver(document, options);
 
   document.held.hold(request.page, rendererPage, focusOf(document, request));
   const cropBox = rendererPage ? rectFromArray(rendererPage.view) : blankBox;
   const part = pixelRect(cropBox, request);
-  const canvas = allocateCanvas(rendererDocument, part);
   if (!rendererPage) {
-    fillWhite(canvas);
-    return pictureOf(rendererDocument, request, canvas);
+    const paper = new CanvasSurface(rendererDocument.canvasFactory, part, true);
+    paper.fillWhite();
+    return pictureOf(request, paper);
   }
   const wholeSize = pixelRect(cropBox, { ...request, region: null });
-  const scene = { document, rendererPage, request, canvas, part, wholeSize, hiddenGroups, needsPageFonts };
-  try {
-    await drawScene(scene, options);
-    stopIfOver();
-    return pictureOf(rendererDocument, request, canvas);
-  } catch (error) {
-    rendererDocument.canvasFactory.destroy(canvas.target);
-    throw error;
-  }
+  return drawScene({ document, rendererPage, request, part, wholeSize, hiddenGroups, needsPageFonts }, options);
+}
+
+function stopIfOver(document: DrawnDocument, { signal }: DrawOptions): void {
+  if (signal?.aborted || document.destroyed) throw new AbortError();
 }
 
 /** The page that the user looks at; the one drawn when that isn't told. */
@@ -95,68 +87,84 @@ function focusOf({ geometry }: DrawnDocument, { page, focusPage = page }: Render
   return focusPage in geometry ? focusPage : page;
 }
 
-function allocateCanvas({ canvasFactory }: RendererDocument, { width, height }: Size): Canvas {
-  const canvas = allocateRenderCanvas(
-    width,
-    height,
-    (...size) => canvasFactory.create(...size),
-    ({ context }) => context,
-    (target) => canvasFactory.destroy(target),
-  );
-  if (!canvas) throw new Error(`no canvas of ${width} x ${height} pixels could be drawn on`);
-  return canvas;
+function pictureOf(request: RenderRequest, surface: Surface): RenderResult {
+  const { width, height } = surface;
+  return { request, width, height, pixels: surface.take(), partial: false };
 }
 
-function fillWhite({ target, width, height }: Canvas): void {
-  target.context.fillStyle = "#ffffff";
-  target.context.fillRect(0, 0, width, height);
+/** Draws in the renderer worker where that can be, and on the page's thread otherwise. */
+async function drawScene(scene: Scene, options: DrawOptions): Promise<RenderResult> {
+  const { document, request, part, needsPageFonts } = scene;
+  const { rendererDocument, renderState } = document;
+  const isFirst = renderState.firstClaim.claim(hasBrowserCanvases(), request.role === "backdrop") && !mayBeHeavy(scene);
+  const isOnPage = isFirst || needsPageFonts || !hasBrowserCanvases();
+  try {
+    if (!isOnPage && rendererWorkerOf(rendererDocument) && FrameSurface.fits(part)) {
+      const picture = await drawInWorker(scene, options);
+      if (picture) return picture;
+    }
+    return await drawOn(new CanvasSurface(rendererDocument.canvasFactory, part, isOnPage), scene, options);
+  } catch (error) {
+    if (error instanceof AbortError) renderState.firstClaim.cancelled(isFirst);
+    throw error;
+  }
 }
 
-function pictureOf(
-  { canvasFactory }: RendererDocument,
-  request: RenderRequest,
-  { target, width, height }: Canvas,
-): RenderResult {
-  if (isRealCanvas(target)) return { request, width, height, pixels: target.canvas, partial: false };
-  const pixels = target.context.getImageData(0, 0, width, height);
-  canvasFactory.destroy(target);
-  return { request, width, height, pixels, partial: false };
+/** The page's thread is kept from a page that would busy it for long, also from one whose weight isn't known yet. */
+function mayBeHeavy({ document, rendererPage }: Scene): boolean {
+  const { objects } = document.file;
+  return !objects || heavyPage(objects, rendererPage) !== null;
 }
 
-/** Only a canvas of the browser can be shown, or handed to the renderer worker. */
-function isRealCanvas({ canvas }: CanvasAndContext): boolean {
-  return typeof HTMLCanvasElement !== "undefined" && canvas instanceof HTMLCanvasElement;
+/** Null when the worker fails, which may not have started, or have no memory for the picture. */
+async function drawInWorker(scene: Scene, options: DrawOptions): Promise<RenderResult | null> {
+  try {
+    return await drawOn(new FrameSurface(scene.part), scene, options);
+  } catch (error) {
+    if (error instanceof AbortError) throw error;
+    stopIfOver(scene.document, options);
+    logEvent("__rendererLog", `p${scene.request.page} failed in the worker: ${error}`);
+    return null;
+  }
 }
 
-async function drawScene(scene: Scene, { signal, progress, turn }: DrawOptions): Promise<void> {
-  const { document, rendererPage, request, canvas, wholeSize } = scene;
-  const { stats, firstClaim, imageAreas } = document.renderState;
+async function drawOn(surface: Surface, scene: Scene, options: DrawOptions): Promise<RenderResult> {
+  try {
+    await renderOn(surface, scene, options);
+    stopIfOver(scene.document, options);
+    return pictureOf(scene.request, surface);
+  } catch (error) {
+    surface.free();
+    throw error;
+  }
+}
+
+async function renderOn(surface: Surface, scene: Scene, { signal, progress, turn }: DrawOptions): Promise<void> {
+  const { document, rendererPage, request, wholeSize } = scene;
+  const { stats, imageAreas } = document.renderState;
   const isPagePicture = !request.region && request.role !== "backdrop";
-  const isReal = isRealCanvas(canvas.target);
-  const isFirst = firstClaim.claim(isReal, request.role === "backdrop");
-  const isOnPage = isFirst || !isReal || scene.needsPageFonts;
-  const boxes = planBoxes(scene, isReal);
-  const everyMs = (isReal && progress?.everyMs) || 0;
+  const boxes = planBoxes(scene);
+  const everyMs = (hasBrowserCanvases() && progress?.everyMs) || 0;
   const viewport = rendererPage.getViewport({
-    scale: (request.zoom * request.devicePixelRatio * canvas.scale) / rendererPage.userUnit,
+    scale: (request.zoom * request.devicePixelRatio * surface.scale) / rendererPage.userUnit,
     rotation: request.rotation,
   });
 
   const leaveArea = imageAreas.enter(document, rendererPage, request, wholeSize.width * wholeSize.height);
   const statsId = stats.start();
   const task = rendererPage.render({
-    ...(isOnPage ? { canvasContext: canvas.target.context } : { canvas: canvas.target.canvas }),
+    ...surface.target,
     viewport,
-    partialFrames: everyMs > 0,
-    ...contentOptions(scene),
+    partialFrames: everyMs > 0 && progress?.wantsPartial?.(request) !== false,
+    ...contentOptions(scene, surface.scale),
     ...boxes.options,
   });
-  const cancel = () => task.cancel();
-  signal?.addEventListener("abort", cancel, { once: true });
-  turn?.recycler.onCut(turn.ticket, cancel);
+  const abort = () => task.cancel(PARSE_ON_MS);
+  signal?.addEventListener("abort", abort, { once: true });
+  turn?.recycler.onCut(turn.ticket, () => task.cancel());
   // From a list with annotations the page draws their appearances too.
   const endTransfer = beginTransfer(scene, task, isPagePicture && !request.includeAnnotations, turn);
-  const running = { ...scene, viewport, canvas: canvas.target.canvas, size: sizeOf(canvas), task, statsId };
+  const running = { ...scene, viewport, surface, task, statsId };
   const earlyPictures = progress && everyMs > 0 ? new EarlyPictures(running, progress, everyMs) : null;
 
   let isCancelled = false;
@@ -168,28 +176,23 @@ async function drawScene(scene: Scene, { signal, progress, turn }: DrawOptions):
   } catch (error) {
     isCancelled = signal?.aborted === true || (error as Error | null)?.name === CANCELLED_ERROR_NAME;
     if (!isCancelled) throw error;
-    firstClaim.cancelled(isFirst);
     stats.cancel(statsId);
     throw new AbortError();
   } finally {
-    signal?.removeEventListener("abort", cancel);
+    signal?.removeEventListener("abort", abort);
     leaveArea();
     earlyPictures?.end(isCancelled);
     if (endTransfer()) document.held.release(rendererPage);
   }
 }
 
-function contentOptions({ document, request, part, canvas }: Scene): Partial<PageRenderOptions> {
+function contentOptions({ document, request, part }: Scene, scale: number): Partial<PageRenderOptions> {
   const { optionalContentConfig } = document;
   return {
     annotationMode: request.includeAnnotations ? ANNOTATION_MODE.appearances : ANNOTATION_MODE.none,
-    ...(request.region && { transform: [1, 0, 0, 1, -part.x * canvas.scale, -part.y * canvas.scale] }),
+    ...(request.region && { transform: [1, 0, 0, 1, -part.x * scale, -part.y * scale] }),
     ...(optionalContentConfig && { optionalContentConfigPromise: optionalContentConfig }),
   };
-}
-
-function sizeOf({ width, height }: Canvas): Size {
-  return { width, height };
 }
 
 interface BoxPlan {
@@ -198,12 +201,12 @@ interface BoxPlan {
 }
 
 /** A render of a whole page records what each operation paints; that of a part skips those that paint elsewhere. */
-function planBoxes(scene: Scene, isReal: boolean): BoxPlan {
+function planBoxes(scene: Scene): BoxPlan {
   const { document, rendererPage, request, part, wholeSize, hiddenGroups } = scene;
   const { boxes, stats } = document.renderState;
   const kind = boxKind(request, hiddenGroups);
   const recorded = boxes.get(rendererPage, kind);
-  if (!request.region && !recorded && isReal) {
+  if (!request.region && !recorded && hasBrowserCanvases()) {
     rendererPage.recordedBBoxes = null;
     return {
       options: { recordOperations: true },

@@ -1,19 +1,11 @@
-import type { Matrix, Size } from "@quorvel/core/geometry";
-import { contentSize, type HiddenGroups, runCoarsePass, startPartialCopies } from "../../rendering/coarse-pass";
+import type { Matrix } from "@quorvel/core/geometry";
+import { type HiddenGroups, runCoarsePass, startPartialCopies } from "../../rendering/coarse-pass";
 import { type RenderRequest, transparentCanvasOf } from "../../rendering/planning";
 import { logEvent } from "../eventLog";
-import {
-  type CanvasAndContext,
-  type PageViewport,
-  type RenderCanvas,
-  type RendererPage,
-  type RenderTask,
-  renderProgress,
-} from "../renderer";
+import { type PageViewport, type RendererPage, type RenderTask, renderProgress } from "../renderer";
+import { heavyPage } from "./heavyPages";
+import type { Surface } from "./surfaces";
 import type { DrawnDocument, RenderProgressOptions } from "./types";
-
-/** A page with less content is drawn before a coarse picture of it would be. */
-const MIN_COARSE_BYTES = 262_144;
 
 /** A render in progress, and what it draws on. */
 export interface RunningRender {
@@ -22,8 +14,7 @@ export interface RunningRender {
   readonly request: RenderRequest;
   readonly viewport: PageViewport;
   readonly hiddenGroups: HiddenGroups | null;
-  readonly canvas: RenderCanvas;
-  readonly size: Size;
+  readonly surface: Surface;
   readonly task: RenderTask;
   /** In the drawing's statistics. */
   readonly statsId: number;
@@ -70,25 +61,28 @@ export class EarlyPictures {
   }
 
   #showCopy(): void {
-    const { document, request, canvas, size, task } = this.#render;
-    if (this.#progress.wantsPartial?.(request) === false) return;
-    const copy = document.rendererDocument.canvasFactory.create(size.width, size.height);
-    copy.context.drawImage(canvas, 0, 0);
-    const overlay = transparentCanvasOf(renderProgress(task));
-    if (overlay) copy.context.drawImage(overlay, 0, 0);
+    if (!this.#isWanted()) return;
+    const { surface, task } = this.#render;
+    const copy = surface.copy(transparentCanvasOf(renderProgress(task)));
+    if (!copy) return;
     this.#copiedOperations = this.#position();
     this.#show(copy);
   }
 
-  #show({ canvas }: CanvasAndContext): void {
-    const { request, size } = this.#render;
-    this.#progress.onPartial({ request, ...size, pixels: canvas, partial: true });
+  #isWanted(): boolean {
+    return this.#progress.wantsPartial?.(this.#render.request) !== false;
+  }
+
+  #show(pixels: HTMLCanvasElement): void {
+    const { request, surface } = this.#render;
+    const { width, height } = surface;
+    this.#progress.onPartial({ request, width, height, pixels, partial: true });
   }
 
   async #tryCoarsely(): Promise<void> {
     const { document, rendererPage, request } = this.#render;
     const { triedCoarsely } = document.renderState;
-    if (triedCoarsely.has(rendererPage)) return;
+    if (triedCoarsely.has(rendererPage) || !this.#isWanted()) return;
     triedCoarsely.add(rendererPage);
     const note = (text: string) => logEvent("__coarseLog", `p${request.page} ${text}`);
     try {
@@ -99,30 +93,30 @@ export class EarlyPictures {
   }
 
   async #showCoarsePicture(): Promise<boolean> {
-    const { document, rendererPage, request, viewport, hiddenGroups, size, statsId } = this.#render;
+    const { document, rendererPage, viewport, hiddenGroups, surface, statsId } = this.#render;
     const { signal } = this.#ending;
     const objects = await document.file.whenObjects(signal);
-    const page = objects && rendererPage.ref && objects.dict(objects.get(rendererPage.ref.num));
-    if (!page || signal.aborted || contentSize(objects, page) < MIN_COARSE_BYTES) return false;
+    const page = objects && !signal.aborted && heavyPage(objects, rendererPage);
+    if (!page) return false;
 
     const { canvasFactory } = document.rendererDocument;
-    const picture = canvasFactory.create(size.width, size.height);
+    const picture = canvasFactory.create(surface.width, surface.height);
     const { context } = picture;
     context.fillStyle = "#ffffff";
-    context.fillRect(0, 0, size.width, size.height);
+    context.fillRect(0, 0, surface.width, surface.height);
     const matrix = viewport.transform as Matrix;
     const stopped = () => signal.aborted;
     const outcome = await runCoarsePass(objects, page, context, matrix, stopped, undefined, undefined, {
       hiddenGroups,
     });
     const isLate = !outcome?.painted || this.#copiedOperations >= outcome.operators;
-    if (isLate || this.#progress.wantsPartial?.(request) === false) {
+    if (isLate || !this.#isWanted()) {
       canvasFactory.destroy(picture);
       return false;
     }
     this.#coarseOperations = outcome.operators;
     document.renderState.stats.coarseShown(statsId);
-    this.#show(picture);
+    this.#show(picture.canvas);
     return true;
   }
 }

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { RenderRequest, RenderResult } from "../../rendering/planning";
 import { cmapBaseUrl, type DrawingSource, type OpenOptions, openPdfWithRenderer } from "../opening";
 import type { PdfDocument } from "../pdf-document";
-import { loadRenderer, newWorkerLike, RENDERER_WORKER_SCRIPT } from "../renderer";
+import { loadRenderer, newWorkerLike, RENDERER_WORKER_SCRIPT, rendererWorkerOf } from "../renderer";
 import { testDrawing } from "../testDrawings";
 import { setImageAreaBudgeting } from ".";
 
@@ -44,7 +44,7 @@ beforeEach(() => {
 
 afterEach(async () => {
   await Promise.all(opened.splice(0).map((document) => document.destroy()));
-  await vi.waitFor(() => expect(workers.filter(({ ended }) => !ended)).toEqual([]), 5000);
+  await vi.waitFor(() => expect(workers.filter(({ ended }) => !ended)).toEqual([]), 20_000);
   expect(errors).toEqual([]);
   removeEventListener("error", noteError);
   removeEventListener("unhandledrejection", noteError);
@@ -63,8 +63,9 @@ const request = (changes: Partial<RenderRequest> = {}): RenderRequest => ({
 
 /** The colour of a pixel as three digits of 0 or 1, so "100" is red. */
 function colourAt({ pixels }: RenderResult, x: number, y: number): string {
-  const context = (pixels as HTMLCanvasElement).getContext("2d")!;
-  return [...context.getImageData(x, y, 1, 1).data.subarray(0, 3)].map((channel) => Math.round(channel / 255)).join("");
+  const context = new OffscreenCanvas(1, 1).getContext("2d")!;
+  context.drawImage(pixels as HTMLCanvasElement, -x, -y);
+  return [...context.getImageData(0, 0, 1, 1).data.subarray(0, 3)].map((channel) => Math.round(channel / 255)).join("");
 }
 
 const RED = "100";
@@ -137,24 +138,63 @@ function heavyDrawing(lines = 60_000): Uint8Array {
 }
 const HEAVY = heavyDrawing();
 
+/** Drawn for long too, though its content is short: the same lines again and again. */
+const SLOW = testDrawing([`0.01 w ${"/X Do ".repeat(1500)} ${SQUARES}`], {
+  pageEntries: "/Resources << /XObject << /X 100 0 R >> >>",
+  more(file) {
+    const lines = Array.from({ length: 80 }, (_, i) => `${i} 0 m ${200 - i} 100 l S`);
+    file.stream(100, "/Type /XObject /Subtype /Form /BBox [0 0 200 100]", lines.join(" "));
+  },
+});
+
 describe("long renders", () => {
-  test("show a coarse picture first, and then what is drawn so far", async () => {
-    const draw = async (document: PdfDocument, zoom: number, everyMs: number) => {
-      const partials: RenderResult[] = [];
-      const onPartial = (result: RenderResult) => partials.push(result);
-      const final = await document.render(request({ zoom }), undefined, { everyMs, onPartial });
-      expect([final.partial, colourAt(final, 10, 90 * zoom)]).toEqual([false, RED]);
-      return partials.map((result) => {
-        expect([result.partial, result.width, result.height]).toEqual([true, 200 * zoom, 100 * zoom]);
-        return colourAt(result, 10, 90 * zoom);
-      });
-    };
-    // The red square comes last on the page, so only the coarse picture has it this early.
+  /** Draws the first page, and gives the colours that its early pictures have where the red square is drawn last. */
+  async function earlyColours(document: PdfDocument, zoom: number, everyMs: number): Promise<string[]> {
+    const partials: RenderResult[] = [];
+    const onPartial = (result: RenderResult) => partials.push(result);
+    const final = await document.render(request({ zoom }), undefined, { everyMs, onPartial });
+    expect([final.partial, colourAt(final, 10, 90 * zoom)]).toEqual([false, RED]);
+    return partials.map((result) => {
+      expect([result.partial, result.width, result.height]).toEqual([true, 200 * zoom, 100 * zoom]);
+      return colourAt(result, 10, 90 * zoom);
+    });
+  }
+
+  test("show a coarse picture first", async () => {
     const document = await open(HEAVY);
-    expect(await draw(document, 4, 1800)).toContain(RED);
-    await draw(document, 5, 5);
-    expect(document.renderStats).toMatchObject({ coarse: 1, main: 1, worker: 1 });
-    expect(await draw(await open(HEAVY), 4, 5)).toContain(WHITE);
+    expect(await earlyColours(document, 4, 1800)).toContain(RED);
+    await earlyColours(document, 5, 5);
+    expect(document.renderStats).toMatchObject({ coarse: 1, main: 0, worker: 2 });
+  }, 60_000);
+
+  test("show what is drawn so far, on the page's thread and in the worker", async () => {
+    const document = await open(SLOW);
+    expect(await earlyColours(document, 4, 50)).toContain(WHITE);
+    expect(await earlyColours(document, 5, 50)).toContain(WHITE);
+    expect(document.renderStats).toMatchObject({ coarse: 0, main: 1, worker: 1 });
+  }, 60_000);
+
+  test("of a heavy page's backdrop wait for its sharp picture, unless they are aborted", async () => {
+    const document = await open(HEAVY);
+    const order: string[] = [];
+    const aborter = new AbortController();
+    const aborted = document.render(request({ zoom: 0.5, role: "backdrop" }), aborter.signal);
+    const backdrop = document.render(request({ zoom: 0.6, role: "backdrop" })).then(() => order.push("backdrop"));
+    const page = document.render(request({ zoom: 4 })).then(() => order.push("page"));
+    setTimeout(() => aborter.abort(), 50);
+    await expect(aborted).rejects.toMatchObject({ name: "AbortError" });
+    expect(order).toEqual([]);
+    await Promise.all([backdrop, page]);
+    expect(order).toEqual(["page", "backdrop"]);
+  }, 60_000);
+
+  test("begin again on the page's thread when the worker fails", async () => {
+    const document = await open(HEAVY);
+    const drawing = document.render(request({ zoom: 4 }));
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    rendererWorkerOf(document.rendererDocument)!.destroy();
+    expect(colourAt(await drawing, 10, 390)).toBe(RED);
+    expect(document.renderStats).toMatchObject({ main: 1, worker: 0 });
   }, 60_000);
 
   test.each([0, 5, 100])("can be aborted after %i ms, and drawn again", async (ms) => {
@@ -165,7 +205,7 @@ describe("long renders", () => {
     await expect(drawing).rejects.toMatchObject({ name: "AbortError", message: "aborted" });
     const again = await document.render(request({ zoom: 4 }));
     expect([colourAt(again, 10, 390), colourAt(again, 790, 10)]).toEqual([RED, GREEN]);
-    expect(document.renderStats.main).toBe(1); // the first picture is still one of the page's thread
+    expect(document.renderStats.main).toBe(0); // the page's thread stays free
   });
 
   test.each([0, 40, 400])("leave nothing behind when the drawing closes after %i ms", async (ms) => {

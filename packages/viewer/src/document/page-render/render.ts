@@ -3,6 +3,7 @@ import type { OperatorListTransfer, RendererRecycler } from "../../rendering/rec
 import { AbortError } from "../abortError";
 import { logEvent } from "../eventLog";
 import { drawPage } from "./drawPage";
+import { heavyPage } from "./heavyPages";
 import type { DrawnDocument, RenderProgressOptions } from "./types";
 
 /** A render's leave to use the renderer worker, which is replaced only when nobody has one. */
@@ -16,7 +17,7 @@ export interface RecyclerTurn {
 
 const MAX_ATTEMPTS = 3;
 
-/** Draws what is asked for. A render that is cut because the renderer worker has to be replaced starts again. */
+/** Draws what is asked for; of a heavy page first what the user wants to see sharp. */
 export async function render(
   document: DrawnDocument,
   request: RenderRequest,
@@ -24,6 +25,43 @@ export async function render(
   progress?: RenderProgressOptions,
 ): Promise<RenderResult> {
   if (signal?.aborted) throw new AbortError();
+  if (request.role === "backdrop") {
+    await pagePictureDrawn(document, request, signal);
+    return renderUncut(document, request, signal, progress);
+  }
+  const { pagePictures } = document.renderState;
+  const drawing = renderUncut(document, request, signal, progress);
+  const over = drawing.then(
+    () => {},
+    () => {}, // the caller hears of it
+  );
+  pagePictures.set(request.page, over);
+  try {
+    return await drawing;
+  } finally {
+    if (pagePictures.get(request.page) === over) pagePictures.delete(request.page);
+  }
+}
+
+/** Drawn at once with a heavy page, its backdrop would come hardly sooner, and keep the sharp picture waiting. */
+async function pagePictureDrawn(document: DrawnDocument, { page }: RenderRequest, signal?: AbortSignal): Promise<void> {
+  const rendererPage = await document.readPage(page);
+  const { objects } = document.file;
+  const isHeavy = rendererPage && objects && heavyPage(objects, rendererPage);
+  const drawn = isHeavy && document.renderState.pagePictures.get(page);
+  if (!drawn) return;
+  const aborted = new Promise<void>((resolve) => signal?.addEventListener("abort", () => resolve(), { once: true }));
+  await Promise.race([drawn, aborted]);
+  if (signal?.aborted) throw new AbortError();
+}
+
+/** A render that is cut because the renderer worker has to be replaced starts again. */
+async function renderUncut(
+  document: DrawnDocument,
+  request: RenderRequest,
+  signal?: AbortSignal,
+  progress?: RenderProgressOptions,
+): Promise<RenderResult> {
   const { recycler, transfer } = document.renderState;
   if (!recycler) return drawPage(document, request, { signal, progress });
   for (let attempt = 1; ; attempt++) {

@@ -11,6 +11,8 @@ export class RenderState {
   readonly firstClaim = new FirstClaim();
   readonly boxes = new RecordedBoxes();
   readonly imageAreas = new ImageAreas();
+  /** By page, when the picture is drawn that the user wants to see sharp. */
+  readonly pagePictures = new Map<number, Promise<void>>();
   readonly triedCoarsely = new WeakSet<RendererPage>();
   /** Whether the page is drawn with faces that stand in for its CJK fonts. */
   readonly usesCjkFaces = new WeakMap<RendererPage, boolean>();

@@ -198,7 +198,8 @@ export interface RenderTask {
   readonly isWorkerRendering: boolean;
   /** Called for each intermediate frame that the renderer worker sends. */
   onFrame: (() => void) | null;
-  cancel(): void;
+  /** The page is parsed on for 100 ms and as many more as given, up to 999, in case another render of it follows. */
+  cancel(extraDelay?: number): void;
 }
 
 /** Fails a cancelled render. */

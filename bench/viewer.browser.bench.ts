@@ -1,0 +1,123 @@
+import { cmapBaseUrl, openPdfWithRenderer } from "@quorvel/viewer/document/opening";
+import { loadRenderer, RENDERER_WORKER_SCRIPT } from "@quorvel/viewer/document/renderer";
+import { testDrawing } from "@quorvel/viewer/document/testDrawings";
+import { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+
+interface Result {
+  readonly name: string;
+  readonly ours: number;
+  readonly reference: number;
+}
+
+const ROUNDS = 3;
+const SEGMENTS = 500_000;
+const A0 = { width: 2384, height: 3370 };
+
+/** A page that stands still for longer is felt. */
+const MOST_BLOCKED_MS = 50;
+
+/**
+ * A heavy sheet in a viewer of a usual size against the bare renderer drawing as many pixels in its own worker, by
+ * turns. Whatever else the machine does only adds time, so the quickest round counts.
+ */
+export async function run(): Promise<Result[]> {
+  const bytes = heavySheet();
+  const first: number[] = [];
+  const sharp: number[] = [];
+  const bare: number[] = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    const started = performance.now();
+    const sheet = await show(bytes);
+    first.push(performance.now() - started);
+    await sheet.viewer.whenFirstPainted;
+    sharp.push(performance.now() - started);
+    const { zoom } = sheet.viewer;
+    await sheet.close();
+    bare.push(await drawBarely(bytes, zoom));
+  }
+  const sheet = `an A0 sheet of ${SEGMENTS.toLocaleString("en")} segments`;
+  const reference = Math.min(...bare);
+  return [
+    { name: `First picture of ${sheet}`, ours: Math.min(...first), reference },
+    { name: `Sharp picture of ${sheet}`, ours: Math.min(...sharp), reference },
+    { name: "Longest block while it is zoomed", ours: await longestBlock(bytes), reference: MOST_BLOCKED_MS },
+  ];
+}
+
+/** Opens the sheet and waits for the first picture of it; the renderer draws on. */
+async function show(bytes: Uint8Array) {
+  const host = document.createElement("div");
+  host.style.cssText = "position:fixed;inset:0;width:1440px;height:900px";
+  document.body.append(host);
+  const drawing = await openPdfWithRenderer(bytes, { cMapUrl: cmapBaseUrl(), rendererSrc: RENDERER_WORKER_SCRIPT });
+  const viewer = new PdfViewer(host);
+  await viewer.open(drawing);
+  await new Promise<unknown>((resolve) => {
+    viewer.scheduler!.events.on("progress", resolve);
+    viewer.scheduler!.events.on("rendered", resolve);
+  });
+  const close = async () => {
+    viewer.destroy();
+    host.remove();
+    await drawing.destroy();
+  };
+  return { viewer, close };
+}
+
+async function drawBarely(bytes: Uint8Array, zoom: number): Promise<number> {
+  const library = await loadRenderer();
+  library.GlobalWorkerOptions.rendererSrc = RENDERER_WORKER_SCRIPT;
+  const started = performance.now();
+  const task = library.getDocument({ data: bytes.slice() });
+  const page = await (await task.promise).getPage(1);
+  const viewport = page.getViewport({ scale: zoom });
+  const canvas = document.createElement("canvas");
+  canvas.width = viewport.width;
+  canvas.height = viewport.height;
+  await page.render({ canvas, viewport }).promise;
+  const time = performance.now() - started;
+  await task.destroy();
+  return time;
+}
+
+/**
+ * Zooms and scrolls while the sheet is drawn, and some time after. In milliseconds: the middle one of the longest blocks
+ * of each round, 0 when there was none of 50.
+ */
+async function longestBlock(bytes: Uint8Array): Promise<number> {
+  const { viewer, close } = await show(bytes);
+  const { zoom } = viewer;
+  const longest: number[] = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    const blocks = [0];
+    const observer = new PerformanceObserver((list) => blocks.push(...list.getEntries().map((task) => task.duration)));
+    observer.observe({ type: "longtask" });
+    for (let step = 0; step < 12; step++) {
+      viewer.setZoom(viewer.zoom * (1.25 + round / 100)); // no zoom twice, since its picture would be there already
+      await pause(60);
+    }
+    for (let step = 0; step < 60; step++) {
+      viewer.scrollBy(20, 40);
+      await pause(30);
+    }
+    await pause(2000);
+    observer.disconnect();
+    longest.push(Math.max(...blocks));
+    viewer.setZoom(zoom);
+  }
+  await close();
+  return longest.toSorted((a, b) => a - b)[ROUNDS >> 1];
+}
+
+function pause(ms: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, ms));
+}
+
+/** Short lines all over the sheet, each painted by itself. */
+function heavySheet(): Uint8Array {
+  const lines = Array.from({ length: SEGMENTS }, (_, i) => {
+    const [x, y] = [(i * 37) % A0.width, (i * 101) % A0.height];
+    return `${x} ${y} m ${x + (i % 41) - 20} ${y + (i % 37) - 18} l S`;
+  });
+  return testDrawing([`0.5 w\n${lines.join("\n")}`], A0);
+}

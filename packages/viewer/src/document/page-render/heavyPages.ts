@@ -1,0 +1,13 @@
+import type { PdfObjects } from "@quorvel/pdf/objects/reader";
+import type { PdfDict } from "@quorvel/pdf/objects/syntax";
+import { contentSize } from "../../rendering/coarse-pass";
+import type { RendererPage } from "../renderer";
+
+/** In bytes of content. A page with less is drawn before a coarse picture of it would be. */
+const MIN_HEAVY_BYTES = 262_144;
+
+/** The object of a page that takes long to draw; null for any other. */
+export function heavyPage(objects: PdfObjects, { ref }: RendererPage): PdfDict | null {
+  const page = ref && objects.dict(objects.get(ref.num));
+  return page && contentSize(objects, page) >= MIN_HEAVY_BYTES ? page : null;
+}
