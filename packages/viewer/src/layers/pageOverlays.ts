@@ -114,6 +114,10 @@ export abstract class PageOverlays implements ViewerLayer {
     return this.#mounted.get(page)?.canvas ?? null;
   }
 
+  protected viewOf(page: number): PageView | null {
+    return this.#mounted.get(page)?.view ?? null;
+  }
+
   /** What a page's canvas covers, in CSS pixels of the page. */
   areaOf(page: number): Rect | null {
     return this.#mounted.get(page)?.area ?? null;

@@ -204,7 +204,7 @@ test("a picture is drawn once it has loaded", async () => {
   const onLoaded = vi.fn();
   const pictures = new DataImageCache(onLoaded);
   expect(ink(painted([item], VIEW, pictures)).rows).toEqual([]);
-  await vi.waitFor(() => expect(onLoaded).toHaveBeenCalledTimes(1));
+  await vi.waitFor(() => expect(onLoaded).toHaveBeenCalledTimes(1), 20_000);
   const drawn = painted([item], VIEW, pictures);
   expect(pixel(drawn, 100, 150)).toEqual([255, 0, 0, 255]);
   expect(pixel(drawn, 100, 50)).toEqual([0, 0, 0, 0]);

@@ -109,6 +109,41 @@ test("keeps a region's render while most of it is wanted", async () => {
   expect(told.slice(0, 2)).toEqual(["rendered 0", "idle"]);
 });
 
+test("draws what has come into sight beside what is drawn already, a few at a time and the most urgent first", async () => {
+  const { renderer, drawings, told } = setUp();
+  const drawn = () => drawings.map(({ request }) => request.page);
+  renderer.request([request(50)], { immediate: true });
+  await settle();
+  const pages = Array.from({ length: 20 }, (_, page) => request(page));
+  renderer.request([request(50), ...pages], { immediate: true });
+  await settle();
+  expect(drawn()).toEqual([50, 0, 1, 2, 3, 4, 5, 6]);
+  await drawings[3].finish();
+  expect(drawn()).toEqual([50, 0, 1, 2, 3, 4, 5, 6, 7]);
+  for (let at = 0; at < drawings.length; at++) await drawings[at].finish();
+  expect([drawings.length, told.filter((event) => event === "idle")]).toEqual([21, ["idle"]]);
+});
+
+test("doesn't draw again what is on screen, though the cache has no room for it", async () => {
+  const { renderer, drawings } = setUp({ cacheBytes: 600 });
+  const wanted = [request(0, strip(0)), request(1), request(2)];
+  renderer.events.on("rendered", (result) => renderer.cache.markShown(result));
+  const draw = async () => {
+    renderer.request(wanted, { immediate: true });
+    await settle();
+  };
+  await draw();
+  const tooLarge = await drawings[0].finish(20);
+  await drawings[1].finish();
+  await drawings[2].finish();
+  await draw();
+  expect([drawings.length, renderer.cache.size, renderer.cachedFor(wanted[0])]).toEqual([3, 1, tooLarge]);
+  renderer.cache.unshow(tooLarge);
+  expect(renderer.cachedFor(wanted[0])).toBeNull();
+  await draw();
+  expect(drawings).toHaveLength(4);
+});
+
 test("tries what failed again only for a new wish list", async () => {
   const { renderer, drawings, told } = setUp();
   renderer.request([request(0)], { immediate: true });

@@ -37,15 +37,18 @@ const PAGE_TIMERS: PageTimers = {
   clearTimeout: (timer) => clearTimeout(timer as ReturnType<typeof setTimeout>),
 };
 
-/** A render that goes on. One that was aborted is no longer among them, whatever it still brings. */
+/** A render that goes on. */
 interface Render {
   readonly request: RenderRequest;
   readonly controller: AbortController;
 }
 
+/** How many renders go on at a time. Hundreds of small pages that all begin at once would hold up the page for seconds. */
+const MAX_RENDERS = 8;
+
 /**
- * Turns wish lists into pictures. Each list replaces the one before it: a pass aborts what is no longer wanted, draws
- * what is missing, and the next pass begins once all of that is over.
+ * Turns wish lists into pictures. Each list replaces the one before it: a pass aborts what is no longer wanted and
+ * draws what is missing, the most urgent first. It doesn't wait for what the pass before it still draws.
  */
 export class PageRenderer {
   readonly cache: PictureCache;
@@ -68,14 +71,22 @@ export class PageRenderer {
 
   #wanted: readonly RenderRequest[] = [];
   #wantedKeys: ReadonlySet<string> = new Set();
-  readonly #renders = new Set<Render>();
+  /** By request key: one at a time for each, since the cache keeps one picture for it. Aborted ones are out at once. */
+  readonly #renders = new Map<string, Render>();
+  /** How many renders the document is busy with, aborted ones too until it has let go of them. */
+  #unsettled = 0;
   /** Region keys of what failed since the last wish list. */
   readonly #failed = new Set<string>();
-  /** The same of what was drawn. The cache may have no room for all of it, and nothing is drawn twice for one list. */
-  readonly #drawn = new Set<string>();
+  /**
+   * By request key, what was drawn for this wish list, and what is still on screen from those before. The cache may
+   * have no room for all of it, and none of it is drawn again.
+   */
+  readonly #drawn = new Map<string, RenderResult>();
+  /** What the present pass has yet to draw. */
+  #waiting: RenderRequest[] = [];
   #startTimer: unknown = null;
-  #passes: Promise<void> = Promise.resolve();
   #passCount = 0;
+  #passTime = Number.NEGATIVE_INFINITY;
   #disposed = false;
 
   constructor(document: Pick<PdfDocument, "render">, options: PageRendererOptions = {}) {
@@ -95,11 +106,16 @@ export class PageRenderer {
 
   /** The requests that are being drawn. */
   get inFlight(): RenderRequest[] {
-    return [...this.#renders].map(({ request }) => request);
+    return [...this.#renders.values()].map(({ request }) => request);
   }
 
   get passCount(): number {
     return this.#passCount;
+  }
+
+  /** When the last pass began, by the page's clock. */
+  get passTime(): number {
+    return this.#passTime;
   }
 
   /** Whether a pass waits for its start. */
@@ -112,7 +128,7 @@ export class PageRenderer {
     if (this.#disposed) return;
     this.#want(requests);
     this.#failed.clear();
-    this.#drawn.clear();
+    for (const [key, picture] of this.#drawn) if (!this.cache.isShown(picture)) this.#drawn.delete(key);
     const focus = requests.find(({ role }) => role !== "backdrop");
     if (focus) this.cache.setFocus(focus.page, this.#wantedPages());
     if (!this.#hasWork()) return;
@@ -120,14 +136,18 @@ export class PageRenderer {
     else this.#schedulePass();
   }
 
+  /** A picture that can stand for the request: one in the cache, or one that had to leave it while it is on screen. */
   cachedFor(request: RenderRequest): RenderResult | null {
-    return this.cache.entriesFor(request.page).find((picture) => covers(picture.request, request)) ?? null;
+    const key = requestKey(request);
+    const drawn = this.#drawn.get(key);
+    const picture = this.cache.get(key) ?? (drawn && this.cache.isShown(drawn) ? drawn : null);
+    return picture && covers(picture.request, request) ? picture : null;
   }
 
   /** Draws one page anew, or all, because what they show has changed. */
   invalidate(page?: number): void {
     if (this.#disposed) return;
-    this.#abort(({ request }) => page === undefined || request.page === page);
+    this.#abort((request) => page === undefined || request.page === page);
     this.cache.invalidate(page);
     this.#drawn.clear();
     if (this.#hasWork()) this.#schedulePass();
@@ -142,6 +162,7 @@ export class PageRenderer {
   /** Follows pages to their new places, like the cache, whose answer it gives. */
   remapPages(oldIndexOfNewPage: readonly (number | null)[]): Map<RenderRequest, RenderRequest> {
     this.cancelAll();
+    this.#drawn.clear();
     return this.cache.remap(oldIndexOfNewPage);
   }
 
@@ -154,6 +175,7 @@ export class PageRenderer {
   #want(requests: readonly RenderRequest[]): void {
     this.#wanted = [...requests];
     this.#wantedKeys = new Set(requests.map(requestKey));
+    this.#waiting = [];
   }
 
   #wantedPages(): Set<number> {
@@ -163,34 +185,35 @@ export class PageRenderer {
   #hasWork(): boolean {
     return (
       this.#wanted.some((request) => this.#isMissing(request)) ||
-      [...this.#renders].some((render) => !this.#isStillWanted(render))
+      this.inFlight.some((request) => !this.#isStillWanted(request))
     );
   }
 
   #isMissing(request: RenderRequest): boolean {
-    const key = regionKey(request);
+    const key = requestKey(request);
+    const sources = [this.#renders.get(key), this.#drawn.get(key), this.cache.get(key)];
     return (
-      !this.#failed.has(key) &&
-      !this.#drawn.has(key) &&
-      !this.cachedFor(request) &&
-      !this.inFlight.some((drawing) => covers(drawing, request))
+      !this.#failed.has(regionKey(request)) && !sources.some((source) => source && covers(source.request, request))
     );
   }
 
-  #isStillWanted({ request }: Render): boolean {
+  #isStillWanted(request: RenderRequest): boolean {
     const { region } = request;
     const key = requestKey(request);
+    if (!region || !this.#wantedKeys.has(key)) return this.#wantedKeys.has(key);
     return this.#wanted.some(
       (wanted) =>
+        wanted.region !== null &&
         requestKey(wanted) === key &&
-        (!region || (wanted.region !== null && coverageFraction(region, wanted.region) >= this.#keepOverlap)),
+        coverageFraction(region, wanted.region) >= this.#keepOverlap,
     );
   }
 
-  #abort(isMeant: (render: Render) => boolean): void {
-    for (const render of [...this.#renders].filter(isMeant)) {
-      this.#renders.delete(render);
-      render.controller.abort();
+  #abort(isMeant: (request: RenderRequest) => boolean): void {
+    for (const [key, { request, controller }] of [...this.#renders]) {
+      if (!isMeant(request)) continue;
+      this.#renders.delete(key);
+      controller.abort();
     }
   }
 
@@ -210,41 +233,47 @@ export class PageRenderer {
 
   #startPass(): void {
     this.#clearStartTimer();
-    this.#abort((render) => !this.#isStillWanted(render));
-    const pass = () => this.#pass();
-    this.#passes = this.#passes.then(pass, pass);
+    this.#abort((request) => !this.#isStillWanted(request));
+    this.#passCount++;
+    this.#passTime = performance.now();
+    this.#waiting = this.#wanted.filter((request) => this.#isMissing(request));
+    queueMicrotask(() => this.#drawOn());
   }
 
-  async #pass(): Promise<void> {
-    if (this.#disposed) return;
-    this.#passCount++;
-    const drawings: Promise<void>[] = [];
-    for (const request of this.#wanted) {
-      if (this.#isMissing(request) && !this.#isKeyBusy(request)) drawings.push(this.#draw(request));
+  /** Begins as many renders as may go on, once the aborted ones are over, and notices when all is done. */
+  #drawOn(): void {
+    if (this.#disposed || this.#unsettled > this.#renders.size) return;
+    while (this.#renders.size < MAX_RENDERS) {
+      const next = this.#waiting.findIndex((request) => !this.#renders.has(requestKey(request)));
+      if (next < 0) break;
+      void this.#draw(this.#waiting.splice(next, 1)[0]);
     }
-    await Promise.all(drawings);
-    if (this.#disposed) return;
+    if (this.#renders.size > 0 || this.pending) return;
     // Always by the timer: a document that was closed fails at once, time after time, and must not hold up the page.
     if (this.#hasWork()) this.#armStartTimer();
-    else if (this.#renders.size === 0) this.events.emit("idle", {});
-  }
-
-  /** One render at a time for each request key, since the cache keeps one picture for it. */
-  #isKeyBusy(request: RenderRequest): boolean {
-    return this.inFlight.some((drawing) => requestKey(drawing) === requestKey(request));
+    else this.events.emit("idle", {});
   }
 
   async #draw(request: RenderRequest): Promise<void> {
     const render: Render = { request, controller: new AbortController() };
-    this.#renders.add(render);
-    let result: RenderResult;
+    this.#renders.set(requestKey(request), render);
+    this.#unsettled++;
+    let finish: () => void;
     try {
-      result = await this.#document.render(request, render.controller.signal, this.#progressOptions(render));
+      const { signal } = render.controller;
+      const result = await this.#document.render(request, signal, this.#progressOptions(render));
+      finish = () => this.#takeResult(render, result);
     } catch (error) {
-      this.#takeFailure(render, error);
-      return;
+      finish = () => this.#takeFailure(render, error);
     }
-    this.#takeResult(render, result);
+    this.#unsettled--;
+    finish();
+    this.#drawOn();
+  }
+
+  /** Takes a render off the list. False when it was aborted, whatever it still brings. */
+  #end({ request, controller }: Render): boolean {
+    return !controller.signal.aborted && this.#renders.delete(requestKey(request));
   }
 
   #progressOptions(render: Render): RenderProgressOptions | undefined {
@@ -253,7 +282,7 @@ export class PageRenderer {
       everyMs: this.#progressiveMs,
       wantsPartial: (request) => this.partialWanted?.(request) ?? true,
       onPartial: (partial) => {
-        if (this.#renders.has(render) && this.#wantedKeys.has(requestKey(partial.request))) {
+        if (!render.controller.signal.aborted && this.#wantedKeys.has(requestKey(partial.request))) {
           this.events.emit("progress", { ...partial, partial: true });
         }
         freePixels(partial.pixels);
@@ -262,21 +291,22 @@ export class PageRenderer {
   }
 
   #takeResult(render: Render, result: RenderResult): void {
-    const isAwaited = this.#renders.delete(render);
-    if (!isAwaited || !this.#wantedKeys.has(requestKey(render.request))) {
+    const key = requestKey(render.request);
+    if (!this.#end(render) || !this.#wantedKeys.has(key)) {
       this.cache.release(result);
       return;
     }
-    this.#drawn.add(regionKey(render.request));
+    this.#drawn.set(key, result);
     const isStored = this.cache.put(result, this.#wantedPages());
     this.events.emit("rendered", result);
     if (!isStored) this.cache.release(result);
   }
 
   #takeFailure(render: Render, error: unknown): void {
-    const isAwaited = this.#renders.delete(render);
-    if (!isAwaited || (error instanceof Error && error.name === "AbortError")) return;
-    this.#failed.add(regionKey(render.request));
-    this.events.emit("failed", { request: render.request, error });
+    const { request } = render;
+    if (!this.#end(render)) return;
+    if (error instanceof Error && error.name === "AbortError") return;
+    this.#failed.add(regionKey(request));
+    this.events.emit("failed", { request, error });
   }
 }

@@ -124,10 +124,12 @@ export class MarkupCanvasLayer extends PageOverlays {
   /** Most pages have nothing to paint, and a canvas over each would cost as much as the page's own picture. */
   override hasContent(page: number): boolean {
     const source = this.#source;
+    // Asked as for painting: a source may lay out labels for each zoom.
+    const unitsPerPixel = 1 / (this.viewOf(page)?.zoom ?? 1);
     return (
-      source.annotationsOn(page, 1).length > 0 ||
-      !!source.liveOn?.(page, 1) ||
-      (source.overlayOn?.(page, 1).length ?? 0) > 0
+      source.annotationsOn(page, unitsPerPixel).length > 0 ||
+      !!source.liveOn?.(page, unitsPerPixel) ||
+      (source.overlayOn?.(page, unitsPerPixel).length ?? 0) > 0
     );
   }
 

@@ -89,6 +89,7 @@ export function sizeCanvas(mounted: MountedCanvas, pixelRatio: number, maxPixels
   const area = roundOutward((isSmall ? wholePage(view) : partOnPage(view, visible)) ?? NOTHING);
   canvas.width = hasContent ? Math.round(rectWidth(area) * pixelRatio) : 0;
   canvas.height = hasContent ? Math.round(rectHeight(area) * pixelRatio) : 0;
+  canvas.style.display = isEmptyCanvas(canvas) ? "none" : ""; // browsers composite an empty canvas like any other
   canvas.style.transform = "";
   canvas.style.transformOrigin = "";
   const asNew = { outdated: false, painted: false, rest: null, turned: false, moved: false };

@@ -143,11 +143,36 @@ test.each<[string, Partial<WalkerBudgets>, number]>([
   ["operators", { operators: 3 }, 1],
   ["points", { points: 7 }, 1],
   ["bytes", { decodedBytes: 30 }, 0],
-  ["time", { timeMs: -1 }, 2],
 ])("stops when its %s are used up", (end, budgets, painted) => {
   expect(
     walk(`${square(0)} ${square(1)}${" ".repeat(9000)}% the rest\n${"n ".repeat(3000)}`, { budgets }),
   ).toMatchObject({ end, painted });
+});
+
+test("decodes a stream once, and stops in time where many take long", () => {
+  const streams = [5, 5, 100, 101, 102];
+  const { objects, page } = open(square(0), {
+    more(file) {
+      file.object(4, `<< /Type /Page /Contents [${streams.map((num) => `${num} 0 R`).join(" ")}] >>`);
+      for (const num of [100, 101, 102]) file.stream(num, "", "n");
+    },
+  });
+  let seconds = 0;
+  const streamData = vi.spyOn(objects, "streamData").mockImplementation(() => {
+    seconds++;
+    return null;
+  });
+  const walker = new PageContentWalker(
+    objects,
+    page,
+    whiteCanvas(),
+    PAGE_MATRIX,
+    { ...DEFAULT_BUDGETS, timeMs: 1500 },
+    () => seconds * 1000,
+  );
+  expect([walker.step(12), streamData.mock.calls.length]).toEqual([false, 1]);
+  while (!walker.step(12));
+  expect([walker.outcome?.end, streamData.mock.calls.length]).toEqual(["time", 2]);
 });
 
 test("inflates and walks a large page in slices, until it is stopped", async () => {

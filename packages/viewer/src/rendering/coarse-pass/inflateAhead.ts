@@ -6,9 +6,9 @@ import { type ContentObjects, contentStreams, pageForms, storedSize } from "./pa
 export type DecodedStreams = ReadonlyMap<number, Uint8Array>;
 
 /** A smaller stream is decoded in no time when its turn comes. */
-const WORTH_IT_BYTES = 65_536;
-/** Browsers inflate each piece they are given on the page's thread, without a break. */
-const CHUNK_BYTES = 16_384;
+const WORTH_IT_BYTES = 8192;
+/** Browsers inflate each piece they are given on the page's thread, without a break, and it may swell a thousandfold. */
+const CHUNK_BYTES = 4096;
 const SLICE_MS = 8;
 /** By how much drawing operators usually grow when inflated. */
 const USUAL_RATIO = 4;
@@ -24,14 +24,17 @@ export async function inflateAhead(
   stopped: () => boolean,
 ): Promise<DecodedStreams> {
   const decoded = new Map<number, Uint8Array>();
+  const tried = new Set<number>();
   let left = maxBytes;
   for (const dict of [...contentStreams(objects, page), ...pageForms(objects, page)]) {
     if (stopped() || left < 0) break;
-    if (storedSize(dict) < WORTH_IT_BYTES || !isPlainFlate(objects, dict)) continue;
+    const { start } = dict.stream!;
+    if (tried.has(start) || storedSize(dict) < WORTH_IT_BYTES || !isPlainFlate(objects, dict)) continue;
+    tried.add(start);
     const stored = objects.rawStreamData(dict);
     const data = stored && (await inflated(stored, left));
     if (!data) continue;
-    decoded.set(dict.stream!.start, data);
+    decoded.set(start, data);
     left -= data.length;
   }
   return decoded;

@@ -67,6 +67,8 @@ interface Frame {
 }
 
 const TOKENS_A_BATCH = 2048;
+/** How much a stream may hold that wasn't decoded ahead: the page stands still while it is decoded. */
+const MAX_BYTES_AT_ONCE = 8 * 1_048_576;
 
 const SAVE = operatorCode("q");
 const RESTORE = operatorCode("Q");
@@ -84,7 +86,11 @@ export class PageContentWalker {
   readonly #startedAt: number;
   readonly #hiddenGroups: HiddenGroups | null;
   readonly #frames: Frame[] = [];
-  #isBegun = false;
+  /** The page's streams that are still to be decoded; null once its content is open. */
+  #undecoded: PdfDict[] | null;
+  readonly #parts: Uint8Array[] = [];
+  /** By where they start in the file: a page may draw the same form thousands of times. */
+  readonly #decoded: Map<number, Uint8Array | null>;
   #decodedBytes = 0;
   #isOverBytes = false;
   #operators = 0;
@@ -99,11 +105,13 @@ export class PageContentWalker {
     matrix: Matrix,
     private readonly budgets: WalkerBudgets = DEFAULT_BUDGETS,
     private readonly clock: () => number = () => performance.now(),
-    private readonly options: WalkerOptions = {},
+    options: WalkerOptions = {},
   ) {
     this.#startedAt = clock();
     this.#painter = new CoarsePainter(context, matrix);
     this.#hiddenGroups = options.hiddenGroups ?? defaultHiddenGroups(objects);
+    this.#undecoded = contentStreams(objects, page);
+    this.#decoded = new Map(options.decodedStreams);
   }
 
   /** Null until the walk has ended. */
@@ -123,9 +131,9 @@ export class PageContentWalker {
   step(sliceMs: number): boolean {
     const deadline = this.clock() + sliceMs;
     try {
-      if (!this.#isBegun) this.#openPage();
       while (!this.#end) {
-        this.#walkBatch();
+        if (this.#undecoded) this.#openPage(this.#undecoded);
+        else this.#walkBatch();
         const now = this.clock();
         if (!this.#end && now - this.#startedAt > this.budgets.timeMs) this.#end = "time";
         if (now >= deadline) break;
@@ -136,16 +144,17 @@ export class PageContentWalker {
     return this.#end !== null;
   }
 
-  #openPage(): void {
-    this.#isBegun = true;
-    const parts: Uint8Array[] = [];
-    for (const stream of contentStreams(this.objects, this.page)) {
+  /** Decodes one of the streams, or opens the page once all are: thousands of them may take long. */
+  #openPage(undecoded: PdfDict[]): void {
+    const stream = this.#isOverBytes ? undefined : undecoded.shift();
+    if (stream) {
       const data = this.#decode(stream);
-      if (data) parts.push(data);
-      if (this.#isOverBytes) break;
+      if (data) this.#parts.push(data);
+      return;
     }
+    this.#undecoded = null;
     this.#frames.push({
-      scanner: new ContentScanner(joinContent(parts)),
+      scanner: new ContentScanner(joinContent(this.#parts)),
       resources: pageResources(this.objects, this.page),
       chain: [],
       depth: 0,
@@ -159,7 +168,11 @@ export class PageContentWalker {
 
   /** Null for a stream that doesn't decode, and for one that doesn't fit the budget. */
   #decode(dict: PdfDict): Uint8Array | null {
-    const data = this.options.decodedStreams?.get(dict.stream!.start) ?? this.objects.streamData(dict);
+    const { start } = dict.stream!;
+    const data = this.#decoded.has(start)
+      ? this.#decoded.get(start)!
+      : this.objects.streamData(dict, MAX_BYTES_AT_ONCE);
+    this.#decoded.set(start, data);
     this.#decodedBytes += data?.length ?? 0;
     this.#isOverBytes ||= this.#decodedBytes > this.budgets.decodedBytes;
     return this.#isOverBytes ? null : data;
@@ -177,6 +190,8 @@ export class PageContentWalker {
       else if (code > 0) {
         this.#run(frame, code);
         frame.scanner.clear();
+        // These two read the file, which may take long.
+        if (code === DRAW_OBJECT || code === BEGIN_MARKED_WITH_PROPERTIES) return;
       }
     }
   }

@@ -117,6 +117,11 @@ export class PictureCache {
     return this.#bytes;
   }
 
+  /** The picture stored for a request key. */
+  get(key: string): RenderResult | null {
+    return this.#pictures.get(key) ?? null;
+  }
+
   entries(): RenderResult[] {
     return [...this.#pictures.values()];
   }

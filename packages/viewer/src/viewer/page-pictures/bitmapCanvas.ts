@@ -20,8 +20,14 @@ export async function bitmapCanvas(pixels: RenderResult["pixels"]): Promise<HTML
 
 /** Makes a drawn picture ready to be shown, in place of the canvas that it was drawn on. */
 export async function settled(result: RenderResult): Promise<RenderResult> {
+  if (isBitmapCanvas(result.pixels)) return result;
   const canvas = await bitmapCanvas(result.pixels);
   if (!canvas) return result;
   freePixels(result.pixels);
   return { ...result, pixels: canvas };
+}
+
+/** What the renderer worker draws comes as such a canvas. */
+function isBitmapCanvas(pixels: RenderResult["pixels"]): boolean {
+  return pixels instanceof HTMLCanvasElement && pixels.getContext("bitmaprenderer") !== null;
 }

@@ -6,7 +6,7 @@ export class FirstPaint {
   readonly done: Promise<void>;
   /** Called when there is nothing to wait for, or no longer. */
   readonly end: () => void;
-  #hasPicture = false;
+  hasPicture = false;
 
   constructor() {
     let end = () => {};
@@ -18,8 +18,8 @@ export class FirstPaint {
 
   /** A picture was put on the page: two frames later it has been painted. */
   shown(): void {
-    if (this.#hasPicture) return;
-    this.#hasPicture = true;
+    if (this.hasPicture) return;
+    this.hasPicture = true;
     if (typeof requestAnimationFrame === "undefined") {
       this.end();
       return;

@@ -158,7 +158,8 @@ export class PictureSlot {
     this.#borrowed = null;
   }
 
-  #style({ style }: HTMLCanvasElement): void {
+  #style({ style, width }: HTMLCanvasElement): void {
+    style.display = width === 0 ? "none" : ""; // browsers composite an empty canvas like any other
     style.position = "absolute";
     style.left = "0";
     style.top = "0";

@@ -24,25 +24,34 @@ export function goToPage(state: ViewerState, index: number, at?: Point): void {
   if (!state.layout || state.geometry.length === 0) return;
   const previous = state.currentPage;
   bringIntoLayout(state, index);
-  const corner = at ? pageToView(state.pageView(state.currentPage)!, at) : { x: state.viewport.x1, y: topOf(state) };
+  if (!state.layout) return; // closed by whoever heard of the new layout
+  const corner = at ? pageToView(state.pageView(state.currentPage)!, at) : startOf(state);
   state.scrollTo(corner.x, corner.y);
   settle(state, previous);
 }
 
-/** A row that is fitted to the window shows whole, though its pages may differ in height. */
-function topOf({ layout, currentPage, fitKind }: ViewerState): number {
+/** The current page's top, reached with no more movement sideways than brings the page into sight. */
+function startOf({ layout, viewport, currentPage, fitKind }: ViewerState): Point {
   const { row, bounds } = layout!.page(currentPage)!;
-  return fitKind === "page" ? layout!.rows[row].top : bounds.y1 - layout!.options.margin;
+  const { margin } = layout!.options;
+  const left = bounds.x1 - margin;
+  const right = bounds.x2 + margin - rectWidth(viewport);
+  return {
+    x: clamp(viewport.x1, Math.min(left, right), Math.max(left, right)),
+    // A row that is fitted to the window shows whole, though its pages may differ in height.
+    y: fitKind === "page" ? layout!.rows[row].top : bounds.y1 - margin,
+  };
 }
 
 /** Brings a rectangle of a page to the middle of the window, with `fit` as large as it shows whole. */
 export function scrollToRect(state: ViewerState, index: number, rect: Rect, fit: boolean): void {
   if (!state.layout || state.geometry.length === 0) return;
   const previous = state.currentPage;
-  if (!state.layout.page(pageOf(state, index))) bringIntoLayout(state, index);
   state.currentPage = pageOf(state, index);
-  if (fit) zoomTo(state, rect);
-  const view = state.pageView(state.currentPage)!;
+  if (!state.layout.page(state.currentPage)) bringIntoLayout(state, index);
+  if (fit && state.layout) zoomTo(state, rect);
+  const view = state.pageView(state.currentPage);
+  if (!view) return; // closed by whoever heard of the new layout
   const centre = rectCentre(transformRect(pageToViewMatrix(view), rect));
   const { viewport } = state;
   state.scrollTo(centre.x - rectWidth(viewport) / 2, centre.y - rectHeight(viewport) / 2);

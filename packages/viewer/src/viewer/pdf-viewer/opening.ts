@@ -22,7 +22,7 @@ export function openDocument(state: ViewerState, document: PdfDocument): void {
   state.awaitsFirstPage = true;
   startRenderer(state, document);
   state.unfollow = document.onGeometryChange((pages) => followGeometry(state, document, pages));
-  state.element.scrollTo(0, 0);
+  state.scrollTo(0, 0);
   if (state.options.zoom === undefined && state.geometry.length > 0) {
     state.fitKind = "page";
     state.zoom = zoomToFit(state, "page");

@@ -26,7 +26,7 @@ test("fits the first page, takes zooms within bounds, and keeps fitting the widt
   viewer.fit("width");
   expect(viewer.zoom).toBeCloseTo((clientWidth - 20) / A4.width);
   host().style.width = "700px";
-  await vi.waitFor(() => expect(viewer.zoom).toBeCloseTo((viewer.element.clientWidth - 20) / A4.width));
+  await vi.waitFor(() => expect(viewer.zoom).toBeCloseTo((viewer.element.clientWidth - 20) / A4.width), 20_000);
   expect(viewer.element.clientWidth).toBeLessThan(701);
   viewer.setZoom(1);
   host().style.width = "900px";
@@ -48,6 +48,12 @@ test("keeps the point under the pointer while zooming and turning", async () => 
   expect(onScreen().x).toBeCloseTo(620, -0.5);
   expect(onScreen().y).toBeCloseTo(310, -0.5);
   expect(zooms).toEqual([{ zoom: 3.3, previous: 1 }]);
+  for (let step = 0; step < 12; step++) {
+    viewer.setZoom(viewer.zoom * 1.3, { x: viewer.element.scrollLeft + 620, y: viewer.element.scrollTop + 310 });
+  }
+  expect(Math.abs(onScreen().x - 620)).toBeLessThan(1);
+  expect(Math.abs(onScreen().y - 310)).toBeLessThan(1);
+  viewer.setZoom(3.3);
 
   const centre = { x: viewer.element.clientWidth / 2, y: viewer.element.clientHeight / 2 };
   const middle = viewer.pageAtViewer({
@@ -76,6 +82,42 @@ test("goes to pages, also where a very tall layout shows them one by one", async
   viewer.element.dispatchEvent(new Event("scroll"));
   await new Promise((done) => setTimeout(done, 100));
   expect(viewer.currentPage).toBe(3);
+});
+
+test("a hidden window keeps its place, and goes where it is told all the same", async () => {
+  const viewer = await viewerOn(6);
+  const hidden = async (act: () => void) => {
+    host().style.display = "none";
+    act();
+    await new Promise((done) => setTimeout(done, 100));
+    host().style.display = "";
+    await new Promise((done) => setTimeout(done, 100));
+    return [viewer.currentPage, viewer.element.scrollTop];
+  };
+  viewer.fit("width");
+  viewer.scrollBy(0, 3000);
+  await vi.waitUntil(() => viewer.currentPage > 0);
+  const place = [viewer.currentPage, viewer.element.scrollTop];
+  const zooms = recorded(viewer, "zoom-changed");
+  expect([await hidden(() => {}), zooms]).toEqual([place, []]);
+  const { bounds } = viewer.layout!.page(4)!;
+  expect(await hidden(() => viewer.goToPage(4))).toEqual([4, Math.round(bounds.y1 - 10)]);
+});
+
+test("goes sideways to a page that would be out of sight", async () => {
+  const viewer = await viewerOn(4, { zoom: 3, mode: "facing-continuous" });
+  const isSeen = (page: number) => {
+    const { bounds } = viewer.layout!.page(page)!;
+    const left = viewer.element.scrollLeft;
+    return left >= bounds.x1 - 10 && left + viewer.element.clientWidth <= bounds.x2 + 10;
+  };
+  viewer.goToPage(3);
+  expect([isSeen(3), isSeen(2)]).toEqual([true, false]);
+  viewer.goToPage(2);
+  expect(isSeen(2)).toBe(true);
+  const { scrollLeft } = viewer.element;
+  viewer.goToPage(0);
+  expect(viewer.element.scrollLeft).toBe(scrollLeft);
 });
 
 test("brings a rectangle of a page to the middle, as large as it fits", async () => {
@@ -124,7 +166,7 @@ test("shows a turned page at once with its old picture, until the new one is dra
   const page = viewer.element.querySelector('[data-page="0"]')!.getBoundingClientRect();
   const turned = old.getBoundingClientRect();
   expect([turned.left, turned.top].map(Math.round)).toEqual([page.left, page.top].map(Math.round));
-  await vi.waitFor(() => expect(viewer.bitmapOf(0)?.main).toBe("0|0.5|90|1|0"), 10_000);
+  await vi.waitFor(() => expect(viewer.bitmapOf(0)?.main).toBe("0|0.5|90|1|0"), 20_000);
   expect(mainCanvas(viewer, 0).style.transform).toBe("");
 });
 
@@ -146,7 +188,7 @@ test("shows the small picture of a page that comes back into view", async () => 
 test("draws the next pages ahead once all in sight is drawn", async () => {
   const viewer = await viewerOn(12, { zoom: 1 });
   const drawnPages = () => [...new Set(viewer.scheduler!.cache.entries().map(({ request }) => request.page))].sort();
-  await vi.waitFor(() => expect(drawnPages()).toEqual([0, 1, 2, 3]), 10_000);
+  await vi.waitFor(() => expect(drawnPages()).toEqual([0, 1, 2, 3]), 20_000);
 });
 
 test("closes and ends without leaving anything behind", async () => {

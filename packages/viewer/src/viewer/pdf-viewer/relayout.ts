@@ -1,4 +1,12 @@
-import { type Point, pageToView, rectCentre, rectWidth, scalePoint, viewToPage } from "@quorvel/core/geometry";
+import {
+  addPoints,
+  type Point,
+  pageToView,
+  rectCentre,
+  rectWidth,
+  scalePoint,
+  viewToPage,
+} from "@quorvel/core/geometry";
 import { isContinuousMode, layoutPages, oneRowMode, type ViewMode } from "../../layout/pageLayout";
 import { destroyPages } from "../page-pictures";
 import type { ViewerState } from "./viewerState";
@@ -47,7 +55,8 @@ export function keepingAnchor(state: ViewerState, change: () => void, anchor?: P
   if (!layout) return;
   const point = anchor ?? rectCentre(viewport);
   const page = layout.pageAt(point) ?? layout.page(currentPage) ?? layout.page(0);
-  const pagePoint = page && viewToPage(page.view, point);
+  // Without the rounding, each step of a zoom would lead a little further away from where it began.
+  const pagePoint = page && viewToPage(page.view, addPoints(point, state.scrollRounding));
 
   change();
   relayout(state);

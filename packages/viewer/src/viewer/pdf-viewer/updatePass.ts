@@ -23,8 +23,8 @@ import type { ViewerState } from "./viewerState";
 /** Why pages are brought up to date: it decides how soon they are drawn. */
 export type UpdateReason = "move" | "zoom" | "zoomRest" | "goTo" | "prerender";
 
-/** Zoom steps that follow each other faster belong to one movement. */
-const ZOOM_REST_MS = 150;
+/** Steps that follow each other faster, to another zoom or page, belong to one movement. */
+const REST_MS = 150;
 
 /** Brings everything up to date with the next frame. */
 export function scheduleUpdate(state: ViewerState): void {
@@ -56,7 +56,7 @@ export function update(state: ViewerState, reason: UpdateReason = "move"): void 
   const { layout, renderer, viewport } = state;
   if (!layout || !renderer || state.isDestroyed) return;
   buildNearPages(state, layout, viewport);
-  noteScrolling(state, viewport.y1, reason);
+  noteScrolling(state, viewport, reason);
 
   const inWindow = layout.visiblePages(viewport);
   state.renderWindow = new Set(inWindow.map(({ page }) => page.index));
@@ -100,19 +100,23 @@ function isSameView(a: PageView, b: PageView): boolean {
   );
 }
 
-function noteScrolling(state: ViewerState, top: number, reason: UpdateReason): void {
+function noteScrolling(state: ViewerState, viewport: Rect, reason: UpdateReason): void {
+  const movement = viewport.y1 - state.lastViewport.y1;
+  state.lastViewport = viewport;
   if (reason === "zoom") state.prerenders = false;
-  if (top === state.lastTop) return;
-  state.scrollDirection = top > state.lastTop ? 1 : -1;
+  if (movement === 0) return;
+  state.scrollDirection = movement > 0 ? 1 : -1;
   if (reason !== "goTo") state.prerenders = false;
-  state.lastTop = top;
 }
 
 function requestPictures(state: ViewerState, pass: UpdatePass): void {
   const { layout, renderer, viewport, inWindow } = pass;
   const { options, devicePixelRatio } = state;
   const quickPage = options.render?.quickPage ?? (state.awaitsFirstPage ? 0 : undefined);
-  const planned = planRenders(inWindow, { devicePixelRatio, viewport }, { ...options.render, quickPage });
+  // What a drawing shows first comes sooner when nothing else is drawn beside it.
+  const isFirst = !state.firstPaint.hasPicture && !state.prerenders;
+  const pages = isFirst ? inWindow.filter(({ visibleFraction }) => visibleFraction > 0) : inWindow;
+  const planned = planRenders(pages, { devicePixelRatio, viewport }, { ...options.render, quickPage });
   const wanted = planned.filter((request) => !showCached(state, renderer, request));
   if (state.prerenders && isContinuousMode(layout.options.mode)) {
     wanted.push(...prerenderRequests(state, layout, inWindow, wanted));
@@ -147,18 +151,19 @@ function isAmidZoom(state: ViewerState, reason: UpdateReason): boolean {
   state.zoomRest = null;
   if (reason !== "zoom") return false;
   const now = performance.now();
-  const isAmid = now - state.lastZoomTime < ZOOM_REST_MS;
+  const isAmid = now - state.lastZoomTime < REST_MS;
   state.lastZoomTime = now;
-  if (isAmid) state.zoomRest = setTimeout(() => update(state, "zoomRest"), ZOOM_REST_MS);
+  if (isAmid) state.zoomRest = setTimeout(() => update(state, "zoomRest"), REST_MS);
   return isAmid;
 }
 
-/** While the user scrolls on, drawing waits a moment for what is still in sight then. */
+/** While the user scrolls or leafs on, drawing waits a moment for what is still in sight then. */
 function startsAtOnce(state: ViewerState, { layout, renderer, reason }: UpdatePass, wantsAny: boolean): boolean {
-  if (reason === "prerender" || !isContinuousMode(layout.options.mode)) return true;
-  if (state.isFirstRequest && wantsAny) return true;
-  if (renderer.pending) return false;
-  return reason === "goTo" || reason === "zoomRest" || (reason === "zoom" && renderer.inFlight.length === 0);
+  if (reason === "prerender" || (state.isFirstRequest && wantsAny)) return true;
+  const isLeafing = state.firstPaint.hasPicture && performance.now() - renderer.passTime < REST_MS;
+  if (renderer.pending || isLeafing) return false;
+  if (reason === "goTo" || reason === "zoomRest" || !isContinuousMode(layout.options.mode)) return true;
+  return reason === "zoom" && renderer.inFlight.length === 0;
 }
 
 /** The page seen most, unless the current one was chosen otherwise and the window hasn't moved since. */

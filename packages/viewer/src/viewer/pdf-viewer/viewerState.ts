@@ -1,6 +1,7 @@
 import { Emitter } from "@quorvel/core/events/emitter";
 import {
   clamp,
+  ORIGIN,
   type PageGeometry,
   type PageRotation,
   type PageView,
@@ -76,8 +77,13 @@ export class ViewerState {
 
   /** Stands in for the window while scroll bars may come and go. */
   frozenViewport: Rect | null = null;
+  /** What the window showed at the last update: it stands in for a window that has no size, because it is hidden. */
+  lastViewport: Rect = { x1: 0, y1: 0, x2: 0, y2: 0 };
+  /** Where the window was brought last, and what the browser took off that: it scrolls by whole pixels. */
+  #lastScroll = { x: 0, y: 0, rounding: ORIGIN };
+  /** Where a hidden window was scrolled to, for when it comes back. */
+  #hiddenPlace: Point | null = null;
   scrollDirection: 1 | -1 = 1;
-  lastTop = 0;
   isUpdateScheduled = false;
   /** When the zoom changed last, and the timer that waits for it to rest. */
   lastZoomTime = Number.NEGATIVE_INFINITY;
@@ -126,9 +132,18 @@ export class ViewerState {
     return this.options.maxContentHeight ?? maxElementHeight(this.element.ownerDocument);
   }
 
+  get isHidden(): boolean {
+    return this.element.clientWidth === 0 || this.element.clientHeight === 0;
+  }
+
   /** What the window shows, in content coordinates. */
   get viewport(): Rect {
     if (this.frozenViewport) return this.frozenViewport;
+    if (this.isHidden) return this.lastViewport;
+    if (this.#hiddenPlace) {
+      this.element.scrollTo(this.#hiddenPlace.x, this.#hiddenPlace.y);
+      this.#hiddenPlace = null;
+    }
     const { scrollLeft: x, scrollTop: y, clientWidth, clientHeight } = this.element;
     return { x1: x, y1: y, x2: x + clientWidth, y2: y + clientHeight };
   }
@@ -141,7 +156,21 @@ export class ViewerState {
     const top = clamp(y, 0, Math.max((this.layout?.height ?? 0) - height, 0));
     this.element.scrollLeft = left;
     this.element.scrollTop = top;
-    if (this.frozenViewport) this.frozenViewport = { x1: left, y1: top, x2: left + width, y2: top + height };
+    const viewport = { x1: left, y1: top, x2: left + width, y2: top + height };
+    if (this.frozenViewport) this.frozenViewport = viewport;
+    if (this.isHidden) {
+      this.lastViewport = viewport;
+      this.#hiddenPlace = { x: left, y: top };
+      return;
+    }
+    const { scrollLeft, scrollTop } = this.element;
+    this.#lastScroll = { x: scrollLeft, y: scrollTop, rounding: { x: left - scrollLeft, y: top - scrollTop } };
+  }
+
+  /** How far the window would be beyond its place now if the browser had scrolled all the way. */
+  get scrollRounding(): Point {
+    const { x, y, rounding } = this.#lastScroll;
+    return this.element.scrollLeft === x && this.element.scrollTop === y ? rounding : ORIGIN;
   }
 
   pageView(page: number): PageView | null {

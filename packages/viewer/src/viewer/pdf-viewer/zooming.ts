@@ -71,9 +71,9 @@ export function setMode(state: ViewerState, mode: ViewMode): void {
   refitOrGoToPage(state);
 }
 
-/** The window has another size. */
+/** The window has another size. A hidden one leaves everything as it is. */
 export function followResize(state: ViewerState): void {
-  if (!state.layout) return;
+  if (!state.layout || state.isHidden) return;
   if (state.fitKind === "page") {
     fitPages(state, state.fitKind);
     return;
