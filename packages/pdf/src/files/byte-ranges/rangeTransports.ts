@@ -21,7 +21,7 @@ export function memoryRangeTransport<Transport extends RangeTransport>(
   source: MemoryRangeSource,
 ): Transport {
   const transport = new Kind(source.length, source.read(0, RANGE_CHUNK_BYTES));
-  const answer = (begin: number, end: number) => handOver(transport, begin, source.read(begin, end));
+  const answer = (begin: number, end: number) => handOver(transport, source, begin, source.read(begin, end));
   transport.requestDataRange = (begin, end) => {
     setTimeout(() => source.whenFree(begin, end, () => answer(begin, end)));
   };
@@ -36,11 +36,17 @@ export function blobRangeTransport<Transport extends RangeTransport>(
   firstChunk: Uint8Array | null,
 ): Transport {
   const transport = new Kind(source.length, firstChunk);
-  transport.requestDataRange = async (begin, end) => handOver(transport, begin, await source.read(begin, end));
+  transport.requestDataRange = async (begin, end) => handOver(transport, source, begin, await source.read(begin, end));
   transport.abort = () => source.abort();
   return transport;
 }
 
-function handOver(transport: RangeTransport, begin: number, chunk: Uint8Array | null): void {
-  if (chunk) transport.onDataRange(Math.max(0, Math.floor(begin)), chunk);
+/** Nobody waits for what was read before the drawing closed: the renderer would take it for an error. */
+function handOver(
+  transport: RangeTransport,
+  source: { readonly aborted: boolean },
+  begin: number,
+  chunk: Uint8Array | null,
+): void {
+  if (chunk && !source.aborted) transport.onDataRange(Math.max(0, Math.floor(begin)), chunk);
 }
