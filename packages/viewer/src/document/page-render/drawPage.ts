@@ -103,6 +103,7 @@ async function drawScene(scene: Scene, options: DrawOptions): Promise<RenderResu
       const picture = await drawInWorker(scene, options);
       if (picture) return picture;
     }
+    renderState.givenLists.takeBack(scene.rendererPage);
     return await drawOn(new CanvasSurface(rendererDocument.canvasFactory, part, isOnPage), scene, options);
   } catch (error) {
     if (error instanceof AbortError) renderState.firstClaim.cancelled(isFirst);
@@ -114,6 +115,12 @@ async function drawScene(scene: Scene, options: DrawOptions): Promise<RenderResu
 function mayBeHeavy({ document, rendererPage }: Scene): boolean {
   const { objects } = document.file;
   return !objects || heavyPage(objects, rendererPage) !== null;
+}
+
+/** Whose drawing list is worth keeping in one place only. With annotations the page draws from it too. */
+function givesList({ document, rendererPage, request }: Scene): boolean {
+  const { objects } = document.file;
+  return !request.includeAnnotations && objects !== null && heavyPage(objects, rendererPage) !== null;
 }
 
 /** Null when the worker fails, which may not have started, or have no memory for the picture. */
@@ -141,7 +148,7 @@ async function drawOn(surface: Surface, scene: Scene, options: DrawOptions): Pro
 
 async function renderOn(surface: Surface, scene: Scene, { signal, progress, turn }: DrawOptions): Promise<void> {
   const { document, rendererPage, request, wholeSize } = scene;
-  const { stats, imageAreas } = document.renderState;
+  const { stats, imageAreas, givenLists } = document.renderState;
   const isPagePicture = !request.region && request.role !== "backdrop";
   const boxes = planBoxes(scene);
   const everyMs = (hasBrowserCanvases() && progress?.everyMs) || 0;
@@ -164,6 +171,7 @@ async function renderOn(surface: Surface, scene: Scene, { signal, progress, turn
   turn?.recycler.onCut(turn.ticket, () => task.cancel());
   // From a list with annotations the page draws their appearances too.
   const endTransfer = beginTransfer(scene, task, isPagePicture && !request.includeAnnotations, turn);
+  const endGiving = !turn && givesList(scene) ? givenLists.begin(document.rendererDocument, rendererPage, task) : null;
   const running = { ...scene, viewport, surface, task, statsId };
   const earlyPictures = progress && everyMs > 0 ? new EarlyPictures(running, progress, everyMs) : null;
 
@@ -182,6 +190,7 @@ async function renderOn(surface: Surface, scene: Scene, { signal, progress, turn
     signal?.removeEventListener("abort", abort);
     leaveArea();
     earlyPictures?.end(isCancelled);
+    endGiving?.();
     if (endTransfer()) document.held.release(rendererPage);
   }
 }

@@ -54,6 +54,14 @@ export function drawingListBytes(page: RendererPage): number {
   return builtOperatorLists(page).reduce((sum, list) => sum + listBytes(list), 0);
 }
 
+/** What an operation takes on average where lines are drawn one by one. */
+const OPERATION_BYTES = 76;
+
+/** An estimate for a page whose operands are with the renderer worker alone. */
+export function givenListBytes(page: RendererPage): number {
+  return builtOperatorLists(page).reduce((sum, { fnArray }) => sum + fnArray.length * OPERATION_BYTES, 0);
+}
+
 /** A long list is judged by stretches of it: to look at half a million operations would hold up the page. */
 function listBytes({ fnArray, argsArray }: OperatorList): number {
   const { length } = fnArray;

@@ -188,6 +188,33 @@ describe("long renders", () => {
     expect(order).toEqual(["page", "backdrop"]);
   }, 60_000);
 
+  test("of heavy pages go on one at a time, and the two last ones alone stay parsed", async () => {
+    const lines = Array.from({ length: 30_000 }, (_, i) => `${i % 200} 0 m ${(i * 7) % 200} 100 l S`).join("\n");
+    const document = await open(testDrawing(Array(4).fill(`0 0 1 RG 0.01 w\n${lines}\n${SQUARES}`)));
+    await document.render(request());
+    await expect(document.render(request({ page: 1, focusPage: 0 }))).rejects.toThrow("too heavy to be drawn ahead");
+
+    const order: number[] = [];
+    const draw = async (page: number) => {
+      expect(colourAt(await document.render(request({ page, zoom: 2 })), 10, 190)).toBe(RED);
+      order.push(page);
+    };
+    const aborter = new AbortController();
+    const aborted = document.render(request({ page: 3 }), aborter.signal);
+    const drawn = Promise.all([draw(2), draw(1), draw(3)]);
+    setTimeout(() => aborter.abort(), 20);
+    await expect(aborted).rejects.toMatchObject({ name: "AbortError" });
+    await drawn;
+    expect([order, document.drawingListPages()]).toEqual([
+      [3, 2, 1], // the last page had its turn already
+      [1, 2],
+    ]);
+
+    // Its operands are with the worker alone, so the page's thread has to have them parsed again.
+    rendererWorkerOf(document.rendererDocument)!.destroy();
+    await draw(1);
+  }, 60_000);
+
   test("begin again on the page's thread when the worker fails", async () => {
     const document = await open(HEAVY);
     const drawing = document.render(request({ zoom: 4 }));

@@ -26,7 +26,7 @@ export function startRecycling(
 }
 
 /** A worker can be sent to once it has started. */
-function installOn(worker: RendererWorker | null, transfer: OperatorListTransfer): void {
+export function installOn(worker: RendererWorker | null, transfer: OperatorListTransfer): void {
   worker?.promise.then(
     () => transfer.install(worker.messageHandler),
     () => {}, // the renderer then draws on the page's thread

@@ -1,7 +1,9 @@
+import { VECTOR_PAGE_BYTES } from "../../rendering/memoryBudget";
 import type { RenderRequest, RenderResult } from "../../rendering/planning";
 import type { OperatorListTransfer, RendererRecycler } from "../../rendering/recycling";
 import { AbortError } from "../abortError";
 import { logEvent } from "../eventLog";
+import { givenListBytes } from "./drawingLists";
 import { drawPage } from "./drawPage";
 import { heavyPage } from "./heavyPages";
 import type { DrawnDocument, RenderProgressOptions } from "./types";
@@ -17,7 +19,7 @@ export interface RecyclerTurn {
 
 const MAX_ATTEMPTS = 3;
 
-/** Draws what is asked for; of a heavy page first what the user wants to see sharp. */
+/** Draws what is asked for; heavy pages one at a time, and of each first what the user wants to see sharp. */
 export async function render(
   document: DrawnDocument,
   request: RenderRequest,
@@ -25,12 +27,9 @@ export async function render(
   progress?: RenderProgressOptions,
 ): Promise<RenderResult> {
   if (signal?.aborted) throw new AbortError();
-  if (request.role === "backdrop") {
-    await pagePictureDrawn(document, request, signal);
-    return renderUncut(document, request, signal, progress);
-  }
+  if (request.role === "backdrop") return renderInTurn(document, request, signal, progress);
   const { pagePictures } = document.renderState;
-  const drawing = renderUncut(document, request, signal, progress);
+  const drawing = renderInTurn(document, request, signal, progress);
   const over = drawing.then(
     () => {},
     () => {}, // the caller hears of it
@@ -43,12 +42,37 @@ export async function render(
   }
 }
 
-/** Drawn at once with a heavy page, its backdrop would come hardly sooner, and keep the sharp picture waiting. */
-async function pagePictureDrawn(document: DrawnDocument, { page }: RenderRequest, signal?: AbortSignal): Promise<void> {
+/** Draws a heavy page when no other is being drawn, and not ahead of the page that the user looks at. */
+async function renderInTurn(
+  document: DrawnDocument,
+  request: RenderRequest,
+  signal?: AbortSignal,
+  progress?: RenderProgressOptions,
+): Promise<RenderResult> {
+  const { page, role, focusPage = page } = request;
   const rendererPage = await document.readPage(page);
   const { objects } = document.file;
-  const isHeavy = rendererPage && objects && heavyPage(objects, rendererPage);
-  const drawn = isHeavy && document.renderState.pagePictures.get(page);
+  if (!rendererPage || !objects || !heavyPage(objects, rendererPage)) {
+    return renderUncut(document, request, signal, progress);
+  }
+  if (focusPage !== page) throw new Error(`page ${page} is too heavy to be drawn ahead`);
+
+  const { held, renderState } = document;
+  const leave = await renderState.heavyTurns.enter(page, signal);
+  try {
+    if (role === "backdrop") await pagePictureDrawn(document, page, signal);
+    held.makeRoomFor(page);
+    return await renderUncut(document, request, signal, progress);
+  } finally {
+    // Also of a render that was cut short, since its list is parsed on for a while.
+    held.noteInstructions(rendererPage, Math.max(givenListBytes(rendererPage), VECTOR_PAGE_BYTES), page);
+    leave();
+  }
+}
+
+/** Drawn at once with a heavy page, its backdrop would come hardly sooner, and keep the sharp picture waiting. */
+async function pagePictureDrawn({ renderState }: DrawnDocument, page: number, signal?: AbortSignal): Promise<void> {
+  const drawn = renderState.pagePictures.get(page);
   if (!drawn) return;
   const aborted = new Promise<void>((resolve) => signal?.addEventListener("abort", () => resolve(), { once: true }));
   await Promise.race([drawn, aborted]);

@@ -1,6 +1,8 @@
 import { FirstClaim } from "../../rendering/planning";
 import { type OperatorListTransfer, type RendererRecycler, RenderStats } from "../../rendering/recycling";
 import type { RendererPage } from "../renderer";
+import { GivenLists } from "./givenLists";
+import { HeavyTurns } from "./heavyTurns";
 import { ImageAreas } from "./imageAreas";
 import { RecordedBoxes } from "./recordedBoxes";
 
@@ -11,6 +13,8 @@ export class RenderState {
   readonly firstClaim = new FirstClaim();
   readonly boxes = new RecordedBoxes();
   readonly imageAreas = new ImageAreas();
+  readonly heavyTurns = new HeavyTurns();
+  readonly givenLists = new GivenLists();
   /** By page, when the picture is drawn that the user wants to see sharp. */
   readonly pagePictures = new Map<number, Promise<void>>();
   readonly triedCoarsely = new WeakSet<RendererPage>();

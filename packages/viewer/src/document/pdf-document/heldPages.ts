@@ -60,6 +60,11 @@ export class HeldPages {
     this.#release(pagesToRelease(uses, page, focus, keepBehind, keepAhead, this.#most));
   }
 
+  /** Lets go of big drawing lists before that of a page is built; the nearest stays, as the user may look at it. */
+  makeRoomFor(page: number): void {
+    this.#release(vectorPagesToRelease(this.instructionBytes, page, this.#vectorPageBytes));
+  }
+
   /** Notes the size of a page's drawing lists, and lets go of big ones far from the focus. */
   noteInstructions(rendererPage: RendererPage, bytes: number, focus: number): void {
     const held = this.of(rendererPage);

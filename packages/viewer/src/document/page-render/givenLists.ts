@@ -1,0 +1,35 @@
+import { OperatorListTransfer } from "../../rendering/recycling";
+import {
+  pageProxyId,
+  type RendererDocument,
+  type RendererPage,
+  type RenderTask,
+  rendererWorkerOf,
+  renderProgress,
+} from "../renderer";
+import { installOn } from "./recycling";
+
+/**
+ * Leaves the drawing lists of heavy pages to the renderer worker alone, which draws them again and again from what it
+ * was sent once. The page's own copy would take as much memory again.
+ */
+export class GivenLists {
+  readonly #transfer = new OperatorListTransfer();
+  readonly #given = new WeakSet<RendererPage>();
+
+  /** Lets go of the list while the worker draws it. The answer ends that. */
+  begin(document: RendererDocument, page: RendererPage, task: RenderTask): () => void {
+    const pageId = pageProxyId(page);
+    if (pageId === null || !task.isWorkerRendering) return () => {};
+    installOn(rendererWorkerOf(document), this.#transfer);
+    this.#given.add(page);
+    return this.#transfer.begin(pageId, true, () => renderProgress(task)?.operatorList ?? null);
+  }
+
+  /** To be called before the page's thread draws: it needs a whole list, which is then built anew. */
+  takeBack(page: RendererPage): void {
+    if (!this.#given.has(page)) return;
+    if (!page.cleanup()) throw new Error("only the renderer worker can draw this page now");
+    this.#given.delete(page);
+  }
+}
