@@ -205,6 +205,16 @@ describe("round trips", () => {
     expect(writeXfdf(annotations)).toBe(text);
   });
 
+  test.each([
+    ["contents of blanks alone", { contents: "  " }],
+    ["line ends and control characters", { contents: "a\r\nb\u0001" }],
+    ["no colour", { colour: { r: 0, g: 0, b: 0, a: 0 } }],
+    ["a sheer colour", { colour: { r: 255, g: 0, b: 0, a: 0.5 } }],
+  ])("keeps %s", (_, patch) => {
+    const note = MARKUPS.map(([, markup]) => markup).find(({ type }) => type === "text")!;
+    expect(readXfdf(writeXfdf([{ ...note, ...patch }])).annotations).toMatchObject([patch]);
+  });
+
   test.each(MARKUPS)("keeps what other programs added: %s", (_, markup) => {
     const border = { style: "solid" } as const;
     const { annotations } = readXfdf(writeXfdf([{ ...markup, border, extras: FOREIGN_EXTRAS }]));

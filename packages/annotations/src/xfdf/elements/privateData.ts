@@ -1,4 +1,4 @@
-import { type Point, roundTo } from "@quorvel/core/geometry";
+import { type Colour, type Point, roundTo } from "@quorvel/core/geometry";
 import { makeElement, type XmlElement } from "@quorvel/core/xml/guardedXml";
 import { countMarkerSize, toolNameOf } from "../../geometry/bounds";
 import type { Annotation, MarkupMeasure } from "../../model/markupRecord";
@@ -10,17 +10,29 @@ const VERSION = 1;
 
 /** Null when XFDF says everything about the markup. */
 export function privateElement(markup: Annotation, measureRest: object | undefined): XmlElement | null {
-  const { toolName, data, fillColour, measure } = markup;
+  const { toolName, data, colour, fillColour, contents, measure } = markup;
   const members = {
     tool: toolName && toolName !== toolNameOf(markup) ? toolName : undefined,
     ...membersOfKind(markup),
     caption: measure ? captionMembers(measure) : undefined,
-    fillAlpha: fillColour.a > 0 && fillColour.a < 1 ? roundTo(fillColour.a, 3) : undefined,
+    strokeAlpha: partialAlpha(colour),
+    fillAlpha: partialAlpha(fillColour),
+    contents: contentsFromXml(contents) === contents ? undefined : contents,
     data: Object.keys(data).length > 0 ? data : undefined,
     measure: measureRest,
   };
   if (Object.values(members).every((value) => value === undefined)) return null;
   return makeElement(PRIVATE_CHILD, [], [JSON.stringify({ v: VERSION, ...members })]);
+}
+
+function partialAlpha({ a }: Colour): number | undefined {
+  return a > 0 && a < 1 ? roundTo(a, 3) : undefined;
+}
+
+/** What XML gives back of a text: no blanks alone, no control characters, and one kind of line end. */
+export function contentsFromXml(contents: string): string {
+  const text = contents.replace(/\r\n?/g, "\n").replace(/[^\P{Cc}\t\n]/gu, "");
+  return /[^\t\n ]/.test(text) ? text : "";
 }
 
 /** Members that are undefined don't reach the JSON text. */
@@ -45,9 +57,12 @@ function membersOfKind(markup: Annotation): object {
         arcs: markup.cloudArcs === "random" ? "random" : undefined,
       };
     case "text":
-      return markup.count
-        ? { count: { group: markup.count.group, size: countMarkerSize(markup.count.size) ?? undefined } }
-        : {};
+      return {
+        count: markup.count
+          ? { group: markup.count.group, size: countMarkerSize(markup.count.size) ?? undefined }
+          : undefined,
+        noColour: markup.colour.a === 0 || undefined,
+      };
     default:
       return {};
   }

@@ -9,9 +9,11 @@ import {
   type MarkupBase,
   type MarkupFlags,
   newId,
+  type PlainValue,
   SOLID_BORDER,
   type UnknownMarkup,
 } from "../../model/markupRecord";
+import { contentsFromXml } from "../elements/privateData";
 import { readBorder } from "./border";
 import { readPdfDate } from "./dates";
 import { type ReadDate, type ReadDates, readExtras } from "./extras";
@@ -72,9 +74,12 @@ export class XfdfReader {
     const rect = rectOf(source.attribute("rect"));
     const dates = readDates(source);
     const base = this.#readBase(source, dates);
-    const { fillAlpha, tool, data } = own;
-    const isSheer = typeof fillAlpha === "number" && fillAlpha > 0 && fillAlpha < 1;
-    if (isSheer && !isTransparent(base.fillColour)) base.fillColour = { ...base.fillColour, a: fillAlpha };
+    const { tool, data } = own;
+    base.fillColour = withPrivateAlpha(base.fillColour, own.fillAlpha);
+    if (own.noColour && source.attribute("color") === null) base.colour = TRANSPARENT;
+    // Another program may have changed the text since.
+    if (typeof own.contents === "string" && contentsFromXml(own.contents) === base.contents)
+      base.contents = own.contents;
     base.richContents = readRichContents(source);
     base.border = readBorder(source);
     base.measure = readMeasure(source, type, base.contents, own, this.#userUnitOf?.(base.page));
@@ -84,6 +89,7 @@ export class XfdfReader {
       ? { points: arcPoints }
       : readKind(name, { source, own, rect, swappingProducer: this.#swappingProducer, base });
     const markup = Object.assign(base, { type }, fields) as Writable<Annotation>;
+    markup.colour = withPrivateAlpha(markup.colour, own.strokeAlpha);
     if (markup.type === "line") markup.caption = readCaptionPosition(markup);
     markup.rect = annotationRect(markup);
     markup.toolName = typeof tool === "string" ? tool : toolNameOf(markup);
@@ -140,6 +146,11 @@ export class XfdfReader {
 
 function isModelled(name: string): name is XfdfElementName {
   return (XFDF_ELEMENTS as readonly string[]).includes(name);
+}
+
+function withPrivateAlpha(colour: Colour, alpha: PlainValue | undefined): Colour {
+  const isSheer = typeof alpha === "number" && alpha > 0 && alpha < 1;
+  return isSheer && !isTransparent(colour) ? { ...colour, a: alpha } : colour;
 }
 
 function readPage(source: SourceElement): number {
