@@ -1,11 +1,10 @@
 // Writes a PDF with markups of every kind and texts in several scripts, to be looked at in other programs:
 // node scripts/makeMarkupSheet.mjs [sheet.pdf]
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
-import { fileURLToPath } from "node:url";
 import { createServer } from "vite";
 import { PAGE_ASSETS } from "./pageAssets.mjs";
+import { ROOT } from "./setup.mjs";
 
-const ROOT = fileURLToPath(new URL("..", import.meta.url));
 const FONTS = new URL("../public/fonts/pdf/", import.meta.url);
 const target = process.argv[2] ?? "sheet.pdf";
 

@@ -5,10 +5,9 @@ import { execFileSync } from "node:child_process";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { fileURLToPath } from "node:url";
 import { runnerImport } from "vite";
+import { ROOT } from "../setup.mjs";
 
-const ROOT = fileURLToPath(new URL("../../", import.meta.url));
 const COLLECTION = "/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc";
 const PACKAGE_LICENCES = "/usr/share/doc/fonts-noto-cjk/copyright";
 const CMAPS = join(ROOT, "node_modules/pdfjs-dist/cmaps");

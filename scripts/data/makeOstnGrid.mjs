@@ -5,11 +5,10 @@
 // libgeo-coordinates-osgb-perl, then run: node scripts/data/makeOstnGrid.mjs [folder of its ostn_* files]
 import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { fileURLToPath } from "node:url";
 import { gzipSync } from "node:zlib";
 import { runnerImport } from "vite";
+import { ROOT } from "../setup.mjs";
 
-const ROOT = fileURLToPath(new URL("../../", import.meta.url));
 const SOURCE = process.argv[2] ?? "/usr/share/perl5/auto/share/dist/Geo-Coordinates-OSGB";
 
 const { module: systems } = await runnerImport(join(ROOT, "packages/measure/src/geo/coordinate-systems/index.ts"), {

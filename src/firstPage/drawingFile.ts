@@ -1,6 +1,7 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { type MarkupWriteOptions, markupsAsUpdate, pdfWithMarkups } from "@quorvel/annotations/pdf/writing";
 import { type DocumentSecurity, decryptWithPassword, encryptedUpdate } from "@quorvel/pdf/security/document-security";
+import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import type { Drawing } from "./firstDrawing";
 
 /** Asks for a password; null gives up. */
@@ -51,7 +52,7 @@ export class DrawingFile {
 
   async #bytesWith(markups: readonly Annotation[], options: MarkupWriteOptions) {
     const update = await markupsAsUpdate(this.plain, markups, options);
-    const plain = update ? joined(this.plain, update) : await pdfWithMarkups(this.plain, markups, options);
+    const plain = update ? joinBytes([this.plain, update]) : await pdfWithMarkups(this.plain, markups, options);
     const stored = this.#lock ? encryptedUpdate(this.#stored, this.plain, plain, this.#lock) : plain;
     return { plain, stored };
   }
@@ -71,13 +72,6 @@ export class DrawingFile {
     if (!answer.ok) throw new Error(answer.error);
     return `${this.name} is saved.`;
   }
-}
-
-function joined(bytes: Uint8Array, update: Uint8Array): Uint8Array {
-  const whole = new Uint8Array(bytes.length + update.length);
-  whole.set(bytes);
-  whole.set(update, bytes.length);
-  return whole;
 }
 
 function download(bytes: Uint8Array, name: string): void {

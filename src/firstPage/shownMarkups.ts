@@ -23,8 +23,7 @@ interface Surroundings {
 
 /** The markups as the pages show them: the labels of measurements stand where there is room, and lines open round them. */
 export class ShownMarkups implements MarkupSource {
-  /** For the zoom on the screen and for the one at which the viewer asks whether there is anything to show. */
-  readonly #pages = new Map<number, readonly ShownPage[]>();
+  readonly #pages = new Map<number, ShownPage>();
   readonly #withoutCaption = new WeakMap<Annotation, Annotation | null>();
 
   constructor(
@@ -54,11 +53,10 @@ export class ShownMarkups implements MarkupSource {
     const previews = this.manager.active?.previews ?? [];
     const viewports = this.surroundings.viewportsOn(page);
     const from = [unitsPerPixel, this.store.onPage(page), ...previews, ...viewports];
-    const kept = this.#pages.get(page) ?? [];
-    const known = kept.find((shown) => isSameList(shown.from, from));
-    if (known) return known;
+    const known = this.#pages.get(page);
+    if (known && isSameList(known.from, from)) return known;
     const made = { from, ...this.#make(page, unitsPerPixel, viewports) };
-    this.#pages.set(page, [made, ...kept].slice(0, 2));
+    this.#pages.set(page, made);
     return made;
   }
 

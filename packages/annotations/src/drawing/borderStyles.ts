@@ -1,4 +1,4 @@
-import { BLACK, type Colour, parseHexColour } from "@quorvel/core/geometry";
+import { BLACK, type Colour, parseHexColour, roundTo } from "@quorvel/core/geometry";
 import { CLOSE_OP, cloudBulgeSize, cloudIntensityOf, type PathOp } from "../geometry/paths";
 import type { MarkupBorder } from "../model/markupRecord";
 
@@ -30,6 +30,7 @@ export const MAX_FREE_TEXT = 14_400;
 const CIRCLE_HANDLE = 0.5523;
 
 export const INK_BLACK: Colour = BLACK;
+export const WHITE: Colour = Object.freeze({ r: 255, g: 255, b: 255, a: 1 });
 export const MID_GREY: Colour = Object.freeze({ r: 120, g: 120, b: 120, a: 1 });
 export const PANEL_GREY: Colour = Object.freeze({ r: 232, g: 234, b: 238, a: 1 });
 
@@ -46,7 +47,7 @@ export function strokeUnit(strokeWidth: number): number {
 /** In points, to the hundredth; null for "solid". */
 export function dashesFor(name: DashPatternName, strokeWidth: number): number[] | null {
   if (name === "solid") return null;
-  return DASH_PATTERNS[name].map((length) => Math.round(length * strokeUnit(strokeWidth) * 100) / 100);
+  return DASH_PATTERNS[name].map((length) => roundTo(length * strokeUnit(strokeWidth), 2));
 }
 
 /** The border with that line style; a cloud stays one unless `keepCloudy` is off. */

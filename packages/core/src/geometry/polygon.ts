@@ -81,12 +81,16 @@ export function pointInPolygon(p: Point, ring: readonly Point[], tolerance = 1e-
   return inside;
 }
 
-export function distanceToSegment(p: Point, a: Point, b: Point): number {
+export function nearestOnSegment(p: Point, a: Point, b: Point): Point {
   const along = subtractPoints(b, a);
   const squaredLength = dotProduct(along, along);
-  if (squaredLength === 0) return pointDistance(p, a);
+  if (squaredLength === 0) return a;
   const t = clamp(dotProduct(subtractPoints(p, a), along) / squaredLength, 0, 1);
-  return Math.hypot(p.x - (a.x + t * along.x), p.y - (a.y + t * along.y));
+  return { x: a.x + t * along.x, y: a.y + t * along.y };
+}
+
+export function distanceToSegment(p: Point, a: Point, b: Point): number {
+  return pointDistance(p, nearestOnSegment(p, a, b));
 }
 
 /** True when the segments ab and cd cross, touch or overlap. */

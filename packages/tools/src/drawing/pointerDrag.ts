@@ -12,6 +12,11 @@ export function axisDistance(a: Point, b: Point): number {
   return Math.max(Math.abs(a.x - b.x), Math.abs(a.y - b.y));
 }
 
+/** The smaller of the distances along the two axes: the shorter side of the box between the points. */
+export function shorterSide(a: Point, b: Point): number {
+  return Math.min(Math.abs(a.x - b.x), Math.abs(a.y - b.y));
+}
+
 /** True when the pointer has gone so far from its press that letting it go ends a drag, not a click. */
 export function hasDragged(press: Point, { viewer, pointerKind }: ViewerPointer): boolean {
   return axisDistance(press, viewer) >= DRAG_PIXELS[pointerKind];

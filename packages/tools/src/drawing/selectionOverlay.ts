@@ -14,11 +14,14 @@ export interface ShownPage {
   readonly rotation: PageRotation | undefined;
 }
 
+function asEdited(markups: readonly Annotation[], previews: readonly Annotation[]): Annotation[] {
+  const edited = new Map(previews.map((preview) => [preview.id, preview]));
+  return markups.map((markup) => edited.get(markup.id) ?? markup);
+}
+
 /** The selected markups of a page as a running edit shows them. */
 function selectedOn({ selection }: ToolContext, page: number, previews: readonly Annotation[]): Annotation[] {
-  const edited = new Map(previews.map((preview) => [preview.id, preview]));
-  const shown = selection.annotations.map((markup) => edited.get(markup.id) ?? markup);
-  return shown.filter((markup) => markup.page === page);
+  return asEdited(selection.annotations, previews).filter((markup) => markup.page === page);
 }
 
 /** Their outlines and edit handles. */
@@ -64,9 +67,7 @@ export function withPreviews(
   previews: readonly Annotation[],
 ): readonly Annotation[] {
   if (previews.length === 0) return markups;
-  const edited = new Map(previews.map((preview) => [preview.id, preview]));
   const known = new Set(markups.map(({ id }) => id));
   const arriving = previews.filter(({ id }) => !known.has(id));
-  const shown = markups.map((markup) => edited.get(markup.id) ?? markup);
-  return [...shown, ...arriving].filter((markup) => markup.page === page);
+  return [...asEdited(markups, previews), ...arriving].filter((markup) => markup.page === page);
 }

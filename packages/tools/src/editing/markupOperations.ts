@@ -13,8 +13,8 @@ import { updateAnnotation } from "@quorvel/annotations/model/operations";
 import type { AnnotationStore, StoreChange } from "@quorvel/annotations/model/store";
 import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import {
-  clamp,
   inflateRect,
+  nearestOnSegment,
   type PageGeometry,
   type Point,
   pointDistance,
@@ -290,14 +290,6 @@ export function vertexInsertPoint(markup: Annotation, point: Point, tolerance: n
     nearest = { edge, point: candidate };
   }
   return nearest && !bulgesOf(markup)?.[nearest.edge] ? nearest : null;
-}
-
-function nearestOnSegment(point: Point, start: Point, end: Point): Point {
-  const [dx, dy] = [end.x - start.x, end.y - start.y];
-  const squaredLength = dx * dx + dy * dy;
-  if (squaredLength === 0) return start;
-  const share = clamp(((point.x - start.x) * dx + (point.y - start.y) * dy) / squaredLength, 0, 1);
-  return { x: start.x + share * dx, y: start.y + share * dy };
 }
 
 export function insertVertex(

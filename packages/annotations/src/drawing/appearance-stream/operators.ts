@@ -1,11 +1,11 @@
-import type { Colour } from "@quorvel/core/geometry";
+import { type Colour, roundTo } from "@quorvel/core/geometry";
 import type { PathOp } from "../../geometry/paths/types";
 import { colourOperands, numberText } from "../../xfdf/elements/values";
 import type { StrokeStyle } from "../drawing-lists/types";
 
 /** Rounded to a ten-thousandth, far below what any printer shows. */
 export function pdfNumber(value: number): string {
-  return numberText(Math.round(value * 1e4) / 1e4);
+  return numberText(roundTo(value, 4));
 }
 
 /** A content stream operator after its operands. */

@@ -1,8 +1,9 @@
 import { type Colour, isTransparent, type Point, type Rect, rectFromCoords } from "@quorvel/core/geometry";
 import { countLabelWidth } from "../../measuring/labels/captions/labelSizes";
+import { WHITE } from "../borderStyles";
 import type { DrawingItem, PathItem } from "../drawing-lists/types";
 import { type CountStyle, cleanCountPageSize, cleanCountRotation, cleanCountScale } from "./countStyle";
-import { haloText, WHITE } from "./haloText";
+import { haloText } from "./haloText";
 import { countSymbolPath, rotateSymbolPath } from "./symbols";
 
 export const COUNT_DEFAULT_COLOUR: Colour = Object.freeze({ r: 208, g: 49, b: 45, a: 1 });

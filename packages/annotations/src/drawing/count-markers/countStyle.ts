@@ -1,5 +1,5 @@
 // Quantities and captions read count styles too, so nothing here imports drawing code.
-import { clamp, normaliseDegrees, type Point } from "@quorvel/core/geometry";
+import { clamp, normaliseDegrees, type Point, roundTo } from "@quorvel/core/geometry";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import type { Annotation, NoteMarkup } from "../../model/markupRecord";
 import { TAKEOFF_KEYS } from "../../model/operations/takeoff";
@@ -113,18 +113,18 @@ export function cleanCountSize(size: number): number {
 }
 
 export function cleanCountPageSize(size: unknown): number | null {
-  return isFiniteNumber(size) ? toHundredths(within(size, countPageSizeBounds)) : null;
+  return isFiniteNumber(size) ? roundTo(within(size, countPageSizeBounds), 2) : null;
 }
 
 export function cleanCountRotation(degrees: unknown): number | null {
   if (!isFiniteNumber(degrees)) return null;
-  const turn = toHundredths(normaliseDegrees(degrees));
+  const turn = roundTo(normaliseDegrees(degrees), 2);
   return turn === 0 || turn === 360 ? null : turn;
 }
 
 export function cleanCountScale(scale: unknown): number | null {
   if (!isFiniteNumber(scale)) return null;
-  const factor = toHundredths(within(scale, countScaleBounds));
+  const factor = roundTo(within(scale, countScaleBounds), 2);
   return factor === 1 ? null : factor;
 }
 
@@ -144,11 +144,7 @@ export function cleanCountAreaUnit(unit: unknown): CountAreaUnit {
 
 /** Quantities are kept to six decimals, which hides what sums and conversions leave behind. */
 export function toMillionths(value: number): number {
-  return Math.round(value * 1e6) / 1e6;
-}
-
-function toHundredths(value: number): number {
-  return Math.round(value * 100) / 100;
+  return roundTo(value, 6);
 }
 
 function within(value: number, { min, max }: { readonly min: number; readonly max: number }): number {

@@ -1,8 +1,7 @@
 import type { Colour, Rect } from "@quorvel/core/geometry";
 import type { TextAlign } from "../../model/markupRecord";
+import { WHITE } from "../borderStyles";
 import type { TextItem } from "../drawing-lists/types";
-
-export const WHITE: Colour = Object.freeze({ r: 255, g: 255, b: 255, a: 1 });
 
 /** Screen pixels between the text and its white copies. */
 const HALO_OFFSET = 1.4;

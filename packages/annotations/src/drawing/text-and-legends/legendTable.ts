@@ -1,14 +1,13 @@
-import { addPoints, type Colour, degToRad, type Rect, rotatePoint } from "@quorvel/core/geometry";
+import { addPoints, degToRad, type Rect, rotatePoint } from "@quorvel/core/geometry";
 import { boxCorners, rectAbout } from "../../geometry/bounds";
 import { lineTo, moveTo, type PathOp, pathFromPoints } from "../../geometry/paths";
 import { type LegendTable, type LegendTableLayout, legendTableLayout } from "../../model/data-records";
 import type { MarkupFont } from "../../model/markupRecord";
-import { INK_BLACK, MID_GREY, PANEL_GREY } from "../borderStyles";
+import { INK_BLACK, MID_GREY, PANEL_GREY, WHITE } from "../borderStyles";
 import { pathItem, present } from "../drawing-lists/shapes";
 import type { DrawingItem, TextItem } from "../drawing-lists/types";
 import { flatStroke, legendSymbolDrawing, type TablePlacement } from "./legendSymbol";
 
-const WHITE: Colour = Object.freeze({ r: 255, g: 255, b: 255, a: 1 });
 const LEGEND_FONT: MarkupFont = Object.freeze({ family: "Helvetica", size: 8, colour: INK_BLACK });
 const HEAD_FONT: MarkupFont = Object.freeze({ ...LEGEND_FONT, bold: true });
 const CELL_PADDING = 4;

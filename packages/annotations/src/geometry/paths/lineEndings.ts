@@ -4,7 +4,7 @@ import { CLOSE_OP, moveTo, pathBounds, pathFromPoints } from "./path";
 import { LINE_ENDINGS, type LineEnding, type LineEndingShape } from "./types";
 
 /** Half the opening of an arrow head, in radians. */
-const ARROW_ANGLE = 0.172 * Math.PI;
+export const ARROW_ANGLE = 0.172 * Math.PI;
 const SLASH_ANGLE = Math.PI / 3;
 
 const NO_SHAPE: LineEndingShape = Object.freeze({ path: [], filled: false });

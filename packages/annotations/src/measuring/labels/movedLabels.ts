@@ -16,9 +16,9 @@ import {
   subtractPoints,
   TRANSPARENT,
 } from "@quorvel/core/geometry";
-import { circlePath } from "../../drawing/borderStyles";
+import { circlePath, WHITE } from "../../drawing/borderStyles";
 import { isCountMarker } from "../../drawing/count-markers/countStyle";
-import { haloText, labelTextItem, WHITE } from "../../drawing/count-markers/haloText";
+import { haloText, labelTextItem } from "../../drawing/count-markers/haloText";
 import { pathItem, present } from "../../drawing/drawing-lists/shapes";
 import type { DrawingItem, PathItem, TextItem } from "../../drawing/drawing-lists/types";
 import { rectAbout } from "../../geometry/bounds/boxes";
@@ -198,7 +198,7 @@ export function hideMeasureCaption(markup: Annotation): Annotation | null {
 
 /** The overlay's labels: dots for collapsed ones, else leader and text. */
 export function labelDrawingItems(labels: readonly PlacedLabel[], unitsPerPixel: number): DrawingItem[] {
-  const unit = unitsPerPixel > 0 ? unitsPerPixel : 1;
+  const unit = pixelUnits({ unitsPerPixel });
   return labels.flatMap((label) => {
     const colour = { ...label.colour, a: 1 };
     if (label.collapsed) return collapsedItems(label, colour, unit);

@@ -1,4 +1,4 @@
-import { quadsToQuadPoints } from "@quorvel/core/geometry";
+import { quadsToQuadPoints, roundTo } from "@quorvel/core/geometry";
 import { type LinkTarget, linkFromXfdf, type PagePlace } from "@quorvel/core/links/linkRecord";
 import { serializeXml } from "@quorvel/core/xml/guardedXml";
 import {
@@ -33,14 +33,10 @@ export function writeLinkAnnotation(
     A: action,
     NM: textString(link.id),
     H: "I",
-    ...(link.quads && { QuadPoints: quadsToQuadPoints(link.quads).map(roundedToThousandth) }),
+    ...(link.quads && { QuadPoints: quadsToQuadPoints(link.quads).map((value) => roundTo(value, 3)) }),
     // The markup as it is, for reading it back unchanged.
     QuorvelXFDF: textString(serializeXml(markup.element)),
   });
-}
-
-function roundedToThousandth(value: number): number {
-  return Math.round(value * 1000) / 1000;
 }
 
 function linkAction(context: PDFContext, pages: readonly PDFRef[], target: LinkTarget): PDFDict | null {

@@ -1,4 +1,5 @@
 // The entries of an annotation, which may hold anything: a missing entry or one of another kind gives null.
+import { roundTo } from "@quorvel/core/geometry";
 import { PDFArray, type PDFDict, PDFName, PDFNumber } from "@quorvel/pdf/library/pdfLibrary";
 import { numberText } from "../../xfdf/elements/values";
 import { entryOf, nameEntry, stringText } from "../page-measures/entries";
@@ -47,7 +48,7 @@ export function namePairIn(dict: PDFDict, key: string): [string, string] | null 
 
 /** Rounded to 4 decimals, far below what any screen or printer shows. */
 export function numberListText(values: readonly number[]): string {
-  return values.map((value) => numberText(Math.round(value * 1e4) / 1e4)).join(",");
+  return values.map((value) => numberText(roundTo(value, 4))).join(",");
 }
 
 /** Coordinates as points; a lone last number is dropped. */

@@ -1,4 +1,4 @@
-import { type Colour, isTransparent, type Point, type Rect } from "@quorvel/core/geometry";
+import { type Colour, isTransparent, type Point, type Rect, roundTo } from "@quorvel/core/geometry";
 import { type PDFHexString, PDFName, type PDFObject, PDFString, textString } from "@quorvel/pdf/library/pdfLibrary";
 import { formatPdfDate } from "../../xfdf/elements";
 
@@ -11,7 +11,7 @@ type EntryValue = string | number | boolean | PDFObject | readonly EntryValue[] 
 
 /** Geometry to 4 decimals, far below what any printer shows. What is no number would break the file. */
 export function numbers(values: readonly number[]): number[] {
-  return values.map((value) => (Number.isFinite(value) ? Math.round(value * 1e4) / 1e4 : 0));
+  return values.map((value) => (Number.isFinite(value) ? roundTo(value, 4) : 0));
 }
 
 export function rectNumbers({ x1, y1, x2, y2 }: Rect): number[] {

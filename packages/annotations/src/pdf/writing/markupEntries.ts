@@ -1,4 +1,4 @@
-import { normaliseDegrees, quadsToQuadPoints, type Rect } from "@quorvel/core/geometry";
+import { normaliseDegrees, quadsToQuadPoints, type Rect, roundTo } from "@quorvel/core/geometry";
 import { attributeOf, childNamed, serializeXml, type XmlElement } from "@quorvel/core/xml/guardedXml";
 import { PDFHexString, textString } from "@quorvel/pdf/library/pdfLibrary";
 import { isDashedBorder } from "../../drawing/borderStyles";
@@ -159,5 +159,5 @@ function writtenFringe(markup: BoxedMarkup, rect: Rect): Fringe | undefined {
 }
 
 function thousandths(value: number): number {
-  return Number.isFinite(value) ? Math.round(value * 1000) / 1000 : 0;
+  return Number.isFinite(value) ? roundTo(value, 3) : 0;
 }

@@ -1,3 +1,4 @@
+import { isCount } from "../../objects/reader/crossReferenceRows";
 import { dictValue, isDictValue, isRefValue, nameValue, type PdfDict, type PdfValue } from "../../objects/syntax";
 import { pdfValueText } from "../../security/document-security/pdfValueText";
 import { type ObjectSource, resolveValue } from "./objectSource";
@@ -27,7 +28,7 @@ export async function readPageLabels(source: ObjectSource, catalog: PdfDict): Pr
     for (let i = 0; Array.isArray(pairs) && i + 1 < pairs.length; i += 2) {
       const start = pairs[i];
       const label = await resolveValue(source, pairs[i + 1]);
-      if (!isIndex(start) || !isDictValue(label)) continue;
+      if (!isCount(start) || !isDictValue(label)) continue;
       if (ranges.length >= MAX_RANGES) return false;
       ranges.push({ start, dict: label.entries });
     }
@@ -89,8 +90,4 @@ function rangeOf(ranges: readonly PageLabelRange[], page: number): PageLabelRang
     else high = middle;
   }
   return ranges[low - 1];
-}
-
-function isIndex(value: PdfValue): value is number {
-  return Number.isSafeInteger(value) && (value as number) >= 0;
 }

@@ -1,3 +1,4 @@
+import { isCount } from "../../objects/reader/crossReferenceRows";
 import { isDictValue, isRefValue, type PdfDict, type PdfRef, type PdfValue } from "../../objects/syntax";
 import type { ObjectLookup } from "../ranged-reader/lookup";
 import { prefetchReferences } from "../ranged-reader/spans";
@@ -104,8 +105,4 @@ export class PageWalk {
     if (typeof rotate === "number") geometry.Rotate = rotate;
     return geometry;
   }
-}
-
-function isCount(value: PdfValue | undefined): value is number {
-  return Number.isSafeInteger(value) && (value as number) >= 0;
 }

@@ -6,6 +6,7 @@ import { duplicateMarkups, insertVertex } from "../../editing/markupOperations";
 import { canEditMarkup, runStoreChange } from "../../selection/markupSelection";
 import { isMovableMarkup } from "../../selection/movableMarkup";
 import { pointerUnitsPerPixel } from "../defaults";
+import { axisDistance } from "../pointerDrag";
 import type { ToolContext } from "./tool";
 
 /** A press with Alt held: moving on drags copies away, letting go in place may insert a vertex. */
@@ -100,8 +101,7 @@ export class SelectionEditing {
     const { ids, start, page } = press;
     const { pdf } = pointer;
     if (pointer.page !== page || !pdf) return;
-    const distance = Math.max(Math.abs(pdf.x - start.x), Math.abs(pdf.y - start.y));
-    if (distance < COPY_DRAG_PIXELS * pointerUnitsPerPixel(pointer)) return;
+    if (axisDistance(start, pdf) < COPY_DRAG_PIXELS * pointerUnitsPerPixel(pointer)) return;
 
     this.#copyPress = null;
     const { store, selection, history, idGenerator, clock } = this.context;

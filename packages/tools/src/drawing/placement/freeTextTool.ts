@@ -11,7 +11,7 @@ import {
 } from "@quorvel/core/geometry";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import { pageViewFor } from "../defaults";
-import { CLICK_SIZE } from "../pointerDrag";
+import { CLICK_SIZE, shorterSide } from "../pointerDrag";
 import { boxOnPage, turnedBox } from "../turnedBox";
 import { TwoPointTool, type TwoPointToolOptions } from "../two-point";
 
@@ -41,7 +41,7 @@ export class FreeTextTool extends TwoPointTool {
   protected override buildShape(page: number, start: Point, end: Point, pointer: ViewerPointer): Annotation | null {
     const view = pageViewFor(this.requireContext(), page, pointer);
     if (!view) return null;
-    const isDragged = Math.min(Math.abs(end.x - start.x), Math.abs(end.y - start.y)) > CLICK_SIZE;
+    const isDragged = shorterSide(start, end) > CLICK_SIZE;
     return this.upsert("freetext", {
       ...this.styleFields(),
       fillColour: DRAFT_FILL,

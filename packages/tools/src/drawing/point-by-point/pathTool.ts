@@ -5,7 +5,7 @@ import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/type
 import { draftStroke } from "../../editing/editingOverlays";
 import { pageToScreen, pageViewFor } from "../defaults";
 import { MeasuringTool, type MeasuringToolDefaults, type MeasuringToolOptions } from "../measuringTool";
-import { CLICK_SIZE, hasDragged } from "../pointerDrag";
+import { CLICK_SIZE, hasDragged, shorterSide } from "../pointerDrag";
 import { type ArcRole, type PathPoint, roleAfter } from "./pathPoint";
 
 export interface PathToolDefaults extends MeasuringToolDefaults {
@@ -178,7 +178,7 @@ export abstract class PathTool extends MeasuringTool {
 
   #finishBox(path: RunningPath, corner: Point): void {
     const [first] = path.fixed;
-    const isFlat = Math.min(Math.abs(corner.x - first.x), Math.abs(corner.y - first.y)) <= CLICK_SIZE;
+    const isFlat = shorterSide(first, corner) <= CLICK_SIZE;
     if (isFlat) return;
     path.fixed = [first, { x: corner.x, y: first.y }, corner, { x: first.x, y: corner.y }];
     this.finishPath();

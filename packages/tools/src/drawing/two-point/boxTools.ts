@@ -2,6 +2,7 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { type Point, type Rect, rectFromTwoPoints } from "@quorvel/core/geometry";
 import type { DrawStylePatch } from "../defaults";
 import { type CloudOption, withCloudyBorder, withOwnStyle } from "../ownStyle";
+import { shorterSide } from "../pointerDrag";
 import { type ShiftConstraint, TwoPointTool, type TwoPointToolOptions } from "./twoPointTool";
 
 /** Page units. */
@@ -12,8 +13,7 @@ export abstract class BoxTool extends TwoPointTool {
   override shiftConstraint: ShiftConstraint = "square";
 
   protected override isTooSmall(start: Point, end: Point): boolean {
-    const shorter = Math.min(Math.abs(end.x - start.x), Math.abs(end.y - start.y));
-    return super.isTooSmall(start, end) || shorter < MIN_SIDE;
+    return super.isTooSmall(start, end) || shorterSide(start, end) < MIN_SIDE;
   }
 }
 

@@ -2,7 +2,7 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { Point } from "@quorvel/core/geometry";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import { MeasuringTool, type MeasuringToolDefaults, type MeasuringToolOptions } from "../measuringTool";
-import { axisDistance, CLICK_SIZE, hasDragged } from "../pointerDrag";
+import { axisDistance, CLICK_SIZE, hasDragged, shorterSide } from "../pointerDrag";
 
 /** By press, drag and release, by two clicks, or by whichever of the two a person does. */
 export type DrawMode = "drag" | "two-clicks" | "hybrid";
@@ -146,7 +146,7 @@ export abstract class TwoPointTool extends MeasuringTool {
 
 /** The end point of the square whose side is the shorter one. */
 function squareEnd(start: Point, end: Point): Point {
-  const side = Math.min(Math.abs(end.x - start.x), Math.abs(end.y - start.y));
+  const side = shorterSide(start, end);
   return {
     x: start.x + (end.x < start.x ? -side : side),
     y: start.y + (end.y < start.y ? -side : side),

@@ -2,6 +2,7 @@ import { protectWithPasswords } from "@quorvel/pdf/security/password-protection"
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { loadRenderer, RENDERER_WORKER_SCRIPT, type RendererDocument, rendererWorkerOf } from "../renderer";
 import { testDrawing } from "../testDrawings";
+import { expectAllEnded, recordWorkers } from "../testWorkers";
 import { cmapBaseUrl, type DocumentOptions, documentOpener, useSharedPdfWorker } from ".";
 
 /** Stands in for the document that is made over the renderer. */
@@ -29,25 +30,10 @@ const open = documentOpener(async (renderer, options) => {
 });
 
 /** Every worker that a test starts, and whether it was ended. */
-let workers: { ended: boolean }[];
-const NativeWorker = Worker;
+let workers: ReturnType<typeof recordWorkers>;
 
 beforeEach(() => {
-  workers = [];
-  vi.stubGlobal(
-    "Worker",
-    class extends NativeWorker {
-      readonly record = { ended: false };
-      constructor(...args: ConstructorParameters<typeof Worker>) {
-        super(...args);
-        workers.push(this.record);
-      }
-      override terminate() {
-        this.record.ended = true;
-        super.terminate();
-      }
-    },
-  );
+  workers = recordWorkers();
 });
 
 afterEach(async () => {
@@ -55,7 +41,7 @@ afterEach(async () => {
   vi.unstubAllGlobals();
 });
 
-const noWorkerLeft = () => vi.waitFor(() => expect(workers.filter(({ ended }) => !ended)).toEqual([]), 20_000);
+const noWorkerLeft = () => expectAllEnded(workers);
 
 const PLAN = testDrawing(["1 0 0 rg 0 0 100 100 re f", "0 0 50 50 re f"]);
 /** Long enough to be read by ranges: its second page says little at length. */

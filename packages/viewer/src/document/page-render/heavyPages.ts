@@ -9,5 +9,5 @@ const MIN_HEAVY_BYTES = 262_144;
 /** The object of a page that takes long to draw; null for any other. */
 export function heavyPage(objects: PdfObjects, { ref }: RendererPage): PdfDict | null {
   const page = ref && objects.dict(objects.get(ref.num));
-  return page && contentSize(objects, page) >= MIN_HEAVY_BYTES ? page : null;
+  return page && contentSize(objects, page, MIN_HEAVY_BYTES) >= MIN_HEAVY_BYTES ? page : null;
 }

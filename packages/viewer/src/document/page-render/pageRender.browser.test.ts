@@ -4,6 +4,7 @@ import { cmapBaseUrl, type DrawingSource, type OpenOptions, openPdfWithRenderer 
 import type { PdfDocument } from "../pdf-document";
 import { loadRenderer, newWorkerLike, RENDERER_WORKER_SCRIPT, rendererWorkerOf } from "../renderer";
 import { testDrawing } from "../testDrawings";
+import { expectAllEnded, recordWorkers } from "../testWorkers";
 import { setImageAreaBudgeting } from ".";
 
 const opened: PdfDocument[] = [];
@@ -15,36 +16,21 @@ async function open(source: DrawingSource, options: OpenOptions = {}): Promise<P
 }
 
 /** Every worker that a test starts, and whether it was ended. */
-let workers: { ended: boolean }[];
+let workers: ReturnType<typeof recordWorkers>;
 /** Errors that nobody caught. */
 let errors: unknown[];
-const NativeWorker = Worker;
 const noteError = (event: ErrorEvent | PromiseRejectionEvent) => errors.push(event);
 
 beforeEach(() => {
-  workers = [];
+  workers = recordWorkers();
   errors = [];
   addEventListener("error", noteError);
   addEventListener("unhandledrejection", noteError);
-  vi.stubGlobal(
-    "Worker",
-    class extends NativeWorker {
-      readonly record = { ended: false };
-      constructor(...args: ConstructorParameters<typeof Worker>) {
-        super(...args);
-        workers.push(this.record);
-      }
-      override terminate() {
-        this.record.ended = true;
-        super.terminate();
-      }
-    },
-  );
 });
 
 afterEach(async () => {
   await Promise.all(opened.splice(0).map((document) => document.destroy()));
-  await vi.waitFor(() => expect(workers.filter(({ ended }) => !ended)).toEqual([]), 20_000);
+  await expectAllEnded(workers);
   expect(errors).toEqual([]);
   removeEventListener("error", noteError);
   removeEventListener("unhandledrejection", noteError);

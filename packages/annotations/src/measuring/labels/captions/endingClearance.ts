@@ -1,8 +1,7 @@
 import { strokeUnit } from "../../../drawing/borderStyles";
+import { ARROW_ANGLE } from "../../../geometry/paths/lineEndings";
 import type { LineEnding } from "../../../geometry/paths/types";
 
-/** Half the opening angle of an arrow head. */
-const ARROW_ANGLE = 0.172 * Math.PI;
 const ARROW_LENGTH = 10;
 /** How far past a line's end its caption begins. */
 const END_GAP = 25;

@@ -1,12 +1,4 @@
-import {
-  addPoints,
-  clamp,
-  dotProduct,
-  type Point,
-  pointDistance,
-  scalePoint,
-  subtractPoints,
-} from "@quorvel/core/geometry";
+import { nearestOnSegment, type Point, pointDistance } from "@quorvel/core/geometry";
 import type { LabelGeometry } from "../captions";
 import { ringSegments } from "./regions";
 
@@ -30,17 +22,9 @@ export function geometrySegments(geometry: LabelGeometry): Segment[] {
 export function nearestOnGeometry(geometry: LabelGeometry, point: Point): Point | null {
   if (geometry.kind === "point") return geometry.at;
   let nearest: Point | null = null;
-  for (const segment of geometrySegments(geometry)) {
-    const candidate = nearestOnSegment(segment, point);
+  for (const [from, to] of geometrySegments(geometry)) {
+    const candidate = nearestOnSegment(point, from, to);
     if (!nearest || pointDistance(candidate, point) < pointDistance(nearest, point)) nearest = candidate;
   }
   return nearest;
-}
-
-function nearestOnSegment([from, to]: Segment, point: Point): Point {
-  const step = subtractPoints(to, from);
-  const squaredLength = dotProduct(step, step);
-  if (squaredLength === 0) return from;
-  const share = clamp(dotProduct(subtractPoints(point, from), step) / squaredLength, 0, 1);
-  return addPoints(from, scalePoint(step, share));
 }
