@@ -24,6 +24,9 @@ const PDF_FAMILIES = [
   ["RobotoMono", "roboto-mono", ALL_STYLES],
   ["Carlito", "carlito", ALL_STYLES],
   ["Caladea", "caladea", ALL_STYLES],
+  ["NotoSansJP", "noto-sans-jp", UPRIGHT],
+  ["NotoSansKR", "noto-sans-kr", UPRIGHT],
+  ["NotoSansSC", "noto-sans-sc", UPRIGHT],
 ];
 
 /** Single files: address on the page, file in node_modules. */
@@ -36,8 +39,6 @@ const FILES = [
   ),
   ["fonts/pdf/DejaVuSans-extra.ttf", "dejavu-fonts-ttf/ttf/DejaVuSans.ttf"],
   ["fonts/pdf/DejaVuSans-Bold-extra.ttf", "dejavu-fonts-ttf/ttf/DejaVuSans-Bold.ttf"],
-  ["fonts/pdf/NotoSansJP-400.ttf", "@expo-google-fonts/noto-sans-jp/400Regular/NotoSansJP_400Regular.ttf"],
-  ["fonts/pdf/NotoSansJP-700.ttf", "@expo-google-fonts/noto-sans-jp/700Bold/NotoSansJP_700Bold.ttf"],
 ];
 
 export const PAGE_ASSETS = new Map([
