@@ -15,7 +15,7 @@ export interface ReorderedSet {
 }
 
 function entryOfFile({ name, size, pages }: CountedFile): SetEntry {
-  return { path: setPathOfFile(name), pages: clamp(pages, 0, SET_MAX_PAGES), size };
+  return { path: setPathOfFile(name), pages: clamp(Math.trunc(pages) || 0, 0, SET_MAX_PAGES), size };
 }
 
 export function newSetFromFiles(name: string, files: readonly CountedFile[]): SetFile {

@@ -130,6 +130,10 @@ test("guesses sheets from page labels and the first bookmark of each page", () =
     { page: 4, number: "M2.01", name: "Ducts" },
     { page: 6, number: "6a" },
   ]);
+
+  let nested = bookmark("Roof", 0);
+  for (let depth = 0; depth < 50_000; depth++) nested = bookmark("", null, nested);
+  expect(sheetsFromPageLabels(1, [], [nested])).toEqual([{ page: 1, name: "Roof" }]);
 });
 
 test.each([

@@ -40,9 +40,10 @@ function sheetsByPage(entry: SetEntry): Map<number, SheetInfo> {
   return new Map(entry.sheets?.map((sheet) => [sheet.page, sheet]));
 }
 
+/** A text that comes later stands last, in the saved file too. */
 function changedSheet(sheet: SheetInfo, change: SheetChange): SheetInfo {
-  const { page, number, name } = { ...sheet, ...cleanedChange(change) };
-  return { page, ...(number && { number }), ...(name && { name }) };
+  const { page, ...texts } = { ...sheet, ...cleanedChange(change) };
+  return { page, ...Object.fromEntries(Object.entries(texts).filter(([, text]) => text)) };
 }
 
 function cleanedChange({ number, name }: SheetChange): SheetChange {

@@ -26,8 +26,7 @@ export function sheetsFromPageLabels(
   labels: readonly (string | null | undefined)[],
   outline: readonly SheetBookmark[],
 ): SheetInfo[] {
-  const titles = new Map<number, string>();
-  collectTitles(outline, titles);
+  const titles = firstTitles(outline);
   const sheets: SheetInfo[] = [];
   for (let page = 1; page <= clamp(pageCount, 0, SET_MAX_PAGES); page++) {
     const label = cleanSetText(labels[page - 1]);
@@ -39,11 +38,16 @@ export function sheetsFromPageLabels(
   return sheets;
 }
 
-function collectTitles(bookmarks: readonly SheetBookmark[], titles: Map<number, string>): void {
-  for (const { title, dest, children } of bookmarks) {
+/** By page, in reading order. Bookmarks of crafted files nest deeper than calls can. */
+function firstTitles(outline: readonly SheetBookmark[]): Map<number, string> {
+  const titles = new Map<number, string>();
+  const waiting = outline.toReversed();
+  for (let bookmark = waiting.pop(); bookmark; bookmark = waiting.pop()) {
+    const { title, dest, children } = bookmark;
     if (dest && !titles.has(dest.page + 1)) titles.set(dest.page + 1, title);
-    collectTitles(children, titles);
+    for (const child of children.toReversed()) waiting.push(child);
   }
+  return titles;
 }
 
 function splitTitle(title: string): { readonly number: string; readonly name: string } {

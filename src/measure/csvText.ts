@@ -1,0 +1,63 @@
+/** The cells of a CSV text, record by record, untrimmed. Commas, semicolons or tabs part them: the first record tells. */
+export function parseCsvText(text: string): string[][] {
+  const csv = text.replace(/^\ufeff/, "");
+  const delimiter = delimiterOf(csv);
+  const ends = new RegExp(`["\r\n${delimiter}]`, "g");
+  const records: string[][] = [];
+  let record: string[] = [];
+  let cell = "";
+
+  const endRecord = () => {
+    record.push(cell);
+    // A blank line is no record.
+    if (record.length > 1 || cell) records.push(record);
+    record = [];
+    cell = "";
+  };
+
+  for (let at = 0; at < csv.length; ) {
+    ends.lastIndex = at;
+    const end = ends.exec(csv)?.index ?? csv.length;
+    cell += csv.slice(at, end);
+    at = end + 1;
+    if (csv[end] === '"') {
+      const quoted = readQuoted(csv, at);
+      cell += quoted.text;
+      at = quoted.end;
+    } else if (csv[end] === delimiter) {
+      record.push(cell);
+      cell = "";
+    } else {
+      endRecord();
+      if (csv.startsWith("\r\n", end)) at++;
+    }
+  }
+  endRecord();
+  return records;
+}
+
+/** Two quotes are one; a single one ends the quoted part. */
+function readQuoted(csv: string, start: number): { readonly text: string; readonly end: number } {
+  let text = "";
+  for (let at = start; ; ) {
+    const quote = csv.indexOf('"', at);
+    if (quote < 0) return { text: text + csv.slice(at), end: csv.length };
+    text += csv.slice(at, quote);
+    if (csv[quote + 1] !== '"') return { text, end: quote + 1 };
+    text += '"';
+    at = quote + 2;
+  }
+}
+
+function delimiterOf(csv: string): string {
+  const counts = { ",": 0, ";": 0, "\t": 0 };
+  let isQuoted = false;
+  for (const character of csv) {
+    if (character === '"') isQuoted = !isQuoted;
+    if (isQuoted) continue;
+    if (character === "\r" || character === "\n") break;
+    if (character === "," || character === ";" || character === "\t") counts[character]++;
+  }
+  if (counts[";"] > counts[","] && counts[";"] >= counts["\t"]) return ";";
+  return counts["\t"] > counts[","] ? "\t" : ",";
+}

@@ -1,0 +1,141 @@
+import { guardFormula, unguardCell } from "@quorvel/annotations/measuring/takeoff/csv";
+import {
+  REVIEW_STATUS_NAMES,
+  REVIEW_STATUSES,
+  type ReviewStatus,
+  statusText,
+} from "@quorvel/annotations/model/markupRecord";
+import { type ColumnValue, type CustomColumn, coerceColumnValue, columnValueIn } from "../model/columns/columnStore";
+import { columnCellText, type FormulaRow } from "../model/columns/formula";
+import type { MarkupRow } from "../model/markupRow";
+import { MARKUP_CSV_HEADINGS } from "../model/measuring/csvExport";
+import { isRewritten, plainText, trimmedText, UNREADABLE } from "./cellTexts";
+
+export type ListedMarkup = FormulaRow &
+  Pick<MarkupRow, "subject" | "contents" | "status" | "customStatus" | "locked" | "notMine">;
+
+export interface MarkupCsvPatch {
+  subject?: string;
+  contents?: string;
+  /** Goes with the words that it dressed. */
+  richContents?: null;
+  status?: ReviewStatus;
+}
+
+/** What one record changes in its markup. */
+export interface MarkupChanges {
+  readonly patch: MarkupCsvPatch;
+  /** By column id; null clears the cell. */
+  readonly values: ReadonlyMap<string, ColumnValue | null>;
+  readonly badCells: number;
+}
+
+/** The cells of one record that are read back. */
+export interface CsvCells {
+  /** Undefined where the file has no such column. */
+  readonly builtIn: (heading: "Id" | "Page" | "Subject" | "Comment" | "Status") => string | undefined;
+  readonly own: readonly (readonly [column: CustomColumn, cell: string])[];
+}
+
+/** Null without an Id column. */
+export function cellReader(
+  headings: readonly string[],
+  columns: readonly CustomColumn[],
+): ((record: readonly string[]) => CsvCells) | null {
+  const names = headings.map(trimmedText);
+  if (!names.includes("Id")) return null;
+  const readable = columns.filter(({ type, name }) => type !== "formula" && !MARKUP_CSV_HEADINGS.has(name));
+  const columnNamed = findByCell(readable, ({ name }) => name);
+  const places = new Map<CustomColumn, number>();
+  for (const [place, name] of names.entries()) {
+    const column = columnNamed(name);
+    if (column && !places.has(column)) places.set(column, place);
+  }
+  // Some spreadsheets leave out the empty cells at the end of a record.
+  const cellAt = (record: readonly string[], place: number) => record[place] ?? "";
+  return (record) => ({
+    builtIn(heading) {
+      const place = names.indexOf(heading);
+      return place < 0 ? undefined : cellAt(record, place);
+    },
+    own: [...places].map(([column, place]) => [column, cellAt(record, place)]),
+  });
+}
+
+/** Finds what a cell names, guarded or not. What could stand for two things stands for none. */
+export function findByCell<Item>(
+  items: readonly Item[],
+  nameOf: (item: Item) => string,
+): (cell: string) => Item | undefined {
+  const byText = new Map<string, Item | undefined>();
+  for (const item of items) {
+    const forms = new Set([nameOf(item), guardFormula(nameOf(item))].map(trimmedText));
+    for (const text of forms) byText.set(text, byText.has(text) ? undefined : item);
+  }
+  return (cell) => byText.get(trimmedText(cell));
+}
+
+/** What a cell says of a value: it is still the same, it has another one, or nobody knows. */
+type Reading<Value> = "same" | "unreadable" | { readonly value: Value };
+
+export function changesOf(markup: ListedMarkup, { builtIn, own }: CsvCells): MarkupChanges {
+  const patch: MarkupCsvPatch = {};
+  const values = new Map<string, ColumnValue | null>();
+  let badCells = 0;
+  const take = <Value>(reading: Reading<Value>, change: (value: Value) => void) => {
+    if (reading === "unreadable") badCells++;
+    else if (reading !== "same") change(reading.value);
+  };
+  take(readText(builtIn("Subject"), markup.subject), (subject) => {
+    if (subject.trim()) patch.subject = subject;
+  });
+  take(readText(builtIn("Comment"), markup.contents), (contents) => {
+    patch.contents = contents;
+    patch.richContents = null;
+  });
+  take(readStatus(builtIn("Status"), markup), (status) => {
+    patch.status = status;
+  });
+  for (const [column, cell] of own) {
+    take(readValue(column, cell, markup), (value) => values.set(column.id, value));
+  }
+  return { patch, values, badCells };
+}
+
+function readText(cell: string | undefined, present: string, clean = plainText): Reading<string> {
+  if (cell === undefined) return "same";
+  const text = clean(cell);
+  // A present text may itself begin with an apostrophe that looks like a guard.
+  if (text === clean(present) || text === clean(guardFormula(present))) return "same";
+  if (isRewritten(text, clean(present))) return "same";
+  return text.includes(UNREADABLE) ? "unreadable" : { value: unguardCell(text) };
+}
+
+function readStatus(cell: string | undefined, markup: ListedMarkup): Reading<ReviewStatus> {
+  const typed = readText(cell, statusText(markup), trimmedText);
+  if (typeof typed === "string") return typed;
+  const status = statusNamed(typed.value);
+  if (!status) return "unreadable";
+  return status === markup.status ? "same" : { value: status };
+}
+
+/** Undefined for no name of a status; case is ignored. */
+export function statusNamed(name: string): ReviewStatus | undefined {
+  return REVIEW_STATUSES.find((status) => REVIEW_STATUS_NAMES[status].toLowerCase() === name.trim().toLowerCase());
+}
+
+const CHECKS = new Map([
+  ...["yes", "true", "1", "y"].map((word) => [word, true] as const),
+  ...["no", "false", "0", "n"].map((word) => [word, false] as const),
+]);
+
+function readValue(column: CustomColumn, cell: string, markup: ListedMarkup): Reading<ColumnValue | null> {
+  const shown = columnCellText(markup, column, [column], { csv: true });
+  const reading = readText(cell, shown, trimmedText);
+  if (typeof reading === "string") return reading;
+  const typed = reading.value.trim();
+  if (!typed) return { value: null };
+  const value = column.type === "checkmark" ? CHECKS.get(typed.toLowerCase()) : coerceColumnValue(column, typed);
+  if (value === undefined || value === null) return "unreadable";
+  return value === columnValueIn(markup.columns, column.id) ? "same" : { value };
+}

@@ -1,0 +1,211 @@
+import { describe, expect, test } from "vitest";
+import { type CustomColumn, formatIsoDate } from "../model/columns/columnStore";
+import { markupListCsv } from "../model/measuring/csvExport";
+import { importMarkupCsvById, markupCsvMessage, parseCsvText, unguardCell } from "./markupCsvImport";
+
+const markup = {
+  id: "a",
+  kind: "note",
+  subject: "Door",
+  page: 1,
+  author: "Ann",
+  created: "2026-01-02T03:04:05.000Z",
+  status: "open",
+  layer: "Markups",
+  color: "#d0312d",
+  contents: "",
+  replies: [],
+  locked: false,
+} as const;
+type Markup = Parameters<typeof importMarkupCsvById>[0][number] & Parameters<typeof markupListCsv>[0][number];
+
+const columns: CustomColumn[] = [
+  { id: "text", name: "Notes", type: "text" },
+  { id: "rate", name: "Rate", type: "number" },
+  { id: "done", name: "Done", type: "checkmark" },
+  { id: "size", name: "Size", type: "choice", options: ["S", "M"] },
+  { id: "due", name: "Due", type: "date" },
+  { id: "cost", name: "Cost", type: "formula", formula: "{Rate} * 2" },
+];
+
+function plan(csv: string, markups: readonly Markup[] = [markup], { addNew = false, own = columns } = {}) {
+  const made = importMarkupCsvById(markups, csv, own, { addNew, pageCount: 3 });
+  if (!made.ok) throw new Error(made.message);
+  return made;
+}
+
+test.each([
+  [
+    '\ufeffa;b,c;"d;""\n"\r\n\r\n1;2;3',
+    [
+      ["a", "b,c", 'd;"\n'],
+      ["1", "2", "3"],
+    ],
+  ],
+  [
+    '"a;b;c",d\re "f,""g""" h,',
+    [
+      ["a;b;c", "d"],
+      ['e f,"g" h', ""],
+    ],
+  ],
+  ["a\tb,c\td\n,\n", [["a", "b,c", "d"], [","]]],
+  ['a,"b', [["a", "b"]]],
+  ['\n""\n', []],
+])("reads the cells of %j", (csv, records) => expect(parseCsvText(csv)).toEqual(records));
+
+test.each([
+  ["'=A1", "=A1"],
+  ["'\t+1", "\t+1"],
+  ["'Door'", "'Door'"],
+  ["a;'=A1", "a;'=A1"],
+])("takes the guards from %j", (cell, text) => expect(unguardCell(cell)).toBe(text));
+
+describe("edited files", () => {
+  const note = { id: null, page: 1, subject: "Note", contents: "", status: "open", slot: 0 };
+
+  test.each<[string, object]>([
+    ["Id,Subject\na,New", { patches: [{ id: "a", patch: { subject: "New" } }] }],
+    ["Id,Subject\na, New \na,Newer", { patches: [{ id: "a", patch: { subject: "Newer" } }] }],
+    [
+      "Id,Subject,Comment\na,New\na,,Why?",
+      { patches: [{ id: "a", patch: { subject: "New", contents: "Why?", richContents: null } }] },
+    ],
+    ["Id,Subject\na, ", { patches: [] }],
+    ["Id,Comment\nb,", { patches: [{ id: "b", patch: { contents: "", richContents: null } }] }],
+    ['Id,Comment\nb,"two\r\nlines"', { patches: [] }],
+    ["Id,Status\na, ACCEPTED\nb,Approved", { patches: [{ id: "a", patch: { status: "accepted" } }], badCells: 1 }],
+    ["Id,Comment\na,caf\ufffd", { patches: [], badCells: 1 }],
+    [
+      "Id,Done\na,Y\nb,0",
+      {
+        cells: [
+          { id: "b", columnId: "done", value: false },
+          { id: "a", columnId: "done", value: true },
+        ],
+      },
+    ],
+    ["Id,Rate,Due,Size\na,x,31/02/2026,L", { cells: [], badCells: 3 }],
+    [
+      "Id,Rate,Notes,Cost\nb,,'=A1,5",
+      {
+        cells: [
+          { id: "b", columnId: "rate", value: null },
+          { id: "b", columnId: "text", value: "=A1" },
+        ],
+      },
+    ],
+    [`Id,Rate,Due,Notes\nb,2,${formatIsoDate("2026-03-05")},7`, { cells: [], badCells: 0 }],
+    ["Id,Subject\nlocked,New\nlocked,Newer\nforeign,Wall\nforeign,New", { patches: [], skipped: 2 }],
+    [
+      "Id,Subject,Page\nz,New,1\nz,Again,1\n,  New  ,1\ni d,,2",
+      {
+        newRows: [
+          { ...note, id: "z", subject: "New" },
+          { ...note, subject: "New", slot: 1 },
+        ],
+        newRefused: 2,
+      },
+    ],
+    [
+      'Id,Comment,Page,Status\n,"a\r\nb",3,completed\n,c,4,?\n,c,1.5,',
+      { newRows: [{ ...note, page: 3, contents: "a\nb", status: "completed" }], newRefused: 2, badCells: 1 },
+    ],
+    ["Id,Subject\nz,New", { newRows: [], newRefused: 1, unmatched: 1 }],
+  ])("%j", (csv, expected) => {
+    const markups: Markup[] = [
+      {
+        ...markup,
+        id: "b",
+        contents: "two\nlines",
+        columns: { rate: 2.001, done: true, due: "2026-03-05", text: "007" },
+      },
+      markup,
+      { ...markup, id: "locked", locked: true },
+      { ...markup, id: "foreign", subject: "Wall", notMine: true },
+    ];
+    expect(plan(csv, markups)).toMatchObject(expected);
+  });
+
+  test("without an Id column are refused", () => {
+    expect(importMarkupCsvById([markup], "id,Subject\na,New", columns, { addNew: false })).toEqual({
+      ok: false,
+      message: "This CSV has no Id column. Export the markups first, edit that file, and import it back.",
+    });
+  });
+
+  test("say what they did", () => {
+    const csv = "Id,Subject,Page,Status\na,New,1,\nz,New,1,\nlocked,New,1,None\ny,New,9,";
+    const markups = [markup, { ...markup, id: "locked", locked: true }];
+    const left = "1 markup is locked or another person's and was left. 1 cell could not be read and was left.";
+    expect(plan(csv, markups).message).toBe(
+      `Updated 1 markup from the CSV. 2 rows had no markup with that Id here. ${left}`,
+    );
+    const withNotes = plan(csv, markups, { addNew: true });
+    const refused = "1 row could not be added (no page in this drawing, or nothing to show).";
+    expect(withNotes.message).toBe(
+      `Updated 1 markup from the CSV. Added 1 markup as a sticky note. ${refused} ${left}`,
+    );
+    // The engine may make fewer notes than were planned.
+    expect(markupCsvMessage({ ...withNotes, changed: 0, skipped: 0, badCells: 0 }, true, 0)).toBe(
+      `The CSV changes nothing. ${refused}`,
+    );
+    expect(plan("Id,Subject,Page\ny,a,1\nz,b,1", [], { addNew: true }).message).toBe(
+      "Added 2 markups from the CSV as sticky notes.",
+    );
+  });
+});
+
+describe("an export that nobody edited changes nothing", () => {
+  const awkward = [
+    ...["=1+1", "+5", "-5", "-5 m", "@SUM(A1)", "\t=1", "\r=1", "\n=1", "\0=1", "'=1", "''=1", "'-3", "'tis"],
+    ...["a\r\nb\rc\nd", 'x;=1+1;"=2"', "x;'=1+1", "- a\n- b (c)\n'- b (c)", 'say "no"', '"', "a,b;c\td", "\ufeffa"],
+    ...["  a  ", "   ", "", "\u00a0a", "a\0b", "half \ud83d", "💧", "None", "'\t'=1", " '=1", "a\n"],
+    ...["007", "1,250", "TRUE"],
+  ];
+  const names = ["-Rate", "=1+1", "x;=1+1", 'a "b", c', "a\r\nb", "Revision", "Sheet", "Radius", "id", "constructor"];
+  const own: CustomColumn[] = [
+    ...names.map((name, place) => ({ id: `n${place}`, name, type: "text" as const })),
+    { id: "quoted", name: "'+Rate", type: "text" },
+    ...columns,
+  ];
+  const ids = ["=a", "'=b", " c ", "__proto__", "1e5", "d;e"];
+  const markups: Markup[] = awkward.map((text, place) => ({
+    ...markup,
+    id: ids[place] ?? `id ${place}`,
+    subject: text,
+    contents: text,
+    status: place % 2 ? "accepted" : "open",
+    ...(place % 3 === 0 && { customStatus: [{ set: "s", setName: text, value: text }] }),
+    locked: place % 5 === 0,
+    ...(place % 7 === 0 && { notMine: true }),
+    columns: {
+      ...Object.fromEntries(own.map(({ id }) => [id, text])),
+      ...(place % 2 && {
+        rate: [2.001, -0.001, 1e21, -5, 12345.678][place % 5],
+        done: true,
+        due: "2026-03-05",
+        size: "M",
+      }),
+    },
+  }));
+  const written = markupListCsv(markups, own, [], ["A;1"], "Revision 12");
+  const saved = new TextDecoder().decode(new TextEncoder().encode(written));
+  const cells = parseCsvText(saved);
+
+  /** A program that parts cells at semicolons and wants no more quotes than it needs. */
+  const rewritten = cells
+    .map((record) => record.map((cell) => (/[;"\n\r]/.test(cell) ? `"${cell.replaceAll('"', '""')}"` : cell)).join(";"))
+    .join("\n")
+    .replaceAll("\0", "")
+    .replaceAll(/\r\n?/g, "\n")
+    .replaceAll(/(?<=;)(-?\d+)\.0(?=;)/g, "$1");
+
+  test.each([
+    ["as it was written", saved],
+    ["as another program saved it again", `\ufeff${rewritten}`],
+  ])("%s", (_, csv) => {
+    const { patches, cells, message } = plan(csv, markups, { own });
+    expect({ patches, cells, message }).toEqual({ patches: [], cells: [], message: "The CSV changes nothing." });
+  });
+});

@@ -1,0 +1,186 @@
+import { unguardCell } from "@quorvel/annotations/measuring/takeoff/csv";
+import type { ReviewStatus } from "@quorvel/annotations/model/markupRecord";
+import type { ColumnValue, CustomColumn } from "../model/columns/columnStore";
+import { plainText } from "./cellTexts";
+import { parseCsvText } from "./csvText";
+import {
+  type CsvCells,
+  cellReader,
+  changesOf,
+  findByCell,
+  type ListedMarkup,
+  type MarkupChanges,
+  type MarkupCsvPatch,
+  statusNamed,
+} from "./markupCsvCells";
+
+export { type MarkupCsvPatch, parseCsvText, unguardCell };
+
+export interface MarkupCsvOptions {
+  /** Makes notes of the records whose markup isn't here. */
+  readonly addNew: boolean;
+  readonly pageCount?: number;
+}
+
+export interface MarkupCsvPlan {
+  readonly ok: true;
+  readonly patches: readonly { readonly id: string; readonly patch: MarkupCsvPatch }[];
+  /** Null clears a cell. */
+  readonly cells: readonly { readonly id: string; readonly columnId: string; readonly value: ColumnValue | null }[];
+  /** Markups with a patch or a cell. */
+  readonly changed: number;
+  /** Records whose id no markup has. */
+  readonly unmatched: number;
+  /** Markups that the file would change, but that are locked or another person's. */
+  readonly skipped: number;
+  readonly badCells: number;
+  readonly newRows: readonly CsvNote[];
+  /** The new rows if they are asked for. */
+  readonly added: readonly CsvNote[];
+  /** Unmatched records that can't become notes. */
+  readonly newRefused: number;
+  readonly message: string;
+}
+
+/** A record whose markup isn't here, as a sticky note. */
+export interface CsvNote {
+  /** Null where the note needs a new id. */
+  readonly id: string | null;
+  /** Counted from 1. */
+  readonly page: number;
+  readonly subject: string;
+  readonly contents: string;
+  readonly status: ReviewStatus;
+  /** How many notes of the file come before it on its page. */
+  readonly slot: number;
+}
+
+export interface RefusedCsv {
+  readonly ok: false;
+  readonly message: string;
+}
+
+const NO_ID_COLUMN: RefusedCsv = {
+  ok: false,
+  message: "This CSV has no Id column. Export the markups first, edit that file, and import it back.",
+};
+
+/** Plans what an edited CSV of the markup list changes, and changes nothing itself. */
+export function importMarkupCsvById(
+  markups: readonly ListedMarkup[],
+  csv: string,
+  columns: readonly CustomColumn[],
+  { addNew, pageCount = Number.POSITIVE_INFINITY }: MarkupCsvOptions,
+): MarkupCsvPlan | RefusedCsv {
+  const [headings = [], ...records] = parseCsvText(csv);
+  const cellsOf = cellReader(headings, columns);
+  if (!cellsOf) return NO_ID_COLUMN;
+  const markupWithId = findByCell(markups, ({ id }) => id);
+  const changes = new Map<ListedMarkup, MarkupChanges>();
+  const skipped = new Set<ListedMarkup>();
+  const unmatched: CsvCells[] = [];
+  let badCells = 0;
+  for (const cells of records.map(cellsOf)) {
+    const markup = markupWithId(cells.builtIn("Id") ?? "");
+    if (!markup) {
+      unmatched.push(cells);
+      continue;
+    }
+    const change = changesOf(markup, cells);
+    badCells += change.badCells;
+    if (Object.keys(change.patch).length + change.values.size === 0) continue;
+    if (markup.locked || markup.notMine) skipped.add(markup);
+    else changes.set(markup, withChanges(changes.get(markup), change));
+  }
+  const notes = readNotes(unmatched, pageCount);
+  const changed = markups.flatMap((markup) => {
+    const change = changes.get(markup);
+    return change ? { id: markup.id, ...change } : [];
+  });
+  const plan: Omit<MarkupCsvPlan, "message"> = {
+    ok: true,
+    patches: changed.flatMap(({ id, patch }) => (Object.keys(patch).length > 0 ? { id, patch } : [])),
+    cells: changed.flatMap(({ id, values }) => [...values].map(([columnId, value]) => ({ id, columnId, value }))),
+    changed: changed.length,
+    unmatched: unmatched.length,
+    skipped: skipped.size,
+    badCells: badCells + notes.badCells,
+    newRows: notes.rows,
+    added: addNew ? notes.rows : [],
+    newRefused: unmatched.length - notes.rows.length,
+  };
+  return { ...plan, message: markupCsvMessage(plan, addNew) };
+}
+
+/** A later record of the same markup holds over an earlier one. */
+function withChanges(earlier: MarkupChanges | undefined, { patch, values, badCells }: MarkupChanges): MarkupChanges {
+  if (!earlier) return { patch, values, badCells };
+  return { patch: { ...earlier.patch, ...patch }, values: new Map([...earlier.values, ...values]), badCells };
+}
+
+function readNotes(records: readonly CsvCells[], pageCount: number): { rows: CsvNote[]; badCells: number } {
+  const rows: CsvNote[] = [];
+  const takenIds = new Set<string>();
+  const slots = new Map<number, number>();
+  let badCells = 0;
+  for (const { builtIn } of records) {
+    const textOf = (heading: "Id" | "Subject" | "Comment" | "Status") => unguardCell(plainText(builtIn(heading) ?? ""));
+    const statusName = textOf("Status").trim();
+    const status = statusName ? statusNamed(statusName) : "open";
+    if (!status) badCells++;
+    const page = Number(builtIn("Page")?.trim() || Number.NaN);
+    const id = textOf("Id").trim();
+    const subject = textOf("Subject").trim();
+    const contents = textOf("Comment");
+    if (!Number.isSafeInteger(page) || page < 1 || page > pageCount) continue;
+    if ((!subject && !contents.trim()) || takenIds.has(id)) continue;
+    if (id) takenIds.add(id);
+    const slot = slots.get(page) ?? 0;
+    slots.set(page, slot + 1);
+    rows.push({
+      id: /^[\w.:-]{1,64}$/.test(id) ? id : null,
+      page,
+      subject: subject || "Note",
+      contents,
+      status: status ?? "open",
+      slot,
+    });
+  }
+  return { rows, badCells };
+}
+
+/** What came of a plan; `addedNotes` is the number of notes that were really made. */
+export function markupCsvMessage(
+  { changed, added, unmatched, skipped, badCells, newRefused }: Omit<MarkupCsvPlan, "message">,
+  addNew: boolean,
+  addedNotes = added.length,
+): string {
+  const sentences: string[] = [];
+  if (changed > 0) sentences.push(`Updated ${counted(changed, "markup", "markups")} from the CSV.`);
+  if (addedNotes > 0) {
+    const source = changed > 0 ? "" : " from the CSV";
+    const kind = addedNotes === 1 ? "a sticky note" : "sticky notes";
+    sentences.push(`Added ${counted(addedNotes, "markup", "markups")}${source} as ${kind}.`);
+  }
+  if (sentences.length === 0) sentences.push("The CSV changes nothing.");
+  if (addNew && newRefused > 0) {
+    const rows = counted(newRefused, "row", "rows");
+    sentences.push(`${rows} could not be added (no page in this drawing, or nothing to show).`);
+  }
+  if (!addNew && unmatched > 0) {
+    sentences.push(`${counted(unmatched, "row had", "rows had")} no markup with that Id here.`);
+  }
+  if (skipped > 0) {
+    const markups = counted(skipped, "markup is", "markups are");
+    sentences.push(`${markups} locked or another person's and ${skipped === 1 ? "was" : "were"} left.`);
+  }
+  if (badCells > 0) {
+    const cells = counted(badCells, "cell", "cells");
+    sentences.push(`${cells} could not be read and ${badCells === 1 ? "was" : "were"} left.`);
+  }
+  return sentences.join(" ");
+}
+
+function counted(count: number, one: string, many: string): string {
+  return `${count} ${count === 1 ? one : many}`;
+}
