@@ -1,4 +1,4 @@
-import { type Colour, type Quad, rectFromQuad, rectUnionAll } from "@quorvel/core/geometry";
+import { type Colour, type Quad, rectFromQuad } from "@quorvel/core/geometry";
 import type { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
 import { PageSearch, type SearchHit } from "@quorvel/text/search/textSearch";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
@@ -89,7 +89,8 @@ export class Finding {
     const { page, quads } = this.#hits[this.current];
     this.viewer.highlights.clear("current hit");
     this.viewer.highlights.set(page, "current hit", quads, { colour: CURRENT, mode: "fill", blend: "multiply" });
-    this.viewer.scrollToRect(page, rectUnionAll(quads.map(rectFromQuad)));
+    // Its end may stand on another line, too far off to be shown as well.
+    if (quads.length > 0) this.viewer.scrollToRect(page, rectFromQuad(quads[0]));
     this.talk.changed();
   }
 }

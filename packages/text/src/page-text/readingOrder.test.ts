@@ -42,6 +42,13 @@ describe("orderLines", () => {
       "01111",
     ],
     [
+      "notes as a whole beside scattered labels",
+      rows("a:0-20 1:100-105 note1:120-200", "b:30-50 note2:100-200", "c:60-80 note3:100-200"),
+      false,
+      "a b c 1 note1 note2 note3",
+      "0000000",
+    ],
+    [
       "the upper first where no straight cut parts the blocks",
       rows("a1:0-100 c1:210-300", "a2:0-100 b1:90-220", "a3:0-100 c2:210-300"),
       false,

@@ -30,7 +30,7 @@ export function orderLines<Line extends BandedLine>(lines: readonly Line[], righ
 
 /** The line indexes of each flow, in reading order. */
 function arrangeFlows(blocks: readonly Block[], arranging: Arranging): number[][] {
-  return cutAcross(blocks, arranging.work).map((flow) => arrange(flow, arranging).flatMap((block) => block.lines));
+  return cutAcross(blocks, arranging).map((flow) => arrange(flow, arranging).flatMap((block) => block.lines));
 }
 
 /** From top to bottom and from left to right; a wide gap starts a new flow. */

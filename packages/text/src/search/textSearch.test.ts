@@ -31,6 +31,8 @@ describe("searching a page", () => {
     ["to re-\nenter", "reenter", {}, ["re-\nenter"]],
     ["to re-\nenter", "reenter", regex, []],
     ["the “big” ﬁle", '"big" file', {}, ["“big” ﬁle"]],
+    ["Caf\u00e9 Cafe\u0301s", "cafe\u0301", {}, ["Caf\u00e9", "Cafe\u0301"]],
+    ["ש\u05c1\u05b8ל", "ש\u05b8\u05c1", {}, ["ש\u05c1\u05b8"]],
     ["a b", "  ", {}, []],
     ["door indoor", " door", {}, []],
     ["indoor door", " door", {}, [" door"]],

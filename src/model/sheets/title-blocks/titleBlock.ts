@@ -24,6 +24,15 @@ const MAX_TITLE = 80;
 const MIN_TITLE = 4;
 const LONG_WORD = 8;
 
+/** Shorter words beside field names are initials and the like: "Drawn by ML". */
+const SHORTEST_BESIDE_FIELD = 3;
+
+/**
+ * A title stands next to the sheet's number: a hundredth of the sheet nearer to it counts as much as ten more
+ * characters. Notes and addresses are longer than any title.
+ */
+const NEARNESS_WEIGHT = 1000;
+
 /** Stricter than a reference: a title block is full of other codes. */
 const LETTERS_FIRST = /^[A-Z]{1,3}[-.]?\d{1,4}(?:[.-]\d{1,3}){0,2}[A-Z]?$/;
 const PROJECT_FIRST = /^(?=.*[A-Z])\d{3,6}(?:-[A-Z\d]{1,4}){2,5}$/;
@@ -64,9 +73,8 @@ export function titleWordsOf(line: string): string[] {
   return words.filter(Boolean).slice(0, TITLE_BLOCK_LIMITS.titleWords);
 }
 
-interface NumberFound {
+interface NumberFound extends SheetPosition {
   readonly text: string;
-  readonly fy: number;
   readonly isLabelled: boolean;
   readonly score: number;
 }
@@ -104,14 +112,14 @@ function readLine({ text, fx, fy }: PageLine): LineRead {
     const isLabelled = fieldWords.has(label);
     const place = fx + fy + (isLabelled ? 0.5 : 0) + (tokens.length === 1 ? 0.2 : 0);
     const score = isPaperSize(token.toUpperCase()) ? place - PAPER_SIZE_PENALTY : place;
-    return [{ text: token, fy, isLabelled, score }];
+    return [{ text: token, fx, fy, isLabelled, score }];
   });
   return {
     fx,
     fy,
     number: highest(numbers),
     labels: words.filter((word) => labelWords.has(word)),
-    title: titleOf(line),
+    title: titleOf(line, tokens),
   };
 }
 
@@ -120,11 +128,17 @@ function highest<Item extends { readonly score: number }>(items: readonly Item[]
   return items.reduce<Item | null>((best, item) => (best && best.score >= item.score ? best : item), null);
 }
 
+const hasLetter = (word: string) => /\p{L}/u.test(word);
+const isFieldWord = (word: string) => fieldWords.has(word.toUpperCase());
+
 /** Null for a line that is no title: numbers, single short words and the names of fields. */
-function titleOf(line: string): string | null {
-  const words = titleWordsOf(line).filter((word) => /\p{L}/u.test(word));
+function titleOf(line: string, tokens: readonly string[]): string | null {
+  const words = titleWordsOf(line).filter(hasLetter);
   const isLongEnough = words.length > 1 || (words[0]?.length ?? 0) >= LONG_WORD;
-  if (!isLongEnough || words.every((word) => fieldWords.has(word.toUpperCase()))) return null;
+  const withoutNumbers = tokens.filter((token) => !isNumberToken(token)).join(" ");
+  const naming = titleWordsOf(withoutNumbers).filter((word) => hasLetter(word) && !isFieldWord(word));
+  const shortest = words.some(isFieldWord) ? SHORTEST_BESIDE_FIELD : 1;
+  if (!isLongEnough || !naming.some((word) => word.length >= shortest)) return null;
   const title = line.replace(TITLE_LABEL, "").trim();
   return title.length >= MIN_TITLE ? title : null;
 }
@@ -136,10 +150,10 @@ function readRegion(lines: readonly LineRead[]): {
   readonly title: string | null;
 } {
   const number = highest(lines.flatMap((line) => line.number ?? []));
-  const titles = lines.flatMap(({ title, fy }) => {
+  const titles = lines.flatMap(({ title, fx, fy }) => {
     if (title === null) return [];
-    const closeness = number ? 1 - Math.min(1, Math.abs(fy - number.fy)) : 0.5;
-    return [{ title, score: Math.min(title.length, MAX_TITLE) + 10 * closeness }];
+    const distance = number ? Math.hypot(fx - number.fx, fy - number.fy) : 0;
+    return [{ title, score: Math.min(title.length, MAX_TITLE) - NEARNESS_WEIGHT * distance }];
   });
   return {
     number,

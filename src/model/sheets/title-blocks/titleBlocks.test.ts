@@ -67,6 +67,17 @@ describe("title blocks", () => {
     expect(findTitleBlock(corner)).toEqual({ number: "S-20", title: "Foundation details", region: "top-left" });
   });
 
+  test("have their title next to the number, however long the notes around it are", () => {
+    const block = [
+      line("14 Ropewalk, Saltmere, studio@architects.example", 0.88, 0.84),
+      line("Site plan", 0.83, 0.97),
+      line("Drawn by ML", 0.83, 0.95),
+      line("Sheet A-301", 0.83, 0.94),
+      line("Not for construction before the final approval", 0.96, 0.92),
+    ];
+    expect(findTitleBlock(block)).toMatchObject({ number: "A-301", title: "Site plan" });
+  });
+
   test("need more than a title in a strip, and a line in a region", () => {
     const strip = [line("Typical details", 0.9, 0.5), line("TITLE", 0.9, 0.52)];
     expect(findTitleBlock(strip).region).toBeNull();

@@ -28,6 +28,16 @@ describe("the text of a page", () => {
       "a 1\na 2\na 3\nb 1\nb 2",
     ],
     [
+      "narrow columns are told by the ends of the file's own lines",
+      [
+        testRun("left 1", 0, 0, { endOfLine: true }),
+        testRun("left 2", 0, -12, { endOfLine: true }),
+        testRun("right 1", 46, 0),
+        testRun("right 2", 46, -12),
+      ],
+      "left 1\nleft 2\nright 1\nright 2",
+    ],
+    [
       "a tall text joins no lines that stand far from it",
       [
         testRun("Site plan", 0, 100),
@@ -90,6 +100,18 @@ describe("text from right to left", () => {
     const pageText = buildPageText(0, [testRun("abc", 0, 0, { direction: "rtl" })]);
     expect(boxAt(pageText, 0)).toEqual([12, -2, 18, 8]);
     expect([...pageText.rtlChars!]).toEqual([1, 1, 1]);
+  });
+
+  test("keeps words whole around vowel marks that were drawn on their own", () => {
+    const rtl = { direction: "rtl" } as const;
+    const mark = testRun("\u05b8", 8, 0, { ...rtl, width: 0 });
+    expect(buildPageText(0, [testRun("ל", 4, 0, rtl), mark, testRun("ש", 10, 0, rtl)]).text).toBe("ש\u05b8ל");
+  });
+
+  test("turns the brackets of right-to-left text back to the typed ones", () => {
+    const rtl = { direction: "rtl" } as const;
+    const runs = [testRun("(", 0, 0), testRun("15", 6, 0), testRun(")", 18, 0), testRun(`${HEBREW} ]7[`, 30, 0, rtl)];
+    expect(buildPageText(0, runs).text).toBe(`${HEBREW} [7] (15)`);
   });
 
   test("puts the runs of a mixed line into reading order", () => {

@@ -1,4 +1,4 @@
-import { bidiLevels, visualRunOrder } from "@quorvel/core/bidi/text-order";
+import { bidiLevels, mirrorChar, visualRunOrder } from "@quorvel/core/bidi/text-order";
 import { dotProduct, type Point, perpendicular } from "@quorvel/core/geometry";
 import type { BandedLine } from "../readingOrder";
 import type { AngleGroup } from "./angleGroups";
@@ -30,6 +30,9 @@ export interface LineOptions {
   /** A gap of more than this many characters cuts a line in two. */
   readonly columnGapFactor: number;
 }
+
+/** Narrow columns stand only this many characters apart, but the file goes on elsewhere at the end of each line. */
+const ENDED_LINE_GAP_FACTOR = 1.5;
 
 /** The lines of a group: band by band from the top, from left to right within a band. */
 export function buildLines(group: AngleGroup, options: LineOptions): RunLine[] {
@@ -114,7 +117,8 @@ function cutBand(band: readonly PlacedRun[], columnGapFactor: number): PlacedRun
 
 function widestGap(run: RunLayout, previous: RunLayout, columnGapFactor: number): number {
   const advance = (run.meanAdvance + previous.meanAdvance) / 2;
-  return columnGapFactor * (advance || run.height / 2);
+  const factor = previous.endsLine ? Math.min(ENDED_LINE_GAP_FACTOR, columnGapFactor) : columnGapFactor;
+  return factor * (advance || run.height / 2);
 }
 
 function withoutOuterBlanks(line: readonly PlacedRun[]): PlacedRun[] {
@@ -144,10 +148,20 @@ function readingOrderOf(placed: readonly PlacedRun[]): Pick<RunLine, "runs" | "r
   );
   const runsAgainstLine = placed.some(({ run }, index) => run.kind !== "ON" && (levels[index] % 2 === 1) !== rtl);
   return {
-    runs: visualRunOrder(levels).map((index) => placed[index]),
+    runs: visualRunOrder(levels).map((index) => withTypedBrackets(placed[index], levels[index] % 2 === 1)),
     rtl,
     mixed: runsAgainstLine || placed.some(({ run }) => run.rtlChars.includes(1) && run.rtlChars.includes(0)),
   };
+}
+
+/** Brackets are drawn turned round where text runs from right to left: as text the typed ones are wanted. */
+function withTypedBrackets(placed: PlacedRun, rightToLeft: boolean): PlacedRun {
+  const { text, kind, rtlChars } = placed.run;
+  const isTurned = (unit: number) => rtlChars[unit] === 1 || (rightToLeft && kind === "ON");
+  const units = text.split("").map((unit, index) => {
+    return isTurned(index) ? String.fromCharCode(mirrorChar(unit.charCodeAt(0))) : unit;
+  });
+  return { ...placed, run: { ...placed.run, text: units.join("") } };
 }
 
 function isMostlyRtl(placed: readonly PlacedRun[]): boolean {

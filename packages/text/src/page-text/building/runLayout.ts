@@ -25,6 +25,8 @@ export interface RunLayout {
   /** Of its characters, in page units. */
   readonly meanAdvance: number;
   readonly isBlank: boolean;
+  /** Whether the file ends a line after it. */
+  readonly endsLine: boolean;
   readonly rtl: boolean;
   readonly kind: RunKind;
 }
@@ -81,6 +83,7 @@ export function layoutRun(run: TextRun, glyphBase: number): RunLayout | null {
     height,
     meanAdvance: length / characters.length,
     isBlank: text.trim() === "",
+    endsLine: run.endOfLine,
     rtl: run.direction === "rtl",
     kind,
   };

@@ -16,6 +16,9 @@ interface Span {
 
 type Characters = Pick<PageText, "text" | "quads">;
 
+/** Accents and vowel marks that were drawn on their own. They have no width, and stand in the middle of words. */
+const MARKS = /^\p{Mn}+$/u;
+
 /** Centres this near to each other give no direction. */
 const SAME_PLACE = 0.01;
 
@@ -42,13 +45,14 @@ function writeRuns(writer: CharacterWriter, line: RunLine, spaceGapFactor: numbe
   let hi = Number.NEGATIVE_INFINITY;
   let previous: PlacedRun | null = null;
   for (const placed of line.runs) {
-    if (previous) {
+    if (previous && !MARKS.test(placed.run.text)) {
       const advance = (placed.run.meanAdvance + previous.run.meanAdvance) / 2;
       const isParted = writer.endsBlank || /^\s/.test(placed.run.text);
       const gap = gapBefore(placed, previous, line, lo, hi);
       if (gap > spaceGapFactor * advance && !isParted) writer.insert(" ", INSERTED_SPACE, line.rtl);
     }
     writer.append(placed.run);
+    if (MARKS.test(placed.run.text)) continue;
     lo = Math.min(lo, placed.lo);
     hi = Math.max(hi, placed.hi);
     previous = placed;

@@ -1,4 +1,4 @@
-import { type BandedLine, type Block, blockOf } from "./blocks";
+import { type BandedLine, type Block, blockOf, follows } from "./blocks";
 import { byFirstLine, orderByPrecedence } from "./precedence";
 import type { WorkBudget } from "./workBudget";
 
@@ -17,15 +17,44 @@ const MIN_HEADED_LINES = 4;
 /** A heading is at most this wide, measured by the widest other line of its column. */
 const MAX_HEAD_WIDTH = 0.75;
 
+/** Lines of one text stand at most this many heights below each other. */
+const MAX_LINE_STEP = 2;
+
 /** Parts the blocks wherever a straight line across the whole page lies between them; the highest come first. */
-export function cutAcross(blocks: readonly Block[], work: WorkBudget): Block[][] {
-  if (!work.charge(blocks.length * Math.max(1, Math.ceil(Math.log2(blocks.length))))) return [[...blocks]];
+export function cutAcross(blocks: readonly Block[], arranging: Arranging): Block[][] {
+  if (!arranging.work.charge(blocks.length * Math.max(1, Math.ceil(Math.log2(blocks.length))))) return [[...blocks]];
   const sorted = blocks.toSorted((a, b) => b.maxBase - a.maxBase || a.first - b.first);
-  return splitAtGaps(
+  const stacks = splitAtGaps(
     sorted,
     (block) => -block.maxBase,
     (block) => -block.minBase,
   );
+  return joinTorn(stacks, arranging);
+}
+
+/**
+ * Undoes cuts through a text that has others beside it. Notes at the edge of a sheet would else be read in turns with
+ * the labels of the plan next to them.
+ */
+function joinTorn(stacks: readonly Block[][], { lines, work }: Arranging): Block[][] {
+  const joined: Block[][] = [];
+  for (const stack of stacks) {
+    const above = joined.at(-1) ?? [];
+    const isTorn = work.charge(above.length + stack.length) && goesOn(above, stack, lines);
+    if (isTorn && cutAlong([...above, ...stack]).length > 1) above.push(...stack);
+    else joined.push(stack);
+  }
+  return joined;
+}
+
+/** Whether the text of an upper block goes on in a lower one; the highest of these comes first. */
+function goesOn(above: readonly Block[], below: readonly Block[], lines: readonly BandedLine[]): boolean {
+  return above.some((block) => {
+    const last = lines[block.lines[block.lines.length - 1]];
+    const lowest = last.base - MAX_LINE_STEP * last.height;
+    if (below[0].maxBase < lowest) return false;
+    return below.some(({ first }) => lines[first].base >= lowest && follows(lines[first], last));
+  });
 }
 
 /** Puts blocks into reading order by cutting them apart across and along the page until they lie one by one. */
@@ -34,7 +63,7 @@ export function arrange(blocks: readonly Block[], arranging: Arranging, depth = 
   if (depth > MAX_CUTS) return byFirstLine(blocks);
   const arrangeAll = (parts: readonly Block[][]) => parts.flatMap((part) => arrange(part, arranging, depth + 1));
 
-  const stacks = cutAcross(blocks, arranging.work);
+  const stacks = cutAcross(blocks, arranging);
   if (stacks.length > 1) return arrangeAll(stacks);
 
   const columns = cutAlong(blocks);

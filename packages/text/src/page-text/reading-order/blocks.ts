@@ -83,7 +83,7 @@ function bandsOf(lines: readonly BandedLine[]): number[][] {
   return bands;
 }
 
-function follows(line: BandedLine, above: BandedLine): boolean {
+export function follows(line: BandedLine, above: BandedLine): boolean {
   const overlap = overlapOf(line, above);
   const narrower = Math.min(line.hi - line.lo, above.hi - above.lo);
   const reach = VERTICAL_REACH * Math.max(line.height, above.height);

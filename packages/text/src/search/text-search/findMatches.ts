@@ -10,6 +10,9 @@ export interface TextMatch {
 
 const WORD_CHARACTER = /[\p{L}\p{N}]/u;
 
+/** The accents and vowel marks of the letter before. */
+const MARKS = /\p{M}*/uy;
+
 /** What a search matches in a text, in text order. The searchable form of the text may be known already. */
 export function findMatches(
   text: string,
@@ -36,7 +39,9 @@ function nextCharacter(text: string, index: number): number {
 }
 
 function matchInText(text: string, { map }: SearchableText, from: number, to: number): TextMatch {
-  return { start: map[from], end: nextCharacter(text, map[to - 1]) };
+  MARKS.lastIndex = nextCharacter(text, map[to - 1]);
+  MARKS.test(text);
+  return { start: map[from], end: MARKS.lastIndex };
 }
 
 function isWholeWord(text: string, { start, end }: TextMatch): boolean {

@@ -12,6 +12,9 @@ interface Blanks {
   readonly hasLineBreak: boolean;
 }
 
+/** A letter with its accents and vowel marks, which texts hold in any order, and as one character or apart from it. */
+const MARKED_CHARACTER = /\P{M}\p{M}*|\p{M}+/gu;
+
 const BLANK = /[\p{White_Space}\u200b-\u200d\u2060\ufeff]/u;
 const LINE_BREAK = /[\n\r\v\f\x85\u2028\u2029]/;
 const HYPHEN = /[-\u00ad\u2010-\u2013\u2212\ufe63\uff0d]/;
@@ -36,7 +39,7 @@ export function searchableText(text: string, options: SearchOptions = {}): Searc
   let blanks: Blanks | null = null;
   let previous = "";
   let index = 0;
-  for (const character of text) {
+  for (const [character] of text.matchAll(MARKED_CHARACTER)) {
     const start = index;
     index += character.length;
     if (BLANK.test(character)) {
@@ -75,7 +78,7 @@ function isWrap({ hasLineBreak }: Blanks, before: string, after: string): boolea
 function plainForm(character: string): string {
   const quote = PLAIN_QUOTES.find(([quotes]) => quotes.test(character));
   if (quote) return quote[1];
-  return character < "\x80" ? character : character.normalize("NFKC");
+  return character.length === 1 && character < "\x80" ? character : character.normalize("NFKC");
 }
 
 function withoutTagPunctuation(text: string): string {
