@@ -1,3 +1,4 @@
+import { groupBy } from "@quorvel/core/groupBy";
 import { type IssuedSheet, type SheetPair, unmatchedSheet } from "./sheetPairs";
 import { titleBlockNumberKey, titleWordsOf } from "./title-blocks";
 
@@ -126,21 +127,9 @@ function similarityWithinNumber(a: SheetKey, b: SheetKey): number {
   return a.words.size === 0 || b.words.size === 0 ? 1 : similarityOf(a, b);
 }
 
-function groupPages(pages: readonly number[], keyOfPage: (page: number) => string | null): Map<string, number[]> {
-  const groups = new Map<string, number[]>();
-  for (const page of pages) {
-    const key = keyOfPage(page);
-    if (key === null) continue;
-    const group = groups.get(key);
-    if (group) group.push(page);
-    else groups.set(key, [page]);
-  }
-  return groups;
-}
-
 function matchByNumber(matching: Matching): void {
-  const newGroups = groupPages(matching.freeNew(), (page) => matching.newSheets[page].number);
-  for (const [number, oldPages] of groupPages(matching.freeOld(), (page) => matching.oldSheets[page].number)) {
+  const newGroups = groupBy(matching.freeNew(), (page) => matching.newSheets[page].number);
+  for (const [number, oldPages] of groupBy(matching.freeOld(), (page) => matching.oldSheets[page].number)) {
     const newPages = newGroups.get(number) ?? [];
     const similarity = (old: number, page: number) =>
       similarityWithinNumber(matching.oldSheets[old], matching.newSheets[page]);
@@ -172,7 +161,7 @@ function matchByTitle(matching: Matching, { titles }: SheetMatchingOptions): voi
 }
 
 function matchEqualTitles(matching: Matching, oldPages: readonly number[], newPages: readonly number[]): void {
-  const newByTitle = groupPages(newPages.toReversed(), (page) => matching.newSheets[page].title);
+  const newByTitle = groupBy(newPages.toReversed(), (page) => matching.newSheets[page].title);
   for (const old of oldPages) {
     const page = newByTitle.get(matching.oldSheets[old].title)?.pop();
     if (page !== undefined) matching.pair(old, page, 0.9, "title");
@@ -248,8 +237,8 @@ function firstNotSmaller(pages: readonly number[], sizeOf: (page: number) => num
 
 /** Only labels that a single free sheet of each issue has. */
 function matchByLabel(matching: Matching): void {
-  const newByLabel = groupPages(matching.freeNew(), (page) => matching.newSheets[page].label);
-  for (const [label, oldPages] of groupPages(matching.freeOld(), (page) => matching.oldSheets[page].label)) {
+  const newByLabel = groupBy(matching.freeNew(), (page) => matching.newSheets[page].label);
+  for (const [label, oldPages] of groupBy(matching.freeOld(), (page) => matching.oldSheets[page].label)) {
     const newPages = newByLabel.get(label) ?? [];
     if (oldPages.length === 1 && newPages.length === 1) matching.pair(oldPages[0], newPages[0], 0.6, "label");
   }

@@ -49,6 +49,13 @@ describe("orderLines", () => {
       "0000000",
     ],
     [
+      "the head of a table before its columns",
+      rows("head:50-200", "a1:0-20 b1:50-70 c1:100-120", "a2:0-20 b2:50-70 c2:100-120"),
+      false,
+      "head a1 a2 b1 b2 c1 c2",
+      "0111111",
+    ],
+    [
       "the upper first where no straight cut parts the blocks",
       rows("a1:0-100 c1:210-300", "a2:0-100 b1:90-220", "a3:0-100 c2:210-300"),
       false,

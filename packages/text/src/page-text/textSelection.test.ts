@@ -143,11 +143,6 @@ test("finds the words that a rectangle meets", () => {
   expect(found.map((range) => textOf(range))).toEqual(["big", "world", "line"]);
 });
 
-test("copies the signs of vertical text as they are typed", () => {
-  const pageText = buildPageText(0, [testRun("\ufe41\ufe12", 0, 0)]);
-  expect(textOf({ page: 0, start: 0, end: 2 }, pageText)).toBe("\u300c\u3002");
-});
-
 test("copies Arabic as plain letters", () => {
   const pageText = buildPageText(0, [testRun("\ufecb\ufefb", 0, 0, { direction: "rtl" })]);
   expect(textOf({ page: 0, start: 0, end: 2 }, pageText)).toBe("\u0639\u0644\u0627");

@@ -33,6 +33,7 @@ describe("searching a page", () => {
     ["the “big” ﬁle", '"big" file', {}, ["“big” ﬁle"]],
     ["Caf\u00e9 Cafe\u0301s", "cafe\u0301", {}, ["Caf\u00e9", "Cafe\u0301"]],
     ["ש\u05c1\u05b8ל", "ש\u05b8\u05c1", {}, ["ש\u05c1\u05b8"]],
+    ["cafe\u0301s", "caf\u00e9", { wholeWord: true }, []],
     ["a b", "  ", {}, []],
     ["door indoor", " door", {}, []],
     ["indoor door", " door", {}, [" door"]],

@@ -28,14 +28,28 @@ describe("the text of a page", () => {
       "a 1\na 2\na 3\nb 1\nb 2",
     ],
     [
-      "narrow columns are told by the ends of the file's own lines",
+      "narrow columns are told by the file's own lines",
       [
         testRun("left 1", 0, 0, { endOfLine: true }),
         testRun("left 2", 0, -12, { endOfLine: true }),
+        testRun("left 3", 0, -24, { endOfLine: true }),
         testRun("right 1", 46, 0),
         testRun("right 2", 46, -12),
       ],
-      "left 1\nleft 2\nright 1\nright 2",
+      "left 1\nleft 2\nleft 3\nright 1\nright 2",
+    ],
+    [
+      "a line that was drawn in parts stays one",
+      [testRun("26", 0, 0, { endOfLine: true }), testRun("8", 0, 90), testRun("Tax", 22, 0)],
+      "8\n26 Tax",
+    ],
+    [
+      "a sheet's number is no part of the note beside it",
+      [
+        testRun("See notes", 0, 0, { endOfLine: true }),
+        testRun("A-101", 100, 0, { height: 40, matrix: [40, 0, 0, 40, 100, 0], width: 120 }),
+      ],
+      "See notes\nA-101",
     ],
     [
       "a tall text joins no lines that stand far from it",
@@ -108,10 +122,11 @@ describe("text from right to left", () => {
     expect(buildPageText(0, [testRun("ל", 4, 0, rtl), mark, testRun("ש", 10, 0, rtl)]).text).toBe("ש\u05b8ל");
   });
 
-  test("turns the brackets of right-to-left text back to the typed ones", () => {
+  test("turns brackets back to the typed ones where the file holds them as they are drawn", () => {
     const rtl = { direction: "rtl" } as const;
-    const runs = [testRun("(", 0, 0), testRun("15", 6, 0), testRun(")", 18, 0), testRun(`${HEBREW} ]7[`, 30, 0, rtl)];
-    expect(buildPageText(0, runs).text).toBe(`${HEBREW} [7] (15)`);
+    const drawn = [testRun("(", 0, 0), testRun("15", 6, 0), testRun(")", 18, 0), testRun(`${HEBREW} `, 24, 0, rtl)];
+    const typed = [testRun(")", 0, 0), testRun("15", 6, 0), testRun(`${HEBREW} (`, 18, 0, rtl)];
+    expect([drawn, typed].map((runs) => buildPageText(0, runs).text)).toEqual(Array(2).fill(`${HEBREW} (15)`));
   });
 
   test("puts the runs of a mixed line into reading order", () => {

@@ -38,8 +38,8 @@ export function buildPageText(page: number, runs: readonly TextRun[], options: P
 
 function layoutRuns(runs: readonly TextRun[]): RunLayout[] {
   let glyphBase = 0;
-  return runs.flatMap((run) => {
-    const layout = layoutRun(run, glyphBase);
+  return runs.flatMap((run, index) => {
+    const layout = layoutRun(run, glyphBase, runs[index + 1]);
     glyphBase += run.text.length;
     return layout ?? [];
   });

@@ -1,5 +1,6 @@
 import { bidiLevels, mirrorChar, visualRunOrder } from "@quorvel/core/bidi/text-order";
 import { dotProduct, type Point, perpendicular } from "@quorvel/core/geometry";
+import { VERTICAL_REACH } from "../reading-order/blocks";
 import type { BandedLine } from "../readingOrder";
 import type { AngleGroup } from "./angleGroups";
 import { DuplicateFinder } from "./duplicateFinder";
@@ -31,8 +32,11 @@ export interface LineOptions {
   readonly columnGapFactor: number;
 }
 
-/** Narrow columns stand only this many characters apart, but the file goes on elsewhere at the end of each line. */
-const ENDED_LINE_GAP_FACTOR = 1.5;
+/** Narrow columns, and texts of other sizes beside each other, stand only this many characters apart. */
+const SEPARATE_GAP_FACTOR = 1.5;
+
+/** Texts of which one is this many times as high as the other don't belong together unless they were drawn in one go. */
+const OTHER_SIZE = 1.5;
 
 /** The lines of a group: band by band from the top, from left to right within a band. */
 export function buildLines(group: AngleGroup, options: LineOptions): RunLine[] {
@@ -117,8 +121,15 @@ function cutBand(band: readonly PlacedRun[], columnGapFactor: number): PlacedRun
 
 function widestGap(run: RunLayout, previous: RunLayout, columnGapFactor: number): number {
   const advance = (run.meanAdvance + previous.meanAdvance) / 2;
-  const factor = previous.endsLine ? Math.min(ENDED_LINE_GAP_FACTOR, columnGapFactor) : columnGapFactor;
+  const factor = areSeparate(run, previous) ? Math.min(SEPARATE_GAP_FACTOR, columnGapFactor) : columnGapFactor;
   return factor * (advance || run.height / 2);
+}
+
+/** Whether the file ends a line between them, and goes on right below it as in a column, or in another size. */
+function areSeparate({ height }: RunLayout, previous: RunLayout): boolean {
+  if (previous.lineStep === null) return false;
+  const isInColumn = previous.lineStep > 0 && previous.lineStep <= VERTICAL_REACH * previous.height;
+  return isInColumn || Math.max(height, previous.height) >= OTHER_SIZE * Math.min(height, previous.height);
 }
 
 function withoutOuterBlanks(line: readonly PlacedRun[]): PlacedRun[] {
@@ -146,22 +157,26 @@ function readingOrderOf(placed: readonly PlacedRun[]): Pick<RunLine, "runs" | "r
     placed.map(({ run }) => run.kind),
     rtl ? 1 : 0,
   );
+  // Where text runs from right to left brackets are drawn turned round. Most files hold the typed ones all the same;
+  // those that hold the drawn ones draw each of them on its own.
+  const holdsTyped = placed.some(({ run }) => run.rtl && turnBrackets(run.text) !== run.text);
   const runsAgainstLine = placed.some(({ run }, index) => run.kind !== "ON" && (levels[index] % 2 === 1) !== rtl);
   return {
-    runs: visualRunOrder(levels).map((index) => withTypedBrackets(placed[index], levels[index] % 2 === 1)),
+    runs: visualRunOrder(levels).map((index) => {
+      const isDrawn = !holdsTyped && levels[index] % 2 === 1 && placed[index].run.text.length === 1;
+      return isDrawn ? withTurnedBracket(placed[index]) : placed[index];
+    }),
     rtl,
     mixed: runsAgainstLine || placed.some(({ run }) => run.rtlChars.includes(1) && run.rtlChars.includes(0)),
   };
 }
 
-/** Brackets are drawn turned round where text runs from right to left: as text the typed ones are wanted. */
-function withTypedBrackets(placed: PlacedRun, rightToLeft: boolean): PlacedRun {
-  const { text, kind, rtlChars } = placed.run;
-  const isTurned = (unit: number) => rtlChars[unit] === 1 || (rightToLeft && kind === "ON");
-  const units = text.split("").map((unit, index) => {
-    return isTurned(index) ? String.fromCharCode(mirrorChar(unit.charCodeAt(0))) : unit;
-  });
-  return { ...placed, run: { ...placed.run, text: units.join("") } };
+function withTurnedBracket({ run, ...place }: PlacedRun): PlacedRun {
+  return { ...place, run: { ...run, text: turnBrackets(run.text) } };
+}
+
+function turnBrackets(text: string): string {
+  return text.replace(/./gs, (unit) => String.fromCharCode(mirrorChar(unit.charCodeAt(0))));
 }
 
 function isMostlyRtl(placed: readonly PlacedRun[]): boolean {

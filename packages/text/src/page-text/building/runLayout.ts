@@ -1,4 +1,13 @@
-import { addPoints, normaliseDegrees, type Point, radToDeg, scalePoint, unitVector } from "@quorvel/core/geometry";
+import {
+  addPoints,
+  dotProduct,
+  normaliseDegrees,
+  type Point,
+  radToDeg,
+  scalePoint,
+  subtractPoints,
+  unitVector,
+} from "@quorvel/core/geometry";
 import { type FontMetrics, fontMetricsOf, type TextRun } from "@quorvel/viewer/document/textRun";
 import { defaultAdvanceWeight } from "./advanceWeights";
 import { directionsOf, type RunKind } from "./runDirections";
@@ -25,16 +34,16 @@ export interface RunLayout {
   /** Of its characters, in page units. */
   readonly meanAdvance: number;
   readonly isBlank: boolean;
-  /** Whether the file ends a line after it. */
-  readonly endsLine: boolean;
+  /** How far below it the file goes on where it ends a line there; null within a line. */
+  readonly lineStep: number | null;
   readonly rtl: boolean;
   readonly kind: RunKind;
 }
 
 const DEFAULT_METRICS: FontMetrics = { ascent: 0.8, descent: -0.2 };
 
-/** Null for a run without text or without a place on the page. */
-export function layoutRun(run: TextRun, glyphBase: number): RunLayout | null {
+/** Null for a run without text or without a place on the page. `next` is the run that the file draws after it. */
+export function layoutRun(run: TextRun, glyphBase: number, next?: TextRun): RunLayout | null {
   const { text, matrix, width, height } = run;
   const [a, b, c, d, e, f] = matrix;
   const isVertical = run.direction === "ttb";
@@ -83,10 +92,15 @@ export function layoutRun(run: TextRun, glyphBase: number): RunLayout | null {
     height,
     meanAdvance: length / characters.length,
     isBlank: text.trim() === "",
-    endsLine: run.endOfLine,
+    lineStep: run.endOfLine ? stepTo(next, origin, scalePoint(up, 1 / unitHeight)) : null,
     rtl: run.direction === "rtl",
     kind,
   };
+}
+
+function stepTo(next: TextRun | undefined, origin: Point, up: Point): number {
+  if (!next) return Number.POSITIVE_INFINITY;
+  return dotProduct(subtractPoints(origin, { x: next.matrix[4], y: next.matrix[5] }), up);
 }
 
 /** Writes the boxes of a run's units, the first as the box at `index`. */

@@ -16,7 +16,6 @@ interface Span {
 
 type Characters = Pick<PageText, "text" | "quads">;
 
-/** Accents and vowel marks that were drawn on their own. They have no width, and stand in the middle of words. */
 const MARKS = /^\p{Mn}+$/u;
 
 /** Centres this near to each other give no direction. */
@@ -45,18 +44,24 @@ function writeRuns(writer: CharacterWriter, line: RunLine, spaceGapFactor: numbe
   let hi = Number.NEGATIVE_INFINITY;
   let previous: PlacedRun | null = null;
   for (const placed of line.runs) {
-    if (previous && !MARKS.test(placed.run.text)) {
+    const isMark = isLooseMark(placed);
+    if (previous && !isMark) {
       const advance = (placed.run.meanAdvance + previous.run.meanAdvance) / 2;
       const isParted = writer.endsBlank || /^\s/.test(placed.run.text);
       const gap = gapBefore(placed, previous, line, lo, hi);
       if (gap > spaceGapFactor * advance && !isParted) writer.insert(" ", INSERTED_SPACE, line.rtl);
     }
     writer.append(placed.run);
-    if (MARKS.test(placed.run.text)) continue;
+    if (isMark) continue;
     lo = Math.min(lo, placed.lo);
     hi = Math.max(hi, placed.hi);
     previous = placed;
   }
+}
+
+/** An accent or vowel mark that was drawn on its own stands within a word, wherever that puts it. */
+function isLooseMark({ run, lo, hi }: PlacedRun): boolean {
+  return lo === hi && MARKS.test(run.text);
 }
 
 /** The distance from a run to those before it, which together reach from `lo` to `hi`. */

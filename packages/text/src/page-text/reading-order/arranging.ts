@@ -41,19 +41,23 @@ function joinTorn(stacks: readonly Block[][], { lines, work }: Arranging): Block
   for (const stack of stacks) {
     const above = joined.at(-1) ?? [];
     const isTorn = work.charge(above.length + stack.length) && goesOn(above, stack, lines);
-    if (isTorn && cutAlong([...above, ...stack]).length > 1) above.push(...stack);
+    const whole = isTorn ? [...above, ...stack] : [];
+    if (cutAlong(whole).length > 1) joined[joined.length - 1] = whole;
     else joined.push(stack);
   }
   return joined;
 }
 
-/** Whether the text of an upper block goes on in a lower one; the highest of these comes first. */
+/**
+ * Whether the text of an upper block goes on in a lower one; the highest of these comes first. A line with several below
+ * it is the head of a table.
+ */
 function goesOn(above: readonly Block[], below: readonly Block[], lines: readonly BandedLine[]): boolean {
   return above.some((block) => {
     const last = lines[block.lines[block.lines.length - 1]];
     const lowest = last.base - MAX_LINE_STEP * last.height;
     if (below[0].maxBase < lowest) return false;
-    return below.some(({ first }) => lines[first].base >= lowest && follows(lines[first], last));
+    return below.filter(({ first }) => lines[first].base >= lowest && follows(lines[first], last)).length === 1;
   });
 }
 

@@ -8,10 +8,11 @@ export interface TextMatch {
   readonly end: number;
 }
 
-const WORD_CHARACTER = /[\p{L}\p{N}]/u;
+/** A letter or digit right behind another, which may have marks of its own. */
+const INSIDE_WORD = /(?<=[\p{L}\p{N}]\p{M}{0,30})[\p{L}\p{N}]/uy;
 
 /** The accents and vowel marks of the letter before. */
-const MARKS = /\p{M}*/uy;
+const MARKS = /\p{M}{0,30}/uy;
 
 /** What a search matches in a text, in text order. The searchable form of the text may be known already. */
 export function findMatches(
@@ -49,6 +50,6 @@ function isWholeWord(text: string, { start, end }: TextMatch): boolean {
 }
 
 function isWordEdge(text: string, index: number): boolean {
-  if (index === 0 || index === text.length) return true;
-  return !WORD_CHARACTER.test(text[index - 1]) || !WORD_CHARACTER.test(text[index]);
+  INSIDE_WORD.lastIndex = index;
+  return !INSIDE_WORD.test(text);
 }

@@ -12,8 +12,11 @@ interface Blanks {
   readonly hasLineBreak: boolean;
 }
 
-/** A letter with its accents and vowel marks, which texts hold in any order, and as one character or apart from it. */
-const MARKED_CHARACTER = /\P{M}\p{M}*|\p{M}+/gu;
+/**
+ * A letter with its accents and vowel marks, which texts hold in any order, and as one character or apart from it. No
+ * script needs more than 30 marks on a letter, and putting very many in order takes for ever.
+ */
+const MARKED_CHARACTER = /\P{M}\p{M}{0,30}|\p{M}{1,30}/gu;
 
 const BLANK = /[\p{White_Space}\u200b-\u200d\u2060\ufeff]/u;
 const LINE_BREAK = /[\n\r\v\f\x85\u2028\u2029]/;
