@@ -1,7 +1,9 @@
-import type { MarkupMeasure } from "@quorvel/annotations/model/markupRecord";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
+import type { Annotation, MarkupMeasure } from "@quorvel/annotations/model/markupRecord";
 import type { MeasureSettings } from "@quorvel/measure/scales";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import { DrawingTool, type DrawingToolDefaults, type DrawingToolOptions } from "./base";
+import { labelledDraftItems } from "./labelledDraft";
 
 export interface MeasuringToolOptions extends DrawingToolOptions {
   /** For tools that measure; without them the drawing's oldest scale does. */
@@ -17,6 +19,8 @@ export interface MeasuringToolDefaults extends DrawingToolDefaults {
 export abstract class MeasuringTool extends DrawingTool {
   /** Those of the current drawing. */
   protected measureSettings: MeasureSettings | null = null;
+  /** True for tools whose draft shows its label where that of the finished markup will stand. */
+  protected readonly labelsDraft: boolean = false;
   readonly #measures: boolean;
   #settings: MeasureSettings | null;
 
@@ -47,5 +51,10 @@ export abstract class MeasuringTool extends DrawingTool {
   protected newMeasure(kind: string): MarkupMeasure | null {
     const settings = this.measureSettings;
     return settings && { kind, settings, label: "", showCaption: true };
+  }
+
+  protected override draftOps(draft: Annotation, unitsPerPixel: number): DrawingItem[] {
+    if (!this.labelsDraft) return super.draftOps(draft, unitsPerPixel);
+    return labelledDraftItems(this, draft, unitsPerPixel);
   }
 }

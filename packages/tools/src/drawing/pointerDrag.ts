@@ -1,5 +1,6 @@
 import type { Point } from "@quorvel/core/geometry";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import { pointerUnitsPerPixel } from "./defaults";
 
 /** Page units: what is drawn no larger than this along both axes was a click. */
 export const CLICK_SIZE = 2;
@@ -20,4 +21,10 @@ export function shorterSide(a: Point, b: Point): number {
 /** True when the pointer has gone so far from its press that letting it go ends a drag, not a click. */
 export function hasDragged(press: Point, { viewer, pointerKind }: ViewerPointer): boolean {
   return axisDistance(press, viewer) >= DRAG_PIXELS[pointerKind];
+}
+
+/** True when the points lie as near each other as those of a click. Close up a drag between them counts: walls are thin. */
+export function isClickSized(a: Point, b: Point, pointer: ViewerPointer): boolean {
+  const size = axisDistance(a, b);
+  return size <= CLICK_SIZE && size < DRAG_PIXELS[pointer.pointerKind] * pointerUnitsPerPixel(pointer);
 }

@@ -95,6 +95,11 @@ test("the bumps of a draft cloud fill its segments and lie outside", () => {
   expect(pathBounds(clockwise)).toMatchObject({ x1: expect.closeTo(-6), y2: expect.closeTo(18) });
 });
 
+test("the cloud of a path reaches a last point that lies on the first", () => {
+  const cloud = draftCloudPath([at(0, 0), at(12, 0), at(12, 12), at(0, 0)], 2, { closed: false });
+  expect(cloud.at(-1)).toMatchObject({ x: expect.closeTo(0), y: expect.closeTo(0) });
+});
+
 test("random bumps are the same on every redraw, and end at the points", () => {
   const points = [at(0, 0), at(200, 0)];
   const cloud = (randomSeed: string) => draftCloudPath(points, 2, { closed: false, randomSeed });

@@ -6,6 +6,7 @@ import {
   perpendicular,
   pointDistance,
   polygonSignedArea,
+  polylineLength,
   type Rect,
   rectCentre,
   rectCorners,
@@ -59,27 +60,29 @@ export function cloudPath(
 ): PathOp[] {
   const ring = distinctPoints(points, closed);
   if (ring.length < 2) return [];
-  const edges = edgesOf(ring, closed);
-  const total = edges.reduce((sum, edge) => sum + edge.length, 0);
+  const line = closed ? [...ring, ring[0]] : ring;
+  const total = polylineLength(line);
   if (!Number.isFinite(total)) return [];
   const smallest = total / MAX_ARCS;
   const size = Math.max(cloudBulgeSize(intensity), smallest);
-  // Bumps lie on the left of the edges for +1 and on their right for -1.
-  const side = ring.length < 3 || polygonSignedArea(ring) >= 0 ? -1 : 1;
-  const drawn = edges.filter((edge) => edge.length >= CLOUD_EPSILON);
-  if (closed && ring.length >= 3 && randomSeed === undefined) return ringCloud(drawn, size, side);
+  const side = outerSide(ring);
+  if (closed && ring.length >= 3 && randomSeed === undefined) return ringCloud(edgesOf(line), size, side);
 
   const random = randomSeed === undefined ? null : seededRandom(randomSeed);
-  const path = [moveTo(ring[0])];
-  for (const edge of drawn) {
-    const parts = random ? randomParts(edge.length, smallest, random) : equalParts(edge.length, size);
-    appendBumps(path, edge, parts, side);
-  }
-  if (closed) path.push(CLOSE_OP);
-  return path;
+  const path = bumpsAlong(line, side, (length) =>
+    random ? randomParts(length, smallest, random) : equalParts(length, size),
+  );
+  return closed ? [...path, CLOSE_OP] : path;
 }
 
-function distinctPoints(points: readonly Point[], closed: boolean): Point[] {
+/** Bumps lie on the left of a line for 1 and on its right for -1. */
+export type CloudSide = 1 | -1;
+
+export function outerSide(ring: readonly Point[]): CloudSide {
+  return ring.length < 3 || polygonSignedArea(ring) >= 0 ? -1 : 1;
+}
+
+export function distinctPoints(points: readonly Point[], closed: boolean): Point[] {
   const kept: Point[] = [];
   for (const point of points) {
     const last = kept.at(-1);
@@ -89,16 +92,16 @@ function distinctPoints(points: readonly Point[], closed: boolean): Point[] {
   return kept;
 }
 
-function edgesOf(ring: readonly Point[], closed: boolean): Edge[] {
-  const ends = closed ? [...ring.slice(1), ring[0]] : ring.slice(1);
-  return ends.map((end, index) => {
-    const start = ring[index];
+function edgesOf(line: readonly Point[]): Edge[] {
+  const edges = line.slice(1).map((end, index) => {
+    const start = line[index];
     const direction = unitVector({ x: end.x - start.x, y: end.y - start.y });
     return { start, length: pointDistance(start, end), direction };
   });
+  return edges.filter(({ length }) => length >= CLOUD_EPSILON);
 }
 
-function equalParts(length: number, size: number): number[] {
+export function equalParts(length: number, size: number): number[] {
   const count = Math.max(Math.floor(length / size), 1);
   return new Array(count).fill(length / count);
 }
@@ -120,14 +123,22 @@ function along({ start, direction }: Edge, distance: number): Point {
   return { x: start.x + direction.x * distance, y: start.y + direction.y * distance };
 }
 
-/** Half circles whose diameters lie on the edge. */
-function appendBumps(path: PathOp[], edge: Edge, parts: readonly number[], side: number): void {
-  const backwards = Math.atan2(-edge.direction.y, -edge.direction.x);
-  let done = 0;
-  for (const part of parts) {
-    appendArc(path, along(edge, done + part / 2), part / 2, backwards, -side * Math.PI);
-    done += part;
+/** Half circles whose diameters lie on the line, and fill each of its segments with the parts into which it is cut. */
+export function bumpsAlong(
+  line: readonly Point[],
+  side: CloudSide,
+  partsOf: (length: number) => readonly number[],
+): PathOp[] {
+  const path = [moveTo(line[0])];
+  for (const edge of edgesOf(line)) {
+    const backwards = Math.atan2(-edge.direction.y, -edge.direction.x);
+    let done = 0;
+    for (const part of partsOf(edge.length)) {
+      appendArc(path, along(edge, done + part / 2), part / 2, backwards, -side * Math.PI);
+      done += part;
+    }
   }
+  return path;
 }
 
 /** Bumps from middle to middle of the parts, with one arc round each corner. */

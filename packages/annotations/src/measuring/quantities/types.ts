@@ -1,5 +1,6 @@
 import type { Scale } from "@quorvel/measure/scales";
-import type { AreaUnit, LengthUnit } from "@quorvel/measure/units";
+import type { LengthUnit } from "@quorvel/measure/units";
+import type { QuantityEach } from "../../drawing/count-markers/countSummary";
 import type { TakeoffDimension } from "../../model/operations";
 
 /** The one number that a measuring markup stands for. */
@@ -19,11 +20,7 @@ export interface MeasuredQuantity {
 }
 
 /** What a quantity was made from, in the shown unit. */
-export interface QuantityDetail {
-  readonly lengthEach?: number;
-  readonly lengthUnit?: LengthUnit;
-  readonly areaEach?: number;
-  readonly areaUnit?: AreaUnit;
+export interface QuantityDetail extends QuantityEach {
   readonly perimeter?: number;
   readonly grossArea?: number;
   readonly cutoutArea?: number;

@@ -1,4 +1,5 @@
 import { Emitter } from "@quorvel/core/events/emitter";
+import { groupBy } from "@quorvel/core/groupBy";
 import { type Annotation, newId, systemClock } from "../markupRecord";
 import { type MarkupPatch, updateAnnotation } from "../operations";
 import { ChangeTracker } from "./changeTracker";
@@ -269,19 +270,4 @@ export class AnnotationStore {
 
 function asList<T>(value: T | readonly T[]): readonly T[] {
   return Array.isArray(value) ? value : [value as T];
-}
-
-function groupBy<Key>(
-  markups: readonly Annotation[],
-  keyOf: (markup: Annotation) => Key | null,
-): Map<Key, Annotation[]> {
-  const groups = new Map<Key, Annotation[]>();
-  for (const markup of markups) {
-    const key = keyOf(markup);
-    if (key === null) continue;
-    const group = groups.get(key);
-    if (group) group.push(markup);
-    else groups.set(key, [markup]);
-  }
-  return groups;
 }

@@ -5,10 +5,10 @@ import { type Point, pointsEqual } from "@quorvel/core/geometry";
 import { isPositive } from "@quorvel/measure/scales";
 import type { LengthUnit } from "@quorvel/measure/units";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import { labelledDraftItems } from "../labelledDraft";
 import { type CloudOption, withCloudyBorder } from "../ownStyle";
 import { ClosedPathTool, type PathPoint, withTakeoffData } from "../point-by-point";
 import { bulgeData, bulgedRing, bulgedRun } from "./bulgedPath";
-import { labelledDraftItems } from "./labelledDraft";
 import type { MeasuredPathOptions } from "./runTools";
 
 export interface AreaToolOptions extends MeasuredPathOptions {
@@ -63,20 +63,18 @@ export class AreaTool extends ClosedPathTool {
 
   protected override draftOps(draft: Annotation, unitsPerPixel: number): DrawingItem[] {
     const { vertices, bulges } = bulgedRun(this.currentPoints);
-    return this.pathStroke(vertices, draft, unitsPerPixel, bulges);
+    const outline = this.pathStroke(vertices, draft, unitsPerPixel, bulges);
+    return this.labelsDraft ? labelledDraftItems(this, draft, unitsPerPixel, outline) : outline;
   }
 }
 
 /** Measures the length of a closed outline. */
 export class ClosedPerimeterTool extends AreaTool {
   protected override readonly measureKind = "perimeter";
+  protected override readonly labelsDraft = true;
 
   constructor(options: AreaToolOptions = {}) {
     super({ ...options, name: options.name ?? "closed-perimeter" });
-  }
-
-  protected override draftOps(draft: Annotation, unitsPerPixel: number): DrawingItem[] {
-    return labelledDraftItems(this, draft, unitsPerPixel, super.draftOps(draft, unitsPerPixel));
   }
 }
 
@@ -87,6 +85,7 @@ export interface VolumeToolOptions extends AreaToolOptions {
 
 /** Measures the volume of an area with a depth. */
 export class VolumeTool extends AreaTool {
+  protected override readonly labelsDraft = true;
   readonly #depthUnit: LengthUnit | undefined;
   #depth = 1;
 
@@ -122,9 +121,5 @@ export class VolumeTool extends AreaTool {
   /** The units of lengths and areas say nothing about volumes. */
   protected override displayLabel(): null {
     return null;
-  }
-
-  protected override draftOps(draft: Annotation, unitsPerPixel: number): DrawingItem[] {
-    return labelledDraftItems(this, draft, unitsPerPixel, super.draftOps(draft, unitsPerPixel));
   }
 }

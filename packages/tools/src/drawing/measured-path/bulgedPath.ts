@@ -46,6 +46,7 @@ function withThirdVertex(ring: BulgedPath): BulgedPath {
   const { vertices, bulges } = ring;
   if (vertices.length !== 2) return ring;
   const index = bulges.findIndex((bulge) => bulge !== 0);
+  if (index < 0) return ring;
   const arc = arcFromBulge(vertices[index], vertices[1 - index], bulges[index]);
   if (!arc) return ring;
   const middle = pointOnCircle(arc.centre, arc.radius, arc.startAngle + arc.sweep / 2);

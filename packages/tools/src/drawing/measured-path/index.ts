@@ -1,4 +1,4 @@
+export { type DraftLabelContext, type DraftLabelHook, setDraftLabelHook } from "../labelledDraft";
 export * from "./areaTools";
-export { type DraftLabelContext, type DraftLabelHook, setDraftLabelHook } from "./labelledDraft";
 export * from "./labelledTools";
 export * from "./runTools";

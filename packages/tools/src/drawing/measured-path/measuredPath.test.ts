@@ -122,6 +122,11 @@ describe("areas", () => {
     expect(store.all().map(shapeOf)).toEqual([shape]);
   });
 
+  test("an arc through points on one line makes nothing yet", () => {
+    const { tool } = draw(area, [A, "arc", at(150, 100), B]);
+    expect([tool.draft, tool.fixedPoints.length]).toEqual([null, 3]);
+  });
+
   test("the closed perimeter of an area that ends in an arc", () => {
     const closed = (arcMode: () => boolean) => new ClosedPerimeterTool({ settings, arcMode });
     const { store } = draw(closed, [A, B, C, D, "arc", at(50, 150), near(A)]);

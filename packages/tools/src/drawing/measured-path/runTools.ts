@@ -1,4 +1,3 @@
-import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
 import type { Annotation, MarkupData } from "@quorvel/annotations/model/markupRecord";
 import { type SlopeForm, TAKEOFF_KEYS } from "@quorvel/annotations/model/operations";
 import { TRANSPARENT } from "@quorvel/core/geometry";
@@ -7,7 +6,6 @@ import type { LengthUnit } from "@quorvel/measure/units";
 import type { MeasuringToolOptions } from "../measuringTool";
 import { type PathPoint, PathTool, withTakeoffData } from "../point-by-point";
 import { bulgeData, bulgedRun } from "./bulgedPath";
-import { labelledDraftItems } from "./labelledDraft";
 
 export interface MeasuredPathOptions extends MeasuringToolOptions {
   /** Asked at each point: true when the next segment is an arc. */
@@ -41,6 +39,8 @@ export class PerimeterTool extends PathTool {
 
 /** The base of the tools whose quantity follows from the length of a run and a further value. */
 abstract class TakeoffRunTool extends PerimeterTool {
+  protected override readonly labelsDraft = true;
+
   protected abstract takeoffData(): MarkupData;
 
   protected override buildPath(page: number, points: readonly PathPoint[]): Annotation | null {
@@ -51,10 +51,6 @@ abstract class TakeoffRunTool extends PerimeterTool {
   /** The units of lengths say nothing about these quantities. */
   protected override displayLabel(): null {
     return null;
-  }
-
-  protected override draftOps(draft: Annotation, unitsPerPixel: number): DrawingItem[] {
-    return labelledDraftItems(this, draft, unitsPerPixel);
   }
 }
 

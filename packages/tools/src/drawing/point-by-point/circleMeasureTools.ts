@@ -1,11 +1,9 @@
-import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
 import { rectAbout } from "@quorvel/annotations/geometry/bounds";
 import { derivedLengthLabel } from "@quorvel/annotations/measuring/labels/captions";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { TAKEOFF_KEYS, updateAnnotation } from "@quorvel/annotations/model/operations";
 import { pointDistance, TRANSPARENT } from "@quorvel/core/geometry";
 import type { LabelUnits } from "@quorvel/measure/geometry/measureGeometry";
-import { labelledDraftItems } from "../measured-path/labelledDraft";
 import type { MeasuringToolOptions } from "../measuringTool";
 import type { PathPoint } from "./pathPoint";
 import { PathTool } from "./pathTool";
@@ -13,6 +11,8 @@ import { withTakeoffData } from "./takeoffData";
 
 /** Draws a circle about the first point through the second, and measures it. */
 export abstract class CircleMeasureTool extends PathTool {
+  protected override readonly labelsDraft = true;
+
   constructor(
     readonly kind: "radius" | "diameter",
     options?: MeasuringToolOptions,
@@ -41,10 +41,6 @@ export abstract class CircleMeasureTool extends PathTool {
 
   protected override displayLabel(markup: Annotation, units: LabelUnits): string | null {
     return derivedLengthLabel(markup, units);
-  }
-
-  protected override draftOps(draft: Annotation, unitsPerPixel: number): DrawingItem[] {
-    return labelledDraftItems(this, draft, unitsPerPixel);
   }
 }
 

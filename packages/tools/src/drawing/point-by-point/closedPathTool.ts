@@ -28,6 +28,14 @@ export abstract class ClosedPathTool extends PathTool {
     return Math.max(Math.abs(x), Math.abs(y)) < CLOSE_DISTANCE;
   }
 
+  /** The first vertex holds the pointer more firmly than the drawing does, so that the path can always be closed. */
+  protected override pathPointAt(pointer: ViewerPointer): Point {
+    const closes = this.closeAction !== "ignore" && this.nearFirstVertex(this.clampedPoint(pointer, pointer.page!));
+    if (!closes) return super.pathPointAt(pointer);
+    this.setSnap(null);
+    return this.fixedPoints[0];
+  }
+
   protected override interceptPress(_pointer: ViewerPointer, point: Point): boolean {
     const action = this.closeAction;
     if (action === "ignore" || !this.nearFirstVertex(point)) return false;
@@ -36,8 +44,8 @@ export abstract class ClosedPathTool extends PathTool {
     return true;
   }
 
-  protected override isTooSmall(points: readonly Point[]): boolean {
-    return super.isTooSmall(openRing(points));
+  protected override isTooSmall(points: readonly Point[], pointer: ViewerPointer): boolean {
+    return super.isTooSmall(openRing(points), pointer);
   }
 
   /** The closed shape would hide where the path stands. */

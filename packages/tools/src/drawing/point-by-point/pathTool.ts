@@ -1,11 +1,11 @@
 import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { type Point, rectFromPoints, rectHeight, rectWidth, subtractPoints } from "@quorvel/core/geometry";
+import { type Point, rectFromPoints, subtractPoints } from "@quorvel/core/geometry";
 import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import { draftStroke } from "../../editing/editingOverlays";
 import { pageToScreen, pageViewFor } from "../defaults";
 import { MeasuringTool, type MeasuringToolDefaults, type MeasuringToolOptions } from "../measuringTool";
-import { CLICK_SIZE, hasDragged, shorterSide } from "../pointerDrag";
+import { CLICK_SIZE, hasDragged, isClickSized, shorterSide } from "../pointerDrag";
 import { type ArcRole, type PathPoint, roleAfter } from "./pathPoint";
 
 export interface PathToolDefaults extends MeasuringToolDefaults {
@@ -75,10 +75,10 @@ export abstract class PathTool extends MeasuringTool {
     return points.length >= this.maxPoints;
   }
 
-  protected isTooSmall(points: readonly Point[]): boolean {
+  protected isTooSmall(points: readonly Point[], pointer: ViewerPointer): boolean {
     if (points.length < this.minPoints) return true;
-    const bounds = rectFromPoints(points);
-    return rectWidth(bounds) <= CLICK_SIZE && rectHeight(bounds) <= CLICK_SIZE;
+    const { x1, y1, x2, y2 } = rectFromPoints(points);
+    return isClickSized({ x: x1, y: y1 }, { x: x2, y: y2 }, pointer);
   }
 
   /** True while a drag from the last point gives the end of an arc, and the press after it the point on the arc. */
@@ -235,7 +235,7 @@ export abstract class PathTool extends MeasuringTool {
   finishPath(): void {
     if (!this.#path) return;
     const { page, fixed, pointer } = this.#path;
-    const markup = this.isTooSmall(fixed) ? null : this.buildPath(page, fixed, true, pointer);
+    const markup = this.isTooSmall(fixed, pointer) ? null : this.buildPath(page, fixed, true, pointer);
     this.resetDrawing();
     this.setSnap(null);
     this.consumeTap();

@@ -81,7 +81,7 @@ describe("paths", () => {
     clicks(tool, [at(10, 10)]);
     clicks(tool, [at(50, 50)], { page: 1 });
     expect(tool.currentPoints).toEqual([at(10, 10)]);
-    const view = makePageView(TEST_PAGES[0], { zoom: 4 });
+    const view = makePageView(TEST_PAGES[0], { zoom: 3 });
     clicks(tool, [at(11.5, 11)], { view });
     expect(tool.fixedPoints).toHaveLength(2);
     tool.contextMenu();
@@ -101,6 +101,15 @@ describe("closed paths", () => {
     expect(tool.overlay(0, 1)).toMatchObject([{ stroke: { join: "round" } }, { fill: { a: 0.15 } }]);
     clicks(tool, [at(15, 18)]);
     expect(store.all()).toMatchObject([{ points: corners, intent: "PolygonCloud", cloudArcs: "random" }]);
+  });
+
+  test("the first vertex is reached past what the drawing has beside it", () => {
+    const snapper = { snap: () => ({ kind: "endpoint", point: at(24, 10) }) as const };
+    const { tool, store } = start(new PolygonTool({ snap: false }), storeOf(), { snapper });
+    clicks(tool, corners);
+    tool.setSnapEnabled(true);
+    clicks(tool, [at(11, 11)]);
+    expect(store.all().map(pointsOf)).toEqual([corners]);
   });
 
   test("a drag draws a rectangle; a flat one goes on as a path", () => {

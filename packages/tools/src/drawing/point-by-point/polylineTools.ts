@@ -1,9 +1,7 @@
-import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { TAKEOFF_KEYS } from "@quorvel/annotations/model/operations";
 import { TRANSPARENT } from "@quorvel/core/geometry";
 import type { DrawingToolOptions } from "../base";
-import { labelledDraftItems } from "../measured-path/labelledDraft";
 import type { PathPoint } from "./pathPoint";
 import { PathTool, type PathToolDefaults } from "./pathTool";
 import { withTakeoffData } from "./takeoffData";
@@ -28,6 +26,8 @@ export class PolylineTool extends PathTool {
 
 /** Measures the angle at the second of three points. */
 export class AngleTool extends PolylineTool {
+  protected override readonly labelsDraft = true;
+
   constructor(options?: DrawingToolOptions) {
     super(options, { name: "angle", minPoints: 3, maxPoints: 3 });
   }
@@ -35,9 +35,5 @@ export class AngleTool extends PolylineTool {
   protected override buildPath(page: number, points: readonly PathPoint[]): Annotation | null {
     const arms = super.buildPath(page, points);
     return arms && withTakeoffData(arms, { [TAKEOFF_KEYS.kind]: "angle" });
-  }
-
-  protected override draftOps(draft: Annotation, unitsPerPixel: number): DrawingItem[] {
-    return labelledDraftItems(this, draft, unitsPerPixel);
   }
 }

@@ -1,5 +1,6 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { type Point, type Rect, rectFromTwoPoints } from "@quorvel/core/geometry";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import type { DrawStylePatch } from "../defaults";
 import { type CloudOption, withCloudyBorder, withOwnStyle } from "../ownStyle";
 import { shorterSide } from "../pointerDrag";
@@ -12,8 +13,8 @@ const MIN_SIDE = 0.5;
 export abstract class BoxTool extends TwoPointTool {
   override shiftConstraint: ShiftConstraint = "square";
 
-  protected override isTooSmall(start: Point, end: Point): boolean {
-    return super.isTooSmall(start, end) || shorterSide(start, end) < MIN_SIDE;
+  protected override isTooSmall(start: Point, end: Point, pointer: ViewerPointer): boolean {
+    return super.isTooSmall(start, end, pointer) || shorterSide(start, end) < MIN_SIDE;
   }
 }
 

@@ -1,8 +1,8 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { Point } from "@quorvel/core/geometry";
+import { type Point, pointsEqual } from "@quorvel/core/geometry";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import { MeasuringTool, type MeasuringToolDefaults, type MeasuringToolOptions } from "../measuringTool";
-import { axisDistance, CLICK_SIZE, hasDragged, shorterSide } from "../pointerDrag";
+import { hasDragged, isClickSized, shorterSide } from "../pointerDrag";
 
 /** By press, drag and release, by two clicks, or by whichever of the two a person does. */
 export type DrawMode = "drag" | "two-clicks" | "hybrid";
@@ -65,7 +65,7 @@ export abstract class TwoPointTool extends MeasuringTool {
   finishAt(point: Point): boolean {
     if (!this.#drawing) return false;
     this.#drawing.end = point;
-    this.#finish(this.#drawing);
+    this.#finish(this.#drawing, pointsEqual(this.#drawing.start, point));
     return true;
   }
 
@@ -77,8 +77,8 @@ export abstract class TwoPointTool extends MeasuringTool {
     this.commit(markup);
   }
 
-  protected isTooSmall(start: Point, end: Point): boolean {
-    return axisDistance(start, end) <= CLICK_SIZE;
+  protected isTooSmall(start: Point, end: Point, pointer: ViewerPointer): boolean {
+    return isClickSized(start, end, pointer);
   }
 
   // The drawing
@@ -131,11 +131,11 @@ export abstract class TwoPointTool extends MeasuringTool {
     return true;
   }
 
-  #finish({ page, start, end, pointer }: TwoPointDrawing): void {
+  #finish({ page, start, end, pointer }: TwoPointDrawing, isTooSmall = this.isTooSmall(start, end, pointer)): void {
     const markup = this.buildShape(page, start, end, pointer);
     this.resetDrawing();
     this.setSnap(null);
-    if (!markup || this.isTooSmall(start, end)) {
+    if (!markup || isTooSmall) {
       this.setDraft(null);
       return;
     }

@@ -1,6 +1,6 @@
 import { DEFAULT_FLAGS } from "@quorvel/annotations/model/markupRecord";
 import { TAKEOFF_KEYS } from "@quorvel/annotations/model/operations";
-import { type Point, rectFromCoords } from "@quorvel/core/geometry";
+import { makePageView, type Point, rectFromCoords } from "@quorvel/core/geometry";
 import { type MeasureSettings, makeScale } from "@quorvel/measure/scales";
 import { defaultPrecision } from "@quorvel/measure/units";
 import { describe, expect, test, vi } from "vitest";
@@ -90,6 +90,15 @@ test.each(tooLittle.map(([tool, end]) => ({ tool, end })))(
   },
 );
 
+test("close up, a thin wall is measured, and a click still draws nothing", () => {
+  const { tool, store } = activated(new DistanceTool({ settings }));
+  const view = makePageView(TEST_PAGES[0], { zoom: 8 });
+  dragAlong(tool, [at(50, 50), at(50.5, 50)], { view });
+  expect(store.size).toBe(0);
+  dragAlong(tool, [at(50, 50), at(51.5, 50)], { view });
+  expect(store.size).toBe(1);
+});
+
 test("Shift makes lines run in steps of 45 degrees, and boxes square", () => {
   const line = activated(new LineTool());
   dragAlong(line.tool, [at(50, 50), at(90, 52)], { shift: true });
@@ -147,7 +156,9 @@ describe("draw modes", () => {
     expect(tool.finishAt(at(1, 1))).toBe(false);
     tool.pointerDown(pointerAt("down", 50, 50));
     expect([tool.finishAt(at(950, 50)), tool.shapePage]).toEqual([true, null]);
-    expect(store.all()).toMatchObject([{ end: at(950, 50) }]);
+    tool.pointerDown(pointerAt("down", 50, 80));
+    tool.finishAt(at(51, 80));
+    expect(store.all()).toMatchObject([{ end: at(950, 50) }, { end: at(51, 80) }]);
   });
 });
 

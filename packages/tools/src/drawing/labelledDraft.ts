@@ -4,9 +4,7 @@ import { hideMeasureCaption } from "@quorvel/annotations/measuring/labels/movedL
 import { applyLabelFit } from "@quorvel/annotations/measuring/labels/placement";
 import { type MeasureOverlayOptions, measureOverlayItems } from "@quorvel/annotations/measuring/takeoff";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { Tool } from "../base/tool";
-
-// The tools of both path folders draw their drafts with this: nothing here may import them back.
+import type { Tool } from "./base/tool";
 
 /** What the label of a draft is placed against. */
 export type DraftLabelContext = Omit<MeasureOverlayOptions, "unitsPerPixel">;
