@@ -14,6 +14,8 @@ import { writeFaceObjects } from "./faceObjects";
 
 const BLACK = { r: 0, g: 0, b: 0, a: 1 };
 
+const PLAIN = { family: "Helvetica", size: 12, colour: BLACK };
+
 const freeText = (contents: string, fields: Partial<NewMarkup<"freetext">> = {}) =>
   createAnnotation("freetext", {
     page: 0,
@@ -21,7 +23,7 @@ const freeText = (contents: string, fields: Partial<NewMarkup<"freetext">> = {})
     box: { x1: 20, y1: 20, x2: 400, y2: 80 },
     rotation: 0,
     callout: null,
-    font: { family: "Helvetica", size: 12, colour: BLACK },
+    font: PLAIN,
     align: "left",
     verticalAlign: "top",
     autoSize: "none",
@@ -31,29 +33,37 @@ const freeText = (contents: string, fields: Partial<NewMarkup<"freetext">> = {})
 
 const inter = (fields = {}) => ({ font: { family: "Inter", size: 12, colour: BLACK, ...fields } });
 
-/** Draws every character from U+3000 to U+9FFF as a box. */
-const japaneseFont = () => {
+/** Draws every character of a range as a box. */
+const boxFont = (first: number, last: number) => {
   const box = simpleGlyph([
     [50, 0, true],
     [50, 700, true],
     [450, 700, true],
   ]);
   return makeTrueType({
-    glyphs: Array.from({ length: 0x7001 }, () => box),
-    cmap: cmapTable([3, 1, cmapFormat4([0x3000, 0x9fff, 1 - 0x3000])]),
+    glyphs: Array.from({ length: last - first + 2 }, () => box),
+    cmap: cmapTable([3, 1, cmapFormat4([first, last, 1 - first])]),
   });
 };
 
+/** The real ones take seconds to read. */
+const EAST_ASIAN_FONTS: Record<string, readonly [number, number]> = {
+  NotoSansJP: [0x3000, 0x8fff],
+  NotoSansKR: [0xac00, 0xd7a3],
+  NotoSansSC: [0x4e00, 0x9fff],
+};
+
 const loadFile: FontFileLoader = async (file) => {
-  if (file.startsWith("NotoSansJP")) return japaneseFont();
-  return readFileSync(PAGE_ASSETS.get(`fonts/pdf/${file}`) ?? `public/fonts/pdf/${file}`);
+  const range = EAST_ASIAN_FONTS[file.split("-")[0]];
+  return range ? boxFont(...range) : readFileSync(PAGE_ASSETS.get(`fonts/pdf/${file}`) ?? `public/fonts/pdf/${file}`);
 };
 
 describe("lines in drawing order", () => {
   test.each([
     ["a plain line", "Door 12 (a)", "Door 12 (a)"],
     ["Hebrew with a number and brackets", "\u05d0\u05d1 (12)", "(12) \u05d1\u05d0"],
-    ["a mark after its letter", "\u05d0\u05b0\u05bc\u05d1", "\u05d1\u05d0\u05b0\u05bc"],
+    ["marks after their letter", "\u05d0\u05b0\u05b3\u05d1", "\u05d1\u05d0\u05b0\u05b3"],
+    ["the dots of shin and sin", "\u05e9\u05b8\u05c1\u05e9\u05c2\u05b4", "\ufb2b\u05b4\ufb2a\u05b8"],
     ["joined Arabic letters", "\u0628\u0628\u0628", "\ufe90\ufe92\ufe91"],
     ["a word of letters that only private codes join", "\u0620\u0620", "\ue800\ue801"],
     ["a typed private character", "\ue801 \u{f0801}", "\u{f0801} \uffff"],
@@ -87,6 +97,17 @@ describe("the fonts of written markups", () => {
     expect(fonts?.face(bold.font)?.resourceName).toBe("InterB");
     expect(namesOf(fonts?.fallbacksFor(bold.font))).toEqual(["InterB0", "ArabB", "ArabB0"]);
     expect(fonts?.face({ family: "Arial", size: 9 })).toBeNull();
+  });
+
+  test.each([
+    ["\ud55c\uae00 \u1112\u1161\u11ab", false, ["NotoSansKR-400.ttf"]],
+    ["\u65e5\u672c", false, ["NotoSansJP-400.ttf"]],
+    ["\u4e2d\u95e8 \ud55c", true, ["NotoSansJP-700.ttf", "NotoSansKR-700.ttf", "NotoSansSC-700.ttf"]],
+    ["e\u0301", false, []],
+  ])("are loaded only as far as %s needs them", async (text, bold, needed) => {
+    const load = vi.fn(loadFile);
+    await AppearanceFonts.for([freeText(text, { font: { ...PLAIN, bold } })], load);
+    expect([...new Set(load.mock.calls.map(([file]) => file))].sort()).toEqual(needed);
   });
 
   test("have as many one-byte faces as their characters need", async () => {
@@ -144,12 +165,21 @@ async function pageOf(markups: readonly Annotation[], host?: FontHost): Promise<
   return savePdf(document);
 }
 
+/** Hebrew letters, each with each of ten marks. */
+function vowelledLetters(): string {
+  const row = (first: number, count: number) => Array.from({ length: count }, (_, i) => String.fromCharCode(first + i));
+  const letters = row(0x5d0, 27);
+  return row(0x5b0, 10)
+    .map((mark) => letters.map((letter) => letter + mark).join(""))
+    .join(" ");
+}
+
 const hasPdftotext = !spawnSync("pdftotext", ["-v"]).error;
 
 describe.runIf(hasPdftotext)("text that another program copies out", () => {
   const copiedFrom = (file: Uint8Array) => {
     const copied = execFileSync("pdftotext", ["-", "-"], { input: file }).toString();
-    return copied.replace(/[\u200f\u202a-\u202e]/g, "").trim();
+    return copied.replace(/[\u200e\u200f\u202a-\u202e]/g, "").trim();
   };
 
   test("from a composite face", async () => {
@@ -167,6 +197,17 @@ describe.runIf(hasPdftotext)("text that another program copies out", () => {
       "\u0627\u0644\u0628\u0627\u0628 (\u0645\u062e\u0637\u0637) 123 \u0645\u062a\u0631 [\u0661\u0662]",
       inter(),
     ],
+    ["Hebrew with vowels", "\u05e9\u05b8\u05c1\u05dc\u05d5\u05b9\u05dd \u05e2\u05b7\u05dc (1)", {}],
+    [
+      "Arabic with vowels",
+      "\u0644\u064e\u0627 \u0645\u064f\u062e\u064e\u0637\u0651\u064e\u0637\u064c \u0644\u0650\u0623\u064e\u0631\u0652\u0636\u064d",
+      inter({ bold: true }),
+    ],
+    ["more vowelled letters than a face has codes", vowelledLetters(), { font: { ...PLAIN, size: 1 } }],
+    ["Persian", "\u0645\u06cc\u200c\u062e\u0648\u0627\u0647\u0645", {}],
+    ["a Hebrew word in English", "Room \u05d7\u05d3\u05e8 is here", {}],
+    ["one in brackets", "Room (\u05d7\u05d3\u05e8) is here", {}],
+    ["Korean and Chinese", "\ud55c\uad6d \u4e2d\u95e8 12", {}],
     ["Japanese", "\u65e5\u672c\u8a9e\u306e\u6ce8\u91c8\u3002 No.5", {}],
   ])("%s", async (_, text, fields) => {
     expect(copiedFrom(await pageOf([freeText(text, fields)]))).toBe(text);
@@ -176,7 +217,7 @@ describe.runIf(hasPdftotext)("text that another program copies out", () => {
 test("a picture that can't be read is left out, and an unused face is no loss", async () => {
   const document = await PDFDocument.create();
   const picture = { mimeType: "image/png", dataBase64: "AAAA", pixelWidth: 1, pixelHeight: 1 } as const;
-  const resources = { extGStates: new Map(), fonts: new Map(), embeddedFonts: new Map() };
+  const resources = { extGStates: new Map(), fonts: new Map(), embeddedFonts: new Map(), actualTexts: new Map() };
   const images = new Map([["Im0", picture]]);
   expect(await appearanceResources(document, { ...resources, images }, () => document.context.nextRef())).toBeNull();
 

@@ -277,7 +277,12 @@ const TEXTS: readonly Partial<NewMarkup<"freetext">>[] = [
   { contents: "غرفة المعيشة (رقم 12) بمساحة 3.5 متر [مراجعة]", align: "right" },
   { contents: "خُطَّةُ الطّابِقِ (أ) 4 × 3", align: "right", font: { ...plainFont, family: "Inter", bold: true } },
   { contents: "חדר שינה (מס׳ 12) בשטח 3.5 × 4 מ׳ [לבדיקה] Plan A", align: "right" },
+  { contents: "שָׁלוֹם (שִׂים לֵב) 7", align: "right" },
   { contents: "居間（3.5 m）の壁は「耐火」とする。", align: "centre" },
+  {
+    contents: "거실 벽 12층 图纸门窗",
+    richContents: "<body><p>거실 <b>벽</b> 12층 图纸<b>门窗</b></p></body>",
+  },
 ];
 
 /** Free texts in several scripts and fonts, one below the other. */

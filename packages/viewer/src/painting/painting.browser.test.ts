@@ -160,22 +160,10 @@ describe("text", () => {
     expect(rows.length).toBeGreaterThan(2 * columns.length);
   });
 
-  test.each<[string, Matrix, boolean]>([
-    ["is turned round where it stands upside down", [-2, 0, 0, 2, SIZE, 0], true],
-    ["is turned round where it runs down the screen", [0, 2, 2, 0, 0, 0], true],
-    ["stays where it runs up the screen", [0, -2, -2, 0, SIZE, SIZE], false],
-  ])("of a label %s", (_, view, isTurned) => {
-    const label = text("L", { box: box(40, 40, 60, 60), align: "centre", verticalAlign: "middle" });
-    const pixels = (item: TextItem) => painted([item], view).canvas.toDataURL();
-    const expected = pixels({ ...label, rotation: isTurned ? 180 : 0 });
-    expect(pixels({ ...label, keepsReadable: true })).toBe(expected);
-  });
-
-  test("keeps marks that reach out of its box, but no other lines", () => {
-    const rowsOf = (letters: string) =>
-      ink(painted([text(letters, { box: box(0, 40, 100, 52), verticalAlign: "top" })])).rows;
-    expect(rowsOf("X\u0302\u0302")[0]).toBeLessThan(96);
-    expect(rowsOf("X\nX").at(-1)).toBeLessThan(122);
+  test("that its box has no room for shows all the same", () => {
+    const { rows, columns } = ink(painted([text("nnnnnn\nn\nn", { box: box(10, 60, 20, 90) })]));
+    expect(rows.at(-1)).toBeGreaterThan(80);
+    expect(columns.at(-1)).toBeGreaterThan(80);
   });
 
   test("keeps its size in a font whose name isn't plain CSS", () => {

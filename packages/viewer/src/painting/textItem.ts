@@ -17,14 +17,13 @@ import { paintSpans } from "./textSpans";
 
 /** From a line's top down to its baseline, in line sizes. */
 const BASELINE = 0.95;
-/** How far vowel marks and accents reach out of their lines, in font sizes: the box cuts off other lines, not these. */
-const MARK_ROOM = 0.25;
 
 const CANVAS_ALIGNMENTS = { left: "left", centre: "center", right: "right", justify: "left" } as const;
 
+/** Draws the whole text, also what its box has no room for: saved appearances show that too. */
 export function paintText(context: CanvasContext, item: TextItem, viewMatrix: Matrix): void {
   const { text, font, box } = item;
-  const [a, b, c, d, e, f] = frameOf(item, viewMatrix);
+  const [a, b, c, d, e, f] = multiplyMatrices(boxFrame(box, item.rotation), viewMatrix);
   const scale = matrixScale([a, b, c, d, e, f]);
   if (text === "" || !(font.size > 0) || !(scale > 0 && Number.isFinite(scale))) return;
 
@@ -33,10 +32,6 @@ export function paintText(context: CanvasContext, item: TextItem, viewMatrix: Ma
   const height = rectHeight(box) * scale;
   context.setTransform(...matrix);
   context.globalAlpha = clamp(item.opacity * font.colour.a, 0, 1);
-  context.beginPath();
-  const markRoom = MARK_ROOM * font.size * scale;
-  context.rect(-width / 2 - 1, -height / 2 - markRoom, width + 2, height + 2 * markRoom);
-  context.clip();
 
   const lines = text.split(/\r\n|\r|\n/);
   context.font = canvasFont({ ...font, size: font.size * scale });
@@ -54,15 +49,6 @@ export function paintText(context: CanvasContext, item: TextItem, viewMatrix: Ma
     paintLine(frame, { text: line, baseline: top + BASELINE * sizes[index], endsParagraph }, item.lineSpans?.[index]);
     top += LINE_HEIGHT * sizes[index];
   }
-}
-
-/** From the frame of the text's box to the canvas. */
-function frameOf({ box, rotation, keepsReadable }: TextItem, viewMatrix: Matrix): Matrix {
-  const frame = multiplyMatrices(boxFrame(box, rotation), viewMatrix);
-  if (!keepsReadable) return frame;
-  const [x, y] = frame; // where the text runs to; on canvases y runs down
-  const isUpsideDown = Math.abs(x) < 1e-6 ? y > 0 : x < 0;
-  return isUpsideDown ? multiplyMatrices(boxFrame(box, rotation + 180), viewMatrix) : frame;
 }
 
 function blockTop({ verticalAlign }: TextItem, boxHeight: number, sizes: readonly number[]): number {

@@ -111,6 +111,10 @@ describe("text in standard fonts", () => {
     expect(bbox.y2 - bbox.y1).toBeGreaterThan(150);
   });
 
+  test("has room for marks over its first line", () => {
+    expect(freeText({ contents: "\u0644\u0651\u0650" }).bbox.y2).toBeGreaterThan(BOX.y2 + 3);
+  });
+
   test("is underlined and struck out run by run", () => {
     const richContents = '<body><p>a<span style="text-decoration:underline line-through">b</span></p></body>';
     const { content } = freeText({ contents: "ab", richContents });
@@ -142,9 +146,11 @@ describe("text in embedded faces", () => {
     expect(showTextOperators({ face: null, text: "" }, HELVETICA)).toBe("() Tj");
   });
 
-  test("raises marks that are stacked", () => {
-    const shown = showTextOperators({ face, text: "a\u0301\u0302" }, HELVETICA, 0, 10);
-    expect(shown).toMatch(/Tj\n\S+ Ts\n.*T[jJ]\n0 Ts$|TJ\n\S+ Ts\n.*T[jJ]\n0 Ts$/);
+  test("shows a letter and its marks as one glyph, in a composite face as raised ones", () => {
+    const run = { text: "a\u0301\u0302b" };
+    expect(showTextOperators({ ...run, face }, HELVETICA, 0, 10)).toMatch(/^<\w{4}> Tj$/);
+    const composite = new EmbeddedFace(interProgram, "Inter0", "inter");
+    expect(showTextOperators({ ...run, face: composite }, HELVETICA, 0, 10)).toMatch(/\n\S+ Ts\n.*T[jJ]\n0 Ts\n/);
   });
 
   test("leans only where its italic is missing", () => {

@@ -21,6 +21,7 @@ const FORCE_LEFT_TO_RIGHT = "\u202d";
 const FORCE_RIGHT_TO_LEFT = "\u202e";
 const EMBED_RIGHT_TO_LEFT = "\u202b";
 const POP = "\u202c";
+const LEFT_TO_RIGHT_MARK = "\u200e";
 const RIGHT_TO_LEFT_MARK = "\u200f";
 
 /** In the order of the text. */
@@ -59,10 +60,28 @@ export function bidiPieces(texts: readonly string[], rightToLeft: boolean): Bidi
     .map((piece) => ({ ...piece, text: piece.text.replace(DIRECTION_CONTROLS, "") }))
     .filter(({ text }) => text !== "");
   const joined = joinAcrossPieces(pieces.map(({ text }) => text));
+  // In lines that run left to right, readers copy numbers among right-to-left words, and the signs beside them, as drawn.
+  const ordersSigns = rightToLeft || pieces.every(({ level }) => level < 2);
   return pieces.flatMap(({ run, level }, index) => {
-    const parts = level % 2 === 1 ? (joined[index].match(WORDS_AND_SIGNS) ?? []) : [joined[index]];
-    return parts.map((text) => ({ run, level, text, ...drawnAlone(text, level) }));
+    const text = joined[index];
+    const turnsBack = level === 0 && index > 0 && pieces[index - 1].level > 0;
+    if (turnsBack) return partsAfterRightToLeft(text).map((part) => ({ run, level, marked: part.text, ...part }));
+    const parts = level % 2 === 1 ? (text.match(WORDS_AND_SIGNS) ?? []) : [text];
+    return parts.map((part) => {
+      const { marked, copied } = drawnAlone(part, level);
+      return { run, level, text: part, marked, copied: ordersSigns ? copied : null };
+    });
   });
+}
+
+/** Readers copy the blanks and signs after a right-to-left word as a part of it, in front. The mark keeps them behind. */
+function partsAfterRightToLeft(text: string): Pick<BidiPiece, "text" | "copied">[] {
+  const [signs] = text.match(/^[^\p{L}\p{N}]*/u)!;
+  const parts = [
+    { text: signs, copied: LEFT_TO_RIGHT_MARK + signs },
+    { text: text.slice(signs.length), copied: null },
+  ];
+  return parts.filter((part) => part.text !== "");
 }
 
 const WORDS_AND_SIGNS = /\s+|[\p{L}\p{M}\p{N}\u200c\u200d]+|./gsu;

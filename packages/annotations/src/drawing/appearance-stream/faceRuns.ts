@@ -1,56 +1,89 @@
 import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
 import { type FontSpec, kerningPair, standardTextWidth } from "@quorvel/fonts/measuring/text-width";
+import { isLatin1, isSharedGlyph, lettersOf } from "./letters";
 import { latin1Text } from "./showText";
 
 /** Text that one font draws: a face, or the standard font where there is none. */
 export interface FaceRun {
   readonly face: EmbeddedFace | null;
   readonly text: string;
+  /** What was typed for each of its letters, where the text doesn't tell. */
+  readonly typed?: readonly string[];
 }
 
-/** What steers breaking, joining and direction: soft hyphens, joiners, direction controls and the like. */
-const UNDRAWN = /[\p{Default_Ignorable_Code_Point}\p{Noncharacter_Code_Point}]/u;
-const HIGHEST_LATIN1 = 0xff;
 /** Stands for what no font draws. */
 const MISSING = "?";
 
-/** Whether a character needs a glyph. */
-export function isDrawn(char: string): boolean {
-  return !UNDRAWN.test(char);
-}
-
 /**
- * Cuts a text where another font has to draw: each character goes to the font's own face (null for a standard font),
- * else to the first fallback that takes it.
+ * Cuts a text where another font has to draw: each letter goes with its marks to the font's own face (null for a
+ * standard font), else to the first fallback that takes it. `typed` tells what was typed for each.
  */
 export function splitByFace(
   text: string,
   face: EmbeddedFace | null,
   fallbacks: readonly EmbeddedFace[] = [],
+  typed?: readonly string[],
 ): FaceRun[] {
-  const runs: { face: EmbeddedFace | null; text: string }[] = [];
-  for (const char of text) {
-    if (!isDrawn(char)) continue;
-    const drawn = drawnBy(char, face, fallbacks);
-    const last = runs.at(-1);
-    if (last && last.face === drawn.face) last.text += drawn.text;
-    else runs.push(drawn);
+  const letters = lettersOf(text);
+  const typedLetters = typed?.length === letters.length ? typed : letters;
+  const runs: { face: EmbeddedFace | null; text: string; typed: string[] }[] = [];
+  for (const [index, letter] of letters.entries()) {
+    for (const part of drawnBy({ text: letter, typed: typedLetters[index] }, face, fallbacks)) {
+      const last = runs.at(-1);
+      if (last && last.face === part.face) {
+        last.text += part.text;
+        last.typed.push(part.typed);
+      } else {
+        runs.push({ ...part, typed: [part.typed] });
+      }
+    }
   }
   return runs;
 }
 
-function drawnBy(char: string, face: EmbeddedFace | null, fallbacks: readonly EmbeddedFace[]): FaceRun {
-  const code = char.codePointAt(0) as number;
-  if (face ? face.take(code) : code <= HIGHEST_LATIN1) return { face, text: char };
-  const fallback = fallbacks.find((candidate) => candidate.take(code));
-  if (fallback) return { face: fallback, text: char };
-  return { face, text: face?.take(MISSING.charCodeAt(0)) ? MISSING : char };
+interface Letter {
+  readonly text: string;
+  readonly typed: string;
+}
+
+interface DrawnLetter extends Letter {
+  readonly face: EmbeddedFace | null;
+}
+
+/** Marks are drawn by another font than their letter only where no font has both. */
+function drawnBy(letter: Letter, face: EmbeddedFace | null, fallbacks: readonly EmbeddedFace[]): DrawnLetter[] {
+  if (face ? takesLetter(face, letter) : isLatin1(letter.text)) return [{ face, ...letter }];
+  const fallback = fallbacks.find((candidate) => takesLetter(candidate, letter));
+  if (fallback) return [{ face: fallback, ...letter }];
+  const chars = [...letter.text];
+  if (chars.length > 1) return chars.flatMap((char) => drawnBy({ text: char, typed: char }, face, fallbacks));
+  const shown = face?.take(MISSING.charCodeAt(0)) ? MISSING : letter.text;
+  return [{ face, text: shown, typed: shown }];
+}
+
+function takesLetter(face: EmbeddedFace, { text, typed }: Letter): boolean {
+  const taken: number[] = [];
+  for (const char of text) {
+    const code = char.codePointAt(0) as number;
+    if (!face.take(code)) return giveBack(face, taken);
+    taken.push(code);
+  }
+  return !isSharedGlyph(text, typed) || face.takeShared(text, typed) || giveBack(face, taken);
+}
+
+function giveBack(face: EmbeddedFace, taken: readonly number[]): false {
+  for (const code of taken) face.release(code);
+  return false;
 }
 
 /** In thousandths of an em; `standardFont` measures what no face draws. */
 export function runWidth({ face, text }: FaceRun, standardFont: FontSpec): number {
   if (!face) return standardTextWidth(latin1Text(text), { ...standardFont, size: 1000 });
-  const chars = [...text];
-  const kerning = chars.slice(1).reduce((sum, char, i) => sum + kerningPair(face.kerningFace, chars[i], char), 0);
-  return face.width(text) + kerning;
+  const letters = lettersOf(text);
+  let width = 0;
+  for (const [index, letter] of letters.entries()) {
+    if (index > 0) width += kerningPair(face.kerningFace, letters[index - 1], letter);
+    width += face.advance(letter); // marks take no room
+  }
+  return width;
 }

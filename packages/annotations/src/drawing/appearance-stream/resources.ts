@@ -13,6 +13,7 @@ export class StreamResources implements AppearanceResources {
   readonly fonts = new Map<string, string>();
   readonly images = new Map<string, MarkupPicture>();
   readonly embeddedFonts = new Map<string, EmbeddedFace>();
+  readonly actualTexts = new Map<string, string>();
   /** By opacity as written and blend. */
   private readonly stateNames = new Map<string, string>();
 
@@ -35,6 +36,12 @@ export class StreamResources implements AppearanceResources {
   addImage(image: MarkupPicture): string {
     const name = `Im${this.images.size}`;
     this.images.set(name, image);
+    return name;
+  }
+
+  addActualText(digits: string): string {
+    const name = `T${this.actualTexts.size}`;
+    this.actualTexts.set(name, digits);
     return name;
   }
 

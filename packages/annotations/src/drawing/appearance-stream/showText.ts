@@ -1,7 +1,9 @@
-import { markMoves } from "@quorvel/fonts/embedding/markPlacement";
+import type { EmbeddedFace, GlyphPart } from "@quorvel/fonts/embedding/faces";
+import { type MarkMoves, markMoves } from "@quorvel/fonts/embedding/markPlacement";
 import { type FontSpec, kerningOf, kerningPair } from "@quorvel/fonts/measuring/text-width";
 import { plainFractions } from "@quorvel/measure/units";
 import type { FaceRun } from "./faceRuns";
+import { isSharedGlyph, lettersOf } from "./letters";
 import { operator, pdfNumber } from "./operators";
 
 /** The text in the characters that a standard font has. */
@@ -13,34 +15,70 @@ export function latin1Text(text: string): string {
 
 /** The inside of a PDF string in round brackets. */
 export function literalString(text: string): string {
-  return latin1Text(text).replace(/[\\()]/g, "\\$&");
+  return escaped(latin1Text(text));
 }
 
-/** How the characters of a run follow one another; figures are thousandths of an em. */
-interface Spacing {
-  /** What the pen goes back after each character, as in a TJ array. */
-  readonly back: readonly number[];
-  readonly rises: readonly number[];
-  readonly texts: readonly string[];
+function escaped(text: string): string {
+  return text.replace(/[\\()]/g, "\\$&");
 }
 
-function faceSpacing(face: NonNullable<FaceRun["face"]>, text: string, wordSpacing: number): Spacing {
-  const chars = [...text];
+/** One code of a shown string; the measures are thousandths of an em. */
+interface ShownGlyph {
+  /** The hex digits of a face's glyph, the character of a standard font. */
+  readonly code: string;
+  /** How far the pen goes back after it, as in a TJ array. */
+  readonly back: number;
+  /** Its height above the baseline. */
+  readonly rise: number;
+}
+
+function faceGlyphs(face: EmbeddedFace, { text, typed }: FaceRun, wordSpacing: number): ShownGlyph[] {
+  const letters = lettersOf(text);
+  const glyphs: ShownGlyph[] = [];
+  for (const [index, letter] of letters.entries()) {
+    const kerning = index + 1 < letters.length ? kerningPair(face.kerningFace, letter, letters[index + 1]) : 0;
+    const back = -kerning - (letter === " " ? wordSpacing : 0);
+    const typedLetter = typed?.[index] ?? letter;
+    if (letter.length === 1 && typedLetter.length === 1) glyphs.push({ code: face.encode(letter), back, rise: 0 });
+    else glyphs.push(...letterGlyphs(face, letter, typedLetter));
+  }
+  return glyphs;
+}
+
+/**
+ * What was typed as several characters for one letter, such as its marks, is shown as one glyph where the face allows
+ * that: readers copy marks that stand apart somewhere beside their letter.
+ */
+function letterGlyphs(face: EmbeddedFace, letter: string, typed: string): ShownGlyph[] {
+  const chars = [...letter];
   const marks = markMoves(face, chars);
-  return {
-    back: chars.map((char, i) => {
-      const kerning = i + 1 < chars.length ? kerningPair(face.kerningFace, char, chars[i + 1]) : 0;
-      return (marks?.moves[i] ?? 0) - kerning - (char === " " ? wordSpacing : 0);
-    }),
-    rises: marks?.rises ?? chars.map(() => 0),
-    texts: chars.map((char, i) => marks?.draw.get(i) ?? char),
-  };
+  const shown = chars.map((char, index) => marks?.draw.get(index) ?? char);
+  const code = isSharedGlyph(letter, typed) && face.encodeShared(letter, typed, placedParts(face, shown, marks));
+  if (code) return [{ code, back: 0, rise: 0 }];
+  return shown.map((char, index) => ({
+    code: face.encode(char),
+    back: marks?.moves[index] ?? 0,
+    rise: marks?.rises[index] ?? 0,
+  }));
 }
 
-/** The operator Tw widens the blanks of a standard font, so that `wordSpacing` has no part in it. */
-function standardSpacing(text: string, font: FontSpec): Spacing {
-  const chars = latin1Text(text).split("");
-  return { back: kerningOf(chars.join(""), font).map((kerning) => -kerning), rises: chars.map(() => 0), texts: chars };
+/** Where the characters of a letter stand, from the letter itself. */
+function placedParts(face: EmbeddedFace, shown: readonly string[], marks: MarkMoves | null): GlyphPart[] {
+  let pen = 0;
+  return shown.flatMap((char, index) => {
+    const x = pen;
+    pen -= marks?.moves[index] ?? 0;
+    if (char === "") return [];
+    pen += face.advance(char);
+    return [{ char, x, y: marks?.rises[index] ?? 0 }];
+  });
+}
+
+/** The operator Tw widens the blanks of a standard font. */
+function standardGlyphs(text: string, font: FontSpec): ShownGlyph[] {
+  const shown = latin1Text(text);
+  const kerning = kerningOf(shown, font);
+  return Array.from(shown, (char, index) => ({ code: char, back: -kerning[index], rise: 0 }));
 }
 
 /**
@@ -49,8 +87,8 @@ function standardSpacing(text: string, font: FontSpec): Spacing {
  */
 export function showTextOperators(run: FaceRun, standardFont: FontSpec, wordSpacing = 0, size = 0): string {
   const { face, text } = run;
-  const { back, rises, texts } = face ? faceSpacing(face, text, wordSpacing) : standardSpacing(text, standardFont);
-  const stringOf = (part: string) => (face ? `<${face.encode(part)}>` : `(${literalString(part)})`);
+  const glyphs = face ? faceGlyphs(face, run, wordSpacing) : standardGlyphs(text, standardFont);
+  const stringOf = (codes: string) => (face ? `<${codes}>` : `(${escaped(codes)})`);
   const operators: string[] = [];
   let elements: string[] = [];
   let pending = "";
@@ -66,22 +104,22 @@ export function showTextOperators(run: FaceRun, standardFont: FontSpec, wordSpac
     elements = [];
   };
 
-  texts.forEach((drawn, i) => {
-    const rise = (rises[i] * size) / 1000;
+  for (const glyph of glyphs) {
+    const rise = (glyph.rise * size) / 1000;
     if (rise !== 0) {
       flush();
       operators.push(operator("Ts", rise));
     }
-    pending += drawn;
-    if (back[i] !== 0) {
+    pending += glyph.code;
+    if (glyph.back !== 0) {
       endString();
-      elements.push(pdfNumber(back[i]));
+      elements.push(pdfNumber(glyph.back));
     }
     if (rise !== 0) {
       flush();
       operators.push(operator("Ts", 0));
     }
-  });
+  }
   flush();
   return operators.length > 0 ? operators.join("\n") : operator("Tj", stringOf(""));
 }

@@ -14,6 +14,8 @@ const UNDERLINE = -0.12;
 const STRIKE_LINE = 0.3;
 const DESCENT = -0.3;
 const ASCENT = 1;
+/** How much further vowel marks and accents reach out of a line, in font sizes. */
+const MARK_ROOM = 0.5;
 
 export interface DrawnText {
   readonly operators: readonly string[];
@@ -50,12 +52,13 @@ function textObject(
     settings.set(name, setting);
   };
 
-  for (const { font, standardFont, at, isSlanted, copied, runs, wordSpacing } of pieces) {
+  for (const piece of pieces) {
+    const { font, standardFont, at, isSlanted, runs, wordSpacing } = piece;
     const { x, y } = turn(at);
     operators.push(operator("Tm", ...directions(angle, isSlanted), x, y));
     set(fillColour(font.colour));
     set(operator("Tw", wordSpacing));
-    const actualText = copied && beginActualText(copied);
+    const actualText = beginActualText(piece, resources);
     if (actualText) operators.push(actualText);
     for (const run of runs) {
       const name = run.face ? resources.addFace(run.face) : resources.addStandardFont(font);
@@ -88,8 +91,9 @@ function decorations(pieces: readonly PlacedPiece[], itemSize: number, turn: Tur
   return strokes.length > 0 ? [operator("w", Math.max(0.5, itemSize / 14)), ...strokes] : [];
 }
 
-function lineCorners({ at, width, size }: PlacedLine): Point[] {
-  const [bottom, top] = [at.y + DESCENT * size, at.y + ASCENT * size];
+function lineCorners({ at, width, size, pieces }: PlacedLine): Point[] {
+  const markRoom = pieces.some(({ text }) => /\p{M}/u.test(text)) ? MARK_ROOM : 0;
+  const [bottom, top] = [at.y + (DESCENT - markRoom) * size, at.y + (ASCENT + markRoom) * size];
   return [
     { x: at.x, y: bottom },
     { x: at.x + width, y: bottom },

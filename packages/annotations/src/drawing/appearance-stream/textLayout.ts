@@ -7,6 +7,7 @@ import type { TextItem, TextSpan } from "../drawing-lists/types";
 import { justifySpacing, LINE_HEIGHT } from "../free-text-layout";
 import { type BidiPiece, bidiPieces } from "./bidiPieces";
 import { type FaceRun, runWidth, splitByFace } from "./faceRuns";
+import { typedLettersOf } from "./letters";
 import { drawnStandardFont } from "./standardFonts";
 import type { AppearanceFonts } from "./types";
 
@@ -16,6 +17,8 @@ export interface TextPiece extends Pick<BidiPiece, "text" | "level" | "copied"> 
   /** Draws what has no face. */
   readonly standardFont: FontSpec;
   readonly runs: readonly FaceRun[];
+  /** Whether a glyph shows several characters that run from right to left. */
+  readonly hasSharedGlyphs: boolean;
   /** Whether it leans only by being drawn so. */
   readonly isSlanted: boolean;
   /** Whether lines run under or through it: not where its run is blank. */
@@ -119,10 +122,12 @@ function piecesOf(spans: readonly TextSpan[], itemFont: MarkupFont, fonts: Appea
     const font = mergeFontStyle(itemFont, spans[run].style);
     const standardFont = drawnStandardFont(font);
     const face = fonts?.face(font) ?? null;
+    const typed = fonts?.drawnLine && level % 2 === 1 ? typedLettersOf(text).reverse() : undefined;
     const drawn = fonts?.drawnLine ? fonts.drawnLine(marked) : text;
-    const runs = splitByFace(drawn, face, fonts?.fallbacksFor?.(font) ?? fonts?.fallbacks);
+    const runs = splitByFace(drawn, face, fonts?.fallbacksFor?.(font) ?? fonts?.fallbacks, typed);
     return {
       ...{ text, level, copied, font, standardFont, runs },
+      hasSharedGlyphs: typed?.some((letter) => letter.length > 1) ?? false,
       isSlanted: font.italic === true && face?.program.italicAngle === 0,
       isDecorated: texts[run].trim() !== "",
       width: (runs.reduce((sum, part) => sum + runWidth(part, standardFont), 0) * font.size) / 1000,

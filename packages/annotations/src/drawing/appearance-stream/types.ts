@@ -18,6 +18,8 @@ export interface AppearanceResources {
   readonly fonts: ReadonlyMap<string, string>;
   readonly images: ReadonlyMap<string, MarkupPicture>;
   readonly embeddedFonts: ReadonlyMap<string, EmbeddedFace>;
+  /** What spans of the content are copied as: the digits of PDF text strings. */
+  readonly actualTexts: ReadonlyMap<string, string>;
 }
 
 export interface GraphicsState {

@@ -2,7 +2,7 @@ import { EmbeddedFace, TYPE3_CODES } from "@quorvel/fonts/embedding/faces";
 import type { FontSpec } from "@quorvel/fonts/measuring/text-width";
 import type { FontProgram } from "@quorvel/fonts/programs/truetype";
 import type { AppearanceFonts as FontHost } from "../../drawing/appearance-stream";
-import { isDrawn } from "../../drawing/appearance-stream/faceRuns";
+import { isLatin1, lettersOf } from "../../drawing/appearance-stream/letters";
 import { lineSpansOf } from "../../drawing/appearance-stream/textLayout";
 import { type DrawingItem, markupDrawingList } from "../../drawing/drawing-lists";
 import type { Annotation, MarkupFont } from "../../model/markupRecord";
@@ -11,7 +11,6 @@ import { drawnLine } from "./drawnLine";
 import { type FaceSource, fallbackSources, fallbackSourcesOf, ownSource } from "./faceSources";
 import { type FontFileLoader, loadFontProgram } from "./fontFiles";
 
-const HIGHEST_LATIN1 = 0xff;
 /** For italics whose file tells no angle, as Roboto's: they would be slanted once more when they are drawn. */
 const USUAL_ITALIC_ANGLE = -12;
 
@@ -31,12 +30,7 @@ export class AppearanceFonts implements FontHost {
   /** Null without a loader, and when the standard fonts draw everything. */
   static async for(markups: readonly Annotation[], load: FontFileLoader | null): Promise<AppearanceFonts | null> {
     if (!load) return null;
-    const faces = new Map<string, readonly EmbeddedFace[]>();
-    const loadFaces = async ({ source, characters }: NeededFont) => {
-      const program = await loadFontProgram(source.file, load);
-      if (program) faces.set(source.file, facesOf(program, source, characters.size));
-    };
-    await Promise.all(neededFonts(markups).map(loadFaces));
+    const faces = await loadFaces(markups, load);
     return faces.size > 0 ? new AppearanceFonts(faces) : null;
   }
 
@@ -70,37 +64,78 @@ export class AppearanceFonts implements FontHost {
   }
 }
 
-/** `RobotoR`, `RobotoRT2` and so on, and the composite `RobotoR0`. */
-function facesOf(read: FontProgram, source: FaceSource, characterCount: number): EmbeddedFace[] {
-  const { name, kerningFace, isItalic } = source;
-  const program = isItalic && read.italicAngle === 0 ? { ...read, italicAngle: USUAL_ITALIC_ANGLE } : read;
-  const count = Math.max(1, Math.ceil(characterCount / TYPE3_CODES.length));
-  const type3 = Array.from({ length: count }, (_, i) => {
-    return new EmbeddedFace(program, i === 0 ? name : `${name}T${i + 1}`, kerningFace, "type3");
-  });
-  return [...type3, new EmbeddedFace(program, `${name}0`, kerningFace)];
-}
-
-interface NeededFont {
+/** A font file that a text may need. */
+interface LoadedFont {
   readonly source: FaceSource;
-  readonly characters: Set<string>;
+  readonly program: FontProgram;
+  readonly firstFace: EmbeddedFace;
+  /** What it draws: each takes a code. */
+  readonly glyphs: Set<string>;
 }
 
-function neededFonts(markups: readonly Annotation[]): NeededFont[] {
-  const needed = new Map<string, NeededFont>();
-  const note = (source: FaceSource, char: string) => {
-    const font = needed.get(source.file) ?? { source, characters: new Set() };
-    needed.set(source.file, font);
-    font.characters.add(char);
+/** The faces of the fonts that draw the markups' texts, by file: one that is tried later is loaded only when it must be. */
+async function loadFaces(
+  markups: readonly Annotation[],
+  load: FontFileLoader,
+): Promise<Map<string, readonly EmbeddedFace[]>> {
+  const fonts = new Map<string, LoadedFont>();
+  const loadFont = async (source: FaceSource): Promise<LoadedFont | null> => {
+    const program = await loadFontProgram(source.file, load);
+    const font = fonts.get(source.file) ?? (program && loadedFont(program, source));
+    if (font) fonts.set(source.file, font);
+    return font;
   };
-  for (const { text, font } of markups.flatMap(drawnTexts)) {
-    const own = ownSource(font);
-    for (const char of drawnLine(text)) {
-      if (!isDrawn(char)) continue;
-      const code = char.codePointAt(0) as number;
-      if (own) note(own, char);
-      if (code > HIGHEST_LATIN1) for (const source of fallbackSourcesOf(code, font.bold ?? false)) note(source, char);
+  const findFont = async (letter: string, font: FontSpec): Promise<void> => {
+    for (const source of sourcesOf(letter, font)) {
+      const found = await loadFont(source);
+      if (!found?.firstFace.hasAll(letter)) continue;
+      for (const glyph of [letter, ...letter]) found.glyphs.add(glyph);
+      return;
     }
+    const chars = [...letter];
+    if (chars.length > 1) await Promise.all(chars.map((char) => findFont(char, font)));
+  };
+  await Promise.all(
+    neededLetters(markups).flatMap(({ letters, font }) => [...letters].map((letter) => findFont(letter, font))),
+  );
+  return new Map(Array.from(fonts, ([file, font]) => [file, facesOf(font)]));
+}
+
+function loadedFont(read: FontProgram, source: FaceSource): LoadedFont {
+  const program = source.isItalic && read.italicAngle === 0 ? { ...read, italicAngle: USUAL_ITALIC_ANGLE } : read;
+  const firstFace = new EmbeddedFace(program, source.name, source.kerningFace, "type3");
+  return { source, program, firstFace, glyphs: new Set() };
+}
+
+/** `RobotoR`, `RobotoRT2` and so on, and the composite `RobotoR0`. */
+function facesOf({ source: { name, kerningFace }, program, firstFace, glyphs }: LoadedFont): EmbeddedFace[] {
+  const count = Math.ceil(glyphs.size / TYPE3_CODES.length);
+  const others = Array.from({ length: Math.max(0, count - 1) }, (_, i) => {
+    return new EmbeddedFace(program, `${name}T${i + 2}`, kerningFace, "type3");
+  });
+  return [firstFace, ...others, new EmbeddedFace(program, `${name}0`, kerningFace)];
+}
+
+/** Where to look for a letter: in its family's own file, then in those for all families. */
+function sourcesOf(letter: string, font: FontSpec): readonly FaceSource[] {
+  const own = ownSource(font);
+  const fallbacks = isLatin1(letter) ? [] : fallbackSourcesOf(letter, font.bold ?? false);
+  return own ? [own, ...fallbacks] : fallbacks;
+}
+
+interface FontLetters {
+  readonly font: FontSpec;
+  readonly letters: Set<string>;
+}
+
+/** The letters of all texts, by the font files that may draw them. */
+function neededLetters(markups: readonly Annotation[]): FontLetters[] {
+  const needed = new Map<string, FontLetters>();
+  for (const { text, font } of markups.flatMap(drawnTexts)) {
+    const key = `${ownSource(font)?.file} ${font.bold ?? false}`;
+    const { letters } = needed.get(key) ?? { letters: new Set() };
+    needed.set(key, { font, letters });
+    for (const letter of lettersOf(drawnLine(text))) letters.add(letter);
   }
   return [...needed.values()];
 }

@@ -1,5 +1,12 @@
 import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
-import { type PDFDict, type PDFDocument, PDFName, type PDFObject, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import {
+  type PDFDict,
+  type PDFDocument,
+  PDFHexString,
+  PDFName,
+  type PDFObject,
+  type PDFRef,
+} from "@quorvel/pdf/library/pdfLibrary";
 import type { AppearanceResources } from "../../drawing/appearance-stream";
 import type { MarkupPicture } from "../../model/markupRecord";
 
@@ -9,7 +16,7 @@ import type { MarkupPicture } from "../../model/markupRecord";
  */
 export async function appearanceResources(
   document: PDFDocument,
-  { fonts, embeddedFonts, extGStates, images }: AppearanceResources,
+  { fonts, embeddedFonts, extGStates, images, actualTexts }: AppearanceResources,
   faceRef: (face: EmbeddedFace) => PDFRef,
 ): Promise<PDFDict | null> {
   const { context } = document;
@@ -31,6 +38,12 @@ export async function appearanceResources(
     "ExtGState",
     Array.from(extGStates, ([name, { opacity, blend }]) => {
       return [name, context.obj({ Type: "ExtGState", CA: opacity, ca: opacity, BM: blend })] as const;
+    }),
+  );
+  add(
+    "Properties",
+    Array.from(actualTexts, ([name, digits]) => {
+      return [name, context.obj({ ActualText: PDFHexString.of(digits) })] as const;
     }),
   );
   const pictures = await Promise.all(

@@ -14,6 +14,7 @@ import {
   PRIVATE_PLANE_OFFSET,
   shapeArabic,
 } from "@quorvel/fonts/arabic/shaping";
+import { composeHebrew } from "./hebrewForms";
 
 const PRIVATE_USE = /[\ue000-\uf8ff\u{f0000}-\u{fffff}]/u;
 /** A noncharacter, which no font draws. */
@@ -23,7 +24,7 @@ const NO_CHARACTER = 0xffff;
 export function drawnLine(text: string): string {
   const typed = PRIVATE_USE.test(text) ? keepTypedPrivateCodes(text) : text;
   if (!hasRtlText(text)) return typed;
-  const codePoints = Array.from(shapeArabic(typed), codePointOf);
+  const codePoints = Array.from(composeHebrew(shapeArabic(typed)), codePointOf);
   const classes = codePoints.map(drawnClassOf);
   const levels = bidiLevels(classes, textDirection(text) === "rtl" ? 1 : 0, { codePoints });
 

@@ -43,51 +43,64 @@ export function ownSource({ family, bold = false, italic = false, size }: FontSp
 interface Fallback {
   readonly regular: FaceSource;
   readonly bold: FaceSource;
-  /** Whether the bold file draws less, so that bold text needs the regular one as well. */
+  /** Whether the bold file draws less, so that bold text may need the regular one as well. */
   readonly boldIsPartial: boolean;
-  has(code: number): boolean;
+  /** Whether the font is the one to look in for a character. */
+  isFor(char: string): boolean;
 }
 
 function source(file: string, name: string): FaceSource {
   return { file, name, kerningFace: null };
 }
 
-const EAST_ASIAN =
-  /[\u2e80-\u30ff\u3190-\u319f\u31c0-\u4dbf\u4e00-\u9fff\uf900-\ufaff\ufe30-\ufe4f\uff00-\uffef\u{20000}-\u{3ffff}]/u;
-
-function isEastAsian(code: number): boolean {
-  return EAST_ASIAN.test(String.fromCodePoint(code));
+function noto(file: string, name: string): Pick<Fallback, "regular" | "bold" | "boldIsPartial"> {
+  return {
+    regular: source(`${file}-400.ttf`, `${name}R`),
+    bold: source(`${file}-700.ttf`, `${name}B`),
+    boldIsPartial: false,
+  };
 }
 
-/** The fonts of characters that a family has no glyph for; the first whose characters they are draws them. */
+const EAST_ASIAN =
+  /[\u1100-\u11ff\u2e80-\u31ff\u3200-\u4dbf\u4e00-\u9fff\ua960-\ua97f\uac00-\ud7ff\uf900-\ufaff\ufe30-\ufe4f\uff00-\uffef\u{1f200}-\u{1f2ff}\u{20000}-\u{3ffff}]/u;
+const KOREAN = /\p{Script=Hangul}/u;
+const CHINESE = /\p{Script=Han}/u;
+/** Numbers and letters in circles and brackets: only the East Asian fonts have them all. */
+const ENCLOSED = /[\u2460-\u24ff]/;
+
+/**
+ * The fonts of characters that a family has no glyph for, in the order in which they are tried. The East Asian files
+ * are large: each is for those characters alone that none before it draws.
+ */
 const FALLBACKS: readonly Fallback[] = [
   {
-    regular: source("NotoSansArabic-400.ttf", "ArabR"),
-    bold: source("NotoSansArabic-700.ttf", "ArabB"),
-    boldIsPartial: false,
-    has: (code) => hasArabic(String.fromCodePoint(baseOfJoinedCode(code) ?? code)),
+    ...noto("NotoSansArabic", "Arab"),
+    isFor: (char) => hasArabic(String.fromCodePoint(baseOfJoinedCode(codeOf(char)) ?? codeOf(char))),
   },
   {
     regular: source("DejaVuSans-extra.ttf", "FbSans"),
     bold: source("DejaVuSans-Bold-extra.ttf", "FbSansB"),
     boldIsPartial: true,
-    has: (code) => !isEastAsian(code),
+    isFor: (char) => !EAST_ASIAN.test(char),
   },
   {
-    regular: source("NotoSansJP-400.ttf", "JpanR"),
-    bold: source("NotoSansJP-700.ttf", "JpanB"),
-    boldIsPartial: false,
-    has: isEastAsian,
+    ...noto("NotoSansJP", "Jpan"),
+    isFor: (char) => (EAST_ASIAN.test(char) && !KOREAN.test(char)) || ENCLOSED.test(char),
   },
+  { ...noto("NotoSansKR", "Kore"), isFor: (char) => KOREAN.test(char) },
+  { ...noto("NotoSansSC", "Hans"), isFor: (char) => CHINESE.test(char) },
 ];
 
-/** The sources that a character beyond the standard fonts calls for. */
-export function fallbackSourcesOf(code: number, isBold: boolean): readonly FaceSource[] {
-  const fallback = FALLBACKS.find(({ has }) => has(code));
-  if (!fallback) return [];
-  const { regular, bold, boldIsPartial } = fallback;
-  if (!isBold) return [regular];
-  return boldIsPartial ? [bold, regular] : [bold];
+function codeOf(char: string): number {
+  return char.codePointAt(0) as number;
+}
+
+/** Where to look, one after the other, for a character that the standard fonts and its family lack. */
+export function fallbackSourcesOf(char: string, isBold: boolean): readonly FaceSource[] {
+  return FALLBACKS.filter(({ isFor }) => isFor(char)).flatMap(({ regular, bold, boldIsPartial }) => {
+    if (!isBold) return [regular];
+    return boldIsPartial ? [bold, regular] : [bold];
+  });
 }
 
 /** All fallback sources in the order in which they are tried. */

@@ -1,6 +1,14 @@
 import { joinedCodeOf } from "../../arabic/shaping";
 import type { FontBox } from "../../programs/truetype";
-import { type FaceParts, type FaceProgram, hexOf, type Type3Parts, type0Parts, type3Parts } from "./faceParts";
+import {
+  type FaceParts,
+  type FaceProgram,
+  hexOf,
+  type Type3Glyph,
+  type Type3Parts,
+  type0Parts,
+  type3Parts,
+} from "./faceParts";
 
 export type FaceKind = "type0" | "type3";
 
@@ -17,6 +25,16 @@ const ESCAPED_GLYPH_PATH = [
   ...["130 50 m", "130 650 l", "470 650 l", "470 50 l", "h"],
 ].join("\n");
 const ESCAPED_GLYPH_ADVANCE = 600;
+
+/** A character of a glyph that shows several; its place is in thousandths of an em, from where the glyph stands. */
+export interface GlyphPart {
+  readonly char: string;
+  readonly x: number;
+  readonly y: number;
+}
+
+/** Glyphs that show several characters have ids from here downwards: those above belong to hollow boxes. */
+const FIRST_SHARED = -0x110000;
 
 const NO_BYTES = new Uint8Array(0);
 
@@ -53,6 +71,10 @@ export class EmbeddedFace {
   /** Glyph id to the takes that no write or release has matched yet. */
   readonly pending = new Map<number, number>();
 
+  /** Glyphs that show several characters: their ids by what they show and what was typed for it, and what they draw. */
+  private readonly sharedIds = new Map<string, number>();
+  private readonly sharedParts = new Map<number, readonly GlyphPart[]>();
+
   constructor(program: FaceProgram, resourceName: string, kerningFace: string | null = null, kind: FaceKind = "type0") {
     if (kind === "type3" && !program.outline) {
       throw new Error("EmbeddedFace: a Type 3 face needs the program's outlines");
@@ -85,11 +107,26 @@ export class EmbeddedFace {
   take(codePoint: number): boolean {
     if (!this.has(codePoint)) return false;
     if (this.kind === "type0") return true;
-    const glyph = this.glyphFor(codePoint);
+    return this.takeGlyph(this.glyphFor(codePoint), String.fromCodePoint(codePoint));
+  }
+
+  private takeGlyph(glyph: number, text: string): boolean {
     this.spare.delete(glyph);
-    if (!this.codes.has(glyph) && !this.assignCode(glyph, String.fromCodePoint(codePoint))) return false;
+    if (!this.codes.has(glyph) && !this.assignCode(glyph, text)) return false;
     this.pending.set(glyph, (this.pending.get(glyph) ?? 0) + 1);
     return true;
+  }
+
+  /** Keeps a code for what `encodeShared` is to show. Its characters have been taken too. */
+  takeShared(letter: string, typed: string): boolean {
+    return this.kind === "type0" || this.takeGlyph(this.sharedGlyphFor(letter, typed), typed);
+  }
+
+  private sharedGlyphFor(letter: string, typed: string): number {
+    const key = `${letter} ${typed}`;
+    const glyph = this.sharedIds.get(key) ?? FIRST_SHARED - this.sharedIds.size;
+    this.sharedIds.set(key, glyph);
+    return glyph;
   }
 
   /** Gives one `take` of a code point back. */
@@ -173,12 +210,29 @@ export class EmbeddedFace {
   private encodeCode(char: string): string {
     const glyph = this.glyphFor(codePointOf(char));
     if (glyph !== 0 && !this.codes.has(glyph)) this.assignCode(glyph, char);
+    return this.writeCode(glyph);
+  }
+
+  private writeCode(glyph: number): string {
     const code = this.codes.get(glyph);
     if (code === undefined) return "00";
     this.written.add(glyph);
     this.spare.delete(glyph);
     this.unpend(glyph);
     return hexOf(code, 2);
+  }
+
+  /**
+   * The digits that show a letter and its marks as one glyph, which readers copy as the text that was typed for it. Null
+   * for a composite face, which has the font's own glyphs alone, and when all codes are in use.
+   */
+  encodeShared(letter: string, typed: string, parts: readonly GlyphPart[]): string | null {
+    if (this.kind === "type0") return null;
+    const glyph = this.sharedGlyphFor(letter, typed);
+    if (!this.codes.has(glyph) && !this.assignCode(glyph, typed)) return null;
+    this.sharedParts.set(glyph, parts);
+    for (const { char } of parts) this.release(codePointOf(char));
+    return this.writeCode(glyph);
   }
 
   get isUsed(): boolean {
@@ -206,9 +260,28 @@ export class EmbeddedFace {
     const glyphs = [...this.written].map((glyph) => ({
       code: this.codes.get(glyph)!,
       char: this.used.get(glyph)!,
-      width: glyph < 0 ? ESCAPED_GLYPH_ADVANCE : Math.round(this.scaled(this.program.advance(glyph))),
-      path: glyph < 0 ? ESCAPED_GLYPH_PATH : (this.program.outline?.(glyph) ?? ""),
+      ...this.drawingOf(glyph),
     }));
     return type3Parts(this.program, glyphs);
   }
+
+  private drawingOf(glyph: number): Pick<Type3Glyph, "width" | "path"> {
+    const parts = this.sharedParts.get(glyph);
+    if (parts) {
+      const drawings = parts.map(({ char }) => this.drawingOf(this.glyphFor(codePointOf(char))));
+      const paths = parts.map(({ x, y }, index) => movedPath(drawings[index]!.path, x, y));
+      return { width: drawings[0]?.width ?? 0, path: paths.filter(Boolean).join("\n") };
+    }
+    if (glyph < 0) return { width: ESCAPED_GLYPH_ADVANCE, path: ESCAPED_GLYPH_PATH };
+    return {
+      width: Math.round(this.scaled(this.program.advance(glyph))),
+      path: this.program.outline?.(glyph) ?? "",
+    };
+  }
+}
+
+/** Path operators take pairs of coordinates. */
+function movedPath(path: string, x: number, y: number): string {
+  const moved = (value: string, by: number) => Number((Number(value) + by).toFixed(2));
+  return path.replace(/(-?[\d.]+) (-?[\d.]+)/g, (_, px: string, py: string) => `${moved(px, x)} ${moved(py, y)}`);
 }

@@ -1,4 +1,4 @@
-export { EmbeddedFace, type FaceKind, TYPE3_CODES } from "./embeddedFace";
+export { EmbeddedFace, type FaceKind, type GlyphPart, TYPE3_CODES } from "./embeddedFace";
 export type { FaceDescriptor, FaceParts, FaceProgram, Type3Parts } from "./faceParts";
 export { subsetCmap } from "./subsetCmap";
 export { subsetTrueType, type TrueTypeSubset } from "./subsetTrueType";

@@ -1,3 +1,4 @@
+import { hasRtlText } from "@quorvel/core/bidi/text-order";
 import { baseOfJoinedCode, joinedCodeOf, STACKED_MARK_CODES } from "../../arabic/shaping";
 
 /** Arabic ligatures whose compatibility form is not what was typed. */
@@ -11,10 +12,15 @@ const STACKED_MARK_TEXT: ReadonlyMap<number, string> = new Map([
 ]);
 
 /**
- * The text that a drawn character stands for. What one glyph draws of several Arabic letters comes last letter first,
- * since readers turn the text of a line drawn from right to left around.
+ * The text that the characters of one glyph stand for. What a glyph draws of several characters that run from right to
+ * left comes last character first, since readers turn the text of a line drawn in that direction around.
  */
-export function unicodeTextOf(char: string): string {
+export function unicodeTextOf(drawn: string): string {
+  const texts = Array.from(drawn, characterText);
+  return (hasRtlText(texts.join("")) ? texts.reverse() : texts).join("");
+}
+
+function characterText(char: string): string {
   const code = char.codePointAt(0) ?? 0;
   const single = baseOfJoinedCode(code) ?? joinedCodeOf(code);
   if (single !== null) return String.fromCodePoint(single);

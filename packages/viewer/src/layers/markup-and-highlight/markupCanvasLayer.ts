@@ -3,6 +3,7 @@ import {
   type DrawingListOptions,
   markupDrawingList,
 } from "@quorvel/annotations/drawing/drawing-lists";
+import { LINE_HEIGHT } from "@quorvel/annotations/drawing/free-text-layout/size";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import {
   inflateRect,
@@ -269,7 +270,7 @@ export class MarkupCanvasLayer extends PageOverlays {
 
   #paintMarkups(paint: Paint, markups: readonly Annotation[]): void {
     for (const markup of markups) {
-      if (isOffCanvas(markup.rect, paint)) {
+      if (isOffCanvas(inflateRect(markup.rect, textBeyondBox(markup)), paint)) {
         this.culled++;
         continue;
       }
@@ -296,6 +297,15 @@ export class MarkupCanvasLayer extends PageOverlays {
 
 function isSameList(a: readonly unknown[], b: readonly unknown[]): boolean {
   return a.length === b.length && a.every((value, index) => value === b[index]);
+}
+
+/** Roughly how far a free text may run out of a box that has too little room for it; its letters are half as wide as high. */
+function textBeyondBox(markup: Annotation): number {
+  if (markup.type !== "freeText") return 0;
+  const { contents, rect, font } = markup;
+  const lineLength = Math.max(1, (2 * Math.min(rectWidth(rect), rectHeight(rect))) / font.size);
+  const lines = contents.length / lineLength + contents.split("\n").length;
+  return Math.max(0, lines * LINE_HEIGHT * font.size - rectHeight(rect));
 }
 
 /** Whether a markup paints nothing on the canvas, or on the half of it that is being painted. */

@@ -1,0 +1,46 @@
+/** What steers breaking, joining and direction: soft hyphens, joiners, direction controls and the like. */
+const UNDRAWN = /[\p{Default_Ignorable_Code_Point}\p{Noncharacter_Code_Point}]/gu;
+/** Persian spelling parts letters with it inside words. */
+const NON_JOINER = "\u200c";
+const KOREAN_PARTS = /^[\u1100-\u11ff\ua960-\ua97f\ud7b0-\ud7ff]/;
+const DRAWN_LETTERS = /[\u1100-\u11ff\ua960-\ua97f\ud7b0-\ud7ff]+|\P{M}\p{M}*|\p{M}+/gu;
+/** What Arabic fonts draw as one, the name of God and a lam with the alef after it, or any other letter. */
+const TYPED_LETTERS =
+  /\u0627\u0644\u0644\u0651\u0670[\u0647\u06c1]\p{M}*\u200c?|\u0644\p{M}*[\u0622\u0623\u0625\u0627]\p{M}*|\P{M}\p{M}*\u200c?|\p{M}+/gu;
+
+/** Whether the standard fonts have the characters. */
+export function isLatin1(text: string): boolean {
+  return !/[^\0-\u00ff]/.test(text);
+}
+
+/** What a text is drawn with, each letter with the marks that belong to it; what needs no glyph is left out. */
+export function lettersOf(drawnText: string): string[] {
+  return cutIntoLetters(drawnText.replace(UNDRAWN, ""), DRAWN_LETTERS);
+}
+
+/** The same for a text before its Arabic letters are joined: each is what was typed for one drawn letter. */
+export function typedLettersOf(text: string): string[] {
+  return cutIntoLetters(
+    text.replace(UNDRAWN, (char) => (char === NON_JOINER ? char : "")),
+    TYPED_LETTERS,
+  );
+}
+
+/** What some readers take for one glyph at most, in UTF-16 units. */
+const MAX_SHARED_GLYPH = 8;
+
+/** Whether a letter is to be one glyph for several typed characters. */
+export function isSharedGlyph(letter: string, typed: string): boolean {
+  if (letter.length === 1 && typed.length === 1) return false;
+  return typed.length <= MAX_SHARED_GLYPH && ([...letter].length > 1 || [...typed].length > 1);
+}
+
+function cutIntoLetters(text: string, letters: RegExp): string[] {
+  if (isLatin1(text)) return text.split("");
+  return (text.match(letters) ?? []).flatMap((letter) => {
+    if (letter.length === 1) return [letter];
+    // Fonts draw a letter better that has a character of its own together with its marks.
+    const composed = [...letter.normalize("NFC")];
+    return composed.length === 1 || KOREAN_PARTS.test(letter) ? composed : [letter];
+  });
+}
