@@ -1,10 +1,11 @@
-// `npm run bench [name]`: prints how long ours takes against a reference measured in the same run, as a ratio, so
-// that the figures say the same on every machine. Each bench/*.bench.ts exports run(); those named *.browser.bench.ts
-// run in Chromium.
+// `npm run bench [name] [argument]`: prints how long ours takes against a reference measured in the same run, as a
+// ratio, so that the figures say the same on every machine. Each bench/*.bench.ts exports run(); those named
+// *.browser.bench.ts run in Chromium.
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { build, createServer } from "vite";
+import { offerPageMemory } from "../bench/pageMemory.mjs";
 import { chromiumPath } from "./programs.mjs";
 import { ROOT, setUp } from "./setup.mjs";
 
@@ -13,14 +14,14 @@ const OUTPUT = join(ROOT, "dist", "bench");
 const configFile = join(ROOT, "vite.config.ts");
 
 setUp();
-const wanted = process.argv[2] ?? "";
+const [wanted = "", argument] = process.argv.slice(2);
 const files = readdirSync(FOLDER).filter((name) => name.endsWith(".bench.ts") && name.includes(wanted));
 const inBrowser = files.filter((name) => name.endsWith(".browser.bench.ts"));
 const inNode = files.filter((name) => !inBrowser.includes(name));
 
 function print(results) {
-  for (const { name, ours, reference } of [results].flat()) {
-    const figures = `${ours.toFixed(1)} ms against ${reference.toFixed(1)} ms`;
+  for (const { name, ours, reference, unit = "ms" } of [results].flat()) {
+    const figures = `${ours.toFixed(1)} ${unit} against ${reference.toFixed(1)} ${unit}`;
     console.log(`${name}: ${(ours / reference).toFixed(2)} times the reference (${figures})`);
   }
 }
@@ -36,7 +37,7 @@ async function runInNode() {
   });
   for (const name of Object.keys(input)) {
     const { run } = await import(pathToFileURL(join(OUTPUT, `${name}.js`)).href);
-    print(await run());
+    print(await run(argument));
   }
 }
 
@@ -55,7 +56,13 @@ async function runInBrowser() {
     for (const name of inBrowser) {
       const page = await browser.newPage();
       await page.goto(`${server.resolvedUrls.local[0]}bench/empty.html`);
-      print(await page.evaluate(async (path) => (await import(path)).run(), `/bench/${name}`));
+      await offerPageMemory(browser, page);
+      print(
+        await page.evaluate(
+          async ([path, argument]) => (await import(path)).run(argument),
+          [`/bench/${name}`, argument],
+        ),
+      );
       await page.close();
     }
   } finally {

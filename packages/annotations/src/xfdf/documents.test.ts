@@ -27,7 +27,7 @@ const ONE_PIXEL_PNG =
   "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
 const COMMON = {
   page: 3,
-  createdAt: Date.UTC(2024, 1, 29, 23, 59, 58),
+  createdAt: Date.UTC(2024, 1, 29, 23, 59, 58, 700),
   modifiedAt: Date.UTC(2025, 5, 1),
   author: 'Ann <a&b> "c"',
   subject: "",
@@ -332,6 +332,12 @@ describe("commands", () => {
       ["new", ""],
     ]);
   });
+});
+
+test("a creation date that another program changed holds", () => {
+  const element = writeXfdf([make("text", { ...NOTE, id: "n" })]);
+  const changed = element.replace(/creationdate="[^"]*"/, 'creationdate="D:20300102030405Z"');
+  expect(readXfdf(changed).annotations[0].createdAt).toBe(Date.UTC(2030, 0, 2, 3, 4, 5));
 });
 
 test("the element of a file's own date and rect texts is written as it was", () => {

@@ -1,7 +1,15 @@
-import { type Colour, isTransparent, type Point, type Rect, rectFromCoords } from "@quorvel/core/geometry";
+import {
+  type Colour,
+  isTransparent,
+  type PageRotation,
+  type Point,
+  type Rect,
+  rectFromCoords,
+} from "@quorvel/core/geometry";
 import { countLabelWidth } from "../../measuring/labels/captions/labelSizes";
 import { WHITE } from "../borderStyles";
 import type { DrawingItem, PathItem } from "../drawing-lists/types";
+import { asShown, rectAsShown, uprightBox } from "../shownDirections";
 import { type CountStyle, cleanCountPageSize, cleanCountRotation, cleanCountScale } from "./countStyle";
 import { haloText } from "./haloText";
 import { countSymbolPath, rotateSymbolPath } from "./symbols";
@@ -19,7 +27,7 @@ const BOUNDS_MARGIN = 2;
 /** Half the label's height, in font sizes. */
 const LABEL_HALF_HEIGHT = 0.65;
 
-/** One marker with its label. The bounds are those of the visible area: the label stays inside them. */
+/** One marker with its label, upright for the reader. The bounds are those of the visible area: the label stays inside them. */
 export function countMarkerDrawing(
   position: Point,
   markupColour: Colour,
@@ -27,18 +35,22 @@ export function countMarkerDrawing(
   unitsPerPixel: number,
   opacity = 1,
   number?: number,
-  bounds?: Rect,
+  bounds?: Rect | null,
+  viewRotation: PageRotation = 0,
 ): DrawingItem[] {
   const colour = isTransparent(markupColour) ? COUNT_DEFAULT_COLOUR : { ...markupColour, a: 1 };
   const size = markerPixels(style, unitsPerPixel);
   const halfSize = (size / 2) * unitsPerPixel;
-  const symbol = symbolItems(position, colour, style, size, unitsPerPixel, opacity);
+  const symbol = symbolItems(position, colour, style, size, unitsPerPixel, opacity, viewRotation);
   const text = [style.numbered ? (number ?? "") : "", style.label].filter((part) => part !== "").join(" ");
   if (!text) return symbol;
   const fontSize = Math.max(10, size * 0.8) * unitsPerPixel;
   const width = countLabelWidth(text, fontSize) + 0.4 * fontSize;
-  const box = labelBox(position, halfSize, width, LABEL_HALF_HEIGHT * fontSize, unitsPerPixel, bounds);
-  return [...symbol, ...haloText(text, box, fontSize, colour, "left", opacity, unitsPerPixel)];
+  const shownBounds = bounds && rectAsShown(bounds, viewRotation);
+  const shownAt = asShown(position, viewRotation);
+  const shownBox = labelBox(shownAt, halfSize, width, LABEL_HALF_HEIGHT * fontSize, unitsPerPixel, shownBounds);
+  const box = uprightBox(shownBox, viewRotation);
+  return [...symbol, ...haloText(text, box, fontSize, colour, "left", opacity, unitsPerPixel, viewRotation)];
 }
 
 function markerPixels({ size, pageSize, scale }: CountStyle, unitsPerPixel: number): number {
@@ -53,10 +65,11 @@ function symbolItems(
   size: number,
   unitsPerPixel: number,
   opacity: number,
+  viewRotation: PageRotation,
 ): PathItem[] {
   const upright = countSymbolPath(shape, position, (size / 2) * unitsPerPixel);
-  const turn = cleanCountRotation(rotation);
-  const path = turn === null ? upright : rotateSymbolPath(upright, position, turn);
+  const turn = (cleanCountRotation(rotation) ?? 0) + viewRotation;
+  const path = turn === 0 ? upright : rotateSymbolPath(upright, position, turn);
   const isOpen = shape === "check" || shape === "cross";
   const width = (isOpen ? Math.max(2.25, size / 6) : Math.max(1.5, size / 8)) * unitsPerPixel;
   const stroked = (strokeColour: Colour, strokeWidth: number, fill: Colour | null): PathItem => ({
@@ -81,7 +94,7 @@ function labelBox(
   width: number,
   halfHeight: number,
   unitsPerPixel: number,
-  bounds?: Rect,
+  bounds?: Rect | null,
 ): Rect {
   const reach = halfSize + LABEL_GAP * unitsPerPixel;
   let left = x + reach;

@@ -1,4 +1,4 @@
-import { makeColour, type Point, pointDistance, TRANSPARENT } from "@quorvel/core/geometry";
+import { makeColour, type Point, pointDistance, rectCentre, TRANSPARENT } from "@quorvel/core/geometry";
 import { describe, expect, test } from "vitest";
 import { flattenPath, pathBounds } from "../../geometry/paths";
 import type { NoteMarkup, PlainValue } from "../../model/markupRecord";
@@ -137,5 +137,17 @@ describe("marker drawings", () => {
     expect(draw(0, 300)).toMatchObject({ text: "7 Socket", box: { x1: 110 }, opacity: 0.5, font: { colour: GREEN } });
     expect(draw(0, 120).box.x2).toBeCloseTo(90, 9);
     expect(draw(80, 130).box.x1).toBe(82);
+  });
+
+  test("stand upright on a page that is shown turned", () => {
+    const style = { ...DEFAULT_COUNT_STYLE, shape: "check", label: "Socket" } as const;
+    const upright = countMarkerDrawing(AT, GREEN, style, 1);
+    const turned = countMarkerDrawing(AT, GREEN, style, 1, 1, undefined, null, 90);
+    const { box, rotation } = label(turned);
+    const distance = rectCentre(label(upright).box).x - AT.x;
+    expect(rotation).toBe(90);
+    expect(pointDistance(rectCentre(box), { x: AT.x, y: AT.y + distance })).toBeLessThan(1e-9);
+    // The end of the long stroke: right above the middle, and so left above it on the page.
+    expect(symbol(turned).path[2]).toMatchObject({ x: expect.closeTo(AT.x - 4.9), y: expect.closeTo(AT.y + 5.95) });
   });
 });

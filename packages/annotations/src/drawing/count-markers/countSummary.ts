@@ -1,4 +1,5 @@
 import type { Colour } from "@quorvel/core/geometry";
+import { groupBy } from "@quorvel/core/groupBy";
 import { type AreaUnit, convertArea, convertLength, type LengthUnit } from "@quorvel/measure/units";
 import type { Annotation } from "../../model/markupRecord";
 import { type CountMarker, type CountStyle, countStyleOf, isCountMarker, toMillionths } from "./countStyle";
@@ -56,13 +57,7 @@ export function countNumbers(markups: readonly Annotation[]): Map<string, number
 }
 
 export function countSummary(markups: readonly Annotation[]): CountSummary[] {
-  const groups = new Map<string, CountMarker[]>();
-  for (const marker of markups.filter(isCountMarker)) {
-    const group = groups.get(groupKey(marker));
-    if (group) group.push(marker);
-    else groups.set(groupKey(marker), [marker]);
-  }
-  return [...groups.values()].map(summaryOf);
+  return Array.from(groupBy(markups.filter(isCountMarker), groupKey).values(), summaryOf);
 }
 
 function summaryOf(markers: readonly CountMarker[]): CountSummary {
@@ -86,18 +81,32 @@ function summaryOf(markers: readonly CountMarker[]): CountSummary {
 }
 
 export function countLengthTotal(markups: readonly Annotation[]): CountTotal<LengthUnit> {
-  const entries = markups.filter(isCountMarker).flatMap((marker) => {
-    const { lengthEach: value, lengthUnit: unit = "m" } = countStyleOf(marker);
-    return value === undefined ? [] : [{ value, unit }];
-  });
-  return countTotal<LengthUnit>(entries, (value, unit) => convertLength(value, unit, "m"), toMillionths, "m");
+  return lengthTotal(markups.filter(isCountMarker).map(countStyleOf));
 }
 
 export function countAreaTotal(markups: readonly Annotation[]): CountTotal<AreaUnit> {
-  const entries = markups.filter(isCountMarker).flatMap((marker) => {
-    const { areaEach: value, areaUnit: unit = "m" } = countStyleOf(marker);
-    return value === undefined ? [] : [{ value, unit }];
-  });
+  return areaTotal(markups.filter(isCountMarker).map(countStyleOf));
+}
+
+/** What one counted thing stands for. */
+export interface QuantityEach {
+  readonly lengthEach?: number;
+  readonly lengthUnit?: LengthUnit;
+  readonly areaEach?: number;
+  readonly areaUnit?: AreaUnit;
+}
+
+export function lengthTotal(counted: readonly QuantityEach[]): CountTotal<LengthUnit> {
+  const entries = counted.flatMap(({ lengthEach: value, lengthUnit: unit = "m" }) =>
+    value === undefined ? [] : [{ value, unit }],
+  );
+  return countTotal<LengthUnit>(entries, (value, unit) => convertLength(value, unit, "m"), toMillionths, "m");
+}
+
+export function areaTotal(counted: readonly QuantityEach[]): CountTotal<AreaUnit> {
+  const entries = counted.flatMap(({ areaEach: value, areaUnit: unit = "m" }) =>
+    value === undefined ? [] : [{ value, unit }],
+  );
   return countTotal<AreaUnit>(entries, (value, unit) => convertArea(value, unit, "m"), toMillionths, "m");
 }
 

@@ -29,7 +29,7 @@ export function labelTextItem(
   bold = true,
 ): TextItem {
   const font = { family: "Helvetica", size, colour, bold };
-  return { kind: "text", text, box, rotation, font, align, verticalAlign: "middle", opacity, keepsReadable: true };
+  return { kind: "text", text, box, rotation, font, align, verticalAlign: "middle", opacity };
 }
 
 /** The text over white copies of itself, so that it can be read on any drawing. */

@@ -2,14 +2,13 @@ import {
   addPoints,
   type Colour,
   isTransparent,
-  normaliseDegrees,
   ORIGIN,
   type PageRotation,
   type Point,
   radToDeg,
 } from "@quorvel/core/geometry";
 import { captionBox } from "../../measuring/labels/captions/labelSizes";
-import { lineTextAngle } from "../../measuring/labels/captions/lineFrame";
+import { lineTextAngle, readableTurn, shownTurn } from "../../measuring/labels/captions/lineFrame";
 import type { Annotation } from "../../model/markupRecord";
 import { INK_BLACK } from "../borderStyles";
 import { showsMeasureCaption } from "./shapes";
@@ -46,16 +45,10 @@ export function measureCaption(markup: Annotation, at: Point, rotation: number):
 
 /** The segment's angle in degrees, turned round where text along it would stand upside down on a page shown so. */
 export function readableAngle(from: Point, to: Point, viewRotation: PageRotation = 0): number {
-  return turnedRound(radToDeg(lineTextAngle(from, to)), viewRotation);
+  return readableTurn(radToDeg(lineTextAngle(from, to)), viewRotation);
 }
 
 /** The angle of a caption that follows no line: upright for the reader, unless its markup has turned it. */
 export function areaCaptionAngle(turn: number, viewRotation: PageRotation): number {
-  if (viewRotation === 0) return turn;
-  return turn === 0 ? viewRotation : turnedRound(turn, viewRotation);
-}
-
-function turnedRound(angle: number, viewRotation: PageRotation): number {
-  const shown = normaliseDegrees(angle - viewRotation);
-  return shown > 90 && shown <= 270 ? angle + 180 : angle;
+  return viewRotation === 0 ? turn : shownTurn(turn, viewRotation);
 }

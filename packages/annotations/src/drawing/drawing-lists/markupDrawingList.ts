@@ -32,7 +32,7 @@ import { lineDrawing } from "./lines";
 import { polylineMidpoint } from "./polylineMidpoint";
 import { lineEndingItem, markupFill, markupStroke, pathItem, present, shapeItems } from "./shapes";
 import { stampDrawing } from "./stamps";
-import type { DrawingItem, LineFit } from "./types";
+import type { DisplayedLook, DrawingItem, LineFit } from "./types";
 
 export interface DrawingListOptions {
   /** Sizes what keeps its size on the screen; 1 where it isn't positive. */
@@ -45,11 +45,12 @@ type Items = readonly (DrawingItem | null)[];
 
 /** What a markup looks like; empty for one that isn't shown on the page. */
 export function markupDrawingList(
-  markup: Annotation & LineFit,
+  markup: Annotation & DisplayedLook,
   { unitsPerPixel = 1, viewRotation = 0 }: DrawingListOptions = {},
 ): DrawingItem[] {
-  const { flags, inReplyTo, replyType } = markup;
+  const { flags, inReplyTo, replyType, displayItems } = markup;
   if (flags.hidden || flags.noView || (inReplyTo && replyType !== "group")) return [];
+  if (displayItems) return [...displayItems];
   return present(itemsOf(markup, unitsPerPixel > 0 ? unitsPerPixel : 1, viewRotation));
 }
 

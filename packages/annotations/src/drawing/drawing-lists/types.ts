@@ -57,8 +57,6 @@ export interface TextItem {
   readonly lineSpans?: readonly (readonly TextSpan[])[];
   /** One font size per line; only there when some line differs from `font.size`. */
   readonly lineSizes?: readonly number[];
-  /** A label that is turned round on the screen where it would stand upside down. */
-  readonly keepsReadable?: boolean;
 }
 
 export interface TextSpan {
@@ -88,4 +86,10 @@ export interface LineGap {
 export interface LineFit {
   readonly displayGap?: LineGap;
   readonly displayTurned?: boolean;
+}
+
+/** Copies of markups that are only drawn may look otherwise than the markup by itself; this too is never stored. */
+export interface DisplayedLook extends LineFit {
+  /** Drawn in place of the markup's own look. */
+  readonly displayItems?: readonly DrawingItem[];
 }

@@ -1,4 +1,4 @@
-import { type Colour, isTransparent, type Point, type Rect } from "@quorvel/core/geometry";
+import { type Colour, isTransparent, type PageRotation, type Point, type Rect } from "@quorvel/core/geometry";
 import { scaleText as plainScaleText, type Scale } from "@quorvel/measure/scales";
 import { countMarkerDrawing } from "../../drawing/count-markers/countMarkerDrawing";
 import { countStyleOf, isCountMarker, notePosition } from "../../drawing/count-markers/countStyle";
@@ -24,6 +24,8 @@ import type { Viewport } from "../quantities";
 import { cutoutItems, radiusItem, viewportItems } from "./overlayItems";
 
 export interface MeasureOverlayOptions extends LabelSizeOptions {
+  /** How the page is shown, its own rotation among it: texts stand upright for the reader. */
+  readonly viewRotation?: PageRotation;
   /** The markups among which count markers are numbered; those of the page when left out. */
   readonly allForCounts?: readonly Annotation[];
   /** Those of the page. */
@@ -58,11 +60,11 @@ const sharedLabelCache = newLabelCache();
 
 /** What lies over a page while measuring: viewports, cut-outs, count markers, radii and the labels of measurements. */
 export function measureOverlayItems(markups: readonly Annotation[], options: MeasureOverlayOptions): MeasureOverlay {
-  const { viewports = [], scaleText = plainScaleText, allForCounts = markups, bounds } = options;
+  const { viewports = [], scaleText = plainScaleText, allForCounts = markups, bounds, viewRotation } = options;
   const unit = pixelUnits(options);
   const numbers = countNumbers(allForCounts);
   const frames: DrawingItem[] = viewports.flatMap((viewport) =>
-    viewportItems(viewport, scaleText(viewport.scale), unit),
+    viewportItems(viewport, scaleText(viewport.scale), unit, viewRotation),
   );
   const markers: DrawingItem[] = [];
   const requests: LabelRequest[] = [];
@@ -72,7 +74,7 @@ export function measureOverlayItems(markups: readonly Annotation[], options: Mea
       const style = countStyleOf(markup);
       const number = numbers.get(id);
       markers.push(
-        ...countMarkerDrawing(notePosition(markup), colour, style, unit, opacity, number, bounds ?? undefined),
+        ...countMarkerDrawing(notePosition(markup), colour, style, unit, opacity, number, bounds, viewRotation),
       );
       continue;
     }

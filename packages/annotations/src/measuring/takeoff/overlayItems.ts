@@ -1,6 +1,14 @@
-import { type Colour, isTransparent, type Point, rectCorners, withAlpha } from "@quorvel/core/geometry";
+import {
+  type Colour,
+  isTransparent,
+  type PageRotation,
+  type Point,
+  rectCorners,
+  withAlpha,
+} from "@quorvel/core/geometry";
 import { haloText } from "../../drawing/count-markers/haloText";
 import type { DrawingItem, PathItem, StrokeStyle } from "../../drawing/drawing-lists/types";
+import { rectAsShown, uprightBox } from "../../drawing/shownDirections";
 import { bulgedPolygonPath, bulgesOf, type PathOp, pathFromPoints } from "../../geometry/paths";
 import type { Annotation } from "../../model/markupRecord";
 import { cutoutRings, takeoffKindOf } from "../../model/operations";
@@ -16,7 +24,12 @@ function pathOf(path: readonly PathOp[], fill: Colour | null, stroke: StrokeStyl
 }
 
 /** A viewport's frame with its name and scale in the top left corner. */
-export function viewportItems({ name, box }: Viewport, scaleText: string, unit: number): DrawingItem[] {
+export function viewportItems(
+  { name, box }: Viewport,
+  scaleText: string,
+  unit: number,
+  viewRotation: PageRotation = 0,
+): DrawingItem[] {
   const frame = pathOf(
     pathFromPoints(rectCorners(box), true),
     withAlpha(VIEWPORT_BLUE, 0.04),
@@ -25,10 +38,12 @@ export function viewportItems({ name, box }: Viewport, scaleText: string, unit: 
   );
   const text = name === "" ? scaleText : `${name}  ${scaleText}`;
   const size = VIEWPORT_FONT * unit;
-  const x1 = box.x1 + 4 * unit;
-  const y2 = box.y2 - 3 * unit;
+  const shown = rectAsShown(box, viewRotation);
+  const x1 = shown.x1 + 4 * unit;
+  const y2 = shown.y2 - 3 * unit;
   const textBox = { x1, y1: y2 - 1.4 * size, x2: x1 + countLabelWidth(text, size) + 0.6 * size, y2 };
-  return [frame, ...haloText(text, textBox, size, VIEWPORT_BLUE, "left", 1, unit)];
+  const onPage = uprightBox(textBox, viewRotation);
+  return [frame, ...haloText(text, onPage, size, VIEWPORT_BLUE, "left", 1, unit, viewRotation)];
 }
 
 /** The cut-outs of a measured area: its fill with their holes in it, and their dashed outlines. */

@@ -1,7 +1,7 @@
+import { groupBy } from "@quorvel/core/groupBy";
 import { scaleKey } from "@quorvel/measure/scales";
-import { type AreaUnit, convertArea, convertLength, type LengthUnit } from "@quorvel/measure/units";
-import { toMillionths } from "../../drawing/count-markers/countStyle";
-import { countTotal } from "../../drawing/count-markers/countSummary";
+import type { AreaUnit, LengthUnit } from "@quorvel/measure/units";
+import { areaTotal, lengthTotal } from "../../drawing/count-markers/countSummary";
 import type { TakeoffDimension } from "../../model/operations";
 import { measureKindName, type QuantityRow } from "./quantityRows";
 
@@ -32,14 +32,7 @@ const DIMENSIONS: readonly TakeoffDimension[] = ["length", "area", "volume", "co
 const collator = new Intl.Collator("en", { numeric: true });
 
 export function summariseQuantities(rows: readonly QuantityRow[]): QuantitySummary[] {
-  const groups = new Map<string, QuantityRow[]>();
-  for (const row of rows) {
-    const key = groupKey(row);
-    const group = groups.get(key);
-    if (group) group.push(row);
-    else groups.set(key, [row]);
-  }
-  return [...groups.values()].map(summaryOf).sort(compareSummaries);
+  return Array.from(groupBy(rows, groupKey).values(), summaryOf).sort(compareSummaries);
 }
 
 function groupKey({ subject, quantity }: QuantityRow): string {
@@ -60,14 +53,8 @@ function summaryOf(rows: readonly QuantityRow[]): QuantitySummary {
   const { dimension, unitText } = quantity;
   const details = rows.flatMap((row) => row.quantity.detail ?? []);
   const perimeters = details.flatMap(({ perimeter }) => perimeter ?? []);
-  const lengths = details.flatMap(({ lengthEach: value, lengthUnit: unit = "m" }) =>
-    value === undefined ? [] : [{ value, unit }],
-  );
-  const areas = details.flatMap(({ areaEach: value, areaUnit: unit = "m" }) =>
-    value === undefined ? [] : [{ value, unit }],
-  );
-  const length = countTotal<LengthUnit>(lengths, (value, unit) => convertLength(value, unit, "m"), toMillionths, "m");
-  const area = countTotal<AreaUnit>(areas, (value, unit) => convertArea(value, unit, "m"), toMillionths, "m");
+  const length = lengthTotal(details);
+  const area = areaTotal(details);
   return {
     subject,
     dimension,

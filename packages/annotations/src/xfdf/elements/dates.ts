@@ -1,8 +1,13 @@
+/** The time that a PDF date tells. */
+export function wholeSeconds(time: number): number {
+  return Math.round(time / 1000) * 1000;
+}
+
 /** "D:20240102030405+05'30'"; the offset is in minutes east of UTC, by default that of this place at that time. */
 export function formatPdfDate(time: number, offsetMinutes = -new Date(time).getTimezoneOffset()): string {
   if (!Number.isFinite(time)) throw new RangeError(`formatPdfDate: not a finite time: ${time}`);
   const offset = Math.round(offsetMinutes);
-  const shown = new Date(Math.round(time / 1000) * 1000 + offset * 60_000);
+  const shown = new Date(wholeSeconds(time) + offset * 60_000);
   const fields = [
     shown.getUTCMonth() + 1,
     shown.getUTCDate(),

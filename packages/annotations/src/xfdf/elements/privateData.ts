@@ -2,6 +2,7 @@ import { type Colour, type Point, roundTo } from "@quorvel/core/geometry";
 import { makeElement, type XmlElement } from "@quorvel/core/xml/guardedXml";
 import { countMarkerSize, toolNameOf } from "../../geometry/bounds";
 import type { Annotation, MarkupMeasure } from "../../model/markupRecord";
+import { wholeSeconds } from "./dates";
 import { angleText } from "./values";
 
 /** The child that holds, as JSON, what XFDF has no place for. */
@@ -10,7 +11,7 @@ const VERSION = 1;
 
 /** Null when XFDF says everything about the markup. */
 export function privateElement(markup: Annotation, measureRest: object | undefined): XmlElement | null {
-  const { toolName, data, colour, fillColour, contents, measure } = markup;
+  const { toolName, data, colour, fillColour, contents, createdAt, measure } = markup;
   const members = {
     tool: toolName && toolName !== toolNameOf(markup) ? toolName : undefined,
     ...membersOfKind(markup),
@@ -18,6 +19,7 @@ export function privateElement(markup: Annotation, measureRest: object | undefin
     strokeAlpha: partialAlpha(colour),
     fillAlpha: partialAlpha(fillColour),
     contents: contentsFromXml(contents) === contents ? undefined : contents,
+    created: createdAt === null || createdAt === wholeSeconds(createdAt) ? undefined : createdAt,
     data: Object.keys(data).length > 0 ? data : undefined,
     measure: measureRest,
   };

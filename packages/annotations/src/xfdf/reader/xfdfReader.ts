@@ -13,7 +13,9 @@ import {
   SOLID_BORDER,
   type UnknownMarkup,
 } from "../../model/markupRecord";
+import { wholeSeconds } from "../elements/dates";
 import { contentsFromXml } from "../elements/privateData";
+import type { PlainObject } from "../jsonObject";
 import { readBorder } from "./border";
 import { readPdfDate } from "./dates";
 import { type ReadDate, type ReadDates, readExtras } from "./extras";
@@ -72,7 +74,7 @@ export class XfdfReader {
 
     const type: ModelledType = isArc ? "arc" : name;
     const rect = rectOf(source.attribute("rect"));
-    const dates = readDates(source);
+    const dates = readDates(source, own);
     const base = this.#readBase(source, dates);
     const { tool, data } = own;
     base.fillColour = withPrivateAlpha(base.fillColour, own.fillAlpha);
@@ -183,10 +185,14 @@ function colourOf(source: SourceElement, name: string): Colour | null {
   return parseHexColour(source.attribute(name)?.trim() ?? "");
 }
 
-function readDates(source: SourceElement): ReadDates {
+/** The attributes tell whole seconds, which doesn't say in which order markups were made by quick clicks. */
+function readDates(source: SourceElement, { created }: PlainObject = {}): ReadDates {
   const date = readDate(source, "date");
   const isSame = date !== null && date.text === source.attribute("creationdate");
-  return { date, creationdate: isSame ? date : readDate(source, "creationdate") };
+  const creationdate = isSame ? date : readDate(source, "creationdate");
+  // Another program may have changed the date since.
+  const isExact = typeof created === "number" && wholeSeconds(created) === creationdate?.value;
+  return { date, creationdate: isExact ? { ...creationdate, value: created } : creationdate };
 }
 
 function readDate(source: SourceElement, name: keyof ReadDates): ReadDate | null {

@@ -301,7 +301,7 @@ function isSameList(a: readonly unknown[], b: readonly unknown[]): boolean {
 
 /** Roughly how far a free text may run out of a box that has too little room for it; its letters are half as wide as high. */
 function textBeyondBox(markup: Annotation): number {
-  if (markup.type !== "freeText") return 0;
+  if (markup.type !== "freetext") return 0;
   const { contents, rect, font } = markup;
   const lineLength = Math.max(1, (2 * Math.min(rectWidth(rect), rectHeight(rect))) / font.size);
   const lines = contents.length / lineLength + contents.split("\n").length;

@@ -2,6 +2,7 @@ import {
   addPoints,
   midpoint,
   normaliseDegrees,
+  type PageRotation,
   type Point,
   perpendicular,
   radToDeg,
@@ -42,18 +43,34 @@ export function lineTextAngle(from: Point, to: Point): number {
   return angle <= -Math.PI / 2 ? angle + Math.PI : angle;
 }
 
+/** Turned round where a text at this angle, in degrees, would stand upside down on a page shown so. */
+export function readableTurn(degrees: number, viewRotation: PageRotation): number {
+  const shown = normaliseDegrees(degrees - viewRotation);
+  if (shown <= 90 || shown > 270) return degrees;
+  return degrees > 0 ? degrees - 180 : degrees + 180;
+}
+
+/** The turn of a text that follows no line: upright for the reader, unless somebody turned it. */
+export function shownTurn(turn: number, viewRotation: PageRotation): number {
+  return turn === 0 ? viewRotation : readableTurn(turn, viewRotation);
+}
+
 /** The turn in degrees of a label in its line. */
-export function lineTurn(from: Point, to: Point): number {
-  return levelled(radToDeg(lineTextAngle(from, to)));
+export function lineTurn(from: Point, to: Point, viewRotation: PageRotation = 0): number {
+  const turn = readableTurn(radToDeg(lineTextAngle(from, to)), viewRotation);
+  const isLevel = Math.abs(folded(turn - viewRotation)) <= LEVEL_TOLERANCE;
+  return isLevel ? viewRotation : turn;
 }
 
 /** The turn of a region's label, in (-180, 180]. */
 export function regionTurn(turn?: number): number {
   if (turn === undefined || !Number.isFinite(turn)) return 0;
-  const folded = normaliseDegrees(turn);
-  return levelled(folded > 180 ? folded - 360 : folded);
+  const degrees = folded(turn);
+  return Math.abs(degrees) <= LEVEL_TOLERANCE ? 0 : degrees;
 }
 
-function levelled(degrees: number): number {
-  return Math.abs(degrees) <= LEVEL_TOLERANCE ? 0 : degrees;
+/** Into (-180, 180]. */
+function folded(degrees: number): number {
+  const turn = normaliseDegrees(degrees);
+  return turn > 180 ? turn - 360 : turn;
 }

@@ -1,16 +1,19 @@
 import {
   addPoints,
   dotProduct,
+  type PageRotation,
   type Point,
   perpendicular,
   pointDistance,
   type Rect,
   rectCentre,
+  rotatedSize,
   type Size,
   scalePoint,
   subtractPoints,
   unitVector,
 } from "@quorvel/core/geometry";
+import { asShown, onPage } from "../../../drawing/shownDirections";
 import { type InlineRoom, type LabelGeometry, turnedSize } from "../captions";
 import { regionLabelPoint } from "./regions";
 
@@ -38,6 +41,8 @@ export interface LabelShape {
 
 /** What the view adds: distances in page units. */
 export interface LabelRoom {
+  /** How the page is shown: labels stand upright for the reader. */
+  readonly rotation: PageRotation;
   readonly unit: number;
   readonly gap: number;
   readonly bounds: Rect | null;
@@ -86,40 +91,44 @@ const POINT_STEPS: readonly (readonly [number, number])[] = [
 
 /** The places for a label, the one where it stands by itself first. */
 export function labelCandidates(geometry: LabelGeometry, shape: LabelShape, room: LabelRoom): LabelCandidate[] {
-  const { width, height } = turnedSize(shape.text.width, shape.text.height, shape.angle);
-  const { gap } = room;
+  const size = turnedSize(shape.text.width, shape.text.height, shape.angle);
   switch (geometry.kind) {
     case "segment": {
-      if (!geometry.inline) return besideSegment(geometry, { width, height }, gap, 0);
+      if (!geometry.inline) return besideSegment(geometry, size, room, 0);
       const inLine = inlineCandidates(geometry, geometry.inline, shape, room);
       const tooLong = inLine[0]?.tooLong ?? true;
-      return [...inLine, ...besideSegment(geometry, { width, height }, gap, BESIDE_RANK, BESIDE_PENALTY, tooLong)];
+      return [...inLine, ...besideSegment(geometry, size, room, BESIDE_RANK, BESIDE_PENALTY, tooLong)];
     }
     case "path":
       return longestSides(geometry.points).flatMap((side, index) =>
-        besideSegment(side, { width, height }, gap, PATH_RANKS * index),
+        besideSegment(side, size, room, PATH_RANKS * index),
       );
     case "region":
       if (geometry.points.length === 0) return [];
-      return regionCandidates(regionLabelPoint(geometry.points, geometry.holes), shape, gap);
-    case "point":
-      return around(geometry.at, POINT_STEPS, width / 2 + gap, height / 2 + gap);
+      return regionCandidates(regionLabelPoint(geometry.points, geometry.holes), shape, room);
+    case "point": {
+      const { width, height } = rotatedSize(size, room.rotation);
+      return around(geometry.at, POINT_STEPS, { x: width / 2 + room.gap, y: height / 2 + room.gap }, room);
+    }
   }
 }
 
 /** The places about the middle of a region: see `regionLabelPoint`. */
-export function regionCandidates(middle: Point, { text, angle }: LabelShape, gap: number): LabelCandidate[] {
-  const { width, height } = turnedSize(text.width, text.height, angle);
-  return around(middle, REGION_STEPS, 0.6 * width + gap, height + gap);
+export function regionCandidates(middle: Point, { text, angle }: LabelShape, room: LabelRoom): LabelCandidate[] {
+  const { width, height } = rotatedSize(turnedSize(text.width, text.height, angle), room.rotation);
+  return around(middle, REGION_STEPS, { x: 0.6 * width + room.gap, y: height + room.gap }, room);
 }
 
 function around(
   anchor: Point,
   steps: readonly (readonly [number, number])[],
-  stepX: number,
-  stepY: number,
+  step: Point,
+  { rotation }: LabelRoom,
 ): LabelCandidate[] {
-  return steps.map(([x, y], rank) => ({ centre: addPoints(anchor, { x: x * stepX, y: y * stepY }), anchor, rank }));
+  return steps.map(([x, y], rank) => {
+    const centre = addPoints(anchor, onPage({ x: x * step.x, y: y * step.y }, rotation));
+    return { centre, anchor, rank };
+  });
 }
 
 function longestSides(points: readonly Point[]): SegmentGeometry[] {
@@ -134,12 +143,12 @@ function longestSides(points: readonly Point[]): SegmentGeometry[] {
 function besideSegment(
   { from, to, base }: Pick<SegmentGeometry, "from" | "to" | "base">,
   { width, height }: Size,
-  gap: number,
+  { gap, rotation }: LabelRoom,
   firstRank: number,
   penalty = 0,
   tooLong = false,
 ): LabelCandidate[] {
-  const normal = upwards(perpendicular(unitVector(subtractPoints(to, from))));
+  const normal = upwards(perpendicular(unitVector(subtractPoints(to, from))), rotation);
   const distance = (width / 2) * Math.abs(normal.x) + (height / 2) * Math.abs(normal.y) + gap;
   const feet = base ? dotProduct(subtractPoints(base[0], from), normal) : 0;
   const above = scalePoint(normal, distance + Math.max(0, feet));
@@ -155,8 +164,9 @@ function besideSegment(
 }
 
 /** The same normal for both directions of a line: the upper one, or the right one of an upright line. */
-function upwards(normal: Point): Point {
-  const isDown = normal.y === 0 ? normal.x < 0 : normal.y < 0;
+function upwards(normal: Point, rotation: PageRotation): Point {
+  const { x, y } = asShown(normal, rotation);
+  const isDown = y === 0 ? x < 0 : y < 0;
   return isDown ? scalePoint(normal, -1) : normal;
 }
 

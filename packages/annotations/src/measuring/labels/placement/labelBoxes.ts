@@ -45,16 +45,21 @@ export function anchoredLabelBox(at: CaptionAnchoring, text: Size, angle: number
   return labelBoxAt(anchoredLabelCentre(at, width, height, gap, unit), text, angle);
 }
 
+/** Such a box fills its bounds. */
+function isUpright({ angle }: LabelBox): boolean {
+  return angle % 90 === 0;
+}
+
 /** True also when the boxes only touch. */
 export function labelBoxesOverlap(a: LabelBox, b: LabelBox): boolean {
   if (!rectsIntersect(a.bounds, b.bounds)) return false;
-  if (a.angle === 0 && b.angle === 0) return true;
+  if (isUpright(a) && isUpright(b)) return true;
   return ![a.along, perpendicular(a.along), b.along, perpendicular(b.along)].some((axis) => isParted(a, b, axis));
 }
 
 export function labelBoxMeetsRect(box: LabelBox, rect: Rect): boolean {
   if (!rectsIntersect(box.bounds, rect)) return false;
-  if (box.angle === 0) return true;
+  if (isUpright(box)) return true;
   return labelBoxesOverlap(box, labelBoxAt(rectCentre(rect), { width: rectWidth(rect), height: rectHeight(rect) }, 0));
 }
 

@@ -54,7 +54,7 @@ export function labelLineWork(markups: readonly Annotation[]): LineWorkItem[] {
   let total = 0;
   for (const markup of markups) {
     if (!isShown(markup) || isCountMarker(markup)) continue;
-    const runs = drawnRuns(markup).map(thinned);
+    const runs = drawnRuns(markup).map((run) => thinned(run, MAX_RUN_POINTS));
     const segments = runs.flatMap((run) => run.slice(1).map((point, index) => [run[index], point] as const));
     if (segments.length === 0) continue;
     total += segments.length;
@@ -94,9 +94,9 @@ function closed(ring: readonly Point[]): readonly Point[] {
 }
 
 /** Evenly spread points of a long run, its last one among them. */
-function thinned(run: readonly Point[]): readonly Point[] {
-  if (run.length <= MAX_RUN_POINTS) return run;
-  const step = run.length / MAX_RUN_POINTS;
-  const kept = Array.from({ length: MAX_RUN_POINTS }, (_, index) => run[Math.floor(index * step)]);
+export function thinned(run: readonly Point[], maxPoints: number): readonly Point[] {
+  if (run.length <= maxPoints) return run;
+  const step = run.length / maxPoints;
+  const kept = Array.from({ length: maxPoints }, (_, index) => run[Math.floor(index * step)]);
   return [...kept, run[run.length - 1]];
 }

@@ -47,7 +47,7 @@ function movedCentre(request: LabelRequest, { shape, home }: PreparedLabel, view
   const { at, offset, offsetFrom, text } = request;
   if (at) return anchoredCentre(at, shape, view);
   const size = { fontSize: view.fontSize, text: labelBoxSize(text, view.fontSize), angle: 0 };
-  const base = offsetFrom && labelCandidates(offsetFrom, size, view)[0]?.centre;
+  const base = offsetFrom && labelCandidates(offsetFrom, size, { ...view, rotation: 0 })[0]?.centre;
   return addPoints(base ?? home, offset ?? { x: 0, y: 0 });
 }
 

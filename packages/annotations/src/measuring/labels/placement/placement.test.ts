@@ -1,6 +1,17 @@
-import { BLACK, makeColour, type Point, type Rect, rectCentre, rectsIntersect } from "@quorvel/core/geometry";
+import {
+  BLACK,
+  makeColour,
+  normaliseDegrees,
+  type PageRotation,
+  type Point,
+  type Rect,
+  rectCentre,
+  rectFromPoints,
+  rectsIntersect,
+} from "@quorvel/core/geometry";
 import { makeScale } from "@quorvel/measure/scales";
 import { describe, expect, test } from "vitest";
+import { asShown, onPage, rectAsShown } from "../../../drawing/shownDirections";
 import type { Annotation, LineMarkup } from "../../../model/markupRecord";
 import { createAnnotation, type MarkupPatch } from "../../../model/operations";
 import { type LabelGeometry, measureLabelGeometry } from "../captions";
@@ -192,6 +203,63 @@ describe("labels of regions", () => {
   });
 });
 
+describe.each([90, 180, 270] as const)("labels on a page that is shown turned by %d degrees", (viewRotation) => {
+  const triangle: LabelGeometry = { kind: "region", points: [at(300, 0), at(360, 0), at(330, 90)] };
+  const geometries: readonly LabelGeometry[] = [
+    lineTo(200),
+    lineTo(0, 200),
+    lineTo(30, 5),
+    { kind: "segment", from: at(300, 200), to: at(350, 200) },
+    { kind: "path", points: [at(100, 60), at(180, 60), at(180, 130)] },
+    { kind: "point", at: at(240, 40) },
+    region(rect(400, 0, 440, 80)),
+    triangle,
+  ];
+
+  const onTurnedPage = (geometry: LabelGeometry): LabelGeometry => {
+    const turned = (point: Point) => onPage(point, viewRotation);
+    switch (geometry.kind) {
+      case "segment":
+        return { ...geometry, from: turned(geometry.from), to: turned(geometry.to) };
+      case "point":
+        return { kind: "point", at: turned(geometry.at) };
+      default:
+        return { ...geometry, points: geometry.points.map(turned) };
+    }
+  };
+  /** Where the reader sees a label, and how far its text is turned there. */
+  const seen = (label: PlacedLabel, rotation: PageRotation) => {
+    const { x, y } = asShown(rectCentre(label.box), rotation);
+    const turn = normaliseDegrees((label.angle ?? 0) - rotation);
+    return [label.id, x, y, turn, label.fontSize].map((value) =>
+      typeof value === "number" ? Math.round(value * 1000) / 1000 + 0 : value,
+    );
+  };
+
+  test("stand where they stand on any other page", () => {
+    const bounds = rect(-60, -60, 460, 230);
+    const text = rect(205, 40, 260, 66);
+    const requests = geometries.map((geometry, index) => request(`${index}`, geometry, { fontSize: 12 }));
+    const turned = requests.map(({ geometry, ...rest }) => ({ ...rest, geometry: onTurnedPage(geometry) }));
+    const boxOnPage = ({ x1, y1, x2, y2 }: Rect) =>
+      rectFromPoints([onPage(at(x1, y1), viewRotation), onPage(at(x2, y2), viewRotation)]);
+    const labels = place(turned, { viewRotation, bounds: boxOnPage(bounds), obstacles: [boxOnPage(text)] });
+    const expected = place(requests, { bounds, obstacles: [text] });
+    expect(labels.map((label) => seen(label, viewRotation))).toEqual(expected.map((label) => seen(label, 0)));
+    expect(labels.map(({ box }) => rectAsShown(box, viewRotation).x1)[4]).toBeCloseTo(expected[4].box.x1);
+  });
+
+  test("stay where somebody moved them", () => {
+    const moved = geometries.map((geometry, index) => request(`${index}`, geometry, { offset: at(30, 12) }));
+    const centres = (options: Partial<LabelPlacementOptions>) =>
+      place(moved, options).map(({ box }) => rectCentre(box));
+    for (const [index, { x, y }] of centres({ viewRotation }).entries()) {
+      expect(x).toBeCloseTo(centres({})[index].x);
+      expect(y).toBeCloseTo(centres({})[index].y);
+    }
+  });
+});
+
 describe("what labels keep clear of", () => {
   test("are boxes of some markups and lines of others", () => {
     const common = { page: 0, strokeWidth: 2 };
@@ -262,6 +330,8 @@ describe("many labels", () => {
     const moved = markups.with(211, { ...measuredLine(0, { start: at(700, 350), end: at(760, 380) }), id: "211" });
     expect(redraw(moved, { cache })).toEqual(redraw(moved, { exhaustive: true }));
     expect(cache.placedAnew - 400).toBeLessThan(40);
-    expect(redraw(moved, { cache, unitsPerPixel: 2 })).toEqual(redraw(moved, { exhaustive: true, unitsPerPixel: 2 }));
+    for (const view of [{ unitsPerPixel: 2 }, { viewRotation: 90 }] as const) {
+      expect(redraw(moved, { cache, ...view })).toEqual(redraw(moved, { exhaustive: true, ...view }));
+    }
   });
 });

@@ -8,6 +8,7 @@ import {
   lineTurn,
   overlayCaptionSize,
   regionTurn,
+  shownTurn,
   turnedSize,
 } from "../captions";
 import {
@@ -29,7 +30,7 @@ export interface PreparedLabel {
   readonly candidates: readonly LabelCandidate[];
   /** Holds the label's box at every candidate. */
   readonly extent: Rect;
-  /** The centre of the place where the label stands by itself. */
+  /** See `PlacedLabel`. */
   readonly home: Point;
   /** See `PlacedLabel`. */
   readonly caption: boolean;
@@ -59,6 +60,7 @@ type SegmentGeometry = Extract<LabelGeometry, { kind: "segment" }>;
 export function placementView(options: LabelPlacementOptions): PlacementView {
   const unit = pixelUnits(options);
   return {
+    rotation: options.viewRotation ?? 0,
     unit,
     gap: labelGapUnits(options),
     bounds: options.bounds ?? null,
@@ -77,8 +79,15 @@ export function prepareLabel(request: LabelRequest, view: PlacementView): Prepar
   const { geometry } = request;
   if (geometry.kind === "region") return prepareRegionLabel(request, geometry, view);
   if (geometry.kind === "segment" && geometry.inline) return prepareInlineLabel(request, geometry, view);
-  const shape = looseShape(request, requestedSize(request, view));
-  return withCandidates(labelCandidates(geometry, shape, view), shape);
+  const shape = looseShape(request, requestedSize(request, view), view.rotation);
+  return withCandidates(labelCandidates(geometry, shape, view), shape, homeOnPage(geometry, shape, view));
+}
+
+/** Moved labels are stored by their way from home: another view of the page must not move them. */
+function homeOnPage(geometry: LabelGeometry, shape: LabelShape, view: LabelRoom): Partial<PreparedLabel> {
+  if (view.rotation === 0) return {};
+  const [first] = labelCandidates(geometry, { ...shape, angle: 0 }, { ...view, rotation: 0 });
+  return first && { home: first.centre };
 }
 
 function requestedSize({ fontSize = 0 }: LabelRequest, view: PlacementView): number {
@@ -86,7 +95,7 @@ function requestedSize({ fontSize = 0 }: LabelRequest, view: PlacementView): num
 }
 
 /** The shape of a label that doesn't stand in a line. */
-function looseShape({ text }: LabelRequest, fontSize: number, angle = 0): LabelShape {
+function looseShape({ text }: LabelRequest, fontSize: number, angle: number): LabelShape {
   return { fontSize, text: labelBoxSize(text, fontSize), angle };
 }
 
@@ -108,10 +117,10 @@ function prepareRegionLabel(
 ): PreparedLabel | CollapsedPlace | null {
   if (points.length === 0) return null;
   const middle = regionLabelPoint(points, holes);
-  const angle = regionTurn(request.turn);
+  const angle = shownTurn(regionTurn(request.turn), view.rotation);
   const sized = (fontSize: number, fitted: boolean) => {
     const shape = looseShape(request, fontSize, angle);
-    return withCandidates(regionCandidates(middle, shape, view.gap), shape, { fitted });
+    return withCandidates(regionCandidates(middle, shape, view), shape, { fitted });
   };
   if (isMoved(request) || request.keep || points.length < 3) return sized(requestedSize(request, view), false);
   // A turned text needs its room along and across itself.
@@ -124,7 +133,7 @@ function prepareRegionLabel(
 function prepareInlineLabel(request: LabelRequest, line: SegmentGeometry, view: PlacementView): PreparedLabel | null {
   const { from, to } = line;
   const { text, at, offset } = request;
-  const angle = lineTurn(from, to);
+  const angle = lineTurn(from, to, view.rotation);
   const shapeAt = (fontSize: number) => ({ fontSize, text: inlineBoxSize(text, fontSize), angle });
   const placed = (fontSize: number, extras: Partial<PreparedLabel> = {}, flags: Partial<InlineRoom> = {}) => {
     const shape = shapeAt(fontSize);

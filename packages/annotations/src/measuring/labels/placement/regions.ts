@@ -9,11 +9,14 @@ import {
   rectWidth,
 } from "@quorvel/core/geometry";
 import { labelBoxSize } from "../captions";
+import { thinned } from "./obstacles";
 
 /** Closer to an edge than this share of the region's larger side, a label looks for a better place. */
 const EDGE_SHARE = 0.04;
 /** Cells per side of the grid that is searched for it. */
 const SEARCH_CELLS = 32;
+/** Of all rings together: the edges of more points would take seconds to search. */
+const MAX_SEARCHED_POINTS = 4000;
 
 type Ring = readonly Point[];
 type Segment = readonly [Point, Point];
@@ -60,7 +63,8 @@ export function widestSpanPoint(ring: Ring): Point {
 export function regionLabelPoint(outline: Ring, holes: readonly Ring[] = []): Point {
   const middle = widestSpanPoint(outline);
   if (holes.length === 0) return middle;
-  const edges = [outline, ...holes].flatMap(ringSegments);
+  const maxPoints = Math.floor(MAX_SEARCHED_POINTS / (holes.length + 1));
+  const edges = [outline, ...holes].flatMap((ring) => ringSegments(thinned(ring, maxPoints)));
   const box = rectFromPoints(outline);
   let best = middle;
   let room = isInRegion(middle, outline, holes) ? roomBeyond(middle, edges, 0) : 0;

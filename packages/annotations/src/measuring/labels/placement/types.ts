@@ -1,4 +1,4 @@
-import type { Colour, Point, Rect } from "@quorvel/core/geometry";
+import type { Colour, PageRotation, Point, Rect } from "@quorvel/core/geometry";
 import type { CaptionAnchoring, LabelGeometry } from "../captions";
 import type { LabelPlacementCache } from "./cache";
 
@@ -31,7 +31,7 @@ export interface PlacedLabel {
   readonly text: string;
   /** Upright, in page units, also round a turned text. */
   readonly box: Rect;
-  /** The centre of the place where the label stands by itself. */
+  /** The centre of the place where the label stands by itself while the page isn't turned. */
   readonly home: Point;
   /** The point of the geometry that the label belongs to. */
   readonly anchor: Point;
@@ -76,6 +76,8 @@ export interface LabelSizeOptions {
 }
 
 export interface LabelPlacementOptions extends LabelSizeOptions {
+  /** How the page is shown: its own rotation plus the viewer's. */
+  readonly viewRotation?: PageRotation;
   readonly obstacles?: readonly Rect[];
   /** The boxes of other markups: see `labelObstacleBoxes`. */
   readonly markups?: readonly Rect[];
