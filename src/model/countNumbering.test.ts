@@ -129,6 +129,11 @@ describe("closing up", () => {
     const { counter: closed, changes } = renumberAfterRemoval(numbering(), counter, ["m2499"]);
     expect(changes).toEqual([{ ids: ["m2500"], text: "2499" }]);
     expect(closed.next).toBe(2500);
+
+    // Also once fewer markers are left than a list can hold.
+    const gone = placed.slice(1500, 2100).map(({ ids }) => ids[0]);
+    const few = renumberAfterRemoval(numbering(), closed, gone).counter;
+    expect(renumberAfterRemoval(numbering(), few, ["m2500"])).toMatchObject({ counter: { next: 1899 }, changes: [] });
   });
 });
 

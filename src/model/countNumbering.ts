@@ -332,13 +332,15 @@ function compareValues({ increment }: NumberingSettings, a: number, b: number): 
 }
 
 /**
- * The number at which a group begins. A counter lists only its latest markers: where it has numbered more than that,
- * earlier ones stand on the drawing unlisted, and the first listed one keeps its number.
+ * The number at which a group begins. A list that was full has dropped its earliest markers, which still stand on the
+ * drawing. While it is long the first listed marker therefore keeps its number.
  */
-function firstValue(settings: NumberingSettings, counter: NumberingCounter, group: readonly PlacedMarker[]): number {
-  const nexts = settings.reset === "Page" ? Object.values(counter.pages) : [counter.next];
-  const numbered = nexts.reduce((sum, next) => sum + (next - settings.start) / settings.increment, 0);
-  return numbered > MAX_PLACED ? group[0].value : settings.start;
+function firstValue(
+  { start }: NumberingSettings,
+  { placed = [] }: NumberingCounter,
+  group: readonly PlacedMarker[],
+): number {
+  return placed.length > MAX_PLACED / 2 ? group[0].value : start;
 }
 
 /** Numbers a group without gaps. The text of a restored marker is written in any case. */

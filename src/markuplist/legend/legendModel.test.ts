@@ -137,6 +137,8 @@ test("settings are stored as text, and cleaned when they are read", () => {
   const text = '{"scope":"set","page":3,"columns":["total","count"],"sort":"total","off":["a"],"hash":"x1"}';
   const read = readLegendSettings(text)!;
   expect(writeLegendSettings(read, "x1")).toBe(text);
+  const off = Array.from({ length: 700 }, (_, place) => `Subject number ${place}|Length|m`);
+  expect(readLegendSettings(writeLegendSettings({ ...read, off }, "x1"))).toMatchObject({ off: off.slice(0, 500) });
   const damaged = {
     scope: "x",
     page: 1.5,

@@ -69,9 +69,9 @@ function isPageNumber(value: unknown): value is number {
   return Number.isInteger(value) && (value as number) >= 1 && (value as number) <= LIMITS.page;
 }
 
-/** The text that a legend markup keeps. */
+/** The text that a legend markup keeps. More rows that are left out would make it too long to be read again. */
 export function writeLegendSettings({ scope, page, columns, sort, off }: LegendSettings, hash: string): string {
-  return JSON.stringify({ scope, page, columns, sort, off, hash });
+  return JSON.stringify({ scope, page, columns, sort, off: off.slice(0, LIMITS.off), hash });
 }
 
 export function shownColumns({ columns }: LegendSettings): LegendColumn[] {

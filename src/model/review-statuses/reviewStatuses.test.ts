@@ -103,8 +103,10 @@ describe("status records", () => {
 
   test("grow only by changes, and never past what is read", () => {
     const records = [record("Site", "A", 1), record("Site", "B", 2, "Bob")];
-    expect(appendStatusRecord(records, record("Site", "A", 3))).toBe(records);
+    expect(appendStatusRecord(records, record("Site", "B", 3, "Bob"))).toBe(records);
     expect(appendStatusRecord(records, record("Site", "B", 3))).toHaveLength(3);
+    // Ann takes back what Bob made of her choice.
+    expect(currentStatusValues(appendStatusRecord(records, record("Site", "A", 3))).get("Site")).toBe("A");
     const full = [
       record("Other", "kept", 1),
       ...Array.from({ length: 499 }, (_, place) => record("Site", `${place}`, 2)),

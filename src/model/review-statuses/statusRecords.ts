@@ -46,11 +46,13 @@ function timeOf({ date }: StatusRecord): number {
   return Number.isNaN(time) ? Number.NEGATIVE_INFINITY : time;
 }
 
-/** Adds a record, unless its author already gave the set this value last. */
+/** Adds a record, unless its author already gave the set this value last and nobody changed it since. */
 export function appendStatusRecord(records: readonly StatusRecord[], record: StatusRecord): readonly StatusRecord[] {
   const { model, author, value } = record;
-  const last = newestFirst(records).find((other) => other.model === model && other.author === author);
-  return last?.value === value ? records : [...withRoomForOne(records), record];
+  const ofSet = newestFirst(records).filter((other) => other.model === model);
+  const own = ofSet.find((other) => other.author === author);
+  const isRepeated = own?.value === value && ofSet[0].value === value;
+  return isRepeated ? records : [...withRoomForOne(records), record];
 }
 
 /** Readers stop at the limit, so a full list first gives up its oldest record that a newer one of its set outdates. */
