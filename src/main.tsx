@@ -4,10 +4,11 @@ import { setTextMeasurer } from "@quorvel/fonts/measuring/text-width";
 import { canvasTextMeasurer } from "@quorvel/viewer/painting";
 import { createRoot } from "react-dom/client";
 import { FirstPage } from "./firstPage/FirstPage";
-import { firstDrawing } from "./firstPage/firstDrawing";
+import { followDrawings } from "./firstPage/firstDrawing";
 import { loadFontFaces } from "./ui/shell/start/fontFaces";
 
 void loadFontFaces();
 setTextMeasurer(canvasTextMeasurer());
 setDefaultDisplayUnit(unitSystemOf);
-createRoot(document.getElementById("root")!).render(<FirstPage drawing={firstDrawing()} />);
+const root = createRoot(document.getElementById("root")!);
+followDrawings((drawing) => root.render(<FirstPage drawing={drawing} />));

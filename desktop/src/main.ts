@@ -1,9 +1,12 @@
 // Opens the application's window with the page and the drawing named on the command line.
+import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
-import { basename, extname, join, resolve, sep } from "node:path";
-import type { FileToken, OpenedFile, StartReply } from "@quorvel/core/bridge/index";
+import { extname, join, sep } from "node:path";
+import type { StartReply } from "@quorvel/core/bridge/index";
 import { BASE_TOKENS, parseThemePrefs } from "@quorvel/core/theme/index";
-import { answerSaves, guardUnsaved } from "./firstSaves";
+import { displayName, pdfPathsFromArgv } from "./files/access";
+import { answerOpens } from "./firstOpens";
+import { answerSaves, guardUnsaved, type Register } from "./firstSaves";
 import { answerDriver } from "./platform/answerDriver";
 import { createDesktopHost } from "./platform/createDesktopHost";
 import type { PageResponse } from "./platform/desktopHost";
@@ -18,6 +21,7 @@ const TYPES: Record<string, string> = {
 
 const ROOT = join(import.meta.dirname, "..", "..");
 const WEB_ROOT = join(ROOT, "dist", "page");
+const SAMPLE = join(ROOT, "samples", "sample-plan.pdf");
 
 async function answerPage(url: string): Promise<PageResponse> {
   try {
@@ -30,21 +34,18 @@ async function answerPage(url: string): Promise<PageResponse> {
   }
 }
 
-/** The sample has no token: it is saved under another name, or not at all. */
-async function readDrawing(register: (path: string) => FileToken): Promise<OpenedFile> {
-  const named = process.argv.slice(2).find((argument) => /\.pdf$/i.test(argument));
-  const path = named ? resolve(named) : join(ROOT, "samples", "sample-plan.pdf");
-  const token = named ? register(path) : "";
-  return { token, name: basename(path), bytes: new Uint8Array(await readFile(path)) };
-}
-
 async function start(): Promise<void> {
   const host = createDesktopHost({ productName: "Quorvel PDF", version: "0.1.0", packaged: false });
   if (process.env.QUORVEL_PDF_USER_DATA) host.userData = process.env.QUORVEL_PDF_USER_DATA;
-  if (!(await host.lockInstance())) throw new Error("Quorvel PDF is open already: close its window first.");
+  const [drawing = SAMPLE] = pdfPathsFromArgv(process.argv.slice(1), process.cwd());
+  if (!existsSync(drawing)) throw new Error(`${drawing} could not be found.`);
+  const registerFile = answerSaves(host);
+  // Without a token the sample is saved under another name.
+  const register: Register = (path, bytes) => (path === SAMPLE ? "" : registerFile(path, bytes));
+  answerOpens(host, register, drawing);
+  if (!(await host.lockInstance())) process.exit(); // the window that is open already shows the drawing
   host.servePage(answerPage);
   host.events.on("all-windows-closed", () => host.quit());
-  const drawing = readDrawing(answerSaves(host));
 
   const theme = parseThemePrefs(null);
   host.messages.handleSync(
@@ -54,12 +55,11 @@ async function start(): Promise<void> {
       settings: { theme },
     }),
   );
-  host.messages.on("desktop:ready", async ({ contents }) => contents.send("desktop:open", await drawing));
 
   const window = await host.createWindow({
     bounds: { width: 1440, height: 900 },
     minimumSize: { width: 800, height: 560 },
-    title: `${(await drawing).name} - Quorvel PDF`,
+    title: `${displayName(drawing)} - Quorvel PDF`,
     backgroundColour: BASE_TOKENS.light.ground,
     bridgeScript: await readFile(join(import.meta.dirname, "bridge.js"), "utf8"),
   });

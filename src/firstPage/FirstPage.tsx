@@ -7,7 +7,7 @@ import type { Drawing } from "./firstDrawing";
 import { type OpenDrawing, openDrawing } from "./openDrawing";
 import { QuestionBar } from "./QuestionBar";
 import { ToolRow } from "./ToolRow";
-import type { Question } from "./talk";
+import type { Question, Talk } from "./talk";
 import "./firstPage.css";
 
 interface OpenQuestion extends Question {
@@ -17,12 +17,14 @@ interface OpenQuestion extends Question {
 /** How long a sentence stays that needs no answer. */
 const MENTION_MS = 5000;
 
-/** Shows a drawing, and lets people draw and measure on it. */
+/** Shows a drawing, and lets people draw and measure on it. When it is given another one, that takes its place. */
 export function FirstPage({ drawing: wanted }: { readonly drawing: Promise<Drawing> }) {
   const host = useRef<HTMLElement>(null);
   const textField = useRef<HTMLTextAreaElement>(null);
   const searchField = useRef<HTMLInputElement>(null);
   const [drawing, setDrawing] = useState<OpenDrawing | null>(null);
+  /** The drawing on the screen, for what happens later. */
+  const shown = useRef<OpenDrawing | null>(null);
   const [sentence, tell] = useState("");
   const [question, setQuestion] = useState<OpenQuestion | null>(null);
   /** Ends the open question when another one comes. */
@@ -30,38 +32,48 @@ export function FirstPage({ drawing: wanted }: { readonly drawing: Promise<Drawi
   const [, showAnew] = useReducer((count: number) => count + 1, 0);
 
   useEffect(() => {
-    const viewer = new PdfViewer(host.current!, { margin: 4 });
+    // It opens out of sight: when that fails, the drawing on the screen stays.
+    const place = document.createElement("div");
+    place.hidden = true;
+    host.current!.append(place);
+    const viewer = new PdfViewer(place, { margin: 4 });
     for (const event of ["page-changed", "layout-changed"] as const) viewer.events.on(event, showAnew);
-    const opening = wanted.then((file) =>
-      openDrawing(viewer, file, {
-        tell,
-        mention: (mentioned) => {
-          tell(mentioned);
-          setTimeout(() => tell((shown) => (shown === mentioned ? "" : shown)), MENTION_MS);
-        },
-        changed: showAnew,
-        ask: (asked) => {
-          giveUp.current();
-          return new Promise((resolve) => {
-            const answer = (typed: string | null) => {
-              setQuestion(null);
-              resolve(typed);
-            };
-            giveUp.current = () => answer(null);
-            setQuestion({ ...asked, answer });
-          });
-        },
-        // The field can be written in once the page has heard of the new text.
-        writeText: () => setTimeout(() => textField.current?.focus()),
-      }),
-    );
-    opening.then(setDrawing, (error: unknown) => tell(error instanceof Error ? error.message : String(error)));
+    let isWanted = true;
+    tell("");
+    const talk: Talk = {
+      tell,
+      mention: (mentioned) => {
+        tell(mentioned);
+        setTimeout(() => tell((sentence) => (sentence === mentioned ? "" : sentence)), MENTION_MS);
+      },
+      changed: showAnew,
+      ask: (asked) => {
+        giveUp.current();
+        return new Promise((resolve) => {
+          const answer = (typed: string | null) => {
+            setQuestion(null);
+            resolve(typed);
+          };
+          giveUp.current = () => answer(null);
+          setQuestion({ ...asked, answer });
+        });
+      },
+      // The field can be written in once the page has heard of the new text.
+      writeText: () => setTimeout(() => textField.current?.focus()),
+    };
+
+    async function open(): Promise<void> {
+      const opened = await openDrawing(viewer, await wanted, talk);
+      if (isWanted && (await mayLeave(shown.current, talk)) && isWanted) setDrawing(opened);
+      else leave(opened);
+    }
+    open().catch((error: unknown) => {
+      leave({ viewer });
+      if (isWanted) tell(error instanceof Error ? error.message : String(error));
+    });
     return () => {
-      viewer.destroy();
-      opening.then(
-        (opened) => opened.close(),
-        () => {},
-      );
+      isWanted = false;
+      giveUp.current();
     };
   }, [wanted]);
 
@@ -74,24 +86,33 @@ export function FirstPage({ drawing: wanted }: { readonly drawing: Promise<Drawi
       const isCommand = event.ctrlKey || event.metaKey;
       const isSearch = isCommand && event.key === "f";
       if (isSearch) searchField.current?.select();
-      const isTyping = isTextEntryTarget(event.target) && !(isCommand && event.key === "s");
+      const isTyping = isTextEntryTarget(event.target) && !(isCommand && ["o", "s"].includes(event.key));
       if (isSearch || (!isTyping && runKey(drawing, event))) event.preventDefault();
     };
     window.addEventListener("keydown", onKey, { signal });
     window.addEventListener("beforeunload", (event) => drawing.isUnsaved && event.preventDefault(), { signal });
     followClipboardKeys(drawing, signal);
+    shown.current = drawing;
     // Not before the row of tools has taken its place, so that the page is fitted once.
+    drawing.viewer.element.parentElement!.hidden = false;
     void drawing.show();
     drawing.viewer.element.focus();
-    return () => listening.abort();
+    return () => {
+      listening.abort();
+      leave(drawing);
+    };
   }, [drawing]);
 
   const isUnsaved = drawing?.isUnsaved ?? false;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it is told anew whenever that changes
+  useEffect(() => reportState(drawing), [drawing, drawing?.name, isUnsaved]);
   useEffect(() => {
-    if (!drawing) return;
-    const { name } = drawing;
-    window.quorvelDesktop?.reportState({ active: name, dirty: isUnsaved, unsaved: isUnsaved ? [name] : [] });
-  }, [drawing, isUnsaved]);
+    window.quorvelDesktop?.onSaveAll(async () => {
+      await shown.current?.save();
+      reportState(shown.current);
+      return !shown.current?.isUnsaved;
+    });
+  }, []);
 
   return (
     <>
@@ -108,4 +129,24 @@ export function FirstPage({ drawing: wanted }: { readonly drawing: Promise<Drawi
       )}
     </>
   );
+}
+
+/** Tells the desktop, which asks before it closes the window over unsaved markups. */
+function reportState(drawing: OpenDrawing | null): void {
+  if (!drawing) return;
+  const { name, isUnsaved } = drawing;
+  window.quorvelDesktop?.reportState({ active: name, dirty: isUnsaved, unsaved: isUnsaved ? [name] : [] });
+}
+
+/** Asks before another drawing takes the place of one with unsaved markups. */
+async function mayLeave(drawing: OpenDrawing | null, talk: Talk): Promise<boolean> {
+  if (!drawing?.isUnsaved) return true;
+  const text = `${drawing.name} has markups that are not saved.`;
+  return (await talk.ask({ text, agree: "Discard them", loses: true })) !== null;
+}
+
+function leave({ viewer, close }: Pick<OpenDrawing, "viewer"> & Partial<OpenDrawing>): void {
+  viewer.element.parentElement?.remove();
+  viewer.destroy();
+  void close?.();
 }

@@ -5,8 +5,8 @@ interface QuestionBarProps extends Question {
   readonly answer: (typed: string | null) => void;
 }
 
-/** Asks a question; Enter agrees and Escape gives up. */
-export function QuestionBar({ text, field, agree, answer }: QuestionBarProps) {
+/** Asks a question; Enter agrees, unless something is lost by it, and Escape gives up. */
+export function QuestionBar({ text, field, agree, loses, answer }: QuestionBarProps) {
   const first = useRef<HTMLInputElement & HTMLButtonElement>(null);
   useEffect(() => {
     let former: Element | null = null;
@@ -31,10 +31,10 @@ export function QuestionBar({ text, field, agree, answer }: QuestionBarProps) {
     >
       <span>{text}</span>
       {field && <input ref={first} name="answer" type={field} aria-label={text} autoComplete="off" />}
-      <button ref={field ? null : first} type="submit">
+      <button ref={field || loses ? null : first} type="submit">
         {agree}
       </button>
-      <button type="button" onClick={() => answer(null)}>
+      <button ref={loses ? first : null} type="button" onClick={() => answer(null)}>
         Cancel
       </button>
     </form>

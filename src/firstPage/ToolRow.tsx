@@ -1,7 +1,7 @@
 import type { ViewMode } from "@quorvel/viewer/layout/pageLayout";
 import type { RefObject } from "react";
 import { toolRegistry } from "../model/tool-registry";
-import { EDIT_COMMANDS, PAGE_COMMANDS, SAVE_COMMAND, VIEW_COMMANDS } from "./commands";
+import { EDIT_COMMANDS, FILE_COMMANDS, PAGE_COMMANDS, VIEW_COMMANDS } from "./commands";
 import { IconButton } from "./IconButton";
 import { LookFields } from "./LookFields";
 import type { OpenDrawing } from "./openDrawing";
@@ -81,7 +81,7 @@ export function ToolRow({ drawing, textField, searchField }: ToolRowProps) {
           ))}
         </select>
       </div>
-      <div>{commands([SAVE_COMMAND])}</div>
+      <div>{commands(FILE_COMMANDS)}</div>
     </header>
   );
 }

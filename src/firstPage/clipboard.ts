@@ -3,12 +3,13 @@ import { isTextEntryTarget } from "../model/shortcuts";
 import { deleteSelected } from "./edits";
 import type { OpenDrawing } from "./openDrawing";
 
-/** Lets the keys for copying, cutting and pasting work on the selected markups until the signal ends it. */
+/** Lets the keys for copying, cutting and pasting work on the selected markups or text until the signal ends it. */
 export function followClipboardKeys(drawing: OpenDrawing, signal: AbortSignal): void {
-  const { selection, store, history, viewer, document } = drawing;
+  const { selection, select, store, history, viewer, document } = drawing;
   const copy = (event: ClipboardEvent) => {
-    if (isTextEntryTarget(event.target) || selection.size === 0) return;
-    event.clipboardData?.setData("text/plain", copyableMarkupsXfdf(selection.annotations));
+    const text = selection.size > 0 ? copyableMarkupsXfdf(selection.annotations) : select.text;
+    if (isTextEntryTarget(event.target) || !text) return;
+    event.clipboardData?.setData("text/plain", text);
     event.preventDefault();
     if (event.type === "cut") deleteSelected(drawing);
   };

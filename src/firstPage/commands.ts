@@ -1,8 +1,10 @@
+import { canEditMarkup } from "@quorvel/tools/selection/markupSelection";
 import { columnsOf } from "@quorvel/viewer/layout/viewModes";
 import { zoomStep } from "@quorvel/viewer/navigation/zooming";
 import { keyFromEvent, listShortcutCommands, shortcutOwner } from "../model/shortcuts";
 import { type IconName, toolRegistry } from "../model/tool-registry";
 import { deleteSelected, toggleGroup } from "./edits";
+import { chooseDrawing } from "./firstDrawing";
 import type { OpenDrawing } from "./openDrawing";
 
 interface Command {
@@ -42,7 +44,9 @@ export const EDIT_COMMANDS: readonly Command[] = [
     label: "Delete",
     icon: "trash",
     run: deleteSelected,
-    isUsable: ({ selection }) => selection.size > 0,
+    // Markups of other people can only be looked at.
+    isUsable: ({ selection, store }) =>
+      selection.annotations.some((markup) => canEditMarkup(markup, { user: store.currentUser })),
   },
   {
     id: "group",
@@ -71,14 +75,12 @@ export const VIEW_COMMANDS: readonly Command[] = [
   },
 ];
 
-export const SAVE_COMMAND: Command = {
-  id: "save",
-  label: "Save",
-  icon: "save",
-  run: (drawing) => void drawing.save(),
-};
+export const FILE_COMMANDS: readonly Command[] = [
+  { id: "open", label: "Open", icon: "open", run: chooseDrawing },
+  { id: "save", label: "Save", icon: "save", run: (drawing) => void drawing.save() },
+];
 
-const COMMANDS = [...EDIT_COMMANDS, ...PAGE_COMMANDS, ...VIEW_COMMANDS, SAVE_COMMAND];
+const COMMANDS = [...EDIT_COMMANDS, ...PAGE_COMMANDS, ...VIEW_COMMANDS, ...FILE_COMMANDS];
 const SHORTCUTS = listShortcutCommands(toolRegistry, null);
 
 /** The command or tool whose key was pressed. */

@@ -1,22 +1,30 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { type MarkupWriteOptions, markupsAsUpdate, pdfWithMarkups } from "@quorvel/annotations/pdf/writing";
-import { type DocumentSecurity, decryptWithPassword, encryptedUpdate } from "@quorvel/pdf/security/document-security";
+import {
+  type DocumentSecurity,
+  decryptWithHandler,
+  decryptWithPassword,
+  encryptedUpdate,
+} from "@quorvel/pdf/security/document-security";
 import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import type { Drawing } from "./firstDrawing";
-
-/** Asks for a password; null gives up. */
-export type AskPassword = (wasWrong: boolean) => Promise<string | null>;
+import type { Talk } from "./talk";
 
 /** The bytes of the open drawing, and the way back to where they came from. */
 export class DrawingFile {
-  readonly name: string;
+  name: string;
   /** Never encrypted. */
   plain: Uint8Array;
   #token: string;
   #stored: Uint8Array;
   readonly #lock: DocumentSecurity | null;
 
-  private constructor({ name, token, bytes }: Drawing, plain: Uint8Array, lock: DocumentSecurity | null) {
+  private constructor(
+    { name, token, bytes }: Drawing,
+    plain: Uint8Array,
+    lock: DocumentSecurity | null,
+    private readonly ask: Talk["ask"],
+  ) {
     this.name = name;
     this.plain = plain;
     this.#token = token;
@@ -24,17 +32,18 @@ export class DrawingFile {
     this.#lock = lock;
   }
 
-  static async open(drawing: Drawing, askPassword: AskPassword): Promise<DrawingFile> {
+  static async open(drawing: Drawing, ask: Talk["ask"]): Promise<DrawingFile> {
     const { bytes } = drawing;
     let result = decryptWithPassword(bytes);
-    for (let wasWrong = false; result.status === "password"; wasWrong = true) {
-      const password = await askPassword(wasWrong);
+    for (let text = `${drawing.name} needs a password`; result.status === "password"; ) {
+      const password = await ask({ text, field: "password", agree: "Open" });
       if (password === null) throw new Error(`${drawing.name} needs a password.`);
       result = decryptWithPassword(bytes, password);
+      text = "That is not the password. Try again";
     }
     if (result.status === "unsupported") throw new Error(`${drawing.name} can't be opened: ${result.reason}.`);
-    if (result.status === "plain") return new DrawingFile(drawing, bytes, null);
-    return new DrawingFile(drawing, result.bytes, result.lock);
+    if (result.status === "plain") return new DrawingFile(drawing, bytes, null, ask);
+    return new DrawingFile(drawing, result.bytes, result.lock, ask);
   }
 
   /** Gives what to tell the person; null when they changed their mind. Fails with a sentence, and the file as it was. */
@@ -53,8 +62,12 @@ export class DrawingFile {
   async #bytesWith(markups: readonly Annotation[], options: MarkupWriteOptions) {
     const update = await markupsAsUpdate(this.plain, markups, options);
     const plain = update ? joinBytes([this.plain, update]) : await pdfWithMarkups(this.plain, markups, options);
-    const stored = this.#lock ? encryptedUpdate(this.#stored, this.plain, plain, this.#lock) : plain;
-    return { plain, stored };
+    if (!this.#lock) return { plain, stored: plain };
+    const stored = encryptedUpdate(this.#stored, this.plain, plain, this.#lock);
+    // The update gave numbers of its own to the objects, and the next one has to go on from those.
+    const decrypted = decryptWithHandler(stored, this.#lock);
+    if (!decrypted) throw new Error("it could not be read again once it was encrypted");
+    return { plain: decrypted, stored };
   }
 
   async #handOver(bytes: Uint8Array): Promise<string | null> {
@@ -63,14 +76,16 @@ export class DrawingFile {
       download(bytes, this.name);
       return `${this.name} was handed to the browser's downloads.`;
     }
-    if (!this.#token) {
-      const saved = await desktop.saveAs(bytes, this.name, "pdf", null);
-      if (saved) this.#token = saved.token;
-      return saved && `Saved as ${saved.name}.`;
+    if (this.#token) {
+      const answer = await desktop.save(this.#token, bytes);
+      if (answer.ok) return `${this.name} is saved.`;
+      if ((await this.ask({ text: answer.error, agree: "Save as" })) === null) return null;
     }
-    const answer = await desktop.save(this.#token, bytes);
-    if (!answer.ok) throw new Error(answer.error);
-    return `${this.name} is saved.`;
+    const saved = await desktop.saveAs(bytes, this.name, "pdf", this.#token || null);
+    if (!saved) return null;
+    this.#token = saved.token;
+    this.name = saved.name;
+    return `Saved as ${saved.name}.`;
   }
 }
 

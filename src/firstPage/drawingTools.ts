@@ -1,6 +1,6 @@
 import type { Rect } from "@quorvel/core/geometry";
 import type { Tool } from "@quorvel/tools/drawing/base";
-import { InkTool, PanTool, SelectTool } from "@quorvel/tools/drawing/ink-select-pan";
+import { InkTool, PanTool, type SelectTool } from "@quorvel/tools/drawing/ink-select-pan";
 import {
   ClosedPerimeterTool,
   LabelledAreaTool,
@@ -45,6 +45,7 @@ import type { ToolKind } from "../model/tool-registry";
 import type { toolText } from "./toolText";
 
 export interface ToolHooks extends Omit<ReturnType<typeof toolText>, "hooks"> {
+  readonly select: SelectTool;
   tell(sentence: string): void;
   viewportDrawn(page: number, box: Rect): void;
 }
@@ -64,9 +65,9 @@ const OPENING_PROBLEMS = {
 } as const;
 
 /** Every tool that draws, by its name in the list of tools. */
-export function drawingTools({ text, textAt, tell, viewportDrawn }: ToolHooks): Map<ToolKind, Tool> {
+export function drawingTools({ select, text, textAt, tell, viewportDrawn }: ToolHooks): Map<ToolKind, Tool> {
   return new Map<ToolKind, Tool>([
-    ["select", new SelectTool()],
+    ["select", select],
     ["pan", new PanTool()],
     ["highlight", new TextMarkupTool({ type: "highlight", text })],
     ["highlighter", new InkTool({ highlighter: true })],

@@ -1,6 +1,7 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
+import type { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -110,8 +111,12 @@ async function open(bytes: Uint8Array): Promise<void> {
   host.id = "root";
   document.body.append(host);
   root = createRoot(host);
-  root.render(<FirstPage drawing={Promise.resolve({ token: "", name: "plan.pdf", bytes })} />);
+  show("plan.pdf", bytes);
   await vi.waitUntil(() => document.querySelector("main")?.ariaBusy === "false", 10_000);
+}
+
+function show(name: string, bytes: Uint8Array): void {
+  root.render(<FirstPage drawing={Promise.resolve({ token: "", name, bytes })} />);
 }
 
 function close(): void {
@@ -253,4 +258,62 @@ test("a markup of every kind is drawn, undone, done again, saved and opened", { 
   close();
   await open(drawn);
   expect(comparable(await markupsIn(await save()))).toEqual(comparable(markups));
+});
+
+test("another drawing takes the place of the first, unless it can't be opened or markups would be lost", async () => {
+  const pages = () => [...document.querySelectorAll("output")].map(({ textContent }) => textContent)[0];
+  const message = (text: string) =>
+    vi.waitUntil(() => document.querySelector(".message")?.textContent?.includes(text), 10_000);
+  await open(testDrawing([""], SIZE));
+  show("broken.pdf", new Uint8Array(99));
+  await message("broken.pdf could not be opened");
+  expect(pages()).toBe("1 / 1");
+
+  await draw(["Rectangle", "drag", ...BOX], [0, 0]);
+  const answer = async (button: string) => {
+    show("next.pdf", testDrawing(["", ""], SIZE));
+    await message("plan.pdf has markups that are not saved.");
+    [...document.querySelectorAll("button")].find(({ textContent }) => textContent === button)!.click();
+  };
+  await answer("Cancel");
+  await vi.waitUntil(() => document.querySelectorAll("main > div").length === 1);
+  expect([pages(), control("Undo").disabled]).toEqual(["1 / 1", false]);
+  await answer("Discard them");
+  await vi.waitUntil(() => pages() === "1 / 2", 10_000);
+  expect([document.querySelectorAll("main > div").length, control("Undo").disabled]).toEqual([1, true]);
+});
+
+test("text is selected by dragging and by clicks, and copied", async () => {
+  await open(testDrawing(["BT /F1 20 Tf 40 400 Td (Air handling unit) Tj ET"], SIZE));
+  const copied = () => {
+    const clipboardData = new DataTransfer();
+    window.dispatchEvent(new ClipboardEvent("copy", { clipboardData }));
+    return clipboardData.getData("text/plain");
+  };
+  const select = (expected: string, ...places: Place[]) =>
+    vi.waitFor(async () => {
+      await drag(places);
+      expect(copied()).toBe(expected);
+    }, 10_000);
+  await select("Air handling unit", [41, 405], [100, 405], [300, 405]);
+  await select("", [500, 100]);
+  await drag([[90, 405]]);
+  await drag([[90, 405]]);
+  expect(copied()).toBe("handling");
+});
+
+test("fields of a form show what they hold, also on a turned page", async () => {
+  const pageEntries = "/Rotate 90 /Annots [100 0 R]";
+  const field = "/Subtype /Widget /FT /Tx /T (Sheet) /V (A-101) /Rect [100 200 300 260] /F 4 /AP << /N 101 0 R >>";
+  const more = (file: TestFile) => {
+    file.object(100, `<< /Type /Annot ${field} >>`);
+    file.stream(101, "/Type /XObject /Subtype /Form /BBox [0 0 200 60]", "1 0 0 rg 0 0 200 60 re f");
+  };
+  await open(testDrawing([""], { ...SIZE, pageEntries, more }));
+  const picture = await vi.waitUntil(() => document.querySelector(".page div canvas"), 10_000);
+  const page = document.querySelector(".page")!.getBoundingClientRect();
+  const { left, top, right, bottom } = picture.getBoundingClientRect();
+  const unit = page.width / SIZE.height;
+  const edges = [left - page.left, top - page.top, right - page.left, bottom - page.top];
+  expect(edges.map((edge) => Math.round(edge / unit))).toEqual([200, 100, 260, 300]);
 });

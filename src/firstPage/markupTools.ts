@@ -1,4 +1,5 @@
 import { newId, systemClock } from "@quorvel/annotations/model/markupRecord";
+import { addRotations } from "@quorvel/core/geometry";
 import { ScaleRegistry } from "@quorvel/measure/scales";
 import type { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
 import { DrawingTool } from "@quorvel/tools/drawing/base";
@@ -21,6 +22,7 @@ import type { LayeredStore } from "./layeredStore";
 import { askPageScale, askPartScale } from "./scaleQuestions";
 import { ShownMarkups } from "./shownMarkups";
 import type { Talk } from "./talk";
+import { SELECTED_TEXT, TextSelectTool } from "./textSelectTool";
 import { toolText } from "./toolText";
 
 interface Parts {
@@ -70,20 +72,31 @@ export function markupTools({ viewer, document, store, scales, texts, talk }: Pa
   );
   const isMeasuring = () =>
     toolRegistry.some(({ id, group }) => group === "measure" && tools.get(id) === manager.active);
+  const boundsOf = (page: number) => document.geometry(page).cropBox;
+  const rotationOf = (page: number) => addRotations(document.geometry(page).rotation, viewer.rotation);
   const shown = new ShownMarkups(store, manager, {
-    boundsOf: (page) => document.geometry(page).cropBox,
+    boundsOf,
+    rotationOf,
     // Their frames would only be in the way of other work.
     viewportsOn: (page) => (isMeasuring() ? scales.viewports.onPage(page) : []),
   });
 
   const viewportDrawn: ToolHooks["viewportDrawn"] = (page, box) =>
     void askPartScale(scales, talk, page, box).then(redraw);
-  const tools = drawingTools({ ...text, tell: talk.tell, viewportDrawn });
+  const select = new TextSelectTool(texts, (page, quads) => {
+    viewer.highlights.clear("selected text");
+    viewer.highlights.set(page, "selected text", quads, { colour: SELECTED_TEXT, mode: "fill", blend: "multiply" });
+  });
+  const tools = drawingTools({ ...text, select, tell: talk.tell, viewportDrawn });
   for (const tool of tools.values()) {
     manager.register(tool);
-    setDraftLabelHook(tool, (page) => ({ others: store.onPage(page), bounds: document.geometry(page).cropBox }));
+    setDraftLabelHook(tool, (page) => ({
+      others: store.onPage(page),
+      bounds: boundsOf(page),
+      viewRotation: rotationOf(page),
+    }));
   }
-  manager.activate(tools.get("select")!.name);
+  manager.activate(select.name);
 
   /** What is measured next takes the scale of the place where it begins. */
   function takeScale({ phase, page, pdf }: ViewerPointer): void {
@@ -136,5 +149,5 @@ export function markupTools({ viewer, document, store, scales, texts, talk }: Pa
     selection.set([annotation.id]);
     talk.writeText();
   });
-  return { manager, tools, selection, history };
+  return { manager, tools, select, selection, history };
 }

@@ -12,6 +12,7 @@ import { RENDERER_WORKER_SCRIPT } from "@quorvel/viewer/document/renderer";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
 import { DrawingFile } from "./drawingFile";
 import { DrawingScales } from "./drawingScales";
+import { FieldLooks } from "./fieldLooks";
 import { Finding } from "./finding";
 import type { Drawing } from "./firstDrawing";
 import { LayeredStore } from "./layeredStore";
@@ -21,20 +22,25 @@ import type { Talk } from "./talk";
 
 /** The markups of a sheet that takes longer to draw don't wait for it. */
 const PATIENCE_MS = 2000;
+/** A page that is only passed has its text left unread. */
+const TEXT_REST_MS = 400;
 
 export type OpenDrawing = Awaited<ReturnType<typeof openDrawing>>;
 
 /** Readies a drawing and all that is done with it; `show` brings it onto the viewer. */
 export async function openDrawing(viewer: PdfViewer, drawing: Drawing, talk: Talk) {
-  const file = await DrawingFile.open(drawing, (wasWrong) => {
-    const text = wasWrong ? "That is not the password. Try again" : `${drawing.name} needs a password`;
-    return talk.ask({ text, field: "password", agree: "Open" });
-  });
+  const file = await DrawingFile.open(drawing, talk.ask);
   const document = await openPdfWithRenderer(file.plain.slice(), {
     cMapUrl: cmapBaseUrl(),
     rendererSrc: RENDERER_WORKER_SCRIPT,
     glyphAdvances: true,
+  }).catch((error: Error) => {
+    throw new Error(`${file.name} could not be opened: ${error.message}`);
   });
+  if (document.pageCount === 0) {
+    await document.destroy();
+    throw new Error(`${file.name} has no pages.`);
+  }
 
   let changes = 0;
   let savedChanges = 0;
@@ -47,6 +53,7 @@ export async function openDrawing(viewer: PdfViewer, drawing: Drawing, talk: Tal
   const texts = new PageTextCache(document);
   const looks = new OwnLooks(document, (page) => viewer.markup.invalidate(page));
   const work = markupTools({ viewer, document, store, scales, texts, talk });
+  viewer.addLayer(new FieldLooks(document));
   viewer.markup.setPictures((markup, scale) => looks.pictureOf(markup, scale));
 
   /** Every markup that there ever was: others in the file are none of ours to change. */
@@ -73,6 +80,13 @@ export async function openDrawing(viewer: PdfViewer, drawing: Drawing, talk: Tal
       return false;
     }
   }
+  /** Text can be selected at once where the person stays. */
+  let textTimer: ReturnType<typeof setTimeout>;
+  function readTextSoon(): void {
+    clearTimeout(textTimer);
+    textTimer = setTimeout(() => void texts.get(viewer.currentPage).catch(() => {}), TEXT_REST_MS);
+  }
+
   let shown: Promise<boolean> | null = null;
   let isShown = false;
 
@@ -87,23 +101,40 @@ export async function openDrawing(viewer: PdfViewer, drawing: Drawing, talk: Tal
         viewports: scales.changedViewports((page) => document.geometry(page)),
       }),
     });
-    if (message === null) return;
+    if (message === null) {
+      savesAgain = false; // nobody is asked the same again
+      return;
+    }
     savedChanges = included;
     talk.mention(message);
   }
 
   let saving: Promise<void> | null = null;
+  let savesAgain = false;
+  /** What was drawn while one save ran is left to the next, when that was asked for. */
+  async function saveAll(): Promise<void> {
+    do {
+      savesAgain = false;
+      await save();
+    } while (savesAgain && changes !== savedChanges);
+  }
+
   return {
     ...work,
     viewer,
     document,
     store,
-    name: file.name,
+    /** It changes when the drawing is saved under another. */
+    get name(): string {
+      return file.name;
+    },
     finding: new Finding(viewer, texts, document.pageCount, talk),
     async show(): Promise<void> {
       shown ??= show();
       await shown;
       isShown = true;
+      readTextSoon();
+      viewer.events.on("page-changed", readTextSoon);
       talk.changed();
     },
     /** Whether the file's markups are there too. */
@@ -115,7 +146,8 @@ export async function openDrawing(viewer: PdfViewer, drawing: Drawing, talk: Tal
     },
     /** One save at a time. Never fails: the person is told. */
     save(): Promise<void> {
-      saving ??= save()
+      savesAgain = saving !== null;
+      saving ??= saveAll()
         .catch((error: Error) => talk.tell(error.message))
         .finally(() => {
           saving = null;

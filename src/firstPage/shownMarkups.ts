@@ -1,11 +1,23 @@
 import { hideMeasureCaption } from "@quorvel/annotations/measuring/labels/movedLabels";
 import { applyLabelFit, labelTextBox } from "@quorvel/annotations/measuring/labels/placement";
 import type { Viewport } from "@quorvel/annotations/measuring/quantities";
-import { type MeasureOverlay, measureOverlayItems } from "@quorvel/annotations/measuring/takeoff";
+import {
+  type MeasureOverlay,
+  type MeasureOverlayOptions,
+  measureOverlayItems,
+} from "@quorvel/annotations/measuring/takeoff";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore } from "@quorvel/annotations/model/store";
 import { pageScaleFromMeasure } from "@quorvel/annotations/pdf/pageMeasures";
-import { degToRad, type Quad, type Rect, rectCentre, rectCorners, rotatePoint } from "@quorvel/core/geometry";
+import {
+  degToRad,
+  type PageRotation,
+  type Quad,
+  type Rect,
+  rectCentre,
+  rectCorners,
+  rotatePoint,
+} from "@quorvel/core/geometry";
 import type { ToolManager } from "@quorvel/tools/drawing/toolManager";
 import type { MarkupSource } from "@quorvel/viewer/layers/markup-and-highlight";
 
@@ -18,6 +30,8 @@ interface ShownPage {
 
 interface Surroundings {
   boundsOf(page: number): Rect;
+  /** How the page is shown. */
+  rotationOf(page: number): PageRotation;
   viewportsOn(page: number): readonly Viewport[];
 }
 
@@ -52,20 +66,20 @@ export class ShownMarkups implements MarkupSource {
   #shown(page: number, unitsPerPixel: number): ShownPage {
     const previews = this.manager.active?.previews ?? [];
     const viewports = this.surroundings.viewportsOn(page);
-    const from = [unitsPerPixel, this.store.onPage(page), ...previews, ...viewports];
+    const viewRotation = this.surroundings.rotationOf(page);
+    const from = [unitsPerPixel, viewRotation, this.store.onPage(page), ...previews, ...viewports];
     const known = this.#pages.get(page);
     if (known && isSameList(known.from, from)) return known;
-    const made = { from, ...this.#make(page, unitsPerPixel, viewports) };
+    const made = { from, ...this.#make(page, { unitsPerPixel, viewRotation, viewports }) };
     this.#pages.set(page, made);
     return made;
   }
 
-  #make(page: number, unitsPerPixel: number, viewports: readonly Viewport[]): Pick<ShownPage, "markups" | "measures"> {
+  #make(page: number, view: MeasureOverlayOptions): Pick<ShownPage, "markups" | "measures"> {
     const markups = this.manager.shownOn(page, this.store.onPage(page));
     const measures = measureOverlayItems(markups, {
-      unitsPerPixel,
+      ...view,
       allForCounts: this.store.all(),
-      viewports,
       scaleText: (scale) => pageScaleFromMeasure(scale)?.label ?? "",
       bounds: this.surroundings.boundsOf(page),
     });

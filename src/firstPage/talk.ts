@@ -3,6 +3,8 @@ export interface Question {
   /** What the person types; without it they only agree. */
   readonly field?: "text" | "password";
   readonly agree: string;
+  /** Something is lost when they agree: Enter alone doesn't. */
+  readonly loses?: boolean;
 }
 
 /** How a drawing talks to the person who works on it. */

@@ -1,8 +1,8 @@
-import { chmod, mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { chmod, lstat, mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { atomicWrite } from "./atomicWrite";
+import { atomicWrite, atomicWriteReleasing } from "./atomicWrite";
 
 let folder: string;
 beforeEach(async () => {
@@ -18,11 +18,28 @@ test("a new file takes the old one's place and permissions", async () => {
   expect(await readFile(plan, "utf8")).toBe("new");
   expect((await stat(plan)).mode & 0o777).toBe(0o640);
   expect(await readdir(folder)).toEqual(["plan.pdf"]);
+  await atomicWrite(join(folder, `${"план".repeat(31)}.pdf`), new Uint8Array(3)); // 252 bytes
+});
+
+test("a link stays, and the file that it leads to is written", async () => {
+  await mkdir(join(folder, "shared"));
+  await symlink("shared", join(folder, "project"));
+  await symlink("project/plan.pdf", join(folder, "plan.pdf"));
+  await symlink("plan.pdf", join(folder, "mine.pdf"));
+  for (const text of ["first", "second"]) {
+    await atomicWrite(join(folder, "mine.pdf"), new TextEncoder().encode(text));
+    expect(await readFile(join(folder, "shared", "plan.pdf"), "utf8")).toBe(text);
+  }
+  for (const link of ["mine.pdf", "plan.pdf"]) expect((await lstat(join(folder, link))).isSymbolicLink()).toBe(true);
+  expect(await readdir(join(folder, "shared"))).toEqual(["plan.pdf"]);
 });
 
 test("a failed write says why and leaves nothing behind", async () => {
-  const gone = atomicWrite(join(folder, "gone", "plan.pdf"), new Uint8Array(3));
-  await expect(gone).rejects.toThrow("plan.pdf could not be saved: its folder no longer exists.");
+  const released: string[] = [];
+  const gone = join(folder, "gone", "plan.pdf");
+  const write = atomicWriteReleasing(gone, new Uint8Array(3), (path) => released.push(path));
+  await expect(write).rejects.toThrow("plan.pdf could not be saved: its folder no longer exists.");
+  expect(released).toEqual([gone]);
   await mkdir(join(folder, "taken", "inside"), { recursive: true });
   await expect(atomicWrite(join(folder, "taken"), new Uint8Array(3))).rejects.toThrow("taken could not be saved");
   expect(await readdir(folder)).toEqual(["taken"]);

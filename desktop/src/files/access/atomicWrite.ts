@@ -1,23 +1,67 @@
 import { randomUUID } from "node:crypto";
-import { open, rename, rm, stat } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { open, readlink, realpath, rename, rm, stat } from "node:fs/promises";
+import { basename, dirname, join, resolve } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { displayName } from "./paths";
+
+const MAYBE_OPEN_ELSEWHERE = "may be open in another program";
+
+/** What of a long name the temporary file takes: a file's name has room for 255 bytes, and a letter may need 3. */
+const NAME_LENGTH = 75;
+
+export interface RetryOptions {
+  readonly attempts?: number;
+  readonly waitMs?: number;
+}
 
 /**
  * Replaces a file in one step: until all the new bytes are on the disk, the old file stays as it is. Fails with a
  * sentence for the person who saves.
  */
 export async function atomicWrite(target: string, bytes: Uint8Array): Promise<void> {
-  const temporary = join(dirname(target), `.${basename(target)}.${randomUUID().slice(0, 8)}.saving`);
-  const mode = await stat(target).then(
+  const file = await behindLinks(target);
+  const name = basename(file).slice(0, NAME_LENGTH);
+  const temporary = join(dirname(file), `.${name}.${randomUUID().slice(0, 8)}.saving`);
+  const mode = await stat(file).then(
     (former) => former.mode & 0o777,
     () => undefined,
   );
   try {
     await writeFlushed(temporary, bytes, mode);
-    await rename(temporary, target);
+    await rename(temporary, file);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {});
     throw new Error(saveErrorMessage(target, error));
+  }
+}
+
+/** Has whoever reads the file let go of it first, and waits a little for other programs to do so too. */
+export async function atomicWriteReleasing(
+  target: string,
+  bytes: Uint8Array,
+  release: (target: string) => unknown,
+  { attempts = 3, waitMs = 150 }: RetryOptions = {},
+): Promise<void> {
+  await release(target);
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await atomicWrite(target, bytes);
+    } catch (error) {
+      const isBusy = (error as Error).message.includes(MAYBE_OPEN_ELSEWHERE);
+      if (!isBusy || attempt >= attempts) throw error;
+      await wait(waitMs);
+    }
+  }
+}
+
+/** Where a link leads, even when no file is there yet: a file in the link's own place would part it from the others. */
+async function behindLinks(path: string): Promise<string> {
+  try {
+    return await realpath(path);
+  } catch (error) {
+    const isMissing = (error as NodeJS.ErrnoException).code === "ENOENT";
+    const link = isMissing ? await readlink(path).catch(() => null) : null;
+    return link === null ? path : behindLinks(resolve(await realpath(dirname(path)), link));
   }
 }
 
@@ -32,11 +76,11 @@ async function writeFlushed(path: string, bytes: Uint8Array, mode: number | unde
 }
 
 export function saveErrorMessage(target: string, error: unknown): string {
-  const failed = `${basename(target)} could not be saved`;
+  const failed = `${displayName(target)} could not be saved`;
   switch ((error as NodeJS.ErrnoException | null)?.code) {
     case "EBUSY":
     case "EPERM":
-      return `${failed}. It may be open in another program, or read-only.`;
+      return `${failed}. It ${MAYBE_OPEN_ELSEWHERE}, or read-only.`;
     case "EACCES":
       return `${failed}: you do not have permission to write to that folder.`;
     case "ENOSPC":

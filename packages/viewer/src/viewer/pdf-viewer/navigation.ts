@@ -7,6 +7,7 @@ import {
   type Rect,
   rectCentre,
   rectHeight,
+  rectUnionAll,
   rectWidth,
   rotatedSize,
   transformRect,
@@ -30,17 +31,18 @@ export function goToPage(state: ViewerState, index: number, at?: Point): void {
   settle(state, previous);
 }
 
-/** The current page's top, reached with no more movement sideways than brings the page into sight. */
-function startOf({ layout, viewport, currentPage, fitKind }: ViewerState): Point {
+/** Where a fitted row stands in the middle; else the current page's top, with no more movement sideways than it needs. */
+export function startOf({ layout, viewport, currentPage, fitKind }: ViewerState): Point {
   const { row, bounds } = layout!.page(currentPage)!;
+  if (fitKind === "page") {
+    const { pages, top } = layout!.rows[row];
+    const { x1, x2 } = rectUnionAll(pages.map((page) => layout!.page(page)!.bounds));
+    return { x: (x1 + x2 - rectWidth(viewport)) / 2, y: top };
+  }
   const { margin } = layout!.options;
   const left = bounds.x1 - margin;
   const right = bounds.x2 + margin - rectWidth(viewport);
-  return {
-    x: clamp(viewport.x1, Math.min(left, right), Math.max(left, right)),
-    // A row that is fitted to the window shows whole, though its pages may differ in height.
-    y: fitKind === "page" ? layout!.rows[row].top : bounds.y1 - margin,
-  };
+  return { x: clamp(viewport.x1, Math.min(left, right), Math.max(left, right)), y: bounds.y1 - margin };
 }
 
 /** Brings a rectangle of a page to the middle of the window, with `fit` as large as it shows whole. */

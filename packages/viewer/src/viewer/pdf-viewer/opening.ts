@@ -1,6 +1,8 @@
+import { ORIGIN } from "@quorvel/core/geometry";
 import type { PdfDocument } from "../../document/pdf-document";
 import { PageRenderer } from "../../rendering/pageRenderer";
 import { destroyPages, FirstPaint, fillMemoryProbe, settled, showPicture, wantsPartial } from "../page-pictures";
+import { startOf } from "./navigation";
 import { followGeometry } from "./pageChanges";
 import { emitLayout, relayout, sizeContent } from "./relayout";
 import { update } from "./updatePass";
@@ -28,6 +30,9 @@ export function openDocument(state: ViewerState, document: PdfDocument): void {
     state.zoom = zoomToFit(state, "page");
   }
   relayout(state);
+  // Among wider pages the first one lies away from the left edge.
+  const start = state.geometry.length > 0 ? startOf(state) : ORIGIN;
+  state.scrollTo(start.x, start.y);
   state.events.emit("document-opened", { pageCount: document.pageCount });
   emitLayout(state);
   update(state);

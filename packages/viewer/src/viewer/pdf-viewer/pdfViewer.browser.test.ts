@@ -120,6 +120,21 @@ test("goes sideways to a page that would be out of sight", async () => {
   expect(viewer.element.scrollLeft).toBe(scrollLeft);
 });
 
+test("shows a fitted page in the middle, however wide the others are", async () => {
+  const viewer = await viewerOn(1);
+  const sheets = await drawing(1);
+  sheets.remapPages([0, null], { width: 9000, height: 800 });
+  await viewer.open(sheets);
+  const middle = () => {
+    const { x1, x2 } = viewer.layout!.page(viewer.currentPage)!.bounds;
+    return (x1 + x2) / 2 - viewer.element.scrollLeft;
+  };
+  expect(middle()).toBeCloseTo(viewer.element.clientWidth / 2, -0.5);
+  viewer.element.scrollLeft += 300;
+  viewer.fit("page");
+  expect(middle()).toBeCloseTo(viewer.element.clientWidth / 2, -0.5);
+});
+
 test("brings a rectangle of a page to the middle, as large as it fits", async () => {
   const viewer = await viewerOn(3);
   viewer.scrollToRect(1, { x1: 100, y1: 300, x2: 200, y2: 350 }, { fit: true });

@@ -65,6 +65,7 @@ export function update(state: ViewerState, reason: UpdateReason = "move"): void 
 
   const previous = state.currentPage;
   if (isContinuousMode(layout.options.mode)) state.currentPage = pageInView(state, layout, viewport);
+  state.document?.setFocus(state.currentPage);
   const visible = inWindow.filter(({ visibleFraction }) => visibleFraction > 0).map(({ page }) => page.index);
   visible.sort((a, b) => a - b);
   const isSame = visible.join() === state.visiblePages.join();

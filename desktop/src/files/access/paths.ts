@@ -1,0 +1,25 @@
+import { posix, resolve, win32 } from "node:path";
+
+/** A drive with its root, or a share. Devices begin with \\?\ or \\.\ and are neither. */
+const WINDOWS_ROOT = /^(?:[a-z]:[\\/]|[\\/]{2}[^\\/?.])/i;
+
+export function isPdfPath(path: string): boolean {
+  return /\.pdf$/i.test(path);
+}
+
+/** Whether a path that the page tells of a picked or dropped file may be opened. */
+export function isAcceptablePickedPath(path: unknown, platform = process.platform): path is string {
+  if (typeof path !== "string" || path.includes("\0") || !isPdfPath(path)) return false;
+  return platform === "win32" ? WINDOWS_ROOT.test(path) : path.startsWith("/");
+}
+
+/** The drawings that a command line names. The program itself comes first, and switches begin with a hyphen. */
+export function pdfPathsFromArgv(argv: readonly string[], workingFolder: string): string[] {
+  const named = argv.slice(1).filter((argument) => !argument.startsWith("-") && isPdfPath(argument));
+  return named.map((path) => resolve(workingFolder, path));
+}
+
+/** A file's name as people see it. */
+export function displayName(path: string, platform = process.platform): string {
+  return (platform === "win32" ? win32 : posix).basename(path);
+}

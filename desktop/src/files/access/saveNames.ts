@@ -1,0 +1,14 @@
+import type { SaveKind } from "@quorvel/core/bridge/files";
+
+/** The name that a Save dialog offers for a drawing. */
+export function suggestedFileName(drawing: string, kind: SaveKind): string {
+  const base = drawing
+    .replace(/\.(?:pdf|xfdf)$/i, "")
+    .replace(/[\\/:*?"<>|]/g, "_")
+    .trim();
+  return `${base || "drawing"}.${kind}`;
+}
+
+export function withExtension(path: string, kind: SaveKind): string {
+  return path.toLowerCase().endsWith(`.${kind}`) ? path : `${path}.${kind}`;
+}
