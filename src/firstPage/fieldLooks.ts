@@ -1,6 +1,6 @@
 import { multiplyMatrices, type PageView, pageToViewMatrix } from "@quorvel/core/geometry";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
-import type { AppearancePicture, PageWidget } from "@quorvel/viewer/document/widgets";
+import type { AppearancePicture, PageWidget, WidgetAppearance } from "@quorvel/viewer/document/widgets";
 import type { ViewerLayer } from "@quorvel/viewer/viewer/pdf-viewer";
 
 interface FieldPage {
@@ -51,19 +51,25 @@ export class FieldLooks implements ViewerLayer {
     const widgets = await this.document.widgets(page);
     if (widgets.length === 0) return;
     const looks = await this.document.widgetAppearances(page, scale);
+    const pictures = await Promise.all(
+      widgets.map(async (widget) => [widget, await this.#pictureOf(widget, looks.get(widget.id), scale)] as const),
+    );
     if (shown.scale !== scale) return;
-    shown.pictures = widgets.flatMap((widget) => {
-      const look = looks.get(widget.id);
-      const picture = look?.normal ?? (isOn(widget) ? look?.on : look?.off);
-      return picture ? [[widget, picture] as const] : [];
-    });
+    shown.pictures = pictures.flatMap(([widget, picture]) => (picture ? [[widget, picture] as const] : []));
     shown.element.replaceChildren(...shown.pictures.map(([, { canvas }]) => canvas));
     place(shown);
   }
+
+  async #pictureOf(widget: PageWidget, look: WidgetAppearance | undefined, scale: number) {
+    const picture = look?.normal ?? (isOn(widget) ? look?.on : look?.off);
+    if (picture || !widget.value?.length) return picture;
+    // Many forms leave it to the viewer to write what their fields hold.
+    return this.document.markupAppearance(widget.page, widget.id, widget.rect, scale);
+  }
 }
 
-function isOn({ value, exportValue, appearanceStates }: PageWidget): boolean {
-  return value !== null && value === (exportValue ?? appearanceStates[1]);
+function isOn({ value, appearanceStates }: PageWidget): boolean {
+  return value !== null && value === appearanceStates[1];
 }
 
 function place({ view, pictures }: FieldPage): void {

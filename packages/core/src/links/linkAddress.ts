@@ -11,7 +11,7 @@ export function checkLinkAddress(text: string, schemes: readonly string[] = LINK
   const trimmed = text.trim();
   if (trimmed === "") return refused("Type an address");
   if (trimmed.length > MAX_ADDRESS_LENGTH) return refused("The address is too long");
-  const address = hasScheme(trimmed) ? trimmed : `https://${trimmed.replace(/^\/+/, "")}`;
+  const address = hasScheme(trimmed, schemes) ? trimmed : `https://${trimmed.replace(/^\/+/, "")}`;
   const colon = address.indexOf(":");
   const scheme = address.slice(0, colon).toLowerCase();
   if (!schemes.includes(scheme)) return refused(`Links to ${scheme}: addresses are not allowed`);
@@ -20,9 +20,11 @@ export function checkLinkAddress(text: string, schemes: readonly string[] = LINK
   return { ok: true, uri: address };
 }
 
-/** A host name with a port ("plans.local:8080/a") looks like a scheme but isn't one. */
-function hasScheme(text: string): boolean {
-  return /^[a-z][a-z\d+.-]*:/i.test(text) && !/^[a-z\d.-]+:\d+(\/|$)/i.test(text);
+/** "tel:112" begins with a scheme; "plans.local:8080/a" only looks so, with a host name and its port. */
+function hasScheme(text: string, schemes: readonly string[]): boolean {
+  const [scheme] = /^[a-z][a-z\d+.-]*(?=:)/i.exec(text) ?? [];
+  if (scheme === undefined) return false;
+  return schemes.includes(scheme.toLowerCase()) || !/^[a-z\d.-]+:\d+(\/|$)/i.test(text);
 }
 
 function checkWebAddress(address: string): AddressCheck {

@@ -8,6 +8,7 @@ test.each([
   ["plans.example/a", "https://plans.example/a"],
   ["localhost:8080/a", "https://localhost:8080/a"],
   ["mailto:site@example.org", "mailto:site@example.org"],
+  ["tel:112", "tel:112"],
   ["HTTP://Example.org", "http://example.org/"],
 ])("completes %s", (text, uri) => expect(checkLinkAddress(text)).toEqual({ ok: true, uri }));
 

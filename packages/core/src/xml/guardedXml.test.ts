@@ -21,7 +21,6 @@ describe("reading", () => {
     ["", "Malformed XML: no root element"],
     ["<a><b></a>", "Malformed XML: "],
     ["<a>&constructor;</a>", "Malformed XML: "],
-    ['<?xml version="1.1"?><a>&#1;</a>', "Malformed XML: "],
     ["<a><b><c><d/></c></b></a>", "elements nest deeper than 3"],
     [null as unknown as string, "XML input must be a string"],
   ])("refuses %j", (text, message) => {
@@ -33,6 +32,8 @@ describe("reading", () => {
   test("cleans what XML forbids instead of failing", () => {
     const root = parseXml('\ufeff<?xml version="1.0"?><a b="x\u0001y">\ud800!</a>', { maxDepth: 1 });
     expect(root).toEqual({ name: "a", attributes: [{ name: "b", value: "xy" }], children: ["\ufffd!"] });
+    const references = '<?xml version="1.1"?><a>&#1;&#xB;&#55357;&#xDE00;&#xD800;&#65537;&#65;</a>';
+    expect(parseXml(references).children).toEqual(["😀\ufffd\u{10001}A"]);
   });
 
   test("drops indentation, keeps the blanks of mixed content", () => {
@@ -43,6 +44,7 @@ describe("reading", () => {
       " y&<z>",
     ]);
     expect(parseXml("<a>\u00a0</a>").children).toEqual(["\u00a0"]);
+    expect(textOf(parseXml("<p>\n<b>two</b> <i>words</i><s> </s></p>"))).toBe("two words ");
   });
 });
 
@@ -50,7 +52,7 @@ test("writes what reads back the same", () => {
   const root = makeElement(
     "x:a",
     [
-      ["b", "1\r\n2\t\"<'&"],
+      ["b", "1\r\n2\t\u0001\"<'&"],
       ["none", null],
       ["n", 3],
     ],

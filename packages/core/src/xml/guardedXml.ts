@@ -24,6 +24,7 @@ const TYPE_OR_ENTITY_DECLARATION = /<!\s*(?:DOCTYPE|ENTITY)/i;
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are the characters that XML forbids.
 const FORBIDDEN_CHARACTERS = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\ufffe\uffff]/g;
 const LONE_SURROGATES = /\p{Surrogate}/gu;
+const CHARACTER_REFERENCES = /&#(x?[\da-f]+);/gi;
 /** Without a prototype, so that a reference such as "&constructor;" finds nothing. */
 const ENTITIES: Record<string, string> = Object.assign(Object.create(null), {
   amp: "&",
@@ -40,13 +41,23 @@ export function parseXml(
 ): XmlElement {
   if (typeof text !== "string") throw new XmlError("XML input must be a string");
   refuseDeclarations(text);
-  const cleaned = text
-    .replace(FORBIDDEN_CHARACTERS, "")
-    .replace(/^\ufeff/, "")
-    .replace(LONE_SURROGATES, "\ufffd");
+  const cleaned = withoutForbidden(withoutForbiddenReferences(text)).replace(/^\ufeff/, "");
   // Cleaning can join the parts of a declaration that a forbidden character kept apart.
   refuseDeclarations(cleaned);
   return buildTree(cleaned, maxDepth);
+}
+
+function withoutForbidden(text: string): string {
+  return text.replace(FORBIDDEN_CHARACTERS, "").replace(LONE_SURROGATES, "\ufffd");
+}
+
+/** Some programs write control characters as references, and emoji as two: one of them would fail the whole file. */
+function withoutForbiddenReferences(text: string): string {
+  return text.replace(CHARACTER_REFERENCES, (reference, digits: string) => {
+    const code = Number(`0${digits}`);
+    const unit = code <= 0xffff ? String.fromCharCode(code) : "";
+    return withoutForbidden(unit) === unit ? reference : unit;
+  });
 }
 
 function refuseDeclarations(text: string): void {
@@ -92,7 +103,7 @@ function buildTree(text: string, maxDepth: number): XmlElement {
   });
   parser.on("closetag", () => {
     const element = open.pop()!;
-    if (!element.children.some(isWrittenText)) element.children = element.children.filter(isElement);
+    element.children = withoutLayout(element.children);
   });
   parser.on("text", addText);
   parser.on("cdata", addText);
@@ -107,9 +118,10 @@ function isElement(node: XmlNode): node is XmlElement {
   return typeof node !== "string";
 }
 
-/** Text other than the line breaks and indentation that lay out elements; a no-break space is text. */
-function isWrittenText(node: XmlNode): boolean {
-  return typeof node === "string" && /[^ \t\r\n]/.test(node);
+/** Line breaks with their indentation lay out elements where no text is; a blank alone parts the words of two. */
+function withoutLayout(children: XmlNode[]): XmlNode[] {
+  const holdsText = children.some((node) => typeof node === "string" && /[^ \t\r\n]/.test(node));
+  return holdsText ? children : children.filter((node) => isElement(node) || !/[\r\n]/.test(node));
 }
 
 export function serializeXml(root: XmlElement, { declaration = false }: { declaration?: boolean } = {}): string {
@@ -137,8 +149,9 @@ export function serializeXml(root: XmlElement, { declaration = false }: { declar
   return parts.join("");
 }
 
+/** Without the characters for which other programs would refuse the whole file. */
 export function escapeXmlText(text: string): string {
-  return text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
+  return withoutForbidden(text).replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
 }
 
 /** Readers turn raw line breaks and tabs in attributes into blanks, so they are written as references. */

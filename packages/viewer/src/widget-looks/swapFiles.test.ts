@@ -1,12 +1,9 @@
-import { spawnSync } from "node:child_process";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
 import { latin1Bytes } from "@quorvel/pdf/objects/testFiles";
 import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { faultsOf } from "@quorvel/pdf/testFaults";
+import { expect, test } from "vitest";
 import { DEFAULT_CAPTION_FONT } from "./icon-looks";
 import {
   appendSwapUpdate,
@@ -50,20 +47,6 @@ const showing = (num: number, stream: number) => swapTo(num, { stream: { num: st
 const SWAPS = [showing(100, GREEN), swapTo(101, { icon: ICON_LOOK })];
 
 const plain = buttonDrawing(["/FT /Btn /T (a)", "/FT /Btn /T (b)"]);
-
-let folder = "";
-beforeAll(() => {
-  folder = mkdtempSync(join(tmpdir(), "quorvel-swaps-"));
-});
-afterAll(() => rmSync(folder, { recursive: true }));
-
-/** What qpdf finds wrong with a file, where it is installed. */
-function faultsOf(bytes: Uint8Array, password = ""): string {
-  const file = join(folder, "swapped.pdf");
-  writeFileSync(file, bytes);
-  const { error, stderr } = spawnSync("qpdf", ["--check", `--password=${password}`, file]);
-  return error ? "" : stderr.toString();
-}
 
 /** The content of the normal appearance of each widget of the only page. */
 function looksOf(bytes: Uint8Array, password = ""): (string | null)[] {

@@ -62,7 +62,7 @@ export class ObjectGatherer {
       found.set(num, { value, gen: Number.isInteger(gen) && gen >= 0 && gen <= MAX_GENERATION ? gen : 0 });
       cost += costOf(value);
       if (!this.#allows(cost, found.size)) return false;
-      waiting.push(...referencesIn(value).reverse());
+      for (const reference of referencesIn(value).reverse()) waiting.push(reference);
     }
     for (const [num, object] of found) this.taken.set(num, object);
     this.#cost += cost;
