@@ -1,7 +1,7 @@
 import type { Point } from "@quorvel/core/geometry";
 import { type MeasureSettings, makeScale } from "@quorvel/measure/scales";
 import { describe, expect, test } from "vitest";
-import { createAnnotation } from "../../model/operations";
+import { createAnnotation, cutoutRings, updateAnnotation } from "../../model/operations";
 import { BULGE_KEY } from "../paths";
 import { handlePointsOf, moveAnnotationPoint, rotateAnnotation, transformMarkup } from "./edits";
 import {
@@ -118,6 +118,13 @@ describe("edits", () => {
     const [mirrored] = transformMarkup(bulged, [-1, 0, 0, 1, 0, 0]).data[BULGE_KEY] as number[];
     expect(mirrored).toBeCloseTo(-0.5, 9);
     expect(transformMarkup(bulged, [0, 1, -1, 0, 0, 0]).data).toBe(bulged.data);
+  });
+
+  test("an area takes its cut-outs along", () => {
+    const data = { "takeoff.cutouts": [[1, 1, 4, 1, 4, 3]], [BULGE_KEY]: [0.5] };
+    const mirrored = transformMarkup(updateAnnotation(rectangle, { data }), [-1, 0, 0, 1, 100, 0]);
+    expect(cutoutRings(mirrored)).toEqual([[at(99, 1), at(96, 1), at(96, 3)]]);
+    expect((mirrored.data[BULGE_KEY] as number[])[0]).toBeCloseTo(-0.5, 9);
   });
 
   test("a dragged corner keeps the rectangle", () => {

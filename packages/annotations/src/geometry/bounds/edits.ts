@@ -18,8 +18,8 @@ import {
   translationMatrix,
   unitVector,
 } from "@quorvel/core/geometry";
-import type { Annotation, FreeTextMarkup, MarkupMeasure } from "../../model/markupRecord";
-import { type MarkupPatch, updateAnnotation } from "../../model/operations";
+import type { Annotation, FreeTextMarkup, MarkupData, MarkupMeasure } from "../../model/markupRecord";
+import { cutoutRings, type MarkupPatch, ringsToNumbers, TAKEOFF_KEYS, updateAnnotation } from "../../model/operations";
 import { BULGE_KEY, boxCorners, bulgesAfterTransform, bulgesOf } from "../paths";
 import { nearestEdgeMidpoint, normaliseTurn, rectAbout } from "./boxes";
 
@@ -43,8 +43,9 @@ function mappedGeometry(markup: Annotation, point: PointMap, box: BoxMap): Marku
     case "line":
       return { start: point(markup.start), end: point(markup.end) };
     case "polyline":
-    case "polygon":
       return { points: markup.points.map(point) };
+    case "polygon":
+      return { points: markup.points.map(point), ...mappedCutouts(markup.data, point) };
     case "arc": {
       const [start, through, end] = markup.points;
       return { points: [point(start), point(through), point(end)] };
@@ -73,6 +74,12 @@ function mappedGeometry(markup: Annotation, point: PointMap, box: BoxMap): Marku
   }
 }
 
+/** The holes of a measured area go where it goes. */
+function mappedCutouts(data: MarkupData, point: PointMap): { readonly data: MarkupData } | null {
+  const rings = cutoutRings({ data }).map((ring) => ring.map(point));
+  return rings.length === 0 ? null : { data: { ...data, [TAKEOFF_KEYS.cutouts]: ringsToNumbers(rings) } };
+}
+
 /** Turns a markup counter-clockwise by an angle in degrees. */
 export function rotateAnnotation(markup: Annotation, degrees: number, centre = rectCentre(markup.rect)): Annotation {
   if (!degrees || markup.type === "unknown") return markup;
@@ -99,7 +106,7 @@ export function transformMarkup(markup: Annotation, matrix: Matrix): Annotation 
   if (!bulges || isSimilarity(matrix)) return updateAnnotation(markup, patch);
   const { points } = markup as Extract<Annotation, { type: "polyline" | "polygon" }>;
   const mapped = bulgesAfterTransform(points, bulges, markup.type === "polygon", point);
-  return updateAnnotation(markup, { ...patch, data: { ...markup.data, [BULGE_KEY]: mapped } });
+  return updateAnnotation(markup, { ...patch, data: { ...markup.data, ...patch.data, [BULGE_KEY]: mapped } });
 }
 
 function transformBox({ box, rotation }: TurnedBox, matrix: Matrix): TurnedBox {

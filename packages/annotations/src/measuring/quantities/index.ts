@@ -1,3 +1,4 @@
+export { derivedLabel, hasDerivedLabel } from "./derivedLabel";
 export { type DisplayUnitChooser, setDefaultDisplayUnit } from "./displayUnit";
 export { markupQuantity } from "./markupQuantity";
 export { areaOutline, type BulgedPoints, circleRadius } from "./outlines";

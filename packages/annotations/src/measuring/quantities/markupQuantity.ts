@@ -1,7 +1,9 @@
 import { isValidScale } from "@quorvel/measure/scales";
 import { countStyleOf } from "../../drawing/count-markers/countStyle";
 import type { Annotation } from "../../model/markupRecord";
-import { takeoffKindOf, vertexAngle } from "../../model/operations";
+// Not from the index there: records take their labels from here.
+import { vertexAngle } from "../../model/operations/cutouts";
+import { takeoffKindOf } from "../../model/operations/takeoff";
 import { type DisplayUnitChooser, defaultDisplayUnit } from "./displayUnit";
 import { scaledQuantity } from "./scaledQuantities";
 import { angleLabel } from "./texts";

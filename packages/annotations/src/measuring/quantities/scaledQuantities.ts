@@ -12,14 +12,9 @@ import {
 } from "@quorvel/measure/units";
 import { measureGeometryOf } from "../../geometry/bounds/measured";
 import type { Annotation, MarkupMeasure } from "../../model/markupRecord";
-import {
-  cutoutRings,
-  dimensionOfKind,
-  ellipsePerimeter,
-  slopeAngle,
-  slopeText,
-  takeoffSettingsOf,
-} from "../../model/operations";
+import { ellipsePerimeter } from "../../model/operations/cutouts";
+import { slopeAngle, slopeText } from "../../model/operations/slope";
+import { cutoutRings, dimensionOfKind, takeoffSettingsOf } from "../../model/operations/takeoff";
 import type { DisplayUnitChooser } from "./displayUnit";
 import { areaOutline, circleRadius, measuredRun, ringPerimeter } from "./outlines";
 import { cubicUnitLabel, lengthPrefix, volumeLabel } from "./texts";

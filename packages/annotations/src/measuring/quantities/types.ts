@@ -1,7 +1,7 @@
 import type { Scale } from "@quorvel/measure/scales";
 import type { LengthUnit } from "@quorvel/measure/units";
 import type { QuantityEach } from "../../drawing/count-markers/countSummary";
-import type { TakeoffDimension } from "../../model/operations";
+import type { TakeoffDimension } from "../../model/operations/takeoff";
 
 /** The one number that a measuring markup stands for. */
 export interface MeasuredQuantity {

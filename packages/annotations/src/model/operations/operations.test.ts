@@ -85,6 +85,12 @@ describe("updates", () => {
     expect([named.contents, named.measure?.label]).toEqual(["wall", longer.measure?.label]);
   });
 
+  test("keep the kind of a label that take-off data decides", () => {
+    const measure = { kind: "ellipse", settings, label: "R" };
+    const made = createAnnotation("circle", { ...box, measure, data: { "takeoff.kind": "radius" } });
+    expect(updateAnnotation(made, { box: { x1: 0, y1: 0, x2: 144, y2: 144 } }).contents).toMatch(/^R 1(\.0)? ft$/);
+  });
+
   test("of plain contents drop the rich ones, unless both are given", () => {
     const made = createAnnotation("text", { ...note, contents: "a", richContents: "<body><p>a</p></body>" });
     expect(updateAnnotation(made, { contents: "b" }).richContents).toBeNull();

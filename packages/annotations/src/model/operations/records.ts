@@ -1,6 +1,7 @@
 import { BLACK, openRing, type Point, TRANSPARENT } from "@quorvel/core/geometry";
 import { measureGeometry } from "@quorvel/measure/geometry/measureGeometry";
 import { annotationRect, measureGeometryOf, ZERO_RECT } from "../../geometry/bounds";
+import { derivedLabel } from "../../measuring/quantities/derivedLabel";
 import { restyleRichText } from "../../rich-text/styledRuns";
 import { refreshKeptExtras } from "../../xfdf/elements/keptExtras";
 import { withoutAppearance, withoutEmptiness } from "../data-records/hatch";
@@ -84,7 +85,9 @@ export function updateAnnotation<T extends Annotation>(old: T, patch: MarkupPatc
   if ("points" in patch) record = withSoundPoints(record);
   const keepsExtras = !("extras" in patch);
   if (keepsExtras && record.extras) record = { ...record, extras: withoutEmptiness(withoutAppearance(record.extras)) };
-  if (record.measure && measuresAnew(old, record)) record = withLabel(record, "contents" in patch);
+  if (record.measure && measuresAnew(old, record)) {
+    record = withLabel(record, "contents" in patch, derivedLabel(record));
+  }
   if (record.type === "unknown") return record as T;
 
   record = withRect(record);
@@ -129,10 +132,10 @@ function measuresAnew(before: Annotation, after: Annotation): boolean {
 }
 
 /** The label of what is measured now; the contents follow it unless the caller gave some. */
-function withLabel(record: Annotation, keepContents: boolean): Annotation {
+function withLabel(record: Annotation, keepContents: boolean, derived: string | null = null): Annotation {
   const geometry = record.measure && measureGeometryOf(record);
   if (!record.measure || !geometry) return record;
-  const label = measuredLabel(() => measureGeometry(geometry, record.measure!.settings).label);
+  const label = derived ?? measuredLabel(() => measureGeometry(geometry, record.measure!.settings).label);
   const measured = { ...record, measure: { ...record.measure, label } };
   return keepContents || record.contents === label ? measured : { ...measured, contents: label, richContents: null };
 }

@@ -4,24 +4,17 @@ import type { AnnotationStore } from "./annotationStore";
 
 /** Keeps the registry of scales in step with the markups; gives the function that ends it. */
 export function syncMarkupScales(store: AnnotationStore, registry: ScaleRegistry): () => void {
-  const pass = (pairs: readonly (readonly [string, Scale | null])[]) => {
-    if (pairs.length > 0) registry.setMany(pairs);
+  // What the store holds now: a listener that changes markups in turn makes later changes arrive first.
+  const pass = (markups: readonly Annotation[]) => {
+    if (markups.length > 0) registry.setMany(markups.map(({ id }) => [id, scaleOf(store.get(id))]));
   };
-  pass(store.all().filter(scaleOf).map(withScale));
+  pass(store.all().filter(scaleOf));
   return store.events.on("change", ({ added, modified, removed }) => {
     const rescaled = modified.filter(({ before, after }) => scaleOf(before) || scaleOf(after));
-    pass([
-      ...removed.map(({ id }) => [id, null] as const),
-      ...added.map(withScale),
-      ...rescaled.map(({ after }) => withScale(after)),
-    ]);
+    pass([...removed, ...added, ...rescaled.map(({ after }) => after)]);
   });
 }
 
-function scaleOf({ measure }: Annotation): Scale | null {
-  return measure?.settings.scale ?? null;
-}
-
-function withScale(markup: Annotation): readonly [string, Scale | null] {
-  return [markup.id, scaleOf(markup)];
+function scaleOf(markup: Annotation | undefined): Scale | null {
+  return markup?.measure?.settings.scale ?? null;
 }

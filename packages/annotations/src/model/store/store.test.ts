@@ -131,4 +131,12 @@ test("keeps the registry of scales in step", () => {
   store.update("a", { measure: null });
   expect(registry.groups()).toEqual([]);
   stop();
+
+  // Listeners that come later hear of the inner change first.
+  store.events.on("change", ({ added }) => {
+    for (const { id } of added) store.update(id, { measure: null });
+  });
+  syncMarkupScales(store, registry);
+  store.add({ ...measured, id: "b" });
+  expect(registry.groups()).toEqual([]);
 });

@@ -1,7 +1,9 @@
 import { formatQuantity, type LabelUnits } from "@quorvel/measure/geometry/measureGeometry";
 import type { Annotation } from "../../../model/markupRecord";
-import { cutoutRings, takeoffKindOf, updateAnnotation } from "../../../model/operations";
-import { type DisplayUnitChooser, lengthPrefix, markupQuantity } from "../../quantities";
+import { takeoffKindOf, updateAnnotation } from "../../../model/operations";
+import { type DisplayUnitChooser, derivedLabel, hasDerivedLabel, lengthPrefix, markupQuantity } from "../../quantities";
+
+export { hasDerivedLabel };
 
 export function isMeasured(markup: Annotation): boolean {
   return takeoffKindOf(markup) !== null;
@@ -14,34 +16,14 @@ export function measureLabelText(markup: Annotation): string {
   return markup.measure?.label || markup.contents || (markupQuantity(markup)?.label ?? "");
 }
 
-/** True where the label is worked out from take-off data, which the scale alone doesn't know. */
-export function hasDerivedLabel(markup: Annotation): boolean {
-  switch (takeoffKindOf(markup)) {
-    case "area":
-      return cutoutRings(markup).length > 0;
-    case "closed-perimeter":
-      return markup.type === "circle";
-    case "volume":
-    case "wall":
-    case "slope":
-    case "angle":
-    case "radius":
-    case "diameter":
-      return true;
-    default:
-      return false;
-  }
-}
-
 /** The markup with its derived label written anew; null when there is nothing to change. */
 export function refreshDerivedLabel<T extends Annotation>(
   markup: T,
   userUnit?: number,
   unitChooser?: DisplayUnitChooser | null,
 ): T | null {
-  if (!hasDerivedLabel(markup)) return null;
-  const label = markupQuantity(markup, userUnit, unitChooser)?.label;
-  if (label === undefined) return null;
+  const label = derivedLabel(markup, userUnit, unitChooser);
+  if (label === null) return null;
   const { measure, contents } = markup;
   if (contents === label && (!measure || measure.label === label)) return null;
   return updateAnnotation(markup, { contents: label, ...(measure && { measure: { ...measure, label } }) });
