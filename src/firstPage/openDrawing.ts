@@ -69,7 +69,8 @@ export async function openDrawing(viewer: PdfViewer, drawing: Drawing, talk: Tal
     await Promise.race([viewer.whenFirstPainted, new Promise((resolve) => setTimeout(resolve, PATIENCE_MS))]);
     try {
       const { xfdf, appearances, optional } = await readPdfAnnotations(file.plain);
-      const { annotations, other } = xfdf ? readXfdf(xfdf) : { annotations: [], other: [] };
+      const userUnitOf = (page: number) => document.geometry(page).userUnit;
+      const { annotations, other } = xfdf ? readXfdf(xfdf, { userUnitOf }) : { annotations: [], other: [] };
       scales.read(other, document.pageCount);
       store.hide(await hiddenMarkups(document, optional));
       store.add(annotations, { origin: "import", keepDates: true });

@@ -3,7 +3,7 @@ import type { DrawingUnit } from "./drawingScale";
 
 const FEET_AND_INCHES = /^([\d.,]+)\s*(?:'|ft|feet|foot)\s*(?:-\s*)?(?:([\d.,/][\d.,/\s-]*)(?:"|in|inch|inches)?)?$/;
 const NUMBER_AND_UNIT = /^([\d.,/\s-]+)([^\d.,/\s-].*)$/;
-const GROUPED_DIGITS = /(?<![\d.,])\d{1,3}(?:,\d{3})+(?![\d,])/g;
+const GROUPED_DIGITS = /(?<![\d.,])[1-9]\d{0,2}(?:,\d{3})+(?![\d,])/g;
 
 /** Reads a length as people type it, in metres; `bareUnit` is the unit of a number without one. */
 export function parseLengthText(text: string, bareUnit: DrawingUnit): number | null {

@@ -97,6 +97,9 @@ function displayOf(precision: Precision): Pick<NumberFormat, "display" | "precis
   }
 }
 
+/** How far rounding may part a scale's text and its factors. */
+const ROUNDING_SHARE = 0.01;
+
 /** A record as a file gives it: any field may be missing or wrong. */
 type Loose<Type> = { readonly [Field in keyof Type]?: unknown };
 
@@ -112,12 +115,33 @@ export function fromPdfMeasure(
   const distance = formatsOf(record.distance);
   const area = formatsOf(record.area);
   const [own, other] = dimension === "area" ? [area, distance] : [distance, area];
-  const scale = parseScaleText(record.scaleText) ?? scaleFromFactors(axis, own, dimension, userUnit);
+  const factors = [
+    scaleFromFactors(axis, own, dimension, userUnit),
+    scaleFromFactors(axis, other, dimension === "area" ? "length" : "area", userUnit),
+    scaleFromFactors(axis, [], dimension, userUnit),
+  ];
+  const told = parseScaleText(record.scaleText);
+  // Readers put 1 for a factor that is missing.
+  const scale = told && axis[0]?.factor !== 1 ? checkedScale(told, factors) : (told ?? factors[0]);
   if (!scale) return null;
   const format = own.at(-1) ?? other.at(-1) ?? axis.at(-1);
   const precision = normalisePrecision(format ? precisionOf(format) : defaultPrecision, scale.world.unit);
   const settings = format ? { scale, precision, style: styleOf(format) } : { scale, precision };
   return withUserUnit(settings, userUnit);
+}
+
+/**
+ * The scale that the text tells, unless none of the factors bears it out: files measure by these, while the text, which
+ * is for people, may round an eighth of an inch to 0.13 in or mean 1.25 by "1,250".
+ */
+function checkedScale(told: Scale, factors: readonly (Scale | null)[]): Scale {
+  const known = factors.filter((scale) => scale !== null);
+  const agrees = known.some((scale) => Math.abs(metresPerPoint(scale) / metresPerPoint(told) - 1) <= ROUNDING_SHARE);
+  return agrees || known.length === 0 ? told : known[0];
+}
+
+function metresPerPoint(scale: Scale): number {
+  return convertLength(worldPerPoint(scale), scale.world.unit, "m");
 }
 
 function formatsOf(list: unknown): readonly Loose<NumberFormat>[] {

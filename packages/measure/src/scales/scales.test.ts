@@ -47,6 +47,7 @@ describe("scale texts", () => {
     ["1 inch = 5 feet 6 inches", makeScale(1, "in", 5.5, "ft-in")],
     ["1 = 100", null],
     ["1 in = 0 ft", null],
+    ["1 cm = 0,125 m", null], // never 125 m
     ["1 cm = 1 m = 2 m", null],
     ["1:", null],
     [100, null],
@@ -102,6 +103,15 @@ describe("measure dictionaries", () => {
   });
 
   test.each([
+    ["0.13 in = 1 ft", "ft", 8 / 72, 8 / 72], // an eighth of an inch, rounded by another program
+    ["1 cm = 1,250 m", "m", 0.0440972, 0.0440972], // with a decimal comma
+    ["1 cm = 1 m", "m", 0.0353, 2.54 / 72], // the factor is the rounded one
+  ])("whose text tells %s are read by their factors when these say another scale", (text, unit, factor, expected) => {
+    const read = fromPdfMeasure({ scaleText: text, axis: [{ unit, factor }], distance: [{ unit, factor: 1 }] });
+    expect(read && worldPerPoint(read.scale)).toBeCloseTo(expected, 12);
+  });
+
+  test.each([
     ["D", 1000, { display: "decimal", places: 3 }],
     ["D", 0.5, { display: "decimal", places: 2 }],
     ["F", 12, { display: "decimal", places: 1 }],
@@ -145,6 +155,7 @@ test.each<[text: string, bareUnit: DrawingUnit, metres: number | null]>([
   ["3/4 in", "m", 0.01905],
   ["1,25", "m", null], // a comma that parts no thousands is refused, never dropped
   ["1,25 m", "mm", null],
+  ["0,125 m", "m", null],
   ["1.234,567", "m", null],
   ["10,5' 6\"", "m", null],
   ["-2 m", "m", null],

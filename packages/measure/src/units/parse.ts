@@ -19,8 +19,8 @@ const UNIT_OF_NAME = new Map(
 
 const MIXED_NUMBER = /^(\d+)(?:\s*-\s*|\s+)(\d+)\/(\d+)$/;
 const SIMPLE_FRACTION = /^(\d+(?:\.\d+)?)\/(\d+(?:\.\d+)?)$/;
-/** Commas may only part groups of three digits. */
-const PLAIN_NUMBER = /^(?:(?:\d+|\d{1,3}(?:,\d{3})+)(?:\.\d+)?|\.\d+)$/;
+/** Commas may only part groups of three digits: that of "0,125" stands for a decimal point. */
+const PLAIN_NUMBER = /^(?:(?:\d+|[1-9]\d{0,2}(?:,\d{3})+)(?:\.\d+)?|\.\d+)$/;
 
 export function parseUnitName(name: unknown): LengthUnit | null {
   if (typeof name !== "string") return null;

@@ -9,7 +9,7 @@ export type TypedNumber =
 
 const DECIMAL = /^[+-]?(?:\d+\.?\d*|\.\d+)$/;
 const UNSIGNED = /^(?:\d+\.?\d*|\.\d+)$/;
-const GROUPED = /^[+-]?\d{1,3}(?:,\d{3})+(?:\.\d*)?$/;
+const GROUPED = /^[+-]?[1-9]\d{0,2}(?:,\d{3})+(?:\.\d*)?$/;
 
 const MAX_RISES = 256;
 const MAX_COUNT_VALUE = 1e6;
