@@ -1,6 +1,7 @@
 import { BLUE, type Colour, RED, rectCorners } from "@quorvel/core/geometry";
 import { makeElement } from "@quorvel/core/xml/guardedXml";
 import { type MeasureSettings, makeScale } from "@quorvel/measure/scales";
+import { SaxesParser } from "saxes";
 import { describe, expect, test } from "vitest";
 import type { Annotation, MarkupMeasure, MarkupOf, MarkupType } from "../model/markupRecord";
 import { createAnnotation, type NewMarkup, updateAnnotation } from "../model/operations";
@@ -73,10 +74,13 @@ const MARKUPS: readonly (readonly [string, Annotation])[] = [
       points: POINTS,
       shape: "free",
       cloudArcs: "equal",
-      measure: measured("perimeter", {
-        style: { inchMarks: true, unitPosition: "none" },
-        arcLabels: { length: "Länge", radius: "Radius", angle: "Winkel" },
-      }),
+      measure: {
+        ...measured("perimeter", {
+          style: { inchMarks: true, unitPosition: "none" },
+          arcLabels: { length: "Länge", radius: "Radius", angle: "Winkel" },
+        }),
+        captionTurn: 20,
+      },
       data: { "takeoff.kind": "closed-perimeter", "quorvel.bulge": [0, 0.5, 0, 0] },
     }),
   ],
@@ -238,6 +242,21 @@ describe("round trips", () => {
   });
 });
 
+test("what is kept of a document brings along the prefixes that the document declared", () => {
+  const { annotations, other } = readXfdf(
+    `<x:xfdf xmlns:x="urn:x" xmlns:v="urn:v"><x:annots xmlns:w="urn:w"><x:square page="0" v:a="1"><w:b/>
+      <contents-richtext xmlns:r="urn:r"><p r:c="1">d</p></contents-richtext></x:square></x:annots><v:e/></x:xfdf>`,
+  );
+  const prefixes = new Set<string>();
+  const parser = new SaxesParser({ xmlns: true });
+  parser.on("opentag", ({ attributes }) => {
+    for (const { prefix, local, value } of Object.values(attributes))
+      if (prefix === "xmlns") prefixes.add(local + value);
+  });
+  parser.write(writeXfdf(annotations, { other })).close();
+  expect([...prefixes].sort()).toEqual(["rurn:r", "vurn:v", "wurn:w", "xurn:x"]);
+});
+
 describe("documents", () => {
   test("an empty one has no markups", () => {
     const text = writeXfdf([]);
@@ -300,7 +319,7 @@ describe("commands", () => {
       add: [note],
       modify: [note, line],
       delete: [
-        { id: "m3", page: 2 },
+        { id: " m3", page: 2 },
         { id: "m4", page: -1 },
       ],
     };

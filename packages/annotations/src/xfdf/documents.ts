@@ -14,7 +14,7 @@ import { annotationRect } from "../geometry/bounds";
 import type { Annotation } from "../model/markupRecord";
 import type { AnnotationStore, TransactionOptions } from "../model/store";
 import { type ElementOptions, writeXfdfElement } from "./elements";
-import { XfdfReader, type XfdfReaderOptions } from "./reader";
+import { withPrefixesOf, XfdfReader, type XfdfReaderOptions } from "./reader";
 
 const XFDF_NAMESPACE = "http://ns.adobe.com/xfdf/";
 
@@ -73,7 +73,7 @@ export function readXfdf(text: string, options: XfdfReaderOptions = {}): XfdfCon
   const annotations: Annotation[] = [];
   const other: XmlElement[] = [];
   let fields: XmlElement | null = null;
-  for (const element of childElements(root)) {
+  for (const element of childrenOf(root)) {
     const name = localName(element.name);
     if (name === "annots") readMarkups(element, reader, seen, annotations);
     else if (name === "fields" && !fields) fields = element;
@@ -88,8 +88,12 @@ function parseRoot(text: string): XmlElement {
   return root;
 }
 
+function childrenOf(parent: XmlElement): XmlElement[] {
+  return childElements(parent).map((child) => withPrefixesOf(parent, child));
+}
+
 function readMarkups(parent: XmlElement, reader: XfdfReader, seen: Set<string>, into: Annotation[]): void {
-  for (const element of childElements(parent)) {
+  for (const element of childrenOf(parent)) {
     const read = reader.read(element);
     if (!read) continue;
     const markup = seen.has(read.id) ? renamed(read, element, reader) : read;
@@ -133,10 +137,10 @@ export function readXfdfCommands(text: string, options?: XfdfReaderOptions): Xfd
     modify: [] as Annotation[],
     delete: [] as { id: string; page: number }[],
   };
-  for (const element of childElements(parseRoot(text))) {
+  for (const element of childrenOf(parseRoot(text))) {
     const name = localName(element.name);
     if (name === "add" || name === "modify") readMarkups(element, new XfdfReader(options), new Set(), commands[name]);
-    else if (name === "delete") commands.delete = [...commands.delete, ...readDeletions(element)];
+    else if (name === "delete") for (const deletion of readDeletions(element)) commands.delete.push(deletion);
   }
   return commands;
 }
@@ -146,9 +150,10 @@ function readDeletions(element: XmlElement): { id: string; page: number }[] {
     .filter(({ name }) => localName(name) === "id")
     .map((entry) => {
       const page = Number(attributeOf(entry, "page")?.trim() || -1);
-      return { id: textOf(entry).trim(), page: Number.isSafeInteger(page) && page >= 0 ? page : -1 };
+      // Blanks at either end belong to the id, as in the markups' own elements.
+      return { id: textOf(entry), page: Number.isSafeInteger(page) && page >= 0 ? page : -1 };
     })
-    .filter(({ id }) => id !== "");
+    .filter(({ id }) => id.trim() !== "");
 }
 
 /** One change of the store; markups that are there already are replaced whole. */

@@ -31,10 +31,10 @@ function partialAlpha({ a }: Colour): number | undefined {
   return a > 0 && a < 1 ? roundTo(a, 3) : undefined;
 }
 
-/** What XML gives back of a text: no blanks alone, no control characters, and one kind of line end. */
+/** What XML gives back of a text: no line breaks alone, no control characters, and one kind of line end. */
 export function contentsFromXml(contents: string): string {
   const text = contents.replace(/\r\n?/g, "\n").replace(/[^\P{Cc}\t\n]/gu, "");
-  return /[^\t\n ]/.test(text) ? text : "";
+  return /[^\t\n ]/.test(text) || !text.includes("\n") ? text : "";
 }
 
 /** Members that are undefined don't reach the JSON text. */

@@ -43,7 +43,8 @@ const BASE_FONTS = Object.entries({
 
 /** Reads the operators of a PDF default appearance, such as "0 0 1 rg /HeBo 14 Tf"; later ones win. */
 export function parseDefaultAppearance(text: string): TextDefaults {
-  const tokens = text.split(/\s+/);
+  // A name needs no blank before it.
+  const tokens = text.replaceAll("/", " /").split(/\s+/);
   const found: Writable<TextDefaults> = {};
   tokens.forEach((token, index) => {
     if (token === "Tf" && index >= 2) {
@@ -124,7 +125,7 @@ function fontOfShorthand(value: string): TextDefaults {
   let complete = false;
   for (const [token] of value.matchAll(/'[^']*'|"[^"]*"|,|[^\s,'"]+/g)) {
     const word = token.toLowerCase();
-    const size = /^[\d.]+pt/.test(word) ? leadingNumber(word) : null;
+    const size = /^[\d.]+p[tx]/.test(word) ? leadingNumber(word) : null;
     if (size !== null) {
       if (size > 0) found.size ??= size;
     } else if (/^(?:bold|italic|oblique|normal)$/.test(word)) {

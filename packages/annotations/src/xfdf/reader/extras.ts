@@ -57,7 +57,8 @@ export function readExtras(
   const isKeptChild = (node: XmlNode): node is XmlElement => {
     if (typeof node === "string") return false;
     const name = localName(node.name);
-    return !read.children.has(name) || (name === "measure" && !markup.measure);
+    const isUnread = name === "measure" ? !markup.measure : name === "imagedata" && "image" in markup && !markup.image;
+    return isUnread || !read.children.has(name);
   };
   const { attributes, children } = source.element;
   const raw: { -readonly [name in keyof MarkupExtras["raw"]]: MarkupExtras["raw"][name] } = {};

@@ -48,7 +48,7 @@ export function readMeasure(
   }
   const settings = ownSettings(untold, told) ?? told;
   const label = typeof untold.label === "string" ? untold.label : contents;
-  return { kind, settings, label, ...captionOf(source, kind, own.caption) };
+  return { kind, settings, label, ...captionOf(source, usualKind, own.caption) };
 }
 
 function isUserUnit(value: unknown): value is number {

@@ -65,7 +65,7 @@ describe("what other programs write", () => {
     ],
     [
       "free text by its default appearance",
-      '<freetext page="0" rect="0,0,50,20"><defaultappearance>0 0 1 rg /HeBo 14 Tf</defaultappearance></freetext>',
+      '<freetext page="0" rect="0,0,50,20"><defaultappearance>0 0 1 rg/HeBo 14 Tf</defaultappearance></freetext>',
       { font: { family: "Helvetica", size: 14, colour: BLUE, bold: true }, colour: BLUE, fillColour: TRANSPARENT },
     ],
     [
@@ -85,6 +85,17 @@ describe("what other programs write", () => {
         align: "justify",
         contents: "a",
       },
+    ],
+    [
+      "a comment that is rich text alone",
+      `<text page="0"><contents/><contents-richtext><x:body><p><b>Check</b> <i>wall</i></p><p/><ul><li>B2<br/>B3</li></ul>
+        </x:body></contents-richtext></text>`,
+      { contents: "Check wall\n\nB2\nB3" },
+    ],
+    [
+      "a stamp's picture that can't be shown",
+      '<stamp page="0"><imagedata>data:image/gif;base64,AAAA</imagedata></stamp>',
+      { image: null, "extras.children.0.name": "imagedata" },
     ],
     [
       "leader and caption parts",

@@ -13,6 +13,7 @@ import {
   SOLID_BORDER,
   type UnknownMarkup,
 } from "../../model/markupRecord";
+import { plainTextOf } from "../../rich-text/plainText";
 import { wholeSeconds } from "../elements/dates";
 import { contentsFromXml } from "../elements/privateData";
 import type { PlainObject } from "../jsonObject";
@@ -21,11 +22,14 @@ import { readPdfDate } from "./dates";
 import { type ReadDate, type ReadDates, readExtras } from "./extras";
 import { isArcElement, readArcPoints, readKind } from "./kinds";
 import { readMeasure } from "./measure";
+import { withPrefixesOf } from "./prefixes";
 import { readPrivateData } from "./privateData";
 import { SourceElement } from "./sourceElement";
 import type { XfdfReaderOptions, XfdfWarning } from "./types";
 import { leadingNumber, rectOf } from "./values";
 import { type ModelledType, XFDF_ELEMENTS, type XfdfElementName } from "./vocabulary";
+
+const RICH_CONTENTS = "contents-richtext";
 
 /** A record before anybody else has it. */
 type Writable<Type> = Type extends unknown ? { -readonly [Key in keyof Type]: Type[Key] } : never;
@@ -165,12 +169,15 @@ function readPage(source: SourceElement): number {
 
 function readContents(source: SourceElement): string {
   const contents = source.child("contents");
-  return contents ? textOf(contents) : (source.childText("contents-richtext") ?? "");
+  const rich = source.child(RICH_CONTENTS);
+  return (contents && textOf(contents)) || (rich ? plainTextOf(rich).trim() : "");
 }
 
 function readRichContents(source: SourceElement): string | null {
-  const rich = source.child("contents-richtext");
-  const parts = rich?.children.map((node) => (typeof node === "string" ? escapeXmlText(node) : serializeXml(node)));
+  const rich = source.child(RICH_CONTENTS);
+  const parts = rich?.children.map((node) =>
+    typeof node === "string" ? escapeXmlText(node) : serializeXml(withPrefixesOf(rich, node)),
+  );
   return parts?.join("") || null;
 }
 
