@@ -58,8 +58,9 @@ export async function openDrawing(viewer: PdfViewer, drawing: Drawing, talk: Tal
 
   /** Every markup that there ever was: others in the file are none of ours to change. */
   const heldIds = new Set<string>();
-  store.events.on("change", ({ added, origin }) => {
+  store.events.on("change", ({ added, modified, origin }) => {
     for (const { id } of added) heldIds.add(id);
+    if (origin === "undo" || origin === "redo") looks.recognise([...added, ...modified.map(({ after }) => after)]);
     if (origin !== "import") noteChange();
   });
 
@@ -94,11 +95,13 @@ export async function openDrawing(viewer: PdfViewer, drawing: Drawing, talk: Tal
   async function save(): Promise<void> {
     const isRead = await shown;
     const included = changes;
-    const message = await file.save(store.all(), {
+    const markups = store.all();
+    const unchanged = new Set(markups.filter((markup) => looks.isUnchanged(markup)));
+    const message = await file.save(markups, {
       heldIds,
-      keepOwn: (markup) => looks.isUnchanged(markup),
+      keepOwn: (markup) => unchanged.has(markup),
       ...(isRead && {
-        other: [...scales.elements(), ...withoutAnnotation(store.all())],
+        other: [...scales.elements(), ...withoutAnnotation(markups)],
         viewports: scales.changedViewports((page) => document.geometry(page)),
       }),
     });
@@ -107,6 +110,7 @@ export async function openDrawing(viewer: PdfViewer, drawing: Drawing, talk: Tal
       return;
     }
     savedChanges = included;
+    looks.keepOnly(unchanged);
     talk.mention(message);
   }
 

@@ -1,12 +1,13 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { KeptAppearance } from "@quorvel/annotations/pdf/reading";
+import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
 import type { OwnLook } from "@quorvel/viewer/layers/markup-and-highlight";
 
 interface Look {
   readonly appearance: KeptAppearance;
   /** As it was read: a changed markup is another record, and is drawn anew. */
-  readonly markup: Annotation;
+  markup: Annotation;
   scale: number;
   picture: OwnLook | null | undefined;
 }
@@ -29,6 +30,20 @@ export class OwnLooks {
 
   isUnchanged(markup: Annotation): boolean {
     return this.#looks.get(markup.id)?.markup === markup;
+  }
+
+  /** Undoing brings markups back as they were, but as other records. */
+  recognise(markups: readonly Annotation[]): void {
+    for (const markup of markups) {
+      const look = this.#looks.get(markup.id);
+      if (look && writeXfdf([look.markup]) === writeXfdf([markup])) look.markup = markup;
+    }
+  }
+
+  /** All others have lost their own looks to the file, which was saved without them. */
+  keepOnly(markups: Iterable<Annotation>): void {
+    const kept = new Set(Array.from(markups, ({ id }) => id));
+    for (const id of this.#looks.keys()) if (!kept.has(id)) this.#looks.delete(id);
   }
 
   /** Null until the first picture is there; a sharper one takes its place later. */

@@ -1,3 +1,4 @@
+import { countNumbers } from "@quorvel/annotations/drawing/count-markers";
 import { BULGE_KEY, RISE_KEY } from "@quorvel/annotations/geometry/paths";
 import { DEFAULT_FLAGS } from "@quorvel/annotations/model/markupRecord";
 import type { StoreChange } from "@quorvel/annotations/model/store";
@@ -52,11 +53,30 @@ test("copies keep their group when its head is copied too", () => {
   const options = { idGenerator: () => `copy ${++count}`, clock: () => 5 };
   const group = duplicateMarkups(store, ["H", "A", "answer", "H"], 12, -12, options);
   expect(group).toMatchObject([
-    { id: "copy 1", author: "ann", createdAt: 5, box: { x1: 12, y1: -12 }, inReplyTo: null },
-    { id: "copy 2", inReplyTo: "copy 1", replyType: "group" },
+    { id: "copy 2", author: "ann", createdAt: 5, box: { x1: 12, y1: -12 }, inReplyTo: null },
+    { id: "copy 1", inReplyTo: "copy 2", replyType: "group" },
   ]);
   expect(duplicateMarkups(store, ["A"], 0, 0, options)).toMatchObject([{ inReplyTo: null, replyType: null }]);
   expect(store.size).toBe(6);
+});
+
+test("copied count markers keep the order of their numbers", () => {
+  const marker = (id: string, createdAt: number) =>
+    markupOf("text", id, {
+      ...{ position: at(0, 0), icon: "Check", open: false, state: null, stateModel: null, createdAt },
+      count: { group: "Doors" },
+    });
+  const ids = ["z", "x", "y"];
+  const options = { idGenerator: () => ids.pop()! };
+  const copies = duplicateMarkups(
+    storeOf(marker("a", 3), marker("b", 1), marker("c", 2)),
+    ["a", "b", "c"],
+    0,
+    0,
+    options,
+  );
+  const numbers = countNumbers(copies);
+  expect(copies.map(({ id }) => numbers.get(id))).toEqual([3, 1, 2]);
 });
 
 describe("pasting", () => {
@@ -86,7 +106,12 @@ describe("pasting", () => {
   test("text markups and texts of another kind give nothing", () => {
     const store = storeOf();
     const quads = [quadFromRect(geometry.cropBox)];
-    for (const text of ["hello", "<svg/>", copyableMarkupsXfdf([markupOf("highlight", "h", { quads })])]) {
+    const box = { x1: 0, y1: 0, x2: 5, y2: 5 };
+    const ofText = [
+      markupOf("highlight", "h", { quads }),
+      markupOf("caret", "c", { box, rotation: 0, symbol: "None", intent: "Replace" }),
+    ];
+    for (const text of ["hello", "<svg/>", copyableMarkupsXfdf(ofText)]) {
       expect(pasteXfdf(store, text, { page: 1, geometry })).toEqual([]);
     }
     expect(store.size).toBe(0);

@@ -37,6 +37,7 @@ import {
   runStoreChange,
   withGroupParent,
 } from "../selection/markupSelection";
+import { belongsToText } from "../selection/movableMarkup";
 
 export { measureLabelText } from "@quorvel/annotations/measuring/labels/captions";
 
@@ -74,16 +75,6 @@ const PASTE_OFFSET: Point = { x: 10, y: -10 };
 const PASTE_MARGIN = 2;
 const MAX_PATH_POINTS = 5000;
 
-/** Belongs to a page's text, marks something to be blacked out, or can't be made anew. */
-const UNCOPYABLE_TYPES = new Set<Annotation["type"]>([
-  "highlight",
-  "underline",
-  "strikeout",
-  "squiggly",
-  "redact",
-  "unknown",
-]);
-
 /** Deletes what may be deleted, with its replies and group members, and gives the ids of all that went. */
 export function deleteMarkups(
   store: AnnotationStore,
@@ -112,7 +103,10 @@ export function copyWithNewIds(
   { idGenerator = newId, clock = systemClock }: CopyOptions = {},
 ): Annotation[] {
   const originals = markups.filter((markup) => !isCommentReply(markup));
-  const newIds = new Map(originals.map(({ id }) => [id, idGenerator()]));
+  // Copies are all made at one time, and then count markers are numbered by their ids: these keep the order.
+  const byAge = originals.toSorted((a, b) => (a.createdAt ?? 0) - (b.createdAt ?? 0) || a.id.localeCompare(b.id));
+  const ids = originals.map(() => idGenerator()).sort((a, b) => a.localeCompare(b));
+  const newIds = new Map(byAge.map(({ id }, index) => [id, ids[index]]));
   const now = clock();
   return originals.map((markup) => {
     const headId = (isGroupMember(markup) && newIds.get(markup.inReplyTo!)) || null;
@@ -194,8 +188,10 @@ export function pasteMarkups(
   return addAll(store, placeCopies(markups, page, point, { author: store.currentUser, ...options }), "create");
 }
 
-function isCopyable(markup: Annotation): boolean {
-  return !UNCOPYABLE_TYPES.has(markup.type) && !isCommentReply(markup);
+/** Not what belongs to a page's text, marks something to be blacked out, or can't be made anew. */
+export function isCopyable(markup: Annotation): boolean {
+  const { type } = markup;
+  return type !== "redact" && type !== "unknown" && !belongsToText(markup) && !isCommentReply(markup);
 }
 
 export function copyableMarkupsXfdf(markups: readonly Annotation[]): string {

@@ -127,6 +127,14 @@ describe("edits", () => {
     expect((mirrored.data[BULGE_KEY] as number[])[0]).toBeCloseTo(-0.5, 9);
   });
 
+  test("a label that was moved by hand stays beside its markup", () => {
+    const measure = { ...rectangle.measure!, captionOffset: at(3, 1) };
+    const labelled = updateAnnotation(rectangle, { measure, data: { "takeoff.labelOffset": [20, 5] } });
+    const turned = rotateAnnotation(labelled, 90);
+    expect(turned.data["takeoff.labelOffset"]).toEqual([-5, 20]);
+    expect(turned.measure).toMatchObject({ captionOffset: at(-1, 3), captionTurn: 80 });
+  });
+
   test("a dragged corner keeps the rectangle", () => {
     const moved = moveAnnotationPoint(rectangle, 0, at(-5, -5));
     expect(handlePointsOf(moved)).toEqual([at(-5, -5), at(10, -5), at(10, 5), at(-5, 5)]);

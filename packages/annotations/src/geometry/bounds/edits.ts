@@ -3,6 +3,7 @@ import {
   dotProduct,
   type Matrix,
   midpoint,
+  ORIGIN,
   type Point,
   pointDistance,
   type Quad,
@@ -12,14 +13,23 @@ import {
   rectHeight,
   rectWidth,
   rotatePoint,
+  roundTo,
   subtractPoints,
   transformPoint,
   transformVector,
   translationMatrix,
   unitVector,
 } from "@quorvel/core/geometry";
-import type { Annotation, FreeTextMarkup, MarkupData, MarkupMeasure } from "../../model/markupRecord";
-import { cutoutRings, type MarkupPatch, ringsToNumbers, TAKEOFF_KEYS, updateAnnotation } from "../../model/operations";
+import type { Annotation, FreeTextMarkup, MarkupMeasure } from "../../model/markupRecord";
+import {
+  cutoutRings,
+  labelOffsetNumbers,
+  labelOffsetOf,
+  type MarkupPatch,
+  ringsToNumbers,
+  TAKEOFF_KEYS,
+  updateAnnotation,
+} from "../../model/operations";
 import { BULGE_KEY, boxCorners, bulgesAfterTransform, bulgesOf } from "../paths";
 import { nearestEdgeMidpoint, normaliseTurn, rectAbout } from "./boxes";
 
@@ -39,13 +49,17 @@ export function mapMarkupGeometry(markup: Annotation, point: PointMap, boxMap: B
 }
 
 function mappedGeometry(markup: Annotation, point: PointMap, box: BoxMap): MarkupPatch | null {
+  const shape = mappedShape(markup, point, box);
+  return shape && { ...shape, ...mappedTakeoff(markup, point) };
+}
+
+function mappedShape(markup: Annotation, point: PointMap, box: BoxMap): MarkupPatch | null {
   switch (markup.type) {
     case "line":
       return { start: point(markup.start), end: point(markup.end) };
     case "polyline":
-      return { points: markup.points.map(point) };
     case "polygon":
-      return { points: markup.points.map(point), ...mappedCutouts(markup.data, point) };
+      return { points: markup.points.map(point) };
     case "arc": {
       const [start, through, end] = markup.points;
       return { points: [point(start), point(through), point(end)] };
@@ -74,10 +88,23 @@ function mappedGeometry(markup: Annotation, point: PointMap, box: BoxMap): Marku
   }
 }
 
-/** The holes of a measured area go where it goes. */
-function mappedCutouts(data: MarkupData, point: PointMap): { readonly data: MarkupData } | null {
+/** The holes of a measured area go where it goes, and a label that was moved by hand keeps its place beside the markup. */
+function mappedTakeoff({ data, measure }: Annotation, point: PointMap): MarkupPatch {
+  const origin = point(ORIGIN);
+  const offsetOf = (offset: Point): Point => {
+    const { x, y } = subtractPoints(point(offset), origin);
+    return { x: roundTo(x, 6), y: roundTo(y, 6) };
+  };
   const rings = cutoutRings({ data }).map((ring) => ring.map(point));
-  return rings.length === 0 ? null : { data: { ...data, [TAKEOFF_KEYS.cutouts]: ringsToNumbers(rings) } };
+  const labelOffset = labelOffsetOf({ data });
+  const mapped = {
+    ...(rings.length > 0 && { [TAKEOFF_KEYS.cutouts]: ringsToNumbers(rings) }),
+    ...(labelOffset && { [TAKEOFF_KEYS.labelOffset]: labelOffsetNumbers(offsetOf(labelOffset)) }),
+  };
+  return {
+    ...(Object.keys(mapped).length > 0 && { data: { ...data, ...mapped } }),
+    ...(measure?.captionOffset && { measure: { ...measure, captionOffset: offsetOf(measure.captionOffset) } }),
+  };
 }
 
 /** Turns a markup counter-clockwise by an angle in degrees. */
@@ -88,8 +115,9 @@ export function rotateAnnotation(markup: Annotation, degrees: number, centre = r
     box: rectAbout(turn(rectCentre(box)), rectWidth(box), rectHeight(box)),
     rotation: normaliseTurn(rotation + degrees),
   }));
-  const measure = markup.type === "polygon" && markup.measure ? turnCaption(markup.measure, degrees) : null;
-  return updateAnnotation(markup, { ...patch, ...(measure && { measure }) });
+  const measure = patch?.measure ?? markup.measure;
+  const turnsCaption = markup.type === "polygon" && measure !== null;
+  return updateAnnotation(markup, { ...patch, ...(turnsCaption && { measure: turnCaption(measure, degrees) }) });
 }
 
 function turnCaption(measure: MarkupMeasure, degrees: number): MarkupMeasure {

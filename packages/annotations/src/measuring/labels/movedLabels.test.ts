@@ -1,7 +1,7 @@
 import { BLACK, makeColour, type Point, rectCentre, rectFromPoints, TRANSPARENT } from "@quorvel/core/geometry";
 import { makeScale } from "@quorvel/measure/scales";
 import { describe, expect, test } from "vitest";
-import type { LineMarkup, MarkupData, PolygonMarkup } from "../../model/markupRecord";
+import type { Annotation, LineMarkup, MarkupData, PolygonMarkup } from "../../model/markupRecord";
 import { createAnnotation, type MarkupPatch, updateAnnotation } from "../../model/operations";
 import { measureOverlayItems } from "../takeoff";
 import { captionEndOffset, inlineBoxSize } from "./captions";
@@ -130,6 +130,16 @@ describe("other measured markups", () => {
       data: { a: 1, "takeoff.labelOffset": [1, -2] },
     });
     expect(labelOffsetPatch(region({}), null, HOME)).toEqual({ data: { "takeoff.labelOffset": null } });
+  });
+
+  test("have their label where the handle of its caption was dragged, until it is put back", () => {
+    const room = region({});
+    const dragged = updateAnnotation(room, { measure: { ...room.measure!, captionOffset: at(30, 9) } });
+    const labelOf = (markup: Annotation) => measureOverlayItems([markup], { ...VIEW, labelCache: null }).labels[0];
+    const { home, box } = labelOf(dragged);
+    expect(rectCentre(box)).toEqual(at(expect.closeTo(home.x + 30), expect.closeTo(home.y + 9)));
+    const putBack = updateAnnotation(dragged, labelOffsetPatch(dragged, null, home));
+    expect(labelOf(putBack)).toEqual(labelOf(room));
   });
 
   test("are drawn without what the overlay draws", () => {

@@ -166,7 +166,10 @@ export function labelOffsetPatch(markup: Annotation, point: Point | null, home: 
     return movedCaptionPatch(markup, (point && captionOffsetAt(markup, point)) ?? ORIGIN);
   }
   const moved = labelOffsetNumbers(point && subtractPoints(point, home));
-  return { data: { ...markup.data, [TAKEOFF_KEYS.labelOffset]: moved } };
+  const patch = { data: { ...markup.data, [TAKEOFF_KEYS.labelOffset]: moved } };
+  if (!markup.measure?.captionOffset) return patch;
+  const { captionOffset: _former, ...measure } = markup.measure;
+  return { ...patch, measure };
 }
 
 function movedCaptionPatch(line: LineMarkup, offset: Point): MarkupPatch {

@@ -91,6 +91,16 @@ describe("updates", () => {
     expect(updateAnnotation(made, { box: { x1: 0, y1: 0, x2: 144, y2: 144 } }).contents).toMatch(/^R 1(\.0)? ft$/);
   });
 
+  test("of an angle, which needs no scale, carry its text along", () => {
+    const ends = { startEnding: "None", endEnding: "None" } as const;
+    const points = [at(10, 0), at(0, 0), at(0, 10)];
+    const data = { "takeoff.kind": "angle" };
+    const angle = createAnnotation("polyline", { page: 0, points, ...ends, data, contents: "90.0°" });
+    const sharper = { points: [at(10, 0), at(0, 0), at(10, 10)] };
+    expect(updateAnnotation(angle, sharper).contents).toBe("45.0°");
+    expect(updateAnnotation({ ...angle, contents: "corner" }, sharper).contents).toBe("corner");
+  });
+
   test("of plain contents drop the rich ones, unless both are given", () => {
     const made = createAnnotation("text", { ...note, contents: "a", richContents: "<body><p>a</p></body>" });
     expect(updateAnnotation(made, { contents: "b" }).richContents).toBeNull();

@@ -88,6 +88,7 @@ export function updateAnnotation<T extends Annotation>(old: T, patch: MarkupPatc
   if (record.measure && measuresAnew(old, record)) {
     record = withLabel(record, "contents" in patch, derivedLabel(record));
   }
+  if (!record.measure && !("contents" in patch)) record = withAngle(old, record);
   if (record.type === "unknown") return record as T;
 
   record = withRect(record);
@@ -138,6 +139,13 @@ function withLabel(record: Annotation, keepContents: boolean, derived: string | 
   const label = derived ?? measuredLabel(() => measureGeometry(geometry, record.measure!.settings).label);
   const measured = { ...record, measure: { ...record.measure, label } };
   return keepContents || record.contents === label ? measured : { ...measured, contents: label, richContents: null };
+}
+
+/** An angle is measured without a scale: its contents are its label. */
+function withAngle(before: Annotation, after: Annotation): Annotation {
+  const label = derivedLabel(after);
+  if (label === null || label === after.contents || before.contents !== derivedLabel(before)) return after;
+  return { ...after, contents: label, richContents: null };
 }
 
 /** What can't be measured under its scale has no label. */

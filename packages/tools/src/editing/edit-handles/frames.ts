@@ -1,3 +1,4 @@
+import { isAxisAlignedRectangle } from "@quorvel/annotations/geometry/bounds";
 import { handlePointsOf } from "@quorvel/annotations/geometry/bounds/edits";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { type Point, type Rect, rectFromPoints, rectHeight, rectWidth } from "@quorvel/core/geometry";
@@ -31,7 +32,8 @@ export function boxFrameOf(markup: Annotation): MarkupFrame | null {
     case "ink":
       return frameAround(markup.strokes.flat());
     case "polygon":
-      return markup.shape === "rectangle" ? frameAround(markup.points) : null;
+      // A turned one would be sheared by its frame: its corners keep it a rectangle.
+      return markup.shape === "rectangle" && isAxisAlignedRectangle(markup.points) ? frameAround(markup.points) : null;
     default:
       return null;
   }

@@ -126,6 +126,15 @@ describe("moving", () => {
     expect(change?.modified).toHaveLength(4);
   });
 
+  test("onto a page that is turned keeps the label of an ellipse level", () => {
+    const measure = { kind: "ellipse", settings, label: "" };
+    const ellipse = markupOf("circle", "a", { box: { x1: 50, y1: 50, x2: 70, y2: 60 }, rotation: 0, measure });
+    const store = storeOf(ellipse);
+    const gesture = beginMove(store, ["a"], at(50, 50), options);
+    gesture.update(at(50, 50), none, { page: 1, point: at(100, 20) });
+    expect(gesture.preview).toMatchObject([{ rotation: 0, box: { x1: 90, y1: 20, x2: 100, y2: 40 } }]);
+  });
+
   test("onto another page ends inside it", () => {
     const store = storeOf(squareAt("a", 50, 40, { strokeWidth: 0 }));
     const gesture = beginMove(store, ["a"], at(50, 40), options);
@@ -187,6 +196,16 @@ describe("resizing", () => {
     const { x, y } = handleOf(resized, "corner", 0).position;
     expect([x, y]).toEqual([expect.closeTo(fixed.x), expect.closeTo(fixed.y)]);
     expect(resized).toMatchObject({ rotation: 30 });
+  });
+
+  test("a turned rectangle of points stays one", () => {
+    const points = [at(50, 30), at(70, 50), at(60, 60), at(40, 40)];
+    const area = markupOf("polygon", "a", { points, shape: "rectangle", cloudArcs: "equal" });
+    expect(dragged(area, "vertex", 1, at(10, 10))).toMatchObject({
+      points: [at(50, 30), at(80, 60), at(70, 70), at(40, 40)].map(({ x, y }) =>
+        at(expect.closeTo(x), expect.closeTo(y)),
+      ),
+    });
   });
 
   test("a box thinner than the least side may stay so", () => {

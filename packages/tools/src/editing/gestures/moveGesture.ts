@@ -101,6 +101,10 @@ function screenTurn(page: PageGeometry): Matrix {
 
 function turnedMarkup(markup: Annotation, matrix: Matrix): Annotation {
   const turned = transformMarkup(markup, matrix);
+  // The label of an ellipse turns with it, but one that stands level is upright on every page.
+  if (markup.type === "circle" && markup.measure && markup.rotation === 0) {
+    return updateAnnotation(turned, { box: transformRect(matrix, markup.box), rotation: 0 });
+  }
   if (turned.type !== "text" || turned.count) return turned;
   // The icon stands upright on every page.
   const { x1, y2 } = transformRect(matrix, markup.rect);

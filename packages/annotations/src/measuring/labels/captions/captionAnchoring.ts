@@ -37,7 +37,7 @@ export function captionAnchoring(line: LineMarkup): CaptionAnchoring | null {
   }
 }
 
-function isUsableOffset({ x, y }: Point): boolean {
+export function isUsableOffset({ x, y }: Point): boolean {
   return Math.abs(x) <= MAX_OFFSET && Math.abs(y) <= MAX_OFFSET;
 }
 

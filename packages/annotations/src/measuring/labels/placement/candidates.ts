@@ -8,6 +8,7 @@ import {
   type Rect,
   rectCentre,
   rotatedSize,
+  roundTo,
   type Size,
   scalePoint,
   subtractPoints,
@@ -132,10 +133,12 @@ function around(
 }
 
 function longestSides(points: readonly Point[]): SegmentGeometry[] {
+  // Files round coordinates: sides of one length must not change places by that.
+  const length = ({ from, to }: SegmentGeometry) => roundTo(pointDistance(from, to), 2);
   return points
     .slice(1)
     .map((to, index) => ({ kind: "segment" as const, from: points[index], to }))
-    .sort((a, b) => pointDistance(b.from, b.to) - pointDistance(a.from, a.to))
+    .sort((a, b) => length(b) - length(a))
     .slice(0, PATH_SIDES);
 }
 

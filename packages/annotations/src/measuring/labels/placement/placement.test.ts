@@ -4,6 +4,7 @@ import {
   normaliseDegrees,
   type PageRotation,
   type Point,
+  pointDistance,
   type Rect,
   rectCentre,
   rectFromPoints,
@@ -201,6 +202,12 @@ describe("labels of regions", () => {
     const labels = place([request("first", room), request("second", room), request("blank", room, { text: " " })]);
     expect(labels.map(({ collapsed = false }) => collapsed)).toEqual([false, true]);
   });
+});
+
+test("the label of a run with sides of one length doesn't jump when a file rounds its points", () => {
+  const placeOf = (y: number) =>
+    place([request("a", { kind: "path", points: [at(0, 0), at(90, 0), at(90, y)] })])[0].home;
+  expect(pointDistance(placeOf(90), placeOf(90.0000004))).toBeLessThan(1);
 });
 
 describe.each([90, 180, 270] as const)("labels on a page that is shown turned by %d degrees", (viewRotation) => {
