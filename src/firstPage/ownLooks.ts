@@ -8,6 +8,8 @@ interface Look {
   readonly appearance: KeptAppearance;
   /** As it was read: a changed markup is another record, and is drawn anew. */
   markup: Annotation;
+  /** What it says, once that was asked for. */
+  text?: string;
   scale: number;
   picture: OwnLook | null | undefined;
 }
@@ -36,7 +38,9 @@ export class OwnLooks {
   recognise(markups: readonly Annotation[]): void {
     for (const markup of markups) {
       const look = this.#looks.get(markup.id);
-      if (look && writeXfdf([look.markup]) === writeXfdf([markup])) look.markup = markup;
+      if (!look) continue;
+      look.text ??= writeXfdf([look.markup]);
+      if (writeXfdf([markup]) === look.text) look.markup = markup;
     }
   }
 

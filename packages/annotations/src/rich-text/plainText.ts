@@ -1,5 +1,6 @@
 import type { XmlElement, XmlNode } from "@quorvel/core/xml/guardedXml";
 import { isBlockTag, isSkippedTag, tagName } from "./runs/tags";
+import { writtenChildren } from "./styled/body";
 
 /** The text of a rich text element, however long and deep, with a line for each paragraph. */
 export function plainTextOf(root: XmlElement): string {
@@ -17,7 +18,7 @@ export function plainTextOf(root: XmlElement): string {
       breaks = false;
     } else if (!isSkippedTag(tag)) {
       const edge = isBlockTag(tag) ? [null] : [];
-      const inside = node.children.length > 0 ? node.children.toReversed() : [""];
+      const inside = node.children.length > 0 ? writtenChildren(node).toReversed() : [""];
       for (const part of [...edge, ...inside, ...edge]) pending.push(part);
     }
   }

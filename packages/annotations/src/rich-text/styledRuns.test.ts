@@ -23,6 +23,7 @@ describe("reading a body", () => {
     const body = '<?xml version="1.0"?><body style="color:#f00"><p>One</p>\n<p>Two</p></body>';
     expect(parseRichText(body, "One\r\nTwo")).toEqual([{ text: "One\nTwo", style: {} }]);
     expect(parseRichText(body, "One Two")).toBeNull();
+    expect(parseRichText("<p>One</p> <p><i>Two</i> <i>3</i></p>", "One\nTwo 3")).toHaveLength(4);
     expect(parseRichText("<p>One<br/></p>", "One")).toEqual([{ text: "One", style: {} }]);
     expect(parseRichText("<p><i>One</i><b><br/></b></p>", "One")).toEqual([{ text: "One", style: { italic: true } }]);
   });

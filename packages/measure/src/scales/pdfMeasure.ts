@@ -17,6 +17,7 @@ import {
   makeScale,
   type Scale,
   withUserUnit,
+  worldMetresPerPoint,
   worldPerPoint,
 } from "./scale";
 import { parseScaleText, scaleText } from "./scaleText";
@@ -122,7 +123,7 @@ export function fromPdfMeasure(
   ];
   const told = parseScaleText(record.scaleText);
   // Readers put 1 for a factor that is missing.
-  const scale = told && axis[0]?.factor !== 1 ? checkedScale(told, factors) : (told ?? factors[0]);
+  const scale = told ? checkedScale(told, axis[0]?.factor === 1 ? [] : factors) : factors[0];
   if (!scale) return null;
   const format = own.at(-1) ?? other.at(-1) ?? axis.at(-1);
   const precision = normalisePrecision(format ? precisionOf(format) : defaultPrecision, scale.world.unit);
@@ -136,12 +137,9 @@ export function fromPdfMeasure(
  */
 function checkedScale(told: Scale, factors: readonly (Scale | null)[]): Scale {
   const known = factors.filter((scale) => scale !== null);
-  const agrees = known.some((scale) => Math.abs(metresPerPoint(scale) / metresPerPoint(told) - 1) <= ROUNDING_SHARE);
-  return agrees || known.length === 0 ? told : known[0];
-}
-
-function metresPerPoint(scale: Scale): number {
-  return convertLength(worldPerPoint(scale), scale.world.unit, "m");
+  const agrees = (scale: Scale) =>
+    Math.abs(worldMetresPerPoint(scale) / worldMetresPerPoint(told) - 1) <= ROUNDING_SHARE;
+  return known.length === 0 || known.some(agrees) ? told : known[0];
 }
 
 function formatsOf(list: unknown): readonly Loose<NumberFormat>[] {

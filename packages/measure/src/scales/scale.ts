@@ -68,6 +68,11 @@ export function worldPerPoint(scale: Scale, userUnit = 1): number {
   return (scale.world.value / convertLength(scale.page.value, scale.page.unit, "pt")) * userUnit;
 }
 
+/** `worldPerPoint` in metres, by which scales of different units compare. */
+export function worldMetresPerPoint(scale: Scale): number {
+  return convertLength(worldPerPoint(scale), scale.world.unit, "m");
+}
+
 /** Scales of equal ratio and units have equal keys: 2 mm = 200 mm gives "mm=mm:100" too. */
 export function scaleKey(scale: Scale): string {
   checkScale(scale);

@@ -106,12 +106,7 @@ describe("pasting", () => {
   test("text markups and texts of another kind give nothing", () => {
     const store = storeOf();
     const quads = [quadFromRect(geometry.cropBox)];
-    const box = { x1: 0, y1: 0, x2: 5, y2: 5 };
-    const ofText = [
-      markupOf("highlight", "h", { quads }),
-      markupOf("caret", "c", { box, rotation: 0, symbol: "None", intent: "Replace" }),
-    ];
-    for (const text of ["hello", "<svg/>", copyableMarkupsXfdf(ofText)]) {
+    for (const text of ["hello", "<svg/>", copyableMarkupsXfdf([markupOf("highlight", "h", { quads })])]) {
       expect(pasteXfdf(store, text, { page: 1, geometry })).toEqual([]);
     }
     expect(store.size).toBe(0);

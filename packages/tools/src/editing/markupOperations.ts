@@ -1,3 +1,4 @@
+import { compareCountOrder } from "@quorvel/annotations/drawing/count-markers";
 import { annotationRect } from "@quorvel/annotations/geometry/bounds";
 import { moveMarkup, rotateAnnotation } from "@quorvel/annotations/geometry/bounds/edits";
 import { BULGE_KEY, bulgesOf, RISE_KEY } from "@quorvel/annotations/geometry/paths";
@@ -37,7 +38,6 @@ import {
   runStoreChange,
   withGroupParent,
 } from "../selection/markupSelection";
-import { belongsToText } from "../selection/movableMarkup";
 
 export { measureLabelText } from "@quorvel/annotations/measuring/labels/captions";
 
@@ -75,6 +75,16 @@ const PASTE_OFFSET: Point = { x: 10, y: -10 };
 const PASTE_MARGIN = 2;
 const MAX_PATH_POINTS = 5000;
 
+/** Belongs to a page's text, marks something to be blacked out, or can't be made anew. */
+const UNCOPYABLE_TYPES = new Set<Annotation["type"]>([
+  "highlight",
+  "underline",
+  "strikeout",
+  "squiggly",
+  "redact",
+  "unknown",
+]);
+
 /** Deletes what may be deleted, with its replies and group members, and gives the ids of all that went. */
 export function deleteMarkups(
   store: AnnotationStore,
@@ -104,9 +114,8 @@ export function copyWithNewIds(
 ): Annotation[] {
   const originals = markups.filter((markup) => !isCommentReply(markup));
   // Copies are all made at one time, and then count markers are numbered by their ids: these keep the order.
-  const byAge = originals.toSorted((a, b) => (a.createdAt ?? 0) - (b.createdAt ?? 0) || a.id.localeCompare(b.id));
   const ids = originals.map(() => idGenerator()).sort((a, b) => a.localeCompare(b));
-  const newIds = new Map(byAge.map(({ id }, index) => [id, ids[index]]));
+  const newIds = new Map(originals.toSorted(compareCountOrder).map(({ id }, index) => [id, ids[index]]));
   const now = clock();
   return originals.map((markup) => {
     const headId = (isGroupMember(markup) && newIds.get(markup.inReplyTo!)) || null;
@@ -188,10 +197,8 @@ export function pasteMarkups(
   return addAll(store, placeCopies(markups, page, point, { author: store.currentUser, ...options }), "create");
 }
 
-/** Not what belongs to a page's text, marks something to be blacked out, or can't be made anew. */
 export function isCopyable(markup: Annotation): boolean {
-  const { type } = markup;
-  return type !== "redact" && type !== "unknown" && !belongsToText(markup) && !isCommentReply(markup);
+  return !UNCOPYABLE_TYPES.has(markup.type) && !isCommentReply(markup);
 }
 
 export function copyableMarkupsXfdf(markups: readonly Annotation[]): string {

@@ -10,7 +10,7 @@ export function isMovableMarkup(markup: Annotation): boolean {
   return pinned === null ? !belongsToText(markup) : !pinned;
 }
 
-export function belongsToText({ type, intent }: Annotation): boolean {
+function belongsToText({ type, intent }: Annotation): boolean {
   if (type === "caret") return intent === "Replace";
   return type === "highlight" || type === "underline" || type === "strikeout" || type === "squiggly";
 }

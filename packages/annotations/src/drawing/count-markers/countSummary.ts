@@ -42,10 +42,14 @@ function groupKey(marker: CountMarker): string {
   return subjectOf(marker).toLowerCase();
 }
 
-/** The number of each marker in its group, by id, in the order in which they were made. */
+/** The order in which markers are numbered: that in which they were made. */
+export function compareCountOrder(a: Annotation, b: Annotation): number {
+  return (a.createdAt ?? 0) - (b.createdAt ?? 0) || a.id.localeCompare(b.id);
+}
+
+/** The number of each marker in its group, by id. */
 export function countNumbers(markups: readonly Annotation[]): Map<string, number> {
-  const markers = markups.filter(isCountMarker);
-  markers.sort((a, b) => (a.createdAt ?? 0) - (b.createdAt ?? 0) || a.id.localeCompare(b.id));
+  const markers = markups.filter(isCountMarker).sort(compareCountOrder);
   const counts = new Map<string, number>();
   return new Map(
     markers.map((marker) => {

@@ -1,4 +1,5 @@
-import { parseXml, type XmlElement, XmlError } from "@quorvel/core/xml/guardedXml";
+import { parseXml, type XmlElement, XmlError, type XmlNode } from "@quorvel/core/xml/guardedXml";
+import { isBlockTag, tagName } from "../runs/tags";
 
 const MAX_BODY_LENGTH = 64_000;
 /** Elements may nest this deep below the body's parent. */
@@ -15,4 +16,16 @@ export function readBody(body: string): XmlElement | null {
     if (error instanceof XmlError) return null;
     throw error;
   }
+}
+
+/** The children of an element without the blanks that only part paragraphs from each other. */
+export function writtenChildren({ children }: XmlElement): readonly XmlNode[] {
+  return children.filter((node, index) => {
+    const isBlank = typeof node === "string" && !/[^ \t\r\n]/.test(node);
+    return !isBlank || !(isParagraph(children[index - 1]) || isParagraph(children[index + 1]));
+  });
+}
+
+function isParagraph(node?: XmlNode): boolean {
+  return typeof node === "object" && isBlockTag(tagName(node.name));
 }

@@ -2,7 +2,7 @@ import { clamp, makeColour } from "@quorvel/core/geometry";
 import { attributeOf, localName, type XmlElement, type XmlNode } from "@quorvel/core/xml/guardedXml";
 import { cssColourChannels, cssDeclarations, decorationLines, isBoldWeight, STYLE_OF_TAG } from "../css";
 import { normaliseLineBreaks } from "../lineBreaks";
-import { MAX_LEVEL, readBody } from "./body";
+import { MAX_LEVEL, readBody, writtenChildren } from "./body";
 import { standardFamily } from "./families";
 import { appendRun, type RunStyle, type StyledRun } from "./runStyle";
 
@@ -37,10 +37,10 @@ function readRuns(root: XmlElement): StyledRun[] | null {
       sawParagraph = true;
     }
     const inner = name === "body" ? style : { ...style, ...ownStyle(node) };
-    return node.children.every((child) => walk(child, inner, level + 1));
+    return writtenChildren(node).every((child) => walk(child, inner, level + 1));
   };
 
-  return root.children.every((child) => walk(child, {}, 1)) ? runs : null;
+  return writtenChildren(root).every((child) => walk(child, {}, 1)) ? runs : null;
 }
 
 function matchContents(runs: readonly StyledRun[], contents: string): StyledRun[] | null {

@@ -8,10 +8,9 @@ import {
   type MeasureSettings,
   makeScale,
   type NumberFormat,
-  type Scale,
-  worldPerPoint,
+  worldMetresPerPoint,
 } from "@quorvel/measure/scales";
-import { convertLength, type NumberStyle, normalisePrecision } from "@quorvel/measure/units";
+import { type NumberStyle, normalisePrecision } from "@quorvel/measure/units";
 import type { MarkupMeasure, PlainValue } from "../../model/markupRecord";
 import { CAPTION_OPTIONS_KEY, CAPTION_TURN_KEY, CUSTOM_DATA_CHILD } from "../elements/customData";
 import { MEASURE_KINDS } from "../elements/measure";
@@ -81,8 +80,8 @@ function ownSettings(untold: PlainObject, told: MeasureSettings): MeasureSetting
   const { scale: given, precision } = untold;
   if (!isValidScale(given) || !isPlainObject(precision)) return null;
   const scale = makeScale(given.page.value, given.page.unit, given.world.value, given.world.unit);
-  const ratio = metresPerPoint(scale);
-  const toldRatio = metresPerPoint(told.scale);
+  const ratio = worldMetresPerPoint(scale);
+  const toldRatio = worldMetresPerPoint(told.scale);
   if (!(Math.abs(ratio - toldRatio) <= 1e-9 * Math.max(ratio, toldRatio))) return null;
   return {
     scale,
@@ -91,10 +90,6 @@ function ownSettings(untold: PlainObject, told: MeasureSettings): MeasureSetting
     ...(told.userUnit !== undefined && { userUnit: told.userUnit }),
     ...(isArcLabels(untold.arcLabels) && { arcLabels: untold.arcLabels }),
   };
-}
-
-function metresPerPoint(scale: Scale): number {
-  return convertLength(worldPerPoint(scale), scale.world.unit, "m");
 }
 
 function styleOf(given: PlainObject): NumberStyle {

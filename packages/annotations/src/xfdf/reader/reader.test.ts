@@ -88,7 +88,7 @@ describe("what other programs write", () => {
     ],
     [
       "a comment that is rich text alone",
-      `<text page="0"><contents/><contents-richtext><x:body><p><b>Check</b> <i>wall</i></p><p/><ul><li>B2<br/>B3</li></ul>
+      `<text page="0"><contents/><contents-richtext><x:body><p><b>Check</b> <i>wall</i></p> <p/><ul><li>B2<br/>B3</li></ul>
         </x:body></contents-richtext></text>`,
       { contents: "Check wall\n\nB2\nB3" },
     ],
