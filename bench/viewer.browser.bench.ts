@@ -1,7 +1,5 @@
-import { cmapBaseUrl, openPdfWithRenderer } from "@quorvel/viewer/document/opening";
 import { loadRenderer, RENDERER_WORKER_SCRIPT } from "@quorvel/viewer/document/renderer";
-import { testDrawing } from "@quorvel/viewer/document/testDrawings";
-import { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import { heavySheets, SEGMENTS, show } from "./heavySheets";
 
 interface Result {
   readonly name: string;
@@ -10,8 +8,6 @@ interface Result {
 }
 
 const ROUNDS = 3;
-const SEGMENTS = 500_000;
-const A0 = { width: 2384, height: 3370 };
 
 /** A page that stands still for longer is felt. */
 const MOST_BLOCKED_MS = 50;
@@ -21,13 +17,14 @@ const MOST_BLOCKED_MS = 50;
  * turns. Whatever else the machine does only adds time, so the quickest round counts.
  */
 export async function run(): Promise<Result[]> {
-  const bytes = heavySheet();
+  const bytes = heavySheets();
+  const block = await longestBlock(bytes); // before the bare renderer leaves its garbage to collect
   const first: number[] = [];
   const sharp: number[] = [];
   const bare: number[] = [];
   for (let round = 0; round < ROUNDS; round++) {
     const started = performance.now();
-    const sheet = await show(bytes);
+    const sheet = await showFirst(bytes);
     first.push(performance.now() - started);
     await sheet.viewer.whenFirstPainted;
     sharp.push(performance.now() - started);
@@ -40,28 +37,18 @@ export async function run(): Promise<Result[]> {
   return [
     { name: `First picture of ${sheet}`, ours: Math.min(...first), reference },
     { name: `Sharp picture of ${sheet}`, ours: Math.min(...sharp), reference },
-    { name: "Longest block while it is zoomed", ours: await longestBlock(bytes), reference: MOST_BLOCKED_MS },
+    { name: "Longest block while it is zoomed", ours: block, reference: MOST_BLOCKED_MS },
   ];
 }
 
 /** Opens the sheet and waits for the first picture of it; the renderer draws on. */
-async function show(bytes: Uint8Array) {
-  const host = document.createElement("div");
-  host.style.cssText = "position:fixed;inset:0;width:1440px;height:900px";
-  document.body.append(host);
-  const drawing = await openPdfWithRenderer(bytes, { cMapUrl: cmapBaseUrl(), rendererSrc: RENDERER_WORKER_SCRIPT });
-  const viewer = new PdfViewer(host);
-  await viewer.open(drawing);
+async function showFirst(bytes: Uint8Array) {
+  const shown = await show(bytes);
   await new Promise<unknown>((resolve) => {
-    viewer.scheduler!.events.on("progress", resolve);
-    viewer.scheduler!.events.on("rendered", resolve);
+    shown.viewer.scheduler!.events.on("progress", resolve);
+    shown.viewer.scheduler!.events.on("rendered", resolve);
   });
-  const close = async () => {
-    viewer.destroy();
-    host.remove();
-    await drawing.destroy();
-  };
-  return { viewer, close };
+  return shown;
 }
 
 async function drawBarely(bytes: Uint8Array, zoom: number): Promise<number> {
@@ -85,7 +72,7 @@ async function drawBarely(bytes: Uint8Array, zoom: number): Promise<number> {
  * of each round, 0 when there was none of 50.
  */
 async function longestBlock(bytes: Uint8Array): Promise<number> {
-  const { viewer, close } = await show(bytes);
+  const { viewer, close } = await showFirst(bytes);
   const { zoom } = viewer;
   const longest: number[] = [];
   for (let round = 0; round < ROUNDS; round++) {
@@ -111,13 +98,4 @@ async function longestBlock(bytes: Uint8Array): Promise<number> {
 
 function pause(ms: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, ms));
-}
-
-/** Short lines all over the sheet, each painted by itself. */
-function heavySheet(): Uint8Array {
-  const lines = Array.from({ length: SEGMENTS }, (_, i) => {
-    const [x, y] = [(i * 37) % A0.width, (i * 101) % A0.height];
-    return `${x} ${y} m ${x + (i % 41) - 20} ${y + (i % 37) - 18} l S`;
-  });
-  return testDrawing([`0.5 w\n${lines.join("\n")}`], A0);
 }

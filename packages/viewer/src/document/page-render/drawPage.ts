@@ -159,19 +159,22 @@ async function renderOn(surface: Surface, scene: Scene, { signal, progress, turn
 
   const leaveArea = imageAreas.enter(document, rendererPage, request, wholeSize.width * wholeSize.height);
   const statsId = stats.start();
-  const task = rendererPage.render({
-    ...surface.target,
-    viewport,
-    partialFrames: everyMs > 0 && progress?.wantsPartial?.(request) !== false,
-    ...contentOptions(scene, surface.scale),
-    ...boxes.options,
-  });
+  const render = () =>
+    rendererPage.render({
+      ...surface.target,
+      viewport,
+      partialFrames: everyMs > 0 && progress?.wantsPartial?.(request) !== false,
+      ...contentOptions(scene, surface.scale),
+      ...boxes.options,
+    });
+  const isGiven = surface instanceof FrameSurface && givesList(scene);
+  const task = isGiven ? givenLists.start(document.rendererDocument, rendererPage, render) : render();
   const abort = () => task.cancel(PARSE_ON_MS);
   signal?.addEventListener("abort", abort, { once: true });
   turn?.recycler.onCut(turn.ticket, () => task.cancel());
   // From a list with annotations the page draws their appearances too.
   const endTransfer = beginTransfer(scene, task, isPagePicture && !request.includeAnnotations, turn);
-  const endGiving = !turn && givesList(scene) ? givenLists.begin(document.rendererDocument, rendererPage, task) : null;
+  const endGiving = isGiven && !turn ? givenLists.begin(document.rendererDocument, rendererPage, task) : null;
   const running = { ...scene, viewport, surface, task, statsId };
   const earlyPictures = progress && everyMs > 0 ? new EarlyPictures(running, progress, everyMs) : null;
 

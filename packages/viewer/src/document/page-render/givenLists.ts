@@ -6,23 +6,32 @@ import {
   type RenderTask,
   rendererWorkerOf,
   renderProgress,
+  withPackedPaths,
 } from "../renderer";
 import { installOn } from "./recycling";
+
+/** In bytes. The packed paths of a page are moved to the worker, and what is smaller is copied. */
+const LEAST_MOVED = 4096;
 
 /**
  * Leaves the drawing lists of heavy pages to the renderer worker alone, which draws them again and again from what it
  * was sent once. The page's own copy would take as much memory again.
  */
 export class GivenLists {
-  readonly #transfer = new OperatorListTransfer();
+  readonly #transfer = new OperatorListTransfer(LEAST_MOVED);
   readonly #given = new WeakSet<RendererPage>();
+
+  /** Starts a render whose list only the worker will be able to draw. */
+  start(document: RendererDocument, page: RendererPage, render: () => RenderTask): RenderTask {
+    this.#given.add(page);
+    return withPackedPaths(document, render);
+  }
 
   /** Lets go of the list while the worker draws it. The answer ends that. */
   begin(document: RendererDocument, page: RendererPage, task: RenderTask): () => void {
     const pageId = pageProxyId(page);
     if (pageId === null || !task.isWorkerRendering) return () => {};
     installOn(rendererWorkerOf(document), this.#transfer);
-    this.#given.add(page);
     return this.#transfer.begin(pageId, true, () => renderProgress(task)?.operatorList ?? null);
   }
 

@@ -1,4 +1,5 @@
 export { type DecodedImageSize, decodedImageSizes, drawingListPages } from "./drawingLists";
+export { heavyPage } from "./heavyPages";
 export { setImageAreaBudgeting } from "./imageAreas";
 export { listTransferStats, startRecycling } from "./recycling";
 export { render } from "./render";

@@ -35,6 +35,7 @@ afterEach(async () => {
   removeEventListener("error", noteError);
   removeEventListener("unhandledrejection", noteError);
   vi.unstubAllGlobals();
+  vi.restoreAllMocks();
 });
 
 const request = (changes: Partial<RenderRequest> = {}): RenderRequest => ({
@@ -149,7 +150,7 @@ describe("long renders", () => {
   test("show a coarse picture first", async () => {
     const document = await open(HEAVY);
     expect(await earlyColours(document, 4, 1800)).toContain(RED);
-    await earlyColours(document, 5, 5);
+    await earlyColours(document, 5, 1800);
     expect(document.renderStats).toMatchObject({ coarse: 1, main: 0, worker: 2 });
   }, 60_000);
 
@@ -175,6 +176,7 @@ describe("long renders", () => {
   }, 60_000);
 
   test("of heavy pages go on one at a time, and the two last ones alone stay parsed", async () => {
+    vi.spyOn(navigator as { deviceMemory?: number }, "deviceMemory", "get").mockReturnValue(8);
     const lines = Array.from({ length: 30_000 }, (_, i) => `${i % 200} 0 m ${(i * 7) % 200} 100 l S`).join("\n");
     const document = await open(testDrawing(Array(4).fill(`0 0 1 RG 0.01 w\n${lines}\n${SQUARES}`)));
     await document.render(request());

@@ -1,9 +1,14 @@
-import { expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import type { RendererPage } from "../renderer";
 import { HeldPages } from "./heldPages";
 
 const pages = Array.from({ length: 16 }, () => ({ cleanup: vi.fn() }) as unknown as RendererPage);
 const cleaned = () => pages.flatMap(({ cleanup }, page) => (vi.mocked(cleanup).mock.calls.length > 0 ? page : []));
+
+beforeEach(() => {
+  vi.stubGlobal("navigator", { deviceMemory: 8 });
+  return () => vi.unstubAllGlobals();
+});
 
 test("pages far from the one looked at are let go of, and removed ones when they are gone for good", () => {
   const held = new HeldPages();
@@ -25,3 +30,26 @@ test("pages far from the one looked at are let go of, and removed ones when they
   expect(held.of(pages[11])?.instructionBytes).toBe(30e6);
   expect(cleaned()).toEqual([8, 9, 12, 13]);
 });
+
+test.each([
+  [8, [5, 6], [5, 6]],
+  [4, [5, 6], [5]], // where memory is short, a page that was drawn ahead doesn't stay
+])(
+  "with %s GiB, the big drawing list of the page looked at outlasts those of its neighbours",
+  (memory, during, after) => {
+    vi.stubGlobal("navigator", { deviceMemory: memory });
+    const held = new HeldPages();
+    held.focus = 5;
+    const draw = (page: number) => {
+      held.hold(page, pages[page], page);
+      held.makeRoomFor(page);
+      const places = held.places;
+      held.noteInstructions(pages[page], 20e6, page);
+      return places;
+    };
+    draw(4);
+    draw(5);
+    expect(draw(6)).toEqual(during);
+    expect(held.places).toEqual(after);
+  },
+);

@@ -19,6 +19,9 @@ export interface HeldPage {
 
 /** Decides which pages the renderer may keep parsed, by their distance from the one that the user looks at. */
 export class HeldPages {
+  /** The page that the user looks at; null when nobody tells. Renders of its neighbours leave its drawing list alone. */
+  focus: number | null = null;
+
   #pages = new Map<number, HeldPage>();
   #uses = 0;
   #most = Number.POSITIVE_INFINITY;
@@ -60,16 +63,19 @@ export class HeldPages {
     this.#release(pagesToRelease(uses, page, focus, keepBehind, keepAhead, this.#most));
   }
 
-  /** Lets go of big drawing lists before that of a page is built; the nearest stays, as the user may look at it. */
+  /** Lets go of big drawing lists before that of a page is built. */
   makeRoomFor(page: number): void {
-    this.#release(vectorPagesToRelease(this.instructionBytes, page, this.#vectorPageBytes));
+    const sizes = this.instructionBytes;
+    sizes.delete(page);
+    const focus = this.focus ?? page;
+    this.#releaseBig(sizes, focus, sizes.has(focus) ? 0 : bigNeighbours());
   }
 
   /** Notes the size of a page's drawing lists, and lets go of big ones far from the focus. */
   noteInstructions(rendererPage: RendererPage, bytes: number, focus: number): void {
     const held = this.of(rendererPage);
     if (held) held.instructionBytes = bytes;
-    this.#release(vectorPagesToRelease(this.instructionBytes, focus, this.#vectorPageBytes));
+    this.#releaseBig(this.instructionBytes, this.focus ?? focus, bigNeighbours());
   }
 
   release(rendererPage: RendererPage): void {
@@ -93,6 +99,10 @@ export class HeldPages {
     this.#pages.clear();
   }
 
+  #releaseBig(sizes: ReadonlyMap<number, number>, focus: number, keep: number): void {
+    this.#release(vectorPagesToRelease(sizes, focus, this.#vectorPageBytes, keep));
+  }
+
   #release(pages: readonly number[]): void {
     for (const page of pages) {
       this.#pages.get(page)?.rendererPage.cleanup();
@@ -112,4 +122,9 @@ export class HeldPages {
       }),
     );
   }
+}
+
+/** How many big drawing lists stay besides that of the page looked at: none where memory is short. */
+function bigNeighbours(): number {
+  return deviceMemoryBudget().keepPageObjects > 2 ? 1 : 0;
 }

@@ -15,6 +15,7 @@ import {
   type DecodedImageSize,
   decodedImageSizes,
   drawingListPages,
+  heavyPage,
   listTransferStats,
   type RenderProgressOptions,
   render,
@@ -136,6 +137,13 @@ export class PdfDocument {
     return render(this.#state, request, signal, progress);
   }
 
+  /** Whether a page takes so long to draw that it can't be drawn ahead; false as well while that isn't known. */
+  isHeavy(page: number): boolean {
+    const { pages, file } = this.#state;
+    const rendererPage = pages.known[page];
+    return !!rendererPage && !!file.objects && heavyPage(file.objects, rendererPage) !== null;
+  }
+
   /** Has the renderer worker replaced between renders, so that the memory of huge files is given back. */
   useRendererRecycling(
     makeWorker: (oldWorker: RendererWorker) => RendererWorker | null,
@@ -207,6 +215,11 @@ export class PdfDocument {
   /** The pages whose parsed state the renderer keeps. */
   get heldPages(): readonly number[] {
     return this.#state.held.places;
+  }
+
+  /** Tells which page the user looks at: memory is kept for it first. */
+  setFocus(page: number): void {
+    this.#state.held.focus = page;
   }
 
   setHeldPages(most: number): void {

@@ -10,6 +10,7 @@ export {
 } from "./innerState";
 export { loadRenderer, RENDERER_PRELUDES, RENDERER_WORKER_SCRIPT } from "./library";
 export { handOverInSlices } from "./listHandover";
+export { withPackedPaths } from "./listPacking";
 export { sendChunkBudget, sendImageArea } from "./memoryHints";
 export { COMMON_OBJECT_PREFIX, OPERATION, PATH_PAINTING, PATH_STEP } from "./operations";
 export * from "./types";

@@ -3,7 +3,7 @@ import { handOverInSlices } from "./listHandover";
 
 function fakeWorker() {
   const heard: string[] = [];
-  const send = vi.fn((name: string, data?: unknown) => {
+  const send = vi.fn((name: string, data?: unknown, _transfers?: Transferable[]) => {
     const { fnArray } = data as { fnArray?: number[] };
     heard.push(fnArray ? `${fnArray[0]}+${fnArray.length}` : name);
     // Copying takes time.
@@ -39,6 +39,18 @@ test("a long drawing list reaches the worker whole before it draws, and lets oth
   const slices = Array.from({ length: 10 }, (_, i) => `${i * 1000}+${i < 9 ? 1000 : 500}`);
   expect(heard.filter((name) => name !== "InitializeGraphics")).toEqual([...slices, "ExecuteOperatorList"]);
   expect(heard.indexOf("InitializeGraphics")).toBeLessThan(6);
+});
+
+test("each slice moves the buffers that are its own operands", async () => {
+  const { worker, send } = fakeWorker();
+  await worker.promise;
+  const [moved, copied, inner] = [new Float32Array(2), new Float32Array(2), new Float32Array(2)];
+  const argsArray = new Array<unknown>(1500).fill(null);
+  Object.assign(argsArray, { 3: [inner], 1200: moved, 1201: copied });
+  const list = { ...listOf(1500), argsArray };
+  worker.messageHandler.send("AppendOperatorList", list, [moved.buffer, inner.buffer]);
+  await worker.messageHandler.sendWithPromise("ExecuteOperatorList");
+  expect(send.mock.calls.map(([, , transfers]) => transfers)).toEqual([[], [moved.buffer]]);
 });
 
 test("a page that is let go of meanwhile isn't handed over any further", async () => {

@@ -21,6 +21,7 @@ import {
   sendChunkBudget,
   sendImageArea,
   swapRendererWorker,
+  withPackedPaths,
 } from ".";
 
 const RED_BOX = "1 0 0 rg 0 0 100 100 re f";
@@ -137,6 +138,46 @@ test("the on and off pictures of a check box come apart", async () => {
   const canvases = annotationCanvasMap.get("100R") as AnnotationCanvas[];
   const colours = canvases.map((canvas) => [buttonStateOf(canvas), pixel(canvas, 5, 5)]);
   expect(Object.fromEntries(colours)).toEqual({ checked: [0, 255, 0, 255], unchecked: [0, 0, 255, 255] });
+});
+
+test("a page whose paths come packed looks the same, each time that it is drawn", async () => {
+  const lines = Array.from({ length: 2500 }, (_, i) => `${i % 200} 0 m ${(i * 7) % 200} 100 l S`).join(" ");
+  const shapes = `n 20 20 60 60 re W n ${RED_BOX} Q 0 0 1 rg 120 50 m 130 90 170 90 180 50 c b* 0 1 0 RG 4 w 150 20 20 9 re s`;
+  const content = `q 0.1 w ${lines} ${shapes}`;
+  const [plain, packed] = await Promise.all([open(testDrawing([content])), open(testDrawing([content]))]);
+  const expected = (await drawInWorker(await plain.getPage(1))).toDataURL();
+  const page = await packed.getPage(1);
+  const pictures = [await withPackedPaths(packed, () => drawInWorker(page)), await drawInWorker(page)];
+  expect(pictures.map((picture) => picture.toDataURL())).toEqual([expected, expected]);
+  const [list] = builtOperatorLists(page);
+  expect(list.fnArray.length).toBeGreaterThan(2500);
+  expect(list.argsArray.filter((operands) => operands !== null).length).toBeLessThan(50);
+});
+
+test("the worker paints patterns as the page's thread does", async () => {
+  const resources = "/Font << /F1 3 0 R >> /Pattern << /Tiles 100 0 R /Fade 101 0 R >>";
+  const content = `0.9 0.1 -0.1 0.9 8 2 cm /Pattern cs /Tiles scn 5 5 70 70 re f /Pattern CS /Fade SCN 12 w 90 10 m 180 40 l S
+    BT /F1 50 Tf 2 Tr 1 w 90 45 Td (Bay) Tj ET`;
+  const bytes = testDrawing([content], {
+    pageEntries: `/Resources << ${resources} >>`,
+    more(file) {
+      const tiles = "/PatternType 1 /PaintType 1 /TilingType 1 /BBox [0 0 10 10] /XStep 10 /YStep 10 /Resources << >>";
+      file.stream(100, `${tiles} /Matrix [1 0.2 0 1 3 0]`, "1 0 0 rg 0 0 5 5 re f 0 0 1 rg 5 5 5 5 re f");
+      const colours = "/Function << /FunctionType 2 /Domain [0 1] /C0 [0 1 0] /C1 [1 0 1] /N 1 >>";
+      const fade = `/ShadingType 2 /ColorSpace /DeviceRGB /Coords [90 0 180 0] /Extend [true true] ${colours}`;
+      file.object(101, `<< /PatternType 2 /Shading << ${fade} >> >>`);
+    },
+  });
+  const page = await (await open(bytes)).getPage(1);
+  const onPage = Object.assign(document.createElement("canvas"), { width: 200, height: 100 });
+  const context = onPage.getContext("2d", { willReadFrequently: true })!;
+  await page.render({ canvasContext: context, viewport: page.getViewport({ scale: 1 }) }).promise;
+  const inWorker = await drawInWorker(page);
+  const pixels = (canvas: HTMLCanvasElement) => canvas.getContext("2d")!.getImageData(0, 0, 200, 100).data;
+  const expected = pixels(onPage);
+  const differing = pixels(inWorker).filter((value, index) => Math.abs(value - expected[index]) > 8);
+  expect(new Set(expected).size).toBeGreaterThan(50);
+  expect(differing.length).toBeLessThan(40);
 });
 
 test("a fresh worker takes over and draws what the old one drew, text included", async () => {

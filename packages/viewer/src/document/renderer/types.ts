@@ -166,7 +166,10 @@ export interface PageViewport {
 
 export interface OperatorList {
   readonly fnArray: readonly number[];
-  /** Null for an operation without arguments, and where the renderer worker has the only copy left. */
+  /**
+   * Null for an operation without arguments, and where the renderer worker has the only copy left. A list that was asked
+   * for with packed paths holds these as `packPaths` tells.
+   */
   readonly argsArray: (readonly unknown[] | null)[];
 }
 

@@ -1,6 +1,6 @@
 import { type Point, rectHeight, rectWidth } from "@quorvel/core/geometry";
 import { scrollBy } from "../pdf-viewer/navigation";
-import { scheduleFrame } from "../pdf-viewer/updatePass";
+import { scheduleFrame } from "../pdf-viewer/scheduleFrame";
 import type { ViewerState } from "../pdf-viewer/viewerState";
 import { type PointerFacts, toViewerPointer } from "./viewerPointer";
 

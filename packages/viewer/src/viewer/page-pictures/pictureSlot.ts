@@ -2,6 +2,7 @@ import { normaliseDegrees, type PageView, viewSize } from "@quorvel/core/geometr
 import { freeCanvas, type PagePicture, type PictureCache } from "../../rendering/picture-cache";
 import { type PixelRect, pixelRect, type RenderRequest, type RenderResult, regionKey } from "../../rendering/planning";
 import type { CanvasPool } from "./canvasPool";
+import { PictureStrips } from "./pictureStrips";
 
 export interface ShownPicture {
   readonly request: RenderRequest;
@@ -28,6 +29,13 @@ export interface Borrowed {
   readonly cache: PictureCache;
 }
 
+/** A large picture whose strips come into the page beneath the one that is shown. */
+interface Expected {
+  readonly source: Borrowed;
+  readonly picture: ShownPicture;
+  readonly strips: PictureStrips;
+}
+
 /**
  * One of a page's two canvases. A drawn picture isn't copied: its own canvas comes into the page, and goes back to the
  * cache when the next one takes its place. A picture of another zoom is stretched, so that it holds out until then.
@@ -36,6 +44,9 @@ export class PictureSlot {
   #canvas: HTMLCanvasElement;
   #picture: ShownPicture | null = null;
   #borrowed: Borrowed | null = null;
+  /** Stand in the page for the canvas. */
+  #strips: PictureStrips | null = null;
+  #expected: Expected | null = null;
 
   constructor(
     root: HTMLElement,
@@ -45,6 +56,11 @@ export class PictureSlot {
     this.#canvas = pool.take();
     this.#style(this.#canvas);
     root.append(this.#canvas);
+  }
+
+  /** What is in the page. */
+  get #element(): HTMLElement {
+    return this.#strips?.element ?? this.#canvas;
   }
 
   get picture(): ShownPicture | null {
@@ -75,6 +91,42 @@ export class PictureSlot {
     this.#picture = { request, rect: rectOnPage(view, request), partial, isSmall: false };
   }
 
+  /** Begins to show a large picture: its strips come beneath what is shown until `showExpected`. */
+  expect({ request, partial }: RenderResult, view: PageView, source: Borrowed): PictureStrips {
+    this.forgetExpected();
+    source.cache.markShown(source.result);
+    const strips = new PictureStrips(source.canvas);
+    const picture = { request, rect: rectOnPage(view, request), partial, isSmall: false };
+    this.#expected = { source, picture, strips };
+    this.#style(strips.element);
+    layOut(strips.element, picture, view);
+    this.#element.before(strips.element);
+    return strips;
+  }
+
+  expects({ pixels }: RenderResult): boolean {
+    return this.#expected?.source.canvas === pixels;
+  }
+
+  showExpected(): void {
+    const expected = this.#expected;
+    if (!expected) return;
+    this.#expected = null;
+    this.#giveBack();
+    this.#canvas = expected.source.canvas;
+    this.#borrowed = expected.source;
+    this.#strips = expected.strips;
+    this.#picture = expected.picture;
+  }
+
+  /** The picture before stays. */
+  forgetExpected(): void {
+    const expected = this.#expected;
+    this.#expected = null;
+    expected?.strips.free();
+    expected?.source.cache.unshow(expected.source.result);
+  }
+
   showSmall({ canvas, request }: PagePicture, view: PageView): void {
     const copy = this.pool.take(canvas.width, canvas.height);
     try {
@@ -91,23 +143,11 @@ export class PictureSlot {
 
   /** Fits the picture to the page's view. One of another rotation is dropped, unless the page is just turning. */
   place(view: PageView, mayTurn: boolean): void {
-    if (!this.#picture) return;
-    const { request, rect, partial } = this.#picture;
-    const scale = view.zoom / request.zoom / request.devicePixelRatio;
-    const turn = normaliseDegrees(view.rotation - request.rotation);
-    if (turn !== 0 && (!mayTurn || partial || request.region || this.#canvas.width === 0)) {
-      this.drop();
-      return;
-    }
-    const page = viewSize(view);
-    const width = rect.width * scale;
-    const height = rect.height * scale;
-    const { style } = this.#canvas;
-    style.left = `${turn === 0 ? rect.x * scale : (page.width - width) / 2}px`;
-    style.top = `${turn === 0 ? rect.y * scale : (page.height - height) / 2}px`;
-    style.width = `${width}px`;
-    style.height = `${height}px`;
-    style.transform = turn === 0 ? "" : `rotate(${turn}deg)`;
+    const { request, partial } = this.#picture ?? {};
+    const isTurned = request !== undefined && request.rotation !== view.rotation;
+    if (isTurned && (!mayTurn || partial || request.region || this.#canvas.width === 0)) this.drop();
+    if (this.#picture) layOut(this.#element, this.#picture, view);
+    if (this.#expected) layOut(this.#expected.strips.element, this.#expected.picture, view);
   }
 
   /** The picture as it lies on the page; null for none, and while it is turned. */
@@ -126,46 +166,68 @@ export class PictureSlot {
 
   /** Follows the page to its new place in the drawing. */
   moveTo(page: number, requests: ReadonlyMap<RenderRequest, RenderRequest>): void {
+    this.forgetExpected();
     if (!this.#picture) return;
     const { request } = this.#picture;
     this.#picture = { ...this.#picture, request: requests.get(request) ?? { ...request, page } };
   }
 
   drop(): void {
+    this.forgetExpected();
     if (this.#picture) this.#replace(this.pool.take(), null);
     this.#picture = null;
   }
 
   /** Gives back the canvas: the page goes. */
   end(): void {
+    this.forgetExpected();
     this.#giveBack();
     this.#picture = null;
   }
 
   #replace(canvas: HTMLCanvasElement, borrowed: Borrowed | null): void {
+    this.forgetExpected();
     this.#style(canvas);
-    this.#canvas.replaceWith(canvas);
+    this.#element.replaceWith(canvas);
     this.#giveBack();
     this.#canvas = canvas;
     this.#borrowed = borrowed;
   }
 
   #giveBack(): void {
-    this.#canvas.remove();
+    this.#element.remove();
+    this.#strips?.free();
+    this.#strips = null;
     if (this.#borrowed) this.#borrowed.cache.unshow(this.#borrowed.result);
     else if (this.pool.owns(this.#canvas)) this.pool.give(this.#canvas);
     else freeCanvas(this.#canvas);
     this.#borrowed = null;
   }
 
-  #style({ style, width }: HTMLCanvasElement): void {
-    style.display = width === 0 ? "none" : ""; // browsers composite an empty canvas like any other
+  #style(element: HTMLElement): void {
+    const { style } = element;
+    const isEmpty = element instanceof HTMLCanvasElement && element.width === 0;
+    style.display = isEmpty ? "none" : ""; // browsers composite an empty canvas like any other
     style.position = "absolute";
     style.left = "0";
     style.top = "0";
     style.zIndex = String(this.zIndex);
     style.pointerEvents = "none";
   }
+}
+
+/** Stretches a picture to the page's view, and turns it about the middle of the page. */
+function layOut({ style }: HTMLElement, { request, rect }: ShownPicture, view: PageView): void {
+  const scale = view.zoom / request.zoom / request.devicePixelRatio;
+  const turn = normaliseDegrees(view.rotation - request.rotation);
+  const page = viewSize(view);
+  const width = rect.width * scale;
+  const height = rect.height * scale;
+  style.left = `${turn === 0 ? rect.x * scale : (page.width - width) / 2}px`;
+  style.top = `${turn === 0 ? rect.y * scale : (page.height - height) / 2}px`;
+  style.width = `${width}px`;
+  style.height = `${height}px`;
+  style.transform = turn === 0 ? "" : `rotate(${turn}deg)`;
 }
 
 function rectOnPage({ box: [x1, y1, x2, y2] }: PageView, request: RenderRequest): PixelRect {

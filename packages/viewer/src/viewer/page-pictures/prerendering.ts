@@ -27,7 +27,7 @@ export function prerenderRequests(
   for (let step = 1; step <= most + inWindow.length && requests.length < most; step++) {
     const page = layout.page(start + step * scrollDirection);
     if (!page) break;
-    if (state.renderWindow.has(page.index)) continue;
+    if (state.renderWindow.has(page.index) || state.document?.isHeavy(page.index)) continue;
     const request = wholePageRequest(state, { page, visibleFraction: 1, region: boxOf(page.view) });
     room -= request ? requestBytes(layout, request) : 0;
     if (!request || room < 0) break;

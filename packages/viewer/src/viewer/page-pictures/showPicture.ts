@@ -1,10 +1,13 @@
+import { yieldToLoop } from "@quorvel/pdf/files/pageReaders";
 import { freeCanvas } from "../../rendering/picture-cache";
 import { type RenderRequest, type RenderResult, regionKey, sameWholeRequest } from "../../rendering/planning";
+import { scheduleFrame } from "../pdf-viewer/scheduleFrame";
 import type { ViewerState } from "../pdf-viewer/viewerState";
 import { bitmapCanvas } from "./bitmapCanvas";
 import type { BuiltPage } from "./builtPage";
 import { isBlank } from "./inkTest";
 import type { Borrowed, PictureSlot } from "./pictureSlot";
+import { PictureStrips } from "./pictureStrips";
 
 /** Puts a drawn picture on its page, if the page still wants it. */
 export function showPicture(state: ViewerState, result: RenderResult): void {
@@ -12,8 +15,33 @@ export function showPicture(state: ViewerState, result: RenderResult): void {
   if (!place || !state.renderer || (result.partial && !place.slot.picture && isBlank(result))) return;
   const { cache } = state.renderer;
   const { pixels, partial } = result;
-  if (partial || !(pixels instanceof HTMLCanvasElement) || cache.isShown(result)) void showCopy(state, result);
-  else putOnPage(state, place, result, { result, cache, canvas: pixels });
+  if (place.slot.expects(result)) return;
+  if (partial || !(pixels instanceof HTMLCanvasElement) || cache.isShown(result)) {
+    void showCopy(state, result);
+    return;
+  }
+  const source = { result, cache, canvas: pixels };
+  if (PictureStrips.suit(pixels)) void showInStrips(state, place, result, source);
+  else putOnPage(state, place, result, source);
+}
+
+/** The strips come with one frame each, and are shown when all are there and the page still wants them. */
+async function showInStrips(state: ViewerState, place: Place, result: RenderResult, source: Borrowed): Promise<void> {
+  const { slot, page } = place;
+  const strips = slot.expect(result, page.view, source);
+  const isWanted = () => slot.expects(result) && placeFor(state, result) !== null;
+  const adding = state.addingStrips.then(async () => {
+    while (!strips.isWhole && isWanted()) {
+      await strips.addNext();
+      await new Promise<void>((resolve) => scheduleFrame(state, resolve));
+      await yieldToLoop(); // the frame has enough to do
+    }
+  });
+  // The picture may be freed meanwhile, or there may be no memory for another strip.
+  state.addingStrips = adding.catch(() => {});
+  await state.addingStrips;
+  if (strips.isWhole && isWanted()) putOnPage(state, place, result, source);
+  else if (slot.expects(result)) slot.forgetExpected();
 }
 
 /** The pixels may be gone after this call: they are taken down at once, and shown a moment later. */
@@ -47,7 +75,8 @@ function putOnPage(
 ): void {
   const { request, partial, width, height } = result;
   const isMain = request.role === "page";
-  slot.show(result, page.view, source);
+  if (slot.expects(result)) slot.showExpected();
+  else slot.show(result, page.view, source);
   slot.place(page.view, !isMain || page.isTurning);
   const isQuick = !isMain && state.awaitsFirstPage; // too coarse to keep
   if (!partial && !request.region && !isQuick) {

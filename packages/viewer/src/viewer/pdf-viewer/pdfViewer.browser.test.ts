@@ -185,6 +185,28 @@ test("shows a turned page at once with its old picture, until the new one is dra
   expect(mainCanvas(viewer, 0).style.transform).toBe("");
 });
 
+test("shows a large picture in strips, which go with it", async () => {
+  const viewer = await viewerOn(1, { zoom: 1 });
+  viewer.setZoom(4);
+  await drawn(viewer, 0);
+  const strips = () => [...viewer.element.querySelectorAll<HTMLCanvasElement>('[data-page="0"] > div > canvas')];
+  const picture = viewer.scheduler!.cache.entriesFor(0).find(({ request }) => request.region)!;
+  const { width, height } = picture;
+  expect([width * height > 2_000_000, strips().length > 2]).toEqual([true, true]);
+
+  const [whole, joined] = [0, 1].map(() => new OffscreenCanvas(width, height).getContext("2d")!);
+  whole.drawImage(picture.pixels as HTMLCanvasElement, 0, 0);
+  for (const strip of strips())
+    joined.drawImage(strip, 0, Math.round((Number.parseFloat(strip.style.top) / 100) * height));
+  const pixels = [whole, joined].map((context) => context.getImageData(0, 0, width, height).data);
+  expect(pixels[0].some((value) => value < 100)).toBe(true);
+  expect(pixels[1].findIndex((value, index) => value !== pixels[0][index])).toBe(-1);
+
+  viewer.setZoom(0.5);
+  await drawn(viewer, 0);
+  expect(strips()).toEqual([]);
+});
+
 test("shows the small picture of a page that comes back into view", async () => {
   const viewer = await viewerOn(12, { zoom: 1 });
   await drawn(viewer, 0);

@@ -18,6 +18,7 @@ import {
   showPicture,
 } from "../page-pictures";
 import { emitPageChange } from "./relayout";
+import { scheduleFrame } from "./scheduleFrame";
 import type { ViewerState } from "./viewerState";
 
 /** Why pages are brought up to date: it decides how soon they are drawn. */
@@ -34,12 +35,6 @@ export function scheduleUpdate(state: ViewerState): void {
     state.isUpdateScheduled = false;
     update(state);
   });
-}
-
-export function scheduleFrame({ options }: ViewerState, work: () => void): void {
-  if (options.scheduleFrame) options.scheduleFrame(work);
-  else if (typeof requestAnimationFrame === "undefined") setTimeout(work, 16);
-  else requestAnimationFrame(work);
 }
 
 interface UpdatePass {

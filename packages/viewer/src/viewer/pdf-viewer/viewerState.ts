@@ -68,6 +68,8 @@ export class ViewerState {
   readonly pool = new CanvasPool();
   readonly smallPictures = new PagePictureStore();
   firstPaint = new FirstPaint();
+  /** Large pictures come into their pages one after the other. */
+  addingStrips: Promise<void> = Promise.resolve();
   cacheBytes: number | null = null;
 
   dragAutoScroll: DragAutoScroll;

@@ -1,8 +1,10 @@
 // Runs in the renderer worker before the renderer's own script does.
 import { keepAlphaChannels } from "./alpha";
+import { keepTransforms } from "./keptTransform";
 import { installLightPaths } from "./lightPaths";
-import { keepPathsPlain } from "./plainPaths";
+import { unpackPaths } from "./unpackedPaths";
 
 keepAlphaChannels(globalThis.OffscreenCanvas);
 installLightPaths(globalThis);
-keepPathsPlain(globalThis);
+keepTransforms(globalThis);
+unpackPaths(globalThis);

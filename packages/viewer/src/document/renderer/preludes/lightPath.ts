@@ -8,50 +8,59 @@ const RECTANGLE = 5;
 /** Taken before anything replaces it. */
 const NativePath = globalThis.Path2D;
 
+/** In numbers. */
+const BLOCK_LENGTH = 65_536;
+
+/** Where paths keep their numbers, one after the other: a list of its own would take several times as much for each. */
+let block = new Float32Array(BLOCK_LENGTH);
+let blockEnd = 0;
+
 /**
  * A stand-in for the browser's path class that keeps a path as a flat list of numbers (a command, then its
- * coordinates), since a heavy page makes hundreds of thousands of paths that are drawn once. A path that uses what the
- * list can't hold becomes a native one, and stays one.
+ * coordinates), since a heavy page makes hundreds of thousands of paths that are drawn again and again. A path that
+ * uses what the list can't hold becomes a native one, and stays one.
  */
 export class LightPath implements Path2D {
-  #commands: number[] = [];
+  #block = block;
+  #start = 0;
+  #end = 0;
   #native: Path2D | null = null;
 
   constructor(source?: string | Path2D) {
     if (source === undefined) return;
     if (!(source instanceof LightPath)) this.#native = new NativePath(source);
     else if (source.#native) this.#native = new NativePath(source.#native);
-    else this.#commands = source.#commands.slice();
+    else this.#append(source.#commands);
   }
 
   moveTo(x: number, y: number): void {
     if (this.#native) this.#native.moveTo(x, y);
-    else this.#commands.push(MOVE, +x, +y);
+    else this.#add(MOVE, x, y);
   }
 
   lineTo(x: number, y: number): void {
     if (this.#native) this.#native.lineTo(x, y);
-    else this.#commands.push(LINE, +x, +y);
+    else this.#add(LINE, x, y);
   }
 
   bezierCurveTo(x1: number, y1: number, x2: number, y2: number, x: number, y: number): void {
     if (this.#native) this.#native.bezierCurveTo(x1, y1, x2, y2, x, y);
-    else this.#commands.push(CURVE, +x1, +y1, +x2, +y2, +x, +y);
+    else this.#add(CURVE, x1, y1, x2, y2, x, y);
   }
 
   quadraticCurveTo(x1: number, y1: number, x: number, y: number): void {
     if (this.#native) this.#native.quadraticCurveTo(x1, y1, x, y);
-    else this.#commands.push(QUADRATIC, +x1, +y1, +x, +y);
+    else this.#add(QUADRATIC, x1, y1, x, y);
   }
 
   closePath(): void {
     if (this.#native) this.#native.closePath();
-    else this.#commands.push(CLOSE);
+    else this.#add(CLOSE);
   }
 
   rect(x: number, y: number, width: number, height: number): void {
     if (this.#native) this.#native.rect(x, y, width, height);
-    else this.#commands.push(RECTANGLE, +x, +y, +width, +height);
+    else this.#add(RECTANGLE, x, y, width, height);
   }
 
   arc(...args: Parameters<Path2D["arc"]>): void {
@@ -75,9 +84,9 @@ export class LightPath implements Path2D {
       this.#toNative().addPath(path instanceof LightPath ? path.#toNative() : path, matrix);
       return;
     }
-    const added = path === this ? path.#commands.slice() : path.#commands;
+    const added = path.#commands;
     if (matrix) replay(added, transformedSink(this, matrix));
-    else for (const value of added) this.#commands.push(value);
+    else this.#append(added);
   }
 
   /** The path to hand to a native call; null when it is now the current path of the context instead. */
@@ -92,15 +101,48 @@ export class LightPath implements Path2D {
     if (!this.#native) {
       this.#native = new NativePath();
       replay(this.#commands, this.#native);
-      this.#commands = [];
     }
     return this.#native;
+  }
+
+  get #commands(): Float32Array {
+    return this.#block.subarray(this.#start, this.#end);
+  }
+
+  #add(command: number, ...coordinates: number[]): void {
+    this.#makeRoom(1 + coordinates.length);
+    block[blockEnd++] = command;
+    for (const coordinate of coordinates) block[blockEnd++] = coordinate;
+    this.#end = blockEnd;
+  }
+
+  #append(commands: Float32Array): void {
+    this.#makeRoom(commands.length);
+    block.set(commands, blockEnd);
+    blockEnd += commands.length;
+    this.#end = blockEnd;
+  }
+
+  /** Brings the path to the end of the last block, if another one was begun since or the block is full. */
+  #makeRoom(length: number): void {
+    const isLast = this.#block === block && this.#end === blockEnd;
+    if (isLast && blockEnd + length <= block.length) return;
+    const commands = this.#commands;
+    if (blockEnd + commands.length + length > block.length) {
+      block = new Float32Array(Math.max(BLOCK_LENGTH, 2 * (commands.length + length)));
+      blockEnd = 0;
+    }
+    block.set(commands, blockEnd);
+    this.#block = block;
+    this.#start = blockEnd;
+    blockEnd += commands.length;
+    this.#end = blockEnd;
   }
 }
 
 type PathSink = Pick<CanvasPath, "moveTo" | "lineTo" | "bezierCurveTo" | "quadraticCurveTo" | "closePath" | "rect">;
 
-function replay(commands: readonly number[], to: PathSink): void {
+function replay(commands: Float32Array, to: PathSink): void {
   for (let i = 0; i < commands.length; ) {
     switch (commands[i++]) {
       case MOVE:

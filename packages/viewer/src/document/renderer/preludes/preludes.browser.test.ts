@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { RENDERER_PRELUDES } from "../library";
+import { keepTransforms } from "./keptTransform";
 import { LightPath } from "./lightPath";
 import { installLightPaths } from "./lightPaths";
 
@@ -110,6 +111,39 @@ test("leaves other browsers, and workers that have light paths, alone", () => {
     const whole = { Path2D: NativePath, OffscreenCanvasRenderingContext2D, ...scope };
     installLightPaths(whole);
     expect(whole.Path2D).toBe(NativePath);
+  }
+});
+
+test("a context's transform is answered as it is, whatever changed it", () => {
+  const native = OffscreenCanvasRenderingContext2D.prototype.getTransform;
+  keepTransforms(globalThis);
+  const canvas = new OffscreenCanvas(10, 10);
+  const context = canvas.getContext("2d")!;
+  const other = new OffscreenCanvas(10, 10).getContext("2d")!;
+  const changes: (() => unknown)[] = [
+    () => context.save(),
+    () => context.setTransform(2, 1, 0, 3, 5, 6),
+    () => context.scale(2, 3),
+    () => context.getTransform().invertSelf(),
+    () => context.rotate(1),
+    () => other.translate(7, 7),
+    () => context.transform(1, 2, 3, 4, 5, 6),
+    () => context.restore(),
+    () => context.translate(4, 4),
+    () => context.resetTransform(),
+    () => context.setTransform(other.getTransform()),
+    () => context.reset(),
+    () => context.scale(5, 5),
+    () => {
+      canvas.width = 10;
+    },
+  ];
+  for (const change of changes) {
+    change();
+    for (const asked of [context, other, context]) {
+      const { a, b, c, d, e, f } = native.call(asked);
+      expect(asked.getTransform(), String(change)).toMatchObject({ a, b, c, d, e, f });
+    }
   }
 });
 
