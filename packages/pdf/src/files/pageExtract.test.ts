@@ -84,6 +84,14 @@ test("finds pages behind uneven subtrees", async () => {
   expect(pages[4].entries.get("Rotate")).toBe(90);
 });
 
+test("doesn't answer for pages that it took for others", async () => {
+  const file = new TestFile().object(1, "<< /Pages 2 0 R >>").object(2, "<< /Count 2 /Kids [3 0 R 4 0 R] >>");
+  file.object(3, "<< /Count 0 /Kids [] >>").object(4, "<< /Count 2 /Kids [5 0 R 6 0 R] >>");
+  for (const num of [5, 6]) file.object(num, "<< /Type /Page >>");
+  const bytes = file.table([1, 2, 3, 4, 5, 6], "/Size 7 /Root 1 0 R").bytes();
+  expect((await extract(bytes, 0, 2)).file.complete).toBe(false);
+});
+
 test.each([
   ["more pages than one file takes", {}, { pages: 32, complete: true }],
   ["a markup over its bytes", { maxBytesPerMarkup: 300 }, { annotations: 1, complete: false }],

@@ -19,7 +19,7 @@ import { openRangedState } from "./ranged-reader/open";
 import { highestNumber, openSmallFile } from "./ranged-reader/smallFile";
 import type { RangedReaderState } from "./ranged-reader/state";
 
-export { type ObjectSpan, parseLoneValue, writeMinimalPdf } from "./page-extract/minimalPdf";
+export { type ObjectSpan, parseLoneValue, spanValue, writeMinimalPdf } from "./page-extract/minimalPdf";
 export { collectReferences, LINK_KEYS } from "./page-extract/references";
 
 const MAX_PAGES = 50_000;

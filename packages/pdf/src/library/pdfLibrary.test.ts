@@ -1,7 +1,8 @@
 import { deflateSync } from "node:zlib";
 import { expect, test } from "vitest";
+import { TestFile } from "../objects/testFiles";
 import { plainFile } from "../security/testFiles";
-import { loadPdf } from "./pdfLibrary";
+import { loadPdf, PDFDocument, type PDFRawStream, savePdf } from "./pdfLibrary";
 
 const PAGE = "<< /MediaBox [0 0 200 100] >>";
 const open = (objects: Readonly<Record<number, string>>) =>
@@ -12,6 +13,55 @@ const open = (objects: Readonly<Record<number, string>>) =>
 test("pages are found without their types", async () => {
   const document = await open({ 4: "<< /Kids [5 0 R 6 0 R] >>", 5: "<< /Type /Page >>", 6: PAGE });
   expect(document.getPages().map(({ ref }) => ref.objectNumber)).toEqual([3, 5, 6]);
+});
+
+test("a stream ends where its Length says, also when that is an object of its own", async () => {
+  const text = "BT (downstream, endstream) Tj ET";
+  const document = await open({
+    5: `<< /Length 6 0 R >>\nstream\n${text}\nendstream`,
+    6: `${text.length}`,
+    7: "(behind it)",
+  });
+  const [content, , behind] = document.context.enumerateIndirectObjects().slice(4);
+  expect(Buffer.from((content[1] as PDFRawStream).getContents()).toString()).toBe(text);
+  expect(String(behind)).toBe("7 0 R,(behind it)");
+});
+
+test("what a later revision deleted or replaced stays gone, also in the saved file", async () => {
+  const file = new TestFile().object(1, "<< /Pages 2 0 R >>").object(2, "<< /Kids [3 0 R] >>");
+  file.object(3, "<< /Type /Page /MediaBox [0 0 9 9] /Annots [4 0 R 5 1 R] >>").object(4, "(deleted)");
+  file.object(5, "(replaced)").table([1, 2, 3, 4, 5], "/Size 6 /Root 1 0 R");
+  const previous = /startxref\n(\d+)/.exec(file.text)![1];
+  file
+    .object(5, "(new)", 1)
+    .write(`xref\n4 2\n0000000000 00001 f \n${String(file.offsets.get(5)).padStart(10, "0")} 00001 n \n`);
+  file.write(`trailer\n<< /Size 6 /Root 1 0 R /Prev ${previous} >>\n`).end(file.text.indexOf("xref\n4 2"));
+  const saved = Buffer.from(await savePdf(await loadPdf(file.bytes()))).toString("latin1");
+  expect(saved.match(/\((deleted|replaced|new)\)/g)).toEqual(["(new)"]);
+});
+
+test("pictures that are embedded only with the save take no numbers from each other", async () => {
+  const halfClear = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR4nGP4z8DQAAAEgQGALFXOsAAAAABJRU5ErkJggg==";
+  const document = await PDFDocument.create();
+  for (let picture = 0; picture < 2; picture++) await document.embedPng(halfClear);
+  const saved = Buffer.from(await savePdf(document)).toString("latin1");
+  expect(saved.match(/\/Subtype \/Image/g)).toHaveLength(4);
+});
+
+test.each([
+  ["the end of a stream before it", "stream\n(no end)", [3, 4, 5], []],
+  ["its entry in the table", "stream\nendstream", [4, 5], [3]],
+])("a page outlives damage to %s", async (_, content, used, free) => {
+  const file = new TestFile().object(1, "<< /Pages 2 0 R >>").object(2, "<< /Kids [3 0 R] >>");
+  file.object(4, `<< /Length 9 >>\n${content}`).object(3, PAGE).stream(5, "", "data");
+  const document = await loadPdf(file.table([1, 2, ...used], "/Size 6 /Root 1 0 R", free).bytes());
+  expect((await loadPdf(await savePdf(document))).getPageCount()).toBe(1);
+});
+
+test("damage that the library can't get past doesn't keep a drawing from being opened", async () => {
+  const text = new TestFile().object(1, "<< /Pages 2 0 R >>").object(2, "<< /Kids [3 0 R] >>").object(3, PAGE).text;
+  const headless = `${text.slice("%PDF-1.7\n".length)}trailer\n<< /Root 1 0 R >>\nstartxref\n`;
+  expect((await loadPdf(Buffer.from(headless, "latin1"))).getPageCount()).toBe(1);
 });
 
 test("a file that would take all time or memory is refused", async () => {

@@ -1,10 +1,9 @@
 /**
  * The PDF object library, for building and changing whole files. Everything else imports it from here.
  *
- * Three traps of the library that callers must know:
+ * Two traps of the library that callers must know:
  * - It writes literal strings as given, so a bracket or a backslash breaks the file: make strings with `textString`.
  * - It leaves the strings and streams of an encrypted file as ciphertext: hand it a decrypted copy.
- * - It reads every object that stands in the file, also those that a later revision freed.
  */
 import {
   PDFArray,
@@ -15,9 +14,13 @@ import {
   PDFName,
   PDFPageLeaf,
   PDFPageTree,
+  PDFRawStream,
   PDFRef,
 } from "@cantoo/pdf-lib";
+import { PdfObjects } from "../objects/reader";
+import { repairedCopy } from "../security/document-security/decryptCopy";
 import { refusedStreams } from "./boundedDecoding";
+import { withReader } from "./wholeFileReading";
 
 export {
   PDFArray,
@@ -42,27 +45,54 @@ export {
 /** Objects read or written before the library lets other work run. */
 export const OBJECTS_PER_TICK = 300;
 
-/** Opens a file as it is: no metadata touched, odd objects tolerated. */
-export async function loadPdf(bytes: Uint8Array): Promise<PDFDocument> {
+/** Opens a file as it is: no metadata touched, odd objects tolerated. `reader` is one of the same bytes. */
+export async function loadPdf(bytes: Uint8Array, reader = PdfObjects.open(bytes)): Promise<PDFDocument> {
   const refusedBefore = refusedStreams();
-  const document = await PDFDocument.load(bytes, {
+  // Our own reader finds its way through damage that stops the library.
+  const document = await opened(bytes, reader).catch(() => opened(repairedCopy(bytes, reader), reader));
+  if (refusedStreams() > refusedBefore) throw new Error("The PDF holds objects that are too large to be read");
+  return document;
+}
+
+async function opened(bytes: Uint8Array, reader: PdfObjects): Promise<PDFDocument> {
+  const document = await PDFDocument.load(withReader(bytes, reader), {
     ignoreEncryption: true,
     parseSpeed: OBJECTS_PER_TICK,
     throwOnInvalidObject: false,
     updateMetadata: false,
   });
-  if (refusedStreams() > refusedBefore) throw new Error("The PDF holds objects that are too large to be read");
-  typePages(document);
+  dropFormerObjects(document, reader, typePages(document));
   return document;
 }
 
-/** The library knows the catalog and the nodes of the page tree by their Type alone, which some files leave out. */
-function typePages(document: PDFDocument): void {
+/**
+ * The library takes every object that stands in the file for one of the document's. What somebody deleted, and no other
+ * program finds any more, would come back with the next save. Where the file says that of a page, it is damaged.
+ */
+function dropFormerObjects({ context }: PDFDocument, reader: PdfObjects, tree: ReadonlySet<unknown>): void {
+  let newest: PDFRef | null = null;
+  for (const [ref] of context.enumerateIndirectObjects()) {
+    const other: PDFRef | null = newest?.objectNumber === ref.objectNumber ? newest : null;
+    const isFreed = reader.isFreed(ref.objectNumber) && !tree.has(ref);
+    if (isFreed || (other && other.generationNumber > ref.generationNumber)) {
+      context.delete(ref);
+    } else {
+      if (other) context.delete(other);
+      newest = ref;
+    }
+  }
+}
+
+/**
+ * The library knows the catalog and the nodes of the page tree by their Type alone, which some files leave out. Gives the
+ * references of them all.
+ */
+function typePages(document: PDFDocument): ReadonlySet<unknown> {
   const { context } = document;
   const root: unknown = document.catalog;
   if (!(root instanceof PDFDict)) throw new Error("The PDF has no catalog");
   const pending = [root.get(PDFName.of("Pages"))];
-  const seen = new Set<unknown>();
+  const tree = new Set<unknown>([context.trailerInfo.Root]);
   for (let ref = pending.pop(); ref; ref = pending.pop()) {
     const node = context.lookup(ref);
     if (!(ref instanceof PDFRef) || !(node instanceof PDFDict)) continue;
@@ -70,29 +100,42 @@ function typePages(document: PDFDocument): void {
     const isPage = node instanceof PDFPageLeaf || !(kids instanceof PDFArray);
     if (!isPage) {
       // The library would follow it again and again.
-      if (seen.has(ref)) throw new Error("The page tree of the PDF leads back into itself");
-      seen.add(ref);
+      if (tree.has(ref)) throw new Error("The page tree of the PDF leads back into itself");
       for (const kid of kids.asArray()) pending.push(kid);
     }
+    tree.add(ref);
     if (node instanceof PDFPageLeaf || node instanceof PDFPageTree) continue;
     const entries = node.asMap().set(PDFName.of("Type"), PDFName.of(isPage ? "Page" : "Pages"));
     context.assign(ref, (isPage ? PDFPageLeaf : PDFPageTree).fromMapWithContext(entries, context));
   }
-  if (root instanceof PDFCatalog) return;
+  if (root instanceof PDFCatalog) return tree;
   const entries = root.asMap().set(PDFName.of("Type"), PDFName.of("Catalog"));
   const catalog = PDFCatalog.fromMapWithContext(entries, context);
   if (context.trailerInfo.Root instanceof PDFRef) context.assign(context.trailerInfo.Root, catalog);
   Object.assign(document, { catalog });
+  return tree;
 }
 
 /** Writes a whole file without object streams, fields and pages as they stand. */
-export function savePdf(document: PDFDocument): Promise<Uint8Array> {
+export async function savePdf(document: PDFDocument): Promise<Uint8Array> {
+  await document.flush(); // what is embedded only now has its numbers already
+  dropContainers(document);
   return document.save({
     addDefaultPage: false,
     objectsPerTick: OBJECTS_PER_TICK,
     updateFieldAppearances: false,
     useObjectStreams: false,
   });
+}
+
+/** What the file that was read had to find its objects by: they are written in another way. */
+function dropContainers({ context }: PDFDocument): void {
+  context.largestObjectNumber = 0;
+  for (const [ref, object] of context.enumerateIndirectObjects()) {
+    const type = object instanceof PDFRawStream ? object.dict.lookup(PDFName.of("Type")) : undefined;
+    if (type === PDFName.of("ObjStm") || type === PDFName.of("XRef")) context.delete(ref);
+    else context.largestObjectNumber = ref.objectNumber;
+  }
 }
 
 /** A text string that holds any character safely. */

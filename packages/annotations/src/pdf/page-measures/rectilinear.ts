@@ -30,7 +30,12 @@ export function readMeasureElements(document: PDFDocument): XmlElement[] {
     const entries = measuredViewports(node);
     if (entries.length === 0) continue;
     const userUnit = numberEntry(node, "UserUnit") ?? 1;
-    const { pageScale, viewports } = viewportsFromPdf(entries, index, pageBoxOf(node), userUnit > 0 ? userUnit : 1);
+    const { pageScale, viewports } = viewportsFromPdf(
+      entries,
+      index,
+      pageBoxOf(node) ?? DEFAULT_PAGE_BOX,
+      userUnit > 0 ? userUnit : 1,
+    );
     const scale = pageScale && pageScaleFromMeasure(pageScale);
     if (scale) scales.push({ page: index + 1, ...scale });
     saved.push(...viewports.map(savedViewport));
@@ -53,8 +58,9 @@ function measuredViewports(page: PDFDict): MeasuredViewport[] {
   return viewports;
 }
 
-function pageBoxOf(page: PDFDict): Rect {
-  return inheritedBox(page, "CropBox") ?? inheritedBox(page, "MediaBox") ?? DEFAULT_PAGE_BOX;
+/** What is shown of a page; null without any usable box. */
+export function pageBoxOf(page: PDFDict): Rect | null {
+  return inheritedBox(page, "CropBox") ?? inheritedBox(page, "MediaBox");
 }
 
 function inheritedBox(page: PDFDict, key: string): Rect | null {

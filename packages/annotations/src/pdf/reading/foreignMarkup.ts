@@ -36,10 +36,16 @@ export function annotationToXfdf(entry: MarkupEntry, source: ForeignSource): Xml
   );
 }
 
-function commonAttributes({ annotation, id, page }: MarkupEntry, rect: Rect, source: ForeignSource): Attributes {
+/** Whether an annotation becomes a markup of the drawing. */
+export function isReadableMarkup(entry: MarkupEntry): boolean {
+  return entry.own !== null || annotationToXfdf(entry, { swappingProducer: false, parentOf: () => null }) !== null;
+}
+
+function commonAttributes(entry: MarkupEntry, rect: Rect, source: ForeignSource): Attributes {
+  const { annotation, id, page } = entry;
   const isFreeText = nameEntry(annotation, "Subtype") === "FreeText";
   const opacity = numberEntry(annotation, "CA");
-  const parent = source.parentOf(annotation);
+  const parent = source.parentOf(entry);
   return [
     ["page", page],
     ["rect", numberListText([rect.x1, rect.y1, rect.x2, rect.y2])],

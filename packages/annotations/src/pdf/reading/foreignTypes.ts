@@ -9,7 +9,7 @@ export type Attributes = readonly (readonly [name: string, value: AttributeValue
 export interface ForeignSource {
   /** The writing program is known to exchange the top and bottom margins of free text. */
   readonly swappingProducer: boolean;
-  parentOf(annotation: PDFDict): MarkupEntry | null;
+  parentOf(entry: MarkupEntry): MarkupEntry | null;
 }
 
 export interface ForeignAnnotation {

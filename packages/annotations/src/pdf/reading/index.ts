@@ -1,4 +1,4 @@
-export { annotationToXfdf } from "./foreignMarkup";
+export { annotationToXfdf, isReadableMarkup } from "./foreignMarkup";
 export { carryIdStampState, idStampsFor, markIdStampsDone, stampAnnotationIds } from "./idStamps";
 export { type KeptAppearance, keptAppearanceOf, MARKUP_SOURCE_LIMITS, OWN_APPEARANCE_KEY } from "./keptAppearance";
 export {

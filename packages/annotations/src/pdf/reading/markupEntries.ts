@@ -57,7 +57,28 @@ export function pageAnnotations(page: PDFDict): PDFObject[] {
 
 /** The markup annotations of all pages in their order. */
 export function markupEntries(document: PDFDocument): MarkupEntry[] {
+  const found = markupPlaces(document);
+  // This program's markups keep their names, also where another program gave one of them to an annotation before.
+  const ownNames = new Set(found.map(({ ownName }) => ownName));
   const taken = new Set<string>();
+  return found.map(({ place, ownName, ...entry }) => {
+    const givenId = ownName || nameId(entry.annotation) || place;
+    const isFree = (id: string) => !taken.has(id) && (id === ownName || !ownNames.has(id));
+    let id = isFree(givenId) ? givenId : place;
+    // An id of the same form may have been stamped before the pages changed.
+    for (let copy = 2; !isFree(id); copy++) id = `${place}-${copy}`;
+    taken.add(id);
+    return { ...entry, id, givenId };
+  });
+}
+
+interface MarkupPlace extends Omit<MarkupEntry, "id" | "givenId"> {
+  readonly ownName: string | null;
+  /** The id of an annotation that has no other. */
+  readonly place: string;
+}
+
+function markupPlaces(document: PDFDocument): MarkupPlace[] {
   const seen = new Set<PDFDict>();
   return document.getPages().flatMap(({ node }, page) => {
     // A page can stand in the file twice; its annotations then belong to the first place.
@@ -70,13 +91,8 @@ export function markupEntries(document: PDFDocument): MarkupEntry[] {
       listed.add(stored);
       const ref = stored instanceof PDFRef ? stored : null;
       const own = ownElement(annotation);
-      const place = placeId(page, ref, index);
-      const givenId = (own && attributeOf(own, "name")) || nameId(annotation) || place;
-      let id = taken.has(givenId) ? place : givenId;
-      // An id of the same form may have been stamped before the pages changed.
-      for (let copy = 2; taken.has(id); copy++) id = `${place}-${copy}`;
-      taken.add(id);
-      return [{ page, ref, annotation, id, givenId, own }];
+      const ownName = own && attributeOf(own, "name");
+      return [{ page, ref, annotation, own, ownName, place: placeId(page, ref, index) }];
     });
   });
 }
@@ -113,16 +129,20 @@ export function lacksId({ annotation, id }: MarkupEntry): boolean {
 
 /** Finds the markup that an annotation answers. */
 export class ReplyTargets {
-  readonly #byRef: ReadonlyMap<PDFObject, MarkupEntry>;
+  /** By object, and by page and object: pages can share an annotation, of which each has a markup of its own. */
+  readonly #places = new Map<string, MarkupEntry>();
   /** What stands at the end of the review notes that begin with an entry; null where they go in a circle. */
   readonly #subjects = new Map<MarkupEntry, MarkupEntry | null>();
 
   constructor(entries: readonly MarkupEntry[]) {
-    this.#byRef = new Map(entries.flatMap((entry) => (entry.ref ? [[entry.ref, entry]] : [])));
+    for (const entry of entries.toReversed()) {
+      if (entry.ref) this.#places.set(`${entry.ref}`, entry).set(`${entry.page} ${entry.ref}`, entry);
+    }
   }
 
-  parentOf(annotation: PDFDict): MarkupEntry | null {
-    return this.#byRef.get(annotation.get(PDFName.of("IRT")) as PDFObject) ?? null;
+  parentOf({ annotation, page }: MarkupEntry): MarkupEntry | null {
+    const parent = annotation.get(PDFName.of("IRT"));
+    return this.#places.get(`${page} ${parent}`) ?? this.#places.get(`${parent}`) ?? null;
   }
 
   /** The markup whose review state a note tells; null for every other annotation. */
@@ -138,7 +158,7 @@ export class ReplyTargets {
     while (subject === undefined) {
       const entry = path[path.length - 1];
       this.#subjects.set(entry, null);
-      const parent = isReviewNote(entry) ? this.parentOf(entry.annotation) : null;
+      const parent = isReviewNote(entry) ? this.parentOf(entry) : null;
       subject = parent ? this.#subjects.get(parent) : entry;
       if (parent) path.push(parent);
     }

@@ -1,15 +1,20 @@
 import {
   attributeOf,
   childElements,
+  childNamed,
+  localName,
   makeElement,
   serializeXml,
+  textOf,
   withAttribute,
   type XmlElement,
+  type XmlNode,
 } from "@quorvel/core/xml/guardedXml";
 import { loadPdf, PDFDict, type PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { isSwappingProducer } from "../../geometry/bounds";
 import type { ReviewStatus } from "../../model/markupRecord";
 import { xfdfRoot } from "../../xfdf/documents";
+import { readPdfDate } from "../../xfdf/reader";
 import { layerReadBudget, type OptionalContentMembership, readOptionalContent } from "../optionalContent";
 import { publishGeoMeasures, readGeoMeasures, readMeasureElements } from "../pageMeasures";
 import { ForeignCounts, isForeignCount } from "./countMarkers";
@@ -82,16 +87,34 @@ function producerOf({ context }: PDFDocument): string {
   return (info instanceof PDFDict && textIn(info, "Producer")) || "";
 }
 
-/** Pages may have been moved or copied since the element was written. */
-function ownMarkup(own: XmlElement, { annotation, id, page }: MarkupEntry, { parentOf }: ForeignSource): XmlElement {
+/** Pages may have been moved or copied since the element was written, and the comment edited. */
+function ownMarkup(written: XmlElement, entry: MarkupEntry, { parentOf }: ForeignSource): XmlElement {
+  const { id, page, annotation } = entry;
+  const own = withEditedContents(written, annotation);
   const isPlaced = attributeOf(own, "page") === String(page);
   const element = isPlaced ? own : withAttribute(withAttribute(own, "page", null), "page", String(page));
   const named = attributeOf(own, "name") === id ? element : withAttribute(element, "name", id);
-  const parent = parentOf(annotation)?.id ?? null;
+  const parent = parentOf(entry)?.id ?? null;
   const isReplyTo = attributeOf(own, "inreplyto");
   return isReplyTo === null || parent === null || parent === isReplyTo
     ? named
     : withAttribute(named, "inreplyto", parent);
+}
+
+/**
+ * Another program that edits a comment doesn't know of the element, but it changes the annotation's date. What somebody
+ * wrote there would be lost with the next save.
+ */
+function withEditedContents(own: XmlElement, annotation: PDFDict): XmlElement {
+  const date = textIn(annotation, "M");
+  const time = readPdfDate(date);
+  if (time === null || time === readPdfDate(attributeOf(own, "date"))) return own;
+  const contents = (textIn(annotation, "Contents") ?? "").replace(/\r\n?/g, "\n");
+  const written = childNamed(own, "contents");
+  if (contents === (written ? textOf(written) : "")) return own;
+  const isComment = (child: XmlNode) => typeof child !== "string" && localName(child.name).startsWith("contents");
+  const children = own.children.filter((child) => !isComment(child));
+  return withAttribute({ ...own, children: [...children, makeElement("contents", [], [contents])] }, "date", date);
 }
 
 function looksOf(

@@ -10,8 +10,8 @@ import {
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { MAX_OBJECT_NUMBER } from "@quorvel/pdf/objects/syntax";
+import type { UpdatedObject } from "../writing/fileUpdate";
 import { ContentComparison, dropUnusedFrom } from "../writing/objectGraph";
-import type { UpdatedObject } from "./updateSection";
 
 /** No file has such numbers, so that a new object can't pass for one that wasn't read. */
 const FIRST_NEW = MAX_OBJECT_NUMBER + 1;
@@ -57,7 +57,7 @@ export class DocumentChanges {
     const numbers = new Map(added.map(([ref]) => [ref, PDFRef.of(nextFree())]));
     const objects = [...changed, ...added].map(([ref, object]): UpdatedObject => {
       const { objectNumber, generationNumber } = numbers.get(ref) ?? ref;
-      return { num: objectNumber, gen: generationNumber, bytes: bytesOf(renumbered(context, object, numbers)) };
+      return { num: objectNumber, gen: generationNumber, object: renumbered(context, object, numbers) };
     });
     return { objects, pages: values.filter(isPage).length, next: nextFree() };
   }
@@ -91,10 +91,4 @@ function renumbered(context: PDFContext, object: PDFObject, numbers: ReadonlyMap
   const copy = object.clone();
   for (const [key, value] of object.entries()) copy.set(key, copyOf(value));
   return copy;
-}
-
-function bytesOf(object: PDFObject): Uint8Array {
-  const bytes = new Uint8Array(object.sizeInBytes());
-  object.copyBytesInto(bytes, 0);
-  return bytes;
 }

@@ -2,8 +2,8 @@ import { type PageLeaf, pageTreeLeaves, resolveValue } from "@quorvel/pdf/files/
 import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
 import { loadPdf, type PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { isDictValue, isRefValue, type PdfRef, type PdfValue } from "@quorvel/pdf/objects/syntax";
+import type { UpdateTarget } from "../writing/fileUpdate";
 import { PartialCopy } from "./partialCopy";
-import type { UpdateTarget } from "./updateSection";
 
 export interface MarkedPartOptions {
   /** Annotations that may be read, on all pages together. */

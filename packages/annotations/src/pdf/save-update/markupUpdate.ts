@@ -4,10 +4,10 @@ import { PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation } from "../../model/markupRecord";
 import { type MarkupEntry, markupEntries, OWN_XFDF_KEY, ReplyTargets } from "../reading";
 import type { MarkupWriteOptions } from "../writing";
+import { updateBytes, updateTarget } from "../writing/fileUpdate";
 import { writeMarkupsInto } from "../writing/writeMarkupAnnotations";
 import { DocumentChanges } from "./documentChanges";
 import { openMarkedPart } from "./markedPart";
-import { updateTarget, writeUpdateSection } from "./updateSection";
 
 export const MARKUP_UPDATE_LIMITS = {
   /** Annotations looked at, on all pages together. */
@@ -55,7 +55,7 @@ async function makeUpdate(
 ): Promise<MarkupUpdate | null> {
   if (needsWholeFile(markups, options)) return null;
   const reader = await RangedPdfReader.open(blobByteReader(file), limits);
-  const target = reader && !reader.encrypted ? await updateTarget(file, reader) : null;
+  const target = reader?.isIndexWhole && !reader.encrypted ? await updateTarget(file, reader) : null;
   if (!reader || !target) return null;
   const measuredPages = new Set(
     [...(options.viewports ?? [])].flatMap(([page, list]) => (list.length > 0 ? [page] : [])),
@@ -69,9 +69,8 @@ async function makeUpdate(
   await writeMarkupsInto(document, markups, options, entries);
   const { objects, pages, next } = changes.collect(Math.max(1, target.size), (num) => reader.locate(num) === null);
   if (objects.length === 0) return { baseSize: target.fileSize, update: new Uint8Array() };
-  const size = objects.reduce((sum, { bytes }) => sum + bytes.length, 0);
-  if (pages > maxPages || size > maxAppend) return null;
-  return { baseSize: target.fileSize, update: writeUpdateSection(target, objects, next) };
+  const update = updateBytes(target, objects, next);
+  return pages > maxPages || update.length > maxAppend ? null : { baseSize: target.fileSize, update };
 }
 
 /** Whether the drawing holds markups that another program wrote. Their looks, which they may keep, aren't read here. */

@@ -1,7 +1,6 @@
 import type { ObjectSource, SourceObject } from "@quorvel/pdf/files/page-copy";
-import { type ObjectSpan, writeMinimalPdf } from "@quorvel/pdf/files/pageExtract";
+import { type ObjectSpan, spanValue, writeMinimalPdf } from "@quorvel/pdf/files/pageExtract";
 import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { isDictValue, isRefValue, type PdfRef, type PdfValue } from "@quorvel/pdf/objects/syntax";
 import { pdfValueText } from "@quorvel/pdf/security/document-security";
 
@@ -16,7 +15,7 @@ export class PartialCopy implements ObjectSource {
 
   async get(num: number): Promise<SourceObject | undefined> {
     const span = await this.#take(num);
-    const value = span && parsed(num, span);
+    const value = span && spanValue(span);
     if (value === undefined) return undefined;
     if (isDictValue(value)) await this.#readAhead(value.entries.get("Kids"));
     return { value };
@@ -50,8 +49,4 @@ export class PartialCopy implements ObjectSource {
       await this.reader.prefetch(numbers.slice(from, from + READ_AHEAD), Number.POSITIVE_INFINITY);
     }
   }
-}
-
-function parsed(num: number, span: ObjectSpan): PdfValue | undefined {
-  return PdfObjects.open(writeMinimalPdf(new Map([[num, span]]), `/Size ${num + 1}`)).get(num);
 }

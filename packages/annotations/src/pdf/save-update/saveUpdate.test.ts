@@ -1,7 +1,3 @@
-import { spawnSync } from "node:child_process";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { linkToXfdf } from "@quorvel/core/links/linkRecord";
 import { makeElement } from "@quorvel/core/xml/guardedXml";
 import { makeScale, toPdfMeasure } from "@quorvel/measure/scales";
@@ -9,11 +5,13 @@ import { bytesAsBlob, countingSource } from "@quorvel/pdf/files/byteRangeSources
 import { loadPdf, PDFDict, type PDFDocument, PDFName, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
+import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
 import type { Annotation } from "../../model/markupRecord";
 import { createAnnotation } from "../../model/operations";
 import { readXfdf } from "../../xfdf/documents";
 import { readPdfAnnotations } from "../reading";
+import { sampleMeasures } from "../testMeasures";
 import type { MarkupWriteOptions } from "../writing";
 import { markupUpdateByRange } from ".";
 
@@ -71,16 +69,6 @@ function annotationsOf(document: PDFDocument, page = 0): PDFDict[] {
 const subtypesOf = (document: PDFDocument, page?: number) =>
   annotationsOf(document, page).map((annotation) => String(annotation.get(PDFName.of("Subtype"))));
 
-/** Has another program look for faults in the file. */
-function check(bytes: Uint8Array): void {
-  const folder = mkdtempSync(join(tmpdir(), "save-update-"));
-  const path = join(folder, "checked.pdf");
-  writeFileSync(path, bytes);
-  const { error, stderr } = spawnSync("qpdf", ["--check", path]);
-  rmSync(folder, { recursive: true });
-  if (!error) expect(stderr.toString()).toBe("");
-}
-
 test.each(["table", "stream"] as const)("40 saves touch little of a file that ends in a %s", async (kind) => {
   const measure = toPdfMeasure({ scale: makeScale(1, "cm", 1, "m"), precision: { display: "decimal", places: 1 } });
   const options: MarkupWriteOptions = {
@@ -97,7 +85,7 @@ test.each(["table", "stream"] as const)("40 saves touch little of a file that en
     expect(read).toBeLessThan(contentBytes / 2);
     bytes = saved;
   }
-  check(bytes);
+  expect(faultsOf(bytes)).toBe("");
   expect((await save(bytes, markups, options)).update).toHaveLength(0);
 
   const { xfdf, statuses } = await readPdfAnnotations(bytes);
@@ -122,11 +110,18 @@ test("markups that were deleted go with their popups and states, and all else st
   expect(text).toMatch(/^\n.*\nxref\n1 1\n\d{10} 00000 n \n3 1\n\d{10} 00000 n \ntrailer\n<< \/Size 21 \/Root 1 0 R /s);
 });
 
+test("count markers get the numbers that they have once one before them is gone", async () => {
+  const [first, second] = sampleMeasures(0).filter(({ type }) => type === "text");
+  const { saved } = await save(drawing("table"), [first, second]);
+  const { update } = await save(saved, [second], { heldIds: new Set([...HELD, first.id, second.id]) });
+  expect(Buffer.from(update).toString("latin1")).toContain("(1) Tj");
+});
+
 test("new objects take no numbers from others, whatever the file says", async () => {
   const text = Buffer.from(drawing("table")).toString("latin1").replace("/Size 21", "/Size 15");
   const markups = Array.from({ length: 5 }, (_, index) => square(`m${index}`));
   const { saved } = await save(Buffer.from(text, "latin1"), markups);
-  check(saved);
+  expect(faultsOf(saved)).toBe("");
   const document = await loadPdf(saved);
   expect(document.getPage(0).node.lookup(PDFName.of("Contents"))).toBeInstanceOf(PDFStream);
   expect(subtypesOf(document)).toHaveLength(7);
@@ -139,7 +134,7 @@ test("a changed markup keeps its object and its layer, and links lead to their p
   const link = createAnnotation("unknown", { id: "b", page: 0, element });
   const other = [makeElement("scales")];
   const { saved } = await save(drawing("stream"), [square("a"), link], { other });
-  check(saved);
+  expect(faultsOf(saved)).toBe("");
   const document = await loadPdf(saved);
   const [, , changed, written] = annotationsOf(document);
   expect(document.context.getObjectRef(changed)?.objectNumber).toBe(11);
@@ -150,6 +145,10 @@ test("a changed markup keeps its object and its layer, and links lead to their p
 
 const foreign = drawing("table", { 11: "<< /Subtype /Square /Rect [0 0 9 9] /NM (a) >>" });
 const longTail = Buffer.concat([drawing("table"), Buffer.alloc(2048, "\n")]);
+const torn = Buffer.from(
+  Buffer.from(drawing("table")).toString("latin1").replace("/Root 1", "/Prev 9 /Root 1"),
+  "latin1",
+);
 const many = drawing("table", { 5: `[${"10 0 R ".repeat(20_001)}]` });
 
 test.each<[string, Uint8Array, MarkupWriteOptions]>([
@@ -159,6 +158,8 @@ test.each<[string, Uint8Array, MarkupWriteOptions]>([
   ["markups to leave out", drawing("table"), { leftOut: true }],
   ["an encrypted file", protectWithPasswords(drawing("table"), { permissionsPassword: "boss" }), {}],
   ["no place to continue from", longTail, {}],
+  ["objects that may be out of reach", torn, {}],
+  ["the start of another save", Buffer.concat([drawing("table"), Buffer.from("20 0 obj\n<< /Type")]), {}],
   ["too many annotations", many, {}],
   ["an annotation list that is none", drawing("table", { 5: "(text)" }), {}],
   ["no catalog", drawing("table", { 1: "null" }), {}],

@@ -1,4 +1,3 @@
-import type { XmlElement } from "@quorvel/core/xml/guardedXml";
 import { toPdfMeasure } from "@quorvel/measure/scales";
 import {
   type PDFDict,
@@ -14,13 +13,14 @@ import { writeXfdfElement } from "../../xfdf/elements";
 import { readPdfDate } from "../../xfdf/reader";
 import { measureDictionary } from "../pageMeasures";
 import { OWN_APPEARANCE_KEY, pageAnnotations, textIn } from "../reading";
-import type { AppearanceWriter } from "./appearanceWriter";
+import type { AppearanceWriter, DrawnMarkup } from "./appearanceWriter";
 import { dateValue, type Entries, rectNumbers, textValue } from "./entries";
 import type { FormerAnnotations } from "./formerAnnotations";
 import { boxEntries, markupEntries, ownEntries } from "./markupEntries";
-import { ContentComparison, dropUnusedFrom, sameValues } from "./objectGraph";
+import { ContentComparison, dropUnusedFrom } from "./objectGraph";
 import type { MarkupWriteOptions } from "./options";
 import { reviewNote, reviewNoteId } from "./reviewNote";
+import type { SavedLooks } from "./savedLooks";
 
 const FLAGS = { invisible: 1, hidden: 2, print: 4, noView: 32 } as const;
 const HIDING = FLAGS.invisible | FLAGS.hidden | FLAGS.noView;
@@ -37,6 +37,7 @@ export class AnnotationWriter {
   constructor(
     private readonly document: PDFDocument,
     private readonly former: FormerAnnotations,
+    private readonly looks: SavedLooks,
     private readonly appearances: AppearanceWriter,
     private readonly options: MarkupWriteOptions,
   ) {
@@ -46,12 +47,7 @@ export class AnnotationWriter {
 
   /** Writes a markup that has an annotation subtype. Answers come after what they answer. */
   async write(markup: Annotation): Promise<void> {
-    const element = writeXfdfElement(markup);
-    const kept = this.options.keepOwn?.(markup) ? this.former.withOwnLook(markup) : null;
-    const annotation = kept
-      ? this.#updated(kept, markup, element)
-      : (this.#asBefore(markup, element) ?? this.#dictionary(await this.#entries(markup, element)));
-    const ref = this.add(markup.page, markup.id, annotation);
+    const ref = this.add(markup.page, markup.id, await this.#annotation(markup));
 
     const status = markup.inReplyTo === null ? this.options.status?.(markup) : undefined;
     if (!status || status === "open" || this.former.reviewNotes(markup.id).length > 0) return;
@@ -97,12 +93,21 @@ export class AnnotationWriter {
     return this.document.context.obj(entries);
   }
 
-  async #entries(markup: Annotation, element: XmlElement): Promise<Entries> {
-    const appearance = await this.appearances.write(markup);
+  async #annotation(markup: Annotation): Promise<PDFDict> {
+    const kept = this.options.keepOwn?.(markup) ? this.former.withOwnLook(markup) : null;
+    if (kept) return this.#updated(kept, markup);
+    const drawn = this.looks.of(markup);
+    if (drawn) return this.#dictionary(await this.#entries(markup, drawn));
+    return this.#changed(this.former.get(markup.id) as PDFDict, this.#contextEntries(markup));
+  }
+
+  async #entries(markup: Annotation, drawn: DrawnMarkup): Promise<Entries> {
+    const appearance = await this.appearances.write(drawn);
     const rect = appearance?.rect ?? markup.rect;
     return {
-      ...markupEntries(markup, element),
+      ...markupEntries(markup, writeXfdfElement(markup)),
       ...this.#contextEntries(markup),
+      ...this.looks.entries(markup),
       Rect: rectNumbers(rect),
       ...boxEntries(markup, rect),
       AP: appearance ? { N: appearance.stream } : undefined,
@@ -120,20 +125,10 @@ export class AnnotationWriter {
     };
   }
 
-  /** The annotation that was written for the very same markup, so that it needn't be drawn again; null for any other. */
-  #asBefore(markup: Annotation, element: XmlElement): PDFDict | null {
-    const former = this.former.get(markup.id);
-    if (!former?.has(PDFName.of("AP")) || former.has(PDFName.of(OWN_APPEARANCE_KEY))) return null;
-    // Another program that changed the annotation has given it another date.
-    const own = this.#dictionary({ ...ownEntries(markup, element), M: dateValue(markup.modifiedAt) });
-    const isSame = own.entries().every(([key, value]) => sameValues(former.get(key), value));
-    return isSame ? this.#changed(former, this.#contextEntries(markup)) : null;
-  }
-
   /** Brings up to date what an annotation says beside its look, which stays. */
-  #updated(former: PDFDict, markup: Annotation, element: XmlElement): PDFDict {
+  #updated(former: PDFDict, markup: Annotation): PDFDict {
     return this.#changed(former, {
-      ...ownEntries(markup, element),
+      ...ownEntries(markup, writeXfdfElement(markup)),
       [OWN_APPEARANCE_KEY]: true,
       Popup: undefined,
       IRT: this.#parentOf(markup),

@@ -1,8 +1,8 @@
-import { normaliseRotation, type PageRotation, type Rect, rectUnionAll } from "@quorvel/core/geometry";
+import { inflateRect, normaliseRotation, type PageRotation, type Rect, rectUnionAll } from "@quorvel/core/geometry";
 import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
 import { type PDFDocument, PDFName, PDFNumber, type PDFPage, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { type AppearanceFonts, appearanceStream } from "../../drawing/appearance-stream";
-import { markupDrawingList } from "../../drawing/drawing-lists";
+import { type DisplayedLook, markupDrawingList } from "../../drawing/drawing-lists";
 import { pathBounds } from "../../geometry/paths";
 import type { Annotation } from "../../model/markupRecord";
 import { appearanceResources } from "../appearanceFonts";
@@ -18,6 +18,8 @@ export interface WrittenAppearance {
   readonly rect: Rect;
 }
 
+export type DrawnMarkup = Annotation & DisplayedLook;
+
 /** Writes appearance streams, which share their embedded fonts. */
 export class AppearanceWriter {
   readonly #faces = new Map<EmbeddedFace, PDFRef>();
@@ -28,15 +30,16 @@ export class AppearanceWriter {
   ) {}
 
   /** Null for a markup that can't be drawn; other programs then draw it in their own way. */
-  async write(markup: Annotation): Promise<WrittenAppearance | null> {
+  async write(markup: DrawnMarkup): Promise<WrittenAppearance | null> {
     const { context } = this.document;
+    const drawn = asPrinted(markup);
     try {
       const pageRotation = pageRotationOf(this.document.getPage(markup.page));
-      const { bbox, matrix, content, resources } = appearanceStream(asPrinted(markup), {
+      const { bbox, matrix, content, resources } = appearanceStream(drawn, {
         fonts: this.fonts,
         pageRotation,
       });
-      const rect = rectUnionAll([markup.rect, bbox, ...discOf(markup)]);
+      const rect = rectUnionAll([markup.rect, bbox, ...paintedBeyond(drawn)]);
       const dictionary = await appearanceResources(this.document, resources, (face) => this.#faceRef(face));
       const entries = {
         Type: "XObject",
@@ -67,20 +70,23 @@ export class AppearanceWriter {
 }
 
 /** A markup that shows in print alone needs an appearance all the same. */
-function asPrinted(markup: Annotation): Annotation {
+function asPrinted(markup: DrawnMarkup): DrawnMarkup {
   const { print, noView, hidden } = markup.flags;
   return print && noView && !hidden ? { ...markup, flags: { ...markup.flags, noView: false } } : markup;
 }
 
 /** Readers take a rotation that isn't by quarter turns for none. */
-function pageRotationOf({ node }: PDFPage): PageRotation {
+export function pageRotationOf({ node }: PDFPage): PageRotation {
   const rotate = node.context.lookup(node.getInheritableAttribute(PDFName.of("Rotate")));
   const degrees = rotate instanceof PDFNumber ? rotate.asNumber() : 0;
   return degrees % 90 === 0 ? normaliseRotation(degrees) : 0;
 }
 
-/** A counted note is drawn round the corner that the rect of a note hangs from. */
-function discOf(markup: Annotation): Rect[] {
-  if (markup.type !== "text" || !markup.count) return [];
-  return markupDrawingList(markup).flatMap((item) => (item.kind === "path" ? (pathBounds(item.path) ?? []) : []));
+/** Measurements reach out of their markups, and a counted note is drawn round the corner that the rect of a note hangs from. */
+function paintedBeyond(markup: DrawnMarkup): Rect[] {
+  const items = markup.displayItems ?? (markup.type === "text" && markup.count ? markupDrawingList(markup) : []);
+  return items.flatMap((item) => {
+    const box = item.kind === "path" && pathBounds(item.path);
+    return box ? inflateRect(box, (item.stroke?.width ?? 0) / 2) : [];
+  });
 }

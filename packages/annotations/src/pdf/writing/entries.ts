@@ -11,7 +11,7 @@ type EntryValue = string | number | boolean | PDFObject | readonly EntryValue[] 
 
 /** Geometry to 4 decimals, far below what any printer shows. What is no number would break the file. */
 export function numbers(values: readonly number[]): number[] {
-  return values.map((value) => (Number.isFinite(value) ? roundTo(value, 4) : 0));
+  return values.map((value) => roundTo(value, 4)).map((value) => (Number.isFinite(value) ? value : 0));
 }
 
 export function rectNumbers({ x1, y1, x2, y2 }: Rect): number[] {

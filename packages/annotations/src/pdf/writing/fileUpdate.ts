@@ -1,79 +1,71 @@
-import { tailStartxref } from "@quorvel/pdf/files/byteRangeSources";
-import {
-  PDFArray,
-  PDFBool,
-  type PDFContext,
-  PDFDict,
-  PDFHexString,
-  PDFName,
-  PDFNumber,
-  type PDFObject,
-  PDFRef,
-  PDFStream,
-  PDFString,
-} from "@quorvel/pdf/library/pdfLibrary";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { latin1Text, MAX_OBJECT_NUMBER, type PdfRef, type PdfValue } from "@quorvel/pdf/objects/syntax";
-import { appendUpdateSection, type CopyItem, type TrailerEntry } from "@quorvel/pdf/security/document-security";
+import { type BlobLike, readByteRange, tailStartxref } from "@quorvel/pdf/files/byteRangeSources";
+import type { PDFObject } from "@quorvel/pdf/library/pdfLibrary";
+import { isRefValue, latin1Text, MAX_OBJECT_NUMBER, type PdfDict, type PdfRef } from "@quorvel/pdf/objects/syntax";
+import { ByteSink, type TrailerEntry, writeUpdateEnd } from "@quorvel/pdf/security/document-security";
 
 /** Where "startxref" must stand, from the end. */
 const TAIL_BYTES = 2048;
+/** An object behind the last "startxref": a save was broken off there, and what follows would be taken for its rest. */
+const CUT_OFF = /\d\s+obj\b(?!.*startxref)/s;
 const SECTION_START = /^\s*(?:(xref)|\d+\s+\d+\s+obj)\b/;
 
-/** A file's newest cross-reference section, of which the next one has to be of the same kind. */
-export interface LastSection {
-  readonly offset: number;
-  readonly isStream: boolean;
-  /** One more than the highest object number that the file has used. */
+/** The file that an update is appended to. */
+export interface UpdateTarget {
+  readonly fileSize: number;
+  readonly root: PdfRef;
+  /** One more than the highest object number that the file says it has used. */
   readonly size: number;
+  /** The newest one. */
+  readonly trailer: PdfDict;
+  /** Where the newest cross-reference section stands. The next one is of the same kind. */
+  readonly lastSection: number;
+  readonly usesStreams: boolean;
 }
 
-/** Null where the file doesn't say rightly where it stands, so that nothing can be appended. */
-export function lastSectionOf(bytes: Uint8Array): LastSection | null {
-  const offset = tailStartxref(bytes.subarray(-TAIL_BYTES), TAIL_BYTES);
-  const start = offset === null ? null : SECTION_START.exec(latin1Text(bytes.subarray(offset, offset + 32)));
-  const size = PdfObjects.open(bytes).trailer?.entries.get("Size");
-  if (offset === null || !start || typeof size !== "number" || size > MAX_OBJECT_NUMBER) return null;
-  return { offset, isStream: start[1] === undefined, size };
+/** Null for a file that doesn't say rightly how it can be continued. */
+export async function updateTarget(
+  file: BlobLike,
+  { trailer }: { readonly trailer: PdfDict | null },
+): Promise<UpdateTarget | null> {
+  const root = trailer?.entries.get("Root");
+  const size = trailer?.entries.get("Size");
+  const tail = await readByteRange(file, file.size - TAIL_BYTES, file.size);
+  const lastSection = tailStartxref(tail, TAIL_BYTES);
+  if (!trailer || !isRefValue(root) || !lastSection || CUT_OFF.test(latin1Text(tail))) return null;
+  if (typeof size !== "number" || !Number.isSafeInteger(size) || size > MAX_OBJECT_NUMBER) return null;
+  const start = SECTION_START.exec(latin1Text(await readByteRange(file, lastSection, lastSection + 32)));
+  return start && { fileSize: file.size, root, size, trailer, lastSection, usesStreams: start[1] === undefined };
 }
 
-/** What to append to the file for the objects to take the place of those that it has. */
-export function updateBytes(
-  bytes: Uint8Array,
-  { offset, isStream, size: formerSize }: LastSection,
-  context: PDFContext,
-  objects: readonly (readonly [PDFRef, PDFObject])[],
-): Uint8Array {
-  const { Root, Info, ID } = context.trailerInfo;
-  const size = Math.max(context.largestObjectNumber + 1, formerSize);
-  const trailer: TrailerEntry[] = [
-    ...Object.entries({ Root, Info, ID }).flatMap(([key, value]) => (value ? [[key, pdfValueOf(value)] as const] : [])),
-    ["Prev", offset],
-    ["Size", size],
-  ];
-  return appendUpdateSection(bytes, objects.map(itemOf), trailer, isStream ? size : null).slice(bytes.length);
+export interface UpdatedObject {
+  readonly num: number;
+  readonly gen: number;
+  readonly object: PDFObject;
 }
 
-function itemOf([ref, object]: readonly [PDFRef, PDFObject]): CopyItem {
-  const { num, gen } = refValue(ref);
-  if (object instanceof PDFStream) return { num, gen, value: pdfValueOf(object.dict), data: object.getContents() };
-  return { num, gen, value: pdfValueOf(object) };
+/** What to append to a file for the objects to be in it. `next` is the first number that is free after them. */
+export function updateBytes(target: UpdateTarget, objects: readonly UpdatedObject[], next: number): Uint8Array {
+  const { fileSize, root, trailer, lastSection, usesStreams } = target;
+  const sink = new ByteSink();
+  sink.text("\n");
+  const written = objects.map(({ num, gen, object }) => {
+    const offset = fileSize + sink.length;
+    sink.text(`${num} ${gen} obj\n`);
+    sink.bytes(bytesOf(object));
+    sink.text("\nendobj\n");
+    return { num, gen, offset };
+  });
+  const carried = ["Info", "ID"].flatMap((key): TrailerEntry[] => {
+    const value = trailer.entries.get(key);
+    return value === undefined ? [] : [[key, value]];
+  });
+  const entries: TrailerEntry[] = [["Size", next], ["Root", root], ["Prev", lastSection], ...carried];
+  writeUpdateEnd(sink, written, entries, usesStreams ? { num: next, width: 8 } : null, fileSize);
+  return sink.done();
 }
 
-function refValue({ objectNumber, generationNumber }: PDFRef): PdfRef {
-  return { kind: "ref", num: objectNumber, gen: generationNumber };
-}
-
-function pdfValueOf(object: PDFObject): PdfValue {
-  if (object instanceof PDFRef) return refValue(object);
-  if (object instanceof PDFNumber) return object.asNumber();
-  if (object instanceof PDFBool) return object.asBoolean();
-  if (object instanceof PDFName) return { kind: "name", name: latin1Text(object.asBytes()) };
-  if (object instanceof PDFString || object instanceof PDFHexString) return { kind: "string", bytes: object.asBytes() };
-  if (object instanceof PDFArray) return object.asArray().map(pdfValueOf);
-  if (!(object instanceof PDFDict)) return null;
-  return {
-    kind: "dict",
-    entries: new Map(object.entries().map(([key, value]) => [latin1Text(key.asBytes()), pdfValueOf(value)])),
-  };
+function bytesOf(object: PDFObject): Uint8Array {
+  const bytes = new Uint8Array(object.sizeInBytes());
+  object.copyBytesInto(bytes, 0);
+  return bytes;
 }

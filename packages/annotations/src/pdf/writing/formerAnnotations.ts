@@ -1,7 +1,11 @@
 import { PDFDict, type PDFDocument, PDFName, type PDFObject, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation, ReviewStatus } from "../../model/markupRecord";
+import { writeXfdfElement } from "../../xfdf/elements";
 import { nameEntry, numberEntry } from "../page-measures/entries";
-import { keptAppearanceOf, type MarkupEntry, ReplyTargets, reviewStatuses } from "../reading";
+import { keptAppearanceOf, type MarkupEntry, OWN_APPEARANCE_KEY, ReplyTargets, reviewStatuses } from "../reading";
+import { dateValue, type Entries } from "./entries";
+import { ownEntries } from "./markupEntries";
+import { sameValues } from "./objectGraph";
 
 /** The annotations that a file had before its markups are written into it. */
 export class FormerAnnotations {
@@ -24,8 +28,11 @@ export class FormerAnnotations {
     const statuses = reviewStatuses(entries, replies);
     for (const entry of entries) {
       const reviewed = replies.reviewedBy(entry);
-      if (reviewed && keepsStatus(reviewed, statuses.get(reviewed.id) ?? "open")) this.#keepNote(entry, reviewed);
-      else if (isReplaced(reviewed ?? entry)) this.#replaced.add(entry.annotation);
+      // On a further page that shares its annotations, the markup gets a new annotation, and with it a new note.
+      const isFree = !this.#following.has(entry.annotation);
+      if (reviewed && isFree && keepsStatus(reviewed, statuses.get(reviewed.id) ?? "open")) {
+        this.#keepNote(entry, reviewed);
+      } else if (isReplaced(reviewed ?? entry)) this.#replaced.add(entry.annotation);
     }
   }
 
@@ -55,6 +62,16 @@ export class FormerAnnotations {
 
   get(id: string): PDFDict | undefined {
     return this.#byId.get(id)?.annotation;
+  }
+
+  /** Whether an annotation was written for the very same markup with the same look, so that it needn't be drawn again. */
+  shows(markup: Annotation, look: Entries): boolean {
+    const former = this.get(markup.id);
+    if (!former?.has(PDFName.of("AP")) || former.has(PDFName.of(OWN_APPEARANCE_KEY))) return false;
+    // Another program that changed the annotation has given it another date.
+    const own = { ...ownEntries(markup, writeXfdfElement(markup)), ...look, M: dateValue(markup.modifiedAt) };
+    const expected = this.document.context.obj(own).entries();
+    return expected.every(([key, value]) => sameValues(former.get(key), value));
   }
 
   /** The annotation that a markup was read from and whose appearance it can keep. */

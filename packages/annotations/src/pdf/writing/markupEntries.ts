@@ -1,4 +1,4 @@
-import { normaliseDegrees, quadsToQuadPoints, type Rect, roundTo } from "@quorvel/core/geometry";
+import { normaliseDegrees, quadsToQuadPoints, type Rect, rectContainsRect, roundTo } from "@quorvel/core/geometry";
 import { attributeOf, childNamed, serializeXml, type XmlElement } from "@quorvel/core/xml/guardedXml";
 import { PDFHexString, textString } from "@quorvel/pdf/library/pdfLibrary";
 import { isDashedBorder } from "../../drawing/borderStyles";
@@ -155,7 +155,9 @@ export function boxEntries(markup: Annotation, rect: Rect): Entries {
 
 function writtenFringe(markup: BoxedMarkup, rect: Rect): Fringe | undefined {
   if (markup.type === "freetext" && markup.kind === "callout" && markup.callout) return swappedFringeOf(markup, rect);
-  return isCloudy(markup) ? fringeOf(markup, rect) : undefined;
+  // A label may reach out of the shape that it measures.
+  const isWider = markup.type !== "freetext" && !rectContainsRect(markup.rect, rect);
+  return isCloudy(markup) || isWider ? fringeOf(markup, rect) : undefined;
 }
 
 function thousandths(value: number): number {

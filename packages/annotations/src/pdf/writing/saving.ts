@@ -1,7 +1,9 @@
+import { bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
 import { type PDFDocument, type PDFObject, type PDFRef, savePdf } from "@quorvel/pdf/library/pdfLibrary";
+import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import type { Annotation } from "../../model/markupRecord";
 import { type MarkupEntry, markupEntries, ReplyTargets } from "../reading";
-import { lastSectionOf, updateBytes } from "./fileUpdate";
+import { updateBytes, updateTarget } from "./fileUpdate";
 import { ContentComparison, dropUnreachableObjects } from "./objectGraph";
 import type { MarkupWriteOptions } from "./options";
 import { openForMarkups, writeMarkupAnnotations, writeMarkupsInto } from "./writeMarkupAnnotations";
@@ -26,19 +28,23 @@ export async function markupsAsUpdate(
   markups: readonly Annotation[],
   options: MarkupWriteOptions = {},
 ): Promise<Uint8Array | null> {
-  const section = lastSectionOf(bytes);
-  if (!section) return null;
-  const document = await openForMarkups(bytes);
+  const reader = PdfObjects.open(bytes);
+  const target = await updateTarget(bytesAsBlob(bytes), reader);
+  if (!target) return null;
+  const document = await openForMarkups(bytes, reader);
   const entries = markupEntries(document);
   if (options.leftOut && hasUnlisted(entries, new Set(markups.map(({ id }) => id)))) return null;
 
   const { context } = document;
   // Numbers that the file has freed are not to be used again.
-  context.largestObjectNumber = Math.max(context.largestObjectNumber, section.size - 1);
+  context.largestObjectNumber = Math.max(context.largestObjectNumber, target.size - 1);
   const isChanged = changesSince(document);
   await writeMarkupsInto(document, markups, options, entries);
   const changed = context.enumerateIndirectObjects().filter(isChanged);
-  return changed.length > 0 ? updateBytes(bytes, section, context, changed) : new Uint8Array();
+  if (changed.length === 0) return new Uint8Array();
+  const next = Math.max(context.largestObjectNumber + 1, target.size);
+  const objects = changed.map(([ref, object]) => ({ num: ref.objectNumber, gen: ref.generationNumber, object }));
+  return updateBytes(target, objects, next);
 }
 
 /** Tells from now on which objects have changed: pages and the catalog in their places, others by being replaced. */

@@ -1,14 +1,16 @@
 import { loadPdf, type PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import type { PdfObjects } from "@quorvel/pdf/objects/reader";
 import type { Annotation, ReviewStatus } from "../../model/markupRecord";
 import { AppearanceFonts, pdfFontFetcher } from "../appearanceFonts";
 import { writeLinkAnnotation } from "../links";
-import { type MarkupEntry, markupEntries } from "../reading";
+import { isReadableMarkup, type MarkupEntry, markupEntries } from "../reading";
 import { AnnotationWriter } from "./annotationWriter";
 import { AppearanceWriter } from "./appearanceWriter";
 import { writeOtherElements, writeViewports } from "./drawingEntries";
 import { FormerAnnotations } from "./formerAnnotations";
 import { SUBTYPE_OF } from "./markupEntries";
 import type { MarkupWriteOptions } from "./options";
+import { SavedLooks } from "./savedLooks";
 
 /** The file with the markups in it as annotations, in their stacking order, in place of those that it had before. */
 export async function writeMarkupAnnotations(
@@ -21,8 +23,8 @@ export async function writeMarkupAnnotations(
   return document;
 }
 
-export async function openForMarkups(bytes: Uint8Array): Promise<PDFDocument> {
-  const document = await loadPdf(bytes);
+export async function openForMarkups(bytes: Uint8Array, reader?: PdfObjects): Promise<PDFDocument> {
+  const document = await loadPdf(bytes, reader);
   if (document.isEncrypted) throw new Error("Markups can only be written into a decrypted copy of a protected PDF");
   return document;
 }
@@ -41,8 +43,12 @@ export async function writeMarkupsInto(
   const isWritable = (markup: Annotation) => pages[markup.page] && (SUBTYPE_OF[markup.type] || links.get(markup));
   const unwritable = new Set(markups.filter((markup) => !isWritable(markup)).map(({ id }) => id));
   const held = heldIds && new Set([...heldIds, ...markups.map(({ id }) => id)]);
-  const isReplaced = ({ id, givenId }: MarkupEntry) =>
-    !unwritable.has(id) && (!held || held.has(id) || held.has(givenId));
+  const isReplaced = (entry: MarkupEntry) => {
+    if (unwritable.has(entry.id)) return false;
+    if (!held) return true;
+    // One that can't be read was never the drawing's, though it may have the name of one that is.
+    return (held.has(entry.id) || held.has(entry.givenId)) && isReadableMarkup(entry);
+  };
   const written = markups.filter(isWritable);
   const writtenById = new Map(written.map((markup) => [markup.id, markup]));
   const keepsStatus = ({ id, page }: MarkupEntry, status: ReviewStatus) => {
@@ -50,10 +56,12 @@ export async function writeMarkupsInto(
     return markup?.page === page && markup.inReplyTo === null && (options.status?.(markup) ?? "open") === status;
   };
   const former = new FormerAnnotations(document, entries, isReplaced, keepsStatus);
-  const appearances = new AppearanceWriter(document, await AppearanceFonts.for(markups, fonts));
+  const annotated = written.filter(({ type }) => SUBTYPE_OF[type]);
+  const looks = new SavedLooks(document, annotated, former);
+  const appearances = new AppearanceWriter(document, await AppearanceFonts.for(looks.drawn, fonts));
 
-  const writer = new AnnotationWriter(document, former, appearances, options);
-  for (const markup of written) if (SUBTYPE_OF[markup.type]) await writer.write(markup);
+  const writer = new AnnotationWriter(document, former, looks, appearances, options);
+  for (const markup of annotated) await writer.write(markup);
   for (const markup of written) {
     const link = links.get(markup);
     if (link) writer.add(markup.page, markup.id, link);

@@ -1,19 +1,26 @@
-import { spawnSync } from "node:child_process";
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { readFileSync } from "node:fs";
 import { makeElement } from "@quorvel/core/xml/guardedXml";
-import { toPdfMeasure } from "@quorvel/measure/scales";
-import { loadPdf, PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { makeScale, toPdfMeasure } from "@quorvel/measure/scales";
+import {
+  loadPdf,
+  PDFArray,
+  PDFDict,
+  type PDFDocument,
+  PDFName,
+  type PDFRawStream,
+  savePdf,
+} from "@quorvel/pdf/library/pdfLibrary";
 import { plainFile } from "@quorvel/pdf/security/testFiles";
-import { afterAll, describe, expect, test } from "vitest";
+import { faultsOf } from "@quorvel/pdf/testFaults";
+import { describe, expect, test } from "vitest";
 import { PAGE_ASSETS } from "../../../../../scripts/pageAssets.mjs";
 import { withoutEmptiness } from "../../model/data-records";
 import type { Annotation, ReviewStatus } from "../../model/markupRecord";
 import { createAnnotation, updateAnnotation } from "../../model/operations";
 import { readXfdf } from "../../xfdf/documents";
-import { readPdfAnnotations } from "../reading";
+import { OWN_XFDF_KEY, readPdfAnnotations } from "../reading";
 import { sampleMarkups } from "../testMarkups";
+import { sampleMeasures } from "../testMeasures";
 import {
   dropUnreachableObjects,
   hasUnlistedMarkupAnnotations,
@@ -72,22 +79,11 @@ const square = (id: string, fields = {}) =>
 
 const joined = (...parts: Uint8Array[]) => new Uint8Array(Buffer.concat(parts));
 
-const folder = mkdtempSync(join(tmpdir(), "markups-"));
-afterAll(() => rmSync(folder, { recursive: true }));
-
-/** Has another program look for faults in the file. */
-function check(bytes: Uint8Array): void {
-  const file = join(folder, "checked.pdf");
-  writeFileSync(file, bytes);
-  const { error, stderr } = spawnSync("qpdf", ["--check", file]);
-  if (!error) expect(stderr.toString()).toBe("");
-}
-
 describe("markups of every kind", () => {
   test("come back as they were", async () => {
     const markups = sampleMarkups();
     const bytes = await pdfWithMarkups(plain(), markups, noFonts);
-    check(bytes);
+    expect(faultsOf(bytes)).toBe("");
     const read = await markupsOf(bytes);
     const isModelled = ({ type }: Annotation) => type !== "unknown";
     expect(read.filter(isModelled).map(withoutRaw)).toEqual(markups.filter(isModelled));
@@ -126,11 +122,12 @@ describe("markups of every kind", () => {
 
 describe("a file that has annotations", () => {
   test("keeps those that the drawing never held, save after save", async () => {
-    let bytes = foreign();
+    // Its highlight has no shape to be read, and here the name of another annotation.
+    let bytes = plainFile({ ...FOREIGN, 12: FOREIGN[12].replace("odd", "a") }, "/Root 1 0 R");
     for (let save = 0; save < 3; save++) {
       bytes = await pdfWithMarkups(bytes, [square("new")], { ...noFonts, heldIds: new Set(["a", "new"]) });
     }
-    check(bytes);
+    expect(faultsOf(bytes)).toBe("");
     expect(entriesOf(await loadPdf(bytes), "Subtype")).toEqual([["Highlight"], ["Link"], ["Square"]]);
   });
 
@@ -145,7 +142,7 @@ describe("a file that has annotations", () => {
     const keepOwn = ({ id }: Annotation) => id === "a";
     const options = { ...noFonts, keepOwn, heldIds: new Set(["a"]), status: () => "accepted" as const };
     const bytes = await pdfWithMarkups(foreign(), markups, options);
-    check(bytes);
+    expect(faultsOf(bytes)).toBe("");
     const document = await loadPdf(bytes);
     const [kept] = annotationsOf(document).filter((annotation) => annotation.has(PDFName.of("QuorvelOwnAP")));
     expect(String(kept.get(PDFName.of("AP")))).toContain("/N 5 0 R");
@@ -201,6 +198,68 @@ test("a page that stands in the file twice keeps the markups of both places", as
     bytes = await pdfWithMarkups(bytes, [...(await markupsOf(bytes)), square(`${save}`, { page: save })], noFonts);
   }
   expect((await markupsOf(bytes)).map(({ id }) => id)).toEqual(["0", "1"]);
+});
+
+test("pages that share their annotations keep a markup each, with its status", async () => {
+  const page = FOREIGN[3];
+  let bytes = plainFile({ ...FOREIGN, 2: "<< /Type /Pages /Kids [3 0 R 7 0 R] /Count 2 >>", 7: page }, "/Root 1 0 R");
+  for (let save = 0; save < 3; save++) {
+    const statuses = [...(await readPdfAnnotations(bytes)).statuses];
+    expect(statuses).toEqual(["a", "pdf-1-10"].map((id) => [id, "accepted"]));
+    bytes = await pdfWithMarkups(bytes, await markupsOf(bytes), { ...noFonts, status: () => "accepted" });
+  }
+});
+
+test("a measured circle keeps its size for others when its label reaches out of it", async () => {
+  const settings = { scale: makeScale(1, "pt", 1, "pt"), precision: { display: "decimal", places: 2 } } as const;
+  const circle = createAnnotation("circle", {
+    page: 0,
+    box: { x1: 100, y1: 100, x2: 120, y2: 120 },
+    rotation: 0,
+    measure: { kind: "ellipse", settings, label: "" },
+    data: { "takeoff.kind": "radius" },
+  });
+  const document = await writeMarkupAnnotations(plain(), [circle], noFonts);
+  const [annotation] = annotationsOf(document);
+  expect(annotation.lookup(PDFName.of("Rect"), PDFArray).asRectangle().width).toBeGreaterThan(30);
+  annotation.delete(PDFName.of(OWN_XFDF_KEY));
+  expect(await markupsOf(await savePdf(document))).toMatchObject([{ type: "circle", box: circle.box }]);
+});
+
+test("a numbered count marker is drawn anew when its number changes", async () => {
+  const [first, second] = [1, 2].map((createdAt) =>
+    createAnnotation("text", {
+      id: `${9 - createdAt}`,
+      page: 0,
+      position: { x: 100, y: 100 * createdAt },
+      icon: "Comment",
+      open: false,
+      state: null,
+      stateModel: null,
+      count: { group: "Doors" },
+      createdAt,
+      data: { "takeoff.countStyle": { shape: "circle", size: 14, label: "", numbered: true } },
+    }),
+  );
+  const lastLook = async (bytes: Uint8Array) => {
+    const look = annotationsOf(await loadPdf(bytes))
+      .at(-1)
+      ?.lookup(PDFName.of("AP"), PDFDict)
+      .lookup(PDFName.of("N"));
+    return (look as PDFRawStream).contents;
+  };
+  const both = await pdfWithMarkups(plain(), [first, second], noFonts);
+  expect(await markupsAsUpdate(both, await markupsOf(both), noFonts)).toHaveLength(0);
+  const alone = await pdfWithMarkups(both, [second], noFonts);
+  expect(await lastLook(alone)).not.toEqual(await lastLook(both));
+  expect(await markupsAsUpdate(alone, [second], noFonts)).toHaveLength(0);
+});
+
+test("labels are drawn anew once their page is turned", async () => {
+  const [line] = sampleMeasures(0);
+  const document = await loadPdf(await pdfWithMarkups(plain(), [line], noFonts));
+  document.getPage(0).node.set(PDFName.of("Rotate"), document.context.obj(90));
+  expect(await markupsAsUpdate(await savePdf(document), [line], noFonts)).not.toHaveLength(0);
 });
 
 test("replies point to what they answer, and reactions say so", async () => {

@@ -1,5 +1,5 @@
-import { PdfObjects } from "../../objects/reader";
-import type { PdfValue } from "../../objects/syntax";
+import { parseIndirectObject } from "../../objects/reader/indirectObject";
+import { Lexer, Parser, type PdfValue } from "../../objects/syntax";
 import { ByteSink } from "../../security/document-security/byteSink";
 
 /** An object as it was cut from a file. */
@@ -25,8 +25,15 @@ export function writeMinimalPdf(objects: ReadonlyMap<number, ObjectSpan>, traile
   return sink.done();
 }
 
+/** An object's value, its strings and its stream as stored; undefined when the span holds no object. */
+export function spanValue({ bytes, wrapped }: ObjectSpan): PdfValue | undefined {
+  if (!wrapped) return parseLoneValue(bytes);
+  const work = { left: Number.POSITIVE_INFINITY, lossy: false };
+  const statedLength = (length: PdfValue | undefined) => (typeof length === "number" ? length : undefined);
+  return parseIndirectObject(bytes, 0, work, statedLength)?.value;
+}
+
 /** The value that stands in the bytes, or undefined when none does. */
 export function parseLoneValue(bytes: Uint8Array): PdfValue | undefined {
-  const objects = new Map([[1, { gen: 0, bytes, wrapped: false }]]);
-  return PdfObjects.open(writeMinimalPdf(objects, "/Size 2")).get(1);
+  return new Parser(new Lexer(bytes, 0)).value();
 }

@@ -90,6 +90,8 @@ export class PageWalk {
       if (areLeaves) this.#index = start + place;
       const kid = kids[place];
       if (isRefValue(kid)) await this.visit(kid, geometry, depth);
+      // As many kids as pages, and yet one of them holds another number of pages.
+      if (areLeaves && this.#index !== start + place + 1) this.isWhole = false;
     }
     if (areLeaves) this.#index = Math.max(this.#index, start + kids.length);
     else if (kids.length > MAX_KIDS && this.#index < this.end) this.isWhole = false;

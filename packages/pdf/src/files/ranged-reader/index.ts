@@ -51,6 +51,11 @@ export class RangedPdfReader {
     return this.state.security !== null;
   }
 
+  /** False when limits or damage kept cross-reference data from being read: an object that isn't found may be there. */
+  get isIndexWhole(): boolean {
+    return this.state.isIndexWhole;
+  }
+
   /** Where an object stands; null for a number that is free or unknown. */
   locate(num: number): ObjectLocation | null {
     return locate(this.state, num);

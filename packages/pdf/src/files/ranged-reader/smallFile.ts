@@ -1,6 +1,7 @@
 import { PdfObjects } from "../../objects/reader";
+import { decryptValue } from "../../objects/reader/decryptValue";
 import type { PdfRef, PdfValue } from "../../objects/syntax";
-import { type ObjectSpan, writeMinimalPdf } from "../page-extract/minimalPdf";
+import { type ObjectSpan, spanValue, writeMinimalPdf } from "../page-extract/minimalPdf";
 import type { RangedReaderState } from "./state";
 
 export interface SmallFileTrailer {
@@ -25,8 +26,11 @@ export function openSmallFile(
   return PdfObjects.open(writeMinimalPdf(all, entries.join(" ")), { handler: security.handler, plain });
 }
 
-export function parseSpan(state: RangedReaderState, num: number, span: ObjectSpan): PdfValue | undefined {
-  return openSmallFile(state, new Map([[num, span]])).get(num);
+/** An object's value, decrypted when the file is. */
+export function parseSpan({ security }: RangedReaderState, num: number, span: ObjectSpan): PdfValue | undefined {
+  const value = spanValue(span);
+  const isPlain = !security || !span.wrapped || security.objects.has(num);
+  return isPlain || value === undefined ? value : decryptValue(security.handler, value, num, span.gen);
 }
 
 export function highestNumber(numbers: Iterable<number>): number {

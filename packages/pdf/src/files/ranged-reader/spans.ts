@@ -1,4 +1,4 @@
-import { isRefValue, Lexer, latin1Text, type PdfDict, type PdfValue } from "../../objects/syntax";
+import { firstAbove, isRefValue, Lexer, latin1Text, type PdfDict, type PdfValue } from "../../objects/syntax";
 import type { ObjectSpan } from "../page-extract/minimalPdf";
 import { openSmallFile } from "./smallFile";
 import { type RangedReaderState, readRange } from "./state";
@@ -20,17 +20,6 @@ export function locate({ entries, starts }: RangedReaderState, num: number): Obj
   if (!entry) return null;
   if ("stream" in entry) return { kind: "objstm" };
   return { kind: "file", ...entry, end: firstAbove(starts, entry.offset) };
-}
-
-function firstAbove(sorted: Float64Array, offset: number): number {
-  let low = 0;
-  let high = sorted.length - 1;
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (sorted[middle] > offset) high = middle;
-    else low = middle + 1;
-  }
-  return sorted[low];
 }
 
 /**

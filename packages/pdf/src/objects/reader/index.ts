@@ -1,7 +1,7 @@
 import type { StandardDecryptor } from "../../security/standard-handler";
 import { findTrailer, lastTrailer, repairRoot, repairSize, repairStreams } from "../repair-reading";
 import { storedBytes } from "../stream-decoding";
-import { decodeTextString, type PdfDict, type PdfValue } from "../syntax";
+import { decodeTextString, firstAbove, type PdfDict, type PdfValue } from "../syntax";
 import { readCrossReferences } from "./crossReferences";
 import {
   arrayOf,
@@ -16,7 +16,7 @@ import {
   stringBytesOf,
 } from "./lookup";
 import { openSecurity } from "./security";
-import { emptyCaches, isReadable, newReaderState, type ReaderState } from "./state";
+import { emptyCaches, isReadable, newReaderState, type ReaderState, type XrefEntry } from "./state";
 
 export { MAX_XREF_SECTIONS } from "./crossReferences";
 export type { EncryptionParameters } from "./encryptionParameters";
@@ -55,6 +55,9 @@ export interface SecurityParts {
  * read has no trailer. The bytes aren't copied and must stay unchanged.
  */
 export class PdfObjects {
+  /** Of the objects in the file, sorted. */
+  #starts: Float64Array | null = null;
+
   private constructor(private readonly state: ReaderState) {}
 
   static open(bytes: Uint8Array, options: OpenOptions = {}): PdfObjects {
@@ -163,12 +166,32 @@ export class PdfObjects {
     return numbers.filter(({ num }) => num !== 0).sort((a, b) => a.num - b.num);
   }
 
+  /** Whether the file says that a number is no longer in use, though the object may still stand in it. */
+  isFreed(num: number): boolean {
+    const entry = this.state.xref.get(num);
+    return this.state.isChainWhole && entry?.kind === "offset" && entry.offset <= 0;
+  }
+
+  /** Where the next object behind a place in the file starts; the file's end behind the last one. */
+  startBehind(place: number): number {
+    const { bytes, isChainWhole, xref } = this.state;
+    this.#starts ??= Float64Array.from([
+      ...(isChainWhole ? [...xref.values()].map(offsetOf) : scannedHeaders(this.state).offsets),
+      bytes.length,
+    ]).sort();
+    return firstAbove(this.#starts, place);
+  }
+
   /** Null for a file that isn't encrypted or stays locked. */
   security(): SecurityParts | null {
     const { crypt, encryptDict, encryptNum, id, encryptMetadata } = this.state;
     if (!crypt || !encryptDict) return null;
     return { encrypt: encryptDict, encryptNum, id, encryptMetadata, handler: crypt };
   }
+}
+
+function offsetOf(entry: XrefEntry): number {
+  return entry.kind === "offset" ? entry.offset : 0;
 }
 
 /** Whether the cross-reference data doesn't lead to the catalogue that the trailer names, and so can't be trusted. */

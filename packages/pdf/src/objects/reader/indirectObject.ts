@@ -27,9 +27,19 @@ export function parseIndirectObject(
   const value = nextIs(parser, "endobj") ? null : (parser.value() ?? null);
   const isStream = isDictValue(value) && parser.pending === 0 && nextIs(parser, "stream");
   if (!isStream) return { ...header, value };
-  const start = dataStart(bytes, parser.lexer.pos);
-  const end = dataEnd(bytes, start, lengthOf(value.entries.get("Length")), work);
-  return { ...header, value: { ...value, stream: { start, end, ...header } } };
+  const span = streamData(bytes, parser.lexer.pos, lengthOf(value.entries.get("Length")), work);
+  return { ...header, value: { ...value, stream: { ...span, ...header } } };
+}
+
+/** The data of the stream whose keyword "stream" ends at `keywordEnd`. */
+export function streamData(
+  bytes: Uint8Array,
+  keywordEnd: number,
+  length: number | undefined,
+  work: WorkBudget,
+): { readonly start: number; readonly end: number } {
+  const start = dataStart(bytes, keywordEnd);
+  return { start, end: dataEnd(bytes, start, length, work) };
 }
 
 function parseHeader(parser: Parser): { readonly num: number; readonly gen: number } | undefined {

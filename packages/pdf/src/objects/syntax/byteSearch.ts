@@ -21,3 +21,15 @@ export function holdsAt(bytes: Uint8Array, needle: string, at: number): boolean 
   }
   return true;
 }
+
+/** The first of the sorted numbers that is greater than `value`, or else the last one. */
+export function firstAbove(sorted: Float64Array, offset: number): number {
+  let low = 0;
+  let high = sorted.length - 1;
+  while (low < high) {
+    const middle = (low + high) >> 1;
+    if (sorted[middle] > offset) high = middle;
+    else low = middle + 1;
+  }
+  return sorted[low];
+}

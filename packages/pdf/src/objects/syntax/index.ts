@@ -1,4 +1,4 @@
-export { holdsAt, indexOf, lastIndexOf } from "./byteSearch";
+export { firstAbove, holdsAt, indexOf, lastIndexOf } from "./byteSearch";
 export { hexValue, isDigit, isRegular, isWhitespace } from "./characters";
 export { Lexer, type Token } from "./lexer";
 export { Parser } from "./parser";

@@ -1,6 +1,7 @@
 import type { PdfObjects } from "../../objects/reader";
 import { isDictValue, isRefValue, type PdfDict, type PdfValue } from "../../objects/syntax";
-import type { CopyItem, TrailerEntry } from "./fileWriter";
+import type { TrailerEntry } from "./crossReferenceSection";
+import type { CopyItem } from "./fileWriter";
 
 /** Why a file can't be copied whole. */
 export class CopyError extends Error {}

@@ -36,6 +36,14 @@ function copyPlain(
   };
 }
 
+/** A damaged file written anew, each object under its number. Fails with a `CopyError` when not all of it can be read. */
+export function repairedCopy(bytes: Uint8Array, reader: PdfObjects): Uint8Array {
+  const { items } = collectItems(reader, null, "read");
+  const { entries } = copyableTrailer(reader);
+  const id = reader.array(entries.get("ID")) ?? null;
+  return rewriteWhole(headerVersion(bytes), items, trailerEntries(entries.get("Root"), entries.get("Info"), id), false);
+}
+
 function headerVersion(bytes: Uint8Array): string {
   const start = latin1Text(bytes.subarray(0, 16));
   return /^%PDF-(\d\.\d)/.exec(start)?.[1] ?? "1.7";

@@ -1,5 +1,6 @@
+import { tailStartxref } from "../../files/byte-ranges/startxref";
 import { PdfObjects } from "../../objects/reader";
-import { isDictValue, isRefValue, lastIndexOf, latin1Text, type PdfDict, type PdfValue } from "../../objects/syntax";
+import { isDictValue, isRefValue, latin1Text, type PdfDict, type PdfValue } from "../../objects/syntax";
 import type { RandomSource } from "../standard-handler";
 import { sameBytes } from "../standard-handler/bytes";
 import { secureRandom } from "../standard-handler/randomSource";
@@ -14,7 +15,8 @@ const TAIL_BYTES = 2048;
 
 /**
  * The encrypted original, untouched, with an encrypted update of the objects in which two plain copies differ, so that
- * the signatures on the original stay whole. The original itself when nothing changed.
+ * the signatures on the original stay whole. The original itself when nothing changed. New objects get other numbers in it
+ * than in the plain copy: the plain original of a further update is what `decryptWithHandler` gives for this one.
  */
 export function encryptedUpdate(
   original: Uint8Array,
@@ -86,11 +88,8 @@ function openEncrypted(original: Uint8Array): { reader: PdfObjects; trailer: Pdf
 }
 
 function lastSectionOffset(bytes: Uint8Array): number {
-  const keyword = lastIndexOf(bytes, "startxref", TAIL_BYTES);
-  const tail = keyword < 0 ? "" : latin1Text(bytes.subarray(keyword, keyword + 64));
-  const digits = /^startxref[\0\t\n\f\r ]+(\d+)/.exec(tail)?.[1];
-  const offset = digits === undefined ? Number.NaN : Number(digits);
-  if (!(offset < bytes.length)) throw new Error("the original file has no cross-reference section");
+  const offset = tailStartxref(bytes.subarray(-TAIL_BYTES), TAIL_BYTES);
+  if (offset === null || offset >= bytes.length) throw new Error("the original file has no cross-reference section");
   return offset;
 }
 

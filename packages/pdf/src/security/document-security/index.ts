@@ -1,9 +1,10 @@
 export { ByteSink } from "./byteSink";
+export { type TrailerEntry, type WrittenObject, writeUpdateEnd } from "./crossReferenceSection";
 export { type DecryptedCopy, decryptCopy } from "./decryptCopy";
 export { DocumentSecurity, type DocumentSecurityParts, type Permission } from "./documentSecurity";
 export { encryptCopy } from "./encryptCopy";
 export { encryptedUpdate } from "./encryptedUpdate";
-export { appendUpdateSection, type CopyItem, rewriteWhole, type TrailerEntry } from "./fileWriter";
+export { appendUpdateSection, type CopyItem, rewriteWhole } from "./fileWriter";
 export { pdfValueText } from "./pdfValueText";
 export { rc4KeyLooksWrong, sameSecurity } from "./securityChecks";
 export {

@@ -1,0 +1,97 @@
+/**
+ * The library reads a file from end to end, object by object, without its cross-reference data. That goes wrong where an
+ * object's text tells too little: here it is told the rest.
+ */
+import { type PDFDict, PDFName, PDFNumber, PDFParser, PDFRawStream, PDFRef } from "@cantoo/pdf-lib";
+import { PdfObjects } from "../objects/reader";
+import { streamData } from "../objects/reader/indirectObject";
+import { holdsAt, isDigit, isWhitespace, latin1Text, type WorkBudget } from "../objects/syntax";
+
+/** What the library's parser keeps to itself. */
+interface Parser {
+  readonly bytes: { readonly bytes: Uint8Array; offset(): number; moveTo(offset: number): void };
+  parseDict(object?: PDFRef): PDFDict;
+  skipWhitespaceAndComments(): void;
+}
+
+const OBJECT_START = /^\s*\d+\s+\d+\s+obj/;
+const [FREE, IN_USE] = [0x66, 0x6e];
+
+/** How many times its length the searches for lost ends of streams may cover of a file. */
+const MAX_SEARCHED = 8;
+
+interface Source {
+  readonly reader: PdfObjects;
+  readonly work: WorkBudget;
+}
+
+const sources = new WeakMap<Uint8Array, Source>();
+
+/** The bytes for the library to read, with the reader that knows their cross-reference data. */
+export function withReader(bytes: Uint8Array, reader: PdfObjects): Uint8Array {
+  const view = bytes.subarray();
+  keepSource(view, reader);
+  return view;
+}
+
+function keepSource(bytes: Uint8Array, reader: PdfObjects): Source {
+  const source = { reader, work: { left: MAX_SEARCHED * bytes.length, lossy: false } };
+  sources.set(bytes, source);
+  return source;
+}
+
+/**
+ * Where a stream's Length is an object of its own, the library goes by the words "stream" and "endstream" in its data: a
+ * page that said "downstream" swallowed the objects behind it.
+ */
+function readStreamsByLength(): void {
+  Object.assign(PDFParser.prototype, {
+    parseDictOrStream(this: Parser, object?: PDFRef): PDFDict | PDFRawStream {
+      const dict = this.parseDict(object);
+      this.skipWhitespaceAndComments();
+      const { bytes } = this.bytes;
+      const keyword = this.bytes.offset();
+      if (!holdsAt(bytes, "stream", keyword)) return dict;
+      const { reader, work } = sources.get(bytes) ?? keepSource(bytes, PdfObjects.open(bytes));
+      const length = lengthOf(reader, dict);
+      const { start, end: found } = streamData(bytes, keyword + "stream".length, length, work);
+      const end = found - start === length ? found : endWithin(reader, bytes, start, found);
+      if (end === bytes.length) throw new Error("a stream without an end");
+      this.bytes.moveTo(end);
+      this.skipWhitespaceAndComments();
+      if (holdsAt(bytes, "endstream", this.bytes.offset())) this.bytes.moveTo(this.bytes.offset() + "endstream".length);
+      return PDFRawStream.of(dict, bytes.subarray(start, end)); // a copy would double a large drawing
+    },
+  });
+}
+
+/** A stream that has lost its own end would take the objects behind it for its data, up to the end of the next stream. */
+function endWithin(reader: PdfObjects, bytes: Uint8Array, start: number, end: number): number {
+  const next = reader.startBehind(start);
+  return next < end && OBJECT_START.test(latin1Text(bytes.subarray(next, next + 32))) ? next : end;
+}
+
+function lengthOf(reader: PdfObjects, dict: PDFDict): number | undefined {
+  const length = dict.get(PDFName.of("Length"));
+  if (length instanceof PDFNumber) return length.asNumber();
+  if (!(length instanceof PDFRef)) return undefined;
+  return reader.number({ kind: "ref", num: length.objectNumber, gen: length.generationNumber });
+}
+
+/** It reads the cross-reference tables as well, at a tenth of the time that a file takes, and never uses them. */
+function passOverTables(): void {
+  Object.assign(PDFParser.prototype, {
+    maybeParseCrossRefSection(this: Parser): void {
+      this.skipWhitespaceAndComments();
+      const { bytes } = this.bytes;
+      let at = this.bytes.offset();
+      if (!holdsAt(bytes, "xref", at)) return;
+      at += "xref".length;
+      while (isWhitespace(bytes[at]) || isDigit(bytes[at]) || bytes[at] === FREE || bytes[at] === IN_USE) at++;
+      this.bytes.moveTo(at);
+    },
+  });
+}
+
+readStreamsByLength();
+passOverTables();
