@@ -41,6 +41,9 @@ export interface DrawOptions {
 /** Who zooms on wants the same page again in a moment, and a heavy one takes seconds to parse. */
 const PARSE_ON_MS = 900;
 
+/** How often to ask whether a drawing list can be taken back from the renderer worker. */
+const TAKE_BACK_MS = 50;
+
 /** What is drawn. */
 interface Scene {
   readonly document: DrawnDocument;
@@ -103,7 +106,10 @@ async function drawScene(scene: Scene, options: DrawOptions): Promise<RenderResu
       const picture = await drawInWorker(scene, options);
       if (picture) return picture;
     }
-    renderState.givenLists.takeBack(scene.rendererPage);
+    while (!renderState.givenLists.takeBack(scene.rendererPage)) {
+      await new Promise((resolve) => setTimeout(resolve, TAKE_BACK_MS));
+      stopIfOver(document, options);
+    }
     return await drawOn(new CanvasSurface(rendererDocument.canvasFactory, part, isOnPage), scene, options);
   } catch (error) {
     if (error instanceof AbortError) renderState.firstClaim.cancelled(isFirst);

@@ -35,10 +35,13 @@ export class GivenLists {
     return this.#transfer.begin(pageId, true, () => renderProgress(task)?.operatorList ?? null);
   }
 
-  /** To be called before the page's thread draws: it needs a whole list, which is then built anew. */
-  takeBack(page: RendererPage): void {
-    if (!this.#given.has(page)) return;
-    if (!page.cleanup()) throw new Error("only the renderer worker can draw this page now");
+  /**
+   * To be called before the page's thread draws: it needs a whole list, which is then built anew. False while another
+   * render uses the one that was given away.
+   */
+  takeBack(page: RendererPage): boolean {
+    if (this.#given.has(page) && !page.cleanup()) return false;
     this.#given.delete(page);
+    return true;
   }
 }

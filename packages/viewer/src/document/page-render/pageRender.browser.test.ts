@@ -212,6 +212,13 @@ describe("long renders", () => {
     expect(document.renderStats).toMatchObject({ main: 1, worker: 0 });
   }, 60_000);
 
+  test("too wide for the worker wait until it has drawn the page", async () => {
+    const document = await open(HEAVY);
+    const strip = request({ zoom: 90, region: { x1: 0, y1: 10, x2: 200, y2: 10.5 } });
+    const pictures = await Promise.all([document.render(request({ zoom: 4 })), document.render(strip)]);
+    expect(pictures.map((picture) => colourAt(picture, 10, picture.height - 10))).toEqual([RED, RED]);
+  });
+
   test.each([0, 5, 100])("can be aborted after %i ms, and drawn again", async (ms) => {
     const document = await open(HEAVY);
     const aborter = new AbortController();
