@@ -23,8 +23,15 @@ test("two fingers zoom about their middle and take the page along", async () => 
   expect(pointAt(450, 300).x).toBeCloseTo(held.x, -1);
   expect(pointAt(450, 300).y).toBeCloseTo(held.y, -1);
 
-  touch("pointerup", 1, 300, 300);
-  touch("pointermove", 2, 900, 300);
+  const grabbed = pointAt(450, 300);
+  for (let y = 299; y >= 240; y--) {
+    touch("pointermove", 1, 300, y);
+    touch("pointermove", 2, 600, y);
+  }
+  expect(pointAt(450, 240).y).toBeCloseTo(grabbed.y, -0.5);
+
+  touch("pointerup", 1, 300, 240);
+  touch("pointermove", 2, 900, 240);
   expect(viewer.zoom).toBe(3);
   detach();
 });

@@ -1,4 +1,4 @@
-import { midpoint, type Point, pointDistance, subtractPoints } from "@quorvel/core/geometry";
+import { addPoints, midpoint, type Point, pointDistance, subtractPoints } from "@quorvel/core/geometry";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
 
 type ZoomedViewer = Pick<PdfViewer, "element" | "zoom" | "setZoom" | "clientToViewer">;
@@ -6,7 +6,7 @@ type ZoomedViewer = Pick<PdfViewer, "element" | "zoom" | "setZoom" | "clientToVi
 interface Pinch {
   readonly distance: number;
   readonly zoom: number;
-  /** Where the middle between the fingers was last. */
+  /** Where the middle between the fingers was last, but for the fraction of a pixel that is still to be scrolled. */
   middle: Point;
 }
 
@@ -40,9 +40,10 @@ export function attachPinchZoom(viewer: ZoomedViewer): () => void {
     if (Math.abs(zoom - viewer.zoom) > LEAST_CHANGE * viewer.zoom) {
       viewer.setZoom(zoom, viewer.clientToViewer(pinch.middle.x, pinch.middle.y));
     }
-    const moved = subtractPoints(middle, pinch.middle);
+    const { x, y } = subtractPoints(middle, pinch.middle);
+    const moved = { x: Math.trunc(x), y: Math.trunc(y) }; // a browser drops what isn't a whole pixel
     element.scrollBy(-moved.x, -moved.y);
-    pinch.middle = middle;
+    pinch.middle = addPoints(pinch.middle, moved);
     event.preventDefault();
   };
   const onEnd = ({ pointerId }: PointerEvent) => {

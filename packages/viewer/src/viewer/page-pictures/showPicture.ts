@@ -36,11 +36,12 @@ async function showInStrips(state: ViewerState, place: Place, result: RenderResu
       await new Promise<void>((resolve) => scheduleFrame(state, resolve));
       await yieldToLoop(); // the frame has enough to do
     }
+    return strips.isWhole;
   });
   // The picture may be freed meanwhile, or there may be no memory for another strip.
-  state.addingStrips = adding.catch(() => {});
-  await state.addingStrips;
-  if (strips.isWhole && isWanted()) putOnPage(state, place, result, source);
+  const added = adding.catch(() => false);
+  state.addingStrips = added;
+  if ((await added) && isWanted()) putOnPage(state, place, result, source);
   else if (slot.expects(result)) slot.forgetExpected();
 }
 

@@ -1,5 +1,5 @@
 import { type Point, pageToView } from "@quorvel/core/geometry";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { A4, drawn, recorded, testViewers } from "../testViewer";
 import type { PdfViewer } from ".";
 
@@ -36,7 +36,7 @@ test("fits the first page, takes zooms within bounds, and keeps fitting the widt
 
 test("keeps the point under the pointer while zooming and turning", async () => {
   const viewer = await viewerOn(5, { zoom: 1 });
-  viewer.goToPage(2);
+  viewer.goToPage(2, { at: { x: 0, y: 841.5 } }); // half a pixel that the browser can't scroll
   const anchor: Point = { x: viewer.element.scrollLeft + 620, y: viewer.element.scrollTop + 310 };
   const found = viewer.pageAtViewer(anchor)!;
   const onScreen = () => {
@@ -183,6 +183,22 @@ test("shows a turned page at once with its old picture, until the new one is dra
   expect([turned.left, turned.top].map(Math.round)).toEqual([page.left, page.top].map(Math.round));
   await vi.waitFor(() => expect(viewer.bitmapOf(0)?.main).toBe("0|0.5|90|1|0"), 20_000);
   expect(mainCanvas(viewer, 0).style.transform).toBe("");
+});
+
+test("draws the pages anew when the window comes to a denser screen", async () => {
+  const density = new EventTarget();
+  const query = vi.spyOn(window, "matchMedia").mockReturnValue(density as MediaQueryList);
+  onTestFinished(() => {
+    query.mockRestore();
+    vi.unstubAllGlobals();
+  });
+  const viewer = await viewerOn(1, { zoom: 1 });
+  await drawn(viewer, 0);
+  for (const ratio of [1.5, 1.25]) {
+    vi.stubGlobal("devicePixelRatio", ratio);
+    density.dispatchEvent(new Event("change"));
+    await vi.waitFor(() => expect(viewer.bitmapOf(0)?.main).toBe(`0|1|0|${ratio}|0`), 10_000);
+  }
 });
 
 test("shows a large picture in strips, which go with it", async () => {

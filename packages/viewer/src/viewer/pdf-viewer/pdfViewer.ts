@@ -20,6 +20,7 @@ import { goToPage, scrollBy, scrollToRect } from "./navigation";
 import { closeDocument, openDocument, refreshContent, setCacheBytes } from "./opening";
 import type { DragAutoScroll, FitKind, ViewerEvents, ViewerOptions } from "./options";
 import { type PageTurn, remapPages, removePages, setPageRotations } from "./pageChanges";
+import { followPixelRatio } from "./pixelRatio";
 import { scheduleUpdate } from "./updatePass";
 import { type PagePoint, ViewerState } from "./viewerState";
 import { fitPages, followResize, setMode, setRotation, setZoom } from "./zooming";
@@ -35,13 +36,15 @@ export class PdfViewer {
     this.#state = state;
     state.markup.setBackdrop((page) => backdropImages(state, page));
     const stopInput = listenToInput(state);
-    const onScroll = () => scheduleUpdate(state);
-    state.element.addEventListener("scroll", onScroll, { passive: true });
+    const updateSoon = () => scheduleUpdate(state);
+    state.element.addEventListener("scroll", updateSoon, { passive: true });
+    const stopPixelRatio = followPixelRatio(updateSoon);
     const sizes = typeof ResizeObserver === "undefined" ? null : new ResizeObserver(() => followResize(state));
     sizes?.observe(state.element);
     this.#stopListening = () => {
       stopInput();
-      state.element.removeEventListener("scroll", onScroll);
+      state.element.removeEventListener("scroll", updateSoon);
+      stopPixelRatio();
       sizes?.disconnect();
     };
   }

@@ -54,9 +54,10 @@ export function keepingAnchor(state: ViewerState, change: () => void, anchor?: P
   const { layout, viewport, zoom, currentPage } = state;
   if (!layout) return;
   const point = anchor ?? rectCentre(viewport);
+  const inWindow = { x: point.x - viewport.x1, y: point.y - viewport.y1 };
   const page = layout.pageAt(point) ?? layout.page(currentPage) ?? layout.page(0);
   // Without the rounding, each step of a zoom would lead a little further away from where it began.
-  const pagePoint = page && viewToPage(page.view, addPoints(point, state.scrollRounding));
+  const pagePoint = page && viewToPage(page.view, addPoints(point, state.roundingAbout(inWindow)));
 
   change();
   relayout(state);
@@ -67,7 +68,7 @@ export function keepingAnchor(state: ViewerState, change: () => void, anchor?: P
   }
   const view = page && state.pageView(page.index);
   const moved = view && pagePoint ? pageToView(view, pagePoint) : scalePoint(point, state.zoom / zoom);
-  state.scrollTo(moved.x - (point.x - viewport.x1), moved.y - (point.y - viewport.y1));
+  state.scrollTo(moved.x - inWindow.x, moved.y - inWindow.y, inWindow);
   state.keepsCurrentPage = true;
   state.wentTo = null;
   emitPageChange(state, currentPage);

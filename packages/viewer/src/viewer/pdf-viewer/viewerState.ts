@@ -6,6 +6,7 @@ import {
   type PageRotation,
   type PageView,
   type Point,
+  pointsEqual,
   type Rect,
   rectHeight,
   rectWidth,
@@ -29,6 +30,12 @@ import type { DragAutoScroll, FitKind, ViewerEvents, ViewerOptions } from "./opt
 export interface PagePoint {
   readonly page: number;
   readonly pdf: Point;
+}
+
+interface ScrollPlace extends Point {
+  /** The point of the window that was to stay where it is, from the top left corner. */
+  readonly about: Point | null;
+  readonly rounding: Point;
 }
 
 /**
@@ -69,7 +76,7 @@ export class ViewerState {
   readonly smallPictures = new PagePictureStore();
   firstPaint = new FirstPaint();
   /** Large pictures come into their pages one after the other. */
-  addingStrips: Promise<void> = Promise.resolve();
+  addingStrips: Promise<unknown> = Promise.resolve();
   cacheBytes: number | null = null;
 
   dragAutoScroll: DragAutoScroll;
@@ -82,7 +89,7 @@ export class ViewerState {
   /** What the window showed at the last update: it stands in for a window that has no size, because it is hidden. */
   lastViewport: Rect = { x1: 0, y1: 0, x2: 0, y2: 0 };
   /** Where the window was brought last, and what the browser took off that: it scrolls by whole pixels. */
-  #lastScroll = { x: 0, y: 0, rounding: ORIGIN };
+  #lastScroll: ScrollPlace = { x: 0, y: 0, about: null, rounding: ORIGIN };
   /** Where a hidden window was scrolled to, for when it comes back. */
   #hiddenPlace: Point | null = null;
   scrollDirection: 1 | -1 = 1;
@@ -151,7 +158,7 @@ export class ViewerState {
   }
 
   /** Brings a content point to the window's top left corner, as far as the content reaches. */
-  scrollTo(x: number, y: number): void {
+  scrollTo(x: number, y: number, about: Point | null = null): void {
     const width = rectWidth(this.viewport);
     const height = rectHeight(this.viewport);
     const left = clamp(x, 0, Math.max((this.layout?.width ?? 0) - width, 0));
@@ -166,13 +173,17 @@ export class ViewerState {
       return;
     }
     const { scrollLeft, scrollTop } = this.element;
-    this.#lastScroll = { x: scrollLeft, y: scrollTop, rounding: { x: left - scrollLeft, y: top - scrollTop } };
+    this.#lastScroll = { x: scrollLeft, y: scrollTop, about, rounding: { x: left - scrollLeft, y: top - scrollTop } };
   }
 
-  /** How far the window would be beyond its place now if the browser had scrolled all the way. */
-  get scrollRounding(): Point {
-    const { x, y, rounding } = this.#lastScroll;
-    return this.element.scrollLeft === x && this.element.scrollTop === y ? rounding : ORIGIN;
+  /**
+   * How far the window would be beyond its place now if the browser had scrolled all the way. It only counts for whoever
+   * goes on about the same point of the window: for others, what they see there holds.
+   */
+  roundingAbout(point: Point): Point {
+    const { x, y, about, rounding } = this.#lastScroll;
+    const isThere = this.element.scrollLeft === x && this.element.scrollTop === y;
+    return isThere && about && pointsEqual(about, point, 1) ? rounding : ORIGIN;
   }
 
   pageView(page: number): PageView | null {
