@@ -1,4 +1,4 @@
-import { guardFormula, unguardCell } from "@quorvel/annotations/measuring/takeoff/csv";
+import { guardFormulas, unguardCell } from "@quorvel/annotations/measuring/takeoff/csv";
 import {
   REVIEW_STATUS_NAMES,
   REVIEW_STATUSES,
@@ -69,7 +69,7 @@ export function findByCell<Item>(
 ): (cell: string) => Item | undefined {
   const byText = new Map<string, Item | undefined>();
   for (const item of items) {
-    const forms = new Set([nameOf(item), guardFormula(nameOf(item))].map(trimmedText));
+    const forms = new Set([nameOf(item), guardFormulas(nameOf(item))].map(trimmedText));
     for (const text of forms) byText.set(text, byText.has(text) ? undefined : item);
   }
   return (cell) => byText.get(trimmedText(cell));
@@ -106,7 +106,7 @@ function readText(cell: string | undefined, present: string, clean = plainText):
   if (cell === undefined) return "same";
   const text = clean(cell);
   // A present text may itself begin with an apostrophe that looks like a guard.
-  if (text === clean(present) || text === clean(guardFormula(present))) return "same";
+  if (text === clean(present) || text === clean(guardFormulas(present))) return "same";
   if (isRewritten(text, clean(present))) return "same";
   return text.includes(UNREADABLE) ? "unreadable" : { value: unguardCell(text) };
 }

@@ -58,7 +58,7 @@ test.each([
   ["'=A1", "=A1"],
   ["'\t+1", "\t+1"],
   ["'Door'", "'Door'"],
-  ["a;'=A1", "a;'=A1"],
+  ["a;'=A1\n'- 2 (b)\n'tis", "a;=A1\n- 2 (b)\n'tis"],
 ])("takes the guards from %j", (cell, text) => expect(unguardCell(cell)).toBe(text));
 
 describe("edited files", () => {
@@ -207,5 +207,10 @@ describe("an export that nobody edited changes nothing", () => {
   ])("%s", (_, csv) => {
     const { patches, cells, message } = plan(csv, markups, { own });
     expect({ patches, cells, message }).toEqual({ patches: [], cells: [], message: "The CSV changes nothing." });
+  });
+
+  test("and holds no formula for programs that expect other separators", () => {
+    const starts = written.split(/[;\t\r\n]/).map((part) => part.replace(/^["\0]+/, ""));
+    expect(starts.filter((start) => /^[=@]|^[+-].*[(*+]/.test(start))).toEqual([]);
   });
 });

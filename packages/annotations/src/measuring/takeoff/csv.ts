@@ -1,24 +1,34 @@
 import { toMillionths } from "../../drawing/count-markers/countStyle";
 
 /** Spreadsheets skip leading NULs. */
-const FORMULA_START = /^\0*[=+\-@\t\r]/;
+const FORMULA_START = String.raw`\0*[=+\-@\t\r]`;
+/**
+ * A program that expects other separators than commas knows none of these quotes: for it a semicolon, a tab or a line
+ * break inside a text begins another cell. Words behind a sign, as in a list ("- door"), run nothing there.
+ */
+const INNER_START = String.raw`["\0]*(?:[=@]|[+\-](?![\p{L}\p{N} .,:/\-]*(?:[;\t\r\n]|$)))`;
+const AFTER_SEPARATOR = String.raw`(?<=[;\t\r\n])`;
+
+const BEFORE_FORMULAS = new RegExp(`^(?=${FORMULA_START})|${AFTER_SEPARATOR}(?=${INNER_START})`, "gu");
+const GUARDS = new RegExp(`^'(?=${FORMULA_START})|${AFTER_SEPARATOR}'(?=${INNER_START})`, "gu");
+
 const PLAIN_NUMBER = /^-?\d+(\.\d+)?$/;
 /** Some spreadsheets also part cells at semicolons and tabs, whatever else parts them. */
 const NEEDS_QUOTES = /[",;\t\r\n]|^\s|\s$/;
 
-/** A text that a spreadsheet would run as a formula gets an apostrophe in front. */
-export function guardFormula(text: string): string {
-  return FORMULA_START.test(text) && !PLAIN_NUMBER.test(text) ? `'${text}` : text;
+/** An apostrophe stands before everything that a spreadsheet would run as a formula. */
+export function guardFormulas(text: string): string {
+  return PLAIN_NUMBER.test(text) ? text : text.replace(BEFORE_FORMULAS, "'");
 }
 
-/** Takes the guard away again, and with it an apostrophe that somebody wrote in its place. */
+/** Takes the guards away again, and with them apostrophes that somebody wrote in such places. */
 export function unguardCell(text: string): string {
-  return text.startsWith("'") && FORMULA_START.test(text.slice(1)) ? text.slice(1) : text;
+  return text.replace(GUARDS, "");
 }
 
 export function csvCell(value: number | string): string {
   if (typeof value === "number") return Number.isFinite(value) ? String(toMillionths(value)) : "";
-  const text = guardFormula(value);
+  const text = guardFormulas(value);
   return NEEDS_QUOTES.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
 }
 
