@@ -12,12 +12,13 @@ import {
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { makeScale } from "@quorvel/measure/scales";
+import { type Result, timeOf } from "./timing";
 
 const ROUNDS = 12;
 const COLUMNS = 40;
 
 /** Placing the labels of 2,000 measured markups against placing a quarter of them four times, in milliseconds. */
-export function run(): { name: string; ours: number; reference: number } {
+export function run(): Result {
   const markups = Array.from({ length: 2000 }, (_, index) => markup(index));
   const placeAll = placing(markups);
   const placeQuarter = placing(markups.slice(0, 500));
@@ -39,12 +40,6 @@ function placing(markups: readonly Annotation[]): () => unknown {
   const requests = markups.map(request);
   const lineWork = labelLineWork(markups);
   return () => placeMeasureLabels(requests, { ...view, lineWork, cache: newLabelCache() });
-}
-
-function timeOf(work: () => unknown): number {
-  const started = performance.now();
-  work();
-  return performance.now() - started;
 }
 
 function request(markup: Annotation): LabelRequest {

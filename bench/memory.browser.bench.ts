@@ -1,5 +1,6 @@
 import { budgetForMemory } from "@quorvel/viewer/rendering/memoryBudget";
 import { heavySheets, SEGMENTS, show } from "./heavySheets";
+import type { Result } from "./timing";
 
 /** See `offerPageMemory`. */
 declare const pageMemory: () => Promise<{ readonly process: number; readonly held: number }>;
@@ -10,7 +11,7 @@ const DEVICE_GIB = 4;
 const FULL_AFTER = 25;
 
 /** Pages through heavy sheets, one after the other, and stays at the last. `npm run bench memory 200` takes more of them. */
-export async function run(sheets = "35") {
+export async function run(sheets = "35"): Promise<Result[]> {
   Object.defineProperty(navigator, "deviceMemory", { value: DEVICE_GIB });
   const count = Math.max(Number(sheets), FULL_AFTER + 1);
   const bytes = heavySheets(count);

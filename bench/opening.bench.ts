@@ -2,6 +2,7 @@ import { loadPdf, PDFDict, PDFHexString, PDFName } from "@quorvel/pdf/library/pd
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import type { PdfDict, PdfValue } from "@quorvel/pdf/objects/syntax";
 import { type CopyItem, rewriteWhole } from "@quorvel/pdf/security/document-security";
+import { medianOf, type Result } from "./timing";
 
 const ROUNDS = 5;
 const PAGES = 50;
@@ -9,7 +10,7 @@ const CONTENT_BYTES = 1_000_000;
 const ANNOTATIONS_PER_PAGE = 100;
 
 /** Opening a file and reading its first page's annotations against the PDF object library, by turns; medians in milliseconds. */
-export async function run(): Promise<{ name: string; ours: number; reference: number }> {
+export async function run(): Promise<Result> {
   const bytes = drawing();
   const ours: number[] = [];
   const reference: number[] = [];
@@ -47,10 +48,6 @@ async function timeOf(read: () => string[] | Promise<string[]>): Promise<number>
   const time = performance.now() - started;
   if (contents.length !== ANNOTATIONS_PER_PAGE || contents[7] !== "Remark 7") throw new Error("read wrongly");
   return time;
-}
-
-function medianOf(times: readonly number[]): number {
-  return times.toSorted((a, b) => a - b)[times.length >> 1];
 }
 
 /** Pages of packed content, each with its annotations. */

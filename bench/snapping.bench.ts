@@ -1,5 +1,6 @@
 import type { GeometryCollector } from "@quorvel/tools/snapping/geometryCollector";
 import { PageGeometryIndex, SNAP_MODES } from "@quorvel/tools/snapping/pageGeometryIndex";
+import { type Result, timeOf } from "./timing";
 
 const FEW = 10_000;
 const MANY = 1_000_000;
@@ -15,7 +16,7 @@ const SEGMENTS_PER_ROOM = 10;
  * Snapping a moving pointer on a sheet of 1,000,000 segments, against the same on one of 10,000 times the growth of the
  * logarithm, in milliseconds.
  */
-export function run(): { name: string; ours: number; reference: number } {
+export function run(): Result {
   const snapOnMany = snapping(MANY);
   const snapOnFew = snapping(FEW);
   let [ours, few] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
@@ -62,10 +63,4 @@ function drawRooms(collector: GeometryCollector, rooms: number): void {
       ["L", x + 20, y + 40],
     ]);
   }
-}
-
-function timeOf(work: () => void): number {
-  const started = performance.now();
-  work();
-  return performance.now() - started;
 }

@@ -1,11 +1,6 @@
 import { loadRenderer, RENDERER_WORKER_SCRIPT } from "@quorvel/viewer/document/renderer";
 import { heavySheets, SEGMENTS, show } from "./heavySheets";
-
-interface Result {
-  readonly name: string;
-  readonly ours: number;
-  readonly reference: number;
-}
+import { medianOf, type Result } from "./timing";
 
 const ROUNDS = 3;
 
@@ -93,7 +88,7 @@ async function longestBlock(bytes: Uint8Array): Promise<number> {
     viewer.setZoom(zoom);
   }
   await close();
-  return longest.toSorted((a, b) => a - b)[ROUNDS >> 1];
+  return medianOf(longest);
 }
 
 function pause(ms: number): Promise<void> {

@@ -2,12 +2,13 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { parseXml } from "@quorvel/core/xml/guardedXml";
+import { medianOf, type Result, timeOf } from "./timing";
 
 const MARKUPS = 10_000;
 const ROUNDS = 11;
 
 /** Reading markups from XFDF against the bare parse of the same text, by turns; medians in milliseconds. */
-export function run(): { name: string; ours: number; reference: number } {
+export function run(): Result {
   const text = writeXfdf(Array.from({ length: MARKUPS }, (_, index) => markup(index)));
   const ours: number[] = [];
   const reference: number[] = [];
@@ -16,16 +17,6 @@ export function run(): { name: string; ours: number; reference: number } {
     ours.push(timeOf(() => readXfdf(text)));
   }
   return { name: "Read 10,000 markups from XFDF", ours: medianOf(ours), reference: medianOf(reference) };
-}
-
-function timeOf(work: () => unknown): number {
-  const started = performance.now();
-  work();
-  return performance.now() - started;
-}
-
-function medianOf(times: readonly number[]): number {
-  return times.toSorted((a, b) => a - b)[times.length >> 1];
 }
 
 /** The kinds that drawings hold most, by turns. */

@@ -1,8 +1,7 @@
-import { type FreeTextSize, freeTextSize } from "@quorvel/annotations/drawing/free-text-layout";
-import { rectAbout } from "@quorvel/annotations/geometry/bounds";
+import { freeTextBoxFor } from "@quorvel/annotations/drawing/free-text-layout";
 import type { Annotation, FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
 import { updateAnnotation } from "@quorvel/annotations/model/operations";
-import { type Colour, degToRad, ORIGIN, type Rect, rotatePoint } from "@quorvel/core/geometry";
+import type { Colour } from "@quorvel/core/geometry";
 import { DraftingTool } from "@quorvel/tools/drawing/base/draftingTool";
 import { FreeTextTool } from "@quorvel/tools/drawing/placement";
 import { CalloutTool } from "@quorvel/tools/drawing/point-by-point";
@@ -51,7 +50,7 @@ export function deleteSelected({ selection, store, history }: OpenDrawing): void
   history.flush();
 }
 
-export function isGroupSelected({ selection, store }: OpenDrawing): boolean {
+function isGroupSelected({ selection, store }: OpenDrawing): boolean {
   const [first] = selection.ids;
   return selection.annotations.some(isGroupMember) && groupMembers(store, first).length === selection.size;
 }
@@ -80,17 +79,6 @@ export function selectedText({ selection, store }: OpenDrawing): Annotation | nu
 export function writeText({ store }: OpenDrawing, { id }: Annotation, contents: string): void {
   store.update(id, (markup) => {
     const follows = markup.type === "freetext" && markup.autoSize === "auto";
-    return updateAnnotation(markup, { contents, ...(follows && { box: boxOfText(markup, contents) }) });
+    return updateAnnotation(markup, { contents, ...(follows && { box: freeTextBoxFor(markup, contents) }) });
   });
-}
-
-/** A box that follows its text keeps its first corner, however it is turned. */
-function boxOfText({ box, rotation, font, strokeWidth, border }: FreeTextMarkup, contents: string): Rect {
-  const { width, height } = freeTextSize(contents, font, strokeWidth, border);
-  const halfDiagonal = (size: FreeTextSize) =>
-    rotatePoint({ x: size.width / 2, y: -size.height / 2 }, degToRad(rotation), ORIGIN);
-  const before = halfDiagonal({ width: box.x2 - box.x1, height: box.y2 - box.y1 });
-  const after = halfDiagonal({ width, height });
-  const centre = { x: (box.x1 + box.x2) / 2 - before.x + after.x, y: (box.y1 + box.y2) / 2 - before.y + after.y };
-  return rectAbout(centre, width, height);
 }

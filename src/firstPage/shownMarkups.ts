@@ -1,3 +1,4 @@
+import { boxCorners } from "@quorvel/annotations/geometry/bounds";
 import { hideMeasureCaption } from "@quorvel/annotations/measuring/labels/movedLabels";
 import { applyLabelFit, labelTextBox } from "@quorvel/annotations/measuring/labels/placement";
 import type { Viewport } from "@quorvel/annotations/measuring/quantities";
@@ -9,15 +10,7 @@ import {
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore } from "@quorvel/annotations/model/store";
 import { pageScaleFromMeasure } from "@quorvel/annotations/pdf/pageMeasures";
-import {
-  degToRad,
-  type PageRotation,
-  type Quad,
-  type Rect,
-  rectCentre,
-  rectCorners,
-  rotatePoint,
-} from "@quorvel/core/geometry";
+import type { PageRotation, Quad, Rect } from "@quorvel/core/geometry";
 import type { ToolManager } from "@quorvel/tools/drawing/toolManager";
 import type { MarkupSource } from "@quorvel/viewer/layers/markup-and-highlight";
 
@@ -58,9 +51,7 @@ export class ShownMarkups implements MarkupSource {
   labelCorners({ id, page }: Annotation, zoom: number): Quad | null {
     const label = this.#shown(page, 1 / zoom).measures.labels.find((placed) => placed.id === id);
     if (!label || label.collapsed) return null;
-    const box = labelTextBox(label);
-    const turned = rectCorners(box).map((corner) => rotatePoint(corner, degToRad(label.angle ?? 0), rectCentre(box)));
-    return turned as unknown as Quad;
+    return boxCorners(labelTextBox(label), label.angle);
   }
 
   #shown(page: number, unitsPerPixel: number): ShownPage {

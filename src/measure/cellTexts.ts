@@ -1,3 +1,4 @@
+import { normaliseLineBreaks } from "@quorvel/annotations/rich-text/lineBreaks";
 import { parseIsoDate, parseLocalDate } from "../model/columns/columnStore";
 import { parseTypedNumber } from "../model/columns/columnValues";
 import { dateLocale } from "../model/stamps/dateLocale";
@@ -7,10 +8,7 @@ export const UNREADABLE = "\ufffd";
 
 /** The text as every program keeps it: NULs, line ends and halves of characters don't outlive a file. */
 export function plainText(text: string): string {
-  return text
-    .replaceAll("\0", "")
-    .replace(/\r\n?/g, "\n")
-    .replace(/\p{Cs}/gu, UNREADABLE);
+  return normaliseLineBreaks(text.replaceAll("\0", "")).replace(/\p{Cs}/gu, UNREADABLE);
 }
 
 export function trimmedText(text: string): string {

@@ -1,12 +1,12 @@
 import { IDENTITY_MATRIX, type Matrix, multiplyMatrices } from "@quorvel/core/geometry";
 import { yieldToLoop } from "@quorvel/pdf/files/pageReaders";
 import type { PathBuilder } from "@quorvel/tools/snapping/geometryCollector";
+import { replayPaths } from "@quorvel/tools/snapping/pathRecording";
 import {
   OPERATION,
   type OperatorList,
   type OptionalContentConfig,
   PATH_PAINTING,
-  PATH_STEP,
 } from "@quorvel/viewer/document/renderer";
 
 interface GraphicsState {
@@ -131,32 +131,6 @@ export function emitConstructPath(
   const path = (Array.isArray(parts) ? parts[0] : null) as ArrayLike<number> | null | undefined;
   if (!path?.length) return;
   builder.beginPath({ stroked: STROKING.has(painting), filled: FILLING.has(painting), strokeAlpha, fillAlpha }, matrix);
-  emitSteps(path, builder);
+  replayPaths(path, builder);
   builder.endPath();
-}
-
-function emitSteps(path: ArrayLike<number>, builder: PathBuilder): void {
-  let at = 0;
-  const next = () => path[at++];
-  while (at < path.length) {
-    switch (next()) {
-      case PATH_STEP.move:
-        builder.moveTo(next(), next());
-        break;
-      case PATH_STEP.line:
-        builder.lineTo(next(), next());
-        break;
-      case PATH_STEP.curve:
-        builder.curveTo(next(), next(), next(), next(), next(), next());
-        break;
-      case PATH_STEP.quadratic:
-        builder.quadTo(next(), next(), next(), next());
-        break;
-      case PATH_STEP.close:
-        builder.closePath();
-        break;
-      default:
-        return;
-    }
-  }
 }

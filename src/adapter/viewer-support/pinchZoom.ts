@@ -56,9 +56,5 @@ export function attachPinchZoom(viewer: ZoomedViewer): () => void {
   element.addEventListener("pointermove", onMove, options);
   element.addEventListener("pointerup", onEnd, options);
   element.addEventListener("pointercancel", onEnd, options);
-  return () => {
-    listening.abort();
-    touches.clear();
-    pinch = null;
-  };
+  return () => listening.abort();
 }

@@ -3,6 +3,7 @@ import { displayName, groupKey, unitGroupKey, unitRatio } from "@app/model/measu
 import { measureLabelOf } from "@app/model/measuring/rules/totals";
 import type { LegendSymbol } from "@quorvel/annotations/model/data-records";
 import { MARKUP_TYPE_NAMES, type MarkupKind } from "@quorvel/annotations/model/markupRecord";
+import { groupBy } from "@quorvel/core/groupBy";
 import type { LegendSettings } from "./legendSettings";
 import { type LegendLook, legendColour, legendGlyph, legendSymbol } from "./legendSymbol";
 
@@ -58,8 +59,8 @@ export function legendRowsAll(rows: readonly LegendSource[], settings: LegendSet
     if (group) addToGroup(group, item);
     else groups.set(key, { first: item, count: item.count, value: item.value, spellings: new Set([spelling(item)]) });
   }
-  const dimensions = dimensionsByName([...groups.values()]);
-  return [...groups.values()].map((group) => legendRow(group, dimensions)).sort(rowOrder(settings));
+  const byName = groupBy(groups.values(), ({ first }) => groupKey(first.name));
+  return [...groups.values()].map((group) => legendRow(group, byName)).sort(rowOrder(settings));
 }
 
 function isListed(row: LegendSource, { scope, page }: LegendSettings): boolean {
@@ -113,19 +114,10 @@ function spelling({ name, unit }: LegendItem): string {
 }
 
 /** The dimension of every row of a name. */
-function dimensionsByName(groups: readonly Group[]): Map<string, string[]> {
-  const dimensions = new Map<string, string[]>();
-  for (const { first } of groups) {
-    const key = groupKey(first.name);
-    dimensions.set(key, [...(dimensions.get(key) ?? []), first.dimension]);
-  }
-  return dimensions;
-}
-
-function legendRow({ first, count, value, spellings }: Group, dimensions: ReadonlyMap<string, string[]>): LegendRow {
+function legendRow({ first, count, value, spellings }: Group, byName: ReadonlyMap<string, Group[]>): LegendRow {
   const { source, name, dimension, unit } = first;
-  const sameName = dimensions.get(groupKey(name)) ?? [];
-  const isOtherKind = sameName.some((other) => other !== dimension);
+  const sameName = byName.get(groupKey(name)) ?? [];
+  const isOtherKind = sameName.some((other) => other.first.dimension !== dimension);
   return {
     key: `${name}|${dimension}|${unit}`,
     name,

@@ -6,24 +6,14 @@ import {
   rectFromPoints,
   rectHeight,
   rectWidth,
+  turnPoint,
 } from "@quorvel/core/geometry";
 import { rectAbout } from "../geometry/bounds/boxes";
 
 // A page may be shown turned. What is to stand upright there is laid out as the reader sees it, about the page's origin.
 
 /** A point or a step as the reader sees it, x to the right and y up, on the page. */
-export function onPage({ x, y }: Point, viewRotation: PageRotation): Point {
-  switch (viewRotation) {
-    case 0:
-      return { x, y };
-    case 90:
-      return { x: -y, y: x };
-    case 180:
-      return { x: -x, y: -y };
-    case 270:
-      return { x: y, y: -x };
-  }
-}
+export const onPage = turnPoint;
 
 /** A point or a step of the page as the reader sees it. */
 export function asShown(point: Point, viewRotation: PageRotation): Point {

@@ -11,12 +11,31 @@ export function normaliseRotation(degrees?: number | null): PageRotation {
   return normaliseDegrees(value) as PageRotation;
 }
 
+/** The rotation that a file gives a page or a field: readers take one that isn't by quarter turns for none. */
+export function writtenRotation(degrees = 0): PageRotation {
+  return degrees % 90 === 0 ? normaliseRotation(degrees) : 0;
+}
+
 export function addRotations(a?: number | null, b?: number | null): PageRotation {
   return normaliseRotation(normaliseRotation(a) + normaliseRotation(b));
 }
 
 export function rotatedSize({ width, height }: Size, rotation: PageRotation): Size {
   return rotation === 90 || rotation === 270 ? { width: height, height: width } : { width, height };
+}
+
+/** Counter-clockwise about the origin, without the rounding errors of sines and cosines. */
+export function turnPoint({ x, y }: Point, rotation: PageRotation): Point {
+  switch (rotation) {
+    case 0:
+      return { x, y };
+    case 90:
+      return { x: -y, y: x };
+    case 180:
+      return { x: -x, y: -y };
+    case 270:
+      return { x: y, y: -x };
+  }
 }
 
 export interface PageGeometryOptions {

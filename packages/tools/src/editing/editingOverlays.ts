@@ -1,4 +1,4 @@
-import { DEFAULT_DASHES } from "@quorvel/annotations/drawing/borderStyles";
+import { DEFAULT_DASHES, WHITE } from "@quorvel/annotations/drawing/borderStyles";
 import { pathItem } from "@quorvel/annotations/drawing/drawing-lists/shapes";
 import type { PathItem, StrokeStyle } from "@quorvel/annotations/drawing/drawing-lists/types";
 import { isCloudy } from "@quorvel/annotations/geometry/bounds";
@@ -33,7 +33,6 @@ const HANDLE_BLUE: Colour = Object.freeze({ r: 0, g: 120, b: 215, a: 1 });
 const SNAP_ORANGE: Colour = Object.freeze({ r: 255, g: 140, b: 0, a: 1 });
 const WINDOW_BLUE: Colour = Object.freeze({ r: 0, g: 100, b: 220, a: 1 });
 const CROSSING_GREEN: Colour = Object.freeze({ r: 0, g: 150, b: 60, a: 1 });
-const WHITE: Colour = Object.freeze({ r: 255, g: 255, b: 255, a: 1 });
 
 const CLOUD_GAP = 4;
 const SNAP_SIZE = 18;

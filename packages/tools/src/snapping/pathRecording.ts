@@ -1,11 +1,12 @@
 import type { Matrix } from "@quorvel/core/geometry";
+import { PATH_STEP } from "@quorvel/viewer/document/renderer/operations";
 import type { PaintStyle, PathBuilder } from "./geometryCollector";
 
 /** How many numbers travel together: 256 KB. */
 const CHUNK = 32_768;
 
-/** The first number of each recorded call; its arguments follow. */
-const CALL = { beginPath: 0, moveTo: 1, lineTo: 2, curveTo: 3, quadTo: 4, closePath: 5, endPath: 6 } as const;
+/** The first number of each recorded call; its arguments follow. Steps are written as in the renderer's own paths. */
+const CALL = { ...PATH_STEP, begin: -1, end: -2 } as const;
 const LONGEST_CALL = 9;
 
 /** Writes paths down as plain numbers, which cross to another thread quickly; `replayPaths` builds from them there. */
@@ -16,40 +17,40 @@ export class PathRecorder implements PathBuilder {
   constructor(private readonly send: (numbers: Float64Array<ArrayBuffer>) => void) {}
 
   beginPath({ stroked, filled, strokeAlpha = 1, fillAlpha = 1 }: PaintStyle, matrix: Matrix): void {
-    this.start(CALL.beginPath);
+    this.start(CALL.begin);
     this.addPoint(stroked ? strokeAlpha : 0, filled ? fillAlpha : 0);
     for (const number of matrix) this.numbers[this.used++] = number;
   }
 
   moveTo(x: number, y: number): void {
-    this.start(CALL.moveTo);
+    this.start(CALL.move);
     this.addPoint(x, y);
   }
 
   lineTo(x: number, y: number): void {
-    this.start(CALL.lineTo);
+    this.start(CALL.line);
     this.addPoint(x, y);
   }
 
   curveTo(x1: number, y1: number, x2: number, y2: number, x3: number, y3: number): void {
-    this.start(CALL.curveTo);
+    this.start(CALL.curve);
     this.addPoint(x1, y1);
     this.addPoint(x2, y2);
     this.addPoint(x3, y3);
   }
 
   quadTo(x1: number, y1: number, x2: number, y2: number): void {
-    this.start(CALL.quadTo);
+    this.start(CALL.quadratic);
     this.addPoint(x1, y1);
     this.addPoint(x2, y2);
   }
 
   closePath(): void {
-    this.start(CALL.closePath);
+    this.start(CALL.close);
   }
 
   endPath(): void {
-    this.start(CALL.endPath);
+    this.start(CALL.end);
   }
 
   /** Sends what is still held back. */
@@ -70,34 +71,37 @@ export class PathRecorder implements PathBuilder {
   }
 }
 
-export function replayPaths(numbers: Float64Array, builder: PathBuilder): void {
+/** Gives a builder what was recorded, or the steps of a single path of the renderer. Stops at a code it doesn't know. */
+export function replayPaths(numbers: ArrayLike<number>, builder: PathBuilder): void {
   let at = 0;
   const next = () => numbers[at++];
   while (at < numbers.length) {
     switch (next()) {
-      case CALL.beginPath: {
+      case CALL.begin: {
         const style = { stroked: true, filled: true, strokeAlpha: next(), fillAlpha: next() };
         builder.beginPath(style, [next(), next(), next(), next(), next(), next()]);
         break;
       }
-      case CALL.moveTo:
+      case CALL.move:
         builder.moveTo(next(), next());
         break;
-      case CALL.lineTo:
+      case CALL.line:
         builder.lineTo(next(), next());
         break;
-      case CALL.curveTo:
+      case CALL.curve:
         builder.curveTo(next(), next(), next(), next(), next(), next());
         break;
-      case CALL.quadTo:
+      case CALL.quadratic:
         builder.quadTo(next(), next(), next(), next());
         break;
-      case CALL.closePath:
+      case CALL.close:
         builder.closePath();
         break;
-      case CALL.endPath:
+      case CALL.end:
         builder.endPath();
         break;
+      default:
+        return;
     }
   }
 }

@@ -5,6 +5,7 @@ import {
   type Point,
   pointDistance,
   radToDeg,
+  turnPoint,
 } from "@quorvel/core/geometry";
 import { isPlainObject } from "@quorvel/core/plainObject";
 
@@ -75,20 +76,6 @@ function directionOf([start, end]: Matchline): number {
 
 function quarterTurn(degrees: number): PageRotation {
   return normaliseRotation(normaliseDegrees(Math.round(degrees / 90) * 90));
-}
-
-/** About the origin, without the rounding errors of sines and cosines. */
-function turnPoint({ x, y }: Point, rotation: PageRotation): Point {
-  switch (rotation) {
-    case 90:
-      return { x: -y, y: x };
-    case 180:
-      return { x: -x, y: -y };
-    case 270:
-      return { x: y, y: -x };
-    default:
-      return { x, y };
-  }
 }
 
 export function framePoint({ rotation, offset }: MatchlineMap, point: Point): Point {

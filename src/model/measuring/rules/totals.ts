@@ -1,3 +1,4 @@
+import { groupBy } from "@quorvel/core/groupBy";
 import { convertArea, convertLength } from "@quorvel/measure/units";
 import type { MarkupMeasurement } from "../../markupRow";
 import {
@@ -88,12 +89,9 @@ interface Group {
 
 export function measurementTotalsBySubject(rows: readonly TotalledRow[]): MeasurementTotalRow[] {
   const groups = groupRows(rows);
-  const labelsOfSubjects = new Map<string, string[]>();
-  for (const { subjectKey, measureLabel } of groups) {
-    labelsOfSubjects.set(subjectKey, [...(labelsOfSubjects.get(subjectKey) ?? []), measureLabel]);
-  }
+  const ofSubjects = groupBy(groups, ({ subjectKey }) => subjectKey);
   return groups
-    .map((group) => totalRow(group, reasonOf(group, labelsOfSubjects.get(group.subjectKey) ?? [])))
+    .map((group) => totalRow(group, reasonOf(group, ofSubjects.get(group.subjectKey) ?? [])))
     .sort(compareRows);
 }
 
@@ -182,13 +180,7 @@ function riseOf(measurements: readonly MarkupMeasurement[], unit: string): Parti
 
 /** One for each scale and unit that the measurements were made in. */
 function partsOf(measurements: readonly MarkupMeasurement[], unit: string, total: number): TotalPart[] {
-  const sources = new Map<string, MarkupMeasurement[]>();
-  for (const measurement of measurements) {
-    const key = JSON.stringify([measurement.scale, measurement.unit]);
-    const source = sources.get(key);
-    if (source) source.push(measurement);
-    else sources.set(key, [measurement]);
-  }
+  const sources = groupBy(measurements, (measurement) => JSON.stringify([measurement.scale, measurement.unit]));
   const parts = [...sources.values()].map((source) => {
     const ownTotal = sum(source, ({ value }) => value);
     const converted = ownTotal * factorTo(unit, source[0]);
@@ -198,10 +190,9 @@ function partsOf(measurements: readonly MarkupMeasurement[], unit: string, total
   return parts.sort((a, b) => compareNaturally(a.scale, b.scale) || compareNaturally(a.unit, b.unit));
 }
 
-/** `labels` are those of all rows of the subject. */
-function reasonOf({ measureLabel }: Group, labels: readonly string[]): MeasurementTotalRow["reason"] {
-  if (labels.length < 2) return undefined;
-  return labels.some((label) => label !== measureLabel) ? "different kind" : "different unit";
+function reasonOf({ measureLabel }: Group, ofSubject: readonly Group[]): MeasurementTotalRow["reason"] {
+  if (ofSubject.length < 2) return undefined;
+  return ofSubject.some((other) => other.measureLabel !== measureLabel) ? "different kind" : "different unit";
 }
 
 const { compare: compareNaturally } = new Intl.Collator("en", { numeric: true });

@@ -2,7 +2,6 @@ import { makeColour, type Point, pointDistance, rectCentre, TRANSPARENT } from "
 import { describe, expect, test } from "vitest";
 import { flattenPath, pathBounds } from "../../geometry/paths";
 import type { NoteMarkup, PlainValue } from "../../model/markupRecord";
-import { createAnnotation, type MarkupPatch } from "../../model/operations";
 import type { PathItem, TextItem } from "../drawing-lists/types";
 import {
   COUNT_DEFAULT_COLOUR,
@@ -18,24 +17,20 @@ import {
   DEFAULT_COUNT_STYLE,
   rotateSymbolPath,
 } from "./index";
+import { doorMarker } from "./testMarkers";
 
 const GREEN = makeColour(0, 128, 0);
 const AT: Point = { x: 100, y: 100 };
 
-function marker(id: string, fields: MarkupPatch = {}, style?: PlainValue): NoteMarkup {
-  return createAnnotation("text", {
-    page: 0,
+function marker(id: string, fields: Partial<NoteMarkup> = {}, style?: PlainValue): NoteMarkup {
+  return doorMarker({
     position: AT,
-    icon: "Comment",
-    open: false,
-    state: null,
-    stateModel: null,
     count: { group: "Sockets" },
     createdAt: 1,
     ...fields,
     id,
     ...(style !== undefined && { data: { "takeoff.countStyle": style } }),
-  } as Parameters<typeof createAnnotation<"text">>[1]);
+  });
 }
 
 describe("count styles", () => {

@@ -1,6 +1,7 @@
 import type { Point } from "@quorvel/core/geometry";
 import { type MeasureSettings, makeScale, toPdfMeasure } from "@quorvel/measure/scales";
 import { afterEach, describe, expect, test, vi } from "vitest";
+import { doorMarker } from "../../drawing/count-markers/testMarkers";
 import type { Annotation, MarkupData } from "../../model/markupRecord";
 import { createAnnotation, unitSystemOf } from "../../model/operations";
 import {
@@ -122,9 +123,7 @@ describe("quantities", () => {
   });
 
   test("of a count marker are 1, whatever it stands for", () => {
-    const note = { icon: "Comment", open: false, state: null, stateModel: null, count: { group: "a" } };
-    const data = { "takeoff.countStyle": { lengthEach: 3, lengthUnit: "ft" } };
-    const marker = createAnnotation("text", { page: 0, position: at(0, 0), ...note, data });
+    const marker = doorMarker({ data: { "takeoff.countStyle": { lengthEach: 3, lengthUnit: "ft" } } });
     expect(markupQuantity(marker)).toMatchObject({
       value: 1,
       unitText: "ea",

@@ -1,6 +1,7 @@
 import { makeColour, type Point } from "@quorvel/core/geometry";
 import { makeScale } from "@quorvel/measure/scales";
 import { expect, test } from "vitest";
+import { doorMarker } from "../../drawing/count-markers/testMarkers";
 import { markupDrawingList } from "../../drawing/drawing-lists";
 import type { PathItem, TextItem } from "../../drawing/drawing-lists/types";
 import { pathBounds } from "../../geometry/paths";
@@ -59,16 +60,7 @@ test("a label that another program turned off stays off", () => {
 
 test("a count marker shows its symbol and number", () => {
   const style = { shape: "check", size: 14, label: "", numbered: true };
-  const marker = createAnnotation("text", {
-    ...common,
-    position: at(50, 50),
-    icon: "Comment",
-    open: false,
-    state: null,
-    stateModel: null,
-    count: { group: "Doors" },
-    data: { "takeoff.countStyle": style },
-  });
+  const marker = doorMarker({ ...common, data: { "takeoff.countStyle": style } });
   const { paths, texts } = look(marker, { ...PAGE, rotation: 90 }, 7);
   expect(paths[1]).toMatchObject({ fill: null, path: [{ op: "M" }, { op: "L" }, { op: "L" }] });
   expect(texts).toMatchObject([{ text: "7", rotation: 0 }]);

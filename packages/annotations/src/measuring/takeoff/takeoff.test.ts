@@ -1,6 +1,7 @@
 import { makeColour, type Point, type Rect, TRANSPARENT } from "@quorvel/core/geometry";
 import { makeScale } from "@quorvel/measure/scales";
 import { describe, expect, test } from "vitest";
+import { doorMarker } from "../../drawing/count-markers/testMarkers";
 import type { PathItem, TextItem } from "../../drawing/drawing-lists/types";
 import type { Annotation, MarkupData, NoteMarkup, PolygonMarkup } from "../../model/markupRecord";
 import { createAnnotation, type MarkupPatch, updateAnnotation } from "../../model/operations";
@@ -34,19 +35,6 @@ function area(data: MarkupData = {}, fields: MarkupPatch = {}): PolygonMarkup {
   });
 }
 
-function door(fields: Partial<NoteMarkup> = {}): NoteMarkup {
-  return createAnnotation("text", {
-    page: 0,
-    position: at(50, 50),
-    icon: "Comment",
-    open: false,
-    state: null,
-    stateModel: null,
-    count: { group: "Doors" },
-    ...fields,
-  });
-}
-
 describe("the measurement overlay", () => {
   const draw = (markups: readonly Annotation[], options: Partial<MeasureOverlayOptions> = {}) => {
     const { ops, labels } = measureOverlayItems(markups, { unitsPerPixel: 1, labelCache: newLabelCache(), ...options });
@@ -57,7 +45,10 @@ describe("the measurement overlay", () => {
 
   test("draws nothing for hidden markups", () => {
     const hide = (markup: Annotation) => updateAnnotation(markup, { flags: { ...markup.flags, hidden: true } });
-    expect(measureOverlayItems([area(), door()].map(hide), { unitsPerPixel: 1 })).toEqual({ ops: [], labels: [] });
+    expect(measureOverlayItems([area(), doorMarker()].map(hide), { unitsPerPixel: 1 })).toEqual({
+      ops: [],
+      labels: [],
+    });
   });
 
   test("names viewports with their scale", () => {
@@ -77,7 +68,7 @@ describe("the measurement overlay", () => {
 
   test("numbers count markers among all and labels what has no colour", () => {
     const style = { "takeoff.countStyle": { shape: "circle", size: 14, label: "", numbered: true } };
-    const doors = [1, 2, 3].map((createdAt) => door({ createdAt, data: style }));
+    const doors = [1, 2, 3].map((createdAt) => doorMarker({ createdAt, data: style }));
     expect(draw([doors[2]], { allForCounts: doors }).texts).toEqual(["3"]);
     const [label] = draw([area({}, { colour: TRANSPARENT, opacity: 0.2 })]).labels;
     expect(label).toMatchObject({ colour: { r: 29, g: 43, b: 63 }, opacity: 0.6, text: "10,000.0 sq pt" });
@@ -119,9 +110,9 @@ describe("quantities", () => {
   const named = (subject: string, page: number, data: MarkupData = {}) => area(data, { subject, page });
 
   test("are listed by markup, replies left out", () => {
-    const reply = door({ inReplyTo: "a", replyType: "reply" });
+    const reply = doorMarker({ inReplyTo: "a", replyType: "reply" });
     const angle = area({ "takeoff.kind": "angle" }, { subject: " " });
-    expect(quantityRows([named(" Room ", 2), reply, door(), angle])).toMatchObject([
+    expect(quantityRows([named(" Room ", 2), reply, doorMarker(), angle])).toMatchObject([
       { subject: "Room", page: 2, kind: "area", places: 1, scaleText: "1 pt = 1 pt" },
       { subject: "Doors", kind: "count", places: 0, scaleText: "" },
       { subject: "Angle", kind: "angle" },
@@ -143,11 +134,11 @@ describe("quantities", () => {
 
   test("of markers that stand for lengths are summed up in metres when their units differ", () => {
     const pipe = (lengthEach: number, lengthUnit: string) =>
-      door({ data: { "takeoff.countStyle": { shape: "circle", size: 14, label: "", lengthEach, lengthUnit } } });
+      doorMarker({ data: { "takeoff.countStyle": { shape: "circle", size: 14, label: "", lengthEach, lengthUnit } } });
     const sum = (...markers: NoteMarkup[]) => summariseQuantities(quantityRows(markers))[0];
     expect(sum(pipe(10, "ft"), pipe(5, "ft"))).toMatchObject({ items: 2, total: 2, length: 15, lengthUnit: "ft" });
     expect(sum(pipe(10, "ft"), pipe(2, "m"))).toMatchObject({ length: 5.048, lengthUnit: "m" });
-    expect(takeoffItemsCsv(quantityRows([pipe(10, "ft"), door()]))).toMatch(
+    expect(takeoffItemsCsv(quantityRows([pipe(10, "ft"), doorMarker()]))).toMatch(
       /Length each,Length unit\r\n.*,10\.0,ft\r\n.*,,\r\n$/,
     );
   });

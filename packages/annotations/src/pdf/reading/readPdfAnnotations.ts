@@ -13,6 +13,7 @@ import {
 import { loadPdf, PDFDict, type PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { isSwappingProducer } from "../../geometry/bounds";
 import type { ReviewStatus } from "../../model/markupRecord";
+import { normaliseLineBreaks } from "../../rich-text/lineBreaks";
 import { xfdfRoot } from "../../xfdf/documents";
 import { readPdfDate } from "../../xfdf/reader";
 import { layerReadBudget, type OptionalContentMembership, readOptionalContent } from "../optionalContent";
@@ -109,7 +110,7 @@ function withEditedContents(own: XmlElement, annotation: PDFDict): XmlElement {
   const date = textIn(annotation, "M");
   const time = readPdfDate(date);
   if (time === null || time === readPdfDate(attributeOf(own, "date"))) return own;
-  const contents = (textIn(annotation, "Contents") ?? "").replace(/\r\n?/g, "\n");
+  const contents = normaliseLineBreaks(textIn(annotation, "Contents") ?? "");
   const written = childNamed(own, "contents");
   if (contents === (written ? textOf(written) : "")) return own;
   const isComment = (child: XmlNode) => typeof child !== "string" && localName(child.name).startsWith("contents");

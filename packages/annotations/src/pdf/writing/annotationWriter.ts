@@ -94,7 +94,7 @@ export class AnnotationWriter {
   }
 
   async #annotation(markup: Annotation): Promise<PDFDict> {
-    const kept = this.options.keepOwn?.(markup) ? this.former.withOwnLook(markup) : null;
+    const kept = this.looks.kept(markup);
     if (kept) return this.#updated(kept, markup);
     const drawn = this.looks.of(markup);
     if (drawn) return this.#dictionary(await this.#entries(markup, drawn));

@@ -1,4 +1,4 @@
-import { inflateRect, normaliseRotation, type PageRotation, type Rect, rectUnionAll } from "@quorvel/core/geometry";
+import { inflateRect, type PageRotation, type Rect, rectUnionAll, writtenRotation } from "@quorvel/core/geometry";
 import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
 import { type PDFDocument, PDFName, PDFNumber, type PDFPage, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { type AppearanceFonts, appearanceStream } from "../../drawing/appearance-stream";
@@ -75,11 +75,9 @@ function asPrinted(markup: DrawnMarkup): DrawnMarkup {
   return print && noView && !hidden ? { ...markup, flags: { ...markup.flags, noView: false } } : markup;
 }
 
-/** Readers take a rotation that isn't by quarter turns for none. */
 export function pageRotationOf({ node }: PDFPage): PageRotation {
   const rotate = node.context.lookup(node.getInheritableAttribute(PDFName.of("Rotate")));
-  const degrees = rotate instanceof PDFNumber ? rotate.asNumber() : 0;
-  return degrees % 90 === 0 ? normaliseRotation(degrees) : 0;
+  return writtenRotation(rotate instanceof PDFNumber ? rotate.asNumber() : 0);
 }
 
 /** Measurements reach out of their markups, and a counted note is drawn round the corner that the rect of a note hangs from. */

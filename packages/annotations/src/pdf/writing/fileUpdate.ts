@@ -2,6 +2,7 @@ import { type BlobLike, readByteRange, tailStartxref } from "@quorvel/pdf/files/
 import type { PDFObject } from "@quorvel/pdf/library/pdfLibrary";
 import { isRefValue, latin1Text, MAX_OBJECT_NUMBER, type PdfDict, type PdfRef } from "@quorvel/pdf/objects/syntax";
 import { ByteSink, type TrailerEntry, writeUpdateEnd } from "@quorvel/pdf/security/document-security";
+import { bytesOf } from "./objectGraph";
 
 /** Where "startxref" must stand, from the end. */
 const TAIL_BYTES = 2048;
@@ -62,10 +63,4 @@ export function updateBytes(target: UpdateTarget, objects: readonly UpdatedObjec
   const entries: TrailerEntry[] = [["Size", next], ["Root", root], ["Prev", lastSection], ...carried];
   writeUpdateEnd(sink, written, entries, usesStreams ? { num: next, width: 8 } : null, fileSize);
   return sink.done();
-}
-
-function bytesOf(object: PDFObject): Uint8Array {
-  const bytes = new Uint8Array(object.sizeInBytes());
-  object.copyBytesInto(bytes, 0);
-  return bytes;
 }

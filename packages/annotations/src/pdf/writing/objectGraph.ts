@@ -58,10 +58,15 @@ function partsOf(object: PDFObject): PDFObject[] {
 
 /** The library keeps objects that it can't parse as bytes, which can refer to others all the same. */
 function refsInBytes(object: PDFObject): PDFRef[] {
+  const matches = latin1Text(bytesOf(object)).matchAll(/(\d{1,10})\s+(\d{1,5})\s+R\b/g);
+  return Array.from(matches, ([, number, generation]) => PDFRef.of(Number(number), Number(generation)));
+}
+
+/** An object as it is written into a file. */
+export function bytesOf(object: PDFObject): Uint8Array {
   const bytes = new Uint8Array(object.sizeInBytes());
   object.copyBytesInto(bytes, 0);
-  const matches = latin1Text(bytes).matchAll(/(\d{1,10})\s+(\d{1,5})\s+R\b/g);
-  return Array.from(matches, ([, number, generation]) => PDFRef.of(Number(number), Number(generation)));
+  return bytes;
 }
 
 /** For values that hold no others. Strings are the same however they are written. */

@@ -57,7 +57,7 @@ export async function writeMarkupsInto(
   };
   const former = new FormerAnnotations(document, entries, isReplaced, keepsStatus);
   const annotated = written.filter(({ type }) => SUBTYPE_OF[type]);
-  const looks = new SavedLooks(document, annotated, former);
+  const looks = new SavedLooks(document, annotated, former, options);
   const appearances = new AppearanceWriter(document, await AppearanceFonts.for(looks.drawn, fonts));
 
   const writer = new AnnotationWriter(document, former, looks, appearances, options);

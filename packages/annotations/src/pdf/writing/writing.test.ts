@@ -12,7 +12,7 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { plainFile } from "@quorvel/pdf/security/testFiles";
 import { faultsOf } from "@quorvel/pdf/testFaults";
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import { PAGE_ASSETS } from "../../../../../scripts/pageAssets.mjs";
 import { withoutEmptiness } from "../../model/data-records";
 import type { Annotation, ReviewStatus } from "../../model/markupRecord";
@@ -157,6 +157,17 @@ describe("a file that has annotations", () => {
     expect(appearances.map(({ id }) => id)).toEqual(["a"]);
     expect([...statuses]).toEqual([["a", "accepted"]]);
     expect([...optional]).toEqual([["a", { type: "OCG", id: "6R" }]]);
+  });
+
+  test("needs no fonts for what keeps its own appearance", async () => {
+    const note = `<< /Subtype /FreeText /NM (a) /Contents <FEFF65E5> ${LOOK} >>`;
+    const file = plainFile({ ...FOREIGN, 10: note }, "/Root 1 0 R");
+    const markups = await markupsOf(file);
+    const fonts = vi.fn(async () => null);
+    await pdfWithMarkups(file, markups, { fonts, keepOwn: ({ id }) => id === "a" });
+    expect(fonts).not.toHaveBeenCalled();
+    await pdfWithMarkups(file, markups, { fonts });
+    expect(fonts).toHaveBeenCalled();
   });
 
   test("keeps who told the status of a markup, until it changes", async () => {

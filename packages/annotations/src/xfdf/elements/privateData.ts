@@ -2,6 +2,7 @@ import { type Colour, type Point, roundTo } from "@quorvel/core/geometry";
 import { makeElement, type XmlElement } from "@quorvel/core/xml/guardedXml";
 import { countMarkerSize, toolNameOf } from "../../geometry/bounds";
 import type { Annotation, MarkupMeasure } from "../../model/markupRecord";
+import { normaliseLineBreaks } from "../../rich-text/lineBreaks";
 import { wholeSeconds } from "./dates";
 import { angleText } from "./values";
 
@@ -33,7 +34,7 @@ function partialAlpha({ a }: Colour): number | undefined {
 
 /** What XML gives back of a text: no line breaks alone, no control characters, and one kind of line end. */
 export function contentsFromXml(contents: string): string {
-  const text = contents.replace(/\r\n?/g, "\n").replace(/[^\P{Cc}\t\n]/gu, "");
+  const text = normaliseLineBreaks(contents).replace(/[^\P{Cc}\t\n]/gu, "");
   return /[^\t\n ]/.test(text) || !text.includes("\n") ? text : "";
 }
 

@@ -1,10 +1,4 @@
-import {
-  normaliseDegrees,
-  type PageRotation,
-  type Rect,
-  rectFromArray,
-  rectIntersection,
-} from "@quorvel/core/geometry";
+import { type PageRotation, type Rect, rectFromArray, rectIntersection, writtenRotation } from "@quorvel/core/geometry";
 import type { PdfObjects } from "../../objects/reader";
 import { isRefValue, type PdfDict, type PdfRef, type PdfValue } from "../../objects/syntax";
 import { nearestValue, type ObjectRef, withAncestors } from "./inheritance";
@@ -53,7 +47,7 @@ export function pageEntryOf(reader: PdfObjects, chain: readonly PdfDict[], { num
   const { x1, y1, x2, y2 } = (media && crop && intersectBoxes(crop, media)) ?? media ?? US_LETTER;
   return {
     view: [x1, y1, x2, y2],
-    rotate: rotationFrom(reader.number(nearestValue(nearestFirst, "Rotate"))),
+    rotate: writtenRotation(reader.number(nearestValue(nearestFirst, "Rotate"))),
     userUnit: userUnitOf(reader, nearestFirst[0]) ?? 1,
     ref: { num, gen },
   };
@@ -128,10 +122,6 @@ function intersectBoxes(a: Rect, b: Rect): Rect | null {
 
 function withArea(box: Rect | null): Rect | null {
   return box && box.x2 > box.x1 && box.y2 > box.y1 ? box : null;
-}
-
-function rotationFrom(degrees = 0): PageRotation {
-  return degrees % 90 === 0 ? (normaliseDegrees(degrees) as PageRotation) : 0;
 }
 
 function userUnitOf(reader: PdfObjects, page: PdfDict): number | null {

@@ -23,12 +23,12 @@ export function holdsAt(bytes: Uint8Array, needle: string, at: number): boolean 
 }
 
 /** The first of the sorted numbers that is greater than `value`, or else the last one. */
-export function firstAbove(sorted: Float64Array, offset: number): number {
+export function firstAbove(sorted: Float64Array, value: number): number {
   let low = 0;
   let high = sorted.length - 1;
   while (low < high) {
     const middle = (low + high) >> 1;
-    if (sorted[middle] > offset) high = middle;
+    if (sorted[middle] > value) high = middle;
     else low = middle + 1;
   }
   return sorted[low];

@@ -1,3 +1,4 @@
+import { characterEnd } from "../../page-text/text-selection/characters";
 import type { CompiledSearch } from "./compileSearch";
 import { type SearchableText, searchableText } from "./searchableText";
 
@@ -28,19 +29,15 @@ export function findMatches(
     if (found && (!options.wholeWord || isWholeWord(text, found))) {
       matches.push(found);
     } else {
-      pattern.lastIndex = nextCharacter(searchable.text, match.index);
+      // A Unicode pattern that starts in the middle of a surrogate pair steps back to the pair, and would never get on.
+      pattern.lastIndex = characterEnd(searchable.text, match.index);
     }
   }
   return matches;
 }
 
-/** A Unicode pattern that starts in the middle of a surrogate pair steps back to the pair, and would never get on. */
-function nextCharacter(text: string, index: number): number {
-  return index + ((text.codePointAt(index) ?? 0) > 0xffff ? 2 : 1);
-}
-
 function matchInText(text: string, { map }: SearchableText, from: number, to: number): TextMatch {
-  MARKS.lastIndex = nextCharacter(text, map[to - 1]);
+  MARKS.lastIndex = characterEnd(text, map[to - 1]);
   MARKS.test(text);
   return { start: map[from], end: MARKS.lastIndex };
 }

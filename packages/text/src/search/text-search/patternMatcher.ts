@@ -1,3 +1,4 @@
+import { unlessAborted } from "@quorvel/viewer/document/unlessAborted";
 import type { CompiledSearch } from "./compileSearch";
 import type { TextMatch } from "./findMatches";
 import type { PatternRequest } from "./patternWorker";
@@ -12,15 +13,15 @@ export class PatternMatcher {
   constructor(private readonly search: CompiledSearch) {}
 
   /** One text at a time. Nothing matches once the search is cancelled. */
-  findMatches(text: string, cancelled: AbortSignal): Promise<readonly TextMatch[]> {
-    return new Promise((resolve, reject) => {
+  async findMatches(text: string, cancelled: AbortSignal): Promise<readonly TextMatch[]> {
+    const matches = new Promise<readonly TextMatch[]>((resolve, reject) => {
       const fail = (reason: string) => reject(new Error(reason));
       AbortSignal.timeout(PATIENCE).addEventListener("abort", () => fail("That pattern takes too long to find"));
-      cancelled.addEventListener("abort", () => resolve([]));
       this.#worker.onmessage = ({ data }: MessageEvent<TextMatch[]>) => resolve(data);
       this.#worker.onerror = ({ message }) => fail(`The search stopped: ${message}`);
       this.#worker.postMessage({ text, search: this.search } satisfies PatternRequest);
     });
+    return (await unlessAborted(matches, cancelled)) ?? [];
   }
 
   end(): void {

@@ -2,6 +2,7 @@ import type { ByteRangeReader } from "@quorvel/pdf/files/byteRangeSources";
 import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { wholeReadAllowed } from "../../rendering/memoryBudget";
+import { unlessAborted } from "../unlessAborted";
 import type { DeriveDocument, DocumentOptions } from "./types";
 
 /** What further renderer documents of the same file are made from. */
@@ -131,14 +132,4 @@ export class DocumentFile {
   #wake(): void {
     for (const wake of this.#waiting.splice(0)) wake();
   }
-}
-
-/** Null when the signal aborts first. */
-function unlessAborted<Result>(step: Promise<Result>, signal: AbortSignal | undefined): Promise<Result | null> {
-  if (!signal) return step;
-  return new Promise((resolve, reject) => {
-    const giveUp = () => resolve(null);
-    signal.addEventListener("abort", giveUp, { once: true });
-    step.then(resolve, reject).finally(() => signal.removeEventListener("abort", giveUp));
-  });
 }

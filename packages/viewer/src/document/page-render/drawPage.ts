@@ -125,8 +125,7 @@ function mayBeHeavy({ document, rendererPage }: Scene): boolean {
 
 /** Whose drawing list is worth keeping in one place only. With annotations the page draws from it too. */
 function givesList({ document, rendererPage, request }: Scene): boolean {
-  const { objects } = document.file;
-  return !request.includeAnnotations && objects !== null && heavyPage(objects, rendererPage) !== null;
+  return !request.includeAnnotations && heavyPage(document.file.objects, rendererPage) !== null;
 }
 
 /** Null when the worker fails, which may not have started, or have no memory for the picture. */

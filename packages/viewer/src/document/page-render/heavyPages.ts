@@ -6,8 +6,8 @@ import type { RendererPage } from "../renderer";
 /** In bytes of content. A page with less is drawn before a coarse picture of it would be. */
 const MIN_HEAVY_BYTES = 262_144;
 
-/** The object of a page that takes long to draw; null for any other. */
-export function heavyPage(objects: PdfObjects, { ref }: RendererPage): PdfDict | null {
-  const page = ref && objects.dict(objects.get(ref.num));
+/** The object of a page that takes long to draw; null for any other, and while the file's objects aren't known. */
+export function heavyPage(objects: PdfObjects | null, { ref }: RendererPage): PdfDict | null {
+  const page = objects && ref && objects.dict(objects.get(ref.num));
   return page && contentSize(objects, page, MIN_HEAVY_BYTES) >= MIN_HEAVY_BYTES ? page : null;
 }

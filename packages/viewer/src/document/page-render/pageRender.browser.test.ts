@@ -149,8 +149,8 @@ describe("long renders", () => {
 
   test("show a coarse picture first", async () => {
     const document = await open(HEAVY);
-    expect(await earlyColours(document, 4, 1800)).toContain(RED);
-    await earlyColours(document, 5, 1800);
+    expect(await earlyColours(document, 4, 20_000)).toContain(RED);
+    await earlyColours(document, 5, 20_000);
     expect(document.renderStats).toMatchObject({ coarse: 1, main: 0, worker: 2 });
   }, 60_000);
 

@@ -3,6 +3,7 @@ import type { RenderRequest, RenderResult } from "../../rendering/planning";
 import type { OperatorListTransfer, RendererRecycler } from "../../rendering/recycling";
 import { AbortError } from "../abortError";
 import { logEvent } from "../eventLog";
+import { unlessAborted } from "../unlessAborted";
 import { givenListBytes } from "./drawingLists";
 import { drawPage } from "./drawPage";
 import { heavyPage } from "./heavyPages";
@@ -30,15 +31,11 @@ export async function render(
   if (request.role === "backdrop") return renderInTurn(document, request, signal, progress);
   const { pagePictures } = document.renderState;
   const drawing = renderInTurn(document, request, signal, progress);
-  const over = drawing.then(
-    () => {},
-    () => {}, // the caller hears of it
-  );
-  pagePictures.set(request.page, over);
+  pagePictures.set(request.page, drawing);
   try {
     return await drawing;
   } finally {
-    if (pagePictures.get(request.page) === over) pagePictures.delete(request.page);
+    if (pagePictures.get(request.page) === drawing) pagePictures.delete(request.page);
   }
 }
 
@@ -51,8 +48,7 @@ async function renderInTurn(
 ): Promise<RenderResult> {
   const { page, role, focusPage = page } = request;
   const rendererPage = await document.readPage(page);
-  const { objects } = document.file;
-  if (!rendererPage || !objects || !heavyPage(objects, rendererPage)) {
+  if (!rendererPage || !heavyPage(document.file.objects, rendererPage)) {
     return renderUncut(document, request, signal, progress);
   }
   if (focusPage !== page) throw new Error(`page ${page} is too heavy to be drawn ahead`);
@@ -74,8 +70,7 @@ async function renderInTurn(
 async function pagePictureDrawn({ renderState }: DrawnDocument, page: number, signal?: AbortSignal): Promise<void> {
   const drawn = renderState.pagePictures.get(page);
   if (!drawn) return;
-  const aborted = new Promise<void>((resolve) => signal?.addEventListener("abort", () => resolve(), { once: true }));
-  await Promise.race([drawn, aborted]);
+  await unlessAborted(Promise.allSettled([drawn]), signal); // whoever asked for it hears of its failure
   if (signal?.aborted) throw new AbortError();
 }
 

@@ -16,7 +16,7 @@ export class RenderState {
   readonly heavyTurns = new HeavyTurns();
   readonly givenLists = new GivenLists();
   /** By page, when the picture is drawn that the user wants to see sharp. */
-  readonly pagePictures = new Map<number, Promise<void>>();
+  readonly pagePictures = new Map<number, Promise<unknown>>();
   readonly triedCoarsely = new WeakSet<RendererPage>();
   /** Whether the page is drawn with faces that stand in for its CJK fonts. */
   readonly usesCjkFaces = new WeakMap<RendererPage, boolean>();

@@ -1,13 +1,13 @@
 import {
   inflateRect,
   makePageGeometry,
-  normaliseRotation,
   type PageGeometry,
   type Rect,
   rectArea,
   rectContainsRect,
   rectFromArray,
   rectIntersection,
+  writtenRotation,
 } from "@quorvel/core/geometry";
 import { type PageEntry, pageBoxesOf, walkPageList, yieldToLoop } from "@quorvel/pdf/files/pageReaders";
 import type { PdfObjects } from "@quorvel/pdf/objects/reader";
@@ -30,7 +30,7 @@ export function pageGeometryOf(index: number, page: PageFacts, objects: PdfObjec
   const cropBox = rectFromArray(page.view);
   const shown = {
     cropBox,
-    rotation: rotate % 90 === 0 ? normaliseRotation(rotate) : 0,
+    rotation: writtenRotation(rotate),
     userUnit: userUnit >= MIN_USER_UNIT && userUnit <= MAX_USER_UNIT ? userUnit : 1,
   };
   const boxes = objects && ref && pageBoxesOf(objects, ref);

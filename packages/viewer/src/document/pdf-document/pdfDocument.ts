@@ -141,7 +141,7 @@ export class PdfDocument {
   isHeavy(page: number): boolean {
     const { pages, file } = this.#state;
     const rendererPage = pages.known[page];
-    return !!rendererPage && !!file.objects && heavyPage(file.objects, rendererPage) !== null;
+    return !!rendererPage && heavyPage(file.objects, rendererPage) !== null;
   }
 
   /** Has the renderer worker replaced between renders, so that the memory of huge files is given back. */

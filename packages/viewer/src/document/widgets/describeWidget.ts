@@ -1,4 +1,4 @@
-import { normaliseRotation, type PageRotation, type Rect, rectFromArray } from "@quorvel/core/geometry";
+import { type Rect, rectFromArray, writtenRotation } from "@quorvel/core/geometry";
 import { type FieldFacts, parseRefId, readWidgetFacts } from "@quorvel/pdf/files/pageReaders";
 import type { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { type AppearanceSlots, canDrawIcons, needAppearancesSet, readWidgetLook } from "../../widget-looks/icon-looks";
@@ -49,7 +49,7 @@ export async function describeWidget(
     maxLength: maxLength > 0 ? maxLength : null,
     alignment: widget.textAlignment === 1 || widget.textAlignment === 2 ? widget.textAlignment : 0,
     fontSize: fontSize > 0 ? fontSize : null,
-    rotation: rotationOf(widget.rotation),
+    rotation: writtenRotation(widget.rotation),
     ...(alternativeText && { tooltip: [...alternativeText].slice(0, MAX_TOOLTIP).join("") }),
     actions: await widgetActions(document, widget, facts),
     ...(Object.keys(slots).length > 0 && { appearance: slots }),
@@ -66,10 +66,6 @@ function widgetValue(value: unknown): WidgetValue {
 
 function optionOf({ exportValue, displayValue }: NonNullable<AnnotationData["options"]>[number]): WidgetOption {
   return { value: exportValue ?? displayValue ?? "", display: displayValue ?? exportValue ?? "" };
-}
-
-function rotationOf(degrees = 0): PageRotation {
-  return degrees % 90 === 0 ? normaliseRotation(degrees) : 0;
 }
 
 /** A check box or radio button whose field lists export values is known by them, and by the names of its states. */

@@ -12,6 +12,7 @@ import {
 } from "@quorvel/core/geometry";
 import { makeScale } from "@quorvel/measure/scales";
 import { describe, expect, test } from "vitest";
+import { doorMarker } from "../../../drawing/count-markers/testMarkers";
 import { asShown, onPage, rectAsShown } from "../../../drawing/shownDirections";
 import type { Annotation, LineMarkup } from "../../../model/markupRecord";
 import { createAnnotation, type MarkupPatch } from "../../../model/operations";
@@ -270,15 +271,7 @@ describe.each([90, 180, 270] as const)("labels on a page that is shown turned by
 describe("what labels keep clear of", () => {
   test("are boxes of some markups and lines of others", () => {
     const common = { page: 0, strokeWidth: 2 };
-    const marker = createAnnotation("text", {
-      ...common,
-      position: at(100, 100),
-      icon: "Comment",
-      open: false,
-      state: null,
-      stateModel: null,
-      count: { group: "Doors" },
-    });
+    const marker = doorMarker({ ...common, position: at(100, 100) });
     const stamp = createAnnotation("stamp", {
       ...common,
       box: rect(0, 0, 40, 20),
