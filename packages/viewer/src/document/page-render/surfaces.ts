@@ -97,6 +97,7 @@ export class FrameSurface implements Surface {
   readonly scale = 1;
   readonly target: Surface["target"];
   readonly #frames: FrameCanvas;
+  #copied: HTMLCanvasElement | null = null;
 
   constructor({ width, height }: Size) {
     this.width = width;
@@ -110,12 +111,22 @@ export class FrameSurface implements Surface {
   }
 
   copy(): HTMLCanvasElement | null {
-    return this.#frames.take();
+    const copy = this.#frames.take();
+    if (copy) this.#copied = copy;
+    return copy;
   }
 
   take(): HTMLCanvasElement {
-    const picture = this.#frames.take();
+    const picture = this.#frames.take() ?? this.#copiedAgain();
     if (!picture) throw new Error("the renderer worker sent no picture");
+    return picture;
+  }
+
+  /** The last picture comes a moment before the render ends, and may have been shown as an early one meanwhile. */
+  #copiedAgain(): HTMLCanvasElement | null {
+    if (this.#copied?.width !== this.width) return null; // freed, or there was none
+    const picture = Object.assign(document.createElement("canvas"), { width: this.width, height: this.height });
+    picture.getContext("2d")?.drawImage(this.#copied, 0, 0);
     return picture;
   }
 
