@@ -1,7 +1,7 @@
 import type { FAMILY_WIDTHS } from "./widths.generated";
 
 export { KERNING } from "./kerning.generated";
-export type { FamilyTables, KerningGroup, WidthTable } from "./types";
+export type { FaceKerning, FamilyTables, WidthTable } from "./types";
 export * from "./widths.generated";
 
 /** A family that has tables of its own in every style. */

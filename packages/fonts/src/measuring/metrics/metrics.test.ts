@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { kerningPair } from "../text-width";
 import * as metrics from ".";
 
 const FACES: readonly (readonly [
@@ -25,7 +26,7 @@ const FACES: readonly (readonly [
 ];
 
 test.each(FACES)("holds the widths of %s", (_, widths, space, capital, small, softHyphen) => {
-  expect(widths).toHaveLength(191);
+  expect(widths).toHaveLength(191 + metrics.FURTHER_CHARACTERS.length);
   expect([widths[0], widths[95], widths[33], widths[65], widths[108]]).toEqual([
     space,
     space,
@@ -35,12 +36,13 @@ test.each(FACES)("holds the widths of %s", (_, widths, space, capital, small, so
   ]);
 });
 
+const LATIN_1 = Array.from({ length: 224 }, (_, index) => String.fromCharCode(32 + index));
+
 test.each([
   ["helvetica", 1191, -180, 40],
   ["helvetica-bold", 1084, -120, 20],
   ["times", 910, -135, -5],
 ])("holds the kerning pairs of %s", (face, count, least, most) => {
-  const groups = metrics.KERNING[face];
-  expect(groups.reduce((sum, [, pairs]) => sum + pairs.length / 2, 0)).toBe(count);
-  expect([groups[0][0], groups.at(-1)?.[0]]).toEqual([least, most]);
+  const adjustments = LATIN_1.flatMap((a) => LATIN_1.map((b) => kerningPair(face, a, b))).filter(Boolean);
+  expect([adjustments.length, Math.min(...adjustments), Math.max(...adjustments)]).toEqual([count, least, most]);
 });

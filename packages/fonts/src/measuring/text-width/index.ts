@@ -1,6 +1,6 @@
 export { cssFont } from "./cssFont";
 export { interTable, type MetricsFamily, metricsFamily, table } from "./families";
 export { type FontSpec, fontWeight } from "./fontSpec";
-export { setTextMeasurer, type TextMeasurer, textWidth } from "./installedMeasurer";
-export { kerningFace, kerningOf, kerningPair, kernMap } from "./kerning";
+export { setTextMeasurer, type TextMeasurer, textWidth, withBuiltInWidths } from "./installedMeasurer";
+export { kerningFace, kerningOf, kerningPair } from "./kerning";
 export { charEm, roughTextWidth, standardTextWidth, tableIndex } from "./standardWidth";

@@ -11,6 +11,17 @@ export function setTextMeasurer(measurer: TextMeasurer | null): void {
   installed = measurer;
 }
 
+/** What a function gives by the built-in metrics alone: the same on every machine. */
+export function withBuiltInWidths<Result>(measure: () => Result): Result {
+  const measurer = installed;
+  installed = null;
+  try {
+    return measure();
+  } finally {
+    installed = measurer;
+  }
+}
+
 /** The width in points: by the installed measurer, or by the built-in metrics where it has no usable answer. */
 export function textWidth(text: string, font: FontSpec): number {
   if (text === "" || font.size <= 0) return 0;

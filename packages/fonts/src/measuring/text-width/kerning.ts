@@ -17,22 +17,49 @@ export function kerningFace(font: FontSpec): string | null {
   return face in KERNING ? face : null;
 }
 
-const kernMaps = new Map<string, ReadonlyMap<string, number>>();
-
-/** The adjustments of a face in 1/1000 em, by the two characters written together. */
-export function kernMap(face: string): ReadonlyMap<string, number> {
-  const known = kernMaps.get(face);
-  if (known) return known;
-  const adjustments = new Map<string, number>();
-  for (const [adjustment, pairs] of KERNING[face] ?? []) {
-    for (let at = 0; at < pairs.length; at += 2) adjustments.set(pairs.slice(at, at + 2), adjustment);
-  }
-  kernMaps.set(face, adjustments);
-  return adjustments;
+/** A face's pairs by character codes. Characters that kern alike are known by one of them, the others by themselves. */
+interface KernMap {
+  readonly firsts: ReadonlyMap<number, number>;
+  readonly seconds: ReadonlyMap<number, number>;
+  /** In 1/1000 em, by `pairKey`. */
+  readonly adjustments: ReadonlyMap<number, number>;
 }
 
+const kernMaps = new Map<string, KernMap>();
+
+function kernMap(face: string): KernMap {
+  const known = kernMaps.get(face);
+  if (known) return known;
+  const { firsts, seconds, groups } = KERNING[face] ?? { firsts: [], seconds: [], groups: [] };
+  const adjustments = new Map<number, number>();
+  for (const [adjustment, pairs] of groups) {
+    for (let at = 0; at < pairs.length; at += 2) {
+      adjustments.set(pairKey(pairs.charCodeAt(at), pairs.charCodeAt(at + 1)), adjustment);
+    }
+  }
+  const map = { firsts: byEachCharacter(firsts), seconds: byEachCharacter(seconds), adjustments };
+  kernMaps.set(face, map);
+  return map;
+}
+
+function pairKey(first: number, second: number): number {
+  return first * 0x10000 + second;
+}
+
+function byEachCharacter(alike: readonly string[]): Map<number, number> {
+  return new Map(
+    alike.flatMap((characters) => Array.from(characters, (char) => [char.charCodeAt(0), characters.charCodeAt(0)])),
+  );
+}
+
+/** Letters with marks of their own kern with none. */
 export function kerningPair(face: string | null, first: string, second: string): number {
-  return face === null ? 0 : (kernMap(face).get(first + second) ?? 0);
+  if (face === null || first.length !== 1 || second.length !== 1) return 0;
+  return adjustmentIn(kernMap(face), first.charCodeAt(0), second.charCodeAt(0));
+}
+
+function adjustmentIn({ firsts, seconds, adjustments }: KernMap, first: number, second: number): number {
+  return adjustments.get(pairKey(firsts.get(first) ?? first, seconds.get(second) ?? second)) ?? 0;
 }
 
 /**
@@ -43,10 +70,11 @@ export function kerningOf(text: string, font: FontSpec): number[] {
   const adjustments = new Array<number>(text.length).fill(0);
   const face = kerningFace(font);
   if (face === null) return adjustments;
+  const map = kernMap(face);
   let previous = -1;
   for (let index = 0; index < text.length; index++) {
     if (text[index] === SOFT_HYPHEN) continue;
-    if (previous >= 0) adjustments[previous] = kerningPair(face, text[previous], text[index]);
+    if (previous >= 0) adjustments[previous] = adjustmentIn(map, text.charCodeAt(previous), text.charCodeAt(index));
     previous = index;
   }
   return adjustments;
