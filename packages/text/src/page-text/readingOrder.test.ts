@@ -42,6 +42,20 @@ describe("orderLines", () => {
       "01111",
     ],
     [
+      "a title before both columns below it, though it stands over the second alone",
+      rows("title:80-180", "", "", "a1:0-40 b1:150-250", "a2:0-100 b2:150-250"),
+      false,
+      "title a1 a2 b1 b2",
+      "01111",
+    ],
+    [
+      "two heads over one column together",
+      rows("No:0-20 Room:30-50 Area:100-120", ...Array<string>(4).fill("t:0-90 n:100-190")),
+      false,
+      "No Room t t t t Area n n n n",
+      "00000000000",
+    ],
+    [
       "notes as a whole beside scattered labels",
       rows("a:0-20 1:100-105 note1:120-200", "b:30-50 note2:100-200", "c:60-80 note3:100-200"),
       false,

@@ -143,7 +143,7 @@ test("finds the words that a rectangle meets", () => {
   expect(found.map((range) => textOf(range))).toEqual(["big", "world", "line"]);
 });
 
-test("copies Arabic as plain letters", () => {
-  const pageText = buildPageText(0, [testRun("\ufecb\ufefb", 0, 0, { direction: "rtl" })]);
-  expect(textOf({ page: 0, start: 0, end: 2 }, pageText)).toBe("\u0639\u0644\u0627");
+test("copies Arabic as plain letters, without characters that the font doesn't tell", () => {
+  const pageText = buildPageText(0, [testRun("\ufecb\0\ufefb", 0, 0, { direction: "rtl" })]);
+  expect(textOf({ page: 0, start: 0, end: 3 }, pageText)).toBe("\u0639\u0644\u0627");
 });

@@ -19,10 +19,13 @@ export {
 export { rangeQuads } from "./text-selection/rangeQuads";
 export { extendSelection, selectByClicks, textRangeBetween } from "./text-selection/selecting";
 
+/** What fonts give for characters of which they don't tell the meaning. Many programs paste no text beyond a zero. */
+const UNKNOWN = /[\0\uffff]/g;
+
 /** The text of a range as people want to copy it. */
 export function selectedText(pageText: PageText, range: TextRange): string {
   const { start, end } = limitRange(pageText, range);
-  return withoutPresentationForms(pageText.text.slice(start, end));
+  return withoutPresentationForms(pageText.text.slice(start, end)).replace(UNKNOWN, "");
 }
 
 /** The words that meet a rectangle. */

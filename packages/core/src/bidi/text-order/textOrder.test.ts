@@ -42,6 +42,7 @@ describe("levels", () => {
     // Brackets follow what they hold, whichever form of the angle brackets is used.
     [`${SHIN}a(b)`, 1, "12222"],
     [`a\u2329b\u3009${SHIN}`, 1, "22221"],
+    [`a\u298db\u2990${SHIN}`, 1, "22221"],
     [`${ALEF}\u061f b`, 0, "1100"],
     // An isolate without an end holds the rest of the text.
     [`a\u2067b ${SHIN}`, 0, "00211"],

@@ -19,6 +19,16 @@ describe("the text of a page", () => {
     ["a gap above four characters starts another line", [testRun("door", 0, 0), testRun("way", 49, 0)], "door\nway"],
     ["text drawn twice counts once", [testRun("door", 0, 0), testRun("door", 1, 1)], "door"],
     ["the same word again further on stays", [testRun("door", 0, 0), testRun("door", 30, 0)], "door door"],
+    [
+      "small characters are raised and lowered within a line",
+      [
+        testRun("CO", 0, 0),
+        testRun("2", 12, -3, { height: 7 }),
+        testRun("kg/m", 22, 0),
+        testRun("3", 46, 4, { height: 7 }),
+      ],
+      "CO2 kg/m3",
+    ],
     ["lines come from the top", [testRun("low", 0, 0), testRun("high", 0, 50)], "high\nlow"],
     ["turned text follows", [testRun("up", 0, 0, { matrix: [0, 10, -10, 0, 0, 0] }), testRun("b", 50, 9)], "up\nb"],
     ["blank runs alone are no text", [testRun(" ", 0, 0), testRun("  ", 50, 50)], ""],
@@ -120,6 +130,12 @@ describe("text from right to left", () => {
     const rtl = { direction: "rtl" } as const;
     const mark = testRun("\u05b8", 8, 0, { ...rtl, width: 0 });
     expect(buildPageText(0, [testRun("ל", 4, 0, rtl), mark, testRun("ש", 10, 0, rtl)]).text).toBe("ש\u05b8ל");
+  });
+
+  test("reads letters that were drawn one by one, though blanks lie over them and digits outnumber them", () => {
+    const letters = [...HEBREW].map((letter, index) => testRun(letter, 54 - 6 * index, 0, { direction: "rtl" }));
+    const runs = [...letters, testRun(" ", 36, 0, { width: 24 }), testRun("12345", 0, 0)];
+    expect(buildPageText(0, runs).text).toBe(`${HEBREW} 12345`);
   });
 
   test("turns brackets back to the typed ones where the file holds them as they are drawn", () => {

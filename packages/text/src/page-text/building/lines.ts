@@ -45,6 +45,7 @@ export function buildLines(group: AngleGroup, options: LineOptions): RunLine[] {
     .flatMap((band) => rowsOf(band, options))
     .flatMap((lines, band) =>
       lines
+        .map(withoutCoveredBlanks)
         .map(withoutOuterBlanks)
         .filter((line) => line.length > 0)
         .map((line) => makeLine(line, band, group)),
@@ -62,20 +63,18 @@ function placeRun(run: RunLayout, dir: Point): PlacedRun {
   };
 }
 
-/** Runs that stand at about the same height. */
+/** Runs that stand at about the same height as the tallest of them: small ones may be raised above it or lowered. */
 function bandsOf(placed: readonly PlacedRun[], lineTolerance: number): PlacedRun[][] {
   const bands: PlacedRun[][] = [];
-  let bandBase = 0;
-  let bandHeight = 0;
+  let tallest: PlacedRun | null = null;
   for (const entry of placed.toSorted((a, b) => b.base - a.base || a.lo - b.lo)) {
     const { height } = entry.run;
-    if (bands.length > 0 && Math.abs(entry.base - bandBase) < lineTolerance * Math.max(height, bandHeight)) {
+    if (tallest && tallest.base - entry.base < lineTolerance * Math.max(height, tallest.run.height)) {
       bands[bands.length - 1].push(entry);
-      bandHeight = Math.max(bandHeight, height);
+      if (height > tallest.run.height) tallest = entry;
     } else {
       bands.push([entry]);
-      bandBase = entry.base;
-      bandHeight = height;
+      tallest = entry;
     }
   }
   return bands;
@@ -132,6 +131,14 @@ function areSeparate({ height }: RunLayout, previous: RunLayout): boolean {
   return isInColumn || Math.max(height, previous.height) >= OTHER_SIZE * Math.min(height, previous.height);
 }
 
+/** Where a file draws words in another order than from left to right, the renderer makes up blanks that lie over them. */
+function withoutCoveredBlanks(line: readonly PlacedRun[]): PlacedRun[] {
+  return line.filter(({ run, lo, hi }, index) => {
+    const next = line[index + 1];
+    return !run.isBlank || !next || next.lo >= (lo + hi) / 2;
+  });
+}
+
 function withoutOuterBlanks(line: readonly PlacedRun[]): PlacedRun[] {
   const isInk = ({ run }: PlacedRun) => !run.isBlank;
   return line.slice(Math.max(0, line.findIndex(isInk)), line.findLastIndex(isInk) + 1);
@@ -179,11 +186,12 @@ function turnBrackets(text: string): string {
   return text.replace(/./gs, (unit) => String.fromCharCode(mirrorChar(unit.charCodeAt(0))));
 }
 
+/** Signs, digits and marks on their own don't tell. */
 function isMostlyRtl(placed: readonly PlacedRun[]): boolean {
   let all = 0;
   let rightToLeft = 0;
   for (const { run } of placed) {
-    if (run.isBlank) continue;
+    if (run.kind === "ON" || run.kind === "EN") continue;
     all += run.text.length;
     if (run.rtl) rightToLeft += run.text.length;
   }

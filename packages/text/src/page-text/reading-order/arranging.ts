@@ -1,4 +1,4 @@
-import { type BandedLine, type Block, blockOf, follows } from "./blocks";
+import { type BandedLine, type Block, blockOf, follows, MAX_LINE_STEP } from "./blocks";
 import { byFirstLine, orderByPrecedence } from "./precedence";
 import type { WorkBudget } from "./workBudget";
 
@@ -16,9 +16,6 @@ const MIN_HEADED_LINES = 4;
 
 /** A heading is at most this wide, measured by the widest other line of its column. */
 const MAX_HEAD_WIDTH = 0.75;
-
-/** Lines of one text stand at most this many heights below each other. */
-const MAX_LINE_STEP = 2;
 
 /** Parts the blocks wherever a straight line across the whole page lies between them; the highest come first. */
 export function cutAcross(blocks: readonly Block[], arranging: Arranging): Block[][] {
@@ -116,6 +113,7 @@ function headOf(column: readonly Block[], lines: readonly BandedLine[]): number 
   if (indexes.length < MIN_HEADED_LINES) return null;
   const top = column.reduce((highest, block) => (block.maxBase > highest.maxBase ? block : highest));
   if (lines[top.first].base !== top.maxBase) return null;
+  if (indexes.some((index) => index !== top.first && lines[index].band === lines[top.first].band)) return null;
   const widthOf = (index: number) => lines[index].hi - lines[index].lo;
   const widestOther = indexes.reduce((most, index) => (index === top.first ? most : Math.max(most, widthOf(index))), 0);
   return widthOf(top.first) <= MAX_HEAD_WIDTH * widestOther ? top.first : null;

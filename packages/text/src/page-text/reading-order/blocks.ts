@@ -21,6 +21,9 @@ export interface Block {
 /** Lines further apart than this many line heights don't belong together. */
 export const VERTICAL_REACH = 4;
 
+/** Lines of one text stand at most this many heights below each other. */
+export const MAX_LINE_STEP = 2;
+
 /** How much of the narrower of two lines must lie below the other for the lines to follow each other. */
 const MIN_OVERLAP_SHARE = 0.3;
 
@@ -52,7 +55,9 @@ export function buildBlocks(lines: readonly BandedLine[], work: WorkBudget): Blo
     });
     if (!work.charge(open.length * band.length)) return [];
 
-    const continued = band.map((index) => soleNearest(open.filter((stack) => follows(lines[index], lastLine(stack)))));
+    const goesOn = (stack: readonly number[], line: BandedLine) =>
+      follows(line, lastLine(stack)) && !(band.length > 1 && isTitle(stack, line));
+    const continued = band.map((index) => soleNearest(open.filter((stack) => goesOn(stack, lines[index]))));
     const claims = new Map<number[] | null, number>();
     for (const stack of continued) claims.set(stack, (claims.get(stack) ?? 0) + 1);
     const founded: number[][] = [];
@@ -65,6 +70,17 @@ export function buildBlocks(lines: readonly BandedLine[], work: WorkBudget): Blo
     stacks.push(...founded);
   }
   return stacks.map((stack) => blockOf(stack, lines));
+
+  /** Whether a text with nothing beside it stands well above the start of a column, and mostly over those before it. */
+  function isTitle(stack: readonly number[], below: BandedLine): boolean {
+    const [first, last] = [stack[0], stack[stack.length - 1]];
+    const isAlone =
+      last - first === stack.length - 1 &&
+      lines[first - 1]?.band !== lines[first].band &&
+      lines[last + 1]?.band !== lines[last].band;
+    const isApart = lines[last].base - below.base > MAX_LINE_STEP * Math.max(below.height, lines[last].height);
+    return isAlone && isApart && stack.some((index) => middleOf(lines[index]) < below.lo);
+  }
 
   /** The only one whose last line is in the lowest band among them. */
   function soleNearest(candidates: readonly number[][]): number[] | null {
@@ -88,4 +104,8 @@ export function follows(line: BandedLine, above: BandedLine): boolean {
   const narrower = Math.min(line.hi - line.lo, above.hi - above.lo);
   const reach = VERTICAL_REACH * Math.max(line.height, above.height);
   return overlap > 0 && overlap >= MIN_OVERLAP_SHARE * narrower && above.base - line.base <= reach;
+}
+
+function middleOf({ lo, hi }: BandedLine): number {
+  return (lo + hi) / 2;
 }

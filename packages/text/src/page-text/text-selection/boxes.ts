@@ -2,13 +2,16 @@ import {
   crossProduct,
   distanceToSegment,
   dotProduct,
+  inflateRect,
   type Point,
   perpendicular,
   pointDistance,
   pointInQuad,
   type Quad,
   type Rect,
+  rectContainsPoint,
   rectCorners,
+  rectFromQuad,
   subtractPoints,
 } from "@quorvel/core/geometry";
 
@@ -44,6 +47,11 @@ export function isFlat(quad: Quad): boolean {
 export function distanceToQuad(quad: Quad, point: Point): number {
   if (pointInQuad(quad, point)) return 0;
   return Math.min(...quad.map((corner, index) => distanceToSegment(point, corner, quad[(index + 1) % 4])));
+}
+
+/** Whether the point lies at most so far from the box. Most boxes of a busy sheet are ruled out without measuring. */
+export function isWithinReach(quad: Quad, point: Point, reach: number): boolean {
+  return rectContainsPoint(inflateRect(rectFromQuad(quad), reach), point) && distanceToQuad(quad, point) <= reach;
 }
 
 /** True also when they only touch. */

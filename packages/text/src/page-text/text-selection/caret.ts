@@ -12,7 +12,7 @@ import {
   unitVector,
 } from "@quorvel/core/geometry";
 import type { PageText, TextLine } from "../building";
-import { distanceToQuad, edgeOf, heightOf, quadMeetsRect, widthOf } from "./boxes";
+import { distanceToQuad, edgeOf, heightOf, isWithinReach, quadMeetsRect, widthOf } from "./boxes";
 import { characterEnd, charactersOf } from "./characters";
 
 export interface CaretPlace {
@@ -28,7 +28,7 @@ const RECT_MARGIN = 0.1;
 /** Where the caret falls for a point; off the text, lines that meet `rect` are preferred. */
 export function caretIndexAt(pageText: PageText, point: Point, rect: Rect): CaretPlace | null {
   const nearLine = nearestLine(
-    pageText.lines.filter(({ quad }) => distanceToQuad(quad, point) <= heightOf(quad)),
+    pageText.lines.filter(({ quad }) => isWithinReach(quad, point, heightOf(quad))),
     point,
     distanceFromMiddle,
   );

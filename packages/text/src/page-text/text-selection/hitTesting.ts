@@ -1,13 +1,13 @@
 import { type Point, pointDistance, quadCentre } from "@quorvel/core/geometry";
 import type { PageText, TextRange } from "../building";
-import { distanceToQuad } from "./boxes";
+import { distanceToQuad, isWithinReach } from "./boxes";
 import { charactersOf, indexOfSpan } from "./characters";
 
 /** The character under the point, or the nearest one within the slop; -1 when there is none. */
 export function glyphAt(pageText: PageText, point: Point, slop = 0): number {
   let best = { index: -1, distance: Number.POSITIVE_INFINITY, fromCentre: Number.POSITIVE_INFINITY };
   for (const line of pageText.lines) {
-    if (distanceToQuad(line.quad, point) > slop) continue;
+    if (!isWithinReach(line.quad, point, slop)) continue;
     for (const { index, quad } of charactersOf(pageText, line)) {
       const distance = distanceToQuad(quad, point);
       if (distance > slop || distance > best.distance) continue;

@@ -1,4 +1,4 @@
-import { yieldToLoop } from "@quorvel/pdf/files/pageReaders";
+import { pauseEvery, yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import type { PageText } from "../../page-text/building";
 import type { SearchHit } from "../searchHit";
 import { type CompiledSearch, compileSearch } from "./compileSearch";
@@ -121,12 +121,9 @@ function needsMatcher({ regex, options }: CompiledSearch): boolean {
 
 /** Lets the page breathe now and then: a single letter has thousands of hits on a busy sheet. */
 async function inSlices<Item>(items: readonly Item[], cancelled: AbortSignal, act: (item: Item) => void) {
-  let sliceEnd = performance.now() + SLICE;
+  const pause = pauseEvery(SLICE);
   for (const item of items) {
-    if (performance.now() > sliceEnd) {
-      await yieldToLoop();
-      sliceEnd = performance.now() + SLICE;
-    }
+    await pause();
     if (cancelled.aborted) return;
     act(item);
   }

@@ -16,7 +16,7 @@ export class PatternMatcher {
   async findMatches(text: string, cancelled: AbortSignal): Promise<readonly TextMatch[]> {
     const matches = new Promise<readonly TextMatch[]>((resolve, reject) => {
       const fail = (reason: string) => reject(new Error(reason));
-      AbortSignal.timeout(PATIENCE).addEventListener("abort", () => fail("That pattern takes too long to find"));
+      AbortSignal.timeout(PATIENCE).addEventListener("abort", () => fail("That pattern takes too long to find."));
       this.#worker.onmessage = ({ data }: MessageEvent<TextMatch[]>) => resolve(data);
       this.#worker.onerror = ({ message }) => fail(`The search stopped: ${message}`);
       this.#worker.postMessage({ text, search: this.search } satisfies PatternRequest);
