@@ -11,7 +11,9 @@ import {
   MemoryRangeSource,
   memoryRangeTransport,
   readByteRange,
+  readerAsBlob,
   tailStartxref,
+  withAppendedBytes,
 } from "./byteRangeSources";
 
 const MiB = 1_048_576;
@@ -153,6 +155,28 @@ test("reads bytes like a file and counts what is read", async () => {
   expect(await readByteRange(counting.src, 2, 9)).toEqual(Uint8Array.of(3, 4));
   expect(counting.read).toBe(2);
   expect([counting.src, new Blob(), new Uint8Array(), null].map(isBlobLike)).toEqual([true, true, false, false]);
+});
+
+test("reads a file with more behind its end, and one that a reader reads", async () => {
+  const longer = withAppendedBytes(bytesAsBlob(Uint8Array.of(0, 1, 2, 3, 4, 5, 6, 7, 8, 9)), Uint8Array.of(10, 11, 12));
+  const read = (start: number, end: number) => readByteRange(longer, start, end).then(Array.from);
+  expect(await Promise.all([read(8, 13), read(2, 4), read(11, 99)])).toEqual([
+    [8, 9, 10, 11, 12],
+    [2, 3],
+    [11, 12],
+  ]);
+
+  const pieces: number[] = [];
+  const reader = (length: number) => ({
+    length,
+    read: async (start: number, end: number) => {
+      pieces.push((end - start) / MiB);
+      return new Uint8Array(Math.min(end, 40 * MiB) - start);
+    },
+  });
+  expect(await readByteRange(readerAsBlob(reader(40 * MiB)), 0, 99 * MiB)).toHaveLength(40 * MiB);
+  expect(pieces).toEqual([32, 8]);
+  await expect(readByteRange(readerAsBlob(reader(41 * MiB)), 39 * MiB, 41 * MiB)).rejects.toThrow("become shorter");
 });
 
 test.each([

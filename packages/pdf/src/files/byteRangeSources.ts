@@ -1,3 +1,4 @@
+export { withAppendedBytes } from "./byte-ranges/appendedBytes";
 export { BlobRangeSource, RANGE_WINDOW_BYTES } from "./byte-ranges/blobRangeSource";
 export {
   blobByteReader,
@@ -6,6 +7,7 @@ export {
   countingSource,
   isBlobLike,
   readByteRange,
+  readerAsBlob,
 } from "./byte-ranges/blobs";
 export { type HttpRangeOptions, HttpRangeReader } from "./byte-ranges/httpRangeReader";
 export { MemoryRangeSource } from "./byte-ranges/memoryRangeSource";

@@ -1,4 +1,5 @@
 /** What the PDF renderer doesn't tell of pages, actions and form widgets, read from the file's objects. */
+export { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 export {
   type ActionData,
   type ActionRecord,
@@ -17,6 +18,5 @@ export {
   pageBoxesOf,
   pageEntryOf,
   walkPageList,
-  yieldToLoop,
 } from "./page-readers/pages";
 export { type FieldFacts, readWidgetFacts } from "./page-readers/widgetFacts";

@@ -40,6 +40,11 @@ test("what a later revision deleted or replaced stays gone, also in the saved fi
   expect(saved.match(/\((deleted|replaced|new)\)/g)).toEqual(["(new)"]);
 });
 
+test("a new object doesn't take the place of one that a page lists but that was never written", async () => {
+  const { context } = await open({ 3: "<< /Type /Page /Annots [9 0 R 9999999 0 R] >>" });
+  expect(context.nextRef().objectNumber).toBe(10);
+});
+
 test("pictures that are embedded only with the save take no numbers from each other", async () => {
   const halfClear = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR4nGP4z8DQAAAEgQGALFXOsAAAAABJRU5ErkJggg==";
   const document = await PDFDocument.create();

@@ -18,6 +18,7 @@ import {
   PDFRef,
 } from "@cantoo/pdf-lib";
 import { PdfObjects } from "../objects/reader";
+import { MAX_OBJECT_NUMBER } from "../objects/syntax";
 import { repairedCopy } from "../security/document-security/decryptCopy";
 import { refusedStreams } from "./boundedDecoding";
 import { withReader } from "./wholeFileReading";
@@ -45,6 +46,9 @@ export {
 /** Objects read or written before the library lets other work run. */
 export const OBJECTS_PER_TICK = 300;
 
+/** New objects must find room below the highest number that readers take. */
+const MAX_RESERVED = MAX_OBJECT_NUMBER / 2;
+
 /** Opens a file as it is: no metadata touched, odd objects tolerated. `reader` is one of the same bytes. */
 export async function loadPdf(bytes: Uint8Array, reader = PdfObjects.open(bytes)): Promise<PDFDocument> {
   const refusedBefore = refusedStreams();
@@ -62,7 +66,23 @@ async function opened(bytes: Uint8Array, reader: PdfObjects): Promise<PDFDocumen
     updateMetadata: false,
   });
   dropFormerObjects(document, reader, typePages(document));
+  reserveListed(document);
   return document;
+}
+
+/**
+ * Where a save was broken off, pages list annotations that were never written. No new object may take the number of one:
+ * it would show on that page.
+ */
+function reserveListed(document: PDFDocument): void {
+  const { context } = document;
+  for (const { node } of document.getPages()) {
+    const listed = node.lookup(PDFName.of("Annots"));
+    for (const entry of listed instanceof PDFArray ? listed.asArray() : []) {
+      const num = entry instanceof PDFRef ? entry.objectNumber : 0;
+      if (num > context.largestObjectNumber && num < MAX_RESERVED) context.largestObjectNumber = num;
+    }
+  }
 }
 
 /**

@@ -1,4 +1,4 @@
-import { type BlobLike, type ByteRangeReader, clampRange } from "./ranges";
+import { type BlobLike, type ByteRange, type ByteRangeReader, clampRange } from "./ranges";
 
 /** Reads a file by ranges. */
 export function blobByteReader(file: BlobLike): ByteRangeReader {
@@ -8,6 +8,31 @@ export function blobByteReader(file: BlobLike): ByteRangeReader {
 export function isBlobLike(value: unknown): value is BlobLike {
   if (typeof value !== "object" || value === null || value instanceof Uint8Array) return false;
   return "size" in value && typeof value.size === "number" && "slice" in value && typeof value.slice === "function";
+}
+
+/** The most that is asked of a reader at once: the desktop gives no more. */
+const PIECE_BYTES = 33_554_432;
+
+/** Lets what a reader reads be read the way a file is. Reading fails when the file has become shorter. */
+export function readerAsBlob(reader: ByteRangeReader): BlobLike {
+  return {
+    size: reader.length,
+    slice(start, end) {
+      const range = clampRange(start, end, reader.length) ?? { start: 0, end: 0 };
+      return { size: range.end - range.start, arrayBuffer: () => readPieces(reader, range) };
+    },
+  };
+}
+
+async function readPieces(reader: ByteRangeReader, { start, end }: ByteRange): Promise<ArrayBuffer> {
+  const bytes = new Uint8Array(end - start);
+  for (let from = start; from < end; from += PIECE_BYTES) {
+    const to = Math.min(from + PIECE_BYTES, end);
+    const piece = await reader.read(from, to);
+    if (piece.length !== to - from) throw new Error("the file has become shorter");
+    bytes.set(piece, from - start);
+  }
+  return bytes.buffer;
 }
 
 /** Lets bytes in memory be read the way a file is. */

@@ -20,7 +20,8 @@ export class HttpRangeReader implements ByteRangeReader {
   async read(start: number, end: number): Promise<Uint8Array> {
     const headers = new Headers(this.#options.headers);
     headers.set("Range", `bytes=${start}-${end - 1}`);
-    const reply = await fetch(this.#url, { headers, credentials: this.#options.credentials });
+    // Requests for answers that the browser may keep wait for each other.
+    const reply = await fetch(this.#url, { headers, credentials: this.#options.credentials, cache: "no-store" });
     if (reply.status !== 206) {
       dropBody(reply.body);
       throw new Error(`range read refused (${reply.status})`);

@@ -1,7 +1,7 @@
 import { isCount } from "../../objects/reader/crossReferenceRows";
 import { isDictValue, isRefValue, type PdfDict, type PdfRef, type PdfValue } from "../../objects/syntax";
 import type { ObjectLookup } from "../ranged-reader/lookup";
-import { prefetchReferences } from "../ranged-reader/spans";
+import { locate, prefetchReferences, readSpan } from "../ranged-reader/spans";
 import type { RangedReaderState } from "../ranged-reader/state";
 
 const MAX_KIDS = 100_000;
@@ -74,7 +74,7 @@ export class PageWalk {
     geometry: PageGeometry,
     depth: number,
   ): Promise<void> {
-    const { maxPageNodes, maxBytesPerWidget } = this.state.limits;
+    const { maxPageNodes } = this.state.limits;
     const start = this.#index;
     const from = areLeaves ? Math.max(0, this.first - start) : 0;
     const to = Math.min(kids.length, areLeaves ? this.end - start : MAX_KIDS);
@@ -85,7 +85,7 @@ export class PageWalk {
         return;
       }
       if ((place - from) % READ_AHEAD === 0) {
-        await prefetchReferences(this.state, kids.slice(place, Math.min(to, place + READ_AHEAD)), maxBytesPerWidget);
+        await this.#readAhead(kids.slice(place, Math.min(to, place + READ_AHEAD)));
       }
       if (areLeaves) this.#index = start + place;
       const kid = kids[place];
@@ -95,6 +95,14 @@ export class PageWalk {
     }
     if (areLeaves) this.#index = Math.max(this.#index, start + kids.length);
     else if (kids.length > MAX_KIDS && this.#index < this.end) this.isWhole = false;
+  }
+
+  /** Nodes that lie far apart are read side by side, since each may take a while to come. */
+  async #readAhead(kids: readonly PdfValue[]): Promise<void> {
+    const { maxBytesPerWidget, maxObjectBytes } = this.state.limits;
+    await prefetchReferences(this.state, kids, maxBytesPerWidget);
+    const apart = kids.filter(isRefValue).filter(({ num }) => locate(this.state, num)?.kind === "file");
+    await Promise.all(apart.map(({ num }) => readSpan(this.state, num, maxObjectBytes)));
   }
 
   async #geometryOf({ entries }: PdfDict): Promise<PageGeometry> {

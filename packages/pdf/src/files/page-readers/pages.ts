@@ -90,22 +90,6 @@ export function* walkPageList(
   return pages.length === expectedPages ? pages : null;
 }
 
-/** Gives the event loop a turn. A message gets one sooner than a timer, which browsers hold back. */
-export function yieldToLoop(): Promise<void> {
-  return new Promise((resolve) => {
-    if (typeof MessageChannel === "undefined") {
-      setTimeout(resolve, 0);
-      return;
-    }
-    const { port1, port2 } = new MessageChannel();
-    port1.onmessage = () => {
-      port1.close();
-      resolve();
-    };
-    port2.postMessage(null);
-  });
-}
-
 function isPage(reader: PdfObjects, { entries }: PdfDict): boolean {
   return reader.name(entries.get("Type")) === "Page" || !entries.has("Kids");
 }

@@ -65,14 +65,14 @@ export function repairStreams(state: ReaderState): void {
   }
 }
 
-/** Points a trailer whose Root is no catalogue at the last catalogue of the file. */
+/** Points a trailer whose Root is no catalogue at the last catalogue of the file. A file that broke off has none left. */
 export function repairRoot(state: ReaderState): void {
   const { trailer } = state;
-  if (!trailer || isOfType(state, resolve(state, trailer.entries.get("Root")), "Catalog")) return;
+  if (isOfType(state, resolve(state, trailer?.entries.get("Root")), "Catalog")) return;
   const num = lastCatalogue(state) ?? lastCatalogueInStreams(state);
   if (num === undefined) return;
-  const entries = new Map(trailer.entries).set("Root", { kind: "ref", num, gen: 0 });
-  state.trailer = { ...trailer, entries };
+  const entries = new Map(trailer?.entries).set("Root", { kind: "ref", num, gen: 0 });
+  state.trailer = { ...trailer, kind: "dict", entries };
 }
 
 /** Raises a trailer's Size past every object found, so that an update numbers its new objects without hitting one. */

@@ -1,0 +1,41 @@
+import { expect, test } from "vitest";
+import { PdfObjects } from "../objects/reader";
+import { refValue } from "../objects/syntax";
+import { TestFile } from "../objects/testFiles";
+import { blobByteReader, bytesAsBlob, readByteRange } from "./byteRangeSources";
+import { RangedPdfReader } from "./ranged-reader";
+import { withReachablePages } from "./reachablePages";
+
+const PAGE = "<< /Type /Page /Parent 2 0 R /Annots [] >>";
+
+async function reach(kids: string, count: number) {
+  const file = new TestFile()
+    .object(1, "<< /Type /Catalog /Pages 2 0 R /Lang (en) >>")
+    .object(2, `<< /Type /Pages /Count ${count} /Kids ${kids} /MediaBox [0 0 9 9] >>`)
+    .object(6, "<< /Type /Pages /Count 2 /Parent 2 0 R /Kids [4 0 R 5 0 R] >>");
+  for (const num of [3, 4, 5]) file.object(num, PAGE);
+  const lastSection = file.text.length;
+  const source = bytesAsBlob(file.table([1, 2, 3, 4, 5, 6], "/Size 7 /Root 1 0 R").bytes());
+  const reader = (await RangedPdfReader.open(blobByteReader(source)))!;
+  const end = { root: refValue(1), size: 7, trailer: reader.trailer!, lastSection, usesStreams: false };
+  const reached = await withReachablePages(source, reader, end);
+  return { source, reached, bytes: await readByteRange(reached, 0, reached.size) };
+}
+
+test("gives each page a branch of its own, and leaves the pages as they are", async () => {
+  const { bytes } = await reach("[3 0 R 4 0 R 5 0 R]", 3);
+  const objects = PdfObjects.open(bytes);
+  const catalog = objects.dict(refValue(1))!;
+  const trunk = objects.dict(catalog.entries.get("Pages"))!;
+  const branches = objects.array(trunk.entries.get("Kids"))!.map((branch) => objects.dict(branch)!.entries);
+  expect(branches.map((entries) => [entries.get("Count"), entries.get("Kids")])).toEqual(
+    [3, 4, 5].map((num) => [1, [refValue(num)]]),
+  );
+  expect(objects.dict(refValue(3))!.entries.get("Parent")).toEqual(refValue(2));
+  expect([catalog.entries.has("Lang"), objects.dict(refValue(2))!.entries.get("Count")]).toEqual([true, 3]);
+});
+
+test("leaves a tree with branches alone", async () => {
+  const { source, reached } = await reach("[3 0 R 6 0 R]", 3);
+  expect(reached).toBe(source);
+});
