@@ -37,6 +37,10 @@ const FILES = [
       `@expo-google-fonts/${folder}/${style}/${name}_${style}.ttf`,
     ]),
   ),
+  ...Object.entries({ 400: "Regular", 700: "Bold", "400i": "Italic", "700i": "BoldItalic" }).map(([face, style]) => [
+    `fonts/pdf/LiberationSans-${face}.ttf`,
+    `pdfjs-dist/standard_fonts/LiberationSans-${style}.ttf`,
+  ]),
   ["fonts/pdf/DejaVuSans-extra.ttf", "dejavu-fonts-ttf/ttf/DejaVuSans.ttf"],
   ["fonts/pdf/DejaVuSans-Bold-extra.ttf", "dejavu-fonts-ttf/ttf/DejaVuSans-Bold.ttf"],
 ];

@@ -1,5 +1,7 @@
 import { execFileSync, spawnSync } from "node:child_process";
-import { readFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
 import { readTrueType } from "@quorvel/fonts/programs/truetype";
 import { cmapFormat4, cmapTable, makeTrueType, simpleGlyph } from "@quorvel/fonts/programs/truetype/testFonts";
@@ -7,6 +9,7 @@ import { PDFDocument, PDFName, type PDFRef, savePdf } from "@quorvel/pdf/library
 import { describe, expect, test, vi } from "vitest";
 import { PAGE_ASSETS } from "../../../../scripts/pageAssets.mjs";
 import { appearanceStream, type AppearanceFonts as FontHost } from "../drawing/appearance-stream";
+import { markupDrawingList } from "../drawing/drawing-lists";
 import type { Annotation } from "../model/markupRecord";
 import { createAnnotation, type NewMarkup } from "../model/operations";
 import { AppearanceFonts, appearanceResources, drawnLine, type FontFileLoader } from "./appearanceFonts";
@@ -76,7 +79,7 @@ describe("the fonts of written markups", () => {
 
   test("are none where the standard fonts do", async () => {
     const load = vi.fn(loadFile);
-    expect(await AppearanceFonts.for([freeText("caf\u00e9\u00ad")], load)).toBeNull();
+    expect(await AppearanceFonts.for([freeText("caf\u00e9\u00ad \u201c5 \u20ac\u201d")], load)).toBeNull();
     expect(await AppearanceFonts.for([freeText("\u2192")], null)).toBeNull();
     expect(load).not.toHaveBeenCalled();
   });
@@ -100,13 +103,16 @@ describe("the fonts of written markups", () => {
   });
 
   test.each([
-    ["\ud55c\uae00 \u1112\u1161\u11ab", false, ["NotoSansKR-400.ttf"]],
-    ["\u65e5\u672c", false, ["NotoSansJP-400.ttf"]],
-    ["\u4e2d\u95e8 \ud55c", true, ["NotoSansJP-700.ttf", "NotoSansKR-700.ttf", "NotoSansSC-700.ttf"]],
-    ["e\u0301", false, []],
-  ])("are loaded only as far as %s needs them", async (text, bold, needed) => {
+    ["\ud55c\uae00 \u1112\u1161\u11ab", {}, ["NotoSansKR-400.ttf"]],
+    ["\u65e5\u672c", {}, ["NotoSansJP-400.ttf"]],
+    ["\u4e2d\u95e8 \ud55c", { bold: true }, ["NotoSansJP-700.ttf", "NotoSansKR-700.ttf", "NotoSansSC-700.ttf"]],
+    ["e\u0301", {}, []],
+    ["\u0141\u03a9", { italic: true }, ["LiberationSans-400i.ttf"]],
+    ["\u0141\u03a9", { family: "Times", bold: true }, ["Caladea-700.ttf", "LiberationSans-700.ttf"]],
+    ["\u0141\u03a9", { family: "Courier" }, ["RobotoMono-400.ttf"]],
+  ])("are loaded only as far as %s needs them in %o", async (text, style, needed) => {
     const load = vi.fn(loadFile);
-    await AppearanceFonts.for([freeText(text, { font: { ...PLAIN, bold } })], load);
+    await AppearanceFonts.for([freeText(text, { font: { ...PLAIN, ...style } })], load);
     expect([...new Set(load.mock.calls.map(([file]) => file))].sort()).toEqual(needed);
   });
 
@@ -175,12 +181,40 @@ function vowelledLetters(): string {
 }
 
 const hasPdftotext = !spawnSync("pdftotext", ["-v"]).error;
+const hasMutool = !spawnSync("mutool", ["-v"]).error;
+
+/** The glyphs of a page in the order in which its content shows them. */
+function shownOrder(file: Uint8Array): string {
+  const folder = mkdtempSync(join(tmpdir(), "shown-"));
+  const path = join(folder, "page.pdf");
+  try {
+    writeFileSync(path, file);
+    return execFileSync("mutool", ["draw", "-q", "-F", "txt", path], {
+      stdio: ["ignore", "pipe", "ignore"],
+    }).toString();
+  } finally {
+    rmSync(folder, { recursive: true });
+  }
+}
+
+/** Some versions break lines elsewhere, and copy signs that are mirrored as they are drawn. */
+function bare(text: string): string {
+  return text
+    .replace(/[\s\u200e\u200f]/g, "")
+    .replace(/[()\u2264\u2265]/g, "|")
+    .replace(/[[\]]/g, "/");
+}
 
 describe.runIf(hasPdftotext)("text that another program copies out", () => {
-  const copiedFrom = (file: Uint8Array) => {
-    const copied = execFileSync("pdftotext", ["-", "-"], { input: file }).toString();
+  const copiedFrom = (file: Uint8Array, ...options: string[]) => {
+    const copied = execFileSync("pdftotext", [...options, "-", "-"], { input: file }).toString();
     return copied.replace(/[\u200e\u200f\u202a-\u202e]/g, "").trim();
   };
+
+  test("once, though its white outline lies under it", async () => {
+    const displayItems = markupDrawingList(freeText("12.5 m")).map((item) => ({ ...item, halo: 1 }));
+    expect(copiedFrom(await pageOf([{ ...freeText(""), displayItems } as Annotation]), "-raw")).toBe("12.5 m");
+  });
 
   test("from a composite face", async () => {
     const program = readTrueType((await loadFile("Caladea-400.ttf")) as Uint8Array);
@@ -204,20 +238,24 @@ describe.runIf(hasPdftotext)("text that another program copies out", () => {
       inter({ bold: true }),
     ],
     ["more vowelled letters than a face has codes", vowelledLetters(), { font: { ...PLAIN, size: 1 } }],
+    ["a comparison of numbers", "\u0642\u0637\u0631 12 \u2264 5", {}],
     ["Persian", "\u0645\u06cc\u200c\u062e\u0648\u0627\u0647\u0645", {}],
     ["a Hebrew word in English", "Room \u05d7\u05d3\u05e8 is here", {}],
     ["one in brackets", "Room (\u05d7\u05d3\u05e8) is here", {}],
     ["Korean and Chinese", "\ud55c\uad6d \u4e2d\u95e8 12", {}],
     ["Japanese", "\u65e5\u672c\u8a9e\u306e\u6ce8\u91c8\u3002 No.5", {}],
   ])("%s", async (_, text, fields) => {
-    expect(copiedFrom(await pageOf([freeText(text, fields)]))).toBe(text);
+    const file = await pageOf([freeText(text, fields)]);
+    expect(copiedFrom(file)).toBe(text);
+    // Some versions turn Arabic digits around, and lose some of the boxes that stand in for East Asian letters.
+    if (hasMutool && !/[\u0660-\u0669\u3000-\ud7ff]/.test(text)) expect(bare(shownOrder(file))).toBe(bare(text));
   });
 });
 
 test("a picture that can't be read is left out, and an unused face is no loss", async () => {
   const document = await PDFDocument.create();
   const picture = { mimeType: "image/png", dataBase64: "AAAA", pixelWidth: 1, pixelHeight: 1 } as const;
-  const resources = { extGStates: new Map(), fonts: new Map(), embeddedFonts: new Map(), actualTexts: new Map() };
+  const { resources } = appearanceStream(freeText(""));
   const images = new Map([["Im0", picture]]);
   expect(await appearanceResources(document, { ...resources, images }, () => document.context.nextRef())).toBeNull();
 

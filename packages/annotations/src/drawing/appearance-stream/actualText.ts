@@ -1,5 +1,4 @@
 import { operator } from "./operators";
-import type { StreamResources } from "./resources";
 
 const MAX_ACTUAL_TEXT = 256;
 /** The joiner and the direction controls, which nobody typed to be copied. */
@@ -12,25 +11,8 @@ export function actualTextHex(text: string): string | null {
   return `FEFF${units.map((unit) => unit.charCodeAt(0).toString(16).toUpperCase().padStart(4, "0")).join("")}`;
 }
 
-/** Text that is drawn by itself. */
-interface DrawnWord {
-  readonly text: string;
-  readonly copied: string | null;
-  readonly hasSharedGlyphs: boolean;
-}
-
-/**
- * The operator that begins a span which is copied as a text of its own, up to the next EMC; null where the glyphs do.
- *
- * Readers fall into two kinds. Those that order the glyphs of right-to-left words themselves also turn the letters of
- * an actual text around, but look for it in the content alone; they copy the word from its glyphs. The others take it
- * from the resources too, and need it where one glyph shows several letters.
- */
-export function beginActualText(
-  { text, copied, hasSharedGlyphs }: DrawnWord,
-  resources: StreamResources,
-): string | null {
-  const digits = copied || hasSharedGlyphs ? actualTextHex(copied ?? text) : null;
-  if (!digits) return null;
-  return operator("BDC", "/Span", copied ? `<</ActualText <${digits}>>>` : `/${resources.addActualText(digits)}`);
+/** The operator that begins a span which is copied as the text, up to the next EMC; null where the text can't tell. */
+export function beginActualText(text: string): string | null {
+  const digits = actualTextHex(text);
+  return digits && operator("BDC", "/Span", `<</ActualText <${digits}>>>`);
 }

@@ -146,9 +146,9 @@ describe("text in embedded faces", () => {
     expect(showTextOperators({ face: null, text: "" }, HELVETICA)).toBe("() Tj");
   });
 
-  test("shows a letter and its marks as one glyph, in a composite face as raised ones", () => {
+  test("shows a letter and its marks as one glyph before silent ones, in a composite face as raised ones", () => {
     const run = { text: "a\u0301\u0302b" };
-    expect(showTextOperators({ ...run, face }, HELVETICA, 0, 10)).toMatch(/^<\w{4}> Tj$/);
+    expect(showTextOperators({ ...run, face }, HELVETICA, 0, 10)).toMatch(/^<\w{8}> Tj$/);
     const composite = new EmbeddedFace(interProgram, "Inter0", "inter");
     expect(showTextOperators({ ...run, face: composite }, HELVETICA, 0, 10)).toMatch(/\n\S+ Ts\n.*T[jJ]\n0 Ts\n/);
   });
@@ -173,8 +173,8 @@ describe("right-to-left lines", () => {
       [0, 1, HEBREW, null],
       [0, 1, " ", null],
       [0, 1, "(", `${MARK}(`],
-      [0, 2, "12", `${MARK}12`],
-      [0, 1, ")", `${MARK})`],
+      [0, 2, "12", null],
+      [0, 1, ")", `${MARK})${MARK}`],
       [0, 1, " ", null],
       [1, 1, HEBREW, null],
     ]);
@@ -196,7 +196,7 @@ describe("right-to-left lines", () => {
 
 test.each([
   ["(a\\b)\t", "\\(a\\\\b\\) "],
-  ["3\u215c \u20ac", "3 3/8 ?"],
+  ["3\u215c \u20ac \u6f22", "3 3/8 \u0080 ?"],
   ["\u00e9\u00bd", "\u00e9\u00bd"],
 ])("writes %j as a literal string", (text, written) => expect(literalString(text)).toBe(written));
 

@@ -45,7 +45,7 @@ export function appearanceStream(markup: Annotation, { fonts, pageRotation }: Ap
         return drawImage(item, resources);
       case "text": {
         const { operators, corners } = drawText(item, resources, fonts ?? undefined);
-        bounds.push(inflateRect(rectFromPoints(corners), TEXT_MARGIN));
+        bounds.push(inflateRect(rectFromPoints(corners), TEXT_MARGIN + (item.halo ?? 0)));
         return [...resources.graphicsState(item.opacity, "normal"), ...operators];
       }
     }

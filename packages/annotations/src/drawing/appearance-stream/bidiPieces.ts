@@ -1,4 +1,4 @@
-import { type BidiClass, bidiClassOf, bidiLevels, visualOrder } from "@quorvel/core/bidi/text-order";
+import { type BidiClass, bidiClassOf, bidiLevels, mirrorChar, visualOrder } from "@quorvel/core/bidi/text-order";
 import { joinAcrossPieces } from "@quorvel/fonts/arabic/shaping";
 
 /** A part of one run whose characters all have the same embedding level; odd levels run right to left. */
@@ -60,16 +60,16 @@ export function bidiPieces(texts: readonly string[], rightToLeft: boolean): Bidi
     .map((piece) => ({ ...piece, text: piece.text.replace(DIRECTION_CONTROLS, "") }))
     .filter(({ text }) => text !== "");
   const joined = joinAcrossPieces(pieces.map(({ text }) => text));
-  // In lines that run left to right, readers copy numbers among right-to-left words, and the signs beside them, as drawn.
-  const ordersSigns = rightToLeft || pieces.every(({ level }) => level < 2);
   return pieces.flatMap(({ run, level }, index) => {
     const text = joined[index];
-    const turnsBack = level === 0 && index > 0 && pieces[index - 1].level > 0;
-    if (turnsBack) return partsAfterRightToLeft(text).map((part) => ({ run, level, marked: part.text, ...part }));
-    const parts = level % 2 === 1 ? (text.match(WORDS_AND_SIGNS) ?? []) : [text];
-    return parts.map((part) => {
-      const { marked, copied } = drawnAlone(part, level);
-      return { run, level, text: part, marked, copied: ordersSigns ? copied : null };
+    const before = pieces[index - 1]?.level ?? 0;
+    if (level === 0 && before > 0) {
+      return partsAfterRightToLeft(text).map((part) => ({ run, level, marked: part.text, ...part }));
+    }
+    if (level % 2 === 0) return [{ run, level, text, marked: markedAlone(text, level), copied: null }];
+    return (text.match(WORDS_AND_SIGNS) ?? []).map((part, place) => {
+      const copied = copiedSign(part, place === 0 && before > level);
+      return { run, level, text: part, marked: markedAlone(part, level), copied };
     });
   });
 }
@@ -87,16 +87,31 @@ function partsAfterRightToLeft(text: string): Pick<BidiPiece, "text" | "copied">
 const WORDS_AND_SIGNS = /\s+|[\p{L}\p{M}\p{N}\u200c\u200d]+|./gsu;
 const LEFT_TO_RIGHT: ReadonlySet<BidiClass> = new Set(["L", "EN", "AN"]);
 const RIGHT_TO_LEFT: ReadonlySet<BidiClass> = new Set(["R", "AL"]);
+const NUMBER_SIGNS: ReadonlySet<BidiClass> = new Set(["ES", "ET", "CS"]);
 
-/** How a piece is drawn and copied without its line round it. */
-function drawnAlone(text: string, level: number): Pick<BidiPiece, "marked" | "copied"> {
-  const classes = Array.from(text, (char) => bidiClassOf(char.codePointAt(0) as number));
+function classesOf(text: string): BidiClass[] {
+  return Array.from(text, (char) => bidiClassOf(char.codePointAt(0) as number));
+}
+
+/** What it takes to draw a piece without its line round it. */
+function markedAlone(text: string, level: number): string {
+  const classes = classesOf(text);
   const holds = (set: ReadonlySet<BidiClass>) => classes.some((name) => set.has(name));
-  const isBlank = /^[\s\u200d]*$/.test(text);
-  // Readers order what they copy by direction too. The mark keeps blanks and brackets on their side of numbers.
-  const copied = level > 0 && !isBlank ? RIGHT_TO_LEFT_MARK + text : null;
-  if (level % 2 === 0) return { marked: holds(RIGHT_TO_LEFT) ? FORCE_LEFT_TO_RIGHT + text + POP : text, copied };
-  if (holds(LEFT_TO_RIGHT)) return { marked: FORCE_RIGHT_TO_LEFT + text + POP, copied: null };
-  if (holds(RIGHT_TO_LEFT) || isBlank) return { marked: text, copied: null };
-  return { marked: EMBED_RIGHT_TO_LEFT + text + POP, copied };
+  if (level % 2 === 0) return holds(RIGHT_TO_LEFT) ? FORCE_LEFT_TO_RIGHT + text + POP : text;
+  if (holds(LEFT_TO_RIGHT)) return FORCE_RIGHT_TO_LEFT + text + POP;
+  return holds(RIGHT_TO_LEFT) || /^[\s\u200d]*$/.test(text) ? text : EMBED_RIGHT_TO_LEFT + text + POP;
+}
+
+/**
+ * What a sign or blank among right-to-left words is copied as; null where its glyph tells it right. Readers take
+ * brackets as they are drawn, and numbers and Latin words together with the signs and blanks beside them. The marks keep
+ * them apart.
+ */
+function copiedSign(text: string, isAfterNumber: boolean): string | null {
+  const classes = classesOf(text);
+  if (classes.some((name) => RIGHT_TO_LEFT.has(name) || LEFT_TO_RIGHT.has(name))) return null;
+  const isSeparate = /\p{P}/u.test(text) || classes.some((name) => NUMBER_SIGNS.has(name));
+  const copied = (isSeparate ? RIGHT_TO_LEFT_MARK : "") + text + (isAfterNumber ? RIGHT_TO_LEFT_MARK : "");
+  const drawn = Array.from(text, (char) => String.fromCodePoint(mirrorChar(char.codePointAt(0) as number))).join("");
+  return copied === drawn ? null : copied;
 }

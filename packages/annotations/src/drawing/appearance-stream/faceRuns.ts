@@ -1,7 +1,7 @@
 import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
 import { type FontSpec, kerningPair, standardTextWidth } from "@quorvel/fonts/measuring/text-width";
-import { isLatin1, isSharedGlyph, lettersOf } from "./letters";
-import { latin1Text } from "./showText";
+import { isSharedGlyph, isStandard, lettersOf } from "./letters";
+import { standardText } from "./showText";
 
 /** Text that one font draws: a face, or the standard font where there is none. */
 export interface FaceRun {
@@ -52,7 +52,7 @@ interface DrawnLetter extends Letter {
 
 /** Marks are drawn by another font than their letter only where no font has both. */
 function drawnBy(letter: Letter, face: EmbeddedFace | null, fallbacks: readonly EmbeddedFace[]): DrawnLetter[] {
-  if (face ? takesLetter(face, letter) : isLatin1(letter.text)) return [{ face, ...letter }];
+  if (face ? takesLetter(face, letter) : isStandard(letter.text)) return [{ face, ...letter }];
   const fallback = fallbacks.find((candidate) => takesLetter(candidate, letter));
   if (fallback) return [{ face: fallback, ...letter }];
   const chars = [...letter.text];
@@ -78,7 +78,7 @@ function giveBack(face: EmbeddedFace, taken: readonly number[]): false {
 
 /** In thousandths of an em; `standardFont` measures what no face draws. */
 export function runWidth({ face, text }: FaceRun, standardFont: FontSpec): number {
-  if (!face) return standardTextWidth(latin1Text(text), { ...standardFont, size: 1000 });
+  if (!face) return standardTextWidth(standardText(text), { ...standardFont, size: 1000 });
   const letters = lettersOf(text);
   let width = 0;
   for (const [index, letter] of letters.entries()) {

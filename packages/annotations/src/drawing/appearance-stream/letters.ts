@@ -3,14 +3,24 @@ const UNDRAWN = /[\p{Default_Ignorable_Code_Point}\p{Noncharacter_Code_Point}]/g
 /** Persian spelling parts letters with it inside words. */
 const NON_JOINER = "\u200c";
 const KOREAN_PARTS = /^[\u1100-\u11ff\ua960-\ua97f\ud7b0-\ud7ff]/;
-const DRAWN_LETTERS = /[\u1100-\u11ff\ua960-\ua97f\ud7b0-\ud7ff]+|\P{M}\p{M}*|\p{M}+/gu;
+/** No script puts more than 30 marks on a letter; more of them would make the text slow to draw and save. */
+const DRAWN_LETTERS = /[\u1100-\u11ff\ua960-\ua97f\ud7b0-\ud7ff]+|\P{M}\p{M}{0,30}|\p{M}{1,30}/gu;
 /** What Arabic fonts draw as one, the name of God and a lam with the alef after it, or any other letter. */
 const TYPED_LETTERS =
-  /\u0627\u0644\u0644\u0651\u0670[\u0647\u06c1]\p{M}*\u200c?|\u0644\p{M}*[\u0622\u0623\u0625\u0627]\p{M}*|\P{M}\p{M}*\u200c?|\p{M}+/gu;
+  /\u0627\u0644\u0644\u0651\u0670[\u0647\u06c1]\p{M}*\u200c?|\u0644\p{M}*[\u0622\u0623\u0625\u0627]\p{M}*|\P{M}\p{M}{0,30}\u200c?|\p{M}{1,30}/gu;
+
+/** What WinAnsiEncoding has at the codes 0x80 to 0x9F; a blank where it has nothing. */
+const WIN_ANSI = "€ ‚ƒ„…†‡ˆ‰Š‹Œ Ž  ‘’“”•–—˜™š›œ žŸ";
+const STANDARD = new RegExp(`^[\\0-\\u00ff${WIN_ANSI}]*$`);
 
 /** Whether the standard fonts have the characters. */
-export function isLatin1(text: string): boolean {
-  return !/[^\0-\u00ff]/.test(text);
+export function isStandard(text: string): boolean {
+  return STANDARD.test(text);
+}
+
+/** The code of a character that the standard fonts have, as a character of its own. */
+export function standardCode(char: string): string {
+  return char <= "\u00ff" ? char : String.fromCharCode(0x80 + WIN_ANSI.indexOf(char));
 }
 
 /** What a text is drawn with, each letter with the marks that belong to it; what needs no glyph is left out. */
@@ -26,17 +36,14 @@ export function typedLettersOf(text: string): string[] {
   );
 }
 
-/** What some readers take for one glyph at most, in UTF-16 units. */
-const MAX_SHARED_GLYPH = 8;
-
-/** Whether a letter is to be one glyph for several typed characters. */
+/** Whether a letter is to be one glyph for several characters. */
 export function isSharedGlyph(letter: string, typed: string): boolean {
   if (letter.length === 1 && typed.length === 1) return false;
-  return typed.length <= MAX_SHARED_GLYPH && ([...letter].length > 1 || [...typed].length > 1);
+  return [...letter].length > 1 || [...typed].length > 1;
 }
 
 function cutIntoLetters(text: string, letters: RegExp): string[] {
-  if (isLatin1(text)) return text.split("");
+  if (isStandard(text)) return text.split("");
   return (text.match(letters) ?? []).flatMap((letter) => {
     if (letter.length === 1) return [letter];
     // Fonts draw a letter better that has a character of its own together with its marks.

@@ -1,4 +1,4 @@
-import type { Colour } from "@quorvel/core/geometry";
+import { type Colour, inflateRect } from "@quorvel/core/geometry";
 import { hatchLines, pathBounds } from "../../geometry/paths";
 import type { HatchFill, PathItem } from "../drawing-lists/types";
 import { fillColour, pathOperators, strokeState } from "./operators";
@@ -52,7 +52,7 @@ function hatchOperators(item: PathItem, hatch: HatchFill, resources: StreamResou
     "n",
     ...(colour.a < 1 ? resources.graphicsState(opacity * colour.a, blend) : []),
     strokeState({ colour, width, dashes: null, cap: "butt", join: "miter" }),
-    pathOperators(hatchLines(bounds, pattern, spacing, angle)),
+    pathOperators(hatchLines(inflateRect(bounds, width / 2), pattern, spacing, angle)),
     "S",
     "Q",
   ];

@@ -5,15 +5,16 @@ import type { MarkupPicture } from "../../model/markupRecord";
 import type { PathItem } from "../drawing-lists/types";
 import { operator, pdfNumber } from "./operators";
 import { standard14Name, standardResourceName } from "./standardFonts";
-import type { AppearanceResources, GraphicsState } from "./types";
+import type { AppearanceResources, GraphicsState, TextForm } from "./types";
 
 /** Names the resources of one stream as its operators come to need them. */
 export class StreamResources implements AppearanceResources {
   readonly extGStates = new Map<string, GraphicsState>();
   readonly fonts = new Map<string, string>();
+  readonly blankFonts = new Map<string, string>();
   readonly images = new Map<string, MarkupPicture>();
   readonly embeddedFonts = new Map<string, EmbeddedFace>();
-  readonly actualTexts = new Map<string, string>();
+  readonly forms = new Map<string, TextForm>();
   /** By opacity as written and blend. */
   private readonly stateNames = new Map<string, string>();
 
@@ -39,9 +40,9 @@ export class StreamResources implements AppearanceResources {
     return name;
   }
 
-  addActualText(digits: string): string {
-    const name = `T${this.actualTexts.size}`;
-    this.actualTexts.set(name, digits);
+  addForm(form: TextForm): string {
+    const name = `Fm${this.forms.size}`;
+    this.forms.set(name, form);
     return name;
   }
 
@@ -50,9 +51,10 @@ export class StreamResources implements AppearanceResources {
     return face.resourceName;
   }
 
-  addStandardFont(font: FontSpec): string {
-    const name = standardResourceName(font, this.fonts);
-    this.fonts.set(name, standard14Name(font));
+  /** See `AppearanceResources` for blank ones. */
+  addStandardFont(font: FontSpec, isBlank = false): string {
+    const name = standardResourceName(font, this.fonts) + (isBlank ? "-Blank" : "");
+    (isBlank ? this.blankFonts : this.fonts).set(name, standard14Name(font));
     return name;
   }
 }

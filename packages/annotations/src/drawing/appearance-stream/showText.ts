@@ -1,62 +1,63 @@
 import type { EmbeddedFace, GlyphPart } from "@quorvel/fonts/embedding/faces";
 import { type MarkMoves, markMoves } from "@quorvel/fonts/embedding/markPlacement";
-import { type FontSpec, kerningOf, kerningPair } from "@quorvel/fonts/measuring/text-width";
+import { type FontSpec, kerningOf, kerningPair, standardTextWidth } from "@quorvel/fonts/measuring/text-width";
 import { plainFractions } from "@quorvel/measure/units";
 import type { FaceRun } from "./faceRuns";
-import { isSharedGlyph, lettersOf } from "./letters";
+import { isSharedGlyph, isStandard, lettersOf, standardCode } from "./letters";
 import { operator, pdfNumber } from "./operators";
 
 /** The text in the characters that a standard font has. */
-export function latin1Text(text: string): string {
+export function standardText(text: string): string {
   return plainFractions(text, true)
     .replace(/\p{Cc}/gu, " ")
-    .replace(/[\u{100}-\u{10ffff}]/gu, "?");
+    .replace(/[\u{100}-\u{10ffff}]/gu, (char) => (isStandard(char) ? char : "?"));
 }
 
 /** The inside of a PDF string in round brackets. */
 export function literalString(text: string): string {
-  return escaped(latin1Text(text));
+  return escaped(standardText(text));
 }
 
 function escaped(text: string): string {
-  return text.replace(/[\\()]/g, "\\$&");
+  return text.replace(/[\\()]/g, "\\$&").replace(/[\u0100-\uffff]/g, standardCode);
 }
 
 /** One code of a shown string; the measures are thousandths of an em. */
 interface ShownGlyph {
   /** The hex digits of a face's glyph, the character of a standard font. */
   readonly code: string;
+  /** What it draws; empty for a glyph that is only there to be copied. */
+  readonly drawn: string;
   /** How far the pen goes back after it, as in a TJ array. */
   readonly back: number;
   /** Its height above the baseline. */
   readonly rise: number;
 }
 
-function faceGlyphs(face: EmbeddedFace, { text, typed }: FaceRun, wordSpacing: number): ShownGlyph[] {
+/** What shows a letter and its marks. */
+type ShownLetter = readonly ShownGlyph[];
+
+function faceLetters(face: EmbeddedFace, { text, typed }: FaceRun, wordSpacing: number): ShownLetter[] {
   const letters = lettersOf(text);
-  const glyphs: ShownGlyph[] = [];
-  for (const [index, letter] of letters.entries()) {
+  return letters.map((letter, index) => {
+    const typedLetter = typed?.[index] ?? letter;
+    if (letter.length > 1 || typedLetter.length > 1) return markedLetter(face, letter, typedLetter);
     const kerning = index + 1 < letters.length ? kerningPair(face.kerningFace, letter, letters[index + 1]) : 0;
     const back = -kerning - (letter === " " ? wordSpacing : 0);
-    const typedLetter = typed?.[index] ?? letter;
-    if (letter.length === 1 && typedLetter.length === 1) glyphs.push({ code: face.encode(letter), back, rise: 0 });
-    else glyphs.push(...letterGlyphs(face, letter, typedLetter));
-  }
-  return glyphs;
+    return [{ code: face.encode(letter), drawn: letter, back, rise: 0 }];
+  });
 }
 
-/**
- * What was typed as several characters for one letter, such as its marks, is shown as one glyph where the face allows
- * that: readers copy marks that stand apart somewhere beside their letter.
- */
-function letterGlyphs(face: EmbeddedFace, letter: string, typed: string): ShownGlyph[] {
+/** Readers copy marks that stand apart somewhere beside their letter: where the face allows that, one glyph draws both. */
+function markedLetter(face: EmbeddedFace, letter: string, typed: string): ShownLetter {
   const chars = [...letter];
   const marks = markMoves(face, chars);
   const shown = chars.map((char, index) => marks?.draw.get(index) ?? char);
-  const code = isSharedGlyph(letter, typed) && face.encodeShared(letter, typed, placedParts(face, shown, marks));
-  if (code) return [{ code, back: 0, rise: 0 }];
+  const codes = isSharedGlyph(letter, typed) && face.encodeShared(letter, typed, placedParts(face, shown, marks));
+  if (codes) return codes.map((code, index) => ({ code, drawn: index === 0 ? letter : "", back: 0, rise: 0 }));
   return shown.map((char, index) => ({
     code: face.encode(char),
+    drawn: char,
     back: marks?.moves[index] ?? 0,
     rise: marks?.rises[index] ?? 0,
   }));
@@ -75,10 +76,50 @@ function placedParts(face: EmbeddedFace, shown: readonly string[], marks: MarkMo
 }
 
 /** The operator Tw widens the blanks of a standard font. */
-function standardGlyphs(text: string, font: FontSpec): ShownGlyph[] {
-  const shown = latin1Text(text);
+function standardLetters(text: string, font: FontSpec): ShownLetter[] {
+  const shown = standardText(text);
   const kerning = kerningOf(shown, font);
-  return Array.from(shown, (char, index) => ({ code: char, back: -kerning[index], rise: 0 }));
+  return Array.from(shown, (char, index) => [{ code: char, drawn: char, back: -kerning[index], rise: 0 }]);
+}
+
+function shownLetters(run: FaceRun, standardFont: FontSpec, wordSpacing: number): ShownLetter[] {
+  return run.face ? faceLetters(run.face, run, wordSpacing) : standardLetters(run.text, standardFont);
+}
+
+function shownString({ face }: FaceRun, codes: string): string {
+  return face ? `<${codes}>` : `(${escaped(codes)})`;
+}
+
+/** A glyph that is placed by itself, in thousandths of an em from where its text begins on the left. */
+export interface PlacedGlyph {
+  readonly run: FaceRun;
+  /** The string that shows it. */
+  readonly shown: string;
+  readonly x: number;
+  readonly y: number;
+  /** Whether it is only there to be copied. */
+  readonly isSilent: boolean;
+}
+
+/** How much further left each silent glyph stands: readers order glyphs by their places, and drop those that share one. */
+const SILENT_STEP = 10;
+
+/** The glyphs of text that runs from right to left, in the order in which it was typed. */
+export function typedGlyphs(runs: readonly FaceRun[], standardFont: FontSpec, wordSpacing: number): PlacedGlyph[] {
+  const emFont = { ...standardFont, size: 1000 };
+  let pen = 0;
+  const letters = runs.flatMap((run) =>
+    shownLetters(run, standardFont, wordSpacing).map((letter) => {
+      const start = pen;
+      return letter.map(({ code, drawn, back, rise }, index) => {
+        const isSilent = drawn === "";
+        const x = isSilent ? start - index * SILENT_STEP : pen;
+        if (!isSilent) pen += (run.face?.advance(drawn) ?? standardTextWidth(drawn, emFont)) - back;
+        return { run, shown: shownString(run, code), x, y: rise, isSilent };
+      });
+    }),
+  );
+  return letters.reverse().flat();
 }
 
 /**
@@ -86,15 +127,13 @@ function standardGlyphs(text: string, font: FontSpec): ShownGlyph[] {
  * by in thousandths of an em, `size` the font's, in which marks are raised.
  */
 export function showTextOperators(run: FaceRun, standardFont: FontSpec, wordSpacing = 0, size = 0): string {
-  const { face, text } = run;
-  const glyphs = face ? faceGlyphs(face, run, wordSpacing) : standardGlyphs(text, standardFont);
-  const stringOf = (codes: string) => (face ? `<${codes}>` : `(${escaped(codes)})`);
+  const glyphs = shownLetters(run, standardFont, wordSpacing).flat();
   const operators: string[] = [];
   let elements: string[] = [];
   let pending = "";
 
   const endString = () => {
-    if (pending !== "") elements.push(stringOf(pending));
+    if (pending !== "") elements.push(shownString(run, pending));
     pending = "";
   };
   const flush = () => {
@@ -121,5 +160,5 @@ export function showTextOperators(run: FaceRun, standardFont: FontSpec, wordSpac
     }
   }
   flush();
-  return operators.length > 0 ? operators.join("\n") : operator("Tj", stringOf(""));
+  return operators.length > 0 ? operators.join("\n") : operator("Tj", shownString(run, ""));
 }

@@ -1,14 +1,12 @@
 import { degToRad, type Point, rectCentre, rotatePoint } from "@quorvel/core/geometry";
+import { WHITE } from "../borderStyles";
 import type { TextItem } from "../drawing-lists/types";
-import { beginActualText } from "./actualText";
-import { fillColour, operator, strokeColour } from "./operators";
+import { operator, strokeColour, strokeState } from "./operators";
 import type { StreamResources } from "./resources";
-import { showTextOperators } from "./showText";
 import { layOutText, type PlacedLine, type PlacedPiece } from "./textLayout";
+import { type Turn, textObject } from "./textObject";
 import type { AppearanceFonts } from "./types";
 
-/** How far text leans whose font has no italic face of its own. */
-const SYNTHETIC_ITALIC_SLANT = 0.25;
 /** Heights over the baseline, in font sizes. */
 const UNDERLINE = -0.12;
 const STRIKE_LINE = 0.3;
@@ -29,52 +27,21 @@ export function drawText(item: TextItem, resources: StreamResources, fonts: Appe
   const turn = (point: Point) => rotatePoint(point, angle, centre);
   const lines = layOutText(item, fonts);
   const pieces = lines.flatMap((line) => line.pieces);
+  const text = (isBlank = false) => textObject(pieces, angle, turn, resources, isBlank);
+  // Others would find and copy a text twice whose faces can't stand for blanks.
+  const hasHalo = item.halo && pieces.every(({ runs }) => runs.every(({ face }) => !face));
   return {
-    operators: [...textObject(pieces, angle, turn, resources), ...decorations(pieces, item.font.size, turn)],
+    operators: [
+      ...(hasHalo ? ["q", haloStroke(item.halo), operator("Tr", 1), ...text(true), "Q"] : []),
+      ...text(),
+      ...decorations(pieces, item.font.size, turn),
+    ],
     corners: lines.flatMap(lineCorners).map(turn),
   };
 }
 
-type Turn = (point: Point) => Point;
-
-function textObject(
-  pieces: readonly PlacedPiece[],
-  angle: number,
-  turn: Turn,
-  resources: StreamResources,
-): readonly string[] {
-  const operators = ["BT"];
-  const settings = new Map([["Tw", operator("Tw", 0)]]);
-  /** Writes an operator that sets something, unless it is set so already. */
-  const set = (setting: string) => {
-    const name = setting.slice(setting.lastIndexOf(" ") + 1);
-    if (settings.get(name) !== setting) operators.push(setting);
-    settings.set(name, setting);
-  };
-
-  for (const piece of pieces) {
-    const { font, standardFont, at, isSlanted, runs, wordSpacing } = piece;
-    const { x, y } = turn(at);
-    operators.push(operator("Tm", ...directions(angle, isSlanted), x, y));
-    set(fillColour(font.colour));
-    set(operator("Tw", wordSpacing));
-    const actualText = beginActualText(piece, resources);
-    if (actualText) operators.push(actualText);
-    for (const run of runs) {
-      const name = run.face ? resources.addFace(run.face) : resources.addStandardFont(font);
-      set(operator("Tf", `/${name}`, font.size));
-      operators.push(showTextOperators(run, standardFont, (wordSpacing * 1000) / font.size, font.size));
-    }
-    if (actualText) operators.push("EMC");
-  }
-  return [...operators, "ET"];
-}
-
-/** The first four numbers of a text matrix. */
-function directions(angle: number, isSlanted: boolean): number[] {
-  const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
-  const slant = isSlanted ? SYNTHETIC_ITALIC_SLANT : 0;
-  return [cos, sin, slant * cos - sin, slant * sin + cos];
+function haloStroke(reach: number): string {
+  return strokeState({ colour: WHITE, width: 2 * reach, dashes: null, cap: "round", join: "round" });
 }
 
 /** The lines under and through the text. */

@@ -4,7 +4,7 @@ import type { FontSpec } from "@quorvel/fonts/measuring/text-width";
 import type { MarkupFont } from "../../model/markupRecord";
 import { baseDirectionOf, mergeFontStyle } from "../../rich-text/styledRuns";
 import type { TextItem, TextSpan } from "../drawing-lists/types";
-import { justifySpacing, LINE_HEIGHT } from "../free-text-layout";
+import { justifySpacing, LINE_HEIGHT, lineAlign } from "../free-text-layout";
 import { type BidiPiece, bidiPieces } from "./bidiPieces";
 import { type FaceRun, runWidth, splitByFace } from "./faceRuns";
 import { typedLettersOf } from "./letters";
@@ -17,8 +17,6 @@ export interface TextPiece extends Pick<BidiPiece, "text" | "level" | "copied"> 
   /** Draws what has no face. */
   readonly standardFont: FontSpec;
   readonly runs: readonly FaceRun[];
-  /** Whether a glyph shows several characters that run from right to left. */
-  readonly hasSharedGlyphs: boolean;
   /** Whether it leans only by being drawn so. */
   readonly isSlanted: boolean;
   /** Whether lines run under or through it: not where its run is blank. */
@@ -91,9 +89,10 @@ function placeLine(
   const wordSpacing = justifySpacing(text, rectWidth(box), ownWidth, endsParagraph);
   const width = wordSpacing > 0 ? rectWidth(box) : ownWidth;
 
+  const side = lineAlign(align, text);
   let x = box.x1;
-  if (align === "right") x = box.x2 - width;
-  if (align === "centre") x = rectCentre(box).x - width / 2;
+  if (side === "right") x = box.x2 - width;
+  if (side === "centre") x = rectCentre(box).x - width / 2;
   const at = { x, y: baseline };
   const firstWord = pieces.findIndex((piece) => piece.text.trim() !== "");
   const placed: PlacedPiece[] = [];
@@ -127,7 +126,6 @@ function piecesOf(spans: readonly TextSpan[], itemFont: MarkupFont, fonts: Appea
     const runs = splitByFace(drawn, face, fonts?.fallbacksFor?.(font) ?? fonts?.fallbacks, typed);
     return {
       ...{ text, level, copied, font, standardFont, runs },
-      hasSharedGlyphs: typed?.some((letter) => letter.length > 1) ?? false,
       isSlanted: font.italic === true && face?.program.italicAngle === 0,
       isDecorated: texts[run].trim() !== "",
       width: (runs.reduce((sum, part) => sum + runWidth(part, standardFont), 0) * font.size) / 1000,

@@ -16,10 +16,17 @@ export interface AppearanceResources {
   readonly extGStates: ReadonlyMap<string, GraphicsState>;
   /** The standard fonts, by their BaseFont. */
   readonly fonts: ReadonlyMap<string, string>;
+  /** Standard fonts too, whose letters are found and copied as blanks. */
+  readonly blankFonts: ReadonlyMap<string, string>;
   readonly images: ReadonlyMap<string, MarkupPicture>;
   readonly embeddedFonts: ReadonlyMap<string, EmbeddedFace>;
-  /** What spans of the content are copied as: the digits of PDF text strings. */
-  readonly actualTexts: ReadonlyMap<string, string>;
+  readonly forms: ReadonlyMap<string, TextForm>;
+}
+
+/** Text that is drawn as an object of its own, with the fonts of the appearance. */
+export interface TextForm {
+  readonly bbox: Rect;
+  readonly content: string;
 }
 
 export interface GraphicsState {

@@ -4,7 +4,7 @@ import { WHITE } from "../borderStyles";
 import type { TextItem } from "../drawing-lists/types";
 
 /** Screen pixels between the text and its white copies. */
-const HALO_OFFSET = 1.4;
+export const HALO_OFFSET = 1.4;
 const HALO_OPACITY = 0.95;
 const HALO_DIRECTIONS = [
   [-1, 0],

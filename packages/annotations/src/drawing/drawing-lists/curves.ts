@@ -1,4 +1,13 @@
-import { degToRad, midpoint, type Point, type Rect, rectCentre, rectHeight, rotatePoint } from "@quorvel/core/geometry";
+import {
+  degToRad,
+  midpoint,
+  type Point,
+  pointDistance,
+  type Rect,
+  rectCentre,
+  rectHeight,
+  rotatePoint,
+} from "@quorvel/core/geometry";
 import {
   appendArc,
   arcOfThreePoints,
@@ -25,7 +34,9 @@ function quadraticTo(from: Point, control: Point, end: Point): PathOp {
 
 /** A smooth curve along a pen stroke: it runs through the middles between the points. */
 export function smoothInkStroke(points: readonly Point[], unitsPerPixel: number): PathOp[] {
-  if (points.length === 1) return dotPath(points[0], DOT_RADIUS * unitsPerPixel);
+  // A tap may have left its point twice, and a canvas shows no line without length.
+  const isDot = points.length > 0 && points.every((point) => pointDistance(point, points[0]) === 0);
+  if (isDot) return dotPath(points[0], DOT_RADIUS * unitsPerPixel);
   if (points.length <= 2) return pathFromPoints(points, false);
   const path = [moveTo(points[0])];
   let current = points[0];

@@ -177,7 +177,9 @@ describe("on a page that is shown turned", () => {
 
 test("smooths pen strokes through the middles between their points", () => {
   expect(smoothInkStroke([], 1)).toEqual([]);
-  expect(pathText(smoothInkStroke([at(5, 5)], 2))).toBe("M6 5 C5 6 C4 5 C5 4 C6 5 Z M5 5 L5 5");
+  for (const tap of [[at(5, 5)], [at(5, 5), at(5, 5)], [at(5, 5), at(5, 5), at(5, 5)]]) {
+    expect(pathText(smoothInkStroke(tap, 2))).toBe("M6 5 C5 6 C4 5 C5 4 C6 5 Z M5 5 L5 5");
+  }
   expect(pathText(smoothInkStroke([at(0, 0), at(4, 4)], 1))).toBe("M0 0 L4 4");
   const curve = smoothInkStroke([at(0, 0), at(6, 0), at(6, 6), at(0, 6)], 1);
   expect(pathText(curve)).toBe("M0 0 C6 3 C0 6");

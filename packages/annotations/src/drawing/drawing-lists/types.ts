@@ -57,6 +57,8 @@ export interface TextItem {
   readonly lineSpans?: readonly (readonly TextSpan[])[];
   /** One font size per line; only there when some line differs from `font.size`. */
   readonly lineSizes?: readonly number[];
+  /** How far white reaches out round the letters in a PDF. The screen draws white copies under the text instead. */
+  readonly halo?: number;
 }
 
 export interface TextSpan {

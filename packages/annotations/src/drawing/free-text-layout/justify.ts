@@ -1,4 +1,6 @@
 import { hardLines, restoreDashes } from "@quorvel/fonts/measuring/lineBreaking";
+import type { TextAlign } from "../../model/markupRecord";
+import { baseDirectionOf } from "../../rich-text/styledRuns";
 
 /** Blanks and soft hyphens that wrapping drops where a line ends; a hard break is none of them. */
 const DROPPED = /[^\S\n]|\u00ad/;
@@ -28,4 +30,10 @@ export function justifySpacing(line: string, width: number, lineWidth: number, e
   const spaces = line.trim().split(" ").length - 1;
   const spacing = (width - lineWidth) / spaces;
   return spacing > 0 && Number.isFinite(spacing) ? spacing : 0;
+}
+
+/** The side that a line stands at. A justified one that isn't widened stands where it is read from. */
+export function lineAlign(align: TextAlign, line: string): Exclude<TextAlign, "justify"> {
+  if (align !== "justify") return align;
+  return baseDirectionOf(line) === "rtl" ? "right" : "left";
 }

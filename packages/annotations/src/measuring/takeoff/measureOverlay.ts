@@ -5,7 +5,7 @@ import { countStyleOf, isCountMarker, notePosition } from "../../drawing/count-m
 import { countNumbers } from "../../drawing/count-markers/countSummary";
 import type { DrawingItem } from "../../drawing/drawing-lists/types";
 import type { Annotation } from "../../model/markupRecord";
-import { type LabelGeometry, lineInlineFontSize, measureLabelGeometry, measureLabelText } from "../labels/captions";
+import { lineInlineFontSize, measureLabelGeometry, measureLabelText } from "../labels/captions";
 import { labelDrawingItems } from "../labels/movedLabels";
 import {
   isShown,
@@ -21,7 +21,7 @@ import {
   placeMeasureLabels,
 } from "../labels/placement";
 import type { Viewport } from "../quantities";
-import { cutoutItems, radiusItem, viewportItems } from "./overlayItems";
+import { cutoutItems, radiusItems, viewportItems } from "./overlayItems";
 
 export interface MeasureOverlayOptions extends LabelSizeOptions {
   /** How the page is shown, its own rotation among it: texts stand upright for the reader. */
@@ -67,7 +67,6 @@ export function measureOverlayItems(markups: readonly Annotation[], options: Mea
     viewportItems(viewport, scaleText(viewport.scale), unit, viewRotation),
   );
   const markers: DrawingItem[] = [];
-  const requests: LabelRequest[] = [];
   for (const markup of markups.filter(isShown)) {
     if (isCountMarker(markup)) {
       const { id, colour, opacity } = markup;
@@ -79,14 +78,16 @@ export function measureOverlayItems(markups: readonly Annotation[], options: Mea
       continue;
     }
     frames.push(...cutoutItems(markup, unit));
-    const geometry = measureLabelGeometry(markup, unit);
-    if (!geometry) continue;
-    if (markup.type === "circle" && geometry.kind === "segment") markers.push(radiusItem(markup, geometry, unit));
-    const request = labelRequest(markup, geometry, options);
-    if (request) requests.push(request);
+    markers.push(...radiusItems(markup, unit));
   }
-  const labels = placeMeasureLabels(requests, { ...options, unitsPerPixel: unit, ...thingsToAvoid(markups, options) });
+  const labels = measureLabels(markups, options);
   return { ops: [...frames, ...markers, ...labelDrawingItems(labels, unit)], labels };
+}
+
+/** The labels of the measured markups among those of a page. */
+export function measureLabels(markups: readonly Annotation[], options: MeasureOverlayOptions): readonly PlacedLabel[] {
+  const requests = markups.filter(isShown).flatMap((markup) => labelRequest(markup, options) ?? []);
+  return requests.length > 0 ? placeMeasureLabels(requests, { ...options, ...thingsToAvoid(markups, options) }) : [];
 }
 
 function thingsToAvoid(markups: readonly Annotation[], options: MeasureOverlayOptions) {
@@ -96,13 +97,10 @@ function thingsToAvoid(markups: readonly Annotation[], options: MeasureOverlayOp
 }
 
 /** Null for a markup without a label. */
-function labelRequest(
-  markup: Annotation,
-  geometry: LabelGeometry,
-  options: MeasureOverlayOptions,
-): LabelRequest | null {
+function labelRequest(markup: Annotation, options: MeasureOverlayOptions): LabelRequest | null {
+  const geometry = measureLabelGeometry(markup, pixelUnits(options));
   const text = measureLabelText(markup);
-  if (text === "") return null;
+  if (!geometry || text === "") return null;
   const { id, colour, opacity } = markup;
   const offset = options.dragOffsets?.get(id);
   return {

@@ -1,18 +1,11 @@
-import {
-  type Colour,
-  isTransparent,
-  type PageRotation,
-  type Point,
-  rectCorners,
-  withAlpha,
-} from "@quorvel/core/geometry";
+import { type Colour, isTransparent, type PageRotation, rectCorners, withAlpha } from "@quorvel/core/geometry";
 import { haloText } from "../../drawing/count-markers/haloText";
 import type { DrawingItem, PathItem, StrokeStyle } from "../../drawing/drawing-lists/types";
 import { rectAsShown, uprightBox } from "../../drawing/shownDirections";
 import { bulgedPolygonPath, bulgesOf, type PathOp, pathFromPoints } from "../../geometry/paths";
 import type { Annotation } from "../../model/markupRecord";
 import { cutoutRings, takeoffKindOf } from "../../model/operations";
-import { countLabelWidth } from "../labels/captions";
+import { countLabelWidth, measureLabelGeometry } from "../labels/captions";
 import type { Viewport } from "../quantities";
 
 const VIEWPORT_BLUE: Colour = Object.freeze({ r: 15, g: 103, b: 224, a: 1 });
@@ -67,11 +60,10 @@ export function cutoutItems(markup: Annotation, unit: number): PathItem[] {
 }
 
 /** The measured radius or diameter of a circle. */
-export function radiusItem(
-  { colour, strokeWidth, opacity }: Annotation,
-  { from, to }: { readonly from: Point; readonly to: Point },
-  unit: number,
-): PathItem {
+export function radiusItems(markup: Annotation, unit: number): PathItem[] {
+  const geometry = markup.type === "circle" ? measureLabelGeometry(markup, unit) : null;
+  if (geometry?.kind !== "segment") return [];
+  const { colour, strokeWidth, opacity } = markup;
   const stroke: StrokeStyle = {
     colour: withAlpha(colour, 1),
     width: Math.max(strokeWidth, unit),
@@ -79,5 +71,5 @@ export function radiusItem(
     cap: "round",
     join: "round",
   };
-  return pathOf(pathFromPoints([from, to], false), null, stroke, opacity);
+  return [pathOf(pathFromPoints([geometry.from, geometry.to], false), null, stroke, opacity)];
 }

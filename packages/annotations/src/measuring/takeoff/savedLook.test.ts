@@ -1,28 +1,52 @@
-import { makeColour, type Point } from "@quorvel/core/geometry";
+import { makeColour, type PageRotation, type Point } from "@quorvel/core/geometry";
+import { setTextMeasurer } from "@quorvel/fonts/measuring/text-width";
 import { makeScale } from "@quorvel/measure/scales";
 import { expect, test } from "vitest";
 import { doorMarker } from "../../drawing/count-markers/testMarkers";
 import { markupDrawingList } from "../../drawing/drawing-lists";
-import type { PathItem, TextItem } from "../../drawing/drawing-lists/types";
+import type { DrawingItem, PathItem, TextItem } from "../../drawing/drawing-lists/types";
 import { pathBounds } from "../../geometry/paths";
 import type { Annotation } from "../../model/markupRecord";
 import { createAnnotation } from "../../model/operations";
+import { sampleMeasures } from "../../pdf/testMeasures";
 import { refreshDerivedLabel } from "../labels/captions";
-import { withSavedLook } from "./savedLook";
+import { measureOverlayItems } from "./measureOverlay";
+import { savedPage, withSavedLook } from "./savedLook";
 
 const at = (x: number, y: number): Point => ({ x, y });
 const settings = { scale: makeScale(1, "pt", 1, "pt"), precision: { display: "decimal", places: 1 } } as const;
 const common = { page: 0, colour: makeColour(208, 49, 45), strokeWidth: 1 };
 const box = { x1: 100, y1: 100, x2: 200, y2: 200 };
-const PAGE = { bounds: { x1: 0, y1: 0, x2: 800, y2: 500 }, rotation: 0 } as const;
+const BOUNDS = { x1: 0, y1: 0, x2: 800, y2: 500 };
 
-function look(markup: Annotation, page: Parameters<typeof withSavedLook>[1] = PAGE, number?: number) {
-  const items = markupDrawingList(withSavedLook(markup, page, number));
-  return {
-    paths: items.filter((item): item is PathItem => item.kind === "path"),
-    texts: items.filter((item): item is TextItem => item.kind === "text"),
-  };
+const textsOf = (items: readonly DrawingItem[]) => items.filter((item): item is TextItem => item.kind === "text");
+
+function look(markup: Annotation, rotation: PageRotation = 0, number?: number) {
+  const items = markupDrawingList(withSavedLook(markup, savedPage([markup], BOUNDS, rotation), number));
+  return { paths: items.filter((item): item is PathItem => item.kind === "path"), texts: textsOf(items) };
 }
+
+test.each([0, 90] as const)("on a page turned by %d degrees, labels are those of the screen", (viewRotation) => {
+  const markups = sampleMeasures(0).filter(({ type }) => type !== "text");
+  const view = { unitsPerPixel: 1, viewRotation, bounds: BOUNDS, labelCache: null };
+  const shown = textsOf(measureOverlayItems(markups, view).ops).filter(({ font }) => font.colour.g !== 255);
+  const page = savedPage(markups, BOUNDS, viewRotation);
+  const saved = markups.flatMap((markup) => textsOf(markupDrawingList(withSavedLook(markup, page))));
+  const isFirst = ({ text }: TextItem, other: TextItem) => (text < other.text ? -1 : 1);
+  expect(saved.map(({ halo: _, ...text }) => text).sort(isFirst)).toEqual(shown.sort(isFirst));
+  expect(saved.filter(({ halo }) => halo).length).toBeGreaterThan(10);
+});
+
+test("labels are saved in the same places whatever fonts the machine measures with", () => {
+  const places = () => Array.from(savedPage(sampleMeasures(0), BOUNDS, 0).labels.values(), ({ box }) => box);
+  const expected = places();
+  setTextMeasurer((text, { size }) => text.length * size);
+  try {
+    expect(places()).toEqual(expected);
+  } finally {
+    setTextMeasurer(null);
+  }
+});
 
 const measure = { kind: "ellipse", settings, label: "" };
 const data = { "takeoff.kind": "diameter" };
@@ -33,10 +57,10 @@ test("a diameter is drawn in its circle, with its label once beside it", () => {
   expect(pathBounds(paths[1].path)).toEqual({ x1: 100, y1: 150, x2: 200, y2: 150 });
   expect(texts).toMatchObject([{ text: "Ø 100.0 pt", rotation: 0 }]);
   expect(texts[0].box.y1).toBeGreaterThan(150);
-  expect(look(diameter, { ...PAGE, rotation: 90 }).texts).toMatchObject([{ rotation: 90 }]);
+  expect(look(diameter, 90).texts).toMatchObject([{ rotation: 90 }]);
 });
 
-test("angles show their label, small areas theirs in full", () => {
+test("angles show their label, small areas a dot", () => {
   const points = [at(0, 0), at(100, 0), at(50, 50)];
   const angle = createAnnotation("polyline", {
     ...common,
@@ -50,7 +74,7 @@ test("angles show their label, small areas theirs in full", () => {
   const corners = [at(0, 0), at(5, 0), at(5, 5)];
   const shape = { points: corners, shape: "free", cloudArcs: "equal" } as const;
   const area = createAnnotation("polygon", { ...common, ...shape, measure: { ...measure, kind: "area" } });
-  expect(look(area).texts).toMatchObject([{ text: "12.5 sq pt", font: { size: 10 } }]);
+  expect(look(area)).toMatchObject({ texts: [], paths: { length: 3 } });
 });
 
 test("a label that another program turned off stays off", () => {
@@ -61,7 +85,7 @@ test("a label that another program turned off stays off", () => {
 test("a count marker shows its symbol and number", () => {
   const style = { shape: "check", size: 14, label: "", numbered: true };
   const marker = doorMarker({ ...common, data: { "takeoff.countStyle": style } });
-  const { paths, texts } = look(marker, { ...PAGE, rotation: 90 }, 7);
+  const { paths, texts } = look(marker, 90, 7);
   expect(paths[1]).toMatchObject({ fill: null, path: [{ op: "M" }, { op: "L" }, { op: "L" }] });
   expect(texts).toMatchObject([{ text: "7", rotation: 0 }]);
 });

@@ -1,24 +1,41 @@
 import type { PageRotation, Rect } from "@quorvel/core/geometry";
+import { withBuiltInWidths } from "@quorvel/fonts/measuring/text-width";
 import { countMarkerDrawing } from "../../drawing/count-markers/countMarkerDrawing";
 import { countStyleOf, isCountMarker, notePosition } from "../../drawing/count-markers/countStyle";
+import { HALO_OFFSET } from "../../drawing/count-markers/haloText";
 import { markupDrawingList } from "../../drawing/drawing-lists/markupDrawingList";
 import type { DisplayedLook, DrawingItem } from "../../drawing/drawing-lists/types";
 import type { Annotation } from "../../model/markupRecord";
-import { captionShown, isMeasured } from "../labels/captions";
-import { hideMeasureCaption } from "../labels/movedLabels";
-import { applyLabelFit } from "../labels/placement";
-import { measureOverlayItems } from "./measureOverlay";
+import { isMeasured } from "../labels/captions";
+import { hideMeasureCaption, labelDrawingItems } from "../labels/movedLabels";
+import { applyLabelFit, isShown, newLabelCache, type PlacedLabel } from "../labels/placement";
+import { measureLabels } from "./measureOverlay";
+import { cutoutItems, radiusItems } from "./overlayItems";
 
-/** The page that a markup is written for. */
+/** Other programs scale what is saved with the page, so it has the sizes of the screen at 100 %. */
+const UNIT = 1;
+/** The next save places only those labels anew whose surroundings have changed. */
+const labelCache = newLabelCache();
+
+/** The page that markups are written for, with the places of their labels. */
 export interface SavedPage {
   readonly bounds: Rect | null;
   readonly rotation: PageRotation;
+  readonly labels: ReadonlyMap<string, PlacedLabel>;
+}
+
+export function savedPage(markups: readonly Annotation[], bounds: Rect | null, rotation: PageRotation): SavedPage {
+  const view = { unitsPerPixel: UNIT, viewRotation: rotation, bounds, labelCache };
+  // A hidden markup is in nobody's way, but has its label ready for when it shows.
+  const hidden = markups.filter((markup) => !isShown(markup) && isMeasured(markup));
+  const together = [markups, ...hidden.map((markup) => [unhidden(markup)])];
+  const labels = withBuiltInWidths(() => together.flatMap((list) => measureLabels(list, view)));
+  return { bounds, rotation, labels: new Map(labels.map((label) => [label.id, label])) };
 }
 
 /**
- * The markup with the look that it has on the screen at full size, for programs that know nothing of measuring: with its
- * label, its radius, its cut-outs or its count symbol. Each label keeps clear of its own markup alone, so that a look
- * stays right when the markups round it change. The number is that of a count marker.
+ * The markup with the look that it has on the screen, for programs that know nothing of measuring: with its label, its
+ * radius, its cut-outs or its count symbol. The number is that of a count marker.
  */
 export function withSavedLook(markup: Annotation, page: SavedPage, number?: number): Annotation & DisplayedLook {
   if (isCountMarker(markup)) {
@@ -28,40 +45,58 @@ export function withSavedLook(markup: Annotation, page: SavedPage, number?: numb
       notePosition(markup),
       colour,
       countStyleOf(markup),
-      1,
+      UNIT,
       opacity,
       number,
       page.bounds,
     );
-    return { ...markup, displayItems: withoutHalos(items) };
+    return { ...markup, displayItems: withHalos(items) };
   }
-  if (!isMeasured(markup) || !showsLabel(markup)) return markup;
-  const { bounds, rotation: viewRotation } = page;
-  // Whether it shows at all is not for its look to say.
-  const visible = { ...markup, flags: { ...markup.flags, hidden: false, invisible: false, noView: false } };
-  const view = { unitsPerPixel: 1, viewRotation, bounds, labelCache: null, keepLabels: new Set([markup.id]) };
-  const { ops, labels } = measureOverlayItems([visible], view);
+  if (!isMeasured(markup)) return markup;
+  const label = shownLabel(markup, page);
+  const labels = label ? [label] : [];
+  const visible = unhidden(markup);
   const [drawn] = applyLabelFit([hideMeasureCaption(visible) ?? visible], labels);
-  return { ...markup, displayItems: [...markupDrawingList(drawn, { viewRotation }), ...withoutHalos(ops)] };
+  const displayItems = [
+    ...markupDrawingList(drawn, { viewRotation: page.rotation }),
+    ...cutoutItems(visible, UNIT),
+    ...radiusItems(visible, UNIT),
+    ...withHalos(labelDrawingItems(labels, UNIT)),
+  ];
+  return { ...markup, displayItems };
 }
 
 /**
  * What such a look depends on beside the markup itself: the number of a count marker, 0 where it shows none, or the
- * rotation of the page for which the label stands upright. Undefined for other markups.
+ * rotation of the page for which the label stands upright, and which of its places its neighbours left it. Undefined
+ * for other markups.
  */
-export function shownBeside(markup: Annotation, { rotation }: SavedPage, number?: number): number | undefined {
+export function shownBeside(markup: Annotation, page: SavedPage, number?: number): number | number[] | undefined {
   if (isCountMarker(markup)) return countStyleOf(markup).numbered ? number : 0;
-  return showsLabel(markup) ? rotation : undefined;
+  const label = shownLabel(markup, page);
+  return label && [page.rotation, label.rank ?? -1];
 }
 
-function showsLabel(markup: Annotation): boolean {
-  return markup.type === "line" ? captionShown(markup) : isMeasured(markup) && markup.measure?.showCaption !== false;
+/** Another program may have turned it off. */
+function shownLabel(markup: Annotation, { labels }: SavedPage): PlacedLabel | undefined {
+  const caption = markup.type === "line" ? markup.caption : null;
+  const isOn = caption ? caption.show : markup.measure?.showCaption !== false;
+  return isOn ? labels.get(markup.id) : undefined;
 }
 
-/** Other programs would find and copy the text of every white copy too. */
-function withoutHalos(items: readonly DrawingItem[]): DrawingItem[] {
-  return items.filter((item, index) => {
-    const next = items[index + 1];
-    return !(item.kind === "text" && next?.kind === "text" && next.text === item.text);
+/** Whether it shows at all is not for its look to say. */
+function unhidden(markup: Annotation): Annotation {
+  return { ...markup, flags: { ...markup.flags, hidden: false, invisible: false, noView: false } };
+}
+
+/** With one halo in place of the white copies of a text, which other programs would find and copy too. */
+function withHalos(items: readonly DrawingItem[]): DrawingItem[] {
+  const isCopy = (index: number) => {
+    const [item, next] = [items[index], items[index + 1]];
+    return item?.kind === "text" && next?.kind === "text" && next.text === item.text;
+  };
+  return items.flatMap((item, index) => {
+    if (isCopy(index)) return [];
+    return isCopy(index - 1) ? { ...item, halo: HALO_OFFSET * UNIT } : item;
   });
 }

@@ -1,14 +1,14 @@
 import { EmbeddedFace, TYPE3_CODES } from "@quorvel/fonts/embedding/faces";
-import type { FontSpec } from "@quorvel/fonts/measuring/text-width";
+import { type FontSpec, metricsFamily } from "@quorvel/fonts/measuring/text-width";
 import type { FontProgram } from "@quorvel/fonts/programs/truetype";
 import type { AppearanceFonts as FontHost } from "../../drawing/appearance-stream";
-import { isLatin1, lettersOf } from "../../drawing/appearance-stream/letters";
+import { isStandard, lettersOf } from "../../drawing/appearance-stream/letters";
 import { lineSpansOf } from "../../drawing/appearance-stream/textLayout";
 import { type DrawingItem, markupDrawingList } from "../../drawing/drawing-lists";
 import type { Annotation, MarkupFont } from "../../model/markupRecord";
 import { mergeFontStyle } from "../../rich-text/styledRuns";
 import { drawnLine } from "./drawnLine";
-import { type FaceSource, fallbackSources, fallbackSourcesOf, ownSource } from "./faceSources";
+import { type FaceSource, fallbackSources, ownSource } from "./faceSources";
 import { type FontFileLoader, loadFontProgram } from "./fontFiles";
 
 /** For italics whose file tells no angle, as Roboto's: they would be slanted once more when they are drawn. */
@@ -39,11 +39,11 @@ export class AppearanceFonts implements FontHost {
   }
 
   fallbacksFor(font: FontSpec): readonly EmbeddedFace[] {
-    return [...this.ownFaces(font).slice(1), ...this.fallbackFaces(font.bold ?? false)];
+    return [...this.ownFaces(font).slice(1), ...this.fallbackFaces(font)];
   }
 
   get fallbacks(): readonly EmbeddedFace[] {
-    return this.fallbackFaces(false);
+    return this.fallbackFaces({ size: 1 });
   }
 
   /** The faces that something was drawn with. */
@@ -55,8 +55,8 @@ export class AppearanceFonts implements FontHost {
     return this.facesFrom(ownSource(font));
   }
 
-  private fallbackFaces(isBold: boolean): readonly EmbeddedFace[] {
-    return fallbackSources(isBold).flatMap((source) => this.facesFrom(source));
+  private fallbackFaces(font: FontSpec): readonly EmbeddedFace[] {
+    return fallbackSources(font).flatMap((source) => this.facesFrom(source));
   }
 
   private facesFrom(source: FaceSource | null): readonly EmbeddedFace[] {
@@ -119,7 +119,7 @@ function facesOf({ source: { name, kerningFace }, program, firstFace, glyphs }: 
 /** Where to look for a letter: in its family's own file, then in those for all families. */
 function sourcesOf(letter: string, font: FontSpec): readonly FaceSource[] {
   const own = ownSource(font);
-  const fallbacks = isLatin1(letter) ? [] : fallbackSourcesOf(letter, font.bold ?? false);
+  const fallbacks = isStandard(letter) ? [] : fallbackSources(font, letter);
   return own ? [own, ...fallbacks] : fallbacks;
 }
 
@@ -132,7 +132,7 @@ interface FontLetters {
 function neededLetters(markups: readonly Annotation[]): FontLetters[] {
   const needed = new Map<string, FontLetters>();
   for (const { text, font } of markups.flatMap(drawnTexts)) {
-    const key = `${ownSource(font)?.file} ${font.bold ?? false}`;
+    const key = [metricsFamily(font.family), font.bold ?? false, font.italic ?? false].join();
     const { letters } = needed.get(key) ?? { letters: new Set() };
     needed.set(key, { font, letters });
     for (const letter of lettersOf(drawnLine(text))) letters.add(letter);

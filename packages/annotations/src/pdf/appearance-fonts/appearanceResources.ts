@@ -1,14 +1,15 @@
-import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
+import { type EmbeddedFace, toUnicodeMap } from "@quorvel/fonts/embedding/faces";
 import {
+  type PDFContext,
   type PDFDict,
   type PDFDocument,
-  PDFHexString,
   PDFName,
   type PDFObject,
   type PDFRef,
 } from "@quorvel/pdf/library/pdfLibrary";
 import type { AppearanceResources } from "../../drawing/appearance-stream";
 import type { MarkupPicture } from "../../model/markupRecord";
+import { rectNumbers } from "../writing/entries";
 
 /**
  * The resource dictionary of an appearance stream; null when it needs none. `faceRef` gives the reference under which
@@ -16,7 +17,7 @@ import type { MarkupPicture } from "../../model/markupRecord";
  */
 export async function appearanceResources(
   document: PDFDocument,
-  { fonts, embeddedFonts, extGStates, images, actualTexts }: AppearanceResources,
+  { fonts, blankFonts, embeddedFonts, extGStates, images, forms }: AppearanceResources,
   faceRef: (face: EmbeddedFace) => PDFRef,
 ): Promise<PDFDict | null> {
   const { context } = document;
@@ -28,10 +29,15 @@ export async function appearanceResources(
     resources.set(PDFName.of(category), dictionary);
   };
 
-  const standardFont = (baseFont: string) =>
-    context.register(context.obj({ Type: "Font", Subtype: "Type1", BaseFont: baseFont, Encoding: "WinAnsiEncoding" }));
+  const standardFont = (baseFont: string, entries?: { readonly ToUnicode: PDFRef }) => {
+    const font = { Type: "Font", Subtype: "Type1", BaseFont: baseFont, Encoding: "WinAnsiEncoding", ...entries };
+    return context.register(context.obj(font));
+  };
   add("Font", [
     ...Array.from(fonts, ([name, baseFont]) => [name, standardFont(baseFont)] as const),
+    ...Array.from(blankFonts, ([name, baseFont]) => {
+      return [name, standardFont(baseFont, { ToUnicode: blankCodes(context) })] as const;
+    }),
     ...Array.from(embeddedFonts, ([name, face]) => [name, faceRef(face)] as const),
   ]);
   add(
@@ -40,20 +46,39 @@ export async function appearanceResources(
       return [name, context.obj({ Type: "ExtGState", CA: opacity, ca: opacity, BM: blend })] as const;
     }),
   );
-  add(
-    "Properties",
-    Array.from(actualTexts, ([name, digits]) => {
-      return [name, context.obj({ ActualText: PDFHexString.of(digits) })] as const;
-    }),
-  );
   const pictures = await Promise.all(
     Array.from(images, async ([name, image]) => [name, await embedPicture(document, image)] as const),
   );
-  add(
-    "XObject",
-    pictures.flatMap(([name, ref]) => (ref ? [[name, ref] as const] : [])),
-  );
+  add("XObject", [
+    ...pictures.flatMap(([name, ref]) => (ref ? [[name, ref] as const] : [])),
+    ...textForms(context, forms, resources.get(PDFName.of("Font"))),
+  ]);
   return resources.keys().length > 0 ? resources : null;
+}
+
+function textForms(
+  context: PDFContext,
+  forms: AppearanceResources["forms"],
+  fonts: PDFObject | undefined,
+): [name: string, form: PDFRef][] {
+  if (forms.size === 0) return [];
+  const resources = context.register(context.obj({ Font: fonts }));
+  return Array.from(forms, ([name, { bbox, content }]) => {
+    const entries = { Type: "XObject", Subtype: "Form", BBox: rectNumbers(bbox), Resources: resources };
+    return [name, context.register(context.stream(content, entries))];
+  });
+}
+
+/** The ToUnicode map of a file by which every code of a font stands for a blank. */
+const blankMaps = new WeakMap<PDFContext, PDFRef>();
+
+function blankCodes(context: PDFContext): PDFRef {
+  const known = blankMaps.get(context);
+  if (known) return known;
+  const blanks = Array.from({ length: 256 }, (_, code) => [code, " "] as const);
+  const map = context.register(context.flateStream(toUnicodeMap(blanks, 2)));
+  blankMaps.set(context, map);
+  return map;
 }
 
 async function embedPicture(document: PDFDocument, { mimeType, dataBase64 }: MarkupPicture): Promise<PDFRef | null> {

@@ -17,20 +17,27 @@ interface FontFamily {
   readonly hasItalics: boolean;
 }
 
+const ROBOTO_MONO: FontFamily = { stem: "RobotoMono", name: "Roboto Mono", hasItalics: true };
+const CALADEA: FontFamily = { stem: "Caladea", name: "Caladea", hasItalics: true };
+const LIBERATION_SANS: FontFamily = { stem: "LiberationSans", name: "Liberation Sans", hasItalics: true };
+
 /** The families that are embedded in appearances; standard fonts stand in for all others. */
 export const APPEARANCE_FONT_FAMILIES: { readonly [family in MetricsFamily]?: FontFamily } = {
   inter: { stem: "Inter", name: "Inter", hasItalics: false },
   roboto: { stem: "Roboto", name: "Roboto", hasItalics: true },
   "open-sans": { stem: "OpenSans", name: "Open Sans", hasItalics: true },
-  "roboto-mono": { stem: "RobotoMono", name: "Roboto Mono", hasItalics: true },
+  "roboto-mono": ROBOTO_MONO,
   carlito: { stem: "Carlito", name: "Carlito", hasItalics: true },
-  caladea: { stem: "Caladea", name: "Caladea", hasItalics: true },
+  caladea: CALADEA,
 };
 
 /** The source of a font's own faces; null for a family that isn't embedded. */
-export function ownSource({ family, bold = false, italic = false, size }: FontSpec): FaceSource | null {
-  const known = APPEARANCE_FONT_FAMILIES[metricsFamily(family)];
-  if (!known) return null;
+export function ownSource(font: FontSpec): FaceSource | null {
+  const known = APPEARANCE_FONT_FAMILIES[metricsFamily(font.family)];
+  return known ? familySource(known, font) : null;
+}
+
+function familySource(known: FontFamily, { bold = false, italic = false, size }: FontSpec): FaceSource {
   const isItalic = italic && known.hasItalics;
   return {
     file: `${known.stem}-${bold ? 700 : 400}${isItalic ? "i" : ""}.ttf`,
@@ -41,10 +48,8 @@ export function ownSource({ family, bold = false, italic = false, size }: FontSp
 }
 
 interface Fallback {
-  readonly regular: FaceSource;
-  readonly bold: FaceSource;
-  /** Whether the bold file draws less, so that bold text may need the regular one as well. */
-  readonly boldIsPartial: boolean;
+  /** In the order in which they are tried. */
+  sourcesFor(font: FontSpec): readonly FaceSource[];
   /** Whether the font is the one to look in for a character. */
   isFor(char: string): boolean;
 }
@@ -53,12 +58,9 @@ function source(file: string, name: string): FaceSource {
   return { file, name, kerningFace: null };
 }
 
-function noto(file: string, name: string): Pick<Fallback, "regular" | "bold" | "boldIsPartial"> {
-  return {
-    regular: source(`${file}-400.ttf`, `${name}R`),
-    bold: source(`${file}-700.ttf`, `${name}B`),
-    boldIsPartial: false,
-  };
+function noto(file: string, name: string): Pick<Fallback, "sourcesFor"> {
+  const [regular, bold] = [source(`${file}-400.ttf`, `${name}R`), source(`${file}-700.ttf`, `${name}B`)];
+  return { sourcesFor: (font) => [font.bold ? bold : regular] };
 }
 
 const EAST_ASIAN =
@@ -68,19 +70,33 @@ const CHINESE = /\p{Script=Han}/u;
 /** Numbers and letters in circles and brackets: only the East Asian fonts have them all. */
 const ENCLOSED = /[\u2460-\u24ff]/;
 
+function isArabic(char: string): boolean {
+  const code = codeOf(char);
+  return hasArabic(String.fromCodePoint(baseOfJoinedCode(code) ?? code));
+}
+
+const DEJAVU = source("DejaVuSans-extra.ttf", "FbSans");
+const DEJAVU_BOLD = source("DejaVuSans-Bold-extra.ttf", "FbSansB");
+
+/** The families that look most like the standard font that draws a text, and are about as wide. */
+function standInsFor({ family }: FontSpec): readonly FontFamily[] {
+  const drawn = metricsFamily(family);
+  if (drawn === "courier") return [ROBOTO_MONO];
+  return drawn === "times" ? [CALADEA, LIBERATION_SANS] : [LIBERATION_SANS];
+}
+
 /**
  * The fonts of characters that a family has no glyph for, in the order in which they are tried. The East Asian files
  * are large: each is for those characters alone that none before it draws.
  */
 const FALLBACKS: readonly Fallback[] = [
   {
-    ...noto("NotoSansArabic", "Arab"),
-    isFor: (char) => hasArabic(String.fromCodePoint(baseOfJoinedCode(codeOf(char)) ?? codeOf(char))),
+    sourcesFor: (font) => standInsFor(font).map((family) => familySource(family, font)),
+    isFor: (char) => !EAST_ASIAN.test(char) && !isArabic(char),
   },
+  { ...noto("NotoSansArabic", "Arab"), isFor: isArabic },
   {
-    regular: source("DejaVuSans-extra.ttf", "FbSans"),
-    bold: source("DejaVuSans-Bold-extra.ttf", "FbSansB"),
-    boldIsPartial: true,
+    sourcesFor: (font) => (font.bold ? [DEJAVU_BOLD, DEJAVU] : [DEJAVU]),
     isFor: (char) => !EAST_ASIAN.test(char),
   },
   {
@@ -95,15 +111,14 @@ function codeOf(char: string): number {
   return char.codePointAt(0) as number;
 }
 
-/** Where to look, one after the other, for a character that the standard fonts and its family lack. */
-export function fallbackSourcesOf(char: string, isBold: boolean): readonly FaceSource[] {
-  return FALLBACKS.filter(({ isFor }) => isFor(char)).flatMap(({ regular, bold, boldIsPartial }) => {
-    if (!isBold) return [regular];
-    return boldIsPartial ? [bold, regular] : [bold];
-  });
-}
-
-/** All fallback sources in the order in which they are tried. */
-export function fallbackSources(isBold: boolean): readonly FaceSource[] {
-  return FALLBACKS.flatMap(({ regular, bold }) => (isBold ? [bold, regular] : [regular]));
+/**
+ * Where to look, one after the other, for a character that the standard fonts and its family lack; without one, for any
+ * character.
+ */
+export function fallbackSources(font: FontSpec, char?: string): readonly FaceSource[] {
+  // What has no italics of its own is slanted as a whole.
+  const style = ownSource(font)?.isItalic === false ? { ...font, italic: false } : font;
+  return FALLBACKS.filter(({ isFor }) => char === undefined || isFor(char)).flatMap(({ sourcesFor }) =>
+    sourcesFor(style),
+  );
 }

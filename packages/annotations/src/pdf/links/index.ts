@@ -1,3 +1,4 @@
 export * from "./checkUri";
+export * from "./currentLink";
 export * from "./fieldAction";
 export * from "./linkAnnotation";

@@ -11,6 +11,7 @@ import {
   textString,
 } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation } from "../../model/markupRecord";
+import { writeXfdfElement } from "../../xfdf/elements";
 
 const PRINT_FLAG = 4;
 
@@ -20,9 +21,11 @@ export function writeLinkAnnotation(
   pages: readonly PDFRef[],
   markup: Annotation,
 ): PDFDict | null {
-  const link = markup.type === "unknown" && pages[markup.page] ? linkFromXfdf(markup.element) : null;
+  if (markup.type !== "unknown" || !pages[markup.page]) return null;
+  const element = writeXfdfElement(markup);
+  const link = linkFromXfdf(element);
   const action = link && linkAction(context, pages, link.target);
-  if (markup.type !== "unknown" || !link || !action) return null;
+  if (!action) return null;
   const { x1, y1, x2, y2 } = link.rect;
   return context.obj({
     Type: "Annot",
@@ -35,11 +38,11 @@ export function writeLinkAnnotation(
     H: "I",
     ...(link.quads && { QuadPoints: quadsToQuadPoints(link.quads).map((value) => roundTo(value, 3)) }),
     // The markup as it is, for reading it back unchanged.
-    QuorvelXFDF: textString(serializeXml(markup.element)),
+    QuorvelXFDF: textString(serializeXml(element)),
   });
 }
 
-function linkAction(context: PDFContext, pages: readonly PDFRef[], target: LinkTarget): PDFDict | null {
+export function linkAction(context: PDFContext, pages: readonly PDFRef[], target: LinkTarget): PDFDict | null {
   switch (target.kind) {
     case "uri":
       return context.obj({ S: "URI", URI: addressString(target.uri) });

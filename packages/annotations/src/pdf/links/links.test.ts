@@ -1,18 +1,40 @@
 import { quadFromRect } from "@quorvel/core/geometry";
-import { type LinkTarget, linkToXfdf } from "@quorvel/core/links/linkRecord";
-import { makeElement, serializeXml, type XmlElement } from "@quorvel/core/xml/guardedXml";
-import { PDFDict, PDFDocument, type PDFHexString, PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { type LinkTarget, linkFromXfdf, linkToXfdf } from "@quorvel/core/links/linkRecord";
+import { makeElement, serializeXml, withAttribute, type XmlElement } from "@quorvel/core/xml/guardedXml";
+import {
+  loadPdf,
+  PDFDict,
+  PDFDocument,
+  type PDFHexString,
+  PDFName,
+  savePdf,
+  textString,
+} from "@quorvel/pdf/library/pdfLibrary";
+import { plainFile } from "@quorvel/pdf/security/testFiles";
 import { describe, expect, test } from "vitest";
 import { createAnnotation } from "../../model/operations";
+import { readXfdf } from "../../xfdf/documents";
+import { readPdfAnnotations } from "../reading";
+import { markupsAsUpdate, pdfWithMarkups } from "../writing";
 import { checkUri, type FieldAction, fieldActionOf, gotoActionOf, SUBMIT_SCHEMES, writeLinkAnnotation } from ".";
 
+const rect = { x1: 1, y1: 2, x2: 30, y2: 4.00049 };
+const TWO_PAGES = plainFile(
+  {
+    1: "<< /Type /Catalog /Pages 2 0 R >>",
+    2: "<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 2 /MediaBox [0 0 99 99] >>",
+    3: "<< /Type /Page /Parent 2 0 R >>",
+    4: "<< /Type /Page /Parent 2 0 R >>",
+  },
+  "/Root 1 0 R",
+);
+
 describe("link annotations", async () => {
-  const rect = { x1: 1, y1: 2, x2: 30, y2: 4.00049 };
   const document = await PDFDocument.create();
   const pages = [document.addPage().ref, document.addPage().ref];
 
   const write = (element: XmlElement, page = 1) =>
-    writeLinkAnnotation(document, pages, createAnnotation("unknown", { page, element }));
+    writeLinkAnnotation(document, pages, createAnnotation("unknown", { id: "b", page, element }));
   const link = (target: LinkTarget) =>
     linkToXfdf({ id: "a(1)", page: 1, rect, quads: [quadFromRect(rect)], target, source: "markup" });
   const actionOf = (target: LinkTarget) => write(link(target))?.lookup(PDFName.of("A"), PDFDict);
@@ -35,8 +57,9 @@ describe("link annotations", async () => {
     const element = link({ kind: "remote", file: "plans/a.PDF", page: 3 });
     const annotation = write(element)!;
     const text = (key: string) => (annotation.get(PDFName.of(key)) as PDFHexString).decodeText();
-    expect(text("NM")).toBe("a(1)");
-    expect(text("QuorvelXFDF")).toBe(serializeXml(element));
+    // A copy of a link has a name of its own.
+    expect(text("NM")).toBe("b");
+    expect(text("QuorvelXFDF")).toBe(serializeXml(withAttribute(element, "name", "b")));
     expect(String(annotation.get(PDFName.of("QuadPoints")))).toBe("[ 1 4 30 4 1 2 30 2 ]");
   });
 
@@ -48,6 +71,31 @@ describe("link annotations", async () => {
     expect(write(link({ kind: "named", name: "NextPage" }), 2)).toBeNull();
     expect(write(makeElement("sound"))).toBeNull();
   });
+});
+
+test("a link that another program changed is read as it now is, and isn't changed back", async () => {
+  const element = linkToXfdf({ id: "a", page: 0, rect, target: { kind: "page", page: 1, at: null }, source: "markup" });
+  const bytes = await pdfWithMarkups(TWO_PAGES, [createAnnotation("unknown", { id: "a", page: 0, element })]);
+  const readAfter = async (edit: (annotation: PDFDict, document: PDFDocument) => void) => {
+    const document = await loadPdf(bytes);
+    edit(document.getPage(0).node.Annots()!.lookup(0, PDFDict), document);
+    const edited = await savePdf(document);
+    const [markup] = readXfdf((await readPdfAnnotations(edited)).xfdf!).annotations;
+    return { edited, markup, link: markup.type === "unknown" ? linkFromXfdf(markup.element) : null };
+  };
+  const set = (entries: object) => (annotation: PDFDict) => {
+    const changes = annotation.context.obj(entries as never) as unknown as PDFDict;
+    for (const [key, value] of changes.entries()) annotation.set(key, value);
+  };
+
+  const uri = { kind: "uri", uri: "https://example.org/" };
+  expect((await readAfter(set({ Rect: [5, 5, 9, 9] }))).link?.rect).toEqual({ x1: 5, y1: 5, x2: 9, y2: 9 });
+  expect((await readAfter(set({ A: { S: "URI", URI: textString(uri.uri) } }))).link?.target).toEqual(uri);
+  const inserted = await readAfter((_, document) => document.insertPage(1));
+  expect(inserted.link?.target).toEqual({ kind: "page", page: 2, at: null });
+  // No markup can tell that it runs a script.
+  const { edited, markup } = await readAfter(set({ A: { S: "JavaScript", JS: textString("1") }, Border: [0, 0, 3] }));
+  expect(await markupsAsUpdate(edited, [markup])).toHaveLength(0);
 });
 
 test.each<[subtype: string, data: unknown, action: FieldAction]>([

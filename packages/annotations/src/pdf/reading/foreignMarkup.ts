@@ -14,6 +14,9 @@ import { fixedNumbersIn, numberListText, numbersIn, textIn } from "./values";
 const MAX_DASHES = 16;
 const DEFAULT_INTENSITY = 2;
 
+/** For an annotation that is read by itself. */
+export const NO_SOURCE: ForeignSource = { swappingProducer: false, parentOf: () => null };
+
 /** Another program's annotation as an XFDF element; null for one that XFDF has no markup for. */
 export function annotationToXfdf(entry: MarkupEntry, source: ForeignSource): XmlElement | null {
   const { annotation } = entry;
@@ -38,7 +41,7 @@ export function annotationToXfdf(entry: MarkupEntry, source: ForeignSource): Xml
 
 /** Whether an annotation becomes a markup of the drawing. */
 export function isReadableMarkup(entry: MarkupEntry): boolean {
-  return entry.own !== null || annotationToXfdf(entry, { swappingProducer: false, parentOf: () => null }) !== null;
+  return entry.own !== null || annotationToXfdf(entry, NO_SOURCE) !== null;
 }
 
 function commonAttributes(entry: MarkupEntry, rect: Rect, source: ForeignSource): Attributes {

@@ -1,6 +1,14 @@
+export { isUnedited } from "./editedElsewhere";
 export { annotationToXfdf, isReadableMarkup } from "./foreignMarkup";
 export { carryIdStampState, idStampsFor, markIdStampsDone, stampAnnotationIds } from "./idStamps";
-export { type KeptAppearance, keptAppearanceOf, MARKUP_SOURCE_LIMITS, OWN_APPEARANCE_KEY } from "./keptAppearance";
+export {
+  DRAWN_KEY,
+  type KeptAppearance,
+  keptAppearanceOf,
+  MARKUP_SOURCE_LIMITS,
+  OWN_APPEARANCE_KEY,
+  UPRIGHT_KEY,
+} from "./keptAppearance";
 export {
   isMarkupAnnotation,
   isMarkupSubtype,
@@ -10,7 +18,9 @@ export {
   OWN_XFDF_KEY,
   pageAnnotations,
   ReplyTargets,
+  SETTLED_ELEMENT,
 } from "./markupEntries";
 export { OTHER_XFDF_KEY, type PdfAnnotations, readPdfAnnotations } from "./readPdfAnnotations";
 export { reviewStatuses } from "./reviewStatuses";
-export { textIn } from "./values";
+export { fixedNumbersIn, textIn } from "./values";
+export { keysOf, noteWrittenState, TELLING_KEYS } from "./writtenState";

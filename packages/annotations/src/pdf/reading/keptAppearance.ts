@@ -1,9 +1,10 @@
-import { type Rect, rectFromArray, rectHeight, rectWidth } from "@quorvel/core/geometry";
-import { PDFBool, PDFName, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { type Rect, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import { PDFBool, type PDFDict, PDFName, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { layerIdOf } from "../optionalContent";
 import { dictEntry, nameEntry, numberEntry } from "../page-measures/entries";
 import { isMarkupSubtype, type MarkupEntry, OWN_XFDF_KEY } from "./markupEntries";
-import { fixedNumbersIn } from "./values";
+import { rectIn } from "./values";
+import { writtenState } from "./writtenState";
 
 export const MARKUP_SOURCE_LIMITS = Object.freeze({
   /** Kept appearances and id stamps. */
@@ -14,6 +15,12 @@ export const MARKUP_SOURCE_LIMITS = Object.freeze({
 
 /** Says that the appearance of one of this program's annotations is still the one that another program gave it. */
 export const OWN_APPEARANCE_KEY = "QuorvelOwnAP";
+
+/** Marks the appearances that this program drew. */
+export const DRAWN_KEY = "QuorvelDrawn";
+
+/** The matrix that a stamp's picture had before it was turned with the stamp. */
+export const UPRIGHT_KEY = "QuorvelUpright";
 
 /** A markup that is drawn from its own appearance stream, as long as nobody changes it. */
 export interface KeptAppearance {
@@ -31,21 +38,22 @@ const HIDING_FLAGS = 1 | 2 | 32;
 /** With `unseen` also an appearance that the screen can't show, but that must not be lost from the file. */
 export function keptAppearanceOf(entry: MarkupEntry, unseen = false): KeptAppearance | null {
   const { ref, annotation, id, page } = entry;
-  if (!ref || !hasLook(entry)) return null;
   const stream = dictEntry(annotation, "AP")?.lookup(PDFName.of("N"));
-  if (!(stream instanceof PDFStream)) return null;
+  if (!ref || !(stream instanceof PDFStream) || !isOthersLook(annotation, stream)) return null;
   const isHidden = ((numberEntry(annotation, "F") ?? 0) & HIDING_FLAGS) !== 0;
   if (!unseen && (isHidden || stream.getContentsSize() > MARKUP_SOURCE_LIMITS.streamBytes)) return null;
-  const numbers = fixedNumbersIn(annotation, "Rect", 4);
-  const rect = numbers && rectFromArray(numbers);
+  const rect = rectIn(annotation, "Rect");
   return rect && rectWidth(rect) > 0 && rectHeight(rect) > 0 ? { id, pdfId: layerIdOf(ref), page, rect } : null;
 }
 
 /** Text notes are always drawn as this program draws them, and so are its own markups. */
-function hasLook({ annotation }: MarkupEntry): boolean {
+function isOthersLook(annotation: PDFDict, look: PDFStream): boolean {
   const subtype = nameEntry(annotation, "Subtype");
   if (!isMarkupSubtype(subtype) || subtype === "Text") return false;
-  return (
-    !annotation.has(PDFName.of(OWN_XFDF_KEY)) || annotation.lookup(PDFName.of(OWN_APPEARANCE_KEY)) === PDFBool.True
-  );
+  if (!annotation.has(PDFName.of(OWN_XFDF_KEY)) || annotation.lookup(PDFName.of(OWN_APPEARANCE_KEY)) === PDFBool.True) {
+    return true;
+  }
+  // Nothing but its look tells what another program has put on a stamp. In a part of a large file, looks are empty.
+  const has = (key: string) => look.dict.has(PDFName.of(key));
+  return subtype === "Stamp" && writtenState(annotation) !== null && has("BBox") && !has(DRAWN_KEY);
 }

@@ -26,6 +26,9 @@ export type MarkupSubtype = keyof typeof MARKUP_SUBTYPES;
 /** The annotation's entry that holds the markup as this program wrote it, as the text of its XFDF element. */
 export const OWN_XFDF_KEY = "QuorvelXFDF";
 
+/** Stands in place of an annotation that wasn't read, because it is right as it is. */
+export const SETTLED_ELEMENT = "settled";
+
 export function isMarkupSubtype(subtype: string | null): subtype is MarkupSubtype {
   return subtype !== null && Object.hasOwn(MARKUP_SUBTYPES, subtype);
 }

@@ -1,24 +1,22 @@
+import { isLinkElement } from "@quorvel/core/links/linkRecord";
 import {
   attributeOf,
   childElements,
-  childNamed,
-  localName,
   makeElement,
   serializeXml,
-  textOf,
   withAttribute,
   type XmlElement,
-  type XmlNode,
 } from "@quorvel/core/xml/guardedXml";
-import { loadPdf, PDFDict, type PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { loadPdf, PDFDict, type PDFDocument, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { isSwappingProducer } from "../../geometry/bounds";
 import type { ReviewStatus } from "../../model/markupRecord";
-import { normaliseLineBreaks } from "../../rich-text/lineBreaks";
 import { xfdfRoot } from "../../xfdf/documents";
-import { readPdfDate } from "../../xfdf/reader";
+import { currentLink } from "../links/currentLink";
 import { layerReadBudget, type OptionalContentMembership, readOptionalContent } from "../optionalContent";
 import { publishGeoMeasures, readGeoMeasures, readMeasureElements } from "../pageMeasures";
+import { pause } from "../writing/pauses";
 import { ForeignCounts, isForeignCount } from "./countMarkers";
+import { withEditsElsewhere } from "./editedElsewhere";
 import { annotationToXfdf } from "./foreignMarkup";
 import type { ForeignSource } from "./foreignTypes";
 import { noteIdStamps } from "./idStamps";
@@ -42,6 +40,8 @@ export interface PdfAnnotations {
   readonly optional: ReadonlyMap<string, OptionalContentMembership>;
   /** The markups with an appearance of their own that the screen doesn't show: it may show in print alone, or be hidden. */
   readonly printOnly: readonly string[];
+  /** The markups that another program wrote. */
+  readonly foreign: ReadonlySet<string>;
 }
 
 /** The markups of a file, which must not be encrypted. Also publishes the file's places on earth. */
@@ -53,7 +53,7 @@ export async function readPdfAnnotations(bytes: Uint8Array): Promise<PdfAnnotati
 
   const replies = new ReplyTargets(entries);
   const markups = entries.filter((entry) => !replies.reviewedBy(entry));
-  const elements = elementsOf(document, markups, replies);
+  const elements = await elementsOf(document, markups, replies);
   const other = otherElements(document);
   const isEmpty = elements.size + other.length === 0;
   const root = xfdfRoot([makeElement("annots", [], [...elements.values()]), ...other]);
@@ -61,22 +61,29 @@ export async function readPdfAnnotations(bytes: Uint8Array): Promise<PdfAnnotati
     xfdf: isEmpty ? null : serializeXml(root, { declaration: true }),
     count: elements.size,
     statuses: reviewStatuses(entries, replies),
+    foreign: new Set([...elements.keys()].filter((entry) => !entry.own).map(({ id }) => id)),
     ...looksOf(document, [...elements.keys()]),
   };
 }
 
-function elementsOf(
+interface Source extends ForeignSource {
+  readonly pages: readonly PDFRef[];
+}
+
+async function elementsOf(
   document: PDFDocument,
   entries: readonly MarkupEntry[],
   replies: ReplyTargets,
-): Map<MarkupEntry, XmlElement> {
+): Promise<Map<MarkupEntry, XmlElement>> {
   const elements = new Map<MarkupEntry, XmlElement>();
   const counts = new ForeignCounts();
   const source = {
+    pages: document.getPages().map(({ ref }) => ref),
     swappingProducer: isSwappingProducer(producerOf(document)),
     parentOf: replies.parentOf.bind(replies),
   };
   for (const entry of entries) {
+    await pause();
     const element = entry.own ? ownMarkup(entry.own, entry, source) : annotationToXfdf(entry, source);
     if (element) elements.set(entry, !entry.own && isForeignCount(entry) ? counts.grouped(element, entry) : element);
   }
@@ -88,34 +95,19 @@ function producerOf({ context }: PDFDocument): string {
   return (info instanceof PDFDict && textIn(info, "Producer")) || "";
 }
 
-/** Pages may have been moved or copied since the element was written, and the comment edited. */
-function ownMarkup(written: XmlElement, entry: MarkupEntry, { parentOf }: ForeignSource): XmlElement {
+/** Pages may have been moved or copied since the element was written, and the annotation changed. */
+function ownMarkup(written: XmlElement, entry: MarkupEntry, source: Source): XmlElement {
   const { id, page, annotation } = entry;
-  const own = withEditedContents(written, annotation);
+  const isLink = isLinkElement(written);
+  const own = isLink ? currentLink(written, annotation, source.pages) : withEditsElsewhere(written, entry, source);
   const isPlaced = attributeOf(own, "page") === String(page);
   const element = isPlaced ? own : withAttribute(withAttribute(own, "page", null), "page", String(page));
   const named = attributeOf(own, "name") === id ? element : withAttribute(element, "name", id);
-  const parent = parentOf(entry)?.id ?? null;
+  const parent = source.parentOf(entry)?.id ?? null;
   const isReplyTo = attributeOf(own, "inreplyto");
   return isReplyTo === null || parent === null || parent === isReplyTo
     ? named
     : withAttribute(named, "inreplyto", parent);
-}
-
-/**
- * Another program that edits a comment doesn't know of the element, but it changes the annotation's date. What somebody
- * wrote there would be lost with the next save.
- */
-function withEditedContents(own: XmlElement, annotation: PDFDict): XmlElement {
-  const date = textIn(annotation, "M");
-  const time = readPdfDate(date);
-  if (time === null || time === readPdfDate(attributeOf(own, "date"))) return own;
-  const contents = normaliseLineBreaks(textIn(annotation, "Contents") ?? "");
-  const written = childNamed(own, "contents");
-  if (contents === (written ? textOf(written) : "")) return own;
-  const isComment = (child: XmlNode) => typeof child !== "string" && localName(child.name).startsWith("contents");
-  const children = own.children.filter((child) => !isComment(child));
-  return withAttribute({ ...own, children: [...children, makeElement("contents", [], [contents])] }, "date", date);
 }
 
 function looksOf(

@@ -172,13 +172,13 @@ test("own markups come back as they were written, on the page where they are", a
 });
 
 test("a comment that another program edited is read as it now is", async () => {
-  const own = '<text name="a" date="D:20250101"><quorvel-data/><contents>old</contents></text>';
+  const own = '<text name="a" date="D:20250101"><contents>old</contents></text>';
   const comments = async (date: string) => {
-    const { elements } = await read(`/Subtype /Text /M (${date}) /Contents (new) /QuorvelXFDF (${own})`);
+    const { elements } = await read(`/Subtype /Text /M (${date}) /Contents (new) /QuorvelXFDF (${own}) ${RECT}`);
     return childElements(elements[0]).map((child) => serializeXml(child));
   };
-  expect(await comments("D:20250102")).toEqual(["<quorvel-data/>", "<contents>new</contents>"]);
-  expect(await comments("D:20250101000000Z")).toEqual(["<quorvel-data/>", "<contents>old</contents>"]);
+  expect(await comments("D:20250102")).toEqual(["<contents>new</contents>"]);
+  expect(await comments("D:20250101000000Z")).toEqual(["<contents>old</contents>"]);
 });
 
 test("appearances are kept of what is shown, apart from those that the screen doesn't show", async () => {

@@ -1,5 +1,5 @@
 // The entries of an annotation, which may hold anything: a missing entry or one of another kind gives null.
-import { roundTo } from "@quorvel/core/geometry";
+import { type Rect, rectFromArray, roundTo } from "@quorvel/core/geometry";
 import { PDFArray, type PDFDict, PDFName, PDFNumber } from "@quorvel/pdf/library/pdfLibrary";
 import { numberText } from "../../xfdf/elements/values";
 import { entryOf, nameEntry, stringText } from "../page-measures/entries";
@@ -29,6 +29,11 @@ function numbersOfList(list: PDFArray): number[] {
 export function fixedNumbersIn(dict: PDFDict, key: string, count: number): number[] | null {
   const numbers = numbersIn(dict, key);
   return numbers.length === count && numbers.every(Number.isFinite) ? numbers : null;
+}
+
+export function rectIn(dict: PDFDict, key: string): Rect | null {
+  const numbers = fixedNumbersIn(dict, key, 4);
+  return numbers && rectFromArray(numbers);
 }
 
 /** The lists of numbers that stand in a list. */

@@ -56,8 +56,15 @@ export class DocumentChanges {
     };
     const numbers = new Map(added.map(([ref]) => [ref, PDFRef.of(nextFree())]));
     const objects = [...changed, ...added].map(([ref, object]): UpdatedObject => {
-      const { objectNumber, generationNumber } = numbers.get(ref) ?? ref;
-      return { num: objectNumber, gen: generationNumber, object: renumbered(context, object, numbers) };
+      const { objectNumber: num, generationNumber: gen } = numbers.get(ref) ?? ref;
+      return {
+        num,
+        gen,
+        // Many objects take long to copy, so each is copied only when it is written.
+        get object() {
+          return renumbered(context, object, numbers);
+        },
+      };
     });
     return { objects, pages: values.filter(isPage).length, next: nextFree() };
   }

@@ -1,15 +1,26 @@
 import { type PageLeaf, pageTreeLeaves, resolveValue } from "@quorvel/pdf/files/page-copy";
 import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
-import { loadPdf, type PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { isDictValue, isRefValue, type PdfRef, type PdfValue } from "@quorvel/pdf/objects/syntax";
+import { loadPdf, type PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { isDictValue, isNameValue, isRefValue, type PdfRef, type PdfValue } from "@quorvel/pdf/objects/syntax";
 import type { UpdateTarget } from "../writing/fileUpdate";
 import { PartialCopy } from "./partialCopy";
+import type { SettledMarkups } from "./settledMarkups";
 
 export interface MarkedPartOptions {
   /** Annotations that may be read, on all pages together. */
   readonly maxAnnotations: number;
   /** The pages that are to get other viewports, counted from 0. */
   readonly measuredPages: ReadonlySet<number>;
+  /** The annotations whose appearances are read too. */
+  readonly looks: "all" | "stamps" | "none";
+  /** Given a document with the pages alone. */
+  readonly settledMarkups: (pages: PDFDocument) => Promise<SettledMarkups>;
+}
+
+export interface MarkedPart {
+  readonly document: PDFDocument;
+  /** The annotations that were left out because they are right as they are, with the ids of their markups. */
+  readonly settled: ReadonlyMap<PDFRef, string>;
 }
 
 /**
@@ -19,22 +30,44 @@ export interface MarkedPartOptions {
 export async function openMarkedPart(
   reader: RangedPdfReader,
   { root, size }: UpdateTarget,
-  { maxAnnotations, measuredPages }: MarkedPartOptions,
-): Promise<PDFDocument> {
+  { maxAnnotations, measuredPages, looks, settledMarkups }: MarkedPartOptions,
+): Promise<MarkedPart> {
   const copy = new PartialCopy(reader);
   const leaves = await pagesOf(copy, root);
-  const annotations: PdfValue[] = [];
-  for (const [page, { dict }] of leaves.entries()) {
-    for (const annotation of await listAt(copy, dict.entries.get("Annots"))) annotations.push(annotation);
-    if (annotations.length > maxAnnotations) throw new Error("too many annotations");
-    if (measuredPages.has(page)) await takeViewports(copy, dict.entries.get("VP"));
+  const lists: (readonly PdfValue[])[] = [];
+  for (const { dict } of leaves) lists.push(await listAt(copy, dict.entries.get("Annots")));
+  if (lists.flat().length > maxAnnotations) throw new Error("too many annotations");
+  for (const page of measuredPages) await takeViewports(copy, leaves[page]?.dict.entries.get("VP"));
+
+  const markups = await settledMarkups(await loadPdf(copy.bytes(root, size)));
+  const settled = new Map<PDFRef, string>();
+  for (const [page, list] of lists.entries()) {
+    await copy.takeListed(list, (entry, text) => {
+      const id = markups.idOf(page, text);
+      if (id !== null) settled.set(refOf(entry), id);
+      return id !== null;
+    });
+    const others = looks === "none" ? [] : list.filter((entry) => !isRefValue(entry) || !settled.has(refOf(entry)));
+    for (const annotation of others) await takeLook(copy, annotation, looks === "stamps");
   }
-  await copy.takeListed(annotations);
   const document = await loadPdf(copy.bytes(root, size));
   const pages = document.getPages();
   const isSameTree = pages.length === leaves.length && pages.every(({ ref }, i) => ref.objectNumber === leaves[i].num);
   if (!isSameTree) throw new Error("the page tree reads in two ways");
-  return document;
+  return { document, settled };
+}
+
+function refOf({ num, gen }: PdfRef): PDFRef {
+  return PDFRef.of(num, gen);
+}
+
+async function takeLook(copy: PartialCopy, stored: PdfValue, onlyStamps: boolean): Promise<void> {
+  const annotation = await resolveValue(copy, stored);
+  if (!isDictValue(annotation)) return;
+  const subtype = annotation.entries.get("Subtype");
+  if (onlyStamps && !(isNameValue(subtype) && subtype.name === "Stamp")) return;
+  const looks = await resolveValue(copy, annotation.entries.get("AP"));
+  if (isDictValue(looks)) await resolveValue(copy, looks.entries.get("N"));
 }
 
 async function pagesOf(copy: PartialCopy, root: PdfRef): Promise<PageLeaf[]> {

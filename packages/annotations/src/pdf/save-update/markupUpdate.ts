@@ -1,13 +1,18 @@
-import { type BlobLike, blobByteReader } from "@quorvel/pdf/files/byteRangeSources";
+import { makeElement, serializeXml } from "@quorvel/core/xml/guardedXml";
+import { type BlobLike, blobByteReader, bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
 import { MARKUP_FILE_LIMITS, RangedPdfReader, type RangedReaderLimits } from "@quorvel/pdf/files/ranged-reader";
-import { PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { type PDFContext, type PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation } from "../../model/markupRecord";
-import { type MarkupEntry, markupEntries, OWN_XFDF_KEY, ReplyTargets } from "../reading";
+import { type MarkupEntry, markupEntries, OWN_XFDF_KEY, ReplyTargets, SETTLED_ELEMENT } from "../reading";
 import type { MarkupWriteOptions } from "../writing";
+import { xmlValue } from "../writing/entries";
 import { updateBytes, updateTarget } from "../writing/fileUpdate";
+import { pause } from "../writing/pauses";
+import { hasUnlisted } from "../writing/unlisted";
 import { writeMarkupsInto } from "../writing/writeMarkupAnnotations";
 import { DocumentChanges } from "./documentChanges";
 import { openMarkedPart } from "./markedPart";
+import { SettledMarkups } from "./settledMarkups";
 
 export const MARKUP_UPDATE_LIMITS = {
   /** Annotations looked at, on all pages together. */
@@ -35,12 +40,26 @@ export async function markupUpdateByRange(
   options: MarkupWriteOptions = {},
   limits: Partial<RangedReaderLimits> = MARKUP_FILE_LIMITS,
 ): Promise<MarkupUpdate | null> {
-  try {
-    return await makeUpdate(file, markups, options, limits);
-  } catch {
-    return null;
-  }
+  if (needsWholeFile(markups, options)) return null;
+  return makeUpdate(file, markups, options, { limits, isHeld: false }).catch(() => null);
 }
+
+/** The same for a file in memory, of any size, where markups can also keep the looks and layers that they have. */
+export function markupUpdateInMemory(
+  bytes: Uint8Array,
+  markups: readonly Annotation[],
+  options: MarkupWriteOptions,
+): Promise<Uint8Array | null> {
+  const made = makeUpdate(bytesAsBlob(bytes), markups, options, { limits: NO_LIMITS, isHeld: true });
+  return made.then((result) => result?.update ?? null).catch(() => null);
+}
+
+const NO_LIMITS: Partial<RangedReaderLimits> = {
+  ...MARKUP_FILE_LIMITS,
+  maxBytes: Number.POSITIVE_INFINITY,
+  maxReads: Number.POSITIVE_INFINITY,
+  maxObjectBytes: Number.POSITIVE_INFINITY,
+};
 
 /** Taking over looks and layers, and leaving markups out for good, is the work of the whole-file writer. */
 function needsWholeFile(markups: readonly Annotation[], { keepOwn, layerFrom, leftOut }: MarkupWriteOptions): boolean {
@@ -51,26 +70,41 @@ async function makeUpdate(
   file: BlobLike,
   markups: readonly Annotation[],
   options: MarkupWriteOptions,
-  limits: Partial<RangedReaderLimits>,
+  { limits, isHeld }: { readonly limits: Partial<RangedReaderLimits>; readonly isHeld: boolean },
 ): Promise<MarkupUpdate | null> {
-  if (needsWholeFile(markups, options)) return null;
   const reader = await RangedPdfReader.open(blobByteReader(file), limits);
   const target = reader?.isIndexWhole && !reader.encrypted ? await updateTarget(file, reader) : null;
   if (!reader || !target) return null;
+  await pause();
   const measuredPages = new Set(
     [...(options.viewports ?? [])].flatMap(([page, list]) => (list.length > 0 ? [page] : [])),
   );
   const { maxAnnotReads, maxPages, maxAppend } = MARKUP_UPDATE_LIMITS;
-  const document = await openMarkedPart(reader, target, { maxAnnotations: maxAnnotReads, measuredPages });
-  const entries = markupEntries(document);
-  if (holdsForeignMarkup(entries, options)) return null;
-
+  const { document, settled } = await openMarkedPart(reader, target, {
+    maxAnnotations: isHeld ? Number.POSITIVE_INFINITY : maxAnnotReads,
+    measuredPages,
+    // Another program's picture goes on with its stamp.
+    looks: isHeld ? "all" : markups.some(({ type }) => type === "stamp") ? "stamps" : "none",
+    settledMarkups: (pages) => SettledMarkups.of(pages, markups, options),
+  });
+  await pause();
   const changes = new DocumentChanges(document);
+  // Only now, so that nothing is ever written in place of an annotation that wasn't read.
+  for (const [ref, id] of settled) document.context.assign(ref, settledAnnotation(document.context, id));
+  await pause();
+  const entries = markupEntries(document);
+  if (!isHeld && holdsForeignMarkup(entries, options)) return null;
+  if (options.leftOut && hasUnlisted(entries, new Set(markups.map(({ id }) => id)))) return null;
+
   await writeMarkupsInto(document, markups, options, entries);
   const { objects, pages, next } = changes.collect(Math.max(1, target.size), (num) => reader.locate(num) === null);
   if (objects.length === 0) return { baseSize: target.fileSize, update: new Uint8Array() };
-  const update = updateBytes(target, objects, next);
-  return pages > maxPages || update.length > maxAppend ? null : { baseSize: target.fileSize, update };
+  const update = await updateBytes(target, objects, next);
+  return !isHeld && (pages > maxPages || update.length > maxAppend) ? null : { baseSize: target.fileSize, update };
+}
+
+function settledAnnotation(context: PDFContext, id: string): PDFDict {
+  return context.obj({ [OWN_XFDF_KEY]: xmlValue(serializeXml(makeElement(SETTLED_ELEMENT, [["name", id]]))) });
 }
 
 /** Whether the drawing holds markups that another program wrote. Their looks, which they may keep, aren't read here. */

@@ -127,6 +127,18 @@ test("new objects take no numbers from others, whatever the file says", async ()
   expect(subtypesOf(document)).toHaveLength(7);
 });
 
+test("a moved stamp keeps the picture that another program gave it", async () => {
+  const own = `/QuorvelOwnAP true /QuorvelXFDF (<stamp name="a"/>) /AP << /N 15 0 R >>`;
+  const bytes = drawing("table", {
+    11: `<< /Subtype /Stamp /Rect [0 0 9 9] /NM (a) ${own} >>`,
+    15: "<< /BBox [0 0 9 9] /Length 0 >>\nstream\n\nendstream",
+  });
+  const box = { x1: 20, y1: 20, x2: 60, y2: 50 };
+  const stamp = createAnnotation("stamp", { id: "a", page: 0, box, rotation: 0, name: "Seal", image: null });
+  const [, , annotation] = annotationsOf(await loadPdf((await save(bytes, [stamp])).saved));
+  expect(String(annotation.get(PDFName.of("AP")))).toContain("/N 15 0 R");
+});
+
 test("a changed markup keeps its object and its layer, and links lead to their pages", async () => {
   const rect = { x1: 1, y1: 1, x2: 9, y2: 9 };
   const target = { kind: "page", page: 1, at: null } as const;

@@ -7,23 +7,24 @@ import {
   type PDFRef,
   textString,
 } from "@quorvel/pdf/library/pdfLibrary";
-import type { Annotation } from "../../model/markupRecord";
+import { type Annotation, FLAG_NAMES } from "../../model/markupRecord";
 import { isReaction } from "../../model/moves-and-reactions";
 import { writeXfdfElement } from "../../xfdf/elements";
 import { readPdfDate } from "../../xfdf/reader";
 import { measureDictionary } from "../pageMeasures";
-import { OWN_APPEARANCE_KEY, pageAnnotations, textIn } from "../reading";
+import { noteWrittenState, OWN_APPEARANCE_KEY, OWN_XFDF_KEY, pageAnnotations, textIn } from "../reading";
 import type { AppearanceWriter, DrawnMarkup } from "./appearanceWriter";
 import { dateValue, type Entries, rectNumbers, textValue } from "./entries";
 import type { FormerAnnotations } from "./formerAnnotations";
 import { boxEntries, markupEntries, ownEntries } from "./markupEntries";
-import { ContentComparison, dropUnusedFrom } from "./objectGraph";
+import { ContentComparison, dropUnusedFrom, sameValues } from "./objectGraph";
 import type { MarkupWriteOptions } from "./options";
 import { reviewNote, reviewNoteId } from "./reviewNote";
 import type { SavedLooks } from "./savedLooks";
 
-const FLAGS = { invisible: 1, hidden: 2, print: 4, noView: 32 } as const;
-const HIDING = FLAGS.invisible | FLAGS.hidden | FLAGS.noView;
+const PRINT = 4;
+/** Invisible, hidden and not viewed. */
+const HIDING = 1 | 2 | 32;
 
 /** Writes the annotations of one file, one markup after another. */
 export class AnnotationWriter {
@@ -52,6 +53,13 @@ export class AnnotationWriter {
     const status = markup.inReplyTo === null ? this.options.status?.(markup) : undefined;
     if (!status || status === "open" || this.former.reviewNotes(markup.id).length > 0) return;
     this.add(markup.page, reviewNoteId(markup), this.#dictionary(reviewNote(markup, ref, status)));
+  }
+
+  /** What another program has made of a link stays until somebody changes it here. */
+  addLink({ page, id }: Annotation, link: PDFDict): void {
+    const former = this.former.get(id);
+    const key = PDFName.of(OWN_XFDF_KEY);
+    this.add(page, id, former && sameValues(former.get(key), link.get(key)) ? former : link);
   }
 
   add(page: number, id: string, annotation: PDFDict): PDFRef {
@@ -94,18 +102,23 @@ export class AnnotationWriter {
   }
 
   async #annotation(markup: Annotation): Promise<PDFDict> {
-    const kept = this.looks.kept(markup);
-    if (kept) return this.#updated(kept, markup);
+    const settled = this.former.settled(markup.id);
+    if (settled) return settled;
     const drawn = this.looks.of(markup);
-    if (drawn) return this.#dictionary(await this.#entries(markup, drawn));
-    return this.#changed(this.former.get(markup.id) as PDFDict, this.#contextEntries(markup));
+    const former = this.former.get(markup.id) as PDFDict;
+    if (!drawn && !this.looks.kept(markup)) return this.#changed(former, this.#contextEntries(markup));
+    const annotation = drawn ? this.#dictionary(await this.#entries(markup, drawn)) : this.#updated(former, markup);
+    if (drawn) for (const [key, value] of this.former.unknownEntries(markup)) annotation.set(key, value);
+    noteWrittenState(annotation);
+    return annotation;
   }
 
   async #entries(markup: Annotation, drawn: DrawnMarkup): Promise<Entries> {
-    const appearance = await this.appearances.write(drawn);
+    const appearance = this.former.picture(markup) ?? (await this.appearances.write(drawn));
     const rect = appearance?.rect ?? markup.rect;
     return {
       ...markupEntries(markup, writeXfdfElement(markup)),
+      ...ownEntries(markup),
       ...this.#contextEntries(markup),
       ...this.looks.entries(markup),
       Rect: rectNumbers(rect),
@@ -128,7 +141,7 @@ export class AnnotationWriter {
   /** Brings up to date what an annotation says beside its look, which stays. */
   #updated(former: PDFDict, markup: Annotation): PDFDict {
     return this.#changed(former, {
-      ...ownEntries(markup, writeXfdfElement(markup)),
+      ...ownEntries(markup),
       [OWN_APPEARANCE_KEY]: true,
       Popup: undefined,
       IRT: this.#parentOf(markup),
@@ -151,7 +164,7 @@ export class AnnotationWriter {
   }
 
   #parentOf({ inReplyTo }: Annotation): PDFRef | undefined {
-    return inReplyTo === null ? undefined : this.#refs.get(inReplyTo);
+    return inReplyTo === null ? undefined : (this.#refs.get(inReplyTo) ?? this.former.stayingRef(inReplyTo));
   }
 
   #replyEntries(markup: Annotation): Entries {
@@ -165,16 +178,15 @@ export class AnnotationWriter {
     };
   }
 
-  /** Flags that the markup doesn't set are those of the annotation that it was read from. */
-  #flags(markup: Annotation): number {
-    const names = ["invisible", "hidden", "print", "noView"] as const;
-    const own = names.reduce((word, name) => (markup.flags[name] ? word | FLAGS[name] : word), 0);
-    if (own !== 0) return own;
-    const carried = this.#carried(markup, (id) => this.former.flags(id)) ?? FLAGS.print;
-    return carried & FLAGS.print ? FLAGS.print : carried & HIDING;
+  /** What the markup doesn't say of being shown is as in the annotation that it was read from; so is a lock that it has. */
+  #flags({ flags, ...markup }: Annotation): number {
+    const own = FLAG_NAMES.reduce((word, name, bit) => (flags[name] ? word | (1 << bit) : word), 0);
+    const carried = this.#carried(markup, (id) => this.former.flags(id)) ?? PRINT;
+    const showing = own & (PRINT | HIDING) || (carried & PRINT ? PRINT : carried & HIDING);
+    return showing | (own & carried & ~(PRINT | HIDING));
   }
 
-  #carried<T>({ id }: Annotation, read: (id: string) => T | null | undefined): T | undefined {
+  #carried<T>({ id }: Pick<Annotation, "id">, read: (id: string) => T | null | undefined): T | undefined {
     const from = this.options.layerFrom?.(id);
     return read(id) ?? (from ? read(from) : undefined) ?? undefined;
   }

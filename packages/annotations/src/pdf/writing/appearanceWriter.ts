@@ -7,6 +7,7 @@ import { pathBounds } from "../../geometry/paths";
 import type { Annotation } from "../../model/markupRecord";
 import { appearanceResources } from "../appearanceFonts";
 import { writeFaceObjects } from "../faceObjects";
+import { DRAWN_KEY } from "../reading";
 import { rectNumbers } from "./entries";
 
 /** Compressing shorter streams takes more time than it saves room. */
@@ -47,6 +48,7 @@ export class AppearanceWriter {
         BBox: rectNumbers(rect),
         Matrix: [...matrix],
         Resources: dictionary ?? undefined,
+        [DRAWN_KEY]: true,
       };
       const isLong = content.length >= LEAST_COMPRESSED;
       const stream = isLong ? context.flateStream(content, entries) : context.stream(content, entries);

@@ -3,6 +3,7 @@ import type { PDFObject } from "@quorvel/pdf/library/pdfLibrary";
 import { isRefValue, latin1Text, MAX_OBJECT_NUMBER, type PdfDict, type PdfRef } from "@quorvel/pdf/objects/syntax";
 import { ByteSink, type TrailerEntry, writeUpdateEnd } from "@quorvel/pdf/security/document-security";
 import { bytesOf } from "./objectGraph";
+import { pause } from "./pauses";
 
 /** Where "startxref" must stand, from the end. */
 const TAIL_BYTES = 2048;
@@ -45,17 +46,22 @@ export interface UpdatedObject {
 }
 
 /** What to append to a file for the objects to be in it. `next` is the first number that is free after them. */
-export function updateBytes(target: UpdateTarget, objects: readonly UpdatedObject[], next: number): Uint8Array {
+export async function updateBytes(
+  target: UpdateTarget,
+  objects: readonly UpdatedObject[],
+  next: number,
+): Promise<Uint8Array> {
   const { fileSize, root, trailer, lastSection, usesStreams } = target;
   const sink = new ByteSink();
   sink.text("\n");
-  const written = objects.map(({ num, gen, object }) => {
-    const offset = fileSize + sink.length;
+  const written: { num: number; gen: number; offset: number }[] = [];
+  for (const { num, gen, object } of objects) {
+    await pause();
+    written.push({ num, gen, offset: fileSize + sink.length });
     sink.text(`${num} ${gen} obj\n`);
     sink.bytes(bytesOf(object));
     sink.text("\nendobj\n");
-    return { num, gen, offset };
-  });
+  }
   const carried = ["Info", "ID"].flatMap((key): TrailerEntry[] => {
     const value = trailer.entries.get(key);
     return value === undefined ? [] : [[key, value]];

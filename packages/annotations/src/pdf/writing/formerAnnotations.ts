@@ -1,11 +1,29 @@
 import { PDFDict, type PDFDocument, PDFName, type PDFObject, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation, ReviewStatus } from "../../model/markupRecord";
-import { writeXfdfElement } from "../../xfdf/elements";
 import { nameEntry, numberEntry } from "../page-measures/entries";
-import { keptAppearanceOf, type MarkupEntry, OWN_APPEARANCE_KEY, ReplyTargets, reviewStatuses } from "../reading";
-import { dateValue, type Entries } from "./entries";
+import {
+  isUnedited,
+  keptAppearanceOf,
+  keysOf,
+  type MarkupEntry,
+  OWN_APPEARANCE_KEY,
+  ReplyTargets,
+  reviewStatuses,
+  SETTLED_ELEMENT,
+  TELLING_KEYS,
+} from "../reading";
+import type { WrittenAppearance } from "./appearanceWriter";
+import type { Entries } from "./entries";
 import { ownEntries } from "./markupEntries";
 import { sameValues } from "./objectGraph";
+import { stampPicture } from "./stampPicture";
+
+/** What is written anew with a markup, or belongs to the look that it had. */
+const REPLACED_KEYS = keysOf(
+  "Type NM M CreationDate OC AP AS ca Path TextColor FontSize Popup IRT RT State StateModel",
+);
+const PAGE_KEYS = keysOf("P StructParent");
+const PRIVATE_KEY = /^\/(?:Quorvel|QV)/;
 
 /** The annotations that a file had before its markups are written into it. */
 export class FormerAnnotations {
@@ -64,20 +82,42 @@ export class FormerAnnotations {
     return this.#byId.get(id)?.annotation;
   }
 
+  /** What other programs keep on a markup, of which this one knows nothing. */
+  unknownEntries({ id, page }: Annotation): [PDFName, PDFObject][] {
+    const former = this.#byId.get(id);
+    const entries = former?.annotation.entries() ?? [];
+    const isMoved = former?.page !== page;
+    const isReplaced = (key: PDFName) =>
+      TELLING_KEYS.has(key) || REPLACED_KEYS.has(key) || PRIVATE_KEY.test(`${key}`) || (isMoved && PAGE_KEYS.has(key));
+    return entries.filter(([key]) => !isReplaced(key));
+  }
+
+  /** The annotation of a markup that is known to be right already, though it wasn't read. */
+  settled(id: string): PDFDict | null {
+    const former = this.#byId.get(id);
+    return former?.own?.name === SETTLED_ELEMENT ? former.annotation : null;
+  }
+
   /** Whether an annotation was written for the very same markup with the same look, so that it needn't be drawn again. */
   shows(markup: Annotation, look: Entries): boolean {
-    const former = this.get(markup.id);
-    if (!former?.has(PDFName.of("AP")) || former.has(PDFName.of(OWN_APPEARANCE_KEY))) return false;
-    // Another program that changed the annotation has given it another date.
-    const own = { ...ownEntries(markup, writeXfdfElement(markup)), ...look, M: dateValue(markup.modifiedAt) };
-    const expected = this.document.context.obj(own).entries();
-    return expected.every(([key, value]) => sameValues(former.get(key), value));
+    if (this.settled(markup.id)) return true;
+    const former = this.#byId.get(markup.id);
+    if (!former?.annotation.has(PDFName.of("AP")) || former.annotation.has(PDFName.of(OWN_APPEARANCE_KEY)))
+      return false;
+    const expected = this.document.context.obj({ ...ownEntries(markup), ...look }).entries();
+    return expected.every(([key, value]) => sameValues(former.annotation.get(key), value)) && isUnedited(former);
   }
 
   /** The annotation that a markup was read from and whose appearance it can keep. */
   withOwnLook({ id, page }: Annotation): PDFDict | null {
     const entry = this.#byId.get(id);
     return entry?.page === page && keptAppearanceOf(entry, true) ? entry.annotation : null;
+  }
+
+  /** What another program has put on a stamp, which no other entry tells. */
+  picture(markup: Annotation): WrittenAppearance | null {
+    const entry = markup.type === "stamp" && !markup.image && this.#byId.get(markup.id);
+    return entry && keptAppearanceOf(entry, true) ? stampPicture(entry.annotation, markup) : null;
   }
 
   flags(id: string): number | null {
@@ -87,6 +127,12 @@ export class FormerAnnotations {
 
   layer(id: string): PDFObject | undefined {
     return this.get(id)?.get(PDFName.of("OC"));
+  }
+
+  /** The object of an annotation that stays as it is, for those that answer it. */
+  stayingRef(id: string): PDFRef | undefined {
+    const entry = this.#byId.get(id);
+    return entry?.ref && !this.#replaced.has(entry.annotation) ? entry.ref : undefined;
   }
 
   /** The object of a replaced annotation, so that whatever refers to it finds the new one; each is given once. */

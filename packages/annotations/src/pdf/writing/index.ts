@@ -1,4 +1,5 @@
 export { dropUnreachableObjects } from "./objectGraph";
 export type { MarkupWriteOptions } from "./options";
-export { hasUnlistedMarkupAnnotations, markupsAsUpdate, pdfWithMarkups } from "./saving";
+export { markupsAsUpdate, pdfWithMarkups } from "./saving";
+export { hasUnlistedMarkupAnnotations } from "./unlisted";
 export { writeMarkupAnnotations } from "./writeMarkupAnnotations";

@@ -1,13 +1,21 @@
-import { normaliseDegrees, quadsToQuadPoints, type Rect, rectContainsRect, roundTo } from "@quorvel/core/geometry";
+import {
+  inflateRect,
+  normaliseDegrees,
+  quadsToQuadPoints,
+  type Rect,
+  rectContainsRect,
+  roundTo,
+} from "@quorvel/core/geometry";
 import { attributeOf, childNamed, serializeXml, type XmlElement } from "@quorvel/core/xml/guardedXml";
-import { PDFHexString, textString } from "@quorvel/pdf/library/pdfLibrary";
+import { PDFHexString, type PDFObject, textString } from "@quorvel/pdf/library/pdfLibrary";
 import { isDashedBorder } from "../../drawing/borderStyles";
 import { type BoxedMarkup, type Fringe, fringeOf, isCloudy, swappedFringeOf } from "../../geometry/bounds";
 import { cloudIntensityOf } from "../../geometry/paths";
 import type { Annotation, LineMarkup, MarkupType } from "../../model/markupRecord";
 import { cleanCustomData, customDataHex } from "../../rich-text/runs";
+import { writeXfdfElement } from "../../xfdf/elements";
 import { CUSTOM_DATA_CHILD } from "../../xfdf/elements/customData";
-import { type MarkupSubtype, OWN_XFDF_KEY } from "../reading";
+import { type MarkupSubtype, OWN_XFDF_KEY } from "../reading/markupEntries";
 import {
   colourNumbers,
   dateValue,
@@ -40,13 +48,12 @@ export const SUBTYPE_OF: { readonly [type in MarkupType]?: MarkupSubtype } = {
   squiggly: "Squiggly",
 };
 
-/** What other programs read of a markup, but for its place and its appearance; `element` is its XFDF. */
+/** What other programs read of a markup, but for its id, its place and its appearance; `element` is its XFDF. */
 export function markupEntries(markup: Annotation, element: XmlElement): Entries {
   const isFreeText = markup.type === "freetext";
   return {
     Type: "Annot",
     Subtype: SUBTYPE_OF[markup.type],
-    ...ownEntries(markup, element),
     Contents: textValue(markup.contents),
     T: textValue(markup.author),
     Subj: textValue(markup.subject),
@@ -63,9 +70,14 @@ export function markupEntries(markup: Annotation, element: XmlElement): Entries 
   };
 }
 
+/** Kept, because every save asks for them and most markups haven't changed since the last one. */
+const ownValues = new WeakMap<Annotation, PDFObject>();
+
 /** What the markup is read back from. */
-export function ownEntries({ id }: Annotation, element: XmlElement): Entries {
-  return { NM: textString(id), [OWN_XFDF_KEY]: xmlValue(serializeXml(element)) };
+export function ownEntries(markup: Annotation): Entries {
+  const value = ownValues.get(markup) ?? xmlValue(serializeXml(writeXfdfElement(markup)));
+  ownValues.set(markup, value);
+  return { NM: textString(markup.id), [OWN_XFDF_KEY]: value };
 }
 
 function borderEntries({ border, strokeWidth }: Annotation): Entries {
@@ -140,6 +152,9 @@ function lineEntries({ start, end, startEnding, endEnding, leader, caption, meas
   };
 }
 
+/** A rect as it is written may be this much wider. */
+const ROUNDING = 1e-4;
+
 /** How the drawn box lies in the annotation's rect, which holds all that the appearance paints. */
 export function boxEntries(markup: Annotation, rect: Rect): Entries {
   if (markup.type !== "square" && markup.type !== "circle" && markup.type !== "freetext") return {};
@@ -156,7 +171,7 @@ export function boxEntries(markup: Annotation, rect: Rect): Entries {
 function writtenFringe(markup: BoxedMarkup, rect: Rect): Fringe | undefined {
   if (markup.type === "freetext" && markup.kind === "callout" && markup.callout) return swappedFringeOf(markup, rect);
   // A label may reach out of the shape that it measures.
-  const isWider = markup.type !== "freetext" && !rectContainsRect(markup.rect, rect);
+  const isWider = markup.type !== "freetext" && !rectContainsRect(inflateRect(markup.rect, ROUNDING), rect);
   return isCloudy(markup) || isWider ? fringeOf(markup, rect) : undefined;
 }
 

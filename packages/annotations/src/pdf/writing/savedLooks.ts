@@ -1,12 +1,33 @@
-import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { groupBy } from "@quorvel/core/groupBy";
+import type { PDFDict, PDFDocument, PDFPage } from "@quorvel/pdf/library/pdfLibrary";
 import { countNumbers } from "../../drawing/count-markers/countSummary";
-import { type SavedPage, shownBeside, withSavedLook } from "../../measuring/takeoff/savedLook";
+import { type SavedPage, savedPage, shownBeside, withSavedLook } from "../../measuring/takeoff/savedLook";
 import type { Annotation } from "../../model/markupRecord";
 import { pageBoxOf } from "../pageMeasures";
 import { type DrawnMarkup, pageRotationOf } from "./appearanceWriter";
 import type { Entries } from "./entries";
 import type { FormerAnnotations } from "./formerAnnotations";
 import type { MarkupWriteOptions } from "./options";
+
+interface KnownPage {
+  readonly markups: readonly Annotation[];
+  readonly shape: string;
+  readonly saved: SavedPage;
+}
+
+/** By their first markup: each save asks twice for every page, and most are as they were at the last one. */
+const knownPages = new WeakMap<Annotation, KnownPage>();
+
+function pageWith(markups: readonly Annotation[], page: PDFPage): SavedPage {
+  const [bounds, rotation] = [pageBoxOf(page.node), pageRotationOf(page)];
+  const shape = JSON.stringify([bounds, rotation]);
+  const known = knownPages.get(markups[0]);
+  const isKnown = known?.shape === shape && known.markups.length === markups.length;
+  if (isKnown && known.markups.every((markup, index) => markup === markups[index])) return known.saved;
+  const saved = savedPage(markups, bounds, rotation);
+  if (markups.length > 0) knownPages.set(markups[0], { markups, shape, saved });
+  return saved;
+}
 
 /** What the markups of one file look like in other programs. */
 export class SavedLooks {
@@ -20,8 +41,8 @@ export class SavedLooks {
     private readonly former: FormerAnnotations,
     private readonly options: MarkupWriteOptions,
   ) {
-    const pages = document.getPages();
-    this.#pages = pages.map((page) => ({ bounds: pageBoxOf(page.node), rotation: pageRotationOf(page) }));
+    const byPage = groupBy(markups, ({ page }) => page);
+    this.#pages = document.getPages().map((page, index) => pageWith(byPage.get(index) ?? [], page));
     this.#numbers = countNumbers(markups);
     const changed = markups.filter((markup) => !this.kept(markup) && !former.shows(markup, this.entries(markup)));
     this.#drawn = new Map(changed.map((markup) => [markup, this.#lookOf(markup)]));

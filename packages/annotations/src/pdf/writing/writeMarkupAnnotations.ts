@@ -1,5 +1,4 @@
 import { loadPdf, type PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import type { PdfObjects } from "@quorvel/pdf/objects/reader";
 import type { Annotation, ReviewStatus } from "../../model/markupRecord";
 import { AppearanceFonts, pdfFontFetcher } from "../appearanceFonts";
 import { writeLinkAnnotation } from "../links";
@@ -10,6 +9,7 @@ import { writeOtherElements, writeViewports } from "./drawingEntries";
 import { FormerAnnotations } from "./formerAnnotations";
 import { SUBTYPE_OF } from "./markupEntries";
 import type { MarkupWriteOptions } from "./options";
+import { pause } from "./pauses";
 import { SavedLooks } from "./savedLooks";
 
 /** The file with the markups in it as annotations, in their stacking order, in place of those that it had before. */
@@ -18,14 +18,9 @@ export async function writeMarkupAnnotations(
   markups: readonly Annotation[],
   options: MarkupWriteOptions = {},
 ): Promise<PDFDocument> {
-  const document = await openForMarkups(bytes);
-  await writeMarkupsInto(document, markups, options);
-  return document;
-}
-
-export async function openForMarkups(bytes: Uint8Array, reader?: PdfObjects): Promise<PDFDocument> {
-  const document = await loadPdf(bytes, reader);
+  const document = await loadPdf(bytes);
   if (document.isEncrypted) throw new Error("Markups can only be written into a decrypted copy of a protected PDF");
+  await writeMarkupsInto(document, markups, options);
   return document;
 }
 
@@ -55,16 +50,22 @@ export async function writeMarkupsInto(
     const markup = writtenById.get(id);
     return markup?.page === page && markup.inReplyTo === null && (options.status?.(markup) ?? "open") === status;
   };
+  await pause();
   const former = new FormerAnnotations(document, entries, isReplaced, keepsStatus);
   const annotated = written.filter(({ type }) => SUBTYPE_OF[type]);
+  await pause();
   const looks = new SavedLooks(document, annotated, former, options);
+  await pause();
   const appearances = new AppearanceWriter(document, await AppearanceFonts.for(looks.drawn, fonts));
 
   const writer = new AnnotationWriter(document, former, looks, appearances, options);
-  for (const markup of annotated) await writer.write(markup);
+  for (const markup of annotated) {
+    await pause();
+    await writer.write(markup);
+  }
   for (const markup of written) {
     const link = links.get(markup);
-    if (link) writer.add(markup.page, markup.id, link);
+    if (link) writer.addLink(markup, link);
   }
   appearances.finish();
   writer.finish();

@@ -8,12 +8,14 @@ import {
   type PDFDocument,
   PDFName,
   type PDFRawStream,
+  PDFStream,
   savePdf,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { plainFile } from "@quorvel/pdf/security/testFiles";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { describe, expect, test, vi } from "vitest";
 import { PAGE_ASSETS } from "../../../../../scripts/pageAssets.mjs";
+import { moveMarkup, rotateAnnotation } from "../../geometry/bounds/edits";
 import { withoutEmptiness } from "../../model/data-records";
 import type { Annotation, ReviewStatus } from "../../model/markupRecord";
 import { createAnnotation, updateAnnotation } from "../../model/operations";
@@ -101,7 +103,9 @@ describe("markups of every kind", () => {
     const moved = updateAnnotation(markups[0], { start: { x: 1, y: 1 } } as never);
     const update = (await markupsAsUpdate(saved, [moved, ...markups.slice(1)], options))!;
     expect(Buffer.from(update).toString("latin1").match(/ obj$/gm)).toHaveLength(2);
-    expect((await markupsOf(joined(saved, update)))[0]).toMatchObject({ start: { x: 1, y: 1 } });
+    const [first, ...others] = await markupsOf(joined(saved, update));
+    expect(first).toMatchObject({ start: { x: 1, y: 1 } });
+    expect(others.map(({ id }) => id)).toEqual(markups.slice(1).map(({ id }) => id));
   });
 
   test("are not written again with another one's new characters", async () => {
@@ -157,6 +161,53 @@ describe("a file that has annotations", () => {
     expect(appearances.map(({ id }) => id)).toEqual(["a"]);
     expect([...statuses]).toEqual([["a", "accepted"]]);
     expect([...optional]).toEqual([["a", { type: "OCG", id: "6R" }]]);
+  });
+
+  test("keeps what others added to a markup that has changed", async () => {
+    const theirs = FOREIGN[10].replace("/F 4", "/F 132 /Border [0 0 3] /P 3 0 R /Theirs << /Room 12 >>");
+    const file = plainFile({ ...FOREIGN, 10: theirs }, "/Root 1 0 R");
+    const keysWith = async (patch: object) => {
+      const [markup] = await markupsOf(file);
+      const changed = updateAnnotation(markup, patch);
+      const document = await writeMarkupAnnotations(file, [changed], { ...noFonts, heldIds: new Set(["a"]) });
+      const [, , annotation] = annotationsOf(document);
+      return ["Theirs", "P", "F", "Border"].map((key) =>
+        annotation.get(PDFName.of(key))?.toString().replace(/\s+/g, " "),
+      );
+    };
+    // It was locked, and stays so until somebody unlocks it here.
+    expect(await keysWith({ strokeWidth: 5 })).toEqual(["<< /Room 12 >>", "3 0 R", "132", undefined]);
+    const flags = { ...square("a").flags, locked: false };
+    expect(await keysWith({ flags })).toEqual(["<< /Room 12 >>", "3 0 R", "4", undefined]);
+  });
+
+  test("keeps the picture on a stamp that was moved", async () => {
+    const file = plainFile({ ...FOREIGN, 10: FOREIGN[10].replace("Square", "Stamp") }, "/Root 1 0 R");
+    const [stamp] = await markupsOf(file);
+    let bytes = file;
+    for (const distance of [10, 20]) {
+      const moved = moveMarkup(stamp, distance, 0);
+      bytes = joined(bytes, (await markupsAsUpdate(bytes, [moved], { ...noFonts, heldIds: new Set(["a"]) }))!);
+      const { appearances } = await readPdfAnnotations(bytes);
+      expect(appearances).toMatchObject([{ id: "a", rect: { x1: distance, x2: distance + 9 } }]);
+    }
+  });
+
+  test("turns the picture on a stamp with it", async () => {
+    let bytes = plainFile({ ...FOREIGN, 10: FOREIGN[10].replace("Square", "Stamp") }, "/Root 1 0 R");
+    for (const [turn, matrix] of [
+      [90, [0, 1, -1, 0, 0, 0]],
+      [45, [-0.7, 0.7, -0.7, -0.7, 0, 0]],
+      [-135, [1, 0, 0, 1, 0, 0]],
+    ] as const) {
+      const [stamp] = await markupsOf(bytes);
+      const options = { ...noFonts, heldIds: new Set(["a"]) };
+      bytes = joined(bytes, (await markupsAsUpdate(bytes, [rotateAnnotation(stamp, turn)], options))!);
+      const [, , annotation] = annotationsOf(await loadPdf(bytes));
+      const look = annotation.lookup(PDFName.of("AP"), PDFDict).lookup(PDFName.of("N"), PDFStream).dict;
+      const written = look.lookup(PDFName.of("Matrix"), PDFArray).asArray();
+      expect(written.map((value) => Math.round(10 * Number(value)) / 10 || 0)).toEqual(matrix);
+    }
   });
 
   test("needs no fonts for what keeps its own appearance", async () => {
@@ -264,6 +315,20 @@ test("a numbered count marker is drawn anew when its number changes", async () =
   const alone = await pdfWithMarkups(both, [second], noFonts);
   expect(await lastLook(alone)).not.toEqual(await lastLook(both));
   expect(await markupsAsUpdate(alone, [second], noFonts)).toHaveLength(0);
+});
+
+test("a markup is written again for its neighbour only when that takes the place of its label", async () => {
+  const measures = sampleMeasures(0);
+  const bytes = await pdfWithMarkups(plain(), measures, noFonts);
+  const writtenWith = async (start: { x: number; y: number }) => {
+    const [moved, ...others] = await markupsOf(bytes);
+    const update = await markupsAsUpdate(bytes, [updateAnnotation(moved, { start }), ...others], noFonts);
+    return Buffer.from(update!)
+      .toString("latin1")
+      .match(/QuorvelShown/g)?.length;
+  };
+  expect(await writtenWith({ x: 30, y: 460 })).toBe(1);
+  expect(await writtenWith({ x: 400, y: 70 })).toBe(2);
 });
 
 test("labels are drawn anew once their page is turned", async () => {

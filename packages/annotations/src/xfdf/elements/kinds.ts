@@ -1,4 +1,4 @@
-import { quadsToQuadPoints } from "@quorvel/core/geometry";
+import { quadsToQuadPoints, roundTo } from "@quorvel/core/geometry";
 import {
   type AttributeValue,
   localName,
@@ -130,8 +130,10 @@ function inkList(strokes: readonly Points[]): XmlElement {
 }
 
 /** The arc as other programs draw it: the curve, then its two radii. */
-function arcGestures({ points }: ArcMarkup): Points[] {
-  const [start, , end] = points;
+function arcGestures(markup: ArcMarkup): Points[] {
+  // From the vertices as they are written, so that the arc is written the same when it has been read back.
+  const [start, through, end] = markup.points.map(({ x, y }) => ({ x: roundTo(x, 6), y: roundTo(y, 6) }));
+  const points = [start, through, end] as const;
   const circle = arcOfThreePoints(points);
   const radii = circle
     ? [

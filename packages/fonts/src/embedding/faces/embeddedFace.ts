@@ -26,14 +26,14 @@ const ESCAPED_GLYPH_PATH = [
 ].join("\n");
 const ESCAPED_GLYPH_ADVANCE = 600;
 
-/** A character of a glyph that shows several; its place is in thousandths of an em, from where the glyph stands. */
+/** A character of a letter that one glyph draws; its place is in thousandths of an em, from where the glyph stands. */
 export interface GlyphPart {
   readonly char: string;
   readonly x: number;
   readonly y: number;
 }
 
-/** Glyphs that show several characters have ids from here downwards: those above belong to hollow boxes. */
+/** The glyphs of `encodeShared` have ids from here downwards: those above belong to hollow boxes. */
 const FIRST_SHARED = -0x110000;
 
 const NO_BYTES = new Uint8Array(0);
@@ -71,7 +71,7 @@ export class EmbeddedFace {
   /** Glyph id to the takes that no write or release has matched yet. */
   readonly pending = new Map<number, number>();
 
-  /** Glyphs that show several characters: their ids by what they show and what was typed for it, and what they draw. */
+  /** The glyphs of `encodeShared`: their ids by what they draw and the character typed for it, and what they draw. */
   private readonly sharedIds = new Map<string, number>();
   private readonly sharedParts = new Map<number, readonly GlyphPart[]>();
 
@@ -117,22 +117,36 @@ export class EmbeddedFace {
     return true;
   }
 
-  /** Keeps a code for what `encodeShared` is to show. Its characters have been taken too. */
+  /** Keeps the codes for what `encodeShared` is to show. The letter's characters have been taken too. */
   takeShared(letter: string, typed: string): boolean {
-    return this.kind === "type0" || this.takeGlyph(this.sharedGlyphFor(letter, typed), typed);
+    if (this.kind === "type0") return true;
+    const taken: number[] = [];
+    for (const { glyph, char } of this.sharedGlyphs(letter, typed)) {
+      if (!this.takeGlyph(glyph, char)) {
+        for (const given of taken) this.releaseGlyph(given);
+        return false;
+      }
+      taken.push(glyph);
+    }
+    return true;
   }
 
-  private sharedGlyphFor(letter: string, typed: string): number {
-    const key = `${letter} ${typed}`;
-    const glyph = this.sharedIds.get(key) ?? FIRST_SHARED - this.sharedIds.size;
-    this.sharedIds.set(key, glyph);
-    return glyph;
+  /** The first glyph draws the whole letter, the others nothing: readers copy one typed character from each. */
+  private sharedGlyphs(letter: string, typed: string): { readonly glyph: number; readonly char: string }[] {
+    return Array.from(typed, (char, index) => {
+      const key = `${index === 0 ? letter : ""} ${char}`;
+      const glyph = this.sharedIds.get(key) ?? FIRST_SHARED - this.sharedIds.size;
+      this.sharedIds.set(key, glyph);
+      return { glyph, char };
+    });
   }
 
   /** Gives one `take` of a code point back. */
   release(codePoint: number): void {
-    if (this.kind === "type0") return;
-    const glyph = this.glyphFor(codePoint);
+    if (this.kind === "type3") this.releaseGlyph(this.glyphFor(codePoint));
+  }
+
+  private releaseGlyph(glyph: number): void {
     if (this.unpend(glyph) === 0 && this.codes.has(glyph) && !this.written.has(glyph)) this.spare.add(glyph);
   }
 
@@ -223,16 +237,19 @@ export class EmbeddedFace {
   }
 
   /**
-   * The digits that show a letter and its marks as one glyph, which readers copy as the text that was typed for it. Null
-   * for a composite face, which has the font's own glyphs alone, and when all codes are in use.
+   * The digits of each glyph that shows a letter for which several characters were typed: one that draws it together with
+   * its marks, and one that draws nothing for each character after the first. Null for a composite face, which has the
+   * font's own glyphs alone, and when all codes are in use.
    */
-  encodeShared(letter: string, typed: string, parts: readonly GlyphPart[]): string | null {
+  encodeShared(letter: string, typed: string, parts: readonly GlyphPart[]): readonly string[] | null {
     if (this.kind === "type0") return null;
-    const glyph = this.sharedGlyphFor(letter, typed);
-    if (!this.codes.has(glyph) && !this.assignCode(glyph, typed)) return null;
-    this.sharedParts.set(glyph, parts);
+    const glyphs = this.sharedGlyphs(letter, typed);
+    if (!glyphs.every(({ glyph, char }) => this.codes.has(glyph) || this.assignCode(glyph, char))) return null;
     for (const { char } of parts) this.release(codePointOf(char));
-    return this.writeCode(glyph);
+    return glyphs.map(({ glyph }, index) => {
+      this.sharedParts.set(glyph, index === 0 ? parts : []);
+      return this.writeCode(glyph);
+    });
   }
 
   get isUsed(): boolean {

@@ -89,7 +89,7 @@ export function type3Parts(program: FaceProgram, unsorted: readonly Type3Glyph[]
     firstChar,
     lastChar,
     widths,
-    procs: new Map(glyphs.map(({ code, width, path }) => [code, `${width} 0 d0${path && `\n${path}\nf`}`])),
+    procs: new Map(glyphs.map((glyph) => [glyph.code, procedureOf(glyph)])),
     bbox: descriptor.bbox,
     toUnicode: toUnicodeMap(
       glyphs.map(({ code, char }) => [code, char]),
@@ -97,6 +97,14 @@ export function type3Parts(program: FaceProgram, unsorted: readonly Type3Glyph[]
     ),
     descriptor,
   };
+}
+
+/** Readers pass over glyphs without a width or a size: one that is there only to be copied tells the size of a letter. */
+const SILENT_GLYPH = "0 0 0 0 500 500 d1";
+
+function procedureOf({ width, path }: Type3Glyph): string {
+  if (path) return `${width} 0 d0\n${path}\nf`;
+  return width === 0 ? SILENT_GLYPH : `${width} 0 d0`;
 }
 
 function descriptorOf(program: FaceProgram, kind: number): FaceDescriptor {
@@ -145,7 +153,7 @@ export function hexOf(value: number, digits: number): string {
 }
 
 /** The ToUnicode CMap of codes in rising order, each written with so many digits. */
-function toUnicodeMap(entries: readonly (readonly [code: number, char: string])[], digits: 2 | 4): string {
+export function toUnicodeMap(entries: readonly (readonly [code: number, char: string])[], digits: 2 | 4): string {
   const lines = entries.map(([code, char]) => {
     const units = unicodeTextOf(char)
       .split("")

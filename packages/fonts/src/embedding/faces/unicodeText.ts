@@ -1,4 +1,3 @@
-import { hasRtlText } from "@quorvel/core/bidi/text-order";
 import { baseOfJoinedCode, joinedCodeOf, STACKED_MARK_CODES } from "../../arabic/shaping";
 
 /** Arabic ligatures whose compatibility form is not what was typed. */
@@ -12,15 +11,10 @@ const STACKED_MARK_TEXT: ReadonlyMap<number, string> = new Map([
 ]);
 
 /**
- * The text that the characters of one glyph stand for. What a glyph draws of several characters that run from right to
- * left comes last character first, since readers turn the text of a line drawn in that direction around.
+ * The text that the character of a glyph stands for. That of a ligature of right-to-left letters comes last character
+ * first, since readers turn the text of a line drawn in that direction around.
  */
-export function unicodeTextOf(drawn: string): string {
-  const texts = Array.from(drawn, characterText);
-  return (hasRtlText(texts.join("")) ? texts.reverse() : texts).join("");
-}
-
-function characterText(char: string): string {
+export function unicodeTextOf(char: string): string {
   const code = char.codePointAt(0) ?? 0;
   const single = baseOfJoinedCode(code) ?? joinedCodeOf(code);
   if (single !== null) return String.fromCodePoint(single);

@@ -201,7 +201,10 @@ describe("label geometry", () => {
     const data = { "takeoff.kind": "angle" };
     const angle = createAnnotation("polyline", { page: 0, points, startEnding: "None", endEnding: "None", data });
     const geometry = measureLabelGeometry(angle, 1);
-    expect(geometry).toEqual({ kind: "point", at: { x: expect.closeTo(label.x, 9), y: expect.closeTo(label.y, 9) } });
+    expect(geometry).toMatchObject({
+      kind: "point",
+      at: { x: expect.closeTo(label.x, 9), y: expect.closeTo(label.y, 9) },
+    });
   });
 
   test("follows curved edges and keeps cut-outs", () => {

@@ -30,7 +30,8 @@ export type LabelGeometry =
     }
   | { readonly kind: "path"; readonly points: readonly Point[] }
   | { readonly kind: "region"; readonly points: readonly Point[]; readonly holes?: readonly (readonly Point[])[] }
-  | { readonly kind: "point"; readonly at: Point };
+  /** The vertex is that of the angle which the point stands in. */
+  | { readonly kind: "point"; readonly at: Point; readonly vertex?: Point };
 
 /** The room that line endings leave for a label in their line. */
 export interface InlineRoom {
@@ -55,7 +56,9 @@ export function measureLabelGeometry(markup: Annotation, unitsPerPixel: number):
       return lineGeometry(markup);
     case "polyline": {
       const { points } = markup;
-      if (kind === "angle" && points.length >= 3) return { kind: "point", at: besideVertex(points, unitsPerPixel) };
+      if (kind === "angle" && points.length >= 3) {
+        return { kind: "point", at: besideVertex(points, unitsPerPixel), vertex: points[1] };
+      }
       return points.length >= 2 ? { kind: "path", points } : null;
     }
     case "polygon":

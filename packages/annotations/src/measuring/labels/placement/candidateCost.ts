@@ -96,12 +96,17 @@ function regionCost(_: LabelCandidate, { centre }: LabelBox, { geometry }: CostC
   return geometry.kind === "region" && !isInRegion(centre, geometry.points, geometry.holes) ? 1000 : 0;
 }
 
-function lineWorkCost(_: LabelCandidate, box: LabelBox, { id, near }: CostContext): number {
+function lineWorkCost(_: LabelCandidate, box: LabelBox, { id, geometry, near }: CostContext): number {
   let cost = 0;
   for (const item of near.lineWork) {
-    if (item.id !== id && crossesLabel(item, box)) cost += 3;
+    if ((item.id !== id || isBesideOwnLines(geometry)) && crossesLabel(item, box)) cost += 3;
   }
   return cost;
+}
+
+/** A radius, a diameter or an angle is measured beside the lines that its markup draws. */
+function isBesideOwnLines(geometry: LabelGeometry): boolean {
+  return geometry.kind === "point" || (geometry.kind === "segment" && !geometry.inline);
 }
 
 function crossesLabel({ box, pad, segments }: LineWorkItem, label: LabelBox): boolean {

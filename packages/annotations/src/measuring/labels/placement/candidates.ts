@@ -50,6 +50,7 @@ export interface LabelRoom {
 }
 
 type SegmentGeometry = Extract<LabelGeometry, { kind: "segment" }>;
+type PointGeometry = Extract<LabelGeometry, { kind: "point" }>;
 
 /** The ranks of places beside a line that would rather hold the label itself. */
 const BESIDE_RANK = 30;
@@ -89,13 +90,14 @@ const POINT_STEPS: readonly (readonly [number, number])[] = [
   [1, -1],
   [-1, -1],
 ];
+const STEPS_BETWEEN_ARMS = 8;
 
 /** The places for a label, the one where it stands by itself first. */
 export function labelCandidates(geometry: LabelGeometry, shape: LabelShape, room: LabelRoom): LabelCandidate[] {
   const size = turnedSize(shape.text.width, shape.text.height, shape.angle);
   switch (geometry.kind) {
     case "segment": {
-      if (!geometry.inline) return besideSegment(geometry, size, room, 0);
+      if (!geometry.inline) return [...besideSegment(geometry, size, room, 0), ...beyondEnds(geometry, size, room)];
       const inLine = inlineCandidates(geometry, geometry.inline, shape, room);
       const tooLong = inLine[0]?.tooLong ?? true;
       return [...inLine, ...besideSegment(geometry, size, room, BESIDE_RANK, BESIDE_PENALTY, tooLong)];
@@ -109,7 +111,8 @@ export function labelCandidates(geometry: LabelGeometry, shape: LabelShape, room
       return regionCandidates(regionLabelPoint(geometry.points, geometry.holes), shape, room);
     case "point": {
       const { width, height } = rotatedSize(size, room.rotation);
-      return around(geometry.at, POINT_STEPS, { x: width / 2 + room.gap, y: height / 2 + room.gap }, room);
+      const step = { x: width / 2 + room.gap, y: height / 2 + room.gap };
+      return [...around(geometry.at, POINT_STEPS, step, room), ...betweenArms(geometry, step.y)];
     }
   }
 }
@@ -163,6 +166,26 @@ function besideSegment(
       { centre: addPoints(anchor, above), anchor, rank, penalty, tooLong },
       { centre: addPoints(anchor, below), anchor, rank: rank + 1, penalty, tooLong },
     ];
+  });
+}
+
+/** Places in line with a radius or a diameter: beside it, its circle may be too narrow. */
+function beyondEnds({ from, to }: SegmentGeometry, { width, height }: Size, { gap }: LabelRoom): LabelCandidate[] {
+  const out = unitVector(subtractPoints(to, from));
+  const reach = (width / 2) * Math.abs(out.x) + (height / 2) * Math.abs(out.y) + gap;
+  return [
+    { centre: addPoints(from, scalePoint(out, -reach)), anchor: from, rank: PAST_END_RANK, pastEnd: true },
+    { centre: addPoints(to, scalePoint(out, reach)), anchor: to, rank: PAST_END_RANK + 1, pastEnd: true },
+  ];
+}
+
+/** Places further away from an angle's vertex, where its arms leave more room. */
+function betweenArms({ at, vertex }: PointGeometry, step: number): LabelCandidate[] {
+  if (!vertex) return [];
+  const out = scalePoint(unitVector(subtractPoints(at, vertex)), step);
+  return Array.from({ length: STEPS_BETWEEN_ARMS }, (_, index) => {
+    const centre = addPoints(at, scalePoint(out, index + 1));
+    return { centre, anchor: centre, rank: POINT_STEPS.length + index };
   });
 }
 

@@ -15,6 +15,9 @@ export function labelGapOnLine(label: PlacedLabel, from: Point, to: Point): Line
   return covered && covered[0] < covered[1] ? { from: covered[0] * length, to: covered[1] * length } : null;
 }
 
+/** The last look of each line: the same object again lets its drawing be kept too. */
+const fitted = new WeakMap<Annotation, Annotation & LineFit>();
+
 /** The markups as they are drawn under their labels: lines open round theirs, or turn their arrows outwards. */
 export function applyLabelFit(
   markups: readonly Annotation[],
@@ -23,8 +26,18 @@ export function applyLabelFit(
   const fits = lineFits(markups, labels);
   return markups.map((markup) => {
     const fit = fits.get(markup.id);
-    return fit ? { ...markup, ...fit } : markup;
+    if (!fit) return markup;
+    const known = fitted.get(markup);
+    if (known && isSameFit(known, fit)) return known;
+    const drawn = { ...markup, ...fit };
+    fitted.set(markup, drawn);
+    return drawn;
   });
+}
+
+function isSameFit(a: LineFit, b: LineFit): boolean {
+  const isSameGap = a.displayGap?.from === b.displayGap?.from && a.displayGap?.to === b.displayGap?.to;
+  return isSameGap && a.displayTurned === b.displayTurned;
 }
 
 /** A text that changes when `applyLabelFit` gives the lines another look. */

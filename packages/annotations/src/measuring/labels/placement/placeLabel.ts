@@ -80,8 +80,8 @@ export function placeFreeLabel(
   if (prepared.fitted && near.placed.some((placed) => labelBoxesOverlap(box, placed))) {
     return collapsedLabel(request, prepared.home, view);
   }
-  const { anchor, onLine = false, pastEnd = false } = candidate;
-  return finished(request, prepared, view, { box, anchor, backed: onLine, needsLeader: !onLine && !pastEnd });
+  const { anchor, rank, onLine = false, pastEnd = false } = candidate;
+  return finished(request, prepared, view, { box, anchor, rank, backed: onLine, needsLeader: !onLine && !pastEnd });
 }
 
 function cheapestPlace(
@@ -109,6 +109,7 @@ function cheapestPlace(
 interface Outcome {
   readonly box: LabelBox;
   readonly anchor: Point;
+  readonly rank?: number;
   readonly backed: boolean;
   /** Unless the label stands so near to its anchor that a leader would only be in the way. */
   readonly needsLeader: boolean;
@@ -117,7 +118,7 @@ interface Outcome {
 function finished(request: LabelRequest, prepared: PreparedLabel, view: PlacementView, outcome: Outcome): PlacedBox {
   const { id, text, colour, opacity, geometry } = request;
   const { shape, home, caption, candidates } = prepared;
-  const { box, anchor, backed, needsLeader } = outcome;
+  const { box, anchor, rank, backed, needsLeader } = outcome;
   const near = clampPointToRect(anchor, box.bounds);
   const isFar = pointDistance(near, anchor) > 2.5 * view.gap + 0.5 * view.fontSize;
   const isInside = geometry.kind === "region" && isInRegion(box.centre, geometry.points, geometry.holes);
@@ -135,6 +136,7 @@ function finished(request: LabelRequest, prepared: PreparedLabel, view: Placemen
     ...(shape.angle !== 0 && { angle: shape.angle }),
     ...(candidates[0].tooLong && { tooLong: true }),
     ...(caption && { caption }),
+    ...(rank !== undefined && { rank }),
   };
   return { label, box };
 }

@@ -8,7 +8,9 @@ import {
   type Rect,
   rectCentre,
   rectFromPoints,
+  rectHeight,
   rectsIntersect,
+  rectWidth,
 } from "@quorvel/core/geometry";
 import { makeScale } from "@quorvel/measure/scales";
 import { describe, expect, test } from "vitest";
@@ -16,6 +18,7 @@ import { doorMarker } from "../../../drawing/count-markers/testMarkers";
 import { asShown, onPage, rectAsShown } from "../../../drawing/shownDirections";
 import type { Annotation, LineMarkup } from "../../../model/markupRecord";
 import { createAnnotation, type MarkupPatch } from "../../../model/operations";
+import { sampleMeasures } from "../../../pdf/testMeasures";
 import { type LabelGeometry, measureLabelGeometry } from "../captions";
 import {
   applyLabelFit,
@@ -30,6 +33,7 @@ import {
   type PlacedLabel,
   placeMeasureLabels,
 } from ".";
+import { clipToLabelBox, labelBoxAt } from "./labelBoxes";
 
 const at = (x: number, y: number): Point => ({ x, y });
 const rect = (x1: number, y1: number, x2: number, y2: number): Rect => ({ x1, y1, x2, y2 });
@@ -210,6 +214,23 @@ test("the label of a run with sides of one length doesn't jump when a file round
     place([request("a", { kind: "path", points: [at(0, 0), at(90, 0), at(90, y)] })])[0].home;
   expect(pointDistance(placeOf(90), placeOf(90.0000004))).toBeLessThan(1);
 });
+
+test.each([0, 90, 180, 270] as const)(
+  "at %d degrees, radii and angles have theirs off their own lines",
+  (viewRotation) => {
+    const markups = sampleMeasures(0).filter(({ data }) => /radius|diameter|angle/.test(`${data["takeoff.kind"]}`));
+    const lineWork = labelLineWork(markups);
+    const requests = markups.map((markup) => request(markup.id, measureLabelGeometry(markup, 1)!));
+    const labels = place(requests, { lineWork, viewRotation });
+    expect(labels).toHaveLength(3);
+    const lines = lineWork.flatMap(({ segments }) => segments);
+    const crossed = labels.filter(({ box }) => {
+      const labelBox = labelBoxAt(rectCentre(box), { width: rectWidth(box), height: rectHeight(box) }, 0);
+      return lines.some(([from, to]) => clipToLabelBox(labelBox, from, to));
+    });
+    expect(crossed).toEqual([]);
+  },
+);
 
 describe.each([90, 180, 270] as const)("labels on a page that is shown turned by %d degrees", (viewRotation) => {
   const triangle: LabelGeometry = { kind: "region", points: [at(300, 0), at(360, 0), at(330, 90)] };

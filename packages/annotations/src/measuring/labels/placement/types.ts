@@ -51,6 +51,8 @@ export interface PlacedLabel {
   readonly caption?: boolean;
   /** The label of a region is shown as a dot. */
   readonly collapsed?: boolean;
+  /** Which of its places the label took; missing for a dot and for a label that a person moved. */
+  readonly rank?: number;
 }
 
 /** The lines of a markup, which labels of others keep clear of. */

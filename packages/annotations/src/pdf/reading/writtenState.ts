@@ -1,0 +1,76 @@
+import { type Rect, rectFromArray } from "@quorvel/core/geometry";
+import {
+  PDFArray,
+  PDFDict,
+  PDFHexString,
+  PDFName,
+  PDFNumber,
+  type PDFObject,
+  PDFString,
+} from "@quorvel/pdf/library/pdfLibrary";
+import { numberEntry } from "../page-measures/entries";
+import { fixedNumbersIn } from "./values";
+
+/**
+ * By this entry the program knows its annotations again. It holds their rect and flags as they were written and a checksum
+ * of all that they said, which other programs leave as it is when they change the annotation.
+ */
+const WRITTEN_KEY = "QuorvelWritten";
+
+/** What other programs read of a markup, and change. */
+export const TELLING_KEYS: ReadonlySet<PDFName> = keysOf(
+  "Subtype Rect F Contents RC T Subj C IC CA BS BE Border IT Name Sy L LE LL LLE LLO Cap CP CO Vertices InkList QuadPoints " +
+    "RD Rotate Measure CL DA DS Q TrnCustomData",
+);
+
+export function keysOf(names: string): ReadonlySet<PDFName> {
+  return new Set(names.split(" ").map((name) => PDFName.of(name)));
+}
+
+export interface WrittenState {
+  readonly rect: Rect;
+  readonly flags: number;
+  /** Nobody has changed the annotation since. */
+  readonly isCurrent: boolean;
+}
+
+/** To be called once the annotation is whole. */
+export function noteWrittenState(annotation: PDFDict): void {
+  const rect = fixedNumbersIn(annotation, "Rect", 4);
+  if (!rect) return;
+  const state = [...rect, numberEntry(annotation, "F") ?? 0, checksumOf(annotation)];
+  annotation.set(PDFName.of(WRITTEN_KEY), annotation.context.obj(state));
+}
+
+/** Null for an annotation that has no such entry. */
+export function writtenState(annotation: PDFDict): WrittenState | null {
+  const state = fixedNumbersIn(annotation, WRITTEN_KEY, 6);
+  return state && { rect: rectFromArray(state), flags: state[4], isCurrent: state[5] === checksumOf(annotation) };
+}
+
+function checksumOf(annotation: PDFDict): number {
+  let sum = 0;
+  for (const key of TELLING_KEYS) {
+    const value = annotation.lookup(key);
+    if (!value) continue;
+    const text = `${key}${plainText(value)}`;
+    for (let at = 0; at < text.length; at++) sum = (Math.imul(sum, 31) + text.charCodeAt(at)) | 0;
+  }
+  return sum;
+}
+
+/** Programs that rewrite a file keep at least these of a number. */
+const DIGITS = 6;
+
+/** The same however a program writes numbers and strings and orders entries. */
+export function plainText(value: PDFObject): string {
+  if (value instanceof PDFArray) return value.asArray().map(plainText).join();
+  if (value instanceof PDFHexString) return value.asString().toLowerCase();
+  if (value instanceof PDFString) return plainText(PDFHexString.fromBytes(value.asBytes()));
+  if (value instanceof PDFDict) {
+    const entries = value.entries().map(([key, member]) => `${key}${plainText(member)}`);
+    return entries.sort().join();
+  }
+  const text = String(value);
+  return value instanceof PDFNumber && text.length > DIGITS ? String(Number(Number(text).toPrecision(DIGITS))) : text;
+}
