@@ -1,5 +1,5 @@
+import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import { IDENTITY_MATRIX, type Matrix, multiplyMatrices } from "@quorvel/core/geometry";
-import { yieldToLoop } from "@quorvel/pdf/files/pageReaders";
 import type { PathBuilder } from "@quorvel/tools/snapping/geometryCollector";
 import { replayPaths } from "@quorvel/tools/snapping/pathRecording";
 import {
@@ -53,13 +53,10 @@ export async function walkOperatorList(
   let isVisible = true;
   const visibilities: boolean[] = [];
   let annotationDepth = 0;
-  let turnEnds = performance.now() + TURN_MS;
+  const pause = pauseEvery(TURN_MS);
 
   for (const [index, operation] of fnArray.entries()) {
-    if (index % OPERATIONS_BETWEEN_LOOKS === 0 && performance.now() > turnEnds) {
-      await yieldToLoop();
-      turnEnds = performance.now() + TURN_MS;
-    }
+    if (index % OPERATIONS_BETWEEN_LOOKS === 0) await pause();
     const operands = argsArray[index] ?? [];
     switch (operation) {
       case OPERATION.save:

@@ -1,13 +1,16 @@
-import { addPoints, midpoint, type Point, pointDistance, subtractPoints } from "@quorvel/core/geometry";
-import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import { midpoint, type Point, pageToView, pointDistance, subtractPoints, viewToPage } from "@quorvel/core/geometry";
+import type { PagePoint, PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
 
-type ZoomedViewer = Pick<PdfViewer, "element" | "zoom" | "setZoom" | "clientToViewer">;
+type ZoomedViewer = Pick<
+  PdfViewer,
+  "element" | "zoom" | "setZoom" | "scrollBy" | "clientToViewer" | "pageAtViewer" | "pageView" | "currentPage"
+>;
 
 interface Pinch {
   readonly distance: number;
   readonly zoom: number;
-  /** Where the middle between the fingers was last, but for the fraction of a pixel that is still to be scrolled. */
-  middle: Point;
+  /** What the fingers hold: it stays between them wherever the pages can follow. */
+  readonly held: PagePoint | null;
 }
 
 /** Smaller changes are the trembling of fingers. */
@@ -22,7 +25,10 @@ export function attachPinchZoom(viewer: ZoomedViewer): () => void {
 
   const start = () => {
     const [a, b] = touches.values();
-    pinch = touches.size === 2 ? { distance: pointDistance(a, b), zoom: viewer.zoom, middle: midpoint(a, b) } : null;
+    pinch =
+      touches.size === 2
+        ? { distance: pointDistance(a, b), zoom: viewer.zoom, held: pointAt(viewer, midpoint(a, b)) }
+        : null;
   };
   const onDown = ({ pointerId, pointerType, clientX, clientY }: PointerEvent) => {
     if (pointerType !== "touch") return;
@@ -38,12 +44,13 @@ export function attachPinchZoom(viewer: ZoomedViewer): () => void {
     const distance = pointDistance(a, b);
     const zoom = distance > 0 && pinch.distance > 0 ? (pinch.zoom * distance) / pinch.distance : pinch.zoom;
     if (Math.abs(zoom - viewer.zoom) > LEAST_CHANGE * viewer.zoom) {
-      viewer.setZoom(zoom, viewer.clientToViewer(pinch.middle.x, pinch.middle.y));
+      viewer.setZoom(zoom, viewer.clientToViewer(middle.x, middle.y));
     }
-    const { x, y } = subtractPoints(middle, pinch.middle);
-    const moved = { x: Math.trunc(x), y: Math.trunc(y) }; // a browser drops what isn't a whole pixel
-    element.scrollBy(-moved.x, -moved.y);
-    pinch.middle = addPoints(pinch.middle, moved);
+    const view = pinch.held && viewer.pageView(pinch.held.page);
+    if (pinch.held && view) {
+      const { x, y } = subtractPoints(pageToView(view, pinch.held.pdf), viewer.clientToViewer(middle.x, middle.y));
+      viewer.scrollBy(x, y);
+    }
     event.preventDefault();
   };
   const onEnd = ({ pointerId }: PointerEvent) => {
@@ -57,4 +64,11 @@ export function attachPinchZoom(viewer: ZoomedViewer): () => void {
   element.addEventListener("pointerup", onEnd, options);
   element.addEventListener("pointercancel", onEnd, options);
   return () => listening.abort();
+}
+
+/** Beside the pages the current one is held by where it would be if it were larger. */
+function pointAt(viewer: ZoomedViewer, { x, y }: Point): PagePoint | null {
+  const point = viewer.clientToViewer(x, y);
+  const view = viewer.pageView(viewer.currentPage);
+  return viewer.pageAtViewer(point) ?? (view && { page: viewer.currentPage, pdf: viewToPage(view, point) });
 }

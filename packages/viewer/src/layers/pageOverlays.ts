@@ -1,5 +1,5 @@
 import type { Matrix, PageView, Rect } from "@quorvel/core/geometry";
-import { type CanvasContext, drawApart } from "../painting/canvas";
+import { type CanvasContext, drawApart, isEmptyCanvas } from "../painting/canvas";
 import { remapPageMap } from "../rendering/memoryBudget";
 import { freeCanvas } from "../rendering/picture-cache";
 import { clampPixelRatio } from "../rendering/planning";
@@ -7,7 +7,6 @@ import type { ViewerLayer } from "../viewer/pdf-viewer/layer";
 import { idleMoment, nextFrame } from "./page-overlays/moments";
 import {
   coversNeeded,
-  isEmptyCanvas,
   isInWindow,
   isSameBox,
   isSameButZoom,

@@ -8,6 +8,15 @@ export type CanvasContext = CanvasRenderingContext2D | OffscreenCanvasRenderingC
  */
 export type BackdropPainter = (context: CanvasContext) => void;
 
+export function isEmptyCanvas({ width, height }: HTMLCanvasElement): boolean {
+  return width === 0 || height === 0;
+}
+
+/** Browsers composite an empty canvas like any other. */
+export function hideWhileEmpty(canvas: HTMLCanvasElement): void {
+  canvas.style.display = isEmptyCanvas(canvas) ? "none" : "";
+}
+
 /** Draws and leaves the context as it was, also when drawing fails. */
 export function drawApart(context: CanvasContext, draw: () => void): void {
   context.save();

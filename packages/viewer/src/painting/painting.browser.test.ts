@@ -119,6 +119,7 @@ describe("text", () => {
   test.each<[string, TextItem, number, number]>([
     ["to both edges", text("in in in", { align: "justify", paragraphEnds: [false] }), 88, 90],
     ["not where a paragraph ends", text("in in in", { align: "justify", paragraphEnds: [true] }), 30, 50],
+    ["to the right where an Arabic paragraph ends", text("م م م", { align: "justify", paragraphEnds: [true] }), 88, 90],
     ["not without blanks", text("ininin", { align: "justify", paragraphEnds: [false] }), 30, 50],
     ["also with an indent", text("  in in", { align: "justify", paragraphEnds: [false] }), 88, 90],
     [

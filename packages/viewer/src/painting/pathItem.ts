@@ -1,6 +1,14 @@
 import type { PathItem, StrokeStyle } from "@quorvel/annotations/drawing/drawing-lists";
 import { hatchLines, type PathOp, pathBounds } from "@quorvel/annotations/geometry/paths";
-import { clamp, cssColour, isTransparent, type Matrix, matrixScale, transformRect } from "@quorvel/core/geometry";
+import {
+  clamp,
+  cssColour,
+  inflateRect,
+  isTransparent,
+  type Matrix,
+  matrixScale,
+  transformRect,
+} from "@quorvel/core/geometry";
 import { type BackdropPainter, type CanvasContext, drawApart, paintBackdrop } from "./canvas";
 
 export function paintPath(
@@ -33,7 +41,7 @@ export function paintPath(
   if (isHatched) {
     const { pattern, spacing, angle, width, colour } = hatch;
     const bounds = pathBounds(item.path);
-    const lines = bounds ? hatchLines(bounds, pattern, spacing, angle) : [];
+    const lines = bounds ? hatchLines(inflateRect(bounds, width / 2), pattern, spacing, angle) : [];
     drawApart(context, () => {
       context.clip(path, fillRule);
       strokePath(context, canvasPath(lines), { colour, width, dashes: null, cap: "butt", join: "miter" }, matrix);

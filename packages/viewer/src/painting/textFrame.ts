@@ -1,4 +1,5 @@
 import type { TextItem } from "@quorvel/annotations/drawing/drawing-lists";
+import { lineAlign } from "@quorvel/annotations/drawing/free-text-layout";
 import type { MarkupFont } from "@quorvel/annotations/model/markupRecord";
 import type { Matrix } from "@quorvel/core/geometry";
 import type { CanvasContext } from "./canvas";
@@ -25,10 +26,11 @@ export interface TextLine {
 const UNDERLINE = 0.12;
 const STRIKE_LINE = -0.3;
 
-/** Where a line of that width begins. */
-export function lineStart({ item, width }: TextFrame, lineWidth: number): number {
-  if (item.align === "centre") return -lineWidth / 2;
-  return item.align === "right" ? width / 2 - lineWidth : -width / 2;
+/** Where a line begins that takes that width. */
+export function lineStart({ item, width }: TextFrame, { text }: TextLine, lineWidth: number): number {
+  const side = lineAlign(item.align, text);
+  if (side === "centre") return -lineWidth / 2;
+  return side === "right" ? width / 2 - lineWidth : -width / 2;
 }
 
 /** Draws the font's lines under and through a stretch of text. */

@@ -1,5 +1,5 @@
 import type { TextItem, TextSpan } from "@quorvel/annotations/drawing/drawing-lists";
-import { justifySpacing, LINE_HEIGHT } from "@quorvel/annotations/drawing/free-text-layout";
+import { justifySpacing, LINE_HEIGHT, lineAlign } from "@quorvel/annotations/drawing/free-text-layout";
 import { baseDirectionOf } from "@quorvel/annotations/rich-text/styledRuns";
 import {
   clamp,
@@ -18,7 +18,7 @@ import { paintSpans } from "./textSpans";
 /** From a line's top down to its baseline, in line sizes. */
 const BASELINE = 0.95;
 
-const CANVAS_ALIGNMENTS = { left: "left", centre: "center", right: "right", justify: "left" } as const;
+const CANVAS_ALIGNMENTS = { left: "left", centre: "center", right: "right" } as const;
 
 /** Draws the whole text, also what its box has no room for: saved appearances show that too. */
 export function paintText(context: CanvasContext, item: TextItem, viewMatrix: Matrix): void {
@@ -65,7 +65,7 @@ function paintLine(frame: TextFrame, line: TextLine, spans: readonly TextSpan[] 
     return;
   }
   context.direction = baseDirectionOf(line.text);
-  context.textAlign = CANVAS_ALIGNMENTS[item.align];
+  context.textAlign = CANVAS_ALIGNMENTS[lineAlign(item.align, line.text)];
   const words = line.text.trimEnd();
   const spacing = line.endsParagraph ? 0 : justifySpacing(words, width, context.measureText(words).width, false);
   if (spacing > 0 && !canWidenBlanks(context, words)) {
@@ -73,11 +73,11 @@ function paintLine(frame: TextFrame, line: TextLine, spans: readonly TextSpan[] 
     return;
   }
   context.wordSpacing = `${spacing}px`;
-  context.fillText(spacing > 0 ? words : line.text, lineStart(frame, 0), line.baseline);
+  context.fillText(spacing > 0 ? words : line.text, lineStart(frame, line, 0), line.baseline);
   context.wordSpacing = "0px";
   if (!item.font.underline && !item.font.strikeout) return;
   const drawnWidth = spacing > 0 ? width : context.measureText(line.text).width;
-  decorate(frame, item.font, lineStart(frame, drawnWidth), line.baseline, drawnWidth);
+  decorate(frame, item.font, lineStart(frame, line, drawnWidth), line.baseline, drawnWidth);
 }
 
 /** Whether the canvas widens just the blanks between the words: it would widen an indent and no-break spaces too. */

@@ -39,7 +39,7 @@ export function paintSpans(frame: TextFrame, line: TextLine, lineSpans: readonly
     });
     const ownWidth = widths.reduce((sum, pieceWidth) => sum + pieceWidth, 0);
     const spacing = justifySpacing(text, width, ownWidth, line.endsParagraph);
-    let x = lineStart(frame, spacing > 0 ? width : ownWidth);
+    let x = lineStart(frame, line, spacing > 0 ? width : ownWidth);
     for (const [index, piece] of pieces.entries()) {
       setPieceFont(frame, piece);
       if (spacing === 0) context.fillText(piece.text, x, line.baseline);

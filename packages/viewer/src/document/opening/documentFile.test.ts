@@ -15,7 +15,7 @@ const ranges = () => {
 describe("what a drawing knows of its file", () => {
   test("a picked file is read once, for whoever wants its objects first", async () => {
     const blob = new Blob([PLAN as Uint8Array<ArrayBuffer>]);
-    const read = vi.spyOn(blob, "arrayBuffer");
+    const read = vi.spyOn(blob, "slice");
     const file = new DocumentFile(null, null, { blob, derive });
     const [first, second] = await Promise.all([file.whenObjects(), file.whenObjects()]);
     expect(first?.trailer).not.toBeNull();

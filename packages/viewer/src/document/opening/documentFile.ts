@@ -1,4 +1,4 @@
-import type { ByteRangeReader } from "@quorvel/pdf/files/byteRangeSources";
+import { type BlobLike, type ByteRangeReader, readByteRange } from "@quorvel/pdf/files/byteRangeSources";
 import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { wholeReadAllowed } from "../../rendering/memoryBudget";
@@ -22,7 +22,7 @@ export class DocumentFile {
   readonly #derive: DeriveDocument | null;
   #ranged: ByteRangeReader | null = null;
   #rangedReader: Promise<RangedPdfReader | null> | null = null;
-  #blob: Blob | null = null;
+  #blob: BlobLike | null = null;
   #blobBytes: Promise<Uint8Array> | null = null;
   #blobObjects: Promise<PdfObjects | null> | null = null;
   #password: string | undefined;
@@ -43,7 +43,7 @@ export class DocumentFile {
       this.#ranged = ranged;
       this.#derivation = { derive, bytes: null };
     }
-    if (blob && wholeReadAllowed(blob.size)) this.#blob = blob;
+    if (blob && !this.#ranged && wholeReadAllowed(blob.size)) this.#blob = blob;
   }
 
   get objects(): PdfObjects | null {
@@ -61,7 +61,7 @@ export class DocumentFile {
   /** The bytes of a picked file that is kept until its objects are known; null without one. */
   wholeFileBytes(): Promise<Uint8Array> | null {
     const blob = this.#blob;
-    if (blob) this.#blobBytes ??= blob.arrayBuffer().then((buffer) => new Uint8Array(buffer));
+    if (blob) this.#blobBytes ??= readByteRange(blob, 0, blob.size);
     return this.#blobBytes;
   }
 

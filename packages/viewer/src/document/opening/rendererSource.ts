@@ -1,7 +1,10 @@
 import {
+  type BlobLike,
   BlobRangeSource,
+  blobByteReader,
   blobRangeTransport,
   HttpRangeReader,
+  isBlobLike,
   MemoryRangeSource,
   memoryRangeTransport,
   RANGE_CHUNK_BYTES,
@@ -27,7 +30,7 @@ export async function rendererSource(
   source: DrawingSource,
   options: OpenOptions,
 ): Promise<RendererSource> {
-  if (source instanceof Blob) return blobSource(library, source, options);
+  if (isBlobLike(source)) return blobSource(library, source, options);
   if (source instanceof Uint8Array) return memorySource(library, source, options);
   return webSource(String(source), options);
 }
@@ -72,8 +75,8 @@ function memorySource(library: RendererLibrary, bytes: Uint8Array, options: Open
 
 async function blobSource(
   library: RendererLibrary,
-  blob: Blob,
-  { signal, onBlobRanges }: OpenOptions,
+  blob: BlobLike,
+  { signal, onBlobRanges, staysRanged }: OpenOptions,
 ): Promise<RendererSource> {
   if (!library.PDFDataRangeTransport) throw new Error("This renderer cannot read a file by range");
   const source = new BlobRangeSource(blob);
@@ -88,7 +91,7 @@ async function blobSource(
   return {
     options: rangeOptions(blobRangeTransport(library.PDFDataRangeTransport, source, firstChunk)),
     abort,
-    documentOptions: () => ({ blob }),
+    documentOptions: () => ({ blob, ...(staysRanged && { ranged: blobByteReader(blob), staysRanged }) }),
     size: () => blob.size,
   };
 }

@@ -1,10 +1,15 @@
-import type { BlobRangeSource, ByteRangeReader, MemoryRangeSource } from "@quorvel/pdf/files/byteRangeSources";
+import type {
+  BlobLike,
+  BlobRangeSource,
+  ByteRangeReader,
+  MemoryRangeSource,
+} from "@quorvel/pdf/files/byteRangeSources";
 import type { RecyclePlan } from "../../rendering/recycling";
 import type { MainWorker, RendererDocument, RendererLibrary } from "../renderer/types";
 import type { RendererWorker } from "../renderer/workers";
 
-/** A web address, bytes in memory, or a file. */
-export type DrawingSource = string | URL | Uint8Array | Blob;
+/** A web address, bytes in memory, a file, or what is read like one. */
+export type DrawingSource = string | URL | Uint8Array | Blob | BlobLike;
 
 export interface OpenOptions {
   readonly signal?: AbortSignal;
@@ -31,6 +36,8 @@ export interface OpenOptions {
   readonly localRangeMinBytes?: number;
   readonly onLocalRanges?: (source: MemoryRangeSource) => void;
   readonly onBlobRanges?: (source: BlobRangeSource) => void;
+  /** The file is never read whole, and no page before it is looked at. */
+  readonly staysRanged?: boolean;
 
   /** See `DocumentOptions`. */
   readonly reportScripts?: boolean;
@@ -45,9 +52,11 @@ export type DeriveDocument = (bytes: Uint8Array) => Promise<RendererDocument>;
 export interface DocumentOptions {
   /** The whole file, when it was opened from memory. */
   readonly bytes?: Uint8Array;
-  readonly blob?: Blob;
-  /** Reads a file at a web address piece by piece. */
+  readonly blob?: BlobLike;
+  /** Reads the file piece by piece. */
   readonly ranged?: ByteRangeReader;
+  /** Pages are read when they are looked at. Until then they are taken to be like the first ones. */
+  readonly staysRanged?: boolean;
   readonly fileLength?: number;
   /** The one that opened the file. */
   readonly password?: string;

@@ -21,9 +21,10 @@ import {
   type RenderTask,
   rendererWorkerOf,
   renderProgress,
+  stopParsing,
 } from "../renderer";
 import { loadCjkFaces } from "./cjkFaces";
-import { drawingListBytes } from "./drawingLists";
+import { drawingListBytes, givenListBytes } from "./drawingLists";
 import { EarlyPictures } from "./earlyPictures";
 import { heavyPage } from "./heavyPages";
 import { boxKind } from "./recordedBoxes";
@@ -188,10 +189,11 @@ async function renderOn(surface: Surface, scene: Scene, { signal, progress, turn
     await task.promise;
     stats.finish(statsId, task.isWorkerRendering);
     boxes.finish();
-    if (isPagePicture) noteDrawingLists(scene, task, turn);
+    if (isPagePicture || isGiven) noteDrawingLists(scene, task, isGiven, isPagePicture ? turn : undefined);
   } catch (error) {
     isCancelled = signal?.aborted === true || (error as Error | null)?.name === CANCELLED_ERROR_NAME;
     if (!isCancelled) throw error;
+    if ((document.held.focus ?? request.page) !== request.page) stopParsing(rendererPage);
     stats.cancel(statsId);
     throw new AbortError();
   } finally {
@@ -254,10 +256,15 @@ function beginTransfer(
   return turn.transfer.begin(pageId, givesListAway, () => renderProgress(task)?.operatorList ?? null);
 }
 
-function noteDrawingLists({ document, rendererPage, request }: Scene, task: RenderTask, turn?: RecyclerTurn): void {
-  const bytes = drawingListBytes(rendererPage);
+/** With a turn the lists go at once, since the worker that drew them is about to be replaced. */
+function noteDrawingLists(
+  { document, rendererPage, request }: Scene,
+  { isWorkerRendering: onWorker }: RenderTask,
+  isGiven: boolean,
+  turn?: RecyclerTurn,
+): void {
+  const bytes = isGiven ? givenListBytes(rendererPage) : drawingListBytes(rendererPage);
   document.held.noteInstructions(rendererPage, bytes, focusOf(document, request));
-  const onWorker = task.isWorkerRendering;
   if (!turn || !releasesAfterWorkerDraw({ recycling: true, onWorker, bytes })) return;
   turn.drawnBytes = bytes;
   logEvent("__rendererLog", `p${request.page} drawn worker=${onWorker} bytes=${bytes}`);

@@ -1,4 +1,4 @@
-import { operatorListBytes } from "../../rendering/memoryBudget";
+import { operatorListBytes, VECTOR_PAGE_BYTES } from "../../rendering/memoryBudget";
 import {
   builtOperatorLists,
   COMMON_OBJECT_PREFIX,
@@ -57,9 +57,10 @@ export function drawingListBytes(page: RendererPage): number {
 /** What an operation takes on average where lines are drawn one by one. */
 const OPERATION_BYTES = 76;
 
-/** An estimate for a page whose operands are with the renderer worker alone. */
+/** An estimate for a heavy page whose operands are with the renderer worker alone. Its list always counts as big. */
 export function givenListBytes(page: RendererPage): number {
-  return builtOperatorLists(page).reduce((sum, { fnArray }) => sum + fnArray.length * OPERATION_BYTES, 0);
+  const operations = builtOperatorLists(page).reduce((sum, { fnArray }) => sum + fnArray.length, 0);
+  return Math.max(operations * OPERATION_BYTES, VECTOR_PAGE_BYTES);
 }
 
 /** A long list is judged by stretches of it: to look at half a million operations would hold up the page. */

@@ -7,6 +7,9 @@ import { heavyPage } from "./heavyPages";
 import type { Surface } from "./surfaces";
 import type { DrawnDocument, RenderProgressOptions } from "./types";
 
+/** Of a coarse picture. What a slice draws is painted by the browser when it ends, which takes three times as long. */
+const SLICE_MS = 5;
+
 /** A render in progress, and what it draws on. */
 export interface RunningRender {
   readonly document: DrawnDocument;
@@ -48,12 +51,12 @@ export class EarlyPictures {
     if (render.request.role !== "backdrop" && !render.request.region) this.#tryCoarsely();
   }
 
-  /** A page whose coarse picture came too late may try again when its render was cancelled. */
+  /** When the render was cancelled, its coarse picture is gone too by the time that the page is drawn again. */
   end(isCancelled: boolean): void {
     this.#stopCopies();
     this.#ending.abort();
     const { document, rendererPage } = this.#render;
-    if (isCancelled && this.#coarseOperations === 0) document.renderState.triedCoarsely.delete(rendererPage);
+    if (isCancelled) document.renderState.triedCoarsely.delete(rendererPage);
   }
 
   #position(): number {
@@ -101,12 +104,9 @@ export class EarlyPictures {
 
     const { canvasFactory } = document.rendererDocument;
     const picture = canvasFactory.create(surface.width, surface.height);
-    const { context } = picture;
-    context.fillStyle = "#ffffff";
-    context.fillRect(0, 0, surface.width, surface.height);
     const matrix = viewport.transform as Matrix;
     const stopped = () => signal.aborted;
-    const outcome = await runCoarsePass(objects, page, context, matrix, stopped, undefined, undefined, {
+    const outcome = await runCoarsePass(objects, page, picture.context, matrix, stopped, SLICE_MS, undefined, {
       hiddenGroups,
     });
     const isLate = !outcome?.painted || this.#copiedOperations >= outcome.operators;

@@ -1,33 +1,37 @@
 import { AbortError } from "../abortError";
 
+/** The leave to draw a heavy page. */
+export interface HeavyTurn {
+  /** Aborts with the render's own signal, and when the page that the user looks at is to be drawn instead. */
+  readonly signal: AbortSignal;
+  leave(): void;
+}
+
 interface Waiting {
   readonly page: number;
-  readonly enter: () => void;
+  readonly begin: () => void;
 }
 
 /**
- * Has heavy pages drawn one after the other, in the order in which they are asked for: the most wanted first. The
- * drawing list of each takes hundreds of megabytes, and side by side all of them would come as late as the last.
+ * Has heavy pages drawn one after the other: first the one that the user looks at, for which any other is put off, then
+ * the others as they are asked for. The drawing list of each takes hundreds of megabytes, and side by side all of them
+ * would come as late as the last.
  */
 export class HeavyTurns {
+  /** The page that the user looks at; null when nobody tells. */
+  #focus: number | null = null;
   #page = -1;
-  #renders = 0;
+  /** Put off the renders of the page that has its turn. */
+  readonly #running = new Set<AbortController>();
   #waiting: Waiting[] = [];
 
-  /** Waits until no other heavy page is being drawn. The answer ends the turn. */
-  async enter(page: number, signal?: AbortSignal): Promise<() => void> {
-    if (signal?.aborted) throw new AbortError();
-    if (this.#renders === 0 || this.#page === page) this.#begin(page);
-    else await this.#wait(page, signal);
-    return () => this.#leave();
+  lookAt(page: number | null): void {
+    this.#focus = page;
+    this.#goOn();
   }
 
-  #begin(page: number): void {
-    this.#page = page;
-    this.#renders++;
-  }
-
-  #wait(page: number, signal?: AbortSignal): Promise<void> {
+  /** Waits until no other heavy page is being drawn. */
+  enter(page: number, signal?: AbortSignal): Promise<HeavyTurn> {
     return new Promise((resolve, reject) => {
       const giveUp = () => {
         this.#waiting = this.#waiting.filter((other) => other !== waiting);
@@ -35,23 +39,42 @@ export class HeavyTurns {
       };
       const waiting: Waiting = {
         page,
-        enter: () => {
+        begin: () => {
           signal?.removeEventListener("abort", giveUp);
-          this.#begin(page);
-          resolve();
+          resolve(this.#begin(signal));
         },
       };
+      if (signal?.aborted) return giveUp();
       signal?.addEventListener("abort", giveUp, { once: true });
       this.#waiting.push(waiting);
+      this.#goOn();
     });
   }
 
-  #leave(): void {
-    this.#renders--;
-    if (this.#renders > 0 || this.#waiting.length === 0) return;
-    const [{ page }] = this.#waiting;
+  #begin(signal?: AbortSignal): HeavyTurn {
+    const putOff = new AbortController();
+    this.#running.add(putOff);
+    return {
+      signal: signal ? AbortSignal.any([signal, putOff.signal]) : putOff.signal,
+      leave: () => {
+        this.#running.delete(putOff);
+        this.#goOn();
+      },
+    };
+  }
+
+  #goOn(): void {
+    if (this.#waiting.length === 0) return;
+    const isFree = this.#running.size === 0;
+    const inFocus = this.#waiting.find(({ page }) => page === this.#focus);
+    const page = inFocus?.page ?? (isFree ? this.#waiting[0].page : this.#page);
+    if (!isFree && page !== this.#page) {
+      for (const putOff of this.#running) putOff.abort();
+      return;
+    }
+    this.#page = page;
     const next = this.#waiting.filter((waiting) => waiting.page === page);
     this.#waiting = this.#waiting.filter((waiting) => waiting.page !== page);
-    for (const { enter } of next) enter();
+    for (const { begin } of next) begin();
   }
 }

@@ -175,10 +175,31 @@ describe("long renders", () => {
     expect(order).toEqual(["page", "backdrop"]);
   }, 60_000);
 
+  const heavyPages = (count: number) => {
+    const lines = Array.from({ length: 30_000 }, (_, i) => `${i % 200} 0 m ${(i * 7) % 200} 100 l S`).join("\n");
+    return testDrawing(Array(count).fill(`0 0 1 RG 0.01 w\n${lines}\n${SQUARES}`));
+  };
+
+  test("of heavy pages are put off for the one that the user has come to", async () => {
+    const document = await open(heavyPages(3));
+    const order: number[] = [];
+    const draw = async (page: number) => {
+      expect(colourAt(await document.render(request({ page, zoom: 2 })), 10, 190)).toBe(RED);
+      order.push(page);
+    };
+    const drawings: Promise<void>[] = [];
+    for (const page of [0, 2, 1]) {
+      document.setFocus(page);
+      drawings.push(draw(page));
+      await new Promise((resolve) => setTimeout(resolve, 5));
+    }
+    await Promise.all(drawings);
+    expect(order).toEqual([1, 0, 2]);
+  }, 60_000);
+
   test("of heavy pages go on one at a time, and the two last ones alone stay parsed", async () => {
     vi.spyOn(navigator as { deviceMemory?: number }, "deviceMemory", "get").mockReturnValue(8);
-    const lines = Array.from({ length: 30_000 }, (_, i) => `${i % 200} 0 m ${(i * 7) % 200} 100 l S`).join("\n");
-    const document = await open(testDrawing(Array(4).fill(`0 0 1 RG 0.01 w\n${lines}\n${SQUARES}`)));
+    const document = await open(heavyPages(4));
     await document.render(request());
     await expect(document.render(request({ page: 1, focusPage: 0 }))).rejects.toThrow("too heavy to be drawn ahead");
 

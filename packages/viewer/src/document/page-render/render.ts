@@ -1,10 +1,8 @@
-import { VECTOR_PAGE_BYTES } from "../../rendering/memoryBudget";
 import type { RenderRequest, RenderResult } from "../../rendering/planning";
 import type { OperatorListTransfer, RendererRecycler } from "../../rendering/recycling";
 import { AbortError } from "../abortError";
 import { logEvent } from "../eventLog";
 import { unlessAborted } from "../unlessAborted";
-import { givenListBytes } from "./drawingLists";
 import { drawPage } from "./drawPage";
 import { heavyPage } from "./heavyPages";
 import type { DrawnDocument, RenderProgressOptions } from "./types";
@@ -54,15 +52,21 @@ async function renderInTurn(
   if (focusPage !== page) throw new Error(`page ${page} is too heavy to be drawn ahead`);
 
   const { held, renderState } = document;
-  const leave = await renderState.heavyTurns.enter(page, signal);
-  try {
-    if (role === "backdrop") await pagePictureDrawn(document, page, signal);
-    held.makeRoomFor(page);
-    return await renderUncut(document, request, signal, progress);
-  } finally {
-    // Also of a render that was cut short, since its list is parsed on for a while.
-    held.noteInstructions(rendererPage, Math.max(givenListBytes(rendererPage), VECTOR_PAGE_BYTES), page);
-    leave();
+  const { heavyTurns } = renderState;
+  heavyTurns.lookAt(held.focus);
+  for (;;) {
+    const turn = await heavyTurns.enter(page, signal);
+    try {
+      if (role === "backdrop") await pagePictureDrawn(document, page, turn.signal);
+      held.makeRoomFor(page);
+      return await renderUncut(document, request, turn.signal, progress);
+    } catch (error) {
+      const isPutOff = turn.signal.aborted && !signal?.aborted && !document.destroyed;
+      if (!isPutOff) throw error;
+      logEvent("__rendererLog", `p${page} put off`);
+    } finally {
+      turn.leave();
+    }
   }
 }
 

@@ -1,3 +1,4 @@
+import { pauseEvery, yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import {
   inflateRect,
   makePageGeometry,
@@ -9,7 +10,7 @@ import {
   rectIntersection,
   writtenRotation,
 } from "@quorvel/core/geometry";
-import { type PageEntry, pageBoxesOf, walkPageList, yieldToLoop } from "@quorvel/pdf/files/pageReaders";
+import { type PageEntry, pageBoxesOf, walkPageList } from "@quorvel/pdf/files/pageReaders";
 import type { PdfObjects } from "@quorvel/pdf/objects/reader";
 import type { RendererPage } from "../renderer/types";
 
@@ -70,12 +71,9 @@ export async function pageGeometries(
   objects: PdfObjects | null,
 ): Promise<readonly PageGeometry[]> {
   const geometries: PageGeometry[] = [];
-  let sliceEnd = performance.now() + SLICE_MS;
+  const pause = pauseEvery(SLICE_MS);
   for (const [index, page] of pages.entries()) {
-    if (performance.now() >= sliceEnd) {
-      await yieldToLoop();
-      sliceEnd = performance.now() + SLICE_MS;
-    }
+    await pause();
     geometries.push(pageGeometryOf(index, page, objects));
   }
   return geometries;

@@ -124,6 +124,14 @@ export class PageList {
     return pageGeometries(facts, objects);
   }
 
+  /** Believes another file with the same pages about those that the renderer hasn't read. */
+  async takeGeometryFrom(objects: PdfObjects): Promise<void> {
+    const entries = await readPageEntries(objects, this.#document.numPages);
+    const geometry = entries && (await pageGeometries(entries, null));
+    if (!geometry || this.#isClosed || this.#sourceMap) return;
+    this.takeGeometry(geometry.map((page, index) => (this.#pages[index] ? this.#geometry[index] : page)));
+  }
+
   takeGeometry(geometry: readonly PageGeometry[]): void {
     const changed = geometry.flatMap(({ index }) =>
       this.#isUnread(index) && !sameGeometry(geometry[index], this.#geometry[index]) ? index : [],

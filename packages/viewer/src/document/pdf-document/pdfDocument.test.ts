@@ -1,3 +1,4 @@
+import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import type { RendererDocument, RendererPage } from "../renderer";
 import { testDrawing } from "../testDrawings";
@@ -51,6 +52,22 @@ describe("opening", () => {
   test("reads all pages in turns when the file's own page tree isn't at hand", async () => {
     const { document, most } = await open({ pageCount: 1200 });
     expect([document.openReads, document.lateReads, most.readsAtOnce]).toEqual([1200, 0, 512]);
+  });
+
+  test("reads the pages of a file that stays ranged when they are looked at", async () => {
+    const ranged = { length: 9, read: async () => new Uint8Array(9) };
+    const wide = { view: [0, 0, 300, 100] };
+    const pages = { 3: wide, 5: wide };
+    const { document } = await open({ pageCount: 40, pages }, { ranged, staysRanged: true });
+    expect([document.openReads, document.lateReads, widths(document).slice(2, 8)]).toEqual([
+      4,
+      0,
+      [200, 300, 300, 300, 300, 300],
+    ]);
+    await document.takeGeometryFrom(PdfObjects.open(drawing(40)));
+    expect(widths(document).slice(2, 8)).toEqual([200, 300, 200, 200, 200, 200]);
+    await document.readAllPages();
+    expect(widths(document).slice(2, 8)).toEqual([200, 300, 200, 300, 200, 200]);
   });
 
   test("reads the first pages, and the others when the browser is idle", async () => {

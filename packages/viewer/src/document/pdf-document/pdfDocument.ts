@@ -27,9 +27,11 @@ import {
   type AppearancePicture,
   buttonAppearances,
   calculationOrder,
+  fixedLooks,
   type MarkupAppearance,
   markupAppearance,
   type PageWidget,
+  type PlacedLook,
   type WidgetAppearance,
   widgetAppearances,
   widgets,
@@ -59,7 +61,7 @@ export class PdfDocument {
     const reader = bytes && PdfObjects.open(bytes, { password });
     const objects = reader?.trailer ? reader : null;
     const [firstPages] = await Promise.all([
-      readFirstPages(rendererDocument, objects, options.eagerPages),
+      readFirstPages(rendererDocument, objects, options),
       objects && cMapUrl && loadDocumentCMaps(objects, cMapLoader(cMapUrl)),
     ]);
     const file = new DocumentFile(objects, bytes, options);
@@ -67,7 +69,7 @@ export class PdfDocument {
     const size = blob?.size ?? bytes?.length ?? fileLength;
     if (size !== undefined) state.held.limitTo(heldPagesLimit(size));
     else void limitHeldPagesLater(state);
-    void state.pages.readInBackground();
+    if (!options.staysRanged) void state.pages.readInBackground();
     return new PdfDocument(state);
   }
 
@@ -93,6 +95,11 @@ export class PdfDocument {
   /** Tells of pages that turn out to look otherwise than `geometry` said; the answer ends that. */
   onGeometryChange(listener: (pages: readonly number[]) => void): () => void {
     return this.#state.pages.onGeometryChange(listener);
+  }
+
+  /** Takes the look of pages not read yet from a small file with the same pages, when the whole one isn't at hand. */
+  takeGeometryFrom(objects: PdfObjects): Promise<void> {
+    return this.#state.pages.takeGeometryFrom(objects);
   }
 
   readAllPages(): Promise<void> {
@@ -179,6 +186,11 @@ export class PdfDocument {
   /** The pictures of a page's push buttons, by widget id. */
   buttonAppearances(page: number, scale: number): Promise<ReadonlyMap<string, AppearancePicture>> {
     return buttonAppearances(this.#state, page, scale);
+  }
+
+  /** What the file shows of a page's annotations besides markups: fields with what they hold, links, films and such. */
+  fixedLooks(page: number, scale: number): Promise<readonly PlacedLook[]> {
+    return this.#state.unlessClosed(fixedLooks(this.#state, page, scale));
   }
 
   /** Takes the whole file that a preview shows; false, with nothing changed, when its pages aren't those shown. */

@@ -7,6 +7,7 @@ export {
   type RenderProgress,
   rendererWorkerOf,
   renderProgress,
+  stopParsing,
 } from "./innerState";
 export { loadRenderer, RENDERER_PRELUDES, RENDERER_WORKER_SCRIPT } from "./library";
 export { handOverInSlices } from "./listHandover";

@@ -30,9 +30,20 @@ interface InnerLoadingTask {
   _rendererWorker: RendererWorker | null;
 }
 
+/** What a page was asked for with one purpose. */
+interface PageIntent {
+  readonly operatorList?: OperatorList;
+  readonly renderTasks?: ReadonlySet<unknown>;
+}
+
 interface InnerPage {
   readonly _id: number;
-  readonly _intentStates: ReadonlyMap<string, { readonly operatorList?: OperatorList }>;
+  readonly _intentStates: ReadonlyMap<string, PageIntent>;
+  _abortOperatorList(abort: {
+    readonly intentState: PageIntent;
+    readonly reason: Error;
+    readonly force: boolean;
+  }): void;
 }
 
 interface InnerRenderTask {
@@ -79,6 +90,15 @@ export function builtOperatorLists(page: RendererPage): OperatorList[] {
   const states = innerOf<InnerPage>(page)._intentStates;
   if (!states) return [];
   return [...states.values()].flatMap(({ operatorList }) => operatorList ?? []);
+}
+
+/** Has a page parsed no further for renders that were cancelled. The renderer would go on for a while: see `cancel`. */
+export function stopParsing(page: RendererPage): void {
+  const inner = innerOf<InnerPage>(page);
+  for (const intentState of [...(inner._intentStates?.values() ?? [])]) {
+    if (intentState.renderTasks?.size !== 0) continue;
+    inner._abortOperatorList?.({ intentState, reason: new Error("no longer drawn"), force: true });
+  }
 }
 
 export interface RenderProgress {

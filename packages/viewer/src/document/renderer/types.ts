@@ -270,6 +270,8 @@ export interface AnnotationData {
   readonly subtype: string;
   readonly rect: readonly number[];
   readonly annotationFlags: number;
+  /** The layers it belongs to, for `OptionalContentConfig.isVisible`. */
+  readonly oc?: unknown;
   readonly fieldType?: string | null;
   readonly fieldName?: string;
   readonly fieldValue?: unknown;

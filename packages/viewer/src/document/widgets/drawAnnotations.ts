@@ -11,6 +11,10 @@ import type { AppearancePicture } from "./types";
 
 export const CLEAR = "rgba(0,0,0,0)";
 
+/** Annotation flags. */
+const HIDDEN = 2;
+const NO_VIEW = 32;
+
 interface DrawOptions {
   /** Pixels per page unit. */
   readonly scale: number;
@@ -54,4 +58,8 @@ function viewportAt(page: RendererPage, scale: number): PageViewport {
 
 export function pictureOf(canvas: AnnotationCanvas, scale: number): AppearancePicture {
   return { canvas, width: canvas.width, height: canvas.height, scale };
+}
+
+export function isHidden(annotationFlags: number): boolean {
+  return (annotationFlags & (HIDDEN | NO_VIEW)) !== 0;
 }

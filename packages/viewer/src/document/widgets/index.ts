@@ -1,4 +1,5 @@
 export { calculationOrder } from "./fieldNames";
+export { fixedLooks } from "./fixedLooks";
 export { markupAppearance } from "./markupAppearance";
 export { widgets } from "./pageWidgets";
 export type * from "./types";

@@ -96,6 +96,16 @@ export interface AppearancePicture {
   readonly scale: number;
 }
 
+/** A picture for a part of a page. */
+export interface PlacedLook {
+  /** Its top left corner on the page. */
+  readonly x: number;
+  readonly y: number;
+  readonly element: HTMLCanvasElement | SVGElement;
+  /** Its pixels per page unit. */
+  readonly scale: number;
+}
+
 export interface MarkupAppearance extends AppearancePicture {
   readonly rect: Rect;
 }

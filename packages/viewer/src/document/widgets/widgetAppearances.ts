@@ -2,16 +2,13 @@ import { clamp, rectArea, rectHeight, rectWidth } from "@quorvel/core/geometry";
 import { WIDGET_LIMITS, widgetCanvasCount, widgetRenderScale } from "../../widget-looks/icon-looks";
 import { buttonStateOf } from "../renderer/innerState";
 import { ANNOTATION_MODE, type AnnotationCanvas } from "../renderer/types";
-import { drawAnnotations, pictureOf } from "./drawAnnotations";
+import { drawAnnotations, isHidden, pictureOf } from "./drawAnnotations";
 import { drawOtherLooks, type OtherLook } from "./otherLooks";
 import { readWidgetPage } from "./pageWidgets";
 import type { AppearancePicture, PageWidget, WidgetAppearance } from "./types";
 import { rendererIndexOf, type WidgetDocument } from "./widgetDocument";
 
 const MIN_SCALE = 0.25;
-/** Annotation flags. */
-const HIDDEN = 2;
-const NO_VIEW = 32;
 const MAX_BUTTONS = 64;
 
 const OTHER_LOOKS: readonly OtherLook[] = ["rollover", "down", "icon"];
@@ -83,8 +80,7 @@ async function drawWidgets(
 }
 
 function isShown({ appearance, annotationFlags, rect }: PageWidget): boolean {
-  const isHidden = (annotationFlags & (HIDDEN | NO_VIEW)) !== 0;
-  return appearance !== undefined && !isHidden && rectWidth(rect) > 0 && rectHeight(rect) > 0;
+  return appearance !== undefined && !isHidden(annotationFlags) && rectWidth(rect) > 0 && rectHeight(rect) > 0;
 }
 
 /** A list holds the two states of a check box or radio button. */

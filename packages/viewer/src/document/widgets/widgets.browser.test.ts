@@ -9,6 +9,7 @@ import {
   type AppearancePicture,
   buttonAppearances,
   calculationOrder,
+  fixedLooks,
   markupAppearance,
   type WidgetDocument,
   WidgetState,
@@ -226,4 +227,49 @@ test("draws one annotation alone, to the size asked for", async () => {
   expect(await markupAppearance(document, 0, "", rect, 3)).toBeNull();
   expect(await markupAppearance(document, 1, "100R", rect, 3)).toBeNull();
   expect(await markupAppearance(document, 0, "100R", { ...rect, x2: 100 }, 3)).toBeNull();
+});
+
+test("shows fields, links and films as the file draws them, and nothing else", async () => {
+  const layer = "/OCProperties << /OCGs [310 0 R] /D << /OFF [310 0 R] >> >>";
+  const document = await open(
+    buttonDrawing(
+      [
+        `${PUSH} /T (drawn) /Rect [10 10 30 30] /AP << /N ${GREEN} 0 R >>`,
+        "/FT /Tx /T (described) /DA (/Helv 8 Tf) /Rect [40 10 60 30] /MK << /BG [1 1 0] >>",
+        `/Subtype /Screen /Rect [70 10 90 30] /AP << /N ${YELLOW} 0 R >>`,
+        `/Subtype /Screen /Rect [70 70 90 90] /AP << /N ${YELLOW} 0 R >> /OC 310 0 R`,
+        "/Subtype /Link /Rect [140 30 100 10] /C [0 0 1] /Border [0 0 2 [4 1]]",
+        "/Subtype /Link /Rect [150 10 190 30] /BS << /W 1 /S /U >>",
+        "/Subtype /Link /Rect [10 70 30 90] /Border [-1 -1 3 [0.001]]",
+        "/Subtype /Link /Rect [10 40 30 60] /Border [0 0 0]",
+        "/Subtype /Link /Rect [10 40 30 60] /Border [0 0 -1]",
+        "/Subtype /Link /Rect [40 40 60 60]",
+        "/Subtype /Link /Rect [70 40 90 60] /Border [0 0 1] /F 2",
+        "/Subtype /Link /Rect [70 40 90 60] /Border [0 0 1] /OC 310 0 R",
+        `/Subtype /Square /Rect [100 40 140 60] /AP << /N ${GREEN} 0 R >>`,
+      ],
+      {
+        objects: {
+          1: `<< /Type /Catalog /Pages 2 0 R /AcroForm << /NeedAppearances true >> ${layer} >>`,
+          310: "<< /Type /OCG /Name (Films) >>",
+        },
+      },
+    ),
+  );
+  const looks = [...(await fixedLooks(document, 0, 2))];
+  const borders = looks.pop()!.element;
+  const colours = looks.map(({ x, y, element, scale }) => {
+    const canvas = element as HTMLCanvasElement;
+    return [x, y, pixel({ canvas, width: canvas.width, height: canvas.height, scale }, 20, 20)];
+  });
+  expect(colours).toEqual([
+    [70, 30, "110"],
+    [10, 30, "010"],
+    [40, 30, "110"],
+  ]);
+  expect(Array.from(borders.children, ({ outerHTML }) => outerHTML)).toEqual([
+    expect.stringMatching(/^<rect x="100" y="-30" width="40" height="20".*rgb\(0, 0, 255\); stroke-width: 2; .*4, 1/),
+    expect.stringMatching(/^<line x1="150" x2="190" y1="-10" y2="-10".*rgb\(0, 0, 0\); stroke-width: 1;/),
+    expect.stringMatching(/^<rect x="10" y="-90".* rx="0" ry="0".*stroke-width: 3;"/),
+  ]);
 });

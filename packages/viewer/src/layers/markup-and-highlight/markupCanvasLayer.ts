@@ -9,6 +9,7 @@ import {
   inflateRect,
   type Matrix,
   matrixScale,
+  multiplyMatrices,
   type PageView,
   type Rect,
   rectContainsRect,
@@ -287,7 +288,8 @@ export class MarkupCanvasLayer extends PageOverlays {
     if (look === null) return;
     if (look) {
       const blending = markup.type === "highlight" ? { backdrop } : undefined;
-      drawPagePicture(context, look.image, look.rect, matrix, blending);
+      const moved = look.move ? multiplyMatrices(look.move, matrix) : matrix;
+      drawPagePicture(context, look.image, look.rect, moved, blending);
       return;
     }
     const items: readonly DrawingItem[] = this.#lists.of(markup, shown);

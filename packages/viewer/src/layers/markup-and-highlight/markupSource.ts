@@ -1,6 +1,6 @@
 import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { Rect } from "@quorvel/core/geometry";
+import type { Matrix, Rect } from "@quorvel/core/geometry";
 
 /** What the markup layer paints. `unitsPerPixel` is the size of a CSS pixel on the page. */
 export interface MarkupSource {
@@ -25,6 +25,8 @@ export interface OwnLook {
   readonly image: CanvasImageSource;
   /** In page space. */
   readonly rect: Rect;
+  /** From there to where the markup now is. */
+  readonly move?: Matrix;
 }
 
 /** A markup's own look at so many pixels per page unit: null while it has to stay unpainted, undefined to draw it. */

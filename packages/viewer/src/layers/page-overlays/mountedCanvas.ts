@@ -13,6 +13,7 @@ import {
   translationMatrix,
   viewSize,
 } from "@quorvel/core/geometry";
+import { hideWhileEmpty } from "../../painting/canvas";
 import { growRect, pagePixels } from "../../rendering/planning";
 
 /** The canvas that a layer has over one page. Areas are CSS pixels of the page, from its top left corner. */
@@ -65,10 +66,6 @@ const NEEDED_INSET = 0.125;
 /** A paint is split when the part on screen is less than this share of the canvas. */
 const SPLIT_BELOW = 0.6;
 
-export function isEmptyCanvas({ width, height }: HTMLCanvasElement): boolean {
-  return width === 0 || height === 0;
-}
-
 /** Whether a page looks the same in both views, wherever it lies. */
 export function isSameShape(a: PageView, b: PageView): boolean {
   return a.zoom === b.zoom && isSameButZoom(a, b);
@@ -89,7 +86,7 @@ export function sizeCanvas(mounted: MountedCanvas, pixelRatio: number, maxPixels
   const area = roundOutward((isSmall ? wholePage(view) : partOnPage(view, visible)) ?? NOTHING);
   canvas.width = hasContent ? Math.round(rectWidth(area) * pixelRatio) : 0;
   canvas.height = hasContent ? Math.round(rectHeight(area) * pixelRatio) : 0;
-  canvas.style.display = isEmptyCanvas(canvas) ? "none" : ""; // browsers composite an empty canvas like any other
+  hideWhileEmpty(canvas);
   canvas.style.transform = "";
   canvas.style.transformOrigin = "";
   const asNew = { outdated: false, painted: false, rest: null, turned: false, moved: false };

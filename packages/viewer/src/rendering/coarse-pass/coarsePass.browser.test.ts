@@ -232,7 +232,10 @@ test("knows the layers that are off", () => {
 
 afterEach(() => vi.useRealTimers());
 
-test("copies a render often at first, then now and then, and only when it has come further", () => {
+test.each([
+  [250, [400, 600, 1200, 1800]],
+  [1250, [1400, 1600, 2200, 2800]], // the first copy is waited for as eagerly
+])("a render that begins after %i ms is copied often at first, then only now and then", (ms, times) => {
   vi.useFakeTimers();
   const startedAt = performance.now();
   let position = 0;
@@ -243,12 +246,12 @@ test("copies a render often at first, then now and then, and only when it has co
     state: () => ({ position }),
     copy: () => copies.push(performance.now() - startedAt),
   });
-  vi.advanceTimersByTime(250);
+  vi.advanceTimersByTime(ms);
   expect(copies).toEqual([]);
   for (; position < 30; position++) vi.advanceTimersByTime(50);
-  expect(copies).toEqual([400, 600, 1200]);
+  expect(copies).toEqual(times.slice(0, -1));
   vi.advanceTimersByTime(2000);
-  expect(copies).toEqual([400, 600, 1200, 1800]);
+  expect(copies).toEqual(times);
   stop();
   position++;
   vi.advanceTimersByTime(5000);

@@ -1,4 +1,4 @@
-import { yieldToLoop } from "@quorvel/pdf/files/pageReaders";
+import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { PdfDict } from "@quorvel/pdf/objects/syntax";
 import { type ContentObjects, contentStreams, pageForms, storedSize } from "./pageStreams";
 
@@ -29,10 +29,11 @@ export async function inflateAhead(
   for (const dict of [...contentStreams(objects, page), ...pageForms(objects, page)]) {
     if (stopped() || left < 0) break;
     const { start } = dict.stream!;
-    if (tried.has(start) || storedSize(dict) < WORTH_IT_BYTES || !isPlainFlate(objects, dict)) continue;
+    if (tried.has(start) || storedSize(dict) < WORTH_IT_BYTES) continue;
     tried.add(start);
-    const stored = objects.rawStreamData(dict);
-    const data = stored && (await inflated(stored, left));
+    const isStored = !dict.entries.has("Filter");
+    const stored = isStored || isPlainFlate(objects, dict) ? objects.rawStreamData(dict) : null;
+    const data = stored && !isStored ? await inflated(stored, left, stopped) : stored;
     if (!data) continue;
     decoded.set(start, data);
     left -= data.length;
@@ -47,18 +48,17 @@ function isPlainFlate(objects: ContentObjects, { entries }: PdfDict): boolean {
 }
 
 /** Stops soon after the limit: the answer then is longer than it, and incomplete. Null for broken data. */
-async function inflated(data: Uint8Array, limit: number): Promise<Uint8Array | null> {
+async function inflated(data: Uint8Array, limit: number, stopped: () => boolean): Promise<Uint8Array | null> {
   if (typeof DecompressionStream === "undefined") return null;
   const stream = new DecompressionStream("deflate");
   const output = collect(stream.readable, limit, Math.min(data.length * USUAL_RATIO, limit)).catch(() => null);
   const writer = stream.writable.getWriter();
   try {
-    let pausedAt = performance.now();
+    const pause = pauseEvery(SLICE_MS);
     for (let at = 0; at < data.length; at += CHUNK_BYTES) {
       await writer.write(data.subarray(at, at + CHUNK_BYTES) as Uint8Array<ArrayBuffer>);
-      if (performance.now() - pausedAt < SLICE_MS) continue;
-      await yieldToLoop();
-      pausedAt = performance.now();
+      await pause();
+      if (stopped()) break;
     }
     await writer.close();
   } catch {

@@ -1,5 +1,5 @@
 export interface PartialCopyOptions {
-  /** Between the first copies, until `everyMs` have passed. */
+  /** Until the first copy is made, and between the first ones until `everyMs` have passed. */
   readonly firstMs?: number;
   readonly everyMs: number;
   /** Whether there is anything to copy yet. */
@@ -17,7 +17,7 @@ export function startPartialCopies({ firstMs = 200, everyMs, ready, state, copy 
   let timer = setTimeout(tick, firstInterval);
 
   function tick(): void {
-    const isEarly = performance.now() - startedAt < everyMs;
+    const isEarly = copiedAt === null || performance.now() - startedAt < everyMs;
     timer = setTimeout(tick, isEarly ? firstInterval : everyMs);
     if (!ready()) return;
     const position = state()?.position ?? -1;

@@ -1,4 +1,5 @@
 import { normaliseDegrees, type PageView, viewSize } from "@quorvel/core/geometry";
+import { hideWhileEmpty } from "../../painting/canvas";
 import { freeCanvas, type PagePicture, type PictureCache } from "../../rendering/picture-cache";
 import { type PixelRect, pixelRect, type RenderRequest, type RenderResult, regionKey } from "../../rendering/planning";
 import type { CanvasPool } from "./canvasPool";
@@ -206,8 +207,7 @@ export class PictureSlot {
 
   #style(element: HTMLElement): void {
     const { style } = element;
-    const isEmpty = element instanceof HTMLCanvasElement && element.width === 0;
-    style.display = isEmpty ? "none" : ""; // browsers composite an empty canvas like any other
+    if (element instanceof HTMLCanvasElement) hideWhileEmpty(element);
     style.position = "absolute";
     style.left = "0";
     style.top = "0";

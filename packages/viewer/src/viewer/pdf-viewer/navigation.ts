@@ -13,7 +13,7 @@ import {
   transformRect,
 } from "@quorvel/core/geometry";
 import { clampZoom, isContinuousMode } from "../../layout/pageLayout";
-import { emitLayout, emitPageChange, relayout } from "./relayout";
+import { emitLayout, emitPageChange, relayoutAt, zoomToFit } from "./relayout";
 import { scheduleUpdate, update } from "./updatePass";
 import type { ViewerState } from "./viewerState";
 
@@ -70,13 +70,14 @@ function pageOf({ geometry }: ViewerState, index: number): number {
   return clamp(Math.trunc(index) || 0, 0, geometry.length - 1);
 }
 
-/** Makes a page the current one, and lays out anew where only one row is laid out. */
+/** Makes a page the current one, and lays out anew, as large as it fits, where only one row is laid out. */
 function bringIntoLayout(state: ViewerState, index: number): void {
   state.currentPage = pageOf(state, index);
   const { layout } = state;
   if (layout?.page(state.currentPage) && isContinuousMode(layout.options.mode)) return;
-  relayout(state);
-  emitLayout(state);
+  const { zoom, fitKind } = state;
+  relayoutAt(state, fitKind ? zoomToFit(state, fitKind) : zoom);
+  if (state.zoom === zoom) emitLayout(state);
 }
 
 /** The window has come to where the current page is the one looked at, whatever else is in sight. */
@@ -88,14 +89,10 @@ function settle(state: ViewerState, previousPage: number): void {
 }
 
 function zoomTo(state: ViewerState, rect: Rect): void {
-  const { viewport, zoom: previous } = state;
+  const { viewport } = state;
   const rotation = state.pageView(state.currentPage)?.rotation as PageRotation;
   const { width, height } = rotatedSize({ width: rectWidth(rect), height: rectHeight(rect) }, rotation);
   const zoom = FIT_SHARE * Math.min(rectWidth(viewport) / width, rectHeight(viewport) / height);
   state.fitKind = null;
-  state.zoom = Number.isFinite(zoom) ? clampZoom(zoom) : previous;
-  if (state.zoom === previous) return;
-  relayout(state);
-  state.events.emit("zoom-changed", { zoom: state.zoom, previous });
-  emitLayout(state);
+  relayoutAt(state, Number.isFinite(zoom) ? clampZoom(zoom) : state.zoom);
 }

@@ -4,10 +4,9 @@ import { PageRenderer } from "../../rendering/pageRenderer";
 import { destroyPages, FirstPaint, fillMemoryProbe, settled, showPicture, wantsPartial } from "../page-pictures";
 import { startOf } from "./navigation";
 import { followGeometry } from "./pageChanges";
-import { emitLayout, relayout, sizeContent } from "./relayout";
+import { emitLayout, relayout, sizeContent, zoomToFit } from "./relayout";
 import { update } from "./updatePass";
 import type { ViewerState } from "./viewerState";
-import { zoomToFit } from "./zooming";
 
 /** How far from the page looked at pictures are kept, in pages, when the renderer's memory is watched that closely. */
 const FAR_MARGIN = 2;

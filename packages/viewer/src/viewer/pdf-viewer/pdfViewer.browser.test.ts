@@ -1,4 +1,4 @@
-import { type Point, pageToView } from "@quorvel/core/geometry";
+import { type Point, pageToView, pointDistance } from "@quorvel/core/geometry";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { A4, drawn, recorded, testViewers } from "../testViewer";
 import type { PdfViewer } from ".";
@@ -65,6 +65,43 @@ test("keeps the point under the pointer while zooming and turning", async () => 
   expect(moved.x - viewer.element.scrollLeft).toBeCloseTo(centre.x, -0.5);
   expect(moved.y - viewer.element.scrollTop).toBeCloseTo(centre.y, -0.5);
   expect(() => viewer.setRotation(45)).toThrow(RangeError);
+});
+
+test("zooming on from a page that the window shows whole leads to the point where it began", async () => {
+  const viewer = await viewerOn(1);
+  const { element } = viewer;
+  const inWindow = (x: number, y: number): Point => ({ x: element.scrollLeft + x, y: element.scrollTop + y });
+  const from = { x: element.clientWidth / 2 - 100, y: 150 };
+  const found = viewer.pageAtViewer(inWindow(from.x, from.y))!;
+  for (let step = 0; step < 12; step++) viewer.setZoom(viewer.zoom * 1.2, inWindow(from.x, from.y));
+  const shown = pageToView(viewer.pageView(0)!, found.pdf);
+  expect(pointDistance(shown, inWindow(from.x, from.y))).toBeLessThan(1);
+});
+
+test("comes back to the same page from an overview", async () => {
+  const viewer = await viewerOn(12);
+  viewer.goToPage(5);
+  const isScrolled = new Promise((resolve) => viewer.element.addEventListener("scroll", resolve));
+  viewer.setZoom(0.2);
+  await isScrolled;
+  await new Promise(requestAnimationFrame);
+  expect([viewer.currentPage, viewer.pageAtViewer({ x: 500, y: viewer.element.scrollTop + 200 })?.page]).toEqual([
+    5, 4,
+  ]);
+  viewer.element.scrollTop -= 200;
+  await vi.waitFor(() => expect(viewer.currentPage).toBe(3));
+});
+
+test("fits each row that it goes to, where it shows one at a time", async () => {
+  const viewer = await viewerOn(3, { mode: "cover" });
+  const cover = viewer.zoom;
+  viewer.goToPage(1);
+  expect(viewer.layout?.width).toBeCloseTo(viewer.element.clientWidth);
+  viewer.goToPage(0);
+  expect(viewer.zoom).toBe(cover);
+  viewer.setZoom(2);
+  viewer.goToPage(1);
+  expect(viewer.zoom).toBe(2);
 });
 
 test("goes to pages, also where a very tall layout shows them one by one", async () => {
@@ -199,6 +236,14 @@ test("draws the pages anew when the window comes to a denser screen", async () =
     density.dispatchEvent(new Event("change"));
     await vi.waitFor(() => expect(viewer.bitmapOf(0)?.main).toBe(`0|1|0|${ratio}|0`), 10_000);
   }
+});
+
+test("has the whole page behind the part that it draws, however coarse", async () => {
+  const viewer = await viewerOn(1, { zoom: 0.5 });
+  await drawn(viewer, 0);
+  vi.spyOn(viewer.document!, "render").mockReturnValue(new Promise(() => {}));
+  viewer.setZoom(6);
+  await vi.waitFor(() => expect(viewer.bitmapOf(0)?.backdrop).toBe("0|0.5|0|1|0"));
 });
 
 test("shows a large picture in strips, which go with it", async () => {

@@ -3,12 +3,22 @@ import {
   type Point,
   pageToView,
   rectCentre,
+  rectHeight,
   rectWidth,
   scalePoint,
   viewToPage,
 } from "@quorvel/core/geometry";
-import { isContinuousMode, layoutPages, oneRowMode, type ViewMode } from "../../layout/pageLayout";
+import {
+  clampZoom,
+  fitZoom,
+  isContinuousMode,
+  layoutPages,
+  oneRowMode,
+  rowPages,
+  type ViewMode,
+} from "../../layout/pageLayout";
 import { destroyPages } from "../page-pictures";
+import type { FitKind } from "./options";
 import type { ViewerState } from "./viewerState";
 
 /** Lays the pages out anew. Elements of pages that stay are left where they are until the next update. */
@@ -33,6 +43,23 @@ export function relayout(state: ViewerState): void {
   destroyPages(state, ({ index }) => !layout.page(index));
 }
 
+/** Lays out at another zoom, and tells of it. */
+export function relayoutAt(state: ViewerState, zoom: number): void {
+  const previous = state.zoom;
+  state.zoom = zoom;
+  relayout(state);
+  if (zoom === previous) return;
+  state.events.emit("zoom-changed", { zoom, previous });
+  emitLayout(state);
+}
+
+export function zoomToFit(state: ViewerState, kind: FitKind): number {
+  const { geometry, viewport, options, rotation, currentPage, mode } = state;
+  const pages = rowPages(currentPage, geometry.length, mode).map((page) => geometry[page]);
+  const height = kind === "page" ? rectHeight(viewport) : Number.POSITIVE_INFINITY;
+  return clampZoom(fitZoom(pages, { width: rectWidth(viewport), height }, rotation, options.margin));
+}
+
 export function sizeContent({ content }: ViewerState, width: number, height: number): void {
   content.style.width = `${width}px`;
   content.style.height = `${height}px`;
@@ -53,11 +80,12 @@ export function emitPageChange({ events, currentPage }: ViewerState, previous: n
 export function keepingAnchor(state: ViewerState, change: () => void, anchor?: Point): void {
   const { layout, viewport, zoom, currentPage } = state;
   if (!layout) return;
-  const point = anchor ?? rectCentre(viewport);
-  const inWindow = { x: point.x - viewport.x1, y: point.y - viewport.y1 };
+  const shown = anchor ?? rectCentre(viewport);
+  const inWindow = { x: shown.x - viewport.x1, y: shown.y - viewport.y1 };
+  // Without what was missed, each step of a zoom would lead further away from where it began.
+  const point = addPoints(shown, state.missedAbout(shown));
   const page = layout.pageAt(point) ?? layout.page(currentPage) ?? layout.page(0);
-  // Without the rounding, each step of a zoom would lead a little further away from where it began.
-  const pagePoint = page && viewToPage(page.view, addPoints(point, state.roundingAbout(inWindow)));
+  const pagePoint = page && viewToPage(page.view, point);
 
   change();
   relayout(state);

@@ -59,7 +59,7 @@ export function update(state: ViewerState, reason: UpdateReason = "move"): void 
   requestPictures(state, { layout, renderer, viewport, inWindow, reason });
 
   const previous = state.currentPage;
-  if (isContinuousMode(layout.options.mode)) state.currentPage = pageInView(state, layout, viewport);
+  if (isContinuousMode(layout.options.mode)) state.currentPage = pageInView(state, layout, viewport, inWindow);
   state.document?.setFocus(state.currentPage);
   const visible = inWindow.filter(({ visibleFraction }) => visibleFraction > 0).map(({ page }) => page.index);
   visible.sort((a, b) => a - b);
@@ -132,9 +132,15 @@ function showCached(state: ViewerState, renderer: PageRenderer, request: RenderR
     showPicture(state, cached);
     return false;
   }
-  const standIn = request.role === "backdrop" && backdropFromCache(renderer.cache.entriesFor(request.page), request);
+  if (request.role !== "backdrop") return false;
+  const known = renderer.cache.entriesFor(request.page);
+  const standIn = backdropFromCache(known, request);
   if (standIn) showPicture(state, standIn);
-  return !!standIn;
+  else if (!state.built.get(request.page)?.backdrop.picture) {
+    const coarser = backdropFromCache(known, { ...request, zoom: 0 });
+    if (coarser) showPicture(state, coarser); // until the right one is drawn, better than white paper
+  }
+  return standIn !== null;
 }
 
 /**
@@ -163,10 +169,13 @@ function startsAtOnce(state: ViewerState, { layout, renderer, reason }: UpdatePa
 }
 
 /** The page seen most, unless the current one was chosen otherwise and the window hasn't moved since. */
-function pageInView(state: ViewerState, layout: PageLayout, viewport: Rect): number {
+function pageInView(state: ViewerState, layout: PageLayout, viewport: Rect, inWindow: readonly VisiblePage[]): number {
   const { currentPage, keepsCurrentPage, wentTo } = state;
+  const place = { x: viewport.x1, y: viewport.y1 };
   state.keepsCurrentPage = false;
-  if (wentTo && pointsEqual(wentTo, { x: viewport.x1, y: viewport.y1 }, 1)) return currentPage;
-  state.wentTo = null;
+  if (wentTo && pointsEqual(wentTo, place, 1)) return currentPage;
+  const seen = inWindow.find(({ page }) => page.index === currentPage)?.visibleFraction;
+  // Whoever zooms out and sees several pages whole comes back to the same one.
+  state.wentTo = keepsCurrentPage && seen === inWindow[0]?.visibleFraction ? place : null;
   return keepsCurrentPage ? currentPage : currentPageOf(layout, viewport, currentPage);
 }

@@ -32,11 +32,15 @@ export interface PagePoint {
   readonly pdf: Point;
 }
 
-interface ScrollPlace extends Point {
-  /** The point of the window that was to stay where it is, from the top left corner. */
-  readonly about: Point | null;
-  readonly rounding: Point;
+interface MissedScroll extends Point {
+  /** The content point that was to stay where it is. */
+  readonly about: Point;
+  readonly time: number;
 }
+
+/** Steps of one zoom follow each other sooner, about points that lie no further apart. */
+const ZOOM_PAUSE_MS = 1000;
+const ZOOM_TREMBLE = 10;
 
 /**
  * All that belongs to one viewer. The functions of the viewer's folders work on it, and `PdfViewer` is the door to them.
@@ -88,8 +92,8 @@ export class ViewerState {
   frozenViewport: Rect | null = null;
   /** What the window showed at the last update: it stands in for a window that has no size, because it is hidden. */
   lastViewport: Rect = { x1: 0, y1: 0, x2: 0, y2: 0 };
-  /** Where the window was brought last, and what the browser took off that: it scrolls by whole pixels. */
-  #lastScroll: ScrollPlace = { x: 0, y: 0, about: null, rounding: ORIGIN };
+  /** What was left of the last scroll: the window ends with the pages, and moves by whole pixels. */
+  #missed: MissedScroll | null = null;
   /** Where a hidden window was scrolled to, for when it comes back. */
   #hiddenPlace: Point | null = null;
   scrollDirection: 1 | -1 = 1;
@@ -157,7 +161,10 @@ export class ViewerState {
     return { x1: x, y1: y, x2: x + clientWidth, y2: y + clientHeight };
   }
 
-  /** Brings a content point to the window's top left corner, as far as the content reaches. */
+  /**
+   * Brings a content point to the window's top left corner, as far as the content reaches. `about` is the point of the
+   * window that shall show the same as before.
+   */
   scrollTo(x: number, y: number, about: Point | null = null): void {
     const width = rectWidth(this.viewport);
     const height = rectHeight(this.viewport);
@@ -173,17 +180,22 @@ export class ViewerState {
       return;
     }
     const { scrollLeft, scrollTop } = this.element;
-    this.#lastScroll = { x: scrollLeft, y: scrollTop, about, rounding: { x: left - scrollLeft, y: top - scrollTop } };
+    this.#missed = about && {
+      x: x - scrollLeft,
+      y: y - scrollTop,
+      about: { x: about.x + scrollLeft, y: about.y + scrollTop },
+      time: performance.now(),
+    };
   }
 
   /**
-   * How far the window would be beyond its place now if the browser had scrolled all the way. It only counts for whoever
-   * goes on about the same point of the window: for others, what they see there holds.
+   * How far the window would be beyond its place now if it could have gone all the way. It only counts for whoever goes
+   * on zooming about the same point: for others, what they see there holds.
    */
-  roundingAbout(point: Point): Point {
-    const { x, y, about, rounding } = this.#lastScroll;
-    const isThere = this.element.scrollLeft === x && this.element.scrollTop === y;
-    return isThere && about && pointsEqual(about, point, 1) ? rounding : ORIGIN;
+  missedAbout(point: Point): Point {
+    const missed = this.#missed;
+    const goesOn = missed && performance.now() - missed.time < ZOOM_PAUSE_MS;
+    return goesOn && pointsEqual(missed.about, point, ZOOM_TREMBLE) ? missed : ORIGIN;
   }
 
   pageView(page: number): PageView | null {

@@ -1,8 +1,8 @@
-import { normaliseRotation, type Point, rectHeight, rectWidth } from "@quorvel/core/geometry";
-import { clampZoom, fitZoom, isGridMode, rowPages, type ViewMode } from "../../layout/pageLayout";
+import { normaliseRotation, type Point } from "@quorvel/core/geometry";
+import { clampZoom, isGridMode, type ViewMode } from "../../layout/pageLayout";
 import { goToPage } from "./navigation";
 import type { FitKind } from "./options";
-import { emitLayout, keepingAnchor, relayout } from "./relayout";
+import { emitLayout, keepingAnchor, relayout, relayoutAt, zoomToFit } from "./relayout";
 import { update } from "./updatePass";
 import type { ViewerState } from "./viewerState";
 
@@ -30,21 +30,8 @@ function changeZoom(state: ViewerState, zoom: number, anchor?: Point): void {
 export function fitPages(state: ViewerState, kind: FitKind): void {
   state.fitKind = kind;
   if (!state.layout) return;
-  const previous = state.zoom;
-  state.zoom = zoomToFit(state, kind);
-  relayout(state);
-  if (state.zoom !== previous) {
-    state.events.emit("zoom-changed", { zoom: state.zoom, previous });
-    emitLayout(state);
-  }
+  relayoutAt(state, zoomToFit(state, kind));
   goToPage(state, state.currentPage);
-}
-
-export function zoomToFit(state: ViewerState, kind: FitKind): number {
-  const { geometry, viewport, options, rotation, currentPage, mode } = state;
-  const pages = rowPages(currentPage, geometry.length, mode).map((page) => geometry[page]);
-  const height = kind === "page" ? rectHeight(viewport) : Number.POSITIVE_INFINITY;
-  return clampZoom(fitZoom(pages, { width: rectWidth(viewport), height }, rotation, options.margin));
 }
 
 export function setRotation(state: ViewerState, wanted: number): void {

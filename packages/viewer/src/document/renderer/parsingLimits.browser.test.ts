@@ -1,0 +1,57 @@
+import {
+  cmapFormat4,
+  cmapTable,
+  compositeGlyph,
+  makeTrueType,
+  simpleGlyph,
+} from "@quorvel/fonts/programs/truetype/testFonts";
+import type { TestFile } from "@quorvel/pdf/objects/testFiles";
+import { expect, test } from "vitest";
+import { testDrawing } from "../testDrawings";
+import { loadRenderer } from ".";
+
+/** Every character map names as many codes as the renderer allows. */
+function hugeMaps(file: TestFile): void {
+  const ranges = Array.from({ length: 255 }, (_, i) => {
+    const high = i.toString(16).padStart(2, "0");
+    return `1 beginbfrange <${high}0000> <${high}ffff> <0041> endbfrange\n`;
+  });
+  file.object(3, "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica /ToUnicode 100 0 R >>");
+  file.stream(100, "", `begincmap\n${ranges.join("")}endcmap`);
+}
+
+/** The glyph of "A" has 60 parts, each of which has 60, and so on. */
+function nestedGlyphs(file: TestFile): void {
+  const triangle = simpleGlyph([
+    [0, 0, true],
+    [500, 0, true],
+    [0, 700, true],
+  ]);
+  const nested = Array.from({ length: 6 }, (_, i) =>
+    compositeGlyph(Array.from({ length: 60 }, () => ({ gid: i + 2 }))),
+  );
+  const font = makeTrueType({
+    glyphs: [triangle, ...nested, triangle],
+    cmap: cmapTable([3, 1, cmapFormat4([65, 65, -64])]),
+  });
+  file.object(
+    3,
+    `<< /Type /Font /Subtype /TrueType /BaseFont /Nested /FirstChar 65 /LastChar 65 /Widths [500]
+    /Encoding /WinAnsiEncoding /FontDescriptor << /Type /FontDescriptor /FontName /Nested /Flags 32 /FontFile2 100 0 R >> >>`,
+  );
+  file.stream(100, `/Length1 ${font.length}`, font);
+}
+
+test.each([
+  ["character maps", hugeMaps],
+  ["nested glyphs", nestedGlyphs],
+])("pages with endless %s are parsed in time", { timeout: 40_000 }, async (_, more) => {
+  const library = await loadRenderer();
+  const data = testDrawing(["BT /F1 20 Tf 1 Tr 20 30 Td (A) Tj ET"], { more });
+  const task = library.getDocument({ data, standardFontDataUrl: "/standard_fonts/", disableWorkerRendering: true });
+  const page = await (await task.promise).getPage(1);
+  const canvas = Object.assign(document.createElement("canvas"), { width: 200, height: 100 });
+  await page.render({ canvas, viewport: page.getViewport({ scale: 1 }) }).promise;
+  expect(canvas.width).toBe(200);
+  await task.destroy();
+});
