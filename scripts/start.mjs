@@ -1,9 +1,10 @@
 // npm start [-- drawing.pdf]: sets up, builds what changed, and opens the application's window. Without a display it
 // serves the page for an ordinary browser.
 import { randomUUID } from "node:crypto";
-import { createReadStream, existsSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { basename, join, resolve } from "node:path";
 import { buildIfChanged } from "./build.mjs";
+import { servedFile } from "./servedFile.mjs";
 import { describeMissing, ROOT, setUp } from "./setup.mjs";
 
 for (const line of describeMissing(setUp().filter((program) => program.forStart))) console.error(line);
@@ -33,19 +34,4 @@ async function servePage(drawing) {
   });
   const page = `${server.resolvedUrls.local[0]}${drawing ? `?drawing=${folder}/${encodeURIComponent(basename(drawing))}` : ""}`;
   console.log(`There is no display here. Open ${page} in a browser. Ctrl+C ends it.`);
-}
-
-/** Answers everything below this address with the file. */
-function servedFile(address, file) {
-  return {
-    name: "served-file",
-    configurePreviewServer({ middlewares }) {
-      middlewares.use(address, (_, response) => {
-        response.setHeader("Content-Type", "application/pdf");
-        createReadStream(file)
-          .on("error", () => response.writeHead(404).end())
-          .pipe(response);
-      });
-    },
-  };
 }

@@ -1,15 +1,21 @@
 import type { OpenedFile } from "@quorvel/core/bridge/index";
-import { displayName, isAcceptablePickedPath, pdfPathsFromArgv, readPdf } from "./files/access";
+import { displayName, isAcceptablePickedPath, pdfPathsFromArgv, readPdf, statPdf } from "./files/access";
+import { stateOf, stateOnDisk } from "./files/fileState";
+import { shouldOpenRanged } from "./files/rangeRead";
 import type { Register } from "./firstSaves";
 import type { DesktopHost, PageContents } from "./platform/desktopHost";
 
 async function readDrawing(path: string, register: Register): Promise<OpenedFile> {
+  const name = displayName(path);
   try {
+    const size = await statPdf(path);
+    if (shouldOpenRanged(size)) {
+      return { token: register(path, await stateOnDisk(path, size)), name, bytes: new Uint8Array(), ranged: { size } };
+    }
     const bytes = await readPdf(path);
-    return { token: register(path, bytes), name: displayName(path), bytes };
+    return { token: register(path, stateOf(bytes)), name, bytes };
   } catch (error) {
     const { code, message } = error as NodeJS.ErrnoException;
-    const name = displayName(path);
     if (code === "ENOENT") throw new Error(`${name} could not be found. It may have been moved or deleted.`);
     throw new Error(`${name} could not be opened.`, { cause: message });
   }

@@ -1,8 +1,10 @@
-import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { appendFile, mkdtemp, readFile, rm, truncate, utimes, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import type { OpenedFile } from "@quorvel/core/bridge/index";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { stateOf } from "./files/fileState";
 import { answerOpens } from "./firstOpens";
 import { answerSaves, guardUnsaved, type Register } from "./firstSaves";
 import { FakeHost, type FakeWindow } from "./platform/fakeHost";
@@ -27,7 +29,7 @@ test("the page saves to the file that it was given, and to no other", async () =
   const path = join(folder, "plan.pdf");
   const old = Buffer.from("old");
   await writeFile(path, old);
-  const token = register(path, old);
+  const token = register(path, stateOf(old));
   expect(await host.ask("desktop:save", [path, bytes])).toMatchObject({ ok: false });
   expect(await host.ask("desktop:save", [token, "text"])).toEqual({ ok: false, error: "Nothing to save." });
   expect(await readFile(path, "utf8")).toBe("old");
@@ -37,12 +39,47 @@ test("the page saves to the file that it was given, and to no other", async () =
 
   const others = Buffer.from("someone else's");
   await writeFile(path, others);
-  register(path, others); // opened once more, but the page stayed with what it had
+  register(path, stateOf(others)); // opened once more, but the page stayed with what it had
   const error = "plan.pdf changed on disk since it was opened, so it was not saved into.";
   expect(await host.ask("desktop:save", [token, bytes])).toEqual({ ok: false, error });
   expect(await readFile(path, "utf8")).toBe("someone else's");
   await rm(path);
   expect(await host.ask("desktop:save", [token, bytes])).toMatchObject({ ok: true });
+});
+
+test("a big drawing is read by parts and added to, until somebody else changes it", async () => {
+  const path = join(folder, "plan.pdf");
+  const size = 2 ** 27;
+  const end = "startxref 9 %%EOF\n";
+  await writeFile(path, "%PDF");
+  await truncate(path, size - end.length);
+  await appendFile(path, end);
+  host.send("desktop:ready", []);
+  await vi.waitUntil(() => window.contents.received.length > 0);
+  const [, drawing] = window.contents.received[0] as [string, OpenedFile];
+  expect(drawing).toMatchObject({ name: "plan.pdf", bytes: new Uint8Array(), ranged: { size } });
+
+  const { token } = drawing;
+  const read = async (start: number) => {
+    const part = await host.ask("desktop:read-range", [token, start, 4]);
+    return part && new TextDecoder().decode(part as Uint8Array);
+  };
+  const update = new TextEncoder().encode("more objects startxref 99 %%EOF\n");
+  const append = () => host.ask("desktop:append-update", [token, size, update]);
+  await utimes(path, 1, 1); // as some shares do
+  const saving = append();
+  expect([await read(0), await saving, await read(size)]).toMatchObject(["%PDF", { ok: true }, "more"]);
+  expect(await append()).toMatchObject({ ok: false, mismatch: true });
+
+  const error = "plan.pdf changed on disk since it was opened, so it was not saved into.";
+  expect(await host.ask("desktop:save", [token, bytes])).toEqual({ ok: false, error });
+  expect(await read(0)).toBe("%PDF"); // what was added behind it spoils nothing
+  await truncate(path, size);
+  expect(await host.ask("desktop:save", [token, bytes])).toMatchObject({ ok: true });
+  await writeFile(path, "another drawing");
+  expect(await append()).toEqual({ ok: false, error, mismatch: true });
+  expect(await read(0)).toBeNull();
+  expect(await host.ask("desktop:read-range", ["another", 0, 4])).toBeNull();
 });
 
 test("a drawing without a file is saved where the person says", async () => {

@@ -1,50 +1,77 @@
-import { createHash, randomUUID } from "node:crypto";
+import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import type { FileToken, SavedAs, SaveResult } from "@quorvel/core/bridge/index";
+import type { AppendResult, FileToken, SavedAs, SaveResult } from "@quorvel/core/bridge/index";
 import {
-  atomicWrite,
+  atomicWriteReleasing,
   displayName,
   FileTurns,
   saveErrorMessage,
   suggestedFileName,
   withExtension,
 } from "./files/access";
+import { appendUpdate } from "./files/appendUpdate";
+import { type FileState, isKept, isUnchanged, stampOf, stateOf } from "./files/fileState";
+import { RangeReader, shareDelay } from "./files/rangeRead";
 import type { DesktopHost, DesktopWindow } from "./platform/desktopHost";
 
 const TITLE = "Quorvel PDF";
+const NO_FILE = { ok: false, error: "This drawing has no file to save to. Use Save As." } as const;
 
-/** Gives the page's token for a file that holds these bytes now. */
-export type Register = (path: string, bytes: Uint8Array) => FileToken;
+/** Gives the page's token for a file. */
+export type Register = (path: string, state: FileState) => FileToken;
 
 interface PageFile {
   readonly path: string;
-  /** Stands for the bytes that the page knows of: another program may have changed the file since. */
-  digest: string;
+  state: FileState;
+  /** The one that it had when it was last looked into. */
+  stamp?: string;
 }
 
 /** Saves drawings for the page, which knows their files by tokens alone. */
 export function answerSaves(host: DesktopHost): Register {
   const files = new Map<unknown, PageFile>();
   const turns = new FileTurns();
-  const register: Register = (path, bytes) => {
+  const ranges = new RangeReader({
+    delay: host.packaged ? undefined : shareDelay(process.env.QUORVEL_PDF_TEST_SHARE),
+  });
+  const register: Register = (path, state) => {
     const token = randomUUID();
-    files.set(token, { path, digest: digestOf(bytes) });
+    files.set(token, { path, state });
     return token;
   };
 
+  const release = (path: string) => ranges.close(path);
+  host.events.on("will-quit", () => ranges.closeAll());
+
+  host.messages.handle("desktop:read-range", async (_, token, start, length) => {
+    const file = files.get(token);
+    // Parts of two files would make no drawing. One that was only added to still holds the page's.
+    return file && (await holdsKnown(file)) ? ranges.read(file.path, start, length) : null;
+  });
+
   host.messages.handle("desktop:save", async (_, token, bytes): Promise<SaveResult> => {
     const file = files.get(token);
-    if (!file) return { ok: false, error: "This drawing has no file to save to. Use Save As." };
+    if (!file) return NO_FILE;
     if (!(bytes instanceof Uint8Array)) return { ok: false, error: "Nothing to save." };
     const started = performance.now();
     try {
-      await turns.take(file.path, () => replace(file, bytes));
+      await turns.take(file.path, () => replace(file, bytes, release));
       return { ok: true, ms: Math.round(performance.now() - started) };
     } catch (error) {
       return { ok: false, error: (error as Error).message };
     }
+  });
+
+  host.messages.handle("desktop:append-update", async (_, token, size, update): Promise<AppendResult> => {
+    const file = files.get(token);
+    if (!file) return NO_FILE;
+    return turns.take(file.path, async () => {
+      if (!(await holdsKnown(file))) return { ok: false, error: changedMessage(file.path), mismatch: true };
+      const result = await appendUpdate(file.path, size, update);
+      await ranges.close(file.path); // it knows the old size
+      return result;
+    });
   });
 
   host.messages.handle("desktop:save-as", async (_, bytes, suggestedName, _kind, near): Promise<SavedAs | null> => {
@@ -54,33 +81,42 @@ export function answerSaves(host: DesktopHost): Register {
     const path = await chooseTarget(host, folder, typeof suggestedName === "string" ? suggestedName : "");
     if (!path) return null;
     try {
-      await turns.take(path, () => atomicWrite(path, bytes));
+      await turns.take(path, () => atomicWriteReleasing(path, bytes, release));
     } catch (error) {
       const { message } = error as Error;
       await host.dialogs.showMessage({ kind: "error", title: TITLE, message, buttons: ["OK"] });
       return null;
     }
-    return { token: register(path, bytes), name: displayName(path) };
+    return { token: register(path, stateOf(bytes)), name: displayName(path) };
   });
   return register;
 }
 
-async function replace(file: PageFile, bytes: Uint8Array): Promise<void> {
-  const { path, digest } = file;
-  // Opened for writing too: a file that is read-only stays as it is.
-  const found = await readFile(path, { flag: "r+" }).then(digestOf, (error: NodeJS.ErrnoException) => {
-    if (error.code === "ENOENT") return digest;
+async function replace(file: PageFile, bytes: Uint8Array, release: (path: string) => unknown): Promise<void> {
+  const { path } = file;
+  const isSame = await isUnchanged(path, file.state).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === "ENOENT") return true;
     throw new Error(saveErrorMessage(path, error));
   });
-  if (found !== digest) {
-    throw new Error(`${displayName(path)} changed on disk since it was opened, so it was not saved into.`);
-  }
-  await atomicWrite(path, bytes);
-  file.digest = digestOf(bytes);
+  if (!isSame) throw new Error(changedMessage(path));
+  await atomicWriteReleasing(path, bytes, release);
+  file.state = stateOf(bytes);
 }
 
-function digestOf(bytes: Uint8Array): string {
-  return createHash("sha256").update(bytes).digest("hex");
+/** Whether a file still holds all that the page knows of it. */
+async function holdsKnown(file: PageFile): Promise<boolean> {
+  try {
+    const stamp = await stampOf(file.path);
+    if (stamp !== file.stamp && !(await isKept(file.path, file.state))) return false;
+    file.stamp = stamp;
+    return true;
+  } catch {
+    return false; // it was moved or deleted
+  }
+}
+
+function changedMessage(path: string): string {
+  return `${displayName(path)} changed on disk since it was opened, so it was not saved into.`;
 }
 
 async function chooseTarget({ dialogs }: DesktopHost, folder: string, suggestedName: string): Promise<string | null> {

@@ -41,7 +41,7 @@ async function start(): Promise<void> {
   if (!existsSync(drawing)) throw new Error(`${drawing} could not be found.`);
   const registerFile = answerSaves(host);
   // Without a token the sample is saved under another name.
-  const register: Register = (path, bytes) => (path === SAMPLE ? "" : registerFile(path, bytes));
+  const register: Register = (path, state) => (path === SAMPLE ? "" : registerFile(path, state));
   answerOpens(host, register, drawing);
   if (!(await host.lockInstance())) process.exit(); // the window that is open already shows the drawing
   host.servePage(answerPage);

@@ -1,6 +1,5 @@
 import { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
 import { useEffect, useReducer, useRef, useState } from "react";
-import { isTextEntryTarget } from "../model/shortcuts";
 import { followClipboardKeys } from "./clipboard";
 import { runKey } from "./commands";
 import type { Drawing } from "./firstDrawing";
@@ -21,7 +20,6 @@ const MENTION_MS = 5000;
 export function FirstPage({ drawing: wanted }: { readonly drawing: Promise<Drawing> }) {
   const host = useRef<HTMLElement>(null);
   const textField = useRef<HTMLTextAreaElement>(null);
-  const searchField = useRef<HTMLInputElement>(null);
   const [drawing, setDrawing] = useState<OpenDrawing | null>(null);
   /** The drawing on the screen, for what happens later. */
   const shown = useRef<OpenDrawing | null>(null);
@@ -82,12 +80,7 @@ export function FirstPage({ drawing: wanted }: { readonly drawing: Promise<Drawi
     const listening = new AbortController();
     const { signal } = listening;
     const onKey = (event: KeyboardEvent) => {
-      if (event.defaultPrevented) return;
-      const isCommand = event.ctrlKey || event.metaKey;
-      const isSearch = isCommand && event.key === "f";
-      if (isSearch) searchField.current?.select();
-      const isTyping = isTextEntryTarget(event.target) && !(isCommand && ["o", "s"].includes(event.key));
-      if (isSearch || (!isTyping && runKey(drawing, event))) event.preventDefault();
+      if (!event.defaultPrevented && runKey(drawing, event)) event.preventDefault();
     };
     window.addEventListener("keydown", onKey, { signal });
     window.addEventListener("beforeunload", (event) => drawing.isUnsaved && event.preventDefault(), { signal });
@@ -116,7 +109,7 @@ export function FirstPage({ drawing: wanted }: { readonly drawing: Promise<Drawi
 
   return (
     <>
-      {drawing && <ToolRow drawing={drawing} textField={textField} searchField={searchField} />}
+      {drawing && <ToolRow drawing={drawing} textField={textField} />}
       <main ref={host} aria-busy={!drawing?.isShown} />
       {question && <QuestionBar {...question} />}
       {sentence && !question && (
@@ -145,7 +138,8 @@ async function mayLeave(drawing: OpenDrawing | null, talk: Talk): Promise<boolea
   return (await talk.ask({ text, agree: "Discard them", loses: true })) !== null;
 }
 
-function leave({ viewer, close }: Pick<OpenDrawing, "viewer"> & Partial<OpenDrawing>): void {
+function leave({ viewer, finding, close }: Pick<OpenDrawing, "viewer"> & Partial<OpenDrawing>): void {
+  finding?.cancel();
   viewer.element.parentElement?.remove();
   viewer.destroy();
   void close?.();

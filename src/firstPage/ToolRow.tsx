@@ -22,11 +22,10 @@ const VIEW_MODES: Readonly<Record<ViewMode, string>> = {
 interface ToolRowProps {
   readonly drawing: OpenDrawing;
   readonly textField: RefObject<HTMLTextAreaElement | null>;
-  readonly searchField: RefObject<HTMLInputElement | null>;
 }
 
 /** Everything that can be done, in one plain row. */
-export function ToolRow({ drawing, textField, searchField }: ToolRowProps) {
+export function ToolRow({ drawing, textField }: ToolRowProps) {
   const { manager, viewer, document, tools } = drawing;
   const commands = (list: typeof EDIT_COMMANDS) =>
     list.map((command) => (
@@ -59,10 +58,10 @@ export function ToolRow({ drawing, textField, searchField }: ToolRowProps) {
       <LookFields drawing={drawing} />
       <TextField drawing={drawing} field={textField} />
       <div>{commands(EDIT_COMMANDS)}</div>
-      <SearchForm finding={drawing.finding} field={searchField} />
+      <SearchForm drawing={drawing} />
       <div>
         {commands(PAGE_COMMANDS)}
-        <output>
+        <output style={{ minWidth: `${2 * String(document.pageCount).length + 2}ch` }}>
           {viewer.currentPage + 1} / {document.pageCount}
         </output>
       </div>

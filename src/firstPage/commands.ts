@@ -1,7 +1,7 @@
 import { canEditMarkup } from "@quorvel/tools/selection/markupSelection";
 import { columnsOf } from "@quorvel/viewer/layout/viewModes";
 import { zoomStep } from "@quorvel/viewer/navigation/zooming";
-import { keyFromEvent, listShortcutCommands, shortcutOwner } from "../model/shortcuts";
+import { isTextEntryTarget, keyFromEvent, listShortcutCommands, shortcutOwner } from "../model/shortcuts";
 import { type IconName, toolRegistry } from "../model/tool-registry";
 import { deleteSelected, toggleGroup } from "./edits";
 import { chooseDrawing } from "./firstDrawing";
@@ -14,6 +14,8 @@ interface Command {
   readonly icon: IconName;
   run(drawing: OpenDrawing): void;
   isUsable?(drawing: OpenDrawing): boolean;
+  /** Its keys also work while the person types. */
+  readonly whileTyping?: true;
 }
 
 function turnPage({ viewer }: OpenDrawing, direction: number): void {
@@ -76,17 +78,27 @@ export const VIEW_COMMANDS: readonly Command[] = [
 ];
 
 export const FILE_COMMANDS: readonly Command[] = [
-  { id: "open", label: "Open", icon: "open", run: chooseDrawing },
-  { id: "save", label: "Save", icon: "save", run: (drawing) => void drawing.save() },
+  { id: "open", label: "Open", icon: "open", run: chooseDrawing, whileTyping: true },
+  { id: "save", label: "Save", icon: "save", run: (drawing) => void drawing.save(), whileTyping: true },
 ];
 
-const COMMANDS = [...EDIT_COMMANDS, ...PAGE_COMMANDS, ...VIEW_COMMANDS, ...FILE_COMMANDS];
+/** What it searches for is written in a field that is always there. */
+const SEARCH: Command = {
+  id: "search",
+  label: "Search text",
+  icon: "search",
+  run: ({ finding }) => finding.field?.select(),
+  whileTyping: true,
+};
+
+const COMMANDS = [...EDIT_COMMANDS, ...PAGE_COMMANDS, ...VIEW_COMMANDS, ...FILE_COMMANDS, SEARCH];
 const SHORTCUTS = listShortcutCommands(toolRegistry, null);
 
-/** The command or tool whose key was pressed. */
+/** Runs the command or tool whose key was pressed; false when there is none. */
 export function runKey(drawing: OpenDrawing, event: KeyboardEvent): boolean {
   const id = shortcutOwner(SHORTCUTS, {}, keyFromEvent(event), "")?.id;
   const command = COMMANDS.find((candidate) => candidate.id === id);
+  if (isTextEntryTarget(event.target) && !command?.whileTyping) return false;
   if (command) {
     if (command.isUsable?.(drawing) !== false) command.run(drawing);
     return true;

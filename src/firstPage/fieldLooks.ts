@@ -1,17 +1,15 @@
-import { multiplyMatrices, type PageView, pageToViewMatrix } from "@quorvel/core/geometry";
+import { type PageView, pageToViewMatrix } from "@quorvel/core/geometry";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
-import type { AppearancePicture, PageWidget, WidgetAppearance } from "@quorvel/viewer/document/widgets";
 import type { ViewerLayer } from "@quorvel/viewer/viewer/pdf-viewer";
 
 interface FieldPage {
   readonly element: HTMLElement;
   view: PageView;
-  /** Pixels per page unit of the pictures that are there or on their way. */
+  /** Pixels per page unit of the pictures that are there or on their way; infinite for lines alone. */
   scale: number;
-  pictures: readonly (readonly [PageWidget, AppearancePicture])[];
 }
 
-/** Shows the fields of a form with what they hold, as the file draws them. Nobody fills them here. */
+/** Shows fields with what they hold, links, films and such as the file draws them. Nobody changes them here. */
 export class FieldLooks implements ViewerLayer {
   readonly id = "fields";
   readonly zIndex = 25; // on the page's picture, under the markups
@@ -21,9 +19,11 @@ export class FieldLooks implements ViewerLayer {
 
   mount(page: number, root: HTMLElement, view: PageView): void {
     const element = document.createElement("div");
-    element.style.cssText = `position:absolute;inset:0;z-index:${this.zIndex};pointer-events:none`;
+    element.style.cssText = `position:absolute;left:0;top:0;z-index:${this.zIndex};pointer-events:none`;
     root.append(element);
-    this.#pages.set(page, { element, view, scale: 0, pictures: [] });
+    const shown = { element, view, scale: 0 };
+    this.#pages.set(page, shown);
+    place(shown);
   }
 
   unmount(page: number): void {
@@ -48,34 +48,19 @@ export class FieldLooks implements ViewerLayer {
     const scale = 2 ** Math.ceil(Math.log2(shown.view.zoom * devicePixelRatio));
     if (scale <= shown.scale) return;
     shown.scale = scale;
-    const widgets = await this.document.widgets(page);
-    if (widgets.length === 0) return;
-    const looks = await this.document.widgetAppearances(page, scale);
-    const pictures = await Promise.all(
-      widgets.map(async (widget) => [widget, await this.#pictureOf(widget, looks.get(widget.id), scale)] as const),
-    );
+    const looks = await this.document.fixedLooks(page, scale);
     if (shown.scale !== scale) return;
-    shown.pictures = pictures.flatMap(([widget, picture]) => (picture ? [[widget, picture] as const] : []));
-    shown.element.replaceChildren(...shown.pictures.map(([, { canvas }]) => canvas));
-    place(shown);
-  }
-
-  async #pictureOf(widget: PageWidget, look: WidgetAppearance | undefined, scale: number) {
-    const picture = look?.normal ?? (isOn(widget) ? look?.on : look?.off);
-    if (picture || !widget.value?.length) return picture;
-    // Many forms leave it to the viewer to write what their fields hold.
-    return this.document.markupAppearance(widget.page, widget.id, widget.rect, scale);
+    if (!looks.some(({ element }) => element instanceof HTMLCanvasElement)) shown.scale = Number.POSITIVE_INFINITY;
+    for (const { x, y, element, scale } of looks) {
+      const matrix = [1 / scale, 0, 0, -1 / scale, x, y];
+      element.style.cssText = `position:absolute;left:0;top:0;transform-origin:0 0;transform:matrix(${matrix.join()})`;
+    }
+    shown.element.replaceChildren(...looks.map(({ element }) => element));
   }
 }
 
-function isOn({ value, appearanceStates }: PageWidget): boolean {
-  return value !== null && value === appearanceStates[1];
-}
-
-function place({ view, pictures }: FieldPage): void {
+/** What lies on the element is placed in page units. */
+function place({ element, view }: FieldPage): void {
   const toPage = pageToViewMatrix({ ...view, offsetX: 0, offsetY: 0 });
-  for (const [{ rect }, { canvas, scale }] of pictures) {
-    const matrix = multiplyMatrices([1 / scale, 0, 0, -1 / scale, rect.x1, rect.y2], toPage);
-    canvas.style.cssText = `position:absolute;left:0;top:0;transform-origin:0 0;transform:matrix(${matrix.join()})`;
-  }
+  element.style.transform = `matrix(${toPage.join()})`;
 }

@@ -1,7 +1,15 @@
 import type { OpenedFile } from "@quorvel/core/bridge/files";
+import { type BlobLike, HttpRangeReader, readerAsBlob } from "@quorvel/pdf/files/byteRangeSources";
+import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
 
 /** A drawing without a token has no file yet that it could be saved to. */
-export type Drawing = Pick<OpenedFile, "name" | "bytes" | "token">;
+export interface Drawing extends Pick<OpenedFile, "name" | "bytes" | "token"> {
+  /** A big one, which is read part by part: `bytes` are empty. */
+  readonly file?: BlobLike;
+}
+
+/** From this size on a drawing is read from its server part by part. */
+const WEB_RANGED_MIN_BYTES = 4_194_304;
 
 type ShowDrawing = (drawing: Promise<Drawing>) => void;
 let show: ShowDrawing = () => {};
@@ -19,7 +27,7 @@ export function followDrawings(showDrawing: ShowDrawing): void {
     openFile(file);
   });
   const desktop = window.quorvelDesktop;
-  desktop?.onOpen((drawing) => show(Promise.resolve(drawing)));
+  desktop?.onOpen((drawing) => show(Promise.resolve(fromDesktop(drawing))));
   if (desktop) desktop.ready();
   else show(servedDrawing());
 }
@@ -44,14 +52,41 @@ function openFile(file: File): void {
 }
 
 async function readFile(file: File): Promise<Drawing> {
-  return { token: "", name: file.name, bytes: new Uint8Array(await file.arrayBuffer()) };
+  const { name, type, size } = file;
+  if (!/\.pdf$/i.test(name) && type !== "application/pdf")
+    throw new Error(`${name} is not a PDF. Pick a .pdf drawing.`);
+  if (size >= LAZY_OPEN_MIN_BYTES) return { token: "", name, bytes: new Uint8Array(), file };
+  return { token: "", name, bytes: new Uint8Array(await file.arrayBuffer()) };
+}
+
+function fromDesktop({ token, name, bytes, ranged }: OpenedFile): Drawing {
+  if (!ranged) return { token, name, bytes };
+  const read = async (start: number, end: number) => {
+    const part = await window.quorvelDesktop?.readRange(token, start, end - start);
+    if (!part) throw new Error("the file was moved, or it changed");
+    return part;
+  };
+  return { token, name, bytes, file: readerAsBlob({ length: ranged.size, read }) };
 }
 
 async function servedDrawing(): Promise<Drawing> {
   const served = new URLSearchParams(location.search).get("drawing");
   const address = served?.startsWith("/drawings/") ? served : "/samples/sample-plan.pdf";
   const name = address.slice(address.lastIndexOf("/") + 1);
-  const response = await fetch(address);
-  if (!response.ok) throw new Error(`${name} could not be read.`);
-  return { token: "", name, bytes: new Uint8Array(await response.arrayBuffer()) };
+  const response = await fetch(address).catch(() => null);
+  if (!response?.ok) throw new Error(`${name} could not be read.`);
+  const size = rangedSize(response);
+  if (size < WEB_RANGED_MIN_BYTES) return { token: "", name, bytes: new Uint8Array(await response.arrayBuffer()) };
+  void response.body?.cancel();
+  const tag = response.headers.get("ETag");
+  // A server gives no part of a file that has changed since. Weak tags tell nothing of the bytes.
+  const headers = tag?.startsWith('"') ? { "If-Range": tag } : undefined;
+  const file = readerAsBlob(new HttpRangeReader(address, size, { headers }));
+  return { token: "", name, bytes: new Uint8Array(), file };
+}
+
+/** The size of a file of which the server gives parts; 0 for any other, and for one that it packs. */
+function rangedSize({ headers }: Response): number {
+  const isRanged = headers.get("Accept-Ranges") === "bytes" && !headers.has("Content-Encoding");
+  return isRanged ? Number(headers.get("Content-Length")) : 0;
 }

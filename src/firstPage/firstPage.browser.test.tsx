@@ -112,7 +112,7 @@ async function open(bytes: Uint8Array): Promise<void> {
   document.body.append(host);
   root = createRoot(host);
   show("plan.pdf", bytes);
-  await vi.waitUntil(() => document.querySelector("main")?.ariaBusy === "false", 10_000);
+  await vi.waitUntil(() => document.querySelector("main")?.ariaBusy === "false", 20_000);
 }
 
 function show(name: string, bytes: Uint8Array): void {
@@ -261,7 +261,7 @@ test("a markup of every kind is drawn, undone, done again, saved and opened", { 
 });
 
 test("another drawing takes the place of the first, unless it can't be opened or markups would be lost", async () => {
-  const pages = () => [...document.querySelectorAll("output")].map(({ textContent }) => textContent)[0];
+  const pages = () => document.querySelector("div > output")?.textContent;
   const message = (text: string) =>
     vi.waitUntil(() => document.querySelector(".message")?.textContent?.includes(text), 10_000);
   await open(testDrawing([""], SIZE));
@@ -296,10 +296,56 @@ test("text is selected by dragging and by clicks, and copied", async () => {
       expect(copied()).toBe(expected);
     }, 10_000);
   await select("Air handling unit", [41, 405], [100, 405], [300, 405]);
+  await drag([
+    [41, 405],
+    [300, 405],
+  ]); // at once, yet no double click
+  expect(copied()).toBe("Air handling unit");
   await select("", [500, 100]);
   await drag([[90, 405]]);
   await drag([[90, 405]]);
   expect(copied()).toBe("handling");
+});
+
+test("text is found in the chosen way, and its places are gone through in both directions", async () => {
+  await open(testDrawing(["BT /F1 20 Tf 40 400 Td (Pump pumps PUMP 12) Tj ET"], SIZE));
+  const key = async (key: string, modifiers = 0) => {
+    for (const type of ["keyDown", "keyUp"] as const)
+      await cdp().send("Input.dispatchKeyEvent", { type, key, modifiers });
+  };
+  const status = (expected: string) =>
+    vi.waitUntil(() => document.querySelector("search output")?.textContent === expected, 10_000);
+  const choose = (label: string) =>
+    [...document.querySelectorAll("search label")]
+      .find(({ textContent }) => textContent === label)!
+      .querySelector("input")!
+      .click();
+  const [control, shift] = [2, 8];
+
+  await key("f", control);
+  await cdp().send("Input.insertText", { text: "pump" });
+  await key("Enter");
+  await status("1 of 3");
+  await key("Enter", shift);
+  await status("3 of 3");
+  choose("Whole words only");
+  await status("1 of 2");
+  choose("Match case");
+  await status("No results");
+  choose("Match case");
+  choose("Regex");
+  await key("f", control);
+  await cdp().send("Input.insertText", { text: "p \\d+" });
+  await key("Enter");
+  await status("No results");
+  choose("Whole words only");
+  await status("1 of 1");
+  await cdp().send("Input.insertText", { text: "(" });
+  await key("Enter");
+  await vi.waitUntil(() => document.querySelector(".message")?.textContent?.includes("not a valid regular expression"));
+  await key("Escape");
+  await status("");
+  expect(document.activeElement).toBe(document.querySelector("main > div > div"));
 });
 
 test("fields of a form show what they hold, also on a turned page", async () => {

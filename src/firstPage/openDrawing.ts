@@ -5,12 +5,15 @@ import { readXfdf } from "@quorvel/annotations/xfdf/documents";
 import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements";
 import { linkFromXfdf } from "@quorvel/core/links/linkRecord";
 import { makeElement, type XmlElement } from "@quorvel/core/xml/guardedXml";
+import { markupFileBytes } from "@quorvel/pdf/files/pageExtract";
+import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
 import { cmapBaseUrl, openPdfWithRenderer } from "@quorvel/viewer/document/opening";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
 import { RENDERER_WORKER_SCRIPT } from "@quorvel/viewer/document/renderer";
+import { wholeReadAllowed } from "@quorvel/viewer/rendering/memoryBudget";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
-import { DrawingFile } from "./drawingFile";
+import { DrawingFile, damagedMessage, wholeBytes } from "./drawingFile";
 import { DrawingScales } from "./drawingScales";
 import { FieldLooks } from "./fieldLooks";
 import { Finding } from "./finding";
@@ -18,6 +21,7 @@ import type { Drawing } from "./firstDrawing";
 import { LayeredStore } from "./layeredStore";
 import { markupTools } from "./markupTools";
 import { OwnLooks } from "./ownLooks";
+import { SteadyFile } from "./steadyFile";
 import type { Talk } from "./talk";
 
 /** The markups of a sheet that takes longer to draw don't wait for it. */
@@ -29,19 +33,7 @@ export type OpenDrawing = Awaited<ReturnType<typeof openDrawing>>;
 
 /** Readies a drawing and all that is done with it; `show` brings it onto the viewer. */
 export async function openDrawing(viewer: PdfViewer, drawing: Drawing, talk: Talk) {
-  const file = await DrawingFile.open(drawing, talk.ask);
-  const document = await openPdfWithRenderer(file.plain.slice(), {
-    cMapUrl: cmapBaseUrl(),
-    rendererSrc: RENDERER_WORKER_SCRIPT,
-    glyphAdvances: true,
-  }).catch((error: Error) => {
-    throw new Error(`${file.name} could not be opened: ${error.message}`);
-  });
-  if (document.pageCount === 0) {
-    await document.destroy();
-    throw new Error(`${file.name} has no pages.`);
-  }
-
+  const { source, file, document } = await openFile(drawing, talk);
   let changes = 0;
   let savedChanges = 0;
   const noteChange = () => {
@@ -69,18 +61,25 @@ export async function openDrawing(viewer: PdfViewer, drawing: Drawing, talk: Tal
     await viewer.open(document);
     await Promise.race([viewer.whenFirstPainted, new Promise((resolve) => setTimeout(resolve, PATIENCE_MS))]);
     try {
-      const { xfdf, appearances, optional } = await readPdfAnnotations(file.plain);
+      const { bytes } = await markupFileBytes(file.plain, document.pageCount, () => wholeBytes(source!));
+      if (bytes !== file.plain) await document.takeGeometryFrom(PdfObjects.open(bytes));
+      const { xfdf, appearances, optional, foreign } = await readPdfAnnotations(bytes);
       const userUnitOf = (page: number) => document.geometry(page).userUnit;
       const { annotations, other } = xfdf ? readXfdf(xfdf, { userUnitOf }) : { annotations: [], other: [] };
       scales.read(other, document.pageCount);
       store.hide(await hiddenMarkups(document, optional));
-      store.add(annotations, { origin: "import", keepDates: true });
+      const added = store.add(annotations, { origin: "import", keepDates: true });
+      file.keepForeign(added.filter(({ id }) => foreign.has(id)));
       looks.read(appearances, (id) => store.get(id));
       return true;
     } catch {
-      talk.tell(`The markups in ${file.name} can't be read. They stay in the file as they are.`);
+      if (!isClosed) talk.tell(`The markups in ${file.name} can't be read. They stay in the file as they are.`);
       return false;
     }
+  }
+  /** Early pictures of heavy sheets need the file's objects, which may come later. A huge file is never held. */
+  async function readWhole(): Promise<void> {
+    if (source && wholeReadAllowed(source.size)) await document.adoptBytes(await wholeBytes(source));
   }
   /** Text can be selected at once where the person stays. */
   let textTimer: ReturnType<typeof setTimeout>;
@@ -91,6 +90,7 @@ export async function openDrawing(viewer: PdfViewer, drawing: Drawing, talk: Tal
 
   let shown: Promise<boolean> | null = null;
   let isShown = false;
+  let isClosed = false;
 
   async function save(): Promise<void> {
     const isRead = await shown;
@@ -110,7 +110,7 @@ export async function openDrawing(viewer: PdfViewer, drawing: Drawing, talk: Tal
       return;
     }
     savedChanges = included;
-    looks.keepOnly(unchanged);
+    looks.noteSaved(markups, unchanged);
     talk.mention(message);
   }
 
@@ -138,6 +138,8 @@ export async function openDrawing(viewer: PdfViewer, drawing: Drawing, talk: Tal
       shown ??= show();
       await shown;
       isShown = true;
+      if (file.breaksOff) talk.tell(`The end of ${file.name} is missing: its sheets may lack something.`);
+      void readWhole().catch(() => {}); // what can be read goes on being shown
       readTextSoon();
       viewer.events.on("page-changed", readTextSoon);
       talk.changed();
@@ -160,8 +162,44 @@ export async function openDrawing(viewer: PdfViewer, drawing: Drawing, talk: Tal
         });
       return saving;
     },
-    close: () => document.destroy(),
+    close(): Promise<void> {
+      isClosed = true;
+      source?.close();
+      return document.destroy();
+    },
   };
+}
+
+/** Fails with a sentence, and leaves nothing open. */
+async function openFile(drawing: Drawing, talk: Talk) {
+  const { name } = drawing;
+  const lost = new AbortController();
+  const lostMessage = `${name} can't be read any more. It may have been moved or changed: open it again.`;
+  const source =
+    drawing.file &&
+    new SteadyFile(drawing.file, () => {
+      lost.abort();
+      talk.tell(lostMessage);
+    });
+  try {
+    const file = await DrawingFile.open({ ...drawing, file: source }, talk.ask);
+    const document = await openPdfWithRenderer(file.shown, {
+      signal: lost.signal,
+      staysRanged: true,
+      cMapUrl: cmapBaseUrl(),
+      rendererSrc: RENDERER_WORKER_SCRIPT,
+      glyphAdvances: true,
+    }).catch(() => {
+      throw new Error(damagedMessage(drawing));
+    });
+    // A file that had to be read whole isn't read any more.
+    if (document.pageCount > 0) return { source: file.plain === source ? source : undefined, file, document };
+    await document.destroy();
+    throw new Error(`${name} has no pages.`);
+  } catch (error) {
+    source?.close();
+    throw lost.signal.aborted ? new Error(lostMessage) : error;
+  }
 }
 
 /** The markups that PDF has no annotation for, such as marks for redaction: the file keeps them beside the others. */

@@ -1,0 +1,81 @@
+import { type FileHandle, open } from "node:fs/promises";
+import type { AppendResult } from "@quorvel/core/bridge/files";
+
+const MIN_UPDATE_BYTES = 20;
+export const MAX_UPDATE_BYTES = 268_435_456;
+
+/** How much of an update, and of a file, is looked at for its end. */
+const UPDATE_TAIL_BYTES = 64;
+const FILE_TAIL_BYTES = 2048;
+const PDF_END = /startxref[\t-\r \xa0]+\d{1,15}[\t-\r \xa0]*%%EOF[\t-\r \xa0]*$/;
+
+export function looksLikeUpdate(bytes: Uint8Array): boolean {
+  return bytes.length >= MIN_UPDATE_BYTES && bytes.length <= MAX_UPDATE_BYTES && endsAsPdf(bytes, UPDATE_TAIL_BYTES);
+}
+
+function endsAsPdf(bytes: Uint8Array, tailLength: number): boolean {
+  return PDF_END.test(Buffer.from(bytes.subarray(-tailLength)).toString("latin1"));
+}
+
+/**
+ * Appends an update to a PDF in place, so that a big file needn't be written again. Nothing is written unless the file
+ * still has the size that the update was made for; when the write fails, the file gets that size back.
+ */
+export async function appendUpdate(target: string, expectedSize: unknown, bytes: unknown): Promise<AppendResult> {
+  const started = performance.now();
+  if (!Number.isSafeInteger(expectedSize) || (expectedSize as number) <= 0) return failure("Nothing to save.");
+  if (!(bytes instanceof Uint8Array) || !looksLikeUpdate(bytes)) {
+    return failure("The update to save was not in the form a PDF update takes.");
+  }
+  const size = expectedSize as number;
+  let file: FileHandle | null = null;
+  try {
+    file = await open(target, "r+");
+    const refusal = await refusalOf(file, size);
+    if (refusal) return refusal;
+    await append(file, size, bytes);
+    return { ok: true, size: size + bytes.length, ms: Math.round(performance.now() - started) };
+  } catch (error) {
+    return failure(appendErrorMessage(error as NodeJS.ErrnoException));
+  } finally {
+    await file?.close().catch(() => {}); // what was written is on the disk already
+  }
+}
+
+async function refusalOf(file: FileHandle, size: number): Promise<AppendResult | null> {
+  const found = await file.stat();
+  if (!found.isFile()) return failure("This drawing has no file to save to. Use Save As.");
+  if (found.size !== size) {
+    return { ...failure("The file changed on disk since it was opened, so it was not saved into."), mismatch: true };
+  }
+  const tail = new Uint8Array(Math.min(size, FILE_TAIL_BYTES));
+  const { bytesRead } = await file.read(tail, 0, tail.length, size - tail.length);
+  if (endsAsPdf(tail.subarray(0, bytesRead), FILE_TAIL_BYTES)) return null;
+  return { ...failure("The file does not end as a PDF does, so it was not saved into."), mismatch: true };
+}
+
+async function append(file: FileHandle, size: number, bytes: Uint8Array): Promise<void> {
+  try {
+    for (let done = 0; done < bytes.length; ) {
+      const { bytesWritten } = await file.write(bytes, done, bytes.length - done, size + done);
+      if (bytesWritten === 0) throw new Error("short write");
+      done += bytesWritten;
+    }
+    await file.datasync();
+  } catch (error) {
+    await file.truncate(size).catch(() => {}); // the first error tells more
+    throw error;
+  }
+}
+
+function failure(error: string) {
+  return { ok: false, error } as const;
+}
+
+function appendErrorMessage({ code, message }: NodeJS.ErrnoException): string {
+  const failed = "The drawing could not be saved";
+  if (code === "EBUSY" || code === "EPERM" || code === "EACCES") {
+    return `${failed}. It may be open in another program, or read-only.`;
+  }
+  return `${failed}: ${code === "ENOSPC" ? "the disk is full." : message}`;
+}

@@ -1,0 +1,79 @@
+import { mkdtemp, rm, truncate, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { MAX_RANGE_BYTES, type RangeFile, RangeReader, shareDelay, shouldOpenRanged } from "./rangeRead";
+
+const MIB = 2 ** 20;
+let folder: string;
+let plan: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "range-read-"));
+  plan = join(folder, "plan.pdf");
+  await writeFile(plan, "0123456789");
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  await rm(folder, { recursive: true });
+});
+
+test.each([
+  [128 * MIB - 1, {}, false],
+  [128 * MIB, {}, true],
+  [8192 * MIB, {}, true],
+  [8192 * MIB + 1, {}, false],
+  [200 * MIB, { enabled: false }, false],
+  [10, { minBytes: 10 }, true],
+])("%i bytes are opened by ranges with %j: %s", (size, options, isRanged) => {
+  expect(shouldOpenRanged(size, options)).toBe(isRanged);
+});
+
+test("gives what the file has of a range, and nothing for a bad one", async () => {
+  const reader = new RangeReader();
+  const read = async (start: unknown, length: unknown, path = plan) => {
+    const bytes = await reader.read(path, start, length);
+    return bytes && new TextDecoder().decode(bytes);
+  };
+  expect(await Promise.all([read(2, 3), read(8, MAX_RANGE_BYTES), read(10, 1)])).toEqual(["234", "89", ""]);
+  expect(reader.stats).toEqual({ reads: 2, bytes: 5, biggest: 3 });
+  const bad = [
+    [-1, 1],
+    [1.5, 1],
+    ["1", 1],
+    [0, 0],
+    [0, MAX_RANGE_BYTES + 1],
+  ] as const;
+  expect(await Promise.all(bad.map(([start, length]) => read(start, length)))).toEqual(bad.map(() => null));
+  expect(await read(0, 1, folder)).toBeNull();
+  await truncate(plan, 4);
+  expect(await read(2, 6)).toBe("23");
+  await reader.closeAll();
+});
+
+test("holds one file open for as long as reads keep coming", async () => {
+  vi.useFakeTimers();
+  const close = vi.fn(async () => {});
+  const openFile = vi.fn(async (): Promise<RangeFile> => ({ size: 9, read: async (buffer) => buffer.length, close }));
+  const reader = new RangeReader({ openFile });
+  await Promise.all([reader.read("a", 0, 1), reader.read("a", 1, 1)]);
+  vi.advanceTimersByTime(9000);
+  await reader.read("a", 2, 1);
+  vi.advanceTimersByTime(9000);
+  expect([openFile.mock.calls.length, close.mock.calls.length]).toEqual([1, 0]);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(close).toHaveBeenCalledOnce();
+
+  openFile.mockRejectedValueOnce(new Error("gone"));
+  expect(await reader.read("a", 0, 1)).toBeNull();
+  expect(await reader.read("a", 0, 1)).toHaveLength(1);
+});
+
+test("tells the delay of a slow share", () => {
+  expect(["50,5", "2", "0,5", "", undefined].map((setting) => shareDelay(setting)?.(MIB))).toEqual([
+    25,
+    500,
+    undefined,
+    undefined,
+    undefined,
+  ]);
+});

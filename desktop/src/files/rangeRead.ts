@@ -1,0 +1,144 @@
+import { open } from "node:fs/promises";
+import { setTimeout as wait } from "node:timers/promises";
+import { MAX_FILE_BYTES } from "./access";
+
+const MIB = 2 ** 20;
+
+/** From this size on a drawing is read by ranges, as the page asks for them. */
+export const RANGED_OPEN_MIN_BYTES = 128 * MIB;
+/** The most that one read gives. */
+export const MAX_RANGE_BYTES = 32 * MIB;
+export const MAX_RANGED_FILE_BYTES = 8 * MAX_FILE_BYTES;
+
+const IDLE_MS = 10_000;
+
+export interface RangedOpenOptions {
+  readonly enabled?: boolean;
+  readonly minBytes?: number;
+}
+
+export function shouldOpenRanged(
+  size: number,
+  { enabled = true, minBytes = RANGED_OPEN_MIN_BYTES }: RangedOpenOptions = {},
+): boolean {
+  return enabled && size >= minBytes && size <= MAX_RANGED_FILE_BYTES;
+}
+
+/** A file held open. */
+export interface RangeFile {
+  /** Taken once, when it was opened. */
+  readonly size: number;
+  /** Fills the buffer from a place in the file on, as far as it can, and gives the number of bytes. */
+  read(buffer: Uint8Array, position: number): Promise<number>;
+  close(): Promise<void>;
+}
+
+interface Held {
+  readonly opening: Promise<RangeFile>;
+  idle?: NodeJS.Timeout;
+}
+
+export interface RangeReaderOptions {
+  readonly openFile?: (path: string) => Promise<RangeFile>;
+  /** How long a read of so many bytes takes longer, in milliseconds. */
+  readonly delay?: (bytes: number) => number;
+  readonly idleMs?: number;
+}
+
+/** Reads parts of files, and holds each file open for as long as reads keep coming. */
+export class RangeReader {
+  /** What the page has asked for since the start. */
+  readonly stats = { reads: 0, bytes: 0, biggest: 0 };
+  readonly #held = new Map<string, Held>();
+  readonly #options: RangeReaderOptions;
+
+  constructor(options: RangeReaderOptions = {}) {
+    this.#options = options;
+  }
+
+  /** The bytes as far as the file has them; null for a request or a read that is no good. */
+  async read(path: string, start: unknown, length: unknown): Promise<Uint8Array | null> {
+    if (!isCount(start) || !isCount(length) || length === 0 || length > MAX_RANGE_BYTES) return null;
+    const held = this.#held.get(path) ?? this.#hold(path);
+    try {
+      const file = await held.opening;
+      this.#touch(path, held);
+      const bytes = new Uint8Array(Math.max(0, Math.min(length, file.size - start)));
+      if (bytes.length === 0) return bytes;
+      const { delay } = this.#options;
+      if (delay) await wait(delay(bytes.length));
+      const got = await fill(file, bytes, start);
+      this.#touch(path, held);
+      this.stats.reads += 1;
+      this.stats.bytes += got;
+      this.stats.biggest = Math.max(this.stats.biggest, got);
+      return got < bytes.length ? bytes.slice(0, got) : bytes;
+    } catch {
+      return null;
+    }
+  }
+
+  /** Lets go of a file, so that it can be replaced, or read as it is now. */
+  async close(path: string): Promise<void> {
+    const held = this.#held.get(path);
+    if (!held) return;
+    this.#held.delete(path);
+    clearTimeout(held.idle);
+    await held.opening.then((file) => file.close()).catch(() => {}); // nothing is lost with a file that was only read
+  }
+
+  async closeAll(): Promise<void> {
+    await Promise.all([...this.#held.keys()].map((path) => this.close(path)));
+  }
+
+  #hold(path: string): Held {
+    const { openFile = openForReading } = this.#options;
+    const held: Held = { opening: openFile(path) };
+    this.#held.set(path, held);
+    held.opening.catch(() => this.#held.get(path) === held && this.#held.delete(path));
+    return held;
+  }
+
+  /** The file closes once nobody has read it for a while. */
+  #touch(path: string, held: Held): void {
+    clearTimeout(held.idle);
+    if (this.#held.get(path) !== held) return;
+    held.idle = setTimeout(() => void this.close(path), this.#options.idleMs ?? IDLE_MS).unref();
+  }
+}
+
+function isCount(value: unknown): value is number {
+  return Number.isSafeInteger(value) && (value as number) >= 0;
+}
+
+async function fill(file: RangeFile, bytes: Uint8Array, start: number): Promise<number> {
+  let got = 0;
+  while (got < bytes.length) {
+    const read = await file.read(bytes.subarray(got), start + got);
+    if (read === 0) break; // the file has become shorter
+    got += read;
+  }
+  return got;
+}
+
+async function openForReading(path: string): Promise<RangeFile> {
+  const file = await open(path, "r");
+  const found = await file.stat();
+  if (!found.isFile()) {
+    await file.close();
+    throw new Error("not a file");
+  }
+  return {
+    size: found.size,
+    read: async (buffer, position) => (await file.read(buffer, 0, buffer.length, position)).bytesRead,
+    close: () => file.close(),
+  };
+}
+
+/** The delay of a slow share, told as "MiB per second,milliseconds per read"; none for anything else. */
+export function shareDelay(setting = ""): ((bytes: number) => number) | undefined {
+  const [rate, latency] = setting.split(",").map(Number);
+  if (!(rate > 0)) return undefined;
+  const each = Number.isFinite(latency) && latency > 0 ? latency : 0;
+  return (bytes) => each + (bytes / (rate * MIB)) * 1000;
+}
