@@ -18,6 +18,13 @@ test.each<[string, string, number, string[]]>([
   ["a word wider than a line", "a 0123456789abc de", 5, ["a", "01234", "56789", "abc", "de"]],
   ["a word cut inside, whose rest takes the next word", "01234567 de", 5, ["01234", "567", "de"]],
   ["characters wider than the line, without empty lines", "ab c", 0.5, ["a", "b", "c"]],
+  [
+    "no bracket or full stop away from its words",
+    "壁の高さは（12.5）である。",
+    6,
+    ["壁の高さは", "（12.5）", "である。"],
+  ],
+  ["no full stop or number away from Japanese words", "窓を開ける。図面A-12", 5, ["窓を開け", "る。図面", "A-12"]],
   ["no character in two", "\u{1f3d7}\u{1f3d7}\u{1f3d7}", 3, ["\u{1f3d7}", "\u{1f3d7}", "\u{1f3d7}"]],
 ])("wraps %s", (_, text, limit, lines) => expect(wrap(text, limit)).toEqual(lines));
 

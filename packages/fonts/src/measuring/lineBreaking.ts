@@ -7,6 +7,13 @@ export const CLOSING_MARKS = ")]}',-./:;!?\"\u00ab\u00bb\u2018\u2019\u201c\u201d
 /** Follows a dash at which an editor must not break the line. */
 export const NO_BREAK_AFTER_DASH = "\ufeff";
 
+/** Chinese and Japanese have no blanks between words: a line may break at any of their characters. */
+const EAST_ASIAN = /[\u2e80-\u30ff\u3400-\u9fff\uf900-\ufaff\uff01-\uffee]/;
+/** No line begins with these there. */
+const CLOSING_SIGNS = "、。，．・：；！？）］｝」』】〕〉》〗〙〛｠｡､｣々〻ゝゞヽヾ゛゜\u3099\u309a…‥’”)]},.:;!?%％";
+/** No line ends with these there. */
+const OPENING_SIGNS = "（［｛「『【〔〈《〖〘〚｟｢‘“([{";
+
 const SOFT_HYPHEN = "\u00ad";
 const HARD_BREAK = /\r\n|\r|\n/;
 const HELD_HYPHEN = "\u2011";
@@ -87,9 +94,20 @@ function cutToFit(unit: string, offset: number, fits: FitTest, lines: string[]):
     const rest = unit.slice(start);
     const length = longestFittingPrefix(rest, (prefix) => fits(prefix, offset + start));
     if (length >= rest.length) return start;
-    lines.push(rest.slice(0, length));
-    start += length;
+    const cut = eastAsianBreak(rest, length);
+    lines.push(rest.slice(0, cut));
+    start += cut;
   }
+}
+
+/** The last place up to the given one at which Chinese and Japanese may be broken; the given one where there is none. */
+function eastAsianBreak(text: string, last: number): number {
+  for (let cut = last; cut > 0; cut--) {
+    const [before, after] = [text[cut - 1], text[cut]];
+    const isBetweenWords = EAST_ASIAN.test(before) || EAST_ASIAN.test(after);
+    if (isBetweenWords && !OPENING_SIGNS.includes(before) && !CLOSING_SIGNS.includes(after)) return cut;
+  }
+  return last;
 }
 
 function withoutTrailingSpaces(text: string): string {

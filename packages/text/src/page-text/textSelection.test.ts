@@ -94,6 +94,11 @@ describe("text from right to left", () => {
   });
 });
 
+test("turned signs of vertical lines are copied as they were typed", () => {
+  const pageText = buildPageText(0, [testRun("﹁壁﹂︵三︶︒", 0, 700)]);
+  expect(textOf({ page: 0, start: 0, end: 7 }, pageText)).toBe("「壁」（三）。");
+});
+
 describe("boxes", () => {
   test("join on a line, but not over wide gaps or between lines", () => {
     const gapped = buildPageText(0, [testRun("ab", 0, 700), testRun("c", 19, 700), testRun("d", 33.5, 700)]);
