@@ -54,6 +54,7 @@ test("rectangles meet, shrink and move as drawn", () => {
   });
   expect(geometry.rectIntersection(box, geometry.rectFromCoords(11, 0, 20, 10))).toBeNull();
   expect(geometry.inflateRect(box, -6)).toEqual({ x1: 5, y1: 5, x2: 5, y2: 5 });
+  expect([0.9, 1.1].map((by) => geometry.rectsEqual(box, geometry.inflateRect(box, by), 1))).toEqual([true, false]);
   const wide = geometry.keepRectInside(geometry.rectFromCoords(-5, 2, 25, 4), box);
   expect(wide).toEqual({ x1: 0, y1: 2, x2: 30, y2: 4 });
 });

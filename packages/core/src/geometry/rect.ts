@@ -95,6 +95,10 @@ export function rectContainsRect(outer: Rect, inner: Rect): boolean {
   return inner.x1 >= outer.x1 && inner.x2 <= outer.x2 && inner.y1 >= outer.y1 && inner.y2 <= outer.y2;
 }
 
+export function rectsEqual(a: Rect, b: Rect, tolerance = 1e-9): boolean {
+  return (["x1", "y1", "x2", "y2"] as const).every((edge) => Math.abs(a[edge] - b[edge]) <= tolerance);
+}
+
 /** Moves each side outwards; an axis that a negative amount would invert collapses to its centre. */
 export function inflateRect(r: Rect, dx: number, dy = dx): Rect {
   const [x1, x2] = inflateSpan(r.x1, r.x2, dx);

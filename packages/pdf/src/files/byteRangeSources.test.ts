@@ -113,11 +113,18 @@ test("answers the renderer's requests from memory", async () => {
   expect([transport.length, transport.initialData?.length]).toEqual([100_000, 65_536]);
   transport.requestDataRange(65_536, 131_072);
   expect(transport.chunks).toEqual([]);
-  vi.runAllTimers();
+  await vi.runAllTimersAsync();
   transport.abort();
   transport.requestDataRange(0, 10);
   vi.runAllTimers();
   expect(transport.chunks).toEqual([[65_536, 34_464]]);
+});
+
+test("big ranges arrive whole, though they are read bit by bit", async () => {
+  const bytes = Buffer.from(Uint8Array.from({ length: 5 * MiB }, (_, index) => index % 251));
+  const wanted = bytes.subarray(7);
+  expect(wanted.equals((await new MemoryRangeSource(bytes).readInSteps(7, 5 * MiB))!)).toBe(true);
+  expect(wanted.equals(await readByteRange(new Blob([bytes]), 7, 5 * MiB))).toBe(true);
 });
 
 let server: Server;
@@ -171,12 +178,12 @@ test("reads a file with more behind its end, and one that a reader reads", async
     length,
     read: async (start: number, end: number) => {
       pieces.push((end - start) / MiB);
-      return new Uint8Array(Math.min(end, 40 * MiB) - start);
+      return new Uint8Array(Math.min(end, 5 * MiB) - start);
     },
   });
-  expect(await readByteRange(readerAsBlob(reader(40 * MiB)), 0, 99 * MiB)).toHaveLength(40 * MiB);
-  expect(pieces).toEqual([32, 8]);
-  await expect(readByteRange(readerAsBlob(reader(41 * MiB)), 39 * MiB, 41 * MiB)).rejects.toThrow("become shorter");
+  expect(await readByteRange(readerAsBlob(reader(5 * MiB)), 0, 99 * MiB)).toHaveLength(5 * MiB);
+  expect(pieces).toEqual([2, 2, 1]);
+  await expect(readByteRange(readerAsBlob(reader(6 * MiB)), 4 * MiB, 6 * MiB)).rejects.toThrow("become shorter");
 });
 
 test.each([

@@ -17,8 +17,8 @@ async function reach(kids: string, count: number) {
   const lastSection = file.text.length;
   const source = bytesAsBlob(file.table([1, 2, 3, 4, 5, 6], "/Size 7 /Root 1 0 R").bytes());
   const reader = (await RangedPdfReader.open(blobByteReader(source)))!;
-  const end = { root: refValue(1), size: 7, trailer: reader.trailer!, lastSection, usesStreams: false };
-  const reached = await withReachablePages(source, reader, end);
+  const end = { fileSize: source.size, root: refValue(1), size: 7, trailer: reader.trailer!, lastSection };
+  const reached = (await withReachablePages(source, reader, { ...end, usesStreams: false }))!;
   return { source, reached, bytes: await readByteRange(reached, 0, reached.size) };
 }
 

@@ -1,39 +1,26 @@
-import {
-  dictValue,
-  isDictValue,
-  isRefValue,
-  nameValue,
-  type PdfDict,
-  type PdfRef,
-  type PdfValue,
-  refValue,
-} from "../objects/syntax";
-import { ByteSink, type TrailerEntry, type WrittenObject, writeUpdateEnd } from "../security/document-security";
+import { dictValue, isDictValue, isRefValue, nameValue, type PdfValue, refValue } from "../objects/syntax";
+import { ByteSink, type WrittenObject } from "../security/document-security";
 import { pdfValueText } from "../security/document-security/pdfValueText";
 import { type BlobLike, withAppendedBytes } from "./byteRangeSources";
+import { endUpdate, type FileEnd } from "./continuedFile";
 import { spanValue } from "./pageExtract";
 import type { RangedPdfReader } from "./ranged-reader";
-
-/** How a file ends, and so how it can be continued. */
-export interface FileEnd {
-  readonly root: PdfRef;
-  /** One more than the highest object number that the file says it has used. */
-  readonly size: number;
-  readonly trailer: PdfDict;
-  readonly lastSection: number;
-  readonly usesStreams: boolean;
-}
 
 /**
  * Lets a file be read as if its page tree had a branch for each page. The renderer reads all pages that hang on the
  * trunk before it shows the first, and in a big file they lie far apart. The pages themselves keep their parent, by which
- * links find their places.
+ * links find their places. Null when the file lacks one of them.
  */
-export async function withReachablePages(file: BlobLike, reader: RangedPdfReader, end: FileEnd): Promise<BlobLike> {
+export async function withReachablePages(
+  file: BlobLike,
+  reader: RangedPdfReader,
+  end: FileEnd,
+): Promise<BlobLike | null> {
   const catalog = await read(reader, end.root);
   const tree = isDictValue(catalog) ? await read(reader, catalog.entries.get("Pages")) : undefined;
   if (!isDictValue(catalog) || !isDictValue(tree)) return file;
   const pages = await read(reader, tree.entries.get("Kids"));
+  if (Array.isArray(pages) && pages.some((page) => isRefValue(page) && reader.locate(page.num) === null)) return null;
   // As many as the pages in all: none of them is a branch.
   if (!Array.isArray(pages) || pages.length < 2 || tree.entries.get("Count") !== pages.length) return file;
 
@@ -56,13 +43,7 @@ export async function withReachablePages(file: BlobLike, reader: RangedPdfReader
   for (const [index, page] of pages.entries()) {
     write(branches[index].num, 0, [...branch([page], 1), ["Parent", refValue(trunk)]]);
   }
-  const carried = ["Info", "ID"].flatMap((key): TrailerEntry[] => {
-    const value = end.trailer.entries.get(key);
-    return value === undefined ? [] : [[key, value]];
-  });
-  const next = trunk + 1 + pages.length;
-  const trailer: TrailerEntry[] = [["Size", next], ["Root", end.root], ["Prev", end.lastSection], ...carried];
-  writeUpdateEnd(sink, written, trailer, end.usesStreams ? { num: next, width: 8 } : null, file.size);
+  endUpdate(sink, written, end, trunk + 1 + pages.length);
   return withAppendedBytes(file, sink.done());
 }
 

@@ -1,3 +1,4 @@
+import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import { expect, test, vi } from "vitest";
 import { PageTextCache } from "./pageTextCache";
 import { testRun } from "./testRuns";
@@ -43,4 +44,18 @@ test.each([3, undefined])("drops a text that was invalidated while it was built 
   expect([cache.peek(3), loaded]).toEqual([undefined, []]);
   await cache.get(3);
   expect([cache.peek(3)?.text, loaded]).toEqual(["page 3", [3]]);
+});
+
+test("lets other work run while it builds", async () => {
+  let now = 0;
+  const clock = vi.spyOn(performance, "now").mockImplementation(() => (now += 5));
+  const build = new PageTextCache(drawing(1)).get(0);
+  let isBuilt = false;
+  void build.then(() => {
+    isBuilt = true;
+  });
+  await yieldToLoop();
+  expect(isBuilt).toBe(false);
+  expect((await build).text).toBe("page 0");
+  clock.mockRestore();
 });

@@ -1,6 +1,7 @@
 import { Emitter } from "@quorvel/core/events/emitter";
+import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { TextRun } from "@quorvel/viewer/document/textRun";
-import { buildPageText, type PageText, type PageTextOptions } from "./building";
+import { type PageText, type PageTextOptions, pageTextSteps } from "./building";
 
 /** The part of an open drawing that texts are built from. */
 export interface TextDocument {
@@ -20,6 +21,8 @@ interface PageTextEvents {
 }
 
 const DEFAULT_CAPACITY = 20;
+/** A busy sheet's text takes longer to build than the page may stand still. */
+const BUILDING_MS = 10;
 
 /** Builds the texts of a drawing's pages when they are first wanted, and keeps the most recently used ones. */
 export class PageTextCache {
@@ -100,7 +103,13 @@ export class PageTextCache {
   }
 
   async #buildText(page: number): Promise<PageText> {
-    return buildPageText(page, await this.#document.textRuns(page), this.#buildOptions);
+    const steps = pageTextSteps(page, await this.#document.textRuns(page), this.#buildOptions);
+    const pause = pauseEvery(BUILDING_MS);
+    for (;;) {
+      const { done, value } = steps.next();
+      if (done) return value;
+      await pause();
+    }
   }
 
   /** False when the build was invalidated while it ran. */

@@ -8,6 +8,11 @@ export function mirrorChar(codePoint: number): number {
   return mirrored.get(codePoint) ?? codePoint;
 }
 
+/** Of the same length: what has a mirror image is a single UTF-16 unit, and so is that image. */
+export function mirrorText(text: string): string {
+  return text.replace(/./gs, (unit) => String.fromCharCode(mirrorChar(unit.charCodeAt(0))));
+}
+
 function readPairs(text: string): Map<number, number> {
   return new Map(
     text.split(",").map((entry) => {

@@ -1,5 +1,14 @@
 import { describe, expect, test } from "vitest";
-import { type BidiClass, bidiClassOf, bidiLevels, hasRtlText, mirrorChar, textDirection, visualOrder } from "./index";
+import {
+  type BidiClass,
+  bidiClassOf,
+  bidiLevels,
+  hasRtlText,
+  mirrorChar,
+  mirrorText,
+  textDirection,
+  visualOrder,
+} from "./index";
 
 const SHIN = "\u05e9";
 const ALEF = "\u0627";
@@ -77,4 +86,5 @@ test("tells a text's direction by its letters and digits", () => {
 test("mirrors brackets and their like", () => {
   const mirrored = Array.from("(a\u00bb\u2264", (char) => String.fromCodePoint(mirrorChar(char.codePointAt(0)!)));
   expect(mirrored.join("")).toBe(")a\u00ab\u2265");
+  expect(mirrorText("(\u{1f600}\n\u2264")).toBe(")\u{1f600}\n\u2265");
 });

@@ -17,7 +17,7 @@ export function withAppendedBytes(file: BlobLike, appended: Uint8Array): BlobLik
       const added = appended.subarray(Math.max(0, from - baseSize), Math.max(0, to - baseSize));
       const arrayBuffer = async () => {
         const before = await readByteRange(file, from, Math.min(to, baseSize));
-        return joinBytes([before, added]).buffer as ArrayBuffer;
+        return (added.length > 0 ? joinBytes([before, added]) : before).buffer as ArrayBuffer;
       };
       return { size: to - from, arrayBuffer };
     },

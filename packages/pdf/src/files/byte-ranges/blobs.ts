@@ -10,8 +10,8 @@ export function isBlobLike(value: unknown): value is BlobLike {
   return "size" in value && typeof value.size === "number" && "slice" in value && typeof value.slice === "function";
 }
 
-/** The most that is asked of a reader at once: the desktop gives no more. */
-const PIECE_BYTES = 33_554_432;
+/** The most that is read at once: the page stands still while it takes in what has come. */
+const PIECE_BYTES = 2_097_152;
 
 /** Lets what a reader reads be read the way a file is. Reading fails when the file has become shorter. */
 export function readerAsBlob(reader: ByteRangeReader): BlobLike {
@@ -72,5 +72,10 @@ export function countingSource(source: BlobLike): CountingSource {
 /** The bytes from `from` up to `to`, excluded, as far as the source has them. */
 export async function readByteRange(source: BlobLike, from: number, to: number): Promise<Uint8Array> {
   const range = clampRange(from, to, source.size);
-  return range ? new Uint8Array(await source.slice(range.start, range.end).arrayBuffer()) : new Uint8Array();
+  if (!range) return new Uint8Array();
+  const { start, end } = range;
+  const isBig = end - start > PIECE_BYTES;
+  return new Uint8Array(
+    await (isBig ? readPieces(blobByteReader(source), range) : source.slice(start, end).arrayBuffer()),
+  );
 }

@@ -1,4 +1,8 @@
+import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { ByteRangeReader } from "./ranges";
+
+/** What comes faster than it is taken in would hold up the page. */
+const READING_MS = 10;
 
 export interface HttpRangeOptions {
   readonly headers?: HeadersInit;
@@ -34,12 +38,14 @@ export class HttpRangeReader implements ByteRangeReader {
 async function readBody(body: ReadableStream<Uint8Array> | null, size: number): Promise<Uint8Array> {
   const bytes = new Uint8Array(size);
   const reader = body?.getReader();
+  const pause = pauseEvery(READING_MS);
   let had = 0;
   while (reader && had < size) {
     const { done, value } = await reader.read();
     if (done) break;
     bytes.set(value.subarray(0, size - had), had);
     had += Math.min(value.length, size - had);
+    await pause();
   }
   if (had === size) dropBody(reader);
   return bytes.subarray(0, had);

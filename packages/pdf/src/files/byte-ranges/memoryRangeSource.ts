@@ -1,8 +1,12 @@
-import { clampRange } from "./ranges";
+import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
+import { type ByteRange, clampRange } from "./ranges";
 
 /** Ranges from this size on wait while a source is held. */
 const HELD_RANGE_BYTES = 1_048_576;
 const HOLD_MS = 250;
+/** A sheet's whole content is one range, and the page must answer while it is copied. */
+const COPIED_BYTES = 524_288;
+const COPYING_MS = 10;
 
 /** Serves ranges of bytes held in memory, and holds big ones back while the first page is drawn. */
 export class MemoryRangeSource {
@@ -34,11 +38,22 @@ export class MemoryRangeSource {
 
   /** A copy, since the renderer takes the bytes away with it. */
   read(start: number, end: number): Uint8Array | null {
-    const range = this.#aborted ? null : clampRange(start, end, this.length);
+    const range = this.#take(start, end);
+    return range && this.#bytes.slice(range.start, range.end);
+  }
+
+  /** The same bit by bit. */
+  async readInSteps(start: number, end: number): Promise<Uint8Array | null> {
+    const range = this.#take(start, end);
     if (!range) return null;
-    this.reads += 1;
-    this.served += range.end - range.start;
-    return this.#bytes.slice(range.start, range.end);
+    const bytes = this.#bytes.subarray(range.start, range.end);
+    const copy = new Uint8Array(bytes.length);
+    const pause = pauseEvery(COPYING_MS);
+    for (let at = 0; at < bytes.length; at += COPIED_BYTES) {
+      copy.set(bytes.subarray(at, at + COPIED_BYTES), at);
+      await pause();
+    }
+    return copy;
   }
 
   hold(ms = HOLD_MS): void {
@@ -67,5 +82,13 @@ export class MemoryRangeSource {
     this.#aborted = true;
     this.#waiting = [];
     this.release();
+  }
+
+  #take(start: number, end: number): ByteRange | null {
+    const range = this.#aborted ? null : clampRange(start, end, this.length);
+    if (!range) return null;
+    this.reads += 1;
+    this.served += range.end - range.start;
+    return range;
   }
 }

@@ -21,7 +21,8 @@ export function memoryRangeTransport<Transport extends RangeTransport>(
   source: MemoryRangeSource,
 ): Transport {
   const transport = new Kind(source.length, source.read(0, RANGE_CHUNK_BYTES));
-  const answer = (begin: number, end: number) => handOver(transport, source, begin, source.read(begin, end));
+  const answer = async (begin: number, end: number) =>
+    handOver(transport, source, begin, await source.readInSteps(begin, end));
   transport.requestDataRange = (begin, end) => {
     setTimeout(() => source.whenFree(begin, end, () => answer(begin, end)));
   };

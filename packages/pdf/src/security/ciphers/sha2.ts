@@ -24,10 +24,9 @@ function firstPrimes(count: number): number[] {
 /** The first 64 bits of the fraction of a prime's square (degree 2) or cube (degree 3) root. */
 function rootFraction(prime: number, degree: 2n | 3n): [number, number] {
   const target = BigInt(prime) << (64n * degree);
-  let root = 0n;
-  for (let bit = 1n << 69n; bit > 0n; bit >>= 1n) {
-    if ((root + bit) ** degree <= target) root += bit;
-  }
+  let root = BigInt(Math.ceil(prime ** (1 / Number(degree)))) << 64n;
+  // Newton's steps lead down to the whole part, and never below it.
+  while (root ** degree > target) root = ((degree - 1n) * root + target / root ** (degree - 1n)) / degree;
   return [Number(BigInt.asIntN(32, root >> 32n)), Number(BigInt.asIntN(32, root))];
 }
 

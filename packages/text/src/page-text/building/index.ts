@@ -20,27 +20,44 @@ export interface PageTextOptions {
 
 /** Builds a page's text in reading order from its runs; runs without a place on the page are left out. */
 export function buildPageText(page: number, runs: readonly TextRun[], options: PageTextOptions = {}): PageText {
-  const { spaceGapFactor = 0.3, lineTolerance = 0.5, columnGapFactor = 4 } = options;
+  const steps = pageTextSteps(page, runs, options);
+  for (;;) {
+    const { done, value } = steps.next();
+    if (done) return value;
+  }
+}
+
+/** The same step by step, for callers that let other work run in between. */
+export function* pageTextSteps(
+  page: number,
+  runs: readonly TextRun[],
+  { spaceGapFactor = 0.3, lineTolerance = 0.5, columnGapFactor = 4 }: PageTextOptions = {},
+): Generator<void, PageText> {
   const lines: (RunLine & { readonly flow: number })[] = [];
-  for (const group of groupByAngle(layoutRuns(runs))) {
+  for (const group of groupByAngle(yield* layoutRuns(runs))) {
     const groupLines = buildLines(group, { lineTolerance, columnGapFactor });
+    yield;
     const isMostlyRtl = groupLines.filter(({ rtl }) => rtl).length > groupLines.length / 2;
     const ordered = orderLines(groupLines, isMostlyRtl);
     const firstFlow = (lines.at(-1)?.flow ?? -1) + 1;
     for (const [index, line] of ordered.lines.entries()) {
       lines.push({ ...line, flow: firstFlow + ordered.flows[index] });
     }
+    yield;
   }
   const paragraphs = groupParagraphs(lines.map((line) => ({ ...line, group: line.flow })));
   const flowLines = lines.map((line, index) => ({ ...line, paragraph: paragraphs[index] }));
-  return writePageText(page, flowLines, spaceGapFactor);
+  return yield* writePageText(page, flowLines, spaceGapFactor);
 }
 
-function layoutRuns(runs: readonly TextRun[]): RunLayout[] {
+function* layoutRuns(runs: readonly TextRun[]): Generator<void, RunLayout[]> {
+  const layouts: RunLayout[] = [];
   let glyphBase = 0;
-  return runs.flatMap((run, index) => {
+  for (const [index, run] of runs.entries()) {
     const layout = layoutRun(run, glyphBase, runs[index + 1]);
+    if (layout) layouts.push(layout);
     glyphBase += run.text.length;
-    return layout ?? [];
-  });
+    yield;
+  }
+  return layouts;
 }

@@ -1,4 +1,4 @@
-import { bidiLevels, mirrorChar, visualRunOrder } from "@quorvel/core/bidi/text-order";
+import { bidiLevels, mirrorText, visualRunOrder } from "@quorvel/core/bidi/text-order";
 import { dotProduct, type Point, perpendicular } from "@quorvel/core/geometry";
 import { VERTICAL_REACH } from "../reading-order/blocks";
 import type { BandedLine } from "../readingOrder";
@@ -166,7 +166,7 @@ function readingOrderOf(placed: readonly PlacedRun[]): Pick<RunLine, "runs" | "r
   );
   // Where text runs from right to left brackets are drawn turned round. Most files hold the typed ones all the same;
   // those that hold the drawn ones draw each of them on its own.
-  const holdsTyped = placed.some(({ run }) => run.rtl && turnBrackets(run.text) !== run.text);
+  const holdsTyped = placed.some(({ run }) => run.rtl && mirrorText(run.text) !== run.text);
   const runsAgainstLine = placed.some(({ run }, index) => run.kind !== "ON" && (levels[index] % 2 === 1) !== rtl);
   return {
     runs: visualRunOrder(levels).map((index) => {
@@ -179,11 +179,7 @@ function readingOrderOf(placed: readonly PlacedRun[]): Pick<RunLine, "runs" | "r
 }
 
 function withTurnedBracket({ run, ...place }: PlacedRun): PlacedRun {
-  return { ...place, run: { ...run, text: turnBrackets(run.text) } };
-}
-
-function turnBrackets(text: string): string {
-  return text.replace(/./gs, (unit) => String.fromCharCode(mirrorChar(unit.charCodeAt(0))));
+  return { ...place, run: { ...run, text: mirrorText(run.text) } };
 }
 
 /** Signs, digits and marks on their own don't tell. */

@@ -22,21 +22,29 @@ const MARKS = /^\p{Mn}+$/u;
 const SAME_PLACE = 0.01;
 
 /** Writes lines that are in reading order one after the other. */
-export function writePageText(page: number, lines: readonly FlowLine[], spaceGapFactor: number): PageText {
+export function* writePageText(
+  page: number,
+  lines: readonly FlowLine[],
+  spaceGapFactor: number,
+): Generator<void, PageText> {
   const writer = new CharacterWriter();
-  const spans = lines.map((line, index): Span => {
+  const spans: Span[] = [];
+  for (const [index, line] of lines.entries()) {
     if (index > 0) writer.insert("\n", LINE_BREAK, lines[index - 1].rtl);
     const start = writer.length;
     writeRuns(writer, line, spaceGapFactor);
-    return { start, end: writer.length };
-  });
+    spans.push({ start, end: writer.length });
+    yield;
+  }
   const characters = writer.finish();
-  return {
-    page,
-    ...characters,
-    lines: lines.map((line, index) => textLine(characters, line, spans[index])),
-    words: lines.flatMap((line, index) => wordsOf(characters, line, spans[index], index)),
-  };
+  const textLines: TextLine[] = [];
+  const words: TextWord[] = [];
+  for (const [index, line] of lines.entries()) {
+    textLines.push(textLine(characters, line, spans[index]));
+    words.push(...wordsOf(characters, line, spans[index], index));
+    yield;
+  }
+  return { page, ...characters, lines: textLines, words };
 }
 
 function writeRuns(writer: CharacterWriter, line: RunLine, spaceGapFactor: number): void {

@@ -1,0 +1,24 @@
+import { expect, test } from "vitest";
+import { PdfObjects } from "../objects/reader";
+import { refValue } from "../objects/syntax";
+import { withLostEnd } from "./lostEnd";
+
+test("a file that breaks off keeps the pages behind a lost one", () => {
+  const objects = [
+    "<< /Type /Catalog /Pages 2 0 R >>",
+    "<< /Type /Pages /Count 5 /Kids [3 0 R 4 0 R 2 0 R] >>",
+    "<< /Type /Pages /Parent 2 0 R /Count 3 /Kids [5 0 R 99 0 R 6 0 R] >>",
+    "<< /Type /Pages /Parent 2 0 R /Count 2 /Kids [97 0 R 98 0 R] >>",
+    "<< /Type /Page /Parent 3 0 R >>",
+    "<< /Type /Page /Parent 3 0 R >>",
+  ];
+  const text = objects.map((object, index) => `${index + 1} 0 obj\n${object}\nendobj\n`).join("");
+  const bytes = new TextEncoder().encode(`%PDF-1.7\n${text}7 0 obj\n<< /Length 9 >>\nstream\n0 0`);
+  const mended = PdfObjects.open(withLostEnd(bytes, PdfObjects.open(bytes)));
+  const branch = (num: number) => {
+    const entries = mended.dict(mended.get(num))?.entries;
+    return [entries?.get("Count"), entries?.get("Kids")];
+  };
+  expect(branch(2)).toEqual([2, [refValue(3)]]);
+  expect(branch(3)).toEqual([2, [refValue(5), refValue(6)]]);
+});
