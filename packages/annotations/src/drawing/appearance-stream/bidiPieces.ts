@@ -1,4 +1,4 @@
-import { type BidiClass, bidiClassOf, bidiLevels, mirrorChar, visualOrder } from "@quorvel/core/bidi/text-order";
+import { type BidiClass, bidiClassOf, bidiLevels, mirrorText, visualOrder } from "@quorvel/core/bidi/text-order";
 import { joinAcrossPieces } from "@quorvel/fonts/arabic/shaping";
 
 /** A part of one run whose characters all have the same embedding level; odd levels run right to left. */
@@ -112,6 +112,5 @@ function copiedSign(text: string, isAfterNumber: boolean): string | null {
   if (classes.some((name) => RIGHT_TO_LEFT.has(name) || LEFT_TO_RIGHT.has(name))) return null;
   const isSeparate = /\p{P}/u.test(text) || classes.some((name) => NUMBER_SIGNS.has(name));
   const copied = (isSeparate ? RIGHT_TO_LEFT_MARK : "") + text + (isAfterNumber ? RIGHT_TO_LEFT_MARK : "");
-  const drawn = Array.from(text, (char) => String.fromCodePoint(mirrorChar(char.codePointAt(0) as number))).join("");
-  return copied === drawn ? null : copied;
+  return copied === mirrorText(text) ? null : copied;
 }

@@ -4,7 +4,7 @@ import { WHITE } from "../borderStyles";
 import type { TextItem } from "../drawing-lists/types";
 
 /** Screen pixels between the text and its white copies. */
-export const HALO_OFFSET = 1.4;
+const HALO_OFFSET = 1.4;
 const HALO_OPACITY = 0.95;
 const HALO_DIRECTIONS = [
   [-1, 0],
@@ -45,11 +45,12 @@ export function haloText(
   bold = true,
 ): TextItem[] {
   const distance = HALO_OFFSET * unitsPerPixel;
-  const halo = HALO_DIRECTIONS.map(([x, y]) => {
+  const copies = HALO_DIRECTIONS.map(([x, y]): TextItem => {
     const shifted = shiftedRect(box, x * distance, y * distance);
-    return labelTextItem(text, shifted, size, WHITE, align, opacity * HALO_OPACITY, rotation, bold);
+    const copy = labelTextItem(text, shifted, size, WHITE, align, opacity * HALO_OPACITY, rotation, bold);
+    return { ...copy, isHaloCopy: true };
   });
-  return [...halo, labelTextItem(text, box, size, colour, align, opacity, rotation, bold)];
+  return [...copies, { ...labelTextItem(text, box, size, colour, align, opacity, rotation, bold), halo: distance }];
 }
 
 function shiftedRect({ x1, y1, x2, y2 }: Rect, dx: number, dy: number): Rect {

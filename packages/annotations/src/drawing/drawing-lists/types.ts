@@ -57,8 +57,10 @@ export interface TextItem {
   readonly lineSpans?: readonly (readonly TextSpan[])[];
   /** One font size per line; only there when some line differs from `font.size`. */
   readonly lineSizes?: readonly number[];
-  /** How far white reaches out round the letters in a PDF. The screen draws white copies under the text instead. */
+  /** How far white reaches out round the letters. */
   readonly halo?: number;
+  /** One of the white copies that make up a halo where it can't be drawn as one line round the letters. */
+  readonly isHaloCopy?: true;
 }
 
 export interface TextSpan {

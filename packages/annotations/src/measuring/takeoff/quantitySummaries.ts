@@ -28,8 +28,6 @@ export interface QuantitySummary {
 }
 
 const DIMENSIONS: readonly TakeoffDimension[] = ["length", "area", "volume", "count", "angle"];
-/** Room 2 comes before Room 10. */
-const collator = new Intl.Collator("en", { numeric: true });
 
 export function summariseQuantities(rows: readonly QuantityRow[]): QuantitySummary[] {
   return Array.from(groupBy(rows, groupKey).values(), summaryOf).sort(compareSummaries);
@@ -42,10 +40,19 @@ function groupKey({ subject, quantity }: QuantityRow): string {
 
 function compareSummaries(a: QuantitySummary, b: QuantitySummary): number {
   return (
-    collator.compare(a.subject, b.subject) ||
+    compareNaturally(a.subject, b.subject) ||
     DIMENSIONS.indexOf(a.dimension) - DIMENSIONS.indexOf(b.dimension) ||
-    collator.compare(a.scaleText, b.scaleText)
+    compareNaturally(a.scaleText, b.scaleText)
   );
+}
+
+/** Making it takes the browser a while, so that it isn't made before it is needed. */
+let collator: Intl.Collator | undefined;
+
+/** Room 2 comes before Room 10. */
+function compareNaturally(a: string, b: string): number {
+  collator ??= new Intl.Collator("en", { numeric: true });
+  return collator.compare(a, b);
 }
 
 function summaryOf(rows: readonly QuantityRow[]): QuantitySummary {

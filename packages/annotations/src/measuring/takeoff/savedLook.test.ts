@@ -33,7 +33,7 @@ test.each([0, 90] as const)("on a page turned by %d degrees, labels are those of
   const page = savedPage(markups, BOUNDS, viewRotation);
   const saved = markups.flatMap((markup) => textsOf(markupDrawingList(withSavedLook(markup, page))));
   const isFirst = ({ text }: TextItem, other: TextItem) => (text < other.text ? -1 : 1);
-  expect(saved.map(({ halo: _, ...text }) => text).sort(isFirst)).toEqual(shown.sort(isFirst));
+  expect(saved.sort(isFirst)).toEqual(shown.sort(isFirst));
   expect(saved.filter(({ halo }) => halo).length).toBeGreaterThan(10);
 });
 

@@ -2,7 +2,6 @@ import type { PageRotation, Rect } from "@quorvel/core/geometry";
 import { withBuiltInWidths } from "@quorvel/fonts/measuring/text-width";
 import { countMarkerDrawing } from "../../drawing/count-markers/countMarkerDrawing";
 import { countStyleOf, isCountMarker, notePosition } from "../../drawing/count-markers/countStyle";
-import { HALO_OFFSET } from "../../drawing/count-markers/haloText";
 import { markupDrawingList } from "../../drawing/drawing-lists/markupDrawingList";
 import type { DisplayedLook, DrawingItem } from "../../drawing/drawing-lists/types";
 import type { Annotation } from "../../model/markupRecord";
@@ -50,7 +49,7 @@ export function withSavedLook(markup: Annotation, page: SavedPage, number?: numb
       number,
       page.bounds,
     );
-    return { ...markup, displayItems: withHalos(items) };
+    return { ...markup, displayItems: withoutHaloCopies(items) };
   }
   if (!isMeasured(markup)) return markup;
   const label = shownLabel(markup, page);
@@ -61,7 +60,7 @@ export function withSavedLook(markup: Annotation, page: SavedPage, number?: numb
     ...markupDrawingList(drawn, { viewRotation: page.rotation }),
     ...cutoutItems(visible, UNIT),
     ...radiusItems(visible, UNIT),
-    ...withHalos(labelDrawingItems(labels, UNIT)),
+    ...withoutHaloCopies(labelDrawingItems(labels, UNIT)),
   ];
   return { ...markup, displayItems };
 }
@@ -89,14 +88,7 @@ function unhidden(markup: Annotation): Annotation {
   return { ...markup, flags: { ...markup.flags, hidden: false, invisible: false, noView: false } };
 }
 
-/** With one halo in place of the white copies of a text, which other programs would find and copy too. */
-function withHalos(items: readonly DrawingItem[]): DrawingItem[] {
-  const isCopy = (index: number) => {
-    const [item, next] = [items[index], items[index + 1]];
-    return item?.kind === "text" && next?.kind === "text" && next.text === item.text;
-  };
-  return items.flatMap((item, index) => {
-    if (isCopy(index)) return [];
-    return isCopy(index - 1) ? { ...item, halo: HALO_OFFSET * UNIT } : item;
-  });
+/** Other programs would find and copy the white copies of a text too. */
+function withoutHaloCopies(items: readonly DrawingItem[]): DrawingItem[] {
+  return items.filter((item) => item.kind !== "text" || !item.isHaloCopy);
 }

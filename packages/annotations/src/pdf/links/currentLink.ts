@@ -1,4 +1,4 @@
-import type { Rect } from "@quorvel/core/geometry";
+import { rectsEqual } from "@quorvel/core/geometry";
 import { type LinkTarget, linkFromXfdf, linkToXfdf } from "@quorvel/core/links/linkRecord";
 import { attributeOf, type XmlElement } from "@quorvel/core/xml/guardedXml";
 import {
@@ -31,16 +31,12 @@ export function currentLink(element: XmlElement, annotation: PDFDict, pages: rea
   const isSameTarget = action && written && plainText(action) === plainText(written);
   const target = isSameTarget ? link.target : targetOf(annotation, action, pages);
   const rect = rectIn(annotation, "Rect");
-  const isMoved = rect !== null && !isSameRect(rect, link.rect);
+  const isMoved = rect !== null && !rectsEqual(rect, link.rect, ROUNDING);
   if (!target || (isSameTarget && !isMoved)) return element;
 
   const changed = linkToXfdf({ ...link, target, ...(isMoved && { rect, quads: undefined }) });
   const others = element.attributes.filter(({ name }) => name !== "coords" && attributeOf(changed, name) === null);
   return { ...changed, attributes: [...changed.attributes, ...others] };
-}
-
-function isSameRect(a: Rect, b: Rect): boolean {
-  return (["x1", "y1", "x2", "y2"] as const).every((edge) => Math.abs(a[edge] - b[edge]) <= ROUNDING);
 }
 
 function targetOf(annotation: PDFDict, action: PDFDict | null, pages: readonly PDFRef[]): LinkTarget | null {

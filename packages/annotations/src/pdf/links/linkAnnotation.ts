@@ -12,6 +12,7 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation } from "../../model/markupRecord";
 import { writeXfdfElement } from "../../xfdf/elements";
+import { OWN_XFDF_KEY } from "../reading/markupEntries";
 
 const PRINT_FLAG = 4;
 
@@ -38,7 +39,7 @@ export function writeLinkAnnotation(
     H: "I",
     ...(link.quads && { QuadPoints: quadsToQuadPoints(link.quads).map((value) => roundTo(value, 3)) }),
     // The markup as it is, for reading it back unchanged.
-    QuorvelXFDF: textString(serializeXml(element)),
+    [OWN_XFDF_KEY]: textString(serializeXml(element)),
   });
 }
 

@@ -66,6 +66,15 @@ export function* dictsEntry(dict: PDFDict, key: string): Generator<PDFDict> {
   }
 }
 
+/** The dictionary itself when it has no such entry, else a copy. */
+export function withoutEntry(dict: PDFDict, key: string): PDFDict {
+  const name = PDFName.of(key);
+  if (!dict.has(name)) return dict;
+  const others = dict.clone();
+  others.delete(name);
+  return others;
+}
+
 function finiteNumber(value: PDFObject | undefined): number | null {
   return value instanceof PDFNumber && Number.isFinite(value.asNumber()) ? value.asNumber() : null;
 }

@@ -1,16 +1,16 @@
 import { inflateRect, type Rect, rectContainsRect } from "@quorvel/core/geometry";
 import { attributeOf, type XmlElement } from "@quorvel/core/xml/guardedXml";
-import { type PDFDict, PDFName, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { type PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation, StampMarkup } from "../../model/markupRecord";
 import { readXfdfElement } from "../../xfdf/documents";
 import { writeXfdfElement } from "../../xfdf/elements";
 import { readPdfDate } from "../../xfdf/reader";
-import { dictEntry, numberEntry } from "../page-measures/entries";
+import { numberEntry, withoutEntry } from "../page-measures/entries";
 import { rectNumbers } from "../writing/entries";
 import { boxEntries, markupEntries } from "../writing/markupEntries";
 import { annotationToXfdf, NO_SOURCE } from "./foreignMarkup";
 import type { ForeignSource } from "./foreignTypes";
-import { keptAppearanceOf, UPRIGHT_KEY } from "./keptAppearance";
+import { keptAppearanceOf, lookOf, UPRIGHT_KEY } from "./keptAppearance";
 import { type MarkupEntry, OWN_XFDF_KEY } from "./markupEntries";
 import { mergedMarkup } from "./mergedMarkup";
 import { numbersIn, rectIn, textIn } from "./values";
@@ -53,8 +53,8 @@ function editedMarkup(
   { source, state }: { readonly source: ForeignSource; readonly state: WrittenState | null },
 ): Annotation {
   const { annotation } = entry;
-  const look = lookOf(annotation);
-  const shown = look && rectIn(look, "BBox");
+  const look = lookOf(annotation)?.dict;
+  const shown = look ? rectIn(look, "BBox") : null;
   const present = rectIn(annotation, "Rect");
   if (!present) return markup;
   // Where nothing tells, it was one that holds the markup.
@@ -70,7 +70,7 @@ function editedMarkup(
   const isSame = (key: string) => textIn(written, key) === textIn(annotation, key);
   const isStyleStale = isSame("DS") && !isSame("DA");
   const [before, now] = [written, annotation].map((told) => {
-    const element = annotationToXfdf({ ...entry, annotation: isStyleStale ? without(told, "DS") : told }, source);
+    const element = annotationToXfdf({ ...entry, annotation: isStyleStale ? withoutEntry(told, "DS") : told }, source);
     const read = element && readXfdfElement(element, { userUnitOf: () => markup.measure?.settings.userUnit ?? 1 });
     return read && markup.type === "arc" ? asArc(read) : read;
   });
@@ -98,19 +98,7 @@ function asWritten(
     Rect: rectNumbers(rect),
     F: flags,
   });
-  return EASILY_DROPPED.filter((key) => !annotation.has(PDFName.of(key))).reduce(without, written);
-}
-
-function without(annotation: PDFDict, key: string): PDFDict {
-  const others = annotation.clone();
-  others.delete(PDFName.of(key));
-  return others;
-}
-
-/** What stands beside the annotation's appearance. */
-function lookOf(annotation: PDFDict): PDFDict | null {
-  const look = dictEntry(annotation, "AP")?.lookup(PDFName.of("N"));
-  return look instanceof PDFStream ? look.dict : null;
+  return EASILY_DROPPED.filter((key) => !annotation.has(PDFName.of(key))).reduce(withoutEntry, written);
 }
 
 /** Other programs read an arc as ink with the arc's three points. */

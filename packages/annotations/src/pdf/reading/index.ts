@@ -3,6 +3,7 @@ export { annotationToXfdf, isReadableMarkup } from "./foreignMarkup";
 export { carryIdStampState, idStampsFor, markIdStampsDone, stampAnnotationIds } from "./idStamps";
 export {
   DRAWN_KEY,
+  HIDING_FLAGS,
   type KeptAppearance,
   keptAppearanceOf,
   MARKUP_SOURCE_LIMITS,

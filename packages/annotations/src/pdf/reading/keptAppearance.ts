@@ -33,17 +33,23 @@ export interface KeptAppearance {
 }
 
 /** Invisible, hidden and not viewed. */
-const HIDING_FLAGS = 1 | 2 | 32;
+export const HIDING_FLAGS = 1 | 2 | 32;
 
 /** With `unseen` also an appearance that the screen can't show, but that must not be lost from the file. */
 export function keptAppearanceOf(entry: MarkupEntry, unseen = false): KeptAppearance | null {
   const { ref, annotation, id, page } = entry;
-  const stream = dictEntry(annotation, "AP")?.lookup(PDFName.of("N"));
-  if (!ref || !(stream instanceof PDFStream) || !isOthersLook(annotation, stream)) return null;
+  const stream = lookOf(annotation);
+  if (!ref || !stream || !isOthersLook(annotation, stream)) return null;
   const isHidden = ((numberEntry(annotation, "F") ?? 0) & HIDING_FLAGS) !== 0;
   if (!unseen && (isHidden || stream.getContentsSize() > MARKUP_SOURCE_LIMITS.streamBytes)) return null;
   const rect = rectIn(annotation, "Rect");
   return rect && rectWidth(rect) > 0 && rectHeight(rect) > 0 ? { id, pdfId: layerIdOf(ref), page, rect } : null;
+}
+
+/** What an annotation is drawn with. */
+export function lookOf(annotation: PDFDict): PDFStream | null {
+  const look = dictEntry(annotation, "AP")?.lookup(PDFName.of("N"));
+  return look instanceof PDFStream ? look : null;
 }
 
 /** Text notes are always drawn as this program draws them, and so are its own markups. */

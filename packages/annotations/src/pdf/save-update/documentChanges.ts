@@ -10,6 +10,7 @@ import {
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { MAX_OBJECT_NUMBER } from "@quorvel/pdf/objects/syntax";
+import { withoutEntry } from "../page-measures/entries";
 import type { UpdatedObject } from "../writing/fileUpdate";
 import { ContentComparison, dropUnusedFrom } from "../writing/objectGraph";
 
@@ -77,15 +78,8 @@ function isPage(object: PDFObject): boolean {
 /** Appearances weren't read, but a markup that says the same as before also looks the same. */
 function saysTheSame(comparison: ContentComparison, before: PDFObject, after: PDFObject): boolean {
   if (!(before instanceof PDFDict && after instanceof PDFDict)) return before === after;
-  const key = PDFName.of("AP");
-  return before.has(key) === after.has(key) && comparison.same(without(before, key), without(after, key));
-}
-
-function without(dictionary: PDFDict, key: PDFName): PDFDict {
-  if (!dictionary.has(key)) return dictionary;
-  const others = dictionary.clone();
-  others.delete(key);
-  return others;
+  const hasLook = (dictionary: PDFDict) => dictionary.has(PDFName.of("AP"));
+  return hasLook(before) === hasLook(after) && comparison.same(withoutEntry(before, "AP"), withoutEntry(after, "AP"));
 }
 
 /** A copy with other references. */

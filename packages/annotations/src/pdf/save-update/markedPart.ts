@@ -1,8 +1,8 @@
+import type { FileEnd } from "@quorvel/pdf/files/continuedFile";
 import { type PageLeaf, pageTreeLeaves, resolveValue } from "@quorvel/pdf/files/page-copy";
 import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
 import { loadPdf, type PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { isDictValue, isNameValue, isRefValue, type PdfRef, type PdfValue } from "@quorvel/pdf/objects/syntax";
-import type { UpdateTarget } from "../writing/fileUpdate";
 import { PartialCopy } from "./partialCopy";
 import type { SettledMarkups } from "./settledMarkups";
 
@@ -29,7 +29,7 @@ export interface MarkedPart {
  */
 export async function openMarkedPart(
   reader: RangedPdfReader,
-  { root, size }: UpdateTarget,
+  { root, size }: FileEnd,
   { maxAnnotations, measuredPages, looks, settledMarkups }: MarkedPartOptions,
 ): Promise<MarkedPart> {
   const copy = new PartialCopy(reader);

@@ -1,6 +1,6 @@
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation } from "../../model/markupRecord";
-import { OWN_XFDF_KEY } from "../reading/markupEntries";
+import { OWN_APPEARANCE_KEY, OWN_XFDF_KEY } from "../reading";
 import type { MarkupWriteOptions } from "../writing";
 import type { Entries } from "../writing/entries";
 import { FormerAnnotations } from "../writing/formerAnnotations";
@@ -10,7 +10,7 @@ import { SavedLooks } from "../writing/savedLooks";
 
 const OWN_XFDF = new RegExp(`^/${OWN_XFDF_KEY} (.*)$`, "m");
 /** With any of these an annotation has to be looked into. */
-const UNSETTLED = /^\/(?:QuorvelOwnAP|Popup|IRT) /m;
+const UNSETTLED = new RegExp(`^/(?:${OWN_APPEARANCE_KEY}|Popup|IRT) `, "m");
 
 interface Expected {
   readonly markup: Annotation;

@@ -12,7 +12,7 @@ import { isReaction } from "../../model/moves-and-reactions";
 import { writeXfdfElement } from "../../xfdf/elements";
 import { readPdfDate } from "../../xfdf/reader";
 import { measureDictionary } from "../pageMeasures";
-import { noteWrittenState, OWN_APPEARANCE_KEY, OWN_XFDF_KEY, pageAnnotations, textIn } from "../reading";
+import { HIDING_FLAGS, noteWrittenState, OWN_APPEARANCE_KEY, OWN_XFDF_KEY, pageAnnotations, textIn } from "../reading";
 import type { AppearanceWriter, DrawnMarkup } from "./appearanceWriter";
 import { dateValue, type Entries, rectNumbers, textValue } from "./entries";
 import type { FormerAnnotations } from "./formerAnnotations";
@@ -23,8 +23,6 @@ import { reviewNote, reviewNoteId } from "./reviewNote";
 import type { SavedLooks } from "./savedLooks";
 
 const PRINT = 4;
-/** Invisible, hidden and not viewed. */
-const HIDING = 1 | 2 | 32;
 
 /** Writes the annotations of one file, one markup after another. */
 export class AnnotationWriter {
@@ -182,8 +180,8 @@ export class AnnotationWriter {
   #flags({ flags, ...markup }: Annotation): number {
     const own = FLAG_NAMES.reduce((word, name, bit) => (flags[name] ? word | (1 << bit) : word), 0);
     const carried = this.#carried(markup, (id) => this.former.flags(id)) ?? PRINT;
-    const showing = own & (PRINT | HIDING) || (carried & PRINT ? PRINT : carried & HIDING);
-    return showing | (own & carried & ~(PRINT | HIDING));
+    const showing = own & (PRINT | HIDING_FLAGS) || (carried & PRINT ? PRINT : carried & HIDING_FLAGS);
+    return showing | (own & carried & ~(PRINT | HIDING_FLAGS));
   }
 
   #carried<T>({ id }: Pick<Annotation, "id">, read: (id: string) => T | null | undefined): T | undefined {

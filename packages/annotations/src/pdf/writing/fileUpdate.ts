@@ -1,7 +1,8 @@
 import { type BlobLike, readByteRange, tailStartxref } from "@quorvel/pdf/files/byteRangeSources";
+import { endUpdate, type FileEnd } from "@quorvel/pdf/files/continuedFile";
 import type { PDFObject } from "@quorvel/pdf/library/pdfLibrary";
-import { isRefValue, latin1Text, MAX_OBJECT_NUMBER, type PdfDict, type PdfRef } from "@quorvel/pdf/objects/syntax";
-import { ByteSink, type TrailerEntry, writeUpdateEnd } from "@quorvel/pdf/security/document-security";
+import { isRefValue, latin1Text, MAX_OBJECT_NUMBER, type PdfDict } from "@quorvel/pdf/objects/syntax";
+import { ByteSink, type WrittenObject } from "@quorvel/pdf/security/document-security";
 import { bytesOf } from "./objectGraph";
 import { pause } from "./pauses";
 
@@ -11,24 +12,11 @@ const TAIL_BYTES = 2048;
 const CUT_OFF = /\d\s+obj\b(?!.*startxref)/s;
 const SECTION_START = /^\s*(?:(xref)|\d+\s+\d+\s+obj)\b/;
 
-/** The file that an update is appended to. */
-export interface UpdateTarget {
-  readonly fileSize: number;
-  readonly root: PdfRef;
-  /** One more than the highest object number that the file says it has used. */
-  readonly size: number;
-  /** The newest one. */
-  readonly trailer: PdfDict;
-  /** Where the newest cross-reference section stands. The next one is of the same kind. */
-  readonly lastSection: number;
-  readonly usesStreams: boolean;
-}
-
 /** Null for a file that doesn't say rightly how it can be continued. */
 export async function updateTarget(
   file: BlobLike,
   { trailer }: { readonly trailer: PdfDict | null },
-): Promise<UpdateTarget | null> {
+): Promise<FileEnd | null> {
   const root = trailer?.entries.get("Root");
   const size = trailer?.entries.get("Size");
   const tail = await readByteRange(file, file.size - TAIL_BYTES, file.size);
@@ -47,26 +35,20 @@ export interface UpdatedObject {
 
 /** What to append to a file for the objects to be in it. `next` is the first number that is free after them. */
 export async function updateBytes(
-  target: UpdateTarget,
+  target: FileEnd,
   objects: readonly UpdatedObject[],
   next: number,
 ): Promise<Uint8Array> {
-  const { fileSize, root, trailer, lastSection, usesStreams } = target;
   const sink = new ByteSink();
   sink.text("\n");
-  const written: { num: number; gen: number; offset: number }[] = [];
+  const written: WrittenObject[] = [];
   for (const { num, gen, object } of objects) {
     await pause();
-    written.push({ num, gen, offset: fileSize + sink.length });
+    written.push({ num, gen, offset: target.fileSize + sink.length });
     sink.text(`${num} ${gen} obj\n`);
     sink.bytes(bytesOf(object));
     sink.text("\nendobj\n");
   }
-  const carried = ["Info", "ID"].flatMap((key): TrailerEntry[] => {
-    const value = trailer.entries.get(key);
-    return value === undefined ? [] : [[key, value]];
-  });
-  const entries: TrailerEntry[] = [["Size", next], ["Root", root], ["Prev", lastSection], ...carried];
-  writeUpdateEnd(sink, written, entries, usesStreams ? { num: next, width: 8 } : null, fileSize);
+  endUpdate(sink, written, target, next);
   return sink.done();
 }

@@ -1,3 +1,4 @@
+import { linkFromXfdf } from "@quorvel/core/links/linkRecord";
 import { loadPdf, type PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation, ReviewStatus } from "../../model/markupRecord";
 import { AppearanceFonts, pdfFontFetcher } from "../appearanceFonts";
@@ -32,10 +33,12 @@ export async function writeMarkupsInto(
 ): Promise<void> {
   const { heldIds, fonts = pdfFontFetcher(), other, viewports } = options;
   const pages = document.getPages();
+  const stray = markups.find((markup) => !pages[markup.page] && needsPage(markup));
+  if (stray) throw new Error(`there are markups on page ${stray.page + 1}, which the file doesn't have`);
   const pageRefs = pages.map(({ ref }) => ref);
   const links = new Map(markups.map((markup) => [markup, writeLinkAnnotation(document, pageRefs, markup)]));
   // A markup that can't be written keeps the annotation that it was read from.
-  const isWritable = (markup: Annotation) => pages[markup.page] && (SUBTYPE_OF[markup.type] || links.get(markup));
+  const isWritable = (markup: Annotation) => SUBTYPE_OF[markup.type] || links.get(markup);
   const unwritable = new Set(markups.filter((markup) => !isWritable(markup)).map(({ id }) => id));
   const held = heldIds && new Set([...heldIds, ...markups.map(({ id }) => id)]);
   const isReplaced = (entry: MarkupEntry) => {
@@ -72,4 +75,9 @@ export async function writeMarkupsInto(
 
   if (other) writeOtherElements(document, other);
   for (const [page, entries] of viewports ?? []) if (pages[page]) writeViewports(pages[page].node, entries);
+}
+
+/** The drawing holds other markups beside its pages. */
+function needsPage(markup: Annotation): boolean {
+  return markup.type === "unknown" ? linkFromXfdf(markup.element) !== null : SUBTYPE_OF[markup.type] !== undefined;
 }

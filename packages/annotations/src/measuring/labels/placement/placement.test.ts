@@ -119,6 +119,8 @@ describe("labels of lines", () => {
     expect(fitted[0]).toMatchObject({ displayGap: gap });
     expect(fitted[1]).toMatchObject({ displayTurned: true });
     expect(fitted[2]).toBe(plain);
+    expect(applyLabelFit(markups, labels)[0]).toBe(fitted[0]);
+    expect(applyLabelFit(markups, [{ ...labels[0], fontSize: 6 }])[0]).not.toEqual(fitted[0]);
     const [from, to] = [100 - width / 2, 100 + width / 2].map((distance) => distance.toFixed(2));
     expect(labelFitKey(markups, labels)).toBe(`${long.id}:${from}-${to} ${short.id}:turned`);
     expect(labelFitKey(markups, [])).toBe("");
