@@ -4,6 +4,10 @@ import { medianOf, type Result } from "./timing";
 
 const ROUNDS = 3;
 
+/** Sheets passed on the way to another, each looked at for a moment. */
+const PASSED = 12;
+const GLANCE_MS = 350;
+
 /** A page that stands still for longer is felt. */
 const MOST_BLOCKED_MS = 50;
 
@@ -27,11 +31,22 @@ export async function run(): Promise<Result[]> {
     await sheet.close();
     bare.push(await drawBarely(bytes, zoom));
   }
+  const passed = await passSheets();
   const sheet = `an A0 sheet of ${SEGMENTS.toLocaleString("en")} segments`;
   const reference = Math.min(...bare);
   return [
     { name: `First picture of ${sheet}`, ours: Math.min(...first), reference },
     { name: `Sharp picture of ${sheet}`, ours: Math.min(...sharp), reference },
+    {
+      name: `First picture after ${PASSED} others were passed, against opening it`,
+      ours: passed.first,
+      reference: Math.min(...first),
+    },
+    {
+      name: `Sharp picture after ${PASSED} others were passed, against opening it`,
+      ours: passed.sharp,
+      reference: Math.min(...sharp),
+    },
     { name: "Longest block while it is zoomed", ours: block, reference: MOST_BLOCKED_MS },
   ];
 }
@@ -44,6 +59,28 @@ async function showFirst(bytes: Uint8Array) {
     shown.viewer.scheduler!.events.on("rendered", resolve);
   });
   return shown;
+}
+
+/** Leafs through sheets, and gives how long the one where that ends takes to its first and to its sharp picture. */
+async function passSheets(): Promise<{ readonly first: number; readonly sharp: number }> {
+  const { viewer, close } = await show(heavySheets(PASSED + 2));
+  await viewer.whenFirstPainted;
+  for (let page = 1; page <= PASSED; page++) {
+    viewer.goToPage(page);
+    await pause(GLANCE_MS);
+  }
+  const last = PASSED + 1;
+  const { events } = viewer.scheduler!;
+  const started = performance.now();
+  const timeTo = (event: "progress" | "rendered") =>
+    new Promise<number>((resolve) => {
+      events.on(event, ({ request }) => request.page === last && resolve(performance.now() - started));
+    });
+  const [early, sharp] = [timeTo("progress"), timeTo("rendered")];
+  viewer.goToPage(last);
+  const times = { first: await Promise.race([early, sharp]), sharp: await sharp };
+  await close();
+  return times;
 }
 
 async function drawBarely(bytes: Uint8Array, zoom: number): Promise<number> {

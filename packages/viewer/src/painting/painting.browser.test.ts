@@ -167,6 +167,14 @@ describe("text", () => {
     expect(columns.at(-1)).toBeGreaterThan(80);
   });
 
+  test("has a white halo, and nothing of the copies that stand for it elsewhere", () => {
+    const [plain, haloed] = [text("I"), text("I", { halo: 5 })].map((item) => painted([item]));
+    const [left, right] = [ink(plain).columns[0], ink(plain).columns.at(-1)!];
+    expect(ink(haloed).columns.length).toBeCloseTo(right - left + 1 + 20, -0.5);
+    expect(pixel(haloed, left - 5, ink(plain).rows[5])).toEqual([255, 255, 255, 255]);
+    expect(ink(painted([text("I", { isHaloCopy: true })])).columns).toEqual([]);
+  });
+
   test("keeps its size in a font whose name isn't plain CSS", () => {
     const rows = (family: string) =>
       ink(painted([text("X", { font: { family, size: 40, colour: BLACK } })])).rows.length;

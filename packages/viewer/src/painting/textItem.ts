@@ -25,7 +25,7 @@ export function paintText(context: CanvasContext, item: TextItem, viewMatrix: Ma
   const { text, font, box } = item;
   const [a, b, c, d, e, f] = multiplyMatrices(boxFrame(box, item.rotation), viewMatrix);
   const scale = matrixScale([a, b, c, d, e, f]);
-  if (text === "" || !(font.size > 0) || !(scale > 0 && Number.isFinite(scale))) return;
+  if (text === "" || item.isHaloCopy || !(font.size > 0) || !(scale > 0 && Number.isFinite(scale))) return;
 
   const matrix: Matrix = [a / scale, b / scale, c / scale, d / scale, e, f];
   const width = rectWidth(box) * scale;
@@ -44,11 +44,31 @@ export function paintText(context: CanvasContext, item: TextItem, viewMatrix: Ma
   const ownSizes = item.lineSizes?.length === lines.length ? item.lineSizes : lines.map(() => font.size);
   const sizes = ownSizes.map((size) => size * scale);
   let top = blockTop(item, height, sizes);
-  for (const [index, line] of lines.entries()) {
-    const endsParagraph = item.align !== "justify" || (item.paragraphEnds?.[index] ?? true);
-    paintLine(frame, { text: line, baseline: top + BASELINE * sizes[index], endsParagraph }, item.lineSpans?.[index]);
+  const placed = lines.map((line, index): TextLine => {
+    const baseline = top + BASELINE * sizes[index];
     top += LINE_HEIGHT * sizes[index];
+    return { text: line, baseline, endsParagraph: item.align !== "justify" || (item.paragraphEnds?.[index] ?? true) };
+  });
+  if (item.halo) paintHalo(frame, placed, item.halo);
+  for (const [index, line] of placed.entries()) paintLine(frame, line, item.lineSpans?.[index]);
+}
+
+/** One line round the letters takes a small part of the time that white copies of them would take. */
+function paintHalo(frame: TextFrame, lines: readonly TextLine[], reach: number): void {
+  const { context, scale } = frame;
+  context.strokeStyle = "#ffffff";
+  context.lineWidth = 2 * reach * scale;
+  context.lineJoin = "round";
+  for (const line of lines) {
+    alignTo(frame, line);
+    context.strokeText(line.text, lineStart(frame, line, 0), line.baseline);
   }
+}
+
+/** Sets from which side the canvas draws the line. */
+function alignTo({ context, item }: TextFrame, { text }: TextLine): void {
+  context.direction = baseDirectionOf(text);
+  context.textAlign = CANVAS_ALIGNMENTS[lineAlign(item.align, text)];
 }
 
 function blockTop({ verticalAlign }: TextItem, boxHeight: number, sizes: readonly number[]): number {
@@ -64,8 +84,7 @@ function paintLine(frame: TextFrame, line: TextLine, spans: readonly TextSpan[] 
     paintSpans(frame, line, spans);
     return;
   }
-  context.direction = baseDirectionOf(line.text);
-  context.textAlign = CANVAS_ALIGNMENTS[lineAlign(item.align, line.text)];
+  alignTo(frame, line);
   const words = line.text.trimEnd();
   const spacing = line.endsParagraph ? 0 : justifySpacing(words, width, context.measureText(words).width, false);
   if (spacing > 0 && !canWidenBlanks(context, words)) {

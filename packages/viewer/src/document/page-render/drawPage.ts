@@ -184,12 +184,13 @@ async function renderOn(surface: Surface, scene: Scene, { signal, progress, turn
   const running = { ...scene, viewport, surface, task, statsId };
   const earlyPictures = progress && everyMs > 0 ? new EarlyPictures(running, progress, everyMs) : null;
 
+  let isPageDrawn = false;
   let isCancelled = false;
   try {
     await task.promise;
     stats.finish(statsId, task.isWorkerRendering);
     boxes.finish();
-    if (isPagePicture || isGiven) noteDrawingLists(scene, task, isGiven, isPagePicture ? turn : undefined);
+    isPageDrawn = isPagePicture;
   } catch (error) {
     isCancelled = signal?.aborted === true || (error as Error | null)?.name === CANCELLED_ERROR_NAME;
     if (!isCancelled) throw error;
@@ -197,6 +198,8 @@ async function renderOn(surface: Surface, scene: Scene, { signal, progress, turn
     stats.cancel(statsId);
     throw new AbortError();
   } finally {
+    // A heavy page that was cut short may be parsed on, or be parsed already.
+    if (isPageDrawn || isGiven) noteDrawingLists(scene, task, isGiven, isPageDrawn ? turn : undefined);
     signal?.removeEventListener("abort", abort);
     leaveArea();
     earlyPictures?.end(isCancelled);

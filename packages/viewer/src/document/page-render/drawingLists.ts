@@ -60,7 +60,7 @@ const OPERATION_BYTES = 76;
 /** An estimate for a heavy page whose operands are with the renderer worker alone. Its list always counts as big. */
 export function givenListBytes(page: RendererPage): number {
   const operations = builtOperatorLists(page).reduce((sum, { fnArray }) => sum + fnArray.length, 0);
-  return Math.max(operations * OPERATION_BYTES, VECTOR_PAGE_BYTES);
+  return operations === 0 ? 0 : Math.max(operations * OPERATION_BYTES, VECTOR_PAGE_BYTES);
 }
 
 /** A long list is judged by stretches of it: to look at half a million operations would hold up the page. */

@@ -8,7 +8,7 @@ import type { Surface } from "./surfaces";
 import type { DrawnDocument, RenderProgressOptions } from "./types";
 
 /** Of a coarse picture. What a slice draws is painted by the browser when it ends, which takes three times as long. */
-const SLICE_MS = 5;
+const SLICE_MS = 8;
 
 /** A render in progress, and what it draws on. */
 export interface RunningRender {

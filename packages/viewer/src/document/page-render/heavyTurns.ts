@@ -25,7 +25,7 @@ export class HeavyTurns {
   readonly #running = new Set<AbortController>();
   #waiting: Waiting[] = [];
 
-  lookAt(page: number | null): void {
+  lookAt(page: number): void {
     this.#focus = page;
     this.#goOn();
   }
@@ -63,18 +63,18 @@ export class HeavyTurns {
     };
   }
 
+  /** Begins what may be drawn now of what waits. */
   #goOn(): void {
     if (this.#waiting.length === 0) return;
     const isFree = this.#running.size === 0;
-    const inFocus = this.#waiting.find(({ page }) => page === this.#focus);
-    const page = inFocus?.page ?? (isFree ? this.#waiting[0].page : this.#page);
-    if (!isFree && page !== this.#page) {
+    const isFocusWaiting = this.#waiting.some(({ page }) => page === this.#focus);
+    if (isFocusWaiting && !isFree && this.#page !== this.#focus) {
       for (const putOff of this.#running) putOff.abort();
       return;
     }
-    this.#page = page;
-    const next = this.#waiting.filter((waiting) => waiting.page === page);
-    this.#waiting = this.#waiting.filter((waiting) => waiting.page !== page);
+    if (isFree) this.#page = isFocusWaiting ? this.#focus! : this.#waiting[0].page;
+    const next = this.#waiting.filter(({ page }) => page === this.#page);
+    this.#waiting = this.#waiting.filter(({ page }) => page !== this.#page);
     for (const { begin } of next) begin();
   }
 }

@@ -52,10 +52,8 @@ async function renderInTurn(
   if (focusPage !== page) throw new Error(`page ${page} is too heavy to be drawn ahead`);
 
   const { held, renderState } = document;
-  const { heavyTurns } = renderState;
-  heavyTurns.lookAt(held.focus);
   for (;;) {
-    const turn = await heavyTurns.enter(page, signal);
+    const turn = await renderState.heavyTurns.enter(page, signal);
     try {
       if (role === "backdrop") await pagePictureDrawn(document, page, turn.signal);
       held.makeRoomFor(page);

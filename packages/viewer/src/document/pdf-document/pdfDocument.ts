@@ -229,9 +229,10 @@ export class PdfDocument {
     return this.#state.held.places;
   }
 
-  /** Tells which page the user looks at: memory is kept for it first. */
+  /** Tells which page the user looks at: it is drawn first, and memory is kept for it. */
   setFocus(page: number): void {
     this.#state.held.focus = page;
+    this.#state.renderState.heavyTurns.lookAt(page);
   }
 
   setHeldPages(most: number): void {

@@ -1,4 +1,4 @@
-import { yieldToLoop } from "@quorvel/pdf/files/pageReaders";
+import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import {
   type MessageChannelHandler,
   OPERATOR_LIST_MESSAGE,

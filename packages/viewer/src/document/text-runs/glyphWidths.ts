@@ -22,7 +22,8 @@ export function widthTableFor(fonts: ReadonlyMap<string, FontWidths>, run: TextR
 /** Notes the width of each character that a drawing list shows, font by font. */
 export function collectGlyphWidths({ fnArray, argsArray }: OperatorList, fonts: Map<string, FontWidths>): void {
   let current: FontWidths | null = null;
-  for (const [index, operation] of fnArray.entries()) {
+  for (let index = 0; index < fnArray.length; index++) {
+    const operation = fnArray[index];
     const argument = argsArray[index]?.[0];
     if (operation === OPERATION.setFont) {
       current = typeof argument === "string" ? widthsOfFont(fonts, argument) : null;

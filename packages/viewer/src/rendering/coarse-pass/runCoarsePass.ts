@@ -1,5 +1,5 @@
+import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import type { Matrix } from "@quorvel/core/geometry";
-import { yieldToLoop } from "@quorvel/pdf/files/pageReaders";
 import type { PdfDict } from "@quorvel/pdf/objects/syntax";
 import type { RenderContext } from "../../document/renderer";
 import type { HiddenGroups } from "./hiddenGroups";

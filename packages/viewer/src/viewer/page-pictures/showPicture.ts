@@ -1,4 +1,4 @@
-import { yieldToLoop } from "@quorvel/pdf/files/pageReaders";
+import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import { freeCanvas } from "../../rendering/picture-cache";
 import { type RenderRequest, type RenderResult, regionKey, sameWholeRequest } from "../../rendering/planning";
 import { scheduleFrame } from "../pdf-viewer/scheduleFrame";
