@@ -133,6 +133,7 @@ function reportState(drawing: OpenDrawing | null): void {
 
 /** Asks before another drawing takes the place of one with unsaved markups. */
 async function mayLeave(drawing: OpenDrawing | null, talk: Talk): Promise<boolean> {
+  await drawing?.saving;
   if (!drawing?.isUnsaved) return true;
   const text = `${drawing.name} has markups that are not saved.`;
   return (await talk.ask({ text, agree: "Discard them", loses: true })) !== null;

@@ -9,7 +9,7 @@ type Option = "caseSensitive" | "wholeWord" | "wildcard" | "tag" | "regex";
 const OPTIONS: readonly (readonly [option: Option, label: string, hint?: string])[] = [
   ["caseSensitive", "Match case"],
   ["wholeWord", "Whole words only"],
-  ["wildcard", "Wildcards", "* matches any text, ? one character"],
+  ["wildcard", "Wildcards", "* stands for any letters and digits, ? for one of them"],
   ["tag", "Drawing tags", "Ignores spaces and hyphens, so AHU01 finds AHU-01"],
   ["regex", "Regex", "The text is a regular expression"],
 ];

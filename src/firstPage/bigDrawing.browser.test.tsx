@@ -57,6 +57,6 @@ test("a drawing that breaks off shows the pages that it still has, and says so",
   const whole = testDrawing(["", "", "", "%".repeat(500)]) as Uint8Array<ArrayBuffer>;
   show(new Blob([whole.subarray(0, indexOf(whole, "10 0 obj") - 9)]));
   await vi.waitUntil(() => document.querySelector("main")?.ariaBusy === "false", 20_000);
-  expect(document.body.textContent).toContain("1 / 4");
+  expect(document.body.textContent).toContain("1 / 3");
   expect(document.querySelector(".message")?.textContent).toContain("The end of plan.pdf is missing");
 });

@@ -3,6 +3,9 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
 import { bytesAsBlob, countingSource } from "@quorvel/pdf/files/byteRangeSources";
+import { loadPdf } from "@quorvel/pdf/library/pdfLibrary";
+import { PdfObjects } from "@quorvel/pdf/objects/reader";
+import { refValue } from "@quorvel/pdf/objects/syntax";
 import type { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
 import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
@@ -32,6 +35,37 @@ test("an encrypted drawing keeps its markups through save after save", async () 
     'name="b"',
     'name="c"',
   ]);
+});
+
+test.each(["plain", "locked", "big"])("a %s drawing that lacks a page shows and saves the others", async (kind) => {
+  const objects = {
+    1: "<< /Type /Catalog /Pages 2 0 R >>",
+    2: "<< /Type /Pages /Count 3 /Kids [3 0 R 5 0 R 4 0 R] >>",
+    3: "<< /Type /Page /Parent 2 0 R >>",
+    4: "<< /Type /Page /Parent 2 0 R >>",
+  };
+  const original = plainFile(objects, "/Root 1 0 R");
+  const bytes = kind === "locked" ? protectWithPasswords(original, { openPassword: "a" }) : original;
+  const save = vi.fn(async () => ({ ok: true }));
+  vi.stubGlobal("window", { quorvelDesktop: { save } });
+  const source = kind === "big" ? { bytes: new Uint8Array(), file: bytesAsBlob(bytes) } : { bytes };
+  const file = await DrawingFile.open({ name: "plan.pdf", token: "1", ...source }, async () => "a");
+  const kidsOf = (plain: unknown) =>
+    PdfObjects.open(plain as Uint8Array)
+      .dict(refValue(2))
+      ?.entries.get("Kids");
+  expect(kidsOf(file.shown)).toEqual([refValue(3), refValue(4)]);
+
+  const box = { x1: 1, y1: 1, x2: 9, y2: 9 };
+  const squares = [0, 1, 2].map((page) => createAnnotation("square", { id: `${page}`, page, box, rotation: 0 }));
+  for (const count of [1, 2]) await file.save(squares.slice(0, count), { fonts: null });
+  await expect(file.save(squares, { fonts: null })).rejects.toThrow(
+    "plan.pdf could not be saved: there are markups on page 3, which the file doesn't have",
+  );
+  expect(save).toHaveBeenCalledTimes(2);
+  expect(kidsOf(file.plain)).toEqual([refValue(3), refValue(4)]);
+  const pages = (await loadPdf(file.plain as Uint8Array)).getPages();
+  expect(pages.map(({ node }) => node.Annots()?.size())).toEqual([1, 1]);
 });
 
 test("a big drawing is added to, without being read whole or written again", async () => {

@@ -4,7 +4,7 @@ import { type MarkupWriteOptions, markupsAsUpdate, pdfWithMarkups } from "@quorv
 import { updateTarget } from "@quorvel/annotations/pdf/writing/fileUpdate";
 import type { AppendResult, QuorvelDesktop, SaveResult } from "@quorvel/core/bridge/index";
 import { type BlobLike, blobByteReader, readByteRange, withAppendedBytes } from "@quorvel/pdf/files/byteRangeSources";
-import { withLostEnd } from "@quorvel/pdf/files/lostEnd";
+import { withLostEnd, withoutLostPages } from "@quorvel/pdf/files/lostEnd";
 import { MARKUP_FILE_LIMITS, RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
 import { withReachablePages } from "@quorvel/pdf/files/reachablePages";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
@@ -13,6 +13,7 @@ import {
   decryptWithHandler,
   decryptWithPassword,
   encryptedUpdate,
+  type PasswordResult,
 } from "@quorvel/pdf/security/document-security";
 import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import type { Drawing } from "./firstDrawing";
@@ -32,6 +33,8 @@ export class DrawingFile {
   breaksOff = false;
   #token: string;
   #stored: Uint8Array;
+  /** The same without its lock. */
+  #unlocked: Uint8Array;
   readonly #lock: DocumentSecurity | null;
   #foreign: ReadonlySet<Annotation> = new Set();
 
@@ -47,6 +50,7 @@ export class DrawingFile {
     this.shown = shown;
     this.#token = token;
     this.#stored = bytes;
+    this.#unlocked = bytes;
     this.#lock = lock;
   }
 
@@ -60,11 +64,11 @@ export class DrawingFile {
       });
     const whole = file ? await readWhole(file) : drawing.bytes;
     if (whole.length === 0) throw new Error(`${name} could not be opened: the file is empty.`);
-    const { trailer } = PdfObjects.open(whole);
-    if (!trailer) throw new Error(damagedMessage(drawing)); // the renderer would look through it for minutes
-    const bytes = withLostEnd(whole, trailer);
+    const objects = PdfObjects.open(whole);
+    if (!objects.trailer) throw new Error(damagedMessage(drawing)); // the renderer would look through it for minutes
+    const bytes = withLostEnd(whole, objects);
     const held = { ...drawing, bytes };
-    let result = decryptWithPassword(bytes);
+    let result: PasswordResult = objects.encrypted ? decryptWithPassword(bytes) : { status: "plain" };
     for (let text = `${name} needs a password`; result.status === "password"; ) {
       const password = await ask({ text, field: "password", agree: "Open" });
       if (password === null) throw new Error(`${name} needs a password.`);
@@ -72,8 +76,10 @@ export class DrawingFile {
       text = "That is not the password. Try again";
     }
     if (result.status === "unsupported") throw new Error(`${name} can't be opened: ${result.reason}.`);
-    const [plain, lock] = result.status === "plain" ? [bytes, null] : [result.bytes, result.lock];
+    const [unlocked, lock] = result.status === "plain" ? [bytes, null] : [result.bytes, result.lock];
+    const plain = withoutLostPages(unlocked, unlocked === whole ? objects : PdfObjects.open(unlocked));
     const opened = new DrawingFile(held, plain, lock, ask);
+    opened.#unlocked = unlocked;
     opened.breaksOff = bytes !== whole;
     return opened;
   }
@@ -98,7 +104,7 @@ export class DrawingFile {
     let plain = update ? joinBytes([before, update]) : await pdfWithMarkups(before, markups, options);
     let stored = plain;
     if (this.#lock) {
-      stored = encryptedUpdate(this.#stored, before, plain, this.#lock);
+      stored = encryptedUpdate(this.#stored, this.#unlocked, plain, this.#lock);
       // The update gave numbers of its own to the objects, and the next one has to go on from those.
       const decrypted = decryptWithHandler(stored, this.#lock);
       if (!decrypted) throw new Error("it could not be read again once it was encrypted");
@@ -110,6 +116,7 @@ export class DrawingFile {
     );
     if (message !== null) {
       this.plain = plain;
+      this.#unlocked = plain;
       this.#stored = stored;
     }
     return message;

@@ -1,5 +1,5 @@
 import type { OpenedFile } from "@quorvel/core/bridge/files";
-import { type BlobLike, HttpRangeReader, readerAsBlob } from "@quorvel/pdf/files/byteRangeSources";
+import { type BlobLike, HttpRangeReader, readByteRange, readerAsBlob } from "@quorvel/pdf/files/byteRangeSources";
 import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
 
 /** A drawing without a token has no file yet that it could be saved to. */
@@ -56,7 +56,7 @@ async function readFile(file: File): Promise<Drawing> {
   if (!/\.pdf$/i.test(name) && type !== "application/pdf")
     throw new Error(`${name} is not a PDF. Pick a .pdf drawing.`);
   if (size >= LAZY_OPEN_MIN_BYTES) return { token: "", name, bytes: new Uint8Array(), file };
-  return { token: "", name, bytes: new Uint8Array(await file.arrayBuffer()) };
+  return { token: "", name, bytes: await readByteRange(file, 0, size) };
 }
 
 function fromDesktop({ token, name, bytes, ranged }: OpenedFile): Drawing {

@@ -138,7 +138,7 @@ export async function openDrawing(viewer: PdfViewer, drawing: Drawing, talk: Tal
       shown ??= show();
       await shown;
       isShown = true;
-      if (file.breaksOff) talk.tell(`The end of ${file.name} is missing: its sheets may lack something.`);
+      if (file.breaksOff) talk.tell(`The end of ${file.name} is missing. Sheets may be lost or incomplete.`);
       void readWhole().catch(() => {}); // what can be read goes on being shown
       readTextSoon();
       viewer.events.on("page-changed", readTextSoon);
@@ -150,6 +150,10 @@ export async function openDrawing(viewer: PdfViewer, drawing: Drawing, talk: Tal
     },
     get isUnsaved(): boolean {
       return changes !== savedChanges;
+    },
+    /** The save that runs. */
+    get saving(): Promise<void> | null {
+      return saving;
     },
     /** One save at a time. Never fails: the person is told. */
     save(): Promise<void> {
