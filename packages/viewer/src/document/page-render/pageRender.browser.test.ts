@@ -149,7 +149,18 @@ describe("long renders", () => {
 
   test("show a coarse picture first", async () => {
     const document = await open(HEAVY);
-    expect(await earlyColours(document, 4, 20_000)).toContain(RED);
+    const worker = rendererWorkerOf(document.rendererDocument)!;
+    await worker.promise;
+    const handler = worker.messageHandler!;
+    const send = handler.sendWithPromise;
+    vi.spyOn(handler, "sendWithPromise").mockImplementation(async (name, data) => {
+      // However busy the machine is, the drawing itself can't overtake the coarse picture.
+      if (name === "ExecuteOperatorList") {
+        await vi.waitUntil(() => document.renderStats.coarse > 0, { timeout: 50_000 });
+      }
+      return send(name, data);
+    });
+    expect((await earlyColours(document, 4, 20_000))[0]).toBe(RED);
     await earlyColours(document, 5, 20_000);
     expect(document.renderStats).toMatchObject({ coarse: 1, main: 0, worker: 2 });
   }, 60_000);
@@ -180,8 +191,11 @@ describe("long renders", () => {
     return testDrawing(Array(count).fill(`0 0 1 RG 0.01 w\n${lines}\n${SQUARES}`));
   };
 
-  test("of heavy pages are put off for the one that the user has come to", async () => {
-    const document = await open(heavyPages(3));
+  test.each([
+    ["held whole", (bytes: Uint8Array<ArrayBuffer>) => bytes],
+    ["read by ranges", (bytes: Uint8Array<ArrayBuffer>) => new Blob([bytes])], // nobody knows which pages are heavy
+  ])("of heavy pages %s are put off for the one the user has come to", { timeout: 60_000 }, async (_, sourceOf) => {
+    const document = await open(sourceOf(heavyPages(3).slice()), { staysRanged: true });
     const order: number[] = [];
     const draw = async (page: number) => {
       expect(colourAt(await document.render(request({ page, zoom: 2 })), 10, 190)).toBe(RED);
@@ -195,7 +209,7 @@ describe("long renders", () => {
     }
     await Promise.all(drawings);
     expect(order).toEqual([1, 0, 2]);
-  }, 60_000);
+  });
 
   test("of heavy pages go on one at a time, and the two last ones alone stay parsed", async () => {
     vi.spyOn(navigator as { deviceMemory?: number }, "deviceMemory", "get").mockReturnValue(8);

@@ -37,7 +37,10 @@ export async function render(
   }
 }
 
-/** Draws a heavy page when no other is being drawn, and not ahead of the page that the user looks at. */
+/**
+ * Draws a heavy page when no other is being drawn, and not ahead of the page that the user looks at. While the file's
+ * objects aren't known, any page may be heavy.
+ */
 async function renderInTurn(
   document: DrawnDocument,
   request: RenderRequest,
@@ -46,16 +49,16 @@ async function renderInTurn(
 ): Promise<RenderResult> {
   const { page, role, focusPage = page } = request;
   const rendererPage = await document.readPage(page);
-  if (!rendererPage || !heavyPage(document.file.objects, rendererPage)) {
-    return renderUncut(document, request, signal, progress);
-  }
-  if (focusPage !== page) throw new Error(`page ${page} is too heavy to be drawn ahead`);
+  const { objects } = document.file;
+  const isHeavy = rendererPage !== null && heavyPage(objects, rendererPage) !== null;
+  if (!rendererPage || (objects && !isHeavy)) return renderUncut(document, request, signal, progress);
+  if (isHeavy && focusPage !== page) throw new Error(`page ${page} is too heavy to be drawn ahead`);
 
   const { held, renderState } = document;
   for (;;) {
     const turn = await renderState.heavyTurns.enter(page, signal);
     try {
-      if (role === "backdrop") await pagePictureDrawn(document, page, turn.signal);
+      if (isHeavy && role === "backdrop") await pagePictureDrawn(document, page, turn.signal);
       held.makeRoomFor(page);
       return await renderUncut(document, request, turn.signal, progress);
     } catch (error) {
