@@ -125,8 +125,8 @@ function mayBeHeavy({ document, rendererPage }: Scene): boolean {
 }
 
 /** Whose drawing list is worth keeping in one place only. With annotations the page draws from it too. */
-function givesList({ document, rendererPage, request }: Scene): boolean {
-  return !request.includeAnnotations && heavyPage(document.file.objects, rendererPage) !== null;
+function givesList(scene: Scene): boolean {
+  return !scene.request.includeAnnotations && mayBeHeavy(scene);
 }
 
 /** Null when the worker fails, which may not have started, or have no memory for the picture. */

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { RenderRequest, RenderResult } from "../../rendering/planning";
 import { cmapBaseUrl, type DrawingSource, type OpenOptions, openPdfWithRenderer } from "../opening";
 import type { PdfDocument } from "../pdf-document";
-import { loadRenderer, newWorkerLike, RENDERER_WORKER_SCRIPT, rendererWorkerOf } from "../renderer";
+import { builtOperatorLists, loadRenderer, newWorkerLike, RENDERER_WORKER_SCRIPT, rendererWorkerOf } from "../renderer";
 import { testDrawing } from "../testDrawings";
 import { expectAllEnded, recordWorkers } from "../testWorkers";
 import { setImageAreaBudgeting } from ".";
@@ -209,6 +209,10 @@ describe("long renders", () => {
     }
     await Promise.all(drawings);
     expect(order).toEqual([1, 0, 2]);
+
+    // Half a million paths with operands of their own would hold up the page's thread.
+    const [{ argsArray }] = builtOperatorLists(await document.rendererDocument.getPage(3));
+    expect(argsArray.filter(Array.isArray).length).toBeLessThan(100);
   });
 
   test("of heavy pages go on one at a time, and the two last ones alone stay parsed", async () => {
