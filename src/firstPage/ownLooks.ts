@@ -1,19 +1,10 @@
 import type { Annotation, StampMarkup } from "@quorvel/annotations/model/markupRecord";
 import type { KeptAppearance } from "@quorvel/annotations/pdf/reading";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
-import {
-  composeMatrices,
-  degToRad,
-  invertMatrix,
-  type Matrix,
-  rectArea,
-  rectCentre,
-  rectHeight,
-  rectWidth,
-  rotationAboutPoint,
-} from "@quorvel/core/geometry";
+import { invertMatrix, type Matrix, multiplyMatrices, rectArea, rectHeight, rectWidth } from "@quorvel/core/geometry";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
 import type { OwnLook } from "@quorvel/viewer/layers/markup-and-highlight";
+import { boxFrame } from "@quorvel/viewer/painting/canvas";
 
 interface Look {
   readonly appearance: KeptAppearance;
@@ -122,13 +113,10 @@ function hasPicture(markup: Annotation): markup is StampMarkup {
 /** Null for markups that are drawn anew once they have changed. */
 function moveOf(from: Annotation, to: Annotation): Matrix | null {
   if (!hasPicture(from) || !hasPicture(to) || rectArea(from.box) === 0) return null;
-  return composeMatrices(invertMatrix(placeOf(from)), placeOf(to));
+  return multiplyMatrices(invertMatrix(placeOf(from)), placeOf(to));
 }
 
-/** From the unit square to the box of a stamp. */
+/** From a square of size one to the box of a stamp. */
 function placeOf({ box, rotation }: StampMarkup): Matrix {
-  return composeMatrices(
-    [rectWidth(box), 0, 0, rectHeight(box), box.x1, box.y1],
-    rotationAboutPoint(degToRad(rotation), rectCentre(box)),
-  );
+  return multiplyMatrices([rectWidth(box), 0, 0, rectHeight(box), 0, 0], boxFrame(box, rotation));
 }

@@ -11,6 +11,7 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore } from "@quorvel/annotations/model/store";
 import { pageScaleFromMeasure } from "@quorvel/annotations/pdf/pageMeasures";
 import type { PageRotation, Quad, Rect } from "@quorvel/core/geometry";
+import { isSameList } from "@quorvel/core/isSameList";
 import type { ToolManager } from "@quorvel/tools/drawing/toolManager";
 import type { MarkupSource } from "@quorvel/viewer/layers/markup-and-highlight";
 
@@ -86,8 +87,4 @@ export class ShownMarkups implements MarkupSource {
     this.#withoutCaption.set(markup, hidden);
     return hidden;
   }
-}
-
-function isSameList(a: readonly unknown[], b: readonly unknown[]): boolean {
-  return a.length === b.length && a.every((value, index) => value === b[index]);
 }

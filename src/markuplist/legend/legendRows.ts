@@ -3,6 +3,7 @@ import { displayName, groupKey, unitGroupKey, unitRatio } from "@app/model/measu
 import { measureLabelOf } from "@app/model/measuring/rules/totals";
 import type { LegendSymbol } from "@quorvel/annotations/model/data-records";
 import { MARKUP_TYPE_NAMES, type MarkupKind } from "@quorvel/annotations/model/markupRecord";
+import { compareNaturally } from "@quorvel/core/compareNaturally";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { LegendSettings } from "./legendSettings";
 import { type LegendLook, legendColour, legendGlyph, legendSymbol } from "./legendSymbol";
@@ -133,11 +134,9 @@ function legendRow({ first, count, value, spellings }: Group, byName: ReadonlyMa
   };
 }
 
-const { compare } = new Intl.Collator("en", { numeric: true });
-
 function rowOrder({ sort }: LegendSettings): (a: LegendRow, b: LegendRow) => number {
   const byName = (a: LegendRow, b: LegendRow) =>
-    compare(a.name, b.name) || compare(a.dimension, b.dimension) || compare(a.unit, b.unit);
+    compareNaturally(a.name, b.name) || compareNaturally(a.dimension, b.dimension) || compareNaturally(a.unit, b.unit);
   return sort === "name" ? byName : (a, b) => totalOf(b) - totalOf(a) || byName(a, b);
 }
 

@@ -16,10 +16,7 @@ export interface FileEnd {
 
 /** Ends an update of the file that holds the objects written. `next` is the first number that is free after them. */
 export function endUpdate(sink: ByteSink, written: readonly WrittenObject[], end: FileEnd, next: number): void {
-  const carried = ["Info", "ID"].flatMap((key): TrailerEntry[] => {
-    const value = end.trailer.entries.get(key);
-    return value === undefined ? [] : [[key, value]];
-  });
+  const carried = [...end.trailer.entries].filter(([key]) => key === "Info" || key === "ID");
   const entries: TrailerEntry[] = [["Size", next], ["Root", end.root], ["Prev", end.lastSection], ...carried];
   writeUpdateEnd(sink, written, entries, end.usesStreams ? { num: next, width: 8 } : null, end.fileSize);
 }

@@ -26,10 +26,7 @@ export function withoutLostPages(bytes: Uint8Array, objects: PdfObjects): Uint8A
   const branches = branchesWithLosses(objects);
   // A page that was too much to be read isn't lost.
   if (branches.length === 0 || !objects.complete) return bytes;
-  const carried = ["Root", "Info", "ID"].flatMap((key): TrailerEntry[] => {
-    const value = trailer.entries.get(key);
-    return value === undefined ? [] : [[key, value]];
-  });
+  const carried = [...trailer.entries].filter(([key]) => key === "Root" || key === "Info" || key === "ID");
   const highest = objects.objectNumbers().at(-1)?.num ?? 0;
   const next = Math.max(highest + 1, objects.number(trailer.entries.get("Size")) ?? 0);
   const usesStreams = objects.name(trailer.entries.get("Type")) === "XRef";

@@ -1,6 +1,5 @@
 import { dictValue, isDictValue, isRefValue, nameValue, type PdfValue, refValue } from "../objects/syntax";
-import { ByteSink, type WrittenObject } from "../security/document-security";
-import { pdfValueText } from "../security/document-security/pdfValueText";
+import { ByteSink, pdfValueText, type WrittenObject } from "../security/document-security";
 import { type BlobLike, withAppendedBytes } from "./byteRangeSources";
 import { endUpdate, type FileEnd } from "./continuedFile";
 import { spanValue } from "./pageExtract";
@@ -20,9 +19,10 @@ export async function withReachablePages(
   const tree = isDictValue(catalog) ? await read(reader, catalog.entries.get("Pages")) : undefined;
   if (!isDictValue(catalog) || !isDictValue(tree)) return file;
   const pages = await read(reader, tree.entries.get("Kids"));
-  if (Array.isArray(pages) && pages.some((page) => isRefValue(page) && reader.locate(page.num) === null)) return null;
+  if (!Array.isArray(pages)) return file;
+  if (pages.some((page) => isRefValue(page) && reader.locate(page.num) === null)) return null;
   // As many as the pages in all: none of them is a branch.
-  if (!Array.isArray(pages) || pages.length < 2 || tree.entries.get("Count") !== pages.length) return file;
+  if (pages.length < 2 || tree.entries.get("Count") !== pages.length) return file;
 
   const sink = new ByteSink();
   const written: WrittenObject[] = [];

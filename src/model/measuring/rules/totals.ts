@@ -1,3 +1,4 @@
+import { compareNaturally } from "@quorvel/core/compareNaturally";
 import { groupBy } from "@quorvel/core/groupBy";
 import { convertArea, convertLength } from "@quorvel/measure/units";
 import type { MarkupMeasurement } from "../../markupRow";
@@ -194,8 +195,6 @@ function reasonOf({ measureLabel }: Group, ofSubject: readonly Group[]): Measure
   if (ofSubject.length < 2) return undefined;
   return ofSubject.some((other) => other.measureLabel !== measureLabel) ? "different kind" : "different unit";
 }
-
-const { compare: compareNaturally } = new Intl.Collator("en", { numeric: true });
 
 function compareRows(a: MeasurementTotalRow, b: MeasurementTotalRow): number {
   return (

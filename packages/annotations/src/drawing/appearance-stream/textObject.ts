@@ -1,4 +1,5 @@
-import { inflateRect, type Point } from "@quorvel/core/geometry";
+import type { Point } from "@quorvel/core/geometry";
+import { rectAbout } from "../../geometry/bounds";
 import type { MarkupFont } from "../../model/markupRecord";
 import { beginActualText } from "./actualText";
 import type { FaceRun } from "./faceRuns";
@@ -116,6 +117,6 @@ function signForm(piece: PlacedPiece, at: Point, place: string, resources: Strea
   const text = new TextObject(resources);
   text.add(place);
   showGlyphs(text, piece);
-  const bbox = inflateRect({ x1: at.x, y1: at.y, x2: at.x, y2: at.y }, piece.width + 2 * piece.font.size);
-  return { bbox, content: text.end().join("\n") };
+  const side = 2 * piece.width + 4 * piece.font.size;
+  return { bbox: rectAbout(at, side, side), content: text.end().join("\n") };
 }

@@ -1,3 +1,4 @@
+import { compareNaturally } from "@quorvel/core/compareNaturally";
 import { groupBy } from "@quorvel/core/groupBy";
 import { scaleKey } from "@quorvel/measure/scales";
 import type { AreaUnit, LengthUnit } from "@quorvel/measure/units";
@@ -44,15 +45,6 @@ function compareSummaries(a: QuantitySummary, b: QuantitySummary): number {
     DIMENSIONS.indexOf(a.dimension) - DIMENSIONS.indexOf(b.dimension) ||
     compareNaturally(a.scaleText, b.scaleText)
   );
-}
-
-/** Making it takes the browser a while, so that it isn't made before it is needed. */
-let collator: Intl.Collator | undefined;
-
-/** Room 2 comes before Room 10. */
-function compareNaturally(a: string, b: string): number {
-  collator ??= new Intl.Collator("en", { numeric: true });
-  return collator.compare(a, b);
 }
 
 function summaryOf(rows: readonly QuantityRow[]): QuantitySummary {

@@ -1,4 +1,4 @@
-import { colourFromPdf, isTransparent, type Rect, rectFromArray, toHexColour } from "@quorvel/core/geometry";
+import { colourFromPdf, isTransparent, type Rect, toHexColour } from "@quorvel/core/geometry";
 import { makeElement, type XmlElement } from "@quorvel/core/xml/guardedXml";
 import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
 import { FLAG_NAMES } from "../../model/markupRecord";
@@ -9,7 +9,7 @@ import { partsOfSubtype } from "./foreignKinds";
 import { measureElement } from "./foreignMeasure";
 import type { Attributes, ForeignSource } from "./foreignTypes";
 import { isMarkupSubtype, MARKUP_SUBTYPES, type MarkupEntry, parsedXml } from "./markupEntries";
-import { fixedNumbersIn, numberListText, numbersIn, textIn } from "./values";
+import { numberListText, numbersIn, rectIn, textIn } from "./values";
 
 const MAX_DASHES = 16;
 const DEFAULT_INTENSITY = 2;
@@ -21,9 +21,8 @@ export const NO_SOURCE: ForeignSource = { swappingProducer: false, parentOf: () 
 export function annotationToXfdf(entry: MarkupEntry, source: ForeignSource): XmlElement | null {
   const { annotation } = entry;
   const subtype = nameEntry(annotation, "Subtype");
-  const numbers = fixedNumbersIn(annotation, "Rect", 4);
-  if (!isMarkupSubtype(subtype) || !numbers) return null;
-  const rect = rectFromArray(numbers);
+  const rect = rectIn(annotation, "Rect");
+  if (!isMarkupSubtype(subtype) || !rect) return null;
   const customData = cleanCustomData(textIn(annotation, "TrnCustomData") ?? "");
   const parts = partsOfSubtype(subtype, { annotation, rect, source, hasCustomData: customData !== null });
   if (!parts) return null;

@@ -44,11 +44,14 @@ export async function markupUpdateByRange(
   return makeUpdate(file, markups, options, { limits, isHeld: false }).catch(() => null);
 }
 
-/** The same for a file in memory, of any size, where markups can also keep the looks and layers that they have. */
-export function markupUpdateInMemory(
+/**
+ * The same for a file in memory, of any size, where markups can also keep the looks and layers that they have. Null also
+ * for a file that would go on holding markups that are to be left out.
+ */
+export function markupsAsUpdate(
   bytes: Uint8Array,
   markups: readonly Annotation[],
-  options: MarkupWriteOptions,
+  options: MarkupWriteOptions = {},
 ): Promise<Uint8Array | null> {
   const made = makeUpdate(bytesAsBlob(bytes), markups, options, { limits: NO_LIMITS, isHeld: true });
   return made.then((result) => result?.update ?? null).catch(() => null);

@@ -1,5 +1,6 @@
+export { markupsAsUpdate } from "../save-update/markupUpdate";
 export { dropUnreachableObjects } from "./objectGraph";
 export type { MarkupWriteOptions } from "./options";
-export { markupsAsUpdate, pdfWithMarkups } from "./saving";
+export { pdfWithMarkups } from "./saving";
 export { hasUnlistedMarkupAnnotations } from "./unlisted";
 export { writeMarkupAnnotations } from "./writeMarkupAnnotations";

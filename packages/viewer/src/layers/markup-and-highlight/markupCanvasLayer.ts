@@ -18,6 +18,7 @@ import {
   rectWidth,
   transformRect,
 } from "@quorvel/core/geometry";
+import { isSameList } from "@quorvel/core/isSameList";
 import {
   askedFontsSettled,
   type BackdropPainter,
@@ -295,10 +296,6 @@ export class MarkupCanvasLayer extends PageOverlays {
     const items: readonly DrawingItem[] = this.#lists.of(markup, shown);
     paintDrawingList(context, items, matrix, this.#images, backdrop);
   }
-}
-
-function isSameList(a: readonly unknown[], b: readonly unknown[]): boolean {
-  return a.length === b.length && a.every((value, index) => value === b[index]);
 }
 
 /** Roughly how far a free text may run out of a box that has too little room for it; its letters are half as wide as high. */

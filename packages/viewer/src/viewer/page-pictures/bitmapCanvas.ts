@@ -2,17 +2,21 @@ import { freePixels } from "../../rendering/picture-cache";
 import type { RenderResult } from "../../rendering/planning";
 
 /**
- * A canvas that just shows a picture as it is now; null when there is no memory for it. Where no graphics card helps,
- * a browser copies every canvas that was drawn on with every frame, but not this kind.
+ * A canvas that just shows a picture. Where no graphics card helps, a browser copies every canvas that was drawn on with
+ * every frame, but not this kind.
  */
+export function canvasOfBitmap(bitmap: ImageBitmap): HTMLCanvasElement {
+  const canvas = document.createElement("canvas");
+  canvas.width = bitmap.width;
+  canvas.height = bitmap.height;
+  canvas.getContext("bitmaprenderer")!.transferFromImageBitmap(bitmap);
+  return canvas;
+}
+
+/** Shows a picture as it is now; null when there is no memory for it. */
 export async function bitmapCanvas(pixels: RenderResult["pixels"]): Promise<HTMLCanvasElement | null> {
   try {
-    const bitmap = await createImageBitmap(pixels);
-    const canvas = document.createElement("canvas");
-    canvas.width = bitmap.width;
-    canvas.height = bitmap.height;
-    canvas.getContext("bitmaprenderer")?.transferFromImageBitmap(bitmap);
-    return canvas;
+    return canvasOfBitmap(await createImageBitmap(pixels));
   } catch {
     return null;
   }

@@ -1,4 +1,5 @@
 import { freeCanvas } from "../../rendering/picture-cache";
+import { canvasOfBitmap } from "./bitmapCanvas";
 
 /** In pixels. */
 const STRIP_PIXELS = 1_000_000;
@@ -32,11 +33,8 @@ export class PictureStrips {
     this.#nextRow += rows;
     // One row more than its own: no gap shows between two strips when they are stretched.
     const bitmap = await createImageBitmap(this.#picture, 0, row, width, Math.min(rows + 1, height - row));
-    const strip = document.createElement("canvas");
-    strip.width = width;
-    strip.height = bitmap.height;
-    strip.style.cssText = `position:absolute;left:0;width:100%;top:${(row / height) * 100}%;height:${(bitmap.height / height) * 100}%`;
-    strip.getContext("bitmaprenderer")!.transferFromImageBitmap(bitmap);
+    const strip = canvasOfBitmap(bitmap);
+    strip.style.cssText = `position:absolute;left:0;width:100%;top:${(row / height) * 100}%;height:${(strip.height / height) * 100}%`;
     this.element.append(strip);
   }
 
