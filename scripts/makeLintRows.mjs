@@ -28,6 +28,24 @@ const APP_ROWS = [
   ["ui"],
   ["build"],
 ];
+/** Packages whose folders stand on floors of their own, from the ground up; tests and what is not named are free. */
+const FLOORS = {
+  annotations: [["geometry", "rich-text", "model"], ["drawing"], ["measuring"], ["xfdf"], ["markup-list"], ["pdf"]],
+  viewer: [
+    ["layout", "document/renderer"],
+    [
+      "rendering/planning",
+      "rendering/picture-cache",
+      "rendering/memoryBudget",
+      "rendering/coarse-pass",
+      "rendering/recycling",
+      "widget-looks",
+    ],
+    ["document/opening", "document/pdf-document", "document/page-render", "document/textRuns", "document/widgets"],
+    ["rendering/pageRenderer", "painting"],
+    ["layers", "viewer", "navigation"],
+  ],
+};
 const HOST_MAY_IMPORT = ["core", "measure", "pdf", "fonts", "forms"];
 /** How far up a relative import may reach before it is no longer plain which row it lands in. */
 const CLIMBS = [1, 2, 3, 4, 5].map((steps) => "../".repeat(steps));
@@ -41,14 +59,50 @@ function row(includes, group, message) {
   return { includes, linter: { rules: { style: { noRestrictedImports: { level: "error", options } } } } };
 }
 
+const bannedFrom = (name) => [
+  ...packagePaths(PACKAGE_ROWS.slice(PACKAGE_ROWS.indexOf(name) + 1)),
+  "@app/**",
+  "**/src/**",
+];
+
+/** Every way to write an import of one of the paths inside a package from files at `from`. */
+function relativePaths(from, paths) {
+  const folders = new Set(from.map((path) => path.split("/")[0]));
+  const siblings = paths.filter((path) => path.includes("/") && folders.has(path.split("/")[0]));
+  const groups = [oneOf(CLIMBS) + oneOf(paths)];
+  if (siblings.length > 0) {
+    groups.push(oneOf(CLIMBS) + oneOf(siblings.map((path) => path.slice(path.indexOf("/") + 1))));
+  }
+  return groups.flatMap((group) => [group, `${group}/**`]);
+}
+
+const oneOf = (texts) => (texts.length > 1 ? `{${texts.join(",")}}` : texts[0]);
+
+/** The last override of a file replaces the earlier ones, so that these repeat what holds for the whole package. */
+function innerRows(name, floors) {
+  return floors
+    .slice(0, -1)
+    .map((paths, index) =>
+      row(
+        [
+          ...paths.flatMap((path) => [`packages/${name}/src/${path}/**`, `packages/${name}/src/${path}.ts`]),
+          "!**/*.test.ts",
+        ],
+        [...bannedFrom(name), ...relativePaths(paths, floors.slice(index + 1).flat())],
+        `In packages/${name}, ${paths.join(", ")} import only from their own floor and those below it.`,
+      ),
+    );
+}
+
 const overrides = [
-  ...PACKAGE_ROWS.map((name, index) =>
+  ...PACKAGE_ROWS.map((name) =>
     row(
       [`packages/${name}/**`],
-      [...packagePaths(PACKAGE_ROWS.slice(index + 1)), "@app/**", "**/src/**"],
+      bannedFrom(name),
       `packages/${name} imports only from the packages above it, by their @quorvel paths.`,
     ),
   ),
+  ...Object.entries(FLOORS).flatMap(([name, rows]) => innerRows(name, rows)),
   ...APP_ROWS.map((names, index) =>
     row(
       names.map((name) => `src/${name}/**`),

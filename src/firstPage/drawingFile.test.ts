@@ -1,4 +1,4 @@
-import { DEFAULT_COUNT_STYLE } from "@quorvel/annotations/drawing/count-markers/countStyle";
+import { DEFAULT_COUNT_STYLE } from "@quorvel/annotations/model/data-records/countStyle";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";

@@ -2,7 +2,7 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { markupUpdateByRange } from "@quorvel/annotations/pdf/save-update";
 import { type MarkupWriteOptions, markupsAsUpdate, pdfWithMarkups } from "@quorvel/annotations/pdf/writing";
 import { updateTarget } from "@quorvel/annotations/pdf/writing/fileUpdate";
-import type { AppendResult, QuorvelDesktop, SaveResult } from "@quorvel/core/bridge/index";
+import type { AppendResult, FileState, QuorvelDesktop, SaveResult } from "@quorvel/core/bridge/index";
 import { type BlobLike, blobByteReader, readByteRange, withAppendedBytes } from "@quorvel/pdf/files/byteRangeSources";
 import { withLostEnd, withoutLostPages } from "@quorvel/pdf/files/lostEnd";
 import { MARKUP_FILE_LIMITS, RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
@@ -32,6 +32,8 @@ export class DrawingFile {
   /** Its end is lost, as after a download that broke off. */
   breaksOff = false;
   #token: string;
+  /** The file on the disk as the shell last told of it. */
+  #seen: FileState | null;
   #stored: Uint8Array;
   /** The same without its lock. */
   #unlocked: Uint8Array;
@@ -39,7 +41,7 @@ export class DrawingFile {
   #foreign: ReadonlySet<Annotation> = new Set();
 
   private constructor(
-    { name, token, bytes }: Drawing,
+    { name, token, bytes, state }: Drawing,
     plain: Uint8Array | BlobLike,
     lock: DocumentSecurity | null,
     private readonly ask: Talk["ask"],
@@ -49,6 +51,7 @@ export class DrawingFile {
     this.plain = plain;
     this.shown = shown;
     this.#token = token;
+    this.#seen = state ?? null;
     this.#stored = bytes;
     this.#unlocked = bytes;
     this.#lock = lock;
@@ -111,7 +114,7 @@ export class DrawingFile {
       plain = decrypted;
     }
     const message = await this.#handOver(
-      (desktop) => desktop.save(this.#token, stored),
+      (desktop) => desktop.save(this.#token, stored, this.#seen),
       async () => stored,
     );
     if (message !== null) {
@@ -127,7 +130,7 @@ export class DrawingFile {
     let plain: Uint8Array | BlobLike = withAppendedBytes(file, update);
     const message = await this.#handOver(
       async (desktop) =>
-        update.length === 0 ? { ok: true, ms: 0 } : desktop.appendUpdate(this.#token, file.size, update),
+        update.length === 0 ? null : desktop.appendUpdate(this.#token, file.size, update, this.#seen),
       async () => {
         plain = await wholeBytes(plain as BlobLike);
         return plain;
@@ -137,9 +140,9 @@ export class DrawingFile {
     return message;
   }
 
-  /** Saves into the drawing's own file, or else the whole of it elsewhere. */
+  /** Saves into the drawing's own file, or else the whole of it elsewhere. In place there may be nothing to write. */
   async #handOver(
-    saveInPlace: (desktop: QuorvelDesktop) => Promise<SaveResult | AppendResult>,
+    saveInPlace: (desktop: QuorvelDesktop) => Promise<SaveResult | AppendResult | null>,
     whole: () => Promise<Uint8Array>,
   ): Promise<string | null> {
     const desktop = window.quorvelDesktop;
@@ -149,12 +152,14 @@ export class DrawingFile {
     }
     if (this.#token) {
       const answer = await saveInPlace(desktop);
-      if (answer.ok) return `${this.name} is saved.`;
+      if (answer?.ok) this.#seen = answer.state;
+      if (!answer || answer.ok) return `${this.name} is saved.`;
       if ((await this.ask({ text: answer.error, agree: "Save as" })) === null) return null;
     }
     const saved = await desktop.saveAs(await whole(), this.name, "pdf", this.#token || null);
     if (!saved) return null;
     this.#token = saved.token;
+    this.#seen = saved.state;
     this.name = saved.name;
     return `Saved as ${saved.name}.`;
   }

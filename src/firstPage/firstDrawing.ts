@@ -1,4 +1,4 @@
-import type { OpenedFile } from "@quorvel/core/bridge/files";
+import type { FileState, OpenedFile } from "@quorvel/core/bridge/files";
 import { type BlobLike, HttpRangeReader, readByteRange, readerAsBlob } from "@quorvel/pdf/files/byteRangeSources";
 import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
 
@@ -6,10 +6,15 @@ import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
 export interface Drawing extends Pick<OpenedFile, "name" | "bytes" | "token"> {
   /** A big one, which is read part by part: `bytes` are empty. */
   readonly file?: BlobLike;
+  /** What its file on the disk held when it was opened. */
+  readonly state?: FileState;
 }
 
 /** From this size on a drawing is read from its server part by part. */
 const WEB_RANGED_MIN_BYTES = 4_194_304;
+
+/** How long the shell has to hand over the drawing that the application was started with. */
+const FIRST_DRAWING_MS = 300;
 
 type ShowDrawing = (drawing: Promise<Drawing>) => void;
 let show: ShowDrawing = () => {};
@@ -27,9 +32,16 @@ export function followDrawings(showDrawing: ShowDrawing): void {
     openFile(file);
   });
   const desktop = window.quorvelDesktop;
-  desktop?.onOpen((drawing) => show(Promise.resolve(fromDesktop(drawing))));
-  if (desktop) desktop.ready();
-  else show(servedDrawing());
+  if (!desktop) {
+    show(servedDrawing());
+    return;
+  }
+  const showSample = setTimeout(() => show(servedDrawing()), FIRST_DRAWING_MS);
+  desktop.onOpen((drawing) => {
+    clearTimeout(showSample);
+    show(Promise.resolve(fromDesktop(drawing)));
+  });
+  desktop.ready();
 }
 
 /** Lets the person pick the next drawing. */
@@ -59,14 +71,14 @@ async function readFile(file: File): Promise<Drawing> {
   return { token: "", name, bytes: await readByteRange(file, 0, size) };
 }
 
-function fromDesktop({ token, name, bytes, ranged }: OpenedFile): Drawing {
-  if (!ranged) return { token, name, bytes };
+function fromDesktop({ token, name, bytes, ranged, state }: OpenedFile): Drawing {
+  if (!ranged) return { token, name, bytes, state };
   const read = async (start: number, end: number) => {
-    const part = await window.quorvelDesktop?.readRange(token, start, end - start);
+    const part = await window.quorvelDesktop?.readRange(token, start, end - start, state);
     if (!part) throw new Error("the file was moved, or it changed");
     return part;
   };
-  return { token, name, bytes, file: readerAsBlob({ length: ranged.size, read }) };
+  return { token, name, bytes, state, file: readerAsBlob({ length: ranged.size, read }) };
 }
 
 async function servedDrawing(): Promise<Drawing> {

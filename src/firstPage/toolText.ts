@@ -10,7 +10,7 @@ import {
   textRangeBetween,
 } from "@quorvel/text/page-text/textSelection";
 import type { ToolContext } from "@quorvel/tools/drawing/base";
-import type { PageText, RedactToolOptions } from "@quorvel/tools/drawing/placement";
+import type { RedactToolOptions, ToolText } from "@quorvel/tools/drawing/placement";
 
 type TextHooks = Pick<ToolContext, "markupRange" | "markupRangePending" | "textDirection">;
 
@@ -22,7 +22,7 @@ export function toolText(texts: PageTextCache) {
   }
   const quadsOf = (markup: Annotation): readonly Quad[] => ("quads" in markup ? markup.quads : []);
 
-  const text: PageText = {
+  const text: ToolText = {
     quadsBetween: (page, from, to) =>
       ask(page, (content) => {
         const range = textRangeBetween(content, from, to);

@@ -7,12 +7,12 @@ import { dateLocale } from "../model/stamps/dateLocale";
 export const UNREADABLE = "\ufffd";
 
 /** The text as every program keeps it: NULs, line ends and halves of characters don't outlive a file. */
-export function plainText(text: string): string {
+export function plainCellText(text: string): string {
   return normaliseLineBreaks(text.replaceAll("\0", "")).replace(/\p{Cs}/gu, UNREADABLE);
 }
 
 export function trimmedText(text: string): string {
-  return plainText(text).trim();
+  return plainCellText(text).trim();
 }
 
 /**

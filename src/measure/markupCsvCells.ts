@@ -9,7 +9,7 @@ import { type ColumnValue, type CustomColumn, coerceColumnValue, columnValueIn }
 import { columnCellText, type FormulaRow } from "../model/columns/formula";
 import type { MarkupRow } from "../model/markupRow";
 import { MARKUP_CSV_HEADINGS } from "../model/measuring/csvExport";
-import { isRewritten, plainText, trimmedText, UNREADABLE } from "./cellTexts";
+import { isRewritten, plainCellText, trimmedText, UNREADABLE } from "./cellTexts";
 
 export type ListedMarkup = FormulaRow &
   Pick<MarkupRow, "subject" | "contents" | "status" | "customStatus" | "locked" | "notMine">;
@@ -102,7 +102,7 @@ export function changesOf(markup: ListedMarkup, { builtIn, own }: CsvCells): Mar
   return { patch, values, badCells };
 }
 
-function readText(cell: string | undefined, present: string, clean = plainText): Reading<string> {
+function readText(cell: string | undefined, present: string, clean = plainCellText): Reading<string> {
   if (cell === undefined) return "same";
   const text = clean(cell);
   // A present text may itself begin with an apostrophe that looks like a guard.

@@ -30,7 +30,7 @@ const columns: CustomColumn[] = [
 
 function plan(csv: string, markups: readonly Markup[] = [markup], { addNew = false, own = columns } = {}) {
   const made = importMarkupCsvById(markups, csv, own, { addNew, pageCount: 3 });
-  if (!made.ok) throw new Error(made.message);
+  if (!made.ok) throw new Error(made.reason);
   return made;
 }
 
@@ -130,7 +130,7 @@ describe("edited files", () => {
   test("without an Id column are refused", () => {
     expect(importMarkupCsvById([markup], "id,Subject\na,New", columns, { addNew: false })).toEqual({
       ok: false,
-      message: "This CSV has no Id column. Export the markups first, edit that file, and import it back.",
+      reason: "This CSV has no Id column. Export the markups first, edit that file, and import it back.",
     });
   });
 

@@ -1,7 +1,9 @@
 import { unguardCell } from "@quorvel/annotations/measuring/takeoff/csv";
 import type { ReviewStatus } from "@quorvel/annotations/model/markupRecord";
+import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { ColumnValue, CustomColumn } from "../model/columns/columnStore";
-import { plainText } from "./cellTexts";
+import { type Refusal, refuse } from "../model/refusal";
+import { plainCellText } from "./cellTexts";
 import { parseCsvText } from "./csvText";
 import {
   type CsvCells,
@@ -46,8 +48,7 @@ export interface MarkupCsvPlan {
 export interface CsvNote {
   /** Null where the note needs a new id. */
   readonly id: string | null;
-  /** Counted from 1. */
-  readonly page: number;
+  readonly page: PageNumber;
   readonly subject: string;
   readonly contents: string;
   readonly status: ReviewStatus;
@@ -55,26 +56,18 @@ export interface CsvNote {
   readonly slot: number;
 }
 
-export interface RefusedCsv {
-  readonly ok: false;
-  readonly message: string;
-}
-
-const NO_ID_COLUMN: RefusedCsv = {
-  ok: false,
-  message: "This CSV has no Id column. Export the markups first, edit that file, and import it back.",
-};
-
 /** Plans what an edited CSV of the markup list changes, and changes nothing itself. */
 export function importMarkupCsvById(
   markups: readonly ListedMarkup[],
   csv: string,
   columns: readonly CustomColumn[],
   { addNew, pageCount = Number.POSITIVE_INFINITY }: MarkupCsvOptions,
-): MarkupCsvPlan | RefusedCsv {
+): MarkupCsvPlan | Refusal {
   const [headings = [], ...records] = parseCsvText(csv);
   const cellsOf = cellReader(headings, columns);
-  if (!cellsOf) return NO_ID_COLUMN;
+  if (!cellsOf) {
+    return refuse("This CSV has no Id column. Export the markups first, edit that file, and import it back.");
+  }
   const markupWithId = findByCell(markups, ({ id }) => id);
   const changes = new Map<ListedMarkup, MarkupChanges>();
   const skipped = new Set<ListedMarkup>();
@@ -121,10 +114,11 @@ function withChanges(earlier: MarkupChanges | undefined, { patch, values, badCel
 function readNotes(records: readonly CsvCells[], pageCount: number): { rows: CsvNote[]; badCells: number } {
   const rows: CsvNote[] = [];
   const takenIds = new Set<string>();
-  const slots = new Map<number, number>();
+  const slots = new Map<PageNumber, number>();
   let badCells = 0;
   for (const { builtIn } of records) {
-    const textOf = (heading: "Id" | "Subject" | "Comment" | "Status") => unguardCell(plainText(builtIn(heading) ?? ""));
+    const textOf = (heading: "Id" | "Subject" | "Comment" | "Status") =>
+      unguardCell(plainCellText(builtIn(heading) ?? ""));
     const statusName = textOf("Status").trim();
     const status = statusName ? statusNamed(statusName) : "open";
     if (!status) badCells++;

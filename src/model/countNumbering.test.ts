@@ -82,14 +82,14 @@ describe("closing up", () => {
     expect(removal.counter.next).toBe(3);
     expect(removal.changes).toEqual([{ ids: ["c"], text: "D-2" }]);
 
-    const back = renumberAfterInsert(settings, removal.counter, { ids: ["b"], page: 0, value: 2 });
+    const back = renumberAfterInsert(settings, removal.counter, removal.removed);
     expect(valuesOf(back.counter)).toBe("a1 c3 b2");
     expect(back.counter.next).toBe(4);
     expect(back.changes).toEqual([
       { ids: ["b"], text: "D-2" },
       { ids: ["c"], text: "D-3" },
     ]);
-    expect(renumberAfterInsert(settings, back.counter, { ids: ["b"], page: 0, value: 2 }).changes).toEqual([]);
+    expect(renumberAfterInsert(settings, back.counter, removal.removed).changes).toEqual([]);
   });
 
   test("each page closes up on its own", () => {
@@ -100,12 +100,25 @@ describe("closing up", () => {
     expect(changes.map(({ ids }) => ids[0])).toEqual(["b", "d"]);
   });
 
+  test.each<[Partial<NumberingSettings>, string[]]>([
+    [{}, ["a", "b", "d"]],
+    [{ start: 5, increment: -2 }, ["b", "c", "e"]],
+    [{ reset: "Page" }, ["a", "d", "e"]],
+  ])("several markers come back to their numbers (%o, %j)", (changes, ids) => {
+    const settings = numbering(changes);
+    const counter = countedOn(settings, [0, 0, 0, 1, 1]);
+    const removal = renumberAfterRemoval(settings, counter, ids);
+    const back = renumberAfterInsert(settings, removal.counter, removal.removed.toReversed());
+    expect(valuesOf(back.counter).split(" ").sort()).toEqual(valuesOf(counter).split(" "));
+    expect({ ...back.counter, placed: [] }).toEqual({ ...counter, placed: [] });
+  });
+
   test("leaves numbers alone when told to", () => {
     const settings = numbering({ renumber: false });
     const removal = renumberAfterRemoval(settings, countedOn(settings, [0, 0, 0]), ["a"]);
     expect(valuesOf(removal.counter)).toBe("b2 c3");
     expect(removal.counter.next).toBe(4);
-    const back = renumberAfterInsert(settings, removal.counter, { ids: ["a"], page: 0, value: 1 });
+    const back = renumberAfterInsert(settings, removal.counter, removal.removed);
     expect(valuesOf(back.counter)).toBe("b2 c3 a1");
     expect(back.changes).toEqual([]);
   });
@@ -118,7 +131,7 @@ describe("closing up", () => {
       pages: {},
       placed: [10, 9, 7].map((value) => ({ ids: [`m${value}`], page: 0, value })),
     };
-    const { counter: closed } = renumberAfterInsert(settings, counter, { ids: ["new"], page: 0, value: 8 });
+    const { counter: closed } = renumberAfterInsert(settings, counter, [{ ids: ["new"], page: 0, value: 8 }]);
     expect(valuesOf(closed)).toBe("m1010 m99 m77 new8");
     expect(closed.next).toBe(6);
   });

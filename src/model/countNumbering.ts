@@ -1,5 +1,6 @@
 import { replaceControlCharacters } from "@quorvel/annotations/model/reviewData";
 import { clamp } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
 import { isPlainObject } from "@quorvel/core/plainObject";
 
 export const numberingStyles = ["Number", "LetterBig", "LetterSmall", "RomanBig", "RomanSmall", "None"] as const;
@@ -26,7 +27,7 @@ export interface NumberingCounter {
   /** The drawing's name. */
   readonly doc: string;
   readonly next: number;
-  /** The next value of each page; the keys are page numbers. */
+  /** The next value of each page, by its index. */
   readonly pages: { readonly [page: string]: number };
   readonly placed?: readonly PlacedMarker[];
 }
@@ -34,8 +35,7 @@ export interface NumberingCounter {
 export interface PlacedMarker {
   /** The numbered markup's group, its root first. */
   readonly ids: readonly string[];
-  /** From 0. */
-  readonly page: number;
+  readonly page: PageIndex;
   readonly value: number;
 }
 
@@ -213,7 +213,7 @@ export function takeNumber(
   settings: NumberingSettings,
   counter: NumberingCounter | null | undefined,
   doc: string,
-  page: number,
+  page: PageIndex,
 ): { text: string; value: number; counter: NumberingCounter } {
   const current = counterFor(settings, counter, doc);
   const value = nextValue(settings, current, page);
@@ -228,7 +228,7 @@ export function peekNumberText(
   settings: NumberingSettings,
   counter: NumberingCounter | null | undefined,
   doc: string,
-  page: number,
+  page: PageIndex,
 ): string {
   return numberText(settings, nextValue(settings, counterFor(settings, counter, doc), page));
 }
@@ -244,14 +244,14 @@ function counterFor(
   return counter?.doc === name ? counter : { doc: name, next: start, pages: {} };
 }
 
-function nextValue({ reset, start }: NumberingSettings, { next, pages }: NumberingCounter, page: number): number {
+function nextValue({ reset, start }: NumberingSettings, { next, pages }: NumberingCounter, page: PageIndex): number {
   return reset === "Page" ? (pages[page] ?? start) : next;
 }
 
 function withNext(
   { reset }: NumberingSettings,
   counter: NumberingCounter,
-  page: number,
+  page: PageIndex,
   next: number,
 ): NumberingCounter {
   return reset === "Page" ? { ...counter, pages: { ...counter.pages, [page]: next } } : { ...counter, next };
@@ -269,29 +269,28 @@ function withPlaced(counter: NumberingCounter, placed: readonly PlacedMarker[]):
 export function recordPlaced(
   counter: NumberingCounter,
   ids: readonly string[],
-  page: number,
+  page: PageIndex,
   value: number,
 ): NumberingCounter {
   const valid = validIds(ids);
   return valid.length > 0 ? withPlaced(counter, [...(counter.placed ?? []), { ids: valid, page, value }]) : counter;
 }
 
-/** Forgets the markers that went and closes up the numbers of those that stay. */
+/** Forgets the markers that went and closes up the numbers of those that stay. `removed` brings them back again. */
 export function renumberAfterRemoval(
   settings: NumberingSettings,
   counter: NumberingCounter,
   removedIds: Iterable<string>,
-): Renumbered {
-  const removed = new Set(removedIds);
-  const stays = ({ ids }: PlacedMarker) => !removed.has(ids[0]);
+): Renumbered & { readonly removed: readonly PlacedMarker[] } {
+  const ids = new Set(removedIds);
+  const stays = (marker: PlacedMarker) => !ids.has(marker.ids[0]);
   const placed = counter.placed ?? [];
-  const gone = placed.filter((marker) => !stays(marker));
-  if (gone.length === 0) return { counter, changes: [] };
+  const removed = placed.filter((marker) => !stays(marker));
+  if (removed.length === 0) return { counter, changes: [], removed };
 
   let result: Renumbered = { counter: withPlaced(counter, placed.filter(stays)), changes: [] };
-  if (settings.renumber === false) return result;
-  const pages = settings.reset === "Page" ? new Set(gone.map(({ page }) => page)) : [gone[0].page];
-  for (const page of pages) {
+  if (settings.renumber === false) return { ...result, removed };
+  for (const page of groupPages(settings, removed)) {
     const before = groupOfPage(settings, placed, page);
     const { counter: closed, changes } = closeUp(settings, result.counter, before.filter(stays), {
       page,
@@ -299,29 +298,56 @@ export function renumberAfterRemoval(
     });
     result = { counter: closed, changes: [...result.changes, ...changes] };
   }
-  return result;
+  return { ...result, removed };
 }
 
-/** Takes a marker that came back into its place in the order; the others make room. */
+/** Takes markers that came back into their places in the order; the others make room. */
 export function renumberAfterInsert(
   settings: NumberingSettings,
   counter: NumberingCounter,
-  entry: PlacedMarker,
+  entries: readonly PlacedMarker[],
 ): Renumbered {
   const placed = counter.placed ?? [];
-  if (entry.ids.length === 0 || placed.some(({ ids }) => ids[0] === entry.ids[0])) return { counter, changes: [] };
-  const extended = { ...counter, placed: [...placed, entry] };
-  if (settings.renumber === false) return { counter: withPlaced(counter, extended.placed), changes: [] };
+  const known = new Set(placed.map(({ ids }) => ids[0]));
+  const restored = entries.filter(({ ids }) => ids.length > 0 && !known.has(ids[0]) && known.add(ids[0]));
+  if (restored.length === 0) return { counter, changes: [] };
 
-  const others = groupOfPage(settings, placed, entry.page);
-  const found = others.findIndex(({ value }) => compareValues(settings, value, entry.value) >= 0);
-  const group = others.toSpliced(found < 0 ? others.length : found, 0, entry);
-  const first = firstValue(settings, counter, group);
-  return closeUp(settings, extended, group, { page: entry.page, first, restored: entry });
+  let result: Renumbered = { counter: { ...counter, placed: [...placed, ...restored] }, changes: [] };
+  if (settings.renumber === false) return { counter: withPlaced(counter, [...placed, ...restored]), changes: [] };
+  for (const page of groupPages(settings, restored)) {
+    const back = groupOfPage(settings, restored, page);
+    const group = insertInOrder(settings, counter, groupOfPage(settings, placed, page), back);
+    const first = firstValue(settings, counter, group);
+    const { counter: closed, changes } = closeUp(settings, result.counter, group, { page, first, restored: back });
+    result = { counter: closed, changes: [...result.changes, ...changes] };
+  }
+  return result;
+}
+
+/** As if each came back by itself, the first number first: those before it have moved the others on already. */
+function insertInOrder(
+  settings: NumberingSettings,
+  counter: NumberingCounter,
+  others: readonly PlacedMarker[],
+  restored: readonly PlacedMarker[],
+): PlacedMarker[] {
+  const group = [...others];
+  for (const [turn, entry] of restored.entries()) {
+    const first = turn === 0 ? 0 : firstValue(settings, counter, group);
+    const valueAt = (place: number) => (turn === 0 ? group[place].value : first + place * settings.increment);
+    const found = group.findIndex((_, place) => compareValues(settings, valueAt(place), entry.value) >= 0);
+    group.splice(found < 0 ? group.length : found, 0, entry);
+  }
+  return group;
+}
+
+/** One page for each group of markers that are numbered together. */
+function groupPages({ reset }: NumberingSettings, markers: readonly PlacedMarker[]): Iterable<PageIndex> {
+  return reset === "Page" ? new Set(markers.map(({ page }) => page)) : [markers[0].page];
 }
 
 /** The markers that are numbered together with those of a page, in the order of their numbers. */
-function groupOfPage(settings: NumberingSettings, placed: readonly PlacedMarker[], page: number): PlacedMarker[] {
+function groupOfPage(settings: NumberingSettings, placed: readonly PlacedMarker[], page: PageIndex): PlacedMarker[] {
   return placed
     .filter((marker) => settings.reset === "Document" || marker.page === page)
     .sort((a, b) => compareValues(settings, a.value, b.value));
@@ -343,12 +369,12 @@ function firstValue(
   return placed.length > MAX_PLACED / 2 ? group[0].value : start;
 }
 
-/** Numbers a group without gaps. The text of a restored marker is written in any case. */
+/** Numbers a group without gaps. The texts of restored markers are written in any case. */
 function closeUp(
   settings: NumberingSettings,
   counter: NumberingCounter,
   group: readonly PlacedMarker[],
-  { page, first, restored }: { page: number; first: number; restored?: PlacedMarker },
+  { page, first, restored = [] }: { page: PageIndex; first: number; restored?: readonly PlacedMarker[] },
 ): Renumbered {
   const valueAt = (position: number) => bounded(first + position * settings.increment);
   const values = new Map(group.map((marker, position) => [marker, valueAt(position)]));
@@ -356,7 +382,8 @@ function closeUp(
     const value = values.get(marker) ?? marker.value;
     return value === marker.value ? marker : { ...marker, value };
   };
-  const changed = group.filter((marker) => marker === restored || renumbered(marker) !== marker);
+  const isRestored = new Set(restored);
+  const changed = group.filter((marker) => isRestored.has(marker) || renumbered(marker) !== marker);
   return {
     counter: withNext(
       settings,
@@ -373,8 +400,7 @@ export interface LabelledMarkup {
   readonly id: string;
   /** The root of its group; its own id when it stands alone. */
   readonly root: string;
-  /** From 0. */
-  readonly page: number;
+  readonly page: PageIndex;
   readonly text: string;
 }
 
@@ -395,7 +421,7 @@ export function adoptExistingNumbers(
   const placed = counter.placed ?? [];
   const known = new Set(placed.flatMap(({ ids }) => ids));
   const byText = new Map<string, LabelledMarkup | null>();
-  const keyOf = (page: number, text: string) => (reset === "Page" ? `${page} ${text}` : text);
+  const keyOf = (page: PageIndex, text: string) => (reset === "Page" ? `${page} ${text}` : text);
   for (const markup of markups.slice(0, MAX_CANDIDATES)) {
     if (markup.text === "" || markup.text.length > MAX_CANDIDATE_TEXT) continue;
     if (known.has(markup.id) || known.has(markup.root)) continue;

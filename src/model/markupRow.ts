@@ -2,6 +2,7 @@ import type { CountAreaUnit, CountLengthUnit } from "@quorvel/annotations/drawin
 import type { MarkupKind, StatusRow } from "@quorvel/annotations/model/markupRecord";
 import type { StatusHistoryEntry } from "@quorvel/annotations/model/reviewData";
 import type { RichTextRun } from "@quorvel/annotations/rich-text/runs";
+import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { AreaUnit, LengthUnit } from "@quorvel/measure/units";
 import type { ColumnValues } from "./columns/columnTypes";
 import type { Thickness } from "./measuring/quantity-units";
@@ -17,8 +18,7 @@ export interface MarkupRow extends StatusRow {
   readonly kind: MarkupKind;
   /** Empty when it would only repeat the name of the kind. */
   readonly subject: string;
-  /** Counted from 1. */
-  readonly page: number;
+  readonly page: PageNumber;
   readonly author: string;
   /** ISO 8601 in UTC; empty when no time is known. */
   readonly created: string;

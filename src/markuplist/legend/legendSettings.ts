@@ -1,3 +1,4 @@
+import type { PageNumber } from "@quorvel/core/pageCounting";
 import { isPlainObject } from "@quorvel/core/plainObject";
 
 /** The columns of a legend beside the names, in the order in which they are shown. */
@@ -7,8 +8,7 @@ export type LegendColumn = keyof typeof legendColumnLabels;
 
 export interface LegendSettings {
   readonly scope: "page" | "file" | "set";
-  /** Counted from 1. */
-  readonly page: number;
+  readonly page: PageNumber;
   readonly columns: readonly LegendColumn[];
   readonly sort: "name" | "total";
   /** The keys of rows that are left out. */

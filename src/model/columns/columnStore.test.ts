@@ -33,13 +33,15 @@ test.each([
   ["Cost", "formula", " {Rate} * 2 ", { id: "new", name: "Cost", type: "formula", formula: "{Rate} * 2" }],
   ["Cost", "formula", "{cost} * 2", "A formula cannot use its own column, even through another formula."],
 ] as const)("makes a column %s of the kind %s from %s", (name, type, detail, made) => {
-  expect(validateColumn(columns, name, type, detail, "new")).toEqual(made);
+  const result = validateColumn(columns, name, type, detail, "new");
+  expect(result.ok ? result.column : result.reason).toEqual(made);
 });
 
 test("takes at most 50 columns and constants", () => {
-  expect(validateColumn(fifty, "One more", "text", "", "new")).toBe("At most 50 custom columns.");
+  const refused = { ok: false, reason: "At most 50 custom columns." };
+  expect(validateColumn(fifty, "One more", "text", "", "new")).toEqual(refused);
   const constants = fifty.map(({ name }) => ({ name, value: 1 }));
-  expect(validateConstant(constants, "more", "1")).toBe("At most 50 constants.");
+  expect(validateConstant(constants, "more", "1")).toEqual({ ok: false, reason: "At most 50 constants." });
 });
 
 test.each([
@@ -51,7 +53,8 @@ test.each([
   ["x_1", "", "Give the constant a number."],
   ["x_1", "1,250.5", { name: "x_1", value: 1250.5 }],
 ])("makes the constant %s of %s", (name, value, made) => {
-  expect(validateConstant([{ name: "Waste", value: 1 }], name, value)).toEqual(made);
+  const result = validateConstant([{ name: "Waste", value: 1 }], name, value);
+  expect(result.ok ? result.constant : result.reason).toEqual(made);
 });
 
 test("cleans what was stored", () => {

@@ -54,9 +54,6 @@ export type ColumnValue = string | number | boolean;
 /** What a markup holds in the custom columns, by column id. */
 export type ColumnValues = { readonly [columnId: string]: ColumnValue };
 
-/** Where a markup's data keeps its column values. */
-export const columnValuesKey = "quorvel.columns";
-
 export const COLUMN_LIMITS = {
   /** Columns, constants and filters: each. */
   entries: 50,

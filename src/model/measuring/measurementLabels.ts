@@ -1,7 +1,9 @@
 import { hasDerivedLabel } from "@quorvel/annotations/measuring/labels/captions";
 import { lengthPrefix, markupQuantity } from "@quorvel/annotations/measuring/quantities";
+import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, MarkupMeasure } from "@quorvel/annotations/model/markupRecord";
 import { PRECISION_CHOICES, readPrecision } from "@quorvel/annotations/model/reviewData";
+import type { PageIndex } from "@quorvel/core/pageCounting";
 import {
   formatQuantity,
   isLabelUnitChoice,
@@ -26,7 +28,6 @@ import {
   type Precision,
   significantText,
 } from "@quorvel/measure/units";
-import { MEASURING_KEYS } from "./dataKeys";
 import { sameFields, volumeFromMeasure, volumeText, volumeUnitFor, widthAndDepthOf } from "./quantity-units";
 import {
   decimalPlacesOf,
@@ -155,8 +156,7 @@ export function labelVolumeText(
 
 /** Where a choice of units or precision holds: on one page, and wherever else its scale is used. */
 export interface RelabelTarget {
-  /** Counted from 0. */
-  readonly page: number;
+  readonly page: PageIndex;
   readonly scaleKey: string;
 }
 

@@ -1,7 +1,8 @@
+import { statusRecordsKey } from "@quorvel/annotations/model/dataKeys";
 import type { ReviewStatus } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore } from "@quorvel/annotations/model/store";
 import { reviewStatusId } from "./statusPills";
-import { appendStatusRecord, readStatusRecords, statusRecordsKey } from "./statusRecords";
+import { appendStatusRecord, readStatusRecords } from "./statusRecords";
 import { reviewStatusSet, STATUS_LIMITS } from "./statusSets";
 
 export interface StatusWriting {

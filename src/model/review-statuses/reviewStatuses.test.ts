@@ -1,3 +1,4 @@
+import { statusRecordsKey } from "@quorvel/annotations/model/dataKeys";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { AnnotationStore } from "@quorvel/annotations/model/store";
 import { describe, expect, test, vi } from "vitest";
@@ -17,7 +18,6 @@ import {
   type StatusSet,
   saveStatusSet,
   statusPills,
-  statusRecordsKey,
   statusSetId,
   statusTone,
   validateStatusSet,
@@ -41,8 +41,8 @@ describe("status sets", () => {
     ["New", [...Array(31).keys()].map(String), "Use 30 statuses or fewer."],
     ["New", [...Array(30).keys()].map(String), undefined],
     ["New", ["x".repeat(61)], "Use 60 characters or fewer for a status."],
-  ])("named %j with %j are checked", (name, values, message) => {
-    expect(validateStatusSet({ id: "New", name, values }, sets)?.message).toBe(message);
+  ])("named %j with %j are checked", (name, values, reason) => {
+    expect(validateStatusSet({ id: "New", name, values }, sets)?.reason).toBe(reason);
   });
 
   test("keep their own name and get an id from it", () => {

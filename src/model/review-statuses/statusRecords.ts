@@ -12,9 +12,6 @@ export type StatusRecord = {
   readonly date: string;
 };
 
-/** Where a markup's data keeps its records, oldest first. */
-export const statusRecordsKey = "quorvel.statuses";
-
 /** The usable records of a stored list, older forms included. */
 export function readStatusRecords(list: unknown, limit: number = STATUS_LIMITS.records): StatusRecord[] {
   return Array.isArray(list) ? list.slice(0, limit).flatMap((entry) => readRecord(entry) ?? []) : [];

@@ -1,3 +1,5 @@
+import { type Refusal, refuse } from "../refusal";
+
 /** A list of statuses that markups can have beside others; "None" is part of every set and never among its values. */
 export interface StatusSet {
   readonly id: string;
@@ -29,19 +31,19 @@ export const STATUS_LIMITS = { records: 500, model: 60, value: 60, author: 120 }
 const MAX_ID_STEM = STATUS_LIMITS.model - 4;
 
 /** The first rule that a set breaks beside the others; null for a sound one. */
-export function validateStatusSet(set: StatusSet, sets: readonly StatusSet[]): { readonly message: string } | null {
+export function validateStatusSet(set: StatusSet, sets: readonly StatusSet[]): Refusal | null {
   const name = sameText(set.name);
   const values = set.values.map(sameText);
-  if (!name) return { message: "Give the status set a name." };
+  if (!name) return refuse("Give the status set a name.");
   if (sets.some((other) => other.id !== set.id && sameText(other.name) === name)) {
-    return { message: "Another status set already has that name." };
+    return refuse("Another status set already has that name.");
   }
-  if (values.length === 0 || values.includes("")) return { message: "Every status needs a name." };
-  if (values.includes(sameText(NO_STATUS))) return { message: '"None" is built in; leave it out.' };
-  if (new Set(values).size < values.length) return { message: "Two statuses have the same name." };
-  if (values.length > MAX_VALUES) return { message: `Use ${MAX_VALUES} statuses or fewer.` };
+  if (values.length === 0 || values.includes("")) return refuse("Every status needs a name.");
+  if (values.includes(sameText(NO_STATUS))) return refuse('"None" is built in; leave it out.');
+  if (new Set(values).size < values.length) return refuse("Two statuses have the same name.");
+  if (values.length > MAX_VALUES) return refuse(`Use ${MAX_VALUES} statuses or fewer.`);
   const isTooLong = values.some((value) => value.length > STATUS_LIMITS.value);
-  return isTooLong ? { message: `Use ${STATUS_LIMITS.value} characters or fewer for a status.` } : null;
+  return isTooLong ? refuse(`Use ${STATUS_LIMITS.value} characters or fewer for a status.`) : null;
 }
 
 function sameText(text: string): string {

@@ -4,7 +4,6 @@ export {
   type PresetColumn,
   readSavedTool,
   type SavedTool,
-  ToolSetError,
 } from "./savedTool";
 export * from "./savedToolStorage";
 export * from "./toolLinks";

@@ -7,7 +7,7 @@ export function readText(value: unknown, maxLength: number): string | undefined 
 }
 
 /** A name reads the same again: neither the text nor its cut form ends in a blank. */
-export function readName(value: unknown, maxLength: number): string | undefined {
+export function readTrimmed(value: unknown, maxLength: number): string | undefined {
   return (typeof value === "string" && value.trim().slice(0, maxLength).trimEnd()) || undefined;
 }
 

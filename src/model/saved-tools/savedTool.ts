@@ -3,8 +3,9 @@ import { PRECISION_CHOICES } from "@quorvel/annotations/model/reviewData";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { isLabelUnitChoice, type LabelUnitChoice } from "@quorvel/measure/geometry/labels";
 import { type NumberingCounter, type NumberingSettings, readCounter, readNumbering } from "../countNumbering";
+import { type Refusal, refuse } from "../refusal";
 import { type ControlsSymbol, controlsSymbols, countShapes, isToolKind, type ToolKind } from "../tool-registry";
-import { definedMembers, readChoice, readName, readNumber, readText } from "./records";
+import { definedMembers, readChoice, readNumber, readText, readTrimmed } from "./records";
 import { readLinkTarget, type SavedToolLink } from "./toolLinks";
 import { cleanScaleText, MAX_SIZE_FACTOR, MIN_SIZE_FACTOR } from "./toolScales";
 import { readToolStyle, type ToolStyle } from "./toolStyle";
@@ -52,10 +53,6 @@ export interface MeasureChoice {
   readonly unitsChosen?: boolean;
 }
 
-export class ToolSetError extends Error {
-  override readonly name = "ToolSetError";
-}
-
 export const MAX_TOOL_NAME = 80;
 const MAX_SET_NAME = 60;
 const MAX_SUBJECT = 120;
@@ -75,31 +72,34 @@ export function newSavedToolId(): string {
 }
 
 /**
- * Cleans the record of one tool. A tool without a name, a known kind or a colour is refused with a `ToolSetError` that
- * tells it by its place in the list, which counts from 0.
+ * Cleans the record of one tool. A tool without a name, a known kind or a colour is refused; the reason tells it
+ * by its place in the list, which counts from 0.
  */
-export function readSavedTool(record: unknown, index: number): SavedTool {
+export function readSavedTool(
+  record: unknown,
+  index: number,
+): { readonly ok: true; readonly tool: SavedTool } | Refusal {
   const place = `Tool ${index + 1}`;
-  if (!isPlainObject(record)) throw new ToolSetError(`${place} is not an object.`);
-  const name = readName(record.name, MAX_TOOL_NAME);
-  if (!name) throw new ToolSetError(`${place} has no name.`);
+  if (!isPlainObject(record)) return refuse(`${place} is not an object.`);
+  const name = readTrimmed(record.name, MAX_TOOL_NAME);
+  if (!name) return refuse(`${place} has no name.`);
   const label = `${place} "${name}"`;
   const { tool } = record;
   if (!isToolKind(tool)) {
-    throw new ToolSetError(`${label} uses an unknown tool "${readText(tool, MAX_SHOWN_KIND) ?? ""}".`);
+    return refuse(`${label} uses an unknown tool "${readText(tool, MAX_SHOWN_KIND) ?? ""}".`);
   }
-  if (!isPlainObject(record.style)) throw new ToolSetError(`${label} has no style.`);
+  if (!isPlainObject(record.style)) return refuse(`${label} has no style.`);
   const style = readToolStyle(record.style);
-  if (!style) throw new ToolSetError(`${label} has a colour that is not #rrggbb.`);
+  if (!style) return refuse(`${label} has a colour that is not #rrggbb.`);
 
   const sequence = readNumbering(record.sequence) ?? undefined;
-  return definedMembers<SavedTool>({
+  const saved = definedMembers<SavedTool>({
     id: (typeof record.id === "string" && record.id) || newSavedToolId(),
     name,
-    set: readName(record.set, MAX_SET_NAME) ?? "My tools",
+    set: readTrimmed(record.set, MAX_SET_NAME) ?? "My tools",
     tool,
     subject: readText(record.subject, MAX_SUBJECT) ?? "",
-    layer: readName(record.layer, MAX_LAYER) ?? "Markups",
+    layer: readTrimmed(record.layer, MAX_LAYER) ?? "Markups",
     style,
     mode: readChoice(record.mode, ["drawing", "properties"] as const),
     shape: readShape(record.shape),
@@ -114,6 +114,7 @@ export function readSavedTool(record: unknown, index: number): SavedTool {
     countCode: readCountCode(record.countCode),
     measure: readMeasure(record.measure),
   });
+  return { ok: true, tool: saved };
 }
 
 function readShape(value: unknown): string | undefined {
@@ -130,7 +131,7 @@ function readColumns(value: unknown): PresetColumn[] | undefined {
   if (!Array.isArray(value)) return undefined;
   const columns = new Map<string, PresetColumn>();
   for (const entry of value) {
-    const name = isPlainObject(entry) && readName(entry.name, MAX_COLUMN_NAME);
+    const name = isPlainObject(entry) && readTrimmed(entry.name, MAX_COLUMN_NAME);
     if (!name || columns.has(name.toLowerCase())) continue;
     columns.set(name.toLowerCase(), definedMembers({ name, value: readText(entry.value, MAX_COLUMN_VALUE) }));
     if (columns.size === MAX_COLUMNS) break;

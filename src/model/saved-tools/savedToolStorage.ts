@@ -1,5 +1,6 @@
-import { type SavedTool, ToolSetError } from "./savedTool";
-import { MAX_SAVED_TOOLS, readToolSetFile, writeToolSetFile } from "./toolSetFile";
+import { type Refusal, refuse } from "../refusal";
+import type { SavedTool } from "./savedTool";
+import { MAX_SAVED_TOOLS, type ReadToolSet, readToolSetFile, writeToolSetFile } from "./toolSetFile";
 
 const TOOLS_KEY = "quorvel-markup.toolsets.v1";
 /** Holds a tool chest that could not be read, so that nothing is written over it. */
@@ -15,50 +16,40 @@ export const savedToolsHooks: {
 /** The last stored text that was read or written without fault; it needs no second look before the next write. */
 let readableText: string | null = null;
 
-export interface LoadedTools {
-  readonly tools: SavedTool[];
-  /** A sentence for people, or null. */
-  readonly error: string | null;
-}
-
-export function loadSavedTools(storage: Pick<Storage, "getItem"> | null): LoadedTools {
-  if (!storage) return { tools: [], error: null };
+export function loadSavedTools(storage: Pick<Storage, "getItem"> | null): ReadToolSet {
+  if (!storage) return { ok: true, tools: [] };
   let text: string | null;
   try {
     text = storage.getItem(TOOLS_KEY);
   } catch {
-    return { tools: [], error: "Saved tools could not be read from this browser." };
+    return refuse("Saved tools could not be read from this browser.");
   }
-  return text ? readStoredTools(text) : { tools: [], error: null };
+  return text ? readStoredTools(text) : { ok: true, tools: [] };
 }
 
-function readStoredTools(text: string): LoadedTools {
-  try {
-    const tools = readToolSetFile(text);
-    readableText = text;
-    return { tools, error: null };
-  } catch (error) {
-    if (!(error instanceof ToolSetError)) throw error;
-    return { tools: [], error: `Saved tools were not loaded: ${error.message}` };
-  }
+function readStoredTools(text: string): ReadToolSet {
+  const read = readToolSetFile(text);
+  if (!read.ok) return refuse(`Saved tools were not loaded: ${read.reason}`);
+  readableText = text;
+  return read;
 }
 
-/** Null when the tools were written, else a sentence for people. */
+/** Null when the tools were written. */
 export function saveSavedTools(
   storage: Pick<Storage, "getItem" | "setItem"> | null,
   tools: readonly SavedTool[],
-): string | null {
-  if (!storage) return "This browser does not allow saving tools.";
-  if (tools.length > MAX_SAVED_TOOLS) return `At most ${MAX_SAVED_TOOLS} tools can be kept. Delete some first.`;
+): Refusal | null {
+  if (!storage) return refuse("This browser does not allow saving tools.");
+  if (tools.length > MAX_SAVED_TOOLS) return refuse(`At most ${MAX_SAVED_TOOLS} tools can be kept. Delete some first.`);
   const text = writeToolSetFile(tools);
   if (text.length > MAX_STORED_TEXT) {
-    return "The tool chest is too large to keep in this browser. Delete some tools first.";
+    return refuse("The tool chest is too large to keep in this browser. Delete some tools first.");
   }
   try {
     keepUnreadableTools(storage);
     storage.setItem(TOOLS_KEY, text);
   } catch {
-    return "Saved tools could not be written. Browser storage may be full or blocked.";
+    return refuse("Saved tools could not be written. Browser storage may be full or blocked.");
   }
   readableText = text;
   return null;
@@ -67,7 +58,7 @@ export function saveSavedTools(
 /** Throws when there is no room for the copy: the old tools then stay where they are, and nothing is written. */
 function keepUnreadableTools(storage: Pick<Storage, "getItem" | "setItem">): void {
   const text = storage.getItem(TOOLS_KEY);
-  if (!text || text === readableText || readStoredTools(text).error === null) return;
+  if (!text || text === readableText || readStoredTools(text).ok) return;
   for (let number = 1; ; number++) {
     const key = number === 1 ? KEPT_KEY : `${KEPT_KEY}.${number}`;
     const kept = storage.getItem(key);

@@ -21,7 +21,9 @@ import {
 const door = { id: "d1", name: "Door", set: "Doors", tool: "count", style: { color: "#FF0000" } };
 
 function savedTool(record: object = {}): SavedTool {
-  return readSavedTool({ ...door, ...record }, 0);
+  const read = readSavedTool({ ...door, ...record }, 0);
+  if (!read.ok) throw new Error(read.reason);
+  return read.tool;
 }
 
 function file(record: object): string {
@@ -71,8 +73,8 @@ describe("tool set files", () => {
     });
     expect(Object.keys(tool)).toHaveLength(19);
     const text = writeToolSetFile([tool]);
-    expect(readToolSetFile(text)).toEqual([tool]);
-    expect(readToolSetFile(text.replace('"version": 2', '"version": 1'))).toEqual([tool]);
+    expect(readToolSetFile(text)).toEqual({ ok: true, tools: [tool] });
+    expect(readToolSetFile(text.replace('"version": 2', '"version": 1'))).toEqual({ ok: true, tools: [tool] });
   });
 
   test.each([
@@ -86,7 +88,7 @@ describe("tool set files", () => {
     [file({ tools: [{ ...door, tool: "laser" }] }), 'Tool 1 "Door" uses an unknown tool "laser".'],
     [file({ tools: [{ ...door, style: "red" }] }), 'Tool 1 "Door" has no style.'],
     [file({ tools: [{ ...door, style: { color: "red" } }] }), 'Tool 1 "Door" has a colour that is not #rrggbb.'],
-  ])("refuses %.60s", (text, message) => expect(() => readToolSetFile(text)).toThrow(message));
+  ])("refuses %.60s", (text, reason) => expect(readToolSetFile(text)).toEqual({ ok: false, reason }));
 
   test("leaves out what breaks its rule", () => {
     const bare = savedTool();
@@ -148,9 +150,9 @@ describe("the stored tool chest", () => {
 
   test("comes back as it was saved", () => {
     const storage = memoryStorage();
-    expect(loadSavedTools(storage)).toEqual({ tools: [], error: null });
+    expect(loadSavedTools(storage)).toEqual({ ok: true, tools: [] });
     expect(saveSavedTools(storage, [savedTool()])).toBeNull();
-    expect(loadSavedTools(storage)).toEqual({ tools: [savedTool()], error: null });
+    expect(loadSavedTools(storage)).toEqual({ ok: true, tools: [savedTool()] });
     expect([...storage.texts.keys()]).toEqual([TOOLS]);
   });
 
@@ -161,8 +163,8 @@ describe("the stored tool chest", () => {
     const damaged = file({ tools: [door, { name: "Odd" }] });
     storage.texts.set(TOOLS, damaged);
     expect(loadSavedTools(storage)).toEqual({
-      tools: [],
-      error: 'Saved tools were not loaded: Tool 2 "Odd" uses an unknown tool "".',
+      ok: false,
+      reason: 'Saved tools were not loaded: Tool 2 "Odd" uses an unknown tool "".',
     });
     expect(saveSavedTools(storage, [savedTool()])).toBeNull();
     expect(saveSavedTools(storage, [])).toBeNull();
@@ -180,7 +182,7 @@ describe("the stored tool chest", () => {
     const storage = memoryStorage(1000);
     const damaged = `{${" ".repeat(600)}`;
     storage.texts.set(TOOLS, damaged);
-    expect(saveSavedTools(storage, [])).toBe(
+    expect(saveSavedTools(storage, [])?.reason).toBe(
       "Saved tools could not be written. Browser storage may be full or blocked.",
     );
     expect([...storage.texts]).toEqual([[TOOLS, damaged]]);
@@ -188,11 +190,11 @@ describe("the stored tool chest", () => {
 
   test("refuses what can't be kept", () => {
     const large = savedTool({ shape: `<xfdf>${"x".repeat(1_200_000)}` });
-    expect(saveSavedTools(null, [])).toBe("This browser does not allow saving tools.");
-    expect(saveSavedTools(memoryStorage(), Array(501).fill(large))).toBe(
+    expect(saveSavedTools(null, [])?.reason).toBe("This browser does not allow saving tools.");
+    expect(saveSavedTools(memoryStorage(), Array(501).fill(large))?.reason).toBe(
       "At most 500 tools can be kept. Delete some first.",
     );
-    expect(saveSavedTools(memoryStorage(), [large, large, large])).toBe(
+    expect(saveSavedTools(memoryStorage(), [large, large, large])?.reason).toBe(
       "The tool chest is too large to keep in this browser. Delete some tools first.",
     );
   });

@@ -1,20 +1,21 @@
+import { type PageIndex, type PageNumber, pageIndexOf, pageNumberOf } from "@quorvel/core/pageCounting";
 import { isPlainObject } from "@quorvel/core/plainObject";
 
-/** Where the markups of a saved tool lead; pages count from 1. */
+/** Where the markups of a saved tool lead. */
 export type SavedToolLink =
-  { readonly kind: "url"; readonly url: string } | { readonly kind: "page"; readonly page: number };
+  { readonly kind: "url"; readonly url: string } | { readonly kind: "page"; readonly page: PageNumber };
 
-/** A link as tool files of other programs bring it; pages count from 0. */
+/** A link as tool files of other programs bring it. */
 export interface LinkAction {
   readonly enabled: boolean;
   readonly kind: string;
   readonly uri?: string;
   readonly path?: string;
-  readonly page?: number;
+  readonly page?: PageIndex;
 }
 
 export type PlacedLinkTarget =
-  { readonly kind: "uri"; readonly uri: string } | { readonly kind: "page"; readonly page: number };
+  { readonly kind: "uri"; readonly uri: string } | { readonly kind: "page"; readonly page: PageIndex };
 
 const MAX_ADDRESS_LENGTH = 2000;
 const MAX_PAGE = 100_000;
@@ -39,13 +40,13 @@ function readAddress(address: unknown): SavedToolLink | null {
 export function linkFromEngine({ enabled, kind, uri, path, page }: LinkAction): SavedToolLink | null {
   if (!enabled) return null;
   if (kind === "uri") return readLinkTarget({ kind: "url", url: uri });
-  return kind === "goto-file" && !path ? readLinkTarget({ kind: "page", page: (page ?? 0) + 1 }) : null;
+  return kind === "goto-file" && !path ? readLinkTarget({ kind: "page", page: pageNumberOf(page ?? 0) }) : null;
 }
 
 /** The link over markups in a drawing; a page that the drawing doesn't have gives null. */
 export function linkToEngine(link: SavedToolLink, pageCount: number): PlacedLinkTarget | null {
   if (link.kind === "url") return { kind: "uri", uri: link.url };
-  return link.page <= pageCount ? { kind: "page", page: link.page - 1 } : null;
+  return link.page <= pageCount ? { kind: "page", page: pageIndexOf(link.page) } : null;
 }
 
 export function linkLabel(link: SavedToolLink): string {

@@ -1,5 +1,6 @@
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { MAX_TOOL_NAME, newSavedToolId, readSavedTool, type SavedTool, ToolSetError } from "./savedTool";
+import { type Refusal, refuse } from "../refusal";
+import { MAX_TOOL_NAME, newSavedToolId, readSavedTool, type SavedTool } from "./savedTool";
 
 const FORMAT = "quorvel-markup-toolset";
 const VERSION = 2;
@@ -11,28 +12,33 @@ export function writeToolSetFile(tools: readonly SavedTool[]): string {
   return JSON.stringify({ format: FORMAT, version: VERSION, tools }, null, 2);
 }
 
-/** Reads a whole tool set file or refuses it with a `ToolSetError`, whose message is for people. */
-export function readToolSetFile(text: string): SavedTool[] {
-  const file = parseJson(text);
-  if (!isPlainObject(file) || file.format !== FORMAT) throw new ToolSetError("This is not a Quorvel tool set file.");
+export type ReadToolSet = { readonly ok: true; readonly tools: SavedTool[] } | Refusal;
+
+/** Reads a whole tool set file, or refuses it for a single tool that can't be used. */
+export function readToolSetFile(text: string): ReadToolSet {
+  let file: unknown;
+  try {
+    file = JSON.parse(text);
+  } catch {
+    return refuse("The file is not valid JSON.");
+  }
+  if (!isPlainObject(file) || file.format !== FORMAT) return refuse("This is not a Quorvel tool set file.");
   const { version, tools } = file;
   if (version !== 1 && version !== VERSION) {
     const shown = JSON.stringify(version)?.slice(0, MAX_SHOWN_VERSION);
-    throw new ToolSetError(`Tool set version ${shown} is not supported. Expected version 1 or 2.`);
+    return refuse(`Tool set version ${shown} is not supported. Expected version 1 or 2.`);
   }
-  if (!Array.isArray(tools)) throw new ToolSetError("The tool set has no tools list.");
+  if (!Array.isArray(tools)) return refuse("The tool set has no tools list.");
   if (tools.length > MAX_SAVED_TOOLS) {
-    throw new ToolSetError(`The tool set has ${tools.length} tools; at most ${MAX_SAVED_TOOLS} are kept.`);
+    return refuse(`The tool set has ${tools.length} tools; at most ${MAX_SAVED_TOOLS} are kept.`);
   }
-  return tools.map(readSavedTool);
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    throw new ToolSetError("The file is not valid JSON.");
+  const read: SavedTool[] = [];
+  for (const [index, record] of tools.entries()) {
+    const saved = readSavedTool(record, index);
+    if (!saved.ok) return saved;
+    read.push(saved.tool);
   }
+  return { ok: true, tools: read };
 }
 
 /**

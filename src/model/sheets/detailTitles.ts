@@ -1,4 +1,5 @@
 import { type Point, type Rect, rectCentre, rectHeight, rectUnion } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
 import { isCalloutLabel, isScaleText, titleTokens } from "./titleWords";
 
 /** Where a link between sheets lands: on the title of a detail, or on the sheet that a text names by its title. */
@@ -64,8 +65,7 @@ function titleBeside(words: readonly PageWord[], index: number): PageWord | unde
 
 export interface TitleEntry {
   readonly tokens: readonly string[];
-  /** Counted from 0. */
-  readonly pages: readonly number[];
+  readonly pages: readonly PageIndex[];
   /** Too little to tell a sheet by: a single word, or the title of several sheets. */
   readonly ambiguous: boolean;
 }

@@ -1,4 +1,5 @@
 import { groupBy } from "@quorvel/core/groupBy";
+import type { PageIndex } from "@quorvel/core/pageCounting";
 import { type IssuedSheet, type SheetPair, unmatchedSheet } from "./sheetPairs";
 import { titleBlockNumberKey, titleWordsOf } from "./title-blocks";
 
@@ -15,7 +16,7 @@ export {
 
 /**
  * Pairs the sheets of an old issue with those of a new one, so that each is compared with the sheet it replaces: first
- * by number, then by title, then by page label. Pages count from 0.
+ * by number, then by title, then by page label.
  */
 
 export interface SheetMatchingOptions {
@@ -51,8 +52,8 @@ function keyOf({ number, title, label }: IssuedSheet): SheetKey {
 
 /** Two pages that could be a pair. */
 interface Candidate {
-  readonly old: number;
-  readonly new: number;
+  readonly old: PageIndex;
+  readonly new: PageIndex;
   readonly similarity: number;
 }
 
@@ -78,7 +79,7 @@ class Matching {
     return [...this.newSheets.keys()].filter((page) => !this.#oldOfNew.has(page));
   }
 
-  pair(oldPage: number, newPage: number, confidence: number, by: SheetPair["by"]): void {
+  pair(oldPage: PageIndex, newPage: PageIndex, confidence: number, by: SheetPair["by"]): void {
     const pair = { old: oldPage, new: newPage, confidence, by };
     this.#newOfOld.set(oldPage, pair);
     this.#oldOfNew.set(newPage, pair);

@@ -1,4 +1,6 @@
-/** The pairs of an old and a new issue's sheets, and what a person changes about them. Pages count from 0. */
+import { type PageIndex, pageNumberOf } from "@quorvel/core/pageCounting";
+
+/** The pairs of an old and a new issue's sheets, and what a person changes about them. */
 
 /** What is known of one page. */
 export interface IssuedSheet {
@@ -9,20 +11,20 @@ export interface IssuedSheet {
 
 export interface SheetPair {
   /** Null for a sheet that was added. */
-  readonly old: number | null;
+  readonly old: PageIndex | null;
   /** Null for a sheet that was dropped. */
-  readonly new: number | null;
+  readonly new: PageIndex | null;
   /** From 0 to 1. */
   readonly confidence: number;
   readonly by: "number" | "title" | "label" | "index" | null;
 }
 
-export function unmatchedSheet(old: number | null, newPage: number | null): SheetPair {
+export function unmatchedSheet(old: PageIndex | null, newPage: PageIndex | null): SheetPair {
   return { old, new: newPage, confidence: 0, by: null };
 }
 
 /** The pairs after a person chose the new sheet for an old one, or none. */
-export function assignSheet(pairs: readonly SheetPair[], old: number, chosen: number | null): SheetPair[] {
+export function assignSheet(pairs: readonly SheetPair[], old: PageIndex, chosen: PageIndex | null): SheetPair[] {
   const others = pairs.flatMap((pair) => {
     if (pair.old === old) return pair.new === chosen ? [] : [unmatchedSheet(null, pair.new)];
     return chosen !== null && pair.new === chosen ? [unmatchedSheet(pair.old, null)] : [pair];
@@ -65,7 +67,6 @@ export function isPlainSheetPairing(pairs: readonly SheetPair[], oldCount: numbe
   );
 }
 
-/** `page` counts from 0. */
-export function issuedSheetText({ number, title, label }: IssuedSheet, page: number): string {
-  return [number, title].filter(Boolean).join(" ") || label || `Page ${page + 1}`;
+export function issuedSheetText({ number, title, label }: IssuedSheet, page: PageIndex): string {
+  return [number, title].filter(Boolean).join(" ") || label || `Page ${pageNumberOf(page)}`;
 }

@@ -1,3 +1,5 @@
+import { type Refusal, refuse } from "../refusal";
+
 /**
  * The one form in which a key combination is written: Ctrl, Alt, Shift, then the key, joined by "+". Ctrl stands for
  * Command too, and the plus key is itself, as in "Ctrl++".
@@ -91,27 +93,22 @@ export function keyFromEvent({ key, code, ctrlKey, metaKey, altKey, shiftKey }: 
   return normaliseShortcut(combination);
 }
 
-export type ParsedShortcut =
-  { readonly ok: true; readonly combo: string } | { readonly ok: false; readonly reason: string };
+export type ParsedShortcut = { readonly ok: true; readonly combo: string } | Refusal;
 
 /** Reads a combination that someone wrote into a shortcut file. */
 export function parseShortcutText(value: unknown): ParsedShortcut {
-  if (typeof value !== "string") return refused("not a key");
+  if (typeof value !== "string") return refuse("not a key");
   const text = value.trim();
-  if (text === "") return refused("no key");
-  if (text.length > MAX_KEY_TEXT) return refused("too long");
+  if (text === "") return refuse("no key");
+  if (text.length > MAX_KEY_TEXT) return refuse("too long");
   const parts = partsOf(text);
   const key = parts.pop() ?? "";
   const modifiers = parts.map((part) => modifierWords.get(part.toLowerCase()));
   const unknown = modifiers.indexOf(undefined);
-  if (unknown >= 0) return refused(`${quoted(parts[unknown])} is not a modifier or the key comes twice`);
-  if (new Set(modifiers).size < modifiers.length) return refused("a modifier is repeated");
-  if (!/^[!-~]$/.test(key) && !keyWords.has(key.toLowerCase())) return refused(`${quoted(key)} is not a key we know`);
+  if (unknown >= 0) return refuse(`${quoted(parts[unknown])} is not a modifier or the key comes twice`);
+  if (new Set(modifiers).size < modifiers.length) return refuse("a modifier is repeated");
+  if (!/^[!-~]$/.test(key) && !keyWords.has(key.toLowerCase())) return refuse(`${quoted(key)} is not a key we know`);
   return { ok: true, combo: normaliseShortcut(text) };
-}
-
-function refused(reason: string): ParsedShortcut {
-  return { ok: false, reason };
 }
 
 function quoted(part: string): string {

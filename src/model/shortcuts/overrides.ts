@@ -1,4 +1,5 @@
 import { isPlainObject } from "@quorvel/core/plainObject";
+import { type Refusal, refuse } from "../refusal";
 import type { ShortcutCommand } from "./commands";
 import { normaliseShortcut } from "./keys";
 
@@ -30,11 +31,11 @@ const allowedReservedKeys = new Map([
 ]);
 
 /** Why a command can't have a key; null when it can. */
-export function shortcutRefusal(combo: string, commandId: string): string | null {
+export function shortcutRefusal(combo: string, id: string): Refusal | null {
   const key = normaliseShortcut(combo);
-  if (allowedReservedKeys.get(commandId) === key) return null;
-  if (reservedKeys.has(key)) return "the browser or the desktop app keeps that one";
-  return key === "Enter" || key === "Space" ? "that key is for buttons and typing" : null;
+  if (allowedReservedKeys.get(id) === key) return null;
+  if (reservedKeys.has(key)) return refuse("the browser or the desktop app keeps that one");
+  return key === "Enter" || key === "Space" ? refuse("that key is for buttons and typing") : null;
 }
 
 function overrideOf(overrides: ShortcutOverrides, id: string): string | undefined {
@@ -79,8 +80,8 @@ export function overridesToKeep(commands: readonly ShortcutCommand[], overrides:
 export function assignShortcut(
   commands: readonly ShortcutCommand[],
   overrides: ShortcutOverrides,
-  id: string,
   combo: string,
+  id: string,
 ): ShortcutOverrides {
   const key = normaliseShortcut(combo);
   const owner = shortcutOwner(commands, overrides, key, id);

@@ -1,6 +1,7 @@
 import { isPlainObject } from "@quorvel/core/plainObject";
+import { type Refusal, refuse } from "../refusal";
 import type { ShortcutCommand } from "./commands";
-import { normaliseShortcut, parseShortcutText, shortcutLabel } from "./keys";
+import { normaliseShortcut, type ParsedShortcut, parseShortcutText, shortcutLabel } from "./keys";
 import { overridesToKeep, type ShortcutOverrides, shortcutOwner, shortcutRefusal } from "./overrides";
 
 export const SHORTCUT_FILE_NAME = "quorvel-shortcuts.json";
@@ -26,36 +27,31 @@ export interface SkippedShortcut {
 }
 
 export interface ReadShortcuts {
+  readonly ok: true;
   readonly overrides: ShortcutOverrides;
   readonly skipped: readonly SkippedShortcut[];
-  /** Why the whole file was refused, or null. */
-  readonly error: string | null;
 }
 
-export function readShortcutFile(text: unknown, commands: readonly ShortcutCommand[]): ReadShortcuts {
-  if (typeof text !== "string") return refused("That is not a shortcut file.");
+export function readShortcutFile(text: unknown, commands: readonly ShortcutCommand[]): ReadShortcuts | Refusal {
+  if (typeof text !== "string") return refuse("That is not a shortcut file.");
   if (text.length > MAX_FILE_SIZE || new TextEncoder().encode(text).length > MAX_FILE_SIZE) {
-    return refused("That file is over 64 KB, too big for a shortcut file.");
+    return refuse("That file is over 64 KB, too big for a shortcut file.");
   }
   const shortcuts = shortcutsOf(text);
-  if (!shortcuts) return refused("That is not a shortcut file.");
+  if (!shortcuts) return refuse("That is not a shortcut file.");
   const entries = Object.entries(shortcuts);
-  if (entries.length > MAX_ENTRIES) return refused(`That file has more than ${MAX_ENTRIES} entries.`);
+  if (entries.length > MAX_ENTRIES) return refuse(`That file has more than ${MAX_ENTRIES} entries.`);
 
   const accepted = new Map<string, string>();
   const skipped: SkippedShortcut[] = [];
   const ids = new Set(commands.map(({ id }) => id));
   for (const [id, value] of entries) {
-    const entry = ids.has(id) ? readEntry(id, value) : { reason: "unknown command" };
-    if ("reason" in entry) skipped.push({ id: id.slice(0, MAX_SHOWN_ID), reason: entry.reason });
-    else accepted.set(id, entry.combo);
+    const entry = ids.has(id) ? readEntry(id, value) : refuse("unknown command");
+    if (entry.ok) accepted.set(id, entry.combo);
+    else skipped.push({ id: id.slice(0, MAX_SHOWN_ID), reason: entry.reason });
   }
   skipped.push(...removeClashes(accepted, commands));
-  return { overrides: overridesToKeep(commands, Object.fromEntries(accepted)), skipped, error: null };
-}
-
-function refused(error: string): ReadShortcuts {
-  return { overrides: {}, skipped: [], error };
+  return { ok: true, overrides: overridesToKeep(commands, Object.fromEntries(accepted)), skipped };
 }
 
 function shortcutsOf(text: string): { readonly [id: string]: unknown } | null {
@@ -69,12 +65,12 @@ function shortcutsOf(text: string): { readonly [id: string]: unknown } | null {
   return isPlainObject(file.shortcuts) ? file.shortcuts : null;
 }
 
-function readEntry(id: string, value: unknown): { combo: string } | { reason: string } {
-  if (value === "") return { combo: "" };
+function readEntry(id: string, value: unknown): ParsedShortcut {
+  if (value === "") return { ok: true, combo: "" };
   const parsed = parseShortcutText(value);
-  if (!parsed.ok) return { reason: parsed.reason };
+  if (!parsed.ok) return parsed;
   const refusal = shortcutRefusal(parsed.combo, id);
-  return refusal ? { reason: `${shortcutLabel(parsed.combo)}: ${refusal}` } : { combo: parsed.combo };
+  return refusal ? refuse(`${shortcutLabel(parsed.combo)}: ${refusal.reason}`) : parsed;
 }
 
 /** Takes out the entries whose key belongs to another command. Of two entries of one key the first one has it. */

@@ -85,19 +85,19 @@ test("typing stays typing", () => {
 describe("own keys", () => {
   test("a key that moves away leaves nothing behind", () => {
     expect(matchShortcut(commands, {}, "Ctrl+Z")).toEqual({ kind: "pass" });
-    const moved = assignShortcut(commands, {}, "undo", "ctrl+u");
+    const moved = assignShortcut(commands, {}, "ctrl+u", "undo");
     expect(moved).toEqual({ undo: "Ctrl+U" });
     expect(matchShortcut(commands, moved, "Ctrl+Z")).toEqual({ kind: "swallow" });
     expect(matchShortcut(commands, moved, "Ctrl+U")).toEqual({ kind: "command", id: "undo" });
     expect(matchShortcut(commands, moved, "F1")).toEqual({ kind: "command", id: "help" });
     expect(matchShortcut(commands, moved, "")).toEqual({ kind: "pass" });
-    expect(assignShortcut(commands, moved, "undo", "Ctrl+Z")).toEqual({});
+    expect(assignShortcut(commands, moved, "Ctrl+Z", "undo")).toEqual({});
   });
 
   test("the command that had the key falls back on another of its own", () => {
-    const taken = assignShortcut(commands, {}, "undo", "Ctrl+Y");
+    const taken = assignShortcut(commands, {}, "Ctrl+Y", "undo");
     expect(taken).toEqual({ undo: "Ctrl+Y", redo: "Ctrl+Shift+Z" });
-    expect(assignShortcut(commands, taken, "copy", "Ctrl+Shift+Z")).toMatchObject({ redo: "" });
+    expect(assignShortcut(commands, taken, "Ctrl+Shift+Z", "copy")).toMatchObject({ redo: "" });
     expect(shortcutOwner(commands, taken, "ctrl+y", "copy")?.id).toBe("undo");
     expect(shortcutOwner(commands, taken, "ctrl+y", "undo")).toBeNull();
   });
@@ -133,9 +133,9 @@ describe("shortcut files", () => {
       '{\n  "format": "quorvel-shortcuts",\n  "version": 1,\n  "shortcuts": {\n    "undo": "Ctrl+U",\n    "help": ""\n  }\n}\n',
     );
     expect(readShortcutFile(text, commands)).toEqual({
+      ok: true,
       overrides: { undo: "Ctrl+U", help: "" },
       skipped: [],
-      error: null,
     });
   });
 
@@ -150,7 +150,7 @@ describe("shortcut files", () => {
     [7, "not a key"],
     ["x".repeat(41), "too long"],
   ])("skips %j", (key, reason) =>
-    expect(read({ undo: key })).toEqual({ overrides: {}, skipped: [{ id: "undo", reason }], error: null }),
+    expect(read({ undo: key })).toEqual({ ok: true, overrides: {}, skipped: [{ id: "undo", reason }] }),
   );
 
   test("keys may change hands within a file, and the first of two has it", () => {
@@ -166,17 +166,18 @@ describe("shortcut files", () => {
       ],
     });
     // Open can't have its new key, so it keeps its old one, which Undo asked for.
-    expect(read({ undo: "Ctrl+O", open: "Ctrl+S" }).skipped.map(({ id }) => id)).toEqual(["open", "undo"]);
+    expect(read({ undo: "Ctrl+O", open: "Ctrl+S" })).toMatchObject({ skipped: [{ id: "open" }, { id: "undo" }] });
   });
 
   test("refuses other files whole", () => {
-    expect(read({ undo: "Ctrl+U" }, { version: 7 }).error).toBeNull();
+    expect(read({ undo: "Ctrl+U" }, { version: 7 }).ok).toBe(true);
     const many = Object.fromEntries(Array.from({ length: 401 }, (_, index) => [`c${index}`, ""]));
-    expect(read(many).error).toBe("That file has more than 400 entries.");
+    expect(read(many)).toEqual({ ok: false, reason: "That file has more than 400 entries." });
     const large = `{"a":"${"é".repeat(40_000)}"}`;
-    expect(readShortcutFile(large, commands).error).toBe("That file is over 64 KB, too big for a shortcut file.");
+    const tooBig = "That file is over 64 KB, too big for a shortcut file.";
+    expect(readShortcutFile(large, commands)).toEqual({ ok: false, reason: tooBig });
     for (const text of [null, "{", "[]", '{"shortcuts":[]}', '{"format":"other","shortcuts":{}}']) {
-      expect(readShortcutFile(text, commands).error).toBe("That is not a shortcut file.");
+      expect(readShortcutFile(text, commands)).toEqual({ ok: false, reason: "That is not a shortcut file." });
     }
   });
 });

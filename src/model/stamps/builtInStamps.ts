@@ -38,9 +38,6 @@ export const unsignedSealStamp: DynamicStamp = {
   seal: true,
 };
 
-/** Set in the data of a placed unsigned seal. */
-export const unsignedSealKey = "quorvel.unsignedSeal";
-
 /** Begins the choice of the stamp tool that names a dynamic stamp: the stamp's id follows. */
 export const DYNAMIC_STAMP_PREFIX = "dynamic:";
 

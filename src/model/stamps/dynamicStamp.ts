@@ -1,5 +1,6 @@
 import type { FilledStamp } from "@quorvel/annotations/model/data-records";
 import { clamp, parseHexColour } from "@quorvel/core/geometry";
+import type { PageNumber } from "@quorvel/core/pageCounting";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { type StampClock, stampDateText, stampTimeText } from "./datePatterns";
 import { cleanStampText, linesWithStatus, STAMP_TEXT_LIMITS, widestTemplateLines } from "./stampText";
@@ -37,8 +38,7 @@ export interface StampContext {
   readonly clock?: StampClock;
   /** The author's. */
   readonly name: string;
-  /** Counted from 1. */
-  readonly page: number;
+  readonly page: PageNumber;
 }
 
 /** What a placed stamp keeps of its definition and of the moment. */

@@ -1,3 +1,4 @@
+export { unsignedSealKey } from "@quorvel/annotations/model/dataKeys";
 export * from "./builtInStamps";
 export * from "./customStamps";
 export * from "./dateLocale";

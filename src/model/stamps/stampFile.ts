@@ -1,26 +1,23 @@
 import { isPlainObject } from "@quorvel/core/plainObject";
+import { type Refusal, refuse } from "../refusal";
 import { MAX_CUSTOM_STAMPS, STAMP_FILE_MAX_BYTES } from "./customStamps";
 import { cleanStamp, type DynamicStamp } from "./dynamicStamp";
 
 export interface ReadStamps {
+  readonly ok: true;
   readonly stamps: readonly DynamicStamp[];
   /** Entries that were unusable or too many. */
   readonly skipped: number;
-  readonly error: string | null;
 }
 
-export function readStampFile(text: string): ReadStamps {
+export function readStampFile(text: string): ReadStamps | Refusal {
   if (text.length > STAMP_FILE_MAX_BYTES || new TextEncoder().encode(text).length > STAMP_FILE_MAX_BYTES) {
-    return refused("That file is too large for a stamp file (256 KB at most).");
+    return refuse("That file is too large for a stamp file (256 KB at most).");
   }
   const entries = stampEntries(text);
-  if (!entries) return refused("That is not a stamp file.");
+  if (!entries) return refuse("That is not a stamp file.");
   const stamps = entries.flatMap((entry) => cleanStamp(entry) ?? []).slice(0, MAX_CUSTOM_STAMPS);
-  return { stamps, skipped: entries.length - stamps.length, error: null };
-}
-
-function refused(error: string): ReadStamps {
-  return { stamps: [], skipped: 0, error };
+  return { ok: true, stamps, skipped: entries.length - stamps.length };
 }
 
 function stampEntries(text: string): readonly unknown[] | null {

@@ -141,19 +141,20 @@ describe("a stamp file", () => {
     }
   ]
 }`);
-    const { stamps } = readStampFile(text);
+    const read = readStampFile(text);
+    const stamps = read.ok ? read.stamps : [];
     expect(stamps).toEqual([{ ...stamp, id: stamps[0].id }]);
     expect(stamps[0].id).toMatch(/^c-[0-9a-z]+$/);
   });
 
   test("is read up to its limits", () => {
     const valid = Array.from({ length: 120 }, (_, place) => ({ label: `S${place}`, template: "x" }));
-    expect(readStampFile(JSON.stringify({ stamps: [{}, ...valid] }))).toMatchObject({ skipped: 21, error: null });
-    expect(["{", "[]", "null", '{"stamps":{}}'].map((text) => readStampFile(text).error)).toEqual(
-      Array(4).fill("That is not a stamp file."),
+    expect(readStampFile(JSON.stringify({ stamps: [{}, ...valid] }))).toMatchObject({ ok: true, skipped: 21 });
+    expect(["{", "[]", "null", '{"stamps":{}}'].map(readStampFile)).toEqual(
+      Array(4).fill({ ok: false, reason: "That is not a stamp file." }),
     );
-    const error = "That file is too large for a stamp file (256 KB at most).";
-    expect(readStampFile(`"${"é".repeat(131_072)}"`)).toEqual({ stamps: [], skipped: 0, error });
+    const reason = "That file is too large for a stamp file (256 KB at most).";
+    expect(readStampFile(`"${"é".repeat(131_072)}"`)).toEqual({ ok: false, reason });
   });
 });
 

@@ -1,6 +1,8 @@
 // The drawings behind the icon names are in ./icons, which brings in the component framework.
 export * from "./controlsSymbols";
-export type { IconName } from "./icons";
+export * from "./engineTools";
+export type { DialogIconName, IconName } from "./icons";
+export * from "./measureToolGroups";
 export * from "./styleChoices";
 export * from "./styleProperties";
 export * from "./tools";

@@ -1,8 +1,10 @@
+import { defaultDrawStyle } from "@quorvel/tools/drawing/defaults";
 import { expect, test } from "vitest";
 import { icons } from "./icons";
 import {
   commonStyleProperties,
   commonStyleValue,
+  engineTools,
   normaliseHatchAngle,
   type StyledMarkup,
   type StyleProperty,
@@ -19,6 +21,11 @@ function markup(kind: string, rest: Partial<StyledMarkup> = {}): StyledMarkup {
 test("no two tools answer to the same key", () => {
   const keys = toolRegistry.map(({ key }) => key).filter(Boolean);
   expect(new Set(keys).size).toBe(keys.length);
+});
+
+test("whatever measures lengths, areas or angles draws in one colour", () => {
+  const measuring = Object.values(engineTools).filter(({ measures }) => measures !== null && measures !== "count");
+  expect(new Set(measuring.map(({ engine }) => defaultDrawStyle(engine ?? "").colour.b))).toEqual(new Set([200]));
 });
 
 test("icons look alike only where they mean alike", () => {

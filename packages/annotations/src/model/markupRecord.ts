@@ -1,4 +1,5 @@
 import type { Colour, Point, Quad, Rect } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { XmlElement } from "@quorvel/core/xml/guardedXml";
 import type { MeasureSettings } from "@quorvel/measure/scales";
 import type { LineEnding } from "../geometry/paths/types";
@@ -36,7 +37,7 @@ export interface MarkupBase {
   /** Unique in a store; never changes. */
   readonly id: string;
   /** Counted from 0. */
-  readonly page: number;
+  readonly page: PageIndex;
   /** In page space, always derived from the kind's geometry. */
   readonly rect: Rect;
   readonly author: string | null;

@@ -1,9 +1,11 @@
 import type { MenuCommand, ShellAction } from "./commands";
 import type {
   AppendResult,
+  FileState,
   FileToken,
   NamedBytes,
   OpenedFile,
+  PickedFile,
   RecentFile,
   SavedAs,
   SaveKind,
@@ -34,7 +36,7 @@ export interface PageMessages {
   "desktop:shell": [action: ShellAction];
   "desktop:open-recent": [key: string];
   "desktop:open-dialog": [];
-  "desktop:open-picked": [path: string];
+  "desktop:open-picked": [file: PickedFile];
   "desktop:state": [state: ShellState];
   "desktop:save-all-done": [id: number, ok: boolean];
   "desktop:update-restart": [];
@@ -46,9 +48,20 @@ export interface PageMessages {
 /** Requests of the page: their arguments and the shell's reply. */
 export interface PageRequests {
   "desktop:recent": () => RecentFile[];
-  "desktop:read-range": (token: FileToken, start: number, length: number) => Uint8Array | null;
-  "desktop:save": (token: FileToken, bytes: Uint8Array) => SaveResult;
-  "desktop:append-update": (token: FileToken, expectedSize: number, bytes: Uint8Array) => AppendResult;
+  /** Reads the file of `seen`, and what was appended to it since; null once another one lies there. */
+  "desktop:read-range": (token: FileToken, start: number, length: number, seen: FileState) => Uint8Array | null;
+  /** Replaces the file of `seen`, or writes a file that is gone anew. */
+  "desktop:save": (token: FileToken, bytes: Uint8Array, seen: FileState | null) => SaveResult;
+  /**
+   * Adds to the file of `seen`. `expectedSize` is the size that the update was made for: that of the file, or a smaller
+   * one when its end broke off, which the update then takes the place of.
+   */
+  "desktop:append-update": (
+    token: FileToken,
+    expectedSize: number,
+    bytes: Uint8Array,
+    seen: FileState | null,
+  ) => AppendResult;
   "desktop:save-as": (
     bytes: Uint8Array,
     suggestedName: string,
@@ -69,12 +82,12 @@ export interface PageRequests {
   "desktop:default-pdf-status": () => DefaultPdfStatus;
   "desktop:default-pdf-make": () => DefaultPdfChange;
   "desktop:web-page": (request: WebPageRequest) => WebPageResult;
-  "desktop:bates-index-load": (pickedPath: string, relativePath: string) => string | null;
-  "desktop:bates-index-save": (pickedPath: string, relativePath: string, text: string) => boolean;
-  "desktop:catalog-index-load": (pickedPath: string, relativePath: string) => string | null;
-  "desktop:catalog-index-save": (pickedPath: string, relativePath: string, text: string) => boolean;
+  "desktop:bates-index-load": (picked: PickedFile, relativePath: string) => string | null;
+  "desktop:bates-index-save": (picked: PickedFile, relativePath: string, text: string) => boolean;
+  "desktop:catalog-index-load": (picked: PickedFile, relativePath: string) => string | null;
+  "desktop:catalog-index-save": (picked: PickedFile, relativePath: string, text: string) => boolean;
   /** Answers a probe with an empty byte array when the member may be read. */
-  "desktop:set-member-read": (setPath: string, relativePath: string, probe: boolean) => Uint8Array | null;
+  "desktop:set-member-read": (setFile: PickedFile, relativePath: string, probe: boolean) => Uint8Array | null;
   "desktop:folder-write": (files: NamedBytes[], title: string) => { folder: string; written: string[] } | null;
   "desktop:folder-begin": (title: string) => { folder: string; swept?: number } | null;
   "desktop:folder-put": (name: string, bytes: Uint8Array) => { name: string } | null;

@@ -1,6 +1,16 @@
 /** Names a file that the user picked, opened, dropped or saved. Only the shell turns a token into a path. */
 export type FileToken = string;
 
+/** What a file held when the shell last looked. A write names by it the file that it means to replace. */
+export interface FileState {
+  readonly size: number;
+  /** Of all bytes, or of the last ones of a big file. */
+  readonly digest: string;
+}
+
+/** A file that the user picked or dropped in the page. Only the shell learns its path, and from the browser itself. */
+export type PickedFile = number;
+
 /** A drawing that the shell hands to the page. */
 export interface OpenedFile {
   token: FileToken;
@@ -10,6 +20,7 @@ export interface OpenedFile {
   bytes: Uint8Array;
   /** Set for a big drawing, which the page reads part by part. */
   ranged?: { size: number };
+  state: FileState;
 }
 
 /** A row of the recent list. Its key opens the drawing until the next listing. */
@@ -23,6 +34,7 @@ export interface RecentFile {
 export interface SavedAs {
   token: FileToken;
   name: string;
+  state: FileState;
 }
 
 /** A failure that a person can read as it stands. */
@@ -31,11 +43,23 @@ export interface Failure {
   error: string;
 }
 
-/** The answer to a whole save; `ms` is the time the write took. */
-export type SaveResult = { ok: true; ms: number } | Failure;
+/**
+ * A write that was refused or failed. `found` is there when another file lies in the drawing's place than the write
+ * named: nothing was written, and a write that names `found` replaces it. Ask the person first.
+ */
+export interface FailedWrite extends Failure {
+  found?: FileState;
+}
 
-/** The answer to an appended update: `size` is the file's new size; on a `mismatch` the page writes the whole file. */
-export type AppendResult = { ok: true; size: number; ms: number } | (Failure & { mismatch?: true });
+/** The answer to a whole save; `ms` is the time the write took. */
+export type SaveResult = { ok: true; ms: number; state: FileState } | FailedWrite;
+
+/**
+ * The answer to an appended update: `size` is the file's new size. After a `mismatch` without `found` the page writes
+ * the whole file.
+ */
+export type AppendResult =
+  { ok: true; size: number; ms: number; state: FileState } | (FailedWrite & { mismatch?: true });
 
 export type SaveKind = "pdf" | "xfdf";
 

@@ -1,6 +1,6 @@
 import type { PageRequests, ShellMessages } from "./channels";
 import type { ShellAction } from "./commands";
-import type { FileToken, SaveKind } from "./files";
+import type { FileToken } from "./files";
 import type { BarColours, DesktopInfo, DesktopSettings, ShellState } from "./shell";
 import type { LockUpdate, SignRequest, SignResult } from "./signing";
 
@@ -32,16 +32,12 @@ export interface QuorvelDesktop {
   openDialog(): void;
   /** Opens a picked or dropped file from the disk; false for a file that the page made itself. */
   openPicked(file: File): boolean;
-  /** At most 32 MiB a read, clipped at the file's end; null for a refused or failed read. */
+  /** At most 32 MiB a read, clipped at the file's end; null for a refused or failed read, and for a file that changed. */
   readRange: Ask<"desktop:read-range">;
   save: Ask<"desktop:save">;
   appendUpdate: Ask<"desktop:append-update">;
-  saveAs(
-    bytes: Uint8Array,
-    suggestedName: string,
-    kind: SaveKind,
-    near: FileToken | null,
-  ): ReturnType<Ask<"desktop:save-as">>;
+  /** The dialog opens in the folder of `near`. Null when the person cancelled, or was told why it can't be written. */
+  saveAs: Ask<"desktop:save-as">;
   streamSave: {
     begin: Ask<"desktop:stream-save-begin">;
     append: Ask<"desktop:stream-save-append">;

@@ -113,3 +113,12 @@ test("colours convert to and from PDF and hexadecimal forms", () => {
   expect(geometry.parseHexColour("#f80")).toBeNull();
   expect(geometry.cssColour(geometry.withAlpha(geometry.RED, 0.5))).toBe("rgb(255 0 0 / 0.5)");
 });
+
+test("knows a matrix", () => {
+  expect([[1, 0, 0, 1, 0, 0], new Float32Array(6)].every(geometry.isMatrix)).toBe(true);
+  expect(
+    [null, [1, 0, 0, 1, 0], [1, 0, 0, 1, 0, Number.NaN], "123456", new DataView(new ArrayBuffer(6))].some(
+      geometry.isMatrix,
+    ),
+  ).toBe(false);
+});

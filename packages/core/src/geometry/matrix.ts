@@ -68,3 +68,10 @@ export function rotationAboutPoint(radians: number, centre: Point): Matrix {
 export function matrixScale(m: Matrix): number {
   return Math.sqrt(Math.abs(m[0] * m[3] - m[1] * m[2]));
 }
+
+/** Whether a value read from elsewhere is a list of six finite numbers. */
+export function isMatrix(value: unknown): value is Matrix {
+  const isList = Array.isArray(value) || (ArrayBuffer.isView(value) && !(value instanceof DataView));
+  const numbers = isList ? Array.from(value as ArrayLike<unknown>) : [];
+  return numbers.length === 6 && numbers.every(Number.isFinite);
+}

@@ -99,6 +99,10 @@ export function rectsEqual(a: Rect, b: Rect, tolerance = 1e-9): boolean {
   return (["x1", "y1", "x2", "y2"] as const).every((edge) => Math.abs(a[edge] - b[edge]) <= tolerance);
 }
 
+export function moveRect(r: Rect, dx: number, dy: number): Rect {
+  return { x1: r.x1 + dx, y1: r.y1 + dy, x2: r.x2 + dx, y2: r.y2 + dy };
+}
+
 /** Moves each side outwards; an axis that a negative amount would invert collapses to its centre. */
 export function inflateRect(r: Rect, dx: number, dy = dx): Rect {
   const [x1, x2] = inflateSpan(r.x1, r.x2, dx);
@@ -120,7 +124,7 @@ export function transformRect(m: Matrix, r: Rect): Rect {
 export function keepRectInside(r: Rect, bounds: Rect): Rect {
   const dx = shiftInside(r.x1, r.x2, bounds.x1, bounds.x2);
   const dy = shiftInside(r.y1, r.y2, bounds.y1, bounds.y2);
-  return { x1: r.x1 + dx, y1: r.y1 + dy, x2: r.x2 + dx, y2: r.y2 + dy };
+  return moveRect(r, dx, dy);
 }
 
 function shiftInside(low: number, high: number, min: number, max: number): number {

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { PdfObjects } from "../objects/reader";
 import { refValue } from "../objects/syntax";
-import { withLostEnd } from "./lostEnd";
+import { withLostEnd, withoutBrokenUpdate } from "./lostEnd";
 
 test("a file that breaks off keeps the pages behind a lost one", () => {
   const objects = [
@@ -21,4 +21,16 @@ test("a file that breaks off keeps the pages behind a lost one", () => {
   };
   expect(branch(2)).toEqual([2, [refValue(3)]]);
   expect(branch(3)).toEqual([2, [refValue(5), refValue(6)]]);
+});
+
+test.each([
+  ["startxref\n9\n%%EOF\n", "\n12 0 obj\n<< /Type", true],
+  ["startxref\n9\n%%EOF", "\n12 0 o", true],
+  ["startxref\n9\n%%EOF", "\0\0\0", true],
+  ["startxref\n9\n%%EOF", "\r\n", false],
+  ["startxref\n9\n%%EOF", "\n12 0 obj\n1\nendobj\nxref startxref\n40\n%%E", false], // only its last letters are missing
+  ["startxref\n0\n%%EOF", "\n12 0 obj\n<<", false], // the first part of a file made for the web
+])("what broke off behind %j is cut off: %j", (file, rest, isCut) => {
+  const bytes = new TextEncoder().encode(file + rest);
+  expect(new TextDecoder().decode(withoutBrokenUpdate(bytes))).toBe(isCut ? file.trimEnd() : file + rest);
 });

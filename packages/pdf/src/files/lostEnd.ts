@@ -1,5 +1,5 @@
 import type { PdfObjects } from "../objects/reader";
-import { dictValue, isRefValue, lastIndexOf, type PdfValue } from "../objects/syntax";
+import { dictValue, isRefValue, lastIndexOf, latin1Text, type PdfValue } from "../objects/syntax";
 import { appendUpdateSection, type CopyItem, pdfValueText, type TrailerEntry } from "../security/document-security";
 import { joinBytes } from "../security/standard-handler/bytes";
 import { tailStartxref } from "./byteRangeSources";
@@ -57,4 +57,20 @@ function branchesWithLosses(objects: PdfObjects): CopyItem[] {
   }
   countPages(objects.dict(objects.trailer?.entries.get("Root"))?.entries.get("Pages"));
   return written;
+}
+
+/** How an update begins, though it may break off within the first words, or its bytes may never have been filled in. */
+const BROKEN_UPDATE = /^\s*(?:\0|\d+\s*$|\d+\s+\d+\s*(?:$|o$|ob$|obj\b))/;
+
+/** Cuts off an update that broke off behind a whole file, as after a loss of power: the file before it is sound. */
+export function withoutBrokenUpdate(bytes: Uint8Array): Uint8Array {
+  const mark = lastIndexOf(bytes, "%%EOF", bytes.length);
+  if (mark < 0) return bytes;
+  const sound = bytes.subarray(0, mark + "%%EOF".length);
+  const rest = bytes.subarray(sound.length);
+  if (!BROKEN_UPDATE.test(latin1Text(rest.subarray(0, 64))) || lastIndexOf(rest, "startxref", rest.length) >= 0) {
+    return bytes;
+  }
+  // Files made for the web have an end near their beginning that stands for nothing.
+  return tailStartxref(sound) ? sound : bytes;
 }

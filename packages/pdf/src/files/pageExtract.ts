@@ -22,6 +22,9 @@ import type { RangedReaderState } from "./ranged-reader/state";
 export { type ObjectSpan, parseLoneValue, spanValue, writeMinimalPdf } from "./page-extract/minimalPdf";
 export { collectReferences, LINK_KEYS } from "./page-extract/references";
 
+/** The catalog's entry for the XFDF elements of a drawing that are no markups: they are read with the markups. */
+export const OTHER_XFDF_KEY = "QuorvelXFDFOther";
+
 const MAX_PAGES = 50_000;
 const BLANK_PAGE_BOX = [0, 0, 612, 792];
 
@@ -186,7 +189,7 @@ export async function markupFileBytes(
 async function allMarkups(drawing: BlobLike, pageCount: number): Promise<MarkupFile | null> {
   try {
     const state = await openRangedState(blobByteReader(drawing), MARKUP_FILE_LIMITS);
-    return state && (await markupFile(state, { from: 0, to: pageCount }, { catalogKeys: ["QuorvelXFDFOther"] }));
+    return state && (await markupFile(state, { from: 0, to: pageCount }, { catalogKeys: [OTHER_XFDF_KEY] }));
   } catch {
     return null; // a range that can't be read: reading the whole file tells why
   }

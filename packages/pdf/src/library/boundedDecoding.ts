@@ -5,11 +5,25 @@ interface Decoder {
   ensureBuffer(size: number): Uint8Array;
 }
 
+/** The most that a stream may hold: another number only while somebody decodes a stream up to a limit of their own. */
+let limit = MAX_DECODED_BYTES;
 let refusals = 0;
 
 /** How many streams were too large so far: the library leaves them out without a word, and what they hold with them. */
 export function refusedStreams(): number {
   return refusals;
+}
+
+/** Undoes a stream's filters but not its predictor. Throws where that fails or gives more bytes than the limit. */
+export function decodeStream(stream: PDFRawStream, maxBytes: number): Uint8Array {
+  const refusalsBefore = refusals;
+  limit = maxBytes;
+  try {
+    return decodePDFRawStream(stream).decode();
+  } finally {
+    limit = MAX_DECODED_BYTES;
+    refusals = refusalsBefore; // the caller knows
+  }
 }
 
 /** The library decodes streams to any size, so that a small file could fill the memory. Each of its decoders grows here. */
@@ -18,7 +32,7 @@ function boundDecoders(): void {
   const decoders: Decoder = Object.getPrototypeOf(Object.getPrototypeOf(decodePDFRawStream(empty)));
   const { ensureBuffer } = decoders;
   decoders.ensureBuffer = function (size) {
-    if (size <= MAX_DECODED_BYTES) return ensureBuffer.call(this, size);
+    if (size <= limit) return ensureBuffer.call(this, size);
     refusals++;
     throw new RangeError("a stream is too large to be decoded");
   };

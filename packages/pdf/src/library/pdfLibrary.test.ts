@@ -2,7 +2,7 @@ import { deflateSync } from "node:zlib";
 import { expect, test } from "vitest";
 import { TestFile } from "../objects/testFiles";
 import { plainFile } from "../security/testFiles";
-import { loadPdf, PDFDocument, type PDFRawStream, savePdf } from "./pdfLibrary";
+import { loadPdf, PDFDocument, type PDFRawStream, savePackedPdf, savePdf } from "./pdfLibrary";
 
 const PAGE = "<< /MediaBox [0 0 200 100] >>";
 const open = (objects: Readonly<Record<number, string>>) =>
@@ -38,6 +38,25 @@ test("what a later revision deleted or replaced stays gone, also in the saved fi
   file.write(`trailer\n<< /Size 6 /Root 1 0 R /Prev ${previous} >>\n`).end(file.text.indexOf("xref\n4 2"));
   const saved = Buffer.from(await savePdf(await loadPdf(file.bytes()))).toString("latin1");
   expect(saved.match(/\((deleted|replaced|new)\)/g)).toEqual(["(new)"]);
+});
+
+test("an object with a number that no reader takes doesn't spoil the saved file", async () => {
+  const document = await open({ 2147483647: "(far out)" });
+  expect(document.context.nextRef().objectNumber).toBe(5);
+  for (const save of [savePdf, savePackedPdf]) {
+    expect((await loadPdf(await save(document))).getPageCount()).toBe(2);
+  }
+});
+
+test("objects are packed into streams unless the file's own standard forbids it", async () => {
+  const metadata = (part: number) =>
+    `<x xmlns:pdfaid="http://www.aiim.org/pdfa/ns/id/" pdfaid:part="${part}" pdfaid:conformance="B"/>`;
+  for (const part of [1, 2]) {
+    const xmp = `<< /Type /Metadata /Subtype /XML /Length ${metadata(part).length} >>\nstream\n${metadata(part)}\nendstream`;
+    const document = await open({ 1: "<< /Pages 2 0 R /Metadata 5 0 R >>", 5: xmp, 6: "(packed)" });
+    const saved = Buffer.from(await savePackedPdf(document)).toString("latin1");
+    expect(saved.includes("/ObjStm")).toBe(part === 2);
+  }
 });
 
 test("a new object doesn't take the place of one that a page lists but that was never written", async () => {

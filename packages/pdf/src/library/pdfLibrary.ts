@@ -21,20 +21,29 @@ import { PdfObjects } from "../objects/reader";
 import { MAX_OBJECT_NUMBER } from "../objects/syntax";
 import { repairedCopy } from "../security/document-security/decryptCopy";
 import { refusedStreams } from "./boundedDecoding";
+import "./packedWriting";
 import { withReader } from "./wholeFileReading";
 
 export {
   PDFArray,
   PDFBool,
+  PDFCatalog,
+  PDFContentStream,
   type PDFContext,
   PDFDict,
   PDFDocument,
+  type PDFEmbeddedPage,
+  type PDFFont,
   PDFHexString,
+  type PDFImage,
+  PDFInvalidObject,
   PDFName,
   PDFNull,
   PDFNumber,
   PDFObject,
-  type PDFPage,
+  PDFPage,
+  PDFPageLeaf,
+  PDFPageTree,
   PDFRawStream,
   PDFRef,
   PDFStream,
@@ -42,6 +51,7 @@ export {
   rgb,
   StandardFonts,
 } from "@cantoo/pdf-lib";
+export { decodeStream } from "./boundedDecoding";
 
 /** Objects read or written before the library lets other work run. */
 export const OBJECTS_PER_TICK = 300;
@@ -50,18 +60,23 @@ export const OBJECTS_PER_TICK = 300;
 const MAX_RESERVED = MAX_OBJECT_NUMBER / 2;
 
 /** Opens a file as it is: no metadata touched, odd objects tolerated. `reader` is one of the same bytes. */
-export async function loadPdf(bytes: Uint8Array, reader = PdfObjects.open(bytes)): Promise<PDFDocument> {
+export async function loadPdf(
+  bytes: Uint8Array,
+  reader = PdfObjects.open(bytes),
+  objectsPerTick = OBJECTS_PER_TICK,
+): Promise<PDFDocument> {
   const refusedBefore = refusedStreams();
+  const open = (file: Uint8Array) => opened(file, reader, objectsPerTick);
   // Our own reader finds its way through damage that stops the library.
-  const document = await opened(bytes, reader).catch(() => opened(repairedCopy(bytes, reader), reader));
+  const document = await open(bytes).catch(() => open(repairedCopy(bytes, reader)));
   if (refusedStreams() > refusedBefore) throw new Error("The PDF holds objects that are too large to be read");
   return document;
 }
 
-async function opened(bytes: Uint8Array, reader: PdfObjects): Promise<PDFDocument> {
+async function opened(bytes: Uint8Array, reader: PdfObjects, objectsPerTick: number): Promise<PDFDocument> {
   const document = await PDFDocument.load(withReader(bytes, reader), {
     ignoreEncryption: true,
-    parseSpeed: OBJECTS_PER_TICK,
+    parseSpeed: objectsPerTick,
     throwOnInvalidObject: false,
     updateMetadata: false,
   });
@@ -87,20 +102,23 @@ function reserveListed(document: PDFDocument): void {
 
 /**
  * The library takes every object that stands in the file for one of the document's. What somebody deleted, and no other
- * program finds any more, would come back with the next save. Where the file says that of a page, it is damaged.
+ * program finds any more, would come back with the next save. Where the file says that of a page, it is damaged. Objects
+ * with numbers that no reader takes go as well.
  */
 function dropFormerObjects({ context }: PDFDocument, reader: PdfObjects, tree: ReadonlySet<unknown>): void {
   let newest: PDFRef | null = null;
   for (const [ref] of context.enumerateIndirectObjects()) {
     const other: PDFRef | null = newest?.objectNumber === ref.objectNumber ? newest : null;
     const isFreed = reader.isFreed(ref.objectNumber) && !tree.has(ref);
-    if (isFreed || (other && other.generationNumber > ref.generationNumber)) {
+    if (isFreed || ref.objectNumber > MAX_OBJECT_NUMBER || (other && other.generationNumber > ref.generationNumber)) {
       context.delete(ref);
     } else {
       if (other) context.delete(other);
       newest = ref;
     }
   }
+  // New objects are numbered from here.
+  if (context.largestObjectNumber > MAX_OBJECT_NUMBER) context.largestObjectNumber = newest?.objectNumber ?? 0;
 }
 
 /**
@@ -146,6 +164,14 @@ export async function savePdf(document: PDFDocument): Promise<Uint8Array> {
     updateFieldAppearances: false,
     useObjectStreams: false,
   });
+}
+
+/** Writes a whole file with its objects in object streams, which makes it smaller, unless its PDF/A part forbids them. */
+export async function savePackedPdf(document: PDFDocument, objectsPerTick = OBJECTS_PER_TICK): Promise<Uint8Array> {
+  await document.flush();
+  dropContainers(document);
+  reserveListed(document);
+  return document.save({ addDefaultPage: false, objectsPerTick, rewrite: true, updateFieldAppearances: false });
 }
 
 /** What the file that was read had to find its objects by: they are written in another way. */

@@ -5,7 +5,7 @@ import { quadMeetsRect } from "./text-selection/boxes";
 import { limitRange } from "./text-selection/characters";
 
 /** What connects points, rectangles and boxes on a page with the characters of its text. All places are page space. */
-export { type CaretPlace, caretAt, caretIndexAt } from "./text-selection/caret";
+export { caretAt, caretIndexAt } from "./text-selection/caret";
 export { glyphAt, isOverText, wordAt } from "./text-selection/hitTesting";
 export {
   type AdjustedSelection,

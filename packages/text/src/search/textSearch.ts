@@ -4,7 +4,6 @@ export { type CompiledSearch, compileSearch } from "./text-search/compileSearch"
 export { hitContext } from "./text-search/hitContext";
 export {
   PageSearch,
-  type PageTextSource,
   type RunningSearch,
   type SearchSummary,
 } from "./text-search/pageSearch";

@@ -7,7 +7,7 @@ import { canEditMarkup } from "../selection/markupSelection";
 import type { ToolContext } from "./base";
 
 /** How a page is shown. */
-export interface ShownPage {
+export interface OverlayPage {
   readonly index: number;
   readonly unitsPerPixel: number;
   /** Without one the page stands as its file says. */
@@ -25,7 +25,11 @@ function selectedOn({ selection }: ToolContext, page: number, previews: readonly
 }
 
 /** Their outlines and edit handles. */
-export function selectionItems(context: ToolContext, page: ShownPage, previews: readonly Annotation[]): DrawingItem[] {
+export function selectionItems(
+  context: ToolContext,
+  page: OverlayPage,
+  previews: readonly Annotation[],
+): DrawingItem[] {
   const { unitsPerPixel } = page;
   const rights = { user: context.store.currentUser };
   const handles = handleContextFor(context, page);
@@ -36,7 +40,11 @@ export function selectionItems(context: ToolContext, page: ShownPage, previews: 
 }
 
 /** The edit handles among the `selectionItems`, in their order. */
-export function selectionHandles(context: ToolContext, page: ShownPage, previews: readonly Annotation[]): EditHandle[] {
+export function selectionHandles(
+  context: ToolContext,
+  page: OverlayPage,
+  previews: readonly Annotation[],
+): EditHandle[] {
   const handles = handleContextFor(context, page);
   if (!handles) return [];
   return selectedOn(context, page.index, previews).flatMap((markup) => editHandles(markup, handles));
@@ -44,7 +52,7 @@ export function selectionHandles(context: ToolContext, page: ShownPage, previews
 
 export function handleContextFor(
   context: ToolContext,
-  { index, unitsPerPixel, rotation }: ShownPage,
+  { index, unitsPerPixel, rotation }: OverlayPage,
 ): HandleContext | null {
   const page = context.page(index);
   if (!page) return null;

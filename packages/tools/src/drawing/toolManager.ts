@@ -9,7 +9,7 @@ import { setOwnSettingsHook, setToolOptions, type ToolOptions, toolOptions } fro
 import { InkTool, PanTool } from "./ink-select-pan";
 import { PathTool } from "./point-by-point";
 import { axisDistance } from "./pointerDrag";
-import { type ShownPage, selectionHandles, selectionItems, withPreviews } from "./selectionOverlay";
+import { type OverlayPage, selectionHandles, selectionItems, withPreviews } from "./selectionOverlay";
 
 export interface ToolManagerOptions extends Partial<ToolOptions> {
   /** Milliseconds; a press held longer is no tap. */
@@ -336,7 +336,7 @@ export class ToolManager {
     return handles.map(({ kind }) => kind);
   }
 
-  #shown(index: number, unitsPerPixel: number): ShownPage {
+  #shown(index: number, unitsPerPixel: number): OverlayPage {
     return { index, unitsPerPixel, rotation: this.#rotations.get(index) };
   }
 

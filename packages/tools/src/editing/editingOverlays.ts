@@ -27,7 +27,7 @@ import type { AreaMode } from "../selection/markupHitTest";
 import { draftCloudPath } from "./draftCloudPath";
 import type { EditHandle } from "./editHandles";
 
-export { type DraftCloudOptions, draftCloudPath } from "./draftCloudPath";
+export { draftCloudPath } from "./draftCloudPath";
 
 const HANDLE_BLUE: Colour = Object.freeze({ r: 0, g: 120, b: 215, a: 1 });
 const SNAP_ORANGE: Colour = Object.freeze({ r: 255, g: 140, b: 0, a: 1 });

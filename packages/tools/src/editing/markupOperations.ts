@@ -164,7 +164,7 @@ export function placeCopies(
   const box = geometry?.cropBox ?? null;
   const dx = shiftInside(point.x - middle.x, bounds.x1, bounds.x2, box && [box.x1, box.x2]);
   const dy = shiftInside(point.y - middle.y, bounds.y1, bounds.y2, box && [box.y1, box.y2]);
-  return copies.map((copy) => onPage(moveMarkup(copy, dx, dy), page, geometry));
+  return copies.map((copy) => movedToPage(moveMarkup(copy, dx, dy), page, geometry));
 }
 
 /** A shift that would leave the span is held back; one that can't fit into it stays. */
@@ -174,7 +174,7 @@ function shiftInside(shift: number, low: number, high: number, span: readonly [n
 }
 
 /** A measured markup takes the user unit of the page it comes to, which may be one of another drawing. */
-export function onPage(markup: Annotation, page: number, geometry: PageGeometry | null): Annotation {
+export function movedToPage(markup: Annotation, page: number, geometry: PageGeometry | null): Annotation {
   const { measure } = markup;
   const settings = measure && geometry && withUserUnit(measure.settings, geometry.userUnit);
   return updateAnnotation(markup, {
@@ -230,7 +230,7 @@ export function pasteXfdf(
   const copies = copyWithNewIds(markups, store.currentUser, options);
   return addAll(
     store,
-    copies.map((copy) => onPage(moveMarkup(copy, dx, dy), page, geometry)),
+    copies.map((copy) => movedToPage(moveMarkup(copy, dx, dy), page, geometry)),
     "paste",
   );
 }

@@ -18,7 +18,7 @@ import { type HitShapes, type HitStroke, hitBounds, hitShapes } from "./hitShape
 import { isSelectableMarkup } from "./markupSelection";
 
 export { freeTextFrame, freeTextFrameQuad } from "./freeTextFrame";
-export { type HitShapes, type HitStroke, type HitView, hitBounds, hitShapes } from "./hitShapes";
+export { type HitShapes, type HitView, hitBounds, hitShapes } from "./hitShapes";
 
 export interface HitOptions {
   /** Page units. */

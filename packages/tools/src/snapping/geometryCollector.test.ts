@@ -5,7 +5,6 @@ import {
   type CollectorOptions,
   GeometryCollector,
   GeometryLimitError,
-  isMatrix,
   type PathCommand,
   roundHalfEven,
 } from "./geometryCollector";
@@ -166,10 +165,3 @@ test.each([
   [2.4999, 2],
   [-0.2, 0],
 ])("rounds %d to %d", (value, whole) => expect(roundHalfEven(value)).toBe(whole));
-
-test("knows a matrix", () => {
-  expect([[1, 0, 0, 1, 0, 0], new Float32Array(6)].every(isMatrix)).toBe(true);
-  expect(
-    [null, [1, 0, 0, 1, 0], [1, 0, 0, 1, 0, Number.NaN], "123456", new DataView(new ArrayBuffer(6))].some(isMatrix),
-  ).toBe(false);
-});

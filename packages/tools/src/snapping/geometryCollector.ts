@@ -323,12 +323,6 @@ export function roundHalfEven(value: number): number {
   return (isOddHalf ? nearest - 1 : nearest) + 0;
 }
 
-export function isMatrix(value: unknown): value is Matrix {
-  if (!Array.isArray(value) && !(ArrayBuffer.isView(value) && !(value instanceof DataView))) return false;
-  const numbers = Array.from(value as ArrayLike<unknown>);
-  return numbers.length === 6 && numbers.every(Number.isFinite);
-}
-
 export function copyMatrix(m: Matrix): Matrix {
   return [m[0], m[1], m[2], m[3], m[4], m[5]];
 }

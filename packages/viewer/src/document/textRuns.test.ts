@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { FontObject, RendererPage, TextItem } from "./renderer/types";
+import type { FontObject, RendererPage, RendererTextItem } from "./renderer/types";
 import { metricsOfFont } from "./text-runs/fontMetrics";
 import { collectGlyphWidths, spreadWidth } from "./text-runs/glyphWidths";
 import { TextState, textRuns } from "./textRuns";
@@ -47,7 +47,7 @@ test("reads widths of both writing directions from a drawing list", () => {
 });
 
 /** A page whose fonts never come. */
-function pageWith(items: Partial<TextItem>[]) {
+function pageWith(items: Partial<RendererTextItem>[]) {
   let listsRead = 0;
   const page = {
     commonObjs: { has: () => false, get: () => null },

@@ -1,5 +1,5 @@
 import { IDENTITY_MATRIX, type Matrix } from "@quorvel/core/geometry";
-import type { RendererPage, TextContent, TextItem } from "./renderer/types";
+import type { RendererPage, RendererTextItem, TextContent } from "./renderer/types";
 import { metricsOf, withAdvances } from "./text-runs/advances";
 import type { TextState } from "./text-runs/textState";
 import { type FontMetrics, fontMetricsOf, type TextRun } from "./textRun";
@@ -38,7 +38,7 @@ function runsOf({ items }: TextContent): TextRun[] {
   return runs;
 }
 
-function runOf({ str, dir, transform, width, height, fontName, hasEOL }: TextItem): TextRun {
+function runOf({ str, dir, transform, width, height, fontName, hasEOL }: RendererTextItem): TextRun {
   const matrix = (transform ?? IDENTITY_MATRIX) as Matrix;
   const [a, b, c, d] = matrix;
   const isVertical = dir === "ttb";

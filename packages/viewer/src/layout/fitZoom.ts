@@ -1,7 +1,7 @@
 import { addRotations, clamp, type PageGeometry, pageSize, rotatedSize, type Size } from "@quorvel/core/geometry";
 
-const MIN_ZOOM = 0.05;
-const MAX_ZOOM = 100;
+export const MIN_ZOOM = 0.05;
+export const MAX_ZOOM = 100;
 const MIN_FIT_ZOOM = 0.01;
 
 export const DEFAULT_MARGIN = 10;

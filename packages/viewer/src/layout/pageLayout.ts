@@ -29,10 +29,9 @@ import {
 } from "./viewModes";
 
 export { maxElementHeight } from "./elementHeight";
-export { clampZoom, fitZoom } from "./fitZoom";
+export { clampZoom, fitZoom, MAX_ZOOM, MIN_ZOOM } from "./fitZoom";
 export {
   columnsOf,
-  hasCoverSlot,
   isContinuousMode,
   isGridMode,
   oneRowMode,

@@ -9,10 +9,8 @@ import {
   rectUnionAll,
   rectWidth,
 } from "@quorvel/core/geometry";
+import { MAX_ZOOM, MIN_ZOOM } from "../layout/pageLayout";
 import type { ViewerPointer } from "../viewer/input/types";
-
-const MIN_ZOOM = 0.05;
-const MAX_ZOOM = 100;
 
 /** Below each zoom the step in use there. */
 const ZOOM_STEPS: readonly (readonly [below: number, step: number])[] = [

@@ -15,7 +15,7 @@ export interface TextFrame {
   readonly width: number;
 }
 
-export interface TextLine {
+export interface PaintedLine {
   readonly text: string;
   readonly baseline: number;
   /** False only for a line that is justified. */
@@ -27,7 +27,7 @@ const UNDERLINE = 0.12;
 const STRIKE_LINE = -0.3;
 
 /** Where a line begins that takes that width. */
-export function lineStart({ item, width }: TextFrame, { text }: TextLine, lineWidth: number): number {
+export function lineStart({ item, width }: TextFrame, { text }: PaintedLine, lineWidth: number): number {
   const side = lineAlign(item.align, text);
   if (side === "centre") return -lineWidth / 2;
   return side === "right" ? width / 2 - lineWidth : -width / 2;

@@ -12,7 +12,7 @@ import {
 } from "@quorvel/core/geometry";
 import { boxFrame, type CanvasContext } from "./canvas";
 import { canvasFont, placeLettersAsSaved } from "./canvasFont";
-import { decorate, lineStart, type TextFrame, type TextLine } from "./textFrame";
+import { decorate, lineStart, type PaintedLine, type TextFrame } from "./textFrame";
 import { paintSpans } from "./textSpans";
 
 /** From a line's top down to its baseline, in line sizes. */
@@ -44,7 +44,7 @@ export function paintText(context: CanvasContext, item: TextItem, viewMatrix: Ma
   const ownSizes = item.lineSizes?.length === lines.length ? item.lineSizes : lines.map(() => font.size);
   const sizes = ownSizes.map((size) => size * scale);
   let top = blockTop(item, height, sizes);
-  const placed = lines.map((line, index): TextLine => {
+  const placed = lines.map((line, index): PaintedLine => {
     const baseline = top + BASELINE * sizes[index];
     top += LINE_HEIGHT * sizes[index];
     return { text: line, baseline, endsParagraph: item.align !== "justify" || (item.paragraphEnds?.[index] ?? true) };
@@ -54,7 +54,7 @@ export function paintText(context: CanvasContext, item: TextItem, viewMatrix: Ma
 }
 
 /** One line round the letters takes a small part of the time that white copies of them would take. */
-function paintHalo(frame: TextFrame, lines: readonly TextLine[], reach: number): void {
+function paintHalo(frame: TextFrame, lines: readonly PaintedLine[], reach: number): void {
   const { context, scale } = frame;
   context.strokeStyle = "#ffffff";
   context.lineWidth = 2 * reach * scale;
@@ -66,7 +66,7 @@ function paintHalo(frame: TextFrame, lines: readonly TextLine[], reach: number):
 }
 
 /** Sets from which side the canvas draws the line. */
-function alignTo({ context, item }: TextFrame, { text }: TextLine): void {
+function alignTo({ context, item }: TextFrame, { text }: PaintedLine): void {
   context.direction = baseDirectionOf(text);
   context.textAlign = CANVAS_ALIGNMENTS[lineAlign(item.align, text)];
 }
@@ -77,7 +77,7 @@ function blockTop({ verticalAlign }: TextItem, boxHeight: number, sizes: readonl
   return verticalAlign === "bottom" ? boxHeight / 2 - height : -height / 2;
 }
 
-function paintLine(frame: TextFrame, line: TextLine, spans: readonly TextSpan[] | undefined): void {
+function paintLine(frame: TextFrame, line: PaintedLine, spans: readonly TextSpan[] | undefined): void {
   const { context, item, width } = frame;
   if (line.text === "") return;
   if (spans?.length) {

@@ -6,7 +6,7 @@ import { baseDirectionOf, mergeFontStyle } from "@quorvel/annotations/rich-text/
 import { clamp, cssColour, type Matrix } from "@quorvel/core/geometry";
 import { drawApart } from "./canvas";
 import { canvasFont } from "./canvasFont";
-import { decorate, lineStart, type TextFrame, type TextLine } from "./textFrame";
+import { decorate, lineStart, type PaintedLine, type TextFrame } from "./textFrame";
 
 const NO_BREAK_SPACE = "\u00a0";
 
@@ -19,7 +19,7 @@ interface DrawnPiece {
 }
 
 /** Draws a line piece by piece: each has its own font and one direction. */
-export function paintSpans(frame: TextFrame, line: TextLine, lineSpans: readonly TextSpan[]): void {
+export function paintSpans(frame: TextFrame, line: PaintedLine, lineSpans: readonly TextSpan[]): void {
   const { context, item, width } = frame;
   const spans = line.endsParagraph ? lineSpans : justifiableSpans(lineSpans);
   const text = spans.map((span) => span.text).join("");

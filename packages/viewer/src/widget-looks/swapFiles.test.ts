@@ -14,7 +14,7 @@ import {
   scanPdfValue,
   trailerSecurityText,
 } from "./swapFiles";
-import { buttonDrawing, GREEN, ICON, YELLOW } from "./testButtons";
+import { buttonDrawing, GREEN_FORM, ICON, YELLOW_FORM } from "./testButtons";
 import type { AppearanceSwap, IconLook } from "./types";
 
 const ICON_LOOK: IconLook = {
@@ -44,7 +44,7 @@ const swapTo = (num: number, look: AppearanceSwap["look"]): AppearanceSwap => ({
   look,
 });
 const showing = (num: number, stream: number) => swapTo(num, { stream: { num: stream, gen: 0 } });
-const SWAPS = [showing(100, GREEN), swapTo(101, { icon: ICON_LOOK })];
+const SWAPS = [showing(100, GREEN_FORM), swapTo(101, { icon: ICON_LOOK })];
 
 const plain = buttonDrawing(["/FT /Btn /T (a)", "/FT /Btn /T (b)"]);
 
@@ -72,7 +72,7 @@ test("an update behind the file turns widgets into buttons with the looks wanted
   const objects = PdfObjects.open(plain);
   expect(appendSwapUpdate(objects, plain, [])).toBeNull();
   expect(
-    appendSwapUpdate(objects, plain, [showing(303, GREEN), { ...SWAPS[0], rect: { ...RECT, x2: 10 } }]),
+    appendSwapUpdate(objects, plain, [showing(303, GREEN_FORM), { ...SWAPS[0], rect: { ...RECT, x2: 10 } }]),
   ).toBeNull();
   expect(appendSwapUpdate(objects, plain.subarray(0, plain.length - 30), SWAPS)).toBeNull();
 });
@@ -98,7 +98,12 @@ test("a file of its own holds only the widgets and what their looks need", () =>
   expect(faultsOf(built)).toBe("");
   expect(looksOf(built)).toEqual([GREEN_CONTENT, ICON_CONTENT]);
   const copy = PdfObjects.open(built);
-  expect([GREEN, ICON, YELLOW, 4].map((num) => copy.get(num) !== undefined)).toEqual([true, true, false, false]);
+  expect([GREEN_FORM, ICON, YELLOW_FORM, 4].map((num) => copy.get(num) !== undefined)).toEqual([
+    true,
+    true,
+    false,
+    false,
+  ]);
   expect(latin1Text(built)).toContain("/MediaBox [0 0 200 100] /CropBox [5 5 195 95] /Resources");
   expect(latin1Text(buildSwapFile(objects, SWAPS, { ...GEOMETRY, userUnit: 2 })!)).toContain("95] /UserUnit 2 /Res");
 });
@@ -110,7 +115,7 @@ test("a widget whose look costs too much is left out alone, and shared objects c
     const bytes = buildSwapFile(objects, swaps, GEOMETRY, { ...SWAP_FILE_LIMITS, ...limits });
     return bytes && looksOf(bytes).length;
   };
-  const both = [showing(100, GREEN), showing(101, GREEN)];
+  const both = [showing(100, GREEN_FORM), showing(101, GREEN_FORM)];
   expect([built({ maxBytes: cost }, ...both), built({ maxObjects: 1 }, ...both)]).toEqual([2, 2]);
   expect(built({ maxBytes: cost }, showing(100, ICON), ...both)).toBe(2);
   expect(built({ maxBytesPerWidget: cost - 1 }, ...both)).toBeNull();

@@ -3,8 +3,8 @@ import { testDrawing } from "../document/testDrawings";
 /** A form XObject 10 wide and 20 high: red below, blue above. */
 export const ICON = 300;
 /** A green and a yellow form XObject, 20 by 20. */
-export const GREEN = 301;
-export const YELLOW = 302;
+export const GREEN_FORM = 301;
+export const YELLOW_FORM = 302;
 
 interface ButtonDrawingOptions {
   /** The form's fields, where they aren't the widgets themselves. */
@@ -34,8 +34,8 @@ export function buttonDrawing(widgets: readonly string[], options: ButtonDrawing
         "/Type /XObject /Subtype /Form /BBox [0 20 10 0]",
         "1 0 0 rg 0 0 10 10 re f 0 0 1 rg 0 10 10 10 re f",
       );
-      file.stream(GREEN, form20, "0 1 0 rg 0 0 20 20 re f");
-      file.stream(YELLOW, form20, "1 1 0 rg 0 0 20 20 re f");
+      file.stream(GREEN_FORM, form20, "0 1 0 rg 0 0 20 20 re f");
+      file.stream(YELLOW_FORM, form20, "1 1 0 rg 0 0 20 20 re f");
     },
   });
 }

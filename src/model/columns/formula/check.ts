@@ -1,34 +1,37 @@
+import { type Refusal, refuse } from "../../refusal";
 import { COLUMN_LIMITS, type CustomColumn, type FormulaConstant } from "../columnTypes";
 import { parseFormula } from "./parser";
 import { MAX_FORMULA_CHAIN } from "./plan";
 import { constantsOf, formulaSource } from "./sources";
 
-/** The first thing that is wrong with the formula of a column, as a sentence; null for a sound one. */
+/** The first thing that is wrong with the formula of a column, null for a sound one. */
 export function checkFormula(
   formula: string,
   columns: readonly CustomColumn[],
   constants: readonly FormulaConstant[],
   ownId?: string,
-): string | null {
-  if (formula.length > COLUMN_LIMITS.formula) return `Formulas are at most ${COLUMN_LIMITS.formula} characters.`;
-  const { steps, problem } = parseFormula(formula);
-  if (!steps) return problem;
+): Refusal | null {
+  if (formula.length > COLUMN_LIMITS.formula)
+    return refuse(`Formulas are at most ${COLUMN_LIMITS.formula} characters.`);
+  const parsed = parseFormula(formula);
+  if (!parsed.ok) return parsed;
   const unknown = columnNames(formula).find((name) => !formulaSource(name, columns));
-  if (unknown !== undefined) return `No number column is named "${unknown}".`;
+  if (unknown !== undefined) return refuse(`No number column is named "${unknown}".`);
   const { values } = constantsOf(constants);
-  for (const step of steps) {
+  for (const step of parsed.steps) {
     if (step.kind !== "constant" || values.has(step.name.toLowerCase())) continue;
-    return `${step.name} is not a constant (add it under Constants).`;
+    return refuse(`${step.name} is not a constant (add it under Constants).`);
   }
   const heights = chainHeights(formula, columns);
   if ([...heights.keys()].some(({ id }) => id === ownId)) {
-    return "A formula cannot use its own column, even through another formula.";
+    return refuse("A formula cannot use its own column, even through another formula.");
   }
-  return 1 + Math.max(0, ...heights.values()) > MAX_FORMULA_CHAIN ? "Too many chained columns." : null;
+  return 1 + Math.max(0, ...heights.values()) > MAX_FORMULA_CHAIN ? refuse("Too many chained columns.") : null;
 }
 
 function columnNames(formula: string): string[] {
-  return parseFormula(formula).steps?.flatMap((step) => (step.kind === "column" ? [step.name] : [])) ?? [];
+  const parsed = parseFormula(formula);
+  return parsed.ok ? parsed.steps.flatMap((step) => (step.kind === "column" ? [step.name] : [])) : [];
 }
 
 /** Every formula column that the formula reaches, with the length of the chain that it heads; circles are cut. */

@@ -34,8 +34,8 @@ export function evaluateFormula(
   };
 
   function compute(text: string): number | null {
-    const { steps } = parseFormula(text);
-    return steps && scope.spend(1 + Math.floor(text.length / 16)) ? runFormula(steps, scope) : null;
+    const parsed = parseFormula(text);
+    return parsed.ok && scope.spend(1 + Math.floor(text.length / 16)) ? runFormula(parsed.steps, scope) : null;
   }
 
   return compute(formula);

@@ -76,21 +76,21 @@ test.each([
   ["abs(1, 2)", "ABS takes 1 value."],
   ["IF(1, 2)", "IF takes 3 values."],
   ["round()", "ROUND takes 1 to 2 values."],
-  [nested(20), null],
+  [nested(20), undefined],
   [nested(21), "Too many brackets."],
   [`1${"+1".repeat(300)}`, "The formula is too long."],
   [" ".repeat(1001), "Formulas are at most 1000 characters."],
   ["{Notes} + {Rate}", 'No number column is named "notes".'],
   ["Rate * PI", "Rate is not a constant (add it under Constants)."],
-  ["{Cost} * Waste", null],
-])("checks %s", (formula, problem) => expect(checkFormula(formula, columns, constants)).toBe(problem));
+  ["{Cost} * Waste", undefined],
+])("checks %s", (formula, problem) => expect(checkFormula(formula, columns, constants)?.reason).toBe(problem));
 
 describe("formula columns that use each other", () => {
   const circle = [formulaColumn("A", "{B} + 1"), formulaColumn("B", "{A} + 1"), formulaColumn("C", "IF(1, 5, {A})")];
 
   test("are refused in a circle, and show nothing when they were stored in one", () => {
     const problem = "A formula cannot use its own column, even through another formula.";
-    expect(checkFormula("{B} + 1", circle, [], "A")).toBe(problem);
+    expect(checkFormula("{B} + 1", circle, [], "A")?.reason).toBe(problem);
     expect(checkFormula("{B} + 1", circle, [], "D")).toBeNull();
     expect(circle.map((column) => columnCellText(row(), column, circle))).toEqual(["", "", "5"]);
     expect(evaluateFormula("{A}", row(), circle)).toBeNull();
@@ -103,7 +103,8 @@ describe("formula columns that use each other", () => {
     const shown = (list: CustomColumn[]) => list.map((column) => columnCellText(row(), column, chain)).join();
     expect(shown(chain)).toBe("1,2,3,4,5,6,7,8,9,");
     expect(shown(chain.toReversed())).toBe(",9,8,7,6,5,4,3,2,1");
-    expect([7, 8].map((place) => checkFormula(`{F${place}}`, chain, []))).toEqual([null, "Too many chained columns."]);
+    const refusals = [7, 8].map((place) => checkFormula(`{F${place}}`, chain, []));
+    expect(refusals).toEqual([null, { ok: false, reason: "Too many chained columns." }]);
     expect([8, 9].map((place) => evaluateFormula(chain[place].formula!, row(), chain))).toEqual([9, null]);
   });
 });

@@ -1,8 +1,8 @@
 export * from "./cellText";
 export { checkFormula } from "./check";
 export { evaluateFormula } from "./evaluate";
-export { formulaFields, formulaFunctionNames, isFormulaWord } from "./language";
-export { type FormulaStep, type ParsedFormula, parseFormula } from "./parser";
-export { compileFormulas, type FormulaPlan } from "./plan";
+export { formulaFields, isFormulaWord } from "./language";
+export { parseFormula } from "./parser";
+export { compileFormulas } from "./plan";
 export type { FormulaRow } from "./sources";
-export { FormulaProblem, type Token, tokenizeFormula } from "./tokens";
+export { tokenizeFormula } from "./tokens";

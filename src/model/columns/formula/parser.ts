@@ -1,5 +1,6 @@
+import { type Refusal, refuse } from "../../refusal";
 import { formulaFunctionNames, functionRange } from "./language";
-import { FormulaProblem, type Token, tokenizeFormula } from "./tokens";
+import { FormulaProblem, type FormulaToken, tokenizeFormula } from "./tokens";
 
 /**
  * A formula is kept as steps for a machine with a stack of numbers: every step takes its operands from the top and
@@ -18,9 +19,7 @@ export type FormulaStep =
   | { readonly kind: "if"; readonly skip: number }
   | { readonly kind: "skip"; readonly skip: number };
 
-export type ParsedFormula =
-  | { readonly steps: readonly FormulaStep[]; readonly problem: null }
-  | { readonly steps: null; readonly problem: string };
+export type ParsedFormula = { readonly ok: true; readonly steps: readonly FormulaStep[] } | Refusal;
 
 const MAX_OPEN_BRACKETS = 20;
 const MAX_KNOWN_FORMULAS = 400;
@@ -39,20 +38,20 @@ export function parseFormula(formula: string): ParsedFormula {
 
 function parse(formula: string): ParsedFormula {
   try {
-    return { steps: new Parser(tokenizeFormula(formula)).formula(), problem: null };
+    return { ok: true, steps: new Parser(tokenizeFormula(formula)).formula() };
   } catch (error) {
-    if (error instanceof FormulaProblem) return { steps: null, problem: error.message };
+    if (error instanceof FormulaProblem) return refuse(error.message);
     throw error;
   }
 }
 
 /** One method for each level of the grammar, the loosest first; each gives the steps of what it read. */
 class Parser {
-  readonly #tokens: readonly Token[];
+  readonly #tokens: readonly FormulaToken[];
   #at = 0;
   #openBrackets = 0;
 
-  constructor(tokens: readonly Token[]) {
+  constructor(tokens: readonly FormulaToken[]) {
     this.#tokens = tokens;
   }
 
@@ -155,6 +154,6 @@ function choice([condition, yes, no]: readonly FormulaStep[][]): FormulaStep[] {
   return [...condition, { kind: "if", skip: yes.length + 1 }, ...yes, { kind: "skip", skip: no.length }, ...no];
 }
 
-function outOfPlace({ text }: Token): FormulaProblem {
+function outOfPlace({ text }: FormulaToken): FormulaProblem {
   return new FormulaProblem(`"${text}" is out of place.`);
 }

@@ -1,7 +1,7 @@
 import type { CustomColumn, FormulaConstant } from "../columnTypes";
 import { type FormulaStep, parseFormula } from "./parser";
 import { type FormulaScope, runFormula } from "./run";
-import { type Constants, constantsOf, type FormulaRow, formulaSource, type NumberSource } from "./sources";
+import { type Constants, constantsOf, type FormulaRow, formulaSource, type NumberSource, oncePerList } from "./sources";
 
 /** The formula columns of a list, made ready for computing row after row. */
 export interface FormulaPlan {
@@ -24,25 +24,20 @@ export const MAX_FORMULA_CHAIN = 9;
 const MAX_CELL_STEPS = 100_000;
 const MAX_KNOWN_ROWS = 20_000;
 
-const plans = new WeakMap<readonly CustomColumn[], FormulaPlan>();
-let latest: { readonly key: string; readonly plan: FormulaPlan } | null = null;
-
 /** Lists that define the same columns share a plan. */
-export function compileFormulas(columns: readonly CustomColumn[]): FormulaPlan {
-  const known = plans.get(columns);
-  if (known) return known;
-  const key = JSON.stringify(columns.map(({ id, name, type, formula }) => [id, name, type, formula]));
-  if (latest?.key !== key) latest = { key, plan: makePlan(columns) };
-  plans.set(columns, latest.plan);
-  return latest.plan;
-}
+export const compileFormulas = oncePerList(
+  makePlan,
+  (a: CustomColumn, b: CustomColumn) =>
+    a.id === b.id && a.name === b.name && a.type === b.type && a.formula === b.formula,
+);
 
 function makePlan(columns: readonly CustomColumn[]): FormulaPlan {
   const planned = new Map<CustomColumn, PlannedFormula>();
   for (const column of columns) {
     const { type, formula: text = "" } = column;
-    const { steps } = parseFormula(text);
-    if (type === "formula" && steps) planned.set(column, { text, steps });
+    if (type !== "formula") continue;
+    const parsed = parseFormula(text);
+    if (parsed.ok) planned.set(column, { text, steps: parsed.steps });
   }
   const inputs: NumberSource[] = [];
   const names = new Map<string, number | PlannedFormula>();

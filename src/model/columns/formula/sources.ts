@@ -1,3 +1,4 @@
+import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { ColumnValues, CustomColumn, FormulaConstant } from "../columnTypes";
 import { columnValueIn } from "../columnValues";
 import { builtInConstants } from "./language";
@@ -5,8 +6,7 @@ import { builtInConstants } from "./language";
 /** What formulas and cells read of a markup's row. */
 export interface FormulaRow {
   readonly id: string;
-  /** Counted from 1. */
-  readonly page: number;
+  readonly page: PageNumber;
   readonly replies: readonly unknown[];
   readonly measurement?: { readonly value: number } | null;
   readonly columns?: ColumnValues | null;
@@ -60,20 +60,33 @@ export interface Constants {
 /** One list for all who have none: what is made of a list is kept with it. */
 export const NO_CONSTANTS: readonly FormulaConstant[] = Object.freeze([]);
 
-export const constantsOf = oncePerList((constants: readonly FormulaConstant[]): Constants => {
-  const all = [...constants, ...Object.entries(builtInConstants).map(([name, value]) => ({ name, value }))];
-  const values = new Map(all.map(({ name, value }) => [name.toLowerCase(), value]));
-  return { values, signature: JSON.stringify([...values]) };
-});
+export const constantsOf = oncePerList(
+  (constants: readonly FormulaConstant[]): Constants => {
+    const all = [...constants, ...Object.entries(builtInConstants).map(([name, value]) => ({ name, value }))];
+    const values = new Map(all.map(({ name, value }) => [name.toLowerCase(), value]));
+    return { values, signature: JSON.stringify([...values]) };
+  },
+  (a, b) => a.name === b.name && a.value === b.value,
+);
 
-/** Rows of a long list ask with the same list again and again. */
-function oncePerList<List extends object, Result>(build: (list: List) => Result): (list: List) => Result {
-  const built = new WeakMap<List, Result>();
+/**
+ * Rows of a long list ask with the same list again and again, or each with a fresh copy of it. What was made of a list
+ * also serves the next one whose entries say the same.
+ */
+export function oncePerList<Entry extends object, Result>(
+  build: (list: readonly Entry[]) => Result,
+  saysTheSame: (a: Entry, b: Entry) => boolean = () => false,
+): (list: readonly Entry[]) => Result {
+  const built = new WeakMap<readonly Entry[], Result>();
+  let latest: { readonly list: readonly Entry[]; readonly result: Result } | null = null;
+  const isLatest = (list: readonly Entry[]) =>
+    latest?.list.length === list.length &&
+    latest.list.every((entry, place) => entry === list[place] || saysTheSame(entry, list[place]));
   return (list) => {
     const known = built.get(list);
     if (known !== undefined) return known;
-    const result = build(list);
-    built.set(list, result);
-    return result;
+    if (!latest || !isLatest(list)) latest = { list, result: build(list) };
+    built.set(list, latest.result);
+    return latest.result;
   };
 }

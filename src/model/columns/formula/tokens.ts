@@ -1,4 +1,4 @@
-export interface Token {
+export interface FormulaToken {
   readonly kind: "number" | "name" | "column" | "operator";
   /** As typed. */
   readonly text: string;
@@ -14,8 +14,8 @@ const BLANKS = /[ \t]*/y;
 const TOKEN = /([\d.]+)|([a-z_]\w*)|\{([^}]*)\}|[<>]=|<>|[-+*/%^()=,<>]/iy;
 
 /** Throws a FormulaProblem for text that holds no tokens. */
-export function tokenizeFormula(formula: string): Token[] {
-  const tokens: Token[] = [];
+export function tokenizeFormula(formula: string): FormulaToken[] {
+  const tokens: FormulaToken[] = [];
   for (let at = skipBlanks(formula, 0); at < formula.length; at = skipBlanks(formula, at)) {
     const token = readToken(formula, at);
     tokens.push(token);
@@ -31,7 +31,7 @@ function skipBlanks(formula: string, at: number): number {
   return BLANKS.lastIndex;
 }
 
-function readToken(formula: string, at: number): Token {
+function readToken(formula: string, at: number): FormulaToken {
   TOKEN.lastIndex = at;
   const match = TOKEN.exec(formula);
   if (!match) {

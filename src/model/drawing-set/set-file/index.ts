@@ -12,7 +12,7 @@ export {
   removeSetEntry,
 } from "./setEditing";
 export { isSetFileTooLarge, parseSetFile, type SetFileResult, setFileName, writeSetFile } from "./setFileFormat";
-export { findSheet, setPageAt, setPageOf, setPageRange, setPages } from "./setPages";
+export { findSheet, setPageAt, setPageOf, setPages } from "./setPages";
 export { findSetEntryByLink, isSafeSetPath, isSetPdfPath, relativeSetPath } from "./setPaths";
 export { cleanSetText } from "./setText";
 export { mergeSheetInfo, type SheetChange, setSheetInfo } from "./sheetEditing";

@@ -2,9 +2,9 @@ import { clamp } from "@quorvel/core/geometry";
 import { SET_MAX_ENTRIES, SET_MAX_PAGES } from "./limits";
 import { setName } from "./setFileFormat";
 import { fileNameOf, hasPdfName, setPathOfFile } from "./setPaths";
-import type { PickedFile, SetEntry, SetFile } from "./types";
+import type { PickedSetFile, SetEntry, SetFile } from "./types";
 
-export interface CountedFile extends PickedFile {
+export interface CountedFile extends PickedSetFile {
   readonly pages: number;
 }
 
@@ -31,14 +31,14 @@ export function addFilesToSet(set: SetFile, files: readonly CountedFile[]): { se
 }
 
 /** For each entry the index of its file among the picked ones, or -1. No file serves two entries. */
-export function matchSetEntries(set: SetFile, files: readonly PickedFile[]): number[] {
+export function matchSetEntries(set: SetFile, files: readonly PickedSetFile[]): number[] {
   // An entry made from a file holds its name in a tidied form.
   const nameOf = (fileName: string) => setPathOfFile(fileName).toLowerCase();
   const names = files.map((file) => nameOf(file.name));
   const used = new Set<number>();
   return set.entries.map(({ path, size }) => {
     const wanted = nameOf(fileNameOf(path));
-    const fits = (file: PickedFile, index: number) =>
+    const fits = (file: PickedSetFile, index: number) =>
       !used.has(index) && names[index] === wanted && (size === undefined || size === file.size);
     const found = files.findIndex(fits);
     if (found >= 0) used.add(found);

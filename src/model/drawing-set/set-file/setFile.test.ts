@@ -17,7 +17,7 @@ const fileText = (members: object) => JSON.stringify({ format: "quorvel-set", ve
 const read = (...entries: unknown[]) => parseSetFile(fileText({ entries }));
 const errorOf = (text: unknown) => {
   const result = parseSetFile(text);
-  return result.ok ? null : result.error;
+  return result.ok ? null : result.reason;
 };
 
 const OUTSIDE = "This set file names a file outside its folder.";

@@ -1,3 +1,5 @@
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import { type Refusal, refuse } from "../../refusal";
 import {
   intInRange,
   SET_FILE_EXTENSION,
@@ -13,8 +15,7 @@ import type { SetEntry, SetFile, SheetInfo } from "./types";
 const VERSION = 1;
 const DEFAULT_NAME = "Set";
 
-export type SetFileResult =
-  { readonly ok: true; readonly set: SetFile } | { readonly ok: false; readonly error: string };
+export type SetFileResult = { readonly ok: true; readonly set: SetFile } | Refusal;
 
 export function setName(name: unknown): string {
   return cleanSetText(name) || DEFAULT_NAME;
@@ -43,7 +44,6 @@ export function isSetFileTooLarge(text: string): boolean {
   return text.length > SET_FILE_MAX_BYTES || new TextEncoder().encode(text).length > SET_FILE_MAX_BYTES;
 }
 
-/** The error is a sentence for the user. */
 export function parseSetFile(text: unknown): SetFileResult {
   if (typeof text !== "string") return refuse("This is not a set file.");
   if (isSetFileTooLarge(text)) return refuse("This set file is too large (over 512 KB).");
@@ -61,10 +61,6 @@ export function parseSetFile(text: unknown): SetFileResult {
     entries.push(readEntry(item.path, item));
   }
   return { ok: true, set: { name: setName(file.name), entries } };
-}
-
-function refuse(error: string): SetFileResult {
-  return { ok: false, error };
 }
 
 function parseJson(text: string): unknown {
@@ -96,7 +92,7 @@ function readEntry(path: string, item: Record<string, unknown>): SetEntry {
 }
 
 function readSheets(items: readonly unknown[]): SheetInfo[] {
-  const sheets = new Map<number, SheetInfo>();
+  const sheets = new Map<PageNumber, SheetInfo>();
   for (const item of items.slice(0, SET_MAX_PAGES)) {
     const page = isObject(item) ? intInRange(item.page, SET_MAX_PAGES) : undefined;
     if (page === undefined || sheets.has(page)) continue;
@@ -108,7 +104,7 @@ function readSheets(items: readonly unknown[]): SheetInfo[] {
 }
 
 /** Null for a sheet that has neither number nor name. */
-export function sheetInfo(page: number, rawNumber: unknown, rawName: unknown): SheetInfo | null {
+export function sheetInfo(page: PageNumber, rawNumber: unknown, rawName: unknown): SheetInfo | null {
   const number = cleanSetText(rawNumber);
   const name = cleanSetText(rawName);
   return number || name ? { page, ...(number && { number }), ...(name && { name }) } : null;

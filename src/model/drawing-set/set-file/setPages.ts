@@ -1,4 +1,5 @@
 import { clamp } from "@quorvel/core/geometry";
+import type { PageNumber } from "@quorvel/core/pageCounting";
 import { fileNameOf } from "./setPaths";
 import type { SetEntry, SetFile, SetPage } from "./types";
 
@@ -38,7 +39,7 @@ export function setPageAt(rows: readonly SetPage[], position: number): SetPage |
   return rows[clamp(Math.round(position) || 1, 1, rows.length) - 1];
 }
 
-export function setPageOf(rows: readonly SetPage[], entry: number, page: number): number | null {
+export function setPageOf(rows: readonly SetPage[], entry: number, page: PageNumber): PageNumber | null {
   return rows.find((row) => row.entry === entry && row.page === page)?.setPage ?? null;
 }
 

@@ -1,3 +1,4 @@
+import type { PageNumber } from "@quorvel/core/pageCounting";
 import { intInRange, SET_MAX_PAGES } from "./limits";
 import { cleanSetText } from "./setText";
 import type { SetEntry, SetFile, SheetInfo } from "./types";
@@ -8,7 +9,7 @@ export interface SheetChange {
   readonly name?: string;
 }
 
-export function setSheetInfo(set: SetFile, entryIndex: number, page: number, change: SheetChange): SetFile {
+export function setSheetInfo(set: SetFile, entryIndex: number, page: PageNumber, change: SheetChange): SetFile {
   const entry = set.entries[entryIndex];
   if (!entry || intInRange(page, SET_MAX_PAGES) === undefined) return set;
   const sheets = sheetsByPage(entry);

@@ -1,4 +1,5 @@
 import { clamp } from "@quorvel/core/geometry";
+import { type PageIndex, type PageNumber, pageNumberOf } from "@quorvel/core/pageCounting";
 import { isPaperSize, titleBlockWords, withoutPunctuation } from "../../sheets/sheetNumbers";
 import { SET_MAX_PAGES } from "./limits";
 import { sheetInfo } from "./setFileFormat";
@@ -15,8 +16,8 @@ const NUMBER_AND_NAME = new RegExp(`^(${NUMBER})(?:\\s*[-:]\\s*|\\s+)(\\S.*)$`);
 /** What a guess needs of a bookmark. */
 export interface SheetBookmark {
   readonly title: string;
-  /** The page it leads to, counted from 0. */
-  readonly dest: { readonly page: number } | null;
+  /** Where it leads. */
+  readonly dest: { readonly page: PageIndex } | null;
   readonly children: readonly SheetBookmark[];
 }
 
@@ -39,12 +40,13 @@ export function sheetsFromPageLabels(
 }
 
 /** By page, in reading order. Bookmarks of crafted files nest deeper than calls can. */
-function firstTitles(outline: readonly SheetBookmark[]): Map<number, string> {
-  const titles = new Map<number, string>();
+function firstTitles(outline: readonly SheetBookmark[]): Map<PageNumber, string> {
+  const titles = new Map<PageNumber, string>();
   const waiting = outline.toReversed();
   for (let bookmark = waiting.pop(); bookmark; bookmark = waiting.pop()) {
     const { title, dest, children } = bookmark;
-    if (dest && !titles.has(dest.page + 1)) titles.set(dest.page + 1, title);
+    const page = dest && pageNumberOf(dest.page);
+    if (page !== null && !titles.has(page)) titles.set(page, title);
     for (const child of children.toReversed()) waiting.push(child);
   }
   return titles;

@@ -1,3 +1,5 @@
+import type { PageNumber } from "@quorvel/core/pageCounting";
+
 /** A drawing set: PDF files of one folder tree, worked on as one sequence of sheets. Every function here returns new records. */
 export interface SetFile {
   readonly name: string;
@@ -13,27 +15,27 @@ export interface SetEntry {
   /** In bytes; a picked file must have this size to be taken for the entry's. */
   readonly size?: number;
   /** The first and last page that belong to the set, where not all do. */
-  readonly from?: number;
-  readonly to?: number;
+  readonly from?: PageNumber;
+  readonly to?: PageNumber;
   /** By page, each page once. */
   readonly sheets?: readonly SheetInfo[];
 }
 
 /** Always holds a number or a name. */
 export interface SheetInfo {
-  readonly page: number;
+  readonly page: PageNumber;
   readonly number?: string;
   readonly name?: string;
 }
 
 /** One sheet of the set's whole sequence. */
 export interface SetPage {
-  /** Counted from 1 through the whole set. */
-  readonly setPage: number;
+  /** Counted through the whole set. */
+  readonly setPage: PageNumber;
   /** The index of its entry. */
   readonly entry: number;
-  /** Counted from 1 in its drawing. */
-  readonly page: number;
+  /** In its drawing. */
+  readonly page: PageNumber;
   readonly number: string;
   readonly name: string;
   /** The entry has no file at hand. */
@@ -41,7 +43,7 @@ export interface SetPage {
 }
 
 /** What is known of a file that the user picked. */
-export interface PickedFile {
+export interface PickedSetFile {
   readonly name: string;
   readonly size: number;
 }

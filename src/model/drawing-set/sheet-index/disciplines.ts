@@ -1,3 +1,4 @@
+import type { PageNumber } from "@quorvel/core/pageCounting";
 import { type DisciplinePrefix, sheetLetters } from "../../sheets/sheetNumbers";
 import { cleanSetText } from "../set-file";
 
@@ -13,8 +14,7 @@ const PREFIX_LINE = /^([a-z]{1,3})\s*[=:\-\s]\s*(.*)$/is;
 const UNSORTED = { key: "?", name: "Unsorted" };
 
 export interface Sheet {
-  /** Counted from 1 in the drawing. */
-  readonly page: number;
+  readonly page: PageNumber;
   readonly number: string;
   readonly title: string;
   readonly revision: string;
@@ -25,7 +25,7 @@ export interface DisciplineGroup {
   readonly key: string;
   readonly name: string;
   /** Ascending. */
-  readonly pages: readonly number[];
+  readonly pages: readonly PageNumber[];
 }
 
 /** Reads the list that a person typed, a discipline a line. The first line for a prefix counts. */
@@ -61,10 +61,10 @@ export function disciplineOf(
 export function groupByDiscipline(
   sheets: readonly Sheet[],
   prefixes: readonly DisciplinePrefix[],
-  moves: ReadonlyMap<number, string> = new Map(),
+  moves: ReadonlyMap<PageNumber, string> = new Map(),
 ): DisciplineGroup[] {
   const groups = [...prefixes.map(({ prefix, name }) => ({ key: prefix, name })), UNSORTED];
-  const pages = new Map(groups.map(({ key }) => [key, [] as number[]]));
+  const pages = new Map(groups.map(({ key }) => [key, [] as PageNumber[]]));
   for (const { page, number } of sheets.slice(0, MAX_SHEETS)) {
     const chosen = pages.get(moves.get(page) ?? "");
     const own = pages.get(disciplineOf(number, prefixes)?.prefix ?? UNSORTED.key);

@@ -1,4 +1,5 @@
 import { type CsvColumn, csvTable } from "@quorvel/annotations/measuring/takeoff/csv";
+import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { DisciplineGroup, Sheet } from "./disciplines";
 
 export interface SheetIndexRow {
@@ -6,10 +7,10 @@ export interface SheetIndexRow {
   readonly title: string;
   readonly discipline: string;
   readonly file: string;
-  /** Counted from 1 in the discipline's own file. */
-  readonly pageInFile: number;
-  /** Counted from 1 in the drawing that was split. */
-  readonly pageInOriginal: number;
+  /** In the discipline's own file. */
+  readonly pageInFile: PageNumber;
+  /** In the drawing that was split. */
+  readonly pageInOriginal: PageNumber;
   readonly revision: string;
 }
 

@@ -7,7 +7,7 @@ export function labelUnitsFor(worldUnit: LengthUnit): LabelUnitChoice {
 }
 
 /** The label units of the tools; those of a markup stand in its data, see `measurementLabels`. */
-export function labelUnitsOf(
+export function chosenLabelUnits(
   { units, unitsChosen }: { readonly units: LabelUnitChoice; readonly unitsChosen: boolean },
   worldUnit?: LengthUnit | null,
 ): LabelUnitChoice {

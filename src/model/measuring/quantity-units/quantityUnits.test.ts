@@ -2,6 +2,7 @@ import { customScale } from "@quorvel/measure/scales";
 import { describe, expect, test } from "vitest";
 import {
   areaDetailText,
+  chosenLabelUnits,
   colourName,
   convertVolume,
   countAngle,
@@ -9,7 +10,6 @@ import {
   countSizeFactor,
   distinctRatios,
   groupKey,
-  labelUnitsOf,
   parseWidthOrDepth,
   positiveNumber,
   ratioText,
@@ -40,7 +40,7 @@ describe("typed numbers", () => {
     ["100000.5", "That is too large"],
   ])("a width or depth of '%s'", (text, result) => {
     const typed = parseWidthOrDepth(text);
-    expect(typed.ok ? typed.value : typed.message).toBe(result);
+    expect(typed.ok ? typed.value : typed.reason).toBe(result);
   });
 
   test("rises, counts and sizes", () => {
@@ -89,11 +89,11 @@ test("quantities are added up when their units convert", () => {
 test("label units follow the scale until the user chooses", () => {
   const chosen = (unitsChosen: boolean) => ({ units: "both", unitsChosen }) as const;
   expect([
-    labelUnitsOf(chosen(true), "in"),
-    labelUnitsOf(chosen(false), "in"),
-    labelUnitsOf(chosen(false), "mm"),
+    chosenLabelUnits(chosen(true), "in"),
+    chosenLabelUnits(chosen(false), "in"),
+    chosenLabelUnits(chosen(false), "mm"),
   ]).toEqual(["both", "ft", "metric"]);
-  expect(labelUnitsOf(chosen(false))).toBe("both");
+  expect(chosenLabelUnits(chosen(false))).toBe("both");
 });
 
 describe("scales as ratios", () => {

@@ -1,4 +1,5 @@
 import { clamp } from "@quorvel/core/geometry";
+import type { PageNumber } from "@quorvel/core/pageCounting";
 import { formatNumber, isLandAreaUnit } from "@quorvel/measure/units";
 import type { MarkupMeasurement } from "../../markupRow";
 import { type Thickness, volumeUnitOf } from "./volumes";
@@ -63,7 +64,7 @@ export function valueText(value: number, unit: string, kind: string): string {
   return `${kind === "count" ? Math.round(value) : hundredths.format(value)} ${unit}`;
 }
 
-export function viewportName(page: number, viewport?: { readonly name: string } | null): string {
+export function viewportName(page: PageNumber, viewport?: { readonly name: string } | null): string {
   return viewport?.name || `Page ${page}`;
 }
 

@@ -1,11 +1,12 @@
 import { metresPerUnit } from "@quorvel/measure/units";
+import { type Refusal, refuse } from "../../refusal";
 import { MAX_THICKNESS } from "./volumes";
 
 /** What people type into the fields of the measuring tools. */
 
 export type TypedNumber =
   /** Null for an empty field. */
-  { readonly ok: true; readonly value: number | null } | { readonly ok: false; readonly message: string };
+  { readonly ok: true; readonly value: number | null } | Refusal;
 
 const DECIMAL = /^[+-]?(?:\d+\.?\d*|\.\d+)$/;
 const UNSIGNED = /^(?:\d+\.?\d*|\.\d+)$/;
@@ -35,9 +36,9 @@ function withDecimalPoint(text: string): string {
 export function parseWidthOrDepth(text: string): TypedNumber {
   if (text.trim() === "") return { ok: true, value: null };
   const value = numberOf(withoutThousands(text), DECIMAL);
-  if (value === null) return { ok: false, message: "Enter a number, 0 or more" };
-  if (value < 0) return { ok: false, message: "A width or depth cannot be negative" };
-  if (value > MAX_THICKNESS) return { ok: false, message: "That is too large" };
+  if (value === null) return refuse("Enter a number, 0 or more");
+  if (value < 0) return refuse("A width or depth cannot be negative");
+  if (value > MAX_THICKNESS) return refuse("That is too large");
   return { ok: true, value: value || null };
 }
 
@@ -67,7 +68,7 @@ export function countLengthEach(text: string): TypedNumber {
   if (typed === "") return { ok: true, value: null };
   const value = numberOf(typed, UNSIGNED);
   if (value === null || value > MAX_COUNT_VALUE) {
-    return { ok: false, message: "Enter a length above 0, or leave it empty for a plain count." };
+    return refuse("Enter a length above 0, or leave it empty for a plain count.");
   }
   return { ok: true, value: Math.round(value * 1e6) === 0 ? null : value };
 }
@@ -87,7 +88,7 @@ export function countSizeFactor(text: string): TypedNumber {
   if (typed === "") return { ok: true, value: null };
   const value = numberOf(typed, UNSIGNED);
   if (value === null || value < MIN_SIZE_FACTOR || value > MAX_SIZE_FACTOR) {
-    return { ok: false, message: "Enter a size factor from 0.25 to 8, or leave it empty for 1." };
+    return refuse("Enter a size factor from 0.25 to 8, or leave it empty for 1.");
   }
   return { ok: true, value: value === 1 ? null : value };
 }

@@ -1,4 +1,5 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { PageIndex } from "@quorvel/core/pageCounting";
 
 /** Markups that are hidden in the view stay out of what leaves the drawing, together with the answers to them. */
 
@@ -37,11 +38,11 @@ function hiddenIds(markups: readonly HidableMarkup[]): Set<string> {
   return new Set([...known].filter(([, isHidden]) => isHidden).map(([id]) => id));
 }
 
-/** How many stay out; `pages` counts as the markups do. */
+/** How many stay out, on some pages or on all. */
 export function countLeftOut(
   markups: readonly HidableMarkup[],
   allHidden: boolean,
-  pages?: Iterable<number> | null,
+  pages?: Iterable<PageIndex> | null,
 ): number {
   const leftOut = leftOutIds(markups, allHidden);
   const counted = pages ? new Set(pages) : null;

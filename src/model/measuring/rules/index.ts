@@ -1,3 +1,4 @@
+export { runDataKey } from "@quorvel/annotations/model/dataKeys";
 export * from "./hiddenMarkups";
 export * from "./matchlines";
 export * from "./pageRanges";

@@ -7,14 +7,15 @@ import {
   radToDeg,
   turnPoint,
 } from "@quorvel/core/geometry";
+import type { PageNumber } from "@quorvel/core/pageCounting";
 import { isPlainObject } from "@quorvel/core/plainObject";
+import { type Refusal, refuse } from "../../refusal";
 
 /** Two sheets that meet at a line drawn on both. */
 export interface MatchlineJoin {
   readonly id: string;
-  /** Sheets count from 1. */
-  readonly from: number;
-  readonly to: number;
+  readonly from: PageNumber;
+  readonly to: PageNumber;
   readonly fromLine: Matchline;
   readonly toLine: Matchline;
 }
@@ -27,13 +28,12 @@ export interface MatchlineMap {
   readonly offset: Point;
 }
 
-export type MatchlineCheck =
-  { readonly ok: true; readonly map: MatchlineMap } | { readonly ok: false; readonly reason: string };
+export type MatchlineCheck = { readonly ok: true; readonly map: MatchlineMap } | Refusal;
 
 /** A join as it is being made: points may still be missing. */
 export interface MatchlineDraft {
-  readonly from: number;
-  readonly to: number;
+  readonly from: PageNumber;
+  readonly to: PageNumber;
   readonly fromLine: readonly (Point | null | undefined)[];
   readonly toLine: readonly (Point | null | undefined)[];
 }
@@ -46,7 +46,6 @@ export function checkMatchline(
   scaleTexts: readonly [from: string, to: string],
   rotation?: PageRotation | null,
 ): MatchlineCheck {
-  const refuse = (reason: string) => ({ ok: false, reason }) as const;
   if (!isSheet(from) || !isSheet(to)) return refuse("Pick two sheets.");
   if (from === to) return refuse("A sheet cannot join itself.");
   if (scaleTexts.some((text) => !text)) return refuse("Set a scale on both sheets first.");

@@ -1,12 +1,10 @@
 import { newId } from "@quorvel/annotations/model/markupRecord";
+import type { PageNumber } from "@quorvel/core/pageCounting";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import type { MarkupMeasurement } from "../../markupRow";
 import { convertVolume, type Thickness, twoPlaces, volumeUnitOf } from "../quantity-units";
 
 /** A run is one measurement that goes over several sheets, with a markup for its part on each. */
-
-/** Where a markup's data keeps its `runRefText`. */
-export const runDataKey = "quorvel.run";
 
 /** Names the run that a measurement is a part of, and which part it is. */
 export interface RunRef {
@@ -45,15 +43,14 @@ function checkedRef(id: unknown, order: unknown): RunRef | null {
 /** What runs are collected from: rows of the markup list, or anything else that is measured. */
 export interface RunRow {
   readonly id: string;
-  /** Counted from 1. */
-  readonly page: number;
+  readonly page: PageNumber;
   readonly run?: RunRef | null;
   readonly measurement?: Pick<MarkupMeasurement, "value" | "unit" | "scale"> | null;
 }
 
 export interface RunPart {
   readonly markupId: string;
-  readonly page: number;
+  readonly page: PageNumber;
   readonly order: number;
   readonly value: number;
   readonly unit: string;

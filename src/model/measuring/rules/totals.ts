@@ -14,8 +14,8 @@ import {
 } from "../quantity-units";
 import { type MeasuredRow, mergeRunRows } from "./runs";
 
-export const measureLabels = ["Length", "Area", "Volume", "Count", "Angle"] as const;
-export type MeasureLabel = (typeof measureLabels)[number];
+export const measureLabelNames = ["Length", "Area", "Volume", "Count", "Angle"] as const;
+export type MeasureLabel = (typeof measureLabelNames)[number];
 
 const labelOfKind = new Map<string, MeasureLabel>([
   ["length", "Length"],
@@ -207,8 +207,8 @@ function compareRows(a: MeasurementTotalRow, b: MeasurementTotalRow): number {
 
 /** Kinds without a label come last. */
 function labelRank({ measureLabel }: MeasurementTotalRow): number {
-  const rank = measureLabels.indexOf(measureLabel as MeasureLabel);
-  return rank < 0 ? measureLabels.length : rank;
+  const rank = measureLabelNames.indexOf(measureLabel as MeasureLabel);
+  return rank < 0 ? measureLabelNames.length : rank;
 }
 
 export function fromGroupsText({ parts }: Pick<MeasurementTotalRow, "parts">): string {

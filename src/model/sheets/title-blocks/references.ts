@@ -1,3 +1,5 @@
+import type { PageIndex } from "@quorvel/core/pageCounting";
+
 /** Sheets as other sheets and people refer to them: "A-101", "5/A-501", "a 101 Ground floor plan". */
 
 /** Limits for those who read every page of a drawing. */
@@ -32,8 +34,7 @@ export function normaliseSheetNumber(text: string): string | null {
 }
 
 export interface NumberedSheet {
-  /** Counted from 0. */
-  readonly page: number;
+  readonly page: PageIndex;
   /** As written. */
   readonly number: string;
   readonly title: string | null;

@@ -1,6 +1,6 @@
 import { type Colour, roundTo } from "@quorvel/core/geometry";
 import type { PathOp } from "../../geometry/paths/types";
-import { colourOperands, numberText } from "../../xfdf/elements/values";
+import { colourOperands, numberText } from "../../model/numberTexts";
 import type { StrokeStyle } from "../drawing-lists/types";
 
 /** Rounded to a ten-thousandth, far below what any printer shows. */

@@ -6,11 +6,16 @@ import {
   type Rect,
   rectFromCoords,
 } from "@quorvel/core/geometry";
-import { countLabelWidth } from "../../measuring/labels/captions/labelSizes";
+import {
+  type CountStyle,
+  cleanCountPageSize,
+  cleanCountRotation,
+  cleanCountScale,
+} from "../../model/data-records/countStyle";
 import { WHITE } from "../borderStyles";
+import { countLabelWidth } from "../captions/labelSizes";
 import type { DrawingItem, PathItem } from "../drawing-lists/types";
 import { asShown, rectAsShown, uprightBox } from "../shownDirections";
-import { type CountStyle, cleanCountPageSize, cleanCountRotation, cleanCountScale } from "./countStyle";
 import { haloText } from "./haloText";
 import { countSymbolPath, rotateSymbolPath } from "./symbols";
 

@@ -1,4 +1,4 @@
-import type { Colour, Rect } from "@quorvel/core/geometry";
+import { type Colour, moveRect, type Rect } from "@quorvel/core/geometry";
 import type { TextAlign } from "../../model/markupRecord";
 import { WHITE } from "../borderStyles";
 import type { TextItem } from "../drawing-lists/types";
@@ -46,13 +46,9 @@ export function haloText(
 ): TextItem[] {
   const distance = HALO_OFFSET * unitsPerPixel;
   const copies = HALO_DIRECTIONS.map(([x, y]): TextItem => {
-    const shifted = shiftedRect(box, x * distance, y * distance);
+    const shifted = moveRect(box, x * distance, y * distance);
     const copy = labelTextItem(text, shifted, size, WHITE, align, opacity * HALO_OPACITY, rotation, bold);
     return { ...copy, isHaloCopy: true };
   });
   return [...copies, { ...labelTextItem(text, box, size, colour, align, opacity, rotation, bold), halo: distance }];
-}
-
-function shiftedRect({ x1, y1, x2, y2 }: Rect, dx: number, dy: number): Rect {
-  return { x1: x1 + dx, y1: y1 + dy, x2: x2 + dx, y2: y2 + dy };
 }

@@ -1,6 +1,6 @@
-export { countLabelWidth } from "../../measuring/labels/captions/labelSizes";
+export * from "../../model/data-records/countStyle";
+export * from "../../model/quantities/countSummary";
+export { countLabelWidth } from "../captions/labelSizes";
 export * from "./countMarkerDrawing";
-export * from "./countStyle";
-export * from "./countSummary";
 export { haloText, labelTextItem } from "./haloText";
 export * from "./symbols";

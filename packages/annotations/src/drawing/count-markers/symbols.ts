@@ -2,7 +2,7 @@ import { degToRad, type Point, rotatePoint } from "@quorvel/core/geometry";
 import { ellipsePath } from "../../geometry/paths/arcs";
 import { pathFromPoints } from "../../geometry/paths/path";
 import type { PathOp } from "../../geometry/paths/types";
-import type { CountShape } from "./countStyle";
+import type { CountShape } from "../../model/data-records/countStyle";
 
 /** A run of x, y pairs in half sizes about the symbol's centre. */
 interface Stroke {

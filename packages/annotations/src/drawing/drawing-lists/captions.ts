@@ -7,10 +7,10 @@ import {
   type Point,
   radToDeg,
 } from "@quorvel/core/geometry";
-import { captionBox } from "../../measuring/labels/captions/labelSizes";
-import { lineTextAngle, readableTurn, shownTurn } from "../../measuring/labels/captions/lineFrame";
 import type { Annotation } from "../../model/markupRecord";
 import { INK_BLACK } from "../borderStyles";
+import { captionBox } from "../captions/labelSizes";
+import { lineTextAngle, readableTurn, shownTurn } from "../captions/lineFrame";
 import { showsMeasureCaption } from "./shapes";
 import type { TextItem } from "./types";
 

@@ -1,7 +1,9 @@
 export { captionItem, readableAngle } from "./captions";
 export { smoothInkStroke } from "./curves";
+export { dynamicStampDrawing } from "./dynamicStamps";
 export { gappedLinePath, labelTurnedOutside, lineLabelGap } from "./lines";
 export { type DrawingListOptions, markupDrawingList } from "./markupDrawingList";
+export { redactionDrawing } from "./redactionMarks";
 export {
   lineEndingItem,
   markupFill,

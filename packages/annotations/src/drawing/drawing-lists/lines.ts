@@ -10,11 +10,11 @@ import {
 } from "@quorvel/core/geometry";
 import { lineLeaderGeometry } from "../../geometry/bounds";
 import { type LineEnding, lineTo, moveTo, type PathOp } from "../../geometry/paths";
-import { captionPosition, captionShown, isTopCaption, TOP_LIFT } from "../../measuring/labels/captions/captionPosition";
-import { captionOverflows, captionTextWidth } from "../../measuring/labels/captions/labelSizes";
-import { lineFrame, pointInFrame } from "../../measuring/labels/captions/lineFrame";
 import type { LineMarkup } from "../../model/markupRecord";
 import { INK_BLACK } from "../borderStyles";
+import { captionPosition, captionShown, isTopCaption, TOP_LIFT } from "../captions/captionPosition";
+import { captionOverflows, captionTextWidth } from "../captions/labelSizes";
+import { lineFrame, pointInFrame } from "../captions/lineFrame";
 import { CAPTION_SIZE, captionItem, readableAngle } from "./captions";
 import { lineEndingItem, markupStroke, pathItem } from "./shapes";
 import type { DrawingItem, LineFit, LineGap, TextItem } from "./types";

@@ -12,7 +12,6 @@ import {
   pointOnCircle,
   polygonCloudPath,
 } from "../../geometry/paths";
-import { redactionDrawing } from "../../model/data-records";
 import type {
   Annotation,
   ArcMarkup,
@@ -30,6 +29,7 @@ import { areaCaptionAngle, measureCaption, readableAngle } from "./captions";
 import { arcPath, caretPath, smoothInkStroke } from "./curves";
 import { lineDrawing } from "./lines";
 import { polylineMidpoint } from "./polylineMidpoint";
+import { redactionDrawing } from "./redactionMarks";
 import { lineEndingItem, markupFill, markupStroke, pathItem, present, shapeItems } from "./shapes";
 import { stampDrawing } from "./stamps";
 import type { DisplayedLook, DrawingItem, LineFit } from "./types";

@@ -1,9 +1,10 @@
 import { type Colour, isTransparent, rectHeight, rectWidth } from "@quorvel/core/geometry";
 import { textWidth } from "@quorvel/fonts/measuring/text-width";
 import { boxCorners, pathFromPoints } from "../../geometry/paths";
-import { dynamicStampDrawing, legendTableOf, readDynamicStamp } from "../../model/data-records";
+import { legendTableOf, readDynamicStamp } from "../../model/data-records";
 import type { StampMarkup } from "../../model/markupRecord";
 import { legendTableDrawing } from "../text-and-legends/legendTable";
+import { dynamicStampDrawing } from "./dynamicStamps";
 import { pathItem } from "./shapes";
 import type { DrawingItem } from "./types";
 

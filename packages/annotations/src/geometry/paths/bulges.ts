@@ -8,16 +8,11 @@ import {
 } from "@quorvel/core/geometry";
 import { arcFromBulge, clampBulge } from "@quorvel/measure/geometry/measureGeometry";
 import { convertLength } from "@quorvel/measure/units";
+import { BULGE_KEY, RISE_KEY } from "../../model/dataKeys";
 import type { Annotation } from "../../model/markupRecord";
 import { appendArc } from "./arcs";
 import { CLOSE_OP, lineTo, moveTo, pathFromPoints } from "./path";
 import type { PathOp } from "./types";
-
-/** In a markup's data: one number per segment, the tangent of a quarter of its arc's sweep; 0 is straight. */
-export const BULGE_KEY = "quorvel.bulge";
-
-/** In a markup's data: the rise of each segment of a perimeter run, in metres. */
-export const RISE_KEY = "quorvel.rise";
 
 const MAX_SEGMENT_VALUES = 4096;
 

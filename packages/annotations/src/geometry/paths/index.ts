@@ -1,3 +1,4 @@
+export { BULGE_KEY, RISE_KEY } from "../../model/dataKeys";
 export * from "./arcs";
 export * from "./bulges";
 export * from "./clouds";

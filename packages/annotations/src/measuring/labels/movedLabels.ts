@@ -17,13 +17,13 @@ import {
   TRANSPARENT,
 } from "@quorvel/core/geometry";
 import { circlePath, WHITE } from "../../drawing/borderStyles";
-import { isCountMarker } from "../../drawing/count-markers/countStyle";
 import { haloText, labelTextItem } from "../../drawing/count-markers/haloText";
 import { pathItem, present } from "../../drawing/drawing-lists/shapes";
 import type { DrawingItem, PathItem, TextItem } from "../../drawing/drawing-lists/types";
 import { rectAbout } from "../../geometry/bounds/boxes";
 import { lineLeaderGeometry } from "../../geometry/bounds/leaders";
 import { pathFromPoints } from "../../geometry/paths/path";
+import { isCountMarker } from "../../model/data-records/countStyle";
 import type { Annotation, LineMarkup } from "../../model/markupRecord";
 import { cutoutRings, labelOffsetNumbers, type MarkupPatch, TAKEOFF_KEYS, takeoffKindOf } from "../../model/operations";
 import {

@@ -1,4 +1,4 @@
-import { toMillionths } from "../../drawing/count-markers/countStyle";
+import { toMillionths } from "../../model/data-records/countStyle";
 
 /** Spreadsheets skip leading NULs. */
 const FORMULA_START = String.raw`\0*[=+\-@\t\r]`;

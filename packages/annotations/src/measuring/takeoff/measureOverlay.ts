@@ -1,10 +1,10 @@
 import { type Colour, isTransparent, type PageRotation, type Point, type Rect } from "@quorvel/core/geometry";
 import { scaleText as plainScaleText, type Scale } from "@quorvel/measure/scales";
 import { countMarkerDrawing } from "../../drawing/count-markers/countMarkerDrawing";
-import { countStyleOf, isCountMarker, notePosition } from "../../drawing/count-markers/countStyle";
-import { countNumbers } from "../../drawing/count-markers/countSummary";
 import type { DrawingItem } from "../../drawing/drawing-lists/types";
+import { countStyleOf, isCountMarker, notePosition } from "../../model/data-records/countStyle";
 import type { Annotation } from "../../model/markupRecord";
+import { countNumbers } from "../../model/quantities/countSummary";
 import { lineInlineFontSize, measureLabelGeometry, measureLabelText } from "../labels/captions";
 import { labelDrawingItems } from "../labels/movedLabels";
 import {

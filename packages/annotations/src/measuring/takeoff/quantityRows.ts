@@ -1,6 +1,6 @@
 import { scaleText as plainScaleText, type Scale } from "@quorvel/measure/scales";
 import { wholePlaces } from "@quorvel/measure/units/precision";
-import { isCountMarker } from "../../drawing/count-markers/countStyle";
+import { isCountMarker } from "../../model/data-records/countStyle";
 import type { Annotation } from "../../model/markupRecord";
 import { MEASURE_KIND_NAMES } from "../../model/operations";
 import { type DisplayUnitChooser, type MeasuredQuantity, markupQuantity } from "../quantities";

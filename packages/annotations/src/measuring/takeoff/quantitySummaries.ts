@@ -2,8 +2,8 @@ import { compareNaturally } from "@quorvel/core/compareNaturally";
 import { groupBy } from "@quorvel/core/groupBy";
 import { scaleKey } from "@quorvel/measure/scales";
 import type { AreaUnit, LengthUnit } from "@quorvel/measure/units";
-import { areaTotal, lengthTotal } from "../../drawing/count-markers/countSummary";
 import type { TakeoffDimension } from "../../model/operations";
+import { areaTotal, lengthTotal } from "../../model/quantities/countSummary";
 import { measureKindName, type QuantityRow } from "./quantityRows";
 
 /** The total of the rows that share a subject, a dimension, a scale and a unit. */

@@ -1,9 +1,9 @@
 import type { PageRotation, Rect } from "@quorvel/core/geometry";
 import { withBuiltInWidths } from "@quorvel/fonts/measuring/text-width";
 import { countMarkerDrawing } from "../../drawing/count-markers/countMarkerDrawing";
-import { countStyleOf, isCountMarker, notePosition } from "../../drawing/count-markers/countStyle";
 import { markupDrawingList } from "../../drawing/drawing-lists/markupDrawingList";
 import type { DisplayedLook, DrawingItem } from "../../drawing/drawing-lists/types";
+import { countStyleOf, isCountMarker, notePosition } from "../../model/data-records/countStyle";
 import type { Annotation } from "../../model/markupRecord";
 import { isMeasured } from "../labels/captions";
 import { hideMeasureCaption, labelDrawingItems } from "../labels/movedLabels";

@@ -1,13 +1,9 @@
 import { parseHexColour, type Quad, quadFromRect, type Rect, rectCentre, rotatePoint } from "@quorvel/core/geometry";
-import { makeElement, parseXml } from "@quorvel/core/xml/guardedXml";
 import { describe, expect, test } from "vitest";
-import type { TextItem } from "../../drawing/drawing-lists/types";
-import type { MarkupData, PlainValue, RedactMarkup } from "../markupRecord";
+import type { MarkupData, PlainValue } from "../markupRecord";
 import { createAnnotation } from "../operations";
 import {
   DYNAMIC_STAMP_KEY,
-  dynamicStampDrawing,
-  type FilledStamp,
   LEGEND_TABLE_KEY,
   type LegendTable,
   legendSymbolOf,
@@ -16,10 +12,7 @@ import {
   legendTablePlacement,
   REDACT_KEYS,
   readDynamicStamp,
-  readRedactionXfdf,
-  redactionDrawing,
   redactionStyleOf,
-  redactionXfdf,
   storedLegendTable,
 } from ".";
 
@@ -32,60 +25,12 @@ describe("redaction marks", () => {
   const redact = (quads: readonly Quad[], data: MarkupData = {}) =>
     createAnnotation("redact", { page: 0, quads, data, fillColour: BLUE }, { idGenerator: () => "a", clock: () => 0 });
 
-  const throughXfdf = (markup: RedactMarkup, data = markup.data) => {
-    const { attributes, children } = redactionXfdf(markup);
-    const coords = attributes.some(([name]) => name === "coords");
-    return readRedactionXfdf(makeElement("redact", attributes, children), coords ? markup.quads : [], RECT, data);
-  };
-
   test("have a default for every setting that is missing or odd", () => {
     const odd = { [REDACT_KEYS.textColour]: "red", [REDACT_KEYS.fontSize]: -1, [REDACT_KEYS.repeat]: "true" };
     const style = redactionStyleOf(redact([UPRIGHT], odd));
     expect(style).toMatchObject({ kind: "area", fill: BLUE, fontSize: 12, align: "left", repeat: false });
     expect(style.textColour).toEqual(parseHexColour("#ff0000"));
     expect(redactionStyleOf(redact([UPRIGHT, TURNED])).kind).toBe("text");
-  });
-
-  test.each<[kind: string, quads: readonly Quad[]]>([
-    ["text", [UPRIGHT, TURNED]],
-    ["area", [UPRIGHT]],
-    ["area", [TURNED]],
-  ])("come back from XFDF with their settings (%s)", (kind, quads) => {
-    const data = {
-      [REDACT_KEYS.kind]: kind,
-      [REDACT_KEYS.overlayText]: "Exempt",
-      [REDACT_KEYS.textColour]: "#0A80FF",
-      [REDACT_KEYS.fontSize]: 9.5,
-      [REDACT_KEYS.align]: "right",
-      [REDACT_KEYS.repeat]: true,
-    };
-    expect(throughXfdf(redact(quads, data))).toEqual({ quads, data });
-    const { [REDACT_KEYS.kind]: _, ...others } = data;
-    expect(throughXfdf(redact(quads, data), {}).data).toMatchObject(others);
-  });
-
-  test("of other programs are read", () => {
-    const element = parseXml(
-      '<redact overlay-text-repeat="YES" justification="centered"><defaultappearance>0 0 1 rg/F1 0 Tf</defaultappearance></redact>',
-    );
-    expect(readRedactionXfdf(element, [], RECT, {})).toEqual({
-      quads: [UPRIGHT],
-      data: {
-        [REDACT_KEYS.repeat]: true,
-        [REDACT_KEYS.align]: "centre",
-        [REDACT_KEYS.textColour]: "#0000FF",
-        [REDACT_KEYS.kind]: "area",
-      },
-    });
-  });
-
-  test("are drawn as tinted areas with the text over the first", () => {
-    const items = redactionDrawing(
-      redact([UPRIGHT, TURNED], { [REDACT_KEYS.overlayText]: "X", "redact.fontSize": 90 }),
-    );
-    expect(items.map(({ kind }) => kind)).toEqual(["path", "path", "text"]);
-    expect(items[0]).toMatchObject({ fill: { ...BLUE, a: 0.18 }, stroke: { width: 1 } });
-    expect(items[2]).toMatchObject({ box: RECT, font: { size: 20 }, opacity: 0.85 });
   });
 });
 
@@ -110,25 +55,6 @@ describe("dynamic stamps", () => {
     ["no lines", { lines: [] }],
     ["no status", { status: null }],
   ])("with %s are none", (_, change) => expect(read(change)).toBeNull());
-
-  const texts = (box: Rect, rotation: number, frame: FilledStamp["frame"]) =>
-    dynamicStampDrawing(box, rotation, { ...read({})!, frame }, BLUE, 1, 1).filter((item) => item.kind === "text");
-
-  test("stack their lines from the top, also when turned", () => {
-    const box = { x1: 0, y1: 0, x2: 200, y2: 48 };
-    const [first, second] = texts(box, 0, "none");
-    expect(first).toMatchObject({ box: { x1: 0, y1: 24, x2: 200, y2: 44 }, font: { size: 16, bold: true } });
-    expect(second.box).toEqual({ x1: 0, y1: 4, x2: 200, y2: 24 });
-    const turned = rectCentre(texts(box, 90, "none")[0].box);
-    expect([turned.x, turned.y]).toEqual([expect.closeTo(90), expect.closeTo(24)]);
-  });
-
-  test("keep upright text boxes in order where the frame leaves no room", () => {
-    const [first, second]: readonly TextItem[] = texts({ x1: 0, y1: 0, x2: 6, y2: 6 }, 0, "double");
-    expect(first.box.y2).toBeGreaterThan(first.box.y1);
-    expect(first.box.y1).toBeGreaterThanOrEqual(second.box.y2);
-    expect(first.font.size).toBe(3);
-  });
 });
 
 describe("legend tables", () => {

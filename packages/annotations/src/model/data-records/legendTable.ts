@@ -2,11 +2,9 @@ import { clamp, parseHexColour } from "@quorvel/core/geometry";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { normaliseLineEnding } from "../../geometry/paths/lineEndings";
 import type { LineEnding } from "../../geometry/paths/types";
+import { LEGEND_TABLE_KEY } from "../dataKeys";
 import type { MarkupData, PlainValue } from "../markupRecord";
 import { replaceControlCharacters } from "../reviewData";
-
-/** Where a legend stamp keeps its table. */
-export const LEGEND_TABLE_KEY = "quorvel.legendTable";
 
 export const LEGEND_TABLE_LIMITS = {
   rows: 200,

@@ -1,29 +1,6 @@
-import {
-  BLACK,
-  type Colour,
-  isTransparent,
-  parseHexColour,
-  RED,
-  rectFromQuad,
-  rectHeight,
-  withAlpha,
-} from "@quorvel/core/geometry";
-import { pathItem, present } from "../../drawing/drawing-lists/shapes";
-import type { DrawingItem, StrokeStyle, TextItem } from "../../drawing/drawing-lists/types";
-import { pathFromPoints } from "../../geometry/paths";
+import { type Colour, parseHexColour, RED } from "@quorvel/core/geometry";
+import { REDACT_KEYS } from "../dataKeys";
 import type { RedactMarkup } from "../markupRecord";
-
-/** Where the settings of a redaction mark stand in its data. */
-export const REDACT_KEYS = {
-  overlayText: "redact.overlayText",
-  /** A "#rrggbb" text. */
-  textColour: "redact.textColour",
-  fontSize: "redact.fontSize",
-  align: "redact.align",
-  repeat: "redact.repeat",
-  kind: "redact.kind",
-  preview: "redact.preview",
-} as const;
 
 const REDACTION_KINDS = ["text", "page", "search", "area"] as const;
 
@@ -44,9 +21,6 @@ export interface RedactionStyle {
 }
 
 const DEFAULT_FONT_SIZE = 12;
-const MARK_FILL_ALPHA = 0.18;
-const MARK_TEXT_OPACITY = 0.85;
-const MIN_TEXT_HEIGHT = 4;
 
 export function redactionStyleOf({ data, quads, fillColour }: RedactMarkup): RedactionStyle {
   const text = (key: string) => {
@@ -65,33 +39,5 @@ export function redactionStyleOf({ data, quads, fillColour }: RedactMarkup): Red
     align: align === "centre" || align === "right" ? align : "left",
     repeat: data[REDACT_KEYS.repeat] === true,
     preview: text(REDACT_KEYS.preview),
-  };
-}
-
-/** The mark as it stands over the page until it is applied. */
-export function redactionDrawing(markup: RedactMarkup): DrawingItem[] {
-  const { quads, fillColour, colour, strokeWidth } = markup;
-  const fill = isTransparent(fillColour) ? null : withAlpha(fillColour, MARK_FILL_ALPHA);
-  const stroke: StrokeStyle | null = isTransparent(colour)
-    ? null
-    : { colour, width: Math.max(0, strokeWidth), dashes: null, cap: "butt", join: "miter" };
-  const areas = quads.map((quad) => pathItem(markup, pathFromPoints(quad, true), fill, stroke));
-  return present<DrawingItem>([...areas, overlayItem(markup)]);
-}
-
-function overlayItem(markup: RedactMarkup): TextItem | null {
-  const { overlayText, fontSize, textColour, align } = redactionStyleOf(markup);
-  if (overlayText === "" || markup.quads.length === 0) return null;
-  const box = rectFromQuad(markup.quads[0]);
-  const size = Math.min(fontSize, Math.max(MIN_TEXT_HEIGHT, rectHeight(box)));
-  return {
-    kind: "text",
-    text: overlayText,
-    box,
-    rotation: 0,
-    font: { family: "Helvetica", size, colour: isTransparent(textColour) ? BLACK : textColour },
-    align,
-    verticalAlign: "middle",
-    opacity: MARK_TEXT_OPACITY,
   };
 }

@@ -1,5 +1,5 @@
 export { moveMarkup, transformMarkup } from "../../geometry/bounds/edits";
-export { daFontName } from "../../xfdf/elements";
-export { stampImageFromDataUrl } from "../../xfdf/reader";
+export { daFontName } from "./daFontName";
 export * from "./reactions";
+export { stampImageFromDataUrl } from "./stampPictures";
 export * from "./viewportEntries";

@@ -1,6 +1,6 @@
 import { rectArea } from "@quorvel/core/geometry";
 import { type MeasureSettings, type RectilinearMeasure, toPdfMeasure } from "@quorvel/measure/scales";
-import type { PdfViewport, Viewport } from "../../measuring/quantities";
+import type { PdfViewport, Viewport } from "../quantities";
 
 export interface ViewportEntry extends PdfViewport {
   readonly measure: RectilinearMeasure;

@@ -1,4 +1,5 @@
 export { hatchExtrasFor } from "../data-records/hatch";
+export { TAKEOFF_KEYS } from "../dataKeys";
 export * from "./cutouts";
 export * from "./records";
 export * from "./slope";

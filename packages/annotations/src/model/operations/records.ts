@@ -1,10 +1,9 @@
 import { BLACK, openRing, type Point, TRANSPARENT } from "@quorvel/core/geometry";
 import { measureGeometry } from "@quorvel/measure/geometry/measureGeometry";
 import { annotationRect, measureGeometryOf, ZERO_RECT } from "../../geometry/bounds";
-import { derivedLabel } from "../../measuring/quantities/derivedLabel";
 import { restyleRichText } from "../../rich-text/styledRuns";
-import { refreshKeptExtras } from "../../xfdf/elements/keptExtras";
 import { withoutAppearance, withoutEmptiness } from "../data-records/hatch";
+import { refreshKeptExtras } from "../kept-extras/keptExtras";
 import {
   type Annotation,
   DEFAULT_FLAGS,
@@ -19,6 +18,7 @@ import {
   SOLID_BORDER,
   systemClock,
 } from "../markupRecord";
+import { derivedLabel } from "../quantities/derivedLabel";
 
 /** The fields that a kind adds to those that all markups have. */
 type OwnFields<T extends MarkupType> = Omit<MarkupOf<T>, keyof MarkupBase | "type">;

@@ -1,23 +1,7 @@
 import { type Point, roundTo } from "@quorvel/core/geometry";
 import { type AreaUnit, isLandAreaUnit, isLengthUnit } from "@quorvel/measure/units";
+import { TAKEOFF_KEYS } from "../dataKeys";
 import type { Annotation, MarkupData, PlainValue } from "../markupRecord";
-
-/** Where a measured markup keeps its take-off settings in `data`. */
-export const TAKEOFF_KEYS = {
-  kind: "takeoff.kind",
-  depth: "takeoff.depth",
-  depthUnit: "takeoff.depthUnit",
-  height: "takeoff.height",
-  heightUnit: "takeoff.heightUnit",
-  openings: "takeoff.openings",
-  rise: "takeoff.rise",
-  riseUnit: "takeoff.riseUnit",
-  slopeAs: "takeoff.slopeAs",
-  cutouts: "takeoff.cutouts",
-  countStyle: "takeoff.countStyle",
-  labelOffset: "takeoff.labelOffset",
-  viewport: "takeoff.viewport",
-} as const;
 
 const STORED_KINDS = ["closed-perimeter", "volume", "wall", "slope", "angle", "radius", "diameter"] as const;
 const SLOPE_FORMS = ["percent", "degrees", "ratio"] as const;

@@ -12,7 +12,7 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation } from "../../model/markupRecord";
 import { writeXfdfElement } from "../../xfdf/elements";
-import { OWN_XFDF_KEY } from "../reading/markupEntries";
+import { OWN_XFDF_KEY } from "../ownKeys";
 
 const PRINT_FLAG = 4;
 

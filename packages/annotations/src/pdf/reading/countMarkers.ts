@@ -1,8 +1,8 @@
 import { attributeOf, localName, makeElement, withAttribute, type XmlElement } from "@quorvel/core/xml/guardedXml";
 import { cleanCountStyle } from "../../drawing/count-markers";
-import { TAKEOFF_KEYS } from "../../model/operations/takeoff";
+import { TAKEOFF_KEYS } from "../../model/dataKeys";
+import { parseJsonObject } from "../../model/kept-extras/jsonObject";
 import { PRIVATE_CHILD } from "../../xfdf/elements/privateData";
-import { parseJsonObject } from "../../xfdf/jsonObject";
 import { nameEntry } from "../page-measures/entries";
 import type { MarkupEntry } from "./markupEntries";
 import { numbersIn, textIn } from "./values";

@@ -2,9 +2,9 @@ import type { Point } from "@quorvel/core/geometry";
 import { makeElement, type XmlElement } from "@quorvel/core/xml/guardedXml";
 import { type PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { type Fringe, fringeOrder, swapFringe } from "../../geometry/bounds";
+import { OWN_XFDF_KEY } from "../ownKeys";
 import { dictEntry, numberEntry } from "../page-measures/entries";
 import type { ForeignAnnotation, ForeignParts } from "./foreignTypes";
-import { OWN_XFDF_KEY } from "./markupEntries";
 import { fixedNumbersIn, numberListText, numbersIn, textIn } from "./values";
 
 const JUSTIFIED = /text-align\s*:\s*justify/i;

@@ -1,9 +1,9 @@
 import { colourFromPdf, isTransparent, type Rect, toHexColour } from "@quorvel/core/geometry";
 import { makeElement, type XmlElement } from "@quorvel/core/xml/guardedXml";
 import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
+import { CUSTOM_DATA_CHILD } from "../../model/kept-extras/customData";
 import { FLAG_NAMES } from "../../model/markupRecord";
 import { cleanCustomData, foreignRichRuns, richRunsIfSame, runsToRichText } from "../../rich-text/runs";
-import { CUSTOM_DATA_CHILD } from "../../xfdf/elements/customData";
 import { dictEntry, nameEntry, numberEntry } from "../page-measures/entries";
 import { partsOfSubtype } from "./foreignKinds";
 import { measureElement } from "./foreignMeasure";

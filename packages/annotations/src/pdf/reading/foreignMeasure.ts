@@ -1,6 +1,6 @@
 import { makeElement, type XmlElement } from "@quorvel/core/xml/guardedXml";
 import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
-import { numberText } from "../../xfdf/elements/values";
+import { numberText } from "../../model/numberTexts";
 import { dictEntry } from "../page-measures/entries";
 import { readNumberFormats } from "../pageMeasures";
 import { textIn } from "./values";

@@ -1,8 +1,9 @@
 import { type Rect, rectHeight, rectWidth } from "@quorvel/core/geometry";
 import { PDFBool, type PDFDict, PDFName, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { layerIdOf } from "../optionalContent";
+import { DRAWN_KEY, OWN_APPEARANCE_KEY, OWN_XFDF_KEY } from "../ownKeys";
 import { dictEntry, nameEntry, numberEntry } from "../page-measures/entries";
-import { isMarkupSubtype, type MarkupEntry, OWN_XFDF_KEY } from "./markupEntries";
+import { isMarkupSubtype, type MarkupEntry } from "./markupEntries";
 import { rectIn } from "./values";
 import { writtenState } from "./writtenState";
 
@@ -12,15 +13,6 @@ export const MARKUP_SOURCE_LIMITS = Object.freeze({
   /** The stored data of an appearance stream. */
   streamBytes: 4_194_304,
 });
-
-/** Says that the appearance of one of this program's annotations is still the one that another program gave it. */
-export const OWN_APPEARANCE_KEY = "QuorvelOwnAP";
-
-/** Marks the appearances that this program drew. */
-export const DRAWN_KEY = "QuorvelDrawn";
-
-/** The matrix that a stamp's picture had before it was turned with the stamp. */
-export const UPRIGHT_KEY = "QuorvelUpright";
 
 /** A markup that is drawn from its own appearance stream, as long as nobody changes it. */
 export interface KeptAppearance {

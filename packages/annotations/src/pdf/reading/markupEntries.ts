@@ -1,5 +1,6 @@
 import { attributeOf, parseXml, type XmlElement, XmlError } from "@quorvel/core/xml/guardedXml";
 import { PDFArray, PDFDict, type PDFDocument, PDFName, type PDFObject, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { OWN_XFDF_KEY } from "../ownKeys";
 import { nameEntry } from "../page-measures/entries";
 import { textIn, textOrNameIn } from "./values";
 
@@ -22,9 +23,6 @@ export const MARKUP_SUBTYPES = {
 } as const;
 
 export type MarkupSubtype = keyof typeof MARKUP_SUBTYPES;
-
-/** The annotation's entry that holds the markup as this program wrote it, as the text of its XFDF element. */
-export const OWN_XFDF_KEY = "QuorvelXFDF";
 
 /** Stands in place of an annotation that wasn't read, because it is right as it is. */
 export const SETTLED_ELEMENT = "settled";

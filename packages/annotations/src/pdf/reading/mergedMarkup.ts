@@ -4,10 +4,10 @@ import { localName, serializeXml } from "@quorvel/core/xml/guardedXml";
 import { worldMetresPerPoint } from "@quorvel/measure/scales";
 import { geometryBounds, rectAbout } from "../../geometry/bounds";
 import { transformMarkup } from "../../geometry/bounds/edits";
+import { CUSTOM_DATA_CHILD } from "../../model/kept-extras/customData";
 import type { Annotation, MarkupExtras, MarkupMeasure } from "../../model/markupRecord";
 import { type MarkupPatch, updateAnnotation } from "../../model/operations";
 import { normaliseLineBreaks } from "../../rich-text/lineBreaks";
-import { CUSTOM_DATA_CHILD } from "../../xfdf/elements/customData";
 
 /** The fields that say where a markup is. */
 const PLACES = ["start", "end", "points", "strokes", "quads", "position", "box", "rotation", "callout"];

@@ -13,6 +13,7 @@ import type { ReviewStatus } from "../../model/markupRecord";
 import { xfdfRoot } from "../../xfdf/documents";
 import { currentLink } from "../links/currentLink";
 import { layerReadBudget, type OptionalContentMembership, readOptionalContent } from "../optionalContent";
+import { OTHER_XFDF_KEY } from "../ownKeys";
 import { publishGeoMeasures, readGeoMeasures, readMeasureElements } from "../pageMeasures";
 import { pause } from "../writing/pauses";
 import { ForeignCounts, isForeignCount } from "./countMarkers";
@@ -24,9 +25,6 @@ import { type KeptAppearance, keptAppearanceOf, MARKUP_SOURCE_LIMITS } from "./k
 import { type MarkupEntry, markupEntries, parsedXml, ReplyTargets } from "./markupEntries";
 import { reviewStatuses } from "./reviewStatuses";
 import { textIn } from "./values";
-
-/** The catalog's entry that holds the XFDF elements of a drawing that are no markups. */
-export const OTHER_XFDF_KEY = "QuorvelXFDFOther";
 
 export interface PdfAnnotations {
   /** Null when the file has neither markups nor anything else that XFDF holds. */

@@ -1,7 +1,7 @@
 // The entries of an annotation, which may hold anything: a missing entry or one of another kind gives null.
 import { type Rect, rectFromArray, roundTo } from "@quorvel/core/geometry";
 import { PDFArray, type PDFDict, PDFName, PDFNumber } from "@quorvel/pdf/library/pdfLibrary";
-import { numberText } from "../../xfdf/elements/values";
+import { numberText } from "../../model/numberTexts";
 import { entryOf, nameEntry, stringText } from "../page-measures/entries";
 
 /** A text of any length. */

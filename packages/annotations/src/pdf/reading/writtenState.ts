@@ -8,14 +8,9 @@ import {
   type PDFObject,
   PDFString,
 } from "@quorvel/pdf/library/pdfLibrary";
+import { WRITTEN_KEY } from "../ownKeys";
 import { numberEntry } from "../page-measures/entries";
 import { fixedNumbersIn } from "./values";
-
-/**
- * By this entry the program knows its annotations again. It holds their rect and flags as they were written and a checksum
- * of all that they said, which other programs leave as it is when they change the annotation.
- */
-const WRITTEN_KEY = "QuorvelWritten";
 
 /** What other programs read of a markup, and change. */
 export const TELLING_KEYS: ReadonlySet<PDFName> = keysOf(

@@ -3,7 +3,8 @@ import { type BlobLike, blobByteReader, bytesAsBlob } from "@quorvel/pdf/files/b
 import { MARKUP_FILE_LIMITS, RangedPdfReader, type RangedReaderLimits } from "@quorvel/pdf/files/ranged-reader";
 import { type PDFContext, type PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation } from "../../model/markupRecord";
-import { type MarkupEntry, markupEntries, OWN_XFDF_KEY, ReplyTargets, SETTLED_ELEMENT } from "../reading";
+import { OWN_XFDF_KEY } from "../ownKeys";
+import { type MarkupEntry, markupEntries, ReplyTargets, SETTLED_ELEMENT } from "../reading";
 import type { MarkupWriteOptions } from "../writing";
 import { xmlValue } from "../writing/entries";
 import { updateBytes, updateTarget } from "../writing/fileUpdate";

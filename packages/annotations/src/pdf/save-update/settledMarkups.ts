@@ -1,6 +1,6 @@
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation } from "../../model/markupRecord";
-import { OWN_APPEARANCE_KEY, OWN_XFDF_KEY } from "../reading";
+import { OWN_APPEARANCE_KEY, OWN_XFDF_KEY } from "../ownKeys";
 import type { MarkupWriteOptions } from "../writing";
 import type { Entries } from "../writing/entries";
 import { FormerAnnotations } from "../writing/formerAnnotations";

@@ -7,7 +7,7 @@ import { pathBounds } from "../../geometry/paths";
 import type { Annotation } from "../../model/markupRecord";
 import { appearanceResources } from "../appearanceFonts";
 import { writeFaceObjects } from "../faceObjects";
-import { DRAWN_KEY } from "../reading";
+import { DRAWN_KEY } from "../ownKeys";
 import { rectNumbers } from "./entries";
 
 /** Compressing shorter streams takes more time than it saves room. */

@@ -1,9 +1,9 @@
 import { serializeXml, type XmlElement } from "@quorvel/core/xml/guardedXml";
 import { PDFArray, PDFDict, type PDFDocument, PDFName, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
 import type { ViewportEntry } from "../../model/moves-and-reactions";
+import { OTHER_XFDF_KEY } from "../ownKeys";
 import { dictEntry } from "../page-measures/entries";
 import { readRectilinearMeasure, viewportDictionaries } from "../pageMeasures";
-import { OTHER_XFDF_KEY } from "../reading";
 import { xmlValue } from "./entries";
 
 /** Keeps in the file what a drawing holds beside its markups. */

@@ -1,12 +1,12 @@
 import { PDFDict, type PDFDocument, PDFName, type PDFObject, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation, ReviewStatus } from "../../model/markupRecord";
+import { OWN_APPEARANCE_KEY } from "../ownKeys";
 import { nameEntry, numberEntry } from "../page-measures/entries";
 import {
   isUnedited,
   keptAppearanceOf,
   keysOf,
   type MarkupEntry,
-  OWN_APPEARANCE_KEY,
   ReplyTargets,
   reviewStatuses,
   SETTLED_ELEMENT,

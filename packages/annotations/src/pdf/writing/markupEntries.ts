@@ -11,11 +11,13 @@ import { PDFHexString, type PDFObject, textString } from "@quorvel/pdf/library/p
 import { isDashedBorder } from "../../drawing/borderStyles";
 import { type BoxedMarkup, type Fringe, fringeOf, isCloudy, swappedFringeOf } from "../../geometry/bounds";
 import { cloudIntensityOf } from "../../geometry/paths";
+import { unsignedSealKey } from "../../model/dataKeys";
+import { CUSTOM_DATA_CHILD } from "../../model/kept-extras/customData";
 import type { Annotation, LineMarkup, MarkupType } from "../../model/markupRecord";
 import { cleanCustomData, customDataHex } from "../../rich-text/runs";
 import { writeXfdfElement } from "../../xfdf/elements";
-import { CUSTOM_DATA_CHILD } from "../../xfdf/elements/customData";
-import { type MarkupSubtype, OWN_XFDF_KEY } from "../reading/markupEntries";
+import { OWN_XFDF_KEY, UNSIGNED_SEAL_KEY } from "../ownKeys";
+import type { MarkupSubtype } from "../reading/markupEntries";
 import {
   colourNumbers,
   dateValue,
@@ -113,7 +115,7 @@ function kindEntries(markup: Annotation): Entries {
     case "stamp":
       return {
         Name: markup.name.replace(/[^a-z\d]/gi, "") || "Approved",
-        QVSeal: markup.data["quorvel.unsignedSeal"] === true || undefined,
+        [UNSIGNED_SEAL_KEY]: markup.data[unsignedSealKey] === true || undefined,
       };
     case "text":
       return { Name: nameValue(markup.icon || "Comment") };

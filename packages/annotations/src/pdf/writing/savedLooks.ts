@@ -1,8 +1,9 @@
 import { groupBy } from "@quorvel/core/groupBy";
 import type { PDFDict, PDFDocument, PDFPage } from "@quorvel/pdf/library/pdfLibrary";
-import { countNumbers } from "../../drawing/count-markers/countSummary";
 import { type SavedPage, savedPage, shownBeside, withSavedLook } from "../../measuring/takeoff/savedLook";
 import type { Annotation } from "../../model/markupRecord";
+import { countNumbers } from "../../model/quantities/countSummary";
+import { SHOWN_KEY } from "../ownKeys";
 import { pageBoxOf } from "../pageMeasures";
 import { type DrawnMarkup, pageRotationOf } from "./appearanceWriter";
 import type { Entries } from "./entries";
@@ -65,7 +66,7 @@ export class SavedLooks {
 
   /** By these the annotation tells whether its appearance still shows the right thing. */
   entries(markup: Annotation): Entries {
-    return { QuorvelShown: shownBeside(markup, this.#pages[markup.page], this.#numbers.get(markup.id)) };
+    return { [SHOWN_KEY]: shownBeside(markup, this.#pages[markup.page], this.#numbers.get(markup.id)) };
   }
 
   #lookOf(markup: Annotation): DrawnMarkup {

@@ -15,8 +15,9 @@ import {
 import { type PDFDict, PDFName, PDFRawStream, PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { rectAbout } from "../../geometry/bounds";
 import type { StampMarkup } from "../../model/markupRecord";
+import { UPRIGHT_KEY } from "../ownKeys";
 import { dictEntry } from "../page-measures/entries";
-import { fixedNumbersIn, UPRIGHT_KEY } from "../reading";
+import { fixedNumbersIn } from "../reading";
 import type { WrittenAppearance } from "./appearanceWriter";
 
 /** What another program has put on a stamp, in the stamp's place and turned with it; null for a picture without a size. */

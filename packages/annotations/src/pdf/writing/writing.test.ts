@@ -20,7 +20,8 @@ import { withoutEmptiness } from "../../model/data-records";
 import type { Annotation, ReviewStatus } from "../../model/markupRecord";
 import { createAnnotation, updateAnnotation } from "../../model/operations";
 import { readXfdf } from "../../xfdf/documents";
-import { OWN_XFDF_KEY, readPdfAnnotations } from "../reading";
+import { OWN_XFDF_KEY } from "../ownKeys";
+import { readPdfAnnotations } from "../reading";
 import { sampleMarkups } from "../testMarkups";
 import { sampleMeasures } from "../testMeasures";
 import {

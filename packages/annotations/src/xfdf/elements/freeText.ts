@@ -1,20 +1,11 @@
 import { isTransparent } from "@quorvel/core/geometry";
 import type { FreeTextMarkup } from "../../model/markupRecord";
-import { colourOperands, colourText, numberText } from "./values";
+import { daFontName } from "../../model/moves-and-reactions/daFontName";
 
-/** The font names that default appearances use: regular, bold, italic, bold italic. */
-const BASE_FONTS = [
-  { family: /^times/i, names: ["TiRo", "TiBo", "TiIt", "TiBI"] },
-  { family: /^courier/i, names: ["Cour", "CoBo", "CoOb", "CoBO"] },
-  { family: /^(?:helv|arial$|sans-serif$)/i, names: ["Helv", "HeBo", "HeOb", "HeBO"] },
-];
+import { colourOperands, numberText } from "../../model/numberTexts";
+import { colourText } from "./values";
 
 const ALIGN_WORDS = { left: "left", centre: "center", right: "right", justify: "justify" };
-
-export function daFontName(family: string, bold = false, italic = false): string {
-  const base = BASE_FONTS.find((font) => font.family.test(family));
-  return base ? base.names[Number(bold) + 2 * Number(italic)] : family.replace(/[^\w-]/g, "");
-}
 
 /** A free text's default appearance: its border colour, which the text takes over from a border that isn't drawn. */
 export function defaultAppearanceText({ colour, font }: Pick<FreeTextMarkup, "colour" | "font">): string {

@@ -7,10 +7,11 @@ import {
   type XmlElement,
 } from "@quorvel/core/xml/guardedXml";
 import { arcOfThreePoints, arcPoints } from "../../geometry/paths";
-import { redactionXfdf } from "../../model/data-records/redactionXfdf";
 import type { Annotation, ArcMarkup, LineMarkup, NoteMarkup } from "../../model/markupRecord";
+import { numberList, numberText } from "../../model/numberTexts";
+import { redactionXfdf } from "../redactionXfdf";
 import { defaultAppearanceText, defaultStyleText } from "./freeText";
-import { numberList, numberText, pointListText, pointText, rectText } from "./values";
+import { pointListText, pointText, rectText } from "./values";
 
 type Attributes = readonly (readonly [name: string, value: AttributeValue])[];
 

@@ -3,7 +3,7 @@ import { quantityOfKind } from "@quorvel/measure/geometry/measureGeometry";
 import { fromPdfMeasure, type NumberFormat, type RectilinearMeasure, toPdfMeasure } from "@quorvel/measure/scales";
 import { significantText } from "@quorvel/measure/units";
 import type { Annotation, MarkupMeasure, MarkupType } from "../../model/markupRecord";
-import { numberText } from "./values";
+import { numberText } from "../../model/numberTexts";
 
 /** What each kind of markup measures unless it says otherwise; other kinds measure nothing. */
 export const MEASURE_KINDS: { readonly [type in MarkupType]?: string } = {

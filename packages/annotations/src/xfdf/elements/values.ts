@@ -1,7 +1,6 @@
 import {
   type Colour,
   isTransparent,
-  normaliseDegrees,
   type Point,
   type Rect,
   roundTo,
@@ -10,28 +9,12 @@ import {
 } from "@quorvel/core/geometry";
 import type { Fringe } from "../../geometry/bounds";
 import { FLAG_NAMES, type MarkupFlags } from "../../model/markupRecord";
+import { numberList, numberText, roundUp } from "../../model/numberTexts";
 
 // The text forms of attribute values; null leaves the attribute out.
 
 /** Below this an angle or a margin counts as nothing. */
 const LEAST = 0.0005;
-const LEAST_TURN = 1e-6;
-
-/** Plain decimals, at most 6 places, never an exponent. */
-export function numberText(value: number): string {
-  if (!Number.isFinite(value)) return "0";
-  // From 1e21 on, toFixed and String write exponents.
-  if (Number.isInteger(value))
-    return value === 0 ? "0" : Math.abs(value) < 1e21 ? String(value) : String(BigInt(value));
-  const shortest = String(value);
-  if (shortest.length - shortest.indexOf(".") <= 7 && !shortest.includes("e")) return shortest;
-  const text = value.toFixed(6).replace(/\.?0+$/, "");
-  return text === "-0" ? "0" : text;
-}
-
-export function numberList(values: readonly number[], separator = ","): string {
-  return values.map(numberText).join(separator);
-}
 
 export function pointText({ x, y }: Point): string {
   return `${numberText(x)},${numberText(y)}`;
@@ -50,23 +33,10 @@ function roundDown(value: number): number {
   return Number.isInteger(value) ? value : Math.floor(value * 1000 + 1e-9) / 1000;
 }
 
-/** To 3 decimals; a value that has no more of them stays. */
-export function roundUp(value: number): number {
-  return Number.isInteger(value) ? value : Math.ceil(value * 1000 - 1e-9) / 1000;
-}
-
 /** "#RRGGBB"; the alpha has no place in it. */
 export function colourText(colour: Colour): string | null {
   if (isTransparent(colour)) return null;
   return toHexColour({ r: Math.round(colour.r), g: Math.round(colour.g), b: Math.round(colour.b), a: 1 });
-}
-
-/** The three numbers before "rg" in a default appearance. */
-export function colourOperands({ r, g, b }: Colour): string {
-  return numberList(
-    [r, g, b].map((channel) => roundTo(channel / 255, 4)),
-    " ",
-  );
 }
 
 export function flagsText(flags: MarkupFlags): string | null {
@@ -83,11 +53,4 @@ export function angleText(degrees: number): string | null {
 export function fringeText({ left, top, right, bottom }: Fringe): string | null {
   const margins = [left, top, right, bottom].map((margin) => (margin >= LEAST ? roundTo(margin, 3) : 0));
   return margins.some((margin) => margin > 0) ? margins.join(",") : null;
-}
-
-/** Into [0, 360); null for what is no turn, a full one included. */
-export function captionTurnOf(degrees: unknown): number | null {
-  if (typeof degrees !== "number" || !Number.isFinite(degrees)) return null;
-  const turn = normaliseDegrees(degrees);
-  return turn > LEAST_TURN && turn < 360 - LEAST_TURN ? turn : null;
 }

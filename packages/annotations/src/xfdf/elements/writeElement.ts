@@ -9,14 +9,15 @@ import {
 } from "@quorvel/core/xml/guardedXml";
 import { type BoxedMarkup, fringeOf, isCloudy, swappedFringeOf } from "../../geometry/bounds";
 import { cloudIntensityOf } from "../../geometry/paths";
+import { CUSTOM_DATA_CHILD, captionCustomData } from "../../model/kept-extras/customData";
 import type { Annotation, MarkupExtras, UnknownMarkup } from "../../model/markupRecord";
+import { numberList, numberText } from "../../model/numberTexts";
 import { rectOf } from "../reader/values";
-import { CUSTOM_DATA_CHILD, captionCustomData } from "./customData";
 import { formatPdfDate } from "./dates";
 import { keptPopup, partsOfKind } from "./kinds";
 import { type MeasureLookup, writeMeasure } from "./measure";
 import { privateElement } from "./privateData";
-import { angleText, colourText, flagsText, fringeText, numberList, numberText, rectText } from "./values";
+import { angleText, colourText, flagsText, fringeText, rectText } from "./values";
 
 export interface ElementOptions {
   readonly measure?: MeasureLookup;

@@ -1,9 +1,9 @@
 import { BLACK, parseHexColour, type Rect, TRANSPARENT } from "@quorvel/core/geometry";
 import { type Fringe, fringeOrder, swapFringe } from "../../geometry/bounds";
 import { normaliseLineEnding } from "../../geometry/paths";
+import { CUSTOM_DATA_CHILD } from "../../model/kept-extras/customData";
+import type { PlainObject } from "../../model/kept-extras/jsonObject";
 import type { FreeTextMarkup, MarkupBase, MarkupFont, TextAlign } from "../../model/markupRecord";
-import { CUSTOM_DATA_CHILD } from "../elements/customData";
-import type { PlainObject } from "../jsonObject";
 import { alignOf, parseDefaultAppearance, parseDefaultStyle, type TextDefaults } from "./defaultStyles";
 import type { SourceElement } from "./sourceElement";
 import { leadingNumber, pointsOf } from "./values";

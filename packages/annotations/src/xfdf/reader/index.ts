@@ -1,6 +1,6 @@
+export * from "../../model/moves-and-reactions/stampPictures";
 export * from "./dates";
 export * from "./defaultStyles";
-export * from "./pictures";
 export * from "./prefixes";
 export * from "./types";
 export * from "./vocabulary";

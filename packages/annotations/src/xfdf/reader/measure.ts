@@ -11,11 +11,15 @@ import {
   worldMetresPerPoint,
 } from "@quorvel/measure/scales";
 import { type NumberStyle, normalisePrecision } from "@quorvel/measure/units";
+import {
+  CAPTION_OPTIONS_KEY,
+  CAPTION_TURN_KEY,
+  CUSTOM_DATA_CHILD,
+  captionTurnOf,
+} from "../../model/kept-extras/customData";
+import { type PlainObject, parseJsonObject } from "../../model/kept-extras/jsonObject";
 import type { MarkupMeasure, PlainValue } from "../../model/markupRecord";
-import { CAPTION_OPTIONS_KEY, CAPTION_TURN_KEY, CUSTOM_DATA_CHILD } from "../elements/customData";
 import { MEASURE_KINDS } from "../elements/measure";
-import { captionTurnOf } from "../elements/values";
-import { type PlainObject, parseJsonObject } from "../jsonObject";
 import { finiteNumbers } from "./privateData";
 import type { SourceElement } from "./sourceElement";
 import { leadingNumber } from "./values";

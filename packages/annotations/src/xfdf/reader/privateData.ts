@@ -1,7 +1,7 @@
 import { type Rect, rectFromCoords } from "@quorvel/core/geometry";
+import { type PlainObject, parseJsonObject } from "../../model/kept-extras/jsonObject";
 import type { PlainValue } from "../../model/markupRecord";
 import { PRIVATE_CHILD } from "../elements/privateData";
-import { type PlainObject, parseJsonObject } from "../jsonObject";
 import type { SourceElement } from "./sourceElement";
 
 /** What this program wrote beside the XFDF; its members are checked where they are used. */

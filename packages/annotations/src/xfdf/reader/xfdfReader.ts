@@ -3,6 +3,7 @@ import { isPlainObject } from "@quorvel/core/plainObject";
 import { escapeXmlText, serializeXml, textOf, type XmlElement } from "@quorvel/core/xml/guardedXml";
 import { annotationRect, isSwappingProducer, toolNameOf, ZERO_RECT } from "../../geometry/bounds";
 import { readCaptionPosition } from "../../measuring/labels/captions";
+import type { PlainObject } from "../../model/kept-extras/jsonObject";
 import {
   type Annotation,
   FLAG_NAMES,
@@ -16,7 +17,6 @@ import {
 import { plainTextOf } from "../../rich-text/plainText";
 import { wholeSeconds } from "../elements/dates";
 import { contentsFromXml } from "../elements/privateData";
-import type { PlainObject } from "../jsonObject";
 import { readBorder } from "./border";
 import { readPdfDate } from "./dates";
 import { type ReadDate, type ReadDates, readExtras } from "./extras";

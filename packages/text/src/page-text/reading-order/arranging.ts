@@ -1,12 +1,12 @@
 import { type BandedLine, type Block, blockOf, follows, MAX_LINE_STEP } from "./blocks";
 import { byFirstLine, orderByPrecedence } from "./precedence";
-import type { WorkBudget } from "./workBudget";
+import type { PageWorkBudget } from "./workBudget";
 
 export interface Arranging {
   readonly lines: readonly BandedLine[];
   /** Columns are read from the right. */
   readonly rightToLeft: boolean;
-  readonly work: WorkBudget;
+  readonly work: PageWorkBudget;
 }
 
 const MAX_CUTS = 200;

@@ -1,5 +1,5 @@
 import { type LineExtent, overlapOf } from "./lineExtent";
-import type { WorkBudget } from "./workBudget";
+import type { PageWorkBudget } from "./workBudget";
 
 /** Lines that were cut from one band stand next to each other, from left to right. */
 export interface BandedLine extends LineExtent {
@@ -40,7 +40,7 @@ export function blockOf(indexes: readonly number[], lines: readonly BandedLine[]
 }
 
 /** Joins each line to the one block that it continues; a line with no such block, or with a rival, starts its own. */
-export function buildBlocks(lines: readonly BandedLine[], work: WorkBudget): Block[] {
+export function buildBlocks(lines: readonly BandedLine[], work: PageWorkBudget): Block[] {
   const stacks: number[][] = [];
   let open: number[][] = [];
   const lastLine = (stack: readonly number[]) => lines[stack[stack.length - 1]];

@@ -1,6 +1,6 @@
 import type { Block } from "./blocks";
 import { overlapOf } from "./lineExtent";
-import type { WorkBudget } from "./workBudget";
+import type { PageWorkBudget } from "./workBudget";
 
 const MAX_ORDERED_BLOCKS = 60;
 
@@ -9,7 +9,7 @@ export function byFirstLine(blocks: readonly Block[]): Block[] {
 }
 
 /** Orders blocks that no straight cut parts: each comes after all that must be read before it. */
-export function orderByPrecedence(blocks: readonly Block[], rightToLeft: boolean, work: WorkBudget): Block[] {
+export function orderByPrecedence(blocks: readonly Block[], rightToLeft: boolean, work: PageWorkBudget): Block[] {
   const sorted = byFirstLine(blocks);
   if (sorted.length > MAX_ORDERED_BLOCKS || !work.charge(sorted.length ** 3)) return sorted;
 

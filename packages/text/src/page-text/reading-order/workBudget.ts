@@ -1,5 +1,5 @@
 /** Bounds the work that one page may take. */
-export class WorkBudget {
+export class PageWorkBudget {
   #left: number;
 
   constructor(units: number) {

@@ -17,7 +17,7 @@ import {
   applyStyle,
   type DrawStyle,
   type DrawStylePatch,
-  defaultToolStyle,
+  defaultDrawStyle,
   measureSettingsForPage,
   notifyOwnSettings,
   toolOptions,
@@ -112,7 +112,7 @@ export abstract class DraftingTool implements Tool {
   }
 
   get style(): DrawStyle {
-    this.#style ??= applyStyle(defaultToolStyle(this.name), this.#ownStyle);
+    this.#style ??= applyStyle(defaultDrawStyle(this.name), this.#ownStyle);
     return this.#style;
   }
 

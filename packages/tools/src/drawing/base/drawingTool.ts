@@ -9,7 +9,7 @@ import { deleteMarkups, vertexInsertPoint } from "../../editing/markupOperations
 import { hitMarkups } from "../../selection/markupHitTest";
 import { canEditMarkup, reachableMarkups } from "../../selection/markupSelection";
 import { isMovableMarkup } from "../../selection/movableMarkup";
-import { clampToCropBox, pointerUnitsPerPixel, toolOptions } from "../defaults";
+import { clampToCropBox, type EngineToolName, pointerUnitsPerPixel, toolOptions } from "../defaults";
 import { handleContextFor } from "../selectionOverlay";
 import { DraftingTool, type DraftingToolOptions } from "./draftingTool";
 import { type CopyPress, SelectionEditing } from "./selectionEditing";
@@ -22,7 +22,7 @@ export interface DrawingToolOptions extends DraftingToolOptions {
 
 /** What a class of tools starts from where its options say nothing. */
 export interface DrawingToolDefaults {
-  readonly name: string;
+  readonly name: EngineToolName;
   readonly snap?: boolean;
 }
 

@@ -1,21 +1,21 @@
 import { makePageGeometry, makePageView, type PageRotation } from "@quorvel/core/geometry";
 import { expect, test } from "vitest";
-import { applyStyle, defaultToolStyle, pageViewFor, pointerUnitsPerPixel, screenToPageDirection } from ".";
+import { applyStyle, defaultDrawStyle, pageViewFor, pointerUnitsPerPixel, screenToPageDirection } from ".";
 
 test("a numbered tool has the style of its base, an unknown one the plain style", () => {
-  expect(defaultToolStyle("distance-3")).toEqual(defaultToolStyle("distance"));
-  expect(defaultToolStyle("distance")).toMatchObject({ colour: { b: 200 }, endEnding: "OpenArrow", strokeWidth: 1 });
-  expect(defaultToolStyle("constructor")).toEqual(defaultToolStyle("line"));
+  expect(defaultDrawStyle("distance-3")).toEqual(defaultDrawStyle("distance"));
+  expect(defaultDrawStyle("distance")).toMatchObject({ colour: { b: 200 }, endEnding: "OpenArrow", strokeWidth: 1 });
+  expect(defaultDrawStyle("constructor")).toEqual(defaultDrawStyle("line"));
 });
 
 test("a patch changes the fields that it has a value for", () => {
-  const style = applyStyle(defaultToolStyle("highlighter"), { colour: undefined, opacity: null, strokeWidth: 0 });
+  const style = applyStyle(defaultDrawStyle("highlighter"), { colour: undefined, opacity: null, strokeWidth: 0 });
   expect(style).toMatchObject({ colour: { r: 255, g: 255, b: 0 }, opacity: 0.5, strokeWidth: 0 });
 });
 
 test("a style shares nothing with the record that it was made from", () => {
   const dashes = [4, 2];
-  const { border } = applyStyle(defaultToolStyle("line"), { border: { style: "dashed", dashes } });
+  const { border } = applyStyle(defaultDrawStyle("line"), { border: { style: "dashed", dashes } });
   dashes.push(9);
   expect(border.dashes).toEqual([4, 2]);
   expect(() => (border.dashes as number[]).push(9)).toThrow(TypeError);

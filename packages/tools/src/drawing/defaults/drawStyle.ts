@@ -35,31 +35,60 @@ const BASE_STYLE: DrawStyle = freezeDrawStyle({
   font: { family: "Helvetica", size: 12, colour: RED },
 });
 
-const TOOL_STYLES = new Map<string, DrawStylePatch>([
-  ["arrow", { endEnding: "OpenArrow" }],
-  ["cloud", { colour: RED, border: CLOUDY }],
-  ["cloudy-rectangle", { colour: RED, border: CLOUDY }],
-  ["freetext", { strokeWidth: 0 }],
-  ["callout", { endEnding: "OpenArrow" }],
-  ["note", { colour: YELLOW }],
-  ["count", { colour: YELLOW }],
-  ["highlight", { colour: YELLOW }],
-  ["underline", { colour: RED }],
-  ["strikeout", { colour: RED }],
-  ["squiggly", { colour: RED }],
-  ["redact", { colour: RED, fillColour: BLACK, strokeWidth: 1.5 }],
-  ["highlighter", { colour: YELLOW, strokeWidth: 20, opacity: 0.5 }],
-  ["stamp", { colour: RED }],
-  ["distance", { colour: MEASURE_BLUE, startEnding: "OpenArrow", endEnding: "OpenArrow" }],
-  ["perimeter", { colour: MEASURE_BLUE }],
-  ["area", { colour: MEASURE_BLUE }],
-  ["cloudy-area", { colour: MEASURE_BLUE, border: CLOUDY }],
-  ["rectangle-area", { colour: MEASURE_BLUE }],
-  ["cloudy-rectangle-area", { colour: MEASURE_BLUE, border: CLOUDY }],
-  ["ellipse-area", { colour: MEASURE_BLUE }],
-  ["arc-measure", { colour: MEASURE_BLUE }],
-  ["calibration", { colour: ORANGE, border: { style: "dashed", dashes: [4, 3] } }],
-]);
+/** What each drawing tool has beside the plain style. A tool without a row doesn't compile. */
+const TOOL_STYLES = {
+  select: {},
+  pan: {},
+  line: {},
+  arrow: { endEnding: "OpenArrow" },
+  polyline: {},
+  arc: {},
+  polygon: {},
+  cloud: { colour: RED, border: CLOUDY },
+  "cloud-plus": {},
+  rectangle: {},
+  "cloudy-rectangle": { colour: RED, border: CLOUDY },
+  ellipse: {},
+  freehand: {},
+  highlighter: { colour: YELLOW, strokeWidth: 20, opacity: 0.5 },
+  freetext: { strokeWidth: 0 },
+  callout: { endEnding: "OpenArrow" },
+  note: { colour: YELLOW },
+  count: { colour: YELLOW },
+  stamp: { colour: RED },
+  highlight: { colour: YELLOW },
+  underline: { colour: RED },
+  strikeout: { colour: RED },
+  squiggly: { colour: RED },
+  "insert-text": {},
+  "replace-text": {},
+  redact: { colour: RED, fillColour: BLACK, strokeWidth: 1.5 },
+  distance: { colour: MEASURE_BLUE, startEnding: "OpenArrow", endEnding: "OpenArrow" },
+  /** An open run: people know it as a polylength. */
+  perimeter: { colour: MEASURE_BLUE },
+  "closed-perimeter": { colour: MEASURE_BLUE },
+  wall: { colour: MEASURE_BLUE },
+  slope: { colour: MEASURE_BLUE },
+  area: { colour: MEASURE_BLUE },
+  "cloudy-area": { colour: MEASURE_BLUE, border: CLOUDY },
+  "rectangle-area": { colour: MEASURE_BLUE },
+  "cloudy-rectangle-area": { colour: MEASURE_BLUE, border: CLOUDY },
+  "ellipse-area": { colour: MEASURE_BLUE },
+  volume: { colour: MEASURE_BLUE },
+  "arc-measure": { colour: MEASURE_BLUE },
+  angle: { colour: MEASURE_BLUE },
+  radius: { colour: MEASURE_BLUE },
+  diameter: { colour: MEASURE_BLUE },
+  cutout: {},
+  wallOpening: {},
+  viewport: {},
+  calibration: { colour: ORANGE, border: { style: "dashed", dashes: [4, 3] } },
+} satisfies { readonly [name: string]: DrawStylePatch };
+
+/** The name that a drawing tool has by itself, and leaves in its markups. */
+export type EngineToolName = keyof typeof TOOL_STYLES;
+
+const styleOfTool = new Map<string, DrawStylePatch>(Object.entries(TOOL_STYLES));
 
 /** Tools that are registered several times carry a number: "distance-2" is a "distance". */
 export function baseToolName(name: string): string {
@@ -67,8 +96,8 @@ export function baseToolName(name: string): string {
 }
 
 /** The engine's own style for a tool, before the user's. */
-export function defaultToolStyle(name: string): DrawStyle {
-  return applyStyle(BASE_STYLE, TOOL_STYLES.get(baseToolName(name)));
+export function defaultDrawStyle(name: string): DrawStyle {
+  return applyStyle(BASE_STYLE, styleOfTool.get(baseToolName(name)));
 }
 
 export function applyStyle(style: DrawStyle, patch?: DrawStylePatch | null): DrawStyle {

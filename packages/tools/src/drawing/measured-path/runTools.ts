@@ -12,7 +12,7 @@ export interface MeasuredPathOptions extends MeasuringToolOptions {
   readonly arcMode?: () => boolean;
 }
 
-/** Measures an open run. */
+/** Measures an open run: what people know as the polylength tool. */
 export class PerimeterTool extends PathTool {
   constructor({ arcMode, ...options }: MeasuredPathOptions = {}) {
     super({ name: "perimeter", measures: true, arcMode }, options);

@@ -25,12 +25,12 @@ import {
   FreeTextTool,
   InsertTextTool,
   NoteTool,
-  type PageText,
   RedactTool,
   ReplaceTextTool,
   StampTool,
   StyledCountTool,
   TextMarkupTool,
+  type ToolText,
 } from ".";
 
 const at = (x: number, y: number): Point => ({ x, y });
@@ -128,12 +128,12 @@ const quadsBetween = (_page: number, from: Point, to: Point): Quad[] => {
   const isOnLine = from.y >= LINE.y1 && from.y <= LINE.y2;
   return isOnLine && from.x !== to.x ? [quadFromRect(rectFromCoords(from.x, LINE.y1, to.x, LINE.y2))] : [];
 };
-const text: PageText = { quadsBetween };
+const text: ToolText = { quadsBetween };
 
 /** A page text whose answers are given by hand, in any order. */
 function slowText() {
   const answers: ((quads: readonly Quad[] | Error) => void)[] = [];
-  const slow: PageText = {
+  const slow: ToolText = {
     quadsBetween: () =>
       new Promise((resolve, reject) => {
         answers.push((quads) => (quads instanceof Error ? reject(quads) : resolve(quads)));

@@ -12,8 +12,8 @@ import {
 } from "@quorvel/core/geometry";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import type { DrawingToolOptions } from "../base";
-import { type Answer, type PageText, whenAnswered } from "./pageText";
 import { type TextPress, TextRangeTool } from "./textRangeTool";
+import { type Answer, type ToolText, whenAnswered } from "./toolText";
 
 /** What stands over the area once it is redacted. */
 export interface RedactOverlay extends Pick<RedactionStyle, "textColour" | "fontSize" | "align" | "repeat"> {
@@ -21,7 +21,7 @@ export interface RedactOverlay extends Pick<RedactionStyle, "textColour" | "font
 }
 
 export interface RedactToolOptions extends DrawingToolOptions {
-  readonly text?: PageText | null;
+  readonly text?: ToolText | null;
   /** Whether there is text at a point; with it, a press on text marks text. */
   readonly textAt?: ((page: number, point: Point) => Answer<boolean>) | null;
   readonly overlay?: Partial<RedactOverlay>;

@@ -3,8 +3,8 @@ import { type Quad, TRANSPARENT } from "@quorvel/core/geometry";
 import type { DrawingToolOptions } from "../base";
 import { caretPlacement } from "./caretPlacement";
 import { addWithHead } from "./groupedPair";
-import type { PageText } from "./pageText";
 import { TextRangeTool } from "./textRangeTool";
+import type { ToolText } from "./toolText";
 
 /** A caret is drawn in its colour alone. */
 const CARET_FIELDS = {
@@ -17,7 +17,7 @@ const CARET_FIELDS = {
 export type TextMarkupType = "highlight" | "underline" | "strikeout" | "squiggly";
 
 export interface TextToolOptions extends DrawingToolOptions {
-  readonly text: PageText;
+  readonly text: ToolText;
 }
 
 export interface TextMarkupToolOptions extends TextToolOptions {

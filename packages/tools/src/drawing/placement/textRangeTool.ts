@@ -2,7 +2,7 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { Point, Quad } from "@quorvel/core/geometry";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import { DrawingTool, type DrawingToolDefaults, type DrawingToolOptions } from "../base";
-import { type PageText, whenAnswered } from "./pageText";
+import { type ToolText, whenAnswered } from "./toolText";
 
 /** One press over text, with what is looked up for it. */
 export interface TextPress {
@@ -21,12 +21,12 @@ export interface TextPress {
  * the next one was begun.
  */
 export abstract class TextRangeTool extends DrawingTool {
-  readonly #text: PageText | null;
+  readonly #text: ToolText | null;
   /** The latest press, also after its release. */
   #press: TextPress | null = null;
   #idle: Promise<void> = Promise.resolve();
 
-  constructor(defaults: DrawingToolDefaults, text: PageText | null, options: DrawingToolOptions) {
+  constructor(defaults: DrawingToolDefaults, text: ToolText | null, options: DrawingToolOptions) {
     super({ snap: false, ...defaults }, options);
     this.#text = text;
   }

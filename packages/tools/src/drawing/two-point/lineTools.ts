@@ -2,7 +2,7 @@ import type { Annotation, LineMarkup } from "@quorvel/annotations/model/markupRe
 import { updateAnnotation } from "@quorvel/annotations/model/operations";
 import { ORIGIN, type Point, pointDistance } from "@quorvel/core/geometry";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
-import { applyStyle, defaultToolStyle, pageToScreen, pageViewFor } from "../defaults";
+import { applyStyle, defaultDrawStyle, pageToScreen, pageViewFor } from "../defaults";
 import { withOwnStyle } from "../ownStyle";
 import { type ShiftConstraint, TwoPointTool, type TwoPointToolOptions } from "./twoPointTool";
 
@@ -81,7 +81,7 @@ export class DistanceTool extends LineToolBase {
 export class CalibrationTool extends LineToolBase {
   constructor({ name, style }: Pick<TwoPointToolOptions, "name" | "style"> = {}) {
     // The tool keeps its look under another name.
-    const ownStyle = applyStyle(defaultToolStyle("calibration"), style);
+    const ownStyle = applyStyle(defaultDrawStyle("calibration"), style);
     super({ name: "calibration", drawMode: "two-clicks" }, { name, style: ownStyle });
   }
 

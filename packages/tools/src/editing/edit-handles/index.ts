@@ -25,7 +25,7 @@ import { type EditHandle, type HandleContext, type HandleSizes, handleCursor, ha
 
 export { nearestBulgeHandle } from "./bulgeHandles";
 export { quadIsMirrored } from "./textHandles";
-export { type EditHandle, type HandleContext, type HandleCursor, type HandleKind, handleCursor } from "./types";
+export { type EditHandle, type HandleContext, type HandleKind, handleCursor } from "./types";
 
 /** Screen pixels by which the corners of a small box are moved apart. */
 const SHORT_SIDE_GAP = 10;

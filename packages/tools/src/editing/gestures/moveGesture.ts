@@ -21,7 +21,7 @@ import {
   translationMatrix,
 } from "@quorvel/core/geometry";
 import { isMovableMarkup } from "../../selection/movableMarkup";
-import { onPage } from "../markupOperations";
+import { movedToPage } from "../markupOperations";
 import { EditGesture, editableMarkups, storeEdits } from "./editGesture";
 import type { GestureModifiers, GestureOptions, MoveOptions, OverPage } from "./types";
 
@@ -80,7 +80,7 @@ class MoveGesture extends EditGesture {
     const room = roomOn(to, this.options);
     const dx = shiftInto(bounds.x1, bounds.x2, room.x1, room.x2);
     const dy = shiftInto(bounds.y1, bounds.y2, room.y1, room.y2);
-    return placed.map((markup) => onPage(moveMarkup(markup, dx, dy), to.index, to));
+    return placed.map((markup) => movedToPage(moveMarkup(markup, dx, dy), to.index, to));
   }
 }
 

@@ -7,7 +7,7 @@ import { dataFolders } from "./dataFolders";
 import { promptForPassword } from "./passwordPrompt";
 import { type RendererSource, rendererSource } from "./rendererSource";
 import { takeSpareWorker } from "./spareWorker";
-import type { CreateDocument, DeriveDocument, DrawingSource, OpenedDocument, OpenOptions } from "./types";
+import type { CreateDocument, DeriveDocument, DrawingSource, OpenDrawingOptions, OpenedDocument } from "./types";
 import { withWorkerScript, workerMaker } from "./workerScript";
 
 /**
@@ -15,7 +15,7 @@ import { withWorkerScript, workerMaker } from "./workerScript";
  * `PasswordCancelledError` or with the renderer's error, and leaves nothing running then.
  */
 export function documentOpener<Opened extends OpenedDocument>(create: CreateDocument<Opened>) {
-  return async (source: DrawingSource, options: OpenOptions = {}): Promise<Opened> => {
+  return async (source: DrawingSource, options: OpenDrawingOptions = {}): Promise<Opened> => {
     const opening = new Opening(create, options);
     try {
       return await opening.open(source);
@@ -31,7 +31,7 @@ export function documentOpener<Opened extends OpenedDocument>(create: CreateDocu
 /** What one opening has started so far, so that it can be taken back. */
 class Opening<Opened extends OpenedDocument> {
   readonly #create: CreateDocument<Opened>;
-  readonly #options: OpenOptions;
+  readonly #options: OpenDrawingOptions;
   readonly #aborted: Promise<never>;
   #onAbort = () => {};
   #spareWorker: MainWorker | null = null;
@@ -39,7 +39,7 @@ class Opening<Opened extends OpenedDocument> {
   #task: LoadingTask | null = null;
   #creating: Promise<Opened> | null = null;
 
-  constructor(create: CreateDocument<Opened>, options: OpenOptions) {
+  constructor(create: CreateDocument<Opened>, options: OpenDrawingOptions) {
     this.#create = create;
     this.#options = options;
     this.#aborted = new Promise((_, reject) => {
@@ -107,7 +107,7 @@ class Opening<Opened extends OpenedDocument> {
   }
 }
 
-function sharedOptions(options: OpenOptions, worker: MainWorker | null): RendererOptions {
+function sharedOptions(options: OpenDrawingOptions, worker: MainWorker | null): RendererOptions {
   const shared: RendererOptions = {
     ...dataFolders(options.cMapUrl),
     enableXfa: false,

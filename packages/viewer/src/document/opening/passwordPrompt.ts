@@ -1,5 +1,5 @@
 import { INCORRECT_PASSWORD, type LoadingTask } from "../renderer/types";
-import type { OpenOptions } from "./types";
+import type { OpenDrawingOptions } from "./types";
 
 /** The user didn't give the password that a drawing needs. */
 export class PasswordCancelledError extends Error {
@@ -18,7 +18,7 @@ export interface PasswordPrompt {
 }
 
 /** Lets the renderer ask the user for passwords until one fits. Without `getPassword` a locked file just fails. */
-export function promptForPassword(task: LoadingTask, { password, getPassword }: OpenOptions): PasswordPrompt {
+export function promptForPassword(task: LoadingTask, { password, getPassword }: OpenDrawingOptions): PasswordPrompt {
   let cancel = () => {};
   const cancelled = new Promise<never>((_, reject) => {
     cancel = () => reject(new PasswordCancelledError());
@@ -35,7 +35,7 @@ export function promptForPassword(task: LoadingTask, { password, getPassword }: 
 }
 
 async function askedPassword(
-  getPassword: NonNullable<OpenOptions["getPassword"]>,
+  getPassword: NonNullable<OpenDrawingOptions["getPassword"]>,
   incorrect: boolean,
 ): Promise<unknown> {
   try {

@@ -11,7 +11,7 @@ import {
 } from "@quorvel/pdf/files/byteRangeSources";
 import { AbortError } from "../abortError";
 import type { RendererLibrary, RendererOptions } from "../renderer/types";
-import type { DocumentOptions, DrawingSource, OpenOptions } from "./types";
+import type { DocumentOptions, DrawingSource, OpenDrawingOptions } from "./types";
 
 const LOCAL_RANGE_MIN_BYTES = 4_194_304;
 
@@ -28,14 +28,14 @@ export interface RendererSource {
 export async function rendererSource(
   library: RendererLibrary,
   source: DrawingSource,
-  options: OpenOptions,
+  options: OpenDrawingOptions,
 ): Promise<RendererSource> {
   if (isBlobLike(source)) return blobSource(library, source, options);
   if (source instanceof Uint8Array) return memorySource(library, source, options);
   return webSource(String(source), options);
 }
 
-function webSource(url: string, options: OpenOptions): RendererSource {
+function webSource(url: string, options: OpenDrawingOptions): RendererSource {
   const { disableRange = false, rangeChunkSize = RANGE_CHUNK_BYTES, httpHeaders, withCredentials = false } = options;
   const ranged = (length: number | undefined) => {
     if (!length || disableRange) return undefined;
@@ -58,7 +58,7 @@ function webSource(url: string, options: OpenOptions): RendererSource {
   };
 }
 
-function memorySource(library: RendererLibrary, bytes: Uint8Array, options: OpenOptions): RendererSource {
+function memorySource(library: RendererLibrary, bytes: Uint8Array, options: OpenDrawingOptions): RendererSource {
   const { localRangeMinBytes = LOCAL_RANGE_MIN_BYTES, onLocalRanges } = options;
   const described = { documentOptions: () => ({ bytes }), size: () => bytes.length };
   if (bytes.length < localRangeMinBytes || !library.PDFDataRangeTransport) {
@@ -76,7 +76,7 @@ function memorySource(library: RendererLibrary, bytes: Uint8Array, options: Open
 async function blobSource(
   library: RendererLibrary,
   blob: BlobLike,
-  { signal, onBlobRanges, staysRanged }: OpenOptions,
+  { signal, onBlobRanges, staysRanged }: OpenDrawingOptions,
 ): Promise<RendererSource> {
   if (!library.PDFDataRangeTransport) throw new Error("This renderer cannot read a file by range");
   const source = new BlobRangeSource(blob);

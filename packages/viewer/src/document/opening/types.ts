@@ -11,7 +11,7 @@ import type { RendererWorker } from "../renderer/workers";
 /** A web address, bytes in memory, a file, or what is read like one. */
 export type DrawingSource = string | URL | Uint8Array | Blob | BlobLike;
 
-export interface OpenOptions {
+export interface OpenDrawingOptions {
   readonly signal?: AbortSignal;
   /** The renderer's module; loaded when it isn't given. */
   readonly lib?: RendererLibrary;

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { RenderRequest, RenderResult } from "../../rendering/planning";
-import { cmapBaseUrl, type DrawingSource, type OpenOptions, openPdfWithRenderer } from "../opening";
+import { cmapBaseUrl, type DrawingSource, type OpenDrawingOptions, openPdfWithRenderer } from "../opening";
 import type { PdfDocument } from "../pdf-document";
 import { builtOperatorLists, loadRenderer, newWorkerLike, RENDERER_WORKER_SCRIPT, rendererWorkerOf } from "../renderer";
 import { testDrawing } from "../testDrawings";
@@ -8,7 +8,7 @@ import { expectAllEnded, recordWorkers } from "../testWorkers";
 import { setImageAreaBudgeting } from ".";
 
 const opened: PdfDocument[] = [];
-async function open(source: DrawingSource, options: OpenOptions = {}): Promise<PdfDocument> {
+async function open(source: DrawingSource, options: OpenDrawingOptions = {}): Promise<PdfDocument> {
   const settings = { rendererSrc: RENDERER_WORKER_SCRIPT, cMapUrl: cmapBaseUrl(), ...options };
   const document = await openPdfWithRenderer(source, settings);
   opened.push(document);

@@ -2,7 +2,7 @@ import type { PageGeometry } from "@quorvel/core/geometry";
 import type { PdfObjects } from "@quorvel/pdf/objects/reader";
 import type { RendererDocument, RendererPage } from "../renderer/types";
 import { pageGeometries, readPageEntries, sameGeometry } from "./pageGeometry";
-import type { CreateOptions } from "./pdfDocument";
+import type { NewDocumentOptions } from "./pdfDocument";
 
 /** What is known of a drawing's pages when it opens. */
 export interface FirstPages {
@@ -23,7 +23,7 @@ const READS_AT_ONCE = 512;
 export async function readFirstPages(
   document: RendererDocument,
   objects: PdfObjects | null,
-  { eagerPages = EAGER_PAGES, staysRanged }: CreateOptions,
+  { eagerPages = EAGER_PAGES, staysRanged }: NewDocumentOptions,
 ): Promise<FirstPages> {
   const count = document.numPages;
   if (count === 0) return { pages: [], geometry: [] };

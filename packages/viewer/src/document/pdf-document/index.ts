@@ -1,2 +1,2 @@
 export type { PageSlot } from "./pageOrder";
-export { type CreateOptions, PdfDocument } from "./pdfDocument";
+export { type NewDocumentOptions, PdfDocument } from "./pdfDocument";

@@ -15,7 +15,7 @@ import type { PdfObjects } from "@quorvel/pdf/objects/reader";
 import type { RendererPage } from "../renderer/types";
 
 /** A page as the renderer tells of it, or the file's own page tree. */
-export type PageFacts = Pick<RendererPage, "view" | "rotate" | "userUnit" | "ref">;
+export type PageInFile = Pick<RendererPage, "view" | "rotate" | "userUnit" | "ref">;
 
 const BOX_TOLERANCE = 0.01;
 const SAME_COORDINATE = 1e-6;
@@ -26,7 +26,7 @@ const MAX_USER_UNIT = 75_000;
 const SLICE_MS = 12;
 
 /** The renderer tells of the crop box alone; the other boxes come from the file's objects, where they are at hand. */
-export function pageGeometryOf(index: number, page: PageFacts, objects: PdfObjects | null): PageGeometry {
+export function pageGeometryOf(index: number, page: PageInFile, objects: PdfObjects | null): PageGeometry {
   const { rotate, userUnit, ref } = page;
   const cropBox = rectFromArray(page.view);
   const shown = {
@@ -67,7 +67,7 @@ function sameBox(a: Rect, b: Rect): boolean {
 
 /** As `pageGeometryOf`, for pages in order; a long list doesn't hold up input. */
 export async function pageGeometries(
-  pages: readonly PageFacts[],
+  pages: readonly PageInFile[],
   objects: PdfObjects | null,
 ): Promise<readonly PageGeometry[]> {
   const geometries: PageGeometry[] = [];

@@ -5,7 +5,7 @@ import type { DocumentFile } from "../opening/documentFile";
 import type { RendererDocument, RendererPage } from "../renderer/types";
 import type { FirstPages } from "./firstPages";
 import { pageGeometries, pageGeometryOf, readPageEntries, sameGeometry } from "./pageGeometry";
-import { type PageLeaf, type PageOrder, type PageSlot, PageSlots, reorderedPages } from "./pageOrder";
+import { type LoosePage, type PageOrder, type PageSlot, PageSlots, reorderedPages } from "./pageOrder";
 
 const BACKGROUND_READS_AT_ONCE = 16;
 const READS_AT_ONCE = 512;
@@ -186,7 +186,7 @@ export class PageList {
     throw new RangeError(`page ${page} out of range 0..${this.#pages.length - 1}`);
   }
 
-  #leaf(page: number): PageLeaf {
+  #leaf(page: number): LoosePage {
     return { rendererPage: this.#pages[page], source: this.#sourceOf(page), geometry: this.#geometry[page] };
   }
 

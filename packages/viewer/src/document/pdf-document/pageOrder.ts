@@ -2,7 +2,7 @@ import { makePageGeometry, type PageGeometry, type Size } from "@quorvel/core/ge
 import type { RendererPage } from "../renderer/types";
 
 /** A page apart from the place where it stands. */
-export interface PageLeaf {
+export interface LoosePage {
   /** Null while the renderer hasn't read the page, and for a blank one. */
   readonly rendererPage: RendererPage | null;
   /** Its place in the file; −1 for a blank page. */
@@ -26,33 +26,33 @@ const MAX_BLANKS = 1000;
 
 /** The pages of one drawing that were set aside. Whoever drops a slot lets go of its page. */
 export class PageSlots {
-  readonly #leaves = new WeakMap<PageSlot, PageLeaf>();
+  readonly #leaves = new WeakMap<PageSlot, LoosePage>();
 
-  add(leaf: PageLeaf): PageSlot {
+  add(leaf: LoosePage): PageSlot {
     const slot = Object.freeze({});
     this.#leaves.set(slot, leaf);
     return slot;
   }
 
-  get(slot: PageSlot): PageLeaf | undefined {
+  get(slot: PageSlot): LoosePage | undefined {
     return this.#leaves.get(slot);
   }
 }
 
 /** The pages in a new order; null when it asks for a page that there isn't, or for one page twice. */
 export function reorderedPages(
-  pages: readonly PageLeaf[],
+  pages: readonly LoosePage[],
   setAside: PageSlots,
   { newToOld, blankSize, slots = new Map() }: PageOrder,
-): PageLeaf[] | null {
+): LoosePage[] | null {
   if (newToOld.length === 0 || slots.size > MAX_SLOTS) return null;
   if ([...slots.keys()].some((place) => newToOld[place] !== null)) return null;
   const blankCount = newToOld.filter((old) => old === null).length - slots.size;
   const blank = blankCount > 0 ? blankLeaf(blankSize) : null;
   if (blankCount > MAX_BLANKS || (blankCount > 0 && !blank)) return null;
 
-  const used = new Set<PageLeaf | number>();
-  const leaves: PageLeaf[] = [];
+  const used = new Set<LoosePage | number>();
+  const leaves: LoosePage[] = [];
   for (const [place, old] of newToOld.entries()) {
     const slot = slots.get(place);
     const leaf = old !== null ? pages[old] : slot ? setAside.get(slot) : blank;
@@ -65,7 +65,7 @@ export function reorderedPages(
   return leaves;
 }
 
-function blankLeaf({ width, height }: Size = { width: 0, height: 0 }): PageLeaf | null {
+function blankLeaf({ width, height }: Size = { width: 0, height: 0 }): LoosePage | null {
   if (!(width > 0 && height > 0 && Number.isFinite(width + height))) return null;
   return { rendererPage: null, source: -1, geometry: makePageGeometry(0, { x1: 0, y1: 0, x2: width, y2: height }) };
 }

@@ -2,7 +2,7 @@ import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import type { RendererDocument, RendererPage } from "../renderer";
 import { testDrawing } from "../testDrawings";
-import { type CreateOptions, PdfDocument } from ".";
+import { type NewDocumentOptions, PdfDocument } from ".";
 
 const opened: PdfDocument[] = [];
 afterEach(() => Promise.all(opened.splice(0).map((document) => document.destroy())));
@@ -16,7 +16,7 @@ interface FakeRenderer {
 }
 
 /** Opens a drawing whose renderer only tells of its pages. */
-async function open({ pageCount, pages = {}, delay = async () => {} }: FakeRenderer, options: CreateOptions = {}) {
+async function open({ pageCount, pages = {}, delay = async () => {} }: FakeRenderer, options: NewDocumentOptions = {}) {
   let reading = 0;
   const most = { readsAtOnce: 0 };
   const proxies = Array.from({ length: pageCount }, (_, index) => ({
@@ -122,7 +122,7 @@ test("a late page that looks otherwise is told of, but keeps a turn that it was 
 
 describe("new orders of pages", () => {
   /** Pages of 1, 2, 3 and 4 wide. */
-  const open4 = (options?: CreateOptions) =>
+  const open4 = (options?: NewDocumentOptions) =>
     open({ pageCount: 4, pages: [1, 2, 3, 4].map((width) => ({ view: [0, 0, width, 1] })) }, options);
   const SIZE = { width: 612, height: 792 };
 

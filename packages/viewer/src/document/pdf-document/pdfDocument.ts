@@ -41,7 +41,7 @@ import { readFirstPages } from "./firstPages";
 import { PageList } from "./pageList";
 import type { PageSlot } from "./pageOrder";
 
-export interface CreateOptions extends DocumentOptions {
+export interface NewDocumentOptions extends DocumentOptions {
   /** How many pages are read before the drawing counts as open. */
   readonly eagerPages?: number;
 }
@@ -55,7 +55,7 @@ export class PdfDocument {
   }
 
   /** Owns the renderer's document from then on. */
-  static async create(rendererDocument: RendererDocument, options: CreateOptions = {}): Promise<PdfDocument> {
+  static async create(rendererDocument: RendererDocument, options: NewDocumentOptions = {}): Promise<PdfDocument> {
     const { cMapUrl, blob, password, fileLength } = options;
     const bytes = options.bytes ?? (await readWholeBytes(rendererDocument, options));
     const reader = bytes && PdfObjects.open(bytes, { password });

@@ -13,12 +13,7 @@ export { loadRenderer, RENDERER_PRELUDES, RENDERER_WORKER_SCRIPT } from "./libra
 export { handOverInSlices } from "./listHandover";
 export { withPackedPaths } from "./listPacking";
 export { sendChunkBudget, sendImageArea } from "./memoryHints";
-export { COMMON_OBJECT_PREFIX, OPERATION, PATH_PAINTING, PATH_STEP } from "./operations";
+export { COMMON_OBJECT_PREFIX, OPERATION, PATH_PAINTING } from "./operations";
 export * from "./types";
 export { newWorkerLike, swapRendererWorker } from "./workerSwap";
-export {
-  type MessageChannelHandler,
-  OPERATOR_LIST_MESSAGE,
-  type OperatorListChunk,
-  type RendererWorker,
-} from "./workers";
+export type { RendererWorker } from "./workers";

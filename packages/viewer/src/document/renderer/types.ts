@@ -8,7 +8,7 @@ export interface RendererLibrary {
   readonly GlobalWorkerOptions: WorkerScripts;
   /** Makes a worker ahead of the drawing that will use it. */
   readonly PDFWorker: new () => MainWorker;
-  readonly PDFDataRangeTransport?: new (length: number, initialData: Uint8Array | null) => RangeTransport;
+  readonly PDFDataRangeTransport?: new (length: number, initialData: Uint8Array | null) => RendererRangeTransport;
 }
 
 /** Addresses of the scripts that the renderer starts its workers from. */
@@ -26,7 +26,7 @@ export interface MainWorker {
 }
 
 /** Whoever makes one answers `requestDataRange` through `onDataRange`. */
-export interface RangeTransport {
+export interface RendererRangeTransport {
   onDataRange(begin: number, chunk: Uint8Array | null): void;
   requestDataRange(begin: number, end: number): void;
   abort(): void;
@@ -36,7 +36,7 @@ export interface RendererOptions {
   url?: string;
   /** The renderer takes the buffer away: pass a copy. */
   data?: Uint8Array;
-  range?: RangeTransport;
+  range?: RendererRangeTransport;
   rangeChunkSize?: number;
   disableRange?: boolean;
   disableStream?: boolean;
@@ -220,7 +220,7 @@ export interface OperationBoxes {
 
 export type AnnotationCanvas = HTMLCanvasElement;
 
-export interface TextItem {
+export interface RendererTextItem {
   readonly str: string;
   readonly dir: string;
   readonly transform: readonly number[];
@@ -239,7 +239,7 @@ export interface TextStyle {
 
 export interface TextContent {
   /** Marks of marked content have no `str`. */
-  readonly items: readonly (TextItem | { readonly type: string })[];
+  readonly items: readonly (RendererTextItem | { readonly type: string })[];
   readonly styles: Readonly<Record<string, TextStyle>>;
 }
 

@@ -3,18 +3,18 @@ import type { GlyphRecord, OperatorList } from "../renderer/types";
 import type { TextRun } from "../textRun";
 
 /** Widths by character, in the font's own units. */
-export type WidthTable = Map<string, number>;
+export type GlyphWidthTable = Map<string, number>;
 
 /** What the drawing lists told of one font's characters. */
 export interface FontWidths {
-  readonly horizontal: WidthTable;
-  vertical: WidthTable | null;
+  readonly horizontal: GlyphWidthTable;
+  vertical: GlyphWidthTable | null;
 }
 
 const MAX_TABLE_SIZE = 65_536;
 const MAX_VERTICAL_WIDTH = 1e6;
 
-export function widthTableFor(fonts: ReadonlyMap<string, FontWidths>, run: TextRun): WidthTable | null {
+export function widthTableFor(fonts: ReadonlyMap<string, FontWidths>, run: TextRun): GlyphWidthTable | null {
   const widths = fonts.get(run.fontName);
   return (run.direction === "ttb" ? widths?.vertical : widths?.horizontal) ?? null;
 }
@@ -51,12 +51,12 @@ function noteWidths(widths: FontWidths, { unicode, width, vmetric }: GlyphRecord
   noteWidth(widths.vertical, unicode, verticalWidth);
 }
 
-function noteWidth(table: WidthTable, character: string, width: number): void {
+function noteWidth(table: GlyphWidthTable, character: string, width: number): void {
   if (table.size < MAX_TABLE_SIZE && !table.has(character)) table.set(character, width);
 }
 
 /** Shares a run's width out over its characters; null when nothing is known of them. */
-export function spreadWidth(text: string, width: number, table: WidthTable): number[] | null {
+export function spreadWidth(text: string, width: number, table: GlyphWidthTable): number[] | null {
   const characters = [...text];
   const known = characters.flatMap((character) => table.get(character) ?? []);
   if (!(width > 0 && Number.isFinite(width)) || known.length === 0) return null;

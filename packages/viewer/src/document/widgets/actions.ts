@@ -2,7 +2,7 @@ import type { ActionRecord, FieldFacts } from "@quorvel/pdf/files/pageReaders";
 import type { AnnotationData, ObjectReference } from "../renderer/types";
 import { fieldNames } from "./fieldNames";
 import type { TriggerKey, WidgetAction, WidgetActionData, WidgetActions } from "./types";
-import { currentPageOf, type WidgetDocument } from "./widgetDocument";
+import { placeOfRendererPage, type WidgetDocument } from "./widgetDocument";
 
 /** The renderer's names of the moments at which scripts run. */
 const TRIGGERS: Readonly<Record<string, TriggerKey>> = {
@@ -125,10 +125,10 @@ function nameIn(value: unknown): string | null {
 }
 
 async function pageOf(document: WidgetDocument, target: unknown): Promise<number | null> {
-  if (typeof target === "number") return currentPageOf(document, target);
+  if (typeof target === "number") return placeOfRendererPage(document, target);
   if (typeof target !== "object" || target === null) return null;
   try {
-    return currentPageOf(document, await document.rendererDocument.getPageIndex(target as ObjectReference));
+    return placeOfRendererPage(document, await document.rendererDocument.getPageIndex(target as ObjectReference));
   } catch {
     return null; // no page of this drawing
   }

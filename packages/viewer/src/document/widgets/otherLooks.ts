@@ -12,7 +12,7 @@ import type { WidgetDocument } from "./widgetDocument";
 /** The looks that the renderer doesn't draw by itself. */
 export type OtherLook = "rollover" | "down" | "icon";
 
-export interface PagePlace {
+export interface WidgetPagePlace {
   readonly rendererIndex: number;
   readonly geometry: PageGeometry;
 }
@@ -21,7 +21,7 @@ export interface PagePlace {
 export async function drawOtherLooks(
   document: WidgetDocument,
   objects: PdfObjects | null,
-  place: PagePlace,
+  place: WidgetPagePlace,
   widgets: readonly PageWidget[],
   look: OtherLook,
   scale: number,
@@ -64,7 +64,7 @@ function lookOf(looks: WidgetLook, look: OtherLook): AppearanceSwap["look"] | nu
 async function derive(
   { file }: WidgetDocument,
   objects: PdfObjects,
-  { rendererIndex, geometry }: PagePlace,
+  { rendererIndex, geometry }: WidgetPagePlace,
   swaps: readonly AppearanceSwap[],
 ): Promise<DerivedDocument | null> {
   const { derivation } = file;

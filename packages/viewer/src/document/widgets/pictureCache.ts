@@ -6,7 +6,7 @@ export interface PictureCacheLimits {
 }
 
 /** Keeps pictures by key and gives up those unused for the longest time. Who asks twice gets the same promise. */
-export class PictureCache<Pictures> {
+export class AppearanceCache<Pictures> {
   readonly #pictures = new Map<string, Promise<Pictures>>();
   /** In pixels, of those that are drawn. */
   readonly #sizes = new Map<string, number>();

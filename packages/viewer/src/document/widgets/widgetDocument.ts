@@ -27,7 +27,7 @@ export function rendererIndexOf({ sourceMap }: WidgetDocument, page: number): nu
 }
 
 /** Where a page of the file stands now; null when it was removed. */
-export function currentPageOf({ sourceMap }: WidgetDocument, rendererIndex: number): number | null {
+export function placeOfRendererPage({ sourceMap }: WidgetDocument, rendererIndex: number): number | null {
   const page = sourceMap ? sourceMap.indexOf(rendererIndex) : rendererIndex;
   return page < 0 ? null : page;
 }

@@ -1,13 +1,13 @@
 import { expect, test, vi } from "vitest";
 import type { RendererDocument } from "../renderer/types";
 import { DerivedDocuments } from "./derivedDocuments";
-import { PictureCache } from "./pictureCache";
+import { AppearanceCache } from "./pictureCache";
 
 /** Follow-ups of promises that are settled. */
 const settled = () => new Promise((resolve) => setTimeout(resolve));
 
 test("a cache answers with the same promise, forgets failures and follows moved pages", async () => {
-  const cache = new PictureCache<number>({ entries: 3, pixels: 100 }, (size) => size);
+  const cache = new AppearanceCache<number>({ entries: 3, pixels: 100 }, (size) => size);
   const draw = vi.fn(async (size: number) => size);
   const get = (key: string, size = 10) => cache.get(key, () => draw(size));
   const first = get("0:a");

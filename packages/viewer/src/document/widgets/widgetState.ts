@@ -2,7 +2,7 @@ import { dropDocumentFonts } from "@quorvel/fonts/pdf-fonts/document-fonts";
 import type { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { WIDGET_LIMITS } from "../../widget-looks/icon-looks";
 import { DerivedDocuments } from "./derivedDocuments";
-import { PictureCache } from "./pictureCache";
+import { AppearanceCache } from "./pictureCache";
 import type { AppearancePicture, MarkupAppearance, WidgetAppearance } from "./types";
 
 type PicturesById<Pictures> = ReadonlyMap<string, Pictures>;
@@ -14,11 +14,13 @@ const BUTTON_CACHE = { entries: WIDGET_LIMITS.cacheEntries, pixels: Number.POSIT
 /** What an open drawing remembers of its widgets and of the pictures of appearances. */
 export class WidgetState {
   /** The keys begin with the page. */
-  readonly markupPictures = new PictureCache<MarkupAppearance | null>(MARKUP_CACHE, (picture) => pixelsOf([picture]));
-  readonly widgetPictures = new PictureCache<PicturesById<WidgetAppearance>>(WIDGET_CACHE, (widgets) =>
+  readonly markupPictures = new AppearanceCache<MarkupAppearance | null>(MARKUP_CACHE, (picture) =>
+    pixelsOf([picture]),
+  );
+  readonly widgetPictures = new AppearanceCache<PicturesById<WidgetAppearance>>(WIDGET_CACHE, (widgets) =>
     pixelsOf([...widgets.values()].flatMap((pictures) => Object.values(pictures))),
   );
-  readonly buttonPictures = new PictureCache<PicturesById<AppearancePicture>>(BUTTON_CACHE, (buttons) =>
+  readonly buttonPictures = new AppearanceCache<PicturesById<AppearancePicture>>(BUTTON_CACHE, (buttons) =>
     pixelsOf([...buttons.values()]),
   );
   readonly derivedDocuments = new DerivedDocuments();

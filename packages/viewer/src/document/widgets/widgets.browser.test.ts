@@ -2,7 +2,7 @@ import { makePageGeometry } from "@quorvel/core/geometry";
 import { MemoryRangeSource } from "@quorvel/pdf/files/byteRangeSources";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { afterAll, afterEach, beforeAll, describe, expect, test } from "vitest";
-import { buttonDrawing, GREEN, ICON, YELLOW } from "../../widget-looks/testButtons";
+import { buttonDrawing, GREEN_FORM, ICON, YELLOW_FORM } from "../../widget-looks/testButtons";
 import { DocumentFile } from "../opening/documentFile";
 import { loadRenderer, type MainWorker, type RendererDocument, type RendererLibrary } from "../renderer";
 import {
@@ -89,11 +89,11 @@ test("describes widgets by what the renderer and the file's objects tell", async
   const document = await open(
     buttonDrawing(
       [
-        `/Parent 200 0 R /Rect [10 10 30 30] /AS /Off /AP << /N << /0 ${GREEN} 0 R /Off ${YELLOW} 0 R >> >>`,
-        `/Parent 200 0 R /Rect [40 10 60 30] /AS /1 /AP << /N << /1 ${GREEN} 0 R /Off ${GREEN} 0 R >> >>
+        `/Parent 200 0 R /Rect [10 10 30 30] /AS /Off /AP << /N << /0 ${GREEN_FORM} 0 R /Off ${YELLOW_FORM} 0 R >> >>`,
+        `/Parent 200 0 R /Rect [40 10 60 30] /AS /1 /AP << /N << /1 ${GREEN_FORM} 0 R /Off ${GREEN_FORM} 0 R >> >>
           /MK << /CA (4) /BC [1 0 0] >> /BS << /W 2 >>`,
         `/FT /Tx /T (note) /TU (Say it) /V (abc) /MaxLen 9 /Q 2 /DA (/Helv 8 Tf 0 0 1 rg) /Rect [90 40 10 60]`,
-        `${PUSH} /T (go) /Rect [100 10 140 30] /AP << /N ${GREEN} 0 R /R ${YELLOW} 0 R >>
+        `${PUSH} /T (go) /Rect [100 10 140 30] /AP << /N ${GREEN_FORM} 0 R /R ${YELLOW_FORM} 0 R >>
           /MK << /CA (Go) /RC (Over) /R 90 /BG [1 1 0] >>`,
         "/FT /Ch /Ff 131072 /T (list) /Opt [[(a) (Ash)] (Oak)] /V (a) /Rect [100 40 140 60]",
       ],
@@ -183,9 +183,9 @@ describe("actions", () => {
 
 test.each([false, true])("draws every look of a page's widgets (read by ranges: %s)", async (byRanges) => {
   const bytes = buttonDrawing([
-    `${PUSH} /T (go) /Rect [10 10 50 50] /AP << /N ${GREEN} 0 R /R ${YELLOW} 0 R >>`,
-    `${PUSH} /T (icon) /Rect [60 10 100 50] /MK << /I ${ICON} 0 R /TP 2 /CA (Go) /IX ${YELLOW} 0 R >>`,
-    `/FT /Btn /T (check) /Rect [110 10 150 50] /AP << /N << /Yes ${GREEN} 0 R /Off ${YELLOW} 0 R >> >> /AS /Yes`,
+    `${PUSH} /T (go) /Rect [10 10 50 50] /AP << /N ${GREEN_FORM} 0 R /R ${YELLOW_FORM} 0 R >>`,
+    `${PUSH} /T (icon) /Rect [60 10 100 50] /MK << /I ${ICON} 0 R /TP 2 /CA (Go) /IX ${YELLOW_FORM} 0 R >>`,
+    `/FT /Btn /T (check) /Rect [110 10 150 50] /AP << /N << /Yes ${GREEN_FORM} 0 R /Off ${YELLOW_FORM} 0 R >> >> /AS /Yes`,
     `/FT /Tx /T (text) /V (abc) /Rect [110 60 150 90] /AP << /N ${ICON} 0 R >>`,
     `/FT /Tx /T (hidden) /F 2 /Rect [110 60 150 90] /AP << /N ${ICON} 0 R >>`,
   ]);
@@ -234,10 +234,10 @@ test("shows fields, links and films as the file draws them, and nothing else", a
   const document = await open(
     buttonDrawing(
       [
-        `${PUSH} /T (drawn) /Rect [10 10 30 30] /AP << /N ${GREEN} 0 R >>`,
+        `${PUSH} /T (drawn) /Rect [10 10 30 30] /AP << /N ${GREEN_FORM} 0 R >>`,
         "/FT /Tx /T (described) /DA (/Helv 8 Tf) /Rect [40 10 60 30] /MK << /BG [1 1 0] >>",
-        `/Subtype /Screen /Rect [70 10 90 30] /AP << /N ${YELLOW} 0 R >>`,
-        `/Subtype /Screen /Rect [70 70 90 90] /AP << /N ${YELLOW} 0 R >> /OC 310 0 R`,
+        `/Subtype /Screen /Rect [70 10 90 30] /AP << /N ${YELLOW_FORM} 0 R >>`,
+        `/Subtype /Screen /Rect [70 70 90 90] /AP << /N ${YELLOW_FORM} 0 R >> /OC 310 0 R`,
         "/Subtype /Link /Rect [140 30 100 10] /C [0 0 1] /Border [0 0 2 [4 1]]",
         "/Subtype /Link /Rect [150 10 190 30] /BS << /W 1 /S /U >>",
         "/Subtype /Link /Rect [10 70 30 90] /Border [-1 -1 3 [0.001]]",
@@ -246,7 +246,7 @@ test("shows fields, links and films as the file draws them, and nothing else", a
         "/Subtype /Link /Rect [40 40 60 60]",
         "/Subtype /Link /Rect [70 40 90 60] /Border [0 0 1] /F 2",
         "/Subtype /Link /Rect [70 40 90 60] /Border [0 0 1] /OC 310 0 R",
-        `/Subtype /Square /Rect [100 40 140 60] /AP << /N ${GREEN} 0 R >>`,
+        `/Subtype /Square /Rect [100 40 140 60] /AP << /N ${GREEN_FORM} 0 R >>`,
       ],
       {
         objects: {

@@ -1,6 +1,7 @@
 import {
   composeMatrices,
   type Matrix,
+  moveRect,
   normaliseDegrees,
   type PageView,
   pageToViewMatrix,
@@ -135,7 +136,7 @@ export function partOnScreen({ canvas, view, visible, area, pixelRatio }: Mounte
   const seen = partOnPage(view, growRect(visible, -WINDOW_INSET));
   if (!seen) return null;
   const whole = { x1: 0, y1: 0, x2: canvas.width, y2: canvas.height };
-  const part = rectIntersection(roundOutward(scaled(shifted(seen, -area.x1, -area.y1), pixelRatio)), whole);
+  const part = rectIntersection(roundOutward(scaled(moveRect(seen, -area.x1, -area.y1), pixelRatio)), whole);
   return part && rectArea(part) > 0 && rectArea(part) < rectArea(whole) * SPLIT_BELOW ? part : null;
 }
 
@@ -158,12 +159,8 @@ function wholePage(view: PageView): Rect {
 
 /** Takes content coordinates; null for what misses the page. */
 function partOnPage(view: PageView, region: Rect): Rect | null {
-  const part = rectIntersection(shifted(region, -view.offsetX, -view.offsetY), wholePage(view));
+  const part = rectIntersection(moveRect(region, -view.offsetX, -view.offsetY), wholePage(view));
   return part && rectArea(part) > 0 ? part : null;
-}
-
-function shifted({ x1, y1, x2, y2 }: Rect, dx: number, dy: number): Rect {
-  return { x1: x1 + dx, y1: y1 + dy, x2: x2 + dx, y2: y2 + dy };
 }
 
 function scaled({ x1, y1, x2, y2 }: Rect, factor: number): Rect {

@@ -1,4 +1,4 @@
-import type { Matrix } from "@quorvel/core/geometry";
+import { isMatrix, type Matrix } from "@quorvel/core/geometry";
 import { isRefValue, type PdfDict } from "@quorvel/pdf/objects/syntax";
 import type { RenderContext } from "../../document/renderer";
 import { CoarsePainter } from "./coarsePainter";
@@ -281,10 +281,6 @@ export class PageContentWalker {
       isInText: false,
     });
   }
-}
-
-function isMatrix(numbers: readonly (number | undefined)[]): numbers is Matrix {
-  return numbers.length === 6 && numbers.every(Number.isFinite);
 }
 
 /** A page's streams are read as one, and no token runs from one into the next. */

@@ -1,3 +1,3 @@
 export { freeCanvas, freePixels } from "./freeCanvas";
-export { type PagePicture, PagePictureStore, type PagePictureStoreOptions } from "./pagePictureStore";
-export { PictureCache, type PictureCacheOptions } from "./pictureCache";
+export { type PagePicture, PagePictureStore } from "./pagePictureStore";
+export { PictureCache } from "./pictureCache";

@@ -4,6 +4,5 @@ export {
   type RecyclePlan,
   RendererRecycler,
   releasesAfterWorkerDraw,
-  type Timers,
 } from "./rendererRecycler";
 export { RenderStats } from "./renderStats";

@@ -1,7 +1,7 @@
 import { type Point, rectHeight, rectWidth } from "@quorvel/core/geometry";
 import { scrollBy } from "../pdf-viewer/navigation";
 import { scheduleFrame } from "../pdf-viewer/scheduleFrame";
-import type { ViewerState } from "../pdf-viewer/viewerState";
+import type { PdfViewerState } from "../pdf-viewer/viewerState";
 import { type PointerFacts, toViewerPointer } from "./viewerPointer";
 
 /** Towards the start of an axis, nowhere, or towards its end. */
@@ -46,7 +46,7 @@ const DRAG_DISTANCE = 10;
 const MAX_BAND_SHARE = 0.25;
 
 export function startEdgeScroll(
-  state: ViewerState,
+  state: PdfViewerState,
   event: PointerFacts,
   pointerId: number,
   options: EdgeScrollOptions = {},
@@ -68,7 +68,7 @@ export function startEdgeScroll(
 }
 
 /** The pointer of the drag has moved. */
-export function moveEdgeScroll(state: ViewerState, scroll: EdgeScroll, event: PointerFacts): void {
+export function moveEdgeScroll(state: PdfViewerState, scroll: EdgeScroll, event: PointerFacts): void {
   if (scroll.isStopped) return;
   const movement = { x: event.clientX - scroll.held.clientX, y: event.clientY - scroll.held.clientY };
   scroll.held = factsOf(event);
@@ -80,7 +80,7 @@ export function moveEdgeScroll(state: ViewerState, scroll: EdgeScroll, event: Po
 }
 
 /** Ends the drag's scrolling, though the drag itself may go on. */
-export function stopEdgeScroll({ edgeScroll }: ViewerState): void {
+export function stopEdgeScroll({ edgeScroll }: PdfViewerState): void {
   if (edgeScroll) edgeScroll.isStopped = true;
 }
 
@@ -91,7 +91,7 @@ export function isAutoScrolling(scroll: EdgeScroll | null): boolean {
 let lastOutsideDrag = 0;
 
 export function edgeScrollDrag(
-  state: ViewerState,
+  state: PdfViewerState,
   clientX: number,
   clientY: number,
   options: EdgeScrollOptions,
@@ -123,7 +123,7 @@ export function edgeScrollDrag(
 }
 
 /** Scrolling begins when the pointer moves into an edge, and ends when it leaves it or moves back. */
-function steer(state: ViewerState, scroll: EdgeScroll, movement: Point): void {
+function steer(state: PdfViewerState, scroll: EdgeScroll, movement: Point): void {
   const { viewport, zoom } = state;
   const point = state.clientToViewer(scroll.held.clientX, scroll.held.clientY);
   const band = zoom < 1 ? 50 : 100;
@@ -144,7 +144,7 @@ function directionOf(
   return heading === edge ? edge : 0;
 }
 
-function queueStep(state: ViewerState, scroll: EdgeScroll): void {
+function queueStep(state: PdfViewerState, scroll: EdgeScroll): void {
   if (scroll.isQueued || (scroll.x === 0 && scroll.y === 0)) return;
   scroll.isQueued = true;
   scheduleFrame(state, () => {
@@ -153,7 +153,7 @@ function queueStep(state: ViewerState, scroll: EdgeScroll): void {
   });
 }
 
-function step(state: ViewerState, scroll: EdgeScroll): void {
+function step(state: PdfViewerState, scroll: EdgeScroll): void {
   if (state.edgeScroll !== scroll || scroll.isStopped || state.isDestroyed || !state.document) return;
   if (!isAllowed(state, scroll)) return;
   steer(state, scroll, { x: 0, y: 0 });
@@ -177,7 +177,7 @@ function step(state: ViewerState, scroll: EdgeScroll): void {
   }
 }
 
-function isAllowed({ dragAutoScroll }: ViewerState, { options }: EdgeScroll): boolean {
+function isAllowed({ dragAutoScroll }: PdfViewerState, { options }: EdgeScroll): boolean {
   if (dragAutoScroll === false) return false;
   if (options.allowed) return options.allowed();
   return typeof dragAutoScroll === "function" ? dragAutoScroll() : true;

@@ -8,4 +8,4 @@ export {
 export { isEditable } from "./editable";
 export { listenToInput } from "./listening";
 export type { ViewerKey, ViewerPointer } from "./types";
-export { type PointerFacts, type PointerSurface, toViewerPointer } from "./viewerPointer";
+export { toViewerPointer } from "./viewerPointer";

@@ -1,5 +1,5 @@
 import { clamp } from "@quorvel/core/geometry";
-import type { ViewerState } from "../pdf-viewer/viewerState";
+import type { PdfViewerState } from "../pdf-viewer/viewerState";
 import { setZoom } from "../pdf-viewer/zooming";
 import { moveEdgeScroll, startEdgeScroll, stopEdgeScroll } from "./edgeScroll";
 import { isEditable } from "./editable";
@@ -14,7 +14,7 @@ const MAX_WHEEL_FACTOR = 1.25;
 const PHASES = { pointerdown: "down", pointermove: "move", pointerup: "up", pointercancel: "cancel" } as const;
 
 /** Turns the browser's events on the viewer's window into its own. The answer ends that. */
-export function listenToInput(state: ViewerState): () => void {
+export function listenToInput(state: PdfViewerState): () => void {
   const { element, events } = state;
   const listening = new AbortController();
   function on<Name extends keyof HTMLElementEventMap>(
@@ -46,7 +46,7 @@ export function listenToInput(state: ViewerState): () => void {
   return () => listening.abort();
 }
 
-function takePointer(state: ViewerState, event: PointerEvent, phase: ViewerPointer["phase"]): void {
+function takePointer(state: PdfViewerState, event: PointerEvent, phase: ViewerPointer["phase"]): void {
   if (!state.document) return;
   const { pointerId } = event;
   if (phase === "down") {
@@ -68,12 +68,12 @@ function takePointer(state: ViewerState, event: PointerEvent, phase: ViewerPoint
 }
 
 /** Whoever scrolls by the bar must not draw on the page beside it. */
-function isOnScrollBar({ element }: ViewerState, event: PointerEvent): boolean {
+function isOnScrollBar({ element }: PdfViewerState, event: PointerEvent): boolean {
   return event.target === element && (event.offsetX >= element.clientWidth || event.offsetY >= element.clientHeight);
 }
 
 /** Until it goes up, the pointer belongs to the page on which it went down. */
-function pinPointer(state: ViewerState, event: PointerEvent): void {
+function pinPointer(state: PdfViewerState, event: PointerEvent): void {
   const { element, pointerPages } = state;
   const point = state.clientToViewer(event.clientX, event.clientY);
   pointerPages.set(event.pointerId, state.pageAtViewer(point)?.page ?? null);
@@ -86,11 +86,11 @@ function pinPointer(state: ViewerState, event: PointerEvent): void {
   element.focus({ preventScroll: true });
 }
 
-function endEdgeScroll(state: ViewerState, pointerId: number): void {
+function endEdgeScroll(state: PdfViewerState, pointerId: number): void {
   if (state.edgeScroll?.pointerId === pointerId) state.edgeScroll = null;
 }
 
-function takeKey(state: ViewerState, event: KeyboardEvent, phase: "down" | "up"): void {
+function takeKey(state: PdfViewerState, event: KeyboardEvent, phase: "down" | "up"): void {
   if (!state.document) return;
   const { key, code, repeat, target } = event;
   if (phase === "down" && key === "Escape") stopEdgeScroll(state);
@@ -98,7 +98,7 @@ function takeKey(state: ViewerState, event: KeyboardEvent, phase: "down" | "up")
 }
 
 /** Zooms about the pointer. Without a command key the wheel scrolls. */
-function zoomByWheel(state: ViewerState, event: WheelEvent): void {
+function zoomByWheel(state: PdfViewerState, event: WheelEvent): void {
   const { document, options, zoom } = state;
   if (!document || options.wheelZoom === false || !(event.ctrlKey || event.metaKey)) return;
   event.preventDefault();

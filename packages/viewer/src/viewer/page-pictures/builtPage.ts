@@ -1,5 +1,5 @@
 import { type PageView, type Rect, viewSize } from "@quorvel/core/geometry";
-import type { ViewerState } from "../pdf-viewer/viewerState";
+import type { PdfViewerState } from "../pdf-viewer/viewerState";
 import { type PageImage, PictureSlot } from "./pictureSlot";
 
 /** A page that has an element. */
@@ -19,7 +19,7 @@ const BACKDROP_Z_INDEX = 10;
 const MAIN_Z_INDEX = 20;
 
 /** Makes the page's element with all layers on it, and shows the small picture kept of the page. */
-export function buildPage(state: ViewerState, index: number, view: PageView, region: Rect): void {
+export function buildPage(state: PdfViewerState, index: number, view: PageView, region: Rect): void {
   const root = document.createElement("div");
   root.className = "page";
   root.dataset.page = String(index);
@@ -55,7 +55,7 @@ export function placePage(page: BuiltPage, view: PageView): void {
   page.main.place(view, page.isTurning);
 }
 
-export function destroyPage(state: ViewerState, page: BuiltPage): void {
+export function destroyPage(state: PdfViewerState, page: BuiltPage): void {
   state.built.delete(page.index);
   for (const layer of state.layers) layer.unmount(page.index);
   page.main.end();
@@ -63,12 +63,12 @@ export function destroyPage(state: ViewerState, page: BuiltPage): void {
   page.root.remove();
 }
 
-export function destroyPages(state: ViewerState, isMeant: (page: BuiltPage) => boolean = () => true): void {
+export function destroyPages(state: PdfViewerState, isMeant: (page: BuiltPage) => boolean = () => true): void {
   for (const page of [...state.built.values()].filter(isMeant)) destroyPage(state, page);
 }
 
 /** Pages that are far from the window keep their element alone. */
-export function dropPictures(state: ViewerState, page: BuiltPage): void {
+export function dropPictures(state: PdfViewerState, page: BuiltPage): void {
   if (page.isTurning || !(page.main.picture || page.backdrop.picture)) return;
   page.main.drop();
   page.backdrop.drop();
@@ -76,7 +76,7 @@ export function dropPictures(state: ViewerState, page: BuiltPage): void {
 }
 
 /** What lies under the markups of a page, the topmost first. */
-export function backdropImages(state: ViewerState, index: number): PageImage[] {
+export function backdropImages(state: PdfViewerState, index: number): PageImage[] {
   const page = state.built.get(index);
   return [page?.main.imageOn(page.view), page?.backdrop.imageOn(page.view)].filter((image) => !!image);
 }

@@ -8,7 +8,7 @@ export {
   dropPictures,
   placePage,
 } from "./builtPage";
-export { CanvasPool, type CanvasPoolOptions, type CanvasPoolStats } from "./canvasPool";
+export { CanvasPool } from "./canvasPool";
 export { FirstPaint } from "./firstPaint";
 export { fillMemoryProbe } from "./memoryProbe";
 export type { PageImage } from "./pictureSlot";

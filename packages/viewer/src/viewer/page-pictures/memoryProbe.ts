@@ -1,12 +1,12 @@
-import type { ViewerState } from "../pdf-viewer/viewerState";
+import type { PdfViewerState } from "../pdf-viewer/viewerState";
 
 /** Lets whoever measures the page's memory ask what the pictures take, when a probe stands ready for it. */
-export function fillMemoryProbe(state: ViewerState): void {
+export function fillMemoryProbe(state: PdfViewerState): void {
   const probe = (globalThis as { __peakProbe?: unknown }).__peakProbe;
   if (typeof probe === "object" && probe !== null) Object.assign(probe, { parts: () => pictureMemory(state) });
 }
 
-function pictureMemory({ renderer, pool, built }: ViewerState): object {
+function pictureMemory({ renderer, pool, built }: PdfViewerState): object {
   const { held, heldBytes } = pool.stats;
   const cache = renderer?.cache;
   const entries = cache?.entries() ?? [];

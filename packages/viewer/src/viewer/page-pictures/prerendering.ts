@@ -1,7 +1,7 @@
 import { type PageView, rectFromCoords } from "@quorvel/core/geometry";
 import type { PageLayout, VisiblePage } from "../../layout/pageLayout";
 import { planRenders, type RenderRequest } from "../../rendering/planning";
-import type { ViewerState } from "../pdf-viewer/viewerState";
+import type { PdfViewerState } from "../pdf-viewer/viewerState";
 import { requestBytes } from "./requestBytes";
 
 /** The share of the picture cache that all requests together may fill. */
@@ -9,7 +9,7 @@ const CACHE_SHARE = 0.9;
 
 /** Whole pages to draw ahead, in the direction in which the user scrolls, as far as the cache has room beside `kept`. */
 export function prerenderRequests(
-  state: ViewerState,
+  state: PdfViewerState,
   layout: PageLayout,
   inWindow: readonly VisiblePage[],
   kept: readonly RenderRequest[],
@@ -37,7 +37,7 @@ export function prerenderRequests(
 }
 
 /** What would be drawn if the page were in sight; null for a page too large to be drawn whole. */
-function wholePageRequest({ devicePixelRatio, options }: ViewerState, seen: VisiblePage): RenderRequest | null {
+function wholePageRequest({ devicePixelRatio, options }: PdfViewerState, seen: VisiblePage): RenderRequest | null {
   const frame = { devicePixelRatio, viewport: seen.page.bounds };
   const planned = planRenders([seen], frame, { ...options.render, quickPage: undefined });
   return planned.find(({ role, region }) => role === "page" && !region) ?? null;

@@ -2,7 +2,7 @@ import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import { freeCanvas } from "../../rendering/picture-cache";
 import { type RenderRequest, type RenderResult, regionKey, sameWholeRequest } from "../../rendering/planning";
 import { scheduleFrame } from "../pdf-viewer/scheduleFrame";
-import type { ViewerState } from "../pdf-viewer/viewerState";
+import type { PdfViewerState } from "../pdf-viewer/viewerState";
 import { bitmapCanvas } from "./bitmapCanvas";
 import type { BuiltPage } from "./builtPage";
 import { isBlank } from "./inkTest";
@@ -10,7 +10,7 @@ import type { Borrowed, PictureSlot } from "./pictureSlot";
 import { PictureStrips } from "./pictureStrips";
 
 /** Puts a drawn picture on its page, if the page still wants it. */
-export function showPicture(state: ViewerState, result: RenderResult): void {
+export function showPicture(state: PdfViewerState, result: RenderResult): void {
   const place = placeFor(state, result);
   if (!place || !state.renderer || (result.partial && !place.slot.picture && isBlank(result))) return;
   const { cache } = state.renderer;
@@ -26,7 +26,12 @@ export function showPicture(state: ViewerState, result: RenderResult): void {
 }
 
 /** The strips come with one frame each, and are shown when all are there and the page still wants them. */
-async function showInStrips(state: ViewerState, place: Place, result: RenderResult, source: Borrowed): Promise<void> {
+async function showInStrips(
+  state: PdfViewerState,
+  place: Place,
+  result: RenderResult,
+  source: Borrowed,
+): Promise<void> {
   const { slot, page } = place;
   const strips = slot.expect(result, page.view, source);
   const isWanted = () => slot.expects(result) && placeFor(state, result) !== null;
@@ -46,7 +51,7 @@ async function showInStrips(state: ViewerState, place: Place, result: RenderResu
 }
 
 /** The pixels may be gone after this call: they are taken down at once, and shown a moment later. */
-async function showCopy(state: ViewerState, result: RenderResult): Promise<void> {
+async function showCopy(state: PdfViewerState, result: RenderResult): Promise<void> {
   const copy = await bitmapCanvas(result.pixels);
   const place = placeFor(state, result);
   if (copy && place) putOnPage(state, place, result, copy);
@@ -59,7 +64,7 @@ interface Place {
 }
 
 /** Where a picture belongs; null when its page has gone on, or shows as good a one already. */
-function placeFor(state: ViewerState, { request, partial }: RenderResult): Place | null {
+function placeFor(state: PdfViewerState, { request, partial }: RenderResult): Place | null {
   const page = pageFor(state, request);
   if (!page || (partial && !wantsPartial(state, request))) return null;
   const isMain = request.role === "page";
@@ -69,7 +74,7 @@ function placeFor(state: ViewerState, { request, partial }: RenderResult): Place
 }
 
 function putOnPage(
-  state: ViewerState,
+  state: PdfViewerState,
   { page, slot }: Place,
   result: RenderResult,
   source: Borrowed | HTMLCanvasElement,
@@ -92,7 +97,7 @@ function putOnPage(
 }
 
 /** Intermediate pictures are for pages that show nothing better. The renderer asks before it makes one. */
-export function wantsPartial(state: ViewerState, request: RenderRequest): boolean {
+export function wantsPartial(state: PdfViewerState, request: RenderRequest): boolean {
   const page = pageFor(state, request);
   if (!page || request.role !== "page" || page.backdrop.picture) return false;
   const shown = page.main.picture;
@@ -102,14 +107,14 @@ export function wantsPartial(state: ViewerState, request: RenderRequest): boolea
 }
 
 /** The page that has a place for a picture of the request. */
-function pageFor(state: ViewerState, request: RenderRequest): BuiltPage | null {
+function pageFor(state: PdfViewerState, request: RenderRequest): BuiltPage | null {
   const page = state.built.get(request.page);
   if (!page || page.view.rotation !== request.rotation) return null;
   if (!state.renderWindow.has(page.index) && !page.isTurning) return null;
   return request.role === "backdrop" || page.view.zoom === request.zoom ? page : null;
 }
 
-function takeFinalPicture(state: ViewerState, page: BuiltPage, request: RenderRequest): void {
+function takeFinalPicture(state: PdfViewerState, page: BuiltPage, request: RenderRequest): void {
   page.isTurning = false;
   if (page.index !== 0 || !state.awaitsFirstPage) return;
   state.awaitsFirstPage = false;

@@ -2,4 +2,4 @@ export type { ViewerLayer } from "./layer";
 export type { DragAutoScroll, FitKind, RenderSettings, ViewerEvents, ViewerOptions } from "./options";
 export type { PageTurn } from "./pageChanges";
 export { PdfViewer } from "./pdfViewer";
-export type { PagePoint } from "./viewerState";
+export type { PointOnPage } from "./viewerState";

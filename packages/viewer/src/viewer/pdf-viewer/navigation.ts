@@ -15,13 +15,13 @@ import {
 import { clampZoom, isContinuousMode } from "../../layout/pageLayout";
 import { emitLayout, emitPageChange, relayoutAt, zoomToFit } from "./relayout";
 import { scheduleUpdate, update } from "./updatePass";
-import type { ViewerState } from "./viewerState";
+import type { PdfViewerState } from "./viewerState";
 
 /** The share of the window that a rectangle brought to fit fills. */
 const FIT_SHARE = 0.9;
 
 /** Shows a page from its top, or from a point on it. An index beyond the drawing counts as its last or first page. */
-export function goToPage(state: ViewerState, index: number, at?: Point): void {
+export function goToPage(state: PdfViewerState, index: number, at?: Point): void {
   if (!state.layout || state.geometry.length === 0) return;
   const previous = state.currentPage;
   bringIntoLayout(state, index);
@@ -32,7 +32,7 @@ export function goToPage(state: ViewerState, index: number, at?: Point): void {
 }
 
 /** Where a fitted row stands in the middle; else the current page's top, with no more movement sideways than it needs. */
-export function startOf({ layout, viewport, currentPage, fitKind }: ViewerState): Point {
+export function startOf({ layout, viewport, currentPage, fitKind }: PdfViewerState): Point {
   const { row, bounds } = layout!.page(currentPage)!;
   if (fitKind === "page") {
     const { pages, top } = layout!.rows[row];
@@ -46,7 +46,7 @@ export function startOf({ layout, viewport, currentPage, fitKind }: ViewerState)
 }
 
 /** Brings a rectangle of a page to the middle of the window, with `fit` as large as it shows whole. */
-export function scrollToRect(state: ViewerState, index: number, rect: Rect, fit: boolean): void {
+export function scrollToRect(state: PdfViewerState, index: number, rect: Rect, fit: boolean): void {
   if (!state.layout || state.geometry.length === 0) return;
   const previous = state.currentPage;
   state.currentPage = pageOf(state, index);
@@ -60,18 +60,18 @@ export function scrollToRect(state: ViewerState, index: number, rect: Rect, fit:
   settle(state, previous);
 }
 
-export function scrollBy(state: ViewerState, dx: number, dy: number): void {
+export function scrollBy(state: PdfViewerState, dx: number, dy: number): void {
   const { x1, y1 } = state.viewport;
   state.scrollTo(x1 + dx, y1 + dy);
   scheduleUpdate(state);
 }
 
-function pageOf({ geometry }: ViewerState, index: number): number {
+function pageOf({ geometry }: PdfViewerState, index: number): number {
   return clamp(Math.trunc(index) || 0, 0, geometry.length - 1);
 }
 
 /** Makes a page the current one, and lays out anew, as large as it fits, where only one row is laid out. */
-function bringIntoLayout(state: ViewerState, index: number): void {
+function bringIntoLayout(state: PdfViewerState, index: number): void {
   state.currentPage = pageOf(state, index);
   const { layout } = state;
   if (layout?.page(state.currentPage) && isContinuousMode(layout.options.mode)) return;
@@ -81,14 +81,14 @@ function bringIntoLayout(state: ViewerState, index: number): void {
 }
 
 /** The window has come to where the current page is the one looked at, whatever else is in sight. */
-function settle(state: ViewerState, previousPage: number): void {
+function settle(state: PdfViewerState, previousPage: number): void {
   const { x1, y1 } = state.viewport;
   state.wentTo = { x: x1, y: y1 };
   emitPageChange(state, previousPage);
   update(state, "goTo");
 }
 
-function zoomTo(state: ViewerState, rect: Rect): void {
+function zoomTo(state: PdfViewerState, rect: Rect): void {
   const { viewport } = state;
   const rotation = state.pageView(state.currentPage)?.rotation as PageRotation;
   const { width, height } = rotatedSize({ width: rectWidth(rect), height: rectHeight(rect) }, rotation);

@@ -6,12 +6,12 @@ import { startOf } from "./navigation";
 import { followGeometry } from "./pageChanges";
 import { emitLayout, relayout, sizeContent, zoomToFit } from "./relayout";
 import { update } from "./updatePass";
-import type { ViewerState } from "./viewerState";
+import type { PdfViewerState } from "./viewerState";
 
 /** How far from the page looked at pictures are kept, in pages, when the renderer's memory is watched that closely. */
 const FAR_MARGIN = 2;
 
-export function openDocument(state: ViewerState, document: PdfDocument): void {
+export function openDocument(state: PdfViewerState, document: PdfDocument): void {
   if (state.isDestroyed) throw new Error("viewer destroyed");
   closeDocument(state);
   state.document = document;
@@ -38,7 +38,7 @@ export function openDocument(state: ViewerState, document: PdfDocument): void {
 }
 
 /** Does nothing when no document is open. Zoom, rotation and mode stay for the next one. */
-export function closeDocument(state: ViewerState): void {
+export function closeDocument(state: PdfViewerState): void {
   if (!state.document) return;
   state.firstPaint.end();
   state.unfollow();
@@ -64,7 +64,7 @@ export function closeDocument(state: ViewerState): void {
 }
 
 /** Draws every page again: what they show has changed. False without a document. */
-export function refreshContent(state: ViewerState): boolean {
+export function refreshContent(state: PdfViewerState): boolean {
   if (!state.document) return false;
   destroyPages(state);
   state.smallPictures.clear();
@@ -77,12 +77,12 @@ export function refreshContent(state: ViewerState): boolean {
 }
 
 /** What the pictures may take from now on; a cache that was brought along keeps its own budget. */
-export function setCacheBytes(state: ViewerState, bytes: number): void {
+export function setCacheBytes(state: PdfViewerState, bytes: number): void {
   state.cacheBytes = Math.max(Math.floor(bytes), 0);
   if (!state.options.render?.cache) state.renderer?.cache.setMaxBytes(state.cacheBytes);
 }
 
-function startRenderer(state: ViewerState, document: PdfDocument): void {
+function startRenderer(state: PdfViewerState, document: PdfDocument): void {
   const { render = {} } = state.options;
   const drawn: Pick<PdfDocument, "render"> = { render: async (...order) => settled(await document.render(...order)) };
   const renderer = new PageRenderer(drawn, { ...render, cacheBytes: state.cacheBytes ?? render.cacheBytes });

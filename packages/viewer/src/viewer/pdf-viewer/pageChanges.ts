@@ -5,7 +5,7 @@ import { growRect } from "../../rendering/planning";
 import { type BuiltPage, destroyPage, destroyPages, placePage } from "../page-pictures";
 import { emitLayout, emitPageChange, keepingAnchor, relayout } from "./relayout";
 import { update } from "./updatePass";
-import type { ViewerState } from "./viewerState";
+import type { PdfViewerState } from "./viewerState";
 import { refitOrGoToPage, refitOrUpdate } from "./zooming";
 
 export interface PageTurn {
@@ -14,7 +14,7 @@ export interface PageTurn {
 }
 
 /** Turns single pages. Their pictures, and the layers that can, turn along until they are drawn anew. */
-export function setPageRotations(state: ViewerState, turns: readonly PageTurn[]): boolean {
+export function setPageRotations(state: PdfViewerState, turns: readonly PageTurn[]): boolean {
   const { document } = state;
   if (!document || !turns.every(({ page }) => page in state.geometry)) return false;
   const rotations = new Map(turns.map(({ page, rotation }) => [page, normaliseRotation(rotation)]));
@@ -29,7 +29,7 @@ export function setPageRotations(state: ViewerState, turns: readonly PageTurn[])
   return true;
 }
 
-function turnPages(state: ViewerState, document: PdfDocument, rotations: ReadonlyMap<number, PageRotation>): void {
+function turnPages(state: PdfViewerState, document: PdfDocument, rotations: ReadonlyMap<number, PageRotation>): void {
   for (const [page, rotation] of rotations) document.setPageRotation(page, rotation);
   takeGeometry(state, document, [...rotations.keys()]);
   for (const page of rotations.keys()) {
@@ -38,7 +38,7 @@ function turnPages(state: ViewerState, document: PdfDocument, rotations: Readonl
   }
 }
 
-function showTurned(state: ViewerState, turned: readonly number[]): void {
+function showTurned(state: PdfViewerState, turned: readonly number[]): void {
   const pages = turned.flatMap((page) => state.built.get(page) ?? []);
   const region = nearRegion(state);
   for (const layer of state.layers) layer.markMoved?.(pages.map(({ index }) => index));
@@ -57,7 +57,7 @@ function showTurned(state: ViewerState, turned: readonly number[]): void {
  * that stay keep their elements and pictures. False when the document refuses.
  */
 export function remapPages(
-  state: ViewerState,
+  state: PdfViewerState,
   newToOld: readonly (number | null)[],
   blankSize?: Size | null,
   slots?: ReadonlyMap<number, PageSlot>,
@@ -97,7 +97,7 @@ export function remapPages(
 }
 
 function moveBuiltPages(
-  state: ViewerState,
+  state: PdfViewerState,
   oldToNew: ReadonlyMap<number, number>,
   requests: ReadonlyMap<RenderRequest, RenderRequest>,
 ): void {
@@ -126,7 +126,7 @@ function survivingPage(old: number, oldToNew: ReadonlyMap<number, number>): numb
   return 0;
 }
 
-export function removePages(state: ViewerState, pages: readonly number[]): boolean {
+export function removePages(state: PdfViewerState, pages: readonly number[]): boolean {
   if (pages.length === 0 || !pages.every((page) => page in state.geometry)) return false;
   const removed = new Set(pages);
   return remapPages(
@@ -136,7 +136,7 @@ export function removePages(state: ViewerState, pages: readonly number[]): boole
 }
 
 /** Pages turn out to look otherwise than the document said at first. */
-export function followGeometry(state: ViewerState, document: PdfDocument, pages: readonly number[]): void {
+export function followGeometry(state: PdfViewerState, document: PdfDocument, pages: readonly number[]): void {
   if (state.document !== document || state.isDestroyed) return;
   const changed = pages.filter((page) => page in state.geometry);
   keepingAnchor(state, () => {
@@ -151,12 +151,12 @@ export function followGeometry(state: ViewerState, document: PdfDocument, pages:
   update(state);
 }
 
-function takeGeometry(state: ViewerState, document: PdfDocument, pages: readonly number[]): void {
+function takeGeometry(state: PdfViewerState, document: PdfDocument, pages: readonly number[]): void {
   const geometry = [...state.geometry];
   for (const page of pages) geometry[page] = document.geometry(page);
   state.geometry = geometry;
 }
 
-function nearRegion(state: ViewerState): Rect {
+function nearRegion(state: PdfViewerState): Rect {
   return growRect(state.viewport, state.regionMargin);
 }

@@ -22,17 +22,17 @@ import type { DragAutoScroll, FitKind, ViewerEvents, ViewerOptions } from "./opt
 import { type PageTurn, remapPages, removePages, setPageRotations } from "./pageChanges";
 import { followPixelRatio } from "./pixelRatio";
 import { scheduleUpdate } from "./updatePass";
-import { type PagePoint, ViewerState } from "./viewerState";
+import { PdfViewerState, type PointOnPage } from "./viewerState";
 import { fitPages, followResize, setMode, setRotation, setZoom } from "./zooming";
 
 /** Shows the pages of one open drawing at a time in a window that scrolls over them. Pages are counted from 0. */
 export class PdfViewer {
-  readonly #state: ViewerState;
+  readonly #state: PdfViewerState;
   readonly #stopListening: () => void;
 
   /** Fills the host element. */
   constructor(host: HTMLElement, options: ViewerOptions = {}) {
-    const state = new ViewerState(host, options);
+    const state = new PdfViewerState(host, options);
     this.#state = state;
     state.markup.setBackdrop((page) => backdropImages(state, page));
     const stopInput = listenToInput(state);
@@ -181,7 +181,7 @@ export class PdfViewer {
   }
 
   /** The page under a content point. */
-  pageAtViewer(point: Point): PagePoint | null {
+  pageAtViewer(point: Point): PointOnPage | null {
     return this.#state.pageAtViewer(point);
   }
 

@@ -19,10 +19,10 @@ import {
 } from "../../layout/pageLayout";
 import { destroyPages } from "../page-pictures";
 import type { FitKind } from "./options";
-import type { ViewerState } from "./viewerState";
+import type { PdfViewerState } from "./viewerState";
 
 /** Lays the pages out anew. Elements of pages that stay are left where they are until the next update. */
-export function relayout(state: ViewerState): void {
+export function relayout(state: PdfViewerState): void {
   if (!state.document) return;
   const layoutFor = (mode: ViewMode) =>
     layoutPages(state.geometry, {
@@ -44,7 +44,7 @@ export function relayout(state: ViewerState): void {
 }
 
 /** Lays out at another zoom, and tells of it. */
-export function relayoutAt(state: ViewerState, zoom: number): void {
+export function relayoutAt(state: PdfViewerState, zoom: number): void {
   const previous = state.zoom;
   state.zoom = zoom;
   relayout(state);
@@ -53,23 +53,23 @@ export function relayoutAt(state: ViewerState, zoom: number): void {
   emitLayout(state);
 }
 
-export function zoomToFit(state: ViewerState, kind: FitKind): number {
+export function zoomToFit(state: PdfViewerState, kind: FitKind): number {
   const { geometry, viewport, options, rotation, currentPage, mode } = state;
   const pages = rowPages(currentPage, geometry.length, mode).map((page) => geometry[page]);
   const height = kind === "page" ? rectHeight(viewport) : Number.POSITIVE_INFINITY;
   return clampZoom(fitZoom(pages, { width: rectWidth(viewport), height }, rotation, options.margin));
 }
 
-export function sizeContent({ content }: ViewerState, width: number, height: number): void {
+export function sizeContent({ content }: PdfViewerState, width: number, height: number): void {
   content.style.width = `${width}px`;
   content.style.height = `${height}px`;
 }
 
-export function emitLayout({ events, layout }: ViewerState): void {
+export function emitLayout({ events, layout }: PdfViewerState): void {
   if (layout) events.emit("layout-changed", { layout });
 }
 
-export function emitPageChange({ events, currentPage }: ViewerState, previous: number): void {
+export function emitPageChange({ events, currentPage }: PdfViewerState, previous: number): void {
   if (currentPage !== previous) events.emit("page-changed", { page: currentPage, previous });
 }
 
@@ -77,7 +77,7 @@ export function emitPageChange({ events, currentPage }: ViewerState, previous: n
  * Makes a change and lays out anew, with the page point under the anchor (a content point, else the window's centre)
  * kept where it is on the screen.
  */
-export function keepingAnchor(state: ViewerState, change: () => void, anchor?: Point): void {
+export function keepingAnchor(state: PdfViewerState, change: () => void, anchor?: Point): void {
   const { layout, viewport, zoom, currentPage } = state;
   if (!layout) return;
   const shown = anchor ?? rectCentre(viewport);

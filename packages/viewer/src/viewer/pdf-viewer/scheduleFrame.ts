@@ -1,8 +1,8 @@
 import { nextFrame } from "../../layers/page-overlays/moments";
-import type { ViewerState } from "./viewerState";
+import type { PdfViewerState } from "./viewerState";
 
 /** Puts work off to the next frame. */
-export function scheduleFrame({ options }: Pick<ViewerState, "options">, work: () => void): void {
+export function scheduleFrame({ options }: Pick<PdfViewerState, "options">, work: () => void): void {
   if (options.scheduleFrame) options.scheduleFrame(work);
   else nextFrame(work);
 }

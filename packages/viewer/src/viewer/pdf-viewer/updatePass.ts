@@ -19,7 +19,7 @@ import {
 } from "../page-pictures";
 import { emitPageChange } from "./relayout";
 import { scheduleFrame } from "./scheduleFrame";
-import type { ViewerState } from "./viewerState";
+import type { PdfViewerState } from "./viewerState";
 
 /** Why pages are brought up to date: it decides how soon they are drawn. */
 export type UpdateReason = "move" | "zoom" | "zoomRest" | "goTo" | "prerender";
@@ -28,7 +28,7 @@ export type UpdateReason = "move" | "zoom" | "zoomRest" | "goTo" | "prerender";
 const REST_MS = 150;
 
 /** Brings everything up to date with the next frame. */
-export function scheduleUpdate(state: ViewerState): void {
+export function scheduleUpdate(state: PdfViewerState): void {
   if (state.isUpdateScheduled || state.isDestroyed) return;
   state.isUpdateScheduled = true;
   scheduleFrame(state, () => {
@@ -47,7 +47,7 @@ interface UpdatePass {
 }
 
 /** Builds the pages near the window, has them drawn, and tells what is to be seen. */
-export function update(state: ViewerState, reason: UpdateReason = "move"): void {
+export function update(state: PdfViewerState, reason: UpdateReason = "move"): void {
   const { layout, renderer, viewport } = state;
   if (!layout || !renderer || state.isDestroyed) return;
   buildNearPages(state, layout, viewport);
@@ -69,7 +69,7 @@ export function update(state: ViewerState, reason: UpdateReason = "move"): void 
   if (!isSame) state.events.emit("visible-pages-changed", { pages: visible });
 }
 
-function buildNearPages(state: ViewerState, layout: PageLayout, viewport: Rect): void {
+function buildNearPages(state: PdfViewerState, layout: PageLayout, viewport: Rect): void {
   const region = growRect(viewport, state.regionMargin);
   const rows = visibleRowRange(layout, viewport, Math.max(state.options.overscanRows ?? 2, 0));
   const near = new Set(layout.rows.slice(rows.first, rows.last + 1).flatMap(({ pages }) => pages));
@@ -96,7 +96,7 @@ function isSameView(a: PageView, b: PageView): boolean {
   );
 }
 
-function noteScrolling(state: ViewerState, viewport: Rect, reason: UpdateReason): void {
+function noteScrolling(state: PdfViewerState, viewport: Rect, reason: UpdateReason): void {
   const movement = viewport.y1 - state.lastViewport.y1;
   state.lastViewport = viewport;
   if (reason === "zoom") state.prerenders = false;
@@ -105,7 +105,7 @@ function noteScrolling(state: ViewerState, viewport: Rect, reason: UpdateReason)
   if (reason !== "goTo") state.prerenders = false;
 }
 
-function requestPictures(state: ViewerState, pass: UpdatePass): void {
+function requestPictures(state: PdfViewerState, pass: UpdatePass): void {
   const { layout, renderer, viewport, inWindow } = pass;
   const { options, devicePixelRatio } = state;
   const quickPage = options.render?.quickPage ?? (state.awaitsFirstPage ? 0 : undefined);
@@ -126,7 +126,7 @@ function requestPictures(state: ViewerState, pass: UpdatePass): void {
 }
 
 /** Shows what is drawn already. True when that does for the request for good. */
-function showCached(state: ViewerState, renderer: PageRenderer, request: RenderRequest): boolean {
+function showCached(state: PdfViewerState, renderer: PageRenderer, request: RenderRequest): boolean {
   const cached = renderer.cachedFor(request);
   if (cached) {
     showPicture(state, cached);
@@ -147,7 +147,7 @@ function showCached(state: ViewerState, renderer: PageRenderer, request: RenderR
  * While the user zooms on, the pictures there are stretch with the pages, and drawing waits until the zoom rests: each
  * step would only cut short what the one before began.
  */
-function isAmidZoom(state: ViewerState, reason: UpdateReason): boolean {
+function isAmidZoom(state: PdfViewerState, reason: UpdateReason): boolean {
   if (reason === "move") return state.zoomRest !== null;
   if (state.zoomRest !== null) clearTimeout(state.zoomRest);
   state.zoomRest = null;
@@ -160,7 +160,7 @@ function isAmidZoom(state: ViewerState, reason: UpdateReason): boolean {
 }
 
 /** While the user scrolls or leafs on, drawing waits a moment for what is still in sight then. */
-function startsAtOnce(state: ViewerState, { layout, renderer, reason }: UpdatePass, wantsAny: boolean): boolean {
+function startsAtOnce(state: PdfViewerState, { layout, renderer, reason }: UpdatePass, wantsAny: boolean): boolean {
   if (reason === "prerender" || (state.isFirstRequest && wantsAny)) return true;
   const isLeafing = state.firstPaint.hasPicture && performance.now() - renderer.passTime < REST_MS;
   if (renderer.pending || isLeafing) return false;
@@ -169,7 +169,12 @@ function startsAtOnce(state: ViewerState, { layout, renderer, reason }: UpdatePa
 }
 
 /** The page seen most, unless the current one was chosen otherwise and the window hasn't moved since. */
-function pageInView(state: ViewerState, layout: PageLayout, viewport: Rect, inWindow: readonly VisiblePage[]): number {
+function pageInView(
+  state: PdfViewerState,
+  layout: PageLayout,
+  viewport: Rect,
+  inWindow: readonly VisiblePage[],
+): number {
   const { currentPage, keepsCurrentPage, wentTo } = state;
   const place = { x: viewport.x1, y: viewport.y1 };
   state.keepsCurrentPage = false;

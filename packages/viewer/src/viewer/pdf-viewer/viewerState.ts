@@ -27,7 +27,7 @@ import type { ViewerLayer } from "./layer";
 import type { DragAutoScroll, FitKind, ViewerEvents, ViewerOptions } from "./options";
 
 /** A page and a point on it. */
-export interface PagePoint {
+export interface PointOnPage {
   readonly page: number;
   readonly pdf: Point;
 }
@@ -46,7 +46,7 @@ const ZOOM_TREMBLE = 10;
  * All that belongs to one viewer. The functions of the viewer's folders work on it, and `PdfViewer` is the door to them.
  * Content coordinates are pixels of the layout's surface, which the content element shows and the window scrolls over.
  */
-export class ViewerState {
+export class PdfViewerState {
   readonly events = new Emitter<ViewerEvents>();
   readonly element = makeScrollElement();
   readonly content = makeContentElement();
@@ -214,7 +214,7 @@ export class ViewerState {
     };
   }
 
-  pageAtViewer(point: Point): PagePoint | null {
+  pageAtViewer(point: Point): PointOnPage | null {
     const page = this.layout?.pageAt(point);
     return page ? { page: page.index, pdf: viewToPage(page.view, point) } : null;
   }

@@ -4,17 +4,17 @@ import { goToPage } from "./navigation";
 import type { FitKind } from "./options";
 import { emitLayout, keepingAnchor, relayout, relayoutAt, zoomToFit } from "./relayout";
 import { update } from "./updatePass";
-import type { ViewerState } from "./viewerState";
+import type { PdfViewerState } from "./viewerState";
 
 /** Zooms about a content point, else about the window's centre. */
-export function setZoom(state: ViewerState, wanted: number, anchor?: Point): void {
+export function setZoom(state: PdfViewerState, wanted: number, anchor?: Point): void {
   const zoom = clampZoom(wanted);
   state.fitKind = null;
   if (state.layout) changeZoom(state, zoom, anchor);
   else state.zoom = zoom;
 }
 
-function changeZoom(state: ViewerState, zoom: number, anchor?: Point): void {
+function changeZoom(state: PdfViewerState, zoom: number, anchor?: Point): void {
   const previous = state.zoom;
   if (zoom === previous) return;
   const change = () => {
@@ -27,14 +27,14 @@ function changeZoom(state: ViewerState, zoom: number, anchor?: Point): void {
 }
 
 /** Keeps the current page's row fitted to the window from now on. */
-export function fitPages(state: ViewerState, kind: FitKind): void {
+export function fitPages(state: PdfViewerState, kind: FitKind): void {
   state.fitKind = kind;
   if (!state.layout) return;
   relayoutAt(state, zoomToFit(state, kind));
   goToPage(state, state.currentPage);
 }
 
-export function setRotation(state: ViewerState, wanted: number): void {
+export function setRotation(state: PdfViewerState, wanted: number): void {
   const rotation = normaliseRotation(wanted);
   const previous = state.rotation;
   if (rotation === previous) return;
@@ -49,7 +49,7 @@ export function setRotation(state: ViewerState, wanted: number): void {
   refitOrUpdate(state);
 }
 
-export function setMode(state: ViewerState, mode: ViewMode): void {
+export function setMode(state: PdfViewerState, mode: ViewMode): void {
   if (mode === state.mode) return;
   state.mode = mode;
   if (!state.layout) return;
@@ -59,7 +59,7 @@ export function setMode(state: ViewerState, mode: ViewMode): void {
 }
 
 /** The window has another size. A hidden one leaves everything as it is. */
-export function followResize(state: ViewerState): void {
+export function followResize(state: PdfViewerState): void {
   if (!state.layout || state.isHidden) return;
   if (state.fitKind === "page") {
     fitPages(state, state.fitKind);
@@ -73,7 +73,7 @@ export function followResize(state: ViewerState): void {
 }
 
 /** After a change that may have made the pages' row larger or smaller. */
-export function refitOrUpdate(state: ViewerState): void {
+export function refitOrUpdate(state: PdfViewerState): void {
   if (state.fitKind) {
     fitPages(state, state.fitKind);
     return;
@@ -82,7 +82,7 @@ export function refitOrUpdate(state: ViewerState): void {
   update(state);
 }
 
-export function refitOrGoToPage(state: ViewerState): void {
+export function refitOrGoToPage(state: PdfViewerState): void {
   if (state.fitKind) fitPages(state, state.fitKind);
   else goToPage(state, state.currentPage);
 }

@@ -1,5 +1,5 @@
 /** `x` and `y` are its lower left corner. */
-export interface Box {
+export interface CaptionBox {
   readonly x: number;
   readonly y: number;
   readonly w: number;
@@ -7,7 +7,7 @@ export interface Box {
 }
 
 export interface CaptionLayout {
-  readonly icon: Box;
+  readonly icon: CaptionBox;
   readonly caption: CaptionPlacement | null;
 }
 
@@ -36,7 +36,7 @@ const AUTOMATIC_SIZE = 12;
 /** What has no extent of its own fits at any size. */
 const LEAST_EXTENT = 1e-6;
 
-export function captionInset(box: Box): number {
+export function captionInset(box: CaptionBox): number {
   return box.w > NARROW_BOX ? CAPTION_INSET : 0;
 }
 
@@ -46,7 +46,7 @@ export function isSideBySide(mode: number): boolean {
 }
 
 /** The widest that a caption may get. */
-export function captionRoom(mode: number, box: Box): number {
+export function captionRoom(mode: number, box: CaptionBox): number {
   return (isSideBySide(mode) ? box.w / 2 : box.w) - 2 * captionInset(box);
 }
 

@@ -1,7 +1,7 @@
 import { type CaptionFont, usableCaptionFont } from "@quorvel/fonts/pdf-fonts/document-fonts";
 import {
-  type Box,
   CAPTION_GAP,
+  type CaptionBox,
   type CaptionLayout,
   captionInset,
   captionRoom,
@@ -9,7 +9,7 @@ import {
   sizeWithin,
   wantedSize,
 } from "./captionBox";
-import { captionWidth } from "./captionWidth";
+import { buttonCaptionWidth } from "./captionWidth";
 import { verticalCaptionLayout } from "./verticalLayout";
 
 export const DEFAULT_CAPTION_FONT: CaptionFont = Object.freeze({
@@ -26,7 +26,7 @@ const DESCENT = 0.22;
 /** Shares a box between icon and caption. `mode` is a `TextPosition`; with any other number there is no caption. */
 export function captionLayout(
   mode: number,
-  box: Box,
+  box: CaptionBox,
   caption: string | null,
   captionSize: number,
   captionFont: CaptionFont = DEFAULT_CAPTION_FONT,
@@ -37,8 +37,12 @@ export function captionLayout(
   if (font.embedded?.verticalAdvances) return verticalCaptionLayout(mode, box, caption, captionSize, font);
 
   const highest = isSideBySide(mode) ? 0.8 * box.h : box.h / 3.2;
-  const size = sizeWithin(wantedSize(captionSize, highest), captionRoom(mode, box), captionWidth(caption, 1, font));
-  const width = captionWidth(caption, size, font);
+  const size = sizeWithin(
+    wantedSize(captionSize, highest),
+    captionRoom(mode, box),
+    buttonCaptionWidth(caption, 1, font),
+  );
+  const width = buttonCaptionWidth(caption, size, font);
   const inset = captionInset(box);
   const line = LINE_HEIGHT * size;
   const descent = DESCENT * size;
@@ -48,7 +52,7 @@ export function captionLayout(
   const iconHeight = Math.max(0, box.h - line - CAPTION_GAP);
   const iconWidth = Math.max(0, box.w - column - CAPTION_GAP);
 
-  const placed = (icon: Partial<Box>, x: number, y: number): CaptionLayout => ({
+  const placed = (icon: Partial<CaptionBox>, x: number, y: number): CaptionLayout => ({
     icon: { ...box, ...icon },
     caption: { x, y, size, width },
   });

@@ -12,11 +12,11 @@ export function cleanCaption(text: string | null, keepsAll = false): string | nu
     .replace(/[\p{Cc}\s]+/gu, " ")
     .trim();
   const caption = [...line].slice(0, MAX_CHARACTERS).join("");
-  return (keepsAll ? caption : latin1Text(caption)) || null;
+  return (keepsAll ? caption : withLatin1Only(caption)) || null;
 }
 
 /** Question marks for all above U+00FF. The text of markups has a function of this name that writes out fractions too. */
-export function latin1Text(text: string): string {
+export function withLatin1Only(text: string): string {
   return text.replace(/[\u{100}-\u{10ffff}]/gu, "?");
 }
 

@@ -18,7 +18,7 @@ const FONT = /\/([^\s/()<>[\]{}%]+)\s+([-+.\d]+)\s+Tf\b/;
 const COLOUR = /(?<!\S)((?:[-+.\d]+\s+){1,4})(g|rg|k)\b/;
 const COMPONENTS: Readonly<Record<string, number>> = { g: 1, rg: 3, k: 4 };
 
-export function parseDefaultAppearance(text: string): DefaultAppearance {
+export function parseFieldAppearance(text: string): DefaultAppearance {
   const start = text.slice(0, MAX_READ);
   const [, name, size] = FONT.exec(start) ?? [];
   const [, operands, operator] = COLOUR.exec(start) ?? [];

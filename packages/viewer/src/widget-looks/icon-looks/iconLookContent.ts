@@ -2,9 +2,9 @@ import { operator, pdfNumber } from "@quorvel/annotations/drawing/appearance-str
 import { rectHeight, rectWidth } from "@quorvel/core/geometry";
 import { usableCaptionFont } from "@quorvel/fonts/pdf-fonts/document-fonts";
 import type { IconLook } from "../types";
-import type { Box, CaptionPlacement } from "./captionBox";
+import type { CaptionBox, CaptionPlacement } from "./captionBox";
 import { captionLayout } from "./captionLayout";
-import { captionOperand, latin1Text } from "./captionText";
+import { captionOperand, withLatin1Only } from "./captionText";
 import { type SymbolGlyph, symbolCaptionGlyphs } from "./symbolGlyphs";
 
 /** How the looks of widgets write their numbers: as the appearance streams of markups do. */
@@ -40,11 +40,11 @@ export function iconLookContent(look: IconLook, width: number, height: number): 
   return lines.join("\n");
 }
 
-function clipTo({ x, y, w, h }: Box): string {
+function clipTo({ x, y, w, h }: CaptionBox): string {
   return `q ${operator("re", x, y, w, h)} W n`;
 }
 
-function iconLine(look: IconLook, box: Box): string {
+function iconLine(look: IconLook, box: CaptionBox): string {
   const { bbox, fit } = look;
   const [sx, sy] = iconScales(look, box);
   const tx = box.x + (box.w - rectWidth(bbox) * sx) * fit.at[0] - bbox.x1 * sx;
@@ -52,7 +52,7 @@ function iconLine(look: IconLook, box: Box): string {
   return `${clipTo(box)} ${operator("cm", sx, 0, 0, sy, tx, ty)} ${ICON_RESOURCE} Do Q`;
 }
 
-function iconScales({ bbox, fit }: IconLook, box: Box): readonly [number, number] {
+function iconScales({ bbox, fit }: IconLook, box: CaptionBox): readonly [number, number] {
   const width = rectWidth(bbox);
   const height = rectHeight(bbox);
   const isBigger = width > box.w || height > box.h;
@@ -63,13 +63,13 @@ function iconScales({ bbox, fit }: IconLook, box: Box): readonly [number, number
   return [both, both];
 }
 
-function captionLine(look: IconLook, caption: string, placement: CaptionPlacement, inner: Box): string {
+function captionLine(look: IconLook, caption: string, placement: CaptionPlacement, inner: CaptionBox): string {
   const colour = look.captionColour?.length ? fillColourOp(look.captionColour) : "0 g";
   const font = usableCaptionFont(look.captionFont, caption);
   const glyphs = symbolCaptionGlyphs(font, caption);
   if (glyphs) return [clipTo(inner), colour, ...outlines(glyphs, placement), "Q"].join(" ");
   const { x, y, size, text = caption } = placement;
-  const operand = captionOperand(font.embedded?.codes ? text : latin1Text(caption), font);
+  const operand = captionOperand(font.embedded?.codes ? text : withLatin1Only(caption), font);
   const start = `${operator("Tf", CAPTION_RESOURCE, size)} ${colour} ${operator("Td", x, y)}`;
   return `${clipTo(inner)} BT ${start} ${operand} Tj ET Q`;
 }

@@ -1,7 +1,7 @@
 import type { DocumentFont } from "@quorvel/fonts/pdf-fonts/document-fonts";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { afterEach, expect, test } from "vitest";
-import { buttonDrawing, ICON, YELLOW } from "../testButtons";
+import { buttonDrawing, ICON, YELLOW_FORM } from "../testButtons";
 import type { IconLook } from "../types";
 import {
   annotationOperatorFilter,
@@ -46,7 +46,7 @@ function lookOf(entries: string) {
 
 test("reads a button's looks from its characteristics", () => {
   const look = lookOf(`/DA (/Helv 0 Tf 1 0 0 rg) /BS << /W 2 >> /MK << /I ${ICON} 0 R /TP 2 /CA (Go\\tto\\nplan)
-    /BG [1] /BC [0 0 1] /IF << /SW /B /S /A /A [0 7] >> /RC (Over) /IX ${YELLOW} 0 R >>`);
+    /BG [1] /BC [0 0 1] /IF << /SW /B /S /A /A [0 7] >> /RC (Over) /IX ${YELLOW_FORM} 0 R >>`);
   expect(look).toMatchObject({ rollover: null, down: null, hasAppearance: false });
   expect(look.icon).toEqual({
     ...LOOK,
@@ -63,13 +63,16 @@ test("reads a button's looks from its characteristics", () => {
   expect(look.rolloverIcon).toEqual({ ...look.icon, caption: "Over" });
   expect(look.downIcon).toEqual({
     ...look.icon,
-    icon: { num: YELLOW, gen: 0 },
+    icon: { num: YELLOW_FORM, gen: 0 },
     bbox: { x1: 0, y1: 0, x2: 20, y2: 20 },
   });
 });
 
 test.each([
-  ["an appearance of its own", `/AP << /N ${ICON} 0 R /R ${YELLOW} 0 R /D 3 0 R >> /MK << /I ${ICON} 0 R /TP 1 >>`],
+  [
+    "an appearance of its own",
+    `/AP << /N ${ICON} 0 R /R ${YELLOW_FORM} 0 R /D 3 0 R >> /MK << /I ${ICON} 0 R /TP 1 >>`,
+  ],
   ["no text position", `/MK << /I ${ICON} 0 R >>`],
   ["an unknown text position", `/MK << /I ${ICON} 0 R /TP 7 >>`],
   ["a broken text position", `/MK << /I ${ICON} 0 R /TP 2.5 >>`],
@@ -77,7 +80,9 @@ test.each([
 ])("a button with %s gets no look of an icon", (_, entries) => {
   const look = lookOf(entries);
   expect(look).toMatchObject({ icon: null, rolloverIcon: null, downIcon: null });
-  expect([look.rollover, look.down]).toEqual(entries.includes("/AP") ? [{ num: YELLOW, gen: 0 }, null] : [null, null]);
+  expect([look.rollover, look.down]).toEqual(
+    entries.includes("/AP") ? [{ num: YELLOW_FORM, gen: 0 }, null] : [null, null],
+  );
 });
 
 test("takes size and colour from the default appearance only where they make sense", () => {

@@ -1,20 +1,16 @@
-export type { Box, CaptionLayout, CaptionPlacement } from "./captionBox";
 export { captionLayout, DEFAULT_CAPTION_FONT } from "./captionLayout";
-export { captionOperand, cleanCaption, latin1Text, pdfLiteralText } from "./captionText";
-export { captionWidth } from "./captionWidth";
-export { fillColourOp, iconLookContent, strokeColourOp, widgetNumber } from "./iconLookContent";
-export { iconLookForm, refText, rotationFormMatrix } from "./iconLookForm";
+export { captionOperand, cleanCaption, pdfLiteralText, withLatin1Only } from "./captionText";
+export { buttonCaptionWidth } from "./captionWidth";
+export { fillColourOp, iconLookContent, widgetNumber } from "./iconLookContent";
+export { iconLookForm, refText } from "./iconLookForm";
 export { WIDGET_LIMITS } from "./limits";
 export { annotationOperatorFilter } from "./operatorFilter";
 export { type AppearanceSlots, trimAppearanceCache, widgetCanvasCount, widgetRenderScale } from "./pictures";
 export { readWidgetLook } from "./readWidgetLook";
 export {
   loadSymbolFaces,
-  type SymbolFontName,
-  type SymbolGlyph,
   type SymbolGlyphSource,
   setSymbolGlyphSource,
   symbolCaptionGlyphs,
 } from "./symbolGlyphs";
-export { canDrawIcons, needAppearancesSet, readMkColour, readNumberArray, streamRefOf } from "./values";
-export { verticalCaptionLayout } from "./verticalLayout";
+export { canDrawIcons, needAppearancesSet } from "./values";

@@ -5,7 +5,7 @@ import type { PdfObjects } from "@quorvel/pdf/objects/reader";
 import type { PdfDict, PdfValue } from "@quorvel/pdf/objects/syntax";
 import type { IconFit, IconLook, TextPosition, WidgetLook } from "../types";
 import { cleanCaption } from "./captionText";
-import { parseDefaultAppearance } from "./defaultAppearance";
+import { parseFieldAppearance } from "./defaultAppearance";
 import { formOf, readMkColour, readNumberArray, streamRefOf } from "./values";
 
 const MAX_BORDER_WIDTH = 100;
@@ -32,7 +32,7 @@ function readIconLook(objects: PdfObjects, widget: PdfDict, { entries }: PdfDict
   const layout = objects.number(entries.get("TP")) ?? 0;
   const bbox = icon && boundingBox(objects, icon);
   if (!icon || !bbox || !isTextPosition(layout)) return null;
-  const { fontName, size, colour } = parseDefaultAppearance(defaultAppearanceOf(objects, widget));
+  const { fontName, size, colour } = parseFieldAppearance(defaultAppearanceOf(objects, widget));
   const captionFont = captionFontOf(objects, widget, fontName);
   return {
     caption: layout > 1 ? captionOf(objects, entries.get("CA"), captionFont) : null,

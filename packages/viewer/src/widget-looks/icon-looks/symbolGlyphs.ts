@@ -1,6 +1,6 @@
 import type { CaptionFont } from "@quorvel/fonts/pdf-fonts/document-fonts";
 import type { AppearanceSwap } from "../types";
-import { latin1Text } from "./captionText";
+import { withLatin1Only } from "./captionText";
 
 export type SymbolFontName = NonNullable<CaptionFont["symbolic"]>;
 
@@ -32,7 +32,7 @@ export function setSymbolGlyphSource(installed: SymbolGlyphSource | null): void 
 export function symbolCaptionGlyphs(font: CaptionFont, caption: string): readonly SymbolGlyph[] | null {
   if (!source || !font.symbolic || font.embedded) return null;
   try {
-    const glyphs = source.glyphs(font.symbolic, latin1Text(caption).slice(0, MAX_TEXT));
+    const glyphs = source.glyphs(font.symbolic, withLatin1Only(caption).slice(0, MAX_TEXT));
     return glyphs && areDrawable(glyphs) ? glyphs : null;
   } catch {
     return null;

@@ -1,7 +1,7 @@
 import { type CaptionFont, type DocumentFont, fontCharWidth } from "@quorvel/fonts/pdf-fonts/document-fonts";
 import {
-  type Box,
   CAPTION_GAP,
+  type CaptionBox,
   type CaptionLayout,
   captionInset,
   captionRoom,
@@ -23,7 +23,7 @@ interface Cell {
 /** As `captionLayout`, for an embedded font that writes downwards: the caption is one column, cut where the box ends. */
 export function verticalCaptionLayout(
   mode: number,
-  box: Box,
+  box: CaptionBox,
   caption: string,
   captionSize: number,
   { embedded }: CaptionFont,
@@ -47,7 +47,7 @@ export function verticalCaptionLayout(
   const iconHeight = Math.max(0, box.h - height - CAPTION_GAP);
   const iconWidth = Math.max(0, box.w - column - CAPTION_GAP);
 
-  const placed = (icon: Partial<Box>, x: number, y: number): CaptionLayout => ({
+  const placed = (icon: Partial<CaptionBox>, x: number, y: number): CaptionLayout => ({
     icon: { ...box, ...icon },
     caption: { x, y, size, width, height, ...text },
   });

@@ -1,9 +1,2 @@
-// Drawing lists import captions: nothing here may import them back.
-export { setDefaultDisplayUnit as setLabelNumberFormat } from "../../quantities";
-export * from "./captionAnchoring";
-export * from "./captionPosition";
-export * from "./endingClearance";
-export * from "./labelGeometry";
-export * from "./labelSizes";
-export * from "./labelText";
-export * from "./lineFrame";
+// Captions are drawn with their lines, so they stand beside the drawing lists.
+export * from "../../../drawing/captions";

@@ -1,8 +1,8 @@
 import { normaliseDegrees, type Point, type Rect, rectFromPoints } from "@quorvel/core/geometry";
 import { COUNT_HALO_WIDTH } from "../../../drawing/count-markers/countMarkerDrawing";
-import { countStyleOf, isCountMarker, notePosition } from "../../../drawing/count-markers/countStyle";
 import { boxCorners, ellipsePoints, lineLeaderGeometry, quadRects } from "../../../geometry/bounds";
 import { rectAbout } from "../../../geometry/bounds/boxes";
+import { countStyleOf, isCountMarker, notePosition } from "../../../model/data-records/countStyle";
 import type { Annotation } from "../../../model/markupRecord";
 import { isMeasured } from "../captions";
 import { pixelUnits } from "./sizes";

@@ -1,0 +1,112 @@
+import {
+  type Colour,
+  degToRad,
+  inflateRect,
+  type Rect,
+  rectCentre,
+  rectHeight,
+  rectWidth,
+  rotatePoint,
+} from "@quorvel/core/geometry";
+import { textWidth } from "@quorvel/fonts/measuring/text-width";
+import { rectAbout } from "../../geometry/bounds/boxes";
+import { boxCorners, pathFromPoints } from "../../geometry/paths";
+import type { FilledStamp } from "../../model/data-records/dynamicStamp";
+import type { DrawingItem, PathItem, StrokeStyle, TextItem } from "./types";
+
+const MIN_FONT_SIZE = 3;
+const MAX_FONT_SIZE = 24;
+/** The share of a line's height that its letters take. */
+const LETTER_HEIGHT = 0.8;
+/** Other programs' Helvetica runs a little wider. */
+const WIDTH_ALLOWANCE = 1.04;
+/** The room between a frame and the text, and the whole margin without a frame. */
+const TEXT_MARGIN = 4;
+/** The clear room between the two lines of a double frame. */
+const FRAME_GAP = 2;
+
+export function dynamicStampDrawing(
+  box: Rect,
+  rotation: number,
+  stamp: FilledStamp,
+  colour: Colour,
+  strokeWidth: number,
+  opacity: number,
+): DrawingItem[] {
+  const width = Math.max(1, strokeWidth);
+  return [
+    ...frameItems(box, rotation, stamp.frame, colour, width, opacity),
+    ...lineItems(box, rotation, stamp, colour, frameInset(stamp.frame, width), opacity),
+  ];
+}
+
+function innerFrameWidth(width: number): number {
+  return Math.max(0.5, width / 2);
+}
+
+function frameInset(frame: FilledStamp["frame"], width: number): number {
+  if (frame === "none") return TEXT_MARGIN;
+  if (frame === "double") return width + FRAME_GAP + innerFrameWidth(width) / 2 + TEXT_MARGIN;
+  return width / 2 + TEXT_MARGIN;
+}
+
+function frameItems(
+  box: Rect,
+  rotation: number,
+  frame: FilledStamp["frame"],
+  colour: Colour,
+  width: number,
+  opacity: number,
+): PathItem[] {
+  const dashes = frame === "dashed" ? [Math.max(3, 3 * width), Math.max(2, 2 * width)] : null;
+  const outline = (rect: Rect, lineWidth: number): PathItem => {
+    const stroke: StrokeStyle = { colour, width: lineWidth, dashes, cap: "round", join: "round" };
+    const path = pathFromPoints(boxCorners(rect, rotation), true);
+    return { kind: "path", path, fill: null, fillRule: "nonzero", stroke, opacity, blend: "normal" };
+  };
+  if (frame === "none") return [];
+  if (frame !== "double") return [outline(box, width)];
+  return [outline(box, width), outline(innerFrame(box, width + FRAME_GAP), innerFrameWidth(width))];
+}
+
+/** The box itself when it is too small to hold another. */
+function innerFrame(box: Rect, inset: number): Rect {
+  return Math.min(rectWidth(box), rectHeight(box)) <= 2 * inset + 1 ? box : inflateRect(box, -inset);
+}
+
+/** The lines share the height inside the frame; the widest one and the height decide the font size. */
+function lineItems(
+  box: Rect,
+  rotation: number,
+  { lines }: FilledStamp,
+  colour: Colour,
+  inset: number,
+  opacity: number,
+): TextItem[] {
+  // A frame can leave no room at all; the text then stays small and in the middle.
+  const roomWidth = Math.max(1, rectWidth(box) - 2 * inset);
+  const roomHeight = Math.max(1, rectHeight(box) - 2 * inset);
+  const pitch = roomHeight / lines.length;
+  const widthPerSize = Math.max(1, ...lines.map((line, index) => lineWidthPerSize(line, index === 0)));
+  const fitting = Math.min(pitch * LETTER_HEIGHT, roomWidth / widthPerSize, MAX_FONT_SIZE);
+  const font = { family: "Helvetica", size: Math.max(MIN_FONT_SIZE, fitting), colour };
+  const centre = rectCentre(box);
+  return lines.map((text, index) => {
+    const above = roomHeight / 2 - pitch * (index + 0.5);
+    const middle = rotatePoint({ x: centre.x, y: centre.y + above }, degToRad(rotation), centre);
+    return {
+      kind: "text",
+      text,
+      box: rectAbout(middle, rectWidth(box), pitch),
+      rotation,
+      font: index === 0 ? { ...font, bold: true } : font,
+      align: "centre",
+      verticalAlign: "middle",
+      opacity,
+    };
+  });
+}
+
+function lineWidthPerSize(line: string, bold: boolean): number {
+  return (textWidth(line, { family: "Helvetica", size: 100, bold }) / 100) * WIDTH_ALLOWANCE;
+}

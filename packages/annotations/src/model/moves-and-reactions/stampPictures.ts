@@ -1,0 +1,61 @@
+import type { Size } from "@quorvel/core/geometry";
+import type { MarkupPicture } from "../markupRecord";
+
+const DATA_URL = /^data:image\/(png|jpe?g);base64,/i;
+/** A multiple of 4, as Base64 goes. */
+const CHARACTERS_READ = 65_536;
+const NO_SIZE: Size = Object.freeze({ width: 0, height: 0 });
+const PNG_HEADER = 0x49484452; // "IHDR"
+
+/** A stamp's picture from a data URL of a PNG or JPEG file; null for everything else. */
+export function stampImageFromDataUrl(text: string): MarkupPicture | null {
+  const match = DATA_URL.exec(text);
+  if (!match) return null;
+  const mimeType = match[1].toLowerCase() === "png" ? "image/png" : "image/jpeg";
+  const dataBase64 = text.slice(match[0].length).replace(/\s+|%0A/gi, "");
+  const { width, height } = imagePixelSize(dataBase64, mimeType);
+  return { mimeType, dataBase64, pixelWidth: width, pixelHeight: height };
+}
+
+/** Read from the head of the file; 0 by 0 when that doesn't tell it. */
+export function imagePixelSize(dataBase64: string, mimeType: MarkupPicture["mimeType"]): Size {
+  const head = decodedHead(dataBase64);
+  if (!head) return NO_SIZE;
+  return mimeType === "image/png" ? pngSize(head) : jpegSize(head);
+}
+
+function decodedHead(dataBase64: string): DataView | null {
+  const length = Math.min(dataBase64.length, CHARACTERS_READ);
+  try {
+    const characters = atob(dataBase64.slice(0, length - (length % 4)));
+    return new DataView(Uint8Array.from(characters, (character) => character.charCodeAt(0)).buffer);
+  } catch {
+    return null;
+  }
+}
+
+function pngSize(head: DataView): Size {
+  if (head.byteLength < 24 || head.getUint32(12) !== PNG_HEADER) return NO_SIZE;
+  return { width: head.getUint32(16), height: head.getUint32(20) };
+}
+
+/** Goes from marker to marker until the frame header. */
+function jpegSize(head: DataView): Size {
+  let at = 2;
+  while (at + 10 <= head.byteLength) {
+    const marker = head.getUint8(at + 1);
+    if (head.getUint8(at) !== 0xff || marker === 0xff) {
+      at++;
+    } else if (isFrameHeader(marker)) {
+      return { width: head.getUint16(at + 7), height: head.getUint16(at + 5) };
+    } else {
+      at += 2 + head.getUint16(at + 2);
+    }
+  }
+  return NO_SIZE;
+}
+
+/** C4, C8 and CC stand among the frame headers but are tables and an extension. */
+function isFrameHeader(marker: number): boolean {
+  return marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker);
+}

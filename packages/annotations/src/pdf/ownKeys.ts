@@ -1,0 +1,28 @@
+// All entries that this program adds to the dictionaries of PDF files. Other programs skip them. Never renamed: files hold them.
+
+/** In an annotation: the markup as this program wrote it, as the text of its XFDF element. It is the truth; the rest is for others. */
+export const OWN_XFDF_KEY = "QuorvelXFDF";
+
+/** In the catalog: the XFDF elements of a drawing that are no markups. */
+export { OTHER_XFDF_KEY } from "@quorvel/pdf/files/pageExtract";
+
+/**
+ * In an annotation: its rect and flags as they were written and a checksum of all that it said, which other programs leave
+ * as it is when they change the annotation. By it the program knows its annotations again.
+ */
+export const WRITTEN_KEY = "QuorvelWritten";
+
+/** In an annotation of this program: its appearance is still the one that another program gave it. */
+export const OWN_APPEARANCE_KEY = "QuorvelOwnAP";
+
+/** In an appearance: this program drew it. */
+export const DRAWN_KEY = "QuorvelDrawn";
+
+/** In a stamp's picture: the matrix that it had before it was turned with the stamp. */
+export const UPRIGHT_KEY = "QuorvelUpright";
+
+/** In an annotation: what its appearance shows beside the markup itself, a count's number or where the label stands. */
+export const SHOWN_KEY = "QuorvelShown";
+
+/** In a stamp: it is a seal that nobody has signed yet. */
+export const UNSIGNED_SEAL_KEY = "QVSeal";
