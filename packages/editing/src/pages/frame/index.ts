@@ -1,0 +1,43 @@
+export {
+  isSignedFile,
+  loadPdf,
+  loadPdfToChange,
+  MAX_CHECK_BYTES,
+  MAX_INPUT_BYTES,
+  PDF_LIB_OBJECTS_PER_TICK,
+  refuseLargeInput,
+  savePdf,
+} from "./files";
+export { LARGE_STREAM_BYTES, ObjectCopier } from "./objectCopier";
+export {
+  checkPageSize,
+  fromPoints,
+  type LengthUnit,
+  MAX_PAGE_SIDE,
+  MIN_PAGE_SIDE,
+  matchPaperSize,
+  orient,
+  PAPER_SIZES,
+  type PageOrientation,
+  type PaperSize,
+  POINTS_PER,
+  toPoints,
+  validPageSize,
+} from "./pageSizes";
+export { PagesError, type PagesErrorCode } from "./pagesError";
+export { blankPage, ensureContents, setPages, settleInheritedAttributes } from "./pageTree";
+export { collectGarbage, severReferences } from "./references";
+export { hasSignatureObjects, isSignedPdf, refuseSignedBytes, refuseSignedDoc } from "./signatures";
+export {
+  arrayEntry,
+  dictEntry,
+  dictsEntry,
+  entryOf,
+  inheritedEntry,
+  literalString,
+  nameEntry,
+  numberEntry,
+  textEntry,
+  textOf,
+  textString,
+} from "./values";

@@ -1,0 +1,116 @@
+import { bytesOf } from "@quorvel/annotations/pdf/writing/objectGraph";
+import {
+  PDFArray,
+  PDFCatalog,
+  type PDFContext,
+  PDFDict,
+  type PDFDocument,
+  PDFInvalidObject,
+  PDFName,
+  PDFNull,
+  type PDFObject,
+  PDFPageLeaf,
+  PDFPageTree,
+  PDFRawStream,
+  PDFRef,
+  PDFStream,
+} from "@quorvel/pdf/library/pdfLibrary";
+import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { settleInheritedAttributes } from "./pageTree";
+
+/** Streams of this many bytes are shared with the source's file; smaller ones are copied, to let go of that file. */
+export const LARGE_STREAM_BYTES = 16_384;
+
+/**
+ * Copies pages and other objects from one document into another, each object once, however many others share it: use one
+ * copier for all that comes from a source.
+ *
+ * Only the chosen pages come along. Annotations and links refer to the pages of their file, and through such a reference
+ * the whole file would follow, unseen: a reference to any other page becomes null. What was embedded in the source has to
+ * be flushed before.
+ */
+export class ObjectCopier {
+  readonly #copies = new Map<PDFObject, PDFObject>();
+  /** References that were given out while what they lead to waits to be copied. */
+  readonly #pending: PDFRef[] = [];
+  readonly #source: PDFContext;
+  readonly #target: PDFContext;
+  readonly #pages: readonly PDFRef[];
+
+  /** `pages` are the indices of the pages that may be copied. */
+  constructor(source: PDFDocument, target: PDFDocument, pages: Iterable<number>) {
+    this.#source = source.context;
+    this.#target = target.context;
+    this.#pages = source.getPages().map(({ ref }) => ref);
+    const chosen = new Set(pages);
+    for (const [index, ref] of this.#pages.entries()) if (!chosen.has(index)) this.#copies.set(ref, PDFNull);
+  }
+
+  /** The copy of a page, the same one each time. It isn't among the target's pages yet: see `setPages`. */
+  copyPage(index: number): PDFRef {
+    const copy = this.copy(this.#pages[index]);
+    if (copy instanceof PDFRef) return copy;
+    throw new RangeError(`page ${index} is not among those to copy`);
+  }
+
+  /** The copy of a value. That of a reference is a reference, or null where it led to a page that stays behind. */
+  copy(value: PDFObject): PDFObject {
+    const copy = this.#copyOf(value);
+    for (let ref = this.#pending.pop(); ref; ref = this.#pending.pop()) {
+      const object = this.#source.lookup(ref);
+      if (object) this.#target.assign(this.#copies.get(ref) as PDFRef, this.#copyOf(object));
+    }
+    return copy;
+  }
+
+  #copyOf(value: PDFObject): PDFObject {
+    const known = this.#copies.get(value);
+    if (known) return known;
+    if (value instanceof PDFRef) return this.#copyRef(value);
+    if (value instanceof PDFStream) return this.#copyStream(value);
+    if (value instanceof PDFDict) return this.#copyDict(value);
+    if (value instanceof PDFArray) return this.#copyArray(value);
+    return value instanceof PDFInvalidObject ? this.#copyUnreadable(value) : value.clone();
+  }
+
+  #copyRef(ref: PDFRef): PDFObject {
+    const object = this.#source.lookup(ref);
+    const isLeftBehind = !object || object instanceof PDFPageTree || object instanceof PDFCatalog;
+    const copy = isLeftBehind ? PDFNull : this.#target.nextRef();
+    this.#copies.set(ref, copy);
+    if (!isLeftBehind) this.#pending.push(ref);
+    return copy;
+  }
+
+  #copyStream(stream: PDFStream): PDFRawStream {
+    const contents = stream.getContents();
+    const isShared = contents.length >= LARGE_STREAM_BYTES;
+    return PDFRawStream.of(this.#copyDict(stream.dict), isShared ? contents : contents.slice());
+  }
+
+  #copyDict(dict: PDFDict): PDFDict {
+    const isPage = dict instanceof PDFPageLeaf;
+    if (isPage) settleInheritedAttributes(dict);
+    const copy = isPage ? PDFPageLeaf.fromMapWithContext(new Map(), this.#target) : PDFDict.withContext(this.#target);
+    this.#copies.set(dict, copy);
+    for (const [key, value] of dict.entries()) {
+      if (!isPage || key !== PDFName.Parent) copy.set(key, this.#copyOf(value));
+    }
+    return copy;
+  }
+
+  #copyArray(array: PDFArray): PDFArray {
+    const copy = PDFArray.withContext(this.#target);
+    this.#copies.set(array, copy);
+    for (const item of array.asArray()) copy.push(this.#copyOf(item));
+    return copy;
+  }
+
+  /** The library keeps an object that it can't parse as bytes. They name other objects by their numbers all the same. */
+  #copyUnreadable(object: PDFInvalidObject): PDFInvalidObject {
+    const text = latin1Text(bytesOf(object)).replace(/(\d{1,10})\s+(\d{1,5})\s+R\b/g, (_, num, gen) =>
+      String(this.#copyOf(PDFRef.of(Number(num), Number(gen)))),
+    );
+    return PDFInvalidObject.of(Uint8Array.from(text, (character) => character.charCodeAt(0)));
+  }
+}

@@ -1,0 +1,27 @@
+/** Operations on the pages and the structure of whole PDF files: bytes in, bytes or a report out. */
+export {
+  collectGarbage,
+  fromPoints,
+  isSignedFile,
+  isSignedPdf,
+  type LengthUnit,
+  loadPdf,
+  MAX_CHECK_BYTES,
+  MAX_INPUT_BYTES,
+  MAX_PAGE_SIDE,
+  MIN_PAGE_SIDE,
+  matchPaperSize,
+  orient,
+  PAPER_SIZES,
+  PagesError,
+  type PagesErrorCode,
+  type PaperSize,
+  POINTS_PER,
+  severReferences,
+  toPoints,
+  validPageSize,
+} from "./frame";
+export * from "./sequence/pageGeometry";
+export * from "./sequence/pageLabels";
+export * from "./sequence/pagePlan";
+export * from "./sequence/pageRanges";

@@ -1,0 +1,248 @@
+/**
+ * The labels that pages show in place of their numbers: "A-101", roman front pages. A file stores them by ranges, each of
+ * which holds up to the next one; pages before the first range show their numbers. Pages are counted from 0.
+ */
+import { PDFDict, type PDFDocument, PDFName, PDFNumber } from "@quorvel/pdf/library/pdfLibrary";
+import {
+  arrayEntry,
+  dictEntry,
+  dictsEntry,
+  loadPdf,
+  nameEntry,
+  numberEntry,
+  savePdf,
+  textEntry,
+  textString,
+} from "../frame";
+import type { PageMap } from "./pagePlan";
+
+export type LabelStyle = "decimal" | "roman-upper" | "roman-lower" | "letters-upper" | "letters-lower" | "none";
+
+/** How the pages of a range are numbered. */
+export interface LabelNumbering {
+  readonly style: LabelStyle;
+  /** Stands before the number. */
+  readonly prefix: string;
+  /** The number of the first page, 1 or more. */
+  readonly first: number;
+}
+
+export interface LabelRange extends LabelNumbering {
+  /** The first page of the range. */
+  readonly start: number;
+}
+
+/** A page's own label: `number` is the one that it shows. Null stands for a page before any range. */
+type PageLabel = { readonly style: LabelStyle; readonly prefix: string; readonly number: number } | null;
+
+/** Roman and letter labels grow with their number; above this one they are written in digits. */
+export const MAX_STYLED_LABEL_NUMBER = 100_000;
+
+const MAX_TREE_DEPTH = 32;
+const MAX_TEXT_CHARACTERS = 60;
+
+const STYLE_NAMES: Readonly<Record<LabelStyle, string | null>> = {
+  decimal: "D",
+  "roman-upper": "R",
+  "roman-lower": "r",
+  "letters-upper": "A",
+  "letters-lower": "a",
+  none: null,
+};
+
+const ROMAN_NUMERALS: readonly (readonly [number, string])[] = [
+  [1000, "M"],
+  [900, "CM"],
+  [500, "D"],
+  [400, "CD"],
+  [100, "C"],
+  [90, "XC"],
+  [50, "L"],
+  [40, "XL"],
+  [10, "X"],
+  [9, "IX"],
+  [5, "V"],
+  [4, "IV"],
+  [1, "I"],
+];
+
+export function formatLabelNumber(style: LabelStyle, number: number): string {
+  if (style === "none") return "";
+  if (style === "decimal" || !(number <= MAX_STYLED_LABEL_NUMBER)) return `${number}`;
+  const text = style.startsWith("roman") ? romanNumber(number) : letterNumber(number);
+  return style.endsWith("lower") ? text.toLowerCase() : text;
+}
+
+function romanNumber(number: number): string {
+  let rest = number;
+  let text = "";
+  for (const [value, numeral] of ROMAN_NUMERALS) {
+    text += numeral.repeat(Math.floor(rest / value));
+    rest %= value;
+  }
+  return text;
+}
+
+/** A to Z, then AA to ZZ, which are the same letter twice, and so on. */
+function letterNumber(number: number): string {
+  const letter = String.fromCharCode("A".charCodeAt(0) + ((number - 1) % 26));
+  return letter.repeat(Math.floor((number - 1) / 26) + 1);
+}
+
+/** The label of every page. */
+export function pageLabels(pageCount: number, ranges: readonly LabelRange[]): string[] {
+  return labelsByPage(pageCount, ranges).map((label, page) =>
+    label ? label.prefix + formatLabelNumber(label.style, label.number) : `${page + 1}`,
+  );
+}
+
+/** Whether any label says more than the page's number. */
+export function hasCustomLabels(labels: readonly string[]): boolean {
+  return labels.some((label, page) => label !== `${page + 1}`);
+}
+
+/** Of several ranges with one start the last one counts. */
+function normalised(ranges: readonly LabelRange[]): LabelRange[] {
+  return [...new Map(ranges.map((range) => [range.start, range])).values()].sort((a, b) => a.start - b.start);
+}
+
+export function readLabelRanges(document: PDFDocument): LabelRange[] {
+  const root = dictEntry(document.catalog, "PageLabels");
+  const pageCount = document.getPageCount();
+  const ranges = root ? [...storedRanges(root)] : [];
+  return normalised(ranges.filter(({ start }) => start >= 0 && start < pageCount));
+}
+
+function* storedRanges(node: PDFDict, depth = 0, visited = new Set<PDFDict>()): Generator<LabelRange> {
+  if (visited.has(node) || depth > MAX_TREE_DEPTH) return;
+  visited.add(node);
+  const pairs = arrayEntry(node, "Nums");
+  for (let index = 0; pairs && index + 1 < pairs.size(); index += 2) {
+    const [key, value] = [pairs.lookup(index), pairs.lookup(index + 1)];
+    if (key instanceof PDFNumber && value instanceof PDFDict) {
+      yield { start: Math.floor(key.asNumber()), ...numberingOf(value) };
+    }
+  }
+  for (const kid of dictsEntry(node, "Kids")) yield* storedRanges(kid, depth + 1, visited);
+}
+
+function numberingOf(label: PDFDict): LabelNumbering {
+  const name = nameEntry(label, "S");
+  const styles = Object.keys(STYLE_NAMES) as LabelStyle[];
+  return {
+    style: styles.find((style) => name !== null && STYLE_NAMES[style] === name) ?? "none",
+    prefix: textEntry(label, "P") ?? "",
+    first: Math.max(1, Math.floor(numberEntry(label, "St") ?? 1)),
+  };
+}
+
+/** Writes the ranges into the document, or takes its labels away when there are none. */
+export function writeLabelRanges(document: PDFDocument, ranges: readonly LabelRange[]): void {
+  const { catalog, context } = document;
+  const pageCount = document.getPageCount();
+  const written = normalised(ranges).filter(({ start }) => start >= 0 && start < pageCount);
+  if (written.length === 0) {
+    catalog.delete(PDFName.of("PageLabels"));
+    return;
+  }
+  // The first range of a file has to start at its first page.
+  if (written[0].start > 0) written.unshift({ start: 0, style: "decimal", prefix: "", first: 1 });
+  const pairs = written.flatMap(({ start, style, prefix, first }) => [
+    start,
+    {
+      Type: "PageLabel",
+      S: STYLE_NAMES[style] ?? undefined,
+      P: prefix ? textString(prefix) : undefined,
+      St: first === 1 ? undefined : first,
+    },
+  ]);
+  catalog.set(PDFName.of("PageLabels"), context.obj({ Nums: pairs }));
+}
+
+export async function writeLabels(bytes: Uint8Array, ranges: readonly LabelRange[]): Promise<Uint8Array> {
+  const document = await loadPdf(bytes);
+  writeLabelRanges(document, ranges);
+  return savePdf(document);
+}
+
+/** The ranges after the pages `from` to `to` were numbered anew. The pages behind them keep their labels. */
+export function setLabelRange(
+  ranges: readonly LabelRange[],
+  pageCount: number,
+  from: number,
+  to: number,
+  { style, prefix, first }: LabelNumbering,
+): LabelRange[] {
+  const start = Math.max(0, Math.min(from, to));
+  const end = Math.min(pageCount - 1, Math.max(from, to));
+  const number = Math.max(1, Math.round(first));
+  const labels = labelsByPage(pageCount, ranges).map((label, page) =>
+    page >= start && page <= end ? { style, prefix, number: number + page - start } : label,
+  );
+  return rangesOf(labels);
+}
+
+/** Written, no ranges take a document's labels away. */
+export function clearLabels(): LabelRange[] {
+  return [];
+}
+
+/** The ranges after a change of the page sequence: pages keep their labels, and new ones go on from the page before them. */
+export function remapLabelRanges(ranges: readonly LabelRange[], { oldCount, newToOld }: PageMap): LabelRange[] {
+  if (ranges.length === 0) return [];
+  const oldLabels = labelsByPage(oldCount, ranges);
+  let previous: PageLabel = null;
+  const labels = newToOld.map((page): PageLabel => {
+    if (page !== null) previous = oldLabels[page] ?? pageNumber(page);
+    else previous &&= { ...previous, number: previous.number + 1 };
+    return previous;
+  });
+  return rangesOf(labels);
+}
+
+/** Gives each page its text as its whole label; a page with an empty one shows its number. */
+export function rangesFromTexts(texts: readonly string[]): LabelRange[] {
+  const labels = texts.map((text): PageLabel => {
+    const prefix = text.replace(/\s+/g, " ").trim().slice(0, MAX_TEXT_CHARACTERS);
+    return prefix ? { style: "none", prefix, number: 1 } : null;
+  });
+  return rangesOf(labels);
+}
+
+function labelsByPage(pageCount: number, ranges: readonly LabelRange[]): PageLabel[] {
+  const labels = Array.from({ length: pageCount }, (): PageLabel => null);
+  const sorted = normalised(ranges);
+  for (const [index, { start, style, prefix, first }] of sorted.entries()) {
+    const end = Math.min(sorted[index + 1]?.start ?? pageCount, pageCount);
+    for (let page = Math.max(start, 0); page < end; page++)
+      labels[page] = { style, prefix, number: first + page - start };
+  }
+  return labels;
+}
+
+function pageNumber(page: number): PageLabel {
+  return { style: "decimal", prefix: "", number: page + 1 };
+}
+
+/** Leading pages that show just their numbers need no range. */
+function rangesOf(labels: readonly PageLabel[]): LabelRange[] {
+  const ranges: LabelRange[] = [];
+  let previous: PageLabel = null;
+  for (const [page, given] of labels.entries()) {
+    const label: PageLabel = given ?? (previous && pageNumber(page));
+    if (label && !(previous ? continues(label, previous) : isPageNumber(label, page))) {
+      ranges.push({ start: page, style: label.style, prefix: label.prefix, first: label.number });
+    }
+    previous = label;
+  }
+  return ranges;
+}
+
+function isPageNumber({ style, prefix, number }: NonNullable<PageLabel>, page: number): boolean {
+  return style === "decimal" && prefix === "" && number === page + 1;
+}
+
+function continues(label: NonNullable<PageLabel>, previous: NonNullable<PageLabel>): boolean {
+  const isSameKind = label.style === previous.style && label.prefix === previous.prefix;
+  return isSameKind && (label.style === "none" || label.number === previous.number + 1);
+}
