@@ -1,0 +1,16 @@
+/** Keys, digests and signatures through the platform's cryptographic provider. It exists in secure contexts only. */
+export {
+  type DigestName,
+  digestAlgorithm,
+  digestNameOf,
+  digestOidOf,
+  EC_PUBLIC_KEY,
+  MGF1,
+  RSA_ENCRYPTION,
+  RSASSA_PSS,
+  signatureAlgorithmFor,
+} from "./algorithms";
+export { base64ToBytes, bytesToBase64, equalBytes, fromHex, hex, own } from "./bytes";
+export { digest, hmac, type Pbkdf2Options, pbkdf2 } from "./digests";
+export { type CmsSigner, derEcSignature, importSigningKey, keySigner, type SigningKey } from "./signingKeys";
+export { type SignatureVerdict, verifySignature } from "./verifySignature";

@@ -1,0 +1,3 @@
+export { appendObjects, objectsUpdate, reserveNumbers } from "./objectsUpdate";
+export { pdfDate } from "./pdfDate";
+export { sheetHash } from "./sheetHash";

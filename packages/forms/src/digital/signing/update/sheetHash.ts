@@ -1,0 +1,14 @@
+import { PDFArray, type PDFDocument, PDFName, PDFRawStream } from "@quorvel/pdf/library/pdfLibrary";
+import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { digest, hex } from "../../keys/provider";
+
+/** The SHA-256 of what a page shows, its content streams as stored; "" for a page that doesn't exist. */
+export async function sheetHash(document: PDFDocument, page: number): Promise<string> {
+  const node = document.getPages()[page]?.node;
+  if (!node) return "";
+  const contents = node.lookup(PDFName.of("Contents"));
+  const streams =
+    contents instanceof PDFArray ? contents.asArray().map((_, index) => contents.lookup(index)) : [contents];
+  const data = streams.flatMap((stream) => (stream instanceof PDFRawStream ? [stream.getContents()] : []));
+  return hex(await digest("SHA-256", joinBytes(data)));
+}

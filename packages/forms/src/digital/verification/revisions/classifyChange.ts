@@ -1,0 +1,228 @@
+import type { PdfObjects } from "@quorvel/pdf/objects/reader";
+import { isDictValue, isRefValue, type PdfDict, type PdfValue } from "@quorvel/pdf/objects/syntax";
+import { ObjectRoles } from "./objectRoles";
+import { isPlainDict, isSameShape, serialiseValue } from "./revisionValues";
+import type { ObjectChange } from "./types";
+
+type Change = Pick<ObjectChange, "kind" | "type">;
+
+/** All but Widget, which is a form field's. */
+const ANNOTATION_SUBTYPES = new Set([
+  ...["Text", "Link", "FreeText", "Line", "Square", "Circle", "Polygon", "PolyLine", "Highlight", "Underline"],
+  ...["Squiggly", "StrikeOut", "Caret", "Stamp", "Ink", "Popup", "FileAttachment", "Sound", "Movie", "Screen"],
+  ...["PrinterMark", "TrapNet", "Watermark", "3D", "Redact", "Projection", "RichMedia"],
+]);
+const MAX_PARENTS = 30;
+/** The entries of a field that a person sees, apart from its value. */
+const SHOWN_ENTRIES = ["AS", "AP", "Rect", "F", "MK"];
+const STORE_LISTS = ["Certs", "CRLs", "OCSPs"];
+
+/** Tells what kind of change it is that an object differs from the signed revision. */
+export class ChangeClassifier {
+  /** Full names of the fields whose value, or whose look, changed. */
+  readonly changedFields = new Set<string>();
+  readonly #before: ObjectRoles;
+  readonly #after: ObjectRoles;
+
+  constructor(
+    private readonly signed: PdfObjects,
+    private readonly now: PdfObjects,
+  ) {
+    this.#before = new ObjectRoles(signed);
+    this.#after = new ObjectRoles(now);
+  }
+
+  /** Null for a change that doesn't matter. `before` is undefined for an object that the signed revision lacks. */
+  classify(num: number, after: PdfValue, before: PdfValue | undefined): Change | null {
+    const isInPages = this.#before.pageTree.has(num) || this.#after.pageTree.has(num);
+    const roles = before === undefined ? this.#after : this.#before;
+    if (!isInPages && this.#isBookkeeping(num, after, before)) return null;
+    if (!isInPages && roles.validation.has(num)) return { kind: "validation", type: "Validation data" };
+    if (after === null && isPlainDict(before) && this.#category(before, this.signed) === "annotation") {
+      return { kind: "annotation", type: `${this.#name(before, "Subtype", this.signed) ?? "Unknown"} annotation` };
+    }
+    if (!isDictValue(after)) return { kind: "content", type: "Object" };
+    const type = this.#name(after, "Type");
+    const ownName = type ?? this.#name(after, "Subtype");
+    if (before !== undefined && this.#category(before, this.signed) !== this.#category(after, this.now)) {
+      return { kind: "content", type: ownName ?? "Object" };
+    }
+    if (isInPages && type !== "Page") {
+      const fallback = after.stream ? "Page content" : "Page resource";
+      return { kind: "content", type: type === "Pages" ? "Page tree" : (ownName ?? fallback) };
+    }
+    if (after.stream && type === "Metadata") return { kind: "validation", type: "Metadata" };
+    const earlier = isPlainDict(before) ? before : undefined;
+    return (
+      this.#signatureChange(after) ??
+      this.#fieldChange(after, earlier) ??
+      this.#annotationChange(after) ??
+      this.#structureChange(num, after, earlier) ??
+      this.#lookChange(num, after, before === undefined) ?? {
+        kind: "content",
+        type: ownName ?? (after.stream ? "Stream" : "Object"),
+      }
+    );
+  }
+
+  #name(dict: PdfDict, key: string, objects = this.now): string | undefined {
+    return objects.name(dict.entries.get(key));
+  }
+
+  /** How the file keeps its objects, and the document's description. */
+  #isBookkeeping(num: number, after: PdfValue, before: PdfValue | undefined): boolean {
+    if (!isDictValue(after)) return false;
+    const type = this.#name(after, "Type");
+    if (after.stream) return type === "XRef" || type === "ObjStm";
+    // What the document also uses otherwise must not change unseen.
+    if (this.#before.inUse.has(num) || this.#after.inUse.has(num)) return false;
+    return before === undefined
+      ? this.#after.description === num && type === undefined
+      : this.#before.description === num;
+  }
+
+  #category(value: PdfValue, objects: PdfObjects): string {
+    if (!isDictValue(value)) return Array.isArray(value) ? "array" : "value";
+    const type = this.#name(value, "Type", objects);
+    if (isSignature(value, type)) return "signature";
+    if (this.#isField(value, objects)) return "field";
+    const form = value.stream ? "stream" : "dict";
+    if (this.#isAnnotation(value, objects)) return value.stream ? "stream" : "annotation";
+    if (type && ["Page", "Pages", "Catalog", "Metadata"].includes(type)) return type;
+    return value.entries.has("Fields") ? "form" : form;
+  }
+
+  #isField(dict: PdfDict, objects: PdfObjects): boolean {
+    const { entries } = dict;
+    const isNamed = entries.has("T") && (entries.has("Kids") || entries.has("Parent"));
+    return entries.has("FT") || isNamed || this.#name(dict, "Subtype", objects) === "Widget";
+  }
+
+  #isAnnotation(dict: PdfDict, objects: PdfObjects): boolean {
+    const subtype = this.#name(dict, "Subtype", objects);
+    return this.#name(dict, "Type", objects) === "Annot" || ANNOTATION_SUBTYPES.has(subtype ?? "");
+  }
+
+  #signatureChange(after: PdfDict): Change | null {
+    const type = this.#name(after, "Type");
+    if (!isSignature(after, type)) return null;
+    return { kind: "signature", type: type === "DocTimeStamp" ? "Time stamp" : "Signature" };
+  }
+
+  #fieldChange(after: PdfDict, before: PdfDict | undefined): Change | null {
+    if (!this.#isField(after, this.now)) return null;
+    const { name, type } = this.#fieldOf(after);
+    const value = this.now.resolve(after.entries.get("V"));
+    const earlier = this.signed.resolve(before?.entries.get("V"));
+    const hasOtherValue = !isSameShape(value, earlier);
+    const looksOther = before !== undefined && SHOWN_ENTRIES.some((key) => !sameEntry(before, after, key));
+    if (name && (hasOtherValue || looksOther)) this.changedFields.add(name);
+    if (type !== "Sig") {
+      // To add, move or resize a field is more than to fill it in: it could cover what was signed.
+      const isFilledIn = before !== undefined && sameEntry(before, after, "Rect");
+      return { kind: isFilledIn ? "form" : "annotation", type: name ? `Field ${name}` : "Form field" };
+    }
+    const label = name ? `Signature field ${name}` : "Signature field";
+    // Once it is signed, a field keeps its signature, and the lock that the signature put on others.
+    const wasSigned = before !== undefined && isPlainDict(earlier);
+    const isReplaced = wasSigned && !(sameEntry(before, after, "V") && sameEntry(before, after, "Lock"));
+    return { kind: isReplaced ? "content" : "signature", type: label };
+  }
+
+  /** A field's full name and type, which may stand with its parents. */
+  #fieldOf(field: PdfDict): { name: string; type: string | undefined } {
+    const names: string[] = [];
+    let type: string | undefined;
+    let dict: PdfDict | undefined = field;
+    for (let step = 0; dict && step < MAX_PARENTS; step++) {
+      names.unshift(this.now.text(dict.entries.get("T")) ?? "");
+      type ??= this.#name(dict, "FT");
+      dict = this.now.dict(dict.entries.get("Parent"));
+    }
+    return { name: names.filter(Boolean).join("."), type };
+  }
+
+  #annotationChange(after: PdfDict): Change | null {
+    if (after.stream || !this.#isAnnotation(after, this.now)) return null;
+    return { kind: "annotation", type: `${this.#name(after, "Subtype") ?? "Unknown"} annotation` };
+  }
+
+  #structureChange(num: number, after: PdfDict, before: PdfDict | undefined): Change | null {
+    const type = this.#name(after, "Type");
+    if (type === "Page") return this.#pageChange(after, before);
+    if (type === "Catalog") return this.#catalogChange(after, before);
+    const isForm = after.entries.has("Fields") && type === undefined && num !== this.#after.rootNumber;
+    return isForm ? { kind: "form", type: "Form" } : null;
+  }
+
+  #pageChange(after: PdfDict, before: PdfDict | undefined): Change {
+    if (!before || !sameBut(["Annots"], before, after)) return { kind: "content", type: "Page" };
+    const listed = this.now.array(after.entries.get("Annots")) ?? [];
+    const earlier = this.signed.array(before.entries.get("Annots")) ?? [];
+    const listedTexts = new Set(listed.map(serialiseValue));
+    const earlierTexts = new Set(earlier.map(serialiseValue));
+    const isShared = isRefValue(after.entries.get("Annots"));
+    const added = isShared ? [] : listed.filter((item) => !earlierTexts.has(serialiseValue(item)));
+    const isNothingMissing = earlier.every((item) => listedTexts.has(serialiseValue(item)));
+    const onlyFields = added.every((item) => {
+      const dict = this.now.resolve(item);
+      return isPlainDict(dict) && this.#name(dict, "Subtype") === "Widget";
+    });
+    return { kind: isNothingMissing && onlyFields ? "form" : "annotation", type: "Page annotations" };
+  }
+
+  #catalogChange(after: PdfDict, before: PdfDict | undefined): Change {
+    if (before && sameBut(["DSS"], before, after) && this.#isStore(after.entries.get("DSS"))) {
+      return { kind: "validation", type: "Catalog security store" };
+    }
+    const isFormOnly = before && sameBut(["AcroForm", "Perms", "DSS", "Metadata"], before, after);
+    if (isFormOnly && this.#keepsCertification(before, after)) return { kind: "form", type: "Catalog form entries" };
+    return { kind: "content", type: "Catalog" };
+  }
+
+  /** Whoever could name another signature as the certification would be rid of the rules of the first. */
+  #keepsCertification(before: PdfDict, after: PdfDict): boolean {
+    const earlier = this.signed.dict(before.entries.get("Perms"))?.entries.get("DocMDP");
+    const current = this.now.dict(after.entries.get("Perms"))?.entries.get("DocMDP");
+    return earlier === undefined || isSameShape(earlier, current);
+  }
+
+  /** Whether it holds validation data and nothing else. */
+  #isStore(value: PdfValue | undefined): boolean {
+    const store = this.now.resolve(value);
+    if (!isPlainDict(store) || store.entries.size === 0) return false;
+    return [...store.entries].every(([key, entry]) => {
+      if (key === "Type") return this.now.name(entry) === "DSS";
+      if (key === "VRI") return isPlainDict(this.now.resolve(entry));
+      return STORE_LISTS.includes(key) && this.now.array(entry) !== undefined;
+    });
+  }
+
+  #lookChange(num: number, after: PdfDict, isAdded: boolean): Change | null {
+    const { markupLooks, fieldLooks, widgetOfLook } = isAdded ? this.#after : this.#before;
+    if (!markupLooks.has(num) && !fieldLooks.has(num)) return null;
+    const isForm = this.#name(after, "Subtype") === "Form";
+    const isFont = this.#name(after, "Type") === "Font";
+    const type = isForm ? "Appearance" : isFont ? "Font" : "Appearance resource";
+    // A markup that looks different is a changed markup, even when its own object stays the same.
+    if (!isAdded && markupLooks.has(num)) return { kind: "annotation", type };
+    const widget = isAdded ? undefined : widgetOfLook.get(num);
+    const name = widget && this.#fieldOf(widget).name;
+    if (name) this.changedFields.add(name);
+    return { kind: "appearance", type };
+  }
+}
+
+function isSignature({ entries }: PdfDict, type: string | undefined): boolean {
+  return type === "Sig" || type === "DocTimeStamp" || entries.has("ByteRange");
+}
+
+function sameEntry(a: PdfDict, b: PdfDict, key: string): boolean {
+  return isSameShape(a.entries.get(key), b.entries.get(key));
+}
+
+/** Whether two dictionaries are the same apart from some entries. */
+function sameBut(keys: readonly string[], a: PdfDict, b: PdfDict): boolean {
+  const others = ({ entries }: PdfDict) => new Map([...entries].filter(([key]) => !keys.includes(key)));
+  return isSameShape({ kind: "dict", entries: others(a) }, { kind: "dict", entries: others(b) });
+}

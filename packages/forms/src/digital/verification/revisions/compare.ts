@@ -1,0 +1,64 @@
+import { isDictValue, isRefValue, type PdfValue } from "@quorvel/pdf/objects/syntax";
+import { ChangeClassifier } from "./classifyChange";
+import { openRevision, reachableObjects, sameValue } from "./revisionValues";
+import type { ObjectChange, RevisionChanges, RevisionObjects } from "./types";
+
+/** What was changed in a file behind its first `end` bytes. `now` is the whole file, where it is open already. */
+export async function changesAfter(bytes: Uint8Array, end: number, now?: RevisionObjects): Promise<RevisionChanges> {
+  if (end >= bytes.length) return { changes: [], changedFields: [] };
+  return compareRevisions(openRevision(bytes.subarray(0, end)), now ?? openRevision(bytes));
+}
+
+/**
+ * Lists every object that differs between a signed revision and the file as it is now, also those that a reader of the file
+ * would never come to. Throws when either can't be read whole, since a part that was left out could hide a change.
+ */
+export function compareRevisions(signed: RevisionObjects, now: RevisionObjects): RevisionChanges {
+  const classifier = new ChangeClassifier(signed.objects, now.objects);
+  const changes: ObjectChange[] = [];
+  const add = (object: number, added: boolean, change: Pick<ObjectChange, "kind" | "type"> | null) => {
+    if (change) changes.push({ object, ...change, added });
+  };
+  const signedNumbers = generationsOf(signed);
+  const currentNumbers = generationsOf(now);
+
+  for (const num of reachableObjects(now)) {
+    if (currentNumbers.has(num)) continue;
+    const before = signed.objects.get(num);
+    const after = now.objects.get(num);
+    if (sameValue(before, signed, after, now)) continue;
+    if (after === undefined) add(num, false, { kind: "content", type: "Removed object" });
+    else add(num, before === undefined, classifier.classify(num, after, before));
+  }
+
+  const signedRoot = signed.objects.trailer?.entries.get("Root");
+  const currentRoot = now.objects.trailer?.entries.get("Root");
+  for (const [num, gen] of currentNumbers) {
+    const isListed = signedNumbers.get(num) === gen;
+    const isRoot = isRefValue(currentRoot) && currentRoot.num === num && currentRoot.gen === gen;
+    const stored = isListed ? signed.objects.get(num) : isRoot ? signed.objects.resolve(signedRoot) : undefined;
+    const before = isContainer(stored, signed) ? undefined : stored;
+    const after = now.objects.get(num);
+    if (after === undefined) {
+      const wasUnreadable = isListed && before === undefined;
+      if (!wasUnreadable) add(num, before === undefined, { kind: "content", type: "Unreadable object" });
+    } else if (before === undefined || !sameValue(before, signed, after, now)) {
+      add(num, before === undefined, classifier.classify(num, after, before));
+    }
+  }
+
+  if (!signed.objects.complete || !now.objects.complete) throw new Error("a revision could not be read whole");
+  changes.sort((a, b) => a.object - b.object);
+  return { changes, changedFields: [...classifier.changedFields].sort() };
+}
+
+function generationsOf({ objects }: RevisionObjects): Map<number, number> {
+  return new Map(objects.objectNumbers().map(({ num, gen }) => [num, gen]));
+}
+
+/** What the file only keeps its objects in. */
+function isContainer(value: PdfValue | undefined, { objects }: RevisionObjects): boolean {
+  if (!isDictValue(value) || !value.stream) return false;
+  const type = objects.name(value.entries.get("Type"));
+  return type === "XRef" || type === "ObjStm";
+}

@@ -1,0 +1,5 @@
+export { changesAfter, compareRevisions } from "./compare";
+export { ratePermission } from "./rating";
+export { openRevision, reachableObjects, sameValue, serialiseValue } from "./revisionValues";
+export { contentsAtGap, scanPdfSignatures, scanSignatureObjects, validByteRange } from "./scan";
+export type * from "./types";

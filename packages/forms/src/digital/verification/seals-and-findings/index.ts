@@ -1,0 +1,6 @@
+export {
+  type EncryptedRevisions,
+  type RevisionResult,
+  type SignatureStatus,
+  writeAsRevision,
+} from "./writeAsRevision";
