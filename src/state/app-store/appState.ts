@@ -1,0 +1,262 @@
+import type { Point } from "@quorvel/core/geometry";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import { isPlainObject } from "@quorvel/core/plainObject";
+import type { DrawingScale } from "@quorvel/measure/scales";
+import type { SnapKind } from "@quorvel/tools/snapping/pageGeometryIndex";
+import type { ViewMode } from "@quorvel/viewer/layout/viewModes";
+import type { MarkupRow } from "../../model/markupRow";
+import {
+  loadSavedTools,
+  loadToolStyles,
+  type MeasureChoice,
+  type SavedTool,
+  type ToolStyle,
+  type ToolStyles,
+  toolStyleFor,
+} from "../../model/saved-tools";
+import type { ToolKind } from "../../model/tool-registry";
+import { browserStorage } from "../browserStorage";
+
+/** What the interface draws the open drawing from. */
+export interface AppState {
+  readonly engine: { readonly checked: boolean; readonly parts: readonly EnginePart[] };
+  readonly doc: DocState;
+  readonly page: PageNumber;
+  /** 1 is 100 %. */
+  readonly zoom: number;
+  readonly tool: ToolKind;
+  /** Of the current tool. */
+  readonly style: ToolStyle;
+  readonly toolStyles: ToolStyles;
+  readonly measure: MeasureChoice;
+  /** Given to new markups, like the layer and the author. */
+  readonly subject: string;
+  readonly layer: string;
+  readonly author: string;
+  readonly activeSavedTool: string | null;
+  readonly snap: SnapModes;
+  readonly markups: readonly MarkupRow[];
+  /** Ids of markups. */
+  readonly selection: readonly string[];
+  readonly layers: readonly MarkupLayer[];
+  readonly pdfLayers: readonly PdfLayer[];
+  readonly scales: PageScales;
+  /** World to page, of the scales in use whose two sides share a unit. */
+  readonly scaleRatios: readonly number[];
+  readonly calibration: Calibration | null;
+  readonly search: SearchState;
+  readonly history: UndoState;
+  /** Whether the drawing in front is unsaved: a copy, for views alone, that follows the drawing's count of changes. */
+  readonly dirty: boolean;
+  readonly savedTools: readonly SavedTool[];
+  readonly savedToolsError: string | null;
+  readonly formFields: readonly FormFieldRow[];
+  readonly ribbon: RibbonTab;
+  readonly layout: ViewMode;
+  readonly panels: PanelState;
+  /** The name of the one popup that is open. */
+  readonly popup: string | null;
+  /** The point of the page under the pointer, at most once a frame. */
+  readonly cursor: Point | null;
+  readonly snapIndicator: { readonly kind: SnapKind } | null;
+  readonly toast: Toast | null;
+}
+
+export interface EnginePart {
+  readonly name: string;
+  readonly ready: boolean;
+  readonly detail: string;
+}
+
+export type DocPhase = "empty" | "loading" | "preview" | "ready" | "error";
+
+export interface DocState {
+  readonly phase: DocPhase;
+  readonly name: string;
+  /** A sentence, in phase "error" alone. */
+  readonly error: string | null;
+  readonly pages: readonly SheetRecord[];
+  /** Set while a local file is previewed. */
+  readonly localPreview?: boolean;
+}
+
+/** A page as it is shown: its crop box, turned. */
+export interface SheetRecord {
+  readonly number: PageNumber;
+  readonly width: number;
+  readonly height: number;
+  readonly label: string;
+}
+
+export type SnapModes = { readonly [kind in SnapKind]: boolean };
+
+export interface MarkupLayer {
+  readonly name: string;
+  readonly visible: boolean;
+  readonly locked: boolean;
+}
+
+/** A layer of the PDF, or the heading of a group of them. */
+export interface PdfLayer {
+  readonly id: string;
+  readonly name: string;
+  readonly visible: boolean;
+  readonly locked?: true;
+  readonly group?: true;
+  readonly depth?: number;
+  readonly parent?: string;
+}
+
+export interface PageScales {
+  readonly [page: PageNumber]: DrawingScale;
+}
+
+export interface Calibration {
+  readonly page: PageNumber;
+  /** Times the page's user unit. */
+  readonly lengthPdf: number;
+  readonly start: Point;
+  readonly end: Point;
+}
+
+export interface SearchChoices {
+  readonly caseSensitive: boolean;
+  readonly wholeWord: boolean;
+  readonly wildcard: boolean;
+  readonly tag: boolean;
+}
+
+export interface SearchState extends SearchChoices {
+  readonly open: boolean;
+  readonly query: string;
+  readonly hits: readonly TextHit[];
+  /** -1 without hits. */
+  readonly current: number;
+  readonly busy: boolean;
+  readonly error: string | null;
+}
+
+/** A hit of the text search as the interface lists it. */
+export interface TextHit {
+  readonly page: PageNumber;
+  /** Its place among all hits, from 0. */
+  readonly index: number;
+  readonly text: string;
+  /** Missing when the page's text could not be read again. */
+  readonly context?: HitWords;
+}
+
+/** A hit between the words around it. `clipped` tells that there are more of them. */
+export interface HitWords {
+  readonly before: string;
+  readonly match: string;
+  readonly after: string;
+  readonly clippedStart: boolean;
+  readonly clippedEnd: boolean;
+}
+
+export interface UndoState {
+  readonly canUndo: boolean;
+  readonly canRedo: boolean;
+}
+
+export interface FormFieldRow {
+  readonly name: string;
+  readonly type: string;
+  readonly value: string;
+  readonly page: PageNumber;
+  readonly required: boolean;
+}
+
+export type RibbonTab =
+  "view" | "annotate" | "shapes" | "insert" | "measure" | "redact" | "edit" | "fillsign" | "forms";
+
+export type LeftPanel =
+  "thumbnails" | "bookmarks" | "attachments" | "layers" | "objects" | "tools" | "stamps" | "style";
+export type RightPanel = "notes" | "search" | "forms" | "quantities" | "redaction" | "signatures";
+
+export interface PanelState {
+  readonly left: LeftPanel | null;
+  readonly right: RightPanel | null;
+  readonly notesWide: boolean;
+  readonly scale: boolean;
+}
+
+export interface Toast {
+  /** Grows with each toast. */
+  readonly id: number;
+  readonly text: string;
+  readonly kind: "info" | "error";
+  readonly action?: ToastAction;
+}
+
+export interface ToastChoice {
+  readonly label: string;
+  readonly run: () => void;
+}
+
+/** A button, or one that opens a menu. */
+export type ToastAction = ToastChoice | { readonly label: string; readonly items: readonly ToastChoice[] };
+
+export const AUTHOR_KEY = "quorvel-markup.author";
+const PROFILE_KEY = "quorvel-hub.profile";
+const NO_AUTHOR = "Reviewer";
+
+export const EMPTY_DOC: DocState = Object.freeze({ phase: "empty", name: "", error: null, pages: [] });
+
+/** The record at start, with what the browser keeps for the user. */
+export function startState(storage = browserStorage()): AppState {
+  const toolStyles = loadToolStyles(storage);
+  const saved = loadSavedTools(storage);
+  return {
+    engine: { checked: false, parts: [] },
+    doc: EMPTY_DOC,
+    page: 1,
+    zoom: 1,
+    tool: "select",
+    style: toolStyleFor(toolStyles, "select"),
+    toolStyles,
+    measure: { units: "metric", precision: 2 },
+    subject: "",
+    layer: "Markups",
+    author: storedAuthor(storage),
+    activeSavedTool: null,
+    snap: { endpoint: true, midpoint: true, intersection: true, online: true },
+    markups: [],
+    selection: [],
+    layers: [{ name: "Markups", visible: true, locked: false }],
+    pdfLayers: [],
+    scales: {},
+    scaleRatios: [],
+    calibration: null,
+    search: {
+      ...{ open: false, query: "", caseSensitive: false, wholeWord: false, wildcard: false, tag: false },
+      ...{ hits: [], current: -1, busy: false, error: null },
+    },
+    history: { canUndo: false, canRedo: false },
+    dirty: false,
+    savedTools: saved.ok ? saved.tools : [],
+    savedToolsError: saved.ok ? null : saved.reason,
+    formFields: [],
+    ribbon: "annotate",
+    layout: "continuous",
+    panels: { left: null, right: null, notesWide: false, scale: false },
+    popup: null,
+    cursor: null,
+    snapIndicator: null,
+    toast: null,
+  };
+}
+
+/** The name that the user chose for markups, else that of their profile. */
+function storedAuthor(storage: Pick<Storage, "getItem"> | null): string {
+  try {
+    const author = storage?.getItem(AUTHOR_KEY);
+    if (author) return author;
+    const profile: unknown = JSON.parse(storage?.getItem(PROFILE_KEY) ?? "null");
+    const name = isPlainObject(profile) && typeof profile.name === "string" ? profile.name.trim() : "";
+    return name || NO_AUTHOR;
+  } catch {
+    return NO_AUTHOR;
+  }
+}

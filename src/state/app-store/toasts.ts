@@ -1,0 +1,16 @@
+import type { Toast, ToastAction } from "./appState";
+import { appStore } from "./appStore";
+
+const PLAIN_MS = 3000;
+/** An error takes longer to read, and an action to reach. */
+const LONG_MS = 6000;
+
+let toasts = 0;
+let clearing: ReturnType<typeof setTimeout> | undefined;
+
+/** Shows a passing message in place of the one before. */
+export function showToast(text: string, kind: Toast["kind"] = "info", action?: ToastAction): void {
+  clearTimeout(clearing);
+  appStore.set({ toast: { id: ++toasts, text, kind, ...(action && { action }) } });
+  clearing = setTimeout(() => appStore.set({ toast: null }), kind === "error" || action ? LONG_MS : PLAIN_MS);
+}

@@ -1,0 +1,50 @@
+import { Emitter } from "@quorvel/core/events/emitter";
+import { appStore } from "../app-store/appStore";
+import type { DrawingTab } from "../viewer-store/tabList";
+import { viewerStore } from "../viewer-store/viewerStore";
+import type { Drawing } from "./drawing";
+import { frontDrawing, onFrontChange } from "./front";
+
+const events = new Emitter<{ change: Drawing }>({
+  onListenerError: (error) => console.error("A listener of drawings' changes failed:", error),
+});
+
+export function isUnsaved({ changes, savedChanges }: Drawing): boolean {
+  return changes !== savedChanges;
+}
+
+/** To be told of everything that a save would write. */
+export function noteChange(drawing: Drawing): void {
+  drawing.changes++;
+  publish(drawing);
+  events.emit("change", drawing);
+}
+
+/** Tells of every `noteChange`. Returns the function that removes the listener. */
+export function onDrawingChange(listener: (drawing: Drawing) => void): () => void {
+  return events.on("change", listener);
+}
+
+/** `changes` is the count that the saved picture was taken with: what came after it stays unsaved. */
+export function noteSaved(drawing: Drawing, changes: number): void {
+  drawing.savedChanges = changes;
+  publish(drawing);
+}
+
+/** A new tab for a drawing. */
+export function tabOf(drawing: Drawing): DrawingTab {
+  return { id: drawing.id, name: drawing.name, dirty: isUnsaved(drawing), drawing };
+}
+
+/** Brings the copies that the views read up to date. */
+function publish(drawing: Drawing): void {
+  const { tabs } = viewerStore.get();
+  const tab = tabs.tabs.find((candidate) => candidate.drawing === drawing);
+  const now = tabOf(drawing);
+  if (tab && (tab.dirty !== now.dirty || tab.name !== now.name)) {
+    viewerStore.set({ tabs: { ...tabs, tabs: tabs.tabs.with(tabs.tabs.indexOf(tab), now) } });
+  }
+  if (frontDrawing() === drawing) appStore.publishDirty(now.dirty);
+}
+
+onFrontChange(({ drawing }) => appStore.publishDirty(drawing !== null && isUnsaved(drawing)));

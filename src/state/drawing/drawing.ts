@@ -1,0 +1,128 @@
+import { type Annotation, newId } from "@quorvel/annotations/model/markupRecord";
+import { AnnotationStore } from "@quorvel/annotations/model/store";
+import type { OptionalContentMembership } from "@quorvel/annotations/pdf/optionalContent";
+import type { KeptAppearance } from "@quorvel/annotations/pdf/reading";
+import type { FileState, FileToken } from "@quorvel/core/bridge";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import type { XmlElement } from "@quorvel/core/xml/guardedXml";
+import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
+import type { DocumentSecurity } from "@quorvel/pdf/security/document-security";
+
+/**
+ * A drawing, from its opening until its tab closes, in front or not. Everything worth keeping stands here: the engine
+ * only shows it.
+ */
+export interface Drawing {
+  /** Its tab has the same id. */
+  readonly id: string;
+  name: string;
+
+  /** Its file on the disk; null for one that the shell doesn't know. */
+  token: FileToken | null;
+  /** That file's state as the shell last told it. */
+  seen: FileState | null;
+  /** With all page edits, and never encrypted. Null when the drawing is read by ranges: then `file` is set. */
+  bytes: Uint8Array | null;
+  file: BlobLike | null;
+  /** What encrypts a protected drawing again. Its bytes are never kept anywhere without it. */
+  lock: DocumentSecurity | null;
+  /** The file that saves build on; null when the next one starts afresh, and for drawings read by ranges. */
+  disk: FileOnDisk | null;
+  /** A name for each page, given at the opening, that moves with the page. */
+  pageIds: readonly string[];
+
+  /** One for the drawing's whole life. */
+  readonly store: AnnotationStore;
+  /** The id of every markup that the drawing ever held, the deleted ones too: no save touches others in the file. */
+  readonly heldIds: Set<string>;
+  /** The markups that the file brought along. */
+  ownMarkups: "unread" | "read" | "failed";
+  /** By the markup's id. */
+  readonly looks: Map<string, FoundLook>;
+  /** Page scales, viewports, matchlines and columns, as they were when the drawing was last left. */
+  beside: readonly XmlElement[];
+  /** Values typed into form fields, as the forms gave them when the drawing was last left. */
+  forms: unknown;
+
+  /** How often it changed, and how often it had when what was last saved was taken. It is unsaved while they differ. */
+  changes: number;
+  savedChanges: number;
+  /** The save that is being written. */
+  writing: Promise<boolean> | null;
+  /** One; more while a save is being written, or after it failed. */
+  drafts: readonly DraftPlace[];
+  /** The page in view, and how far it is zoomed in; null until the drawing was first shown. */
+  page: PageNumber;
+  zoom: number | null;
+}
+
+/** A file as it was opened or saved. It never holds unsaved edits. */
+export interface FileOnDisk {
+  readonly bytes: Uint8Array;
+  /** The same bytes, unlocked; the same array when the file isn't protected. */
+  readonly plain: Uint8Array;
+  /** The drawing's `bytes` that the file stands for. */
+  readonly from: Uint8Array;
+}
+
+/** A file on the disk that drafts lie over. Drafts count pages as that file does. */
+export interface DraftPlace {
+  readonly key: string;
+  readonly pageIds: readonly string[];
+}
+
+/** How the file itself shows a markup that it brought along. */
+export interface FoundLook {
+  /** The markup as it was read: while it is unchanged, it keeps its own appearance. */
+  readonly markup: Annotation;
+  /** Null when the file has no appearance for it that is worth keeping. */
+  readonly appearance: KeptAppearance | null;
+  /** The layers of the PDF that it is on. */
+  readonly layers: OptionalContentMembership | null;
+  /** A save drew the markup anew: the file no longer has this appearance, even if undo brings the markup back. */
+  readonly isReplaced: boolean;
+}
+
+/** What is known of a drawing when it opens. */
+export type NewDrawing = Pick<Drawing, "name" | "pageIds"> &
+  ({ readonly bytes: Uint8Array; readonly file?: null } | { readonly bytes?: null; readonly file: BlobLike }) &
+  Partial<Pick<Drawing, "id" | "token" | "seen" | "lock" | "disk" | "drafts" | "page" | "zoom">>;
+
+/** Makes the record of a drawing that has just been opened: nothing is drawn on it yet, and its markups are unread. */
+export function makeDrawing(opened: NewDrawing): Drawing {
+  const store = new AnnotationStore();
+  const heldIds = new Set<string>();
+  store.events.on("change", ({ added }) => {
+    for (const { id } of added) heldIds.add(id);
+  });
+  return {
+    id: opened.id ?? newId(),
+    name: opened.name,
+    token: opened.token ?? null,
+    seen: opened.seen ?? null,
+    bytes: opened.bytes ?? null,
+    file: opened.file ?? null,
+    lock: opened.lock ?? null,
+    disk: opened.disk ?? null,
+    pageIds: opened.pageIds,
+    store,
+    heldIds,
+    ownMarkups: "unread",
+    looks: new Map(),
+    beside: [],
+    forms: null,
+    changes: 0,
+    savedChanges: 0,
+    writing: null,
+    drafts: opened.drafts ?? [],
+    page: opened.page ?? 1,
+    zoom: opened.zoom ?? null,
+  };
+}
+
+let pagesNamed = 0;
+
+/** Names for pages that are new to a drawing: at its opening, and when pages are put in. */
+export function newPageIds(count: number): string[] {
+  return Array.from({ length: count }, () => `page-${++pagesNamed}`);
+}

@@ -1,0 +1,32 @@
+import { Emitter } from "@quorvel/core/events/emitter";
+import type { Drawing } from "./drawing";
+import type { Turn } from "./turns";
+
+export interface FrontChange {
+  readonly drawing: Drawing | null;
+  readonly before: Drawing | null;
+}
+
+const events = new Emitter<{ change: FrontChange }>({
+  onListenerError: (error) => console.error("A listener of the drawing in front failed:", error),
+});
+let front: Drawing | null = null;
+
+/** The drawing that is shown and ready, or null. */
+export function frontDrawing(): Drawing | null {
+  return front;
+}
+
+/** For showing and leaving a drawing alone, which happen only inside a turn. */
+export function setFrontDrawing(drawing: Drawing | null, turn: Turn): void {
+  if (turn.isOver) throw new Error("The drawing in front changes only inside a turn.");
+  if (drawing === front) return;
+  const before = front;
+  front = drawing;
+  events.emit("change", { drawing, before });
+}
+
+/** Returns the function that removes the listener. */
+export function onFrontChange(listener: (change: FrontChange) => void): () => void {
+  return events.on("change", listener);
+}

@@ -1,0 +1,21 @@
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { MarkupWriteOptions } from "@quorvel/annotations/pdf/writing";
+import type { FileToken } from "@quorvel/core/bridge";
+import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
+import type { Drawing } from "./drawing";
+
+/**
+ * All that a save may look at once it has begun, beside the file members of its drawing. The person goes on drawing, or
+ * changes the tab, while it is being written.
+ */
+export interface SavePicture {
+  readonly drawing: Drawing;
+  readonly token: FileToken | null;
+  /** With the values typed into form fields; a `BlobLike` for a drawing that is read by ranges. */
+  readonly bytes: Uint8Array | BlobLike;
+  readonly markups: readonly Annotation[];
+  /** Worked out when the picture was taken: nothing in them may ask the engine. */
+  readonly options: MarkupWriteOptions;
+  /** The drawing's count of changes when the picture was taken. */
+  readonly changes: number;
+}

@@ -1,0 +1,42 @@
+import { EngineNotReadyError } from "../app-store/engineNotReady";
+import { showToast } from "../app-store/toasts";
+import type { MarkupAdapter } from "./markupAdapter";
+
+let adapter: MarkupAdapter | null = null;
+
+/** Called once, when the adapter starts. */
+export function setCurrentAdapter(started: MarkupAdapter): void {
+  adapter = started;
+}
+
+export function currentAdapter(): MarkupAdapter {
+  if (!adapter) throw new EngineNotReadyError("@quorvel-engine/viewer", "the engine adapter has not started");
+  return adapter;
+}
+
+/**
+ * Lets the adapter do something for the person, who knows it by this label. A failure is shown under the label: then the
+ * result is missing, or the promise is rejected for those who wait for it.
+ */
+export function callEngine<Result>(label: string, work: (adapter: MarkupAdapter) => Result): Result | undefined {
+  try {
+    const result = work(currentAdapter());
+    return result instanceof Promise ? (reported(label, result) as Result) : result;
+  } catch (error) {
+    reportEngineFailure(label, error);
+    return undefined;
+  }
+}
+
+function reported<Value>(label: string, work: Promise<Value>): Promise<Value> {
+  // This promise has a handler: where nobody waits for the returned one, that is no unhandled rejection.
+  work.catch((error) => reportEngineFailure(label, error));
+  return work;
+}
+
+export function reportEngineFailure(label: string, error: unknown): void {
+  const message = error instanceof Error ? error.message : String(error);
+  const isWaiting = error instanceof EngineNotReadyError || /not implemented/i.test(message);
+  showToast(isWaiting ? `${label} is waiting on the engine. ${message}.` : `${label} failed: ${message}`, "error");
+  console.error(`${label}:`, error);
+}

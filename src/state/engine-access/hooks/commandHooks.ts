@@ -1,0 +1,80 @@
+import type { RibbonTab } from "../../app-store/appState";
+import type { Drawing } from "../../drawing/drawing";
+
+/**
+ * Parts of the application that are built upon the commands take over some of them here. Each fills its members when it
+ * starts. A command asks them at the moment it runs, and goes its own way where a member is missing.
+ */
+
+/** Filled by the tabs; `pageBeyond` by the drawing sets. */
+export const documentHooks: {
+  /** False when no other drawing can be opened; the person was told why. */
+  beforeOpen?: () => boolean;
+  /** A drawing was opened and is in front: it gets its tab. Its file's token stands on it. */
+  afterOpen?: (drawing: Drawing) => void;
+  /** Closes the active tab; false without one. */
+  close?: () => Promise<boolean>;
+  /** The person went past the last page, or before the first: true when that led to another drawing. */
+  pageBeyond?: (direction: 1 | -1) => boolean;
+} = {};
+
+/** Filled by the page's side of the desktop shell. */
+export const desktopHooks: {
+  /** True when the shell opens the picked or dropped file. */
+  openFile?: (file: File) => boolean;
+  openDialog?: () => Promise<void>;
+  /** Both tell whether the drawing was saved. */
+  save?: () => Promise<boolean>;
+  saveAs?: () => Promise<boolean>;
+  /** The active tab came from a file on the disk. */
+  onDisk?: () => boolean;
+  /** With `all` the hidden markups are written, too. */
+  exportXfdf?: (all: boolean) => Promise<void>;
+  closeDrawing?: () => Promise<void>;
+} = {};
+
+/** Filled by the document library. */
+export const libraryHooks: {
+  /** The drawing in front came from the library. */
+  fromLibrary?: () => boolean;
+  /** Saves it back there; gives a sentence to show, if there is anything to say. */
+  toLibrary?: () => Promise<string | null>;
+  /** The same for the drawings that save themselves after each change. Fails with a sentence. */
+  saveBack?: (drawing: Drawing) => Promise<void>;
+} = {};
+
+export interface LiveSaving {
+  readonly status: "open" | "offline" | "waiting" | "ended";
+  /** How many changes the session hasn't got yet. */
+  readonly pending: number;
+}
+
+/** Filled by the live sessions. */
+export const liveSessionHooks: {
+  /** How a session keeps this drawing's markups; null when none does, and then its drafts do. */
+  savingOf?: (drawing: Drawing) => LiveSaving | null;
+} = {};
+
+/** `hideMarkups` is filled by the comments panel, `askXfdf` by the exports. */
+export const hiddenMarkupHooks: {
+  /** The view hides every markup. */
+  hideMarkups?: () => boolean;
+  /** Saves the markups as XFDF, and asks first whether hidden ones are to go in. */
+  askXfdf?: () => void;
+} = {};
+
+/** Filled by the forms, like all that follow. */
+export const startTabHooks: {
+  /** A tool of the tab's own is in use; null while the form fields aren't read. */
+  ownInUse?: () => boolean | null;
+} = {};
+
+export const ribbonHooks: {
+  /** The person changed to this tab: picks its own tool, and tells whether it has one. */
+  pickOwn?: (tab: RibbonTab) => boolean;
+} = {};
+
+export const formCommandHooks: {
+  /** True when the command acted on form fields. */
+  run?: (command: string) => boolean;
+} = {};

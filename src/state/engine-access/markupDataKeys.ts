@@ -1,0 +1,1 @@
+export { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";

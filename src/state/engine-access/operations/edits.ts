@@ -1,0 +1,68 @@
+import type { Annotation, ReviewStatus } from "@quorvel/annotations/model/markupRecord";
+import type { AnnotationStore } from "@quorvel/annotations/model/store";
+import type { RichTextRun } from "@quorvel/annotations/rich-text/runs";
+
+/** A change of markups as the interface asks for it. What is absent stays; colours are "#rrggbb". */
+export interface MarkupEdit {
+  readonly color?: string;
+  readonly width?: number;
+  readonly opacity?: number;
+  /** Null for none. */
+  readonly fill?: string | null;
+  /** Of free texts. */
+  readonly fontSize?: number;
+  readonly dashed?: boolean;
+  /** Of lines and polylines. */
+  readonly startArrow?: boolean;
+  readonly endArrow?: boolean;
+  readonly subject?: string;
+  readonly author?: string;
+  readonly contents?: string;
+  readonly richContents?: string | null;
+  readonly layer?: string;
+  readonly locked?: boolean;
+  readonly status?: ReviewStatus;
+  /** Of dynamic stamps. */
+  readonly stampStatus?: string;
+}
+
+/** One markup by itself, as drafts and their journal keep it. */
+export interface MarkupRecord {
+  readonly id: string;
+  readonly xfdf: string;
+}
+
+/** Everything that changes markups of the drawing in front as a person's work. All but the queries throw without one. */
+export interface EditOperations {
+  /** Null while no drawing is in front. */
+  annotationStore(): AnnotationStore | null;
+
+  updateMarkups(ids: readonly string[], edit: MarkupEdit): void;
+  addReply(id: string, text: string, author: string, rich?: readonly RichTextRun[] | null): void;
+  deleteReply(id: string): void;
+  toggleReaction(id: string, emoji: string, author: string): void;
+
+  deleteSelected(): void;
+  /** The copies lie a little beside and are selected. */
+  duplicateSelected(): void;
+  groupSelected(): void;
+  ungroupSelected(): void;
+  /** Each gives how many markups there were. */
+  copySelected(): number;
+  paste(): number;
+
+  undo(): void;
+  redo(): void;
+
+  /** The current user may edit every selected markup, locked or not. */
+  selectionMayEdit(): boolean;
+  /** Markups are being moved or shaped this moment. */
+  markupDragging(): boolean;
+
+  /** A markup that came from elsewhere as it goes into the store: its text fitted, its measurement labelled. */
+  prepareIncomingMarkup(markup: Annotation): Annotation;
+  /** Of the ids that exist. */
+  exportMarkupRecords(ids: readonly string[]): readonly MarkupRecord[];
+  /** Puts and removes markups as an import; gives how many. */
+  applyMarkupRecords(records: readonly MarkupRecord[], removedIds: readonly string[]): Promise<number>;
+}

@@ -1,0 +1,20 @@
+import type { HideMode } from "@app/model/measuring/rules";
+import type { XfdfContents } from "@quorvel/annotations/xfdf/documents";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+
+/** Markups in and out of XFDF, and those that the file brought along. */
+export interface ExchangeOperations {
+  /**
+   * Reads the markups of the file in front into its store, once in its life, and gives how many there were. A failure is
+   * shown and noted on the drawing: its saves then leave the file's own markups alone.
+   */
+  importPdfMarkups(): Promise<number>;
+  /** Adds the markups of an XFDF text, with what else it says of the drawing, and gives how many were put. */
+  importXfdf(xfdf: string): Promise<number>;
+  /** As `importXfdf`, but afterwards the drawing holds what the text holds and nothing else. */
+  replaceMarkups(xfdf: string): Promise<number>;
+  /** Reads markups in the units of the drawing's pages, or all in those of one page. Fails on a text that is not XFDF. */
+  readXfdfForDocument(xfdf: string, pageIndex?: PageIndex): XfdfContents;
+  /** All pages when they are left out. Without a mode hidden markups are written, too. */
+  exportXfdf(pages?: Iterable<PageIndex> | null, hideMode?: HideMode | null): string;
+}

@@ -1,0 +1,14 @@
+import type { MarkupLayer } from "@app/state/app-store";
+
+/** Which markups are shown and can be worked on: by markup layer, by layer of the PDF, and by filter. */
+export interface LayerOperations {
+  /** The markup layers. */
+  setLayers(layers: readonly MarkupLayer[]): void;
+  /** Hides exactly these markups, whatever their layers say. */
+  setHiddenMarkups(ids: ReadonlySet<string>): void;
+  setPdfLayerVisible(id: string, isVisible: boolean): void;
+  /** The markups that layers of the PDF hide. */
+  layerHiddenMarkups(): ReadonlySet<string>;
+  /** Nothing hides the markup. */
+  drawnOnSheet(id: string): boolean;
+}

@@ -1,0 +1,94 @@
+import type { SheetRecord } from "@app/state/app-store";
+import type { Drawing } from "@app/state/drawing/drawing";
+import type { Turn } from "@app/state/drawing/turns";
+import type { PageRotation, Rect } from "@quorvel/core/geometry";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
+import type { ViewMode } from "@quorvel/viewer/layout/pageLayout";
+
+export interface PageBoxes {
+  readonly crop: Rect;
+  readonly trim: Rect | null;
+  readonly art: Rect | null;
+  readonly bleed: Rect | null;
+  readonly rotation: PageRotation;
+}
+
+export interface ShowOptions {
+  /** Ends it early. What still runs ends unseen and frees what it made. */
+  readonly signal?: AbortSignal;
+  /** The preview that is shown becomes the drawing, so that its pages stay on the screen. */
+  readonly adoptPreview?: boolean;
+}
+
+/** What is known of a file when it is opened; all of it goes to its `Drawing`. */
+export interface OpenOptions extends ShowOptions, Partial<Pick<Drawing, "id" | "token" | "seen" | "page" | "zoom">> {
+  /** Where the drafts of this file are kept; without it the drawing has none. */
+  readonly draftKey?: string | null;
+}
+
+/** A drawing that is shown by ranges, without its markups, before its file was read whole. */
+export interface Preview {
+  readonly pages: readonly SheetRecord[];
+  /** The whole file. Fails with "the preview was closed" when something else was opened. */
+  readonly bytes: () => Promise<Uint8Array>;
+}
+
+/** Opening, showing, leaving and closing drawings, and the bytes of the one in front. */
+export interface LifecycleOperations {
+  /**
+   * Puts a drawing in front, where none is: with its markups, scales, forms, page and zoom as they were left. Sets the
+   * phase "ready", or "error" with its sentence, and then it fails. Markups that the file brought along follow later.
+   */
+  showDrawing(drawing: Drawing, turn: Turn, options?: ShowOptions): Promise<void>;
+  /** Notes on the drawing in front what it was like and takes it off the screen. Never fails; null is fine, too. */
+  leaveDrawing(turn: Turn): Promise<void>;
+
+  /**
+   * Makes a new drawing of a file's bytes and shows it, after the one in front was left. Unlocks a protected file, asking
+   * for its password, and mends a damaged one. Fails with `needsPasswordText` when the person gave none.
+   */
+  open(bytes: Uint8Array, name: string, turn: Turn, options?: OpenOptions): Promise<Drawing>;
+  /**
+   * The same for the big file in the preview, which stays on the disk and is read by ranges. Null when it can't be:
+   * then it has to be read whole. `beforeOpen` is called just before the preview becomes the drawing.
+   */
+  openLazyFile(
+    file: BlobLike,
+    name: string,
+    turn: Turn,
+    options?: OpenOptions & { readonly beforeOpen?: () => void },
+  ): Promise<Drawing | null>;
+  /** Leaves the drawing in front and closes the preview: nothing is shown. */
+  close(turn: Turn): Promise<void>;
+
+  openFilePreview(file: BlobLike, name: string, turn: Turn, options?: ShowOptions): Promise<Preview>;
+  /** With a `markupCount` above 0 the preview also shows and lists markups as it reads their pages. */
+  openPreview(
+    address: string,
+    name: string,
+    turn: Turn,
+    options?: ShowOptions & { readonly markupCount?: number },
+  ): Promise<Preview>;
+
+  /** Of the drawing in front; null for one that is read by ranges. */
+  documentBytes(): Uint8Array | null;
+  /** Of a drawing that is read by ranges. */
+  documentFile(): BlobLike | null;
+  /** Reads the whole file where the bytes aren't held; null when nothing is open. */
+  readDocumentBytes(): Promise<Uint8Array | null>;
+  isDocumentBytes(bytes: Uint8Array): boolean;
+  /** Another number for other bytes. */
+  documentVersion(): number;
+  /** Makes these the drawing's bytes while what is shown stays: they must show the same. */
+  setDocumentBytes(bytes: Uint8Array): void;
+
+  /** Null without a drawing, and outside it. */
+  pageBoxes(pageNumber: PageNumber): PageBoxes | null;
+  /** Writes the values of the form fields into the state of the application. */
+  publishForms(): void;
+
+  setLayout(mode: ViewMode): void;
+  /** Turns the view by so many degrees. */
+  rotate(degrees: number): void;
+}

@@ -1,0 +1,21 @@
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
+import type { LabelUnitChoice } from "@quorvel/measure/geometry/measureGeometry";
+import type { DrawingScale, MeasureSettings } from "@quorvel/measure/scales";
+
+/** The scales of pages, and the measurements that follow them. What counts markups gives how many changed. */
+export interface PageScaleOperations {
+  /** Null takes the scale away. Measurements that follow the page's scale move along. */
+  setPageScale(pageNumber: PageNumber, scale: DrawingScale | null): void;
+  relabelPrecision(precision: number, pageNumber: PageNumber): number;
+  relabelUnits(units: LabelUnitChoice, pageNumber: PageNumber, precision?: number): number;
+  /** The measurements of a page that carry another scale than the one that holds where they lie; counts only, unless `apply`. */
+  rescaleMeasurements(pageNumber: PageNumber, scale: DrawingScale, apply: boolean): number;
+
+  /** What a measuring tool gets on a page. */
+  settingsForPage(pageIndex: PageIndex): MeasureSettings;
+  /** The markup measures distances on the ground, by a map that the page holds. */
+  onGroundMap(markup: Annotation): boolean;
+  /** After what maps are worked out with has loaded. */
+  refreshGroundLabels(): number;
+}

@@ -1,0 +1,62 @@
+import type { Point, Rect, Size } from "@quorvel/core/geometry";
+import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
+import type { EdgeScrollDrag, EdgeScrollOptions } from "@quorvel/viewer/viewer/input/edgeScroll";
+import type { FitKind } from "@quorvel/viewer/viewer/pdf-viewer";
+
+/** Where pages go when they are removed, moved or put in. */
+export interface PageMap {
+  /** For each old page its new index; null for one that goes. */
+  readonly oldToNew: readonly (PageIndex | null)[];
+  /** For each new page its old index; null for one that is put in. */
+  readonly newToOld: readonly (PageIndex | null)[];
+}
+
+declare const setAside: unique symbol;
+
+/** Stands for pages that were set aside to be put back. Dropping it frees them. */
+export interface SetAsidePages {
+  readonly [setAside]: true;
+}
+
+/** A point of a page. */
+export interface PagePosition extends Point {
+  readonly page: PageNumber;
+}
+
+/** Moving through the pages of the drawing in front, moving the pages themselves, and points on the screen. */
+export interface PagingOperations {
+  /**
+   * Moves markups, page scales, viewports and matchlines with their pages, and drops those of pages that go. The first
+   * half of every page command, before the drawing is shown again or its pages are moved in place.
+   */
+  moveMarkupPages(map: PageMap): void;
+  /** Null when the pages can't be set aside. */
+  setAsidePages(pages: readonly PageIndex[]): SetAsidePages | null;
+  /**
+   * Shows the pages in their new order without opening the drawing again; markups move along. With false nothing
+   * happened, and the drawing has to be shown again from its new bytes. New pages are blank and of the given size.
+   */
+  remapPagesInPlace(map: PageMap, bytes: Uint8Array, blank?: Size | null, aside?: SetAsidePages | null): boolean;
+
+  goTo(pageNumber: PageNumber): void;
+  /** Brings a point into view; a missing x is the left edge of the page, a missing y its top. */
+  goToPoint(pageNumber: PageNumber, x?: number | null, y?: number | null): void;
+  /** From 0.05 to 32. */
+  setZoom(zoom: number): void;
+  zoomBy(factor: number): void;
+  fit(kind: FitKind): void;
+
+  /** Client points are those of the browser's window. Null outside the pages. */
+  clientToPdf(clientX: number, clientY: number): PagePosition | null;
+  /** Null while the page isn't laid out. */
+  pdfToClient(pageIndex: PageIndex, x: number, y: number): Point | null;
+  pdfSpanClientRect(pageIndex: PageIndex, start: Point, end: Point): ClientRect | null;
+  /** Scrolls while a drag that the caller follows is near the edge of the view; null without a drawing. */
+  edgeScrollDrag(clientX: number, clientY: number, onStep?: EdgeScrollOptions["onStep"]): EdgeScrollDrag | null;
+
+  /** The words inside the rectangle, joined by blanks. */
+  textInRect(pageNumber: PageNumber, rect: Rect): Promise<string>;
+}
+
+/** In the browser's window; never of negative size. */
+export interface ClientRect extends Point, Size {}

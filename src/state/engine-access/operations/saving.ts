@@ -1,0 +1,80 @@
+import type { HideMode } from "@app/model/measuring/rules";
+import type { SavePicture } from "@app/state/drawing/savePicture";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
+import type { DocumentSecurity } from "@quorvel/pdf/security/document-security";
+
+/** Without a mode every markup is written as it is; with true all are written, but flagged as hidden. */
+export type WrittenMarkups = HideMode | boolean;
+
+export interface SaveOptions {
+  /** What to save. Without it a picture is taken of the drawing in front. */
+  readonly picture?: SavePicture;
+  readonly hideMarkups?: WrittenMarkups;
+}
+
+/** The whole file to write. */
+export interface SaveReport {
+  readonly bytes: Uint8Array;
+  /** The names of the signature fields whose signatures the saved file no longer satisfies. */
+  readonly breaks: readonly string[];
+}
+
+/** An update that goes behind the file on the disk. */
+export interface AppendPlan extends Pick<SaveReport, "breaks"> {
+  /** How long the file has to be for the update to fit. */
+  readonly baseSize: number;
+  /** Empty when nothing changed. */
+  readonly update: Uint8Array;
+}
+
+/** The whole file in one or two parts, one after the other. */
+export interface SaveParts extends Pick<SaveReport, "breaks"> {
+  readonly parts: readonly Uint8Array[];
+}
+
+/** The file of a protected drawing as it was opened, and what works with its key. */
+export interface SignedBytes {
+  readonly bytes: Uint8Array;
+  readonly plain: Uint8Array;
+  /** Null when the bytes aren't locked with this key. */
+  unlock(bytes: Uint8Array): Promise<Uint8Array | null>;
+  /** Writes what the plain bytes have over a plain base as an encrypted update of the file. */
+  update(plainBase: Uint8Array, plain: Uint8Array): Promise<Uint8Array>;
+  /** The same over another encrypted file. */
+  updateOn(base: Uint8Array, plainBase: Uint8Array, plain: Uint8Array): Promise<Uint8Array>;
+}
+
+/** The drawing as bytes. Where they go is decided elsewhere. */
+export interface SavingOperations {
+  /**
+   * All that a save of the drawing in front needs, with the values of its form fields. Taken inside a turn: the person
+   * draws on afterwards.
+   */
+  takeSavePicture(): Promise<SavePicture>;
+  /** Null when the drawing has to be written whole. */
+  savePdfAppend(options?: Pick<SaveOptions, "picture">): Promise<AppendPlan | null>;
+  savePdfReport(options?: SaveOptions): Promise<SaveReport>;
+  /** For downloads: spares big drawings another copy. */
+  savePdfParts(options?: SaveOptions): Promise<SaveParts>;
+  savePdf(): Promise<Uint8Array>;
+  /** Never encrypted, and no revision of a signed file; with `incremental` an update after the drawing's bytes. */
+  savePlainPdf(options?: SaveOptions & { readonly incremental?: boolean }): Promise<Uint8Array>;
+  /** Reads a big plain drawing as a save would write it, without building it; null for others. */
+  savedSource(): Promise<BlobLike | null>;
+  /** A signed drawing's current bytes as a revision after the signed ones, without markups; null when there is nothing to add. */
+  signedUpdate(): Promise<Uint8Array | null>;
+
+  /** How many markups a copy leaves out. */
+  hiddenMarkupCount(allHidden: boolean, pages?: Iterable<PageIndex> | null): number;
+  hiddenMarkupIds(allHidden: boolean): ReadonlySet<string>;
+  /** What a copy leaves out can still be read in the signed part of the file. */
+  leftOutStaysSigned(allHidden: boolean): boolean;
+
+  protection(): DocumentSecurity | null;
+  /** Encrypts a copy as the drawing is; the bytes themselves for a plain one. */
+  lockBytes(bytes: Uint8Array): Promise<Uint8Array>;
+  /** Turns new plain bytes into an encrypted update of the file as it was opened; null for a plain drawing. */
+  lockUpdate(): ((plain: Uint8Array) => Promise<Uint8Array>) | null;
+  signedBytes(): SignedBytes | null;
+}

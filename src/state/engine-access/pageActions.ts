@@ -1,0 +1,24 @@
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import type { MarkupAdapter } from "./markupAdapter";
+
+/** Commands for parts of the application that are loaded later or may not import them. */
+export interface PageActions {
+  /** The drawing as a PDF without its hidden markups, and how many were left out. */
+  copyOfOpenPdf(adapter?: MarkupAdapter): Promise<{ readonly bytes: Uint8Array; readonly left: number }>;
+  /** False when a live session forbids it. */
+  downloadBlob(data: Uint8Array | Blob | string, fileName: string, mimeType: string): boolean;
+  goTo(pageNumber: PageNumber): void;
+  openBytes(bytes: Uint8Array, name: string): Promise<void>;
+}
+
+let actions: PageActions | null = null;
+
+/** Called once, at start-up. */
+export function setPageActions(started: PageActions): void {
+  actions = started;
+}
+
+export function pageActions(): PageActions {
+  if (!actions) throw new Error("The page has not started.");
+  return actions;
+}

@@ -1,0 +1,34 @@
+/**
+ * What the interface has a name for, but can't do yet. It is not shown anywhere: no menu, no ribbon tab, no row of
+ * tools, no search result. Whoever brings something to life takes its line out here, and nothing else.
+ *
+ * Ids are those of commands and menu entries; "tool:", "ribbon:", "panel:" and "document:" stand before the ids of
+ * tools, ribbon tabs, side panels and document tools.
+ */
+const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
+  // Comparing two drawings
+  "compare",
+
+  // Redacting
+  ...["ribbon:redact", "panel:redaction", "tool:redact", "textRedact"],
+
+  // Changing what a page shows
+  ...["ribbon:edit", "tool:contentEdit", "tool:addText", "tool:addImage"],
+
+  // Forms and signatures
+  ...["ribbon:fillsign", "ribbon:forms", "panel:forms", "panel:signatures"],
+
+  // Working on one drawing together
+  ...["session", "library", "sideFolder"],
+
+  // Several drawings as a set
+  ...["openSet", "openSetFile", "saveSetFile", "saveSetMembers", "joinSheets", "rebuildMatchlines"],
+
+  // Adding, turning and removing pages, and everything else that makes another file of a drawing
+  ...["rotatePageCw", "rotatePageCcw", "longPage", "deletePage", "lightCopy", "markupsSummaryPdf", "documentTools"],
+]);
+
+/** Whether something is there for people to use: it decides for every place that shows commands. */
+export function isOffered(id: string): boolean {
+  return !NOT_YET_OFFERED.has(id);
+}

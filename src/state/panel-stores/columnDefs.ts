@@ -1,0 +1,108 @@
+import { Emitter } from "@quorvel/core/events/emitter";
+import {
+  COLUMN_LIMITS,
+  type ColumnStore,
+  type ColumnValue,
+  type ColumnValues,
+  type CustomColumn,
+  coerceColumnValue,
+  EMPTY_COLUMN_STORE,
+  isEmptyColumnStore,
+  readColumnStoreText,
+  recordByKey,
+  saveColumnStore,
+  validateColumn,
+  writeColumnStoreText,
+} from "../../model/columns/columnStore";
+import type { PresetColumn } from "../../model/saved-tools";
+import { Store } from "../store";
+
+interface ColumnDefs {
+  readonly defs: ColumnStore;
+  /** Whether the user set them, or the drawing brought them along: those of a profile don't take their place. */
+  readonly isOwn: boolean;
+}
+
+/** The markup list's own columns. */
+export const columnDefsStore = new Store<ColumnDefs>({ defs: EMPTY_COLUMN_STORE, isOwn: false });
+
+const events = new Emitter<{ set: ColumnStore }>();
+let profileDefs: () => ColumnStore | null = () => null;
+
+export function currentColumnDefs(): ColumnStore {
+  return columnDefsStore.get().defs;
+}
+
+/** For changes by the user: they are stored, and whoever listens is told. */
+export function setColumnDefs(defs: ColumnStore): void {
+  saveColumnStore(defs);
+  columnDefsStore.set({ defs, isOwn: true });
+  events.emit("set", defs);
+}
+
+export function onColumnDefsSet(listener: (defs: ColumnStore) => void): void {
+  events.on("set", listener);
+}
+
+/** Tells where the columns of the current profile come from. */
+export function setColumnDefsSource(source: () => ColumnStore | null): void {
+  profileDefs = source;
+}
+
+/** The columns of a profile: they give way to the user's own. */
+export function offerColumnDefs(defs: ColumnStore | null | undefined): void {
+  if (defs && !isEmptyColumnStore(defs) && !columnDefsStore.get().isOwn) columnDefsStore.set({ defs });
+}
+
+/** As they travel with a drawing; null when there are none, or too many. */
+export function exportColumnDefs(): string | null {
+  return writeColumnStoreText(currentColumnDefs());
+}
+
+/** The columns that a drawing brought along, else those of the profile. */
+export function loadColumnDefs(text?: string | null): void {
+  const own = text ? readColumnStoreText(text) : null;
+  columnDefsStore.set({ defs: own ?? profileDefs() ?? EMPTY_COLUMN_STORE, isOwn: own !== null });
+}
+
+let pendingValues: ColumnValues = {};
+let columnsMade = 0;
+
+/** What new markups get in their columns, as the saved tool in use says. */
+export function pendingToolColumnValues(): ColumnValues {
+  return { ...pendingValues };
+}
+
+/** Adds the columns that a saved tool brings along, and keeps its values for the markups that it makes. */
+export function applyToolColumns(toolColumns: readonly PresetColumn[] | null | undefined): void {
+  const before = currentColumnDefs();
+  const columns = withToolColumns(before, toolColumns ?? []);
+  if (columns.length > before.columns.length) setColumnDefs({ ...before, columns });
+  const values = (toolColumns ?? []).flatMap(({ name, value }): [string, ColumnValue][] => {
+    const column = value === undefined ? undefined : columnNamed(columns, name);
+    // A saved tool keeps every value as text.
+    const stored = column && coerceColumnValue(column, column.type === "checkmark" ? value === "true" : value);
+    return column && stored != null ? [[column.id, stored]] : [];
+  });
+  pendingValues = recordByKey(values);
+}
+
+function withToolColumns({ columns, constants }: ColumnStore, toolColumns: readonly PresetColumn[]): CustomColumn[] {
+  const all = [...columns];
+  for (const { name } of toolColumns) {
+    if (all.length >= COLUMN_LIMITS.entries) break;
+    if (columnNamed(all, name)) continue;
+    const made = validateColumn(all, name, "text", "", newColumnId(), constants);
+    if (made.ok) all.push(made.column);
+  }
+  return all;
+}
+
+function columnNamed(columns: readonly CustomColumn[], name: string): CustomColumn | undefined {
+  return columns.find((column) => column.name.toLowerCase() === name.trim().toLowerCase());
+}
+
+function newColumnId(): string {
+  const random = Math.floor(Math.random() * 36 ** 4);
+  return `tc${Date.now().toString(36)}${(++columnsMade).toString(36)}${random.toString(36).padStart(4, "0")}`;
+}

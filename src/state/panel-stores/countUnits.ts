@@ -1,0 +1,36 @@
+import {
+  COUNT_AREA_UNITS,
+  COUNT_LENGTH_UNITS,
+  type CountAreaUnit,
+  type CountLengthUnit,
+} from "@quorvel/annotations/drawing/count-markers";
+import { isPlainObject } from "@quorvel/core/plainObject";
+
+/** The units that count markers stand for a length or an area in, as the user last chose them. */
+export interface CountUnits {
+  readonly lengthUnit?: CountLengthUnit;
+  readonly areaUnit?: CountAreaUnit;
+}
+
+const STORAGE_KEY = "quorvel-markup.countUnits";
+
+export function readCountUnits(storage: Pick<Storage, "getItem"> | null): CountUnits {
+  let stored: unknown;
+  try {
+    stored = JSON.parse(storage?.getItem(STORAGE_KEY) ?? "null");
+  } catch {
+    return {};
+  }
+  if (!isPlainObject(stored)) return {};
+  const lengthUnit = COUNT_LENGTH_UNITS.find((unit) => unit === stored.lengthUnit);
+  const areaUnit = COUNT_AREA_UNITS.find((unit) => unit === stored.areaUnit);
+  return { ...(lengthUnit && { lengthUnit }), ...(areaUnit && { areaUnit }) };
+}
+
+export function saveCountUnits(storage: Pick<Storage, "getItem" | "setItem"> | null, patch: CountUnits): void {
+  try {
+    storage?.setItem(STORAGE_KEY, JSON.stringify({ ...readCountUnits(storage), ...patch }));
+  } catch {
+    // A full or blocked storage costs the choice at the next start, and nothing now.
+  }
+}

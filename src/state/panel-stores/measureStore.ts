@@ -1,0 +1,115 @@
+import type { CountStyle } from "@quorvel/annotations/drawing/count-markers";
+import type { Point, Rect } from "@quorvel/core/geometry";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import type { DrawingScale } from "@quorvel/measure/scales";
+import type { MatchlineJoin } from "../../model/measuring/rules";
+import { browserStorage } from "../browserStorage";
+import { Store } from "../store";
+import { readCountUnits } from "./countUnits";
+
+/** What the measuring tools are given, and what they ask or offer. */
+export interface MeasureState {
+  readonly countStyle: CountStyle;
+  readonly depth: number;
+  readonly height: number;
+  /** The area of all openings of a wall. */
+  readonly openings: number;
+  /** How wide a gap a fill doesn't run through, in points; 0 is off. */
+  readonly fillGap: number;
+  readonly slopeRise: number;
+  readonly slopeAs: "percent" | "degrees" | "ratio";
+  /** As they are typed: the rises of a run, and what makes a volume of a length. */
+  readonly rise: string;
+  readonly lengthWidth: string;
+  readonly lengthDepth: string;
+  readonly labelVolume: boolean;
+  /** Whether a run goes on over the next sheet. */
+  readonly joinRun: boolean;
+  readonly joins: readonly MatchlineJoin[];
+  /** The points picked so far while two sheets are joined, at most three; null when none are. */
+  readonly joinPick: readonly PagePoint[] | null;
+  readonly continueOffer: ContinueOffer | null;
+  /** Where a run goes on, on the other sheet. */
+  readonly continueMark: PagePoint | null;
+  /** Whether the next edge is an arc. */
+  readonly arcNext: boolean;
+  readonly viewports: readonly ViewportRow[];
+  /** The box of a viewport that has no scale yet. */
+  readonly pendingViewport: { readonly page: PageNumber; readonly box: Rect } | null;
+  /** The viewport that a calibration was measured in. */
+  readonly calibrationViewport: ViewportRow | null;
+  readonly showViewports: boolean;
+  readonly rescaleOffer: RescaleOffer | null;
+}
+
+export interface PagePoint {
+  readonly page: PageNumber;
+  readonly p: Point;
+}
+
+/** The offer to go on with a measured run on the sheet behind a matchline. */
+export interface ContinueOffer {
+  /** The id of the join. */
+  readonly join: string;
+  readonly fromPage: PageNumber;
+  readonly toPage: PageNumber;
+  /** The end of the run, on its own sheet and on the other. */
+  readonly at: Point;
+  readonly next: Point;
+}
+
+export interface ViewportRow {
+  readonly id: string;
+  readonly page: PageNumber;
+  readonly name: string;
+  readonly scaleLabel: string;
+}
+
+/** The offer to move measurements that still have the page's old scale. */
+export interface RescaleOffer {
+  readonly page: PageNumber;
+  readonly scale: DrawingScale;
+  readonly count: number;
+}
+
+function startState(): MeasureState {
+  return {
+    countStyle: { shape: "check", size: 20, label: "", numbered: false, ...readCountUnits(browserStorage()) },
+    depth: 1,
+    height: 1,
+    openings: 0,
+    fillGap: 2,
+    slopeRise: 1,
+    slopeAs: "percent",
+    rise: "",
+    lengthWidth: "",
+    lengthDepth: "",
+    labelVolume: false,
+    joinRun: false,
+    joins: [],
+    joinPick: null,
+    continueOffer: null,
+    continueMark: null,
+    arcNext: false,
+    viewports: [],
+    pendingViewport: null,
+    calibrationViewport: null,
+    showViewports: true,
+    rescaleOffer: null,
+  };
+}
+
+class MeasureStore extends Store<MeasureState> {
+  /** For another drawing: all but what the user set for every drawing starts afresh. */
+  reset(): void {
+    const { countStyle, depth, height, openings, fillGap, slopeRise, slopeAs } = this.get();
+    const { lengthWidth, lengthDepth, labelVolume, showViewports } = this.get();
+    this.replace({
+      ...startState(),
+      ...{ countStyle, depth, height, openings, fillGap, slopeRise, slopeAs },
+      ...{ lengthWidth, lengthDepth, labelVolume, showViewports },
+    });
+  }
+}
+
+export const measureStore = new MeasureStore(startState());

@@ -1,0 +1,126 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type ColumnStore, EMPTY_COLUMN_STORE } from "../../model/columns/columnStore";
+import {
+  applyToolColumns,
+  clampThumbWidth,
+  currentColumnDefs,
+  exportColumnDefs,
+  gridThumbWidth,
+  loadColumnDefs,
+  measureStore,
+  offerColumnDefs,
+  pageLabelsOrNumbers,
+  pagePanelStore,
+  pendingToolColumnValues,
+  readCountUnits,
+  saveCountUnits,
+  setColumnDefs,
+  setColumnDefsSource,
+  thumbBox,
+  thumbCellWidth,
+  thumbColumns,
+  waitForPagePanel,
+} from "./index";
+
+const columns = (...names: string[]): ColumnStore => ({
+  ...EMPTY_COLUMN_STORE,
+  columns: names.map((name) => ({ id: name.toLowerCase(), name, type: "text" })),
+});
+const names = () => currentColumnDefs().columns.map(({ name }) => name);
+
+beforeEach(() => loadColumnDefs(null));
+afterEach(() => setColumnDefsSource(() => null));
+
+test("another drawing starts without joins and offers, but with the user's own values", () => {
+  measureStore.set({ depth: 3, arcNext: true, joinPick: [], pendingViewport: { page: 1, box: {} as never } });
+  measureStore.reset();
+  expect(measureStore.get()).toMatchObject({ depth: 3, arcNext: false, joinPick: null, pendingViewport: null });
+});
+
+test("count units are kept where they are known", () => {
+  let text: string | null = '{"lengthUnit":"league","areaUnit":"ha"}';
+  const storage = {
+    getItem: () => text,
+    setItem: (_: string, value: string) => {
+      text = value;
+    },
+  };
+  expect(readCountUnits(storage)).toEqual({ areaUnit: "ha" });
+  saveCountUnits(storage, { lengthUnit: "ft" });
+  expect(readCountUnits(storage)).toEqual({ lengthUnit: "ft", areaUnit: "ha" });
+  text = "{";
+  expect(readCountUnits(storage)).toEqual({});
+});
+
+test("whoever waits for the pages panel goes on when its command has ended", async () => {
+  const idle = vi.fn();
+  pagePanelStore.set({ busy: "Rotate pages" });
+  const waiting = waitForPagePanel().then(idle);
+  pagePanelStore.set({ progress: { done: 1, total: 2 } });
+  await Promise.resolve();
+  expect(idle).not.toHaveBeenCalled();
+  pagePanelStore.set({ busy: null });
+  await waiting;
+  await waitForPagePanel();
+});
+
+test("labels count only when there is one for each page", () => {
+  expect(pageLabelsOrNumbers({ labels: ["i", "ii"] }, 2)).toEqual(["i", "ii"]);
+  expect(pageLabelsOrNumbers({ labels: ["i"] }, 2)).toEqual(["1", "2"]);
+});
+
+test("thumbnails fill the panel", () => {
+  expect([thumbColumns(300, 150), thumbColumns(332, 150), thumbColumns(10, 150)]).toEqual([1, 2, 1]);
+  expect([thumbCellWidth(332, 150), thumbCellWidth(10, 150)]).toEqual([154, 0]);
+  expect([clampThumbWidth(20, 300), clampThumbWidth(900, 300)]).toEqual([100, 284]);
+  expect([thumbBox(100, 2), thumbBox(100, Number.NaN)]).toEqual([
+    { width: 50, height: 100 },
+    { width: 100, height: 70.7 },
+  ]);
+});
+
+test.each([300, 332, 500, 801])("in a panel of %i pixels the grid button leads to one column and back", (panel) => {
+  const single = gridThumbWidth(panel, 100);
+  expect(thumbColumns(panel, single)).toBe(1);
+  expect(thumbColumns(panel, gridThumbWidth(panel, single))).toBeGreaterThan(1);
+});
+
+test("columns of a profile give way to the user's own, until a drawing without any opens", () => {
+  setColumnDefsSource(() => columns("Profile"));
+  offerColumnDefs(columns("Offered"));
+  expect(names()).toEqual(["Offered"]);
+  setColumnDefs(columns("Own"));
+  offerColumnDefs(columns("Offered"));
+  expect(names()).toEqual(["Own"]);
+  const text = exportColumnDefs();
+  loadColumnDefs("no columns");
+  expect(names()).toEqual(["Profile"]);
+  loadColumnDefs(text);
+  offerColumnDefs(columns("Offered"));
+  expect(names()).toEqual(["Own"]);
+});
+
+test("a saved tool adds the columns that are missing, and fills those that take values", () => {
+  setColumnDefs({
+    ...EMPTY_COLUMN_STORE,
+    columns: [
+      { id: "rate", name: "Rate", type: "number" },
+      { id: "sum", name: "Sum", type: "formula", formula: "{Rate} * 2" },
+    ],
+  });
+  applyToolColumns([
+    { name: "RATE", value: "12" },
+    { name: "Sum", value: "3" },
+    { name: "Room", value: "A1" },
+    { name: "Trade" },
+    { name: "", value: "nameless" },
+  ]);
+  expect(names()).toEqual(["Rate", "Sum", "Room", "Trade"]);
+  expect(pendingToolColumnValues()).toEqual({ rate: 12, [currentColumnDefs().columns[2].id]: "A1" });
+  applyToolColumns([]);
+  expect(pendingToolColumnValues()).toEqual({});
+
+  setColumnDefs(columns(...Array.from({ length: 49 }, (_, n) => `Column ${n}`)));
+  applyToolColumns([{ name: "Last" }, { name: "Too many" }]);
+  expect(names().slice(-2)).toEqual(["Column 48", "Last"]);
+});
