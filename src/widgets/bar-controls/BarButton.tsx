@@ -1,0 +1,63 @@
+import type { CSSProperties, ReactNode, Ref } from "react";
+import { classNames } from "../classNames";
+import { Icon, type IconName } from "../icon";
+
+export interface BarButtonProps {
+  /** May be left out where a face says more. */
+  readonly icon?: IconName;
+  /** Names the button and is its tooltip. */
+  readonly label: string;
+  readonly onClick: () => void;
+  readonly disabled?: boolean;
+  readonly pressed?: boolean;
+  /** A word beside the icon, which narrow windows leave out. */
+  readonly word?: string;
+  /** The value that the button changes, as "1.5 pt" or a swatch. It always shows, and a text is part of the name. */
+  readonly face?: ReactNode;
+  /** The key as shown. */
+  readonly shortcut?: string;
+  /** The colour that a marking tool will draw with. */
+  readonly mark?: string;
+  /** Given when it opens a menu or a popup: whether that is open now. */
+  readonly opens?: boolean;
+  /** For rows of lists and tables. */
+  readonly small?: boolean;
+  readonly ref?: Ref<HTMLButtonElement>;
+}
+
+/** The icon button of bars, heads of panels and rows. */
+export function BarButton({
+  icon,
+  label,
+  onClick,
+  disabled,
+  pressed,
+  word,
+  face,
+  shortcut,
+  mark,
+  opens,
+  small,
+  ref,
+}: BarButtonProps) {
+  const isArrow = icon === "chevronDown" && opens !== undefined;
+  return (
+    <button
+      ref={ref}
+      type="button"
+      className={classNames("tbtn", small && "small", isArrow && "arrow")}
+      style={mark === undefined ? undefined : ({ "--mark": mark } as CSSProperties)}
+      title={shortcut ? `${label} (${shortcut})` : label}
+      aria-label={typeof face === "string" ? `${label}: ${face}` : label}
+      aria-pressed={pressed}
+      aria-expanded={opens}
+      disabled={disabled}
+      onClick={onClick}
+    >
+      {icon && <Icon name={icon} />}
+      {word && <span>{word}</span>}
+      {face !== undefined && <span className="face">{face}</span>}
+      {opens !== undefined && (word || face !== undefined) && <Icon name="chevronDown" size={12} />}
+    </button>
+  );
+}

@@ -1,0 +1,81 @@
+import { type FocusEvent, type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { barKeys } from "../arrowKeys";
+import { classNames } from "../classNames";
+import { useDismiss } from "../popup";
+import { BarButton } from "./BarButton";
+
+interface ToolbarProps {
+  readonly label: string;
+  readonly children: ReactNode;
+  /** Controls at the right end, which keep their place whatever stands before them. */
+  readonly end?: ReactNode;
+  /** Takes as many lines as it needs. Otherwise what doesn't fit on the one line stands behind "More tools". */
+  readonly wraps?: boolean;
+}
+
+/** A row of tools: one tab stop, arrow keys inside. */
+export function Toolbar({ label, children, end, wraps = false }: ToolbarProps) {
+  const bar = useRef<HTMLDivElement>(null);
+  const tools = useRef<HTMLDivElement>(null);
+  const [isOpen, setIsOpen] = useState(false);
+  const hidesTools = useOverflow(tools, wraps || isOpen);
+  const moreTools = useRef<HTMLButtonElement>(null);
+  useDismiss(isOpen, bar, () => {
+    // The focus must not stay on a tool that goes out of sight.
+    if (tools.current?.contains(document.activeElement)) moreTools.current?.focus();
+    setIsOpen(false);
+  });
+
+  const onFocus = (event: FocusEvent<HTMLElement>) => {
+    barKeys.onFocus(event);
+    // The keyboard came to a tool out of sight.
+    if (!isOpen && hidesTools && isOutOfSight(tools.current!, event.target)) setIsOpen(true);
+  };
+  return (
+    <div ref={bar} className="toolbar" role="toolbar" aria-label={label} {...barKeys} onFocus={onFocus}>
+      <div className="tools-room">
+        <div ref={tools} className={classNames("tools", !wraps && "one-line", isOpen && "open")}>
+          {children}
+        </div>
+      </div>
+      {(end || hidesTools) && (
+        <div className="last">
+          {hidesTools && (
+            <BarButton
+              ref={moreTools}
+              icon="moreTools"
+              label="More tools"
+              opens={isOpen}
+              onClick={() => setIsOpen(!isOpen)}
+            />
+          )}
+          {end}
+        </div>
+      )}
+    </div>
+  );
+}
+
+function isOutOfSight(tools: HTMLElement, tool: HTMLElement): boolean {
+  return tools.contains(tool) && tool.getBoundingClientRect().top >= tools.getBoundingClientRect().bottom - 2;
+}
+
+/** Whether some tools wrap out of sight. While `isPaused`, all of them show and the last answer stands. */
+function useOverflow(tools: { readonly current: HTMLElement | null }, isPaused: boolean): boolean {
+  const [overflows, setOverflows] = useState(false);
+  useLayoutEffect(() => {
+    const element = tools.current;
+    if (!element || isPaused) return;
+    const measure = () => setOverflows(element.scrollHeight > element.clientHeight + 2);
+    measure();
+    const resized = new ResizeObserver(measure);
+    resized.observe(element);
+    const changed = new MutationObserver(measure);
+    changed.observe(element, { childList: true, characterData: true, subtree: true });
+    return () => {
+      resized.disconnect();
+      changed.disconnect();
+    };
+  }, [tools, isPaused]);
+  return overflows;
+}

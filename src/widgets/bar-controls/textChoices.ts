@@ -1,0 +1,35 @@
+import type { TextAlign, VerticalAlign } from "@quorvel/annotations/model/markupRecord";
+import type { IconName } from "../icon";
+
+/** What the rows of text controls offer, in the order in which they show it. */
+
+interface TextChoice<Name extends string> {
+  readonly value: Name;
+  readonly label: string;
+  readonly icon: IconName;
+}
+
+export type TextStyleFlag = "bold" | "italic" | "underline" | "strikeout";
+
+export const textStyleFlags: readonly (Omit<TextChoice<string>, "value"> & { readonly key: TextStyleFlag })[] = [
+  { key: "bold", label: "Bold", icon: "bold" },
+  { key: "italic", label: "Italic", icon: "italic" },
+  { key: "underline", label: "Underline", icon: "textUnderline" },
+  { key: "strikeout", label: "Strikeout", icon: "textStrikeout" },
+];
+
+export const horizontalAlignments: readonly TextChoice<TextAlign>[] = [
+  { value: "left", label: "Align left", icon: "alignLeft" },
+  { value: "centre", label: "Centre", icon: "alignCentre" },
+  { value: "right", label: "Align right", icon: "alignRight" },
+  { value: "justify", label: "Justify", icon: "alignJustify" },
+];
+
+export const verticalAlignments: readonly TextChoice<VerticalAlign>[] = [
+  { value: "top", label: "Top", icon: "alignTop" },
+  { value: "middle", label: "Middle", icon: "alignMiddle" },
+  { value: "bottom", label: "Bottom", icon: "alignBottom" },
+];
+
+/** A squiggly line of eight half waves, for the preview of the squiggly underline. */
+export const squigglePath = `M2 10.5${"a3.75 3.75 0 0 1 7.5 0".repeat(8)}`;

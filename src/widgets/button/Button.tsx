@@ -1,0 +1,46 @@
+import type { ReactNode, Ref } from "react";
+import { classNames } from "../classNames";
+import { Icon, type IconName } from "../icon";
+
+interface ButtonProps {
+  /** At most one primary button in a view: what to do next. Danger is for what destroys. */
+  readonly kind?: "plain" | "primary" | "danger" | "link";
+  readonly icon?: IconName;
+  readonly disabled?: boolean;
+  /** Its work goes on: it shows that, and can't be pressed again. */
+  readonly busy?: boolean;
+  /** Says why it is disabled, or what its word leaves open. */
+  readonly help?: string;
+  /** Sends the form that it stands in, instead of a click of its own. */
+  readonly submits?: boolean;
+  readonly onClick?: () => void;
+  readonly children: ReactNode;
+  readonly ref?: Ref<HTMLButtonElement>;
+}
+
+export function Button({
+  kind = "plain",
+  icon,
+  disabled,
+  busy = false,
+  help,
+  submits,
+  onClick,
+  children,
+  ref,
+}: ButtonProps) {
+  return (
+    <button
+      ref={ref}
+      type={submits ? "submit" : "button"}
+      className={classNames("btn", kind !== "plain" && kind)}
+      disabled={disabled || busy}
+      aria-busy={busy || undefined}
+      title={help}
+      onClick={onClick}
+    >
+      {busy ? <Icon name="saving" spin /> : icon && <Icon name={icon} />}
+      {children}
+    </button>
+  );
+}

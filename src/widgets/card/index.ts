@@ -1,0 +1,1 @@
+export { CardHead, FactRow } from "./Card";

@@ -1,0 +1,23 @@
+import { classNames } from "../classNames";
+
+interface SwatchProps {
+  /** Null is no colour. */
+  readonly colour: string | null;
+  readonly label: string;
+  readonly pressed?: boolean;
+  /** Without it the swatch only shows its colour. */
+  readonly onPick?: () => void;
+  /** The tooltip, where it isn't the label. */
+  readonly help?: string;
+}
+
+/** One colour, of a grid of colours or beside a word. */
+export function Swatch({ colour, label, pressed, onPick, help = label }: SwatchProps) {
+  const look = {
+    className: classNames("swatch", colour === null && "none"),
+    style: colour === null ? undefined : { background: colour },
+    title: help,
+  };
+  if (!onPick) return <span {...look} role="img" aria-label={label} />;
+  return <button type="button" {...look} aria-label={label} aria-pressed={pressed} onClick={onPick} />;
+}

@@ -1,0 +1,68 @@
+import { type PointerEvent, type ReactNode, useEffect, useId, useLayoutEffect, useRef } from "react";
+import { BarButton } from "../bar-controls/BarButton";
+import { classNames } from "../classNames";
+import { useEscape, useFocusReturn } from "../popup";
+
+interface DialogShellProps {
+  readonly title: string;
+  /** Escape, a press beside the dialog and its cross ask for this. */
+  readonly onClose: () => void;
+  readonly children: ReactNode;
+  /** What is going on at the left, then the buttons, the main one last. */
+  readonly footer?: ReactNode;
+  /** For page pictures and tables. */
+  readonly wide?: boolean;
+}
+
+const FIRST_CONTROL = ":is(input, select, textarea, .btn.primary):not(:disabled)";
+
+/** The frame of every dialog. Whatever lies behind it can't be reached while it is open. */
+export function DialogShell({ title, onClose, children, footer, wide }: DialogShellProps) {
+  const dialog = useRef<HTMLDialogElement>(null);
+  const titleId = useId();
+  useFocusReturn(dialog);
+  useEscape(true, onClose);
+  useLayoutEffect(() => {
+    const element = dialog.current!;
+    element.showModal();
+    element.querySelector<HTMLElement>(FIRST_CONTROL)?.focus();
+    return () => element.close();
+  }, []);
+  useEffect(() => {
+    const element = dialog.current!;
+    // Other ways than the Escape key by which a browser closes dialogs. Only the owner may take it off the page.
+    const onCancel = (event: Event) => {
+      if (event.target !== element) return;
+      event.preventDefault();
+      onClose();
+    };
+    element.addEventListener("cancel", onCancel);
+    return () => element.removeEventListener("cancel", onCancel);
+  }, [onClose]);
+
+  const closeFromBackdrop = (event: PointerEvent<HTMLDialogElement>) => {
+    if (event.target === event.currentTarget && isBeside(event)) onClose();
+  };
+  return (
+    <dialog
+      ref={dialog}
+      className={classNames("dialog", wide && "wide")}
+      aria-modal="true"
+      aria-labelledby={titleId}
+      onPointerDown={closeFromBackdrop}
+    >
+      <header>
+        <h2 id={titleId}>{title}</h2>
+        <BarButton icon="close" label="Close" onClick={onClose} />
+      </header>
+      <div className="body">{children}</div>
+      {footer && <footer>{footer}</footer>}
+    </dialog>
+  );
+}
+
+/** The backdrop has no element of its own: presses on it are the dialog's, outside its box. */
+function isBeside({ currentTarget, clientX, clientY }: PointerEvent): boolean {
+  const { left, right, top, bottom } = currentTarget.getBoundingClientRect();
+  return clientX < left || clientX > right || clientY < top || clientY > bottom;
+}

@@ -1,0 +1,3 @@
+export * from "./choices";
+export { Field, type FieldAria } from "./Field";
+export { TypedField } from "./TypedField";

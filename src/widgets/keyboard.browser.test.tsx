@@ -1,0 +1,253 @@
+import "./look";
+import { appStore } from "@app/state/app-store";
+import { type ReactNode, useState } from "react";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { BarButton, Toolbar } from "./bar-controls";
+import { Button } from "./button";
+import { ColourPicker, HexField } from "./colour-picker";
+import { DialogShell, PageRangeField, usePageRangeText } from "./dialog-shell";
+import { SearchField, Segments, TypedField } from "./field";
+import { MenuButton } from "./menu";
+import { installDialogFocusReturn } from "./view-aids/dialogFocus";
+
+let root: Root;
+let host: HTMLElement;
+
+beforeEach(() => {
+  host = document.createElement("div");
+  document.body.append(host);
+  root = createRoot(host);
+});
+afterEach(() => {
+  root.unmount();
+  host.remove();
+});
+
+async function show(view: ReactNode): Promise<void> {
+  root.render(view);
+  await vi.waitFor(() => expect(host.childElementCount).toBeGreaterThan(0));
+}
+
+/** What has the focus, by its name. */
+const focused = () =>
+  document.activeElement?.getAttribute("aria-label") ?? (document.activeElement?.textContent || "nothing");
+const press = (keys: string) => userEvent.keyboard(keys);
+const nothing = () => {};
+
+const ROWS = [
+  { id: "lock", label: "Lock" },
+  { id: "paste", label: "Paste", disabled: true },
+  "separator" as const,
+  { id: "details", label: "Details" },
+  { id: "delete", label: "Delete", danger: true },
+];
+
+function Stack({ onPick, onCommit }: { onPick: (id: string) => void; onCommit: (text: string) => void }) {
+  const [isOpen, setIsOpen] = useState(false);
+  return (
+    <>
+      <Button onClick={() => setIsOpen(true)}>Open</Button>
+      {isOpen && (
+        <DialogShell title="Print" onClose={() => setIsOpen(false)}>
+          <TypedField label="Name" value="Café" read={(text) => text || null} onCommit={onCommit} />
+          <MenuButton icon="more" label="More" rows={ROWS} onPick={onPick} />
+        </DialogShell>
+      )}
+    </>
+  );
+}
+
+test("Escape closes the topmost thing only, and the focus goes back", async () => {
+  const picked = vi.fn();
+  const committed = vi.fn();
+  const behind = vi.fn();
+  document.addEventListener("keydown", behind);
+  await show(<Stack onPick={picked} onCommit={committed} />);
+  await userEvent.tab();
+  await press("{Enter}");
+  await vi.waitFor(() => expect(focused()).toBe("Name"));
+  await press("x");
+  await press("{Escape}");
+  expect((document.activeElement as HTMLInputElement).value).toBe("Café");
+  await userEvent.tab();
+  await press("{Enter}");
+  await vi.waitFor(() => expect(focused()).toBe("Lock"));
+  await press("{ArrowDown}");
+  expect(focused()).toBe("Details");
+  await press("d");
+  expect(focused()).toBe("Delete");
+  await press("{ArrowDown}{ArrowUp}{ArrowUp}{Enter}");
+  await vi.waitFor(() => expect(focused()).toBe("More"));
+  expect(picked).toHaveBeenCalledExactlyOnceWith("details");
+  behind.mockClear();
+  await press("{Escape}");
+  await vi.waitFor(() => expect(focused()).toBe("Open"));
+  expect([committed.mock.calls.length, behind.mock.calls.length]).toEqual([0, 0]);
+  document.removeEventListener("keydown", behind);
+});
+
+test("a press that begins in a dialog leaves it open; one beside it closes it", async () => {
+  const closed = vi.fn();
+  await show(
+    <DialogShell title="Print" onClose={closed}>
+      Text
+    </DialogShell>,
+  );
+  const dialog = document.querySelector("dialog")!;
+  const pressAt = (target: Element, clientX: number) =>
+    target.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true, clientX, clientY: 2 }));
+  pressAt(dialog.querySelector(".body")!, 2);
+  expect(closed).not.toHaveBeenCalled();
+  pressAt(dialog, 2);
+  expect(closed).toHaveBeenCalledOnce();
+});
+
+test("a bar is one tab stop, also for tools that lie out of sight", async () => {
+  const tools = ["One", "Two", "Three", "Four", "Five", "Six"];
+  await show(
+    <>
+      <div style={{ width: 130 }}>
+        <Toolbar label="Tools">
+          {tools.map((label) => (
+            <BarButton key={label} icon="pan" label={label} disabled={label === "Two"} onClick={nothing} />
+          ))}
+        </Toolbar>
+      </div>
+      <Button>After</Button>
+    </>,
+  );
+  const moreTools = page.getByRole("button", { name: "More tools" });
+  await expect.element(moreTools).toHaveAttribute("aria-expanded", "false");
+  await userEvent.tab();
+  await press("{ArrowRight}");
+  expect(focused()).toBe("Three");
+  await press("{ArrowRight}{ArrowRight}");
+  expect(focused()).toBe("Five");
+  await expect.element(moreTools).toHaveAttribute("aria-expanded", "true");
+  await press("{Escape}");
+  expect(focused()).toBe("More tools");
+  await userEvent.tab();
+  expect(focused()).toBe("After");
+});
+
+function Choices({ onClose }: { onClose: () => void }) {
+  const [order, setOrder] = useState("made");
+  const [text, setText] = useState("door");
+  const choices = ["made", "position"].map((value) => ({ value, label: value }));
+  return (
+    <DialogShell title="Comments" onClose={onClose}>
+      <SearchField label="Search" value={text} onChange={setText} />
+      <Segments label="Order" value={order} choices={choices} onChange={setOrder} />
+    </DialogShell>
+  );
+}
+
+test("arrow keys choose; Escape empties a search before it closes anything", async () => {
+  const closed = vi.fn();
+  await show(<Choices onClose={closed} />);
+  await vi.waitFor(() => expect(focused()).toBe("Search"));
+  await press("{Escape}");
+  expect((document.activeElement as HTMLInputElement).value).toBe("");
+  expect(closed).not.toHaveBeenCalled();
+  await userEvent.tab();
+  await press("{ArrowRight}");
+  await expect.element(page.getByRole("radio", { name: "position" })).toBeChecked();
+  await press("{Escape}");
+  expect(closed).toHaveBeenCalledOnce();
+});
+
+function Hex({ onCommit }: { onCommit: (colour: string) => void }) {
+  const [value, setValue] = useState("#000000");
+  const commit = (colour: string) => {
+    setValue(colour);
+    onCommit(colour);
+  };
+  return <HexField label="Code" value={value} onCommit={commit} />;
+}
+
+test("a short colour code counts when typing ends, a whole one at once", async () => {
+  const committed = vi.fn();
+  await show(<Hex onCommit={committed} />);
+  const field = page.getByLabelText("Code");
+  await field.fill("#49f");
+  expect(committed).not.toHaveBeenCalled();
+  await press("{Enter}");
+  await expect.element(field).toHaveValue("#4499ff");
+  await field.fill("4991f3");
+  expect(committed.mock.calls).toEqual([["#4499ff"], ["#4991f3"]]);
+  await field.fill("blue");
+  await press("{Enter}");
+  await expect.element(page.getByRole("alert")).toHaveTextContent("Type a colour code like #4991f3 or #49f.");
+  await press("{Escape}");
+  await expect.element(field).toHaveValue("#4991f3");
+});
+
+test("the colour wheel turns by keys and starts bright from black", async () => {
+  const committed = vi.fn();
+  const previewed = vi.fn();
+  const picker = (value: string) => (
+    <ColourPicker label="Accent" value={value} recent={[]} onPreview={previewed} onCommit={committed} />
+  );
+  await show(picker("#ff0009"));
+  const wheel = page.getByRole("slider", { name: /Colour wheel/ });
+  (wheel.element() as HTMLElement).focus();
+  await press("{Shift>}{ArrowRight}{/Shift}");
+  await expect.element(wheel).toHaveAttribute("aria-valuenow", "13");
+  expect(committed).toHaveBeenLastCalledWith("#ff3700");
+
+  root.render(picker("#000000"));
+  await expect.element(wheel).toHaveAttribute("aria-valuenow", "0");
+  await wheel.click({ position: { x: 179, y: 90 } });
+  expect(previewed).toHaveBeenCalled();
+  expect(committed.mock.lastCall?.[0]).toMatch(/^#ff0[0-9a-f]0[0-9a-f]$/);
+});
+
+function Pages() {
+  const { text, setText, pages, count, labels } = usePageRangeText([3, 1]);
+  return (
+    <>
+      <PageRangeField label="Pages" value={text} onChange={setText} count={count} labels={labels} />
+      <output>{pages.join()}</output>
+    </>
+  );
+}
+
+test("a dialog keeps the pages that it was opened on until their text is edited", async () => {
+  const { doc } = appStore.get();
+  const sheet = (number: number) => ({ number, width: 1, height: 1, label: "" });
+  appStore.set({ doc: { ...doc, phase: "ready", pages: [1, 2, 3, 4].map(sheet) } });
+  await show(<Pages />);
+  const field = page.getByLabelText("Pages");
+  await expect.element(field).toHaveValue("1, 3");
+  await field.fill("2-4, 12");
+  await expect.element(page.getByRole("alert")).toHaveTextContent("Not in this drawing: 12");
+  await expect.element(page.getByRole("status")).toHaveTextContent("");
+  await field.fill("2-4");
+  await expect.element(page.getByRole("status")).toHaveTextContent("2,3,4");
+  appStore.set({ doc });
+});
+
+test("the focus finds a place when a dialog's own button has gone", async () => {
+  const stop = installDialogFocusReturn();
+  await show(
+    <>
+      <Button>First</Button>
+      <Button>Second</Button>
+    </>,
+  );
+  const [first, second] = host.querySelectorAll("button");
+  first!.focus();
+  second!.focus();
+  const dialog = document.createElement("div");
+  dialog.setAttribute("role", "alertdialog");
+  dialog.innerHTML = "<button>Inside</button>";
+  document.body.append(dialog);
+  dialog.querySelector("button")!.focus();
+  await Promise.resolve();
+  second!.hidden = true;
+  dialog.remove();
+  await vi.waitFor(() => expect(focused()).toBe("First"));
+  stop();
+});

@@ -1,0 +1,99 @@
+import { type KeyboardEvent, useRef } from "react";
+import { moveFocus } from "../arrowKeys";
+import { classNames } from "../classNames";
+import { Icon, type IconName } from "../icon";
+import { type PlaceRule, Popup, type PopupAnchor } from "../popup";
+
+export interface MenuItem<Id extends string = string> {
+  readonly id: Id;
+  readonly label: string;
+  readonly icon?: IconName;
+  /** The key as shown, or a short value. */
+  readonly hint?: string;
+  /** Given for rows that are on or off. */
+  readonly checked?: boolean;
+  readonly disabled?: boolean;
+  /** Its tooltip: why it is disabled, say. */
+  readonly help?: string;
+  /** Destroys something. */
+  readonly danger?: boolean;
+}
+
+export type MenuRow<Id extends string = string> = MenuItem<Id> | "separator";
+
+interface MenuProps<Id extends string> {
+  readonly label: string;
+  readonly rows: readonly MenuRow<Id>[];
+  readonly onPick: (id: Id) => void;
+  readonly onClose: () => void;
+  readonly anchor: PopupAnchor;
+  readonly place?: PlaceRule;
+}
+
+const ROWS = "[role^='menuitem']:not(:disabled)";
+
+/** An open menu. It closes before what was picked is done, so that the focus is back where it was by then. */
+export function Menu<Id extends string>({ label, rows, onPick, onClose, anchor, place }: MenuProps<Id>) {
+  const typed = useRef({ text: "", at: 0 });
+  const pick = (id: Id) => {
+    onClose();
+    onPick(id);
+  };
+  const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) => {
+    const items = [...event.currentTarget.querySelectorAll<HTMLElement>(ROWS)];
+    if (event.key === "Tab") onClose();
+    else if (!moveFocus(event, items, "down")) focusTyped(event, items, typed.current);
+  };
+  return (
+    <Popup anchor={anchor} label={label} role="menu" onClose={onClose} className="menu" place={place}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: it only listens to the keys of the menu's rows */}
+      <div onKeyDown={onKeyDown}>
+        {rows.map((row, place) =>
+          row === "separator" ? (
+            // biome-ignore lint/suspicious/noArrayIndexKey: separators have nothing but their place
+            <hr key={place} />
+          ) : (
+            <MenuButtonRow key={row.id} row={row} onPick={() => pick(row.id)} />
+          ),
+        )}
+      </div>
+    </Popup>
+  );
+}
+
+function MenuButtonRow({ row, onPick }: { readonly row: MenuItem; readonly onPick: () => void }) {
+  const { label, icon, hint, checked, disabled, help, danger } = row;
+  const shownIcon = checked ? "check" : icon;
+  const role = checked === undefined ? { role: "menuitem" } : { role: "menuitemcheckbox", "aria-checked": checked };
+  return (
+    <button
+      {...role}
+      type="button"
+      className={classNames(danger && "danger")}
+      disabled={disabled}
+      title={help}
+      tabIndex={-1}
+      onClick={onPick}
+      onPointerEnter={({ currentTarget }) => currentTarget.focus({ preventScroll: true })}
+    >
+      {shownIcon ? <Icon name={shownIcon} /> : <i />}
+      <span>{label}</span>
+      {hint && <kbd>{hint}</kbd>}
+    </button>
+  );
+}
+
+const TYPING_PAUSE_MS = 700;
+
+/** Goes to the next row that begins with what is being typed. */
+function focusTyped(event: KeyboardEvent, items: readonly HTMLElement[], typed: { text: string; at: number }): void {
+  if (event.key.length !== 1 || event.key === " " || event.ctrlKey || event.altKey || event.metaKey) return;
+  event.stopPropagation();
+  const letter = event.key.toLowerCase();
+  const goesOn = event.timeStamp - typed.at < TYPING_PAUSE_MS && typed.text !== letter;
+  typed.text = goesOn ? typed.text + letter : letter;
+  typed.at = event.timeStamp;
+  const from = items.indexOf(document.activeElement as HTMLElement) + (goesOn ? 0 : 1);
+  const inTurn = [...items.slice(from), ...items.slice(0, from)];
+  inTurn.find((item) => item.textContent.trim().toLowerCase().startsWith(typed.text))?.focus();
+}

@@ -1,0 +1,22 @@
+import { useRef, useState } from "react";
+import { BarButton, type BarButtonProps } from "../bar-controls/BarButton";
+import { Menu, type MenuRow } from "./Menu";
+
+interface MenuButtonProps<Id extends string> extends Omit<BarButtonProps, "onClick" | "opens" | "ref"> {
+  readonly rows: readonly MenuRow<Id>[];
+  readonly onPick: (id: Id) => void;
+}
+
+/** A button of a bar with the menu that it opens. */
+export function MenuButton<Id extends string>({ rows, onPick, ...button }: MenuButtonProps<Id>) {
+  const ref = useRef<HTMLButtonElement>(null);
+  const [isOpen, setIsOpen] = useState(false);
+  return (
+    <>
+      <BarButton {...button} ref={ref} opens={isOpen} onClick={() => setIsOpen(!isOpen)} />
+      {isOpen && (
+        <Menu label={button.label} rows={rows} onPick={onPick} onClose={() => setIsOpen(false)} anchor={ref} />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,2 @@
+export { Menu, type MenuItem, type MenuRow } from "./Menu";
+export { MenuButton } from "./MenuButton";

@@ -1,0 +1,1 @@
+export { Empty, Notice, type NoticeAction, type NoticeTone, Progress } from "./notices";

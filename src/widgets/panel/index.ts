@@ -1,0 +1,1 @@
+export { PanelHead, Section } from "./Panel";

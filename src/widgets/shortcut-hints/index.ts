@@ -1,0 +1,1 @@
+export { type ShortcutHints, shortcutHints, useShortcutHints } from "./useShortcutHints";

@@ -1,0 +1,1 @@
+export { Avatar, KeyCaps, Pill, StatusDot } from "./status";

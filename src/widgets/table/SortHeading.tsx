@@ -1,0 +1,23 @@
+import { Icon } from "../icon";
+
+interface SortHeadingProps {
+  readonly text: string;
+  /** Given for the column that the table is sorted by. */
+  readonly direction?: "ascending" | "descending";
+  /** Numbers stand at the right. */
+  readonly numeric?: boolean;
+  readonly width?: number;
+  readonly onSort: () => void;
+}
+
+/** The heading of a column that sorts the table when pressed. */
+export function SortHeading({ text, direction, numeric, width, onSort }: SortHeadingProps) {
+  return (
+    <th scope="col" className={numeric ? "number" : undefined} style={{ width }} aria-sort={direction}>
+      <button type="button" onClick={onSort}>
+        {direction && <Icon name={direction === "ascending" ? "up" : "down"} />}
+        {text}
+      </button>
+    </th>
+  );
+}

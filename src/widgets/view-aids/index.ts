@@ -1,0 +1,9 @@
+export * from "./dialogFocus";
+export * from "./findPatterns";
+export * from "./followOnFrames";
+export * from "./limitFilePick";
+export * from "./markupsUnderAreas";
+export * from "./pageChoices";
+export * from "./resizeBoxByHandle";
+export * from "./texts";
+export { carryPageSnapshots, runWithViewCover, snapshotPages } from "./viewCover";

@@ -1,0 +1,37 @@
+import { type Rect, rectHeight, rectWidth } from "@quorvel/core/geometry";
+
+/** The corners, and the middle of the right edge of text boxes, which changes only the width. */
+export type BoxHandle = "nw" | "ne" | "se" | "sw" | "e";
+
+interface ResizeOptions {
+  readonly keepsAspect?: boolean;
+  readonly minSide?: number;
+}
+
+/** A box after one of its handles moved, in page units with y upwards. The opposite corner stays. */
+export function resizeBoxByHandle(
+  box: Rect,
+  handle: BoxHandle,
+  move: { readonly dx: number; readonly dy: number },
+  { keepsAspect = false, minSide = 4 }: ResizeOptions = {},
+): Rect {
+  const oldWidth = rectWidth(box);
+  const oldHeight = rectHeight(box);
+  if (handle === "e") return { ...box, x2: box.x1 + Math.max(minSide, oldWidth + move.dx) };
+
+  const isEast = handle === "ne" || handle === "se";
+  const isNorth = handle === "nw" || handle === "ne";
+  let width = Math.max(minSide, oldWidth + (isEast ? move.dx : -move.dx));
+  let height = Math.max(minSide, oldHeight + (isNorth ? move.dy : -move.dy));
+  if (keepsAspect && oldWidth > 0 && oldHeight > 0) {
+    const growth = Math.max(width / oldWidth, height / oldHeight);
+    width = Math.max(minSide, oldWidth * growth);
+    height = Math.max(minSide, oldHeight * growth);
+  }
+  return {
+    x1: isEast ? box.x1 : box.x2 - width,
+    x2: isEast ? box.x1 + width : box.x2,
+    y1: isNorth ? box.y1 : box.y2 - height,
+    y2: isNorth ? box.y1 + height : box.y2,
+  };
+}

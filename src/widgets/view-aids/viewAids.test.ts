@@ -1,0 +1,109 @@
+import { expect, test } from "vitest";
+import { type DetailPattern, findPatterns } from "./findPatterns";
+import { limitFilePick } from "./limitFilePick";
+import { checkLongPageStack, parsePageChoice } from "./pageChoices";
+import { type BoxHandle, resizeBoxByHandle } from "./resizeBoxByHandle";
+import { authorAndTime, standardFontCss } from "./texts";
+
+test.each([
+  ["3-", [3, 4, 5, 6, 7, 8, 9, 10]],
+  ["-2", [1, 2]],
+  ["1, 1,2", [1, 2]],
+  ["9 - 10, 4", [4, 9, 10]],
+  ["2-1", "Pages run from 1 to 10."],
+  ["11", "Pages run from 1 to 10."],
+  ["x", '"x" is not a page or a range.'],
+  ["1 2", '"1 2" is not a page or a range.'],
+  ["-", '"-" is not a page or a range.'],
+  [" , ", "Type the pages, for example 1-3, 5."],
+])("the typed pages %o", (typed, expected) => {
+  const answer = parsePageChoice("pages", { currentPage: 1, pageCount: 10, typed });
+  expect(answer).toEqual(typeof expected === "string" ? { message: expected } : { pages: expected });
+});
+
+test.each([
+  ["email", "Ask i.okoro+site@plan-work.co.uk, or a@b", ["i.okoro+site@plan-work.co.uk"]],
+  [
+    "phone",
+    "+44 (0)20 7946 0958, 07700900123; not 2026-03-16, 12.5 or 4111111111111111",
+    ["+44 (0)20 7946 0958", "07700900123"],
+  ],
+  ["card", "4111 1111 1111 1111, not 4111 1111 1111 1112", ["4111 1111 1111 1111"]],
+  ["ni", "AB 12 34 56 C and QQ123456C", ["AB 12 34 56 C"]],
+] as const satisfies [DetailPattern, string, string[]][])("finds %s", (pattern, text, expected) => {
+  expect(findPatterns(text, { patterns: [pattern] }).map((match) => match.text)).toEqual(expected);
+});
+
+test("terms and expressions are found in any case, and what overlaps is one match", () => {
+  const text = "Mats  LINDHOLT wrote to mats@lindholt.no";
+  const found = findPatterns(text, {
+    patterns: ["email"],
+    terms: ["mats lindholt", "to mats", " "],
+    regex: "/WROTE/i",
+  });
+  expect(found.map((match) => [match.pattern, match.text])).toEqual([
+    ["text", "Mats  LINDHOLT"],
+    ["regex", "wrote"],
+    ["text", "to mats@lindholt.no"],
+  ]);
+  expect(findPatterns(text, { regex: "(" })).toEqual([]);
+  expect(findPatterns("a.b axb", { terms: ["a.b"] })).toHaveLength(1);
+});
+
+test("a long run of letters is searched in no time", () => {
+  const start = performance.now();
+  findPatterns("a".repeat(200_000), { patterns: ["email", "phone", "card", "ni"] });
+  expect(performance.now() - start).toBeLessThan(2000);
+});
+
+test("a pick leaves out what passes the limits, and says why", () => {
+  const limits = { files: 2, eachBytes: 2 * 1024 * 1024, totalBytes: 2 * 1024 * 1024 };
+  const file = (name: string, size: number) => ({ name, size });
+  const files = [file("big.pdf", 3_000_000), file("a.pdf", 10), file("b.pdf", 10), file("c.pdf", 10)];
+  const pick = limitFilePick(files, limits);
+  expect(pick.kept.map(({ name }) => name)).toEqual(["a.pdf", "b.pdf"]);
+  expect(pick.note).toBe("big.pdf and c.pdf were left out: over 2.0 MB, more than 2 files at a time");
+  expect(limitFilePick(files.slice(1, 3), limits).note).toBeNull();
+  expect(limitFilePick(files.slice(1), limits, 2).note).toBe(
+    "a.pdf, b.pdf and c.pdf were left out: more than 2 files at a time",
+  );
+});
+
+test("pages stack into one that PDF allows", () => {
+  const page = { width: 5000, height: 10000 };
+  expect(checkLongPageStack([page, { ...page, width: 3000 }])).toEqual({
+    ...{ userUnit: 2, width: 2500, height: 10000, realWidth: 5000, realHeight: 20000 },
+    at: [
+      { x: 0, y: 10000 },
+      { x: 1000, y: 0 },
+    ],
+  });
+  expect(checkLongPageStack(Array(15).fill(page))).toEqual({
+    message: "The pages are too long to stack: the page would be over 144,000 points",
+  });
+  expect(checkLongPageStack(Array(201).fill(page))).toEqual({ message: "At most 200 pages can be stacked" });
+});
+
+test.each([
+  ["sw", 10, 10, false, { x1: 10, y1: 10, x2: 100, y2: 50 }],
+  ["ne", 50, 0, true, { x1: 0, y1: 0, x2: 150, y2: 75 }],
+  ["e", -200, 5, false, { x1: 0, y1: 0, x2: 4, y2: 50 }],
+  ["nw", 200, 10, false, { x1: 96, y1: 0, x2: 100, y2: 60 }],
+] as const satisfies [BoxHandle, ...unknown[]][])(
+  "the handle %s moved by %i, %i, keeping the aspect: %s",
+  (handle, dx, dy, keepsAspect, expected) => {
+    expect(resizeBoxByHandle({ x1: 0, y1: 0, x2: 100, y2: 50 }, handle, { dx, dy }, { keepsAspect })).toEqual(expected);
+  },
+);
+
+test("captions and fonts", () => {
+  const now = new Date(2026, 2, 16, 17).getTime();
+  const caption = (...date: [number, number, number, number?, number?]) =>
+    authorAndTime(" Ines ", new Date(...date).getTime(), now);
+  expect(caption(2026, 2, 16, 9, 5)).toBe("Ines, 09:05");
+  expect(caption(2026, 0, 3)).toBe("Ines, 3 Jan");
+  expect(caption(2024, 11, 31)).toBe("Ines, 31 Dec 2024");
+  expect(authorAndTime("Ines", null, now)).toBe("Ines");
+  expect(standardFontCss("doc:PT Serif")).toBe('"PT Serif", serif');
+  expect(standardFontCss('Open Sans Serif"; x: url(y)')).toBe('"Open Sans Serif; x: url(y)", sans-serif');
+});
