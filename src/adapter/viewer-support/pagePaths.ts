@@ -1,5 +1,5 @@
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
-import { IDENTITY_MATRIX, type Matrix, multiplyMatrices } from "@quorvel/core/geometry";
+import { IDENTITY_MATRIX, isMatrix, type Matrix, multiplyMatrices } from "@quorvel/core/geometry";
 import type { PathBuilder } from "@quorvel/tools/snapping/geometryCollector";
 import { replayPaths } from "@quorvel/tools/snapping/pathRecording";
 import {
@@ -102,11 +102,6 @@ export async function walkOperatorList(
 
 function transformed(state: GraphicsState, matrix: unknown): GraphicsState {
   return isMatrix(matrix) ? { ...state, matrix: multiplyMatrices(matrix, state.matrix) } : state;
-}
-
-function isMatrix(value: unknown): value is Matrix {
-  const numbers = value as ArrayLike<unknown> | null | undefined;
-  return numbers?.length === 6 && Array.from(numbers).every(Number.isFinite);
 }
 
 function withAlphas(state: GraphicsState, parameters: unknown): GraphicsState {

@@ -1,5 +1,5 @@
 import { midpoint, type Point, pageToView, pointDistance, subtractPoints, viewToPage } from "@quorvel/core/geometry";
-import type { PagePoint, PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import type { PdfViewer, PointOnPage } from "@quorvel/viewer/viewer/pdf-viewer";
 
 type ZoomedViewer = Pick<
   PdfViewer,
@@ -10,7 +10,7 @@ interface Pinch {
   readonly distance: number;
   readonly zoom: number;
   /** What the fingers hold: it stays between them wherever the pages can follow. */
-  readonly held: PagePoint | null;
+  readonly held: PointOnPage | null;
 }
 
 /** Smaller changes are the trembling of fingers. */
@@ -67,7 +67,7 @@ export function attachPinchZoom(viewer: ZoomedViewer): () => void {
 }
 
 /** Beside the pages the current one is held by where it would be if it were larger. */
-function pointAt(viewer: ZoomedViewer, { x, y }: Point): PagePoint | null {
+function pointAt(viewer: ZoomedViewer, { x, y }: Point): PointOnPage | null {
   const point = viewer.clientToViewer(x, y);
   const view = viewer.pageView(viewer.currentPage);
   return viewer.pageAtViewer(point) ?? (view && { page: viewer.currentPage, pdf: viewToPage(view, point) });

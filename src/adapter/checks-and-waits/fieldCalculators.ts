@@ -1,0 +1,181 @@
+import type { CalculatedForm, FieldCalculator } from "@app/state/engine-access/hooks/adapterHooks";
+
+const MAX_SCRIPT = 2048;
+const MAX_NAMES = 64;
+const MAX_TOKENS = 256;
+const MAX_DEPTH = 24;
+
+/** Scripts of a drawing are never run. The common ones, which only sum or multiply fields, are read and worked out. */
+export function installFieldCalculators(form: CalculatedForm): number {
+  let installed = 0;
+  for (const { name, actions } of form.fields) {
+    const scripts = (actions.C ?? []).map(({ data }) => (data as { readonly JS?: unknown } | null)?.JS);
+    const calculator = scripts
+      .map((script) => (typeof script === "string" ? fieldCalculator(script) : null))
+      .find(Boolean);
+    if (!calculator) continue;
+    form.setCalculator(name, calculator);
+    installed++;
+  }
+  if (installed > 0) form.calculate();
+  return installed;
+}
+
+/** Null for a script that does anything else. */
+export function fieldCalculator(script: string): FieldCalculator | null {
+  if (script.length > MAX_SCRIPT) return null;
+  const calculate = simpleFieldFunction(script) ?? arithmeticFunction(script);
+  return (
+    calculate &&
+    ((fieldValue) => {
+      const value = calculate((name) => parseFieldNumber(fieldValue(name)));
+      return Number.isFinite(value) ? value : null;
+    })
+  );
+}
+
+type NumberOf = (name: string) => number;
+type FieldFunction = (numberOf: NumberOf) => number;
+
+const SIMPLE_CALL = /^\s*AFSimple_Calculate\s*\(\s*(["'])(SUM|PRD|AVG|MIN|MAX)\1\s*,\s*(?:new\s+Array\s*\(|\[)/;
+
+const SIMPLE_FUNCTIONS: Readonly<Record<string, (numbers: readonly number[]) => number>> = {
+  SUM: sumOf,
+  PRD: (numbers) => numbers.reduce((product, number) => product * number, 1),
+  AVG: (numbers) => sumOf(numbers) / numbers.length,
+  MIN: (numbers) => Math.min(...numbers),
+  MAX: (numbers) => Math.max(...numbers),
+};
+
+function sumOf(numbers: readonly number[]): number {
+  return numbers.reduce((sum, number) => sum + number, 0);
+}
+
+/** The function that a form's editor writes for a sum, a product, a mean or an extreme of named fields. */
+export function simpleFieldFunction(script: string): FieldFunction | null {
+  const call = SIMPLE_CALL.exec(script);
+  if (!call) return null;
+  const names: string[] = [];
+  let at = call[0].length;
+  for (;;) {
+    const quoted = readQuotedText(script, at + blanksAt(script, at));
+    if (!quoted || names.length === MAX_NAMES) return null;
+    names.push(quoted.text);
+    at = quoted.end + blanksAt(script, quoted.end);
+    if (script[at] !== ",") break;
+    at++;
+  }
+  if (!/^[)\]]\s*\)\s*;?\s*$/.test(script.slice(at))) return null;
+  const combine = SIMPLE_FUNCTIONS[call[2]];
+  return (numberOf) => combine(names.map(numberOf));
+}
+
+function blanksAt(text: string, position: number): number {
+  return text.slice(position).search(/\S|$/);
+}
+
+/** A quoted text that starts at the position; a backslash stands before a letter that is meant as it is. */
+export function readQuotedText(text: string, position: number): { readonly text: string; readonly end: number } | null {
+  const quote = text[position];
+  if (quote !== '"' && quote !== "'") return null;
+  let read = "";
+  for (let at = position + 1; at < text.length; at++) {
+    if (text[at] === quote) return { text: read, end: at + 1 };
+    if (text[at] === "\\") at++;
+    read += text[at] ?? "";
+  }
+  return null;
+}
+
+/** A number as people type it into fields; 0 for everything else. */
+export function parseFieldNumber(value: unknown): number {
+  const number = typeof value === "string" ? Number(value.replace(/[,\s]/g, "")) : value;
+  return typeof number === "number" && Number.isFinite(number) ? number : 0;
+}
+
+type Token = string | number | { readonly field: string };
+
+const COMMENT = /^\s*\/\*.*?\*\//s;
+const RESULT = /^\s*event\.value\s*=/;
+const FIELD = /^(?:AFMakeNumber\s*\(\s*)?(?:this\s*\.\s*)?getField\s*\(\s*/;
+const FIELD_END = /^\s*\)\s*\.\s*value\b/;
+
+/** `event.value =` with numbers, fields, the four operations and brackets. */
+function arithmeticFunction(script: string): FieldFunction | null {
+  const formula = script.replace(COMMENT, "");
+  const start = RESULT.exec(formula);
+  const tokens = start && tokensOf(formula.slice(start[0].length).replace(/;?\s*$/, ""));
+  return tokens && new FormulaReader(tokens).read();
+}
+
+function tokensOf(formula: string): Token[] | null {
+  const tokens: Token[] = [];
+  let rest = formula.trimStart();
+  while (rest) {
+    if (tokens.length === MAX_TOKENS) return null;
+    const sign = /^(?:[-+*/()]|\d+(?:\.\d+)?|\.\d+)/.exec(rest)?.[0];
+    const field = sign ? null : fieldAt(rest);
+    if (!sign && !field) return null;
+    tokens.push(field ? { field: field.name } : /\d/.test(sign!) ? Number(sign) : sign!);
+    rest = rest.slice(field?.length ?? sign!.length).trimStart();
+  }
+  return tokens;
+}
+
+function fieldAt(text: string): { readonly name: string; readonly length: number } | null {
+  const start = FIELD.exec(text)?.[0];
+  const name = start === undefined ? null : readQuotedText(text, start.length);
+  const end = name && FIELD_END.exec(text.slice(name.end))?.[0];
+  if (!name || !end) return null;
+  const length = name.end + end.length;
+  if (!start?.startsWith("AFMakeNumber")) return { name: name.text, length };
+  const closing = /^\s*\)/.exec(text.slice(length))?.[0];
+  return closing ? { name: name.text, length: length + closing.length } : null;
+}
+
+/** Reads a formula by the rules of arithmetic; null as soon as something doesn't fit. */
+class FormulaReader {
+  #at = 0;
+
+  constructor(private readonly tokens: readonly Token[]) {}
+
+  read(): FieldFunction | null {
+    const sum = this.#sum(0);
+    return this.#at === this.tokens.length ? sum : null;
+  }
+
+  #sum(depth: number): FieldFunction | null {
+    return this.#chain(() => this.#product(depth), { "+": (a, b) => a + b, "-": (a, b) => a - b });
+  }
+
+  #product(depth: number): FieldFunction | null {
+    return this.#chain(() => this.#value(depth), { "*": (a, b) => a * b, "/": (a, b) => a / b });
+  }
+
+  #chain(
+    part: () => FieldFunction | null,
+    operations: Readonly<Record<string, (a: number, b: number) => number>>,
+  ): FieldFunction | null {
+    let all = part();
+    for (let sign = this.tokens[this.#at]; all && typeof sign === "string" && sign in operations; ) {
+      this.#at++;
+      const [before, next, operation] = [all, part(), operations[sign]];
+      all = next && ((numberOf) => operation(before(numberOf), next(numberOf)));
+      sign = this.tokens[this.#at];
+    }
+    return all;
+  }
+
+  #value(depth: number): FieldFunction | null {
+    const token = this.tokens[this.#at++];
+    if (typeof token === "number") return () => token;
+    if (typeof token === "object") return (numberOf) => numberOf(token.field);
+    if (depth === MAX_DEPTH) return null;
+    if (token === "-") {
+      const value = this.#value(depth + 1);
+      return value && ((numberOf) => -value(numberOf));
+    }
+    const inner = token === "(" ? this.#sum(depth + 1) : null;
+    return this.tokens[this.#at++] === ")" ? inner : null;
+  }
+}

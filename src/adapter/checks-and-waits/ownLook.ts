@@ -1,0 +1,69 @@
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+
+/** What may change while the picture of a markup stays the same. */
+const LOOKLESS: ReadonlySet<string> = new Set([
+  "extras",
+  "modifiedAt",
+  "createdAt",
+  "data",
+  "author",
+  "subject",
+  "inReplyTo",
+  "replyType",
+  "toolName",
+]);
+
+const fingerprints = new WeakMap<Annotation, string>();
+
+/** Notes on a markup that the file's own picture shows it as it is now. */
+export function stampOwnLook(markup: Annotation): Annotation {
+  return { ...markup, data: { ...markup.data, [MARKUP_DATA_KEYS.ownLook]: fingerprintOf(markup) } };
+}
+
+/** The markup still looks as it did when it was stamped, on whatever page it is now. */
+export function ownLookStillValid(markup: Annotation): boolean {
+  const stamped = markup.data[MARKUP_DATA_KEYS.ownLook];
+  // Older stamps counted the page in.
+  return typeof stamped === "string" && (stamped === fingerprintOf(markup) || stamped === digest(markup, true));
+}
+
+/** For a copy that differs by its page alone: it needn't be looked at again. */
+export function carryOwnLookFingerprint(before: Annotation, after: Annotation): void {
+  const known = fingerprints.get(before);
+  if (known) fingerprints.set(after, known);
+}
+
+function fingerprintOf(markup: Annotation): string {
+  const known = fingerprints.get(markup) ?? digest(markup, false);
+  fingerprints.set(markup, known);
+  return known;
+}
+
+function digest(markup: Annotation, withPage: boolean): string {
+  const fields = Object.entries(markup).filter(([name, value]) => {
+    if (LOOKLESS.has(name) || (name === "page" && !withPage)) return false;
+    // The rectangle of a text follows its letters, whose widths differ from one machine to the next.
+    return !(name === "rect" && markup.type === "freetext") && !(name === "rotation" && value === 0);
+  });
+  return hashed(JSON.stringify(Object.fromEntries(fields), sortedAndRounded));
+}
+
+/** For `JSON.stringify`: the same text for the same values, whatever order they were put together in. */
+function sortedAndRounded(_key: string, value: unknown): unknown {
+  if (typeof value === "number") return Math.round(value * 1000) / 1000;
+  if (typeof value !== "object" || value === null || Array.isArray(value)) return value;
+  return Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)));
+}
+
+/** Two hashes of 32 bits, as 16 hexadecimal digits. */
+function hashed(text: string): string {
+  let first = 2_166_136_261;
+  let second = 16_777_619 ^ text.length;
+  for (let index = 0; index < text.length; index++) {
+    const code = text.charCodeAt(index);
+    first = Math.imul(first ^ code, 16_777_619);
+    second = Math.imul(second ^ code, 1_540_483_477);
+  }
+  return [first, second].map((hash) => (hash >>> 0).toString(16).padStart(8, "0")).join("");
+}

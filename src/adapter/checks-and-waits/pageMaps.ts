@@ -1,0 +1,80 @@
+import type { PageMap } from "@app/state/engine-access/operations/paging";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
+
+const MAX_PAGES = 100_000;
+const MAX_INSERTED = 1000;
+
+/** The old pages in their new order, when a map only removes or moves pages; null for any other, and for a broken one. */
+export function checkRemovalMap(map: PageMap, pageCount: number): readonly PageIndex[] | null {
+  const { length } = map.newToOld;
+  if (length < 1 || length > pageCount || !isWholeMap(map, pageCount)) return null;
+  return map.newToOld.every((old) => old !== null) ? (map.newToOld as readonly PageIndex[]) : null;
+}
+
+/** The same for a map that keeps every old page; null stands for the pages that are put in. */
+export function checkInsertionMap(map: PageMap, pageCount: number): readonly (PageIndex | null)[] | null {
+  const { length } = map.newToOld;
+  if (length < pageCount || length > pageCount + MAX_INSERTED || !isWholeMap(map, pageCount)) return null;
+  return map.oldToNew.every((index) => index !== null) ? map.newToOld : null;
+}
+
+/** Both lists tell the same of every page. */
+function isWholeMap({ oldToNew, newToOld }: PageMap, pageCount: number): boolean {
+  if (!Number.isInteger(pageCount) || pageCount < 1 || pageCount > MAX_PAGES || oldToNew.length !== pageCount)
+    return false;
+  const kept = newToOld.filter((old) => old !== null).length;
+  return (
+    newToOld.every((old, index) => old === null || oldToNew[old] === index) &&
+    kept === oldToNew.filter((index) => index !== null).length
+  );
+}
+
+export interface SplitMarkups {
+  /** The ids of those whose page goes. */
+  readonly doomed: readonly string[];
+  /** Copies of those that get another page. */
+  readonly moved: readonly Annotation[];
+  /** All that stay, on their new pages. */
+  readonly kept: readonly Annotation[];
+}
+
+export function splitByPageMap(markups: readonly Annotation[], oldToNew: PageMap["oldToNew"]): SplitMarkups {
+  const doomed: string[] = [];
+  const moved: Annotation[] = [];
+  const kept: Annotation[] = [];
+  for (const markup of markups) {
+    const page = oldToNew[markup.page] ?? null;
+    if (page === null) {
+      doomed.push(markup.id);
+      continue;
+    }
+    const placed = page === markup.page ? markup : { ...markup, page };
+    if (placed !== markup) moved.push(placed);
+    kept.push(placed);
+  }
+  return { doomed, moved, kept };
+}
+
+/** Moves what is recorded by page number along with the pages. */
+export function remapPageKeys<Value>(
+  record: Readonly<Record<number, Value>>,
+  oldToNew: PageMap["oldToNew"],
+): Record<number, Value> {
+  const entries = Object.entries(record).flatMap(([page, value]) => {
+    const index = oldToNew[Number(page) - 1] ?? null;
+    return index === null ? [] : [[index + 1, value] as const];
+  });
+  return Object.fromEntries(entries);
+}
+
+/** The records of pages in their new order, numbered anew. Pages without a record are left out. */
+export function renumberByOrder<Entry extends { readonly number: PageNumber }>(
+  entries: readonly Entry[],
+  newToOld: PageMap["newToOld"],
+): Entry[] {
+  return newToOld.flatMap((old, index) => {
+    const entry = old === null ? undefined : entries[old];
+    return entry ? [{ ...entry, number: index + 1 }] : [];
+  });
+}

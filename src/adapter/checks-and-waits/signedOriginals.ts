@@ -1,0 +1,29 @@
+import type { Drawing } from "@app/state/drawing/drawing";
+import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
+import {
+  type RevisionResult,
+  writeAsRevision,
+} from "@quorvel/forms/digital/verification/seals-and-findings/writeAsRevision";
+
+/** Big files take a moment to look through, and they are asked for at every save. */
+const answers = new WeakMap<Uint8Array, boolean>();
+
+export function isSignedFileBytes(bytes: Uint8Array): boolean {
+  const answer = answers.get(bytes) ?? looksSigned(bytes);
+  answers.set(bytes, answer);
+  return answer;
+}
+
+/**
+ * The signed file that every save of a drawing has to begin with, unlocked; null when there is none. A redaction takes it
+ * away, since it would keep what was blacked out.
+ */
+export function signedOriginal({ disk }: Pick<Drawing, "disk">): Uint8Array | null {
+  return disk && isSignedFileBytes(disk.plain) ? disk.plain : null;
+}
+
+/** The bytes as a revision after the signed ones; null when there is nothing to add, or nothing signed. */
+export async function signedRevision(original: Uint8Array | null, bytes: Uint8Array): Promise<RevisionResult | null> {
+  if (!original || original === bytes || !isSignedFileBytes(original)) return null;
+  return writeAsRevision(original, bytes);
+}

@@ -1,0 +1,54 @@
+import { readFileBytes } from "@app/state/app-store";
+import type { Drawing } from "@app/state/drawing/drawing";
+import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
+import { withLostEnd, withoutBrokenUpdate, withoutLostPages } from "@quorvel/pdf/files/lostEnd";
+import { PdfObjects } from "@quorvel/pdf/objects/reader";
+import { openProtectedBytes } from "../protectedOpening";
+
+/** Browsers hold little more than this in one piece. */
+const MAX_WHOLE_BYTES = 2 ** 30;
+
+export interface ReadableBytes extends Pick<Drawing, "lock" | "disk"> {
+  /** Unlocked and mended. */
+  readonly bytes: Uint8Array;
+  /** The end of the file is missing, as after a download that broke off. */
+  readonly isCutOff: boolean;
+}
+
+/** Makes a file's bytes ready to be shown: without their protection, and mended where that is possible. */
+export async function readableBytes(given: Uint8Array, name: string, signal?: AbortSignal): Promise<ReadableBytes> {
+  if (given.length === 0) throw new Error(`${name} could not be opened: the file is empty.`);
+  const whole = withoutBrokenUpdate(given);
+  const objects = PdfObjects.open(whole);
+  if (!objects.trailer) throw new Error(damagedText(name)); // the renderer would look through it for minutes
+  const ended = withLostEnd(whole, objects);
+  const unlocked = objects.encrypted ? await openProtectedBytes(ended, name, signal) : null;
+  signal?.throwIfAborted();
+  if (objects.encrypted && !unlocked) {
+    const handler = objects.securityHandler?.filter ?? "unknown";
+    throw new Error(`${name} can't be opened: the file uses the ${handler} security handler.`);
+  }
+  const plain = unlocked?.bytes ?? ended;
+  const bytes = withoutLostPages(plain, plain === whole ? objects : PdfObjects.open(plain));
+  const isMended = ended !== whole || bytes !== plain;
+  return {
+    bytes,
+    lock: unlocked?.lock ?? null,
+    disk: isMended ? null : { bytes: whole, plain, from: bytes },
+    isCutOff: ended !== whole,
+  };
+}
+
+export function damagedText(name: string): string {
+  return `${name} could not be opened. Check the file is a PDF that opens elsewhere, then try again.`;
+}
+
+export async function wholeBytes(file: BlobLike): Promise<Uint8Array> {
+  if (file.size > MAX_WHOLE_BYTES) throw new Error("it is too large to be read whole");
+  return readFileBytes(file);
+}
+
+/** A file that can't be held has to be read by ranges, whatever else speaks against it. */
+export function canBeHeld({ size }: BlobLike): boolean {
+  return size <= MAX_WHOLE_BYTES;
+}

@@ -1,0 +1,185 @@
+import { appStore, hasPageLabels, withPageLabels } from "@app/state/app-store";
+import { noteChange, setFrontDrawing } from "@app/state/drawing";
+import type { Drawing } from "@app/state/drawing/drawing";
+import type { Turn } from "@app/state/drawing/turns";
+import { handOverTool } from "@app/state/engine-access/engineCommands";
+import { draftHooks, formHooks } from "@app/state/engine-access/hooks/adapterHooks";
+import { loadColumnDefs } from "@app/state/panel-stores/columnDefs";
+import { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
+import { PageSearch } from "@quorvel/text/search/textSearch";
+import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import { awaitFirstPaint } from "../../checks-and-waits/firstPaint";
+import type { Adapter } from "../../engine/adapter";
+import { isPartReady, MARKUP_PARTS } from "../../engine/engineParts";
+import type { OpenDrawing } from "../../engine/openDrawing";
+import { createOpenDrawing } from "../../engine/openDrawingRecord";
+import { startSpareWorker } from "../../engine/spareWorker";
+import { readForm } from "./formFields";
+import { sheetRecord, sheetRecords } from "./sheets";
+import type { ShownFile } from "./shownFile";
+import { budgetFor, viewerOf } from "./viewerOf";
+
+/** A drawing that the renderer has open and that isn't in front yet. */
+export interface ReadyDrawing extends ShownFile {
+  readonly drawing: Drawing;
+}
+
+/** Shows a drawing as it was left, with all that works on it. When that fails, nothing is in front. */
+export async function bringToFront(adapter: Adapter, ready: ReadyDrawing, turn: Turn): Promise<void> {
+  const { drawing, backend, source, releaseRanges } = ready;
+  const viewer = viewerOf(adapter);
+  const open = createOpenDrawing(drawing, backend);
+  if (source) open.offs.push(() => source.close());
+  try {
+    const textPages = budgetFor(viewer, drawing.bytes?.length ?? drawing.file?.size ?? 0);
+    const wasPreviewed = viewer.document === backend;
+    if (!wasPreviewed) await viewer.open(backend);
+    start(adapter, open, textPages);
+    if (!wasPreviewed) restorePlace(viewer, drawing);
+    publish(open, viewer, wasPreviewed);
+    adapter.publish();
+    handOverTool(adapter);
+    setFrontDrawing(drawing, turn);
+  } catch (error) {
+    await takeDown(adapter, open, turn);
+    throw error;
+  }
+  requestAnimationFrame(() => setTimeout(releaseRanges));
+  // The sheet comes first.
+  const painted = awaitFirstPaint(viewer);
+  open.formsRead = painted.then(() => readForm(adapter, open));
+  painted.then(startSpareWorker).catch((error) => console.warn("The next drawing has to wait for its worker:", error));
+  if (drawing.ownMarkups === "unread") {
+    const reading = painted.then(() => readOwnMarkups(adapter, open));
+    adapter.trackBackgroundWork(reading, "reading");
+  }
+}
+
+function start(adapter: Adapter, open: OpenDrawing, textPages: number): void {
+  const { state } = adapter;
+  const { drawing, backend } = open;
+  const { snap, layers } = appStore.get();
+  state.doc = open;
+  state.versions.adopt(drawing.bytes ?? drawing.file ?? open);
+  if (isPartReady("text")) {
+    open.text = new PageTextCache(backend, { capacity: textPages });
+    open.search = new PageSearch(open.text, backend.pageCount);
+  }
+  loadColumnDefs();
+  if (MARKUP_PARTS.every(isPartReady)) adapter.startMarkup(open, viewerOf(adapter));
+  adapter.setSnap(snap);
+  adapter.setLayers(layers);
+  adapter.restoreOthers(open, drawing.beside);
+  open.oc = adapter.readPdfLayers(backend);
+  open.oc.then(
+    (config) => state.doc === open && adapter.applyLayerHidden(open, config),
+    (error) => console.error("The layers of the PDF could not be read:", error),
+  );
+}
+
+function restorePlace(viewer: PdfViewer, { page, zoom }: Drawing): void {
+  if (zoom === null) viewer.fit("page");
+  else viewer.setZoom(zoom);
+  if (page > 1) viewer.goToPage(page - 1);
+}
+
+function publish(open: OpenDrawing, viewer: PdfViewer, wasPreviewed: boolean): void {
+  const { drawing, backend, mk } = open;
+  const { doc: before } = appStore.get();
+  const ready = { phase: "ready", name: drawing.name, error: null, pages: sheetRecords(backend) } as const;
+  appStore.set({
+    doc:
+      wasPreviewed && hasPageLabels(before)
+        ? withPageLabels(
+            ready,
+            before.pages.map(({ label }) => label),
+          )
+        : ready,
+    page: viewer.currentPage + 1,
+    zoom: viewer.zoom,
+    history: { canUndo: mk?.history.state.canUndo ?? false, canRedo: mk?.history.state.canRedo ?? false },
+    selection: [],
+  });
+  // Pages of a big file are taken to be like the first ones until they are read.
+  const stop = backend.onGeometryChange((changed) => {
+    const { doc } = appStore.get();
+    const pages = [...doc.pages];
+    for (const index of changed) {
+      if (pages[index]) pages[index] = sheetRecord(backend.geometry(index), pages[index].label);
+    }
+    appStore.set({ doc: hasPageLabels(doc) ? withPageLabels({ ...doc, pages }, []) : { ...doc, pages } });
+  });
+  open.offs.push(stop);
+}
+
+async function readOwnMarkups(adapter: Adapter, open: OpenDrawing): Promise<void> {
+  const { drawing } = open;
+  if (adapter.state.doc !== open) return; // they are read when it is shown again
+  try {
+    await adapter.importPdfMarkups();
+    if (drawing.ownMarkups !== "unread" && (await draftHooks.layOver?.(drawing))) noteChange(drawing);
+  } catch (error) {
+    console.error(`The markups of ${drawing.name} could not be read:`, error);
+  }
+}
+
+/** Notes on the drawing in front what it was like, and takes it off the screen. Never fails. */
+export async function leaveFront(adapter: Adapter, turn: Turn): Promise<void> {
+  const open = adapter.state.doc;
+  if (!open) return;
+  const { drawing } = open;
+  const finishEditing = () => {
+    attempt(() => adapter.endTextEdit());
+    attempt(() => open.mk?.history.flush());
+  };
+  finishEditing();
+  await adapter.settleBackgroundWork("writing");
+  await Promise.resolve(attempt(() => draftHooks.flush?.(drawing))).catch(report);
+  finishEditing(); // the person may have gone on meanwhile
+  const { viewer } = adapter.state;
+  if (viewer) {
+    drawing.page = viewer.currentPage + 1;
+    drawing.zoom = viewer.zoom;
+  }
+  drawing.beside = attempt(() => adapter.otherElements(open)) ?? drawing.beside;
+  if (formHooks.leave) drawing.forms = attempt(() => formHooks.leave?.(drawing)) ?? drawing.forms;
+  await takeDown(adapter, open, turn);
+}
+
+async function takeDown(adapter: Adapter, open: OpenDrawing, turn: Turn): Promise<void> {
+  const { state } = adapter;
+  setFrontDrawing(null, turn);
+  state.doc = null;
+  state.versions.clear();
+  for (const off of open.offs.splice(0)) attempt(off);
+  attempt(() => adapter.cancelThumbMarks());
+  state.viewer?.markup.setSource({ annotationsOn: () => [] });
+  state.viewer?.markup.setPictures(null);
+  const { search } = appStore.get();
+  appStore.set({
+    markups: [],
+    selection: [],
+    history: { canUndo: false, canRedo: false },
+    pdfLayers: [],
+    scales: {},
+    scaleRatios: [],
+    calibration: null,
+    formFields: [],
+    search: { ...search, hits: [], current: -1, busy: false, error: null },
+  });
+  await state.viewer?.close();
+  void open.backend.destroy().catch(report); // its workers may be busy for long
+}
+
+function attempt<Result>(work: () => Result): Result | undefined {
+  try {
+    return work();
+  } catch (error) {
+    report(error);
+    return undefined;
+  }
+}
+
+function report(error: unknown): void {
+  console.error("While a drawing was left:", error);
+}

@@ -1,0 +1,32 @@
+import { appStore } from "@app/state/app-store";
+import type { LifecycleOperations } from "@app/state/engine-access/operations/lifecycle";
+import type { Adapter } from "../../engine/adapter";
+import type { InnerLifecycleOperations } from "../../engine/innerOperations";
+import { bytesOperations } from "./documentBytes";
+import { publishForm } from "./formFields";
+import { previewOperations } from "./previews";
+import { pageBoxesOf } from "./sheets";
+import { showingOperations } from "./showing";
+
+/** Opening, showing, leaving and closing drawings. */
+export function lifecycleOperations(adapter: Adapter): LifecycleOperations & InnerLifecycleOperations {
+  const { state } = adapter;
+  return {
+    ...showingOperations(adapter),
+    ...previewOperations(adapter),
+    ...bytesOperations(adapter),
+
+    pageBoxes: (pageNumber) => state.doc && pageBoxesOf(state.doc.backend, pageNumber),
+    publishForms: () => publishForm(state.doc?.forms ?? null),
+    setLayout(mode) {
+      adapter.requireEngine("viewer");
+      state.viewer?.setMode(mode);
+      appStore.set({ layout: mode });
+    },
+    rotate(degrees) {
+      adapter.requireEngine("viewer");
+      const { viewer } = state;
+      viewer?.setRotation((((viewer.rotation + degrees) % 360) + 360) % 360);
+    },
+  };
+}

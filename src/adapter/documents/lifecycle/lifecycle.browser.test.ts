@@ -1,0 +1,151 @@
+import { appStore } from "@app/state/app-store";
+import { type Drawing, frontDrawing, inTurn, isUnsaved, noteChange } from "@app/state/drawing";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { type BlobLike, countingSource } from "@quorvel/pdf/files/byteRangeSources";
+import { testDrawing } from "@quorvel/viewer/document/testDrawings";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { makeAdapter } from "../../engine";
+import type { Adapter } from "../../engine/adapter";
+import { startEngine } from "../../engine/startUp";
+
+const nothing = () => {};
+
+/** The modules around the lifecycle, as far as it asks them. */
+const neighbours = {
+  wireViewer: nothing,
+  startMarkup: nothing,
+  setSnap: nothing,
+  setLayers: nothing,
+  setTool: nothing,
+  publish: nothing,
+  endTextEdit: nothing,
+  cancelThumbMarks: nothing,
+  restoreOthers: nothing,
+  otherElements: () => [],
+  readPdfLayers: async () => null,
+  applyLayerHidden: nothing,
+} satisfies Partial<Adapter>;
+
+let adapter: Adapter;
+let host: HTMLElement;
+let plan: Uint8Array;
+beforeEach(async () => {
+  plan ??= new Uint8Array(await (await fetch("/samples/sample-plan.pdf")).arrayBuffer());
+  host = document.createElement("div");
+  host.style.cssText = "width:800px;height:600px;position:relative";
+  document.body.append(host);
+  const importPdfMarkups = vi.fn(async () => {
+    adapter.needDoc().drawing.ownMarkups = "read";
+    return 0;
+  });
+  adapter = Object.assign(makeAdapter(), neighbours, { importPdfMarkups });
+  await startEngine(adapter);
+  adapter.mount(host);
+});
+afterEach(async () => {
+  await inTurn((turn) => adapter.close(turn));
+  host.remove();
+});
+
+const open = (name = "plan.pdf", bytes = plan) => inTurn((turn) => adapter.open(bytes, name, turn));
+const show = (drawing: Drawing) => inTurn((turn) => adapter.showDrawing(drawing, turn));
+
+test("a drawing comes back as it was left, with the same store", async () => {
+  const drawing = await open();
+  expect(appStore.get().doc).toMatchObject({ phase: "ready", name: "plan.pdf" });
+  expect(drawing.pageIds).toHaveLength(appStore.get().doc.pages.length);
+  await vi.waitFor(() => expect(drawing.ownMarkups).toBe("read"));
+
+  const { store } = drawing;
+  store.add([createAnnotation("square", { page: 0, box: { x1: 0, y1: 0, x2: 90, y2: 90 }, rotation: 0 })]);
+  noteChange(drawing);
+  const markups = store.all();
+  const { viewer } = adapter.state;
+  viewer?.setZoom(1.5);
+  viewer?.goToPage(1);
+
+  const other = await open("other.pdf");
+  expect(frontDrawing()).toBe(other);
+  expect(adapter.state.doc?.drawing).toBe(other);
+  expect(appStore.get().dirty).toBe(false);
+  await show(drawing);
+  expect(frontDrawing()).toBe(drawing);
+  expect(drawing.store).toBe(store);
+  expect(store.all()).toBe(markups);
+  expect(isUnsaved(drawing)).toBe(true);
+  expect([viewer?.currentPage, viewer?.zoom, appStore.get().page]).toEqual([1, 1.5, 2]);
+  expect(adapter.importPdfMarkups).toHaveBeenCalledTimes(1);
+  await vi.waitFor(() => expect(viewer?.bitmapOf(1)?.main).toBeTruthy(), 5000);
+});
+
+test("a file that can't be opened leaves nothing in front, and the former drawing comes back", async () => {
+  const drawing = await open();
+  await expect(open("torn.pdf", new TextEncoder().encode("%PDF-1.7 torn"))).rejects.toThrow("torn.pdf could not be");
+  expect(frontDrawing()).toBeNull();
+  expect(adapter.engineHandles()).toBeNull();
+  await show(drawing);
+  expect(frontDrawing()).toBe(drawing);
+
+  adapter.unmount();
+  await expect(show(drawing)).rejects.toThrow("the drawing area is not on screen yet");
+  expect(appStore.get().doc.phase).toBe("error");
+});
+
+test("a preview becomes the drawing without leaving the screen", async () => {
+  const file = new File([plan as Uint8Array<ArrayBuffer>], "plan.pdf");
+  const preview = await inTurn((turn) => adapter.openFilePreview(file, "plan.pdf", turn));
+  const previewed = adapter.state.preview?.backend;
+  const drawing = await inTurn(async (turn) =>
+    adapter.open(await preview.bytes(), "plan.pdf", turn, { adoptPreview: true }),
+  );
+  expect(adapter.state.doc?.backend).toBe(previewed);
+  expect(drawing.disk?.bytes).toEqual(plan);
+  await expect(preview.bytes()).rejects.toThrow("the preview was closed");
+
+  const given = new AbortController();
+  given.abort();
+  const late = inTurn((turn) => adapter.open(plan, "late.pdf", turn, { signal: given.signal }));
+  await expect(late).rejects.toThrow();
+  expect(frontDrawing()).toBeNull();
+});
+
+/** 150 MB: pages that lie far apart, and then blank lines. */
+function bigDrawing(): Blob {
+  const pages = testDrawing(Array.from({ length: 60 }, () => `0 0 50 50 re f ${"%".repeat(200_000)}`));
+  const blankLines = new Uint8Array(1 << 20).fill(10);
+  return new Blob([pages as Uint8Array<ArrayBuffer>, ...Array<BlobPart>(138).fill(blankLines), endOf(pages)]);
+}
+
+function endOf(pages: Uint8Array): Uint8Array<ArrayBuffer> {
+  const text = new TextDecoder("latin1").decode(pages.subarray(-64));
+  return new TextEncoder().encode(text.slice(text.indexOf("startxref")));
+}
+
+const openBig = (file: BlobLike) =>
+  inTurn(async (turn) => {
+    await adapter.openFilePreview(file, "big.pdf", turn);
+    return adapter.openLazyFile(file, "big.pdf", turn);
+  });
+
+test("a big drawing is worked on without being read", async () => {
+  const counting = countingSource(bigDrawing());
+  const drawing = await openBig(counting.src);
+  expect(frontDrawing()).toBe(drawing);
+  expect([drawing?.bytes, adapter.documentFile(), drawing?.pageIds.length]).toEqual([null, counting.src, 60]);
+  await inTurn((turn) => adapter.leaveDrawing(turn));
+  if (drawing) await show(drawing);
+  expect(frontDrawing()).toBe(drawing);
+  expect(counting.read).toBeLessThan(4_000_000);
+});
+
+test("a file that is taken away while it opens is told of", async () => {
+  const whole = bigDrawing();
+  let reads = 0;
+  const slice = (start: number, end: number) => {
+    reads++;
+    if (reads < 4) return whole.slice(start, end);
+    return { size: end - start, arrayBuffer: () => Promise.reject(new Error("gone")) };
+  };
+  await expect(openBig({ size: whole.size, slice })).rejects.toThrow("big.pdf can't be read any more.");
+  expect(adapter.state.preview).toBeNull();
+});

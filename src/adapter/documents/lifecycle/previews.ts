@@ -1,0 +1,135 @@
+import { appStore, withPageLabels } from "@app/state/app-store";
+import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
+import type { LifecycleOperations, Preview } from "@app/state/engine-access/operations/lifecycle";
+import { type BlobLike, HttpRangeReader, readerAsBlob } from "@quorvel/pdf/files/byteRangeSources";
+import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
+import { awaitFirstPaint } from "../../checks-and-waits/firstPaint";
+import type { Adapter, OpenPreview } from "../../engine/adapter";
+import type { InnerLifecycleOperations } from "../../engine/innerOperations";
+import { fileIdentityKeys, rememberPassword, trailerIdBytes } from "../protectedOpening";
+import { canBeHeld, wholeBytes } from "./fileBytes";
+import { bringToFront } from "./front";
+import { sheetRecords } from "./sheets";
+import { isReadByParts, isSignedFile, openFile } from "./shownFile";
+import { budgetFor, viewerOf } from "./viewerOf";
+
+type PreviewOperations = Pick<LifecycleOperations, "openFilePreview" | "openPreview" | "openLazyFile"> &
+  Pick<InnerLifecycleOperations, "previewLabels">;
+
+/** How long the whole file waits for the first page. */
+const FIRST_PAGE_MS = 20_000;
+const LABELS_PAUSE_MS = 250;
+const LABELS_TRIES = 40;
+
+export function previewOperations(adapter: Adapter): PreviewOperations {
+  const { state } = adapter;
+  return {
+    async openFilePreview(file, name, turn, { signal } = {}) {
+      adapter.requireEngine("core", "viewer");
+      const viewer = viewerOf(adapter);
+      await adapter.leaveDrawing(turn);
+      let password: string | null = null;
+      const onPassword = (typed: string) => {
+        password = typed;
+      };
+      const shown = await openFile(file, { name, signal, onPassword });
+      const preview: Preview = {
+        pages: sheetRecords(shown.backend),
+        async bytes() {
+          await awaitFirstPaint(viewer, FIRST_PAGE_MS);
+          const isShown = () => state.preview === opened;
+          const reading = isShown() ? wholeBytes(shown.source ?? file) : null;
+          const bytes = await reading?.catch((error) => {
+            if (isShown()) throw error;
+          });
+          if (!bytes || !isShown()) throw new Error("the preview was closed");
+          if (password !== null) rememberPassword(await fileIdentityKeys(bytes, trailerIdBytes(bytes)), password);
+          password = null;
+          return bytes;
+        },
+      };
+      const opened: OpenPreview = { ...shown, preview, file, listed: new Map(), stop: null };
+      state.preview = opened;
+      budgetFor(viewer, file.size);
+      await viewer.open(shown.backend);
+      viewer.fit("page");
+      shown.releaseRanges();
+      return preview;
+    },
+
+    async openPreview(address, name, turn, { markupCount = 0, signal } = {}) {
+      const preview = await adapter.openFilePreview(await webFile(address, signal), name, turn, { signal });
+      const opened = state.preview;
+      if (opened && markupCount > 0) opened.stop = adapter.listPreviewMarkups(opened, markupCount);
+      return preview;
+    },
+
+    async openLazyFile(file, name, turn, { beforeOpen, ...options } = {}) {
+      const opened = state.preview;
+      const isShown = () => opened !== null && state.preview === opened && opened.file === file;
+      if (!opened || !isShown() || file.size < LAZY_OPEN_MIN_BYTES || !(await staysOnDisk(file)) || !isShown())
+        return null;
+      options.signal?.throwIfAborted();
+      beforeOpen?.();
+      takePreview(adapter);
+      const pageIds = newPageIds(opened.backend.pageCount);
+      const drafts = options.draftKey ? [{ key: options.draftKey, pageIds }] : [];
+      const drawing = makeDrawing({ ...options, name, file, pageIds, drafts });
+      await bringToFront(adapter, { ...opened, drawing }, turn);
+      return drawing;
+    },
+
+    previewLabels(preview, labels) {
+      let tries = 0;
+      const label = () => {
+        if (state.preview?.preview !== preview) return;
+        const { doc } = appStore.get();
+        if (doc.phase === "preview" && doc.pages.length === labels.length)
+          appStore.set({ doc: withPageLabels(doc, labels) });
+        else if (++tries < LABELS_TRIES) setTimeout(label, LABELS_PAUSE_MS);
+      };
+      label();
+    },
+  };
+}
+
+/** Signatures are judged from the whole file, where that can be held. */
+async function staysOnDisk(file: BlobLike): Promise<boolean> {
+  try {
+    return (await isReadByParts(file)) && !(canBeHeld(file) && (await isSignedFile(file)));
+  } catch {
+    return false; // reading it whole tells why
+  }
+}
+
+/** A file of which the server gives parts. */
+async function webFile(address: string, signal?: AbortSignal): Promise<BlobLike> {
+  const response = await fetch(address, { signal });
+  void response.body?.cancel();
+  const { headers } = response;
+  const isRanged = headers.get("Accept-Ranges") === "bytes" && !headers.has("Content-Encoding");
+  const size = response.ok && isRanged ? Number(headers.get("Content-Length")) : 0;
+  if (!(size > 0)) throw new Error("the server gives no parts of the file");
+  const tag = headers.get("ETag");
+  // A server gives no part of a file that has changed since. Weak tags tell nothing of the bytes.
+  return readerAsBlob(new HttpRangeReader(address, size, tag?.startsWith('"') ? { headers: { "If-Range": tag } } : {}));
+}
+
+/** The preview stays on the screen, for the drawing that is made of it. */
+export function takePreview({ state }: Adapter): OpenPreview | null {
+  const { preview } = state;
+  state.preview = null;
+  preview?.stop?.();
+  return preview;
+}
+
+export async function closePreview(adapter: Adapter): Promise<void> {
+  const preview = takePreview(adapter);
+  if (preview) await dropPreview(adapter, preview);
+}
+
+export async function dropPreview({ state }: Adapter, { source, backend }: OpenPreview): Promise<void> {
+  source?.close();
+  if (state.viewer?.document === backend) await state.viewer.close();
+  void backend.destroy().catch((error) => console.warn("A preview didn't end well:", error));
+}

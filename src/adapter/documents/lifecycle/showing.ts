@@ -1,0 +1,75 @@
+import { appStore, showToast } from "@app/state/app-store";
+import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
+import type { LifecycleOperations, ShowOptions } from "@app/state/engine-access/operations/lifecycle";
+import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
+import type { Adapter } from "../../engine/adapter";
+import { readableBytes } from "./fileBytes";
+import { bringToFront, leaveFront } from "./front";
+import { closePreview, dropPreview, takePreview } from "./previews";
+import { openFile, type ShownFile } from "./shownFile";
+
+type ShowingOperations = Pick<LifecycleOperations, "showDrawing" | "leaveDrawing" | "open" | "close">;
+
+export function showingOperations(adapter: Adapter): ShowingOperations {
+  return {
+    async showDrawing(drawing, turn, options = {}) {
+      const { name } = drawing;
+      if (!options.adoptPreview) {
+        await adapter.leaveDrawing(turn);
+        appStore.set({ doc: { phase: "loading", name, error: null, pages: [] } });
+      }
+      try {
+        const content = drawing.bytes ?? drawing.file;
+        if (!content) throw new Error("the drawing's bytes are not held and it has no file to read");
+        const shown = await shownFile(adapter, content, name, options);
+        await bringToFront(adapter, { ...shown, drawing }, turn);
+      } catch (error) {
+        options.signal?.throwIfAborted(); // whoever gave it up shows something else
+        appStore.set({ doc: { phase: "error", name, error: (error as Error).message, pages: [] } });
+        throw error;
+      }
+    },
+
+    async open(given, name, turn, options = {}) {
+      const { signal, draftKey, adoptPreview } = options;
+      const { viewer } = adapter.state;
+      const previewed = adoptPreview ? viewer : null;
+      const page = options.page ?? (previewed ? previewed.currentPage + 1 : 1);
+      const zoom = options.zoom ?? previewed?.zoom;
+      if (!adoptPreview) await adapter.leaveDrawing(turn);
+      const { isCutOff, ...file } = await readableBytes(given, name, signal);
+      const shown = await shownFile(adapter, file.bytes, name, options);
+      const pageIds = newPageIds(shown.backend.pageCount);
+      const drafts = draftKey ? [{ key: draftKey, pageIds }] : [];
+      const drawing = makeDrawing({ ...options, ...file, name, page, zoom, pageIds, drafts });
+      await bringToFront(adapter, { ...shown, drawing }, turn);
+      if (isCutOff) showToast(`The end of ${name} is missing. Sheets may be lost or incomplete.`, "error");
+      return drawing;
+    },
+
+    async leaveDrawing(turn) {
+      await leaveFront(adapter, turn);
+      await closePreview(adapter);
+    },
+    close: (turn) => adapter.leaveDrawing(turn),
+  };
+}
+
+/** The preview's own, where that shows the same and is to be kept. */
+async function shownFile(
+  adapter: Adapter,
+  content: Uint8Array | BlobLike,
+  name: string,
+  { signal, adoptPreview }: ShowOptions,
+): Promise<ShownFile> {
+  adapter.requireEngine("core", "viewer");
+  if (!adapter.state.host) throw new Error("the drawing area is not on screen yet");
+  const preview = adoptPreview ? takePreview(adapter) : null;
+  if (preview) {
+    const isSame = content instanceof Uint8Array ? await preview.backend.adoptBytes(content) : content === preview.file;
+    if (isSame && !signal?.aborted) return preview;
+    await dropPreview(adapter, preview);
+    signal?.throwIfAborted();
+  }
+  return openFile(content, { name, signal });
+}

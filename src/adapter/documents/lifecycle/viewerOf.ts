@@ -1,0 +1,27 @@
+import { deviceMemoryBudget, viewerBudgets } from "@quorvel/viewer/rendering/memoryBudget";
+import { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import type { Adapter } from "../../engine/adapter";
+import { attachPinchZoom } from "../../viewer-support/pinchZoom";
+
+/** The desktop window holds the files themselves, too. */
+const DESKTOP_BITMAP_CACHE_BYTES = 33_554_432;
+
+/** The one viewer, made with the first drawing and kept for the page's life. */
+export function viewerOf(adapter: Adapter): PdfViewer {
+  const { state } = adapter;
+  if (!state.host) throw new Error("the drawing area is not on screen yet");
+  if (state.viewer) return state.viewer;
+  const viewer = new PdfViewer(state.host, { mode: "continuous", margin: 4 });
+  viewer.setTouchAction("none");
+  attachPinchZoom(viewer);
+  state.viewer = viewer;
+  adapter.wireViewer(viewer);
+  return viewer;
+}
+
+/** Shares out the memory for a file of this size. Gives how many pages keep their text. */
+export function budgetFor(viewer: PdfViewer, fileSize: number): number {
+  const { bitmapBytes, textPages } = viewerBudgets(deviceMemoryBudget(), fileSize);
+  viewer.setCacheBytes(window.quorvelDesktop ? Math.min(bitmapBytes, DESKTOP_BITMAP_CACHE_BYTES) : bitmapBytes);
+  return textPages;
+}

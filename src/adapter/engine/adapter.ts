@@ -1,0 +1,76 @@
+import type { ToolStyle } from "@app/model/saved-tools";
+import type { ToolKind } from "@app/model/tool-registry";
+import type { MarkupLayer, SnapModes, VersionTracker } from "@app/state/app-store";
+import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
+import type { BackgroundWork } from "@app/state/engine-access/operations/engine";
+import type { Preview } from "@app/state/engine-access/operations/lifecycle";
+import type { NewMarkupOptions } from "@app/state/engine-access/operations/tools";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
+import type { ToolSnapHit } from "@quorvel/tools/drawing/base";
+import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import type { ShownFile } from "../documents/lifecycle/shownFile";
+import type { InnerOperations } from "./innerOperations";
+import type { OpenDrawing } from "./openDrawing";
+
+/**
+ * What every module of the adapter gets: all operations, by which the modules reach each other, and the one record of
+ * what the adapter knows. A test hands in a record with the few members that its module uses.
+ */
+export interface Adapter extends MarkupAdapter, InnerOperations {
+  readonly state: AdapterState;
+}
+
+/** What belongs to no drawing. Facts about one stand on its `Drawing`, or on the `OpenDrawing` while it is in front. */
+export interface AdapterState {
+  /** The element of the page that drawings are shown in. */
+  host: HTMLElement | null;
+  /** Made with the first drawing and kept for the page's life. */
+  viewer: PdfViewer | null;
+  /** The drawing in front. */
+  doc: OpenDrawing | null;
+  preview: OpenPreview | null;
+  /** Tells whether bytes are still those of the drawing in front. */
+  readonly versions: VersionTracker;
+
+  toolId: ToolKind;
+  toolStyle: ToolStyle;
+  toolOptions: NewMarkupOptions;
+  /** The measuring tool has to be made anew once its draft has ended. */
+  isToolStale: boolean;
+  /** The last polygon, polyline or arc that the person finished. */
+  finishedShape: string | null;
+  snap: SnapModes;
+  lastSnap: ToolSnapHit | null;
+  /** The last press that the markup tools used, and when. */
+  lastHandledKey: { readonly key: string; readonly time: number } | null;
+
+  /** Changes are being gathered into one step of the history. */
+  isOneHistoryStep: boolean;
+  /** Work that runs behind the adapter; saves wait for it. */
+  readonly background: Map<Promise<void>, BackgroundWork>;
+
+  layers: readonly MarkupLayer[];
+  clipboard: CopiedMarkups | null;
+  /** The status changes made since the page started, by `statusHistoryKey`: rows tell them from older ones. */
+  readonly recordedHistory: Set<string>;
+}
+
+/** A file that is shown by ranges before it is open. */
+export interface OpenPreview extends ShownFile {
+  readonly preview: Preview;
+  /** What it reads: a big one can become the drawing. */
+  readonly file: BlobLike;
+  /** The markups read so far, by id. */
+  listed: ReadonlyMap<string, Annotation>;
+  /** Stops listing them. */
+  stop: (() => void) | null;
+}
+
+export interface CopiedMarkups {
+  readonly xfdf: string;
+  /** Of the first one. */
+  readonly page: PageIndex;
+  readonly ids: readonly string[];
+}

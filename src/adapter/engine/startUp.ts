@@ -1,0 +1,17 @@
+import { appStore } from "@app/state/app-store";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
+import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
+import { setTextMeasurer } from "@quorvel/fonts/measuring/text-width";
+import { setImageAreaBudgeting } from "@quorvel/viewer/document/page-render";
+import { canvasTextMeasurer } from "@quorvel/viewer/painting";
+import { checkEngineParts } from "./engineParts";
+import { startSpareWorker } from "./spareWorker";
+
+/** Starts the engine, once: from then on commands reach the adapter, and the interface knows which parts are there. */
+export async function startEngine(adapter: MarkupAdapter): Promise<void> {
+  setCurrentAdapter(adapter);
+  if (typeof document !== "undefined") setTextMeasurer(canvasTextMeasurer());
+  appStore.set({ engine: { checked: true, parts: checkEngineParts() } });
+  setImageAreaBudgeting();
+  await startSpareWorker();
+}

@@ -1,0 +1,58 @@
+import type { ToolKind } from "@app/model/tool-registry";
+import type { Takeoff } from "@app/state/engine-access/operations/takeoff";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists";
+import type { PlacedLabel } from "@quorvel/annotations/measuring/labels/placement";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { MarkupPatch } from "@quorvel/annotations/model/operations";
+import type { Point } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { MeasureSettings, Scale } from "@quorvel/measure/scales";
+import type { LabelDisplay, Tool } from "@quorvel/tools/drawing/base";
+import type { DrawStyle } from "@quorvel/tools/drawing/defaults";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+
+export interface MeasuringToolParts {
+  readonly style: DrawStyle;
+  readonly settings: MeasureSettings;
+  /** The group of new count markers. */
+  readonly countGroup: string;
+  readonly display: LabelDisplay;
+}
+
+/** The measurements of a page as its thumbnail shows them. */
+export interface ThumbnailMeasures {
+  readonly ops: readonly DrawingItem[];
+  /** How many labels are shown in full. */
+  readonly labels: number;
+  readonly markers: number;
+  /** Of the numbered markers. */
+  readonly numbers: readonly number[];
+  readonly placed: readonly PlacedLabel[];
+}
+
+/** Makes the measuring tools of a drawing, and places, draws and moves the labels of its measurements. */
+export interface TakeoffController extends Takeoff {
+  makeTool(kind: ToolKind, parts: MeasuringToolParts): Tool;
+  /** The scale that holds where the markup lies. */
+  scaleFor(markup: Annotation, fallback: Scale): Scale;
+  anyViewportScale(page: PageIndex): Scale | null;
+  publishViewports(): void;
+  redraw(): void;
+
+  overlay(page: PageIndex, unitsPerPixel: number): readonly DrawingItem[];
+  /** The markups as their labels leave them: broken round a label, or with a turned one. */
+  withGaps(page: PageIndex, unitsPerPixel: number | undefined, markups: readonly Annotation[]): readonly Annotation[];
+  /** The same text while `withGaps` gives the same. */
+  gapSignature(page: PageIndex, unitsPerPixel: number | undefined, markups: readonly Annotation[]): string;
+  thumbnailOps(page: PageIndex, unitsPerPixel: number): ThumbnailMeasures;
+
+  /** The corners of a measurement's label. */
+  areaLabelRing(markup: Annotation): readonly Point[] | null;
+  lineLabelRing(markup: Annotation, zoom: number): readonly Point[] | null;
+  captionSnapOnCreate(markup: Annotation): MarkupPatch | null;
+
+  /** True when the event moved, chose or reset a label. */
+  pointer(pointer: ViewerPointer): boolean;
+  doubleClick(pointer: ViewerPointer): boolean;
+  dispose(): void;
+}

@@ -1,0 +1,79 @@
+import { browserStorage } from "@app/state/browserStorage";
+import { IndexedDbStore } from "./indexedDbStore";
+import { listDraft, localDraftKeys, readLocalDraft, removeLocalDraft, writeLocalDraft } from "./localDrafts";
+import { MemoryDurableStore } from "./memoryStore";
+import type { DraftRecord, DurableStore, JournalRecord } from "./records";
+
+export interface StoredDrafts {
+  readonly draft: DraftRecord | null;
+  readonly journal: readonly JournalRecord[];
+}
+
+/**
+ * Drafts and their journals in the browser's database, and drafts in its local storage where that fails. Everything
+ * fails with an error that says why.
+ */
+export class DraftStorage {
+  readonly durable: Promise<DurableStore>;
+
+  constructor(
+    durable: DurableStore | Promise<DurableStore>,
+    private readonly local: Storage | null = null,
+  ) {
+    this.durable = Promise.resolve(durable);
+  }
+
+  async appendJournal(key: string, records: readonly JournalRecord[]): Promise<void> {
+    await (await this.durable).appendJournal(key, records);
+  }
+
+  async keep(key: string, record: DraftRecord): Promise<void> {
+    const durable = await this.durable;
+    const isKept = await durable.putDraft(key, record).then(
+      () => !(durable instanceof MemoryDurableStore && this.local),
+      () => false,
+    );
+    if (isKept) {
+      listDraft(this.local, key);
+      return;
+    }
+    const failure = writeLocalDraft(this.local, key, record);
+    if (failure) throw new Error(failure);
+  }
+
+  async read(key: string): Promise<StoredDrafts> {
+    const local = readLocalDraft(this.local, key);
+    const durable = await this.durable;
+    const [draft, journal] = await Promise.all([durable.getDraft(key), durable.readJournal(key)]);
+    return { draft: draft && local && local.at > draft.at ? local : (draft ?? local), journal };
+  }
+
+  async drop(key: string): Promise<void> {
+    removeLocalDraft(this.local, key);
+    await (await this.durable).dropDraft(key);
+  }
+
+  /** Keys that start like this and have drafts. */
+  async keys(start: string): Promise<ReadonlySet<string>> {
+    const stored = await (await this.durable).keysWithDrafts(start);
+    const local = localDraftKeys(this.local).filter((key) => key.startsWith(start) && readLocalDraft(this.local, key));
+    return new Set([...stored, ...local]);
+  }
+}
+
+let storage: DraftStorage | null = null;
+
+/** The page's own, made on first use. */
+export function draftStorage(): DraftStorage {
+  storage ??= new DraftStorage(openDurableStore(), browserStorage());
+  return storage;
+}
+
+async function openDurableStore(): Promise<DurableStore> {
+  if (!("indexedDB" in globalThis)) return new MemoryDurableStore();
+  const store = new IndexedDbStore(indexedDB);
+  return store.open().then(
+    () => store,
+    () => new MemoryDurableStore(),
+  );
+}

@@ -1,0 +1,103 @@
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements";
+import { serializeXml, type XmlElement } from "@quorvel/core/xml/guardedXml";
+import type { StoredDrafts } from "./draftStorage";
+import type { PageWay } from "./pageWays";
+import { replayJournal } from "./records";
+
+const NO_MARKUPS = "<annots/>";
+
+/** Writes markups for drafts. Each is written once, since the whole draft follows a moment after every change. */
+export class DraftTexts {
+  readonly #texts = new WeakMap<Annotation, { readonly page: number; readonly text: string }>();
+
+  /** One markup by itself; null when its page isn't in the file that the draft lies over. */
+  one(markup: Annotation, way: PageWay): string | null {
+    const text = this.#textOf(markup, way);
+    return text && documentOf([text], []);
+  }
+
+  /** `pause` is awaited after each markup. */
+  async all(
+    markups: readonly Annotation[],
+    beside: readonly XmlElement[],
+    way: PageWay,
+    pause: () => Promise<void> | void,
+  ): Promise<string> {
+    const texts: string[] = [];
+    for (const markup of markups) {
+      const text = this.#textOf(markup, way);
+      if (text) texts.push(text);
+      const pausing = pause();
+      if (pausing) await pausing;
+    }
+    return documentOf(texts, beside);
+  }
+
+  #textOf(markup: Annotation, way: PageWay): string | null {
+    const page = way(markup.page);
+    if (page < 0) return null;
+    const known = this.#texts.get(markup);
+    if (known?.page === page) return known.text;
+    const text = markupText(page === markup.page ? markup : { ...markup, page });
+    this.#texts.set(markup, { page, text });
+    return text;
+  }
+}
+
+function markupText(markup: Annotation): string {
+  return serializeXml(writeXfdfElement(markup));
+}
+
+function documentOf(markupTexts: readonly string[], beside: readonly XmlElement[]): string {
+  const [before, ...after] = writeXfdf([], { other: beside }).split(NO_MARKUPS);
+  return `${before}<annots>${markupTexts.join("")}</annots>${after.join(NO_MARKUPS)}`;
+}
+
+export function isSameMarkup(a: Annotation, b: Annotation): boolean {
+  return a === b || markupText(a) === markupText(b);
+}
+
+/** What drafts tell of a drawing. Pages count as in the file that they lie over. */
+export interface KeptWork {
+  readonly name: string;
+  /** The time of the last change, in ms since 1970. */
+  readonly at: number;
+  readonly lastSeq: number;
+  /** By id; from back to front when the draft is whole. */
+  readonly markups: ReadonlyMap<string, Annotation>;
+  readonly gone: ReadonlySet<string>;
+  /** Null when there is only a journal, which tells of changed markups alone. */
+  readonly whole: { readonly beside: readonly XmlElement[]; readonly withoutPages: ReadonlySet<number> } | null;
+  /** The id of the drawing's kept copy. */
+  readonly file: string | null;
+}
+
+/** Null when there are none. Fails with an `XmlError` for a draft that can't be read. */
+export function readKeptWork({ draft, journal }: StoredDrafts): KeptWork | null {
+  if (!draft && journal.length === 0) return null;
+  const { annotations, other } = draft ? readXfdf(draft.xfdf) : { annotations: [], other: [] };
+  const markups = new Map(annotations.map((markup) => [markup.id, markup]));
+  const gone = new Set(draft?.gone);
+  const { sets, removed } = replayJournal(journal, draft ? (draft.seq ?? draft.at) : 0);
+  for (const { id, xfdf } of sets) {
+    const [markup] = readXfdf(xfdf).annotations;
+    if (markup) markups.set(id, markup);
+    gone.delete(id);
+  }
+  for (const id of removed) {
+    markups.delete(id);
+    gone.add(id);
+  }
+  const lastSeq = Math.max(draft?.seq ?? 0, ...journal.slice(-1).map(({ seq }) => seq));
+  return {
+    name: draft?.name ?? "",
+    at: Math.max(draft?.at ?? 0, sets.length + removed.length > 0 ? lastSeq : 0),
+    lastSeq,
+    markups,
+    gone,
+    whole: draft && { beside: other, withoutPages: new Set(draft.withoutPages) },
+    file: draft?.file ?? null,
+  };
+}

@@ -1,0 +1,16 @@
+export { DraftStorage, draftStorage, type StoredDrafts } from "./draftStorage";
+export { DraftTexts, isSameMarkup, type KeptWork, readKeptWork } from "./draftTexts";
+export {
+  forgetKeptFile,
+  keepCopyOf,
+  keepDrawingCopy,
+  keepNoteText,
+  listKeptFiles,
+  openKeptFile,
+  wasOpenedFromCopy,
+} from "./keptFiles";
+export { draftKey, type FileParts, keptFileId } from "./keys";
+export { draftNames } from "./localDrafts";
+export { MemoryDurableStore } from "./memoryStore";
+export { isSameBeside, mergedBeside, movedBeside, type PageWay, pageWay } from "./pageWays";
+export type { DraftRecord, DurableStore, JournalRecord, KeptFileMeta } from "./records";

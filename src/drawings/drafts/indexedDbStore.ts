@@ -1,0 +1,144 @@
+import type { DraftRecord, DurableStore, JournalRecord, KeptFileMeta } from "./records";
+
+const STORES = ["journal", "drafts", "files"] as const;
+type StoreName = (typeof STORES)[number];
+/** Sorts behind every character that a key has. */
+const LAST = "\uffff";
+const SEQ_DIGITS = 16;
+
+/** A blob, or the plain bytes where the browser can't store blobs. */
+type StoredFile = { readonly meta: KeptFileMeta } & ({ readonly blob: Blob } | { readonly bytes: Uint8Array });
+
+/** Keeps everything in the browser's own database. */
+export class IndexedDbStore implements DurableStore {
+  #opening: Promise<IDBDatabase> | null = null;
+
+  constructor(
+    private readonly factory: IDBFactory,
+    private readonly name = "quorvel-durable",
+  ) {}
+
+  appendJournal(key: string, records: readonly JournalRecord[]): Promise<void> {
+    return this.#write(["journal"], ({ journal }) => {
+      for (const record of records) journal.put(record, journalKey(key, record.seq));
+    });
+  }
+
+  async readJournal(key: string): Promise<readonly JournalRecord[]> {
+    return this.#read("journal", (journal) => journal.getAll(journalOf(key)));
+  }
+
+  putDraft(key: string, record: DraftRecord): Promise<void> {
+    return this.#write(["drafts", "journal"], ({ drafts, journal }) => {
+      drafts.put(record, key);
+      journal.delete(IDBKeyRange.bound(`${key}|`, journalKey(key, record.seq ?? 0)));
+    });
+  }
+
+  async getDraft(key: string): Promise<DraftRecord | null> {
+    return (await this.#read("drafts", (drafts) => drafts.get(key))) ?? null;
+  }
+
+  dropDraft(key: string): Promise<void> {
+    return this.#write(["drafts", "journal"], ({ drafts, journal }) => {
+      drafts.delete(key);
+      journal.delete(journalOf(key));
+    });
+  }
+
+  async keysWithDrafts(start: string): Promise<ReadonlySet<string>> {
+    const range = IDBKeyRange.bound(start, start + LAST);
+    const [drafts, journal] = await Promise.all(
+      (["drafts", "journal"] as const).map((name) => this.#read(name, (store) => store.getAllKeys(range))),
+    );
+    return new Set([...drafts.map(String), ...journal.map((key) => String(key).slice(0, -SEQ_DIGITS - 1))]);
+  }
+
+  async putFile(meta: KeptFileMeta, bytes: Uint8Array): Promise<void> {
+    const put = (file: StoredFile) => this.#write(["files"], ({ files }) => void files.put(file, meta.id), "default");
+    try {
+      await put({ meta, blob: new Blob([bytes as Uint8Array<ArrayBuffer>], { type: "application/pdf" }) });
+    } catch (error) {
+      if (error instanceof Error && error.name === "QuotaExceededError") throw error;
+      await put({ meta, bytes });
+    }
+  }
+
+  async getFile(id: string): Promise<{ readonly meta: KeptFileMeta; readonly bytes: Uint8Array } | null> {
+    const file: StoredFile | undefined = await this.#read("files", (files) => files.get(id));
+    if (!file) return null;
+    return { meta: file.meta, bytes: "blob" in file ? new Uint8Array(await file.blob.arrayBuffer()) : file.bytes };
+  }
+
+  async listFiles(): Promise<readonly KeptFileMeta[]> {
+    const files: StoredFile[] = await this.#read("files", (store) => store.getAll());
+    return files.map(({ meta }) => meta);
+  }
+
+  deleteFile(id: string): Promise<void> {
+    return this.#write(["files"], ({ files }) => files.delete(id));
+  }
+
+  async #read<Result>(name: StoreName, ask: (store: IDBObjectStore) => IDBRequest<Result>): Promise<Result> {
+    const database = await this.open();
+    return new Promise((resolve, reject) => {
+      const request = ask(database.transaction(name).objectStore(name));
+      request.onsuccess = () => resolve(request.result);
+      request.onerror = () => reject(request.error ?? new Error("indexedDB read failed"));
+    });
+  }
+
+  /** Done once it is on the disk: "strict" has the browser wait for that. */
+  async #write(
+    names: readonly StoreName[],
+    change: (stores: Record<StoreName, IDBObjectStore>) => void,
+    durability: IDBTransactionDurability = "strict",
+  ): Promise<void> {
+    const database = await this.open();
+    return new Promise((resolve, reject) => {
+      const transaction = database.transaction(names, "readwrite", { durability });
+      transaction.oncomplete = () => resolve();
+      transaction.onerror = () => reject(transaction.error ?? new Error("indexedDB write failed"));
+      transaction.onabort = () => reject(transaction.error ?? new Error("indexedDB write aborted"));
+      change(Object.fromEntries(names.map((name) => [name, transaction.objectStore(name)])) as never);
+      transaction.commit(); // now, so that it also goes through when the page is closing
+    });
+  }
+
+  /** Tried again after a failure. */
+  open(): Promise<IDBDatabase> {
+    this.#opening ??= this.#request().catch((error) => {
+      this.#opening = null;
+      throw error;
+    });
+    return this.#opening;
+  }
+
+  #request(): Promise<IDBDatabase> {
+    return new Promise((resolve, reject) => {
+      const request = this.factory.open(this.name, 1);
+      request.onupgradeneeded = () => {
+        for (const name of STORES) request.result.createObjectStore(name);
+      };
+      request.onerror = () => reject(request.error ?? new Error("indexedDB blocked"));
+      request.onblocked = () => reject(new Error("indexedDB blocked"));
+      request.onsuccess = () => {
+        const database = request.result;
+        // The browser closes it when its storage is cleared, for one.
+        database.onclose = () => {
+          this.#opening = null;
+        };
+        resolve(database);
+      };
+    });
+  }
+}
+
+/** The zeros make a journal sort by its numbers. */
+function journalKey(key: string, seq: number): string {
+  return `${key}|${String(seq).padStart(SEQ_DIGITS, "0")}`;
+}
+
+function journalOf(key: string): IDBKeyRange {
+  return IDBKeyRange.bound(`${key}|`, `${key}|${LAST}`);
+}

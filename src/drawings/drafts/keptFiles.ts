@@ -1,0 +1,128 @@
+import { browserStorage } from "@app/state/browserStorage";
+import { pageActions } from "@app/state/engine-access/pageActions";
+import { draftStorage } from "./draftStorage";
+import { draftKey, keptFileId } from "./keys";
+import { localDraftKeys, readLocalDraft } from "./localDrafts";
+import type { DurableStore, KeptFileMeta } from "./records";
+
+const MIB = 1024 * 1024;
+/** Drawings of this size are read from the disk part by part, and never copied. */
+const READ_BY_PARTS_FROM = 128 * MIB;
+
+export type NotKeptReason = "lazy" | "too-big" | "full" | "unavailable";
+
+export type KeptCopy = { readonly dropped: readonly string[] } & (
+  | { readonly kept: true }
+  | { readonly kept: false; readonly reason: NotKeptReason }
+);
+
+export interface KeepCopyOptions {
+  readonly maxBytes?: number;
+  readonly maxFiles?: number;
+  readonly estimate?: StorageEstimate | null;
+}
+
+/** Keeps a copy of a drawing, in the place of the oldest ones if need be. `dropped` are the ids of those. */
+export async function keepDrawingCopy(
+  store: DurableStore,
+  id: string,
+  name: string,
+  bytes: Uint8Array,
+  { maxBytes = 150 * MIB, maxFiles = 3, estimate }: KeepCopyOptions = {},
+): Promise<KeptCopy> {
+  const dropped: string[] = [];
+  const refuse = (reason: NotKeptReason): KeptCopy => ({ kept: false, reason, dropped });
+  if (bytes.length >= READ_BY_PARTS_FROM) return refuse("lazy");
+  if (bytes.length > maxBytes) return refuse("too-big");
+  const meta: KeptFileMeta = { id, name, size: bytes.length, at: Date.now() };
+  try {
+    const free = estimate?.quota === undefined ? Number.POSITIVE_INFINITY : estimate.quota - (estimate.usage ?? 0);
+    const others = (await store.listFiles()).filter((other) => other.id !== id).sort((a, b) => a.at - b.at);
+    const tooMany = Math.max(0, others.length + 1 - maxFiles);
+    const leaving = others.splice(0, tooMany + (bytes.length > free / 2 ? 1 : 0));
+    // Nothing is deleted for a copy that doesn't fit even then.
+    if (bytes.length > free + leaving.reduce((sum, { size }) => sum + size, 0)) return refuse("full");
+    const drop = async (other: KeptFileMeta) => {
+      await store.deleteFile(other.id);
+      dropped.push(other.id);
+    };
+    for (const other of leaving) await drop(other);
+    if (await isPut(store, meta, bytes)) return { kept: true, dropped };
+    const [oldest] = others;
+    if (!oldest) return refuse("full");
+    await drop(oldest);
+    return (await isPut(store, meta, bytes)) ? { kept: true, dropped } : refuse("full");
+  } catch {
+    return refuse("unavailable");
+  }
+}
+
+function isPut(store: DurableStore, meta: KeptFileMeta, bytes: Uint8Array): Promise<boolean> {
+  return store.putFile(meta, bytes).then(
+    () => true,
+    () => false,
+  );
+}
+
+export function keepNoteText(reason: NotKeptReason): string {
+  const cause: Record<NotKeptReason, string> = {
+    "too-big": "This drawing is too big to keep in the browser, so",
+    lazy: "This is a large file read from your disk, so it is not copied:",
+    full: "This browser has no room to keep the drawing, so",
+    unavailable: "This browser cannot keep the drawing, so",
+  };
+  return `${cause[reason]} pick the same file again to get your markups back.`;
+}
+
+/** Keeps a copy of this file and gives its id, or else why there is none. */
+export async function keepCopyOf(name: string, bytes: Uint8Array): Promise<{ id: string } | { note: string }> {
+  const manager = globalThis.navigator?.storage;
+  const estimate = await manager?.estimate?.().catch(() => null);
+  await manager?.persist?.().catch(() => false); // a browser that refuses keeps it all the same, as long as it has room
+  const id = keptFileId(bytes);
+  const copy = await keepDrawingCopy(await draftStorage().durable, id, name, bytes, { estimate });
+  return copy.kept ? { id } : { note: keepNoteText(copy.reason) };
+}
+
+/** The newest first; none when the browser's storage fails. */
+export async function listKeptFiles(): Promise<readonly KeptFileMeta[]> {
+  const durable = await draftStorage().durable;
+  const files = await durable.listFiles().catch(() => []);
+  return files.toSorted((a, b) => b.at - a.at);
+}
+
+/** Keys of drawings that are being opened from their kept copy: the person wants what was drawn on them. */
+const openedFromCopy = new Set<string>();
+
+export async function openKeptFile(id: string): Promise<void> {
+  const file = await (await draftStorage().durable).getFile(id);
+  if (!file) throw new Error("The kept drawing is no longer in this browser.");
+  const { name } = file.meta;
+  const key = draftKey(name, [file.bytes]);
+  openedFromCopy.add(key);
+  try {
+    await pageActions().openBytes(file.bytes, name);
+  } catch (error) {
+    openedFromCopy.delete(key);
+    throw error;
+  }
+}
+
+/** Asked once, when the drawing with these drafts has been opened. */
+export function wasOpenedFromCopy(key: string): boolean {
+  const mark = [...openedFromCopy].find((start) => key.startsWith(start));
+  return mark !== undefined && openedFromCopy.delete(mark);
+}
+
+/** Deletes the copy with all drafts that came with it. What can't be deleted is only left over. */
+export async function forgetKeptFile(id: string): Promise<void> {
+  const storage = draftStorage();
+  const durable = await storage.durable;
+  const local = browserStorage();
+  await durable.deleteFile(id).catch(() => {});
+  const stored = await durable.keysWithDrafts("").catch(() => []);
+  for (const key of new Set([...stored, ...localDraftKeys(local)])) {
+    const draft = readLocalDraft(local, key) ?? (await durable.getDraft(key).catch(() => null));
+    if (draft?.file === id) await storage.drop(key).catch(() => {});
+  }
+}

@@ -1,0 +1,106 @@
+import { isPlainObject } from "@quorvel/core/plainObject";
+import { nameInKey } from "./keys";
+import type { DraftRecord } from "./records";
+
+const DRAFT_PREFIX = "quorvel-markup.draft.";
+const LIST_KEY = "quorvel-markup.drafts";
+const MAX_DRAFTS = 12;
+const MAX_XFDF = 3_000_000;
+
+const FULL = "browser storage is full or blocked";
+
+type LocalStorage = Pick<Storage, "getItem" | "setItem" | "removeItem">;
+
+/** Null for a draft that is missing or can't be read. */
+export function readLocalDraft(storage: LocalStorage | null, key: string): DraftRecord | null {
+  try {
+    const stored: unknown = JSON.parse(storage?.getItem(DRAFT_PREFIX + key) ?? "null");
+    if (!isPlainObject(stored)) return null;
+    const { name, xfdf, at, seq, file, gone, withoutPages } = stored;
+    if (typeof name !== "string" || typeof xfdf !== "string" || typeof at !== "number") return null;
+    return {
+      ...{ name, xfdf, at },
+      ...(typeof seq === "number" && { seq }),
+      ...(typeof file === "string" && { file }),
+      ...(Array.isArray(gone) && { gone: gone.filter((id) => typeof id === "string") }),
+      ...(Array.isArray(withoutPages) && { withoutPages: withoutPages.filter((page) => typeof page === "number") }),
+    };
+  } catch {
+    return null;
+  }
+}
+
+/** Makes room by dropping the oldest drafts. Gives a sentence's end when it fails: why the draft isn't kept. */
+export function writeLocalDraft(storage: LocalStorage | null, key: string, record: DraftRecord): string | null {
+  if (!storage) return "this browser does not allow saving";
+  if (record.xfdf.length > MAX_XFDF) return "too many markups to keep in the browser; download the PDF";
+  const others = localDraftKeys(storage).filter((other) => other !== key);
+  const text = JSON.stringify(record);
+  while (!isWritten(storage, DRAFT_PREFIX + key, text)) {
+    const oldest = others.pop();
+    if (oldest === undefined) return FULL;
+    removeItem(storage, DRAFT_PREFIX + oldest);
+    writeList(storage, others);
+  }
+  listDraft(storage, key);
+  return null;
+}
+
+/** The most recently written first. */
+export function localDraftKeys(storage: LocalStorage | null): string[] {
+  try {
+    const list: unknown = JSON.parse(storage?.getItem(LIST_KEY) ?? "[]");
+    return Array.isArray(list) ? list.filter((key) => typeof key === "string") : [];
+  } catch {
+    return [];
+  }
+}
+
+/** Notes that there are drafts under this key, wherever they are kept. */
+export function listDraft(storage: LocalStorage | null, key: string): void {
+  if (!storage) return;
+  const before = localDraftKeys(storage);
+  if (before[0] === key) return;
+  const keys = [key, ...before.filter((other) => other !== key)];
+  for (const old of keys.slice(MAX_DRAFTS)) removeItem(storage, DRAFT_PREFIX + old);
+  writeList(storage, keys.slice(0, MAX_DRAFTS));
+}
+
+export function removeLocalDraft(storage: LocalStorage | null, key: string): void {
+  if (!storage) return;
+  removeItem(storage, DRAFT_PREFIX + key);
+  const keys = localDraftKeys(storage);
+  if (keys.includes(key)) {
+    writeList(
+      storage,
+      keys.filter((other) => other !== key),
+    );
+  }
+}
+
+/** The first 120 characters of the names of drawings with drafts. */
+export function draftNames(storage: LocalStorage | null): ReadonlySet<string> {
+  return new Set(localDraftKeys(storage).map(nameInKey));
+}
+
+/** The list only tells which drafts there are: one that it lacks is found all the same when its drawing is opened. */
+function writeList(storage: LocalStorage, keys: readonly string[]): void {
+  isWritten(storage, LIST_KEY, JSON.stringify(keys));
+}
+
+function isWritten(storage: LocalStorage, key: string, text: string): boolean {
+  try {
+    storage.setItem(key, text);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+function removeItem(storage: LocalStorage, key: string): void {
+  try {
+    storage.removeItem(key);
+  } catch {
+    // Storage that the browser has blocked meanwhile gives nothing back either.
+  }
+}

@@ -1,0 +1,83 @@
+import { isPlainObject } from "@quorvel/core/plainObject";
+import { makeElement, textOf, type XmlElement } from "@quorvel/core/xml/guardedXml";
+
+/** Where a page of one file stands in another one, both counted from 0; -1 where it isn't there. */
+export type PageWay = (page: number) => number;
+
+export function pageWay(from: readonly string[], to: readonly string[]): PageWay {
+  if (from === to) return (page) => page;
+  const places = new Map(to.map((id, page) => [id, page]));
+  return (page) => places.get(from[page]) ?? -1;
+}
+
+/** What a drawing holds beside its markups as lists of entries, with the members that name pages and their first page. */
+const PAGED_ELEMENTS: ReadonlyMap<string, { readonly members: readonly string[]; readonly first: 0 | 1 }> = new Map([
+  ["quorvel-page-scales", { members: ["page"], first: 1 }],
+  ["quorvel-viewports", { members: ["page"], first: 0 }],
+  ["quorvel-matchlines", { members: ["from", "to"], first: 1 }],
+]);
+
+type Entry = { readonly [member: string]: unknown };
+
+/** Moves what belongs to pages along with them, and drops what belongs to a page that isn't there. */
+export function movedBeside(elements: readonly XmlElement[], way: PageWay): XmlElement[] {
+  return elements.map((element) => {
+    const paged = PAGED_ELEMENTS.get(element.name);
+    const entries = paged && entriesOf(element);
+    if (!entries) return element;
+    const { members, first } = paged;
+    const moved = entries.map((entry) => {
+      const pages = members.map((member) => way(Number(entry[member]) - first));
+      const isThere = pages.every((page) => page >= 0);
+      return isThere && { ...entry, ...Object.fromEntries(members.map((name, at) => [name, pages[at] + first])) };
+    });
+    return listElement(element.name, moved.filter(isPlainObject));
+  });
+}
+
+/**
+ * What the drawing should hold after a draft was laid over it: all that the draft has, and of the drawing's own what lies
+ * on pages that the draft tells nothing of. An empty list takes away what was deleted.
+ */
+export function mergedBeside(
+  own: readonly XmlElement[],
+  draft: readonly XmlElement[],
+  isUntold: (page: number) => boolean,
+): XmlElement[] {
+  const others = [...draft, ...own.filter(({ name }) => !draft.some((element) => element.name === name))].filter(
+    ({ name }) => !PAGED_ELEMENTS.has(name),
+  );
+  const lists = Array.from(PAGED_ELEMENTS, ([name, { members, first }]) => {
+    const [ownEntries, kept] = [own, draft].map((elements) => {
+      const element = elements.find((candidate) => candidate.name === name);
+      return (element && entriesOf(element)) ?? [];
+    });
+    const untold = ownEntries.filter((entry) => members.some((member) => isUntold(Number(entry[member]) - first)));
+    return listElement(name, [...kept, ...untold]);
+  });
+  return [...lists, ...others];
+}
+
+/** Whether both hold the same; a missing list is as good as an empty one. */
+export function isSameBeside(a: readonly XmlElement[], b: readonly XmlElement[]): boolean {
+  const texts = (elements: readonly XmlElement[]) =>
+    elements
+      .filter((element) => textOf(element) !== "[]")
+      .map((element) => `${element.name} ${textOf(element)}`)
+      .sort()
+      .join("\n");
+  return texts(a) === texts(b);
+}
+
+function entriesOf(element: XmlElement): Entry[] | null {
+  try {
+    const list: unknown = JSON.parse(textOf(element));
+    return Array.isArray(list) ? list.filter(isPlainObject) : null;
+  } catch {
+    return null;
+  }
+}
+
+function listElement(name: string, entries: readonly Entry[]): XmlElement {
+  return makeElement(name, [], [JSON.stringify(entries)]);
+}

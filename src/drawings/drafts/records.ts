@@ -1,0 +1,73 @@
+/** Markups of a drawing that its file doesn't have yet, laid over that file when it is opened again. */
+export interface DraftRecord {
+  /** The drawing's name. */
+  readonly name: string;
+  /** All markups, and what the drawing holds beside them. Pages count as in the file that the draft lies over. */
+  readonly xfdf: string;
+  /** When it was written, in ms since 1970. */
+  readonly at: number;
+  /** The last change of the journal that it holds. */
+  readonly seq?: number;
+  /** The id of the copy of the drawing that is kept with it. */
+  readonly file?: string;
+  /** The ids of markups that the drawing once held and that were deleted. */
+  readonly gone?: readonly string[];
+  /** Pages of the file that the drawing had no longer: the draft tells nothing of them. */
+  readonly withoutPages?: readonly number[];
+}
+
+/** One change of a markup since the draft was written. */
+export interface JournalRecord {
+  /** Only ever rises. */
+  readonly seq: number;
+  readonly id: string;
+  /** The markup by itself; null when it was deleted. */
+  readonly xfdf: string | null;
+}
+
+/** A copy of a drawing that the browser keeps, since it can't open the file on the disk again by itself. */
+export interface KeptFileMeta {
+  readonly id: string;
+  readonly name: string;
+  readonly size: number;
+  /** When it was kept, in ms since 1970. */
+  readonly at: number;
+}
+
+/**
+ * Where drafts, their journals and copies of drawings outlive the page. Drafts and journals stand under the key of the
+ * file that they lie over. Writes are done in the order in which they were asked for.
+ */
+export interface DurableStore {
+  appendJournal(key: string, records: readonly JournalRecord[]): Promise<void>;
+  /** In the order of their numbers. */
+  readJournal(key: string): Promise<readonly JournalRecord[]>;
+  /** Replaces the draft and, in the same step, drops what the journal had up to its `seq`. */
+  putDraft(key: string, record: DraftRecord): Promise<void>;
+  getDraft(key: string): Promise<DraftRecord | null>;
+  /** Drops the journal too. */
+  dropDraft(key: string): Promise<void>;
+  /** Keys that start like this and have a draft or a journal. */
+  keysWithDrafts(start: string): Promise<ReadonlySet<string>>;
+
+  putFile(meta: KeptFileMeta, bytes: Uint8Array): Promise<void>;
+  getFile(id: string): Promise<{ readonly meta: KeptFileMeta; readonly bytes: Uint8Array } | null>;
+  listFiles(): Promise<readonly KeptFileMeta[]>;
+  deleteFile(id: string): Promise<void>;
+}
+
+/** The last change of each markup after that number. */
+export function replayJournal(
+  records: readonly JournalRecord[],
+  after: number,
+): { readonly sets: readonly { readonly id: string; readonly xfdf: string }[]; readonly removed: readonly string[] } {
+  const last = new Map<string, string | null>();
+  for (const { seq, id, xfdf } of records.toSorted((a, b) => a.seq - b.seq)) if (seq > after) last.set(id, xfdf);
+  const sets: { id: string; xfdf: string }[] = [];
+  const removed: string[] = [];
+  for (const [id, xfdf] of last) {
+    if (xfdf === null) removed.push(id);
+    else sets.push({ id, xfdf });
+  }
+  return { sets, removed };
+}

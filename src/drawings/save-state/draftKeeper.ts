@@ -1,0 +1,462 @@
+import { showToast } from "@app/state/app-store";
+import { type DraftPlace, type Drawing, frontDrawing, isUnsaved, noteChange } from "@app/state/drawing";
+import { currentAdapter, libraryHooks, liveSessionHooks } from "@app/state/engine-access";
+import type { StoreChange } from "@quorvel/annotations/model/store";
+import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
+import type { XmlElement } from "@quorvel/core/xml/guardedXml";
+import {
+  DraftTexts,
+  draftStorage,
+  type FileParts,
+  isSameBeside,
+  type JournalRecord,
+  type KeptWork,
+  keepCopyOf,
+  mergedBeside,
+  movedBeside,
+  pageWay,
+  readKeptWork,
+  wasOpenedFromCopy,
+} from "../drafts";
+import { newDraftKey } from "./draftPlaces";
+import { markupsWithWork, putMarkups } from "./layingOver";
+import { clockTime } from "./saveBadge";
+import { type DrawingSaveState, NOTHING_TO_SAVE, saveState, saveTargetOf } from "./saveState";
+
+/** The whole draft follows once the person rests for so long. */
+const QUIET_MS = 1500;
+/** Changes that the journal can't hold have the whole draft written at once, but not more often than this. */
+const BETWEEN_DRAFTS_MS = 500;
+/** What a journal may hold before the whole draft takes its place. */
+const MAX_JOURNAL = { records: 400, characters: 1_500_000 } as const;
+const RECORD_CHARACTERS = 24;
+/** Writing a big draft gives the page a turn this often. */
+const SLICE_MS = 8;
+
+/** Numbers the changes of all journals. Times make it go on where the last run of the page ended. */
+let lastSeq = 0;
+function nextSeq(): number {
+  lastSeq = Math.max(lastSeq + 1, Date.now());
+  return lastSeq;
+}
+
+/**
+ * Keeps what is drawn on one drawing until a save has it: each change in the journal at once, and the whole draft a
+ * moment later, in every place that the drawing has for drafts.
+ */
+export class DraftKeeper {
+  #told: DrawingSaveState = NOTHING_TO_SAVE;
+  /**
+   * The place that the drawing was opened with, until its older drafts are laid over the drawing or discarded. Only the
+   * journal goes there: a whole draft would replace them.
+   */
+  #unanswered: DraftPlace | null;
+  /** What waits there, once the person was asked about it. */
+  #offer: KeptWork | null = null;
+  /** Markups that the person changed since the opening. Older drafts leave them alone. */
+  readonly #touched = new Set<string>();
+
+  #texts = new DraftTexts();
+  #journal = { records: 0, characters: 0 };
+  /** The changes told in this moment, and how many of them came from the markups and are in the journal. */
+  #changes = { noted: 0, journalled: 0 };
+  /** A live session kept the markups: the journal lacks what was drawn meanwhile. */
+  #isBehind = false;
+
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  /** Writes to the same places happen one after the other. */
+  #writing: Promise<unknown> = Promise.resolve();
+  #nextWhole: Promise<void> | null = null;
+  #wholeAt = 0;
+  #wholePages: readonly string[];
+
+  /** What the drawing held beside its markups when it was left, while that isn't on the drawing yet. */
+  #besideLeft: readonly XmlElement[] | null = null;
+  /** The copy of the file for a browser that can't open it again by itself. */
+  #copy: "none" | "asked" | { readonly id: string } = "none";
+
+  constructor(readonly drawing: Drawing) {
+    this.#unanswered = drawing.drafts[0] ?? null;
+    this.#wholePages = drawing.pageIds;
+  }
+
+  get told(): DrawingSaveState {
+    return this.#told;
+  }
+
+  get isDraftOffered(): boolean {
+    return this.#offer !== null;
+  }
+
+  tell(news: Partial<DrawingSaveState>): void {
+    this.#told = { ...this.#told, ...news };
+    if (frontDrawing() === this.drawing) saveState.set({ ...this.#told, target: saveTargetOf(this.drawing) });
+  }
+
+  // ---- What happens to the drawing
+
+  /** Gives the function that ends it. */
+  follow(): () => void {
+    this.#besideLeft = null;
+    const off = this.drawing.store.events.on("change", (change) => this.#journalChange(change));
+    this.tell({});
+    if (this.#told.state.kind === "pending") this.#schedule(QUIET_MS);
+    return off;
+  }
+
+  /** To be told of everything that leaves the drawing unsaved. */
+  noted(): void {
+    this.#tally("noted");
+    if (this.#told.state.kind !== "pending") this.tell({ state: { kind: "pending" } });
+    this.#schedule(QUIET_MS);
+    this.#keepCopy();
+  }
+
+  #journalChange({ origin, added, modified, removed }: StoreChange): void {
+    if (origin === "import" || origin === "remote") return;
+    this.#tally("journalled");
+    const markups = [...added, ...modified.map(({ after }) => after)];
+    if (this.#unanswered) for (const { id } of [...markups, ...removed]) this.#touched.add(id);
+    if (liveSessionHooks.savingOf?.(this.drawing)) {
+      this.#isBehind = true;
+      return;
+    }
+    const records = this.#journal.records + markups.length + removed.length;
+    const isFull = records > MAX_JOURNAL.records || this.#journal.characters > MAX_JOURNAL.characters;
+    if (this.#isBehind || isFull) void this.#autosave();
+    this.#journal.records = records;
+    for (const place of this.drawing.drafts) {
+      // The whole draft has these changes, too. Where it can't go, the journal goes on whatever its length.
+      if (isFull && place !== this.#unanswered) continue;
+      const way = pageWay(this.drawing.pageIds, place.pageIds);
+      const written = markups.flatMap((markup): JournalRecord[] => {
+        const xfdf = this.#texts.one(markup, way);
+        return xfdf ? [{ seq: nextSeq(), id: markup.id, xfdf }] : [];
+      });
+      const deleted = removed.map(({ id }): JournalRecord => ({ seq: nextSeq(), id, xfdf: null }));
+      this.#append(place, [...written, ...deleted]);
+    }
+  }
+
+  #append({ key }: DraftPlace, records: readonly JournalRecord[]): void {
+    for (const { id, xfdf } of records) {
+      this.#journal.characters += id.length + (xfdf?.length ?? 0) + RECORD_CHARACTERS;
+    }
+    draftStorage()
+      .appendJournal(key, records)
+      .catch(() => this.#schedule(BETWEEN_DRAFTS_MS)); // the draft has another place to go, or else tells why not
+  }
+
+  /** Other changes than those of markups aren't in the journal. Which they are shows only when all were told. */
+  #tally(what: "noted" | "journalled"): void {
+    const { noted, journalled } = this.#changes;
+    if (noted + journalled === 0) {
+      queueMicrotask(() => {
+        const told = this.#changes;
+        this.#changes = { noted: 0, journalled: 0 };
+        if (told.noted > told.journalled) this.#keepSoon();
+      });
+    }
+    this.#changes[what]++;
+  }
+
+  #keepSoon(): void {
+    const wait = this.#wholeAt + BETWEEN_DRAFTS_MS - Date.now();
+    if (wait <= 0 || this.drawing.pageIds !== this.#wholePages) void this.#autosave();
+    else this.#schedule(wait);
+  }
+
+  #schedule(milliseconds: number): void {
+    clearTimeout(this.#timer);
+    this.#timer = setTimeout(() => void this.#autosave(), milliseconds);
+  }
+
+  // ---- Writing drafts
+
+  /** The drawing is being left: writes what is due, and what the engine alone knows of it while it still does. */
+  leave(): void {
+    clearTimeout(this.#timer);
+    this.#besideLeft = besideOf(this.drawing);
+    const isPending = this.#told.state.kind === "pending";
+    // The library gets the drawing when it is in front again: until then it stays pending.
+    if (isPending && saveTargetOf(this.drawing) === "library") void this.keepWhole().catch(() => {});
+    else if (isPending) void this.#keep();
+    void this.#inOrder(async () => {
+      if (frontDrawing() !== this.drawing) this.#texts = new DraftTexts(); // of no use while nobody draws
+    });
+  }
+
+  /** The page may be closing. */
+  hide(): void {
+    if (this.#told.state.kind === "pending") void this.#autosave();
+  }
+
+  async #autosave(): Promise<void> {
+    clearTimeout(this.#timer);
+    if (saveTargetOf(this.drawing) !== "library") await this.#keep();
+    else if (this.drawing.writing) this.#schedule(QUIET_MS);
+    else await this.#keep(libraryHooks.saveBack);
+  }
+
+  /** Never fails: the badge tells. */
+  async #keep(saveBack?: (drawing: Drawing) => Promise<void>): Promise<void> {
+    if (saveTargetOf(this.drawing) === "session") return;
+    this.tell({ state: { kind: "saving" } });
+    try {
+      await this.keepWhole();
+      if (saveBack) await saveBack(this.drawing);
+      else if (this.drawing.drafts.length === 0) throw new Error("the drawing is too large for drafts");
+      if (this.#told.state.kind === "saving") this.tell({ state: { kind: "saved", at: Date.now() } });
+    } catch (error) {
+      this.tell({ state: { kind: "error", message: messageOf(error) } });
+    }
+  }
+
+  /** Writes the whole draft into every place, and is done when all that the drawing held at the call is there. */
+  keepWhole(): Promise<void> {
+    this.#nextWhole ??= this.#inOrder(() => {
+      this.#nextWhole = null;
+      return this.#writeWhole();
+    });
+    return this.#nextWhole;
+  }
+
+  #inOrder<Result>(work: () => Promise<Result>): Promise<Result> {
+    const done = this.#writing.then(work);
+    this.#writing = done.catch(() => {});
+    return done;
+  }
+
+  async #writeWhole(): Promise<void> {
+    const { drawing } = this;
+    const { store, heldIds, pageIds, name } = drawing;
+    // All of this is taken at one moment: the journal holds what comes after it.
+    const texts = this.#texts;
+    const markups = store.all();
+    const gone = [...heldIds].filter((id) => !store.has(id));
+    const beside = this.#besideLeft ?? besideOf(drawing);
+    const [seq, at] = [nextSeq(), Date.now()];
+    this.#journal = { records: 0, characters: 0 };
+    this.#isBehind = false;
+    this.#wholeAt = at;
+    this.#wholePages = pageIds;
+
+    const isHidden = globalThis.document?.visibilityState === "hidden"; // a page that closes has no later
+    const pause = isHidden ? async () => {} : pauseEvery(SLICE_MS);
+    for (const place of drawing.drafts) {
+      if (place === this.#unanswered) continue;
+      const way = pageWay(pageIds, place.pageIds);
+      const xfdf = await texts.all(markups, movedBeside(beside, way), way, pause);
+      if (!drawing.drafts.includes(place) || !isUnsaved(drawing)) continue; // a save has it all
+      const there = new Set(pageIds);
+      const withoutPages = place.pageIds.flatMap((id, page) => (there.has(id) ? [] : [page]));
+      await draftStorage().keep(place.key, {
+        ...{ name, xfdf, at, seq, gone },
+        ...(withoutPages.length > 0 && { withoutPages }),
+        ...(typeof this.#copy === "object" && { file: this.#copy.id }),
+      });
+    }
+  }
+
+  // ---- Older drafts
+
+  /**
+   * Lays the drafts that wait for this drawing over the markups of its file, or offers them to the person where the file
+   * may be another one than they remember. Tells whether markups came back.
+   */
+  async layOver(): Promise<boolean> {
+    const place = this.#unanswered;
+    if (!place || this.#offer) return false;
+    let work: KeptWork | null;
+    try {
+      work = await readWork(place.key);
+    } catch (error) {
+      // They may be there: nothing replaces them.
+      this.tell({ state: { kind: "error", message: messageOf(error) } });
+      return false;
+    }
+    if (this.#unanswered !== place) return false;
+    lastSeq = Math.max(lastSeq, work?.lastSeq ?? 0);
+    const isWanted = wasOpenedFromCopy(place.key);
+    if (!work || !this.#isNews(work, place)) {
+      this.#unanswered = null;
+      if (isUnsaved(this.drawing)) this.#schedule(QUIET_MS);
+      else if (work) void this.#drop([place]);
+      return false;
+    }
+    if (work.file) this.#copy = { id: work.file };
+    if (!isWanted && !this.drawing.token && !globalThis.window?.quorvelDesktop) {
+      this.#offer = work;
+      this.tell({ draft: { name: this.drawing.name, xfdf: "", at: work.at } });
+      return false;
+    }
+    await this.#take(work, place);
+    showToast(`Unsaved markups from ${clockTime(work.at)} are back. Save to keep them.`);
+    return true;
+  }
+
+  async restoreOffer(): Promise<void> {
+    const [place, work] = [this.#unanswered, this.#offer];
+    if (place && work) await this.#take(work, place);
+  }
+
+  discardOffer(): void {
+    const place = this.#unanswered;
+    if (!place || !this.#offer) return;
+    this.#forgetOffer();
+    if (this.drawing.drafts.includes(place) && isUnsaved(this.drawing)) void this.#autosave();
+    else void this.#drop([place]);
+  }
+
+  #forgetOffer(): void {
+    this.#unanswered = null;
+    this.#offer = null;
+    this.#touched.clear();
+    this.tell({ draft: null });
+  }
+
+  #isNews(work: KeptWork, place: DraftPlace): boolean {
+    const { drawing } = this;
+    const way = pageWay(place.pageIds, drawing.pageIds);
+    const isOther = (beside: readonly XmlElement[]) => !isSameBeside(beside, besideOf(drawing));
+    const beside = besideWithWork(drawing, work, place);
+    return markupsWithWork(drawing, work, way, this.#touched) !== null || (beside !== null && isOther(beside));
+  }
+
+  async #take(work: KeptWork, place: DraftPlace): Promise<void> {
+    const { drawing } = this;
+    const markups = markupsWithWork(drawing, work, pageWay(place.pageIds, drawing.pageIds), this.#touched);
+    const beside = besideWithWork(drawing, work, place);
+    for (const id of work.gone) if (!this.#touched.has(id)) drawing.heldIds.add(id);
+    if (markups) putMarkups(drawing, markups);
+    noteChange(drawing);
+    if (beside) await putBeside(drawing, beside);
+    this.#forgetOffer(); // from here on a whole draft may take the place of the older one
+    await this.keepWhole();
+    if (!drawing.drafts.includes(place)) await this.#drop([place]);
+  }
+
+  // ---- Saves
+
+  /**
+   * Keeps drafts for a file that is about to be written, too. When it is done, that file and its draft together have
+   * everything: `changes` is the drawing's count when the file's content was taken.
+   */
+  async addPlace(name: string, file: FileParts, changes: number): Promise<DraftPlace | null> {
+    const { drawing } = this;
+    if (!drawing.bytes) return null;
+    const takeKey = await newDraftKey(name, file);
+    const place = { key: takeKey(), pageIds: drawing.pageIds };
+    drawing.drafts = [...drawing.drafts, place];
+    if (drawing.changes !== changes) await this.keepWhole();
+    return place;
+  }
+
+  /** A save has ended well: the file of `place` lies there now. Null when nothing had to be written. */
+  saved(place: DraftPlace | null): void {
+    const { drawing } = this;
+    const isClean = !isUnsaved(drawing);
+    const before = drawing.drafts;
+    if (place) drawing.drafts = [place];
+    if (place || isClean) void this.#drop(before.filter((other) => other !== place && other !== this.#unanswered));
+    if (typeof this.#copy === "object") {
+      const { id } = this.#copy;
+      void draftStorage()
+        .durable.then((durable) => durable.deleteFile(id))
+        .catch(() => {}); // left over at worst
+    }
+    this.#copy = "none";
+    if (isClean) clearTimeout(this.#timer);
+    else this.#schedule(QUIET_MS);
+    this.tell({ state: { kind: isClean ? "idle" : "pending" }, keepNote: null });
+  }
+
+  /** The person doesn't want what was drawn since the last save. Drafts that they were never shown stay. */
+  async discard(): Promise<void> {
+    clearTimeout(this.#timer);
+    const { drafts } = this.drawing;
+    this.drawing.drafts = [];
+    await this.#drop(drafts.filter((place) => place !== this.#unanswered));
+  }
+
+  /** The drawing lies elsewhere as it is: its drafts go, and new ones begin. */
+  async reset(): Promise<void> {
+    clearTimeout(this.#timer);
+    this.#forgetOffer();
+    this.#copy = "none";
+    this.tell(NOTHING_TO_SAVE);
+    await this.#drop(this.drawing.drafts);
+  }
+
+  /** Drafts that can't be dropped are only left over: what they hold is in the file. */
+  #drop(places: readonly DraftPlace[]): Promise<void> {
+    return this.#inOrder(async () => {
+      for (const { key } of places)
+        await draftStorage()
+          .drop(key)
+          .catch(() => {});
+    });
+  }
+
+  /** Once for each file, when the first change is made. A drawing from the disk can be opened again from there. */
+  #keepCopy(): void {
+    const { drawing } = this;
+    const isInBrowser = !drawing.token && drawing.drafts.length > 0 && !liveSessionHooks.savingOf?.(drawing);
+    if (this.#copy !== "none" || !drawing.disk || !isInBrowser) return;
+    this.#copy = "asked";
+    void keepCopyOf(drawing.name, drawing.disk.bytes).then(
+      (copy) => {
+        if (this.#copy !== "asked") return;
+        if ("id" in copy) this.#copy = copy;
+        this.tell({ keepNote: "note" in copy ? copy.note : null });
+      },
+      () => {}, // the draft itself is kept all the same
+    );
+  }
+}
+
+const keepers = new WeakMap<Drawing, DraftKeeper>();
+
+export function keeperOf(drawing: Drawing): DraftKeeper {
+  const keeper = keepers.get(drawing) ?? new DraftKeeper(drawing);
+  keepers.set(drawing, keeper);
+  return keeper;
+}
+
+/** A draft that can't be read any more still has its journal. */
+async function readWork(key: string): Promise<KeptWork | null> {
+  const stored = await draftStorage().read(key);
+  try {
+    return readKeptWork(stored);
+  } catch (error) {
+    console.warn("A draft could not be read:", error);
+    return readKeptWork({ ...stored, draft: null });
+  }
+}
+
+/** Page scales, viewports, matchlines and columns as they are now. */
+function besideOf(drawing: Drawing): readonly XmlElement[] {
+  if (frontDrawing() !== drawing) return drawing.beside;
+  try {
+    return readXfdf(currentAdapter().exportXfdf([])).other;
+  } catch {
+    return drawing.beside; // drafts of the markups don't wait for an engine that has failed
+  }
+}
+
+function besideWithWork(drawing: Drawing, { whole }: KeptWork, { pageIds }: DraftPlace): readonly XmlElement[] | null {
+  if (!whole) return null;
+  const back = pageWay(drawing.pageIds, pageIds);
+  const kept = movedBeside(whole.beside, pageWay(pageIds, drawing.pageIds));
+  return mergedBeside(besideOf(drawing), kept, (page) => whole.withoutPages.has(back(page)));
+}
+
+async function putBeside(drawing: Drawing, elements: readonly XmlElement[]): Promise<void> {
+  if (frontDrawing() === drawing) await currentAdapter().importXfdf(writeXfdf([], { other: elements }));
+  else drawing.beside = elements;
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

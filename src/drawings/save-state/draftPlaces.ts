@@ -1,0 +1,54 @@
+import { frontDrawing } from "@app/state/drawing";
+import { viewerStore } from "@app/state/viewer-store";
+import { type DraftStorage, draftKey, draftStorage, type FileParts } from "../drafts";
+
+/**
+ * Where the drafts of a file are that is being opened: the first place that has some and that no open drawing holds, or
+ * else a new one. To be asked inside the turn that opens it, with the bytes as they lie on the disk.
+ */
+export async function draftKeyForOpening(
+  name: string,
+  bytes: Uint8Array,
+  storage: DraftStorage = draftStorage(),
+  heldKeys: () => ReadonlySet<string> = keysOfOpenDrawings,
+): Promise<string> {
+  const start = draftKey(name, [bytes]);
+  const withDrafts = await keysOf(start, storage);
+  const held = heldKeys();
+  const waiting = withDrafts.filter((key) => !held.has(key)).sort((a, b) => numberIn(a, start) - numberIn(b, start));
+  return waiting[0] ?? freeKey(start, withDrafts, held);
+}
+
+/**
+ * Names a place for the drafts of a file that is about to be written. The returned function has to be called when the
+ * place is taken, and not before, so that no other drawing takes it too.
+ */
+export async function newDraftKey(name: string, file: FileParts): Promise<() => string> {
+  const start = draftKey(name, file);
+  const withDrafts = await keysOf(start, draftStorage());
+  return () => freeKey(start, withDrafts, keysOfOpenDrawings());
+}
+
+/** Equal copies of one file have a number behind their key, from 2 on. */
+function numberIn(key: string, start: string): number {
+  return key === start ? 1 : Number(/^-(\d+)$/.exec(key.slice(start.length))?.[1] ?? Number.NaN);
+}
+
+/** Storage that can't be read tells of no drafts: then a new place is as good as any. */
+async function keysOf(start: string, storage: DraftStorage): Promise<string[]> {
+  const keys = await storage.keys(start).catch(() => []);
+  return [...keys].filter((key) => !Number.isNaN(numberIn(key, start)));
+}
+
+function freeKey(start: string, withDrafts: readonly string[], held: ReadonlySet<string>): string {
+  for (let number = 1; ; number++) {
+    const key = number === 1 ? start : `${start}-${number}`;
+    if (!held.has(key) && !withDrafts.includes(key)) return key;
+  }
+}
+
+function keysOfOpenDrawings(): ReadonlySet<string> {
+  const front = frontDrawing();
+  const drawings = viewerStore.get().tabs.tabs.map(({ drawing }) => drawing);
+  return new Set([...drawings, ...(front ? [front] : [])].flatMap(({ drafts }) => drafts.map(({ key }) => key)));
+}

@@ -1,0 +1,20 @@
+// The React hook stands in ./useSaveState, which brings in the component framework.
+export { draftKeyForOpening } from "./draftPlaces";
+export { type AnnounceFile, onSaved, runSave, type SavedFile, type SaveWriter } from "./runSave";
+export { type SaveBadge, type SaveBadgeOptions, saveBadge } from "./saveBadge";
+export {
+  type FileProgress,
+  type KeepingProgress,
+  refreshSaveTarget,
+  type SaveState,
+  type SaveTarget,
+  saveState,
+} from "./saveState";
+export {
+  discardDraft,
+  dropDrafts,
+  installSaveWatch,
+  isDraftOffered,
+  resetSaveState,
+  restoreDraft,
+} from "./saveWatch";

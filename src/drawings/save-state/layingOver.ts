@@ -1,0 +1,54 @@
+import type { Drawing } from "@app/state/drawing";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { isSameList } from "@quorvel/core/isSameList";
+import { isSameMarkup, type KeptWork, type PageWay } from "../drafts";
+
+/**
+ * The markups that a drawing has once what was kept is laid over them, from back to front. What the person has `touched`
+ * since the drawing was opened stays as it is. Null when nothing would change.
+ */
+export function markupsWithWork(
+  { store }: Drawing,
+  { markups, gone, whole }: KeptWork,
+  way: PageWay,
+  touched: ReadonlySet<string>,
+): readonly Annotation[] | null {
+  const own = new Map(store.all().map((markup) => [markup.id, markup]));
+  const kept = new Map<string, Annotation>();
+  for (const [id, markup] of markups) {
+    const page = way(markup.page);
+    const there = own.get(id);
+    if (touched.has(id)) {
+      if (there) kept.set(id, there);
+    } else if (page >= 0) {
+      const moved = page === markup.page ? markup : { ...markup, page };
+      kept.set(id, there && isSameMarkup(there, moved) ? there : moved); // the same one keeps its look in the file
+    }
+  }
+  for (const id of gone) if (!touched.has(id)) own.delete(id);
+  const result = whole ? inOrderOf(kept, own, touched) : new Map([...own, ...kept]);
+  const list = [...result.values()];
+  return isSameList(list, store.all()) ? null : list;
+}
+
+/** A whole draft tells the order too. What it doesn't know lies below; what the person has just drawn, on top. */
+function inOrderOf(
+  kept: ReadonlyMap<string, Annotation>,
+  own: ReadonlyMap<string, Annotation>,
+  touched: ReadonlySet<string>,
+): Map<string, Annotation> {
+  const others = [...own].filter(([id]) => !kept.has(id));
+  const below = others.filter(([id]) => !touched.has(id));
+  const above = others.filter(([id]) => touched.has(id));
+  return new Map([...below, ...kept, ...above]);
+}
+
+export function putMarkups({ store }: Drawing, markups: readonly Annotation[]): void {
+  store.transaction(
+    () => {
+      store.clear();
+      store.put(markups);
+    },
+    { origin: "import", source: "draft", keepDates: true },
+  );
+}

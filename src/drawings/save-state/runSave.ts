@@ -1,0 +1,164 @@
+import { appStore, showToast } from "@app/state/app-store";
+import {
+  type DraftPlace,
+  type Drawing,
+  frontDrawing,
+  inTurn,
+  noteSaved,
+  type SavePicture,
+  type Turn,
+} from "@app/state/drawing";
+import { currentAdapter, reportEngineFailure } from "@app/state/engine-access";
+import type { Failure, FileState, FileToken } from "@quorvel/core/bridge";
+import { Emitter } from "@quorvel/core/events/emitter";
+import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
+import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
+import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import type { FileParts } from "../drafts";
+import { type DraftKeeper, keeperOf } from "./draftKeeper";
+
+/** What a save has written. What is left out stays as it was. */
+export interface SavedFile {
+  readonly ok: true;
+  readonly token?: FileToken;
+  readonly name?: string;
+  /** The file as the shell told it after the write. */
+  readonly seen?: FileState;
+  /** Of a drawing that is read by ranges: its file as it is now. */
+  readonly file?: BlobLike;
+  /** That file doesn't begin with the one of before, and has to be shown again. */
+  readonly isRewritten?: boolean;
+}
+
+/**
+ * To be awaited just before bytes go out, each time others than before do: with the whole file that will lie there, in its
+ * parts. From then on drafts are kept for that file, too.
+ */
+export type AnnounceFile = (file: FileParts) => Promise<void>;
+
+/**
+ * Builds a file from the picture and brings it where it belongs. It looks at nothing else: another drawing may be in front
+ * by now, and this one may have changed. Gives null when the person changed their mind, or a failure whose sentence they
+ * are shown. Without an announcement nothing was written, because the file has it all.
+ */
+export type SaveWriter = (picture: SavePicture, announce: AnnounceFile) => Promise<SavedFile | Failure | null>;
+
+const events = new Emitter<{ saved: Drawing }>({
+  onListenerError: (error) => console.error("A listener of saves failed:", error),
+});
+
+/** Returns the function that removes the listener. */
+export function onSaved(listener: (drawing: Drawing) => void): () => void {
+  return events.on("saved", listener);
+}
+
+/**
+ * The one road of every save. The caller names the drawing at the key press. A turn takes the picture; then the person
+ * draws on, or changes the tab, while it is written. Tells whether the drawing was saved, and never fails: the person is
+ * told why.
+ */
+export async function runSave(drawing: Drawing, write: SaveWriter, within?: Turn): Promise<boolean> {
+  const begun = await inTurn(() => begin(drawing, write), within);
+  return begun ? begun.writing : false;
+}
+
+/** The promise is wrapped, so that the turn doesn't wait for it. */
+async function begin(drawing: Drawing, write: SaveWriter): Promise<{ readonly writing: Promise<boolean> } | null> {
+  if (frontDrawing() !== drawing) {
+    showToast(`${drawing.name} was not saved: it was left too soon. Go back to it and save again.`, "error");
+    return null;
+  }
+  try {
+    await drawing.writing;
+    const adapter = currentAdapter();
+    await adapter.settleBackgroundWork();
+    const picture = await adapter.takeSavePicture();
+    const writing = writePicture(picture, write).finally(() => {
+      drawing.writing = null;
+    });
+    drawing.writing = writing;
+    return { writing };
+  } catch (error) {
+    reportEngineFailure("Saving the drawing", error);
+    return null;
+  }
+}
+
+async function writePicture(picture: SavePicture, write: SaveWriter): Promise<boolean> {
+  const { drawing, changes } = picture;
+  const keeper = keeperOf(drawing);
+  const sent: Sent = { file: null, place: null };
+  const announce = async (file: FileParts) => {
+    sent.file = file;
+    sent.place = await keeper.addPlace(drawing.name, file, changes);
+  };
+  keeper.tell({ file: { kind: "saving" } });
+  try {
+    const answer = await write(picture, announce);
+    if (answer?.ok) {
+      await finish(picture, answer, sent, keeper);
+      return true;
+    }
+    // A share that no longer answers may have written all the same: all places for drafts stay.
+    keeper.tell({ file: answer ? { kind: "error", message: answer.error } : { kind: "none" } });
+    if (answer) showToast(answer.error, "error");
+  } catch (error) {
+    keeper.tell({ file: { kind: "error", message: error instanceof Error ? error.message : String(error) } });
+    reportEngineFailure("Saving the drawing", error);
+  }
+  return false;
+}
+
+/** The last file that was sent, and the place of its drafts. */
+interface Sent {
+  file: FileParts | null;
+  place: DraftPlace | null;
+}
+
+async function finish(picture: SavePicture, saved: SavedFile, sent: Sent, keeper: DraftKeeper): Promise<void> {
+  const { drawing, changes } = picture;
+  const { name = drawing.name } = saved;
+  // Drafts are found by the name, too.
+  if (sent.file && name !== drawing.name) sent.place = await keeper.addPlace(name, sent.file, changes);
+
+  drawing.token = saved.token ?? drawing.token;
+  drawing.seen = saved.seen ?? drawing.seen;
+  if (name !== drawing.name) rename(drawing, name);
+  if (!drawing.bytes) drawing.file = saved.file ?? drawing.file;
+  else if (sent.file) renewDisk(picture, sent.file);
+  noteSaved(drawing, changes);
+  keeper.saved(sent.place);
+  keeper.tell({ file: { kind: "saved", at: Date.now() } });
+  events.emit("saved", drawing);
+  if (saved.isRewritten) void showAgain(drawing);
+}
+
+function rename(drawing: Drawing, name: string): void {
+  drawing.name = name;
+  if (frontDrawing() === drawing) appStore.set(({ doc }) => ({ doc: { ...doc, name } }));
+}
+
+/**
+ * The next save builds on this one. Not so for signed and protected drawings: their saves go on building on the file as it
+ * was opened, since encrypting can renumber its objects, and then no later revision fits.
+ */
+function renewDisk({ drawing, bytes: from, markups, options }: SavePicture, file: FileParts): void {
+  if (drawing.lock || !(from instanceof Uint8Array) || file.some(looksSigned)) return;
+  const bytes = file.length === 1 ? file[0] : joinBytes(file);
+  drawing.disk = { bytes, plain: bytes, from };
+  const unchanged = new Set(markups.filter((markup) => options.keepOwn?.(markup)).map(({ id }) => id));
+  for (const [id, look] of drawing.looks) {
+    if (!unchanged.has(id)) drawing.looks.set(id, { ...look, isReplaced: true });
+  }
+}
+
+/** The renderer would go on reading the new file by the places of the old one. */
+function showAgain(drawing: Drawing): Promise<void> {
+  return inTurn(async (turn) => {
+    await drawing.writing;
+    if (frontDrawing() !== drawing) return;
+    const adapter = currentAdapter();
+    await adapter.leaveDrawing(turn);
+    await adapter.showDrawing(drawing, turn);
+  }).catch(() => {}); // the page shows why
+}

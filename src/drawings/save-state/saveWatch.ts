@@ -1,0 +1,62 @@
+import { type Drawing, frontDrawing, onDrawingChange, onFrontChange } from "@app/state/drawing";
+import { draftHooks } from "@app/state/engine-access";
+import { keeperOf } from "./draftKeeper";
+import { NOTHING_TO_SAVE, saveState } from "./saveState";
+
+let isInstalled = false;
+
+/** Starts the keeping of drafts. To be called before the first drawing is opened; later calls do nothing. */
+export function installSaveWatch(): void {
+  if (isInstalled) return;
+  isInstalled = true;
+  draftHooks.layOver = (drawing) => keeperOf(drawing).layOver();
+  draftHooks.flush = async (drawing) => keeperOf(drawing).leave();
+
+  let unfollow = follow(frontDrawing());
+  onFrontChange(({ drawing }) => {
+    unfollow?.();
+    unfollow = follow(drawing);
+  });
+  onDrawingChange((drawing) => keeperOf(drawing).noted());
+
+  const flushFront = () => {
+    const drawing = frontDrawing();
+    if (drawing) keeperOf(drawing).hide();
+  };
+  globalThis.window?.addEventListener("pagehide", flushFront);
+  globalThis.document?.addEventListener("visibilitychange", () => {
+    if (document.visibilityState === "hidden") flushFront();
+  });
+}
+
+function follow(drawing: Drawing | null): (() => void) | null {
+  if (drawing) return keeperOf(drawing).follow();
+  saveState.set({ ...NOTHING_TO_SAVE, target: "none" });
+  return null;
+}
+
+/** A draft waits for the person's answer. Until then the drawing's pages stay as they are. */
+export function isDraftOffered(drawing: Drawing | null = frontDrawing()): boolean {
+  return drawing !== null && keeperOf(drawing).isDraftOffered;
+}
+
+export async function restoreDraft(): Promise<void> {
+  const drawing = frontDrawing();
+  if (drawing) await keeperOf(drawing).restoreOffer();
+}
+
+export function discardDraft(): void {
+  const drawing = frontDrawing();
+  if (drawing) keeperOf(drawing).discardOffer();
+}
+
+/** For a drawing whose tab has closed without its changes, because the person said so. */
+export async function dropDrafts(drawing: Drawing): Promise<void> {
+  await keeperOf(drawing).discard();
+}
+
+/** For the drawing in front when what it holds was just given out as a file and opened from there. */
+export async function resetSaveState(): Promise<void> {
+  const drawing = frontDrawing();
+  if (drawing) await keeperOf(drawing).reset();
+}

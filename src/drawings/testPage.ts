@@ -1,0 +1,378 @@
+import {
+  type Drawing,
+  frontDrawing,
+  inTurn,
+  isUnsaved,
+  makeDrawing,
+  newPageIds,
+  noteChange,
+  type SavePicture,
+  setFrontDrawing,
+  type Turn,
+  tabOf,
+} from "@app/state/drawing";
+import { draftHooks, type MarkupAdapter, setCurrentAdapter } from "@app/state/engine-access";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { type DrawingTab, viewerStore } from "@app/state/viewer-store";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import type { AnnotationStore } from "@quorvel/annotations/model/store";
+import { type BlobLike, bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
+import { pageWay } from "./drafts";
+import { draftKeyForOpening, dropDrafts, runSave, type SaveWriter } from "./save-state";
+import {
+  contentOf,
+  decode,
+  encode,
+  isSigned,
+  lineOf,
+  lock,
+  type Mark,
+  mended,
+  nextNumber,
+  plainOf,
+  type TestDisk,
+  type World,
+} from "./testDisk";
+
+const SILENT = { origin: "import", keepDates: true } as const;
+
+export interface PageWorld extends World {
+  pause(what: string, drawing?: Drawing): Promise<void>;
+  /** What the person answers. */
+  agrees(question: string, drawing: Drawing): Promise<boolean>;
+}
+
+export const markupOf = ([id, page, contents]: Mark): Annotation =>
+  createAnnotation(
+    "square",
+    { page, box: { x1: 0, y1: 0, x2: 9, y2: 9 }, rotation: 0, contents },
+    { idGenerator: () => id, clock: () => 0 },
+  );
+export const marksOf = (store: AnnotationStore) =>
+  store.all().map(({ id, page, contents }): Mark => [id, page, contents]);
+/** No reader understands some annotations. They stay as they are. */
+export const isKnown = ([id]: Mark) => !id.startsWith("strange");
+export const nameOf = (path: string) => path.split("/").at(-1)!;
+export const drawings = () => viewerStore.get().tabs.tabs.map(({ drawing }) => drawing);
+
+interface PageStep {
+  readonly bytes: Uint8Array | null;
+  readonly file: BlobLike | null;
+  readonly markups: readonly Annotation[];
+  readonly pageIds: readonly string[];
+}
+
+/**
+ * A page of the application over a disk of lines: the real stores, turns, saves and drafts, with an engine that only knows
+ * lines. Opening, tabs and page edits are the shortest ones that keep the rules. The real ones can take their place here.
+ */
+export class TestPage {
+  #opening: AbortController | null = null;
+  /** The reading of the file's own markups, and page edits whose bytes are still being made. */
+  #reading: Promise<void> = Promise.resolve();
+  #bytesToCome: Promise<void> | null = null;
+  #unlisten = () => {};
+  #typed: string | null = null;
+  readonly #steps = new WeakMap<Drawing, PageStep[]>();
+  readonly #adapter: MarkupAdapter;
+
+  constructor(
+    readonly disk: TestDisk,
+    readonly world: PageWorld,
+  ) {
+    this.#adapter = fakeAdapter({
+      showDrawing: async (drawing, turn) => this.#show(drawing, turn),
+      leaveDrawing: (turn) => this.#leave(turn),
+      settleBackgroundWork: async () => void (await Promise.all([this.#bytesToCome, this.#reading])),
+      takeSavePicture: () => this.#takePicture(),
+    });
+    setCurrentAdapter(this.#adapter);
+    this.#putTabs([], null);
+  }
+
+  #putTabs(tabs: readonly DrawingTab[], active: string | null): void {
+    viewerStore.set({ tabs: { tabs, active } });
+  }
+
+  /** The page is gone: nothing of it writes any more. */
+  async stop(turn: Turn): Promise<void> {
+    await this.#adapter.leaveDrawing(turn);
+    for (const drawing of drawings()) drawing.drafts = [];
+    this.#putTabs([], null);
+  }
+
+  // ---- The engine
+
+  #show(drawing: Drawing, turn: Turn): void {
+    this.#unlisten = drawing.store.events.on("change", ({ origin }) => {
+      if (origin !== "import") noteChange(drawing);
+    });
+    this.#typed = drawing.forms as string | null;
+    setFrontDrawing(drawing, turn);
+    this.#reading = this.#readOwn(drawing);
+  }
+
+  async #leave(turn: Turn): Promise<void> {
+    const drawing = frontDrawing();
+    if (!drawing) return;
+    await this.#bytesToCome;
+    await draftHooks.flush?.(drawing);
+    drawing.forms = this.#typed;
+    this.#unlisten();
+    setFrontDrawing(null, turn);
+  }
+
+  async #readOwn(drawing: Drawing): Promise<void> {
+    if (drawing.ownMarkups !== "unread") return;
+    const text = await this.#textOf(drawing);
+    await this.world.pause("own markups");
+    if (frontDrawing() !== drawing || drawing.ownMarkups !== "unread") return;
+    if (this.world.fails("own markups")) drawing.ownMarkups = "failed";
+    else {
+      const own = contentOf(text).markups.filter((mark) => isKnown(mark) && !drawing.heldIds.has(mark[0]));
+      drawing.store.put(own.map(markupOf), SILENT);
+      drawing.ownMarkups = "read";
+    }
+    await draftHooks.layOver?.(drawing);
+  }
+
+  async #textOf({ bytes, file }: Pick<Drawing, "bytes" | "file">): Promise<string> {
+    return decode(bytes ?? new Uint8Array(await file!.slice(0, file!.size).arrayBuffer()));
+  }
+
+  async #takePicture(): Promise<SavePicture> {
+    const drawing = frontDrawing()!;
+    const { token, store, bytes, file } = drawing;
+    const content = contentOf(await this.#textOf(drawing));
+    const isTyped = this.#typed !== null && this.#typed !== content.typed;
+    const typed = isTyped ? encode(lineOf({ ...content, typed: this.#typed! })) : null;
+    const options = { heldIds: new Set(drawing.heldIds) };
+    return { drawing, token, bytes: typed ?? bytes ?? file!, markups: store.all(), options, changes: drawing.changes };
+  }
+
+  // ---- Opening and tabs
+
+  open(path: string, isRanged = false): Promise<Drawing | null> {
+    this.#opening?.abort();
+    const pending = new AbortController();
+    this.#opening = pending;
+    return inTurn(async (turn) => {
+      if (pending.signal.aborted) return null;
+      await this.#adapter.leaveDrawing(turn);
+      const gaveWay = new Promise<null>((done) => pending.signal.addEventListener("abort", () => done(null)));
+      const seen = await Promise.race([this.disk.read(path), gaveWay]);
+      if (seen === null) return null;
+      const stored = mended(seen);
+      const plain = plainOf(stored);
+      const pageIds = newPageIds(contentOf(plain).pages.length);
+      const known = { name: nameOf(path), token: path, seen: { size: seen.length, digest: seen }, pageIds };
+      const [bytes, from] = [encode(stored), encode(plain)];
+      const drawing = isRanged
+        ? makeDrawing({ ...known, file: bytesAsBlob(from) })
+        : makeDrawing({
+            ...{ ...known, bytes: from, disk: { bytes, plain: from, from } },
+            ...(plain !== stored && { lock: {} as never }),
+            drafts: [{ key: await draftKeyForOpening(known.name, encode(seen)), pageIds }],
+          });
+      await this.#adapter.showDrawing(drawing, turn);
+      this.#putTabs([...viewerStore.get().tabs.tabs, tabOf(drawing)], drawing.id);
+      return drawing;
+    });
+  }
+
+  /** The key press marks the tab; a turn shows whichever is marked by then. */
+  async activate(id: string, within?: Turn): Promise<boolean> {
+    if (!within) this.#opening?.abort();
+    const { tabs } = viewerStore.get().tabs;
+    if (tabs.some((tab) => tab.id === id)) this.#putTabs(tabs, id);
+    return inTurn(async (turn) => {
+      const { tabs, active } = viewerStore.get().tabs;
+      const drawing = tabs.find((tab) => tab.id === active)?.drawing;
+      if (!drawing || frontDrawing() === drawing) return !!drawing;
+      await this.#adapter.leaveDrawing(turn);
+      await this.world.pause("render");
+      await this.#adapter.showDrawing(drawing, turn);
+      return true;
+    }, within);
+  }
+
+  close(id: string): Promise<boolean> {
+    this.#opening?.abort();
+    return inTurn(async (turn) => {
+      const drawing = drawings().find((candidate) => candidate.id === id);
+      if (!drawing) return false;
+      await drawing.writing;
+      const discards = isUnsaved(drawing);
+      if (discards && !(await this.world.agrees("discard", drawing))) return false;
+      if (frontDrawing() === drawing) await this.#adapter.leaveDrawing(turn);
+      const { tabs, active } = viewerStore.get().tabs;
+      const left = tabs.filter((tab) => tab.drawing !== drawing);
+      const next = active === id ? (left[0]?.id ?? null) : active;
+      this.#putTabs(left, next);
+      if (discards) await dropDrafts(drawing);
+      if (next) await this.activate(next, turn);
+      return true;
+    });
+  }
+
+  // ---- Saving
+
+  async save(id = viewerStore.get().tabs.active, within?: Turn, to?: string): Promise<boolean> {
+    const drawing = drawings().find((candidate) => candidate.id === id);
+    return drawing ? runSave(drawing, this.#writer(to), within) : false;
+  }
+
+  saveAll(): Promise<boolean> {
+    return inTurn(async (turn) => {
+      for (const drawing of drawings().filter(isUnsaved)) {
+        if (!(await this.activate(drawing.id, turn)) || !(await this.save(drawing.id, turn))) return false;
+      }
+      return !drawings().some(isUnsaved);
+    });
+  }
+
+  #writer(to?: string): SaveWriter {
+    return async (picture, announce) => {
+      const { drawing } = picture;
+      const path = to ?? drawing.token!;
+      await this.world.pause("build", drawing);
+      const file = await this.#fileOf(picture);
+      await announce([encode(file)]);
+      const seen = drawing.seen!.digest;
+      let answer = await this.disk.write(path, to ? (this.disk.files.get(to) ?? "") : seen, file);
+      while (!answer.ok && answer.there !== seen) {
+        if (!drawing.bytes || !(await this.world.agrees("replace", drawing))) break;
+        answer = await this.disk.write(path, answer.there, file);
+      }
+      await this.world.pause("answer", drawing);
+      if (!answer.ok) return { ok: false, error: "The file could not be written." };
+      const told = { token: path, name: nameOf(path), seen: { size: file.length, digest: file } };
+      return { ok: true, ...told, ...(!drawing.bytes && { file: bytesAsBlob(encode(file)) }) };
+    };
+  }
+
+  /** It adds to the file on the disk where it can, and always where that is signed or big. */
+  async #fileOf({ drawing, bytes, markups, options }: SavePicture): Promise<string> {
+    const { disk } = drawing;
+    const marks = markups.map(({ id, page, contents }): Mark => [id, page, contents]);
+    const withMarkups = (plain: string) => {
+      const content = contentOf(plain);
+      const others = content.markups.filter(([id]) => !options.heldIds!.has(id));
+      return lineOf({ ...content, at: nextNumber(), markups: [...others, ...marks] });
+    };
+    const encrypted = drawing.lock ? lock : (plain: string) => plain;
+    const text = bytes instanceof Uint8Array ? decode(bytes) : await this.#textOf({ bytes: null, file: bytes });
+    if (!(bytes instanceof Uint8Array)) return text + withMarkups(text);
+    if (disk && isSigned(decode(disk.plain))) return decode(disk.bytes) + encrypted(withMarkups(text));
+    if (!drawing.lock && disk?.from === bytes) return decode(disk.bytes) + withMarkups(decode(disk.plain));
+    return encrypted(withMarkups(text));
+  }
+
+  // ---- Page edits: pages and markups change in one go
+
+  /** `kept` gives the pages that stay, in their new order. In place, it shows at once and the bytes follow. */
+  editPages(kept: readonly number[], inPlace: boolean): Promise<boolean> {
+    const meant = frontDrawing()?.pageIds;
+    return this.#onPages(async (drawing) => {
+      const { pageIds, bytes, file, store } = drawing;
+      if (pageIds !== meant) return false;
+      const text = await this.#textOf(drawing);
+      if (!inPlace) await this.world.pause("edit");
+      const content = contentOf(text);
+      const moved = content.markups.flatMap(([id, page, value]): Mark[] => {
+        const place = kept.indexOf(page);
+        return place >= 0 ? [[id, place, value]] : [];
+      });
+      const edited = lineOf({ ...content, pages: kept.map((page) => content.pages[page]), markups: moved });
+      const ready = () => {
+        if (bytes) drawing.bytes = encode(edited);
+        else drawing.file = bytesAsBlob(encode(text + edited));
+      };
+      const steps = this.#steps.get(drawing) ?? [];
+      this.#steps.set(drawing, [...steps, { bytes, file, markups: store.all(), pageIds }]);
+      if (!inPlace) ready();
+      this.#putPages(
+        drawing,
+        kept.map((page) => pageIds[page]),
+      );
+      if (inPlace) {
+        this.#bytesToCome = this.world.pause("bytes").then(() => {
+          this.#bytesToCome = null;
+          if (this.world.fails("bytes")) this.#takeBack(drawing);
+          else ready();
+        });
+      }
+      return true;
+    });
+  }
+
+  undoPages(): Promise<boolean> {
+    return this.#onPages(async (drawing) => {
+      await this.world.pause("undo");
+      return this.#takeBack(drawing);
+    });
+  }
+
+  /** Nothing of the file of before may stay in the next one, nor in the undo steps. */
+  redact(): Promise<boolean> {
+    return this.#onPages(async (drawing) => {
+      const content = contentOf(await this.#textOf(drawing));
+      await this.world.pause("redact");
+      const redacted = { ...content, markups: content.markups.filter(isKnown), signed: undefined };
+      Object.assign(drawing, { bytes: encode(lineOf(redacted)), file: null, disk: null });
+      this.#steps.delete(drawing);
+      noteChange(drawing);
+      return true;
+    });
+  }
+
+  #onPages(work: (drawing: Drawing) => Promise<boolean>): Promise<boolean> {
+    const drawing = frontDrawing();
+    return inTurn(async () => {
+      if (!drawing || frontDrawing() !== drawing) return false;
+      await Promise.all([this.#bytesToCome, this.#reading, drawing.writing]);
+      return work(drawing);
+    });
+  }
+
+  /** To be told that the file of before is no longer there: steps that stand for it are of no use. */
+  forgetSteps(drawing: Drawing): void {
+    if (!drawing.bytes) this.#steps.delete(drawing);
+  }
+
+  #takeBack(drawing: Drawing): boolean {
+    const steps = this.#steps.get(drawing) ?? [];
+    const step = steps.at(-1);
+    if (!step) return false;
+    this.#steps.set(drawing, steps.slice(0, -1));
+    const there = new Set(drawing.pageIds);
+    drawing.bytes = step.bytes;
+    drawing.file = step.file;
+    const back = step.markups.filter(({ page }) => !there.has(step.pageIds[page]));
+    this.#putPages(drawing, step.pageIds, back);
+    return true;
+  }
+
+  #putPages(drawing: Drawing, pageIds: readonly string[], back: readonly Annotation[] = []): void {
+    const { store } = drawing;
+    const way = pageWay(drawing.pageIds, pageIds);
+    const before = store.all();
+    const stay = before.map((markup) => ({ ...markup, page: way(markup.page) })).filter(({ page }) => page >= 0);
+    drawing.pageIds = pageIds;
+    store.transaction(() => {
+      store.clear();
+      store.put([...stay, ...back]);
+    }, SILENT);
+    // What goes with its page isn't deleted: it is there again wherever the page is.
+    for (const { id } of before) if (!store.has(id)) drawing.heldIds.delete(id);
+    noteChange(drawing);
+  }
+
+  type(value: string): void {
+    const drawing = frontDrawing();
+    if (!drawing) return;
+    this.#typed = value;
+    noteChange(drawing);
+  }
+}
