@@ -6,7 +6,7 @@ import { makePageBridge } from "./pageBridge";
 
 type Call = [channel: string, ...args: unknown[]];
 
-function connect(start: unknown, path: Promise<string> | null = null) {
+function connect(start: unknown, picked: number | null = null) {
   const sent: Call[] = [];
   const listeners = new Map<string, ((...args: never[]) => void)[]>();
   let answer = (_reply: unknown) => {};
@@ -26,7 +26,7 @@ function connect(start: unknown, path: Promise<string> | null = null) {
       all.push(listener as never);
       return () => void all.splice(all.indexOf(listener as never), 1);
     },
-    pickedPath: () => path,
+    pickedFile: () => picked,
     clearCaches: () => {},
   };
   const push = (channel: string, ...args: unknown[]) => {
@@ -52,9 +52,9 @@ test("only files of the disk are opened by the shell", async () => {
   expect(await made.bridge.catalogIndex.save(file, "")).toBe(false);
   expect(made.sent).toEqual([]);
 
-  const picked = connect({}, Promise.resolve("/plans/a.pdf"));
+  const picked = connect({}, 0);
   expect(picked.bridge.openPicked(file)).toBe(true);
-  await vi.waitFor(() => expect(picked.sent).toEqual([["desktop:open-picked", "/plans/a.pdf"]]), 20_000);
+  expect(picked.sent).toEqual([["desktop:open-picked", 0]]);
 });
 
 test("an encrypted drawing is locked once, for its own call", async () => {

@@ -43,12 +43,12 @@ export function makePageBridge(host: HostConnection): QuorvelDesktop {
   function folderIndex(kind: "bates" | "catalog"): FolderIndex {
     return {
       async load(file) {
-        const path = await host.pickedPath(file);
-        return path ? ask(`desktop:${kind}-index-load`)(path, file.webkitRelativePath) : null;
+        const picked = host.pickedFile(file);
+        return picked === null ? null : ask(`desktop:${kind}-index-load`)(picked, file.webkitRelativePath);
       },
       async save(file, text) {
-        const path = await host.pickedPath(file);
-        return path ? ask(`desktop:${kind}-index-save`)(path, file.webkitRelativePath, text) : false;
+        const picked = host.pickedFile(file);
+        return picked === null ? false : ask(`desktop:${kind}-index-save`)(picked, file.webkitRelativePath, text);
       },
     };
   }
@@ -80,10 +80,9 @@ export function makePageBridge(host: HostConnection): QuorvelDesktop {
     openRecent: (key) => send("desktop:open-recent", key),
     openDialog: () => send("desktop:open-dialog"),
     openPicked(file) {
-      const path = host.pickedPath(file);
-      // A path that can't be found is sent as none, so that the shell tells the user.
-      path?.catch(() => "").then((found) => send("desktop:open-picked", found));
-      return path !== null;
+      const picked = host.pickedFile(file);
+      if (picked !== null) send("desktop:open-picked", picked);
+      return picked !== null;
     },
     readRange: ask("desktop:read-range"),
     save: ask("desktop:save"),
@@ -137,8 +136,8 @@ export function makePageBridge(host: HostConnection): QuorvelDesktop {
     },
     setMembers: {
       async read(setFile, relativePath, probe) {
-        const path = await host.pickedPath(setFile);
-        return path ? ask("desktop:set-member-read")(path, relativePath, probe === true) : null;
+        const picked = host.pickedFile(setFile);
+        return picked === null ? null : ask("desktop:set-member-read")(picked, relativePath, probe === true);
       },
     },
     digitalIds: {

@@ -39,6 +39,16 @@ test("appends to the file that the update was made for", async () => {
   expect(await readFile(plan)).toHaveLength(size);
 });
 
+test("takes the place of an end that broke off, and of no other", async () => {
+  const broken = `${OLD}12 0 obj << /Type`;
+  await writeFile(plan, broken);
+  expect(await appendUpdate(plan, OLD.length, UPDATE, broken.length)).toMatchObject({ ok: true });
+  const whole = await readFile(plan, "latin1");
+  expect(whole).toBe(OLD + Buffer.from(UPDATE).toString("latin1"));
+  expect(await appendUpdate(plan, OLD.length, UPDATE, whole.length)).toMatchObject({ ok: false, mismatch: true });
+  expect(await readFile(plan, "latin1")).toBe(whole);
+});
+
 test("writes nothing into any other file", async () => {
   const refusal = async (target: string, size: unknown, bytes: unknown = UPDATE) => {
     const answer = await appendUpdate(target, size, bytes);

@@ -1,5 +1,5 @@
 import { type FileHandle, open } from "node:fs/promises";
-import type { AppendResult } from "@quorvel/core/bridge/files";
+import type { AppendResult, FailedWrite } from "@quorvel/core/bridge/files";
 
 const MIN_UPDATE_BYTES = 20;
 export const MAX_UPDATE_BYTES = 268_435_456;
@@ -17,11 +17,21 @@ function endsAsPdf(bytes: Uint8Array, tailLength: number): boolean {
   return PDF_END.test(Buffer.from(bytes.subarray(-tailLength)).toString("latin1"));
 }
 
+/** As the page is answered, but for the state that the file is in then. */
+export type Appended = Omit<Extract<AppendResult, { ok: true }>, "state"> | Refusal;
+type Refusal = FailedWrite & { mismatch?: true };
+
 /**
  * Appends an update to a PDF in place, so that a big file needn't be written again. Nothing is written unless the file
- * still has the size that the update was made for; when the write fails, the file gets that size back.
+ * still has its size; when the write fails, it is as long again as the update expected. `fileSize` is larger than that
+ * when the file's end broke off, as after a loss of power: the update takes the place of that end.
  */
-export async function appendUpdate(target: string, expectedSize: unknown, bytes: unknown): Promise<AppendResult> {
+export async function appendUpdate(
+  target: string,
+  expectedSize: unknown,
+  bytes: unknown,
+  fileSize = expectedSize,
+): Promise<Appended> {
   const started = performance.now();
   if (!Number.isSafeInteger(expectedSize) || (expectedSize as number) <= 0) return failure("Nothing to save.");
   if (!(bytes instanceof Uint8Array) || !looksLikeUpdate(bytes)) {
@@ -31,7 +41,7 @@ export async function appendUpdate(target: string, expectedSize: unknown, bytes:
   let file: FileHandle | null = null;
   try {
     file = await open(target, "r+");
-    const refusal = await refusalOf(file, size);
+    const refusal = await refusalOf(file, size, fileSize as number);
     if (refusal) return refusal;
     await append(file, size, bytes);
     return { ok: true, size: size + bytes.length, ms: Math.round(performance.now() - started) };
@@ -42,16 +52,21 @@ export async function appendUpdate(target: string, expectedSize: unknown, bytes:
   }
 }
 
-async function refusalOf(file: FileHandle, size: number): Promise<AppendResult | null> {
+async function refusalOf(file: FileHandle, size: number, fileSize: number): Promise<Refusal | null> {
   const found = await file.stat();
   if (!found.isFile()) return failure("This drawing has no file to save to. Use Save As.");
-  if (found.size !== size) {
+  const losesRevision = fileSize > size && (await endsAsPdfAt(file, fileSize));
+  if (found.size !== fileSize || size > fileSize || losesRevision) {
     return { ...failure("The file changed on disk since it was opened, so it was not saved into."), mismatch: true };
   }
-  const tail = new Uint8Array(Math.min(size, FILE_TAIL_BYTES));
-  const { bytesRead } = await file.read(tail, 0, tail.length, size - tail.length);
-  if (endsAsPdf(tail.subarray(0, bytesRead), FILE_TAIL_BYTES)) return null;
+  if (await endsAsPdfAt(file, size)) return null;
   return { ...failure("The file does not end as a PDF does, so it was not saved into."), mismatch: true };
+}
+
+async function endsAsPdfAt(file: FileHandle, end: number): Promise<boolean> {
+  const tail = new Uint8Array(Math.min(end, FILE_TAIL_BYTES));
+  const { bytesRead } = await file.read(tail, 0, tail.length, end - tail.length);
+  return endsAsPdf(tail.subarray(0, bytesRead), FILE_TAIL_BYTES);
 }
 
 async function append(file: FileHandle, size: number, bytes: Uint8Array): Promise<void> {
@@ -61,6 +76,7 @@ async function append(file: FileHandle, size: number, bytes: Uint8Array): Promis
       if (bytesWritten === 0) throw new Error("short write");
       done += bytesWritten;
     }
+    await file.truncate(size + bytes.length); // an end that broke off may have been longer
     await file.datasync();
   } catch (error) {
     await file.truncate(size).catch(() => {}); // the first error tells more

@@ -21,7 +21,9 @@ import type {
   PermissionRequest,
   WindowOptions,
 } from "./desktopHost";
-import { pageDialogs } from "./dialogs/pageDialogs";
+import { fewDialogs } from "./dialogs/fewDialogs";
+import { askInWindow } from "./dialogs/questionWindow";
+import { typedDialogs } from "./dialogs/typedDialogs";
 import { zenityDialogs } from "./dialogs/zenity";
 import { APP_ORIGIN, HOST_CHANNELS, SERVED_HOST, SERVED_ORIGIN } from "./pages/addresses";
 import { MessageRouter } from "./pages/messages";
@@ -95,9 +97,9 @@ class ChromiumHost implements DesktopHost {
     this.packaged = packaged;
     this.userData = join(process.env.XDG_CONFIG_HOME || join(homedir(), ".config"), productName);
     const zenity = findProgram("zenity");
-    this.dialogs = zenity
-      ? zenityDialogs(zenity, runTool)
-      : pageDialogs(async (dialog) => (await this.#window?.contents.callTool("showDialog", dialog)) ?? null);
+    this.dialogs = fewDialogs(
+      zenity ? zenityDialogs(zenity, runTool) : typedDialogs((question) => askInWindow(findBrowser(), question)),
+    );
     this.#answerHostMessages();
     process.on("uncaughtException", (error) => this.#surviveFault(error));
     process.on("unhandledRejection", (reason) => this.#surviveFault(reason));
@@ -156,6 +158,10 @@ class ChromiumHost implements DesktopHost {
     return window;
   }
 
+  async pickedPath(file: unknown): Promise<string | null> {
+    return this.#window?.contents.pickedPath(file) ?? null;
+  }
+
   workAreas() {
     return readDisplays();
   }
@@ -177,7 +183,6 @@ class ChromiumHost implements DesktopHost {
   }
 
   #answerHostMessages(): void {
-    this.messages.handle(HOST_CHANNELS.pickedPath, (_, id) => this.#window?.contents.pickedPath(Number(id)));
     this.messages.on(HOST_CHANNELS.leave, (_, request) => this.#window?.contents.leave(request as NavigationRequest));
     this.messages.on(HOST_CHANNELS.windowChanged, (_, focused) => {
       this.#window?.changed(focused === true).catch(() => {}); // the window is just closing
@@ -189,8 +194,7 @@ class ChromiumHost implements DesktopHost {
   }
 
   async #launch(options: WindowOptions): Promise<{ browser: BrowserProcess; page: BrowserPage }> {
-    const program = process.env.QUORVEL_CHROMIUM || findProgram(...BROWSERS);
-    if (!program) throw new Error("The application's window needs Chromium. Install the package chromium.");
+    const program = findBrowser();
     const profile = join(this.userData, "browser");
     const args = [...this.switches.list(), ...windowSwitches(profile, this.#server.port, options)];
     for (let attempt = 1; ; attempt++) {
@@ -250,4 +254,10 @@ class ChromiumHost implements DesktopHost {
     this.#lock?.close();
     process.exit(code);
   }
+}
+
+function findBrowser(): string {
+  const program = process.env.QUORVEL_CHROMIUM || findProgram(...BROWSERS);
+  if (!program) throw new Error("The application's window needs Chromium. Install the package chromium.");
+  return program;
 }

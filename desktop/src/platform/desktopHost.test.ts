@@ -1,10 +1,11 @@
-import { spawn } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
+import { createSocket } from "node:dgram";
 import { once } from "node:events";
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "vite";
-import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { missingForDriver, openApp } from "../../../scripts/appDriver.mjs";
 
 const folder = mkdtempSync(join(tmpdir(), "quorvel-trial-"));
@@ -79,13 +80,50 @@ describe.skipIf(missing.length > 0)(`the application's window (needs ${missing.j
   });
 
   test("a picked file has a path, a file of the page has none", async () => {
-    expect(await app.evaluate(`host.pickedPath(new File(["x"], "a.pdf"))`)).toBeNull();
+    expect(await app.evaluate(`host.pickedFile(new File(["x"], "a.pdf"))`)).toBeNull();
+    expect(await app.evaluate(`host.ask("trial:picked-path", ${JSON.stringify(drawing)})`)).toBeNull();
     await app.click(40, 12);
     await app.stillPicture(); // the system's dialog for files
     await app.type(drawing);
     await app.key("alt+o");
     await app.waitFor("file.files.length === 1");
-    expect(await app.evaluate("host.pickedPath(file.files[0])")).toBe(drawing);
+    expect(await app.evaluate(`host.ask("trial:picked-path", host.pickedFile(file.files[0]))`)).toBe(drawing);
+  });
+
+  test("a script that changes what all others use learns no key", async () => {
+    const found = await app.evaluate(`(async () => {
+      const caught = [];
+      const { fetch, Headers, JSON: { stringify } } = window;
+      window.fetch = (...args) => (caught.push(...args), fetch(...args));
+      window.Headers = class extends Headers { constructor(init) { super(init); caught.push(init); } };
+      JSON.stringify = (value, ...rest) => (caught.push(value), stringify(value, ...rest));
+      const names = ["headers", "signal", "mode", "x-quorvel-key", Symbol.iterator];
+      const get = function () { caught.push(this); };
+      for (const name of names) Object.defineProperty(Object.prototype, name, { configurable: true, get });
+      const answer = await host.ask("trial:echo", "a");
+      for (const name of names) delete Object.prototype[name];
+      Object.assign(window, { fetch, Headers });
+      JSON.stringify = stringify;
+      const hasKey = (value) => Object.keys(Object(value)).includes("x-quorvel-key");
+      return [answer, caught.filter((value) => hasKey(value) || hasKey(value?.headers)).length, caught.length > 0];
+    })()`);
+    expect(found).toEqual([["a"], 0, true]);
+  });
+
+  test("the page reaches no other program over WebRTC", async () => {
+    const socket = createSocket("udp4");
+    const heard = vi.fn();
+    socket.on("message", heard).bind(0, "127.0.0.1");
+    await once(socket, "listening");
+    await app.evaluate(`(async () => {
+      const connection = new RTCPeerConnection({ iceServers: [{ urls: "stun:127.0.0.1:${socket.address().port}" }] });
+      connection.createDataChannel("out");
+      await connection.setLocalDescription(await connection.createOffer());
+      await new Promise((done) => setTimeout(done, 1500));
+      connection.close();
+    })()`);
+    socket.close();
+    expect(heard).not.toHaveBeenCalled();
   });
 
   test("links out of the application are handed on and open nothing", async () => {
@@ -128,6 +166,15 @@ describe.skipIf(missing.length > 0)(`the application's window (needs ${missing.j
     await app.evaluate("location.reload()");
     await app.waitFor("document.readyState === 'complete' && performance.now() < 5000");
     expect(await app.evaluate(`host.ask("trial:log")`)).toEqual(["new document"]);
+  });
+
+  test("a page whose process died can be loaded again", async () => {
+    await app.evaluate(`host.ask("trial:log")`);
+    for (const id of pageProcesses(app)) process.kill(id, "SIGKILL");
+    await vi.waitFor(async () => {
+      expect(await app.evaluate(`host.ask("trial:log")`)).toEqual(["crashed", "new document"]);
+    }, 10_000);
+    expect(await app.evaluate("start")).toEqual({ url: "app://quorvel/index.html" });
   });
 
   test("a second start hands over its command line and ends", async () => {
@@ -174,4 +221,11 @@ function isRunning(id: number): boolean {
 
 function browserOf(opened: App): number {
   return Number(readFileSync(`/proc/${opened.hostId}/task/${opened.hostId}/children`, "utf8").trim().split(" ")[0]);
+}
+
+/** The process of the page, and the one that the browser holds ready for the next. */
+function pageProcesses(opened: App): number[] {
+  const processes = execFileSync("ps", ["-eo", "pid,args"], { encoding: "utf8" }).split("\n");
+  const own = processes.filter((line) => line.includes("--type=renderer") && line.includes(userDataOf(opened)));
+  return own.map((line) => Number.parseInt(line, 10));
 }

@@ -44,6 +44,8 @@ export interface DesktopHost {
   /** Says where a download of the page goes; null drops it. */
   placeDownloads(choose: (suggestedName: string) => Promise<string | null>): void;
   createWindow(options: WindowOptions): Promise<DesktopWindow>;
+  /** Asks the browser for the path of a file that the user picked or dropped; null for anything else. */
+  pickedPath(file: unknown): Promise<string | null>;
   /** The parts of the attached displays that windows may cover, the main one first. */
   workAreas(): Promise<Bounds[]>;
   /** Hands an address to the system's default program for it. */
@@ -155,6 +157,8 @@ export interface PageContents {
 export interface ContentsEvents {
   /** The main frame starts a new document; moves within a document don't count. */
   "new-document": undefined;
+  /** The page's process ended; `reload` starts it anew. */
+  crashed: undefined;
 }
 
 export interface NavigationRequest {

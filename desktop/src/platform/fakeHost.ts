@@ -58,6 +58,8 @@ export class FakeHost implements DesktopHost {
   isFirstInstance = true;
   displays: Bounds[] = [{ x: 0, y: 0, width: 1920, height: 1080 }];
   openedLinks: string[] = [];
+  /** The paths of the files that the user picked, by their numbers. */
+  readonly pickedPaths = new Map<unknown, string>();
   menu: MenuItem[] | null = null;
   hasQuit = false;
   window: FakeWindow | null = null;
@@ -72,6 +74,7 @@ export class FakeHost implements DesktopHost {
 
   lockInstance = async () => this.isFirstInstance;
   workAreas = async () => this.displays;
+  pickedPath = async (file: unknown) => this.pickedPaths.get(file) ?? null;
   openExternal = async (url: string) => void this.openedLinks.push(url);
 
   servePage(answer: (url: string) => Promise<PageResponse>): void {

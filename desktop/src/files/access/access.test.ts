@@ -35,10 +35,8 @@ test.each([
 });
 
 test("a command line names drawings among other things", () => {
-  expect(pdfPathsFromArgv(["app.pdf", "--flag.pdf", "", "notes.txt", "a.pdf", "/b.PDF"], "/w")).toEqual([
-    "/w/a.pdf",
-    "/b.PDF",
-  ]);
+  const argv = ["app.pdf", "--flag=1", "", "notes.txt", "--renderer-cmd-prefix=x.pdf", "a.pdf", "a\0.pdf", "/b.PDF"];
+  expect(pdfPathsFromArgv(argv, "/w")).toEqual(["/w/--renderer-cmd-prefix=x.pdf", "/w/a.pdf", "/b.PDF"]);
 });
 
 test("drawings are read up to 1 GB, in memory of their own", async () => {
@@ -71,8 +69,10 @@ test("writes of one file wait for each other, also after a failure", async () =>
   const write = (path: string, number: number, ms: number) =>
     turns.take(path, () => new Promise<void>((end) => setTimeout(() => end(void done.push(number)), ms)));
   const failed = turns.take("/a.pdf", () => Promise.reject(new Error("full")));
-  const all = [write("/a.pdf", 1, 40), write("/a.pdf", 2, 0), write("/b.pdf", 3, 0)];
+  const read = (number: number, ms: number) =>
+    turns.read("/a.pdf", () => new Promise<void>((end) => setTimeout(() => end(void done.push(number)), ms)));
+  const all = [write("/a.pdf", 1, 40), read(4, 40), read(5, 0), write("/a.pdf", 2, 0), write("/b.pdf", 3, 0)];
   await expect(failed).rejects.toThrow("full");
   await Promise.all(all);
-  expect(done).toEqual([3, 1, 2]);
+  expect(done).toEqual([3, 1, 5, 4, 2]);
 });

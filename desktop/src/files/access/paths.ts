@@ -13,9 +13,9 @@ export function isAcceptablePickedPath(path: unknown, platform = process.platfor
   return platform === "win32" ? WINDOWS_ROOT.test(path) : path.startsWith("/");
 }
 
-/** The drawings that a command line names. The program itself comes first, and switches begin with a hyphen. */
+/** The drawings that a command line names, after the program itself. A name may begin as a switch does. */
 export function pdfPathsFromArgv(argv: readonly string[], workingFolder: string): string[] {
-  const named = argv.slice(1).filter((argument) => !argument.startsWith("-") && isPdfPath(argument));
+  const named = argv.slice(1).filter((argument) => isPdfPath(argument) && !argument.includes("\0"));
   return named.map((path) => resolve(workingFolder, path));
 }
 

@@ -28,12 +28,15 @@ export class BrowserContents implements PageContents {
   readonly events = new Emitter<ContentsEvents>();
   readonly #parts: ContentsParts;
   #url = "";
+  #hasCrashed = false;
   #allowNavigation: (request: NavigationRequest) => boolean = () => false;
 
   constructor(parts: ContentsParts) {
     this.#parts = parts;
     parts.browser.listen(({ method, params, sessionId }) => {
-      if (method !== "Page.frameNavigated" || sessionId !== parts.page.sessionId) return;
+      if (sessionId !== parts.page.sessionId) return;
+      if (method === "Inspector.targetCrashed") this.#crashed();
+      if (method !== "Page.frameNavigated") return;
       const { parentId, url } = params.frame as { parentId?: string; url: string };
       if (parentId === undefined && !url.endsWith(HOST_PATHS.start)) this.#url = toAppUrl(url);
     });
@@ -50,7 +53,11 @@ export class BrowserContents implements PageContents {
   }
 
   async reload(): Promise<void> {
-    await this.evaluate("location.reload()");
+    if (!this.#hasCrashed) await this.evaluate("location.reload()");
+    else {
+      this.#hasCrashed = false;
+      await this.command("Page.reload"); // there is no page that could do it itself
+    }
   }
 
   send(channel: string, ...args: unknown[]): void {
@@ -83,15 +90,25 @@ export class BrowserContents implements PageContents {
     return (await this.evaluate(call)) as Awaited<ReturnType<HostTools[Name]>> | null;
   }
 
-  /** The path of a file that the page holds under this number; "" when it lies on no disk. */
-  async pickedPath(id: number): Promise<string> {
-    const { objectId } = await this.#evaluate(`window.${HOST_TOOLS}.pickedFile(${id})`, false);
-    if (!objectId) return "";
-    return (await this.command<{ path: string }>("DOM.getFileInfo", { objectId })).path;
+  /** The path of a file that the page holds under this number; null when it lies on no disk. */
+  async pickedPath(number: unknown): Promise<string | null> {
+    if (!Number.isSafeInteger(number)) return null;
+    try {
+      const { objectId } = await this.#evaluate(`window.${HOST_TOOLS}.pickedFile(${number})`, false);
+      // The browser tells the path, and only of a file that it was given from outside.
+      return (await this.command<{ path: string }>("DOM.getFileInfo", { objectId })).path || null;
+    } catch {
+      return null; // that is no file
+    }
   }
 
   command<Result>(method: string, params: object = {}): Promise<Result> {
     return this.#parts.browser.send<Result>(method, params, this.#parts.page.sessionId);
+  }
+
+  #crashed(): void {
+    this.#hasCrashed = true;
+    this.events.emit("crashed");
   }
 
   async #evaluate(expression: string, returnByValue: boolean): Promise<RemoteValue> {

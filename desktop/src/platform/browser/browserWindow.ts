@@ -51,6 +51,7 @@ export class BrowserWindow implements DesktopWindow {
     const source = guardBridgeScript(options.bridgeScript, messageKey);
     await Promise.all([
       this.contents.command("Page.enable"),
+      this.contents.command("Inspector.enable"),
       this.contents.command("Page.addScriptToEvaluateOnNewDocument", { source }),
       this.#sampleBounds(),
       this.#reachStartPage(),
@@ -213,6 +214,7 @@ export class BrowserWindow implements DesktopWindow {
 /** Runs the bridge script in the application's own page alone: not in frames inside it, not in the empty window. */
 function guardBridgeScript(script: string, key: string): string {
   return `((QUORVEL_MESSAGE_KEY) => {
+    "use strict";
     if (window !== window.top || location.pathname === ${JSON.stringify(HOST_PATHS.start)}) return;
     ${script}
   })(${JSON.stringify(key)})`;

@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { WindowOptions } from "../desktopHost";
+import { isPlainObject } from "@quorvel/core/plainObject";
+import type { Size, WindowOptions } from "../desktopHost";
 import { HOST_PATHS, SERVED_HOST, SERVED_ORIGIN } from "../pages/addresses";
 
 /** What keeps the browser to the one page: no greeting, no services of its own, no files of others. */
@@ -16,30 +17,59 @@ const QUIET_SWITCHES = [
   "--disable-domain-reliability",
   "--disable-breakpad",
   "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication",
+  // Calls between browsers take no notice of the rules for addresses; without a proxy they now reach nobody.
+  "--webrtc-ip-handling-policy=disable_non_proxied_udp",
+  "--force-webrtc-ip-handling-policy=disable_non_proxied_udp",
 ];
 
 /** The browser's command line for the application window. */
 export function windowSwitches(profile: string, port: number, { bounds }: WindowOptions): string[] {
   const hasPlace = bounds.x !== undefined && bounds.y !== undefined;
+  prepareProfile(profile);
   return [
-    ...QUIET_SWITCHES,
-    // Only as root, where the browser refuses to start with its sandbox.
-    ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
-    `--user-data-dir=${prepareProfile(profile)}`,
+    ...sharedSwitches(profile, bounds),
     // The page reaches this one port under our name, and nothing else anywhere.
     `--host-resolver-rules=MAP ${SERVED_HOST} 127.0.0.1:${port}, MAP * ~NOTFOUND`,
-    `--window-size=${bounds.width},${bounds.height}`,
     ...(hasPlace ? [`--window-position=${bounds.x},${bounds.y}`] : []),
     `--app=${SERVED_ORIGIN}${HOST_PATHS.start}`,
   ];
 }
 
-/** Gives a new profile its settings; the browser keeps them from then on. */
-function prepareProfile(profile: string): string {
+/** The command line of a browser that shows one page, and reaches nothing at all. */
+export function lonelyWindowSwitches(profile: string, url: string, size: Size): string[] {
+  return [...sharedSwitches(profile, size), "--host-resolver-rules=MAP * ~NOTFOUND", `--app=${url}`];
+}
+
+function sharedSwitches(profile: string, { width, height }: Size): string[] {
+  return [
+    ...QUIET_SWITCHES,
+    // Only as root, where the browser refuses to start with its sandbox.
+    ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+    `--user-data-dir=${profile}`,
+    `--window-size=${width},${height}`,
+  ];
+}
+
+/** What the browser notes of the pages it showed. Their titles name drawings. */
+const HISTORY_FILES = ["History", "History-journal", "Sessions", "Top Sites", "Shortcuts", "Visited Links"];
+
+/** Gives the profile its settings, and takes away what it remembers of earlier runs. */
+function prepareProfile(profile: string): void {
   const folder = join(profile, "Default");
   const file = join(folder, "Preferences");
-  if (existsSync(file)) return profile;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  writeFileSync(file, JSON.stringify({ browser: { enable_spellchecking: false } }));
-  return profile;
+  for (const name of HISTORY_FILES) rmSync(join(folder, name), { recursive: true, force: true });
+  const settings = readSettings(file);
+  const merge = (name: string, members: object) => ({ ...(settings[name] as object | undefined), ...members });
+  const browser = merge("browser", { enable_spellchecking: false });
+  writeFileSync(file, JSON.stringify({ ...settings, browser, history: merge("history", { saving_disabled: true }) }));
+}
+
+function readSettings(file: string): { readonly [name: string]: unknown } {
+  try {
+    const settings: unknown = existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : {};
+    return isPlainObject(settings) ? settings : {};
+  } catch {
+    return {}; // the browser, too, begins anew with a damaged file
+  }
 }

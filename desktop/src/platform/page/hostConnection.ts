@@ -1,4 +1,5 @@
 // Runs in the page, inside the bridge script: the page's end of the messages to and from the host.
+import type { PickedFile } from "@quorvel/core/bridge/files";
 import { DOCUMENT_HEADER, HOST_CHANNELS, HOST_PATHS, KEY_HEADER } from "../pages/addresses";
 import { encodeParts } from "../pages/encoding";
 import type { HostMessage, PageMessage } from "../pages/messages";
@@ -18,14 +19,23 @@ export interface HostConnection {
   askAndWait(channel: string, ...args: unknown[]): unknown;
   /** Adds a listener for messages of the host; gives the function that removes it. */
   listen<Args extends unknown[]>(channel: string, listener: (...args: Args) => void): () => void;
-  /** The path of a file that the user picked or dropped; null for a file that the page made itself. */
-  pickedPath(file: File): Promise<string> | null;
+  /** Names to the host a file that the user picked or dropped; null for a file that the page made itself. */
+  pickedFile(file: File): PickedFile | null;
   clearCaches(): void;
+}
+
+// Taken before any other script runs: what a script puts in their place later must not be given the key.
+const fetchFromHost = window.fetch.bind(window);
+const { assign, create, freeze } = Object;
+
+/** A record that inherits nothing, so that no getter which a script adds to all objects can look into it. */
+function bare<Members extends object>(members: Members): Members {
+  return freeze(assign(create(null), members));
 }
 
 /** `key` proves to the host that the bridge script sends, and not a frame inside the page. */
 export function connectHost(key: string): HostConnection {
-  const headers = { [KEY_HEADER]: key, [DOCUMENT_HEADER]: crypto.randomUUID() };
+  const headers = bare({ [KEY_HEADER]: key, [DOCUMENT_HEADER]: crypto.randomUUID() });
   const waiting = new Map<number, Waiting>();
   const listeners = new Map<string, Set<Listener>>();
   let lastId = 0;
@@ -36,7 +46,7 @@ export function connectHost(key: string): HostConnection {
     // Encoded now, so that what the page does to its record afterwards doesn't reach the host.
     const body = new Blob(encodeParts(message));
     const posted = lastPost.then(async () => {
-      const { ok } = await fetch(HOST_PATHS.messages, { method: "POST", headers, body });
+      const { ok } = await fetchFromHost(HOST_PATHS.messages, bare({ method: "POST", headers, body }));
       if (!ok) throw new Error(`${message.channel} was not taken by the application.`);
     });
     lastPost = posted.catch(() => {});
@@ -76,12 +86,12 @@ export function connectHost(key: string): HostConnection {
   }
 
   async function follow(): Promise<void> {
-    const { body } = await fetch(HOST_PATHS.stream, { headers });
+    const { body } = await fetchFromHost(HOST_PATHS.stream, bare({ headers }));
     for await (const message of readMessages(body!)) receive(message as HostMessage);
   }
   follow().catch(() => {}); // the stream ends with the page or with the host, which ends the window
 
-  const picked = new PickedFiles((id) => ask(HOST_CHANNELS.pickedPath, id) as Promise<string>);
+  const picked = new PickedFiles();
   offerHostTools(picked);
   keepWindowManners({
     leave: (request) => send(HOST_CHANNELS.leave, request),
@@ -103,7 +113,7 @@ export function connectHost(key: string): HostConnection {
       listeners.set(channel, all.add(call));
       return () => void all.delete(call);
     },
-    pickedPath: (file) => picked.path(file),
+    pickedFile: (file) => picked.numberOf(file),
     clearCaches: () => send(HOST_CHANNELS.clearCaches),
   };
 }

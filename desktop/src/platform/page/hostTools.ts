@@ -1,10 +1,9 @@
 // Runs in the page: what the host calls there by way of the browser.
-import { type PageDialog, type PageDialogAnswer, showPageDialog } from "./pageDialog";
+import type { PickedFile } from "@quorvel/core/bridge/files";
 import type { PickedFiles } from "./pickedFiles";
 
 export interface HostTools {
-  pickedFile(id: number): File | null;
-  showDialog(dialog: PageDialog): Promise<PageDialogAnswer>;
+  pickedFile(number: PickedFile): File | null;
   setTitle(title: string): void;
 }
 
@@ -16,8 +15,7 @@ export function offerHostTools(picked: PickedFiles): void {
   // The title shows the drawing's state, which the host knows: the page's own changes are ignored.
   Object.defineProperty(document, "title", { get: () => title.get!.call(document), set: () => {} });
   const tools: HostTools = {
-    pickedFile: (id) => picked.take(id),
-    showDialog: showPageDialog,
+    pickedFile: (number) => picked.at(number),
     setTitle: (text) => title.set!.call(document, text),
   };
   Object.defineProperty(window, HOST_TOOLS, { value: Object.freeze(tools) });

@@ -1,28 +1,29 @@
-/** Tells files of the disk from files that the page made, and finds the paths of the first. */
+import type { PickedFile } from "@quorvel/core/bridge/files";
+
+/**
+ * Tells files of the disk from files that the page made, and numbers the first. The host asks the browser for the path
+ * behind a number: what the page says of it counts for nothing.
+ */
 export class PickedFiles {
   readonly #picked = new WeakSet<File>();
-  readonly #asked = new Map<number, File>();
-  readonly #findPath: (id: number) => Promise<string>;
-  #lastId = 0;
+  readonly #numbered: File[] = [];
 
-  /** `findPath` has the host look at the file that `take` gives for this id, and answers its path. */
-  constructor(findPath: (id: number) => Promise<string>) {
-    this.#findPath = findPath;
-    // Before the page's own listeners, which may ask for the path at once.
+  constructor() {
+    // Before the page's own listeners, which may hand the file on at once.
     window.addEventListener("change", ({ target }) => this.#note((target as HTMLInputElement | null)?.files), true);
     window.addEventListener("drop", ({ dataTransfer }) => this.#note(dataTransfer?.files), true);
     window.addEventListener("paste", ({ clipboardData }) => this.#note(clipboardData?.files), true);
   }
 
-  path(file: File): Promise<string> | null {
+  /** Null for a file that the page made itself. */
+  numberOf(file: File): PickedFile | null {
     if (!this.#picked.has(file)) return null;
-    const id = ++this.#lastId;
-    this.#asked.set(id, file);
-    return this.#findPath(id).finally(() => this.#asked.delete(id));
+    const known = this.#numbered.indexOf(file);
+    return known >= 0 ? known : this.#numbered.push(file) - 1;
   }
 
-  take(id: number): File | null {
-    return this.#asked.get(id) ?? null;
+  at(number: PickedFile): File | null {
+    return this.#numbered[number] ?? null;
   }
 
   #note(files: FileList | null | undefined): void {

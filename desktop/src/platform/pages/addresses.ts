@@ -18,7 +18,6 @@ export const HOST_PATHS = {
 
 /** Channels of the host's own messages. */
 export const HOST_CHANNELS = {
-  pickedPath: "host:picked-path",
   leave: "host:leave",
   windowChanged: "host:window-changed",
   clearCaches: "host:clear-caches",

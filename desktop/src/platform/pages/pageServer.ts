@@ -6,6 +6,7 @@ import { APP_ORIGIN, DOCUMENT_HEADER, HOST_PATHS, KEY_HEADER, SERVED_HOST } from
 import { DocumentLink } from "./documentLink";
 import { decode } from "./encoding";
 import { type MessageRouter, type PageMessage, parsePageMessage } from "./messages";
+import { Strangers } from "./strangers";
 
 /** The largest message taken from the page: two of the largest drawings that are saved whole, and their record. */
 const MAX_MESSAGE_BYTES = 2 * 1024 ** 3 + 1024 ** 2;
@@ -31,6 +32,7 @@ export class PageServer {
   readonly link: DocumentLink;
   readonly #server = createServer((request, response) => this.#serve(request, response));
   readonly #options: PageServerOptions;
+  readonly #strangers = new Strangers();
   #answerPage: (url: string) => Promise<PageResponse> = async () => NOT_FOUND;
   #startColour = "#ffffff";
 
@@ -40,6 +42,7 @@ export class PageServer {
     // The browser keeps connections for later; closing them from here would lose a message that is under way.
     this.#server.keepAliveTimeout = 0;
     this.#server.requestTimeout = 0;
+    this.#server.on("connection", (socket) => this.#strangers.greet(socket));
   }
 
   get cookie(): { name: string; value: string } {
@@ -89,6 +92,7 @@ export class PageServer {
     if (request.headers.host !== SERVED_HOST) return REFUSED;
     if (path === HOST_PATHS.start) return startPage(this.#startColour);
     if (!sameKey(readCookie(request), this.cookieKey)) return REFUSED;
+    this.#strangers.trust(request.socket);
     if (!path.startsWith("/.host/")) return this.#answerPage(APP_ORIGIN + path);
 
     const document = request.headers[DOCUMENT_HEADER];

@@ -26,6 +26,10 @@ host.events.on("contents-created", (contents) => {
     return false;
   });
   contents.events.on("new-document", () => log.push("new document"));
+  contents.events.on("crashed", () => {
+    log.push("crashed");
+    contents.reload();
+  });
 });
 host.messages.handleSync("trial:start", ({ url }) => ({ url }));
 host.messages.handle("trial:echo", (_, ...args) => args);
@@ -35,6 +39,7 @@ host.messages.handle("trial:fail", () => {
 host.messages.on("trial:note", (_, note) => log.push(note));
 host.messages.on("trial:push", ({ contents }, bytes) => contents.send("trial:pushed", bytes));
 host.messages.handle("trial:log", () => log.splice(0));
+host.messages.handle("trial:picked-path", (_, file) => host.pickedPath(file));
 host.messages.on("trial:may-close", () => {
   mayClose = true;
 });

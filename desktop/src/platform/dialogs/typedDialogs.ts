@@ -1,36 +1,25 @@
 import { readdir, stat } from "node:fs/promises";
 import { homedir } from "node:os";
-import { isAbsolute, join } from "node:path";
-import type { Dialogs, MessageBox } from "../desktopHost";
-import type { PageDialog, PageDialogAnswer } from "../page/pageDialog";
-
-/** Shows a dialog inside the page; null when there is no page to show it in. */
-export type ShowInPage = (dialog: PageDialog) => Promise<PageDialogAnswer | null>;
+import { extname, isAbsolute, join } from "node:path";
+import type { Dialogs, FileFilter, MessageBox } from "../desktopHost";
+import type { AskInWindow } from "./questionWindow";
 
 /** Dialogs for systems where no program shows native ones: files and folders are named by their whole path. */
-export function pageDialogs(show: ShowInPage): Dialogs {
+export function typedDialogs(ask: AskInWindow): Dialogs {
   async function showMessage(box: MessageBox): Promise<number> {
     const cancelButton = box.cancelButton ?? box.buttons.length - 1;
-    const answer = await show({ ...box, defaultButton: box.defaultButton ?? 0, cancelButton });
+    const answer = await ask({ ...box, defaultButton: box.defaultButton ?? 0, cancelButton });
     if (!answer) console.error([box.message, box.detail].filter(Boolean).join("\n"));
     return answer?.button ?? cancelButton;
   }
 
   /** Asks until the path passes the check or the person gives up. */
   async function askPath(title: string, start: string, problem: (path: string) => Promise<string | null>) {
+    const question = { title, message: "Type the whole path.", buttons: ["OK", "Cancel"] };
     let field = start;
     let detail = "";
     for (;;) {
-      const message = "Type the whole path.";
-      const answer = await show({
-        title,
-        message,
-        detail,
-        field,
-        buttons: ["OK", "Cancel"],
-        defaultButton: 0,
-        cancelButton: 1,
-      });
+      const answer = await ask({ ...question, detail, field, defaultButton: 0, cancelButton: 1 });
       if (answer?.button !== 0) return null;
       field = answer.text.trim();
       detail = isAbsolute(field) ? ((await problem(field)) ?? "") : `A whole path begins like ${homedir()}.`;
@@ -40,8 +29,9 @@ export function pageDialogs(show: ShowInPage): Dialogs {
 
   return {
     showMessage,
-    async openFiles({ title, folder }) {
-      const path = await askPath(title, join(folder ?? homedir(), "/"), fileProblem);
+    async openFiles({ title, folder, filters }) {
+      const problem = async (path: string) => kindProblem(path, filters) ?? (await fileProblem(path));
+      const path = await askPath(title, join(folder ?? homedir(), "/"), problem);
       return path ? [path] : [];
     },
     async saveFile({ title, path }) {
@@ -53,6 +43,12 @@ export function pageDialogs(show: ShowInPage): Dialogs {
     },
     chooseFolder: ({ title, folder }) => askPath(title, folder ?? homedir(), folderProblem),
   };
+}
+
+function kindProblem(path: string, filters: readonly FileFilter[]): string | null {
+  const extension = extname(path).slice(1).toLowerCase();
+  const isWanted = filters.length === 0 || filters.some(({ extensions }) => extensions.includes(extension));
+  return isWanted ? null : `It must be one of these: ${filters.map(({ name }) => name).join(", ")}.`;
 }
 
 async function fileProblem(path: string): Promise<string | null> {

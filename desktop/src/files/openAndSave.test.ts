@@ -1,0 +1,128 @@
+import { appendFile, readFile, rm, truncate, utimes, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { FileState, OpenedFile, SavedAs } from "@quorvel/core/bridge/files";
+import { expect, test, vi } from "vitest";
+import { startTestShell, type TestShell } from "../startup/testShell";
+
+const bytesOf = (text: string) => new TextEncoder().encode(text);
+const bytes = bytesOf("new");
+const END = "startxref 9 %%EOF\n";
+const UPDATE = bytesOf("more objects startxref 99 %%EOF\n");
+
+/** Opens a file as the person would, and gives what the page got. */
+async function open({ host, folder, page }: TestShell, name: string): Promise<OpenedFile> {
+  host.pickedPaths.set(name, join(folder, name));
+  const before = page.received.length;
+  host.send("desktop:open-picked", [name]);
+  const isThere = () => page.received.slice(before).find(([channel]) => channel === "desktop:open");
+  return (await vi.waitUntil(isThere))[1] as OpenedFile;
+}
+
+test("a save replaces the file that the page saw, and no other", async () => {
+  const app = await startTestShell();
+  const path = join(app.folder, "plan.pdf");
+  await writeFile(path, "old");
+  const { token, state } = await open(app, "plan.pdf");
+  const save = (...args: unknown[]) => app.host.ask("desktop:save", args);
+  expect(await save(path, bytes, state)).toMatchObject({ ok: false });
+  expect(await save(token, "text", state)).toEqual({ ok: false, error: "Nothing to save." });
+  expect(await readFile(path, "utf8")).toBe("old");
+  const saved = (await save(token, bytes, state)) as { state: FileState };
+  expect(saved).toMatchObject({ ok: true, state: { size: 3 } });
+
+  await writeFile(path, "someone else's");
+  const error = "plan.pdf changed on disk since it was opened, so it was not saved into.";
+  for (const seen of [saved.state, null, "text"]) {
+    expect(await save(token, bytes, seen)).toMatchObject({ ok: false, error, found: { size: 14 } });
+  }
+  expect(await readFile(path, "utf8")).toBe("someone else's");
+  const { found } = (await save(token, bytes, saved.state)) as { found: FileState };
+  expect(await save(token, bytes, found)).toMatchObject({ ok: true }); // the person said so
+  await rm(path);
+  expect(await save(token, bytes, state)).toMatchObject({ ok: true });
+});
+
+test("of quick appends to one file none writes over another", async () => {
+  const app = await startTestShell();
+  const path = join(app.folder, "plan.pdf");
+  await writeFile(path, `%PDF ${END}`);
+  const { token, state } = await open(app, "plan.pdf");
+  const append = (seen: FileState) => app.host.ask("desktop:append-update", [token, seen.size, UPDATE, seen]);
+  const answers = (await Promise.all([append(state), append(state)])) as { state: FileState; found?: FileState }[];
+  expect(answers).toMatchObject([{ ok: true }, { ok: false, mismatch: true }]);
+  expect(answers[1]!.found).toEqual(answers[0]!.state);
+  expect(await append(answers[0]!.state)).toMatchObject({ ok: true });
+  expect(await readFile(path, "latin1")).toBe(`%PDF ${END}${Buffer.from(UPDATE).toString().repeat(2)}`);
+  expect(await open(app, "plan.pdf")).toMatchObject({ token, state: { size: 23 + 2 * UPDATE.length } });
+});
+
+test("a big drawing is read by parts and added to, until somebody else changes it", async () => {
+  const app = await startTestShell();
+  const path = join(app.folder, "plan.pdf");
+  const size = 2 ** 27;
+  await writeFile(path, "%PDF");
+  await truncate(path, size - END.length);
+  await appendFile(path, END);
+  const drawing = await open(app, "plan.pdf");
+  expect(drawing).toMatchObject({ name: "plan.pdf", bytes: new Uint8Array(), ranged: { size } });
+
+  const { token, state } = drawing;
+  const read = async (start: number) => {
+    const part = await app.host.ask("desktop:read-range", [token, start, 4, state]);
+    return part && new TextDecoder().decode(part as Uint8Array);
+  };
+  const append = () => app.host.ask("desktop:append-update", [token, size, UPDATE, state]);
+  await utimes(path, 1, 1); // as some shares do
+  expect([await read(0), await append(), await read(size)]).toMatchObject(["%PDF", { ok: true }, "more"]);
+  expect(await append()).toMatchObject({ ok: false, mismatch: true, found: { size: size + UPDATE.length } });
+  expect(await read(0)).toBe("%PDF"); // what was added behind it spoils nothing
+  await writeFile(path, "another drawing");
+  expect(await read(0)).toBeNull();
+  expect(await append()).toMatchObject({ ok: false, found: { size: 15 } });
+});
+
+test("a drawing is saved where the person says, over nothing that they weren't asked about", async () => {
+  const { host, folder } = await startTestShell();
+  const saveAs = (kind = "pdf") => host.ask("desktop:save-as", [bytes, "../plan.pdf", kind, null]);
+  expect(await saveAs()).toBeNull();
+  expect(host.dialogs.shown).toMatchObject([{ title: "Save drawing as", path: join(folder, ".._plan.pdf") }]);
+  host.dialogs.answers.push(join(folder, "other"));
+  const { token, name, state } = (await saveAs()) as SavedAs;
+  expect(name).toBe("other.pdf");
+  expect(await host.ask("desktop:save", [token, bytesOf("newer"), state])).toMatchObject({ ok: true });
+
+  host.dialogs.answers.push(join(folder, "other"), 1);
+  expect(await saveAs("XFDF")).toBeNull();
+  expect(host.dialogs.shown.at(-1)).toMatchObject({ message: "other.pdf is there already. Replace it?" });
+  expect(await readFile(join(folder, "other.pdf"), "utf8")).toBe("newer");
+});
+
+test("only picked and listed files are opened", async () => {
+  const app = await startTestShell();
+  const { host, folder } = app;
+  await writeFile(join(folder, "plan.pdf"), "plan");
+  await writeFile(join(folder, "notes.txt"), "notes");
+  const told = async (...message: [string, unknown]) => {
+    const { length } = host.dialogs.shown;
+    host.send(message[0], [message[1]]);
+    return vi.waitUntil(() => host.dialogs.shown[length]?.message);
+  };
+  host.pickedPaths.set(1, join(folder, "notes.txt")).set(2, join(folder, "gone.pdf"));
+  // The page can't name a path, whatever it sends.
+  expect(await told("desktop:open-picked", join(folder, "plan.pdf"))).toBe("That file cannot be opened here.");
+  expect(await told("desktop:open-picked", 1)).toBe("That file cannot be opened here.");
+  expect(await told("desktop:open-picked", 2)).toBe("gone.pdf could not be found. It may have been moved or deleted.");
+  expect(app.received("desktop:open")).toBeUndefined();
+
+  await open(app, "plan.pdf");
+  const [first] = (await host.ask("desktop:recent", [])) as { key: string; name: string }[];
+  expect(first).toMatchObject({ name: "plan.pdf" });
+  await host.ask("desktop:recent", []);
+  const { length } = app.page.received;
+  host.send("desktop:open-recent", [first!.key]); // of an older listing
+  await rm(join(folder, "plan.pdf"));
+  const [again] = (await host.ask("desktop:recent", [])) as { key: string }[];
+  expect(await told("desktop:open-recent", again!.key)).toContain("plan.pdf could not be found.");
+  expect(app.page.received.slice(length).filter(([channel]) => channel === "desktop:open")).toEqual([]);
+  expect(await host.ask("desktop:recent", [])).toEqual([]);
+});

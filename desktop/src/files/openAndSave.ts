@@ -1,0 +1,294 @@
+import { existsSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import type {
+  AppendResult,
+  FailedWrite,
+  FileState,
+  OpenedFile,
+  SavedAs,
+  SaveKind,
+  SaveResult,
+} from "@quorvel/core/bridge/files";
+import type { PageLink } from "../bridge/pageLink";
+import type { DesktopHost } from "../platform/desktopHost";
+import type { DevelopmentSwitches } from "../startup/developmentSwitches";
+import type { Shell } from "../startup/shell";
+import { type MainWindow, PRODUCT } from "../window/mainWindow";
+import {
+  atomicWriteReleasing,
+  displayName,
+  FileRegistry,
+  FileTurns,
+  isAcceptablePickedPath,
+  isPdfPath,
+  readPdf,
+  saveErrorMessage,
+  statPdf,
+  suggestedFileName,
+  withExtension,
+} from "./access";
+import { appendUpdate } from "./appendUpdate";
+import { isUnchanged, KnownFiles, parseFileState, stateOnDisk } from "./fileState";
+import { RangeReader, shouldOpenRanged } from "./rangeRead";
+import { RecentDrawings } from "./recentDrawings";
+
+const NO_FILE = { ok: false, error: "This drawing has no file to save to. Use Save As." } as const;
+
+/** What a Save dialog is for. */
+export interface SaveTarget {
+  title: string;
+  suggestedName: string;
+  kind: SaveKind;
+  /** The token of a file in whose folder the dialog opens. */
+  near: unknown;
+}
+
+const FILTERS: Readonly<Record<SaveKind, string>> = { pdf: "PDF drawing", xfdf: "XFDF markups" };
+
+/** Opens drawings in the page and writes them back. The page knows their files by tokens alone. */
+export class DrawingFiles {
+  readonly registry: FileRegistry;
+  /** Whatever writes a file of the page takes its turn here. */
+  readonly turns = new FileTurns();
+  readonly ranges: RangeReader;
+  readonly recent: RecentDrawings;
+  readonly #known = new KnownFiles();
+  readonly #host: DesktopHost;
+  readonly #page: PageLink;
+  readonly #window: MainWindow;
+  readonly #switches: DevelopmentSwitches;
+  /** Paths that wait for a page that can open them. */
+  #pending: string[] = [];
+  /** Where the drawings lie that the page has had, by their names. */
+  readonly #places = new Map<string, string>();
+
+  constructor(host: DesktopHost, page: PageLink, window: MainWindow, switches: DevelopmentSwitches) {
+    this.#host = host;
+    this.#page = page;
+    this.#window = window;
+    this.#switches = switches;
+    this.registry = new FileRegistry(host.platform);
+    this.ranges = new RangeReader({ delay: switches.readDelay });
+    this.recent = new RecentDrawings(host);
+    page.events.on("ready", () => {
+      for (const path of this.#pending.splice(0)) void this.open(path);
+    });
+    // A page that is loaded again gets back what the one before it showed.
+    window.events.on("page-lost", (names) => {
+      const paths = names.map((name) => this.#places.get(name)).filter((path) => path !== undefined);
+      this.#pending.push(...new Set(paths));
+    });
+  }
+
+  /** Opens a drawing once there is a page for it. The person is told when it can't be opened. */
+  async open(path: string): Promise<void> {
+    if (!this.#page.isReady) {
+      this.#pending.push(path);
+      return;
+    }
+    if (!isPdfPath(path)) return this.#window.showError("Only PDF drawings can be opened.", path);
+    try {
+      const file = await this.turns.read(path, () => this.#read(path));
+      this.#noteUse(path);
+      this.#page.send("desktop:open", file);
+    } catch (error) {
+      this.#tellOpenFailed(path, error as NodeJS.ErrnoException);
+    }
+  }
+
+  /** Opens a drawing that the page asked for: it listens. */
+  openForPage(path: string): Promise<void> {
+    if (this.#page.contents) this.#page.noteListening();
+    return this.open(path);
+  }
+
+  /** Lets the person choose drawings to open. */
+  async chooseAndOpen(): Promise<void> {
+    if (!this.#window.current) return;
+    await this.#window.bringToFront();
+    const filters = [{ name: "PDF drawings", extensions: ["pdf"] }];
+    const paths = await this.#host.dialogs.openFiles({ title: "Open drawing", filters, multiple: true });
+    for (const path of paths) await this.openForPage(path);
+  }
+
+  /** A part of a file, as long as it holds what the page saw. */
+  async readRange(token: unknown, start: unknown, length: unknown, seen: unknown): Promise<Uint8Array | null> {
+    const path = this.registry.resolve(token);
+    const state = parseFileState(seen);
+    if (!path || !state) return null;
+    return this.turns.read(path, async () =>
+      // Parts of two files would make no drawing.
+      (await this.#known.holds(path, state)) ? this.ranges.read(path, start, length) : null,
+    );
+  }
+
+  async save(token: unknown, bytes: unknown, seen: unknown): Promise<SaveResult> {
+    const path = this.registry.resolve(token);
+    if (!path) return NO_FILE;
+    if (!(bytes instanceof Uint8Array)) return { ok: false, error: "Nothing to save." };
+    const started = performance.now();
+    try {
+      return await this.turns.take(path, async () => {
+        const found = await foundInstead(path, parseFileState(seen));
+        if (found) return changed(path, found);
+        const state = await this.#write(path, bytes);
+        this.#noteUse(path);
+        return { ok: true, ms: Math.round(performance.now() - started), state };
+      });
+    } catch (error) {
+      return { ok: false, error: (error as Error).message };
+    }
+  }
+
+  async append(token: unknown, expectedSize: unknown, update: unknown, seen: unknown): Promise<AppendResult> {
+    const path = this.registry.resolve(token);
+    if (!path) return NO_FILE;
+    if (this.#switches.appendIsOff) return { ok: false, error: "append is off", mismatch: true };
+    return this.turns.take(path, async () => {
+      const before = parseFileState(seen);
+      if (!before || !(await this.#known.holds(path, before))) return this.#mismatch(path);
+      const result = await appendUpdate(path, expectedSize, update, before.size);
+      await this.ranges.close(path); // it knows the old size
+      if (!result.ok) return result.mismatch && (await isLonger(path, before)) ? this.#mismatch(path) : result;
+      this.#noteUse(path);
+      const isWhole = expectedSize === before.size;
+      const state = isWhole
+        ? await this.#known.noteAppended(path, before, update as Uint8Array)
+        : await this.#known.noteOnDisk(path, result.size);
+      return { ...result, state };
+    });
+  }
+
+  async saveAs(bytes: unknown, suggestedName: unknown, kind: unknown, near: unknown): Promise<SavedAs | null> {
+    if (!(bytes instanceof Uint8Array)) return null;
+    const isMarkups = kind === "xfdf";
+    const path = await this.chooseTarget({
+      title: isMarkups ? "Export markups" : "Save drawing as",
+      suggestedName: typeof suggestedName === "string" ? suggestedName : "drawing",
+      kind: isMarkups ? "xfdf" : "pdf",
+      near,
+    });
+    if (!path) return null;
+    try {
+      const state = await this.turns.take(path, () => this.#write(path, bytes));
+      if (!isMarkups) this.#noteUse(path);
+      return this.savedAs(path, state);
+    } catch (error) {
+      this.#window.showError((error as Error).message);
+      return null;
+    }
+  }
+
+  /** Asks where to save. Nothing is ever replaced that the person wasn't asked about. */
+  async chooseTarget({ title, suggestedName, kind, near }: SaveTarget): Promise<string | null> {
+    if (!this.#window.current) return null;
+    const chosen = await this.#host.dialogs.saveFile({
+      title,
+      path: join(this.folderOf(near) ?? this.#host.documents, suggestedFileName(suggestedName, kind)),
+      filters: [{ name: FILTERS[kind], extensions: [kind] }],
+    });
+    if (!chosen) return null;
+    const path = withExtension(chosen, kind);
+    if (path === chosen || !existsSync(path)) return path;
+    // The dialog has asked about a file of another name.
+    const message = `${displayName(path)} is there already. Replace it?`;
+    const buttons = ["Replace", "Cancel"];
+    const button = await this.#host.dialogs.showMessage({ kind: "warning", title: PRODUCT, message, buttons });
+    return button === 0 ? path : null;
+  }
+
+  /** The folder of a file that the page knows; null for anything but its token. */
+  folderOf(token: unknown): string | null {
+    const path = this.registry.resolve(token);
+    return path && dirname(path);
+  }
+
+  /** What the page is told of a file that was written for it. */
+  async savedAs(path: string, state?: FileState): Promise<SavedAs> {
+    return { token: this.registry.register(path), name: displayName(path), state: state ?? (await stateOnDisk(path)) };
+  }
+
+  async #read(path: string): Promise<OpenedFile> {
+    const { ranged, readDelay } = this.#switches;
+    const name = displayName(path);
+    const size = await statPdf(path);
+    if (shouldOpenRanged(size, ranged)) {
+      const state = await this.#known.noteOnDisk(path, size);
+      return { token: this.registry.register(path), name, bytes: new Uint8Array(), ranged: { size }, state };
+    }
+    if (readDelay) await wait(readDelay(size));
+    const bytes = await readPdf(path);
+    return { token: this.registry.register(path), name, bytes, state: await this.#known.noteWhole(path, bytes) };
+  }
+
+  async #write(path: string, bytes: Uint8Array): Promise<FileState> {
+    await atomicWriteReleasing(path, bytes, (target) => this.ranges.close(target));
+    return this.#known.noteWhole(path, bytes);
+  }
+
+  async #mismatch(path: string): Promise<AppendResult> {
+    const found = await stateOnDisk(path).catch(() => undefined); // it is gone: the whole file is written anew
+    return { ...changed(path, found), mismatch: true };
+  }
+
+  #noteUse(path: string): void {
+    this.#places.set(displayName(path), path);
+    this.recent.remember(path);
+  }
+
+  #tellOpenFailed(path: string, { code, message }: NodeJS.ErrnoException): void {
+    const name = displayName(path);
+    if (code === "ENOENT") {
+      this.recent.forget(path);
+      this.#window.showError(`${name} could not be found. It may have been moved or deleted.`, path);
+    } else this.#window.showError(`${name} could not be opened.`, message || path);
+  }
+}
+
+/** The file that lies there in place of the one that the page saw; null when there is none. */
+async function foundInstead(path: string, seen: FileState | null): Promise<FileState | null> {
+  try {
+    return seen && (await isUnchanged(path, seen)) ? null : await stateOnDisk(path);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
+    throw new Error(saveErrorMessage(path, error));
+  }
+}
+
+async function isLonger(path: string, { size }: FileState): Promise<boolean> {
+  return statPdf(path).then(
+    (now) => now !== size,
+    () => true,
+  );
+}
+
+function changed(path: string, found: FileState | undefined): FailedWrite {
+  const error = `${displayName(path)} changed on disk since it was opened, so it was not saved into.`;
+  return { ok: false, error, found };
+}
+
+/** Answers what the page asks of drawings and their files. */
+export function answerDrawings({ host, page, window, drawings }: Shell): void {
+  const { recent } = drawings;
+  page.on("desktop:open-dialog", () => void drawings.chooseAndOpen());
+  page.on("desktop:open-picked", async (file) => {
+    const path = await host.pickedPath(file);
+    if (isAcceptablePickedPath(path, host.platform)) return drawings.openForPage(path);
+    const detail = "Only PDF files on this computer or a network share can be opened.";
+    window.showError("That file cannot be opened here.", detail);
+  });
+  page.answer("desktop:recent", () => recent.list());
+  page.on("desktop:open-recent", (key) => {
+    const path = recent.pathOf(key);
+    if (path) void drawings.openForPage(path);
+  });
+  recent.events.on("changed", () => {
+    if (page.isReady) page.send("desktop:recent", recent.list());
+  });
+  page.answer("desktop:read-range", (...range) => drawings.readRange(...range));
+  page.answer("desktop:save", (...save) => drawings.save(...save));
+  page.answer("desktop:append-update", (...update) => drawings.append(...update));
+  page.answer("desktop:save-as", (...save) => drawings.saveAs(...save));
+  host.events.on("will-quit", () => void drawings.ranges.closeAll());
+}

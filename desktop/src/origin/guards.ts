@@ -1,0 +1,52 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { DesktopHost, PageContents } from "../platform/desktopHost";
+import {
+  allowPermission,
+  CONTENT_SECURITY_POLICY,
+  isAppUrl,
+  isExternalLink,
+  mimeType,
+  resolveAppFile,
+} from "./appOrigin";
+
+const NOT_FOUND = { status: 404, headers: {}, body: "Not found" };
+
+/** Serves the page's own files, and nothing beside them. */
+export function serveWebRoot(host: DesktopHost, root: string): void {
+  host.servePage(async (url) => {
+    const file = resolveAppFile(root, url);
+    const body = file && (await readFile(file).catch(() => null));
+    if (!body) return NOT_FOUND;
+    const headers = {
+      "content-type": mimeType(file),
+      "content-security-policy": CONTENT_SECURITY_POLICY,
+      "x-content-type-options": "nosniff",
+    };
+    return { status: 200, headers, body };
+  });
+}
+
+/**
+ * Gives the page the few permissions that it needs, and has the person place its downloads. The host itself keeps the
+ * page from every address but its own. `ownPage` is the page in the application's window.
+ */
+export function lockDownSession(host: DesktopHost, ownPage: () => PageContents | null): void {
+  host.allowPermissions(({ contents, ...question }) =>
+    allowPermission({ ...question, ownWindow: contents !== null && contents === ownPage() }),
+  );
+  host.placeDownloads((name) =>
+    host.dialogs.saveFile({ title: "Save", path: join(host.documents, name), filters: [] }),
+  );
+}
+
+/** Keeps a page at home. Links that lead out open in the system's own program for them. */
+export function guardContents(host: DesktopHost, contents: PageContents): void {
+  contents.guardNavigation(({ kind, url }) => {
+    if (kind === "navigation" && isAppUrl(url)) return true;
+    if (isExternalLink(url)) {
+      host.openExternal(url).catch((error: Error) => console.error(`${url} could not be opened: ${error.message}`));
+    }
+    return false;
+  });
+}

@@ -1,0 +1,86 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { BrowserProcess } from "../browser/browserProcess";
+import { attachFirstPage } from "../browser/firstPage";
+import { lonelyWindowSwitches } from "../browser/launchOptions";
+
+export interface Question {
+  title: string;
+  message: string;
+  detail?: string;
+  buttons: string[];
+  defaultButton: number;
+  cancelButton: number;
+  /** Asks for a line of text, which begins with this value. */
+  field?: string;
+}
+
+export interface QuestionAnswer {
+  button: number;
+  text: string;
+}
+
+/** Null when no window could be shown. */
+export type AskInWindow = (question: Question) => Promise<QuestionAnswer | null>;
+
+const SIZE = { width: 560, height: 260 };
+
+const STYLE = `
+  body { font: 14px/1.45 system-ui, sans-serif; margin: 20px; color-scheme: light dark }
+  p { margin: 0 0 8px; white-space: pre-wrap; overflow-wrap: anywhere }
+  input { width: 100%; box-sizing: border-box; font: inherit; padding: 6px 8px }
+  div { display: flex; flex-wrap: wrap; gap: 8px; justify-content: end; margin-top: 16px }
+  button { font: inherit; padding: 6px 14px }`;
+
+/** Gives the person's answer as [button, text]; Escape cancels. */
+const WAIT_FOR_ANSWER = `new Promise((resolve) => {
+  const form = document.forms[0];
+  const answer = (button) => resolve([Number(button), form.elements.field?.value ?? ""]);
+  form.addEventListener("submit", (event) => { event.preventDefault(); answer(event.submitter.value) });
+  addEventListener("keydown", ({ key }) => key === "Escape" && answer(form.dataset.cancel));
+})`;
+
+/**
+ * Asks in a browser window of its own, with a profile of its own. The application's page can neither see nor answer it:
+ * what is typed there was typed by the person.
+ */
+export async function askInWindow(program: string, question: Question): Promise<QuestionAnswer | null> {
+  const profile = await mkdtemp(join(tmpdir(), "quorvel-question-"));
+  const browser = new BrowserProcess(program, lonelyWindowSwitches(profile, questionPage(question), SIZE));
+  const cancelled = { button: question.cancelButton, text: "" };
+  try {
+    const { sessionId } = await attachFirstPage(browser);
+    const params = { expression: WAIT_FOR_ANSWER, awaitPromise: true, returnByValue: true };
+    const answering = browser.send<{ result: { value?: [number, string] } }>("Runtime.evaluate", params, sessionId);
+    // Whoever closes the window cancels.
+    const [button, text] = (await answering.catch(() => null))?.result.value ?? [cancelled.button, ""];
+    return { button, text };
+  } catch (e) {
+    console.error("DEBUG", e, browser.lastWords);
+    return null; // the browser could not be started
+  } finally {
+    browser.send("Browser.close").catch(() => {}); // it may have ended already
+    await browser.ended;
+    await rm(profile, { recursive: true, force: true, maxRetries: 5 });
+  }
+}
+
+function questionPage({ title, message, detail = "", buttons, defaultButton, cancelButton, field }: Question): string {
+  // The first button of a form answers the Enter key.
+  const order = [...buttons.keys()].sort((a, b) => Number(b === defaultButton) - Number(a === defaultButton));
+  const focus = field === undefined ? " autofocus" : "";
+  const shown = order.map(
+    (index) =>
+      `<button value="${index}" style="order:${index}"${index === defaultButton ? focus : ""}>${escapeHtml(buttons[index]!)}</button>`,
+  );
+  const input = field === undefined ? "" : `<input name="field" autofocus value="${escapeHtml(field)}">`;
+  const html = `<!doctype html><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${STYLE}</style>
+    <form data-cancel="${cancelButton}"><p>${escapeHtml(message)}</p><p>${escapeHtml(detail)}</p>${input}
+    <div>${shown.join("")}</div></form>`;
+  return `data:text/html;charset=utf-8,${encodeURIComponent(html)}`;
+}
+
+function escapeHtml(text: string): string {
+  return text.replace(/[&<>"]/g, (letter) => `&#${letter.charCodeAt(0)};`);
+}

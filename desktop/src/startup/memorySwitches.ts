@@ -1,0 +1,19 @@
+import type { EngineSwitches } from "../platform/desktopHost";
+
+/** The most that each page and worker sets aside for new objects, in megabytes. */
+export const MAX_SEMI_SPACE_MB = 4;
+export const GPU_DISCARDABLE_SWITCH = "force-gpu-mem-discardable-limit-mb";
+export const GPU_DISCARDABLE_LIMIT_MB = 32;
+
+const ENGINE_FLAGS = "js-flags";
+
+/** The script engine's flags: of two that clash the later one, which the command line gave, holds. */
+export function memoryJsFlags(given: string | null): string {
+  return [`--max-semi-space-size=${MAX_SEMI_SPACE_MB}`, given?.trim()].filter(Boolean).join(" ");
+}
+
+/** They must be set before the window is made. */
+export function applyMemorySwitches(switches: EngineSwitches): void {
+  switches.set(ENGINE_FLAGS, memoryJsFlags(switches.get(ENGINE_FLAGS)));
+  if (!switches.get(GPU_DISCARDABLE_SWITCH)) switches.set(GPU_DISCARDABLE_SWITCH, String(GPU_DISCARDABLE_LIMIT_MB));
+}

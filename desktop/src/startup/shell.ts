@@ -1,0 +1,16 @@
+import type { ThemePrefs } from "@quorvel/core/theme/index";
+import type { PageLink } from "../bridge/pageLink";
+import type { DrawingFiles } from "../files/openAndSave";
+import type { DesktopHost } from "../platform/desktopHost";
+import type { MainWindow } from "../window/mainWindow";
+
+/** What the features of the shell share. There is one of each. */
+export interface Shell {
+  readonly host: DesktopHost;
+  /** Messages from and to the page. */
+  readonly page: PageLink;
+  readonly window: MainWindow;
+  readonly drawings: DrawingFiles;
+  /** The appearance that the person chose. */
+  theme: ThemePrefs;
+}

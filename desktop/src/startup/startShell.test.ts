@@ -1,0 +1,84 @@
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { expect, test, vi } from "vitest";
+import { CommandLineSwitches } from "../platform/browser/engineSwitches";
+import type { FakeContents } from "../platform/fakeHost";
+import { readDevelopmentSwitches } from "./developmentSwitches";
+import { applyMemorySwitches } from "./memorySwitches";
+import { startTestShell } from "./testShell";
+
+const opened = (page: FakeContents) =>
+  page.received.filter(([channel]) => channel === "desktop:open").map(([, file]) => (file as { name: string }).name);
+
+test("drawings of every start wait until the page is ready", async () => {
+  const { host, folder, page, window } = await startTestShell(["--new", "first.pdf", "notes.txt"]);
+  for (const name of ["first.pdf", "NEXT.PDF", "third.pdf"]) await writeFile(join(folder, name), name);
+  const startAgain = (...names: string[]) =>
+    host.events.emit("second-instance", { argv: ["quorvel", ...names], workingFolder: folder });
+  startAgain("--flag", "notes.txt", "NEXT.PDF");
+  await wait(50);
+  expect(opened(page)).toEqual([]);
+  host.send("desktop:ready", []);
+  await vi.waitUntil(() => opened(page).length === 2);
+  expect(opened(page).sort()).toEqual(["NEXT.PDF", "first.pdf"]);
+
+  window.isFocused = false;
+  startAgain();
+  await vi.waitUntil(() => window.isFocused);
+  startAgain("third.pdf");
+  await vi.waitUntil(() => opened(page).length === 3);
+
+  // A page that is loaded anew is given what the one before it showed.
+  host.send("desktop:state", [{ active: "third.pdf", dirty: true, unsaved: ["first.pdf", "third.pdf"] }]);
+  await page.reload();
+  startAgain("NEXT.PDF");
+  await wait(50);
+  expect(opened(page)).toHaveLength(3);
+  host.send("desktop:ready", []);
+  await vi.waitUntil(() => opened(page).length === 6);
+  expect(opened(page).slice(3).sort()).toEqual(["NEXT.PDF", "first.pdf", "third.pdf"]);
+});
+
+test("a page that crashed can be loaded again", async () => {
+  const { host, page, window } = await startTestShell();
+  host.dialogs.answers.push(0);
+  page.events.emit("crashed");
+  await vi.waitUntil(() => page.reloads === 1);
+  page.events.emit("crashed");
+  await vi.waitUntil(() => !window.isOpen);
+});
+
+test("only the application's own page is answered", async () => {
+  const { host, window } = await startTestShell();
+  const strangers = [{ mainFrame: false }, { url: "https://example.com/" }, { contents: {} as never }];
+  for (const from of strangers) {
+    expect(await host.ask("desktop:save", [], from)).toEqual({ ok: false, error: "Not allowed." });
+    expect(await host.ask("desktop:recent", [], from)).toEqual([]);
+    host.send("desktop:state", [{ active: "theirs" }], from);
+  }
+  expect(window.title).toBe("Quorvel PDF");
+  expect(host.askSync("desktop:start", [], strangers[2])).toEqual({});
+  expect(host.askSync("desktop:start", [])).toMatchObject({ info: { frame: "overlay", dev: false, version: "1.2.3" } });
+});
+
+test("of the command line only harmless switches reach the engine", () => {
+  const given = ["--js-flags= --expose-gc", "--force-gpu-mem-discardable-limit-mb=64", "--force-device-scale-factor=2"];
+  const harmful = ["--renderer-cmd-prefix=xterm", "--remote-debugging-port=1", "--js-flags=--logfile=/x", "--toString"];
+  const switches = new CommandLineSwitches([...given, ...harmful, "--disable-gpu=plan.pdf"]);
+  applyMemorySwitches(switches);
+  expect(switches.list()).toEqual([
+    "--js-flags=--max-semi-space-size=4 --expose-gc",
+    "--force-gpu-mem-discardable-limit-mb=64",
+    "--force-device-scale-factor=2",
+  ]);
+});
+
+test("an installed application takes no notice of a developer's settings", () => {
+  const settings = { QUORVEL_PDF_RANGED: "0", QUORVEL_PDF_APPEND: "0", QUORVEL_PDF_RANGED_MIN_BYTES: "9" };
+  expect(readDevelopmentSwitches(true, settings)).toEqual({});
+  expect(readDevelopmentSwitches(false, settings)).toMatchObject({
+    ranged: { enabled: false, minBytes: 9 },
+    appendIsOff: true,
+  });
+});

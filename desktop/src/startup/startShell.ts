@@ -1,0 +1,92 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { isPlainObject } from "@quorvel/core/plainObject";
+import { parseThemePrefs, type ThemePrefs } from "@quorvel/core/theme/index";
+import { PageLink } from "../bridge/pageLink";
+import { pdfPathsFromArgv } from "../files/access";
+import { DrawingFiles } from "../files/openAndSave";
+import { guardContents, lockDownSession, serveWebRoot } from "../origin";
+import { answerDriver } from "../platform/answerDriver";
+import type { DesktopHost } from "../platform/desktopHost";
+import { MainWindow } from "../window/mainWindow";
+import { readJsonSync, usesOverlayFrame } from "../window/preferences";
+import { readDevelopmentSwitches } from "./developmentSwitches";
+import { FEATURES } from "./features";
+import { applyMemorySwitches } from "./memorySwitches";
+import type { Shell } from "./shell";
+
+export interface StartOptions {
+  /** The folder of the page's built files. */
+  webRoot: string;
+  bridgeScript: string;
+  /** The command line of this start, the program first. */
+  argv: readonly string[];
+  workingFolder: string;
+}
+
+/** Opens the application's window; null when another instance runs, which has been given this start's drawings. */
+export async function startShell(host: DesktopHost, options: StartOptions): Promise<Shell | null> {
+  applyMemorySwitches(host.switches);
+  // From here on another start may hand over its drawings: they wait for the page.
+  const early: { argv: string[]; workingFolder: string }[] = [];
+  const stopWaiting = host.events.on("second-instance", (start) => early.push(start));
+  if (!(await host.lockInstance())) return null;
+
+  const shell = makeShell(host);
+  const { page, window, drawings } = shell;
+  const openNamed = (argv: readonly string[], workingFolder: string) => {
+    for (const path of pdfPathsFromArgv(argv, workingFolder)) void drawings.open(path);
+  };
+  stopWaiting();
+  host.events.on("second-instance", ({ argv, workingFolder }) => {
+    openNamed(argv, workingFolder);
+    void window.bringToFront();
+  });
+  host.events.on("open-file", ({ path }) => void drawings.open(path));
+  host.events.on("all-windows-closed", () => host.quit());
+  host.events.on("contents-created", (contents) => guardContents(host, contents));
+  serveWebRoot(host, options.webRoot);
+  lockDownSession(host, () => page.contents);
+  host.colourScheme.set(shell.theme.mode === "grey" ? "dark" : shell.theme.mode);
+  page.answerStart(() => ({
+    info: {
+      platform: host.platform,
+      frame: usesOverlayFrame(host.platform) ? "overlay" : "native",
+      dev: !host.packaged,
+      version: host.version,
+    },
+    settings: { theme: shell.theme },
+  }));
+  for (const begin of FEATURES) begin(shell);
+  offerInspection(shell);
+
+  openNamed(options.argv, options.workingFolder);
+  for (const start of early) openNamed(start.argv, start.workingFolder);
+  await window.create(shell.theme, options.bridgeScript);
+  if (!host.packaged) answerDriver(page.contents!);
+  await window.load();
+  return shell;
+}
+
+function makeShell(host: DesktopHost): Shell {
+  const page = new PageLink(host.messages);
+  const window = new MainWindow(host, page);
+  const drawings = new DrawingFiles(host, page, window, readDevelopmentSwitches(host.packaged));
+  return { host, page, window, drawings, theme: readTheme(host.userData) };
+}
+
+function readTheme(userData: string): ThemePrefs {
+  const settings = readJsonSync(join(userData, "settings.json"));
+  return parseThemePrefs(isPlainObject(settings) ? settings.theme : null);
+}
+
+/** For programs that drive a development run from outside. The page can't reach it. */
+function offerInspection({ drawings, window, host }: Shell): void {
+  const inspection = {
+    recent: () => drawings.recent.paths,
+    state: () => window.state,
+    exists: (path: string) => existsSync(path),
+    ...(!host.packaged && { reads: drawings.ranges.stats }),
+  };
+  Object.assign(globalThis, { quorvelShell: inspection });
+}

@@ -1,0 +1,217 @@
+import { join } from "node:path";
+import type { ShellState } from "@quorvel/core/bridge/shell";
+import { Emitter } from "@quorvel/core/events/emitter";
+import { isPlainObject } from "@quorvel/core/plainObject";
+import { effectiveTheme, type ThemePrefs } from "@quorvel/core/theme/index";
+import type { PageLink } from "../bridge/pageLink";
+import { APP_INDEX } from "../origin";
+import type { DesktopHost, DesktopWindow, MessageBox } from "../platform/desktopHost";
+import {
+  APP_BAR_HEIGHT,
+  barColours,
+  loadingColour,
+  MIN_SIZE,
+  parseWindowState,
+  placeWindow,
+  readJsonSync,
+  usesOverlayFrame,
+  writeJsonSync,
+} from "./preferences";
+
+/** The application's name: in titles, message boxes and menus. */
+export const PRODUCT = "Quorvel PDF";
+
+const MAX_NAME = 260;
+const MAX_UNSAVED = 50;
+const NOTHING_OPEN: ShellState = { active: "", dirty: false, unsaved: [] };
+
+/** The page's report of its drawings. */
+export function parseState(value: unknown): ShellState {
+  const { active, dirty, unsaved } = isPlainObject(value) ? value : {};
+  const names = Array.isArray(unsaved) ? unsaved.filter((name): name is string => typeof name === "string") : [];
+  return {
+    active: typeof active === "string" ? active.slice(0, MAX_NAME) : "",
+    dirty: dirty === true,
+    unsaved: names.slice(0, MAX_UNSAVED),
+  };
+}
+
+interface MainWindowEvents {
+  /** From no unsaved drawing to some, or back. */
+  "unsaved-changed": undefined;
+  /** A new page takes the place of one that showed these drawings. */
+  "page-lost": readonly string[];
+}
+
+/** The one window of the application. It shows what is unsaved, and doesn't close over it without a question. */
+export class MainWindow {
+  readonly events = new Emitter<MainWindowEvents>();
+  readonly #host: DesktopHost;
+  readonly #page: PageLink;
+  readonly #stateFile: string;
+  #window: DesktopWindow | null = null;
+  #state = NOTHING_OPEN;
+  /** The person has decided to close. */
+  #isClosing = false;
+  #lastRequest = 0;
+  readonly #requests = new Map<unknown, (isSaved: boolean) => void>();
+  /** Whether the page has reported since it was last asked to save everything. */
+  #hasReported = false;
+
+  constructor(host: DesktopHost, page: PageLink) {
+    this.#host = host;
+    this.#page = page;
+    this.#stateFile = join(host.userData, "window-state.json");
+    page.on("desktop:state", (state) => this.#takeState(parseState(state)));
+    page.on("desktop:save-all-done", (id, isSaved) => {
+      this.#requests.get(id)?.(isSaved === true);
+      this.#requests.delete(id);
+    });
+  }
+
+  /** The host's window; null before it is made and after it has closed. */
+  get current(): DesktopWindow | null {
+    return this.#window;
+  }
+
+  /** What the page last reported. */
+  get state(): ShellState {
+    return this.#state;
+  }
+
+  async create(theme: ThemePrefs, bridgeScript: string): Promise<void> {
+    const { platform, colourScheme } = this.#host;
+    const place = placeWindow(parseWindowState(readJsonSync(this.#stateFile)), await this.#host.workAreas());
+    const shown = effectiveTheme(theme.mode, await colourScheme.isSystemDark());
+    const window = await this.#host.createWindow({
+      bounds: place.bounds,
+      minimumSize: MIN_SIZE,
+      title: PRODUCT,
+      backgroundColour: loadingColour(shown),
+      bridgeScript,
+      titleBar: usesOverlayFrame(platform) ? { ...barColours(shown, theme), height: APP_BAR_HEIGHT } : undefined,
+    });
+    this.#window = window;
+    this.#page.follow(window.contents);
+    window.onCloseRequest(() => this.#mayClose(window));
+    window.events.once("ready-to-show", () => this.bringToFront());
+    window.events.once("closed", () => {
+      this.#window = null;
+      this.#page.follow(null);
+    });
+    window.contents.events.on("new-document", () => this.#forgetDrawings());
+    window.contents.events.on("crashed", () => this.#offerReload(window));
+    if (place.maximized) await window.setState("maximized");
+  }
+
+  async load(): Promise<void> {
+    await this.#window?.contents.load(APP_INDEX);
+  }
+
+  async bringToFront(): Promise<void> {
+    const window = this.#window;
+    if (!window) return;
+    if ((await window.state()) === "minimized") await window.setState("normal");
+    await window.focus();
+  }
+
+  /** Has the page save every drawing; false when it couldn't, or when there is no page. */
+  requestSaveAll(): Promise<boolean> {
+    if (!this.#window) return Promise.resolve(false);
+    const id = ++this.#lastRequest;
+    this.#hasReported = false;
+    return new Promise((resolve) => {
+      this.#requests.set(id, resolve);
+      this.#page.send("desktop:save-all", id);
+    });
+  }
+
+  showError(message: string, detail?: string): void {
+    this.#tell({ kind: "error", message, detail });
+  }
+
+  showInfo(message: string, detail?: string): void {
+    this.#tell({ kind: "info", message, detail });
+  }
+
+  showAbout(): void {
+    this.showInfo(PRODUCT, `Version ${this.#host.version}`);
+  }
+
+  /** Nobody waits for the answer. */
+  #tell(box: Pick<MessageBox, "kind" | "message" | "detail">): void {
+    void this.#host.dialogs.showMessage({ ...box, title: PRODUCT, buttons: ["OK"] });
+  }
+
+  #takeState(state: ShellState): void {
+    const hadUnsaved = this.#state.unsaved.length > 0;
+    this.#state = state;
+    this.#hasReported = true;
+    const hasUnsaved = state.unsaved.length > 0;
+    this.#window?.setTitle(state.active ? `${state.active}${state.dirty ? " *" : ""} - ${PRODUCT}` : PRODUCT);
+    this.#window?.setEdited(hasUnsaved);
+    if (hasUnsaved !== hadUnsaved) this.events.emit("unsaved-changed");
+  }
+
+  #forgetDrawings(): void {
+    const { active, unsaved } = this.#state;
+    const names = [active, ...unsaved].filter((name, index, all) => name !== "" && all.indexOf(name) === index);
+    this.#takeState(NOTHING_OPEN);
+    if (names.length > 0) this.events.emit("page-lost", names);
+  }
+
+  async #mayClose(window: DesktopWindow): Promise<boolean> {
+    await this.#keepPlace(window);
+    if (this.#isClosing || this.#state.unsaved.length === 0) return true;
+    const button = await this.#askAboutUnsaved(this.#state.unsaved);
+    if (button === 0) void this.#saveAndClose(window);
+    return button === 1;
+  }
+
+  #askAboutUnsaved(names: readonly string[]): Promise<number> {
+    const isOne = names.length === 1;
+    const warning = "Markups you have not saved are lost if you close without saving.";
+    return this.#host.dialogs.showMessage({
+      kind: "warning",
+      title: PRODUCT,
+      message: `Save the markups on ${isOne ? names[0] : `${names.length} drawings`}?`,
+      detail: isOne ? warning : `${names.join("\n")}\n\n${warning}`,
+      buttons: ["Save", "Don't save", "Cancel"],
+      defaultButton: 0,
+      cancelButton: 2,
+    });
+  }
+
+  async #saveAndClose(window: DesktopWindow): Promise<void> {
+    if (!(await this.requestSaveAll()) || !window.isOpen) return;
+    // What was drawn while it saved is asked about again.
+    this.#isClosing = !this.#hasReported || this.#state.unsaved.length === 0;
+    window.close();
+  }
+
+  async #keepPlace(window: DesktopWindow): Promise<void> {
+    try {
+      const [bounds, state] = await Promise.all([window.normalBounds(), window.state()]);
+      writeJsonSync(this.#stateFile, { bounds, maximized: state === "maximized" });
+    } catch {
+      // The window opens at the usual place next time.
+    }
+  }
+
+  /** Without its page the window can do nothing. What was drawn is in the drafts. */
+  async #offerReload(window: DesktopWindow): Promise<void> {
+    const button = await this.#host.dialogs.showMessage({
+      kind: "error",
+      title: PRODUCT,
+      message: "The drawings can't be shown any more.",
+      detail: "Something went wrong in the window. Load it again to go on; markups are kept as you draw them.",
+      buttons: ["Load again", "Close"],
+      defaultButton: 0,
+      cancelButton: 1,
+    });
+    if (!window.isOpen) return;
+    if (button === 0) return window.contents.reload();
+    this.#isClosing = true; // nobody is there to save anything
+    window.close();
+  }
+}

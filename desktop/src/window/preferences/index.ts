@@ -1,0 +1,11 @@
+export { readJsonSync, writeJson, writeJsonSync } from "./jsonFiles";
+export { MAX_RECENT, parseRecent, pushRecent, recentForPage, removeRecent } from "./recentList";
+export { APP_BAR_HEIGHT, barColours, loadingColour, parseBarColours, usesOverlayFrame } from "./windowLook";
+export {
+  DEFAULT_SIZE,
+  MIN_SIZE,
+  parseWindowState,
+  placeWindow,
+  type SavedWindow,
+  type WindowPlace,
+} from "./windowPlace";
