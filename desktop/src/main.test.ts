@@ -1,6 +1,11 @@
+import { copyFile, mkdtemp, readdir, readFile, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { beforeAll, describe, expect, test, vi } from "vitest";
 import { missingForDriver, openApp } from "../../scripts/appDriver.mjs";
 import { buildIfChanged } from "../../scripts/build.mjs";
+
+const SAMPLE = join(import.meta.dirname, "..", "..", "samples", "sample-plan.pdf");
 
 const missing = missingForDriver();
 describe.skipIf(missing.length > 0)(`the whole application (needs ${missing.join(", ") || "nothing more"})`, () => {
@@ -20,4 +25,36 @@ describe.skipIf(missing.length > 0)(`the whole application (needs ${missing.join
     await app.close();
     expect(new Set(ratios as number[])).toEqual(new Set([2]));
   }, 90_000);
+
+  test("a page that means harm gets refusals, and nothing is read or written", async () => {
+    const folder = await mkdtemp(join(tmpdir(), "quorvel-main-"));
+    const plan = join(folder, "plan.pdf");
+    const before = await readFile(SAMPLE);
+    await copyFile(SAMPLE, plan);
+    const app = await openApp({ files: [plan] });
+    await app.waitFor("quorvelDesktop.recentFiles().then(({ length }) => length > 0)");
+    // A path is no token, whatever is sent beside it; a picked file is a number that the page was given.
+    const wrong = [JSON.stringify(plan), "null", "{}", "[]", "-1", "NaN", '"__proto__"', '"x".repeat(1e6)'];
+    const answers = await app.evaluate(`(async () => {
+      const { save, appendUpdate, readRange, saveAs, openRecent, reportState } = quorvelDesktop;
+      const bytes = new Uint8Array(30);
+      const seen = { size: ${before.length}, digest: "" };
+      const answers = [];
+      for (const value of [${wrong.join()}]) {
+        answers.push(await save(value, bytes, seen), await appendUpdate(value, ${before.length}, bytes, seen));
+        answers.push(await readRange(value, 0, 9, seen), await saveAs(value, value, value, value));
+        openRecent(value);
+        reportState(value);
+        quorvelDesktop.openPicked(new File([bytes], ${JSON.stringify(plan)}));
+      }
+      return answers;
+    })()`);
+    const refusal = { ok: false, error: "This drawing has no file to save to. Use Save As." };
+    expect(answers).toEqual(wrong.flatMap(() => [refusal, refusal, null, null]));
+    expect(await app.evaluate("document.title")).toBe("Quorvel PDF");
+    await app.close();
+    expect((await readFile(plan)).equals(before)).toBe(true);
+    expect(await readdir(folder)).toEqual(["plan.pdf"]);
+    await rm(folder, { recursive: true });
+  }, 60_000);
 });

@@ -11,7 +11,7 @@ import { START_CHANNEL } from "@quorvel/core/bridge/channels";
 import { Emitter } from "@quorvel/core/events/emitter";
 import { isAppUrl } from "../origin";
 import type { MessageSender, Messages, PageContents } from "../platform/desktopHost";
-import { REFUSALS } from "./refusals";
+import { failureOf, REFUSALS } from "./refusals";
 
 /** The arguments as they arrive: the page may send anything. */
 type Unchecked<Args extends unknown[]> = { [Index in keyof Args]: unknown };
@@ -80,16 +80,24 @@ export class PageLink {
     });
   }
 
-  /** Answers requests. Each handler checks the types and bounds of its arguments before it acts. */
+  /**
+   * Answers requests. Each handler checks the types and bounds of its arguments before it acts. It tells its failures in
+   * the form of its channel; one that it didn't foresee is answered as a refusal, so that the page isn't left waiting.
+   */
   answer<Channel extends PageRequestChannel>(
     channel: Channel,
     handler: (
       ...args: Unchecked<Parameters<PageRequests[Channel]>>
     ) => ReturnType<PageRequests[Channel]> | Promise<ReturnType<PageRequests[Channel]>>,
   ): void {
-    this.#messages.handle(channel, (sender, ...args) => {
+    this.#messages.handle(channel, async (sender, ...args) => {
       if (!this.#isFromApp(sender)) return REFUSALS[channel]();
-      return handler(...(args as Unchecked<Parameters<PageRequests[Channel]>>));
+      try {
+        return await handler(...(args as Unchecked<Parameters<PageRequests[Channel]>>));
+      } catch (error) {
+        console.error(`${channel} failed:`, error);
+        return failureOf(channel);
+      }
     });
   }
 

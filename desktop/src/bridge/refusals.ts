@@ -1,4 +1,5 @@
 import type { PageRequestChannel, PageRequests } from "@quorvel/core/bridge/channels";
+import { isPlainObject } from "@quorvel/core/plainObject";
 
 const NOT_ALLOWED = { ok: false, error: "Not allowed." } as const;
 
@@ -44,3 +45,10 @@ export const REFUSALS: { readonly [Channel in PageRequestChannel]: () => ReturnT
   "desktop:side-write": reject,
   "desktop:siblings-list": () => [],
 };
+
+/** What a request gets whose handler failed in a way that nobody foresaw. The error may name paths, so it stays here. */
+export function failureOf(channel: PageRequestChannel): unknown {
+  const refusal: unknown = REFUSALS[channel]();
+  const hasSentence = isPlainObject(refusal) && "error" in refusal;
+  return hasSentence ? { ...refusal, error: "Something went wrong in the application." } : refusal;
+}

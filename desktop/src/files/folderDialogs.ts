@@ -4,6 +4,7 @@ const MAX_TITLE = 120;
 
 /** Lets the person choose where several files go; `title` is the page's name for them. */
 export async function chooseOutputFolder({ host, window }: Shell, title: unknown): Promise<string | null> {
+  if (!window.current) return null;
   const files = typeof title === "string" && title.length <= MAX_TITLE ? title : "the files";
   await window.bringToFront();
   return host.dialogs.chooseFolder({ title: `Save ${files} in a folder`, folder: host.documents, mayCreate: true });

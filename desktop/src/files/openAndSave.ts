@@ -60,8 +60,8 @@ export class DrawingFiles {
   readonly #switches: DevelopmentSwitches;
   /** Paths that wait for a page that can open them. */
   #pending: string[] = [];
-  /** Where the drawings lie that the page has had, by their names. */
-  readonly #places = new Map<string, string>();
+  /** The files of all drawings that the page has had. */
+  readonly #used = new Set<string>();
 
   constructor(host: DesktopHost, page: PageLink, window: MainWindow, switches: DevelopmentSwitches) {
     this.#host = host;
@@ -76,8 +76,7 @@ export class DrawingFiles {
     });
     // A page that is loaded again gets back what the one before it showed.
     window.events.on("page-lost", (names) => {
-      const paths = names.map((name) => this.#places.get(name)).filter((path) => path !== undefined);
-      this.#pending.push(...new Set(paths));
+      this.#pending.push(...[...this.#used].filter((path) => names.includes(displayName(path))));
     });
   }
 
@@ -145,8 +144,8 @@ export class DrawingFiles {
     const path = this.registry.resolve(token);
     if (!path) return NO_FILE;
     if (this.#switches.appendIsOff) return { ok: false, error: "append is off", mismatch: true };
+    const before = parseFileState(seen);
     return this.turns.take(path, async () => {
-      const before = parseFileState(seen);
       if (!before || !(await this.#known.holds(path, before))) return this.#mismatch(path);
       const result = await appendUpdate(path, expectedSize, update, before.size);
       await this.ranges.close(path); // it knows the old size
@@ -233,7 +232,7 @@ export class DrawingFiles {
   }
 
   #noteUse(path: string): void {
-    this.#places.set(displayName(path), path);
+    this.#used.add(path);
     this.recent.remember(path);
   }
 

@@ -8,12 +8,14 @@ import { BrowserProcess } from "./browser/browserProcess";
 import { BrowserWindow } from "./browser/browserWindow";
 import { catchDownloads } from "./browser/downloads";
 import { CommandLineSwitches } from "./browser/engineSwitches";
+import { findBrowser } from "./browser/findBrowser";
 import { attachFirstPage, type BrowserPage } from "./browser/firstPage";
-import { windowSwitches } from "./browser/launchOptions";
+import { forgetHistory, windowSwitches } from "./browser/launchOptions";
 import type {
   DesktopHost,
   DesktopWindow,
   Dialogs,
+  HostDialogs,
   HostEvents,
   MessageSender,
   NavigationRequest,
@@ -22,8 +24,10 @@ import type {
   WindowOptions,
 } from "./desktopHost";
 import { fewDialogs } from "./dialogs/fewDialogs";
+import { macDialogs } from "./dialogs/macDialogs";
 import { askInWindow } from "./dialogs/questionWindow";
 import { typedDialogs } from "./dialogs/typedDialogs";
+import { windowsDialogs } from "./dialogs/windowsDialogs";
 import { zenityDialogs } from "./dialogs/zenity";
 import { APP_ORIGIN, HOST_CHANNELS, SERVED_HOST, SERVED_ORIGIN } from "./pages/addresses";
 import { MessageRouter } from "./pages/messages";
@@ -34,8 +38,6 @@ import { KeyringStorage } from "./system/keyring";
 import { takeInstanceLock } from "./system/singleInstance";
 import { findProgram, runTool, stopHelpers } from "./system/tools";
 import { documentsFolder } from "./system/userFolders";
-
-const BROWSERS = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable", "chrome"];
 
 /** The browser's names for what a page may be given. Other permissions need no grant, or can't be had. */
 const BROWSER_PERMISSIONS: Record<string, string> = {
@@ -67,7 +69,7 @@ class ChromiumHost implements DesktopHost {
   readonly events = new Emitter<HostEvents>();
   readonly switches = new CommandLineSwitches(process.argv.slice(1));
   readonly messages = new MessageRouter();
-  readonly dialogs: Dialogs;
+  readonly dialogs: HostDialogs;
   readonly secrets = new KeyringStorage();
   /** Linux desktops keep no list of recent documents for a single application. */
   readonly recentDocuments = { add: () => {}, clear: () => {} };
@@ -96,10 +98,7 @@ class ChromiumHost implements DesktopHost {
     this.version = version;
     this.packaged = packaged;
     this.userData = join(process.env.XDG_CONFIG_HOME || join(homedir(), ".config"), productName);
-    const zenity = findProgram("zenity");
-    this.dialogs = fewDialogs(
-      zenity ? zenityDialogs(zenity, runTool) : typedDialogs((question) => askInWindow(findBrowser(), question)),
-    );
+    this.dialogs = fewDialogs(findDialogs());
     this.#answerHostMessages();
     process.on("uncaughtException", (error) => this.#surviveFault(error));
     process.on("unhandledRejection", (reason) => this.#surviveFault(reason));
@@ -167,9 +166,9 @@ class ChromiumHost implements DesktopHost {
   }
 
   async openExternal(url: string): Promise<void> {
-    const opener = process.platform === "darwin" ? "/usr/bin/open" : findProgram("xdg-open");
+    const [opener, ...args] = linkOpener();
     if (!opener) throw new Error("No program for links was found.");
-    await runTool(opener, [new URL(url).href]);
+    await runTool(opener, [...args, new URL(url).href]);
   }
 
   /** A window of this host has no menu bar: the page draws the menus. */
@@ -195,8 +194,7 @@ class ChromiumHost implements DesktopHost {
 
   async #launch(options: WindowOptions): Promise<{ browser: BrowserProcess; page: BrowserPage }> {
     const program = findBrowser();
-    const profile = join(this.userData, "browser");
-    const args = [...this.switches.list(), ...windowSwitches(profile, this.#server.port, options)];
+    const args = [...this.switches.list(), ...windowSwitches(this.#profile, this.#server.port, options)];
     for (let attempt = 1; ; attempt++) {
       const browser = new BrowserProcess(program, args);
       const page = await attachFirstPage(browser).catch(() => null);
@@ -210,6 +208,10 @@ class ChromiumHost implements DesktopHost {
       }
       await wait(LAUNCH_PAUSE_MS);
     }
+  }
+
+  get #profile(): string {
+    return join(this.userData, "browser");
   }
 
   #sender(): MessageSender | null {
@@ -238,6 +240,7 @@ class ChromiumHost implements DesktopHost {
   }
 
   #browserEnded(reason: string): void {
+    forgetHistory(this.#profile);
     if (reason === "code 0") {
       this.#window = null;
       this.events.emit("all-windows-closed");
@@ -256,8 +259,19 @@ class ChromiumHost implements DesktopHost {
   }
 }
 
-function findBrowser(): string {
-  const program = process.env.QUORVEL_CHROMIUM || findProgram(...BROWSERS);
-  if (!program) throw new Error("The application's window needs Chromium. Install the package chromium.");
-  return program;
+/** The system's own dialogs; windows of this host where no program shows them. */
+function findDialogs(): Dialogs {
+  if (process.platform === "darwin") return macDialogs(runTool);
+  if (process.platform === "win32") return windowsDialogs(runTool);
+  const zenity = findProgram("zenity");
+  return zenity ? zenityDialogs(zenity, runTool) : typedDialogs((question) => askInWindow(findBrowser(), question));
+}
+
+/** The program that opens a link in the person's browser or mail program, and what comes before the link. */
+function linkOpener(): string[] {
+  if (process.platform === "darwin") return ["/usr/bin/open"];
+  const system = join(process.env.SystemRoot ?? "", "System32");
+  return process.platform === "win32"
+    ? [join(system, "rundll32.exe"), "url.dll,FileProtocolHandler"]
+    : [findProgram("xdg-open") ?? ""];
 }

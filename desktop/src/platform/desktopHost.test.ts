@@ -1,7 +1,8 @@
 import { execFileSync, spawn } from "node:child_process";
 import { createSocket } from "node:dgram";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { build } from "vite";
@@ -77,6 +78,15 @@ describe.skipIf(missing.length > 0)(`the application's window (needs ${missing.j
     for (const host of ["quorvel.localhost", `127.0.0.1:${port}`]) {
       expect((await fetch(`http://127.0.0.1:${port}/index.html`, { headers: { host } })).status).toBe(403);
     }
+  });
+
+  test("other programs can't use up the connections that the page needs", async () => {
+    const strangers = Array.from({ length: 300 }, () => connect(portOf(app), "127.0.0.1").on("error", () => {}));
+    const closed = () => strangers.filter((socket) => socket.destroyed).length;
+    for (const socket of strangers) socket.resume();
+    await expect.poll(closed).toBeGreaterThanOrEqual(200);
+    expect(await app.evaluate(`host.ask("trial:echo", "still here")`)).toEqual(["still here"]);
+    for (const socket of strangers) socket.destroy();
   });
 
   test("a picked file has a path, a file of the page has none", async () => {
@@ -191,6 +201,9 @@ describe.skipIf(missing.length > 0)(`the application's window (needs ${missing.j
     await app.evaluate(`host.send("trial:may-close"), host.send("trial:close")`);
     expect(await app.ended).toBe(0);
     expect(existsSync(join(userDataOf(app), "quit"))).toBe(true);
+    // The browser's notes of its pages name the drawings.
+    const profile = readdirSync(join(userDataOf(app), "browser", "Default"));
+    expect(profile.filter((name) => /^(History|Sessions|Top Sites)/.test(name))).toEqual([]);
   });
 
   test("when the browser is killed the host ends, and the other way round", async () => {

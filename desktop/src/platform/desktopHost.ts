@@ -27,7 +27,7 @@ export interface DesktopHost {
   /** Switches of the browser engine. Those set after the first window was made don't reach it. */
   readonly switches: EngineSwitches;
   readonly messages: Messages;
-  readonly dialogs: Dialogs;
+  readonly dialogs: HostDialogs;
   readonly colourScheme: ColourScheme;
   readonly secrets: SecretStorage;
   readonly recentDocuments: RecentDocuments;
@@ -211,6 +211,11 @@ export interface Dialogs {
   openFiles(options: { title: string; folder?: string; filters: FileFilter[]; multiple?: boolean }): Promise<string[]>;
   saveFile(options: { title: string; path: string; filters: FileFilter[] }): Promise<string | null>;
   chooseFolder(options: { title: string; folder?: string; mayCreate?: boolean }): Promise<string | null>;
+}
+
+export interface HostDialogs extends Dialogs {
+  /** Whether one is on the screen, where the window would cover it. */
+  readonly isOpen: boolean;
 }
 
 export interface ColourScheme {

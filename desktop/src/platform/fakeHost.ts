@@ -8,6 +8,7 @@ import type {
   DesktopHost,
   DesktopWindow,
   Dialogs,
+  HostDialogs,
   HostEvents,
   MenuItem,
   MessageBox,
@@ -134,7 +135,8 @@ export class FakeHost implements DesktopHost {
   }
 }
 
-export class FakeDialogs implements Dialogs {
+export class FakeDialogs implements HostDialogs {
+  isOpen = false;
   /** Every dialog shown, with what it asked for. */
   readonly shown: ({ dialog: keyof Dialogs } & Record<string, unknown>)[] = [];
   /** Answers of the dialogs to come, in order; without one a dialog is cancelled. */

@@ -24,6 +24,11 @@ test("drawings of every start wait until the page is ready", async () => {
   expect(opened(page).sort()).toEqual(["NEXT.PDF", "first.pdf"]);
 
   window.isFocused = false;
+  host.dialogs.isOpen = true;
+  startAgain();
+  await wait(20);
+  expect(window.isFocused).toBe(false); // it would cover the dialog
+  host.dialogs.isOpen = false;
   startAgain();
   await vi.waitUntil(() => window.isFocused);
   startAgain("third.pdf");
@@ -60,6 +65,21 @@ test("only the application's own page is answered", async () => {
   expect(window.title).toBe("Quorvel PDF");
   expect(host.askSync("desktop:start", [], strangers[2])).toEqual({});
   expect(host.askSync("desktop:start", [])).toMatchObject({ info: { frame: "overlay", dev: false, version: "1.2.3" } });
+});
+
+test("a request whose handler fails is answered all the same, without the error's own words", async () => {
+  const { host, shell } = await startTestShell();
+  const log = vi.spyOn(console, "error").mockReturnValue();
+  const fail = () => Promise.reject(new Error("/home/user/secret.pdf"));
+  shell.page.answer("desktop:web-page", fail);
+  shell.page.answer("desktop:folder-begin", fail);
+  shell.page.answer("desktop:side-read", fail);
+  const error = "Something went wrong in the application.";
+  expect(await host.ask("desktop:web-page", [])).toEqual({ ok: false, error });
+  expect(await host.ask("desktop:folder-begin", [])).toBeNull();
+  await expect(host.ask("desktop:side-read", [])).rejects.toThrow("refused");
+  expect(log).toHaveBeenCalledTimes(3);
+  log.mockRestore();
 });
 
 test("of the command line only harmless switches reach the engine", () => {

@@ -28,12 +28,9 @@ const NOTHING_OPEN: ShellState = { active: "", dirty: false, unsaved: [] };
 /** The page's report of its drawings. */
 export function parseState(value: unknown): ShellState {
   const { active, dirty, unsaved } = isPlainObject(value) ? value : {};
-  const names = Array.isArray(unsaved) ? unsaved.filter((name): name is string => typeof name === "string") : [];
-  return {
-    active: typeof active === "string" ? active.slice(0, MAX_NAME) : "",
-    dirty: dirty === true,
-    unsaved: names.slice(0, MAX_UNSAVED),
-  };
+  const nameOf = (name: unknown) => (typeof name === "string" ? name.slice(0, MAX_NAME) : "");
+  const names = Array.isArray(unsaved) ? unsaved.filter((name) => typeof name === "string") : [];
+  return { active: nameOf(active), dirty: dirty === true, unsaved: names.slice(0, MAX_UNSAVED).map(nameOf) };
 }
 
 interface MainWindowEvents {
@@ -110,7 +107,7 @@ export class MainWindow {
 
   async bringToFront(): Promise<void> {
     const window = this.#window;
-    if (!window) return;
+    if (!window || this.#host.dialogs.isOpen) return;
     if ((await window.state()) === "minimized") await window.setState("normal");
     await window.focus();
   }
@@ -184,8 +181,8 @@ export class MainWindow {
 
   async #saveAndClose(window: DesktopWindow): Promise<void> {
     if (!(await this.requestSaveAll()) || !window.isOpen) return;
-    // What was drawn while it saved is asked about again.
-    this.#isClosing = !this.#hasReported || this.#state.unsaved.length === 0;
+    // A page that has reported is taken at its word once more: what was drawn while it saved is asked about again.
+    this.#isClosing = !this.#hasReported;
     window.close();
   }
 
@@ -198,13 +195,13 @@ export class MainWindow {
     }
   }
 
-  /** Without its page the window can do nothing. What was drawn is in the drafts. */
+  /** Without its page the window can do nothing. The page brings back what is in its drafts. */
   async #offerReload(window: DesktopWindow): Promise<void> {
     const button = await this.#host.dialogs.showMessage({
       kind: "error",
       title: PRODUCT,
       message: "The drawings can't be shown any more.",
-      detail: "Something went wrong in the window. Load it again to go on; markups are kept as you draw them.",
+      detail: "Something went wrong in the window. Load it again to open them anew.",
       buttons: ["Load again", "Close"],
       defaultButton: 0,
       cancelButton: 1,

@@ -4,7 +4,7 @@ import type { SaveKind } from "@quorvel/core/bridge/files";
 export function suggestedFileName(drawing: string, kind: SaveKind): string {
   const base = drawing
     .replace(/\.(?:pdf|xfdf)$/i, "")
-    .replace(/[\\/:*?"<>|]/g, "_")
+    .replace(/[\\/:*?"<>|\p{Cc}]/gu, "_")
     .trim();
   return `${base || "drawing"}.${kind}`;
 }

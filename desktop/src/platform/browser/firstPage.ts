@@ -15,7 +15,7 @@ function isDeveloperTools({ url }: TargetInfo): boolean {
   return url.startsWith("devtools://");
 }
 
-/** Waits for the page that the browser starts with, and closes every further one at once. */
+/** Waits for the page that the browser starts with, and closes every further one at once. Fails if the browser ends. */
 export async function attachFirstPage(browser: BrowserProcess): Promise<BrowserPage> {
   const first = new Promise<BrowserPage>((resolve) => {
     let hasPage = false;
@@ -34,7 +34,7 @@ export async function attachFirstPage(browser: BrowserProcess): Promise<BrowserP
     flatten: true,
     filter: [{ type: "page", exclude: false }],
   });
-  const page = await first;
+  const page = await Promise.race([first, browser.ended.then((reason) => Promise.reject(new Error(reason)))]);
   await letRun(browser, page);
   return page;
 }

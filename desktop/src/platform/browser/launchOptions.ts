@@ -51,14 +51,28 @@ function sharedSwitches(profile: string, { width, height }: Size): string[] {
 }
 
 /** What the browser notes of the pages it showed. Their titles name drawings. */
-const HISTORY_FILES = ["History", "History-journal", "Sessions", "Top Sites", "Shortcuts", "Visited Links"];
+const HISTORY_FILES = [
+  "History",
+  "History-journal",
+  "Sessions",
+  "Sessions_Encrypted",
+  "Shortcuts",
+  "Shortcuts-journal",
+  "Top Sites",
+  "Top Sites-journal",
+  "Visited Links",
+];
 
-/** Gives the profile its settings, and takes away what it remembers of earlier runs. */
+export function forgetHistory(profile: string): void {
+  for (const name of HISTORY_FILES) rmSync(join(profile, "Default", name), { recursive: true, force: true });
+}
+
+/** Gives the profile its settings. An earlier run may have been killed before it could forget. */
 function prepareProfile(profile: string): void {
   const folder = join(profile, "Default");
   const file = join(folder, "Preferences");
   mkdirSync(folder, { recursive: true, mode: 0o700 });
-  for (const name of HISTORY_FILES) rmSync(join(folder, name), { recursive: true, force: true });
+  forgetHistory(profile);
   const settings = readSettings(file);
   const merge = (name: string, members: object) => ({ ...(settings[name] as object | undefined), ...members });
   const browser = merge("browser", { enable_spellchecking: false });

@@ -1,4 +1,4 @@
-import type { Dialogs } from "../desktopHost";
+import type { Dialogs, HostDialogs } from "../desktopHost";
 
 /** How many message boxes may wait for the one on the screen. */
 const MOST_WAITING = 4;
@@ -7,7 +7,7 @@ const MOST_WAITING = 4;
  * Keeps the page from covering the screen with dialogs: message boxes come one after the other, and while a file or a
  * folder is being chosen, every other choice counts as cancelled.
  */
-export function fewDialogs(dialogs: Dialogs): Dialogs {
+export function fewDialogs(dialogs: Dialogs): HostDialogs {
   let lastMessage: Promise<unknown> = Promise.resolve();
   let waiting = 0;
   let isChoosing = false;
@@ -21,6 +21,9 @@ export function fewDialogs(dialogs: Dialogs): Dialogs {
   }
 
   return {
+    get isOpen() {
+      return isChoosing || waiting > 0;
+    },
     showMessage(box) {
       if (waiting > MOST_WAITING) {
         console.error([box.message, box.detail].filter(Boolean).join("\n"));

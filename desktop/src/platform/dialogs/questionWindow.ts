@@ -1,6 +1,7 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { BrowserProcess } from "../browser/browserProcess";
 import { attachFirstPage } from "../browser/firstPage";
 import { lonelyWindowSwitches } from "../browser/launchOptions";
@@ -23,6 +24,8 @@ export interface QuestionAnswer {
 
 /** Null when no window could be shown. */
 export type AskInWindow = (question: Question) => Promise<QuestionAnswer | null>;
+
+const LOOK_EVERY_MS = 50;
 
 const SIZE = { width: 560, height: 260 };
 
@@ -51,13 +54,19 @@ export async function askInWindow(program: string, question: Question): Promise<
   const cancelled = { button: question.cancelButton, text: "" };
   try {
     const { sessionId } = await attachFirstPage(browser);
-    const params = { expression: WAIT_FOR_ANSWER, awaitPromise: true, returnByValue: true };
-    const answering = browser.send<{ result: { value?: [number, string] } }>("Runtime.evaluate", params, sessionId);
+    const evaluate = async (expression: string) => {
+      const params = { expression, awaitPromise: true, returnByValue: true };
+      return (await browser.send<{ result: { value?: unknown } }>("Runtime.evaluate", params, sessionId)).result.value;
+    };
+    const answer = async () => {
+      // The window is empty at first, and what is asked of it meanwhile fails.
+      while (!(await evaluate("document.forms.length > 0").catch(() => false))) await wait(LOOK_EVERY_MS);
+      const [button, text] = (await evaluate(WAIT_FOR_ANSWER)) as [number, string];
+      return { button, text };
+    };
     // Whoever closes the window cancels.
-    const [button, text] = (await answering.catch(() => null))?.result.value ?? [cancelled.button, ""];
-    return { button, text };
-  } catch (e) {
-    console.error("DEBUG", e, browser.lastWords);
+    return await Promise.race([answer().catch(() => cancelled), browser.ended.then(() => cancelled)]);
+  } catch {
     return null; // the browser could not be started
   } finally {
     browser.send("Browser.close").catch(() => {}); // it may have ended already

@@ -29,7 +29,7 @@ test.each([
   [{ code: null, output: "" }, 2],
 ])("a message box that ends with %j pressed button %i", async (result, button) => {
   const { showMessage, calls } = dialogs(result);
-  expect(await showMessage(box)).toBe(button);
+  expect(await showMessage({ ...box, message: "Save the markups on --help\0?" })).toBe(button);
   expect(calls[0]).toContain("--text=Save the markups on --help?");
 });
 

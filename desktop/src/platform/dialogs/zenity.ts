@@ -13,14 +13,20 @@ const ICONS: Record<MessageBox["kind"], string> = {
 };
 
 /** The native dialogs of Linux desktops, shown by zenity. */
-export function zenityDialogs(zenity: string, run: RunTool): Dialogs {
+export function zenityDialogs(zenity: string, runTool: RunTool): Dialogs {
+  // A program can't be given a NUL, and the page may have put one into a name.
+  const run = (args: string[]) =>
+    runTool(
+      zenity,
+      args.map((arg) => arg.replaceAll("\0", "")),
+    );
   async function choose(args: string[]): Promise<string | null> {
-    const { code, output } = await run(zenity, ["--file-selection", ...args]);
+    const { code, output } = await run(["--file-selection", ...args]);
     return code === 0 ? output.replace(/\n$/, "") || null : null;
   }
   return {
     async showMessage(box) {
-      const { code, output } = await run(zenity, messageArguments(box));
+      const { code, output } = await run(messageArguments(box));
       if (code === 0) return acceptButton(box);
       const pressed = box.buttons.indexOf(output.trimEnd());
       return pressed >= 0 ? pressed : cancelButton(box);

@@ -1,10 +1,10 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { accessSync, constants } from "node:fs";
-import { delimiter, join } from "node:path";
+import { delimiter, isAbsolute, join } from "node:path";
 
 /** The full path of the first of these programs that PATH holds, or null. */
 export function findProgram(...names: string[]): string | null {
-  const folders = (process.env.PATH ?? "").split(delimiter).filter((folder) => folder.startsWith("/"));
+  const folders = (process.env.PATH ?? "").split(delimiter).filter(isAbsolute);
   for (const folder of folders) {
     const path = names.map((name) => join(folder, name)).find(isExecutable);
     if (path) return path;
