@@ -1,0 +1,3 @@
+export { closeTopmost, findText, runCommand, toggleArcNext } from "./runCommand";
+export { setShortcuts, setViewerSetting, shortcutCommands } from "./settings";
+export { handleViewKey, zoomKeyCommands } from "./viewKeys";

@@ -1,0 +1,135 @@
+import { closeOpenDrawing } from "@app/drawings/opening";
+import { cycle } from "@app/drawings/tabs";
+import { isToolKind, type ToolKind } from "@app/model/tool-registry";
+import { appStore } from "@app/state/app-store";
+import {
+  callEngine,
+  desktopHooks,
+  formCommandHooks,
+  goTo,
+  hiddenMarkupHooks,
+  reportEngineFailure,
+  sessionRefuses,
+} from "@app/state/engine-access";
+import { measureStore, pagePanelStore } from "@app/state/panel-stores";
+import { viewerStore } from "@app/state/viewer-store";
+import { copySelectedText } from "@app/ui/sheet/menu-actions/copySelectedText";
+import * as frame from "@app/ui/shell/frame/commands";
+import type { ShellAction } from "@quorvel/core/bridge";
+import * as features from "../features";
+import { shortcutCommands } from "./settings";
+
+type Commands = ReadonlyMap<string, () => unknown>;
+
+const ZOOM_STEP = 1.25;
+const ARC_TOOLS: readonly ToolKind[] = ["area", "perimeter", "polylength"];
+
+const askShell = (action: ShellAction) => window.quorvelDesktop?.shell(action);
+const openDialog = (dialog: string) => viewerStore.set({ dialog });
+
+/** These work without a drawing, too. */
+const anytime: Commands = new Map<string, () => unknown>([
+  ["shortcuts", () => openDialog("shortcuts")],
+  ["help", () => viewerStore.set(({ help }) => ({ help: !help, helpField: null }))],
+  ["commandSearch", () => openDialog("commands")],
+  ["open", frame.openPdfDialog],
+  ["exit", () => askShell("quit")],
+  ["reload", () => askShell("reload")],
+  ["devTools", () => askShell("devTools")],
+  ["arcNext", toggleArcNext],
+  ["closeDoc", closeDrawing],
+  ["print", openPrintDialog],
+  ["nextTab", () => cycle(1)],
+  ["prevTab", () => cycle(-1)],
+]);
+
+/** These need a drawing that is ready. */
+const withDrawing: Commands = new Map<string, () => unknown>([
+  ["save", () => frame.saveMarkups()],
+  ["saveAs", () => frame.saveMarkups(true)],
+  ["search", findText],
+  ["undo", () => frame.undoCommand()],
+  ["redo", () => frame.redoCommand()],
+  ["copy", () => (viewerStore.get().textSelection ? copySelectedText() : copyMarkups())],
+  ["paste", () => callEngine("Pasting", (adapter) => adapter.pasteFromClipboard())],
+  ["duplicate", () => frame.duplicateSelection()],
+  ["delete", () => frame.deleteSelection()],
+  ["escape", closeTopmost],
+  ["zoomIn", () => callEngine("Zoom", (adapter) => adapter.zoomBy(ZOOM_STEP))],
+  ["zoomOut", () => callEngine("Zoom", (adapter) => adapter.zoomBy(1 / ZOOM_STEP))],
+  ["fitPage", () => callEngine("Fit", (adapter) => adapter.fit("page"))],
+  ["fitWidth", () => callEngine("Fit", (adapter) => adapter.fit("width"))],
+  ["prevPage", () => goTo(appStore.get().page - 1)],
+  ["nextPage", () => goTo(appStore.get().page + 1)],
+  ["firstPage", () => goTo(1)],
+  ["lastPage", () => goTo(appStore.get().doc.pages.length)],
+  ["rotateCw", () => features.rotateView(90)],
+  ["rotateCcw", () => features.rotateView(-90)],
+  ["marquee", () => features.setMarquee(!viewerStore.get().marquee)],
+  ["zoomSelection", () => features.zoomToSelection()],
+  ["fullScreen", () => features.toggleFullScreen()],
+  ["presentation", () => features.setPresentation(!viewerStore.get().presentation)],
+  ["readMode", () => features.setReadMode(!viewerStore.get().readMode)],
+  ["hideMarkups", () => features.setHideAll(!hiddenMarkupHooks.hideMarkups?.())],
+  ["prevView", () => features.stepPlaceHistory("back")],
+  ["nextView", () => features.stepPlaceHistory("forward")],
+  ["autoScroll", () => (features.isAutoScrolling() ? features.stopAutoScroll() : features.startAutoScroll())],
+  ["articles", () => openDialog("articles")],
+]);
+
+/** Runs a command of the menus, the command search, the keyboard or the desktop's own menu. Unknown ones do nothing. */
+export function runCommand(id: string): void {
+  const tool = id.startsWith("tool:") ? id.slice("tool:".length) : null;
+  const isReady = appStore.get().doc.phase === "ready";
+  if (tool !== null) {
+    if (isToolKind(tool)) attempt(id, () => frame.chooseTool(tool));
+  } else if (anytime.has(id)) {
+    attempt(id, anytime.get(id)!);
+  } else if (isReady && !formCommandHooks.run?.(id) && withDrawing.has(id)) {
+    attempt(id, withDrawing.get(id)!);
+  }
+}
+
+/** What fails at once is shown under the command's name. What goes on for longer reports its own failures. */
+function attempt(id: string, command: () => unknown): void {
+  try {
+    command();
+  } catch (error) {
+    const label = shortcutCommands().find((known) => known.id === id)?.label;
+    reportEngineFailure(label ?? "That", error);
+  }
+}
+
+async function closeDrawing(): Promise<void> {
+  if (appStore.get().doc.phase !== "empty") await (desktopHooks.closeDrawing ?? closeOpenDrawing)();
+}
+
+function openPrintDialog(): void {
+  if (appStore.get().doc.phase !== "ready" || sessionRefuses("print")) return;
+  pagePanelStore.set({ dialog: { kind: "print", pages: [] }, menu: null });
+}
+
+function copyMarkups(): void {
+  callEngine("Copying", (adapter) => adapter.copyMarkups());
+}
+
+/** Switches between straight edges and arcs, while a tool draws edges that can be either. */
+export function toggleArcNext(): void {
+  if (!ARC_TOOLS.includes(appStore.get().tool)) return;
+  measureStore.set(({ arcNext }) => ({ arcNext: !arcNext }));
+  callEngine("Changing the edge", (adapter) => adapter.refreshActiveMeasureTool());
+}
+
+export function findText(): void {
+  frame.showRightPanel("search");
+  // The field is there once the panel was drawn.
+  setTimeout(() => document.querySelector<HTMLElement>('[aria-label="Find text"]')?.focus());
+}
+
+/** Closes the popup, or lets go of the markups, or lays the tool aside: one thing at a time. */
+export function closeTopmost(): void {
+  const { popup, selection } = appStore.get();
+  if (popup) appStore.set({ popup: null });
+  else if (selection.length > 0) frame.selectMarkups([]);
+  else frame.chooseTool("select");
+}

@@ -1,0 +1,106 @@
+import { isTextEntryTarget, keyFromEvent, matchShortcut } from "@app/model/shortcuts";
+import { appStore } from "@app/state/app-store";
+import { goTo } from "@app/state/engine-access";
+import { viewerStore } from "@app/state/viewer-store";
+import { openTextMenu } from "@app/ui/sheet/menu-actions/openTextMenu";
+import { accessibleFieldLabel, isModalOpen } from "@app/widgets/view-aids";
+import * as features from "../features";
+import { runCommand } from "./runCommand";
+import { shortcutCommands } from "./settings";
+
+/** A dialog keeps these keys for itself. */
+export const zoomKeyCommands: ReadonlySet<string> = new Set(["zoomIn", "zoomOut", "fitPage", "fitWidth"]);
+
+/**
+ * The first to see each key of the window. True when it took the key; then nobody else acts on it.
+ *
+ * What the view is doing comes first: scrolling by itself, an article, read mode, a presentation. Then Escape closes
+ * what is open over the sheet, and at last come the commands with a key.
+ */
+export function handleViewKey(event: KeyboardEvent): boolean {
+  const { readMode, presentation } = viewerStore.get();
+  const isTyping = isTextEntryTarget(event.target);
+  if (features.isAutoScrolling() && steersScrolling(event, isTyping)) return take(event);
+  if (features.isReadingArticle() && !isTyping && stepsThroughArticle(event)) return take(event);
+  if (readMode && !isTyping) {
+    if (event.key === "Escape") features.setReadMode(false);
+    if (event.key === "Escape" || features.readModeBlocksKey(event)) return take(event);
+  }
+  if (presentation) return presents(event) && take(event);
+  if (event.key === "Escape" && closesOverlay(event)) return true;
+  if (isTyping) return helpsWithField(event);
+  return opensTextMenu(event) || runsCommand(event);
+}
+
+function take(event: KeyboardEvent): true {
+  event.preventDefault();
+  return true;
+}
+
+/** In a text the arrows do nothing, so that the page doesn't scroll by them either. */
+function steersScrolling({ key }: KeyboardEvent, isTyping: boolean): boolean {
+  if (key === "Escape") features.stopAutoScroll();
+  else if (key !== "ArrowUp" && key !== "ArrowDown") return false;
+  else if (!isTyping) features.changeAutoScrollSpeed(key === "ArrowDown" ? 1 : -1);
+  return true;
+}
+
+function stepsThroughArticle({ key, shiftKey, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  if (ctrlKey || metaKey || altKey) return false;
+  if (key === "Enter") features.stepArticle(shiftKey ? -1 : 1);
+  else if (key === "Escape") features.endArticleReading();
+  else return false;
+  return true;
+}
+
+const NEXT_PAGE = ["ArrowRight", "ArrowDown", "PageDown", " ", "Enter"];
+const PREVIOUS_PAGE = ["ArrowLeft", "ArrowUp", "PageUp", "Backspace"];
+
+function presents({ key }: KeyboardEvent): boolean {
+  const { page, doc } = appStore.get();
+  if (key === "Escape") features.setPresentation(false);
+  else if (NEXT_PAGE.includes(key)) goTo(page + 1);
+  else if (PREVIOUS_PAGE.includes(key)) goTo(page - 1);
+  else if (key === "Home") goTo(1);
+  else if (key === "End") goTo(doc.pages.length);
+  else return false;
+  return true;
+}
+
+function closesOverlay(event: KeyboardEvent): boolean {
+  const { menu, linkDialog, linkConfirm, dialog, audio, marquee, textSelection } = viewerStore.get();
+  if (menu || linkDialog || linkConfirm || dialog || audio) {
+    if (audio) URL.revokeObjectURL(audio.url);
+    viewerStore.set({ menu: null, linkDialog: null, linkConfirm: null, dialog: null, audio: null });
+    return take(event);
+  }
+  if (marquee) features.setMarquee(false);
+  else if (textSelection) features.clearTextSelection();
+  else return false;
+  return true;
+}
+
+/** A text field keeps its keys. Only help has a word to say about it. */
+function helpsWithField(event: KeyboardEvent): boolean {
+  const match = matchShortcut(shortcutCommands(), viewerStore.get().shortcuts, keyFromEvent(event));
+  if (match.kind !== "command" || match.id !== "help") return false;
+  const field = document.activeElement;
+  const isInHelp = Boolean(field?.closest('[aria-label="Help"]'));
+  viewerStore.set({ help: !isInHelp, helpField: isInHelp ? null : accessibleFieldLabel(field) });
+  return take(event);
+}
+
+function opensTextMenu(event: KeyboardEvent): boolean {
+  const isMenuKey = event.key === "ContextMenu" || (event.key === "F10" && event.shiftKey);
+  return isMenuKey && openTextMenu() && take(event);
+}
+
+function runsCommand(event: KeyboardEvent): boolean {
+  const match = matchShortcut(shortcutCommands(), viewerStore.get().shortcuts, keyFromEvent(event));
+  if (match.kind === "pass") return false;
+  if (match.kind === "command") {
+    if (zoomKeyCommands.has(match.id) && isModalOpen()) return false;
+    runCommand(match.id);
+  }
+  return take(event);
+}

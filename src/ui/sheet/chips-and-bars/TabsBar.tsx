@@ -1,0 +1,149 @@
+import "./tabsBar.css";
+import { type DrawingTab, tabDisplayNames, tabsThatFit } from "@app/state/viewer-store";
+import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { activateTab, closeTab, moveTab } from "@app/ui/shell/frame/commands";
+import { moveFocus } from "@app/widgets/arrowKeys";
+import { BarButton } from "@app/widgets/bar-controls";
+import { MenuButton } from "@app/widgets/menu";
+import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef, useState } from "react";
+
+const TAB_WIDTH = 190;
+/** Kept free for the button that lists the tabs without room. */
+const MORE_WIDTH = 48;
+const FIRST_WIDTH = 1200;
+
+/** The open drawings, from two on. */
+export function TabsBar() {
+  const isShown = useViewerStore(({ tabs, presentation }) => tabs.tabs.length > 1 && !presentation);
+  return isShown ? <OpenDrawings /> : null;
+}
+
+function OpenDrawings() {
+  const list = useViewerStore(({ tabs }) => tabs);
+  const bar = useRef<HTMLDivElement>(null);
+  const width = useInnerWidth(bar);
+  const [dragged, setDragged] = useState<string | null>(null);
+  const names = tabDisplayNames(list.tabs);
+  const { shown, hidden } = tabsThatFit(list, width - MORE_WIDTH, TAB_WIDTH);
+
+  const drop = (target: DrawingTab) => {
+    const from = list.tabs.findIndex(({ id }) => id === dragged);
+    if (from >= 0) moveTab(from, list.tabs.indexOf(target));
+    setDragged(null);
+  };
+  const focusNeighbour = (event: KeyboardEvent) => {
+    moveFocus(event, [...bar.current!.querySelectorAll<HTMLElement>("[role='tab']")], "across");
+  };
+  return (
+    <div ref={bar} className="tabs-bar">
+      {/* It owns the tabs alone: the buttons that close them are no tabs, and stand beside them. */}
+      <div role="tablist" aria-label="Open drawings" aria-owns={shown.map(({ id }) => tabId(id)).join(" ")} />
+      {shown.map((tab) => (
+        <TabView
+          key={tab.id}
+          tab={tab}
+          name={names.get(tab.id)!}
+          isActive={tab.id === list.active}
+          onArrow={focusNeighbour}
+          drag={{
+            isDragged: tab.id === dragged,
+            isTarget: dragged !== null,
+            onStart: () => setDragged(tab.id),
+            onEnd: () => setDragged(null),
+            onDrop: () => drop(tab),
+          }}
+        />
+      ))}
+      {hidden.length > 0 && (
+        <span className="more-drawings">
+          <MenuButton
+            label="More drawings"
+            word={`${hidden.length} more`}
+            rows={hidden.map(({ id }) => ({ id, label: names.get(id)! }))}
+            onPick={(id) => void activateTab(id)}
+          />
+        </span>
+      )}
+    </div>
+  );
+}
+
+/** The focus would be lost with the tab: it goes to the one that is shown now, or to the drawing. */
+async function closeAndGoOn(id: string): Promise<void> {
+  const isClosed = await closeTab(id);
+  if (!isClosed || document.activeElement !== document.body) return;
+  const shown = document.querySelector<HTMLElement>(".tabs-bar [aria-selected='true']");
+  (shown ?? document.querySelector<HTMLElement>(".stage .viewport"))?.focus({ preventScroll: true });
+}
+
+const tabId = (id: string) => `drawing-tab-${id}`;
+
+interface TabViewProps {
+  readonly tab: DrawingTab;
+  readonly name: string;
+  readonly isActive: boolean;
+  readonly onArrow: (event: KeyboardEvent) => void;
+  readonly drag: {
+    readonly isDragged: boolean;
+    /** A tab is being dragged, and may be dropped here. */
+    readonly isTarget: boolean;
+    readonly onStart: () => void;
+    readonly onEnd: () => void;
+    readonly onDrop: () => void;
+  };
+}
+
+function TabView({ tab, name, isActive, onArrow, drag }: TabViewProps) {
+  const activate = () => void activateTab(tab.id);
+  const close = () => void closeAndGoOn(tab.id);
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it is dragged with the mouse; the tab in it has the keys
+    <div
+      className="drawing-tab"
+      data-dragged={drag.isDragged || undefined}
+      draggable
+      onDragStart={drag.onStart}
+      onDragEnd={drag.onEnd}
+      onDragOver={(event) => drag.isTarget && event.preventDefault()}
+      onDrop={(event) => {
+        if (!drag.isTarget) return;
+        event.preventDefault();
+        drag.onDrop();
+      }}
+      onAuxClick={(event) => event.button === 1 && close()}
+    >
+      <div
+        id={tabId(tab.id)}
+        role="tab"
+        tabIndex={isActive ? 0 : -1}
+        aria-selected={isActive}
+        title={name}
+        onClick={activate}
+        onKeyDown={(event) => {
+          onArrow(event);
+          if (event.key !== "Enter" && event.key !== " ") return;
+          event.preventDefault();
+          activate();
+        }}
+      >
+        <span className="cut">{name}</span>
+        {tab.dirty && <i className="unsaved" role="img" aria-label="Unsaved markups" title="Unsaved markups" />}
+      </div>
+      <BarButton small icon="close" label={`Close ${name}`} onClick={close} />
+    </div>
+  );
+}
+
+/** In the pixels that its content is laid out with. */
+function useInnerWidth(elementRef: RefObject<HTMLElement | null>): number {
+  const [width, setWidth] = useState(FIRST_WIDTH);
+  useLayoutEffect(() => {
+    const element = elementRef.current!;
+    const measure = () => setWidth(element.clientWidth);
+    measure();
+    const resized = new ResizeObserver(measure);
+    resized.observe(element);
+    return () => resized.disconnect();
+  }, [elementRef]);
+  return width;
+}

@@ -1,0 +1,69 @@
+import "@app/widgets/look";
+import { makeDrawing, tabOf } from "@app/state/drawing";
+import { viewerStore } from "@app/state/viewer-store";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { TabsBar } from "./TabsBar";
+
+const commands = vi.hoisted(() => ({ activateTab: vi.fn(), closeTab: vi.fn(), moveTab: vi.fn() }));
+vi.mock("@app/ui/shell/frame/commands", () => commands);
+
+let root: Root;
+let host: HTMLElement;
+
+beforeEach(async () => {
+  await page.viewport(800, 600);
+  host = document.createElement("div");
+  host.style.width = `${3 * 190 + 48 + 16}px`;
+  document.body.append(host);
+  root = createRoot(host);
+  root.render(<TabsBar />);
+});
+afterEach(() => {
+  root.unmount();
+  host.remove();
+  viewerStore.set({ tabs: { tabs: [], active: null }, presentation: false });
+});
+
+function open(count: number, active: number): void {
+  const tabs = Array.from({ length: count }, (_, index) => {
+    const drawing = makeDrawing({ id: String(index), name: `${index}.pdf`, bytes: new Uint8Array(), pageIds: [] });
+    return tabOf(drawing);
+  });
+  viewerStore.set({ tabs: { tabs, active: String(active) } });
+}
+const names = () => Array.from(host.querySelectorAll("[role='tab']"), ({ textContent }) => textContent).join();
+
+test("it shows from two drawings on, and lists those without room", async () => {
+  open(1, 0);
+  expect(host.textContent).toBe("");
+  open(8, 5);
+  await vi.waitFor(() => expect(names()).toBe("0.pdf,1.pdf,5.pdf"));
+  await page.getByRole("button", { name: "More drawings" }).click();
+  await page.getByRole("menuitem", { name: "7.pdf" }).click();
+  expect(commands.activateTab).toHaveBeenLastCalledWith("7");
+  viewerStore.set({ presentation: true });
+  await vi.waitFor(() => expect(host.textContent).toBe(""));
+});
+
+test("tabs are chosen by keyboard, closed, and moved by dragging", async () => {
+  commands.closeTab.mockImplementation(async () => {
+    open(2, 1);
+    return true;
+  });
+  open(3, 0);
+  const tab = (name: string) => page.getByRole("tab", { name });
+  await expect.element(tab("0.pdf")).toHaveAttribute("aria-selected", "true");
+  (tab("0.pdf").element() as HTMLElement).focus();
+  await userEvent.keyboard("{ArrowRight}{Enter}");
+  expect(commands.activateTab).toHaveBeenLastCalledWith("1");
+
+  await userEvent.dragAndDrop(tab("0.pdf"), tab("2.pdf"));
+  expect(commands.moveTab).toHaveBeenLastCalledWith(0, 2);
+
+  await tab("2.pdf").hover();
+  await page.getByRole("button", { name: "Close 2.pdf" }).click();
+  expect(commands.closeTab).toHaveBeenLastCalledWith("2");
+  await expect.element(tab("1.pdf")).toHaveFocus();
+});

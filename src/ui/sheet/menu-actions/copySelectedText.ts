@@ -1,0 +1,16 @@
+import { showToast } from "@app/state/app-store";
+import { viewerStore } from "@app/state/viewer-store";
+
+export async function copySelectedText(): Promise<void> {
+  const selection = viewerStore.get().textSelection;
+  if (selection) await copyText(selection.text, "Text copied.", "The browser would not let the text be copied.");
+}
+
+export async function copyText(text: string, done: string, refused: string): Promise<void> {
+  try {
+    await navigator.clipboard.writeText(text);
+    showToast(done);
+  } catch {
+    showToast(refused, "error");
+  }
+}

@@ -1,0 +1,70 @@
+import { appStore } from "@app/state/app-store";
+import { callEngine } from "@app/state/engine-access";
+import { pagePanelStore } from "@app/state/panel-stores";
+import { type MenuTarget, viewerStore } from "@app/state/viewer-store";
+import { inflateRect, type Point, rectContainsPoint, rectFromQuad, rectUnionAll } from "@quorvel/core/geometry";
+import { groupMembers } from "@quorvel/tools/selection/markupSelection";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import { clearTextSelection, linkUnderPointer, markupUnderPointer } from "../../menus/features";
+import { engineHandles, markupHandles, selectedText } from "./selectedText";
+
+/** How far beside the selected text a click still means it, in units of the page. */
+const TEXT_SLOP = 2;
+
+/** Opens the menu for what was clicked on the sheet. False leaves the click to the drawing tool. */
+export function openPageMenu(pointer: ViewerPointer): boolean {
+  const handles = engineHandles();
+  const { settings, presentation } = viewerStore.get();
+  if (!handles || !settings.contextMenu || presentation || handles.markup?.tools.active?.draft) return false;
+  const link = isOnSelectedText(pointer) || markupUnderPointer(pointer) ? null : linkUnderPointer(pointer);
+  const target = targetOf(pointer, link);
+  if (target.kind === "page" && viewerStore.get().textSelection) clearTextSelection();
+  const origin = handles.viewer.clientToViewer(0, 0);
+  const at = { x: pointer.viewer.x - origin.x, y: pointer.viewer.y - origin.y };
+  const { page, pdf } = pointer;
+  viewerStore.set({ menu: { at, target, page, pdf, linkId: link?.id ?? null }, linkHover: null });
+  return true;
+}
+
+function targetOf(pointer: ViewerPointer, link: ReturnType<typeof linkUnderPointer>): MenuTarget {
+  if (isOnSelectedText(pointer)) return { kind: "text" };
+  if (link) return { kind: "link", editable: link.source === "markup", web: link.target.kind === "uri" };
+  return { kind: "page", canPaste: true, pagesOff: pagePanelStore.get().pagesLocked !== null };
+}
+
+function isOnSelectedText({ page, pdf }: ViewerPointer): boolean {
+  const selected = selectedText();
+  const box = selected && rectUnionAll(selected.quads.map(rectFromQuad));
+  return !!box && !!pdf && selected.page === page && rectContainsPoint(inflateRect(box, TEXT_SLOP), pdf);
+}
+
+/** Opens the menu of the selected markups; false when there are none. */
+export function openSelectionMenu(at: Point): boolean {
+  const store = markupHandles()?.store;
+  const { selection, markups } = appStore.get();
+  const rows = markups.filter(({ id }) => selection.includes(id));
+  if (!store || rows.length === 0 || viewerStore.get().presentation) return false;
+  const groups = new Set(rows.map(({ id }) => groupMembers(store, id)[0]?.id ?? id));
+  const stampStatus = rows.length === 1 ? rows[0]!.stampStatus : undefined;
+  const target: MenuTarget = {
+    kind: "markup",
+    count: groups.size,
+    locked: rows.some(({ locked }) => locked),
+    canGroup: groups.size > 1,
+    canUngroup: groups.size === 1 && rows.length > 1,
+    canPaste: true,
+    mayEdit: callEngine("Reading the selection", (adapter) => adapter.selectionMayEdit()) ?? false,
+    ...(stampStatus !== undefined && { stampStatus }),
+  };
+  const first = rows.find(({ id }) => id === selection[0]) ?? rows[0]!;
+  viewerStore.set({ menu: { at, target, page: first.page - 1, pdf: null, linkId: null } });
+  return true;
+}
+
+/** For the fields that are selected while a form is being designed. */
+export function openFieldMenu(at: Point, count: number): void {
+  viewerStore.set({
+    menu: { at, target: { kind: "field", count }, page: null, pdf: null, linkId: null },
+    linkHover: null,
+  });
+}

@@ -1,0 +1,119 @@
+import { isToolKind } from "@app/model/tool-registry";
+import { appStore } from "@app/state/app-store";
+import {
+  callEngine,
+  formCommandHooks,
+  type MarkupEdit,
+  menuHooks,
+  type PastePosition,
+  reportEngineFailure,
+} from "@app/state/engine-access";
+import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
+import { type ContextMenuState, viewerStore } from "@app/state/viewer-store";
+import { chooseTool, deleteSelection, duplicateSelection } from "@app/ui/shell/frame/commands";
+import { pageToView } from "@quorvel/core/geometry";
+import { zoomStep } from "@quorvel/viewer/navigation/zooming";
+import * as features from "../../menus/features";
+import { copySelectedText, copyText } from "./copySelectedText";
+import { engineHandles } from "./selectedText";
+import {
+  commentOnSelectedText,
+  markTextEdit,
+  markTextSelection,
+  redactSelectedText,
+  type TextEditKind,
+  type TextMarkupKind,
+} from "./textMarkups";
+
+type MenuAction = (menu: ContextMenuState) => unknown;
+
+/** Actions with something behind a colon. */
+const families: { readonly [family: string]: (rest: string) => unknown } = {
+  tool: (tool) => isToolKind(tool) && chooseTool(tool),
+  text: (kind) => markTextSelection(kind as TextMarkupKind),
+  textEdit: (kind) => markTextEdit(kind as TextEditKind),
+  field: (command) => formCommandHooks.run?.(`field:${command}`),
+  stampStatus: (stampStatus) => {
+    if (appStore.get().selection.length === 1) updateSelection("Change stamp status", { stampStatus });
+  },
+};
+
+const actions: { readonly [id: string]: MenuAction } = {
+  paste: (menu) => callEngine("Pasting", (adapter) => adapter.pasteFromClipboard(pointOf(menu))),
+  zoomHere,
+  fitPage: () => callEngine("Fit", (adapter) => adapter.fit("page")),
+  rotateCw: () => features.rotateView(90),
+  comment: () => showRightPanel("notes"),
+  style: () => showLeftPanel("style"),
+  zoomSelection: () => features.zoomToSelection(),
+  copy: () => callEngine("Copying", (adapter) => adapter.copyMarkups()),
+  duplicate: () => duplicateSelection(),
+  group: () => features.groupSelection(),
+  ungroup: () => features.ungroupSelection(),
+  delete: () => deleteSelection(),
+  lock: lockOrUnlock,
+  link: () => features.openLinkDialog("markup"),
+  copyText: copySelectedText,
+  textLink: () => features.openLinkDialog("text"),
+  textComment: commentOnSelectedText,
+  textRedact: redactSelectedText,
+  followLink({ linkId }) {
+    const link = linkOf(linkId);
+    if (link) features.followLink(link);
+  },
+  copyLink({ linkId }) {
+    const target = linkOf(linkId)?.target;
+    if (target?.kind !== "uri") return;
+    return copyText(target.uri, "Address copied.", "The browser would not let the address be copied.");
+  },
+  editLink: ({ linkId }) => linkId !== null && features.openLinkDialog("edit", linkId),
+  removeLink: ({ linkId }) => linkId !== null && features.removeLink(linkId),
+};
+
+/** Closes the menu that is open over the sheet and does what was picked in it. */
+export function runMenuAction(id: string): void {
+  const { menu } = viewerStore.get();
+  viewerStore.set({ menu: null });
+  if (!menu || !engineHandles()) return;
+  try {
+    const [, family, rest] = /^(\w+):(.*)$/s.exec(id) ?? [];
+    if (family && Object.hasOwn(families, family)) families[family]!(rest!);
+    else if (menuHooks.contextAction?.(id, pageOf(menu))) return;
+    else if (Object.hasOwn(actions, id)) actions[id]!(menu);
+  } catch (error) {
+    reportEngineFailure("That", error);
+  }
+}
+
+/** Where the selected markups are in the window. The menu keeps clear of them. */
+export function selectionClientBox() {
+  return callEngine("Reading the selection", (adapter) => adapter.selectionClientRect()) ?? null;
+}
+
+function pageOf({ page }: ContextMenuState): number {
+  return page === null ? appStore.get().page : page + 1;
+}
+
+function pointOf({ page, pdf }: ContextMenuState): PastePosition | null {
+  return page !== null && pdf ? { page, point: pdf, atPointer: true } : null;
+}
+
+function linkOf(linkId: string | null) {
+  return linkId === null ? null : features.findLinkById(linkId);
+}
+
+function zoomHere({ page, pdf }: ContextMenuState): void {
+  const viewer = engineHandles()!.viewer;
+  const view = page === null ? null : viewer.pageView(page);
+  viewer.setZoom(zoomStep(viewer.zoom, 1), view && pdf ? pageToView(view, pdf) : undefined);
+}
+
+function lockOrUnlock(): void {
+  const { markups, selection } = appStore.get();
+  const areAllLocked = markups.every(({ id, locked }) => locked || !selection.includes(id));
+  updateSelection("Changing the markup", { locked: !areAllLocked });
+}
+
+function updateSelection(label: string, edit: MarkupEdit): void {
+  callEngine(label, (adapter) => adapter.updateMarkups(appStore.get().selection, edit));
+}

@@ -1,0 +1,16 @@
+import type { PageIndex } from "@quorvel/core/pageCounting";
+
+export type PageTarget =
+  { readonly ok: true; readonly page: PageIndex } | { readonly ok: false; readonly reason: string };
+
+/** The page that a person means by a text: a page's own name, which goes first, or its number. */
+export function parsePageTarget(text: string, pageCount: number, labels: readonly string[]): PageTarget {
+  const typed = text.trim();
+  if (!typed) return { ok: false, reason: "Type a page" };
+  const named = labels.findIndex((label) => label.toLowerCase() === typed.toLowerCase());
+  if (named >= 0) return { ok: true, page: named };
+  if (!/^\d+$/.test(typed)) return { ok: false, reason: "No page has that name" };
+  const number = Number(typed);
+  if (number < 1 || number > pageCount) return { ok: false, reason: `Pages run 1 to ${pageCount}` };
+  return { ok: true, page: number - 1 };
+}

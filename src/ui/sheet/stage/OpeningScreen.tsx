@@ -1,0 +1,126 @@
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { openPdfDialog, openPdfFiles, openPdfUrl } from "@app/ui/shell/frame/commands";
+import { RecentDrawings } from "@app/ui/shell/frame/slots";
+import { Button } from "@app/widgets/button";
+import { KeyCaps } from "@app/widgets/status";
+import { type DragEvent, useState } from "react";
+import { ToolSetsHint } from "./ToolSetsHint";
+
+const SAMPLE_PLAN = "samples/sample-plan.pdf";
+/** These say by themselves what to do. */
+const PLAIN_ERRORS = [
+  "It needs a password.",
+  "It is encrypted for certificates: it needs the digital ID it was encrypted for.",
+];
+
+/** What stands in the drawing's place while there is none: the ways to open one. */
+export function OpeningScreen() {
+  const doc = useAppStore((state) => state.doc);
+  const [isOver, setIsOver] = useState(false);
+  const onDragOver = (event: DragEvent) => {
+    event.preventDefault();
+    setIsOver(true);
+  };
+  const onDragLeave = ({ currentTarget, relatedTarget }: DragEvent) => {
+    if (!currentTarget.contains(relatedTarget as Node | null)) setIsOver(false);
+  };
+  const onDrop = (event: DragEvent) => {
+    event.preventDefault();
+    setIsOver(false);
+    const files = [...event.dataTransfer.files];
+    if (files.length > 0) void openPdfFiles(files);
+  };
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: files are dropped on it; the keyboard has the buttons
+    <div className="opening" onDragOver={onDragOver} onDragLeave={onDragLeave} onDrop={onDrop}>
+      {doc.phase === "loading" ? <h2>Opening {doc.name}</h2> : <WaysToOpen isOver={isOver} />}
+    </div>
+  );
+}
+
+function WaysToOpen({ isOver }: { readonly isOver: boolean }) {
+  const lacksViewer = useAppStore(({ engine }) =>
+    engine.parts.some(({ name, ready }) => name === "@quorvel-engine/viewer" && !ready),
+  );
+  return (
+    <>
+      <h2>Open a drawing</h2>
+      <p className="quiet">Pick a PDF, drop one here or paste a link.</p>
+      {lacksViewer && (
+        <p className="notice warn" role="status">
+          Engine package not ready: the viewer package has not been integrated yet, so drawings cannot be shown.
+          Everything else in the app is wired and waits for it.
+        </p>
+      )}
+      <OpeningFailure />
+      <div className="drop" data-over={isOver || undefined}>
+        <span data-help="open">
+          <Button kind="primary" icon="open" onClick={openPdfDialog}>
+            Open PDF
+          </Button>
+        </span>
+        <Button kind="link" onClick={() => void openPdfUrl(SAMPLE_PLAN)}>
+          Open the sample plan
+        </Button>
+        <LinkForm />
+      </div>
+      <ToolSetsHint />
+      <RecentDrawings />
+      <ShortKeys />
+    </>
+  );
+}
+
+function OpeningFailure() {
+  const { phase, name, error } = useAppStore(({ doc }) => doc);
+  if (phase !== "error") return null;
+  return (
+    <div className="notice error" role="alert">
+      <div>
+        <b>{name ? `${name} could not be opened` : "The drawing could not be opened"}</b>
+        <p>{error}</p>
+        {!PLAIN_ERRORS.includes(error ?? "") && <p>Check the file is a PDF that opens elsewhere, then try again.</p>}
+      </div>
+    </div>
+  );
+}
+
+function LinkForm() {
+  const [address, setAddress] = useState("");
+  return (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault();
+        void openPdfUrl(address.trim());
+      }}
+    >
+      <input
+        className="input"
+        aria-label="PDF link"
+        placeholder="https://example.com/drawing.pdf"
+        spellCheck={false}
+        value={address}
+        onChange={(event) => setAddress(event.target.value)}
+      />
+      <Button submits disabled={!address.trim()}>
+        Open link
+      </Button>
+    </form>
+  );
+}
+
+function ShortKeys() {
+  return (
+    <p className="keys quiet">
+      <span>
+        <KeyCaps keys="Ctrl+O" /> Open a PDF
+      </span>
+      <span>
+        <KeyCaps keys="L+R+M" /> Line, rectangle, length
+      </span>
+      <span>
+        <KeyCaps keys="K" /> Calibrate
+      </span>
+    </p>
+  );
+}

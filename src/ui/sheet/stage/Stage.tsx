@@ -1,0 +1,72 @@
+import "./stage.css";
+import type { ToolKind } from "@app/model/tool-registry";
+import type { DocPhase } from "@app/state/app-store";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { installNoTextDragHint } from "@app/ui/shell/frame/commands";
+import { GeoReadout } from "@app/ui/shell/frame/slots";
+import { type Ref, useEffect } from "react";
+import { OpeningScreen } from "./OpeningScreen";
+import { PageNavigation } from "./PageNavigation";
+import { StageOverlays } from "./StageOverlays";
+import { useSurfaces } from "./surfaces";
+
+interface StageProps {
+  /** The element that drawings are shown in. */
+  readonly viewportRef: Ref<HTMLElement>;
+}
+
+/** The drawing with what floats over it and its page bar, or the screen on which people open one. */
+export function Stage({ viewportRef }: StageProps) {
+  const phase = useAppStore(({ doc }) => doc.phase);
+  const isLocalPreview = useAppStore(({ doc }) => doc.localPreview === true);
+  const look = useAppStore(({ tool }) => viewportLook(tool));
+  const surfaces = useSurfaces();
+  const bar = pageBarMode(phase, isLocalPreview, surfaces.includes("page-nav"));
+  const isReady = phase === "ready";
+  const showsSheets = isReady || phase === "preview";
+  useEffect(() => (isReady ? installNoTextDragHint() : undefined), [isReady]);
+
+  return (
+    <main className="stage">
+      <div className="viewport-room">
+        <section
+          ref={viewportRef}
+          className="viewport"
+          data-testid="viewport"
+          data-look={look}
+          aria-label="Drawing"
+          aria-hidden={!showsSheets}
+          // The keyboard pans, draws and selects in it.
+          tabIndex={isReady ? 0 : undefined}
+        />
+        {isReady && <StageOverlays surfaces={surfaces} />}
+        {!showsSheets && <OpeningScreen />}
+      </div>
+      {bar === "bar" && (
+        <div className="page-bar">
+          <PageNavigation />
+          <span className="position">
+            <GeoReadout />
+          </span>
+        </div>
+      )}
+      {bar === "place" && <div className="page-bar" aria-hidden="true" />}
+    </main>
+  );
+}
+
+/** How the pointer looks over the sheet; the Select tool shows by itself what it would do. */
+function viewportLook(tool: ToolKind): "pan" | "draw" | undefined {
+  if (tool === "select") return undefined;
+  return tool === "pan" ? "pan" : "draw";
+}
+
+/** "place" keeps the bar's room, so that the drawing doesn't move when it is ready. */
+export function pageBarMode(
+  phase: DocPhase,
+  isLocalPreview: boolean,
+  showsNavigation: boolean,
+): "bar" | "place" | "none" {
+  if ((phase === "ready" && showsNavigation) || (phase === "preview" && isLocalPreview)) return "bar";
+  return phase === "loading" || phase === "preview" ? "place" : "none";
+}

@@ -1,0 +1,28 @@
+import type { FloatingSurface } from "@app/state/floatingSurfaces";
+import * as slots from "@app/ui/shell/frame/slots";
+import { NoScaleNotes } from "./NoScaleNotes";
+import { SelectionRotateHandle, SymbolRotateHandle } from "./rotateHandles";
+
+/** What floats over the sheets of a drawing. */
+export function StageOverlays({ surfaces }: { readonly surfaces: readonly FloatingSurface[] }) {
+  return (
+    <>
+      <slots.RunJoinOffers />
+      {surfaces.includes("measure-prompt") && (
+        <slots.FloatSlot id="measure-prompt">
+          <slots.MeasurePrompt />
+        </slots.FloatSlot>
+      )}
+      {surfaces.includes("measure-details") && (
+        <slots.FloatSlot id="measure-details">
+          <slots.MeasureDetailsCard />
+        </slots.FloatSlot>
+      )}
+      {surfaces.includes("markup-popup") && <slots.MarkupPopup />}
+      <NoScaleNotes />
+      <SymbolRotateHandle />
+      <SelectionRotateHandle />
+      <slots.MatchlineOverlay />
+    </>
+  );
+}

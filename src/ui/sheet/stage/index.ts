@@ -1,0 +1,2 @@
+export { placeBesideAnchor } from "./placeBesideAnchor";
+export { Stage } from "./Stage";

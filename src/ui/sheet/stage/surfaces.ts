@@ -1,0 +1,57 @@
+import type { AppState } from "@app/state/app-store";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { type FloatingSurface, isNarrowWindow, visibleSurfaces } from "@app/state/floatingSurfaces";
+import { measureStore } from "@app/state/panel-stores";
+import { useStore } from "@app/state/useStore";
+import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { useSyncExternalStore } from "react";
+
+/** What floats over the sheet at the moment. */
+export function useSurfaces(): readonly FloatingSurface[] {
+  const panels = useAppStore((state) => state.panels);
+  const takeover = useViewerStore(
+    ({ presentation, readMode, compare }) => presentation || readMode || compare !== null,
+  );
+  return visibleSurfaces({
+    ready: useAppStore(({ doc }) => doc.phase === "ready"),
+    takeover,
+    calibrating: useAppStore(({ calibration }) => calibration !== null),
+    viewportPending: useStore(measureStore, ({ pendingViewport }) => pendingViewport !== null),
+    rescaleOffer: useStore(measureStore, (state) => state.rescaleOffer !== null),
+    tool: useAppStore((state) => state.tool),
+    selection: useAppStore((state) => state.selection.length),
+    multiSelect: useAppStore((state) => state.selection.length > 1 && state.panels.right === "notes"),
+    measurementSelected: useAppStore(isMeasurementSelected),
+    typing: useSyncExternalStore(followFocus, isTypingOnSheet),
+    narrow: useSyncExternalStore(followResize, () => isNarrowWindow()),
+    panels,
+  });
+}
+
+function isMeasurementSelected({ selection, markups }: AppState): boolean {
+  const [id, other] = selection;
+  return id !== undefined && other === undefined && markups.some((row) => row.id === id && row.measurement);
+}
+
+function isTypingOnSheet(): boolean {
+  const { activeElement } = document;
+  return (
+    activeElement instanceof HTMLElement &&
+    (activeElement.isContentEditable || activeElement.tagName === "TEXTAREA") &&
+    activeElement.closest(".viewport-room") !== null
+  );
+}
+
+function followFocus(listener: () => void): () => void {
+  document.addEventListener("focusin", listener);
+  document.addEventListener("focusout", listener);
+  return () => {
+    document.removeEventListener("focusin", listener);
+    document.removeEventListener("focusout", listener);
+  };
+}
+
+function followResize(listener: () => void): () => void {
+  window.addEventListener("resize", listener);
+  return () => window.removeEventListener("resize", listener);
+}

@@ -1,0 +1,168 @@
+import "@app/widgets/look";
+import { appStore, EMPTY_DOC } from "@app/state/app-store";
+import { setCurrentAdapter } from "@app/state/engine-access";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { viewerStore } from "@app/state/viewer-store";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { AppShell } from "./AppShell";
+
+/** What the frame asked for, as "command argument". */
+const done: string[] = [];
+
+vi.mock("./commands", async (importOriginal) => {
+  const original = await importOriginal<typeof import("./commands")>();
+  const noted = Object.entries(original).map(([name, command]) => {
+    if (typeof command !== "function" || /^(handle|install)/.test(name)) return [name, command];
+    return [name, (argument: unknown) => void done.push(argument === undefined ? name : `${name} ${nameOf(argument)}`)];
+  });
+  return Object.fromEntries(noted);
+});
+
+function nameOf(argument: unknown): string {
+  if (!Array.isArray(argument)) return String(argument);
+  return argument.map((part) => (part instanceof File ? part.name : String(part))).join();
+}
+
+let root: Root;
+let host: HTMLElement;
+
+beforeEach(async () => {
+  const note = (name: string) => (argument: unknown) => void done.push(`${name} ${argument}`);
+  setCurrentAdapter(
+    fakeAdapter({
+      mount: (element) => done.push(`mount ${element.className}`),
+      unmount: () => done.push("unmount"),
+      zoomBy: note("zoomBy"),
+      fit: note("fit"),
+      goTo: note("goTo"),
+      copyMarkups: () => done.push("copyMarkups"),
+      pasteByKey: () => done.push("pasteByKey"),
+      toolsJustHandledKey: (key) => key === "Enter",
+    }),
+  );
+  host = document.createElement("div");
+  document.body.append(host);
+  root = createRoot(host);
+  root.render(<AppShell />);
+  await vi.waitFor(() => expect(done).toEqual(["mount viewport"]));
+  done.length = 0;
+});
+afterEach(async () => {
+  root.unmount();
+  await vi.waitFor(() => expect(done.at(-1)).toBe("unmount"));
+  done.length = 0;
+  host.remove();
+  appStore.reset();
+});
+
+const PAGES = [1, 2, 3].map((number) => ({ number, width: 9, height: 9, label: "" }));
+const READY = { phase: "ready", name: "plan.pdf", error: null, pages: PAGES } as const;
+
+/** Presses keys as "Control+Shift+z", and tells what came of it; "!" stands behind it when the browser may not act. */
+function press(keys: string, target: EventTarget = window, more: KeyboardEventInit = {}): string {
+  const [key, ...held] = keys.split(/\+(?=.)/).reverse();
+  const has = (name: string) => held.includes(name);
+  const event = new KeyboardEvent("keydown", {
+    ...{ key, bubbles: true, cancelable: true, ctrlKey: has("Control"), metaKey: has("Meta"), altKey: has("Alt") },
+    ...{ shiftKey: has("Shift"), ...more },
+  });
+  target.dispatchEvent(event);
+  return done.splice(0).join() + (event.defaultPrevented ? "!" : "");
+}
+
+test("keys of the whole window", async () => {
+  expect(["Control+o", "Control+s", "Delete", "r"].map((keys) => press(keys))).toEqual(["openPdfDialog!", "", "", ""]);
+
+  appStore.set({ doc: READY, page: 2 });
+  const cases: Record<string, string> = {
+    "Meta+s": "saveMarkups false!",
+    "Control+Shift+S": "saveMarkups true!",
+    "Control+f": "showRightPanel search!",
+    "Control+z": "undoCommand!",
+    "Control+Shift+Z": "redoCommand!",
+    "Control+y": "redoCommand!",
+    "Control+d": "duplicateSelection!",
+    "Control+v": "pasteByKey",
+    "Control+c": "hintNoTextCopy",
+    "Control+=": "zoomBy 1.25!",
+    "Control+Shift+=": "",
+    "Control+-": "zoomBy 0.8!",
+    "Control+0": "fit page!",
+    "Control+r": "",
+    "Alt+r": "",
+    "+": "zoomBy 1.25",
+    "9": "fit width",
+    r: "chooseTool rectangle!",
+    "Shift+R": "",
+    Enter: "",
+    Delete: "",
+    Escape: "chooseTool select",
+    PageDown: "goTo 3!",
+    "Control+ArrowUp": "goTo 2!",
+  };
+  const found = Object.keys(cases).map((keys) => [keys, press(keys)]);
+  expect(Object.fromEntries(found)).toEqual(cases);
+  expect(press("Control+Insert", window, { code: "Numpad0" })).toBe("fit page!");
+
+  appStore.set({ selection: ["a"], popup: "style" });
+  expect([press("Backspace"), press("Control+c")]).toEqual(["deleteSelection!", "copyMarkups!"]);
+  expect([press("Escape"), appStore.get().popup, press("Escape")]).toEqual(["", null, "selectMarkups "]);
+});
+
+test("fields keep their keys, and a dialog what lies behind it", () => {
+  appStore.set({ doc: READY, selection: ["a"] });
+  const pressIn = (html: string) => {
+    const place = document.createElement("div");
+    place.innerHTML = html;
+    host.append(place);
+    const answers = ["9", "Delete", "Control+z", "Control+s"].map((keys) => press(keys, place.firstElementChild!));
+    place.remove();
+    return answers;
+  };
+  const kept = ["", "", "", "saveMarkups false!"];
+  expect(pressIn("<input>")).toEqual(kept);
+  expect(pressIn("<textarea></textarea>")).toEqual(kept);
+  expect(pressIn("<p contenteditable></p>")).toEqual(kept);
+  expect(pressIn("<input type=checkbox>")).toEqual(["", "", "undoCommand!", "saveMarkups false!"]);
+  expect(pressIn("<button></button>")).toEqual(["fit width", "deleteSelection!", "undoCommand!", "saveMarkups false!"]);
+  expect(pressIn("<dialog open></dialog>")).toEqual(["", "", "undoCommand!", "saveMarkups false!"]);
+});
+
+test("PDFs are opened wherever they are dropped, unless somebody else took them", () => {
+  const drop = (...names: string[]) => {
+    const dataTransfer = new DataTransfer();
+    for (const name of names) dataTransfer.items.add(new File([], name));
+    const event = new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true });
+    host.querySelector(".workspace")!.dispatchEvent(event);
+    return done.splice(0).join();
+  };
+  expect([drop("a.PDF", "photo.png", "b.pdf"), drop("photo.png")]).toEqual(["openPdfFiles a.PDF,b.pdf", ""]);
+  const refuse = (event: Event) => event.preventDefault();
+  host.addEventListener("drop", refuse);
+  expect(drop("a.pdf")).toBe("");
+});
+
+test("the browser asks before it leaves unsaved drawings, in front or not", async () => {
+  const asks = () => !window.dispatchEvent(new Event("beforeunload", { cancelable: true }));
+  const tab = { id: "1", name: "plan.pdf", dirty: true, drawing: {} as never };
+  expect(asks()).toBe(false);
+  viewerStore.set({ tabs: { tabs: [tab], active: null } });
+  await vi.waitFor(() => expect(asks()).toBe(true));
+  viewerStore.set({ tabs: { tabs: [{ ...tab, dirty: false }], active: null } });
+  await vi.waitFor(() => expect(asks()).toBe(false));
+  viewerStore.set({ tabs: { tabs: [], active: null } });
+});
+
+test("comments on the left take the place of the left panel", async () => {
+  const sides = () => Array.from(host.querySelectorAll(".beside"), ({ classList }) => classList[1]).join();
+  const { settings } = viewerStore.get();
+  const panels = { left: "thumbnails", right: "notes", notesWide: false, scale: false } as const;
+  appStore.set({ doc: EMPTY_DOC, panels });
+  await vi.waitFor(() => expect(sides()).toBe("left,right"));
+  viewerStore.set({ settings: { ...settings, commentsLeft: true } });
+  await vi.waitFor(() => expect(sides()).toBe("left"));
+  appStore.set({ panels: { ...panels, notesWide: true } });
+  await vi.waitFor(() => expect(sides()).toBe("left,list"));
+  viewerStore.set({ settings });
+});

@@ -1,0 +1,73 @@
+/**
+ * Every view that the frame has a place for, and where its code stands. A view that isn't there yet is `missing`: its
+ * place stays empty. Whoever builds it replaces that line:
+ *
+ *   export { AppHeader } from "@app/ui/header/app-header";                    // needed for the first picture
+ *   export const SearchPanel = later(async () => (await import("@app/search/panel")).SearchPanel);
+ *
+ * Only the bars above the drawing are imported at once. Everything else comes `later`, so that the first picture of the
+ * drawing doesn't wait for it.
+ */
+import type { ComponentType } from "react";
+
+/** Nothing, until the view is built. */
+function missing(): null {
+  return null;
+}
+
+// The bars. Each view's own element carries the class that is named here; the frame gives it its height and look.
+
+/** `appbar`: Home, the menus, the drawing's name, the window's buttons. */
+export const AppMenuBar: ComponentType = missing;
+/** `header`: view controls, ribbon tabs, state chips, search and comments. */
+export const AppHeader: ComponentType = missing;
+/** `tools-row`: the tools of the chosen ribbon tab. */
+export const ToolsRow: ComponentType = missing;
+/** Inside a banner under the bars, while parts of the engine are missing. */
+export const EngineNotice: ComponentType = missing;
+
+// The panels beside the drawing. Each is one element of class `panel`, which fills its place.
+
+export const LeftSidePanel: ComponentType = missing;
+export const CommentsPanel: ComponentType<{ readonly side: "left" | "right" }> = missing;
+/** The wide markup list. */
+export const MarkupListPanel: ComponentType = missing;
+export const SearchPanel: ComponentType = missing;
+export const FieldPanel: ComponentType = missing;
+export const QuantitiesPanel: ComponentType = missing;
+export const RedactionPanel: ComponentType = missing;
+export const SignaturesPanel: ComponentType = missing;
+export const SessionDock: ComponentType = missing;
+
+// Over the drawing, while one is ready. They stand in the layer of the stage, whose pixels are those of the window.
+
+export const RunJoinOffers: ComponentType = missing;
+/** What it holds stands in a `FloatSlot`, which the stage makes. */
+export const MeasurePrompt: ComponentType = missing;
+export const MeasureDetailsCard: ComponentType = missing;
+export const FloatSlot: ComponentType<{ readonly id: string; readonly children: React.ReactNode }> = missing;
+export const MarkupPopup: ComponentType = missing;
+/** Outlines where sheets are joined. */
+export const MatchlineOverlay: ComponentType = missing;
+/** At the right end of the page bar. */
+export const GeoReadout: ComponentType = missing;
+/** On the opening screen, in its short form. */
+export const RecentDrawings: ComponentType = missing;
+
+// Over the whole frame. They are mounted once, and each decides itself when it shows anything.
+
+export const RichTextEditor: ComponentType = missing;
+/** Menus of the sheet, link dialogs, chips, small dialogs and help. */
+export const SheetOverlays: ComponentType = missing;
+export const DocumentToolDialogs: ComponentType = missing;
+export const PageEditOverlays: ComponentType = missing;
+export const SigningDialogs: ComponentType = missing;
+export const HubDialogs: ComponentType = missing;
+export const HubRoot: ComponentType = missing;
+/** Asks for a drawing's password, or for a digital ID. */
+export const PasswordPrompt: ComponentType = missing;
+
+// In place of the frame.
+
+/** What people see who follow a signing link. It asks the hub settings for the session server. */
+export const RemoteSigningPage: ComponentType<{ readonly token: string }> = missing;

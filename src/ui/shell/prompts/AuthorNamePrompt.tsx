@@ -1,0 +1,95 @@
+import "./prompts.css";
+import { appStore, showToast } from "@app/state/app-store";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { answerAuthorName, hasAuthorName, useIsNameRequested } from "@app/state/authorName";
+import { currentAdapter, reportEngineFailure } from "@app/state/engine-access";
+import { Button } from "@app/widgets/button";
+import { classNames } from "@app/widgets/classNames";
+import { Icon } from "@app/widgets/icon";
+import { useId, useState } from "react";
+import { setAuthorName } from "../frame/commands";
+import { cleanAuthorName, MAX_NAME_LENGTH, rememberNameAsked, unnamedMarkupIds, wasNameAsked } from "./authorName";
+import { namePromptPlace, useSurroundings } from "./places";
+
+/** Asks people once for their name, when they start to mark up without one, and whenever something can't do without. */
+export function AuthorNamePrompt() {
+  const [wasAsked, setWasAsked] = useState(wasNameAsked);
+  const isRequested = useIsNameRequested();
+  const isNameless = useAppStore(({ author }) => !hasAuthorName(author));
+  const hasMarkups = useAppStore(
+    ({ doc, markups }) => !wasAsked && doc.phase === "ready" && unnamedMarkupIds(markups).length > 0,
+  );
+  if (!isRequested && !(isNameless && hasMarkups)) return null;
+  const complete = (name: string) => {
+    rememberNameAsked();
+    setWasAsked(true);
+    if (name) takeName(name);
+    answerAuthorName(name);
+  };
+  return <NamePromptForm onComplete={complete} />;
+}
+
+function takeName(author: string): void {
+  setAuthorName(author);
+  const ids = unnamedMarkupIds(appStore.get().markups);
+  try {
+    if (ids.length > 0) currentAdapter().updateMarkups(ids, { author });
+    showToast(`Markups are now by ${author}.`);
+  } catch (error) {
+    reportEngineFailure("Naming your markups", error);
+  }
+}
+
+interface NamePromptFormProps {
+  /** Gets the name, or an empty text from those who would rather not say. */
+  readonly onComplete: (name: string) => void;
+}
+
+export function NamePromptForm({ onComplete }: NamePromptFormProps) {
+  const [typed, setTyped] = useState("");
+  const fieldId = useId();
+  const { bar, window } = useSurroundings();
+  const place = namePromptPlace(bar, window);
+  const name = cleanAuthorName(typed);
+  return (
+    <form
+      role="dialog"
+      aria-label="Your name on markups"
+      className={classNames("name-prompt", place.top === undefined && "pop")}
+      style={{ ...place }}
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (name) onComplete(name);
+      }}
+      onKeyDown={(event) => {
+        if (event.key !== "Escape") return;
+        event.stopPropagation();
+        onComplete("");
+      }}
+    >
+      <Icon name="person" />
+      <label htmlFor={fieldId}>Your name on markups</label>
+      <input
+        id={fieldId}
+        className="input small"
+        maxLength={MAX_NAME_LENGTH}
+        placeholder="Name"
+        autoComplete="name"
+        value={typed}
+        onChange={(event) => setTyped(event.target.value)}
+      />
+      <Button submits disabled={!name}>
+        Save
+      </Button>
+      <button
+        type="button"
+        className="tbtn small"
+        aria-label="Not now"
+        title="Not now (set it later in Settings)"
+        onClick={() => onComplete("")}
+      >
+        <Icon name="close" />
+      </button>
+    </form>
+  );
+}

@@ -1,0 +1,42 @@
+import type { MarkupRow } from "@app/model/markupRow";
+import { DEFAULT_AUTHOR } from "@app/state/authorName";
+import { browserStorage } from "@app/state/browserStorage";
+
+export const MAX_NAME_LENGTH = 80;
+const NAME_ASKED_KEY = "quorvel-markup.nameAsked";
+/** Clocks of the markups and of the page may differ a little. */
+const LEEWAY_MS = 1000;
+
+const pageLoadTime = Date.now();
+
+/** Empty for a name that says nothing. */
+export function cleanAuthorName(typed: string): string {
+  const name = typed.replace(/\s+/g, " ").trim().slice(0, MAX_NAME_LENGTH).trimEnd();
+  return name === DEFAULT_AUTHOR ? "" : name;
+}
+
+/** The markups that this person made since the page was loaded, under no name of their own. */
+export function unnamedMarkupIds(
+  markups: readonly Pick<MarkupRow, "id" | "author" | "created">[],
+  since = pageLoadTime,
+): readonly string[] {
+  return markups
+    .filter(({ author, created }) => author === DEFAULT_AUTHOR && Date.parse(created) >= since - LEEWAY_MS)
+    .map(({ id }) => id);
+}
+
+export function wasNameAsked(storage = browserStorage()): boolean {
+  try {
+    return storage?.getItem(NAME_ASKED_KEY) === "1";
+  } catch {
+    return false;
+  }
+}
+
+export function rememberNameAsked(storage = browserStorage()): void {
+  try {
+    storage?.setItem(NAME_ASKED_KEY, "1");
+  } catch {
+    // Then the question comes back when the page is loaded again.
+  }
+}

@@ -1,0 +1,3 @@
+export { AuthorNamePrompt } from "./AuthorNamePrompt";
+export { DiscardDrawingConfirm } from "./DiscardDrawingConfirm";
+export { ToastView } from "./ToastView";

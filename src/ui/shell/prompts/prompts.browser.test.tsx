@@ -1,0 +1,123 @@
+import "@app/widgets/look";
+import type { MarkupRow } from "@app/model/markupRow";
+import { appStore, EMPTY_DOC, showToast } from "@app/state/app-store";
+import { requireAuthorName } from "@app/state/authorName";
+import { requestDiscardConfirm } from "@app/state/discardConfirm";
+import { setCurrentAdapter } from "@app/state/engine-access";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { AuthorNamePrompt, DiscardDrawingConfirm, ToastView } from ".";
+import { cleanAuthorName, unnamedMarkupIds } from "./authorName";
+import { namePromptPlace, toastInBar } from "./places";
+
+vi.mock("../frame/commands", () => ({ setAuthorName: (author: string) => appStore.set({ author }) }));
+
+let root: Root;
+let host: HTMLElement;
+
+beforeEach(() => {
+  localStorage.removeItem("quorvel-markup.nameAsked");
+  host = document.createElement("div");
+  host.innerHTML = "<button>Before</button><div></div>";
+  document.body.append(host);
+  root = createRoot(host.lastElementChild!);
+  root.render(
+    <>
+      <ToastView />
+      <AuthorNamePrompt />
+      <DiscardDrawingConfirm />
+    </>,
+  );
+});
+afterEach(() => {
+  root.unmount();
+  host.remove();
+  appStore.reset();
+});
+
+test("a toast's menu holds it, whatever comes meanwhile", async () => {
+  const chosen: string[] = [];
+  const items = ["All", "One"].map((label) => ({ label, run: () => chosen.push(label) }));
+  showToast("Deleted 3 pages.", "info", { label: "Undo", items });
+  await page.getByRole("button", { name: "Undo" }).click();
+  showToast("Saving failed: the disk is full.", "error");
+  await expect.element(page.getByRole("menuitem", { name: "One" })).toBeVisible();
+  await userEvent.keyboard("{Escape}");
+  await expect.element(page.getByRole("alert")).toHaveTextContent("the disk is full");
+
+  showToast("Deleted 3 pages.", "info", { label: "Undo", items });
+  await page.getByRole("button", { name: "Undo" }).click();
+  await page.getByRole("menuitem", { name: "One" }).click();
+  expect(chosen).toEqual(["One"]);
+});
+
+const row = (id: string, author: string, age: number) =>
+  ({ id, author, created: new Date(Date.now() - age).toISOString() }) as MarkupRow;
+
+test("people are asked for their name once, and it goes onto what they drew", async () => {
+  const updateMarkups = vi.fn();
+  setCurrentAdapter(fakeAdapter({ updateMarkups }));
+  const markups = [row("old", "Reviewer", 1e8), row("theirs", "Ines", 0), row("own", "Reviewer", 0)];
+  appStore.set({ doc: { ...EMPTY_DOC, phase: "ready" }, markups, author: "Reviewer" });
+  const name = page.getByRole("textbox", { name: "Your name on markups" });
+  await name.fill("  Mats   Lindholt ");
+  await page.getByRole("button", { name: "Save" }).click();
+  expect(updateMarkups).toHaveBeenCalledWith(["own"], { author: "Mats Lindholt" });
+  expect(appStore.get().toast?.text).toBe("Markups are now by Mats Lindholt.");
+
+  appStore.set({ author: "Reviewer" });
+  await expect.element(name).not.toBeInTheDocument();
+  const answer = requireAuthorName();
+  await name.click();
+  await userEvent.keyboard("{Escape}");
+  expect(await answer).toBe("");
+  appStore.set({ author: "Ines" });
+  expect(await requireAuthorName()).toBe("Ines");
+});
+
+test("a failure to rename markups isn't told as success", async () => {
+  const logged = vi.spyOn(console, "error").mockImplementation(() => {});
+  const updateMarkups = () => {
+    throw new Error("the drawing is locked");
+  };
+  setCurrentAdapter(fakeAdapter({ updateMarkups }));
+  appStore.set({ doc: { ...EMPTY_DOC, phase: "ready" }, markups: [row("own", "Reviewer", 0)], author: "" });
+  await page.getByRole("textbox", { name: "Your name on markups" }).fill("Ines");
+  await userEvent.keyboard("{Enter}");
+  expect(appStore.get().toast?.text).toBe("Naming your markups failed: the drawing is locked");
+  logged.mockRestore();
+});
+
+test("a drawn shape is thrown away only when the person agrees", async () => {
+  const before = host.querySelector("button")!;
+  const discard = vi.fn();
+  const onKey = vi.fn();
+  window.addEventListener("keydown", onKey);
+  before.focus();
+  requestDiscardConfirm(2.7, discard);
+  await expect.element(page.getByRole("alertdialog")).toHaveTextContent("Discard 2 points?");
+  await expect.element(page.getByRole("button", { name: "Keep drawing" })).toHaveFocus();
+  await userEvent.keyboard("r{Escape}");
+  await vi.waitFor(() => expect(document.activeElement).toBe(before));
+  expect([discard.mock.calls.length, onKey.mock.calls.length]).toEqual([0, 0]);
+  window.removeEventListener("keydown", onKey);
+
+  requestDiscardConfirm(3, discard);
+  await page.getByRole("button", { name: "Discard" }).click();
+  expect(discard).toHaveBeenCalledOnce();
+});
+
+test("names and places", () => {
+  expect(["  Ines   Okoro ", " Reviewer ", "x".repeat(90)].map((typed) => cleanAuthorName(typed).length)).toEqual([
+    10, 0, 80,
+  ]);
+  expect(unnamedMarkupIds([row("a", "Reviewer", 500), row("b", "Reviewer", 5000)], Date.now())).toEqual(["a"]);
+  const bar = { x: 240, y: 868, width: 900, height: 32 };
+  const window = { width: 1440, height: 900 };
+  expect(toastInBar(bar)).toEqual({ left: 248, top: 872, height: 24, maxWidth: 354 });
+  expect(namePromptPlace(bar, window)).toEqual({ right: 308, top: 872 });
+  expect(namePromptPlace({ ...bar, width: 600 }, window)).toEqual({ right: 608, bottom: 38 });
+  expect(namePromptPlace(null, window)).toEqual({ right: 16, bottom: 16 });
+});
