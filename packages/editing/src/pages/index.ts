@@ -21,6 +21,24 @@ export {
   toPoints,
   validPageSize,
 } from "./frame";
+export {
+  type Destination,
+  DestinationLookup,
+  NAME_LIMITS,
+  resolveDest,
+} from "./navigation/destinations";
+export * from "./navigation/named-destinations";
+export * from "./navigation/outlines";
+export * from "./navigation/pageActions";
+export {
+  type AppliedPlan,
+  applyPlan,
+  applyPlanToDoc,
+  extractPages,
+  type PlanOptions,
+  type PlanReport,
+  pruneEmptyFields,
+} from "./sequence/apply-plan";
 export * from "./sequence/pageGeometry";
 export * from "./sequence/pageLabels";
 export * from "./sequence/pagePlan";

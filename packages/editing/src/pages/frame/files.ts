@@ -24,11 +24,16 @@ export const MAX_CHECK_BYTES = 1024 ** 3;
 export async function loadPdf(bytes: Uint8Array): Promise<PDFDocument> {
   const reader = PdfObjects.open(bytes);
   if (reader.encrypted) throw encrypted();
-  const document = await readPdf(bytes, reader, PDF_LIB_OBJECTS_PER_TICK).catch((error: unknown) => {
+  const document = await opened(bytes, reader).catch((error: unknown) => {
     const reason = error instanceof Error ? error.message : String(error);
     throw new PagesError("unreadable", `The PDF could not be read: ${reason}`, { cause: error });
   });
   if (document.isEncrypted) throw encrypted();
+  return document;
+}
+
+async function opened(bytes: Uint8Array, reader: PdfObjects): Promise<PDFDocument> {
+  const document = await readPdf(bytes, reader, PDF_LIB_OBJECTS_PER_TICK);
   setParents(document);
   return document;
 }

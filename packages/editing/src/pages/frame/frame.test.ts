@@ -22,10 +22,12 @@ import {
 const ref = (num: number) => PDFRef.of(num);
 
 test("a file that can't be changed is refused with a sentence", async () => {
-  await expect(loadPdf(new Uint8Array())).rejects.toMatchObject({
-    code: "unreadable",
-    message: expect.stringMatching(/^The PDF could not be read: ./),
-  });
+  for (const damaged of [new Uint8Array(), testPdf({ 1: "<< /Type /Catalog >>", 3: testPage() })]) {
+    await expect(loadPdf(damaged)).rejects.toMatchObject({
+      code: "unreadable",
+      message: expect.stringMatching(/^The PDF could not be read: ./),
+    });
+  }
   const encrypted = testPdf({ 3: testPage(), 4: "<< /Filter /Standard /V 1 /R 2 /P -4 >>" }, "", "/Encrypt 4 0 R");
   await expect(loadPdf(encrypted)).rejects.toMatchObject({ code: "encrypted" });
 });

@@ -25,10 +25,18 @@ export {
   validPageSize,
 } from "./pageSizes";
 export { PagesError, type PagesErrorCode } from "./pagesError";
-export { blankPage, ensureContents, setPages, settleInheritedAttributes } from "./pageTree";
+export { annotationsOf, blankPage, ensureContents, pageNode, setPages, settleInheritedAttributes } from "./pageTree";
 export { collectGarbage, severReferences } from "./references";
-export { hasSignatureObjects, isSignedPdf, refuseSignedBytes, refuseSignedDoc } from "./signatures";
 export {
+  clearSignatures,
+  hasSignatureObjects,
+  isSignatureField,
+  isSignedPdf,
+  refuseSignedBytes,
+  refuseSignedDoc,
+} from "./signatures";
+export {
+  addressEntry,
   arrayEntry,
   dictEntry,
   dictsEntry,
@@ -36,6 +44,7 @@ export {
   inheritedEntry,
   literalString,
   nameEntry,
+  nameObject,
   numberEntry,
   textEntry,
   textOf,

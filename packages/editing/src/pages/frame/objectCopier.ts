@@ -16,7 +16,7 @@ import {
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
-import { settleInheritedAttributes } from "./pageTree";
+import { annotationsOf, settleInheritedAttributes } from "./pageTree";
 
 /** Streams of this many bytes are shared with the source's file; smaller ones are copied, to let go of that file. */
 export const LARGE_STREAM_BYTES = 16_384;
@@ -26,7 +26,7 @@ export const LARGE_STREAM_BYTES = 16_384;
  * copier for all that comes from a source.
  *
  * Only the chosen pages come along. Annotations and links refer to the pages of their file, and through such a reference
- * the whole file would follow, unseen: a reference to any other page becomes null. What was embedded in the source has to
+ * the whole file would follow, unseen: a reference to any other page, or to an annotation of one, becomes null. What was embedded in the source has to
  * be flushed before.
  */
 export class ObjectCopier {
@@ -43,7 +43,15 @@ export class ObjectCopier {
     this.#target = target.context;
     this.#pages = source.getPages().map(({ ref }) => ref);
     const chosen = new Set(pages);
-    for (const [index, ref] of this.#pages.entries()) if (!chosen.has(index)) this.#copies.set(ref, PDFNull);
+    const leftBehind = source.getPages().filter((_, index) => !chosen.has(index));
+    const coming = new Set(
+      source.getPages().flatMap(({ node }, index) => (chosen.has(index) ? annotationsOf(node) : [])),
+    );
+    for (const { ref, node } of leftBehind) {
+      this.#copies.set(ref, PDFNull);
+      // The field of a form leads to all its places, on whichever pages they are.
+      for (const annotation of annotationsOf(node)) if (!coming.has(annotation)) this.#copies.set(annotation, PDFNull);
+    }
   }
 
   /** The copy of a page, the same one each time. It isn't among the target's pages yet: see `setPages`. */

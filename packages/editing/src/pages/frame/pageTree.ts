@@ -11,7 +11,7 @@ import {
   PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { holderOf } from "./values";
+import { arrayEntry, holderOf } from "./values";
 
 /** What a page takes from the nodes of the page tree above it. */
 const INHERITED_KEYS = ["Resources", "MediaBox", "CropBox", "Rotate"];
@@ -49,7 +49,14 @@ export function setPages(document: PDFDocument, pages: readonly PDFRef[]): void 
   remembered.pageCount = undefined;
 }
 
-function pageNode({ context }: PDFDocument, page: PDFRef): PDFPageLeaf {
+/** The annotations of a page that are objects of their own. */
+export function annotationsOf(page: PDFDict): PDFRef[] {
+  const list = arrayEntry(page, "Annots")?.asArray() ?? [];
+  return list.filter((entry) => entry instanceof PDFRef);
+}
+
+/** The page that a reference leads to. */
+export function pageNode({ context }: PDFDocument, page: PDFRef): PDFPageLeaf {
   const node = context.lookup(page);
   if (node instanceof PDFPageLeaf) return node;
   throw new TypeError(`${page} is not a page`);

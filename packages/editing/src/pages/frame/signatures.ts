@@ -1,7 +1,7 @@
 import { PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { indexOf } from "@quorvel/pdf/objects/syntax";
 import { PagesError } from "./pagesError";
-import { inheritedEntry } from "./values";
+import { dictEntry, inheritedEntry } from "./values";
 
 /** Whether a signature shows in the bytes of a file. One that stands in an object stream doesn't: see `hasSignatureObjects`. */
 export function isSignedPdf(bytes: Uint8Array): boolean {
@@ -14,8 +14,25 @@ export function hasSignatureObjects({ context }: PDFDocument): boolean {
 
 /** A signature, or a field that holds one. */
 function isSignature(dict: PDFDict): boolean {
-  if (dict.has(PDFName.of("ByteRange"))) return true;
-  return inheritedEntry(dict, "FT") === PDFName.of("Sig") && inheritedEntry(dict, "V") instanceof PDFDict;
+  return dict.has(PDFName.of("ByteRange")) || (isSignatureField(dict) && inheritedEntry(dict, "V") instanceof PDFDict);
+}
+
+export function isSignatureField(dict: PDFDict): boolean {
+  return inheritedEntry(dict, "FT") === PDFName.of("Sig");
+}
+
+/**
+ * Takes the signatures out of a document whose signatures can't survive, and gives their number; what they show stays on the
+ * pages. They are in the file until `collectGarbage`.
+ */
+export function clearSignatures({ catalog, context }: PDFDocument): number {
+  const fields = context.enumerateIndirectObjects().filter(([, object]) => {
+    return object instanceof PDFDict && isSignatureField(object) && dictEntry(object, "V") !== null;
+  });
+  for (const [, field] of fields) (field as PDFDict).delete(PDFName.of("V"));
+  catalog.delete(PDFName.of("Perms"));
+  dictEntry(catalog, "AcroForm")?.delete(PDFName.of("SigFlags"));
+  return fields.length;
 }
 
 /** Whether a file can't hold signature objects at all, so that nobody needs to read it for them. */

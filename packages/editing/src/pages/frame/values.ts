@@ -3,7 +3,7 @@
  * one of another kind. A list's elements are read with `list.lookup(index)` and the readers of values.
  */
 import { entryOf, stringText } from "@quorvel/annotations/pdf/page-measures/entries";
-import { PDFArray, PDFDict, PDFName, type PDFObject, PDFString } from "@quorvel/pdf/library/pdfLibrary";
+import { PDFArray, PDFDict, PDFHexString, PDFName, type PDFObject, PDFString } from "@quorvel/pdf/library/pdfLibrary";
 import { utf8OrLatin1 } from "@quorvel/pdf/objects/syntax";
 
 export { dictEntry, dictsEntry, entryOf, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/entries";
@@ -20,6 +20,12 @@ export function arrayEntry(dict: PDFDict, key: string): PDFArray | null {
 /** A text string, or a name where a program wrote one in its place. */
 export function textEntry(dict: PDFDict, key: string): string | null {
   return textOf(entryOf(dict, key));
+}
+
+/** A web address. Programs write these as UTF-8, which text strings are not. */
+export function addressEntry(dict: PDFDict, key: string): string | null {
+  const value = entryOf(dict, key);
+  return value instanceof PDFString || value instanceof PDFHexString ? utf8OrLatin1(value.asBytes()) : null;
 }
 
 export function textOf(value: PDFObject | undefined): string | null {
@@ -39,6 +45,12 @@ export function holderOf(dict: PDFDict, key: string): PDFDict | null {
     holder = entryOf(holder, "Parent");
   }
   return null;
+}
+
+/** A name that holds any character. `PDFName.of` alone loses all but Latin-1, and takes "#41" for a letter. */
+export function nameObject(text: string): PDFName {
+  const codes = Array.from(new TextEncoder().encode(text), (byte) => byte.toString(16).toUpperCase().padStart(2, "0"));
+  return PDFName.of(codes.map((code) => `#${code}`).join(""));
 }
 
 /** A string of plain characters: web addresses, dates and the like. Texts that people read go through `textString`. */

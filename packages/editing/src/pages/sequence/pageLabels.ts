@@ -126,7 +126,8 @@ function* storedRanges(node: PDFDict, depth = 0, visited = new Set<PDFDict>()): 
   for (const kid of dictsEntry(node, "Kids")) yield* storedRanges(kid, depth + 1, visited);
 }
 
-function numberingOf(label: PDFDict): LabelNumbering {
+/** What a label dictionary says. */
+export function numberingOf(label: PDFDict): LabelNumbering {
   const name = nameEntry(label, "S");
   const styles = Object.keys(STYLE_NAMES) as LabelStyle[];
   return {

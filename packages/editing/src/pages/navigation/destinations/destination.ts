@@ -1,0 +1,114 @@
+import type { DestinationKind } from "@quorvel/annotations/pdf/links";
+import {
+  PDFArray,
+  PDFDict,
+  type PDFDocument,
+  PDFHexString,
+  PDFName,
+  PDFNull,
+  PDFNumber,
+  type PDFObject,
+  type PDFRef,
+  PDFString,
+} from "@quorvel/pdf/library/pdfLibrary";
+import { entryOf, textOf } from "../../frame";
+import { DestinationNames } from "./destinationNames";
+
+/** A page, counted from 0, and how it is to be shown. */
+export interface Destination {
+  readonly page: number;
+  readonly left: number | null;
+  readonly top: number | null;
+  readonly zoom: number | null;
+  readonly fit: DestinationKind;
+}
+
+/** Where the numbers of each view stand in a destination's list, which begins with the page and the view. */
+const VIEWS: Readonly<
+  Record<DestinationKind, { readonly left?: number; readonly top?: number; readonly zoom?: number }>
+> = {
+  XYZ: { left: 2, top: 3, zoom: 4 },
+  Fit: {},
+  FitH: { top: 2 },
+  FitV: { left: 2 },
+  FitR: { left: 2, top: 5 },
+  FitB: {},
+  FitBH: { top: 2 },
+  FitBV: { left: 2 },
+};
+
+const MAX_NAME_STEPS = 4;
+const MAX_VIEW_ELEMENTS = 7;
+
+/** What destinations of a document refer to. Its pages and names are gone through once for all of them. */
+export class DestinationLookup {
+  readonly pageCount: number;
+  readonly #pages: ReadonlyMap<unknown, number>;
+  #names: DestinationNames | undefined;
+
+  constructor(private readonly document: PDFDocument) {
+    const pages = document.getPages();
+    this.pageCount = pages.length;
+    this.#pages = new Map(pages.map(({ ref }, index) => [ref, index]));
+  }
+
+  pageOf(ref: PDFObject | undefined): number | null {
+    return this.#pages.get(ref) ?? null;
+  }
+
+  get names(): DestinationNames {
+    this.#names ??= new DestinationNames(this.document);
+    return this.#names;
+  }
+}
+
+/** Where a value leads: a destination's list, a dictionary with one, or a name. */
+export function resolveDest(lookup: DestinationLookup, value: PDFObject | undefined, depth = 0): Destination | null {
+  if (depth > MAX_NAME_STEPS) return null;
+  const name = destinationName(value);
+  if (name) return resolveDest(lookup, lookup.names.lookup(name.name, name.asName), depth + 1);
+  if (value instanceof PDFDict) return resolveDest(lookup, entryOf(value, "D"), depth + 1);
+  if (!(value instanceof PDFArray) || value.size() === 0) return null;
+  const page = lookup.pageOf(value.get(0)) ?? numberIn(value, 0) ?? -1;
+  if (!Number.isInteger(page) || page < 0 || page >= lookup.pageCount) return null;
+  const view = value.size() > 1 ? (textOf(value.lookup(1)) ?? "") : "";
+  const fit = Object.hasOwn(VIEWS, view) ? (view as DestinationKind) : "Fit";
+  const { left, top, zoom } = VIEWS[fit];
+  const place = { left: numberIn(value, left), top: numberIn(value, top) };
+  return { page, ...place, zoom: numberIn(value, zoom) || null, fit };
+}
+
+function numberIn(list: PDFArray, index: number | undefined): number | null {
+  const number = index !== undefined && index < list.size() ? list.lookup(index) : undefined;
+  return number instanceof PDFNumber && Number.isFinite(number.asNumber()) ? number.asNumber() : null;
+}
+
+/** The name that a destination is given by, and whether as a name or as a string. */
+export function destinationName(
+  value: PDFObject | undefined,
+): { readonly name: string; readonly asName: boolean } | null {
+  const asName = value instanceof PDFName;
+  if (!(asName || value instanceof PDFString || value instanceof PDFHexString)) return null;
+  return { name: textOf(value) ?? "", asName };
+}
+
+/** A destination as it stands in a file. A rectangle to be fitted isn't known whole, so its corner is shown instead. */
+export function destinationList(document: PDFDocument, destination: Destination): PDFArray {
+  const fit = destination.fit === "FitR" ? "XYZ" : destination.fit;
+  const numbers = (["left", "top", "zoom"] as const).filter((key) => key in VIEWS[fit]).map((key) => destination[key]);
+  const page = document.getPages()[destination.page]?.ref ?? null;
+  return document.context.obj([page, fit, ...numbers]);
+}
+
+/** What follows the page in a destination's list, as far as it can stand in another file. */
+export function viewOf(list: PDFArray): PDFObject[] {
+  const count = Math.min(list.size() - 1, MAX_VIEW_ELEMENTS);
+  return Array.from({ length: Math.max(count, 0) }, (_, index) => {
+    const element = list.lookup(index + 1);
+    return element instanceof PDFNumber || element instanceof PDFName ? element : PDFNull;
+  });
+}
+
+export function listWithView(document: PDFDocument, page: PDFRef, view: readonly PDFObject[]): PDFArray {
+  return document.context.obj([page, ...(view.length > 0 ? view : [PDFName.of("Fit")])]);
+}

@@ -1,0 +1,24 @@
+export {
+  type Destination,
+  DestinationLookup,
+  destinationList,
+  destinationName,
+  listWithView,
+  resolveDest,
+  viewOf,
+} from "./destination";
+export { DestinationNames, NAME_LIMITS, type NameList } from "./destinationNames";
+export {
+  type DestinationPlace,
+  destinationPlace,
+  fileSpecificationPath,
+  type LinkContext,
+  type NamedDestination,
+  namedDestinationsOf,
+  type RemoteLinkTarget,
+  remapPageLinks,
+  removeDeadLinks,
+  retargetRemoteLinks,
+} from "./links";
+export { NameClaims } from "./nameClaims";
+export { buildNameTree, flattenNameTree, type NameEntry, type NameTree } from "./nameTree";

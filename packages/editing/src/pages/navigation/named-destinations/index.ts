@@ -1,0 +1,2 @@
+export { baseName, cleanFileName } from "./fileNames";
+export * from "./namedDestinations";

@@ -1,0 +1,25 @@
+export { type BroughtOutline, bringOutline } from "./bringing";
+export {
+  addOutlineItem,
+  findOutline,
+  flattenOutline,
+  indentOutlineItem,
+  isWithin,
+  moveOutlineItem,
+  outdentOutlineItem,
+  remapOutline,
+  removeOutlineItems,
+  shiftOutlineItem,
+  updateOutlineItem,
+} from "./editing";
+export {
+  type KeptAction,
+  makeOutlineItem,
+  type NameUsed,
+  newOutlineId,
+  type OutlineItem,
+  type OutlinePlace,
+  type RemotePlace,
+} from "./outlineItem";
+export { OUTLINE_LIMITS, type Outline, type OutlineOptions, readOutline, readOutlineFrom } from "./reading";
+export { appendOutline, type OutlineWritingOptions, writeOutline, writeOutlineTo } from "./writing";

@@ -1,0 +1,154 @@
+import { PDFArray, PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { faultsOf } from "@quorvel/pdf/testFaults";
+import { expect, test } from "vitest";
+import { dictEntry, isSignedFile, loadPdf, textEntry } from "../../frame";
+import { DestinationLookup, destinationPlace, resolveDest } from "../../navigation/destinations";
+import { flattenOutline, readOutline } from "../../navigation/outlines";
+import { testPage, testPdf, testStream } from "../../testPdfs";
+import { pageLabels, readLabelRanges } from "../pageLabels";
+import { planDelete, planInsertFrom, planMove, planSubset } from "../pagePlan";
+import { applyPlan, extractPages } from ".";
+
+const link = (target: string) => `<< /Type /Annot /Subtype /Link /Rect [0 0 9 9] ${target} >>`;
+const widths = async (bytes: Uint8Array) => (await loadPdf(bytes)).getPages().map((page) => page.getWidth());
+
+/** For each page, the pages that its links lead to. */
+async function linksOf(bytes: Uint8Array): Promise<(number | undefined)[][]> {
+  const document = await loadPdf(bytes);
+  const lookup = new DestinationLookup(document);
+  return document.getPages().map(({ node }) => {
+    const list = node.lookup(PDFName.of("Annots"));
+    const links = list instanceof PDFArray ? list.asArray().map((_, index) => list.lookup(index, PDFDict)) : [];
+    return links.map((annotation) => {
+      const place = destinationPlace(annotation);
+      return place ? resolveDest(lookup, place.holder.lookup(PDFName.of(place.key)))?.page : undefined;
+    });
+  });
+}
+
+/** Three pages of the widths 10, 20 and 30 with links among them, bookmarks, labels and a form. */
+const DRAWING = testPdf(
+  {
+    3: testPage(`/Annots [${link("/Dest [5 0 R /Fit]")} ${link("/Dest (two)")} 8 0 R]`, "0 0 10 9"),
+    4: testPage(`/Contents 6 0 R /Annots [9 0 R ${link("/A << /S /GoToR /F (dir/Other.PDF) /D (b) >>")}]`, "0 0 20 9"),
+    5: testPage("", "0 0 30 9"),
+    6: testStream("0 0 5 5 re f"),
+    7: "<< /First 10 0 R /Last 10 0 R >>",
+    8: "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /Parent 11 0 R /P 3 0 R >>",
+    9: "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /FT /Tx /T (two) /P 4 0 R >>",
+    10: "<< /Title (Sheet 2) /Parent 7 0 R /Dest (two) >>",
+    11: "<< /FT /Tx /T (one) /Kids [8 0 R] >>",
+  },
+  `/Outlines 7 0 R /PageLabels << /Nums [0 << /S /r >>] >> /AcroForm << /Fields [11 0 R 9 0 R] >>
+  /Names << /Dests << /Names [(two) [4 0 R /Fit]] >> >>`,
+);
+
+test("links, bookmarks, labels and fields go with the pages or are gone", async () => {
+  const moved = await applyPlan(DRAWING, planMove(3, [0], 3));
+  expect(faultsOf(moved.bytes)).toBe("");
+  expect([await widths(moved.bytes), await linksOf(moved.bytes)]).toEqual([
+    [20, 30, 10],
+    [[undefined, undefined], [], [1, 0, undefined]],
+  ]);
+  expect(pageLabels(3, readLabelRanges(await loadPdf(moved.bytes)))).toEqual(["ii", "iii", "i"]);
+
+  const { bytes } = await applyPlan(DRAWING, planDelete(3, [1]));
+  expect(faultsOf(bytes)).toBe("");
+  expect(await linksOf(bytes)).toEqual([[1, undefined], []]);
+  expect((await readOutline(bytes)).items).toMatchObject([{ title: "Sheet 2", dest: null }]);
+  const document = await loadPdf(bytes);
+  expect(String(dictEntry(document.catalog, "AcroForm")?.get(PDFName.of("Fields")))).toMatch(/^\[ \d+ 0 R \]$/);
+  const objects = document.context.enumerateIndirectObjects().map(([, object]) => String(object));
+  expect(objects.filter((object) => /\/Contents|\/T \(two\)/.test(object))).toEqual([]);
+});
+
+test("a page that stands twice has its annotations once", async () => {
+  const { bytes, map } = await applyPlan(DRAWING, planSubset(3, [0, 0, 2]));
+  expect(faultsOf(bytes)).toBe("");
+  expect([await widths(bytes), await linksOf(bytes)]).toEqual([
+    [10, 10, 30],
+    [[2, undefined], [], []],
+  ]);
+  expect(map.oldToNew).toEqual([0, null, 2]);
+});
+
+const OTHER = testPdf(
+  {
+    3: testPage(`/Annots [${link("/Dest (b)")} ${link("/Dest [5 0 R /Fit]")} 8 0 R] /StructParents 0`, "0 0 40 9"),
+    4: testPage(`/Annots [${link("/A << /S /GoToR /F (plan.pdf) /D [2 /Fit] >>")}]`, "0 0 50 9"),
+    5: testPage("/Annots [9 0 R]", "0 0 60 9"),
+    6: "<< /First 7 0 R /Last 7 0 R /Count 1 >>",
+    7: "<< /Title (B) /Parent 6 0 R /Dest (b) >>",
+    8: "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /Parent 10 0 R >>",
+    9: "<< /Type /Annot /Subtype /Widget /Rect [0 0 1 1] /Parent 10 0 R /TU (elsewhere) >>",
+    10: "<< /FT /Sig /T (s) /Kids [8 0 R 9 0 R] /V 11 0 R >>",
+    11: "<< /Type /Sig /ByteRange [0 1 2 3] >>",
+    12: "<< /Type /OCG /Name (Grid) >>",
+  },
+  `/Outlines 6 0 R /Names << /Dests << /Names [(b) [4 0 R /FitH 3] (two) [3 0 R]] >> >>
+  /OCProperties << /OCGs [12 0 R] /D << /OFF [12 0 R] >> /Configs [<< /Name (Print) /ON [12 0 R] >>] >>`,
+);
+
+test("pages of another file bring what belongs to them, and nothing else", async () => {
+  const { bytes, links } = await applyPlan(DRAWING, planInsertFrom(3, 1, 0, [1, 0]), [OTHER], {
+    documentName: "Plan.pdf",
+    sourceNames: ["Other.pdf"],
+  });
+  expect(faultsOf(bytes)).toBe("");
+  expect(await widths(bytes)).toEqual([10, 50, 40, 20, 30]);
+  expect(await linksOf(bytes)).toEqual([[4, 3, undefined], [4], [1, undefined], [undefined, 1], []]);
+  expect(links).toEqual({ namesAdded: 1, namesRenamed: 0, outlineAdded: 1, outlineDropped: 0 });
+  const rows = flattenOutline((await readOutline(bytes)).items);
+  expect(rows.map(({ item, depth }) => [item.title, item.dest?.page, depth])).toEqual([
+    ["Sheet 2", 3, 0],
+    ["Other", 1, 0],
+    ["B", 1, 1],
+  ]);
+  expect(await isSignedFile(bytes)).toBe(false);
+  const document = await loadPdf(bytes);
+  const objects = document.context.enumerateIndirectObjects().map(([, object]) => String(object));
+  expect(objects.filter((object) => /elsewhere|ByteRange|StructParents|0 0 60 9/.test(object))).toEqual([]);
+  const layers = dictEntry(document.catalog, "OCProperties");
+  expect(String(layers && dictEntry(layers, "D")).replace(/\s+/g, " ")).toMatch(
+    /^<< \/Order \[ \[ <\w+> (\d+ 0 R) \] \] \/OFF \[ \1 \] >>$/,
+  );
+});
+
+test("configurations of layers keep names of their own", async () => {
+  const layers = "/OCProperties << /OCGs [4 0 R] /D << /BaseState /OFF >> /Configs [<< /Name (Print) >>] >>";
+  const file = testPdf({ 3: testPage(), 4: "<< /Type /OCG /Name (A) >>" }, layers);
+  const { bytes } = await applyPlan(file, planInsertFrom(1, 1, 0, [0]), [file]);
+  const properties = dictEntry((await loadPdf(bytes)).catalog, "OCProperties")!;
+  const configs = properties.lookup(PDFName.of("Configs"), PDFArray);
+  expect([0, 1].map((index) => textEntry(configs.lookup(index, PDFDict), "Name"))).toEqual([
+    "Print",
+    "Print (Inserted file 1)",
+  ]);
+  expect(String(dictEntry(properties, "D"))).not.toContain("/ON [");
+});
+
+test("extracted pages are a file without the signatures of the old one", async () => {
+  const signed = testPdf(
+    {
+      3: testPage("/Annots [5 0 R]"),
+      4: testPage(),
+      5: "<< /Subtype /Widget /FT /Sig /V 6 0 R >>",
+      6: "<< /ByteRange [0 1] >>",
+    },
+    "/Perms << /DocMDP 6 0 R >> /AcroForm << /SigFlags 3 /Fields [5 0 R] >>",
+  );
+  const bytes = await extractPages(signed, [0]);
+  expect([await isSignedFile(bytes), (await widths(bytes)).length]).toEqual([false, 1]);
+  expect(String((await loadPdf(bytes)).catalog)).not.toMatch("Perms");
+});
+
+test("a plan that doesn't fit is refused", async () => {
+  const [one, two] = [testPdf({ 3: testPage() }), testPdf({ 3: testPage(), 4: testPage() })];
+  const refusals: [Promise<unknown>, string][] = [
+    [applyPlan(one, planSubset(5, [0])), "The plan was made for 5 pages but the document has 1."],
+    [applyPlan(one, { oldCount: 1, slots: [] }), "A document needs at least one page."],
+    [applyPlan(one, planInsertFrom(1, 0, 0, [2]), [two]), "The other file has no page 3 (it has 2)."],
+    [applyPlan(one, planInsertFrom(1, 0, 1, [0]), [two]), "A file to insert pages from is missing."],
+  ];
+  for (const [refused, sentence] of refusals) await expect(refused).rejects.toThrow(sentence);
+});

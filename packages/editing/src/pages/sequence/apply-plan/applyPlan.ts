@@ -1,0 +1,231 @@
+import {
+  PDFArray,
+  type PDFDocument,
+  PDFName,
+  PDFNumber,
+  type PDFObject,
+  PDFPageLeaf,
+  type PDFRef,
+} from "@quorvel/pdf/library/pdfLibrary";
+import {
+  annotationsOf,
+  blankPage,
+  clearSignatures,
+  collectGarbage,
+  loadPdf,
+  PagesError,
+  pageNode,
+  savePdf,
+  setPages,
+  severReferences,
+} from "../../frame";
+import {
+  destinationName,
+  listWithView,
+  NameClaims,
+  type NamedDestination,
+  type RemoteLinkTarget,
+  remapPageLinks,
+  removeDeadLinks,
+  retargetRemoteLinks,
+  viewOf,
+} from "../../navigation/destinations";
+import { appendOutline, bringOutline } from "../../navigation/outlines";
+import { readLabelRanges, remapLabelRanges, writeLabelRanges } from "../pageLabels";
+import { mapOfPlan, type PageMap, type PagePlan, planSubset } from "../pagePlan";
+import { pruneEmptyFields } from "./formFields";
+import { type ImportedFile, importPages } from "./importedPages";
+
+/** What became of the names and bookmarks of the files that pages came from. */
+export interface PlanReport {
+  namesAdded: number;
+  /** Of those added: the ones that are called something else here. */
+  namesRenamed: number;
+  outlineAdded: number;
+  outlineDropped: number;
+}
+
+export interface PlanOptions {
+  /** File names: links between these files become links within the document. */
+  readonly documentName?: string;
+  readonly sourceNames?: readonly string[];
+}
+
+export interface AppliedPlan {
+  readonly bytes: Uint8Array;
+  readonly map: PageMap;
+  readonly links: PlanReport;
+}
+
+export async function applyPlan(
+  bytes: Uint8Array,
+  plan: PagePlan,
+  sources: readonly Uint8Array[] = [],
+  options: PlanOptions = {},
+): Promise<AppliedPlan> {
+  const document = await loadPdf(bytes);
+  const links: PlanReport = { namesAdded: 0, namesRenamed: 0, outlineAdded: 0, outlineDropped: 0 };
+  const map = await applyPlanToDoc(document, plan, sources, { ...options, report: links });
+  return { bytes: await savePdf(document), map, links };
+}
+
+/** A new file of these pages, in this order and as often as they are given. The signatures of the old one don't hold for it. */
+export async function extractPages(bytes: Uint8Array, pages: readonly number[]): Promise<Uint8Array> {
+  const document = await loadPdf(bytes);
+  const plan = planSubset(document.getPageCount(), pages);
+  clearSignatures(document);
+  await applyPlanToDoc(document, plan, []);
+  return savePdf(document);
+}
+
+/** Changes a loaded document. After an error it is of no use any more. */
+export async function applyPlanToDoc(
+  document: PDFDocument,
+  plan: PagePlan,
+  sources: readonly Uint8Array[],
+  options: PlanOptions & { readonly report?: PlanReport } = {},
+): Promise<PageMap> {
+  const pageCount = document.getPageCount();
+  if (pageCount !== plan.oldCount) {
+    const sentence = `The plan was made for ${plan.oldCount} pages but the document has ${pageCount}.`;
+    throw new PagesError("range", sentence);
+  }
+  if (plan.slots.length === 0) throw new PagesError("no-pages", "A document needs at least one page.");
+  const labels = readLabelRanges(document);
+  const oldPages = document.getPages().map(({ ref }) => ref);
+  const files = await importPages(document, plan, sources);
+  setPages(document, pagesOf(document, plan, oldPages, files));
+
+  const kept = new Set(plan.slots.flatMap((slot) => (slot.kind === "keep" ? [slot.index] : [])));
+  if (files.size > 0) joinLinks(document, oldPages, kept, files, options);
+  dropPages(document, oldPages, kept);
+  bringOutlines(document, plan, files, options);
+  const map = mapOfPlan(plan);
+  if (labels.length > 0) writeLabelRanges(document, remapLabelRanges(labels, map));
+  collectGarbage(document);
+  return map;
+}
+
+function pagesOf(
+  document: PDFDocument,
+  { slots }: PagePlan,
+  oldPages: readonly PDFRef[],
+  files: ReadonlyMap<number, ImportedFile>,
+): PDFRef[] {
+  const used = new Set<PDFRef>();
+  return slots.map((slot) => {
+    if (slot.kind === "blank") return blankPage(document, slot).ref;
+    const page = slot.kind === "keep" ? oldPages[slot.index] : files.get(slot.source)?.pages.get(slot.index);
+    if (!page) throw new PagesError("range", `Page ${slot.index + 1} is not in this document.`);
+    if (used.has(page)) return duplicatePage(document, page);
+    used.add(page);
+    return page;
+  });
+}
+
+/** A page that shows the same. An annotation belongs to one page alone, and so do the tags of its content. */
+export function duplicatePage(document: PDFDocument, page: PDFRef): PDFRef {
+  const { context } = document;
+  const copy = PDFPageLeaf.fromMapWithContext(pageNode(document, page).asMap(), context);
+  for (const key of ["Annots", "StructParents"]) copy.delete(PDFName.of(key));
+  return context.register(copy);
+}
+
+/** The last part of a path without its extension, for telling whether two names mean the same file. */
+export function fileBaseKey(name: string): string {
+  const file = name.split(/[/\\]/).at(-1) ?? "";
+  return file.replace(/\.pdf$/i, "").toLowerCase();
+}
+
+/** Leads the links of the new pages, and those between the files that are one now, to their pages here. */
+function joinLinks(
+  document: PDFDocument,
+  oldPages: readonly PDFRef[],
+  kept: ReadonlySet<number>,
+  files: ReadonlyMap<number, ImportedFile>,
+  { documentName = "", sourceNames = [], report }: PlanOptions & { readonly report?: PlanReport },
+): void {
+  const nodes = (refs: Iterable<PDFRef>) => Array.from(refs, (ref) => pageNode(document, ref));
+  const claims = new NameClaims(document);
+  const ownKey = fileBaseKey(documentName);
+  const toOwnPage: RemoteLinkTarget = (file, destination) => {
+    const place = ownKey !== "" && fileBaseKey(file) === ownKey ? remotePlace(destination) : null;
+    return place && kept.has(place.page) ? listWithView(document, oldPages[place.page], place.view) : undefined;
+  };
+  const listFor = ({ pages }: ImportedFile, place: NamedDestination | null | undefined) => {
+    const page = place ? pages.get(place.page) : undefined;
+    return place && page ? listWithView(document, page, place.view) : undefined;
+  };
+  for (const file of files.values()) {
+    remapPageLinks(document, nodes(file.pages.values()), {
+      pageRef: (page) => file.pages.get(page),
+      named: (name) => file.names.get(name),
+      keepName: (name, asName) => {
+        const list = listFor(file, file.names.get(name));
+        return list && claims.claim(file.source, name, asName, list);
+      },
+      remote: toOwnPage,
+    });
+  }
+
+  const byKey = new Map<string, ImportedFile>();
+  for (const file of files.values()) {
+    const key = fileBaseKey(sourceNames[file.source] ?? "");
+    if (key !== "" && !byKey.has(key)) byKey.set(key, file);
+  }
+  const toImportedPage: RemoteLinkTarget = (path, destination) => {
+    const file = byKey.get(fileBaseKey(path));
+    const name = file && destinationName(destination);
+    if (!file || !name) return file && listFor(file, remotePlace(destination));
+    const list = listFor(file, file.names.get(name.name));
+    return list && (claims.claim(file.source, name.name, false, list) ?? list);
+  };
+  if (byKey.size > 0) {
+    for (const node of nodes([...kept].map((page) => oldPages[page]))) retargetRemoteLinks(node, toImportedPage);
+  }
+  claims.write();
+  if (!report) return;
+  report.namesAdded += claims.added;
+  report.namesRenamed += claims.renamed;
+}
+
+/** Links to other files give their page as a number; those without a destination lead to the first one. */
+function remotePlace(destination: PDFObject | undefined): NamedDestination | null {
+  if (!destination) return { page: 0, view: [] };
+  const page = destination instanceof PDFArray && destination.size() > 0 ? destination.lookup(0) : undefined;
+  return page instanceof PDFNumber ? { page: page.asNumber(), view: viewOf(destination as PDFArray) } : null;
+}
+
+/** Cuts the old pages that no longer stand in the document out of all that leads to them. */
+function dropPages(document: PDFDocument, oldPages: readonly PDFRef[], kept: ReadonlySet<number>): void {
+  const dropped = oldPages.filter((_, index) => !kept.has(index));
+  if (dropped.length === 0) return;
+  const listed = (page: PDFRef) => annotationsOf(pageNode(document, page));
+  const living = new Set(document.getPages().flatMap(({ node }) => annotationsOf(node)));
+  const annotations = dropped.flatMap(listed).filter((annotation) => !living.has(annotation));
+  severReferences(document, new Set([...dropped, ...annotations]));
+  removeDeadLinks(document);
+  pruneEmptyFields(document);
+}
+
+function bringOutlines(
+  document: PDFDocument,
+  { slots }: PagePlan,
+  files: ReadonlyMap<number, ImportedFile>,
+  { sourceNames = [], report }: PlanOptions & { readonly report?: PlanReport },
+): void {
+  for (const { source, outline } of files.values()) {
+    if (outline.length === 0) continue;
+    const places = new Map<number, number>();
+    for (const [place, slot] of slots.entries()) {
+      if (slot.kind === "import" && slot.source === source && !places.has(slot.index)) places.set(slot.index, place);
+    }
+    const [first = 0] = places.values();
+    const title = (sourceNames[source] ?? "").replace(/\.pdf$/i, "") || `Inserted file ${source + 1}`;
+    const brought = bringOutline(outline, (page) => places.get(page), title, first);
+    appendOutline(document, brought.items);
+    if (!report) continue;
+    report.outlineAdded += brought.added;
+    report.outlineDropped += brought.dropped;
+  }
+}

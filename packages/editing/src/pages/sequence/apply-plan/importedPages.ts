@@ -1,0 +1,67 @@
+import { type PDFDocument, PDFName, type PDFPageLeaf, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { dictsEntry, loadPdf, ObjectCopier, PagesError, pageNode } from "../../frame";
+import { type NamedDestination, namedDestinationsOf } from "../../navigation/destinations";
+import { OUTLINE_LIMITS, type OutlineItem, readOutlineFrom } from "../../navigation/outlines";
+import type { PagePlan } from "../pagePlan";
+import { CarriedLayers } from "./carriedLayers";
+import { settleCopiedFields } from "./formFields";
+
+/** What came from one of the files that a plan takes pages of. Its pages are counted from 0. */
+export interface ImportedFile {
+  readonly source: number;
+  /** The copies of its pages, by their place in that file. */
+  readonly pages: ReadonlyMap<number, PDFRef>;
+  readonly names: ReadonlyMap<string, NamedDestination>;
+  readonly outline: readonly OutlineItem[];
+}
+
+/** Copies the pages that a plan takes from other files. They aren't among the document's pages yet. */
+export async function importPages(
+  document: PDFDocument,
+  { slots }: PagePlan,
+  sources: readonly Uint8Array[],
+): Promise<ReadonlyMap<number, ImportedFile>> {
+  const wanted = new Map<number, Set<number>>();
+  for (const slot of slots) {
+    if (slot.kind !== "import") continue;
+    wanted.set(slot.source, (wanted.get(slot.source) ?? new Set()).add(slot.index));
+  }
+  const layers = new CarriedLayers(document);
+  const files = new Map<number, ImportedFile>();
+  for (const [source, pages] of wanted) {
+    if (!sources[source]) throw new PagesError("not-found", "A file to insert pages from is missing.");
+    files.set(source, importFrom(document, await loadPdf(sources[source]), source, pages, layers));
+  }
+  layers.write();
+  return files;
+}
+
+function importFrom(
+  document: PDFDocument,
+  file: PDFDocument,
+  source: number,
+  wanted: ReadonlySet<number>,
+  layers: CarriedLayers,
+): ImportedFile {
+  const pageCount = file.getPageCount();
+  const missing = [...wanted].find((index) => !file.getPages()[index]);
+  if (missing !== undefined) {
+    throw new PagesError("range", `The other file has no page ${missing + 1} (it has ${pageCount}).`);
+  }
+  // Destinations are read before their pages become numbers.
+  const outline = readOutlineFrom(file, OUTLINE_LIMITS).items;
+  const names = namedDestinationsOf(file);
+  const copier = new ObjectCopier(file, document, wanted);
+  const pages = new Map(Array.from(wanted, (index) => [index, copier.copyPage(index)]));
+  const nodes = Array.from(pages.values(), (ref) => pageNode(document, ref));
+  settleCopiedFields(nodes);
+  for (const node of nodes) forgetStructure(node);
+  layers.add(file, copier, `Inserted file ${source + 1}`);
+  return { source, pages, names, outline };
+}
+
+/** These numbers lead into the tags of the file that a page is from; here they would name the tags of other pages. */
+function forgetStructure(page: PDFPageLeaf): void {
+  page.delete(PDFName.of("StructParents"));
+  for (const annotation of dictsEntry(page, "Annots")) annotation.delete(PDFName.of("StructParent"));
+}

@@ -1,0 +1,12 @@
+export {
+  type AppliedPlan,
+  applyPlan,
+  applyPlanToDoc,
+  duplicatePage,
+  extractPages,
+  fileBaseKey,
+  type PlanOptions,
+  type PlanReport,
+} from "./applyPlan";
+export { CarriedLayers, carryOptionalContent, OC_CARRY_LIMITS } from "./carriedLayers";
+export { pruneEmptyFields, settleCopiedFields } from "./formFields";
