@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { DraftStorage, draftStorage, MemoryDurableStore, pageWay, readKeptWork } from "./drafts";
 import { draftKeyForOpening, installSaveWatch, onSaved } from "./save-state";
 import { markupsWithWork, putMarkups } from "./save-state/layingOver";
+import { activate, close, installTabs } from "./tabs";
 import { contentOf, encode, lineOf, lock, type Mark, mended, plainOf, TestDisk } from "./testDisk";
 import { drawings, isKnown, marksOf, markupOf, nameOf, type PageWorld, TestPage } from "./testPage";
 
@@ -134,21 +135,26 @@ async function run(seed: number, steps: number): Promise<void> {
     async pause(what, drawing) {
       if (what === "build") know(drawing!).picture = told(pagesOf(drawing!), know(drawing!).typed, shown(drawing!));
       if (what === "answer" && !isOver) checkSaved(drawing!);
-      for (let n = pick(8); n >= 0; n--) await tick();
+      for (let n = pick(what === "render" ? 3 : 8); n >= 0; n--) await tick();
       if (what === "build") built = drawing!;
     },
     fails: (what) => next() < (RISKS[what] ?? 0),
-    async agrees(question, drawing) {
+    async agrees(drawing) {
       await this.pause("question");
       const isAgreed = next() < 0.5;
-      count(`${question}: ${isAgreed}`);
-      if (question === "replace" && !isAgreed) know(drawing).agreed.clear();
-      if (question === "discard" && isAgreed && !(know(drawing).wasRead && drawing.ownMarkups === "read")) {
-        unsure.add(drawing.name);
-      }
+      count(`replace: ${isAgreed}`);
+      if (!isAgreed) know(drawing).agreed.clear();
       return isAgreed;
     },
   };
+  vi.stubGlobal("confirm", (question: string) => {
+    const isAgreed = next() < 0.5;
+    count(`discard: ${isAgreed}`);
+    for (const drawing of drawings().filter(({ name }) => question.startsWith(`${name} has unsaved`))) {
+      if (isAgreed && !(know(drawing).wasRead && drawing.ownMarkups === "read")) unsure.add(drawing.name);
+    }
+    return isAgreed;
+  });
 
   let disk = new TestDisk(world, new Map());
   for (const path of paths) {
@@ -213,7 +219,7 @@ async function run(seed: number, steps: number): Promise<void> {
     its.wasRead = true;
     its.isUnsure = pages.length < its.pages.length;
     its.seen = now;
-    if (drawing.ownMarkups !== "read" || unsure.has(nameOf(path))) return;
+    if (drawing.ownMarkups !== "read" || drawing.name === "copy" || unsure.has(nameOf(path))) return;
     if (!its1) {
       throw fault(`${path} opens with ${text(found)}\n  not ${fits.map(({ seen }) => text(seen)).join(" or ")}`);
     }
@@ -248,7 +254,10 @@ async function run(seed: number, steps: number): Promise<void> {
     }
     const open = drawings().filter((drawing) => known.has(drawing));
     for (const [name, same] of groupBy(open, ({ name }) => name)) {
-      // Equal copies may get each other's drafts, so they are looked at together.
+      // Equal copies may get each other's drafts, so they are looked at together. Drafts that no file needs, because it is
+      // being saved or was replaced, go to the other one.
+      const isNeeded = ({ drafts, token }: Drawing) => drafts.length === 1 && !changed.has(token!);
+      if (same.length > 1 && !same.every(isNeeded)) continue;
       const held = new Set<string>();
       const got: Seen[] = [];
       for (const { token } of same) got.push(await reopened(token!, disk.files.get(token!)!, copy, held));
@@ -325,8 +334,6 @@ async function run(seed: number, steps: number): Promise<void> {
     for (const drawing of drawings()) {
       const path = drawing.token!;
       const file = mended(disk.files.get(path)!);
-      // A Save As may have left its drafts at either place.
-      for (const { key } of drawing.drafts) if (drawing.drafts.length > 1 && !key) unsure.add(nameOf(path));
       const isKnown = drawing.ownMarkups === "read" && known.has(drawing);
       if (!isKnown || pickedFor.length > 0) unsure.add(nameOf(path));
       if (!isKnown || drawing.name === "big" || !know(drawing).files.has(file)) continue;
@@ -355,17 +362,17 @@ async function run(seed: number, steps: number): Promise<void> {
     const its = drawing && know(drawing);
     const tabs = drawings();
     const what = pick(26);
-    if (what <= 1 || (tabs.length === 0 && next() < 0.2)) {
+    if (what <= 1 || (tabs.length === 0 && next() < 0.1)) {
       const path = one(paths);
       const open = tabs.find(({ token }) => token === path);
-      start("open", open ? page.activate(open.id) : page.open(path, path === "big"));
-    } else if (what <= 4 && tabs.length > 0) start("change tab", page.activate(one(tabs).id));
+      start("open", open ? activate(open.id) : page.open(path, path === "big"));
+    } else if (what <= 4 && tabs.length > 0) start("change tab", activate(one(tabs).id));
     else if (what <= 7 && tabs.length > 0) start("save", page.save());
     else if (what === 8 && tabs.length > 0) {
       const tab = one(tabs);
       start(
         "close",
-        page.close(tab.id).then((done) => {
+        close(tab.id).then((done) => {
           if (done && isUnsaved(tab)) unsure.add(tab.name);
           return done;
         }),
@@ -457,6 +464,7 @@ beforeAll(() => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
   vi.spyOn(console, "error").mockImplementation(() => {});
   installSaveWatch();
+  installTabs();
 });
 afterAll(() => {
   vi.useRealTimers();

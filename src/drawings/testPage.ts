@@ -9,17 +9,19 @@ import {
   type SavePicture,
   setFrontDrawing,
   type Turn,
-  tabOf,
 } from "@app/state/drawing";
 import { draftHooks, type MarkupAdapter, setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { type DrawingTab, viewerStore } from "@app/state/viewer-store";
+import { viewerStore } from "@app/state/viewer-store";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import type { AnnotationStore } from "@quorvel/annotations/model/store";
 import { type BlobLike, bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
 import { pageWay } from "./drafts";
-import { draftKeyForOpening, dropDrafts, runSave, type SaveWriter } from "./save-state";
+import { unlessGivenUp } from "./opening/openFiles";
+import { openInTurn } from "./opening/openInTurn";
+import { draftKeyForOpening, runSave, type SaveWriter } from "./save-state";
+import { activate } from "./tabs";
 import {
   contentOf,
   decode,
@@ -39,8 +41,8 @@ const SILENT = { origin: "import", keepDates: true } as const;
 
 export interface PageWorld extends World {
   pause(what: string, drawing?: Drawing): Promise<void>;
-  /** What the person answers. */
-  agrees(question: string, drawing: Drawing): Promise<boolean>;
+  /** What the person answers when another file lies in the drawing's place. */
+  agrees(drawing: Drawing): Promise<boolean>;
 }
 
 export const markupOf = ([id, page, contents]: Mark): Annotation =>
@@ -65,10 +67,9 @@ interface PageStep {
 
 /**
  * A page of the application over a disk of lines: the real stores, turns, saves and drafts, with an engine that only knows
- * lines. Opening, tabs and page edits are the shortest ones that keep the rules. The real ones can take their place here.
+ * lines. Page edits are the shortest ones that keep the rules. The real ones can take their place here.
  */
 export class TestPage {
-  #opening: AbortController | null = null;
   /** The reading of the file's own markups, and page edits whose bytes are still being made. */
   #reading: Promise<void> = Promise.resolve();
   #bytesToCome: Promise<void> | null = null;
@@ -82,24 +83,23 @@ export class TestPage {
     readonly world: PageWorld,
   ) {
     this.#adapter = fakeAdapter({
-      showDrawing: async (drawing, turn) => this.#show(drawing, turn),
+      showDrawing: async (drawing, turn) => {
+        await world.pause("render");
+        this.#show(drawing, turn);
+      },
       leaveDrawing: (turn) => this.#leave(turn),
       settleBackgroundWork: async () => void (await Promise.all([this.#bytesToCome, this.#reading])),
       takeSavePicture: () => this.#takePicture(),
     });
     setCurrentAdapter(this.#adapter);
-    this.#putTabs([], null);
-  }
-
-  #putTabs(tabs: readonly DrawingTab[], active: string | null): void {
-    viewerStore.set({ tabs: { tabs, active } });
+    viewerStore.set({ tabs: { tabs: [], active: null } });
   }
 
   /** The page is gone: nothing of it writes any more. */
   async stop(turn: Turn): Promise<void> {
     await this.#adapter.leaveDrawing(turn);
     for (const drawing of drawings()) drawing.drafts = [];
-    this.#putTabs([], null);
+    viewerStore.set({ tabs: { tabs: [], active: null } });
   }
 
   // ---- The engine
@@ -151,18 +151,12 @@ export class TestPage {
     return { drawing, token, bytes: typed ?? bytes ?? file!, markups: store.all(), options, changes: drawing.changes };
   }
 
-  // ---- Opening and tabs
+  // ---- Opening
 
+  /** As the shell hands files over. */
   open(path: string, isRanged = false): Promise<Drawing | null> {
-    this.#opening?.abort();
-    const pending = new AbortController();
-    this.#opening = pending;
-    return inTurn(async (turn) => {
-      if (pending.signal.aborted) return null;
-      await this.#adapter.leaveDrawing(turn);
-      const gaveWay = new Promise<null>((done) => pending.signal.addEventListener("abort", () => done(null)));
-      const seen = await Promise.race([this.disk.read(path), gaveWay]);
-      if (seen === null) return null;
+    return openInTurn(nameOf(path), {}, async (turn, signal) => {
+      const seen = await unlessGivenUp(this.disk.read(path), signal);
       const stored = mended(seen);
       const plain = plainOf(stored);
       const pageIds = newPageIds(contentOf(plain).pages.length);
@@ -176,43 +170,7 @@ export class TestPage {
             drafts: [{ key: await draftKeyForOpening(known.name, encode(seen)), pageIds }],
           });
       await this.#adapter.showDrawing(drawing, turn);
-      this.#putTabs([...viewerStore.get().tabs.tabs, tabOf(drawing)], drawing.id);
       return drawing;
-    });
-  }
-
-  /** The key press marks the tab; a turn shows whichever is marked by then. */
-  async activate(id: string, within?: Turn): Promise<boolean> {
-    if (!within) this.#opening?.abort();
-    const { tabs } = viewerStore.get().tabs;
-    if (tabs.some((tab) => tab.id === id)) this.#putTabs(tabs, id);
-    return inTurn(async (turn) => {
-      const { tabs, active } = viewerStore.get().tabs;
-      const drawing = tabs.find((tab) => tab.id === active)?.drawing;
-      if (!drawing || frontDrawing() === drawing) return !!drawing;
-      await this.#adapter.leaveDrawing(turn);
-      await this.world.pause("render");
-      await this.#adapter.showDrawing(drawing, turn);
-      return true;
-    }, within);
-  }
-
-  close(id: string): Promise<boolean> {
-    this.#opening?.abort();
-    return inTurn(async (turn) => {
-      const drawing = drawings().find((candidate) => candidate.id === id);
-      if (!drawing) return false;
-      await drawing.writing;
-      const discards = isUnsaved(drawing);
-      if (discards && !(await this.world.agrees("discard", drawing))) return false;
-      if (frontDrawing() === drawing) await this.#adapter.leaveDrawing(turn);
-      const { tabs, active } = viewerStore.get().tabs;
-      const left = tabs.filter((tab) => tab.drawing !== drawing);
-      const next = active === id ? (left[0]?.id ?? null) : active;
-      this.#putTabs(left, next);
-      if (discards) await dropDrafts(drawing);
-      if (next) await this.activate(next, turn);
-      return true;
     });
   }
 
@@ -226,7 +184,7 @@ export class TestPage {
   saveAll(): Promise<boolean> {
     return inTurn(async (turn) => {
       for (const drawing of drawings().filter(isUnsaved)) {
-        if (!(await this.activate(drawing.id, turn)) || !(await this.save(drawing.id, turn))) return false;
+        if (!(await activate(drawing.id, turn)) || !(await this.save(drawing.id, turn))) return false;
       }
       return !drawings().some(isUnsaved);
     });
@@ -242,7 +200,7 @@ export class TestPage {
       const seen = drawing.seen!.digest;
       let answer = await this.disk.write(path, to ? (this.disk.files.get(to) ?? "") : seen, file);
       while (!answer.ok && answer.there !== seen) {
-        if (!drawing.bytes || !(await this.world.agrees("replace", drawing))) break;
+        if (!drawing.bytes || !(await this.world.agrees(drawing))) break;
         answer = await this.disk.write(path, answer.there, file);
       }
       await this.world.pause("answer", drawing);

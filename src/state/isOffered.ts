@@ -26,6 +26,26 @@ const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
 
   // Adding, turning and removing pages, and everything else that makes another file of a drawing
   ...["rotatePageCw", "rotatePageCcw", "longPage", "deletePage", "lightCopy", "markupsSummaryPdf", "documentTools"],
+  "pageCommands",
+
+  // The start page, help and settings
+  ...["home", "help", "shortcuts", "settings", "colours", "profiles"],
+
+  // Ways to look at a drawing
+  ...["presentation", "readMode", "autoScroll", "articles", "prevView", "nextView", "marquee", "zoomSelection"],
+  "hideMarkups",
+
+  // Links
+  ...["link", "textLink", "followLink", "copyLink", "editLink", "removeLink"],
+
+  // Markups in and out of files
+  ...["loadXfdf", "saveXfdf", "downloadPdf", "exportCsv", "exportSummary", "importTakeoff"],
+
+  // Printing, and what the file says of itself
+  ...["print", "docProps", "destinations"],
+
+  // What the panels do with the selected markups
+  ...["comment", "textComment", "style", "chest", "rename", "rotateMarkupCw", "rotateMarkupCcw", "findSimilar"],
 ]);
 
 /** Whether something is there for people to use: it decides for every place that shows commands. */

@@ -59,6 +59,16 @@ export function isSameMarkup(a: Annotation, b: Annotation): boolean {
   return a === b || markupText(a) === markupText(b);
 }
 
+/** Null for one that can't be read: the others come back all the same. */
+function markupOf(xfdf: string): Annotation | null {
+  try {
+    return readXfdf(xfdf).annotations[0] ?? null;
+  } catch (error) {
+    console.warn("A change that was kept could not be read:", error);
+    return null;
+  }
+}
+
 /** What drafts tell of a drawing. Pages count as in the file that they lie over. */
 export interface KeptWork {
   readonly name: string;
@@ -74,7 +84,7 @@ export interface KeptWork {
   readonly file: string | null;
 }
 
-/** Null when there are none. Fails with an `XmlError` for a draft that can't be read. */
+/** Null when there are none. Fails with an `XmlError` for a whole draft that can't be read. */
 export function readKeptWork({ draft, journal }: StoredDrafts): KeptWork | null {
   if (!draft && journal.length === 0) return null;
   const { annotations, other } = draft ? readXfdf(draft.xfdf) : { annotations: [], other: [] };
@@ -82,8 +92,9 @@ export function readKeptWork({ draft, journal }: StoredDrafts): KeptWork | null 
   const gone = new Set(draft?.gone);
   const { sets, removed } = replayJournal(journal, draft ? (draft.seq ?? draft.at) : 0);
   for (const { id, xfdf } of sets) {
-    const [markup] = readXfdf(xfdf).annotations;
-    if (markup) markups.set(id, markup);
+    const markup = markupOf(xfdf);
+    if (!markup) continue;
+    markups.set(id, markup);
     gone.delete(id);
   }
   for (const id of removed) {

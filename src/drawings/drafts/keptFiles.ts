@@ -1,4 +1,5 @@
 import { browserStorage } from "@app/state/browserStorage";
+import type { Drawing } from "@app/state/drawing";
 import { pageActions } from "@app/state/engine-access/pageActions";
 import { draftStorage } from "./draftStorage";
 import { draftKey, keptFileId } from "./keys";
@@ -94,17 +95,18 @@ export async function listKeptFiles(): Promise<readonly KeptFileMeta[]> {
 /** Keys of drawings that are being opened from their kept copy: the person wants what was drawn on them. */
 const openedFromCopy = new Set<string>();
 
+/** Fails when the copy is gone. */
 export async function openKeptFile(id: string): Promise<void> {
   const file = await (await draftStorage().durable).getFile(id);
   if (!file) throw new Error("The kept drawing is no longer in this browser.");
   const { name } = file.meta;
   const key = draftKey(name, [file.bytes]);
   openedFromCopy.add(key);
+  let drawing: Drawing | null = null;
   try {
-    await pageActions().openBytes(file.bytes, name);
-  } catch (error) {
-    openedFromCopy.delete(key);
-    throw error;
+    drawing = await pageActions().openBytes(file.bytes, name);
+  } finally {
+    if (!drawing) openedFromCopy.delete(key);
   }
 }
 

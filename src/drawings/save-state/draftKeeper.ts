@@ -1,6 +1,6 @@
 import { showToast } from "@app/state/app-store";
 import { type DraftPlace, type Drawing, frontDrawing, isUnsaved, noteChange } from "@app/state/drawing";
-import { currentAdapter, libraryHooks, liveSessionHooks } from "@app/state/engine-access";
+import { currentAdapter, libraryHooks, liveSessionHooks, reportEngineFailure } from "@app/state/engine-access";
 import type { StoreChange } from "@quorvel/annotations/model/store";
 import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
@@ -54,6 +54,10 @@ export class DraftKeeper {
   #unanswered: DraftPlace | null;
   /** What waits there, once the person was asked about it. */
   #offer: KeptWork | null = null;
+  /** Why the whole draft can't be written there, once that is known. */
+  #hindrance: string | null = null;
+  /** Changes that its journal failed to take. */
+  #unwritten: readonly JournalRecord[] = [];
   /** Markups that the person changed since the opening. Older drafts leave them alone. */
   readonly #touched = new Set<string>();
 
@@ -61,8 +65,8 @@ export class DraftKeeper {
   #journal = { records: 0, characters: 0 };
   /** The changes told in this moment, and how many of them came from the markups and are in the journal. */
   #changes = { noted: 0, journalled: 0 };
-  /** A live session kept the markups: the journal lacks what was drawn meanwhile. */
-  #isBehind = false;
+  /** There are changes that only the next whole draft holds: other ones than of markups, or made in a live session. */
+  #isBeyondJournal = false;
 
   #timer: ReturnType<typeof setTimeout> | undefined;
   /** Writes to the same places happen one after the other. */
@@ -100,9 +104,14 @@ export class DraftKeeper {
   follow(): () => void {
     this.#besideLeft = null;
     const off = this.drawing.store.events.on("change", (change) => this.#journalChange(change));
+    this.retarget();
+    return off;
+  }
+
+  /** The drawing may belong elsewhere from now on: what was not kept there yet goes to the new place. */
+  retarget(): void {
     this.tell({});
     if (this.#told.state.kind === "pending") this.#schedule(QUIET_MS);
-    return off;
   }
 
   /** To be told of everything that leaves the drawing unsaved. */
@@ -119,12 +128,12 @@ export class DraftKeeper {
     const markups = [...added, ...modified.map(({ after }) => after)];
     if (this.#unanswered) for (const { id } of [...markups, ...removed]) this.#touched.add(id);
     if (liveSessionHooks.savingOf?.(this.drawing)) {
-      this.#isBehind = true;
+      this.#isBeyondJournal = true;
       return;
     }
     const records = this.#journal.records + markups.length + removed.length;
     const isFull = records > MAX_JOURNAL.records || this.#journal.characters > MAX_JOURNAL.characters;
-    if (this.#isBehind || isFull) void this.#autosave();
+    if (isFull || (this.#isBeyondJournal && !this.#unanswered)) void this.#autosave();
     this.#journal.records = records;
     for (const place of this.drawing.drafts) {
       // The whole draft has these changes, too. Where it can't go, the journal goes on whatever its length.
@@ -139,13 +148,16 @@ export class DraftKeeper {
     }
   }
 
-  #append({ key }: DraftPlace, records: readonly JournalRecord[]): void {
+  #append(place: DraftPlace, records: readonly JournalRecord[]): void {
     for (const { id, xfdf } of records) {
       this.#journal.characters += id.length + (xfdf?.length ?? 0) + RECORD_CHARACTERS;
     }
     draftStorage()
-      .appendJournal(key, records)
-      .catch(() => this.#schedule(BETWEEN_DRAFTS_MS)); // the draft has another place to go, or else tells why not
+      .appendJournal(place.key, records)
+      .catch(() => {
+        if (place === this.#unanswered) this.#unwritten = [...this.#unwritten, ...records];
+        this.#schedule(BETWEEN_DRAFTS_MS); // the whole draft may find room, or else tells why not
+      });
   }
 
   /** Other changes than those of markups aren't in the journal. Which they are shows only when all were told. */
@@ -155,7 +167,9 @@ export class DraftKeeper {
       queueMicrotask(() => {
         const told = this.#changes;
         this.#changes = { noted: 0, journalled: 0 };
-        if (told.noted > told.journalled) this.#keepSoon();
+        if (told.noted <= told.journalled) return;
+        this.#isBeyondJournal = true;
+        this.#keepSoon();
       });
     }
     this.#changes[what]++;
@@ -195,22 +209,31 @@ export class DraftKeeper {
   async #autosave(): Promise<void> {
     clearTimeout(this.#timer);
     if (saveTargetOf(this.drawing) !== "library") await this.#keep();
-    else if (this.drawing.writing) this.#schedule(QUIET_MS);
-    else await this.#keep(libraryHooks.saveBack);
+    else if (!this.drawing.writing) await this.#keep(libraryHooks.saveBack);
+    else {
+      this.#schedule(QUIET_MS);
+      await this.keepWhole().catch(() => {}); // tried again then
+    }
   }
 
-  /** Never fails: the badge tells. */
-  async #keep(saveBack?: (drawing: Drawing) => Promise<void>): Promise<void> {
-    if (saveTargetOf(this.drawing) === "session") return;
+  /** Tells whether it is kept, and never fails: the badge tells why not. */
+  async #keep(saveBack?: (drawing: Drawing) => Promise<void>): Promise<boolean> {
+    if (saveTargetOf(this.drawing) === "session") return false;
     this.tell({ state: { kind: "saving" } });
     try {
       await this.keepWhole();
       if (saveBack) await saveBack(this.drawing);
-      else if (this.drawing.drafts.length === 0) throw new Error("the drawing is too large for drafts");
-      if (this.#told.state.kind === "saving") this.tell({ state: { kind: "saved", at: Date.now() } });
+      else if (this.drawing.drafts.length === 0) throw new Error(noPlaceText(this.drawing));
     } catch (error) {
       this.tell({ state: { kind: "error", message: messageOf(error) } });
+      return false;
     }
+    const { kind } = this.#told.state;
+    if (kind === "pending") return true; // there are newer changes
+    const isWaiting = this.#unanswered !== null && this.#isBeyondJournal;
+    if (isWaiting) this.tell({ state: { kind: "pending" } });
+    else if (kind !== "idle" || saveBack) this.tell({ state: { kind: "saved", at: Date.now() } });
+    return !isWaiting;
   }
 
   /** Writes the whole draft into every place, and is done when all that the drawing held at the call is there. */
@@ -238,25 +261,38 @@ export class DraftKeeper {
     const beside = this.#besideLeft ?? besideOf(drawing);
     const [seq, at] = [nextSeq(), Date.now()];
     this.#journal = { records: 0, characters: 0 };
-    this.#isBehind = false;
+    if (!this.#unanswered) this.#isBeyondJournal = false;
     this.#wholeAt = at;
     this.#wholePages = pageIds;
 
+    const failures: unknown[] = [];
     const isHidden = globalThis.document?.visibilityState === "hidden"; // a page that closes has no later
     const pause = isHidden ? async () => {} : pauseEvery(SLICE_MS);
-    for (const place of drawing.drafts) {
-      if (place === this.#unanswered) continue;
+    const there = new Set(pageIds);
+    const writeTo = async (place: DraftPlace) => {
       const way = pageWay(pageIds, place.pageIds);
       const xfdf = await texts.all(markups, movedBeside(beside, way), way, pause);
-      if (!drawing.drafts.includes(place) || !isUnsaved(drawing)) continue; // a save has it all
-      const there = new Set(pageIds);
+      if (!drawing.drafts.includes(place) || !isUnsaved(drawing)) return; // a save has it all
       const withoutPages = place.pageIds.flatMap((id, page) => (there.has(id) ? [] : [page]));
       await draftStorage().keep(place.key, {
         ...{ name, xfdf, at, seq, gone },
         ...(withoutPages.length > 0 && { withoutPages }),
         ...(typeof this.#copy === "object" && { file: this.#copy.id }),
       });
+    };
+    for (const place of drawing.drafts) {
+      const isWritten = place === this.#unanswered ? this.#completeJournal(place) : writeTo(place);
+      await isWritten.catch((error) => failures.push(error)); // the other places get theirs all the same
     }
+    if (failures.length > 0) throw failures[0];
+  }
+
+  /** Where older drafts wait, the journal has to hold everything. */
+  async #completeJournal({ key }: DraftPlace): Promise<void> {
+    const records = this.#unwritten;
+    if (records.length > 0) await draftStorage().appendJournal(key, records);
+    this.#unwritten = this.#unwritten.slice(records.length);
+    if (this.#isBeyondJournal && this.#hindrance) throw new Error(this.#hindrance);
   }
 
   // ---- Older drafts
@@ -273,14 +309,15 @@ export class DraftKeeper {
       work = await readWork(place.key);
     } catch (error) {
       // They may be there: nothing replaces them.
-      this.tell({ state: { kind: "error", message: messageOf(error) } });
+      this.#hindrance = messageOf(error);
+      this.tell({ state: { kind: "error", message: this.#hindrance } });
       return false;
     }
     if (this.#unanswered !== place) return false;
     lastSeq = Math.max(lastSeq, work?.lastSeq ?? 0);
     const isWanted = wasOpenedFromCopy(place.key);
     if (!work || !this.#isNews(work, place)) {
-      this.#unanswered = null;
+      this.#answered();
       if (isUnsaved(this.drawing)) this.#schedule(QUIET_MS);
       else if (work) void this.#drop([place]);
       return false;
@@ -288,11 +325,13 @@ export class DraftKeeper {
     if (work.file) this.#copy = { id: work.file };
     if (!isWanted && !this.drawing.token && !globalThis.window?.quorvelDesktop) {
       this.#offer = work;
-      this.tell({ draft: { name: this.drawing.name, xfdf: "", at: work.at } });
+      this.#hindrance = "an older draft has to be restored or discarded first";
+      this.tell({ draft: { name: this.drawing.name, at: work.at } });
       return false;
     }
-    await this.#take(work, place);
-    showToast(`Unsaved markups from ${clockTime(work.at)} are back. Save to keep them.`);
+    if (await this.#take(work, place)) {
+      showToast(`Unsaved markups from ${clockTime(work.at)} are back. Save to keep them.`);
+    }
     return true;
   }
 
@@ -304,14 +343,17 @@ export class DraftKeeper {
   discardOffer(): void {
     const place = this.#unanswered;
     if (!place || !this.#offer) return;
-    this.#forgetOffer();
+    this.#answered();
     if (this.drawing.drafts.includes(place) && isUnsaved(this.drawing)) void this.#autosave();
     else void this.#drop([place]);
   }
 
-  #forgetOffer(): void {
+  /** Whole drafts go to every place from here on. */
+  #answered(): void {
     this.#unanswered = null;
     this.#offer = null;
+    this.#hindrance = null;
+    this.#unwritten = [];
     this.#touched.clear();
     this.tell({ draft: null });
   }
@@ -324,17 +366,26 @@ export class DraftKeeper {
     return markupsWithWork(drawing, work, way, this.#touched) !== null || (beside !== null && isOther(beside));
   }
 
-  async #take(work: KeptWork, place: DraftPlace): Promise<void> {
+  /** False when only the markups are back, which the person is told. The older draft stays then. */
+  async #take(work: KeptWork, place: DraftPlace): Promise<boolean> {
     const { drawing } = this;
     const markups = markupsWithWork(drawing, work, pageWay(place.pageIds, drawing.pageIds), this.#touched);
     const beside = besideWithWork(drawing, work, place);
     for (const id of work.gone) if (!this.#touched.has(id)) drawing.heldIds.add(id);
     if (markups) putMarkups(drawing, markups);
+    try {
+      if (beside && !isSameBeside(beside, besideOf(drawing))) await putBeside(drawing, beside);
+    } catch (error) {
+      this.#hindrance = messageOf(error);
+      noteChange(drawing);
+      reportEngineFailure("Restoring the scales", error);
+      return false;
+    }
+    this.#answered();
     noteChange(drawing);
-    if (beside) await putBeside(drawing, beside);
-    this.#forgetOffer(); // from here on a whole draft may take the place of the older one
-    await this.keepWhole();
-    if (!drawing.drafts.includes(place)) await this.#drop([place]);
+    const isKept = await this.#keep();
+    if (isKept && !drawing.drafts.includes(place)) await this.#drop([place]);
+    return true;
   }
 
   // ---- Saves
@@ -383,7 +434,7 @@ export class DraftKeeper {
   /** The drawing lies elsewhere as it is: its drafts go, and new ones begin. */
   async reset(): Promise<void> {
     clearTimeout(this.#timer);
-    this.#forgetOffer();
+    this.#answered();
     this.#copy = "none";
     this.tell(NOTHING_TO_SAVE);
     await this.#drop(this.drawing.drafts);
@@ -455,6 +506,11 @@ function besideWithWork(drawing: Drawing, { whole }: KeptWork, { pageIds }: Draf
 async function putBeside(drawing: Drawing, elements: readonly XmlElement[]): Promise<void> {
   if (frontDrawing() === drawing) await currentAdapter().importXfdf(writeXfdf([], { other: elements }));
   else drawing.beside = elements;
+}
+
+/** A draft lies over a file that is there, and that can be told from others. */
+function noPlaceText({ bytes }: Drawing): string {
+  return bytes ? "the drawing itself is not in its file yet" : "the drawing is too large for drafts";
 }
 
 function messageOf(error: unknown): string {

@@ -5,7 +5,6 @@ export { type SaveBadge, type SaveBadgeOptions, saveBadge } from "./saveBadge";
 export {
   type FileProgress,
   type KeepingProgress,
-  refreshSaveTarget,
   type SaveState,
   type SaveTarget,
   saveState,
@@ -15,6 +14,7 @@ export {
   dropDrafts,
   installSaveWatch,
   isDraftOffered,
+  refreshSaveTarget,
   resetSaveState,
   restoreDraft,
 } from "./saveWatch";

@@ -148,7 +148,7 @@ function renewDisk({ drawing, bytes: from, markups, options }: SavePicture, file
   drawing.disk = { bytes, plain: bytes, from };
   const unchanged = new Set(markups.filter((markup) => options.keepOwn?.(markup)).map(({ id }) => id));
   for (const [id, look] of drawing.looks) {
-    if (!unchanged.has(id)) drawing.looks.set(id, { ...look, isReplaced: true });
+    drawing.looks.set(id, { ...look, isReplaced: !unchanged.has(id) });
   }
 }
 

@@ -21,7 +21,7 @@ export interface SaveState {
   readonly state: KeepingProgress;
   readonly target: SaveTarget;
   /** Older markups that wait for the person to restore or discard them. */
-  readonly draft: DraftRecord | null;
+  readonly draft: Pick<DraftRecord, "name" | "at"> | null;
   readonly file: FileProgress;
   /** Why no copy of the drawing could be kept beside its draft. */
   readonly keepNote: string | null;
@@ -44,10 +44,4 @@ export function saveTargetOf(drawing: Drawing | null): SaveTarget {
   if (liveSessionHooks.savingOf?.(drawing)) return "session";
   if (drawing === frontDrawing() && libraryHooks.fromLibrary?.()) return "library";
   return drawing.token ? "file" : "browser";
-}
-
-/** To be called when the drawing in front belongs elsewhere from now on. */
-export function refreshSaveTarget(): void {
-  const target = saveTargetOf(frontDrawing());
-  if (target !== saveState.get().target) saveState.set({ target });
 }

@@ -35,6 +35,12 @@ function follow(drawing: Drawing | null): (() => void) | null {
   return null;
 }
 
+/** To be called when the drawing in front belongs elsewhere from now on, or its live session has ended. */
+export function refreshSaveTarget(): void {
+  const drawing = frontDrawing();
+  if (drawing) keeperOf(drawing).retarget();
+}
+
 /** A draft waits for the person's answer. Until then the drawing's pages stay as they are. */
 export function isDraftOffered(drawing: Drawing | null = frontDrawing()): boolean {
   return drawing !== null && keeperOf(drawing).isDraftOffered;

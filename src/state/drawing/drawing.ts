@@ -1,6 +1,7 @@
 import { type Annotation, newId } from "@quorvel/annotations/model/markupRecord";
 import { AnnotationStore } from "@quorvel/annotations/model/store";
 import type { OptionalContentMembership } from "@quorvel/annotations/pdf/optionalContent";
+import type { GeoMeasure } from "@quorvel/annotations/pdf/pageMeasures";
 import type { KeptAppearance } from "@quorvel/annotations/pdf/reading";
 import type { FileState, FileToken } from "@quorvel/core/bridge";
 import type { PageNumber } from "@quorvel/core/pageCounting";
@@ -37,8 +38,10 @@ export interface Drawing {
   readonly heldIds: Set<string>;
   /** The markups that the file brought along. */
   ownMarkups: "unread" | "read" | "failed";
-  /** By the markup's id. */
+  /** By the markup's id; copies have theirs for the layer of the PDF that they share with the markup they were made from. */
   readonly looks: Map<string, FoundLook>;
+  /** Where on earth the file places its pages, by the page's name. */
+  geoMeasures: ReadonlyMap<string, readonly GeoMeasure[]>;
   /** Page scales, viewports, matchlines and columns, as they were when the drawing was last left. */
   beside: readonly XmlElement[];
   /** Values typed into form fields, as the forms gave them when the drawing was last left. */
@@ -81,6 +84,8 @@ export interface FoundLook {
   readonly layers: OptionalContentMembership | null;
   /** A save drew the markup anew: the file no longer has this appearance, even if undo brings the markup back. */
   readonly isReplaced: boolean;
+  /** For a copy: the markup of the file whose layer it shares. */
+  readonly layerFrom?: string;
 }
 
 /** What is known of a drawing when it opens. */
@@ -109,6 +114,7 @@ export function makeDrawing(opened: NewDrawing): Drawing {
     heldIds,
     ownMarkups: "unread",
     looks: new Map(),
+    geoMeasures: new Map(),
     beside: [],
     forms: null,
     changes: 0,

@@ -1,4 +1,5 @@
 import type { PageNumber } from "@quorvel/core/pageCounting";
+import type { Drawing } from "../drawing/drawing";
 import type { MarkupAdapter } from "./markupAdapter";
 
 /** Commands for parts of the application that are loaded later or may not import them. */
@@ -8,7 +9,8 @@ export interface PageActions {
   /** False when a live session forbids it. */
   downloadBlob(data: Uint8Array | Blob | string, fileName: string, mimeType: string): boolean;
   goTo(pageNumber: PageNumber): void;
-  openBytes(bytes: Uint8Array, name: string): Promise<void>;
+  /** Null when the drawing could not be opened, which the page shows. */
+  openBytes(bytes: Uint8Array, name: string): Promise<Drawing | null>;
 }
 
 let actions: PageActions | null = null;

@@ -1,5 +1,6 @@
 import type { RibbonTab } from "../../app-store/appState";
 import type { Drawing } from "../../drawing/drawing";
+import type { Turn } from "../../drawing/turns";
 
 /**
  * Parts of the application that are built upon the commands take over some of them here. Each fills its members when it
@@ -37,8 +38,10 @@ export const desktopHooks: {
 export const libraryHooks: {
   /** The drawing in front came from the library. */
   fromLibrary?: () => boolean;
-  /** Saves it back there; gives a sentence to show, if there is anything to say. */
-  toLibrary?: () => Promise<string | null>;
+  /** Where the drawing in front is saved back to, as "the library"; null for one from elsewhere or of a live session. */
+  savePlace?: () => string | null;
+  /** Saves it back there; gives a sentence to show, if there is anything to say. Saving everything has a turn already. */
+  toLibrary?: (within?: Turn) => Promise<string | null>;
   /** The same for the drawings that save themselves after each change. Fails with a sentence. */
   saveBack?: (drawing: Drawing) => Promise<void>;
 } = {};

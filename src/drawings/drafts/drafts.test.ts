@@ -1,0 +1,133 @@
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { makeElement } from "@quorvel/core/xml/guardedXml";
+import { expect, test, vi } from "vitest";
+import { readKeptWork } from "./draftTexts";
+import { keepDrawingCopy } from "./keptFiles";
+import { draftKey, keptFileId } from "./keys";
+import { draftNames, localDraftKeys, readLocalDraft, removeLocalDraft, writeLocalDraft } from "./localDrafts";
+import { MemoryDurableStore } from "./memoryStore";
+import { mergedBeside, movedBeside } from "./pageWays";
+import type { DraftRecord } from "./records";
+
+const encode = (text: string) => new TextEncoder().encode(text);
+const draft = (name: string, xfdf = "<xfdf/>"): DraftRecord => ({ name, xfdf, at: 1 });
+
+/** A storage that holds so many characters. */
+function storageOf(room = Number.POSITIVE_INFINITY) {
+  const items = new Map<string, string>();
+  return {
+    items,
+    getItem: (key: string) => items.get(key) ?? null,
+    removeItem: (key: string) => void items.delete(key),
+    setItem(key: string, value: string) {
+      const others = [...items].filter(([other]) => other !== key);
+      if (others.reduce((sum, [, text]) => sum + text.length, value.length) > room) throw new Error("full");
+      items.set(key, value);
+    },
+  };
+}
+
+test("a file is known by its name and both ends, up to its last end mark", () => {
+  const file = encode(`%PDF-1.7${" ".repeat(9000)}%%EOF`);
+  const key = draftKey("plan.pdf", [file]);
+  expect(key).toMatch(/^plan\.pdf\|9013\|[\da-z]+$/);
+  expect(draftKey("plan.pdf", [file.subarray(0, 4000), file.subarray(4000)])).toBe(key);
+  expect(draftKey("plan.pdf", [file, encode("\n9 0 obj <</Broken")])).toBe(key);
+  for (const at of [0, 4095, 9012 - 4095]) {
+    const other = file.slice();
+    other[at] = 1;
+    expect(draftKey("plan.pdf", [other])).not.toBe(key);
+  }
+  expect(draftKey("x".repeat(200), [file])).toMatch(/^x{120}\|/);
+  expect(keptFileId(encode("abc"))).toBe("3-7aigaz-3772q3"); // copies of earlier days have to be found
+});
+
+test("local storage keeps the last 12 drafts, and makes room for the newest", () => {
+  const storage = storageOf();
+  for (let n = 1; n <= 13; n++) expect(writeLocalDraft(storage, `plan${n}|1|a`, draft(`plan${n}`))).toBeNull();
+  expect(localDraftKeys(storage)).toHaveLength(12);
+  expect([localDraftKeys(storage)[0], readLocalDraft(storage, "plan1|1|a")]).toEqual(["plan13|1|a", null]);
+  removeLocalDraft(storage, "plan13|1|a");
+  expect(draftNames(storage)).not.toContain("plan13");
+  expect(draftNames(storage)).toContain("plan12");
+
+  const small = storageOf(2500);
+  for (const key of ["a", "b", "c"]) expect(writeLocalDraft(small, key, draft(key, "x".repeat(1000)))).toBeNull();
+  expect(localDraftKeys(small)).toEqual(["c", "b"]);
+  expect(writeLocalDraft(small, "d", draft("d", "x".repeat(2600)))).toBe("browser storage is full or blocked");
+  expect(writeLocalDraft(storage, "e", draft("e", "x".repeat(3_000_001)))).toMatch(/^too many markups/);
+  expect(writeLocalDraft(null, "e", draft("e"))).toBe("this browser does not allow saving");
+  storage.items.set("quorvel-markup.draft.f", '{"name":"f","at":"now"}');
+  expect(readLocalDraft(storage, "f")).toBeNull();
+});
+
+test("a copy of a drawing takes the place of the oldest, and of none when it doesn't fit anyway", async () => {
+  const keep = async (size: number, quota?: number, fails = 0) => {
+    const store = new MemoryDurableStore();
+    for (const at of [3, 1, 2]) await store.putFile({ id: `old${at}`, name: "", size: 10, at }, new Uint8Array(10));
+    const put = vi.spyOn(store, "putFile");
+    for (let n = 0; n < fails; n++) put.mockRejectedValueOnce(new Error("no room"));
+    const estimate = quota === undefined ? undefined : { quota, usage: 0 };
+    const { dropped, ...answer } = await keepDrawingCopy(store, "new", "plan.pdf", new Uint8Array(size), { estimate });
+    const left = (await store.listFiles()).map(({ id }) => id).sort();
+    expect(left).toEqual(
+      ["new", "old1", "old2", "old3"].filter((id) => (id === "new" ? answer.kept : !dropped.includes(id))),
+    );
+    return [answer.kept || answer.reason, ...dropped];
+  };
+  expect(await keep(10)).toEqual([true, "old1"]);
+  expect(await keep(10, 15)).toEqual([true, "old1", "old2"]);
+  expect(await keep(50, 15)).toEqual(["full"]);
+  expect(await keep(10, 100, 1)).toEqual([true, "old1", "old2"]);
+  expect(await keep(10, 100, 2)).toEqual(["full", "old1", "old2"]);
+  expect(await keep(128 * 1024 * 1024)).toEqual(["lazy"]);
+});
+
+test("a draft and the changes after it together tell what there was", () => {
+  const markup = (id: string, contents: string) =>
+    createAnnotation(
+      "square",
+      { page: 0, box: { x1: 0, y1: 0, x2: 9, y2: 9 }, rotation: 0, contents },
+      { idGenerator: () => id },
+    );
+  const xfdf = (...markups: ReturnType<typeof markup>[]) => writeXfdf(markups);
+  vi.spyOn(console, "warn").mockImplementationOnce(() => {});
+  const work = readKeptWork({
+    draft: { name: "plan.pdf", at: 7, seq: 10, gone: ["x"], xfdf: xfdf(markup("a", "1"), markup("b", "1")) },
+    journal: [
+      { seq: 9, id: "a", xfdf: xfdf(markup("a", "before the draft")) },
+      { seq: 11, id: "x", xfdf: xfdf(markup("x", "undone")) },
+      { seq: 12, id: "torn", xfdf: "<xfdf" },
+      { seq: 13, id: "b", xfdf: null },
+    ],
+  });
+  expect(Array.from(work!.markups.values(), ({ id, contents }) => `${id}=${contents}`)).toEqual(["a=1", "x=undone"]);
+  expect([...work!.gone]).toEqual(["b"]);
+  expect(work).toMatchObject({ at: 13, lastSeq: 13 });
+  expect(readKeptWork({ draft: null, journal: [] })).toBeNull();
+});
+
+test("scales and matchlines go with their pages", () => {
+  const list = (name: string, entries: unknown) => makeElement(name, [], [JSON.stringify(entries)]);
+  const scales = (...pages: number[]) =>
+    list(
+      "quorvel-page-scales",
+      pages.map((page) => ({ page })),
+    );
+  const toNext = (page: number) => (page === 2 ? -1 : page + 1);
+  expect(
+    movedBeside(
+      [
+        scales(1, 3),
+        list("quorvel-matchlines", [
+          { from: 1, to: 2 },
+          { from: 2, to: 3 },
+        ]),
+      ],
+      toNext,
+    ),
+  ).toEqual([scales(2), list("quorvel-matchlines", [{ from: 2, to: 3 }])]);
+  const merged = mergedBeside([scales(1, 2)], [scales(3)], (page) => page === 1);
+  expect(merged.find(({ name }) => name === "quorvel-page-scales")).toEqual(scales(3, 2));
+});

@@ -1,0 +1,24 @@
+import { expect, test } from "vitest";
+import { IndexedDbStore } from "./indexedDbStore";
+
+test("drafts, journals and copies are there again after the page is gone", async () => {
+  const name = `test-${Math.random()}`;
+  const store = new IndexedDbStore(indexedDB, name);
+  const change = (seq: number) => ({ seq, id: `m${seq}`, xfdf: null });
+  await store.appendJournal("plan|1|a", [change(41), change(100), change(42), change(43)]);
+  await store.appendJournal("plan|1|a-2", [change(1)]);
+  await store.putDraft("plan|1|a", { name: "plan.pdf", xfdf: "<xfdf/>", at: 1, seq: 42 });
+  await store.putFile({ id: "copy", name: "plan.pdf", size: 3, at: 1 }, new Uint8Array([1, 2, 3]));
+
+  const later = new IndexedDbStore(indexedDB, name);
+  expect((await later.readJournal("plan|1|a")).map(({ seq }) => seq)).toEqual([43, 100]);
+  expect(await later.getDraft("plan|1|a")).toMatchObject({ seq: 42 });
+  expect([...(await later.keysWithDrafts("plan|"))].sort()).toEqual(["plan|1|a", "plan|1|a-2"]);
+  expect((await later.getFile("copy"))?.bytes).toEqual(new Uint8Array([1, 2, 3]));
+  expect(await later.listFiles()).toHaveLength(1);
+
+  await later.dropDraft("plan|1|a");
+  await later.deleteFile("copy");
+  expect([await store.getDraft("plan|1|a"), await store.readJournal("plan|1|a")]).toEqual([null, []]);
+  expect([await store.getFile("copy"), (await store.readJournal("plan|1|a-2")).length]).toEqual([null, 1]);
+});

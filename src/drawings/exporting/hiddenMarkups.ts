@@ -1,0 +1,68 @@
+import type { MarkupRow } from "@app/model/markupRow";
+import { type HideMode, idsWithReplies, withoutIds } from "@app/model/measuring/rules";
+import { appStore } from "@app/state/app-store";
+import { currentAdapter, hiddenMarkupHooks } from "@app/state/engine-access";
+
+/** Whether the view hides every markup. */
+export function allMarkupsHidden(): boolean {
+  return hiddenMarkupHooks.hideMarkups?.() ?? false;
+}
+
+export function hideModeOfView(): HideMode {
+  return allMarkupsHidden() ? "leave-out-all" : "leave-out";
+}
+
+export function hiddenLeftOutText(count: number): string {
+  return `${count} hidden ${count === 1 ? "markup" : "markups"} left out.`;
+}
+
+/** The markups and replies that exports leave out: all of them, where nobody can tell which are hidden. */
+export function hiddenMarkupIdSet(): ReadonlySet<string> {
+  try {
+    return currentAdapter().hiddenMarkupIds(allMarkupsHidden());
+  } catch {
+    return idsWithReplies(appStore.get().markups);
+  }
+}
+
+export interface ExportRecords {
+  readonly records: readonly MarkupRow[];
+  /** How many rows are left out. */
+  readonly left: number;
+}
+
+export function recordsForExport(): ExportRecords {
+  const { markups } = appStore.get();
+  const records = withoutIds(markups, hiddenMarkupIdSet());
+  return { records, left: markups.length - records.length };
+}
+
+/** Fails without an engine. */
+export function countHiddenMarkupsStrict(): number {
+  return currentAdapter().hiddenMarkupCount(allMarkupsHidden());
+}
+
+export function countHiddenMarkups(): number {
+  try {
+    return countHiddenMarkupsStrict();
+  } catch {
+    return 0;
+  }
+}
+
+/** Whether a markup that is left out can still be read in the signed part of the file: true where nobody can tell. */
+export function hiddenStaysSigned(): boolean {
+  try {
+    return currentAdapter().leftOutStaysSigned(allMarkupsHidden());
+  } catch {
+    return true;
+  }
+}
+
+export function signedCopyWarning(count: number, question = "Download anyway?"): string {
+  const what = count === 1 ? "The hidden markup is" : `The ${count} hidden markups are`;
+  return (
+    `This file is signed, so the copy keeps its signed part as it is. ${what} left out of the markups added to the ` +
+    `copy, but one that came with the file can still be read from the signed part. ${question}`
+  );
+}

@@ -1,0 +1,16 @@
+export { downloadBlob, downloadCsv, drawingBaseName } from "./downloads";
+export {
+  allMarkupsHidden,
+  countHiddenMarkups,
+  countHiddenMarkupsStrict,
+  hiddenLeftOutText,
+  hiddenMarkupIdSet,
+  hiddenStaysSigned,
+  hideModeOfView,
+  recordsForExport,
+  signedCopyWarning,
+} from "./hiddenMarkups";
+export { copyOfOpenPdf, downloadWithMarkups, type PdfCopy, plainCopyWithoutHidden } from "./pdfCopies";
+export { exportMarkupsXfdf, loadXfdfFile, saveMarkups, saveMarkupsAsXfdf } from "./saveMarkups";
+export { signatureBreakWarning } from "./signatureWarning";
+export { downloadMarkupsCsv, downloadMarkupsSummary, downloadMeasurementSummary, summaryHooks } from "./summaries";

@@ -1,0 +1,103 @@
+import { showToast } from "@app/state/app-store";
+import { type Drawing, frontDrawing, noteChange, type SavePicture } from "@app/state/drawing";
+import {
+  callEngine,
+  currentAdapter,
+  desktopHooks,
+  libraryHooks,
+  reportEngineFailure,
+  sessionRefuses,
+} from "@app/state/engine-access";
+import { runSave, type SaveWriter } from "../save-state";
+import { downloadBlob, drawingBaseName, PDF_TYPE, XFDF_TYPE } from "./downloads";
+import { countHiddenMarkups, hiddenLeftOutText, hideModeOfView } from "./hiddenMarkups";
+import { signatureBreakWarning } from "./signatureWarning";
+
+const SAVED_AS_XFDF = "Markups saved as XFDF.";
+
+/** The Save command. Without the desktop shell the file itself can't be written: what was drawn on it is downloaded. */
+export async function saveMarkups(saveAs = false): Promise<void> {
+  const save = (saveAs && desktopHooks.saveAs) || desktopHooks.save;
+  const drawing = frontDrawing();
+  if (save) await save();
+  else if (drawing && libraryHooks.toLibrary) await saveToLibrary(drawing, libraryHooks.toLibrary);
+  else if (drawing) await saveAsDownload(drawing);
+}
+
+/** Markups are downloaded as XFDF. When the drawing itself has changed, too, only the whole of it has everything. */
+async function saveAsDownload(drawing: Drawing): Promise<void> {
+  let message = SAVED_AS_XFDF;
+  const write: SaveWriter = async (picture, announce) => {
+    // The turn that took the picture isn't over yet: the drawing is still as the picture has it.
+    if (hasFileOf(picture)) return downloadXfdf(currentAdapter().exportXfdf()) ? { ok: true } : null;
+    if (sessionRefuses("saveCopy", drawing)) return null;
+    const { bytes, breaks } = await currentAdapter().savePdfReport({ picture });
+    if (breaks.length > 0 && !confirm(signatureBreakWarning(breaks))) return null;
+    await announce([bytes]);
+    if (!downloadBlob(bytes, `${drawingBaseName(drawing.name)}.pdf`, PDF_TYPE, drawing)) return null;
+    message = "Drawing saved as a PDF in your downloads.";
+    return { ok: true };
+  };
+  if (await runSave(drawing, write)) showToast(message);
+}
+
+/** Whether the person's own file has all of the drawing but its markups: no page was edited, and no field filled in. */
+function hasFileOf({ drawing, bytes }: SavePicture): boolean {
+  return bytes instanceof Uint8Array ? drawing.disk?.from === bytes : bytes instanceof Blob;
+}
+
+function downloadXfdf(xfdf: string): boolean {
+  return downloadBlob(xfdf, `${drawingBaseName()}.xfdf`, XFDF_TYPE);
+}
+
+async function saveToLibrary(drawing: Drawing, toLibrary: NonNullable<typeof libraryHooks.toLibrary>): Promise<void> {
+  const { changes } = drawing;
+  const xfdf = callEngine("Saving markups", (adapter) => adapter.exportXfdf());
+  if (xfdf === undefined) return;
+  const isDownloaded = downloadXfdf(xfdf);
+  try {
+    const sentence = await toLibrary();
+    if (sentence) showToast(`${sentence}${isDownloaded ? " The markups also downloaded as XFDF." : ""}`);
+    else if (isDownloaded && frontDrawing() === drawing) {
+      const isSaved = await runSave(drawing, async (picture) =>
+        picture.changes === changes && hasFileOf(picture) ? { ok: true } : null,
+      );
+      if (isSaved) showToast(SAVED_AS_XFDF);
+    }
+  } catch (error) {
+    reportEngineFailure("Saving to My documents", error);
+  }
+}
+
+/** The markups as XFDF, without the hidden ones unless `all` are wanted; null when that failed, which is shown. */
+export function exportMarkupsXfdf(all: boolean): string | null {
+  const mode = all ? null : hideModeOfView();
+  return callEngine("Exporting markups", (adapter) => adapter.exportXfdf(null, mode)) ?? null;
+}
+
+/** Counts as a save only when everything is in the file. */
+export async function saveMarkupsAsXfdf(all: boolean): Promise<void> {
+  if (desktopHooks.exportXfdf) return desktopHooks.exportXfdf(all);
+  const drawing = frontDrawing();
+  if (!drawing) return;
+  const left = all ? 0 : countHiddenMarkups();
+  let isDownloaded = false;
+  await runSave(drawing, async (picture) => {
+    const xfdf = exportMarkupsXfdf(all);
+    isDownloaded = xfdf !== null && downloadXfdf(xfdf);
+    return isDownloaded && left === 0 && hasFileOf(picture) ? { ok: true } : null;
+  });
+  if (isDownloaded) showToast(left > 0 ? `${SAVED_AS_XFDF} ${hiddenLeftOutText(left)}` : SAVED_AS_XFDF);
+}
+
+/** Puts the markups of an XFDF file on the drawing in front. */
+export async function loadXfdfFile(file: File): Promise<void> {
+  const drawing = frontDrawing();
+  try {
+    const count = await currentAdapter().importXfdf(await file.text());
+    if (drawing && frontDrawing() === drawing) noteChange(drawing);
+    showToast(`Loaded ${count} ${count === 1 ? "markup" : "markups"} from ${file.name}.`);
+  } catch (error) {
+    reportEngineFailure("Loading markups", error);
+  }
+}

@@ -1,0 +1,66 @@
+import type { MarkupRow } from "@app/model/markupRow";
+import { markupListCsv, quantityTotalsCsv } from "@app/model/measuring/csvExport";
+import { type MeasurementTotalRow, measurementTotalsBySubject } from "@app/model/measuring/rules";
+import { appStore, hasPageLabels, revisionOfName, showToast } from "@app/state/app-store";
+import { reportEngineFailure } from "@app/state/engine-access";
+import { currentColumnDefs } from "@app/state/panel-stores";
+import { downloadBlob, downloadCsv, drawingBaseName, PDF_TYPE } from "./downloads";
+import { hiddenLeftOutText, recordsForExport } from "./hiddenMarkups";
+
+/** Filled by the spaces, which stand above this module. */
+export const summaryHooks: {
+  /** One row for each quantity of a space, in the scale of its page. */
+  spaceTotals?: (markups: readonly MarkupRow[]) => Promise<readonly MeasurementTotalRow[]>;
+  /** What lies in each zone, as CSV; empty without zones. */
+  zonesCsv?: (markups: readonly MarkupRow[]) => Promise<string>;
+} = {};
+
+/** The measured quantities by subject, then the spaces, then the zones. */
+export async function downloadMeasurementSummary(): Promise<void> {
+  const { records, left } = recordsForExport();
+  const missing: string[] = [];
+  const readOr = async <Rows>(what: string, none: Rows, read?: (markups: readonly MarkupRow[]) => Promise<Rows>) => {
+    try {
+      return (await read?.(records)) ?? none;
+    } catch (error) {
+      console.error(`The ${what} could not be read:`, error);
+      missing.push(what);
+      return none;
+    }
+  };
+  const spaces = await readOr<readonly MeasurementTotalRow[]>("spaces", [], summaryHooks.spaceTotals);
+  const zones = await readOr("zones", "", summaryHooks.zonesCsv);
+  const totals = quantityTotalsCsv([...measurementTotalsBySubject(records), ...spaces]);
+  if (!downloadCsv(zones ? `${totals}\r\n${zones}` : totals, `${drawingBaseName()} measurement summary.csv`)) return;
+  const leftOut = left > 0 ? ` ${hiddenLeftOutText(left)}` : "";
+  if (missing.length > 0) {
+    showToast(
+      `Measurement summary saved as CSV without the ${missing.join(" and ")}, which failed.${leftOut}`,
+      "error",
+    );
+  } else if (leftOut) showToast(`Measurement summary saved as CSV.${leftOut}`);
+}
+
+export function downloadMarkupsCsv(): void {
+  const { records, left } = recordsForExport();
+  const { columns, constants } = currentColumnDefs();
+  const { doc } = appStore.get();
+  const labels = doc.pages.map(({ label }, index) => (hasPageLabels(doc) ? label : String(index + 1)));
+  const csv = markupListCsv(records, columns, constants, labels, revisionOfName(doc.name) ?? "");
+  const isDownloaded = downloadCsv(csv, `${drawingBaseName()} markups.csv`);
+  if (isDownloaded && left > 0) showToast(`Markups saved as CSV. ${hiddenLeftOutText(left)}`);
+}
+
+/** A report that lists the markups. */
+export async function downloadMarkupsSummary(): Promise<void> {
+  try {
+    const { records, left } = recordsForExport();
+    const name = drawingBaseName();
+    const { buildSummaryPdf } = await import("@quorvel/convert/summary/markupsSummary");
+    const bytes = await buildSummaryPdf(records, name);
+    if (!downloadBlob(bytes, `${name} markups summary.pdf`, PDF_TYPE)) return;
+    showToast(`Markups summary saved as a PDF.${left > 0 ? ` ${hiddenLeftOutText(left)}` : ""}`);
+  } catch (error) {
+    reportEngineFailure("Making the markups summary", error);
+  }
+}

@@ -1,0 +1,137 @@
+import { appStore, readFileBytes, rememberFile, showToast } from "@app/state/app-store";
+import type { Drawing, Turn } from "@app/state/drawing";
+import {
+  currentAdapter,
+  desktopHooks,
+  needsPasswordText,
+  type Preview,
+  reportEngineFailure,
+} from "@app/state/engine-access";
+import { MAX_TABS } from "@app/state/viewer-store";
+import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
+import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
+import { draftKeyForOpening } from "../save-state";
+import { type OpenRequest, openInTurn, refuseToOpen } from "./openInTurn";
+
+/** From this size on a file's pages are shown before it has been read. */
+const PREVIEW_MIN_BYTES = 16 * 1024 * 1024;
+
+/** Opens what the person picked or dropped, one drawing after another. */
+export async function openPdfFiles(files: readonly File[]): Promise<void> {
+  if (files.length === 1) {
+    await openPdfFile(files[0]);
+    return;
+  }
+  const pdfs = files.filter(isPdf);
+  const others = files.length - pdfs.length;
+  if (others > 0) showToast(`${others} of the files are not PDFs and were left out.`, "error");
+  if (pdfs.length > MAX_TABS) {
+    showToast(`Up to ${MAX_TABS} drawings can be open. The first ${MAX_TABS} were opened.`, "error");
+  }
+  for (const [index, file] of pdfs.slice(0, MAX_TABS).entries()) {
+    if (!(await openPdfFile(file, { isQueued: index > 0 }))) return; // the page shows why, or the person went on
+  }
+}
+
+/** True when it was opened, or the desktop's shell has taken it. */
+export async function openPdfFile(file: File, request: OpenRequest = {}): Promise<boolean> {
+  if (!isPdf(file)) {
+    refuseToOpen(file.name, "This is not a PDF. Pick a .pdf drawing.");
+    return false;
+  }
+  rememberFile(file);
+  if (!request.token && desktopHooks.openFile?.(file)) return true;
+  return (await openFile(file, file.name, request)) !== null;
+}
+
+function isPdf({ name, type }: File): boolean {
+  return /\.pdf$/i.test(name) || type === "application/pdf";
+}
+
+/** Opens whatever can be read part by part in a new tab. The biggest files are never read whole. */
+export function openFile(file: BlobLike, name: string, request: OpenRequest = {}): Promise<Drawing | null> {
+  return openInTurn(name, request, (turn, signal) => openFrom(file, name, turn, signal, request));
+}
+
+export async function openFrom(
+  file: BlobLike,
+  name: string,
+  turn: Turn,
+  signal: AbortSignal,
+  { token, seen }: OpenRequest = {},
+): Promise<Drawing> {
+  const adapter = currentAdapter();
+  const known = { token, seen, signal };
+  const preview =
+    file.size >= PREVIEW_MIN_BYTES
+      ? await showPreview(name, signal, () => adapter.openFilePreview(file, name, turn, { signal }))
+      : null;
+  if (preview && file.size >= LAZY_OPEN_MIN_BYTES) {
+    const drawing = await adapter.openLazyFile(file, name, turn, known);
+    if (drawing) return drawing;
+  }
+  const bytes =
+    (preview && (await restOf(preview, signal))) ?? (await unlessGivenUp(readFileBytes(file), signal, UNREAD));
+  const draftKey = await draftKeyForOpening(name, bytes);
+  return adapter.open(bytes, name, turn, { ...known, draftKey, adoptPreview: preview !== null });
+}
+
+const UNREAD = "The file could not be read.";
+
+/** Shows the pages of a file that isn't read yet; null when that has to wait for the whole file. */
+export async function showPreview(
+  name: string,
+  signal: AbortSignal,
+  open: () => Promise<Preview>,
+  isLocal = true,
+): Promise<Preview | null> {
+  try {
+    const preview = await open();
+    const { pages } = preview;
+    appStore.set({
+      doc: { phase: "preview", name, error: null, pages, ...(isLocal && { localPreview: true }) },
+      page: 1,
+    });
+    return preview;
+  } catch (error) {
+    signal.throwIfAborted();
+    if (error instanceof Error && error.message === needsPasswordText) throw error;
+    console.warn(`${name} could not be shown part by part, so it is read whole:`, error);
+    return null;
+  }
+}
+
+/** Null when the file has to be read in another way. */
+export async function restOf(preview: Preview, signal: AbortSignal): Promise<Uint8Array | null> {
+  try {
+    return await unlessGivenUp(preview.bytes(), signal);
+  } catch (error) {
+    signal.throwIfAborted();
+    console.warn("The rest of the drawing could not be read part by part, so it is read whole:", error);
+    return null;
+  }
+}
+
+/** Ends at once when the open is given up; the work itself ends unseen. A failure is told by the sentence, if there is one. */
+export function unlessGivenUp<Result>(work: Promise<Result>, signal: AbortSignal, sentence?: string): Promise<Result> {
+  return new Promise((resolve, reject) => {
+    const giveUp = () => reject(signal.reason);
+    if (signal.aborted) giveUp();
+    signal.addEventListener("abort", giveUp, { once: true });
+    work
+      .then(resolve, (cause) => reject(sentence ? new Error(sentence, { cause }) : cause))
+      .finally(() => signal.removeEventListener("abort", giveUp));
+  });
+}
+
+/** Lets the person pick drawings. */
+export function openPdfDialog(): void {
+  if (desktopHooks.openDialog) {
+    desktopHooks.openDialog().catch((error) => reportEngineFailure("Opening a drawing", error));
+    return;
+  }
+  const field = document.createElement("input");
+  Object.assign(field, { type: "file", accept: ".pdf,application/pdf", multiple: true });
+  field.addEventListener("change", () => void openPdfFiles([...(field.files ?? [])]));
+  field.click();
+}

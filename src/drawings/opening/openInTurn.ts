@@ -1,0 +1,94 @@
+import { appStore, type DocState, showToast } from "@app/state/app-store";
+import { type Drawing, frontDrawing, inTurn, type Turn } from "@app/state/drawing";
+import { currentAdapter, documentHooks, type OpenOptions } from "@app/state/engine-access";
+import { showActive } from "../tabs/showing";
+import { addPendingOpen, dropPendingOpens, endPendingOpen } from "./pendingOpens";
+
+/** What is known of a file beside its content, and how it is opened. */
+export interface OpenRequest extends Pick<OpenOptions, "token" | "seen"> {
+  /** Waits for what is being opened, where others take its place. */
+  readonly isQueued?: boolean;
+  /** The turn of the caller. Then nothing but a failure ends it. */
+  readonly within?: Turn;
+}
+
+/** The error that the page shows in place of a drawing that could not be opened. */
+let failure: DocState | null = null;
+let onceOpen: (() => void) | null = null;
+
+/**
+ * Opens one drawing when its turn comes, and gives it a tab. Null when it wasn't opened: because the person went on to
+ * something else, or for a reason that the page shows. The other drawings and tabs stay as they are.
+ */
+export async function openInTurn(
+  name: string,
+  { isQueued = false, within }: OpenRequest,
+  open: (turn: Turn, signal: AbortSignal) => Promise<Drawing>,
+): Promise<Drawing | null> {
+  if (!mayOpen()) return null;
+  const pending = new AbortController();
+  const { signal } = pending;
+  if (!within && !isQueued) {
+    dropPendingOpens();
+    addPendingOpen(pending);
+  }
+  return inTurn(async (turn) => {
+    if (signal.aborted) return null;
+    if (!within) addPendingOpen(pending);
+    try {
+      if (!mayOpen()) {
+        await showActive(turn); // what this one has given up may have taken it away
+        return null;
+      }
+      const adapter = currentAdapter();
+      await adapter.leaveDrawing(turn);
+      onceOpen = null;
+      appStore.set({ doc: { phase: "loading", name, error: null, pages: [] } });
+      try {
+        const drawing = await open(turn, signal);
+        signal.throwIfAborted();
+        documentHooks.afterOpen?.(drawing);
+        runWaiting();
+        return drawing;
+      } catch (error) {
+        await adapter.leaveDrawing(turn); // a preview may be there
+        throw error;
+      }
+    } catch (error) {
+      if (!signal.aborted) showFailure(name, error instanceof Error ? error.message : String(error));
+      return null;
+    } finally {
+      endPendingOpen(pending);
+    }
+  }, within);
+}
+
+function mayOpen(): boolean {
+  return documentHooks.beforeOpen?.() ?? true;
+}
+
+function showFailure(name: string, error: string): void {
+  failure = { phase: "error", name, error, pages: [] };
+  appStore.set({ doc: failure });
+}
+
+export function isFailureShown(): boolean {
+  return frontDrawing() === null && appStore.get().doc === failure;
+}
+
+/** For what can't be a drawing. It takes no drawing off the screen. */
+export function refuseToOpen(name: string, error: string): void {
+  const { phase } = appStore.get().doc;
+  if (phase === "empty" || phase === "error") showFailure(name, error);
+  else showToast(error, "error");
+}
+
+/** For what the person asks of a drawing that is only previewed: it runs when the drawing is open, and not without it. */
+export function runOnceOpen(work: () => void): void {
+  onceOpen = work;
+}
+
+function runWaiting(): void {
+  onceOpen?.();
+  onceOpen = null;
+}

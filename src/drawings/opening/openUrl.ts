@@ -1,0 +1,83 @@
+import { appStore, safeDecodeUri } from "@app/state/app-store";
+import type { Drawing, Turn } from "@app/state/drawing";
+import { currentAdapter } from "@app/state/engine-access";
+import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
+import { draftKeyForOpening } from "../save-state";
+import { openFrom, restOf, showPreview, unlessGivenUp } from "./openFiles";
+import { openInTurn, refuseToOpen } from "./openInTurn";
+
+/** From this size on the pages are shown before the drawing has been downloaded. */
+const PREVIEW_MIN_BYTES = 4 * 1024 * 1024;
+const TAIL_BYTES = 65536;
+const UNREACHABLE =
+  "The drawing could not be downloaded. The server may block other sites from reading it (CORS), or the address is wrong.";
+
+/** Opens a drawing of the web in a new tab; null when that failed, which the page shows. */
+export async function openPdfUrl(address: string): Promise<Drawing | null> {
+  const base = globalThis.document?.baseURI;
+  if (!URL.canParse(address, base)) {
+    refuseToOpen(address, "That address is not a valid URL.");
+    return null;
+  }
+  const url = new URL(address, base);
+  const name = nameOf(url);
+  return openInTurn(name, {}, async (turn, signal) => {
+    const adapter = currentAdapter();
+    const size = await probeRangeSize(url.href, signal);
+    const open = () => adapter.openPreview(url.href, name, turn, { signal });
+    const preview = size !== null && size >= PREVIEW_MIN_BYTES ? await showPreview(name, signal, open, false) : null;
+    if (preview && size !== null && size >= LAZY_OPEN_MIN_BYTES) return openBig(url.href, name, turn, signal);
+
+    const rest = preview && (await restOf(preview, signal));
+    const bytes = rest ?? new Uint8Array(await (await download(url.href, signal)).arrayBuffer());
+    const draftKey = await draftKeyForOpening(name, bytes);
+    return adapter.open(bytes, name, turn, { draftKey, signal, adoptPreview: preview !== null });
+  });
+}
+
+export function nameOf({ pathname }: URL): string {
+  const segment = pathname.slice(pathname.lastIndexOf("/") + 1);
+  return (safeDecodeUri(segment) ?? segment.replaceAll("%", "")) || "drawing.pdf";
+}
+
+/** The size of a file of which the server gives parts; null for any other. */
+export async function probeRangeSize(address: string, signal?: AbortSignal): Promise<number | null> {
+  try {
+    const response = await fetch(address, { headers: { Range: "bytes=0-0" }, signal });
+    void response.body?.cancel().catch(() => {});
+    const { headers, status } = response;
+    if (status !== 206 || (headers.get("Content-Encoding") ?? "identity").toLowerCase() !== "identity") return null;
+    const [, total] = /^\s*bytes 0-0\/(\d{1,15})\s*$/i.exec(headers.get("Content-Range") ?? "") ?? [];
+    return Number(total) > 0 ? Number(total) : null;
+  } catch {
+    signal?.throwIfAborted();
+    return null; // the download tells why
+  }
+}
+
+/** The browser keeps the file, which is then read part by part. The person stays where they are in the preview. */
+async function openBig(address: string, name: string, turn: Turn, signal: AbortSignal): Promise<Drawing> {
+  const file = await download(address, signal);
+  const { page, zoom } = appStore.get();
+  const adapter = currentAdapter();
+  if (await isEncrypted(file)) {
+    const bytes = new Uint8Array(await file.arrayBuffer());
+    const draftKey = await draftKeyForOpening(name, bytes);
+    return adapter.open(bytes, name, turn, { draftKey, signal, adoptPreview: true });
+  }
+  const drawing = await openFrom(file, name, turn, signal);
+  adapter.setZoom(zoom);
+  if (page > 1) adapter.goTo(page);
+  return drawing;
+}
+
+async function download(address: string, signal: AbortSignal): Promise<Blob> {
+  const response = await unlessGivenUp(fetch(address, { signal }), signal, UNREACHABLE);
+  if (!response.ok) throw new Error(`The server answered ${response.status} ${response.statusText}.`);
+  return unlessGivenUp(response.blob(), signal, UNREACHABLE);
+}
+
+async function isEncrypted(file: Blob): Promise<boolean> {
+  const tail = await file.slice(Math.max(0, file.size - TAIL_BYTES)).arrayBuffer();
+  return new TextDecoder("latin1").decode(tail).includes("/Encrypt");
+}

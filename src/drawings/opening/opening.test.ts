@@ -1,0 +1,191 @@
+import { appStore, EMPTY_DOC } from "@app/state/app-store";
+import { frontDrawing, inTurn } from "@app/state/drawing";
+import { desktopHooks, type MarkupAdapter, needsPasswordText, setCurrentAdapter } from "@app/state/engine-access";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { viewerStore } from "@app/state/viewer-store";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { activate, installTabs } from "../tabs";
+import { closeOpenDrawing, openBytes, openPdfFile, openPdfFiles, openPdfUrl } from ".";
+import { nameOf, probeRangeSize } from "./openUrl";
+
+const MIB = 1024 * 1024;
+const plain = fakeAdapter();
+const pdf = (name: string, size = 1) => {
+  const file = new File(["%"], name);
+  Object.defineProperty(file, "size", { value: size });
+  return Object.assign(file, { arrayBuffer: async () => new ArrayBuffer(size), slice: () => file });
+};
+const names = () => viewerStore.get().tabs.tabs.map(({ name }) => name);
+const shown = () => frontDrawing()?.name;
+const page = () => [appStore.get().doc.phase, appStore.get().doc.error];
+const toast = () => appStore.get().toast?.text;
+
+/** An engine that opens nothing until it is told to. */
+function slowEngine() {
+  const waiting: (() => void)[] = [];
+  const open: MarkupAdapter["open"] = async (bytes, name, turn, options) => {
+    await new Promise<void>((done, giveUp) => {
+      waiting.push(done);
+      options?.signal?.addEventListener("abort", () => giveUp(options.signal?.reason));
+    });
+    return plain.open(bytes, name, turn, options);
+  };
+  setCurrentAdapter(fakeAdapter({ open }));
+  return { isOpening: () => vi.waitFor(() => expect(waiting.length).toBeGreaterThan(0)), go: () => waiting.pop()?.() };
+}
+
+let uninstall = () => {};
+beforeAll(() => {
+  uninstall = installTabs();
+});
+afterAll(() => uninstall());
+beforeEach(async () => {
+  setCurrentAdapter(plain);
+  await inTurn((turn) => plain.leaveDrawing(turn));
+  viewerStore.set({ tabs: { tabs: [], active: null } });
+  appStore.set({ doc: EMPTY_DOC, toast: null });
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
+});
+
+test("of many files the first 12 PDFs are opened, in their order", async () => {
+  const files = Array.from({ length: 14 }, (_, n) => pdf(`${n}.pdf`));
+  await openPdfFiles([pdf("notes.txt"), ...files]);
+  expect(names()).toEqual(files.slice(0, 12).map(({ name }) => name));
+  expect(toast()).toBe("Up to 12 drawings can be open. The first 12 were opened.");
+  const before = frontDrawing();
+  expect(await openBytes(new Uint8Array(1), "13.pdf")).toBeNull();
+  expect([toast(), frontDrawing()]).toEqual(["Up to 12 drawings can be open. Close one first.", before]);
+});
+
+test("the person's next step comes before a drawing that is still being opened", async () => {
+  const former = await openBytes(new Uint8Array(1), "former.pdf");
+  const steps: Record<string, () => Promise<unknown>> = {
+    "change of tab": () => activate(former!.id),
+    close: closeOpenDrawing,
+  };
+  for (const [, step] of Object.entries(steps)) {
+    const engine = slowEngine();
+    const opening = openBytes(new Uint8Array(1), "slow.pdf");
+    await engine.isOpening();
+    await step();
+    expect([await opening, names(), frontDrawing()]).toEqual([null, ["former.pdf"], former]);
+  }
+  const engine = slowEngine();
+  const slow = openBytes(new Uint8Array(1), "slow.pdf");
+  await engine.isOpening();
+  setCurrentAdapter(plain);
+  await openBytes(new Uint8Array(1), "next.pdf");
+  expect([await slow, names(), shown()]).toEqual([null, ["former.pdf", "next.pdf"], "next.pdf"]);
+});
+
+test("files that the shell hands over wait for each other", async () => {
+  const engine = slowEngine();
+  const first = openBytes(new Uint8Array(1), "first.pdf", { isQueued: true, token: "1" });
+  const second = openBytes(new Uint8Array(1), "second.pdf", { isQueued: true, token: "2" });
+  await engine.isOpening();
+  engine.go();
+  expect((await first)?.token).toBe("1");
+  await engine.isOpening();
+  engine.go();
+  expect((await second)?.token).toBe("2");
+});
+
+test("an open that fails shows why, and Close brings the former drawing back", async () => {
+  await openBytes(new Uint8Array(1), "former.pdf");
+  setCurrentAdapter(fakeAdapter({ open: () => Promise.reject(new Error("torn.pdf could not be opened.")) }));
+  expect(await openPdfFile(pdf("torn.pdf"))).toBe(false);
+  expect([page(), names(), shown()]).toEqual([["error", "torn.pdf could not be opened."], ["former.pdf"], undefined]);
+  await closeOpenDrawing();
+  expect([names(), shown()]).toEqual([["former.pdf"], "former.pdf"]);
+  await closeOpenDrawing();
+  expect([names(), page()]).toEqual([[], ["empty", null]]);
+});
+
+test("what can't be a drawing takes none off the screen", async () => {
+  await openPdfFile(pdf("notes.txt"));
+  expect(page()).toEqual(["error", "This is not a PDF. Pick a .pdf drawing."]);
+  await openBytes(new Uint8Array(1), "plan.pdf");
+  appStore.set({ doc: { phase: "ready", name: "plan.pdf", error: null, pages: [] } });
+  await openPdfUrl("http://[");
+  expect([page()[0], toast(), shown()]).toEqual(["ready", "That address is not a valid URL.", "plan.pdf"]);
+});
+
+test("the desktop's shell may take a file that was picked", async () => {
+  desktopHooks.openFile = () => true;
+  expect(await openPdfFile(pdf("plan.pdf"))).toBe(true);
+  expect(names()).toEqual([]);
+  desktopHooks.openFile = undefined;
+});
+
+test("big files are previewed, the biggest are never read, and what fails is read whole", async () => {
+  const log: string[] = [];
+  const engine = (isProtected = false, bytes = async () => new Uint8Array(1)) =>
+    setCurrentAdapter(
+      fakeAdapter({
+        async openFilePreview() {
+          log.push("preview");
+          if (isProtected) throw new Error(needsPasswordText);
+          return { pages: [], bytes };
+        },
+        async openLazyFile(file, name, turn) {
+          log.push("by ranges");
+          return plain.open(new Uint8Array(file.size > 200 * MIB ? 2 : 1), name, turn);
+        },
+        async open(given, name, turn, options) {
+          log.push(`whole${options?.adoptPreview ? " for the preview" : ""}`);
+          return plain.open(given, name, turn, options);
+        },
+      }),
+    );
+  const opened = async (file: File) => {
+    log.length = 0;
+    await openPdfFile(file);
+    return log.join(", ");
+  };
+  engine();
+  expect(await opened(pdf("a.pdf", 10 * MIB))).toBe("whole");
+  expect(await opened(pdf("a.pdf", 16 * MIB))).toBe("preview, whole for the preview");
+  expect(await opened(pdf("a.pdf", 128 * MIB))).toBe("preview, by ranges");
+  engine(false, () => Promise.reject(new Error("gone")));
+  expect(await opened(pdf("a.pdf", 16 * MIB))).toBe("preview, whole for the preview");
+  engine(true);
+  expect([await opened(pdf("a.pdf", 16 * MIB)), page()]).toEqual(["preview", ["error", needsPasswordText]]);
+  engine();
+  const moved = Object.assign(pdf("a.pdf"), {
+    slice: () => ({ arrayBuffer: () => Promise.reject(new Error("gone")) }),
+  });
+  expect([await opened(moved as unknown as File), page()]).toEqual(["", ["error", "The file could not be read."]]);
+});
+
+test.each([
+  [206, "bytes 0-0/5000000", "", 5_000_000],
+  [206, " BYTES 0-0/7 ", "identity", 7],
+  [200, "bytes 0-0/5000000", "", null],
+  [206, "bytes 0-0/5000000", "gzip", null],
+  [206, "bytes 0-0/*", "", null],
+  [206, "bytes 0-0/0", "", null],
+])("an answer of %i with %j and encoding %j tells the size %j", async (status, range, encoding, size) => {
+  const headers = { "Content-Range": range, ...(encoding && { "Content-Encoding": encoding }) };
+  vi.stubGlobal("fetch", async () => new Response("%", { status, headers }));
+  expect(await probeRangeSize("http://plans.test/a.pdf")).toBe(size);
+});
+
+test("a drawing of the web gets its name from the address, or a sentence that tells what went wrong", async () => {
+  const nameIn = (path: string) => nameOf(new URL(path, "http://plans.test"));
+  expect(["/", "/a/Plan%20A.pdf?x=1", "/Plan%E0.pdf"].map(nameIn)).toEqual(["drawing.pdf", "Plan A.pdf", "PlanE0.pdf"]);
+  const answer = (respond: () => Response) => vi.stubGlobal("fetch", async () => respond());
+  answer(() => new Response("%PDF"));
+  expect((await openPdfUrl("http://plans.test/a.pdf"))?.bytes).toEqual(new TextEncoder().encode("%PDF"));
+  answer(() => new Response("", { status: 404, statusText: "Not Found" }));
+  await openPdfUrl("http://plans.test/b.pdf");
+  expect(page()).toEqual(["error", "The server answered 404 Not Found."]);
+  answer(() => {
+    throw new TypeError("Failed to fetch");
+  });
+  await openPdfUrl("http://plans.test/b.pdf");
+  expect(page()[1]).toMatch(/^The drawing could not be downloaded\./);
+});

@@ -1,0 +1,208 @@
+import { appStore } from "@app/state/app-store";
+import {
+  type Drawing,
+  inTurn,
+  makeDrawing,
+  newPageIds,
+  noteChange,
+  noteSaved,
+  setFrontDrawing,
+} from "@app/state/drawing";
+import { draftHooks, libraryHooks, setCurrentAdapter } from "@app/state/engine-access";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { makeElement } from "@quorvel/core/xml/guardedXml";
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { draftStorage } from "../drafts";
+import { runSave } from "./runSave";
+import { saveBadge } from "./saveBadge";
+import { type KeepingProgress, type SaveTarget, saveState } from "./saveState";
+import { discardDraft, installSaveWatch, isDraftOffered, refreshSaveTarget, restoreDraft } from "./saveWatch";
+
+const KEY = "plan.pdf|1|a";
+const markup = (id: string) =>
+  createAnnotation("square", { page: 0, box: { x1: 0, y1: 0, x2: 9, y2: 9 }, rotation: 0 }, { idGenerator: () => id });
+
+let drawing: Drawing;
+const show = (shown: Drawing | null) => inTurn((turn) => setFrontDrawing(shown, turn));
+const ids = () => drawing.store.all().map(({ id }) => id);
+const state = () => saveState.get().state;
+const rest = () => vi.advanceTimersByTimeAsync(2000);
+const kept = async () => {
+  const { draft, journal } = await draftStorage().read(KEY);
+  return { draft: draft && (draft.xfdf.match(/name="\w+"/g) ?? []).join(" "), journal: journal.map(({ id }) => id) };
+};
+function draw(id: string): void {
+  drawing.store.add(markup(id));
+  noteChange(drawing);
+}
+
+beforeAll(() => {
+  vi.useFakeTimers();
+  setCurrentAdapter(fakeAdapter());
+  installSaveWatch();
+});
+beforeEach(async () => {
+  const pageIds = newPageIds(1);
+  drawing = makeDrawing({ name: "plan.pdf", bytes: new Uint8Array(1), pageIds, drafts: [{ key: KEY, pageIds }] });
+  await show(drawing);
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  libraryHooks.fromLibrary = undefined;
+  libraryHooks.saveBack = undefined;
+  await show(null);
+  drawing.drafts = [];
+  await rest();
+  await draftStorage().drop(KEY);
+});
+const openDrawing = () => draftHooks.layOver?.(drawing);
+
+test("each change is in the journal at once, and in the draft a moment later", async () => {
+  await openDrawing();
+  draw("a");
+  draw("b");
+  await vi.advanceTimersByTimeAsync(1);
+  expect(await kept()).toEqual({ draft: null, journal: ["a", "b"] });
+  expect(state().kind).toBe("pending");
+  await rest();
+  expect(await kept()).toEqual({ draft: 'name="a" name="b"', journal: [] });
+  expect(state().kind).toBe("saved");
+});
+
+test("in a browser older drafts wait for the person's answer, and nothing takes their place", async () => {
+  await draftStorage().keep(KEY, { name: "plan.pdf", at: 5, seq: 1, xfdf: writeXfdf([markup("old")]) });
+  await openDrawing();
+  expect([isDraftOffered(), saveState.get().draft, ids()]).toEqual([true, { name: "plan.pdf", at: 5 }, []]);
+  draw("new");
+  await rest();
+  expect(await kept()).toEqual({ draft: 'name="old"', journal: ["new"] });
+  expect(state().kind).toBe("saved");
+  noteChange(drawing); // a scale, say: only a whole draft would hold it
+  await rest();
+  expect(state()).toEqual({ kind: "error", message: "an older draft has to be restored or discarded first" });
+
+  await restoreDraft();
+  expect([isDraftOffered(), ids()]).toEqual([false, ["old", "new"]]);
+  await rest();
+  expect([await kept(), state().kind]).toEqual([{ draft: 'name="old" name="new"', journal: [] }, "saved"]);
+});
+
+test("scales that can't be restored stay in the older draft", async () => {
+  const scales = makeElement("quorvel-page-scales", [], ['[{"page":1}]']);
+  await draftStorage().keep(KEY, { name: "plan.pdf", at: 5, xfdf: writeXfdf([markup("old")], { other: [scales] }) });
+  await openDrawing();
+  setCurrentAdapter(fakeAdapter({ importXfdf: () => Promise.reject(new Error("torn")) }));
+  await restoreDraft();
+  await rest();
+  expect([ids(), appStore.get().dirty, state()]).toEqual([["old"], true, { kind: "error", message: "torn" }]);
+  expect((await kept()).draft).toBe('name="old"');
+  setCurrentAdapter(fakeAdapter());
+  await restoreDraft();
+  expect([isDraftOffered(), state().kind]).toEqual([false, "saved"]);
+});
+
+test("a draft that is discarded makes room for the next", async () => {
+  await draftStorage().keep(KEY, { name: "plan.pdf", at: 5, xfdf: writeXfdf([markup("old")]) });
+  await openDrawing();
+  draw("new");
+  discardDraft();
+  await rest();
+  expect([ids(), await kept()]).toEqual([["new"], { draft: 'name="new"', journal: [] }]);
+});
+
+test("what could not be kept is told, and tried again", async () => {
+  const storage = draftStorage();
+  await storage.keep(KEY, { name: "plan.pdf", at: 5, xfdf: writeXfdf([markup("old")]) });
+  await openDrawing();
+  const append = vi.spyOn(storage, "appendJournal").mockRejectedValue(new Error("the disk is full"));
+  draw("a");
+  await rest();
+  expect(state()).toEqual({ kind: "error", message: "the disk is full" });
+  append.mockRestore();
+  draw("b");
+  await rest();
+  expect([state().kind, (await kept()).journal.sort()]).toEqual(["saved", ["a", "b"]]);
+
+  await restoreDraft();
+  vi.spyOn(storage, "keep").mockRejectedValue(new Error("the disk is full"));
+  draw("c");
+  await rest();
+  expect(state()).toEqual({ kind: "error", message: "the disk is full" });
+});
+
+test("a drawing of the library saves itself there, with its draft until then", async () => {
+  await openDrawing();
+  libraryHooks.fromLibrary = () => true;
+  let write = () => {};
+  const written = new Promise<void>((done) => {
+    write = done;
+  });
+  libraryHooks.saveBack = async (saved) => {
+    await runSave(saved, async (_, announce) => {
+      await announce([new Uint8Array([1])]);
+      await written;
+      return { ok: true };
+    });
+  };
+  refreshSaveTarget();
+  draw("a");
+  await rest();
+  expect([state().kind, (await kept()).draft]).toEqual(["saving", 'name="a"']);
+  write();
+  await rest();
+  expect([state().kind, saveState.get().target]).toEqual(["saved", "library"]);
+  expect(await kept()).toEqual({ draft: null, journal: [] });
+});
+
+test("a save that fails is told as one, and the drawing stays unsaved", async () => {
+  await openDrawing();
+  draw("a");
+  expect(await runSave(drawing, async () => ({ ok: false, error: "The disk is full." }))).toBe(false);
+  expect(saveState.get().file).toEqual({ kind: "error", message: "The disk is full." });
+  expect(await runSave(drawing, () => Promise.reject(new Error("torn")))).toBe(false);
+  expect(await runSave(drawing, async () => null)).toBe(false);
+  expect([saveState.get().file.kind, appStore.get().dirty, drawing.writing]).toEqual(["none", true, null]);
+  await rest();
+  expect((await kept()).draft).toBe('name="a"');
+  await show(null);
+  expect(await runSave(drawing, async () => ({ ok: true }))).toBe(false);
+  noteSaved(drawing, drawing.changes);
+});
+
+test("the badge tells in a word how safe the drawing is", () => {
+  const at = new Date(2026, 0, 5, 9, 7).getTime();
+  const time = new Date(at).toLocaleTimeString([], { hour: "2-digit", minute: "2-digit" });
+  const saved = { kind: "saved", at } as const;
+  const error = { kind: "error", message: "it is full" } as const;
+  const none = { kind: "none" } as const;
+  const shown = (target: SaveTarget, progress: KeepingProgress, options = {}, later = 0) => {
+    const { text, title, tone } = saveBadge(progress, target, at + later, { dirty: true, file: none, ...options });
+    return `${tone}: ${text}: ${title}`;
+  };
+  const named = { name: "plan.pdf", saveKey: "Ctrl+S" };
+  expect([
+    shown("none", saved),
+    shown("file", saved, named),
+    shown("file", error, named),
+    shown("file", saved, { ...named, file: error }),
+    shown("file", { kind: "idle" }, { ...named, dirty: false, file: saved }),
+    shown("browser", saved, {}, 59_000),
+    shown("library", saved, {}, 90 * 60_000),
+    shown("browser", error),
+    shown("session", saved, { live: { status: "open", pending: 1 } }),
+    shown("session", saved, { live: { status: "offline", pending: 2 } }),
+  ]).toEqual([
+    "off: : ",
+    `draft: Draft kept ${time}: Not in plan.pdf yet. A draft of your markups was kept on this computer at ${time}; it comes back if the app closes. Save (Ctrl+S) writes them into the PDF.`,
+    "warn: Not saved: Not in plan.pdf yet, and the draft could not be kept: it is full. Save (Ctrl+S) to write the markups into the PDF.",
+    "warn: Not saved: plan.pdf was not saved: it is full",
+    `ok: Saved ${time}: Saved in plan.pdf on this computer at ${time}`,
+    `draft: Draft kept ${time}: A draft of your markups is kept in this browser (59 s ago). Save keeps the drawing in My documents and downloads the markups.`,
+    `ok: Saved ${time}: Saved to My documents, 2 h ago`,
+    "warn: Not saved: Not saved: it is full. Changes are kept and saved again on the next change.",
+    "busy: Syncing...: Sending 1 change to the session",
+    "warn: Offline, 2 changes waiting: No connection to the session. 2 changes kept in this tab are sent when the connection is back. Keep this tab open until then.",
+  ]);
+});

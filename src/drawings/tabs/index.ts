@@ -1,0 +1,2 @@
+export { activeDrawing, switchingTabs } from "./showing";
+export { activate, close, cycle, installTabs, move, openInNewTab, replaceActive } from "./tabs";

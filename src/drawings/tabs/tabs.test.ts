@@ -1,0 +1,102 @@
+import { appStore } from "@app/state/app-store";
+import { type Drawing, frontDrawing, inTurn, isUnsaved, noteChange, noteSaved } from "@app/state/drawing";
+import { documentHooks, setCurrentAdapter } from "@app/state/engine-access";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { DEFAULT_VIEWER_SETTINGS, viewerStore } from "@app/state/viewer-store";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { activate, close, cycle, installTabs, openInNewTab, replaceActive, switchingTabs } from ".";
+
+const plain = fakeAdapter();
+const open = async (name: string) => (await openInNewTab(new Uint8Array(1), name)) as Drawing;
+const names = () => viewerStore.get().tabs.tabs.map(({ name, dirty }) => (dirty ? `${name}*` : name));
+const shown = () => frontDrawing()?.name;
+const settled = () => inTurn(() => {});
+
+let uninstall = () => {};
+beforeAll(() => {
+  uninstall = installTabs();
+});
+afterAll(() => uninstall());
+beforeEach(async () => {
+  vi.unstubAllGlobals();
+  setCurrentAdapter(plain);
+  await inTurn((turn) => plain.leaveDrawing(turn));
+  viewerStore.set({ tabs: { tabs: [], active: null }, settings: DEFAULT_VIEWER_SETTINGS });
+});
+
+test("presses that follow each other quickly cost one change", async () => {
+  await open("a");
+  await open("b");
+  await open("c");
+  cycle(1);
+  cycle(1);
+  const showDrawing = vi.fn(async (drawing, turn) => {
+    expect(switchingTabs()).toBe(true);
+    await plain.showDrawing(drawing, turn);
+  });
+  setCurrentAdapter(fakeAdapter({ showDrawing }));
+  await settled();
+  expect([shown(), showDrawing.mock.calls.length, switchingTabs()]).toEqual(["b", 1, false]);
+  expect(await activate("nobody")).toBe(false);
+});
+
+test("a tab whose drawing can't be shown keeps it, and a click tries again", async () => {
+  const drawing = await open("a");
+  noteChange(drawing);
+  await open("b");
+  setCurrentAdapter(fakeAdapter({ showDrawing: () => Promise.reject(new Error("torn")) }));
+  expect(await activate(drawing.id)).toBe(false);
+  expect([names(), viewerStore.get().tabs.active]).toEqual([["a*", "b"], drawing.id]);
+  setCurrentAdapter(plain);
+  expect(await activate(drawing.id)).toBe(true);
+  expect(shown()).toBe("a");
+});
+
+test("closing asks for what is unsaved, and shows the neighbour", async () => {
+  const [a, b, c] = [await open("a"), await open("b"), await open("c")];
+  await activate(b.id);
+  const ask = vi.fn(() => false);
+  vi.stubGlobal("confirm", ask);
+  expect(await close(b.id)).toBe(true);
+  expect([names(), shown(), ask.mock.calls.length]).toEqual([["a", "c"], "c", 0]);
+
+  noteChange(a);
+  expect(await close(a.id)).toBe(false);
+  expect(ask).toHaveBeenCalledWith("a has unsaved markups. Close it and discard them?");
+  viewerStore.set({ settings: { ...DEFAULT_VIEWER_SETTINGS, confirmCloseTab: false } });
+  expect(await close(a.id)).toBe(true);
+  expect([names(), shown()]).toEqual([["c"], "c"]);
+
+  c.writing = new Promise((done) => setTimeout(() => done(noteSaved(c, c.changes) ?? true), 5));
+  noteChange(c);
+  expect(await documentHooks.close?.()).toBe(true);
+  expect([names(), shown(), appStore.get().doc.phase, ask.mock.calls.length]).toEqual([[], undefined, "empty", 1]);
+  expect(await documentHooks.close?.()).toBe(false);
+});
+
+test("a text that is still being typed is asked for, too", async () => {
+  const drawing = await open("a");
+  const leaveDrawing = vi.fn(async (turn) => {
+    if (frontDrawing()) noteChange(drawing);
+    await plain.leaveDrawing(turn);
+  });
+  setCurrentAdapter(fakeAdapter({ leaveDrawing }));
+  vi.stubGlobal("confirm", () => false);
+  expect(await close(drawing.id)).toBe(false);
+  expect([names(), shown()]).toEqual([["a*"], "a"]);
+});
+
+test("another drawing takes the place of the active one, unsaved and in the same file", async () => {
+  await open("a");
+  const before = await open("b");
+  before.token = "file";
+  before.page = 3;
+  expect(await replaceActive(new Uint8Array(2), "new b")).toBe(true);
+  const now = frontDrawing()!;
+  expect(now).toMatchObject({ id: before.id, token: "file", page: 3, disk: null });
+  expect([names(), now.bytes?.length, isUnsaved(now)]).toEqual([["a", "new b*"], 2, true]);
+
+  setCurrentAdapter(fakeAdapter({ open: () => Promise.reject(new Error("torn")) }));
+  expect(await replaceActive(new Uint8Array(3), "worse")).toBe(false);
+  expect([names(), frontDrawing()]).toEqual([["a", "new b*"], now]);
+});

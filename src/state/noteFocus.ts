@@ -1,0 +1,74 @@
+import { toolStyleFor } from "../model/saved-tools";
+import { appStore } from "./app-store";
+import { callEngine } from "./engine-access/adapterAccess";
+import { applyToolToEngine } from "./engine-access/engineCommands";
+import { showRightPanel } from "./sidePanels";
+import { Store } from "./store";
+import { useStore } from "./useStore";
+import { viewerStore } from "./viewer-store";
+
+/** The notes, by id, that something asked to have open for typing. Whoever opens one takes the wish back with null. */
+interface NoteWishes {
+  /** Its row in the comments panel. */
+  readonly inPanel: string | null;
+  /** Its box on the sheet. */
+  readonly onSheet: string | null;
+}
+
+export const noteWishes = new Store<NoteWishes>({ inPanel: null, onSheet: null });
+
+export function focusNoteInPanel(id: string | null): void {
+  noteWishes.set({ inPanel: id });
+}
+
+export function focusNoteOnSheet(id: string | null): void {
+  noteWishes.set({ onSheet: id });
+}
+
+/** True for the row that the person wants to write in. */
+export function useIsFocusedInPanel(id: string): boolean {
+  return useStore(noteWishes, ({ inPanel }) => inPanel === id);
+}
+
+export function useIsFocusedOnSheet(id: string): boolean {
+  return useStore(noteWishes, ({ onSheet }) => onSheet === id);
+}
+
+/** Selects a note and lets the person write: in its box on the sheet or in the comments panel, as they chose. */
+export function openNoteForTyping(id: string): void {
+  const { doc, tool, toolStyles } = appStore.get();
+  if (doc.phase !== "ready") return;
+  if (tool !== "select") {
+    appStore.set({ tool: "select", style: toolStyleFor(toolStyles, "select"), activeSavedTool: null });
+    applyToolToEngine();
+  }
+  appStore.set({ selection: [id] });
+  callEngine("Selecting", (adapter) => adapter.select([id]));
+  if (showsNotesOnSheet()) {
+    focusNoteOnSheet(id);
+    return;
+  }
+  showRightPanel("notes");
+  focusNoteInPanel(id);
+}
+
+/** Notes show their text beside them, unless the comments panel does. */
+export function showsNotesOnSheet(): boolean {
+  return viewerStore.get().settings.noteText && appStore.get().panels.right !== "notes";
+}
+
+/** The selected note whose box shows on the sheet. */
+export function shownNoteId(): string | null {
+  const { selection, markups } = appStore.get();
+  if (selection.length !== 1 || !showsNotesOnSheet()) return null;
+  const row = markups.find(({ id }) => id === selection[0]);
+  return row?.kind === "note" ? row.id : null;
+}
+
+const MAX_TOOLTIP = 100;
+
+/** What a note says while the pointer rests on it. */
+export function noteTooltip(contents: string): string {
+  const text = contents.trim();
+  return text.length > MAX_TOOLTIP ? `${text.slice(0, MAX_TOOLTIP)}...` : text;
+}

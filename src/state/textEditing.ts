@@ -1,0 +1,75 @@
+import type { Annotation, FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
+import { pointsEqual, type Rect, rectsEqual } from "@quorvel/core/geometry";
+import { Store } from "./store";
+import { useStore } from "./useStore";
+
+/** The free text that is being typed on the sheet. */
+export interface TextEdit {
+  readonly id: string | null;
+  /** It was just made. */
+  readonly fresh: boolean;
+}
+
+const NO_EDIT: TextEdit = { id: null, fresh: false };
+
+const textEdit = new Store<TextEdit>(NO_EDIT);
+let releaseHold: (() => void) | null = null;
+
+/** Begins typing in a free text. `hold` keeps all that follows in one step of the history until its answer is called. */
+export function startTextEdit(id: string, fresh: boolean, hold?: () => () => void): void {
+  endTextEdit();
+  releaseHold = hold?.() ?? null;
+  textEdit.set({ id, fresh });
+}
+
+export function endTextEdit(): void {
+  const release = releaseHold;
+  releaseHold = null;
+  // Whoever shows the editor puts its text into the store now: it belongs to the same step.
+  if (textEdit.get().id !== null) textEdit.set(NO_EDIT);
+  release?.();
+}
+
+export function textEditState(): TextEdit {
+  return textEdit.get();
+}
+
+/** The editor stores its text at once when it is told that typing ended: the drawing may be about to be left. */
+export const onTextEditChange = textEdit.subscribe;
+
+export function useShapeEdit<Value>(selector: (edit: TextEdit) => Value): Value {
+  return useStore(textEdit, selector);
+}
+
+/** What the editor shows while the stored text hasn't changed yet. */
+export interface LiveTextBox {
+  /** The markup that the editor started from. */
+  readonly base: Annotation;
+  readonly box: Rect;
+  readonly callout: FreeTextMarkup["callout"];
+}
+
+const liveText = new Store<{ readonly shown: LiveTextBox | null }>({ shown: null });
+
+export function setLiveTextBox(shown: LiveTextBox | null): void {
+  if (!isSameLiveBox(liveText.get().shown, shown)) liveText.set({ shown });
+}
+
+export const onLiveTextBoxChange = liveText.subscribe;
+
+/** Null for every other record, also for a later one of the same markup. */
+export function liveTextBoxFor(markup: Annotation): LiveTextBox | null {
+  const { shown } = liveText.get();
+  return shown?.base === markup ? shown : null;
+}
+
+function isSameLiveBox(a: LiveTextBox | null, b: LiveTextBox | null): boolean {
+  if (a === b) return true;
+  return !!a && !!b && a.base === b.base && rectsEqual(a.box, b.box, 0) && isSameCallout(a.callout, b.callout);
+}
+
+function isSameCallout(a: LiveTextBox["callout"], b: LiveTextBox["callout"]): boolean {
+  if (!a || !b) return a === b;
+  const haveSamePoints = a.points.every((point, index) => b.points[index] && pointsEqual(point, b.points[index], 0));
+  return a.ending === b.ending && a.points.length === b.points.length && haveSamePoints;
+}
