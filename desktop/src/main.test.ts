@@ -49,6 +49,28 @@ describe.skipIf(missing.length > 0)(`the whole application (needs ${missing.join
       }
       return answers;
     })()`);
+    const others = await app.evaluate(`(async () => {
+      const { streamSave, folderOut, sideFolder, siblings, setMembers, batesIndex, ...shell } = quorvelDesktop;
+      const made = new File(["%PDF"], ${JSON.stringify(plan)});
+      const answers = new Set();
+      const note = async (reply) => answers.add(String(JSON.stringify(await reply.catch((error) => error.message))));
+      for (const value of [${wrong.join()}]) {
+        await Promise.all([
+          streamSave.append(value, new Uint8Array(9)), streamSave.end(value), streamSave.abort(value),
+          folderOut.write(Array.isArray(value) ? null : value, value), folderOut.put(value, made),
+          sideFolder.list(), sideFolder.size(value), sideFolder.read(value), sideFolder.write(value, value),
+          siblings.list(value), setMembers.read(made, value), batesIndex.load(made), batesIndex.save(made, value),
+        ].map(note));
+        shell.shell(value);
+        shell.saveSettings(value);
+        shell.setTheme(value, value);
+        shell.restartToUpdate(value);
+      }
+      const { ok, error } = await shell.printWebPage({ url: "http://[::ffff:169.254.169.254]/" });
+      return [[...answers].sort(), ok, error];
+    })()`);
+    const refusals = ['"not a side file"', '"not allowed"', "[]", "false", "null", "undefined"];
+    expect(others).toEqual([refusals, false, "That address cannot be opened."]);
     const refusal = { ok: false, error: "This drawing has no file to save to. Use Save As." };
     expect(answers).toEqual(wrong.flatMap(() => [refusal, refusal, null, null]));
     expect(await app.evaluate("document.title")).toBe("Quorvel PDF");

@@ -11,7 +11,7 @@ import { START_CHANNEL } from "@quorvel/core/bridge/channels";
 import { Emitter } from "@quorvel/core/events/emitter";
 import { isAppUrl } from "../origin";
 import type { MessageSender, Messages, PageContents } from "../platform/desktopHost";
-import { failureOf, REFUSALS } from "./refusals";
+import { failureOf, REFUSALS, StatedRefusal } from "./refusals";
 
 /** The arguments as they arrive: the page may send anything. */
 type Unchecked<Args extends unknown[]> = { [Index in keyof Args]: unknown };
@@ -95,6 +95,7 @@ export class PageLink {
       try {
         return await handler(...(args as Unchecked<Parameters<PageRequests[Channel]>>));
       } catch (error) {
+        if (error instanceof StatedRefusal) throw error;
         console.error(`${channel} failed:`, error);
         return failureOf(channel);
       }

@@ -46,6 +46,9 @@ export const REFUSALS: { readonly [Channel in PageRequestChannel]: () => ReturnT
   "desktop:siblings-list": () => [],
 };
 
+/** Refuses a request with words that the page may read. Any other error stays in the shell. */
+export class StatedRefusal extends Error {}
+
 /** What a request gets whose handler failed in a way that nobody foresaw. The error may name paths, so it stays here. */
 export function failureOf(channel: PageRequestChannel): unknown {
   const refusal: unknown = REFUSALS[channel]();

@@ -75,9 +75,7 @@ export class DrawingFiles {
       for (const path of this.#pending.splice(0)) void this.open(path);
     });
     // A page that is loaded again gets back what the one before it showed.
-    window.events.on("page-lost", (names) => {
-      this.#pending.push(...[...this.#used].filter((path) => names.includes(displayName(path))));
-    });
+    window.events.on("page-lost", (names) => this.#pending.push(...this.pathsOf(names)));
   }
 
   /** Opens a drawing once there is a page for it. The person is told when it can't be opened. */
@@ -100,6 +98,11 @@ export class DrawingFiles {
   openForPage(path: string): Promise<void> {
     if (this.#page.contents) this.#page.noteListening();
     return this.open(path);
+  }
+
+  /** The files of the page's drawings with these names. */
+  pathsOf(names: readonly string[]): string[] {
+    return [...this.#used].filter((path) => names.includes(displayName(path)));
   }
 
   /** Lets the person choose drawings to open. */

@@ -10,11 +10,14 @@ import { catchDownloads } from "./browser/downloads";
 import { CommandLineSwitches } from "./browser/engineSwitches";
 import { findBrowser } from "./browser/findBrowser";
 import { attachFirstPage, type BrowserPage } from "./browser/firstPage";
+import { openHiddenPage } from "./browser/hiddenPage";
 import { forgetHistory, windowSwitches } from "./browser/launchOptions";
 import type {
   DesktopHost,
   DesktopWindow,
   Dialogs,
+  HiddenPage,
+  HiddenPageOptions,
   HostDialogs,
   HostEvents,
   MessageSender,
@@ -65,6 +68,7 @@ class ChromiumHost implements DesktopHost {
   readonly packaged: boolean;
   readonly version: string;
   readonly documents = documentsFolder();
+  readonly resources = import.meta.dirname;
   userData: string;
   readonly events = new Emitter<HostEvents>();
   readonly switches = new CommandLineSwitches(process.argv.slice(1));
@@ -173,6 +177,15 @@ class ChromiumHost implements DesktopHost {
 
   /** A window of this host has no menu bar: the page draws the menus. */
   setMenu(): void {}
+
+  /** This host has no installer: whoever runs the application from its source updates that. */
+  makeUpdateService(): null {
+    return null;
+  }
+
+  openHiddenPage(options: HiddenPageOptions): Promise<HiddenPage> {
+    return openHiddenPage(findBrowser(), join(this.userData, "web-page"), options);
+  }
 
   quit(): void {
     if (this.#window?.isOpen) {

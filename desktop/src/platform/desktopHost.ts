@@ -23,6 +23,8 @@ export interface DesktopHost {
   userData: string;
   /** The user's documents folder. */
   readonly documents: string;
+  /** The folder of what an installed application brings along beside its program. */
+  readonly resources: string;
   readonly events: Emitter<HostEvents>;
   /** Switches of the browser engine. Those set after the first window was made don't reach it. */
   readonly switches: EngineSwitches;
@@ -52,8 +54,69 @@ export interface DesktopHost {
   openExternal(url: string): Promise<void>;
   /** The application menu as data; null for none. Only macOS has a place for it. */
   setMenu(menu: MenuItem[] | null): void;
+  /** What updates this kind of install; null when nothing does. */
+  makeUpdateService(kind: string, options: UpdateServiceOptions): UpdateService | null;
+  /** Opens a page of the web where nobody sees it. It has nothing of the application's: no messages, no stored data. */
+  openHiddenPage(options: HiddenPageOptions): Promise<HiddenPage>;
   /** Closes the window, which may refuse, and then ends the application. */
   quit(): void;
+}
+
+export interface HiddenPageOptions {
+  /** In CSS pixels. */
+  size: Size;
+  /** The port of a proxy on this computer. All that the page sends goes there, whatever the address. */
+  proxyPort: number;
+  /** Asked before each request to the web, redirects too. */
+  allowRequest(url: string): boolean | Promise<boolean>;
+}
+
+/** A page that can't download anything, open windows, or be given a permission. */
+export interface HiddenPage {
+  /** Resolves once the page has loaded. */
+  load(url: string): Promise<void>;
+  describe(): Promise<{ title: string; url: string }>;
+  /** Null when the PDF is larger than `maxBytes`. */
+  print(options: PrintOptions, maxBytes: number): Promise<Uint8Array | null>;
+  /** Ends the page, whatever it is doing, and forgets all that it stored. */
+  close(): Promise<void>;
+}
+
+/** Lengths in inches. */
+export interface PrintOptions {
+  paper: Size;
+  landscape: boolean;
+  /** On all four sides. */
+  margin: number;
+  /** Whether background colours and pictures are printed. */
+  backgrounds: boolean;
+}
+
+export interface UpdateServiceOptions {
+  /** Where releases are found. */
+  feed: Readonly<Record<string, string | boolean>>;
+  log: (line: string) => void;
+}
+
+/** Finds and downloads updates, and installs them when the application ends. */
+export interface UpdateService {
+  readonly events: Emitter<UpdateEvents>;
+  check(): Promise<void>;
+  /** Ends the application and installs the update that was downloaded. */
+  install(options: { silent: boolean; startAgain: boolean }): void;
+}
+
+export interface UpdateEvents {
+  checking: undefined;
+  /** There is nothing newer. */
+  none: undefined;
+  /** The version that is being downloaded. */
+  available: string;
+  /** In percent. */
+  progress: number;
+  /** The version that can be installed. */
+  downloaded: string;
+  error: Error;
 }
 
 export interface HostEvents {

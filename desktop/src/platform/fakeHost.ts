@@ -17,6 +17,7 @@ import type {
   PageContents,
   PageResponse,
   PermissionRequest,
+  UpdateService,
   WindowEvents,
   WindowOptions,
   WindowState,
@@ -28,6 +29,7 @@ export class FakeHost implements DesktopHost {
   packaged = true;
   version = "1.2.3";
   documents = "/home/user/Documents";
+  resources = "/opt/quorvel";
   userData: string;
   readonly events = new Emitter<HostEvents>();
   readonly switches: CommandLineSwitches;
@@ -62,6 +64,9 @@ export class FakeHost implements DesktopHost {
   /** The paths of the files that the user picked, by their numbers. */
   readonly pickedPaths = new Map<unknown, string>();
   menu: MenuItem[] | null = null;
+  updateService: UpdateService | null = null;
+  /** Stands for a page that can't be opened. */
+  openHiddenPage: DesktopHost["openHiddenPage"] = () => Promise.reject(new Error("There is no browser."));
   hasQuit = false;
   window: FakeWindow | null = null;
   answerPage: (url: string) => Promise<PageResponse> = async () => ({ status: 404, headers: {}, body: "" });
@@ -77,6 +82,8 @@ export class FakeHost implements DesktopHost {
   workAreas = async () => this.displays;
   pickedPath = async (file: unknown) => this.pickedPaths.get(file) ?? null;
   openExternal = async (url: string) => void this.openedLinks.push(url);
+
+  makeUpdateService = () => this.updateService;
 
   servePage(answer: (url: string) => Promise<PageResponse>): void {
     this.answerPage = answer;

@@ -1,8 +1,30 @@
+import { answerBesideDrawing } from "../files/beside-drawing";
+import { bringBackLostDrawings } from "../files/lostDrawings";
 import { answerDrawings } from "../files/openAndSave";
+import { answerOutputFolder } from "../files/output-folder";
+import { answerSearchIndexes } from "../files/search-index";
+import { answerStreamSaves } from "../files/stream-save";
+import { answerDefaultPdfApp } from "../system/answerDefaultPdfApp";
+import { answerUpdates } from "../system/updates";
+import { answerWebPages } from "../web-page/printWebPage";
+import { answerMenus } from "../window/menus";
+import { answerPreferences } from "../window/preferences";
 import type { Shell } from "./shell";
 
 /**
  * Everything that the page can ask of the shell. Each feature answers channels of its own, through `shell.page`, and
  * begins here, before the window is made.
  */
-export const FEATURES: readonly ((shell: Shell) => void)[] = [answerDrawings];
+export const FEATURES: readonly ((shell: Shell) => void)[] = [
+  answerDrawings,
+  bringBackLostDrawings,
+  answerStreamSaves,
+  answerOutputFolder,
+  answerBesideDrawing,
+  answerSearchIndexes,
+  answerPreferences,
+  answerMenus,
+  answerDefaultPdfApp,
+  answerUpdates,
+  answerWebPages,
+];

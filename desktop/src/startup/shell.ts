@@ -2,6 +2,7 @@ import type { ThemePrefs } from "@quorvel/core/theme/index";
 import type { PageLink } from "../bridge/pageLink";
 import type { DrawingFiles } from "../files/openAndSave";
 import type { DesktopHost } from "../platform/desktopHost";
+import type { Updates } from "../system/updates";
 import type { MainWindow } from "../window/mainWindow";
 
 /** What the features of the shell share. There is one of each. */
@@ -11,6 +12,7 @@ export interface Shell {
   readonly page: PageLink;
   readonly window: MainWindow;
   readonly drawings: DrawingFiles;
+  readonly updates: Updates;
   /** The appearance that the person chose. */
   theme: ThemePrefs;
 }

@@ -8,6 +8,7 @@ import { DrawingFiles } from "../files/openAndSave";
 import { guardContents, lockDownSession, serveWebRoot } from "../origin";
 import { answerDriver } from "../platform/answerDriver";
 import type { DesktopHost } from "../platform/desktopHost";
+import { Updates } from "../system/updates";
 import { MainWindow } from "../window/mainWindow";
 import { readJsonSync, usesOverlayFrame } from "../window/preferences";
 import { readDevelopmentSwitches } from "./developmentSwitches";
@@ -72,7 +73,11 @@ function makeShell(host: DesktopHost): Shell {
   const page = new PageLink(host.messages);
   const window = new MainWindow(host, page);
   const drawings = new DrawingFiles(host, page, window, readDevelopmentSwitches(host.packaged));
-  return { host, page, window, drawings, theme: readTheme(host.userData) };
+  const updates = new Updates(host, {
+    send: (status) => page.isReady && page.send("desktop:update", status),
+    unsaved: () => window.state.unsaved,
+  });
+  return { host, page, window, drawings, updates, theme: readTheme(host.userData) };
 }
 
 function readTheme(userData: string): ThemePrefs {
@@ -81,11 +86,13 @@ function readTheme(userData: string): ThemePrefs {
 }
 
 /** For programs that drive a development run from outside. The page can't reach it. */
-function offerInspection({ drawings, window, host }: Shell): void {
+function offerInspection({ drawings, window, host, updates }: Shell): void {
   const inspection = {
     recent: () => drawings.recent.paths,
     state: () => window.state,
     exists: (path: string) => existsSync(path),
+    updateStatus: () => updates.current,
+    tellFakeUpdate: updates.tellFake,
     ...(!host.packaged && { reads: drawings.ranges.stats }),
   };
   Object.assign(globalThis, { quorvelShell: inspection });

@@ -34,8 +34,12 @@ export function parseState(value: unknown): ShellState {
 }
 
 interface MainWindowEvents {
+  /** The page has reported. */
+  reported: ShellState;
   /** From no unsaved drawing to some, or back. */
   "unsaved-changed": undefined;
+  /** The window closes because the person wants it to. */
+  closing: undefined;
   /** A new page takes the place of one that showed these drawings. */
   "page-lost": readonly string[];
 }
@@ -90,7 +94,11 @@ export class MainWindow {
     });
     this.#window = window;
     this.#page.follow(window.contents);
-    window.onCloseRequest(() => this.#mayClose(window));
+    window.onCloseRequest(async () => {
+      const mayClose = await this.#mayClose(window);
+      if (mayClose) this.events.emit("closing");
+      return mayClose;
+    });
     window.events.once("ready-to-show", () => this.bringToFront());
     window.events.once("closed", () => {
       this.#window = null;
@@ -148,6 +156,7 @@ export class MainWindow {
     this.#window?.setTitle(state.active ? `${state.active}${state.dirty ? " *" : ""} - ${PRODUCT}` : PRODUCT);
     this.#window?.setEdited(hasUnsaved);
     if (hasUnsaved !== hadUnsaved) this.events.emit("unsaved-changed");
+    this.events.emit("reported", state);
   }
 
   #forgetDrawings(): void {

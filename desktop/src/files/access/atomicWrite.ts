@@ -14,11 +14,17 @@ export interface RetryOptions {
   readonly waitMs?: number;
 }
 
-/**
- * Replaces a file in one step: until all the new bytes are on the disk, the old file stays as it is. Fails with a
- * sentence for the person who saves.
- */
-export async function atomicWrite(target: string, bytes: Uint8Array): Promise<void> {
+/** Where the new bytes of a file gather until they are whole. */
+export interface SavingPlace {
+  /** The file itself, behind all links. */
+  readonly file: string;
+  /** Beside it, and hidden. */
+  readonly temporary: string;
+  /** The rights of the file that is there already; none for a new one. */
+  readonly mode?: number;
+}
+
+export async function savingPlace(target: string): Promise<SavingPlace> {
   const file = await behindLinks(target);
   const name = basename(file).slice(0, NAME_LENGTH);
   const temporary = join(dirname(file), `.${name}.${randomUUID().slice(0, 8)}.saving`);
@@ -26,6 +32,15 @@ export async function atomicWrite(target: string, bytes: Uint8Array): Promise<vo
     (former) => former.mode & 0o777,
     () => undefined,
   );
+  return { file, temporary, mode };
+}
+
+/**
+ * Replaces a file in one step: until all the new bytes are on the disk, the old file stays as it is. Fails with a
+ * sentence for the person who saves.
+ */
+export async function atomicWrite(target: string, bytes: Uint8Array): Promise<void> {
+  const { file, temporary, mode } = await savingPlace(target);
   try {
     await writeFlushed(temporary, bytes, mode);
     await rename(temporary, file);
@@ -40,12 +55,20 @@ export async function atomicWriteReleasing(
   target: string,
   bytes: Uint8Array,
   release: (target: string) => unknown,
-  { attempts = 3, waitMs = 150 }: RetryOptions = {},
+  options?: RetryOptions,
 ): Promise<void> {
   await release(target);
+  await retryWhileBusy(() => atomicWrite(target, bytes), options);
+}
+
+/** Tries again what failed with the sentence for a file that another program holds. */
+export async function retryWhileBusy<Result>(
+  write: () => Promise<Result>,
+  { attempts = 3, waitMs = 150 }: RetryOptions = {},
+): Promise<Result> {
   for (let attempt = 1; ; attempt++) {
     try {
-      return await atomicWrite(target, bytes);
+      return await write();
     } catch (error) {
       const isBusy = (error as Error).message.includes(MAYBE_OPEN_ELSEWHERE);
       if (!isBusy || attempt >= attempts) throw error;
@@ -65,8 +88,9 @@ async function behindLinks(path: string): Promise<string> {
   }
 }
 
-async function writeFlushed(path: string, bytes: Uint8Array, mode: number | undefined): Promise<void> {
-  const file = await open(path, "w", mode);
+/** Writes a new file, and waits until the disk has it. */
+export async function writeFlushed(path: string, bytes: Uint8Array, mode?: number): Promise<void> {
+  const file = await open(path, "wx", mode);
   try {
     await file.writeFile(bytes);
     await file.sync();

@@ -1,6 +1,16 @@
-export { atomicWrite, atomicWriteReleasing, type RetryOptions, saveErrorMessage } from "./atomicWrite";
+export {
+  atomicWrite,
+  atomicWriteReleasing,
+  type RetryOptions,
+  retryWhileBusy,
+  type SavingPlace,
+  saveErrorMessage,
+  savingPlace,
+  writeFlushed,
+} from "./atomicWrite";
 export { FileRegistry, pathKey } from "./fileRegistry";
 export { FileTurns } from "./fileTurns";
 export { displayName, isAcceptablePickedPath, isPdfPath, pdfPathsFromArgv } from "./paths";
+export { placeNoOverwrite } from "./placeNoOverwrite";
 export { bytesOf, MAX_FILE_BYTES, readPdf, statPdf } from "./reading";
 export { suggestedFileName, withExtension } from "./saveNames";

@@ -70,6 +70,11 @@ export class BrowserProcess {
     });
   }
 
+  /** Ends the browser at once, whatever its pages do. */
+  kill(): void {
+    this.#child.kill("SIGKILL");
+  }
+
   listen(listener: BrowserListener): void {
     this.#listeners.add(listener);
   }

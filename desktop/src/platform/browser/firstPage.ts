@@ -21,7 +21,8 @@ export async function attachFirstPage(browser: BrowserProcess): Promise<BrowserP
     let hasPage = false;
     browser.listen(({ method, params }) => {
       if (method !== "Target.attachedToTarget") return;
-      const { targetId } = params.targetInfo as { targetId: string };
+      const { targetId, type } = params.targetInfo as { targetId: string; type: string };
+      if (type !== "page") return; // a frame or a worker of the page
       if (hasPage)
         browser.send("Target.closeTarget", { targetId }).catch(() => {}); // it closed by itself
       else resolve({ sessionId: params.sessionId as string, targetId });

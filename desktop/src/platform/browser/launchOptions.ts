@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import type { Size, WindowOptions } from "../desktopHost";
+import type { HiddenPageOptions, Size, WindowOptions } from "../desktopHost";
 import { HOST_PATHS, SERVED_HOST, SERVED_ORIGIN } from "../pages/addresses";
 
 /** What keeps the browser to the one page: no greeting, no services of its own, no files of others. */
@@ -38,6 +38,21 @@ export function windowSwitches(profile: string, port: number, { bounds }: Window
 /** The command line of a browser that shows one page, and reaches nothing at all. */
 export function lonelyWindowSwitches(profile: string, url: string, size: Size): string[] {
   return [...sharedSwitches(profile, size), "--host-resolver-rules=MAP * ~NOTFOUND", `--app=${url}`];
+}
+
+/** The command line of a browser without a window, which reaches a proxy of ours and nothing else. */
+export function hiddenPageSwitches(profile: string, { size, proxyPort }: HiddenPageOptions): string[] {
+  return [
+    ...sharedSwitches(profile, size),
+    "--headless=new",
+    "--incognito",
+    "--mute-audio",
+    "--disable-background-timer-throttling",
+    `--proxy-server=http://127.0.0.1:${proxyPort}`,
+    "--proxy-bypass-list=<-loopback>",
+    "--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1",
+    "about:blank",
+  ];
 }
 
 function sharedSwitches(profile: string, { width, height }: Size): string[] {

@@ -1,0 +1,1 @@
+export { answerBesideDrawing } from "./answerBesideDrawing";

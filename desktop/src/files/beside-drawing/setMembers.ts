@@ -1,0 +1,44 @@
+import { readFile, realpath, stat } from "node:fs/promises";
+import { dirname, isAbsolute, join, sep } from "node:path";
+import { bytesOf } from "../access";
+
+const MAX_SET_PATH = 4096;
+const MAX_RELATIVE_PATH = 260;
+export const MAX_SET_MEMBER_BYTES = 2 ** 31 - 1;
+
+/** Where a set file's relative path leads; null for one that could lead out of the set's folder. */
+export function setMemberPath(setFile: unknown, relativePath: unknown): string | null {
+  if (typeof setFile !== "string" || setFile.length > MAX_SET_PATH || !isAbsolute(setFile)) return null;
+  if (typeof relativePath !== "string" || relativePath.length > MAX_RELATIVE_PATH) return null;
+  const startsElsewhere = /^(?:[\\/]|[a-z][a-z\d+.-]*:)/i.test(relativePath);
+  if (!/\.qpset$/i.test(setFile) || startsElsewhere || /\p{Cc}/u.test(relativePath)) return null;
+  const parts = relativePath.split(/[\\/]/);
+  const isPlain = parts.every((part) => part !== "" && part !== "." && part !== ".." && part === part.trim());
+  if (!isPlain || !/\.pdf$/i.test(relativePath)) return null;
+  const path = join(dirname(setFile), ...parts);
+  return isUnder(path, dirname(setFile)) ? path : null;
+}
+
+/** The drawing that a set file names; empty for a probe that passes, null for a drawing that may not be read. */
+export async function readSetMember(
+  setFile: unknown,
+  relativePath: unknown,
+  isProbe: boolean,
+): Promise<Uint8Array | null> {
+  const path = setMemberPath(setFile, relativePath);
+  if (path === null) return null;
+  try {
+    const set = setFile as string;
+    if (!(await stat(set)).isFile()) return null;
+    const [folder, member] = await Promise.all([realpath(dirname(set)), realpath(path)]);
+    const found = await stat(member);
+    if (!isUnder(member, folder) || !found.isFile() || found.size > MAX_SET_MEMBER_BYTES) return null;
+    return isProbe ? new Uint8Array() : bytesOf(await readFile(member));
+  } catch {
+    return null;
+  }
+}
+
+function isUnder(path: string, folder: string): boolean {
+  return path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
+}

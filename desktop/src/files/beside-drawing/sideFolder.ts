@@ -1,0 +1,134 @@
+import { constants, type FSWatcher, watch } from "node:fs";
+import { lstat, open, readdir, realpath, stat } from "node:fs/promises";
+import { dirname, isAbsolute, join } from "node:path";
+import { StatedRefusal } from "../../bridge/refusals";
+import { atomicWrite } from "../access";
+
+export const SIDE_FILES_MAX = 50;
+export const SIDE_FILE_MAX_BYTES = 2 * 2 ** 20;
+const MAX_NAME = 255;
+const CHANGE_PAUSE_MS = 400;
+const SIDE_SUFFIX = ".markups.xfdf";
+
+/** Whether a name is that of a reviewer's markups beside this drawing, such as "Level 2.ann-lee.markups.xfdf". */
+export function isSideName(drawing: unknown, name: unknown): name is string {
+  if (!isShortName(drawing) || !isShortName(name) || /[\\/]|\.\./.test(name)) return false;
+  const start = `${drawing.replace(/\.pdf$/i, "").replace(/[\\/:*?"<>|]/g, "-")}.`;
+  const isFramed = name.startsWith(start) && name.endsWith(SIDE_SUFFIX);
+  return isFramed && /^[a-z0-9-]+$/.test(name.slice(start.length, -SIDE_SUFFIX.length));
+}
+
+function isShortName(name: unknown): name is string {
+  return typeof name === "string" && name.length <= MAX_NAME;
+}
+
+interface OpenSideFolder {
+  readonly folder: string;
+  readonly drawing: string;
+  readonly watcher: FSWatcher | null;
+}
+
+/** The shared folder of a drawing that several people work on. Only their markup files can be reached there. */
+export class SideFolder {
+  readonly #notify: () => void;
+  readonly #pause: number;
+  #open: OpenSideFolder | null = null;
+  #notice: NodeJS.Timeout | undefined;
+
+  constructor(notify: () => void, pause = CHANGE_PAUSE_MS) {
+    this.#notify = notify;
+    this.#pause = pause;
+  }
+
+  /** Whether the chosen folder holds the drawing. If not, the one before it stays. */
+  async pick(drawing: unknown, choose: () => Promise<string | null>): Promise<boolean> {
+    if (!isShortName(drawing) || drawing === "" || /[\\/\0]/.test(drawing)) return false;
+    const folder = await choose();
+    if (!folder || !isAbsolute(folder)) return false;
+    const holdsDrawing = await stat(join(folder, drawing)).then(
+      (found) => found.isFile(),
+      () => false,
+    );
+    if (!holdsDrawing) return false;
+    this.stop();
+    this.#open = { folder, drawing, watcher: this.#watch(folder, drawing) };
+    return true;
+  }
+
+  /** The drawing's own name and those of its side files. */
+  async list(): Promise<string[]> {
+    if (!this.#open) return [];
+    const { folder, drawing } = this.#open;
+    const names = await readdir(folder);
+    return names.filter((name) => name === drawing || isSideName(drawing, name)).slice(0, SIDE_FILES_MAX + 1);
+  }
+
+  async size(name: unknown): Promise<number> {
+    const found = await lstat(await this.#pathOf(name)).catch(() => null);
+    if (!found?.isFile()) throw new StatedRefusal("not a side file");
+    return found.size;
+  }
+
+  async read(name: unknown): Promise<string> {
+    // Opening a pipe would wait for somebody to write into it.
+    const { O_RDONLY, O_NOFOLLOW = 0, O_NONBLOCK = 0 } = constants;
+    const file = await open(await this.#pathOf(name), O_RDONLY | O_NOFOLLOW | O_NONBLOCK).catch(() => {
+      throw new StatedRefusal("not a side file"); // it is gone, or a link
+    });
+    try {
+      const found = await file.stat();
+      if (!found.isFile()) throw new StatedRefusal("not a side file");
+      if (found.size > SIDE_FILE_MAX_BYTES) throw new StatedRefusal("over the size cap");
+      const bytes = Buffer.alloc(SIDE_FILE_MAX_BYTES);
+      let length = 0;
+      for (let got = -1; got !== 0 && length < bytes.length; length += got) {
+        got = (await file.read(bytes, length, bytes.length - length, length)).bytesRead;
+      }
+      return bytes.toString("utf8", 0, length);
+    } finally {
+      await file.close();
+    }
+  }
+
+  async write(name: unknown, text: unknown): Promise<void> {
+    if (typeof text !== "string" || Buffer.byteLength(text) > SIDE_FILE_MAX_BYTES)
+      throw new StatedRefusal("not allowed");
+    const path = await this.#pathOf(name);
+    const found = await lstat(path).catch((error: NodeJS.ErrnoException) => {
+      if (error.code === "ENOENT") return null;
+      throw error;
+    });
+    if (found && !found.isFile()) throw new StatedRefusal("not allowed");
+    await atomicWrite(path, Buffer.from(text)).catch((error: Error) => {
+      throw new StatedRefusal(error.message);
+    });
+  }
+
+  stop(): void {
+    clearTimeout(this.#notice);
+    this.#open?.watcher?.close();
+    this.#open = null;
+  }
+
+  async #pathOf(name: unknown): Promise<string> {
+    if (!this.#open || !isSideName(this.#open.drawing, name)) throw new StatedRefusal("not a side file");
+    const folder = await realpath(this.#open.folder);
+    const path = join(folder, name);
+    if (dirname(path) !== folder) throw new StatedRefusal("not a side file");
+    return path;
+  }
+
+  /** Null where the folder can't be watched: people then see changes later. */
+  #watch(folder: string, drawing: string): FSWatcher | null {
+    try {
+      const watcher = watch(folder, { persistent: false }, (_, name) => {
+        if (name !== null && !isSideName(drawing, name)) return;
+        clearTimeout(this.#notice);
+        this.#notice = setTimeout(this.#notify, this.#pause).unref();
+      });
+      return watcher.on("error", () => watcher.close());
+    } catch {
+      return null;
+    }
+  }
+}

@@ -1,0 +1,29 @@
+import { readFileSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { startTestShell } from "../startup/testShell";
+import { bringBackLostDrawings } from "./lostDrawings";
+
+test("drawings that were unsaved when the application died are opened again, and no others", async () => {
+  const { folder, host, shell, window, received } = await startTestShell();
+  const noted = () => JSON.parse(readFileSync(join(host.userData, "unsaved.json"), "utf8"));
+  const [a, b] = ["a.pdf", "b.pdf"].map((name) => join(folder, name));
+  const open = async (path: string) => {
+    await writeFile(path, "%PDF-1.7\nstartxref\n9\n%%EOF\n");
+    await shell.drawings.open(path);
+  };
+  host.send("desktop:ready", []);
+  await open(a);
+  await open(b);
+  expect(received("desktop:open")).toMatchObject({ name: "b.pdf" });
+  host.send("desktop:state", [{ active: "b.pdf", dirty: false, unsaved: ["a.pdf"] }]);
+  expect(noted()).toEqual([a]);
+
+  bringBackLostDrawings(shell); // as the next start does
+  await expect.poll(() => received("desktop:open")).toMatchObject({ name: "a.pdf" });
+  host.send("desktop:state", [{ active: "a.pdf", dirty: true, unsaved: ["a.pdf"] }]);
+  host.dialogs.answers.push(1); // Don't save
+  await window.close();
+  expect(noted()).toEqual([]);
+});

@@ -1,0 +1,40 @@
+import { join } from "node:path";
+import type { Shell } from "../startup/shell";
+import { readJsonSync, writeJsonSync } from "../window/preferences";
+import { isPdfPath } from "./access";
+
+/**
+ * Notes which drawings are unsaved until the person closes the window. When the application ended in another way, the next
+ * start opens them again, and the page lays their drafts over them.
+ */
+export function bringBackLostDrawings({ host, window, drawings }: Shell): void {
+  const file = join(host.userData, "unsaved.json");
+  const lost = pathsIn(readJsonSync(file));
+  /** What the page hasn't shown yet is still lost. */
+  let waiting = lost;
+  let noted = lost;
+  const note = (paths: readonly string[]) => {
+    if (paths.length === noted.length && paths.every((path, index) => path === noted[index])) return;
+    noted = paths;
+    try {
+      writeJsonSync(file, paths);
+    } catch (error) {
+      console.error("The unsaved drawings could not be noted:", error); // their drafts are there all the same
+    }
+  };
+  window.events.on("reported", ({ active, unsaved }) => {
+    const shown = drawings.pathsOf([active, ...unsaved]);
+    waiting = waiting.filter((path) => !shown.includes(path));
+    note([...new Set([...waiting, ...drawings.pathsOf(unsaved)])]);
+  });
+  window.events.on("page-lost", (names) => {
+    waiting = [...new Set([...waiting, ...drawings.pathsOf(names)])];
+    note(waiting);
+  });
+  window.events.on("closing", () => note([]));
+  for (const path of lost) void drawings.open(path);
+}
+
+function pathsIn(stored: unknown): readonly string[] {
+  return Array.isArray(stored) ? stored.filter((path) => typeof path === "string" && isPdfPath(path)) : [];
+}

@@ -1,0 +1,1 @@
+export { answerOutputFolder } from "./answerOutputFolder";

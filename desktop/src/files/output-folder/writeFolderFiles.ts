@@ -1,0 +1,37 @@
+import { rm } from "node:fs/promises";
+import { isAbsolute, join } from "node:path";
+import type { NamedBytes } from "@quorvel/core/bridge/files";
+import { placeNoOverwrite, saveErrorMessage, savingPlace, writeFlushed } from "../access";
+import { plainFileName } from "./plainFileName";
+
+export const MAX_FOLDER_FILES = 520;
+export const MAX_FOLDER_BYTES = 2 ** 31;
+
+/** Writes files into a folder, over none that is there, and gives the names they got. All are checked before the first. */
+export async function writeFolderFiles(folder: string, files: readonly Partial<NamedBytes>[]): Promise<string[]> {
+  if (!isAbsolute(folder)) throw new Error("The folder is not a full path.");
+  if (files.length === 0 || files.length > MAX_FOLDER_FILES) throw new Error("There are too many files to write.");
+  const checked = files.map(({ name, bytes }): NamedBytes => {
+    const plain = plainFileName(name);
+    if (plain === null) throw new Error("A file name is not allowed.");
+    if (!(bytes instanceof Uint8Array)) throw new Error("A file has no content.");
+    return { name: plain, bytes };
+  });
+  const total = checked.reduce((sum, { bytes }) => sum + bytes.length, 0);
+  if (total > MAX_FOLDER_BYTES) throw new Error("The files are too large to write at once.");
+  const written: string[] = [];
+  for (const file of checked) written.push(await writeBeside(folder, file));
+  return written;
+}
+
+async function writeBeside(folder: string, { name, bytes }: NamedBytes): Promise<string> {
+  const target = join(folder, name);
+  const { temporary } = await savingPlace(target);
+  try {
+    await writeFlushed(temporary, bytes);
+    return await placeNoOverwrite(temporary, folder, name);
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {});
+    throw new Error(saveErrorMessage(target, error));
+  }
+}

@@ -1,0 +1,1 @@
+export { answerSearchIndexes } from "./answerSearchIndexes";

@@ -1,0 +1,1 @@
+export { answerStreamSaves } from "./answerStreamSaves";

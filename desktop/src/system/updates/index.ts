@@ -1,0 +1,3 @@
+export { answerUpdates } from "./answerUpdates";
+export { manualCheckMessage } from "./updateRules";
+export { Updates } from "./updates";

@@ -1,0 +1,1 @@
+export { answerMenus } from "./shellActions";
