@@ -7,8 +7,8 @@ export const SEGMENTS = 500_000;
 const A0 = { width: 2384, height: 3370 };
 
 /** Short lines all over each sheet, each painted by itself. The sheets share their content, to keep the file small. */
-export function heavySheets(count = 1): Uint8Array {
-  const lines = Array.from({ length: SEGMENTS }, (_, i) => {
+export function heavySheets(count = 1, segments = SEGMENTS): Uint8Array {
+  const lines = Array.from({ length: segments }, (_, i) => {
     const [x, y] = [(i * 37) % A0.width, (i * 101) % A0.height];
     return `${x} ${y} m ${x + (i % 41) - 20} ${y + (i % 37) - 18} l S`;
   });

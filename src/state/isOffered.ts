@@ -29,7 +29,7 @@ const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
   "pageCommands",
 
   // The start page, help and settings
-  ...["home", "help", "shortcuts", "settings", "colours", "profiles"],
+  ...["home", "help", "settings", "colours", "profiles"],
 
   // Ways to look at a drawing
   ...["presentation", "readMode", "autoScroll", "articles", "prevView", "nextView", "marquee", "zoomSelection"],
@@ -39,7 +39,7 @@ const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
   ...["link", "textLink", "followLink", "copyLink", "editLink", "removeLink"],
 
   // Markups in and out of files
-  ...["loadXfdf", "saveXfdf", "downloadPdf", "exportCsv", "exportSummary", "importTakeoff"],
+  "importTakeoff",
 
   // Printing, and what the file says of itself
   ...["print", "docProps", "destinations"],

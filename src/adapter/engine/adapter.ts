@@ -8,6 +8,8 @@ import type { NewMarkupOptions } from "@app/state/engine-access/operations/tools
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
+import type { SearchHit } from "@quorvel/text/search/searchHit";
+import type { SearchOptions } from "@quorvel/text/search/textSearch";
 import type { ToolSnapHit } from "@quorvel/tools/drawing/base";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
 import type { ShownFile } from "../documents/lifecycle/shownFile";
@@ -66,6 +68,9 @@ export interface OpenPreview extends ShownFile {
   listed: ReadonlyMap<string, Annotation>;
   /** Stops listing them. */
   stop: (() => void) | null;
+  /** Searches the pages seen so far; null while markups aren't listed. */
+  search: ((query: string, options: SearchOptions) => Promise<readonly SearchHit[]>) | null;
+  searchHits: readonly SearchHit[];
 }
 
 export interface CopiedMarkups {

@@ -1,9 +1,28 @@
 import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
+import { clipboardOperations } from "../clipboard";
 import { lifecycleOperations } from "../documents/lifecycle";
+import { readerOperations } from "../documents/readers";
+import { savingOperations } from "../documents/saving";
+import { markupEngineOperations } from "../markup-engine";
+import { creationOperations } from "../markups/creation";
+import { exchangeOperations } from "../markups/exchange";
+import { editOperations } from "../markups/markupEdits";
+import { layerOperations } from "../markups/markupLayers";
+import { rowOperations } from "../markups/rows";
+import { styleOperations } from "../markups/styles";
+import { labelOperations } from "../measuring/labels";
+import { matchlineOperations } from "../measuring/matchlines";
+import { pageScaleOperations } from "../measuring/page-scales";
+import { takeoffOperations } from "../measuring/tool-controller";
+import { toolOperations } from "../tools/drawing-tools";
+import { placingOperations } from "../tools/eraser-and-placing";
+import { tagOperations } from "../tools/thumbnails-and-tags";
+import { pagePictureOperations } from "../view/page-pictures";
+import { pagingOperations } from "../view/paging";
+import { selectionAndSearchOperations } from "../view/selection-and-search";
 import type { Adapter } from "./adapter";
 import { engineOperations } from "./engineOperations";
 import type { InnerOperations } from "./innerOperations";
-import * as promised from "./promised";
 import { startEngine } from "./startUp";
 import { startingState } from "./state";
 
@@ -13,25 +32,26 @@ export function makeAdapter(): Adapter {
   const operations: MarkupAdapter & InnerOperations = {
     ...engineOperations(adapter),
     ...lifecycleOperations(adapter),
-    ...promised.savingPromises,
-    ...promised.exchangePromises,
-    ...promised.layerPromises,
-    ...promised.rowPromises,
-    ...promised.editPromises,
-    ...promised.stylePromises,
-    ...promised.clipboardPromises,
-    ...promised.markupEnginePromises,
-    ...promised.toolPromises,
-    ...promised.savedToolShapePromises,
-    ...promised.labelPromises,
-    ...promised.pageScalePromises,
-    ...promised.matchlinePromises,
-    ...promised.takeoffPromises,
-    ...promised.pagingPromises,
-    ...promised.selectionAndSearchPromises,
-    ...promised.pagePicturePromises,
-    ...promised.creationPromises,
-    ...promised.readerPromises,
+    ...savingOperations(adapter),
+    ...exchangeOperations(adapter),
+    ...layerOperations(adapter),
+    ...rowOperations(adapter),
+    ...editOperations(adapter),
+    ...styleOperations(adapter),
+    ...clipboardOperations(adapter),
+    ...markupEngineOperations(adapter),
+    ...toolOperations(adapter),
+    ...placingOperations(adapter),
+    ...tagOperations(adapter),
+    ...labelOperations(adapter),
+    ...pageScaleOperations(adapter),
+    ...matchlineOperations(adapter),
+    ...takeoffOperations(adapter),
+    ...pagingOperations(adapter),
+    ...selectionAndSearchOperations(adapter),
+    ...pagePictureOperations(adapter),
+    ...creationOperations(adapter),
+    ...readerOperations(adapter),
   };
   return Object.assign(adapter, operations);
 }

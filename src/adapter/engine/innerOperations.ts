@@ -5,6 +5,7 @@ import type { Preview } from "@app/state/engine-access/operations/lifecycle";
 import type { ContinueOffer } from "@app/state/panel-stores";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore, StoreChange } from "@quorvel/annotations/model/store";
+import type { GeoMeasures } from "@quorvel/annotations/pdf/pageMeasures";
 import type { KeptAppearance } from "@quorvel/annotations/pdf/reading";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import type { XmlElement } from "@quorvel/core/xml/guardedXml";
@@ -22,8 +23,8 @@ import type { OpenPreview } from "./adapter";
 import type { MarkupEngine, OpenDrawing } from "./openDrawing";
 
 /**
- * What the modules of the adapter do for each other and for nobody else. A module that has an interface here, and one among the operations of `MarkupAdapter`, gives both from
- * its one function.
+ * What the modules of the adapter do for each other and for nobody else. A module that has an interface here, and one
+ * among the operations of `MarkupAdapter`, gives both from its one function.
  */
 
 export type EnginePartName = "core" | "measure" | "annotations" | "editing" | "tools" | "viewer" | "text" | "forms";
@@ -42,6 +43,8 @@ export interface InnerLifecycleOperations {
   /** A file that has the drawing's markups: for a drawing that is read by ranges a small one made of them. */
   markupSource(open: OpenDrawing): Promise<Uint8Array>;
   previewLabels(preview: Preview, labels: readonly string[]): void;
+  /** For whoever reads the file of a drawing: keeps where on earth it places its pages, and tells those who measure there. */
+  keepGeoMeasures(open: OpenDrawing, measures: GeoMeasures): void;
 }
 
 /** What is read of a drawing before it is open. */
@@ -84,8 +87,8 @@ export interface InnerExchangeOperations {
   labelRecord(markup: Annotation, target: "xfdf" | "pdf"): RectilinearMeasure | null;
   attachOwnLooks(open: OpenDrawing, appearances: readonly KeptAppearance[]): void;
   reattachOwnLooks(open: OpenDrawing): Promise<void>;
-  /** The markup as its layer draws it. */
-  displayed(markup: Annotation): Annotation;
+  /** The markup as its layer draws it; null for one that is drawn with the labels. */
+  displayed(markup: Annotation): Annotation | null;
   /** Those that aren't drawn from the file's own appearances. */
   withoutOwnLooks(markups: readonly Annotation[]): readonly Annotation[];
 }

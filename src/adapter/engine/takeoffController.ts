@@ -4,7 +4,7 @@ import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists";
 import type { PlacedLabel } from "@quorvel/annotations/measuring/labels/placement";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { MarkupPatch } from "@quorvel/annotations/model/operations";
-import type { Point } from "@quorvel/core/geometry";
+import type { Point, Quad } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { MeasureSettings, Scale } from "@quorvel/measure/scales";
 import type { LabelDisplay, Tool } from "@quorvel/tools/drawing/base";
@@ -33,11 +33,9 @@ export interface ThumbnailMeasures {
 /** Makes the measuring tools of a drawing, and places, draws and moves the labels of its measurements. */
 export interface TakeoffController extends Takeoff {
   makeTool(kind: ToolKind, parts: MeasuringToolParts): Tool;
-  /** The scale that holds where the markup lies. */
-  scaleFor(markup: Annotation, fallback: Scale): Scale;
   anyViewportScale(page: PageIndex): Scale | null;
-  publishViewports(): void;
-  redraw(): void;
+  /** What is known of each page, by its place, no longer holds. */
+  pagesMoved(): void;
 
   overlay(page: PageIndex, unitsPerPixel: number): readonly DrawingItem[];
   /** The markups as their labels leave them: broken round a label, or with a turned one. */
@@ -48,7 +46,7 @@ export interface TakeoffController extends Takeoff {
 
   /** The corners of a measurement's label. */
   areaLabelRing(markup: Annotation): readonly Point[] | null;
-  lineLabelRing(markup: Annotation, zoom: number): readonly Point[] | null;
+  lineLabelRing(markup: Annotation, zoom: number): Quad | null;
   captionSnapOnCreate(markup: Annotation): MarkupPatch | null;
 
   /** True when the event moved, chose or reset a label. */

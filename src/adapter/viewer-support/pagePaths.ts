@@ -1,12 +1,17 @@
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import { IDENTITY_MATRIX, isMatrix, type Matrix, multiplyMatrices } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PathBuilder } from "@quorvel/tools/snapping/geometryCollector";
 import { replayPaths } from "@quorvel/tools/snapping/pathRecording";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
 import {
+  ANNOTATION_MODE,
   OPERATION,
   type OperatorList,
   type OptionalContentConfig,
   PATH_PAINTING,
+  PathUnpacker,
+  withPackedPaths,
 } from "@quorvel/viewer/document/renderer";
 
 interface GraphicsState {
@@ -41,6 +46,21 @@ const FILLING: ReadonlySet<unknown> = new Set([
   PATH_PAINTING.closeFillAndStroke,
   PATH_PAINTING.closeFillEvenOddAndStroke,
 ]);
+
+/** A page's drawing list without its annotations; null for a page that the file doesn't have. */
+export async function readDrawingList(
+  backend: Pick<PdfDocument, "readPage" | "rendererDocument">,
+  page: PageIndex,
+): Promise<OperatorList | null> {
+  const rendererPage = await backend.readPage(page);
+  if (!rendererPage) return null;
+  // Hundreds of thousands of paths take twice as long to arrive one by one.
+  const list = await withPackedPaths(backend.rendererDocument, () =>
+    rendererPage.getOperatorList({ annotationMode: ANNOTATION_MODE.none }),
+  );
+  new PathUnpacker().unpack(list);
+  return list;
+}
 
 /** Gives a page's drawing list to a builder, path by path in page space. It pauses now and then: lists can be long. */
 export async function walkOperatorList(
@@ -120,7 +140,7 @@ export function emitConstructPath(
   { matrix, strokeAlpha, fillAlpha }: GraphicsState,
   builder: PathBuilder,
 ): void {
-  const path = (Array.isArray(parts) ? parts[0] : null) as ArrayLike<number> | null | undefined;
+  const path = (parts as { readonly 0: unknown } | null | undefined)?.[0] as ArrayLike<number> | null | undefined;
   if (!path?.length) return;
   builder.beginPath({ stroked: STROKING.has(painting), filled: FILLING.has(painting), strokeAlpha, fillAlpha }, matrix);
   replayPaths(path, builder);

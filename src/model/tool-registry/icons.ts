@@ -22,6 +22,7 @@ import {
   Braces,
   BrickWall,
   BringToFront,
+  CalendarDays,
   Check,
   ChevronDown,
   ChevronLeft,
@@ -55,6 +56,7 @@ import {
   Eraser,
   Eye,
   EyeOff,
+  File,
   FileInput,
   FileOutput,
   FilePen,
@@ -71,6 +73,7 @@ import {
   FunnelPlus,
   GalleryThumbnails,
   Glasses,
+  Globe,
   GripVertical,
   Group,
   Hand,
@@ -173,6 +176,7 @@ import {
   UsersRound,
   VectorPolygon,
   VectorSquare,
+  Volume2,
   Wrench,
   X,
 } from "lucide-react";
@@ -410,6 +414,10 @@ export const icons = {
   up: ArrowUp,
   down: ArrowDown,
   setDest: MapPin,
+  web: Globe,
+  file: File,
+  sound: Volume2,
+  calendar: CalendarDays,
 } as const satisfies { readonly [name: string]: LucideIcon };
 
 export type IconName = keyof typeof icons;

@@ -7,6 +7,8 @@ export interface BarButtonProps {
   readonly icon?: IconName;
   /** Names the button and is its tooltip. */
   readonly label: string;
+  /** Another tooltip, where it says more than the label. */
+  readonly help?: string;
   readonly onClick: () => void;
   readonly disabled?: boolean;
   readonly pressed?: boolean;
@@ -20,6 +22,10 @@ export interface BarButtonProps {
   readonly mark?: string;
   /** Given when it opens a menu or a popup: whether that is open now. */
   readonly opens?: boolean;
+  /** An arrow beside the icon, where that alone doesn't tell that there is a list. */
+  readonly arrow?: boolean;
+  /** The tool that it stands for, by which guides find it. */
+  readonly tool?: string;
   /** For rows of lists and tables. */
   readonly small?: boolean;
   readonly ref?: Ref<HTMLButtonElement>;
@@ -29,6 +35,7 @@ export interface BarButtonProps {
 export function BarButton({
   icon,
   label,
+  help = label,
   onClick,
   disabled,
   pressed,
@@ -37,6 +44,8 @@ export function BarButton({
   shortcut,
   mark,
   opens,
+  arrow,
+  tool,
   small,
   ref,
 }: BarButtonProps) {
@@ -47,17 +56,18 @@ export function BarButton({
       type="button"
       className={classNames("tbtn", small && "small", isArrow && "arrow")}
       style={mark === undefined ? undefined : ({ "--mark": mark } as CSSProperties)}
-      title={shortcut ? `${label} (${shortcut})` : label}
+      title={shortcut ? `${help} (${shortcut})` : help}
       aria-label={typeof face === "string" ? `${label}: ${face}` : label}
       aria-pressed={pressed}
       aria-expanded={opens}
+      data-tool={tool}
       disabled={disabled}
       onClick={onClick}
     >
       {icon && <Icon name={icon} />}
       {word && <span>{word}</span>}
       {face !== undefined && <span className="face">{face}</span>}
-      {opens !== undefined && (word || face !== undefined) && <Icon name="chevronDown" size={12} />}
+      {opens !== undefined && (arrow || word || face !== undefined) && <Icon name="chevronDown" size={12} />}
     </button>
   );
 }

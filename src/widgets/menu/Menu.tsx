@@ -12,6 +12,8 @@ export interface MenuItem<Id extends string = string> {
   readonly hint?: string;
   /** Given for rows that are on or off. */
   readonly checked?: boolean;
+  /** One of a few, of which one is always on. */
+  readonly radio?: boolean;
   readonly disabled?: boolean;
   /** Its tooltip: why it is disabled, say. */
   readonly help?: string;
@@ -19,7 +21,12 @@ export interface MenuItem<Id extends string = string> {
   readonly danger?: boolean;
 }
 
-export type MenuRow<Id extends string = string> = MenuItem<Id> | "separator";
+/** Stands over the rows that follow it. */
+export interface MenuHeading {
+  readonly heading: string;
+}
+
+export type MenuRow<Id extends string = string> = MenuItem<Id> | MenuHeading | "separator";
 
 interface MenuProps<Id extends string> {
   readonly label: string;
@@ -48,23 +55,27 @@ export function Menu<Id extends string>({ label, rows, onPick, onClose, anchor, 
     <Popup anchor={anchor} label={label} role="menu" onClose={onClose} className="menu" place={place}>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: it only listens to the keys of the menu's rows */}
       <div onKeyDown={onKeyDown}>
-        {rows.map((row, place) =>
-          row === "separator" ? (
-            // biome-ignore lint/suspicious/noArrayIndexKey: separators have nothing but their place
-            <hr key={place} />
-          ) : (
-            <MenuButtonRow key={row.id} row={row} onPick={() => pick(row.id)} />
-          ),
-        )}
+        {rows.map((row, place) => {
+          // biome-ignore lint/suspicious/noArrayIndexKey: separators have nothing but their place
+          if (row === "separator") return <hr key={`line ${place}`} />;
+          if (!("heading" in row)) return <MenuButtonRow key={row.id} row={row} onPick={() => pick(row.id)} />;
+          return (
+            <h3 key={row.heading} role="presentation">
+              {row.heading}
+            </h3>
+          );
+        })}
       </div>
     </Popup>
   );
 }
 
-function MenuButtonRow({ row, onPick }: { readonly row: MenuItem; readonly onPick: () => void }) {
-  const { label, icon, hint, checked, disabled, help, danger } = row;
+/** A row by itself, for menus that hold more than rows. */
+export function MenuButtonRow({ row, onPick }: { readonly row: MenuItem; readonly onPick: () => void }) {
+  const { label, icon, hint, checked, radio, disabled, help, danger } = row;
   const shownIcon = checked ? "check" : icon;
-  const role = checked === undefined ? { role: "menuitem" } : { role: "menuitemcheckbox", "aria-checked": checked };
+  const checkedRole = radio ? "menuitemradio" : "menuitemcheckbox";
+  const role = checked === undefined ? { role: "menuitem" } : { role: checkedRole, "aria-checked": checked };
   return (
     <button
       {...role}

@@ -1,2 +1,2 @@
-export { Menu, type MenuItem, type MenuRow } from "./Menu";
+export { Menu, MenuButtonRow, type MenuHeading, type MenuItem, type MenuRow } from "./Menu";
 export { MenuButton } from "./MenuButton";

@@ -31,6 +31,8 @@ export const MEASURING_KEYS = {
   space: "quorvel.space",
   spaceLabel: "quorvel.spaceLabel",
   legend: "quorvel-legend",
+  /** True for an outline whose count markers are counted. */
+  countRegion: "quorvel.countRegion",
 } as const;
 
 /** One number per segment, the tangent of a quarter of its arc's sweep; 0 is straight. */

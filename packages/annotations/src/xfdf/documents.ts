@@ -64,7 +64,25 @@ export interface XfdfContents {
 
 /** Fails only with an `XmlError`, for a text that is no XFDF; everything else is a warning. */
 export function readXfdf(text: string, options: XfdfReaderOptions = {}): XfdfContents {
-  const root = parseRoot(text);
+  const steps = readingSteps(parseRoot(text), options);
+  for (let step = steps.next(); ; step = steps.next()) if (step.done) return step.value;
+}
+
+/** The same of a root element, with `pause` awaited again and again. */
+export async function readXfdfTree(
+  root: XmlElement,
+  options: XfdfReaderOptions,
+  pause: () => Promise<void>,
+): Promise<XfdfContents> {
+  const steps = readingSteps(root, options);
+  for (let step = steps.next(); ; step = steps.next()) {
+    if (step.done) return step.value;
+    await pause();
+  }
+}
+
+/** Stops after each markup. */
+function* readingSteps(root: XmlElement, options: XfdfReaderOptions): Generator<void, XfdfContents> {
   const info = childNamed(root, "pdf-info");
   // Other viewers name themselves in the namespace of that element.
   const producer = options.producer ?? (info && attributeOf(info, "xmlns")) ?? "";
@@ -75,8 +93,12 @@ export function readXfdf(text: string, options: XfdfReaderOptions = {}): XfdfCon
   let fields: XmlElement | null = null;
   for (const element of childrenOf(root)) {
     const name = localName(element.name);
-    if (name === "annots") readMarkups(element, reader, seen, annotations);
-    else if (name === "fields" && !fields) fields = element;
+    if (name === "annots") {
+      for (const markup of markupsIn(element, reader, seen)) {
+        annotations.push(markup);
+        yield;
+      }
+    } else if (name === "fields" && !fields) fields = element;
     else other.push(element);
   }
   return { annotations, fields, other };
@@ -92,13 +114,13 @@ function childrenOf(parent: XmlElement): XmlElement[] {
   return childElements(parent).map((child) => withPrefixesOf(parent, child));
 }
 
-function readMarkups(parent: XmlElement, reader: XfdfReader, seen: Set<string>, into: Annotation[]): void {
+function* markupsIn(parent: XmlElement, reader: XfdfReader, seen: Set<string>): Generator<Annotation> {
   for (const element of childrenOf(parent)) {
     const read = reader.read(element);
     if (!read) continue;
     const markup = seen.has(read.id) ? renamed(read, element, reader) : read;
     seen.add(markup.id);
-    into.push(markup);
+    yield markup;
   }
 }
 
@@ -139,8 +161,9 @@ export function readXfdfCommands(text: string, options?: XfdfReaderOptions): Xfd
   };
   for (const element of childrenOf(parseRoot(text))) {
     const name = localName(element.name);
-    if (name === "add" || name === "modify") readMarkups(element, new XfdfReader(options), new Set(), commands[name]);
-    else if (name === "delete") for (const deletion of readDeletions(element)) commands.delete.push(deletion);
+    if (name === "add" || name === "modify") {
+      for (const markup of markupsIn(element, new XfdfReader(options), new Set())) commands[name].push(markup);
+    } else if (name === "delete") for (const deletion of readDeletions(element)) commands.delete.push(deletion);
   }
   return commands;
 }

@@ -149,6 +149,18 @@ export function serializeXml(root: XmlElement, { declaration = false }: { declar
   return parts.join("");
 }
 
+/** The element as `parseXml` gives it back from its own text, for texts that come from elsewhere than XML. */
+export function asParsed(element: XmlElement): XmlElement {
+  const children = element.children
+    .map((node) => (isElement(node) ? asParsed(node) : withoutForbidden(node).replace(/\r\n?/g, "\n")))
+    .filter((node) => node !== "");
+  const attributes = element.attributes.map(({ name, value }) => ({
+    name,
+    value: withoutForbidden(value).replaceAll("\r\n", "\n"),
+  }));
+  return { name: element.name, attributes, children: withoutLayout(children) };
+}
+
 /** Without the characters for which other programs would refuse the whole file. */
 export function escapeXmlText(text: string): string {
   return withoutForbidden(text).replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");

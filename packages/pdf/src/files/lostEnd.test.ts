@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { PdfObjects } from "../objects/reader";
 import { refValue } from "../objects/syntax";
-import { withLostEnd, withoutBrokenUpdate } from "./lostEnd";
+import { latin1Bytes, TestFile } from "../objects/testFiles";
+import { newestWholeState, withLostEnd } from "./lostEnd";
 
 test("a file that breaks off keeps the pages behind a lost one", () => {
   const objects = [
@@ -32,5 +33,27 @@ test.each([
   ["startxref\n0\n%%EOF", "\n12 0 obj\n<<", false], // the first part of a file made for the web
 ])("what broke off behind %j is cut off: %j", (file, rest, isCut) => {
   const bytes = new TextEncoder().encode(file + rest);
-  expect(new TextDecoder().decode(withoutBrokenUpdate(bytes))).toBe(isCut ? file.trimEnd() : file + rest);
+  expect(new TextDecoder().decode(newestWholeState(bytes))).toBe(isCut ? file.trimEnd() : file + rest);
+});
+
+test.each(["table", "stream"])("an update that broke off within its %s is whole", (kind) => {
+  const file = new TestFile()
+    .object(1, "<< /Pages 2 0 R >>")
+    .object(2, "<< /Kids [3 0 R] /Count 1 >>")
+    .object(3, "<< >>");
+  if (kind === "table") file.table([1, 2, 3], "/Size 4 /Root 1 0 R");
+  else {
+    const start = file.text.length;
+    const rows = [1, 2, 3].map((num) => [num, 1, file.offsets.get(num)!, 0] as const);
+    file.crossReferences(4, rows, "/Size 5 /Root 1 0 R").end(start);
+  }
+  const added =
+    "\n9 0 obj\n<< /Length 12 >>\nstream\n7 0 obj (no)\nendstream\nendobj\n3 0 obj\n<< /New 9 0 R >>\nendobj\n";
+  const end = kind === "table" ? "xref\n3 1\n00000" : "10 0 obj\n<< /Type /XRef /W [1";
+  const stateOf = (text: string) => {
+    const objects = PdfObjects.open(newestWholeState(latin1Bytes(file.text + text)));
+    return [objects.dict(objects.get(3))?.entries.has("New"), objects.get(9) !== undefined, objects.get(7)];
+  };
+  expect(stateOf(added + end)).toEqual([true, true, undefined]);
+  for (const cut of [added, added.slice(0, -9)]) expect(stateOf(cut)).toEqual([false, false, undefined]);
 });

@@ -1,16 +1,48 @@
-import type { PdfObjects } from "../objects/reader";
-import { dictValue, isRefValue, lastIndexOf, latin1Text, type PdfValue } from "../objects/syntax";
-import { appendUpdateSection, type CopyItem, pdfValueText, type TrailerEntry } from "../security/document-security";
+import { PdfObjects } from "../objects/reader";
+import { parseIndirectObject } from "../objects/reader/indirectObject";
+import { scanHeaders } from "../objects/reader/scan";
+import {
+  dictValue,
+  isDictValue,
+  isNameValue,
+  isRefValue,
+  lastIndexOf,
+  latin1Text,
+  type PdfValue,
+} from "../objects/syntax";
+import {
+  appendUpdateSection,
+  ByteSink,
+  type CopyItem,
+  pdfValueText,
+  type TrailerEntry,
+  type WrittenObject,
+  writeUpdateEnd,
+} from "../security/document-security";
+import { CopyError } from "../security/document-security/copyItems";
+import { repairedCopy } from "../security/document-security/decryptCopy";
 import { joinBytes } from "../security/standard-handler/bytes";
 import { tailStartxref } from "./byteRangeSources";
 
 /** No page tree is deeper, unless it leads back into itself. */
 const MAX_DEPTH = 100;
+/** What an update's trailer takes over from the one before it. */
+const CARRIED_KEYS: ReadonlySet<string> = new Set(["Root", "Info", "ID", "Encrypt"]);
 
-/** Gives a file that breaks off, as downloads do, an end that names its catalogue: the renderer finds none by itself. */
+/**
+ * Gives a file that breaks off, as downloads do, an end that leads to all that is left of it. The renderer wouldn't find
+ * what is packed into object streams, nor the part of a sheet whose end is missing.
+ */
 export function withLostEnd(bytes: Uint8Array, objects: PdfObjects): Uint8Array {
   const { trailer } = objects;
   if (!trailer || lastIndexOf(bytes, "startxref", bytes.length) >= 0) return bytes;
+  try {
+    const copy = repairedCopy(bytes, objects);
+    return withoutLostPages(copy, PdfObjects.open(copy));
+  } catch (error) {
+    if (!(error instanceof CopyError)) throw error;
+  }
+  // It is locked, or not all of it can be read.
   // Of a locked file the pages may only seem to be lost.
   const branches = objects.encrypted ? [] : branchesWithLosses(objects);
   const written = branches.map(({ num, gen, value }) => `${num} ${gen} obj\n${pdfValueText(value)}\nendobj\n`);
@@ -61,9 +93,14 @@ function branchesWithLosses(objects: PdfObjects): CopyItem[] {
 
 /** How an update begins, though it may break off within the first words, or its bytes may never have been filled in. */
 const BROKEN_UPDATE = /^\s*(?:\0|\d+\s*$|\d+\s+\d+\s*(?:$|o$|ob$|obj\b))/;
+/** Behind the last object of an update: its cross-reference table. */
+const TABLE_START = /^(?:\s|%.*[\r\n])*x/;
 
-/** Cuts off an update that broke off behind a whole file, as after a loss of power: the file before it is sound. */
-export function withoutBrokenUpdate(bytes: Uint8Array): Uint8Array {
+/**
+ * The newest state of a file that is whole, where an update broke off behind another end, as after a loss of power. All
+ * other programs still see the state before it. An update that lacks nothing but its own end gets one; any other is cut off.
+ */
+export function newestWholeState(bytes: Uint8Array): Uint8Array {
   const mark = lastIndexOf(bytes, "%%EOF", bytes.length);
   if (mark < 0) return bytes;
   const sound = bytes.subarray(0, mark + "%%EOF".length);
@@ -72,5 +109,48 @@ export function withoutBrokenUpdate(bytes: Uint8Array): Uint8Array {
     return bytes;
   }
   // Files made for the web have an end near their beginning that stands for nothing.
-  return tailStartxref(sound) ? sound : bytes;
+  const lastSection = tailStartxref(sound);
+  if (!lastSection) return bytes;
+  return withUpdateEnd(sound, rest, lastSection) ?? sound;
+}
+
+/** Null for an update that lacks objects, or may do so. */
+function withUpdateEnd(sound: Uint8Array, update: Uint8Array, lastSection: number): Uint8Array | null {
+  const { trailer } = PdfObjects.open(sound);
+  const objects = trailer && wholeObjects(update);
+  if (!objects) return null;
+  const usesStreams = trailer.entries.get("Type") !== undefined;
+  const size = trailer.entries.get("Size");
+  const written = objects.written.map((object) => ({ ...object, offset: object.offset + sound.length }));
+  const next = Math.max(typeof size === "number" ? size : 0, ...written.map(({ num }) => num + 1));
+  const carried = [...trailer.entries].filter(([key]) => CARRIED_KEYS.has(key));
+  const sink = new ByteSink();
+  sink.bytes(joinBytes([sound, update.subarray(0, objects.end)]));
+  sink.text("\n");
+  const entries: TrailerEntry[] = [["Size", next], ["Prev", lastSection], ...carried];
+  writeUpdateEnd(sink, written, entries, usesStreams ? { num: next, width: 4 } : null);
+  return sink.done();
+}
+
+/** The objects of an update, when what follows them tells that they are all there. */
+function wholeObjects(update: Uint8Array): { readonly written: WrittenObject[]; readonly end: number } | null {
+  const written: WrittenObject[] = [];
+  const work = { left: 8 * update.length, lossy: false };
+  let passed = 0;
+  for (const offset of scanHeaders(update).offsets) {
+    if (offset < passed) continue; // it only stands in the data of a stream
+    const object = parseIndirectObject(update, offset, work, (length) =>
+      typeof length === "number" ? length : undefined,
+    );
+    if (!object) return null;
+    const { num, gen, value } = object;
+    const type = isDictValue(value) ? value.entries.get("Type") : undefined;
+    if (isNameValue(type) && type.name === "XRef") return written.length > 0 ? { written, end: offset } : null;
+    if (isDictValue(value) && value.stream) passed = value.stream.end;
+    written.push({ num, gen, offset });
+  }
+  const end = lastIndexOf(update, "endobj", update.length) + "endobj".length;
+  const isWhole =
+    end > passed && end > (written.at(-1)?.offset ?? end) && TABLE_START.test(latin1Text(update.subarray(end)));
+  return isWhole ? { written, end } : null;
 }

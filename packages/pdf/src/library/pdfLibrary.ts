@@ -21,6 +21,8 @@ import { PdfObjects } from "../objects/reader";
 import { MAX_OBJECT_NUMBER } from "../objects/syntax";
 import { repairedCopy } from "../security/document-security/decryptCopy";
 import { refusedStreams } from "./boundedDecoding";
+import { noteDamagedObjects, withStoredDamage } from "./damagedObjects";
+import { highestReference } from "./looseReferences";
 import "./packedWriting";
 import { withReader } from "./wholeFileReading";
 
@@ -52,12 +54,10 @@ export {
   StandardFonts,
 } from "@cantoo/pdf-lib";
 export { decodeStream } from "./boundedDecoding";
+export { highestReference } from "./looseReferences";
 
 /** Objects read or written before the library lets other work run. */
 export const OBJECTS_PER_TICK = 300;
-
-/** New objects must find room below the highest number that readers take. */
-const MAX_RESERVED = MAX_OBJECT_NUMBER / 2;
 
 /** Opens a file as it is: no metadata touched, odd objects tolerated. `reader` is one of the same bytes. */
 export async function loadPdf(
@@ -81,23 +81,17 @@ async function opened(bytes: Uint8Array, reader: PdfObjects, objectsPerTick: num
     updateMetadata: false,
   });
   dropFormerObjects(document, reader, typePages(document));
-  reserveListed(document);
+  reserveReferences(document);
+  noteDamagedObjects(document);
   return document;
 }
 
 /**
- * Where a save was broken off, pages list annotations that were never written. No new object may take the number of one:
- * it would show on that page.
+ * Damaged files refer to objects that were never written, or are lost. No new object may take the number of one: it would
+ * show where the other is missing.
  */
-function reserveListed(document: PDFDocument): void {
-  const { context } = document;
-  for (const { node } of document.getPages()) {
-    const listed = node.lookup(PDFName.of("Annots"));
-    for (const entry of listed instanceof PDFArray ? listed.asArray() : []) {
-      const num = entry instanceof PDFRef ? entry.objectNumber : 0;
-      if (num > context.largestObjectNumber && num < MAX_RESERVED) context.largestObjectNumber = num;
-    }
-  }
+function reserveReferences({ context }: PDFDocument): void {
+  context.largestObjectNumber = Math.max(context.largestObjectNumber, highestReference(context));
 }
 
 /**
@@ -142,8 +136,9 @@ function typePages(document: PDFDocument): ReadonlySet<unknown> {
       for (const kid of kids.asArray()) pending.push(kid);
     }
     tree.add(ref);
-    if (node instanceof PDFPageLeaf || node instanceof PDFPageTree) continue;
-    const entries = node.asMap().set(PDFName.of("Type"), PDFName.of(isPage ? "Page" : "Pages"));
+    if (node instanceof (isPage ? PDFPageLeaf : PDFPageTree)) continue;
+    const entries = node.asMap();
+    if (!(node instanceof PDFPageTree)) entries.set(PDFName.of("Type"), PDFName.of(isPage ? "Page" : "Pages"));
     context.assign(ref, (isPage ? PDFPageLeaf : PDFPageTree).fromMapWithContext(entries, context));
   }
   if (root instanceof PDFCatalog) return tree;
@@ -158,19 +153,21 @@ function typePages(document: PDFDocument): ReadonlySet<unknown> {
 export async function savePdf(document: PDFDocument): Promise<Uint8Array> {
   await document.flush(); // what is embedded only now has its numbers already
   dropContainers(document);
-  return document.save({
-    addDefaultPage: false,
-    objectsPerTick: OBJECTS_PER_TICK,
-    updateFieldAppearances: false,
-    useObjectStreams: false,
-  });
+  return withStoredDamage(document, () =>
+    document.save({
+      addDefaultPage: false,
+      objectsPerTick: OBJECTS_PER_TICK,
+      updateFieldAppearances: false,
+      useObjectStreams: false,
+    }),
+  );
 }
 
 /** Writes a whole file with its objects in object streams, which makes it smaller, unless its PDF/A part forbids them. */
 export async function savePackedPdf(document: PDFDocument, objectsPerTick = OBJECTS_PER_TICK): Promise<Uint8Array> {
   await document.flush();
   dropContainers(document);
-  reserveListed(document);
+  reserveReferences(document);
   return document.save({ addDefaultPage: false, objectsPerTick, rewrite: true, updateFieldAppearances: false });
 }
 

@@ -15,6 +15,7 @@ interface Parser {
 }
 
 const OBJECT_START = /^\s*\d+\s+\d+\s+obj/;
+const HEADER_BYTES = 32;
 const [FREE, IN_USE] = [0x66, 0x6e];
 
 /** How many times its length the searches for lost ends of streams may cover of a file. */
@@ -32,6 +33,14 @@ export function withReader(bytes: Uint8Array, reader: PdfObjects): Uint8Array {
   const view = bytes.subarray();
   keepSource(view, reader);
   return view;
+}
+
+export function readerOf(bytes: Uint8Array): PdfObjects {
+  return (sources.get(bytes) ?? keepSource(bytes, PdfObjects.open(bytes))).reader;
+}
+
+export function startsObject(bytes: Uint8Array, place: number): boolean {
+  return OBJECT_START.test(latin1Text(bytes.subarray(place, place + HEADER_BYTES)));
 }
 
 function keepSource(bytes: Uint8Array, reader: PdfObjects): Source {
@@ -68,7 +77,7 @@ function readStreamsByLength(): void {
 /** A stream that has lost its own end would take the objects behind it for its data, up to the end of the next stream. */
 function endWithin(reader: PdfObjects, bytes: Uint8Array, start: number, end: number): number {
   const next = reader.startBehind(start);
-  return next < end && OBJECT_START.test(latin1Text(bytes.subarray(next, next + 32))) ? next : end;
+  return next < end && startsObject(bytes, next) ? next : end;
 }
 
 function lengthOf(reader: PdfObjects, dict: PDFDict): number | undefined {

@@ -28,7 +28,7 @@ test("gives the index that a build in the page gives, and lets the page go on me
   }, options);
   clearInterval(timer);
   expect(turns).toBeGreaterThan(10);
-  expect(index.stats.intersections).toBeGreaterThan(1000);
+  expect(index.crossings.x.length).toBeGreaterThan(1000);
   const inPage = PageGeometryIndex.build((builder) => draw(builder, 0, 6_000), options);
   expect(index.stats).toEqual(inPage.stats);
   for (const at of [3, 512, 1277]) {

@@ -1,3 +1,4 @@
+import type { Point } from "@quorvel/core/geometry";
 import { DistinctPoints, IntList } from "./distinctItems";
 import { type CollectedGeometry, roundHalfEven, SEGMENT_FLAGS } from "./geometryCollector";
 import type { PackedBoxIndex } from "./packedBoxIndex";
@@ -22,14 +23,89 @@ export function findCrossings(g: CollectedGeometry, segments: PackedBoxIndex, li
   const [segA, segB] = [new IntList(), new IntList()];
   for (let a = 0; a < segments.size && points.size < limit; a++) {
     for (const { b, share } of crossingsOf(g, segments, a)) {
-      const x = roundHalfEven(g.segAx[a] + share * (g.segBx[a] - g.segAx[a]));
-      const y = roundHalfEven(g.segAy[a] + share * (g.segBy[a] - g.segAy[a]));
+      const { x, y } = pointOn(g, a, share);
       if (points.size === limit || !points.add(x, y)) continue;
       segA.push(a);
       segB.push(b);
     }
   }
   return { x: points.x.toArray(), y: points.y.toArray(), segA: segA.toArray(), segB: segB.toArray() };
+}
+
+/** Nearer segments are looked at first; where so many lie nearer than any crossing, nobody aims at one. */
+const MAX_NEAR = 1500;
+/** Crossings are rounded to whole hundredths. */
+const ROUNDING = 1;
+
+export interface NearestCrossing extends Point {
+  readonly dist2: number;
+  readonly segA: number;
+  readonly segB: number;
+}
+
+/**
+ * The crossing nearest to a point among those closer than the limit (a squared distance, and no infinite one), worked out
+ * from the segments near the point. Of equally near ones that of the first segments wins.
+ */
+export function nearestCrossing(
+  g: CollectedGeometry,
+  segments: PackedBoxIndex,
+  query: Point,
+  limit: number,
+): NearestCrossing | null {
+  const near = segmentsNear(g, segments, query, Math.sqrt(limit) + ROUNDING);
+  let best: NearestCrossing | null = null;
+  let reach = Math.sqrt(limit) + ROUNDING;
+  for (let i = 1; i < near.length && near[i].distance <= reach; i++) {
+    for (let j = 0; j < i; j++) {
+      const [a, b] = near[i].id < near[j].id ? [near[i].id, near[j].id] : [near[j].id, near[i].id];
+      const share = boxesMeet(g, a, b) ? crossingShare(g, a, b) : null;
+      if (share === null) continue;
+      const { x, y } = pointOn(g, a, share);
+      const dist2 = (x - query.x) ** 2 + (y - query.y) ** 2;
+      if (dist2 >= limit || (best && !isBefore({ dist2, a, b }, best))) continue;
+      best = { x, y, dist2, segA: a, segB: b };
+      reach = Math.sqrt(dist2) + ROUNDING;
+    }
+  }
+  return best;
+}
+
+function isBefore(one: { readonly dist2: number; readonly a: number; readonly b: number }, best: NearestCrossing) {
+  return (one.dist2 - best.dist2 || one.a - best.segA || one.b - best.segB) < 0;
+}
+
+/** Those within a distance, the nearest first. */
+function segmentsNear(g: CollectedGeometry, segments: PackedBoxIndex, { x, y }: Point, reach: number) {
+  const near: { readonly id: number; readonly distance: number }[] = [];
+  segments.search(x - reach, y - reach, x + reach, y + reach, (id) => {
+    const distance = distanceTo(g, id, x, y);
+    if (distance <= reach) near.push({ id, distance });
+  });
+  return near.sort((a, b) => a.distance - b.distance || a.id - b.id).slice(0, MAX_NEAR);
+}
+
+function distanceTo({ segAx, segAy, segBx, segBy }: CollectedGeometry, id: number, x: number, y: number): number {
+  const [dx, dy] = [segBx[id] - segAx[id], segBy[id] - segAy[id]];
+  const [px, py] = [x - segAx[id], y - segAy[id]];
+  const share = Math.min(1, Math.max(0, (px * dx + py * dy) / (dx * dx + dy * dy)));
+  return Math.hypot(px - share * dx, py - share * dy);
+}
+
+function boxesMeet({ segAx, segAy, segBx, segBy }: CollectedGeometry, a: number, b: number): boolean {
+  return (
+    Math.max(segAx[a], segBx[a]) >= Math.min(segAx[b], segBx[b]) &&
+    Math.max(segAx[b], segBx[b]) >= Math.min(segAx[a], segBx[a]) &&
+    Math.max(segAy[a], segBy[a]) >= Math.min(segAy[b], segBy[b]) &&
+    Math.max(segAy[b], segBy[b]) >= Math.min(segAy[a], segBy[a])
+  );
+}
+
+function pointOn({ segAx, segAy, segBx, segBy }: CollectedGeometry, id: number, share: number): Point {
+  return {
+    x: roundHalfEven(segAx[id] + share * (segBx[id] - segAx[id])),
+    y: roundHalfEven(segAy[id] + share * (segBy[id] - segAy[id])),
+  };
 }
 
 interface Crossing {

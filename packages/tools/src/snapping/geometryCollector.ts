@@ -79,6 +79,8 @@ export interface CollectedGeometry {
   readonly vertX: Int32Array<ArrayBuffer>;
   readonly vertY: Int32Array<ArrayBuffer>;
   readonly vertShape: Int32Array<ArrayBuffer>;
+  /** The vertices that no segment ends in, such as dots. */
+  readonly looseVerts: Int32Array<ArrayBuffer>;
   readonly shapeCount: number;
   /** The items offered, duplicates included. */
   readonly rawCount: number;
@@ -103,6 +105,7 @@ export class GeometryCollector implements PathBuilder {
 
   private readonly vertices = new DistinctPoints();
   private readonly vertexShapes = new IntList();
+  private readonly looseVertices = new IntList();
   private readonly ax = new IntList();
   private readonly ay = new IntList();
   private readonly bx = new IntList();
@@ -209,6 +212,7 @@ export class GeometryCollector implements PathBuilder {
       vertX: this.vertices.x.toArray(),
       vertY: this.vertices.y.toArray(),
       vertShape: this.vertexShapes.toArray(),
+      looseVerts: this.looseVertices.toArray(),
       shapeCount: this.shapeCount,
       rawCount: this.rawCount,
     };
@@ -231,7 +235,7 @@ export class GeometryCollector implements PathBuilder {
   }
 
   private addLine(from: Point, to: Point): void {
-    this.addPendingStart();
+    this.addPendingStart(samePoint(from, to));
     this.current = to;
     if (samePoint(from, to)) return;
     this.addSegment(from, to, 0);
@@ -239,10 +243,12 @@ export class GeometryCollector implements PathBuilder {
   }
 
   private addCurve(curve: Cubic): void {
-    this.addPendingStart();
     const end = rounded(curve[3]);
-    if (this.flattensCurves) this.addChords(this.flatten(curve, end));
-    this.addVertex(end);
+    const points = this.flattensCurves ? this.flatten(curve, end) : [];
+    const isLoose = points.length < 2;
+    this.addPendingStart(isLoose);
+    this.addChords(points);
+    this.addVertex(end, isLoose);
     this.current = end;
   }
 
@@ -275,15 +281,17 @@ export class GeometryCollector implements PathBuilder {
     return Math.max(1, Math.min(Math.ceil(Math.sqrt((0.75 * bend) / this.tolerance)), this.maxChords));
   }
 
-  private addPendingStart(): void {
-    if (this.pending) this.addVertex(this.start);
+  private addPendingStart(isLoose: boolean): void {
+    if (this.pending) this.addVertex(this.start, isLoose);
     this.pending = false;
   }
 
-  private addVertex(point: Point): void {
+  private addVertex(point: Point, isLoose = false): void {
     if (!fits(point)) return;
     this.countItem();
-    if (this.vertices.add(point.x, point.y)) this.vertexShapes.push(this.shape);
+    if (!this.vertices.add(point.x, point.y)) return;
+    this.vertexShapes.push(this.shape);
+    if (isLoose) this.looseVertices.push(this.vertices.size - 1);
   }
 
   private addSegment(from: Point, to: Point, flags: number): void {

@@ -87,8 +87,8 @@ describe("crossings", () => {
       [[0, 0]],
     ],
   ])("%s", (_, lines, expected) => {
-    const { isxX, isxY } = indexOf(lines);
-    expect([...isxX].map((x, at) => [x, isxY[at]])).toEqual(expected);
+    const { x: columns, y: rows } = indexOf(lines).crossings;
+    expect([...columns].map((x, at) => [x, rows[at]])).toEqual(expected);
   });
 
   test("a curve is crossed also where two of its chords meet", () => {
@@ -105,26 +105,61 @@ describe("crossings", () => {
     });
     const { segBx, segFlags } = index.g;
     expect([...segBx].some((x, id) => x === 2000 && segFlags[id] === 7)).toBe(true);
-    expect([[...index.isxX], [...index.isxY]]).toEqual([[2000], [1500]]);
+    expect([[...index.crossings.x], [...index.crossings.y]]).toEqual([[2000], [1500]]);
   });
 
   test("stop at their limit, the first segments' first", () => {
     const grid = Array.from({ length: 20 }, (_, at): Line => (at % 2 ? [at, 0, at, 30] : [0, at + 0.5, 30, at + 0.5]));
-    const { g, segmentTree, isxSegA, isxSegB } = indexOf(grid);
-    expect(isxSegA.length).toBe(100);
+    const { g, segmentTree, crossings } = indexOf(grid);
+    expect(crossings.segA.length).toBe(100);
     const few = findCrossings(g, segmentTree, 12);
-    expect([few.x.length, few.segA, few.segB]).toEqual([12, isxSegA.slice(0, 12), isxSegB.slice(0, 12)]);
+    expect([few.x.length, few.segA, few.segB]).toEqual([12, crossings.segA.slice(0, 12), crossings.segB.slice(0, 12)]);
   });
 });
 
 test("only lines longer than the least length have a midpoint", () => {
-  expect([
-    ...indexOf([
-      [0, 0, 0.4, 0],
-      [0, 5, 0.41, 5],
-      [9, 9, 9, 7],
-    ]).midX,
-  ]).toEqual([20, 900]);
+  const lines: Line[] = [
+    [0, 0, 0.4, 0],
+    [0, 5, 0.41, 5],
+    [9, 9, 9, 7],
+  ];
+  const index = indexOf(lines);
+  const middles = lines.map(([x, y]) => index.snapToNearest(x, y, { modes: SNAP_MODES.Midpoint }));
+  expect(middles.map(({ x, y }) => [x, y])).toEqual([
+    [0.2, 5],
+    [0.2, 5],
+    [9, 8],
+  ]);
+});
+
+test("crossings worked out near a point are those of the whole page", () => {
+  const random = (seed: number) => (Math.sin(seed) * 1e4) % 1;
+  const lines = Array.from({ length: 300 }, (_, at): Line => {
+    const [x, y] = [50 * random(at), 50 * random(at + 0.5)];
+    return [x, y, x + 12 * random(at + 0.2), y + 12 * random(at + 0.7)];
+  });
+  const index = indexOf(lines);
+  const modes = SNAP_MODES.Intersection;
+  for (let at = 0; at < 200; at++) {
+    const [x, y] = [50 * random(3 * at), 50 * random(7 * at)];
+    const nearest = index.snapToNearest(x, y, { modes });
+    expect(index.snapToNearest(x, y, { modes, maxDistance: 200 })).toEqual(nearest);
+    expect(index.snapToNearest(x, y, { modes, maxDistance: 0.999 * nearest.distance }).found).toBe(false);
+  }
+});
+
+test("dots are snapped to, too", () => {
+  const index = PageGeometryIndex.build((collector) => {
+    collector.addPath([
+      ["M", 5, 5],
+      ["L", 5, 5],
+    ]);
+    collector.addPath([
+      ["M", 0, 0],
+      ["L", 3, 0],
+    ]);
+  });
+  expect(index.snapToNearest(4.6, 5)).toMatchObject({ modeName: "endpoint", x: 5, y: 5, shapeId: 0 });
 });
 
 describe("snapping", () => {
@@ -199,7 +234,7 @@ describe("snapping", () => {
   test("an index that was sent elsewhere answers the same", () => {
     const sent = PageGeometryIndex.revive(structuredClone(frame));
     expect(sent.snapToNearest(20, 1)).toEqual(frame.snapToNearest(20, 1));
-    expect(sent.stats).toEqual({ segments: 3, endpoints: 6, midpoints: 3, intersections: 1, shapes: 3 });
+    expect(sent.stats).toEqual({ segments: 3, endpoints: 6, shapes: 3 });
   });
 });
 

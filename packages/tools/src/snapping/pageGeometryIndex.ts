@@ -8,8 +8,7 @@ import {
   SingularMatrixError,
   transformPoint,
 } from "@quorvel/core/geometry";
-import { type Crossings, findCrossings } from "./crossings";
-import { DistinctPoints, IntList } from "./distinctItems";
+import { type Crossings, findCrossings, type NearestCrossing, nearestCrossing } from "./crossings";
 import {
   type CollectedGeometry,
   type CollectorOptions,
@@ -93,36 +92,18 @@ interface Candidate extends Point {
  */
 export class PageGeometryIndex {
   readonly segmentTree: PackedBoxIndex;
-  readonly endpointTree: PackedBoxIndex;
-  readonly midpointTree: PackedBoxIndex;
-  readonly intersectionTree: PackedBoxIndex;
-  readonly midX: Int32Array<ArrayBuffer>;
-  readonly midY: Int32Array<ArrayBuffer>;
-  /** The segment that each midpoint belongs to. */
-  readonly midSeg: Int32Array<ArrayBuffer>;
-  readonly isxX: Int32Array<ArrayBuffer>;
-  readonly isxY: Int32Array<ArrayBuffer>;
-  readonly isxSegA: Int32Array<ArrayBuffer>;
-  readonly isxSegB: Int32Array<ArrayBuffer>;
+  /** Of the vertices that no segment ends in. */
+  readonly looseTree: PackedBoxIndex;
+  private knownCrossings: { readonly found: Crossings; readonly tree: PackedBoxIndex } | null = null;
 
   constructor(
     readonly g: CollectedGeometry,
-    minMidpointLength = 0.4,
+    readonly minMidpointLength = 0.4,
     readonly page?: PageBox,
   ) {
     this.segmentTree = segmentBoxes(g);
-    this.endpointTree = pointTree(g.vertX, g.vertY);
-    const midpoints = findMidpoints(g, minMidpointLength * UNITS);
-    this.midX = midpoints.x;
-    this.midY = midpoints.y;
-    this.midSeg = midpoints.segment;
-    this.midpointTree = pointTree(this.midX, this.midY);
-    const crossings: Crossings = findCrossings(g, this.segmentTree);
-    this.isxX = crossings.x;
-    this.isxY = crossings.y;
-    this.isxSegA = crossings.segA;
-    this.isxSegB = crossings.segB;
-    this.intersectionTree = pointTree(this.isxX, this.isxY);
+    const [looseX, looseY] = [g.vertX, g.vertY].map((column) => g.looseVerts.map((id) => column[id]));
+    this.looseTree = new PackedBoxIndex(looseX, looseY, looseX, looseY);
   }
 
   static build(fill: (collector: GeometryCollector) => void, options?: CollectorOptions): PageGeometryIndex {
@@ -138,20 +119,26 @@ export class PageGeometryIndex {
   static revive(data: PageGeometryIndex): PageGeometryIndex {
     return Object.assign(Object.create(PageGeometryIndex.prototype), data, {
       segmentTree: PackedBoxIndex.revive(data.segmentTree),
-      endpointTree: PackedBoxIndex.revive(data.endpointTree),
-      midpointTree: PackedBoxIndex.revive(data.midpointTree),
-      intersectionTree: PackedBoxIndex.revive(data.intersectionTree),
+      looseTree: PackedBoxIndex.revive(data.looseTree),
+      knownCrossings: null,
     });
   }
 
   get stats() {
-    return {
-      segments: this.segmentTree.size,
-      endpoints: this.endpointTree.size,
-      midpoints: this.midpointTree.size,
-      intersections: this.intersectionTree.size,
-      shapes: this.g.shapeCount,
-    };
+    return { segments: this.segmentTree.size, endpoints: this.g.vertX.length, shapes: this.g.shapeCount };
+  }
+
+  /** Every crossing of the page. Large sheets have a million of them, which takes seconds: snapping does without. */
+  get crossings(): Crossings {
+    return this.allCrossings().found;
+  }
+
+  private allCrossings() {
+    if (!this.knownCrossings) {
+      const found = findCrossings(this.g, this.segmentTree);
+      this.knownCrossings = { found, tree: new PackedBoxIndex(found.x, found.y, found.x, found.y) };
+    }
+    return this.knownCrossings;
   }
 
   segment(id: number): PageSegment {
@@ -237,31 +224,67 @@ export class PageGeometryIndex {
     return best;
   }
 
-  private nearestEndpoint(query: Point, limit: number): Candidate | null {
-    const { vertX, vertY, vertShape } = this.g;
-    const hit = nearestPoint(this.endpointTree, vertX, vertY, query, limit);
+  private nearestEndpoint({ x, y }: Point, limit: number): Candidate | null {
+    const { segAx, segAy, segBx, segBy, segShape, segFlags, vertX, vertY, vertShape, looseVerts } = this.g;
+    const startDist2 = (id: number) =>
+      segFlags[id] & SEGMENT_FLAGS.startsInsideCurve
+        ? Number.POSITIVE_INFINITY
+        : (segAx[id] - x) ** 2 + (segAy[id] - y) ** 2;
+    const endDist2 = (id: number) =>
+      segFlags[id] & SEGMENT_FLAGS.endsInsideCurve
+        ? Number.POSITIVE_INFINITY
+        : (segBx[id] - x) ** 2 + (segBy[id] - y) ** 2;
+    const endpoint = { mode: SNAP_MODES.Endpoint, modeName: "endpoint", segmentIds: [] } as const;
+
+    const hit = this.segmentTree.nearest(x, y, (id) => Math.min(startDist2(id), endDist2(id)), limit);
+    const looseDist2 = (at: number) => (vertX[looseVerts[at]] - x) ** 2 + (vertY[looseVerts[at]] - y) ** 2;
+    const loose = this.looseTree.nearest(x, y, looseDist2, hit?.dist2 ?? limit);
+    if (loose) {
+      const vertex = looseVerts[loose.id];
+      return { ...endpoint, dist2: loose.dist2, x: vertX[vertex], y: vertY[vertex], shapeId: vertShape[vertex] };
+    }
     if (!hit) return null;
     const { id, dist2 } = hit;
-    const source = { shapeId: vertShape[id], segmentIds: [] };
-    return { mode: SNAP_MODES.Endpoint, modeName: "endpoint", dist2, x: vertX[id], y: vertY[id], ...source };
+    const point = startDist2(id) <= endDist2(id) ? { x: segAx[id], y: segAy[id] } : { x: segBx[id], y: segBy[id] };
+    return { ...endpoint, ...point, dist2, shapeId: segShape[id] };
   }
 
   private nearestIntersection(query: Point, limit: number): Candidate | null {
-    const { isxX, isxY, isxSegA, isxSegB } = this;
-    const hit = nearestPoint(this.intersectionTree, isxX, isxY, query, limit);
+    const hit = Number.isFinite(limit)
+      ? nearestCrossing(this.g, this.segmentTree, query, limit)
+      : this.nearestOfAllCrossings(query);
     if (!hit) return null;
-    const { id, dist2 } = hit;
-    const source = { shapeId: this.g.segShape[isxSegA[id]], segmentIds: [isxSegA[id], isxSegB[id]] };
-    return { mode: SNAP_MODES.Intersection, modeName: "intersection", dist2, x: isxX[id], y: isxY[id], ...source };
+    const { x, y, dist2, segA, segB } = hit;
+    const source = { shapeId: this.g.segShape[segA], segmentIds: [segA, segB] };
+    return { mode: SNAP_MODES.Intersection, modeName: "intersection", dist2, x, y, ...source };
   }
 
-  private nearestMidpoint(query: Point, limit: number): Candidate | null {
-    const { midX, midY, midSeg } = this;
-    const hit = nearestPoint(this.midpointTree, midX, midY, query, limit);
+  private nearestOfAllCrossings({ x, y }: Point): NearestCrossing | null {
+    const { found, tree } = this.allCrossings();
+    const hit = tree.nearest(x, y, (id) => (found.x[id] - x) ** 2 + (found.y[id] - y) ** 2);
     if (!hit) return null;
     const { id, dist2 } = hit;
-    const source = { shapeId: this.g.segShape[midSeg[id]], segmentIds: [midSeg[id]] };
-    return { mode: SNAP_MODES.Midpoint, modeName: "midpoint", dist2, x: midX[id], y: midY[id], ...source };
+    return { x: found.x[id], y: found.y[id], dist2, segA: found.segA[id], segB: found.segB[id] };
+  }
+
+  private nearestMidpoint({ x, y }: Point, limit: number): Candidate | null {
+    const { segAx, segAy, segBx, segBy, segShape, segFlags } = this.g;
+    const shortest2 = (this.minMidpointLength * UNITS) ** 2;
+    const middle = (id: number): Point => ({
+      x: roundHalfEven((segAx[id] + segBx[id]) / 2),
+      y: roundHalfEven((segAy[id] + segBy[id]) / 2),
+    });
+    const middleDist2 = (id: number) => {
+      const length2 = (segBx[id] - segAx[id]) ** 2 + (segBy[id] - segAy[id]) ** 2;
+      if (segFlags[id] & SEGMENT_FLAGS.chord || length2 <= shortest2) return Number.POSITIVE_INFINITY;
+      const point = middle(id);
+      return (point.x - x) ** 2 + (point.y - y) ** 2;
+    };
+    const hit = this.segmentTree.nearest(x, y, middleDist2, limit);
+    if (!hit) return null;
+    const { id, dist2 } = hit;
+    const source = { shapeId: segShape[id], segmentIds: [id] };
+    return { mode: SNAP_MODES.Midpoint, modeName: "midpoint", dist2, ...middle(id), ...source };
   }
 
   private nearestOnLine({ x, y }: Point, limit: number): Candidate | null {
@@ -296,30 +319,6 @@ function segmentBoxes({ segAx, segAy, segBx, segBy }: CollectedGeometry): Packed
     segAx.map((ax, id) => Math.max(ax, segBx[id])),
     segAy.map((ay, id) => Math.max(ay, segBy[id])),
   );
-}
-
-function pointTree(x: Int32Array, y: Int32Array): PackedBoxIndex {
-  return new PackedBoxIndex(x, y, x, y);
-}
-
-function nearestPoint(tree: PackedBoxIndex, xs: Int32Array, ys: Int32Array, { x, y }: Point, limit: number) {
-  return tree.nearest(x, y, (id) => (xs[id] - x) ** 2 + (ys[id] - y) ** 2, limit);
-}
-
-/** The middles of the straight lines longer than `minLength`, each point once. */
-function findMidpoints(g: CollectedGeometry, minLength: number) {
-  const { segAx, segAy, segBx, segBy, segFlags } = g;
-  const points = new DistinctPoints();
-  const segment = new IntList();
-  for (let id = 0; id < segAx.length; id++) {
-    if (segFlags[id] & SEGMENT_FLAGS.chord) continue;
-    const length2 = (segBx[id] - segAx[id]) ** 2 + (segBy[id] - segAy[id]) ** 2;
-    if (length2 <= minLength ** 2) continue;
-    const x = roundHalfEven((segAx[id] + segBx[id]) / 2);
-    const y = roundHalfEven((segAy[id] + segBy[id]) / 2);
-    if (points.add(x, y)) segment.push(id);
-  }
-  return { x: points.x.toArray(), y: points.y.toArray(), segment: segment.toArray() };
 }
 
 function notFound(x: number, y: number): SnapResult {

@@ -6,6 +6,7 @@ import { clampPixelRatio } from "../rendering/planning";
 import type { ViewerLayer } from "../viewer/pdf-viewer/layer";
 import { idleMoment, nextFrame } from "./page-overlays/moments";
 import {
+  canvasStrips,
   coversNeeded,
   isInWindow,
   isSameBox,
@@ -91,6 +92,11 @@ export abstract class PageOverlays implements ViewerLayer {
     return true;
   }
 
+  /** In how many steps a page is painted, one each frame. */
+  protected paintStepsOf(_page: number): number {
+    return 1;
+  }
+
   get mountedPages(): number[] {
     return [...this.#mounted.keys()];
   }
@@ -143,6 +149,7 @@ export abstract class PageOverlays implements ViewerLayer {
       painted: false,
       paintMs: 0,
       rest: null,
+      strips: [],
       viewFirst: false,
       held: null,
       turned: false,
@@ -228,7 +235,7 @@ export abstract class PageOverlays implements ViewerLayer {
   invalidate(page?: number): void {
     for (const [index, mounted] of this.#mounted) {
       if (page !== undefined && page !== index) continue;
-      mounted.rest = null; // what is painted already may be out of date too
+      Object.assign(mounted, { rest: null, strips: [] }); // what is painted already may be out of date too
       if (mounted.turned) this.#defer(index);
       else this.#queue(index);
     }
@@ -272,7 +279,7 @@ export abstract class PageOverlays implements ViewerLayer {
   #renew(mounted: MountedCanvas): void {
     dropHold(mounted);
     if (!mounted.turned && isSameButZoom(mounted.view, mounted.sizedFor.view)) {
-      Object.assign(mounted, { outdated: true, painted: false, rest: null });
+      Object.assign(mounted, { outdated: true, painted: false, rest: null, strips: [] });
       stretchCanvas(mounted);
     } else this.#size(mounted);
     this.#queue(mounted.page);
@@ -393,6 +400,10 @@ export abstract class PageOverlays implements ViewerLayer {
     const context = isEmptyCanvas(canvas) ? null : canvas.getContext("2d");
     if (!context) return;
 
+    if (mounted.strips.length > 0 || this.paintStepsOf(page) > 1) {
+      this.#paintStrip(context, mounted);
+      return;
+    }
     const cull = nextCull(mounted);
     const startedAt = performance.now();
     this.#paintPart(context, mounted, cull);
@@ -401,6 +412,17 @@ export abstract class PageOverlays implements ViewerLayer {
       mounted.rest = { done: cull.rect, ms };
       this.#queue(page);
     } else Object.assign(mounted, { rest: null, painted: true, paintMs: ms });
+  }
+
+  #paintStrip(context: CanvasRenderingContext2D, mounted: MountedCanvas): void {
+    const isFirst = mounted.strips.length === 0;
+    const [strip, ...strips] = isFirst ? canvasStrips(mounted, this.paintStepsOf(mounted.page)) : mounted.strips;
+    const startedAt = performance.now();
+    this.#paintPart(context, mounted, { rect: strip, isOutside: false });
+    const paintMs = performance.now() - startedAt + (isFirst ? 0 : mounted.paintMs);
+    const isDone = strips.length === 0;
+    Object.assign(mounted, { strips, paintMs, rest: null, viewFirst: false, painted: isDone });
+    if (!isDone) this.#queue(mounted.page);
   }
 
   #paintPart(context: CanvasRenderingContext2D, mounted: MountedCanvas, cull: PaintCull | null): void {

@@ -1,7 +1,7 @@
 import { readFileBytes } from "@app/state/app-store";
 import type { Drawing } from "@app/state/drawing/drawing";
 import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
-import { withLostEnd, withoutBrokenUpdate, withoutLostPages } from "@quorvel/pdf/files/lostEnd";
+import { newestWholeState, withLostEnd, withoutLostPages } from "@quorvel/pdf/files/lostEnd";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { openProtectedBytes } from "../protectedOpening";
 
@@ -18,7 +18,7 @@ export interface ReadableBytes extends Pick<Drawing, "lock" | "disk"> {
 /** Makes a file's bytes ready to be shown: without their protection, and mended where that is possible. */
 export async function readableBytes(given: Uint8Array, name: string, signal?: AbortSignal): Promise<ReadableBytes> {
   if (given.length === 0) throw new Error(`${name} could not be opened: the file is empty.`);
-  const whole = withoutBrokenUpdate(given);
+  const whole = newestWholeState(given);
   const objects = PdfObjects.open(whole);
   if (!objects.trailer) throw new Error(damagedText(name)); // the renderer would look through it for minutes
   const ended = withLostEnd(whole, objects);
@@ -35,7 +35,7 @@ export async function readableBytes(given: Uint8Array, name: string, signal?: Ab
     bytes,
     lock: unlocked?.lock ?? null,
     disk: isMended ? null : { bytes: whole, plain, from: bytes },
-    isCutOff: ended !== whole,
+    isCutOff: ended !== whole || whole.length < given.length,
   };
 }
 

@@ -15,6 +15,7 @@ import type { OpenDrawing } from "../../engine/openDrawing";
 import { createOpenDrawing } from "../../engine/openDrawingRecord";
 import { startSpareWorker } from "../../engine/spareWorker";
 import { readForm } from "./formFields";
+import { followGeoMeasures } from "./geoMeasures";
 import { sheetRecord, sheetRecords } from "./sheets";
 import type { ShownFile } from "./shownFile";
 import { budgetFor, viewerOf } from "./viewerOf";
@@ -24,16 +25,30 @@ export interface ReadyDrawing extends ShownFile {
   readonly drawing: Drawing;
 }
 
+/** What the person gave up ends here, before it touches the screen: by now something else may be shown there. */
+export function assertWanted(turn: Turn, signal?: AbortSignal): void {
+  signal?.throwIfAborted();
+  if (turn.isOver) throw new Error("Something else was opened meanwhile.");
+}
+
 /** Shows a drawing as it was left, with all that works on it. When that fails, nothing is in front. */
-export async function bringToFront(adapter: Adapter, ready: ReadyDrawing, turn: Turn): Promise<void> {
+export async function bringToFront(
+  adapter: Adapter,
+  ready: ReadyDrawing,
+  turn: Turn,
+  signal?: AbortSignal,
+): Promise<void> {
   const { drawing, backend, source, releaseRanges } = ready;
-  const viewer = viewerOf(adapter);
   const open = createOpenDrawing(drawing, backend);
   if (source) open.offs.push(() => source.close());
+  let viewer: PdfViewer;
   try {
+    assertWanted(turn, signal);
+    viewer = viewerOf(adapter);
     const textPages = budgetFor(viewer, drawing.bytes?.length ?? drawing.file?.size ?? 0);
     const wasPreviewed = viewer.document === backend;
     if (!wasPreviewed) await viewer.open(backend);
+    assertWanted(turn, signal);
     start(adapter, open, textPages);
     if (!wasPreviewed) restorePlace(viewer, drawing);
     publish(open, viewer, wasPreviewed);
@@ -41,7 +56,8 @@ export async function bringToFront(adapter: Adapter, ready: ReadyDrawing, turn: 
     handOverTool(adapter);
     setFrontDrawing(drawing, turn);
   } catch (error) {
-    await takeDown(adapter, open, turn);
+    if (adapter.state.doc === open) setFrontDrawing(null, turn);
+    await takeDown(adapter, open);
     throw error;
   }
   requestAnimationFrame(() => setTimeout(releaseRanges));
@@ -66,11 +82,12 @@ function start(adapter: Adapter, open: OpenDrawing, textPages: number): void {
     open.search = new PageSearch(open.text, backend.pageCount);
   }
   loadColumnDefs();
+  followGeoMeasures(open);
+  open.oc = adapter.readPdfLayers(backend);
   if (MARKUP_PARTS.every(isPartReady)) adapter.startMarkup(open, viewerOf(adapter));
   adapter.setSnap(snap);
   adapter.setLayers(layers);
   adapter.restoreOthers(open, drawing.beside);
-  open.oc = adapter.readPdfLayers(backend);
   open.oc.then(
     (config) => state.doc === open && adapter.applyLayerHidden(open, config),
     (error) => console.error("The layers of the PDF could not be read:", error),
@@ -135,6 +152,7 @@ export async function leaveFront(adapter: Adapter, turn: Turn): Promise<void> {
   finishEditing();
   await adapter.settleBackgroundWork("writing");
   await Promise.resolve(attempt(() => draftHooks.flush?.(drawing))).catch(report);
+  if (adapter.state.doc !== open || turn.isOver) return; // whoever has the turn now leaves it
   finishEditing(); // the person may have gone on meanwhile
   const { viewer } = adapter.state;
   if (viewer) {
@@ -143,15 +161,24 @@ export async function leaveFront(adapter: Adapter, turn: Turn): Promise<void> {
   }
   drawing.beside = attempt(() => adapter.otherElements(open)) ?? drawing.beside;
   if (formHooks.leave) drawing.forms = attempt(() => formHooks.leave?.(drawing)) ?? drawing.forms;
-  await takeDown(adapter, open, turn);
+  setFrontDrawing(null, turn);
+  await takeDown(adapter, open);
 }
 
-async function takeDown(adapter: Adapter, open: OpenDrawing, turn: Turn): Promise<void> {
+/** Ends all that was made to show a drawing, and empties the screen if it got that far. */
+async function takeDown(adapter: Adapter, open: OpenDrawing): Promise<void> {
   const { state } = adapter;
-  setFrontDrawing(null, turn);
-  state.doc = null;
-  state.versions.clear();
+  const wasInFront = state.doc === open;
+  if (wasInFront) state.doc = null; // what the engine still tells while it ends concerns nobody
   for (const off of open.offs.splice(0)) attempt(off);
+  if (wasInFront) clearView(adapter);
+  if (state.viewer?.document === open.backend) await state.viewer.close();
+  void open.backend.destroy().catch(report); // its workers may be busy for long
+}
+
+function clearView(adapter: Adapter): void {
+  const { state } = adapter;
+  state.versions.clear();
   attempt(() => adapter.cancelThumbMarks());
   state.viewer?.markup.setSource({ annotationsOn: () => [] });
   state.viewer?.markup.setPictures(null);
@@ -165,10 +192,10 @@ async function takeDown(adapter: Adapter, open: OpenDrawing, turn: Turn): Promis
     scaleRatios: [],
     calibration: null,
     formFields: [],
+    cursor: null,
+    snapIndicator: null,
     search: { ...search, hits: [], current: -1, busy: false, error: null },
   });
-  await state.viewer?.close();
-  void open.backend.destroy().catch(report); // its workers may be busy for long
 }
 
 function attempt<Result>(work: () => Result): Result | undefined {

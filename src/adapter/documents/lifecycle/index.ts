@@ -4,6 +4,7 @@ import type { Adapter } from "../../engine/adapter";
 import type { InnerLifecycleOperations } from "../../engine/innerOperations";
 import { bytesOperations } from "./documentBytes";
 import { publishForm } from "./formFields";
+import { geoOperations } from "./geoMeasures";
 import { previewOperations } from "./previews";
 import { pageBoxesOf } from "./sheets";
 import { showingOperations } from "./showing";
@@ -15,6 +16,7 @@ export function lifecycleOperations(adapter: Adapter): LifecycleOperations & Inn
     ...showingOperations(adapter),
     ...previewOperations(adapter),
     ...bytesOperations(adapter),
+    ...geoOperations(adapter),
 
     pageBoxes: (pageNumber) => state.doc && pageBoxesOf(state.doc.backend, pageNumber),
     publishForms: () => publishForm(state.doc?.forms ?? null),

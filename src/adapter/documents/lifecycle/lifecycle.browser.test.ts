@@ -1,30 +1,14 @@
 import { appStore } from "@app/state/app-store";
 import { type Drawing, frontDrawing, inTurn, isUnsaved, noteChange } from "@app/state/drawing";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { type GeoMeasure, type GeoMeasures, subscribeGeoMeasures } from "@quorvel/annotations/pdf/pageMeasures";
 import { type BlobLike, countingSource } from "@quorvel/pdf/files/byteRangeSources";
+import { PdfDocument } from "@quorvel/viewer/document/pdf-document";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { makeAdapter } from "../../engine";
 import type { Adapter } from "../../engine/adapter";
 import { startEngine } from "../../engine/startUp";
-
-const nothing = () => {};
-
-/** The modules around the lifecycle, as far as it asks them. */
-const neighbours = {
-  wireViewer: nothing,
-  startMarkup: nothing,
-  setSnap: nothing,
-  setLayers: nothing,
-  setTool: nothing,
-  publish: nothing,
-  endTextEdit: nothing,
-  cancelThumbMarks: nothing,
-  restoreOthers: nothing,
-  otherElements: () => [],
-  readPdfLayers: async () => null,
-  applyLayerHidden: nothing,
-} satisfies Partial<Adapter>;
 
 let adapter: Adapter;
 let host: HTMLElement;
@@ -38,7 +22,7 @@ beforeEach(async () => {
     adapter.needDoc().drawing.ownMarkups = "read";
     return 0;
   });
-  adapter = Object.assign(makeAdapter(), neighbours, { importPdfMarkups });
+  adapter = Object.assign(makeAdapter(), { importPdfMarkups });
   await startEngine(adapter);
   adapter.mount(host);
 });
@@ -76,6 +60,69 @@ test("a drawing comes back as it was left, with the same store", async () => {
   expect([viewer?.currentPage, viewer?.zoom, appStore.get().page]).toEqual([1, 1.5, 2]);
   expect(adapter.importPdfMarkups).toHaveBeenCalledTimes(1);
   await vi.waitFor(() => expect(viewer?.bitmapOf(1)?.main).toBeTruthy(), 5000);
+});
+
+test("of quick changes between drawings only the last one counts", async () => {
+  const drawings = [await open("a.pdf"), await open("b.pdf"), await open("c.pdf")];
+  const { viewer } = adapter.state;
+  for (const [index, drawing] of drawings.entries()) {
+    await show(drawing);
+    viewer?.setZoom(1 + index);
+  }
+  const destroyed = vi.spyOn(PdfDocument.prototype, "destroy");
+  const showings: Promise<unknown>[] = [];
+  let giveUp = new AbortController();
+  for (const [press, wait] of [0, 30, 1, 120, 5, 250, 60, 0].entries()) {
+    giveUp.abort();
+    giveUp = new AbortController();
+    const options = { signal: giveUp.signal };
+    const showing = inTurn((turn) => adapter.showDrawing(drawings[press % 3], turn, options));
+    showings.push(showing.catch(() => {}));
+    await new Promise((resolve) => setTimeout(resolve, wait));
+  }
+  await Promise.all(showings);
+  expect(frontDrawing()).toBe(drawings[1]);
+  expect(appStore.get().doc).toMatchObject({ phase: "ready", name: "b.pdf" });
+  expect(viewer?.document).toBe(adapter.state.doc?.backend);
+  expect(destroyed.mock.contexts).not.toContain(viewer?.document);
+  for (const [index, drawing] of drawings.entries()) {
+    await show(drawing);
+    expect(viewer?.zoom).toBe(1 + index);
+  }
+  destroyed.mockRestore();
+});
+
+test("an opening whose turn has ended touches nothing any more", async () => {
+  const drawing = await open();
+  let late: Promise<unknown> = Promise.resolve();
+  await inTurn((turn) => {
+    late = adapter.open(plan, "late.pdf", turn);
+  });
+  await Promise.allSettled([show(drawing), late]);
+  await expect(late).rejects.toThrow("Something else was opened meanwhile.");
+  expect(frontDrawing()).toBe(drawing);
+  expect(adapter.state.viewer?.document).toBe(adapter.state.doc?.backend);
+});
+
+test("places on earth go with their drawing, and with its pages", async () => {
+  let told: GeoMeasures = new Map();
+  const stop = subscribeGeoMeasures((measures) => {
+    told = measures;
+  });
+  const drawing = await open();
+  const place = { name: "site" } as GeoMeasure;
+  adapter.keepGeoMeasures(adapter.needDoc(), new Map([[1, [place]]]));
+  const left = adapter.needDoc();
+  await open("other.pdf");
+  expect(told.size).toBe(0);
+  adapter.keepGeoMeasures(left, new Map([[1, [place]]])); // read late
+  expect(told.size).toBe(0);
+  await show(drawing);
+  expect([...told]).toEqual([[1, [place]]]);
+  drawing.pageIds = drawing.pageIds.toReversed();
+  noteChange(drawing);
+  expect([...told]).toEqual([[drawing.pageIds.length - 2, [place]]]);
+  stop();
 });
 
 test("a file that can't be opened leaves nothing in front, and the former drawing comes back", async () => {

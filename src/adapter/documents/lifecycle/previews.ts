@@ -8,7 +8,7 @@ import type { Adapter, OpenPreview } from "../../engine/adapter";
 import type { InnerLifecycleOperations } from "../../engine/innerOperations";
 import { fileIdentityKeys, rememberPassword, trailerIdBytes } from "../protectedOpening";
 import { canBeHeld, wholeBytes } from "./fileBytes";
-import { bringToFront } from "./front";
+import { assertWanted, bringToFront } from "./front";
 import { sheetRecords } from "./sheets";
 import { isReadByParts, isSignedFile, openFile } from "./shownFile";
 import { budgetFor, viewerOf } from "./viewerOf";
@@ -48,7 +48,17 @@ export function previewOperations(adapter: Adapter): PreviewOperations {
           return bytes;
         },
       };
-      const opened: OpenPreview = { ...shown, preview, file, listed: new Map(), stop: null };
+      const opened: OpenPreview = {
+        ...shown,
+        preview,
+        file,
+        listed: new Map(),
+        stop: null,
+        search: null,
+        searchHits: [],
+      };
+      if (turn.isOver || signal?.aborted) await dropPreview(adapter, opened);
+      assertWanted(turn, signal);
       state.preview = opened;
       budgetFor(viewer, file.size);
       await viewer.open(shown.backend);
@@ -69,13 +79,13 @@ export function previewOperations(adapter: Adapter): PreviewOperations {
       const isShown = () => opened !== null && state.preview === opened && opened.file === file;
       if (!opened || !isShown() || file.size < LAZY_OPEN_MIN_BYTES || !(await staysOnDisk(file)) || !isShown())
         return null;
-      options.signal?.throwIfAborted();
+      assertWanted(turn, options.signal);
       beforeOpen?.();
       takePreview(adapter);
       const pageIds = newPageIds(opened.backend.pageCount);
       const drafts = options.draftKey ? [{ key: options.draftKey, pageIds }] : [];
       const drawing = makeDrawing({ ...options, name, file, pageIds, drafts });
-      await bringToFront(adapter, { ...opened, drawing }, turn);
+      await bringToFront(adapter, { ...opened, drawing }, turn, options.signal);
       return drawing;
     },
 

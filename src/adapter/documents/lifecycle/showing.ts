@@ -1,10 +1,11 @@
 import { appStore, showToast } from "@app/state/app-store";
 import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
+import type { Turn } from "@app/state/drawing/turns";
 import type { LifecycleOperations, ShowOptions } from "@app/state/engine-access/operations/lifecycle";
 import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 import type { Adapter } from "../../engine/adapter";
 import { readableBytes } from "./fileBytes";
-import { bringToFront, leaveFront } from "./front";
+import { assertWanted, bringToFront, leaveFront } from "./front";
 import { closePreview, dropPreview, takePreview } from "./previews";
 import { openFile, type ShownFile } from "./shownFile";
 
@@ -14,17 +15,19 @@ export function showingOperations(adapter: Adapter): ShowingOperations {
   return {
     async showDrawing(drawing, turn, options = {}) {
       const { name } = drawing;
+      const { signal } = options;
       if (!options.adoptPreview) {
         await adapter.leaveDrawing(turn);
+        assertWanted(turn, signal);
         appStore.set({ doc: { phase: "loading", name, error: null, pages: [] } });
       }
       try {
         const content = drawing.bytes ?? drawing.file;
         if (!content) throw new Error("the drawing's bytes are not held and it has no file to read");
-        const shown = await shownFile(adapter, content, name, options);
-        await bringToFront(adapter, { ...shown, drawing }, turn);
+        const shown = await shownFile(adapter, content, name, turn, options);
+        await bringToFront(adapter, { ...shown, drawing }, turn, signal);
       } catch (error) {
-        options.signal?.throwIfAborted(); // whoever gave it up shows something else
+        assertWanted(turn, signal); // whoever gave it up shows something else
         appStore.set({ doc: { phase: "error", name, error: (error as Error).message, pages: [] } });
         throw error;
       }
@@ -38,18 +41,18 @@ export function showingOperations(adapter: Adapter): ShowingOperations {
       const zoom = options.zoom ?? previewed?.zoom;
       if (!adoptPreview) await adapter.leaveDrawing(turn);
       const { isCutOff, ...file } = await readableBytes(given, name, signal);
-      const shown = await shownFile(adapter, file.bytes, name, options);
+      const shown = await shownFile(adapter, file.bytes, name, turn, options);
       const pageIds = newPageIds(shown.backend.pageCount);
       const drafts = draftKey ? [{ key: draftKey, pageIds }] : [];
       const drawing = makeDrawing({ ...options, ...file, name, page, zoom, pageIds, drafts });
-      await bringToFront(adapter, { ...shown, drawing }, turn);
+      await bringToFront(adapter, { ...shown, drawing }, turn, signal);
       if (isCutOff) showToast(`The end of ${name} is missing. Sheets may be lost or incomplete.`, "error");
       return drawing;
     },
 
     async leaveDrawing(turn) {
       await leaveFront(adapter, turn);
-      await closePreview(adapter);
+      if (!turn.isOver) await closePreview(adapter);
     },
     close: (turn) => adapter.leaveDrawing(turn),
   };
@@ -60,16 +63,18 @@ async function shownFile(
   adapter: Adapter,
   content: Uint8Array | BlobLike,
   name: string,
+  turn: Turn,
   { signal, adoptPreview }: ShowOptions,
 ): Promise<ShownFile> {
   adapter.requireEngine("core", "viewer");
   if (!adapter.state.host) throw new Error("the drawing area is not on screen yet");
+  assertWanted(turn, signal);
   const preview = adoptPreview ? takePreview(adapter) : null;
   if (preview) {
     const isSame = content instanceof Uint8Array ? await preview.backend.adoptBytes(content) : content === preview.file;
     if (isSame && !signal?.aborted) return preview;
     await dropPreview(adapter, preview);
-    signal?.throwIfAborted();
+    assertWanted(turn, signal);
   }
   return openFile(content, { name, signal });
 }

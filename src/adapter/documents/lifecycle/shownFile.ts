@@ -79,7 +79,7 @@ export async function openFile(content: Uint8Array | BlobLike, options: OpenFile
 }
 
 /** What the viewer reads of a file that needn't be held; null for one that can't be read, or added to, without that. */
-async function readableByParts(file: BlobLike): Promise<BlobLike | null> {
+export async function readableByParts(file: BlobLike): Promise<BlobLike | null> {
   const reader = await rangedReader(file);
   const end = reader && (await updateTarget(file, reader));
   return reader && end && withReachablePages(file, reader, end);

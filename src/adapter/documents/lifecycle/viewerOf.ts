@@ -1,3 +1,4 @@
+import { appStore } from "@app/state/app-store";
 import { deviceMemoryBudget, viewerBudgets } from "@quorvel/viewer/rendering/memoryBudget";
 import { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
 import type { Adapter } from "../../engine/adapter";
@@ -11,7 +12,7 @@ export function viewerOf(adapter: Adapter): PdfViewer {
   const { state } = adapter;
   if (!state.host) throw new Error("the drawing area is not on screen yet");
   if (state.viewer) return state.viewer;
-  const viewer = new PdfViewer(state.host, { mode: "continuous", margin: 4 });
+  const viewer = new PdfViewer(state.host, { mode: appStore.get().layout, margin: 4 });
   viewer.setTouchAction("none");
   attachPinchZoom(viewer);
   state.viewer = viewer;

@@ -68,7 +68,7 @@ function coordinateSystemOf(measure: PDFDict, key: "GCS" | "DCS"): GeoMeasure["g
 const events = new Emitter<{ published: GeoMeasures }>();
 let current: GeoMeasures = new Map();
 
-/** Makes these the measures of the file that was read last. */
+/** Makes these the measures of the drawing in front. */
 export function publishGeoMeasures(measures: GeoMeasures): void {
   current = measures;
   events.emit("published", measures);

@@ -1,5 +1,13 @@
 import { attributeOf, parseXml, type XmlElement, XmlError } from "@quorvel/core/xml/guardedXml";
-import { PDFArray, PDFDict, type PDFDocument, PDFName, type PDFObject, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import {
+  PDFArray,
+  PDFDict,
+  type PDFDocument,
+  PDFName,
+  PDFNull,
+  type PDFObject,
+  PDFRef,
+} from "@quorvel/pdf/library/pdfLibrary";
 import { OWN_XFDF_KEY } from "../ownKeys";
 import { nameEntry } from "../page-measures/entries";
 import { textIn, textOrNameIn } from "./values";
@@ -50,10 +58,12 @@ export interface MarkupEntry {
   readonly own: XmlElement | null;
 }
 
-/** The entries of a page's annotation list, as they are stored. */
+/** The entries of a page's annotation list, as they are stored. What stands there and is no list is one entry of it. */
 export function pageAnnotations(page: PDFDict): PDFObject[] {
-  const list = page.lookup(PDFName.of("Annots"));
-  return list instanceof PDFArray ? list.asArray() : [];
+  const key = PDFName.of("Annots");
+  const list = page.lookup(key);
+  if (list instanceof PDFArray) return list.asArray();
+  return list === undefined || list === PDFNull ? [] : [page.get(key)!];
 }
 
 /** The markup annotations of all pages in their order. */

@@ -1,5 +1,6 @@
 import { isLinkElement } from "@quorvel/core/links/linkRecord";
 import {
+  asParsed,
   attributeOf,
   childElements,
   makeElement,
@@ -14,7 +15,7 @@ import { xfdfRoot } from "../../xfdf/documents";
 import { currentLink } from "../links/currentLink";
 import { layerReadBudget, type OptionalContentMembership, readOptionalContent } from "../optionalContent";
 import { OTHER_XFDF_KEY } from "../ownKeys";
-import { publishGeoMeasures, readGeoMeasures, readMeasureElements } from "../pageMeasures";
+import { type GeoMeasures, readGeoMeasures, readMeasureElements } from "../pageMeasures";
 import { pause } from "../writing/pauses";
 import { ForeignCounts, isForeignCount } from "./countMarkers";
 import { withEditsElsewhere } from "./editedElsewhere";
@@ -27,6 +28,8 @@ import { reviewStatuses } from "./reviewStatuses";
 import { textIn } from "./values";
 
 export interface PdfAnnotations {
+  /** The root of the XFDF, for `readXfdfTree`: text takes long to write and to read. */
+  readonly tree: XmlElement | null;
   /** Null when the file has neither markups nor anything else that XFDF holds. */
   readonly xfdf: string | null;
   /** The markups in it. */
@@ -40,26 +43,31 @@ export interface PdfAnnotations {
   readonly printOnly: readonly string[];
   /** The markups that another program wrote. */
   readonly foreign: ReadonlySet<string>;
+  /** Where on earth the file places its pages. */
+  readonly geoMeasures: GeoMeasures;
 }
 
-/** The markups of a file, which must not be encrypted. Also publishes the file's places on earth. */
+/** The markups of a file, which must not be encrypted. */
 export async function readPdfAnnotations(bytes: Uint8Array): Promise<PdfAnnotations> {
   const document = await loadPdf(bytes);
   const entries = markupEntries(document);
   noteIdStamps(bytes, entries);
-  publishGeoMeasures(readGeoMeasures(document));
 
   const replies = new ReplyTargets(entries);
   const markups = entries.filter((entry) => !replies.reviewedBy(entry));
   const elements = await elementsOf(document, markups, replies);
   const other = otherElements(document);
   const isEmpty = elements.size + other.length === 0;
-  const root = xfdfRoot([makeElement("annots", [], [...elements.values()]), ...other]);
+  const tree = isEmpty ? null : xfdfRoot([makeElement("annots", [], [...elements.values()]), ...other]);
   return {
-    xfdf: isEmpty ? null : serializeXml(root, { declaration: true }),
+    tree,
+    get xfdf() {
+      return tree && serializeXml(tree, { declaration: true });
+    },
     count: elements.size,
     statuses: reviewStatuses(entries, replies),
     foreign: new Set([...elements.keys()].filter((entry) => !entry.own).map(({ id }) => id)),
+    geoMeasures: readGeoMeasures(document),
     ...looksOf(document, [...elements.keys()]),
   };
 }
@@ -82,8 +90,12 @@ async function elementsOf(
   };
   for (const entry of entries) {
     await pause();
-    const element = entry.own ? ownMarkup(entry.own, entry, source) : annotationToXfdf(entry, source);
-    if (element) elements.set(entry, !entry.own && isForeignCount(entry) ? counts.grouped(element, entry) : element);
+    if (entry.own) {
+      elements.set(entry, ownMarkup(entry.own, entry, source));
+      continue;
+    }
+    const element = annotationToXfdf(entry, source);
+    if (element) elements.set(entry, asParsed(isForeignCount(entry) ? counts.grouped(element, entry) : element));
   }
   return elements;
 }

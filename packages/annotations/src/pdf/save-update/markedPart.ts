@@ -2,7 +2,15 @@ import type { FileEnd } from "@quorvel/pdf/files/continuedFile";
 import { type PageLeaf, pageTreeLeaves, resolveValue } from "@quorvel/pdf/files/page-copy";
 import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
 import { loadPdf, type PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { isDictValue, isNameValue, isRefValue, type PdfRef, type PdfValue } from "@quorvel/pdf/objects/syntax";
+import {
+  isDictValue,
+  isNameValue,
+  isRefValue,
+  type PdfRef,
+  type PdfValue,
+  refValue,
+} from "@quorvel/pdf/objects/syntax";
+import { OWN_XFDF_KEY } from "../ownKeys";
 import { PartialCopy } from "./partialCopy";
 import type { SettledMarkups } from "./settledMarkups";
 
@@ -11,6 +19,10 @@ export interface MarkedPartOptions {
   readonly maxAnnotations: number;
   /** The pages that are to get other viewports, counted from 0. */
   readonly measuredPages: ReadonlySet<number>;
+  /** The annotations that may be as they were read. They are read though no page may list them. */
+  readonly asRead: ReadonlyMap<string, PDFRef>;
+  /** The markup of which an annotation of a page is still right without being looked into; null for any other. */
+  readonly intactId: (page: number, ref: PDFRef) => string | null;
   /** The annotations whose appearances are read too. */
   readonly looks: "all" | "stamps" | "none";
   /** Given a document with the pages alone. */
@@ -21,6 +33,8 @@ export interface MarkedPart {
   readonly document: PDFDocument;
   /** The annotations that were left out because they are right as they are, with the ids of their markups. */
   readonly settled: ReadonlyMap<PDFRef, string>;
+  /** The same for those that other programs wrote. */
+  readonly intact: ReadonlyMap<PDFRef, string>;
 }
 
 /**
@@ -30,7 +44,7 @@ export interface MarkedPart {
 export async function openMarkedPart(
   reader: RangedPdfReader,
   { root, size }: FileEnd,
-  { maxAnnotations, measuredPages, looks, settledMarkups }: MarkedPartOptions,
+  { maxAnnotations, measuredPages, asRead, intactId, looks, settledMarkups }: MarkedPartOptions,
 ): Promise<MarkedPart> {
   const copy = new PartialCopy(reader);
   const leaves = await pagesOf(copy, root);
@@ -41,20 +55,36 @@ export async function openMarkedPart(
 
   const markups = await settledMarkups(await loadPdf(copy.bytes(root, size)));
   const settled = new Map<PDFRef, string>();
+  const intact = new Map<PDFRef, string>();
+  const listings = countedRefs(lists.flat());
   for (const [page, list] of lists.entries()) {
     await copy.takeListed(list, (entry, text) => {
-      const id = markups.idOf(page, text);
-      if (id !== null) settled.set(refOf(entry), id);
+      const ref = refOf(entry);
+      const isOthers = listings.get(ref) === 1 && !text.includes(OWN_XFDF_KEY);
+      const intactMarkup = isOthers ? intactId(page, ref) : null;
+      const id = intactMarkup ?? markups.idOf(page, text);
+      if (id !== null) (intactMarkup === null ? settled : intact).set(ref, id);
       return id !== null;
     });
-    const others = looks === "none" ? [] : list.filter((entry) => !isRefValue(entry) || !settled.has(refOf(entry)));
+    const isLeftOut = (entry: PdfValue) => isRefValue(entry) && (settled.has(refOf(entry)) || intact.has(refOf(entry)));
+    const others = looks === "none" ? [] : list.filter((entry) => !isLeftOut(entry));
     for (const annotation of others) await takeLook(copy, annotation, looks === "stamps");
   }
+  const unlisted = [...asRead.values()].filter((ref) => !listings.has(ref));
+  const unlistedRefs = unlisted.map((ref) => refValue(ref.objectNumber, ref.generationNumber));
+  await copy.takeListed(unlistedRefs, () => false);
   const document = await loadPdf(copy.bytes(root, size));
   const pages = document.getPages();
   const isSameTree = pages.length === leaves.length && pages.every(({ ref }, i) => ref.objectNumber === leaves[i].num);
   if (!isSameTree) throw new Error("the page tree reads in two ways");
-  return { document, settled };
+  return { document, settled, intact };
+}
+
+/** How often the pages list each annotation. */
+function countedRefs(entries: readonly PdfValue[]): Map<PDFRef, number> {
+  const counts = new Map<PDFRef, number>();
+  for (const entry of entries) if (isRefValue(entry)) counts.set(refOf(entry), (counts.get(refOf(entry)) ?? 0) + 1);
+  return counts;
 }
 
 function refOf({ num, gen }: PdfRef): PDFRef {
@@ -79,10 +109,10 @@ async function pagesOf(copy: PartialCopy, root: PdfRef): Promise<PageLeaf[]> {
   return leaves;
 }
 
+/** What stands there and is no list is one entry of it, as for `pageAnnotations`. */
 async function listAt(copy: PartialCopy, stored: PdfValue | undefined): Promise<readonly PdfValue[]> {
   const list = (await resolveValue(copy, stored)) ?? [];
-  if (!Array.isArray(list)) throw new Error("not a list of annotations");
-  return list;
+  return Array.isArray(list) ? list : [stored!];
 }
 
 /** Which of a page's viewports stay depends on their measures. */

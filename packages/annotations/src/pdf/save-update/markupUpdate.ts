@@ -1,13 +1,28 @@
 import { makeElement, serializeXml } from "@quorvel/core/xml/guardedXml";
 import { type BlobLike, blobByteReader, bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
-import { MARKUP_FILE_LIMITS, RangedPdfReader, type RangedReaderLimits } from "@quorvel/pdf/files/ranged-reader";
-import { type PDFContext, type PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import {
+  MARKUP_FILE_LIMITS,
+  type ObjectLocation,
+  RangedPdfReader,
+  type RangedReaderLimits,
+} from "@quorvel/pdf/files/ranged-reader";
+import {
+  highestReference,
+  type PDFContext,
+  PDFDict,
+  type PDFDocument,
+  PDFName,
+  PDFRef,
+  textString,
+} from "@quorvel/pdf/library/pdfLibrary";
+import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import type { Annotation } from "../../model/markupRecord";
 import { OWN_XFDF_KEY } from "../ownKeys";
-import { type MarkupEntry, markupEntries, ReplyTargets, SETTLED_ELEMENT } from "../reading";
+import { isMarkupAnnotation, type MarkupEntry, markupEntries, ReplyTargets, SETTLED_ELEMENT } from "../reading";
 import type { MarkupWriteOptions } from "../writing";
 import { xmlValue } from "../writing/entries";
 import { updateBytes, updateTarget } from "../writing/fileUpdate";
+import { ownEntries, SUBTYPE_OF } from "../writing/markupEntries";
 import { pause } from "../writing/pauses";
 import { hasUnlisted } from "../writing/unlisted";
 import { writeMarkupsInto } from "../writing/writeMarkupAnnotations";
@@ -42,7 +57,7 @@ export async function markupUpdateByRange(
   limits: Partial<RangedReaderLimits> = MARKUP_FILE_LIMITS,
 ): Promise<MarkupUpdate | null> {
   if (needsWholeFile(markups, options)) return null;
-  return makeUpdate(file, markups, options, { limits, isHeld: false }).catch(() => null);
+  return makeUpdate(file, markups, options, { limits, held: null }).catch(() => null);
 }
 
 /**
@@ -54,7 +69,7 @@ export function markupsAsUpdate(
   markups: readonly Annotation[],
   options: MarkupWriteOptions = {},
 ): Promise<Uint8Array | null> {
-  const made = makeUpdate(bytesAsBlob(bytes), markups, options, { limits: NO_LIMITS, isHeld: true });
+  const made = makeUpdate(bytesAsBlob(bytes), markups, options, { limits: NO_LIMITS, held: bytes });
   return made.then((result) => result?.update ?? null).catch(() => null);
 }
 
@@ -66,15 +81,18 @@ const NO_LIMITS: Partial<RangedReaderLimits> = {
 };
 
 /** Taking over looks and layers, and leaving markups out for good, is the work of the whole-file writer. */
-function needsWholeFile(markups: readonly Annotation[], { keepOwn, layerFrom, leftOut }: MarkupWriteOptions): boolean {
-  return leftOut === true || markups.some((markup) => keepOwn?.(markup) || layerFrom?.(markup.id));
+function needsWholeFile(markups: readonly Annotation[], options: MarkupWriteOptions): boolean {
+  const { untouched, keepOwn, layerFrom, leftOut } = options;
+  return (
+    leftOut === true || markups.some((markup) => !untouched?.(markup) && (keepOwn?.(markup) || layerFrom?.(markup.id)))
+  );
 }
 
 async function makeUpdate(
   file: BlobLike,
   markups: readonly Annotation[],
   options: MarkupWriteOptions,
-  { limits, isHeld }: { readonly limits: Partial<RangedReaderLimits>; readonly isHeld: boolean },
+  { limits, held }: { readonly limits: Partial<RangedReaderLimits>; readonly held: Uint8Array | null },
 ): Promise<MarkupUpdate | null> {
   const reader = await RangedPdfReader.open(blobByteReader(file), limits);
   const target = reader?.isIndexWhole && !reader.encrypted ? await updateTarget(file, reader) : null;
@@ -84,39 +102,131 @@ async function makeUpdate(
     [...(options.viewports ?? [])].flatMap(([page, list]) => (list.length > 0 ? [page] : [])),
   );
   const { maxAnnotReads, maxPages, maxAppend } = MARKUP_UPDATE_LIMITS;
-  const { document, settled } = await openMarkedPart(reader, target, {
-    maxAnnotations: isHeld ? Number.POSITIVE_INFINITY : maxAnnotReads,
+  const asRead = refsOf(markups, options);
+  const { document, settled, intact } = await openMarkedPart(reader, target, {
+    maxAnnotations: held ? Number.POSITIVE_INFINITY : maxAnnotReads,
     measuredPages,
+    asRead,
+    intactId: intactIds(markups, asRead, options, (num) => reader.locate(num)),
     // Another program's picture goes on with its stamp.
-    looks: isHeld ? "all" : markups.some(({ type }) => type === "stamp") ? "stamps" : "none",
+    looks: held ? "all" : markups.some(({ type }) => type === "stamp") ? "stamps" : "none",
     settledMarkups: (pages) => SettledMarkups.of(pages, markups, options),
   });
   await pause();
   const changes = new DocumentChanges(document);
   // Only now, so that nothing is ever written in place of an annotation that wasn't read.
   for (const [ref, id] of settled) document.context.assign(ref, settledAnnotation(document.context, id));
+  for (const [ref, id] of intact) document.context.assign(ref, intactAnnotation(document.context, id));
   await pause();
-  const entries = markupEntries(document);
-  if (!isHeld && holdsForeignMarkup(entries, options)) return null;
+  const entries = withReturned(document, markupEntries(document), markups, options);
+  if (options.isLater && lacksReadMarkup(entries, markups, options)) return null;
+  if (!held && holdsForeignMarkup(entries, markups, options)) return null;
   if (options.leftOut && hasUnlisted(entries, new Set(markups.map(({ id }) => id)))) return null;
 
   await writeMarkupsInto(document, markups, options, entries);
-  const { objects, pages, next } = changes.collect(Math.max(1, target.size), (num) => reader.locate(num) === null);
+  const highest = held ? PdfObjects.open(held).highestReference() : highestReference(document.context);
+  const firstFree = Math.max(target.size, highest + 1);
+  const { objects, pages, next } = changes.collect(firstFree, (num) => reader.locate(num) === null);
   if (objects.length === 0) return { baseSize: target.fileSize, update: new Uint8Array() };
   const update = await updateBytes(target, objects, next);
-  return !isHeld && (pages > maxPages || update.length > maxAppend) ? null : { baseSize: target.fileSize, update };
+  return !held && (pages > maxPages || update.length > maxAppend) ? null : { baseSize: target.fileSize, update };
 }
 
 function settledAnnotation(context: PDFContext, id: string): PDFDict {
   return context.obj({ [OWN_XFDF_KEY]: xmlValue(serializeXml(makeElement(SETTLED_ELEMENT, [["name", id]]))) });
 }
 
-/** Whether the drawing holds markups that another program wrote. Their looks, which they may keep, aren't read here. */
-function holdsForeignMarkup(entries: readonly MarkupEntry[], { heldIds }: MarkupWriteOptions): boolean {
+/** Stands for another program's annotation that stays as it is. */
+function intactAnnotation(context: PDFContext, id: string): PDFDict {
+  return context.obj({ Subtype: "Square", NM: textString(id) });
+}
+
+/**
+ * Tells the markups whose annotations stay as another program wrote them. In a later file they may have been changed since,
+ * unless they still stand where they were read, and those whose layer is asked for have to be looked into.
+ */
+function intactIds(
+  markups: readonly Annotation[],
+  asRead: ReadonlyMap<string, PDFRef>,
+  { isLater, readSize = 0, layerFrom }: MarkupWriteOptions,
+  locate: (num: number) => ObjectLocation | null,
+): (page: number, ref: PDFRef) => string | null {
+  const layerSources = new Set(markups.map(({ id }) => layerFrom?.(id)));
+  const byRef = new Map<PDFRef, Annotation | null>();
+  for (const markup of isLater && readSize === 0 ? [] : markups) {
+    const ref = asRead.get(markup.id);
+    if (ref) byRef.set(ref, byRef.has(ref) || layerSources.has(markup.id) ? null : markup);
+  }
+  const isAsRead = ({ objectNumber }: PDFRef) => {
+    const place = isLater ? locate(objectNumber) : null;
+    return !isLater || (place?.kind === "file" && place.offset < readSize);
+  };
+  return (page, ref) => {
+    const markup = byRef.get(ref);
+    return markup?.page === page && isAsRead(ref) ? markup.id : null;
+  };
+}
+
+/** The objects of the markups that nobody changed, by their ids. */
+function refsOf(markups: readonly Annotation[], { untouched, objectOf }: MarkupWriteOptions): Map<string, PDFRef> {
+  const refs = new Map<string, PDFRef>();
+  for (const markup of objectOf ? markups : []) {
+    const [, num, gen = "0"] = (untouched?.(markup) && /^(\d+)R(\d*)$/.exec(objectOf?.(markup.id) ?? "")) || [];
+    if (num) refs.set(markup.id, PDFRef.of(Number(num), Number(gen)));
+  }
+  return refs;
+}
+
+/** Adds the annotations that no page lists, because their markups were deleted and have come back since. */
+function withReturned(
+  document: PDFDocument,
+  entries: MarkupEntry[],
+  markups: readonly Annotation[],
+  options: MarkupWriteOptions,
+): MarkupEntry[] {
+  const refs = refsOf(markups, options);
+  if (refs.size === 0) return entries;
+  const listed = new Set(entries.map(({ id }) => id));
+  const returned = markups.flatMap(({ id, page }): MarkupEntry[] => {
+    const ref = listed.has(id) ? undefined : refs.get(id);
+    const annotation = ref && document.context.lookup(ref);
+    const isIntact =
+      annotation instanceof PDFDict && isMarkupAnnotation(annotation) && !annotation.has(PDFName.of(OWN_XFDF_KEY));
+    return isIntact ? [{ page, ref: ref!, annotation, id, givenId: id, own: null }] : [];
+  });
+  return [...entries, ...returned];
+}
+
+/** Whether a markup that is as it was read isn't like that in the file any more: it was changed or deleted in between. */
+function lacksReadMarkup(
+  entries: readonly MarkupEntry[],
+  markups: readonly Annotation[],
+  { untouched }: MarkupWriteOptions,
+): boolean {
+  const byId = new Map(entries.map((entry) => [entry.id, entry]));
+  const key = PDFName.of(OWN_XFDF_KEY);
+  return markups.some((markup) => {
+    if (!SUBTYPE_OF[markup.type] || !untouched?.(markup)) return false;
+    const entry = byId.get(markup.id);
+    if (!entry) return true;
+    const isKnown = entry.own === null || entry.own.name === SETTLED_ELEMENT;
+    return !isKnown && `${ownEntries(markup)[OWN_XFDF_KEY]}` !== `${entry.annotation.get(key)}`;
+  });
+}
+
+/**
+ * Whether the drawing changed or deleted a markup that another program wrote. Its look, which it may keep, isn't read here.
+ */
+function holdsForeignMarkup(
+  entries: readonly MarkupEntry[],
+  markups: readonly Annotation[],
+  { heldIds, untouched }: MarkupWriteOptions,
+): boolean {
   const replies = new ReplyTargets(entries);
+  const staying = new Set(markups.filter((markup) => untouched?.(markup)).map(({ id }) => id));
   return entries.some((entry) => {
     const { annotation, id, givenId } = replies.reviewedBy(entry) ?? entry;
     const isHeld = !heldIds || heldIds.has(id) || heldIds.has(givenId);
-    return isHeld && !annotation.has(PDFName.of(OWN_XFDF_KEY));
+    return isHeld && !staying.has(id) && !annotation.has(PDFName.of(OWN_XFDF_KEY));
   });
 }

@@ -107,7 +107,9 @@ test("markups that were deleted go with their popups and states, and all else st
     "3 0 obj",
     "/Annots [ 10 0 R 14 0 R 99 0 R ]",
   ]);
-  expect(text).toMatch(/^\n.*\nxref\n1 1\n\d{10} 00000 n \n3 1\n\d{10} 00000 n \ntrailer\n<< \/Size 21 \/Root 1 0 R /s);
+  expect(text).toMatch(
+    /^\n.*\nxref\n1 1\n\d{10} 00000 n \n3 1\n\d{10} 00000 n \ntrailer\n<< \/Size 100 \/Root 1 0 R /s,
+  );
 });
 
 test("count markers get the numbers that they have once one before them is gone", async () => {
@@ -135,7 +137,7 @@ test("a moved stamp keeps the picture that another program gave it", async () =>
   });
   const box = { x1: 20, y1: 20, x2: 60, y2: 50 };
   const stamp = createAnnotation("stamp", { id: "a", page: 0, box, rotation: 0, name: "Seal", image: null });
-  const [, , annotation] = annotationsOf(await loadPdf((await save(bytes, [stamp])).saved));
+  const [, annotation] = annotationsOf(await loadPdf((await save(bytes, [stamp])).saved));
   expect(String(annotation.get(PDFName.of("AP")))).toContain("/N 15 0 R");
 });
 
@@ -148,7 +150,7 @@ test("a changed markup keeps its object and its layer, and links lead to their p
   const { saved } = await save(drawing("stream"), [square("a"), link], { other });
   expect(faultsOf(saved)).toBe("");
   const document = await loadPdf(saved);
-  const [, , changed, written] = annotationsOf(document);
+  const [, changed, , , written] = annotationsOf(document);
   expect(document.context.getObjectRef(changed)?.objectNumber).toBe(11);
   expect(String(changed.get(PDFName.of("OC")))).toBe("7 0 R");
   expect(String(written.get(PDFName.of("A")))).toContain("/D [ 4 0 R /Fit ]");
@@ -173,7 +175,6 @@ test.each<[string, Uint8Array, MarkupWriteOptions]>([
   ["objects that may be out of reach", torn, {}],
   ["the start of another save", Buffer.concat([drawing("table"), Buffer.from("20 0 obj\n<< /Type")]), {}],
   ["too many annotations", many, {}],
-  ["an annotation list that is none", drawing("table", { 5: "(text)" }), {}],
   ["no catalog", drawing("table", { 1: "null" }), {}],
 ])("%s is left to saving the whole file", async (_, bytes, options) => {
   await expect(save(bytes, [square("a")], options)).rejects.toThrow("refused");

@@ -30,7 +30,6 @@ export class SettledMarkups {
   static async of(document: PDFDocument, markups: readonly Annotation[], options: MarkupWriteOptions) {
     const settled = new SettledMarkups();
     const { keepOwn, layerFrom, measure } = options;
-    if (measure) return settled;
     const copied = new Set(markups.map(({ id }) => layerFrom?.(id)));
     const pages = document.getPageCount();
     const annotated = markups.filter(({ type, page }) => SUBTYPE_OF[type] && page < pages);
@@ -39,7 +38,8 @@ export class SettledMarkups {
     new SavedLooks(document, annotated, looks, { ...options, keepOwn: undefined });
     for (const [markup, look] of looks.expected) {
       await pause();
-      if (copied.has(markup.id) || keepOwn?.(markup)) continue;
+      const isAsked = copied.has(markup.id) || keepOwn?.(markup) || (measure !== undefined && markup.measure !== null);
+      if (isAsked) continue;
       const lines = document.context.obj(look).entries();
       settled.#expected.set(`${ownEntries(markup)[OWN_XFDF_KEY]}`, {
         markup,

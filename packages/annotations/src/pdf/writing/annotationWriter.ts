@@ -25,10 +25,19 @@ import type { SavedLooks } from "./savedLooks";
 
 const PRINT = 4;
 
+interface PageList {
+  /** As the page had it. */
+  readonly stored: readonly PDFObject[];
+  readonly staying: ReadonlySet<PDFObject>;
+  readonly markups: PDFObject[];
+  /** The new annotations of markups, by what the page listed for them before. */
+  readonly successors: Map<PDFObject, PDFObject>;
+}
+
 /** Writes the annotations of one file, one markup after another. */
 export class AnnotationWriter {
-  /** The annotations that each page is to have. */
-  readonly #lists: ReadonlyMap<PDFDict, PDFObject[]>;
+  /** The markups of each page, in their stacking order. */
+  readonly #lists: ReadonlyMap<PDFDict, PageList>;
   readonly #refs = new Map<string, PDFRef>();
   /** What stood before in the objects that were written anew. */
   readonly #overwritten = new Map<PDFRef, PDFObject>();
@@ -41,16 +50,29 @@ export class AnnotationWriter {
     private readonly appearances: AppearanceWriter,
     private readonly options: MarkupWriteOptions,
   ) {
-    this.#lists = new Map(document.getPages().map(({ node }) => [node, former.staying(pageAnnotations(node))]));
+    // Of a page that stands in the file twice, the first place counts.
+    const pages = document.getPages().map(({ node }, page) => [node, page] as const);
+    const listOf = (node: PDFDict, page: number): PageList => {
+      const stored = pageAnnotations(node);
+      return { stored, staying: new Set(former.staying(stored, page)), markups: [], successors: new Map() };
+    };
+    this.#lists = new Map(pages.toReversed().map(([node, page]) => [node, listOf(node, page)]));
     this.#firstNew = document.context.largestObjectNumber + 1;
   }
 
   /** Writes a markup that has an annotation subtype. Answers come after what they answer. */
   async write(markup: Annotation): Promise<void> {
+    const untouched = this.former.untouched(markup.id);
+    if (untouched) {
+      const { ref, annotation } = untouched;
+      if (ref) this.#refs.set(markup.id, ref);
+      this.#listOf(markup.page)?.markups.push(ref ?? annotation);
+      return;
+    }
     const ref = this.add(markup.page, markup.id, await this.#annotation(markup));
 
     const status = markup.inReplyTo === null ? this.options.status?.(markup) : undefined;
-    if (!status || status === "open" || this.former.reviewNotes(markup.id).length > 0) return;
+    if (!status || status === "open" || this.former.hasReviewNote(markup.id)) return;
     this.add(markup.page, reviewNoteId(markup), this.#dictionary(reviewNote(markup, ref, status)));
   }
 
@@ -69,8 +91,15 @@ export class AnnotationWriter {
     if (before) this.#overwritten.set(ref, before);
     context.assign(ref, annotation);
     this.#refs.set(id, ref);
-    this.#lists.get(this.document.getPage(page).node)?.push(ref, ...this.former.reviewNotes(id));
+    const list = this.#listOf(page);
+    const stored = this.former.storedOn(page, id);
+    list?.markups.push(ref);
+    if (stored && stored !== ref) list?.successors.set(stored, ref);
     return ref;
+  }
+
+  #listOf(page: number): PageList | undefined {
+    return this.#lists.get(this.document.getPage(page).node);
   }
 
   /** Puts the annotations onto their pages. What came out as it was before stays as it was. */
@@ -80,19 +109,25 @@ export class AnnotationWriter {
     for (const [ref, before] of this.#overwritten) {
       if (comparison.same(before, context.lookup(ref))) context.assign(ref, before);
     }
-    const used = [...this.#lists.values()].flat();
+    const lists = Array.from(this.#lists, ([node, { stored, staying, markups, successors }]) => {
+      const written = new Set(markups);
+      const before = stored
+        .map((entry) => successors.get(entry) ?? entry)
+        .filter((entry) => staying.has(entry) || written.has(entry));
+      return { node, stored, list: inTheirPlaces(before, markups) };
+    });
+    const used = lists.flatMap(({ list }) => list);
     dropUnusedFrom(context, this.#firstNew, [
       ...used,
       ...used.flatMap((annotation) => context.lookup(annotation) ?? []),
     ]);
 
     const key = PDFName.of("Annots");
-    for (const [page, list] of this.#lists) {
-      const stored = pageAnnotations(page);
+    for (const { node, stored, list } of lists) {
       if (list.length === stored.length && list.every((annotation, at) => annotation === stored[at])) continue;
       // Into the page itself: a changed list in an object of its own breaks earlier signatures.
-      if (list.length > 0) page.set(key, context.obj(list));
-      else page.delete(key);
+      if (list.length > 0) node.set(key, context.obj(list));
+      else node.delete(key);
     }
   }
 
@@ -144,6 +179,7 @@ export class AnnotationWriter {
       [OWN_APPEARANCE_KEY]: true,
       Popup: undefined,
       IRT: this.#parentOf(markup),
+      ...(markup.flags.hidden && { F: this.#flags(markup) }),
       ...(textIn(former, "T") !== markup.author && { T: textValue(markup.author) }),
       ...(textIn(former, "Subj") !== markup.subject && { Subj: textValue(markup.subject) }),
       ...(readPdfDate(textIn(former, "M")) !== markup.modifiedAt && { M: dateValue(markup.modifiedAt) }),
@@ -199,4 +235,23 @@ export class AnnotationWriter {
       return undefined; // the markup's own XFDF still tells its measure
     }
   }
+}
+
+/**
+ * Puts markups into a page's list, where form fields and links stand between them: each place that a markup had goes to one
+ * again, and a new one comes right below the next that was there before.
+ */
+function inTheirPlaces(before: readonly PDFObject[], markups: readonly PDFObject[]): PDFObject[] {
+  const known = new Set(before);
+  const left = new Set(markups);
+  const list: PDFObject[] = [];
+  let next = 0;
+  for (const entry of new Set(before)) {
+    if (!left.has(entry)) list.push(entry);
+    else {
+      do list.push(markups[next++]);
+      while (!known.has(markups[next - 1]));
+    }
+  }
+  return [...list, ...markups.slice(next)];
 }

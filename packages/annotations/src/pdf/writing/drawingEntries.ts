@@ -4,6 +4,7 @@ import type { ViewportEntry } from "../../model/moves-and-reactions";
 import { OTHER_XFDF_KEY } from "../ownKeys";
 import { dictEntry } from "../page-measures/entries";
 import { readRectilinearMeasure, viewportDictionaries } from "../pageMeasures";
+import { textIn } from "../reading";
 import { xmlValue } from "./entries";
 
 /** Keeps in the file what a drawing holds beside its markups. */
@@ -12,6 +13,12 @@ export function writeOtherElements({ catalog }: PDFDocument, elements: readonly 
   const text = elements.map((element) => serializeXml(element)).join("");
   if (text) catalog.set(key, xmlValue(text));
   else if (catalog.has(key)) catalog.delete(key);
+}
+
+/** Keeps more than the file has already, whatever that is. */
+export function addOtherElements({ catalog }: PDFDocument, elements: readonly XmlElement[]): void {
+  const text = elements.map((element) => serializeXml(element)).join("");
+  catalog.set(PDFName.of(OTHER_XFDF_KEY), xmlValue(`${textIn(catalog, OTHER_XFDF_KEY) ?? ""}${text}`));
 }
 
 /** Gives a page its viewports in place of the measured ones that it had; its places on earth stay. */

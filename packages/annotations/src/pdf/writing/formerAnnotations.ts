@@ -29,9 +29,9 @@ const PRIVATE_KEY = /^\/(?:Quorvel|QV)/;
 export class FormerAnnotations {
   readonly #byId: ReadonlyMap<string, MarkupEntry>;
   readonly #replaced = new Set<PDFDict>();
-  /** The review notes that stay; they follow their markups, by whose ids they are listed. */
-  readonly #following = new Set<PDFDict>();
-  readonly #notes = new Map<string, PDFObject[]>();
+  /** The review notes that stay, with their pages, and the markups that have some. */
+  readonly #notes = new Map<PDFDict, number>();
+  readonly #noted = new Set<string>();
   readonly #takenRefs = new Set<PDFRef>();
 
   /** The notes that tell the review status of a markup go with it, unless `keepsStatus` finds that status still right. */
@@ -40,6 +40,7 @@ export class FormerAnnotations {
     entries: readonly MarkupEntry[],
     isReplaced: (entry: MarkupEntry) => boolean,
     keepsStatus: (entry: MarkupEntry, status: ReviewStatus) => boolean,
+    private readonly isUntouched: (entry: MarkupEntry) => boolean = () => false,
   ) {
     this.#byId = new Map(entries.map((entry) => [entry.id, entry]));
     const replies = new ReplyTargets(entries);
@@ -47,35 +48,43 @@ export class FormerAnnotations {
     for (const entry of entries) {
       const reviewed = replies.reviewedBy(entry);
       // On a further page that shares its annotations, the markup gets a new annotation, and with it a new note.
-      const isFree = !this.#following.has(entry.annotation);
+      const isFree = !this.#notes.has(entry.annotation);
       if (reviewed && isFree && keepsStatus(reviewed, statuses.get(reviewed.id) ?? "open")) {
-        this.#keepNote(entry, reviewed);
-      } else if (isReplaced(reviewed ?? entry)) this.#replaced.add(entry.annotation);
+        this.#notes.set(entry.annotation, entry.page);
+        this.#noted.add(reviewed.id);
+      } else if (!isUntouched(entry) && isReplaced(reviewed ?? entry)) this.#replaced.add(entry.annotation);
     }
   }
 
-  #keepNote({ ref, annotation }: MarkupEntry, { id }: MarkupEntry): void {
-    const notes = this.#notes.get(id) ?? [];
-    notes.push(ref ?? annotation);
-    this.#notes.set(id, notes);
-    this.#following.add(annotation);
-  }
-
-  /** What stays in its place in a page's list, given as it is stored: all but the markups that are replaced, and their popups. */
-  staying(stored: readonly PDFObject[]): PDFObject[] {
+  /** What stays of a page's list, given as it is stored: all but the markups that are replaced, and their popups. */
+  staying(stored: readonly PDFObject[], page: number): PDFObject[] {
     const { context } = this.document;
     return stored.filter((entry) => {
       const annotation = context.lookup(entry);
       if (!(annotation instanceof PDFDict)) return true;
       const isPopup = nameEntry(annotation, "Subtype") === "Popup";
       const subject = isPopup ? annotation.lookup(PDFName.of("Parent")) : annotation;
-      return !(subject instanceof PDFDict && this.#replaced.has(subject)) && !this.#following.has(annotation);
+      const notePage = this.#notes.get(annotation);
+      if (notePage !== undefined) return notePage === page;
+      return !(subject instanceof PDFDict && this.#replaced.has(subject));
     });
   }
 
-  /** The file's own notes that still tell the status of a markup, with who set it and when. */
-  reviewNotes(id: string): readonly PDFObject[] {
-    return this.#notes.get(id) ?? [];
+  /** The file has notes that still tell the status of a markup, with who set it and when. */
+  hasReviewNote(id: string): boolean {
+    return this.#noted.has(id);
+  }
+
+  /** The entry of a markup that stays as another program wrote it. */
+  untouched(id: string): MarkupEntry | null {
+    const entry = this.#byId.get(id);
+    return entry && this.isUntouched(entry) ? entry : null;
+  }
+
+  /** What a page's list has of a markup; null when it was on another page. */
+  storedOn(page: number, id: string): PDFObject | null {
+    const entry = this.#byId.get(id);
+    return entry?.page === page ? (entry.ref ?? entry.annotation) : null;
   }
 
   get(id: string): PDFDict | undefined {
@@ -100,7 +109,7 @@ export class FormerAnnotations {
 
   /** Whether an annotation was written for the very same markup with the same look, so that it needn't be drawn again. */
   shows(markup: Annotation, look: Entries): boolean {
-    if (this.settled(markup.id)) return true;
+    if (this.settled(markup.id) || this.untouched(markup.id)) return true;
     const former = this.#byId.get(markup.id);
     if (!former?.annotation.has(PDFName.of("AP")) || former.annotation.has(PDFName.of(OWN_APPEARANCE_KEY)))
       return false;

@@ -29,14 +29,17 @@ function dropObjects(
   counts: (ref: PDFRef) => boolean,
 ): number {
   const used = new Set<PDFObject>();
+  // An object can be a reference itself, which the library passes over.
+  const stored = new Map(context.enumerateIndirectObjects());
   const pending = roots.filter((root) => root !== undefined);
   for (let object = pending.pop(); object; object = pending.pop()) {
     if (!(object instanceof PDFRef)) {
       for (const part of partsOf(object)) pending.push(part);
     } else if (counts(object) && !used.has(object)) {
       used.add(object);
-      const target = context.lookup(object);
-      if (target) pending.push(...(isContainer(target) ? [target] : refsInBytes(target)));
+      const target = stored.get(object);
+      if (target instanceof PDFRef) pending.push(target);
+      else if (target) pending.push(...(isContainer(target) ? [target] : refsInBytes(target)));
     }
   }
   const unused = context.enumerateIndirectObjects().filter(([ref]) => counts(ref) && !used.has(ref));

@@ -6,7 +6,7 @@ import { writeLinkAnnotation } from "../links";
 import { isReadableMarkup, type MarkupEntry, markupEntries } from "../reading";
 import { AnnotationWriter } from "./annotationWriter";
 import { AppearanceWriter } from "./appearanceWriter";
-import { writeOtherElements, writeViewports } from "./drawingEntries";
+import { addOtherElements, writeOtherElements, writeViewports } from "./drawingEntries";
 import { FormerAnnotations } from "./formerAnnotations";
 import { SUBTYPE_OF } from "./markupEntries";
 import type { MarkupWriteOptions } from "./options";
@@ -31,7 +31,7 @@ export async function writeMarkupsInto(
   options: MarkupWriteOptions,
   entries = markupEntries(document),
 ): Promise<void> {
-  const { heldIds, fonts = pdfFontFetcher(), other, viewports } = options;
+  const { heldIds, fonts = pdfFontFetcher(), other, added, viewports } = options;
   const pages = document.getPages();
   const stray = markups.find((markup) => !pages[markup.page] && needsPage(markup));
   if (stray) throw new Error(`there are markups on page ${stray.page + 1}, which the file doesn't have`);
@@ -49,12 +49,17 @@ export async function writeMarkupsInto(
   };
   const written = markups.filter(isWritable);
   const writtenById = new Map(written.map((markup) => [markup.id, markup]));
-  const keepsStatus = ({ id, page }: MarkupEntry, status: ReviewStatus) => {
+  const isUntouched = ({ id, page, own }: MarkupEntry) => {
     const markup = writtenById.get(id);
-    return markup?.page === page && markup.inReplyTo === null && (options.status?.(markup) ?? "open") === status;
+    return markup?.page === page && own === null && options.untouched?.(markup) === true;
+  };
+  const keepsStatus = (entry: MarkupEntry, status: ReviewStatus) => {
+    const markup = writtenById.get(entry.id);
+    if (markup?.page !== entry.page || markup.inReplyTo !== null) return false;
+    return !options.status || isUntouched(entry) || options.status(markup) === status;
   };
   await pause();
-  const former = new FormerAnnotations(document, entries, isReplaced, keepsStatus);
+  const former = new FormerAnnotations(document, entries, isReplaced, keepsStatus, isUntouched);
   const annotated = written.filter(({ type }) => SUBTYPE_OF[type]);
   await pause();
   const looks = new SavedLooks(document, annotated, former, options);
@@ -62,17 +67,17 @@ export async function writeMarkupsInto(
   const appearances = new AppearanceWriter(document, await AppearanceFonts.for(looks.drawn, fonts));
 
   const writer = new AnnotationWriter(document, former, looks, appearances, options);
-  for (const markup of annotated) {
-    await pause();
-    await writer.write(markup);
-  }
   for (const markup of written) {
+    await pause();
     const link = links.get(markup);
     if (link) writer.addLink(markup, link);
+    else await writer.write(markup);
   }
   appearances.finish();
   writer.finish();
 
+  if (added) addOtherElements(document, added);
+  if (options.leavesBeside) return;
   if (other) writeOtherElements(document, other);
   for (const [page, entries] of viewports ?? []) if (pages[page]) writeViewports(pages[page].node, entries);
 }

@@ -21,7 +21,7 @@ import type { Annotation, ReviewStatus } from "../../model/markupRecord";
 import { createAnnotation, updateAnnotation } from "../../model/operations";
 import { readXfdf } from "../../xfdf/documents";
 import { OWN_XFDF_KEY } from "../ownKeys";
-import { readPdfAnnotations } from "../reading";
+import { pageAnnotations, readPdfAnnotations } from "../reading";
 import { sampleMarkups } from "../testMarkups";
 import { sampleMeasures } from "../testMeasures";
 import {
@@ -153,9 +153,9 @@ describe("a file that has annotations", () => {
     expect(String(kept.get(PDFName.of("AP")))).toContain("/N 5 0 R");
     expect(kept.has(PDFName.of("Popup"))).toBe(false);
     expect(entriesOf(document, "Subtype", "Subj", "State")).toEqual([
+      ["Square", "Door", "undefined"],
       ["Highlight", "undefined", "undefined"],
       ["Link", "undefined", "undefined"],
-      ["Square", "Door", "undefined"],
       ["Text", "undefined", "Accepted"],
     ]);
     const { appearances, statuses, optional } = await readPdfAnnotations(bytes);
@@ -171,7 +171,7 @@ describe("a file that has annotations", () => {
       const [markup] = await markupsOf(file);
       const changed = updateAnnotation(markup, patch);
       const document = await writeMarkupAnnotations(file, [changed], { ...noFonts, heldIds: new Set(["a"]) });
-      const [, , annotation] = annotationsOf(document);
+      const [annotation] = annotationsOf(document);
       return ["Theirs", "P", "F", "Border"].map((key) =>
         annotation.get(PDFName.of(key))?.toString().replace(/\s+/g, " "),
       );
@@ -204,7 +204,7 @@ describe("a file that has annotations", () => {
       const [stamp] = await markupsOf(bytes);
       const options = { ...noFonts, heldIds: new Set(["a"]) };
       bytes = joined(bytes, (await markupsAsUpdate(bytes, [rotateAnnotation(stamp, turn)], options))!);
-      const [, , annotation] = annotationsOf(await loadPdf(bytes));
+      const [annotation] = annotationsOf(await loadPdf(bytes));
       const look = annotation.lookup(PDFName.of("AP"), PDFDict).lookup(PDFName.of("N"), PDFStream).dict;
       const written = look.lookup(PDFName.of("Matrix"), PDFArray).asArray();
       expect(written.map((value) => Math.round(10 * Number(value)) / 10 || 0)).toEqual(matrix);
@@ -239,11 +239,9 @@ describe("a file that has annotations", () => {
     const markups = [square("a", { flags }), square("copy", { flags }), square("new", { flags })];
     const layerFrom = (id: string) => (id === "copy" ? "a" : null);
     const document = await writeMarkupAnnotations(foreign(34), markups, { ...noFonts, layerFrom, heldIds: new Set() });
-    expect(
-      annotationsOf(document)
-        .slice(2)
-        .map((a) => `${a.get(PDFName.of("F"))} ${a.get(PDFName.of("OC"))}`),
-    ).toEqual(["34 6 0 R", "34 6 0 R", "4 undefined"]);
+    const [changed, , , , ...added] = annotationsOf(document);
+    const entries = [changed, ...added].map((a) => `${a.get(PDFName.of("F"))} ${a.get(PDFName.of("OC"))}`);
+    expect(entries).toEqual(["34 6 0 R", "34 6 0 R", "4 undefined"]);
   });
 
   test("isn't updated when it would go on holding what is left out", async () => {
@@ -253,6 +251,69 @@ describe("a file that has annotations", () => {
     const bytes = await pdfWithMarkups(foreign(), [], options);
     expect(Buffer.from(bytes).toString("latin1")).not.toContain("(odd)");
   });
+});
+
+describe("a damaged file", () => {
+  const page = (more = "", parent = "2 0 R") => `<< /Type /Page /Parent ${parent} /MediaBox [0 0 800 500] ${more} >>`;
+  const link = "<< /Subtype /Link /Rect [0 0 9 9] >>";
+  /** The objects, the links on each page, and what must still stand in the file word for word. */
+  const cases: Record<string, [Readonly<Record<number, string>>, readonly number[], string?]> = {
+    "lists annotations that are lost": [{ 3: page(), 4: page("/Annots [7 0 R 9 0 R]") }, [0, 0]],
+    "paints with what is lost": [
+      { 3: page(), 4: page("/Contents 7 0 R /Resources << /XObject << /X 8 0 R >> >>") },
+      [0, 0],
+    ],
+    "has a bad byte in a list of annotations": [
+      { 3: page("/Annots 6 0 R"), 4: page(), 5: link, 6: "[5 0 R 7 0 R\x83 5 0 R]" },
+      [1, 0],
+      "7 0 R\x83",
+    ],
+    "has a bad byte in a page": [
+      { 3: page("/Rotate 0x /Annots [5 0 R]"), 4: page("/Tabs y /S"), 5: link },
+      [1, 0],
+      "/Tabs y /S",
+    ],
+    "has a bad byte in its page tree": [
+      { 2: "<< /Type /Pages /Count 2x/Kids [3 0 R 4 0 R] >>", 3: page(), 4: page() },
+      [0, 0],
+      "2x/Kids",
+    ],
+    "lacks the end of a page": [{ 3: `${page()}\ne\\dobj`, 4: page("/Annots [5 0 R]"), 5: link }, [0, 1]],
+    "has its catalogue for a parent": [{ 3: page("", "1 0 R"), 4: page("", "3 0 R") }, [0, 0]],
+    "is a page without a tree": [{ 1: "<< /Type /Catalog /Pages 3 0 R >>", 3: page("/Annots [5 0 R]"), 5: link }, [1]],
+    "gives a key twice": [{ 3: page("/Annots [] /Annots [5 0 R]"), 4: page(), 5: link }, [1, 0]],
+    "has a list behind two references": [
+      { 3: page("/Annots 6 0 R"), 4: page(), 5: link, 6: "7 0 R", 7: "[5 0 R 6 0 R]" },
+      [1, 0],
+    ],
+    "has an annotation in place of a list": [{ 3: page("/Annots 5 0 R"), 4: page(), 5: link }, [1, 0]],
+  };
+
+  test.each(Object.entries(cases))(
+    "that %s keeps all it has, and gets its markup where it belongs",
+    async (_, given) => {
+      const [objects, links, kept = ""] = given;
+      const tree = "<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 2 >>";
+      const file = plainFile({ ...OBJECTS, 2: tree, ...objects }, "/Root 1 0 R");
+      const update = await markupsAsUpdate(file, [square("new")], noFonts);
+      const saved = [joined(file, update!), await pdfWithMarkups(file, [square("new")], noFonts)];
+      for (const bytes of saved) {
+        const document = await loadPdf(bytes);
+        const subtypesOn = ({ node }: { node: PDFDict }) =>
+          pageAnnotations(node).flatMap((entry) => {
+            const annotation = document.context.lookup(entry);
+            return annotation instanceof PDFDict ? [String(annotation.get(PDFName.of("Subtype")))] : [];
+          });
+        const expected = links.map((count) => Array(count).fill("/Link"));
+        expected[0].push("/Square");
+        // The same link can be listed twice.
+        expect(document.getPages().map((place) => [...new Set(subtypesOn(place))])).toEqual(expected);
+        expect(Buffer.from(bytes).toString("latin1")).toContain(kept);
+        const contents = document.getPages().at(-1)!.node.lookup(PDFName.of("Contents"));
+        expect(contents).toBeUndefined();
+      }
+    },
+  );
 });
 
 test("a page that stands in the file twice keeps the markups of both places", async () => {

@@ -11,10 +11,12 @@ import {
   integerOf,
   nameOf,
   numberOf,
+  objectStream,
   resolve,
   scannedHeaders,
   stringBytesOf,
 } from "./lookup";
+import { highestReferenceIn } from "./references";
 import { openSecurity } from "./security";
 import { emptyCaches, isReadable, newReaderState, type ReaderState, type XrefEntry } from "./state";
 
@@ -164,6 +166,25 @@ export class PdfObjects {
       for (const [num, { gen }] of scannedHeaders(state).last) if (!state.xref.has(num)) numbers.push({ num, gen });
     }
     return numbers.filter(({ num }) => num !== 0).sort((a, b) => a.num - b.num);
+  }
+
+  /**
+   * The highest number that anything in the file refers to, whether there is such an object or not: a new one would take
+   * the place of one that is missing.
+   */
+  highestReference(): number {
+    const { state } = this;
+    const streams = new Set(
+      [...state.xref.values()].flatMap((entry) => (entry.kind === "stream" ? [entry.stream] : [])),
+    );
+    const texts = [...streams].flatMap((num) => objectStream(state, num)?.data ?? []);
+    return [state.bytes, ...texts].reduce((highest, text) => Math.max(highest, highestReferenceIn(text)), 0);
+  }
+
+  /** The numbers of the objects that stand in an object stream. */
+  membersOf(stream: number): number[] {
+    const members = [...this.state.xref].filter(([, entry]) => entry.kind === "stream" && entry.stream === stream);
+    return members.map(([num]) => num);
   }
 
   /** Whether the file says that a number is no longer in use, though the object may still stand in it. */

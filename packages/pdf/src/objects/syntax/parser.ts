@@ -89,8 +89,9 @@ export class Parser {
         continue;
       }
       const value = this.valueFrom(first, depth);
-      if (value === undefined || entries.has(key)) continue;
-      if (entries.size >= MAX_MEMBERS) this.markLossy();
+      if (value === undefined) continue;
+      // Of a key that is given twice the last value counts, as in other programs.
+      if (entries.size >= MAX_MEMBERS && !entries.has(key)) this.markLossy();
       else entries.set(key, value);
     }
     return { kind: "dict", entries };

@@ -47,6 +47,7 @@ export function encryptedUpdate(
     collected.highest,
     lastNumberOfSize(trailer),
     originalNumbers.at(-1) ?? 0,
+    after.highestReference(),
   );
   const needsStream = beginsWithObject(original, lastSection);
   const moved = [...moving].sort((a, b) => a - b);

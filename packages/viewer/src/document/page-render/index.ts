@@ -1,3 +1,4 @@
+export { walkContent } from "./contentWalk";
 export { type DecodedImageSize, decodedImageSizes, drawingListPages } from "./drawingLists";
 export { heavyPage } from "./heavyPages";
 export { setImageAreaBudgeting } from "./imageAreas";

@@ -20,16 +20,26 @@ import {
   type RenderProgressOptions,
   render,
   startRecycling,
+  walkContent,
 } from "../page-render";
-import type { MainWorker, OptionalContentConfig, RendererDocument, RendererWorker } from "../renderer";
+import type {
+  MainWorker,
+  OptionalContentConfig,
+  RenderContext,
+  RendererDocument,
+  RendererPage,
+  RendererWorker,
+} from "../renderer";
 import { type TextRun, textRuns } from "../textRuns";
 import {
   type AppearancePicture,
   buttonAppearances,
   calculationOrder,
+  type FoundAnnotation,
   fixedLooks,
   type MarkupAppearance,
   markupAppearance,
+  markupAppearances,
   type PageWidget,
   type PlacedLook,
   type WidgetAppearance,
@@ -106,6 +116,20 @@ export class PdfDocument {
     return this.#state.pages.readAll();
   }
 
+  /** The renderer's own page, for what only it can tell; null for a blank one. */
+  readPage(page: number): Promise<RendererPage | null> {
+    return this.#state.readPage(page);
+  }
+
+  /**
+   * Draws a page's paths on a context in page space, straight from the file and without what these layers hide. False when
+   * only the renderer's drawing list tells what is seen; some paths may be drawn then.
+   */
+  async walkContent(page: number, context: RenderContext, layers: OptionalContentConfig | null): Promise<boolean> {
+    const rendererPage = await this.readPage(page);
+    return rendererPage !== null && walkContent(this.#state.file.objects, rendererPage, context, layers);
+  }
+
   /** A token that brings the page back after it was removed; null for a blank page and for one that there isn't. */
   pageSlot(page: number): PageSlot | null {
     return this.#state.pages.slot(page);
@@ -176,6 +200,15 @@ export class PdfDocument {
   /** One annotation as the file itself draws it, at so many pixels per page unit; null when it draws nothing. */
   markupAppearance(page: number, annotationId: string, rect: Rect, scale: number): Promise<MarkupAppearance | null> {
     return markupAppearance(this.#state, page, annotationId, rect, scale);
+  }
+
+  /** Several annotations of one page, by their ids. Those that draw nothing are missing. */
+  markupAppearances(
+    page: number,
+    annotations: readonly FoundAnnotation[],
+    scale: number,
+  ): Promise<ReadonlyMap<string, MarkupAppearance>> {
+    return markupAppearances(this.#state, page, annotations, scale);
   }
 
   /** The pictures of a page's widgets, by widget id. */

@@ -14,6 +14,7 @@ export { handOverInSlices } from "./listHandover";
 export { withPackedPaths } from "./listPacking";
 export { sendChunkBudget, sendImageArea } from "./memoryHints";
 export { COMMON_OBJECT_PREFIX, OPERATION, PATH_PAINTING } from "./operations";
+export { PathUnpacker } from "./packedPaths";
 export * from "./types";
 export { newWorkerLike, swapRendererWorker } from "./workerSwap";
 export type { RendererWorker } from "./workers";

@@ -1,6 +1,6 @@
 export { calculationOrder } from "./fieldNames";
 export { fixedLooks } from "./fixedLooks";
-export { markupAppearance } from "./markupAppearance";
+export { markupAppearance, markupAppearances } from "./markupAppearance";
 export { widgets } from "./pageWidgets";
 export type * from "./types";
 export { buttonAppearances, widgetAppearances } from "./widgetAppearances";

@@ -1,8 +1,8 @@
-import { clamp, type Rect, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import { clamp, type Rect, rectArea, rectHeight, rectWidth } from "@quorvel/core/geometry";
 import { annotationOperatorFilter, WIDGET_LIMITS } from "../../widget-looks/icon-looks";
 import { ANNOTATION_MODE, type RendererPage } from "../renderer/types";
-import { CLEAR, pictureOf } from "./drawAnnotations";
-import type { MarkupAppearance } from "./types";
+import { CLEAR, drawAnnotations, pictureOf } from "./drawAnnotations";
+import type { FoundAnnotation, MarkupAppearance } from "./types";
 import type { WidgetDocument } from "./widgetDocument";
 
 const MIN_SCALE = 0.125;
@@ -17,7 +17,7 @@ export function markupAppearance(
 ): Promise<MarkupAppearance | null> {
   const [width, height] = [rectWidth(rect), rectHeight(rect)];
   if (!annotationId || !(width > 0 && height > 0 && Number.isFinite(width * height))) return Promise.resolve(null);
-  const wanted = clamp(Number.isFinite(scale) ? scale : 1, MIN_SCALE, WIDGET_LIMITS.maxScale);
+  const wanted = usableScale(scale);
   const drawn = Math.min(wanted, Math.sqrt(WIDGET_LIMITS.maxPixels / (width * height)));
   const key = `${page}:${annotationId}@${drawn}:${rect.x1},${rect.y1},${rect.x2},${rect.y2}`;
   return document.widgetState.markupPictures.get(key, async () => {
@@ -28,6 +28,42 @@ export function markupAppearance(
       return null; // the markup is drawn without the file's look
     }
   });
+}
+
+/**
+ * Several annotations of a page at once, by their ids: each by itself would have the renderer walk through all that the
+ * page draws. Those that draw nothing are missing.
+ */
+export async function markupAppearances(
+  document: WidgetDocument,
+  page: number,
+  annotations: readonly FoundAnnotation[],
+  scale: number,
+): Promise<ReadonlyMap<string, MarkupAppearance>> {
+  const pictures = new Map<string, MarkupAppearance>();
+  const wanted = usableScale(scale);
+  const isLarge = ({ rect }: FoundAnnotation) => rectArea(rect) * wanted ** 2 > WIDGET_LIMITS.maxPixels;
+  const together = new Map(annotations.filter((one) => !isLarge(one)).map(({ id, rect }) => [id, rect]));
+  const rendererPage = await document.readPage(page);
+  if (!rendererPage) return pictures;
+  const { rendererDocument, optionalContentConfig } = document;
+  const options = { scale: wanted, optionalContentConfig };
+  const canvases = await document.unlessClosed(
+    drawAnnotations(rendererDocument, rendererPage, [...together.keys()], options),
+  );
+  for (const [id, canvas] of canvases) {
+    const rect = together.get(id);
+    if (rect && !Array.isArray(canvas)) pictures.set(id, { ...pictureOf(canvas, wanted), rect });
+  }
+  for (const { id, rect } of annotations.filter(isLarge)) {
+    const picture = await markupAppearance(document, page, id, rect, wanted);
+    if (picture) pictures.set(id, picture);
+  }
+  return pictures;
+}
+
+function usableScale(scale: number): number {
+  return clamp(Number.isFinite(scale) ? scale : 1, MIN_SCALE, WIDGET_LIMITS.maxScale);
 }
 
 async function draw(

@@ -106,6 +106,12 @@ export interface PlacedLook {
   readonly scale: number;
 }
 
+/** An annotation of a page, by its object. */
+export interface FoundAnnotation {
+  readonly id: string;
+  readonly rect: Rect;
+}
+
 export interface MarkupAppearance extends AppearancePicture {
   readonly rect: Rect;
 }

@@ -7,6 +7,7 @@ import { LINE_HEIGHT } from "@quorvel/annotations/drawing/free-text-layout/size"
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import {
   inflateRect,
+  invertMatrix,
   type Matrix,
   matrixScale,
   multiplyMatrices,
@@ -14,7 +15,6 @@ import {
   type Rect,
   rectContainsRect,
   rectHeight,
-  rectsIntersect,
   rectWidth,
   transformRect,
 } from "@quorvel/core/geometry";
@@ -58,7 +58,12 @@ interface Paint {
   readonly shown: Required<DrawingListOptions>;
   readonly backdrop: BackdropPainter | null;
   readonly cull: PaintCull | null;
+  /** What is being painted, in page space. */
+  readonly area: Rect;
 }
+
+/** How many markups are painted between two frames. */
+const MARKUPS_A_STEP = 1000;
 
 /** In the canvas's pixels: strokes, line endings and symbols of a fixed size reach beyond a markup's rectangle. */
 const REACH = 48;
@@ -78,6 +83,8 @@ export class MarkupCanvasLayer extends PageOverlays {
   readonly #images: PictureSource;
   readonly #lists: DrawingLists;
   readonly #kept = new Map<number, KeptCanvases>();
+  /** The markups of pages with thousands of them, until they change. */
+  readonly #painted = new Map<number, { readonly unitsPerPixel: number; readonly markups: readonly Annotation[] }>();
   /** Pages whose last paint read the page picture. */
   #blended = new Set<number>();
   #awaitsFonts = false;
@@ -130,10 +137,27 @@ export class MarkupCanvasLayer extends PageOverlays {
     // Asked as for painting: a source may lay out labels for each zoom.
     const unitsPerPixel = 1 / (this.viewOf(page)?.zoom ?? 1);
     return (
-      source.annotationsOn(page, unitsPerPixel).length > 0 ||
+      this.#markupsOn(page, unitsPerPixel).length > 0 ||
       !!source.liveOn?.(page, unitsPerPixel) ||
       (source.overlayOn?.(page, unitsPerPixel).length ?? 0) > 0
     );
+  }
+
+  /** Thousands of markups would hold up input, but what is being edited is painted at once. */
+  protected override paintStepsOf(page: number): number {
+    const unitsPerPixel = 1 / (this.viewOf(page)?.zoom ?? 1);
+    if (this.#source.liveOn?.(page, unitsPerPixel)) return 1;
+    this.#painted.delete(page);
+    return Math.ceil(this.#markupsOn(page, unitsPerPixel).length / MARKUPS_A_STEP) || 1;
+  }
+
+  /** A source works them out anew each time, which takes long for thousands; a paint in steps needs them for each. */
+  #markupsOn(page: number, unitsPerPixel: number): readonly Annotation[] {
+    const known = this.#painted.get(page);
+    if (known?.unitsPerPixel === unitsPerPixel) return known.markups;
+    const markups = this.#source.annotationsOn(page, unitsPerPixel);
+    if (markups.length > MARKUPS_A_STEP) this.#painted.set(page, { unitsPerPixel, markups });
+    return markups;
   }
 
   backdropChanged(page: number): void {
@@ -146,17 +170,20 @@ export class MarkupCanvasLayer extends PageOverlays {
     if (page === undefined) {
       for (const kept of this.keptPages) this.#dropKept(kept);
       this.#lists.clear();
-    }
+      this.#painted.clear();
+    } else this.#painted.delete(page);
     super.invalidate(page);
   }
 
   override unmount(page: number): void {
     super.unmount(page);
+    this.#painted.delete(page);
     this.#dropKept(page);
     this.#blended.delete(page);
   }
 
   remapPages(oldToNew: ReadonlyMap<number, number>): void {
+    this.#painted.clear();
     this.rekeyMounted(oldToNew);
     const { held, dropped } = remapPageMap(this.#kept, oldToNew);
     for (const page of dropped) this.#dropKept(page);
@@ -176,8 +203,10 @@ export class MarkupCanvasLayer extends PageOverlays {
     const wasBlended = this.#blended.delete(page);
     const backdrop = this.#backdropPainter(page, canvas);
     const shown = { unitsPerPixel, viewRotation: view.rotation };
-    const paint: Paint = { context, matrix, canvas, shown, backdrop, cull: this.paintCull };
-    const markups = this.#source.annotationsOn(page, unitsPerPixel);
+    const cull = this.paintCull;
+    const area = pageArea(matrix, cull && !cull.isOutside ? cull.rect : wholeCanvas(canvas));
+    const paint: Paint = { context, matrix, canvas, shown, backdrop, cull, area };
+    const markups = this.#markupsOn(page, unitsPerPixel);
     const live = this.#source.liveOn?.(page, unitsPerPixel);
     if (live) {
       const { below, above } = this.#keptCanvases(page, paint, markups, live, wasBlended);
@@ -259,7 +288,8 @@ export class MarkupCanvasLayer extends PageOverlays {
     canvas.height = paint.canvas.height;
     const context = canvas.getContext("2d");
     if (!context) return null;
-    this.#paintMarkups({ ...paint, context, canvas, cull: null }, markups);
+    const area = pageArea(paint.matrix, wholeCanvas(canvas));
+    this.#paintMarkups({ ...paint, context, canvas, cull: null, area }, markups);
     return canvas;
   }
 
@@ -272,7 +302,8 @@ export class MarkupCanvasLayer extends PageOverlays {
 
   #paintMarkups(paint: Paint, markups: readonly Annotation[]): void {
     for (const markup of markups) {
-      if (isOffCanvas(inflateRect(markup.rect, textBeyondBox(markup)), paint)) {
+      const beyond = textBeyondBox(markup);
+      if (isOffCanvas(beyond > 0 ? inflateRect(markup.rect, beyond) : markup.rect, paint)) {
         this.culled++;
         continue;
       }
@@ -307,13 +338,24 @@ function textBeyondBox(markup: Annotation): number {
   return Math.max(0, lines * LINE_HEIGHT * font.size - rectHeight(rect));
 }
 
-/** Whether a markup paints nothing on the canvas, or on the half of it that is being painted. */
-function isOffCanvas(rect: Rect, { matrix, canvas, cull }: Paint): boolean {
-  const drawn = transformRect(matrix, rect);
-  const reach = Math.max(rectWidth(drawn), rectHeight(drawn)) / 2 + REACH;
-  if (!Number.isFinite(drawn.x1 + drawn.y1 + reach)) return false;
-  const grown = inflateRect(drawn, reach);
-  if (!rectsIntersect(grown, { x1: 0, y1: 0, x2: canvas.width, y2: canvas.height })) return true;
-  if (!cull) return false;
-  return cull.isOutside ? rectContainsRect(cull.rect, grown) : !rectsIntersect(grown, cull.rect);
+function wholeCanvas({ width, height }: HTMLCanvasElement): Rect {
+  return { x1: 0, y1: 0, x2: width, y2: height };
+}
+
+/** Everywhere when the matrix leads nowhere. */
+function pageArea(matrix: Matrix, pixels: Rect): Rect {
+  const scale = matrixScale(matrix);
+  if (scale > 0 && Number.isFinite(scale))
+    return inflateRect(transformRect(invertMatrix(matrix), pixels), REACH / scale);
+  const { POSITIVE_INFINITY: end } = Number;
+  return { x1: -end, y1: -end, x2: end, y2: end };
+}
+
+/** Whether a markup paints nothing on the canvas, or on the part of it that is being painted. */
+function isOffCanvas({ x1, y1, x2, y2 }: Rect, { matrix, area, cull }: Paint): boolean {
+  const reach = Math.max(x2 - x1, y2 - y1) / 2;
+  if (x1 - reach > area.x2 || x2 + reach < area.x1 || y1 - reach > area.y2 || y2 + reach < area.y1) return true;
+  if (!cull?.isOutside) return false;
+  const drawn = inflateRect(transformRect(matrix, { x1, y1, x2, y2 }), reach * matrixScale(matrix) + REACH);
+  return rectContainsRect(cull.rect, drawn);
 }

@@ -10,6 +10,7 @@ import {
   rectContainsRect,
   rectHeight,
   rectIntersection,
+  rectsIntersect,
   rectWidth,
   translationMatrix,
   viewSize,
@@ -36,6 +37,8 @@ export interface MountedCanvas {
   paintMs: number;
   /** Set between the two halves of a split paint. */
   rest: PaintRest | null;
+  /** What a long paint still has to do, in the canvas's pixels: one strip each frame. */
+  strips: readonly Rect[];
   /** Whether the next paint begins with the part on screen. */
   viewFirst: boolean;
   held: ZoomHold | null;
@@ -90,7 +93,7 @@ export function sizeCanvas(mounted: MountedCanvas, pixelRatio: number, maxPixels
   hideWhileEmpty(canvas);
   canvas.style.transform = "";
   canvas.style.transformOrigin = "";
-  const asNew = { outdated: false, painted: false, rest: null, turned: false, moved: false };
+  const asNew = { outdated: false, painted: false, rest: null, strips: [], turned: false, moved: false };
   Object.assign(mounted, { ...asNew, pixelRatio, sizedFor: { view, area } });
   placeCanvas(mounted, area);
 }
@@ -138,6 +141,18 @@ export function partOnScreen({ canvas, view, visible, area, pixelRatio }: Mounte
   const whole = { x1: 0, y1: 0, x2: canvas.width, y2: canvas.height };
   const part = rectIntersection(roundOutward(scaled(moveRect(seen, -area.x1, -area.y1), pixelRatio)), whole);
   return part && rectArea(part) > 0 && rectArea(part) < rectArea(whole) * SPLIT_BELOW ? part : null;
+}
+
+/** Cuts the canvas into so many strips, those on screen first. */
+export function canvasStrips(mounted: MountedCanvas, count: number): Rect[] {
+  const { width, height } = mounted.canvas;
+  const seen = partOnScreen(mounted);
+  const strips = Array.from({ length: count }, (_, index) => {
+    const [y1, y2] = [index, index + 1].map((edge) => Math.round((edge * height) / count));
+    return { x1: 0, y1, x2: width, y2 };
+  });
+  const isSeen = (strip: Rect) => seen !== null && rectsIntersect(strip, seen);
+  return [...strips.filter(isSeen), ...strips.filter((strip) => !isSeen(strip))];
 }
 
 /** From page space to the canvas's pixels. */

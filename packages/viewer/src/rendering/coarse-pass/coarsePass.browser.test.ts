@@ -184,7 +184,7 @@ test("inflates and walks a large page in slices, until it is stopped", async () 
   const streamData = vi.spyOn(objects, "streamData");
   const context = whiteCanvas();
   const outcome = await runCoarsePass(objects, page, context, PAGE_MATRIX, () => false, 1);
-  expect(outcome).toEqual({ operators: 180_000, painted: 60_000, end: "done" });
+  expect(outcome).toEqual({ operators: 180_000, painted: 60_000, end: "done", lost: 0 });
   expect([...context.getImageData(100, 50, 1, 1).data]).toEqual([0, 0, 0, 255]);
   expect(streamData).not.toHaveBeenCalled();
 

@@ -1,9 +1,10 @@
 export { defaultHiddenGroups, type HiddenGroups, hiddenGroupsOf } from "./hiddenGroups";
+export { inflateAhead } from "./inflateAhead";
 export {
   DEFAULT_BUDGETS,
   PageContentWalker,
   type WalkerBudgets,
 } from "./pageContentWalker";
-export { contentSize } from "./pageStreams";
+export { contentSize, pageResources } from "./pageStreams";
 export { startPartialCopies } from "./partialCopies";
 export { runCoarsePass } from "./runCoarsePass";

@@ -46,6 +46,8 @@ export interface WalkOutcome {
   /** Paths painted. */
   readonly painted: number;
   readonly end: WalkEnd;
+  /** Streams that couldn't be decoded. */
+  readonly lost: number;
 }
 
 /** The content of the page, or of a form that it draws. */
@@ -93,6 +95,7 @@ export class PageContentWalker {
   readonly #decoded: Map<number, Uint8Array | null>;
   #decodedBytes = 0;
   #isOverBytes = false;
+  #lost = 0;
   #operators = 0;
   #points = 0;
   #end: WalkEnd | null = null;
@@ -116,7 +119,7 @@ export class PageContentWalker {
 
   /** Null until the walk has ended. */
   get outcome(): WalkOutcome | null {
-    return this.#end && { operators: this.#operators, painted: this.painted, end: this.#end };
+    return this.#end && { operators: this.#operators, painted: this.painted, end: this.#end, lost: this.#lost };
   }
 
   get operators(): number {
@@ -173,6 +176,7 @@ export class PageContentWalker {
       ? this.#decoded.get(start)!
       : this.objects.streamData(dict, MAX_BYTES_AT_ONCE);
     this.#decoded.set(start, data);
+    if (!data) this.#lost++;
     this.#decodedBytes += data?.length ?? 0;
     this.#isOverBytes ||= this.#decodedBytes > this.budgets.decodedBytes;
     return this.#isOverBytes ? null : data;

@@ -1,0 +1,116 @@
+import { appStore } from "@app/state/app-store";
+import { inTurn } from "@app/state/drawing";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { makeAdapter } from "../engine";
+import type { Adapter } from "../engine/adapter";
+import { startEngine } from "../engine/startUp";
+import { cleanPastedText, MARKUPS_TYPE, pictureInHtml } from "./clipboardData";
+import { readPicture } from "./pastedPictures";
+import { pictureSize } from "./pictureSizes";
+
+async function pictureOf(width: number, height: number, type: string): Promise<Blob> {
+  const canvas = new OffscreenCanvas(width, height);
+  canvas.getContext("2d")?.fillRect(0, 0, 1, 1);
+  return canvas.convertToBlob({ type });
+}
+
+test("pasted text is cleaned and cut", () => {
+  expect(cleanPastedText("\r\n  a\u200b\u202e \t\r\rb\u0007 \n\n")).toBe("  a\n\nb");
+  expect(cleanPastedText(" \n\t")).toBeNull();
+  expect(cleanPastedText(Array(250).fill("x").join("\n"))?.split("\n")).toHaveLength(200);
+  expect(cleanPastedText("😀".repeat(5000))).toBe("😀".repeat(4000));
+});
+
+test("the head of a picture tells its size", async () => {
+  for (const type of ["image/png", "image/jpeg", "image/webp"]) {
+    const bytes = new Uint8Array(await (await pictureOf(37, 21, type)).arrayBuffer());
+    expect(pictureSize(bytes)).toEqual({ width: 37, height: 21 });
+    expect(pictureSize(bytes.slice(0, 3))).toBeNull();
+  }
+  expect(pictureSize(Uint8Array.from([71, 73, 70, 56, 57, 97, 4, 1, 3, 0]))).toEqual({ width: 260, height: 3 });
+});
+
+test("pictures are kept as they are, made smaller, or refused", async () => {
+  const small = await pictureOf(100, 80, "image/jpeg");
+  expect(await readPicture(small)).toMatchObject({ ok: true, picture: { mimeType: "image/jpeg", pixelWidth: 100 } });
+  const large = await readPicture(await pictureOf(6000, 3000, "image/png"));
+  expect(large).toMatchObject({ ok: true, picture: { pixelWidth: 4096, pixelHeight: 2048 } });
+  const head = new Uint8Array(await (await pictureOf(9, 9, "image/png")).arrayBuffer());
+  new DataView(head.buffer).setUint32(16, 20_000);
+  expect(await readPicture(new Blob([head]))).toEqual({ ok: false, reason: "That image is too large to paste." });
+  expect(await readPicture(new Blob(["no picture"]))).toMatchObject({ reason: "That image could not be read." });
+});
+
+test("web content is a picture only when it holds nothing else", () => {
+  const image = '<img src="data:image/png;base64,AAAA">';
+  expect(pictureInHtml(`<p>${image}</p>`)).toMatchObject({ type: "image/png", size: 3 });
+  const others = [`${image}and text`, image + image, '<img src="https://example.org/a.png">', ""];
+  expect(others.map(pictureInHtml)).toEqual([null, null, null, null]);
+});
+
+describe("on a drawing", () => {
+  let adapter: Adapter;
+  let host: HTMLElement;
+  let uninstall: () => void;
+  beforeEach(async () => {
+    const plan = new Uint8Array(await (await fetch("/samples/sample-plan.pdf")).arrayBuffer());
+    host = document.createElement("div");
+    host.style.cssText = "width:900px;height:700px;position:relative";
+    document.body.append(host);
+    appStore.reset();
+    adapter = makeAdapter();
+    await startEngine(adapter);
+    adapter.mount(host);
+    uninstall = adapter.installClipboard();
+    await inTurn((turn) => adapter.open(plan, "plan.pdf", turn));
+    await adapter.settleBackgroundWork("reading");
+  });
+  afterEach(async () => {
+    uninstall();
+    await inTurn((turn) => adapter.close(turn));
+    host.remove();
+  });
+
+  function fire(name: "copy" | "paste", data = new DataTransfer()): DataTransfer {
+    document.body.dispatchEvent(new ClipboardEvent(name, { clipboardData: data, bubbles: true, cancelable: true }));
+    return data;
+  }
+
+  const textData = (text: string) => {
+    const data = new DataTransfer();
+    data.setData("text/plain", text);
+    return data;
+  };
+
+  test("markups that were copied last are pasted, whatever else is on the clipboard", () => {
+    const { store, selection } = adapter.requireMarkupEngine();
+    const before = store.size;
+    store.add(createAnnotation("square", { id: "a", page: 0, box: { x1: 0, y1: 0, x2: 9, y2: 9 }, rotation: 0 }));
+    selection.set(["a"]);
+    expect(fire("copy").getData(MARKUPS_TYPE)).toBe("1");
+    fire("paste", textData("older text"));
+    expect(selection.annotations).toMatchObject([{ type: "square" }]);
+    expect(store.size).toBe(before + 2);
+    window.dispatchEvent(new Event("blur"));
+    fire("paste", textData("newer text"));
+    expect(selection.annotations).toMatchObject([{ type: "freetext", contents: "newer text" }]);
+  });
+
+  test("a pasted text stands upright on a turned page, and wraps", () => {
+    adapter.rotate(90);
+    adapter.pasteText("door ".repeat(400));
+    const [markup] = adapter.requireMarkupEngine().selection.annotations;
+    expect(markup).toMatchObject({ type: "freetext", autoSize: "fixed-width", rotation: 90 });
+  });
+
+  test("a picture becomes a stamp, and is told of when it can't", async () => {
+    const data = new DataTransfer();
+    data.items.add(new File([await pictureOf(60, 40, "image/png")], "a.png", { type: "image/png" }));
+    fire("paste", data);
+    const { selection } = adapter.requireMarkupEngine();
+    await vi.waitFor(() => expect(selection.annotations).toMatchObject([{ type: "stamp", image: { pixelWidth: 60 } }]));
+    await adapter.placeImageAsStamp(new Blob(["torn"], { type: "image/png" }));
+    expect(appStore.get().toast).toMatchObject({ kind: "error", text: "That image could not be read." });
+  });
+});

@@ -1,0 +1,92 @@
+import type { Refusal } from "@app/model/refusal";
+import type { MarkupPicture } from "@quorvel/annotations/model/markupRecord";
+import type { Size } from "@quorvel/core/geometry";
+import { pictureSize } from "./pictureSizes";
+
+export const PASTE_PICTURE_LIMITS = {
+  maxBytes: 31_457_280,
+  maxPixels: 50_000_000,
+  maxSide: 16_384,
+  /** Larger pictures are kept smaller. */
+  keepSide: 4096,
+} as const;
+
+export const pictureTypes: readonly string[] = ["image/png", "image/jpeg", "image/gif", "image/webp", "image/bmp"];
+
+const UNREADABLE: Refusal = { ok: false, reason: "That image could not be read." };
+const TOO_LARGE: Refusal = { ok: false, reason: "That image is too large to paste." };
+const JPEG_QUALITY = 0.92;
+const BASE64_CHUNK = 32_768;
+
+export type PastedPicture = { readonly ok: true; readonly picture: MarkupPicture } | Refusal;
+
+/** Makes a picture ready for a stamp, which holds PNG and JPEG files alone. */
+export async function readPicture(blob: Blob): Promise<PastedPicture> {
+  const { maxBytes, keepSide } = PASTE_PICTURE_LIMITS;
+  if (blob.size > maxBytes) {
+    const megabytes = Math.round(maxBytes / 1024 / 1024);
+    return { ok: false, reason: `That image is too large to paste (over ${megabytes} MB).` };
+  }
+  try {
+    const bytes = new Uint8Array(await blob.arrayBuffer());
+    const size = pictureSize(bytes);
+    const refusal = size ? refusalOf(size) : UNREADABLE;
+    if (!size || refusal) return refusal ?? UNREADABLE;
+    const mimeType = storedType(bytes);
+    if (mimeType && Math.max(size.width, size.height) <= keepSide) {
+      return { ok: true, picture: pictureOf(bytes, mimeType, size) };
+    }
+    return await encodedAnew(blob, blob.type === "image/jpeg" ? "image/jpeg" : "image/png");
+  } catch {
+    return UNREADABLE;
+  }
+}
+
+/** The type of the file itself, whatever it was said to be; null for one that a stamp can't hold. */
+function storedType(bytes: Uint8Array): MarkupPicture["mimeType"] | null {
+  if (bytes[0] === 137) return "image/png";
+  return bytes[0] === 255 ? "image/jpeg" : null;
+}
+
+function refusalOf({ width, height }: Size): Refusal | null {
+  const { maxSide, maxPixels } = PASTE_PICTURE_LIMITS;
+  if (width <= 0 || height <= 0) return UNREADABLE;
+  return Math.max(width, height) > maxSide || width * height > maxPixels ? TOO_LARGE : null;
+}
+
+function keptSize({ width, height }: Size): Size {
+  const factor = Math.min(1, PASTE_PICTURE_LIMITS.keepSide / Math.max(width, height));
+  const scaled = (side: number) => Math.max(1, Math.round(side * factor));
+  return { width: scaled(width), height: scaled(height) };
+}
+
+async function encodedAnew(blob: Blob, mimeType: MarkupPicture["mimeType"]): Promise<PastedPicture> {
+  const bitmap = await createImageBitmap(blob);
+  try {
+    // The head of a file may lie.
+    const refusal = refusalOf(bitmap);
+    if (refusal) return refusal;
+    const size = keptSize(bitmap);
+    const canvas = new OffscreenCanvas(size.width, size.height);
+    const context = canvas.getContext("2d");
+    if (!context) return UNREADABLE;
+    context.imageSmoothingQuality = "high";
+    context.drawImage(bitmap, 0, 0, size.width, size.height);
+    const encoded = await canvas.convertToBlob({ type: mimeType, quality: JPEG_QUALITY });
+    return { ok: true, picture: pictureOf(new Uint8Array(await encoded.arrayBuffer()), mimeType, size) };
+  } finally {
+    bitmap.close();
+  }
+}
+
+function pictureOf(bytes: Uint8Array, mimeType: MarkupPicture["mimeType"], { width, height }: Size): MarkupPicture {
+  return { mimeType, dataBase64: base64Of(bytes), pixelWidth: width, pixelHeight: height };
+}
+
+function base64Of(bytes: Uint8Array): string {
+  let binary = "";
+  for (let at = 0; at < bytes.length; at += BASE64_CHUNK) {
+    binary += String.fromCharCode(...bytes.subarray(at, at + BASE64_CHUNK));
+  }
+  return btoa(binary);
+}

@@ -1,0 +1,58 @@
+import type { Drawing } from "@app/state/drawing/drawing";
+import type { SavePicture } from "@app/state/drawing/savePicture";
+import type { AppendPlan } from "@app/state/engine-access/operations/saving";
+import { markupUpdateByRange } from "@quorvel/annotations/pdf/save-update";
+import { markupsAsUpdate } from "@quorvel/annotations/pdf/writing";
+import { type BlobLike, readByteRange } from "@quorvel/pdf/files/byteRangeSources";
+import { joinBytes, sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { isSignedFileBytes } from "../../checks-and-waits/signedOriginals";
+import { canBeHeld, wholeBytes } from "../lifecycle/fileBytes";
+import { saveReport } from "./wholeFiles";
+import { type Written, writtenOf } from "./written";
+
+/** What to put behind the file on the disk; null when the drawing has to be written whole. */
+export async function appendPlan(picture: SavePicture): Promise<AppendPlan | null> {
+  const { drawing, bytes } = picture;
+  if (!(bytes instanceof Uint8Array)) return rangedPlan(drawing, bytes, writtenOf(picture));
+  const { disk, lock } = drawing;
+  if (!disk) return null;
+  if (lock || isSignedFileBytes(disk.plain)) {
+    const report = await saveReport(picture);
+    const size = disk.bytes.length;
+    if (!sameBytes(report.bytes.subarray(0, size), disk.bytes)) return null;
+    return { baseSize: size, update: report.bytes.subarray(size), breaks: report.breaks };
+  }
+  const { markups, options } = writtenOf(picture);
+  const isLater = disk.plain !== bytes;
+  if (disk.from !== bytes || (isLater && (options.added || hasLostLook(picture)))) return null;
+  const readSize = sameBytes(disk.plain.subarray(0, bytes.length), bytes) ? bytes.length : 0;
+  const update = await markupsAsUpdate(disk.plain, markups, { ...options, isLater, readSize });
+  return update && { baseSize: disk.plain.length, update, breaks: [] };
+}
+
+/** A markup looks as another program left it again, after a save had drawn it anew: the drawing's own bytes have that look. */
+function hasLostLook({ drawing, markups, options }: SavePicture): boolean {
+  return markups.some((markup) => {
+    const look = drawing.looks.get(markup.id);
+    return look?.isReplaced === true && look.layerFrom === undefined && options.keepOwn?.(markup) === true;
+  });
+}
+
+/**
+ * A big file is never held where that can be helped. What page edits have put behind it, which the disk lacks, goes out with
+ * the markups.
+ */
+async function rangedPlan({ seen }: Drawing, file: BlobLike, written: Written): Promise<AppendPlan | null> {
+  const update = await rangedUpdate(file, written);
+  if (!update) return null;
+  const baseSize = Math.min(seen?.size ?? file.size, file.size);
+  const edits = baseSize < file.size ? [await readByteRange(file, baseSize, file.size)] : [];
+  return { baseSize, update: joinBytes([...edits, update]), breaks: [] };
+}
+
+/** Made of a few parts of the file, or else, where memory allows, of all of it. */
+export async function rangedUpdate(file: BlobLike, { markups, options }: Written): Promise<Uint8Array | null> {
+  const found = await markupUpdateByRange(file, markups, options);
+  if (found) return found.update;
+  return canBeHeld(file) ? markupsAsUpdate(await wholeBytes(file), markups, options) : null;
+}

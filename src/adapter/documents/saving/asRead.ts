@@ -1,0 +1,47 @@
+import type { Drawing } from "@app/state/drawing/drawing";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { serializeXml, type XmlElement } from "@quorvel/core/xml/guardedXml";
+import { unannotated } from "./written";
+
+/** What a drawing's file brought along, as the drawing took it over. A save leaves alone what is still the same. */
+interface AsRead {
+  readonly markups: ReadonlyMap<string, Annotation>;
+  /** What stood beside the markups; null once there was something else. */
+  beside: string | null;
+}
+
+const filesRead = new WeakMap<Drawing, AsRead>();
+/** Undo brings markups back as they were, but as other records. */
+const compared = new WeakMap<Annotation, boolean>();
+
+/** To be told when the markups of a drawing's own file were read. */
+export function noteAsRead(drawing: Drawing, markups: readonly Annotation[], beside: readonly XmlElement[]): void {
+  filesRead.set(drawing, {
+    markups: new Map(markups.map((markup) => [markup.id, markup])),
+    beside: drawing.changes === 0 ? textOf([...beside, ...unannotated(markups)]) : null,
+  });
+}
+
+/** Pages can have moved since: a markup that only went along is the same. */
+export function isAsRead(drawing: Drawing, markup: Annotation): boolean {
+  const read = filesRead.get(drawing)?.markups.get(markup.id);
+  if (!read || read === markup) return read !== undefined;
+  const known = compared.get(markup);
+  if (known !== undefined) return known;
+  const isSame = writeXfdf([read]) === writeXfdf([{ ...markup, page: read.page }]);
+  compared.set(markup, isSame);
+  return isSame;
+}
+
+/** Whether the file can keep what it has beside its markups. Once a save may have written something else, it can't. */
+export function leavesBeside(drawing: Drawing, beside: readonly XmlElement[]): boolean {
+  const read = filesRead.get(drawing);
+  if (!read || read.beside === textOf(beside)) return read !== undefined;
+  read.beside = null;
+  return false;
+}
+
+function textOf(elements: readonly XmlElement[]): string {
+  return elements.map((element) => serializeXml(element)).join("");
+}

@@ -1,0 +1,63 @@
+import { countLeftOut, leftOutIds } from "@app/model/measuring/rules";
+import type { SaveOptions, SavingOperations } from "@app/state/engine-access/operations/saving";
+import { bytesAsBlob, withAppendedBytes } from "@quorvel/pdf/files/byteRangeSources";
+import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
+import { isSignedFileBytes, signedOriginal, signedRevision } from "../../checks-and-waits/signedOriginals";
+import type { Adapter } from "../../engine/adapter";
+import { appendPlan, rangedUpdate } from "./appending";
+import { protectionOperations } from "./protection";
+import { takePicture, withFormValues } from "./takePicture";
+import { bytesOf, plainFile, saveParts, saveReport } from "./wholeFiles";
+import { writtenOf } from "./written";
+
+/** The drawing as bytes. Where they go is decided elsewhere. */
+export function savingOperations(adapter: Adapter): SavingOperations {
+  const { state } = adapter;
+  const pictureOf = async ({ picture }: SaveOptions) => picture ?? takePicture(adapter);
+  const markupsInFront = () => state.doc?.drawing.store.all() ?? [];
+  return {
+    ...protectionOperations(adapter),
+
+    takeSavePicture: () => takePicture(adapter),
+    savePdfAppend: async (options = {}) => appendPlan(await pictureOf(options)),
+    savePdfReport: async (options = {}) => saveReport(await pictureOf(options), options.hideMarkups),
+    savePdfParts: async (options = {}) => saveParts(await pictureOf(options), options.hideMarkups),
+    savePdf: async () => (await saveReport(await takePicture(adapter))).bytes,
+    async savePlainPdf(options = {}) {
+      const picture = await pictureOf(options);
+      const bytes = await bytesOf(picture);
+      const written = await plainFile(bytes, writtenOf(picture, options.hideMarkups));
+      return written === bytes && !options.incremental ? bytes.slice() : written;
+    },
+
+    async savedSource() {
+      const picture = await takePicture(adapter);
+      const { drawing, bytes } = picture;
+      const isHeld = bytes instanceof Uint8Array;
+      const size = isHeld ? bytes.length : bytes.size;
+      if (drawing.lock || size < LAZY_OPEN_MIN_BYTES || (isHeld && isSignedFileBytes(drawing.disk?.plain ?? bytes))) {
+        return null;
+      }
+      const source = isHeld ? bytesAsBlob(bytes) : bytes;
+      const update = await rangedUpdate(source, writtenOf(picture));
+      return update && withAppendedBytes(source, update);
+    },
+
+    async signedUpdate() {
+      await adapter.settleBackgroundWork();
+      const open = state.doc;
+      const original = open && signedOriginal(open.drawing);
+      if (!original) return null;
+      const bytes = await withFormValues(await adapter.readWhole(open));
+      return (await signedRevision(original, bytes))?.bytes ?? null;
+    },
+
+    hiddenMarkupCount: (allHidden, pages) => countLeftOut(markupsInFront(), allHidden, pages),
+    hiddenMarkupIds: (allHidden) => leftOutIds(markupsInFront(), allHidden),
+    leftOutStaysSigned(allHidden) {
+      const { disk = null, bytes = null } = state.doc?.drawing ?? {};
+      const file = disk?.plain ?? bytes;
+      return file !== null && leftOutIds(markupsInFront(), allHidden).size > 0 && isSignedFileBytes(file);
+    },
+  };
+}

@@ -1,0 +1,255 @@
+import { type Drawing, makeDrawing, newPageIds } from "@app/state/drawing/drawing";
+import type { SavePicture } from "@app/state/drawing/savePicture";
+import { formHooks } from "@app/state/engine-access/hooks/adapterHooks";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
+import { readXfdf } from "@quorvel/annotations/xfdf/documents";
+import { makeElement } from "@quorvel/core/xml/guardedXml";
+import { bytesAsBlob, withAppendedBytes } from "@quorvel/pdf/files/byteRangeSources";
+import { loadPdf } from "@quorvel/pdf/library/pdfLibrary";
+import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { decryptWithPassword } from "@quorvel/pdf/security/document-security";
+import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
+import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { plainFile } from "@quorvel/pdf/security/testFiles";
+import { faultsOf } from "@quorvel/pdf/testFaults";
+import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
+import { afterEach, expect, test } from "vitest";
+import { stampOwnLook } from "../../checks-and-waits/ownLook";
+import type { Adapter } from "../../engine/adapter";
+import type { MarkupEngine } from "../../engine/openDrawing";
+import { createOpenDrawing } from "../../engine/openDrawingRecord";
+import { startingState } from "../../engine/state";
+import { readableBytes } from "../lifecycle/fileBytes";
+import { savingOperations } from ".";
+import { noteAsRead } from "./asRead";
+
+const LOOK = "/Rect [10 10 60 30] /F 4 /AP << /N 5 0 R >>";
+/** What colleagues left with other programs: a stamp whose review is done, a note and a link between them. */
+const OBJECTS = {
+  1: "<< /Type /Catalog /Pages 2 0 R >>",
+  2: "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+  3: "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 800 500] /Annots [10 0 R 11 0 R 12 0 R 13 0 R] >>",
+  5: "<< /Type /XObject /Subtype /Form /BBox [0 0 50 20] /Length 10 >>\nstream\n0 0 5 5 re\nendstream",
+  10: `<< /Subtype /Stamp /NM (seal) /T (Ann) ${LOOK} >>`,
+  11: "<< /Subtype /Link /Rect [0 0 9 9] >>",
+  12: "<< /Subtype /Text /NM (note) /Contents (Check) /Rect [80 80 98 98] >>",
+  13: "<< /Subtype /Text /IRT 10 0 R /T (Eve) /State (Accepted) /StateModel (Review) /Rect [0 0 9 9] >>",
+};
+const PLAN = plainFile(OBJECTS, "/Root 1 0 R");
+const SIGNED = plainFile(
+  {
+    ...OBJECTS,
+    1: "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [20 0 R] /SigFlags 3 >> >>",
+    20: "<< /FT /Sig /T (owner) /V 21 0 R >>",
+    21: "<< /Type /Sig /Filter /Adobe.PPKLite /SubFilter /adbe.pkcs7.detached /ByteRange [0 5 9 5] /Contents <00> >>",
+  },
+  "/Root 1 0 R",
+);
+
+const square = (id: string) =>
+  createAnnotation("square", { id, page: 0, box: { x1: 100, y1: 100, x2: 160, y2: 150 }, rotation: 0 });
+
+/** A drawing in front, read as the application reads one, over a file that saves go into. */
+async function openPlan(file: Uint8Array, fields: Partial<Drawing> = {}) {
+  const { isCutOff: _, ...readable } = await readableBytes(file, "plan.pdf");
+  const drawing = makeDrawing({ ...readable, name: "plan.pdf", pageIds: newPageIds(1) });
+  Object.assign(drawing, fields);
+  const { store } = drawing;
+  const state = startingState();
+  const open = createOpenDrawing(drawing, { pageCount: 1 } as never);
+  const history = new MarkupHistory(store);
+  open.mk = { store, history, takeoff: { viewports: { all: () => [] } } } as unknown as MarkupEngine;
+  state.doc = open;
+  const beside = [makeElement("scales")];
+  const adapter = {
+    state,
+    requireEngine() {},
+    settleBackgroundWork: async () => {},
+    needDoc: () => open,
+    endTextEdit() {},
+    otherElements: () => beside,
+    labelRecord: () => null,
+    readWhole: async () => drawing.bytes,
+  } as unknown as Adapter;
+  const saving = savingOperations(adapter);
+
+  const read = await readPdfAnnotations(readable.bytes);
+  const shown = new Map(read.appearances.map((appearance) => [appearance.id, appearance]));
+  const markups = readXfdf(read.xfdf!).annotations.map((markup) => {
+    const status = read.statuses.get(markup.id);
+    const reviewed = status ? { ...markup, data: { ...markup.data, "review.status": status } } : markup;
+    return shown.has(markup.id) ? stampOwnLook(reviewed) : reviewed;
+  });
+  store.add(markups, { origin: "import", keepDates: true });
+  for (const markup of store.all()) {
+    const appearance = shown.get(markup.id);
+    if (appearance) drawing.looks.set(markup.id, { markup, appearance, layers: null, isReplaced: false });
+  }
+  noteAsRead(drawing, store.all(), beside);
+  drawing.ownMarkups = fields.ownMarkups ?? "read";
+
+  let onDisk = file;
+  /** Saves into the file as the shell does, and tells whether it was added to. */
+  async function save(): Promise<"nothing" | "added" | "whole"> {
+    const picture = await saving.takeSavePicture();
+    const plan = await saving.savePdfAppend({ picture });
+    const isFitting = plan !== null && plan.baseSize === onDisk.length;
+    if (isFitting && plan.update.length === 0) return "nothing";
+    onDisk = isFitting ? joinBytes([onDisk, plan.update]) : (await saving.savePdfReport({ picture })).bytes;
+    renewDisk(drawing, picture, onDisk);
+    return isFitting ? "added" : "whole";
+  }
+  return { drawing, store, history, saving, save, file: () => onDisk };
+}
+
+/** What the road of every save does at its end. */
+function renewDisk(drawing: Drawing, { bytes, markups, options }: SavePicture, file: Uint8Array): void {
+  if (drawing.lock || !(bytes instanceof Uint8Array)) return;
+  drawing.disk = { bytes: file, plain: file, from: bytes };
+  const kept = new Set(markups.filter((markup) => options.keepOwn?.(markup)).map(({ id }) => id));
+  for (const [id, look] of drawing.looks) drawing.looks.set(id, { ...look, isReplaced: !kept.has(id) });
+}
+
+async function markupsIn(file: Uint8Array): Promise<readonly Annotation[]> {
+  const { xfdf } = await readPdfAnnotations(file);
+  return xfdf ? readXfdf(xfdf).annotations : [];
+}
+
+const idsIn = async (file: Uint8Array) => (await markupsIn(file)).map(({ id }) => id);
+/** The last state of an object, as text. */
+const objectIn = (file: Uint8Array, num: number) =>
+  latin1Text(file).split(`\n${num} 0 obj\n`).at(-1)!.split("\nendobj")[0];
+
+afterEach(() => {
+  for (const hook of ["beforeSave", "finishNeeded"] as const) delete formHooks[hook];
+});
+
+test("a file that nobody changed isn't written, and what others left in it stays as it is", async () => {
+  const { store, save, file } = await openPlan(PLAN);
+  expect(await save()).toBe("nothing");
+  store.add([square("new")]);
+  expect(await save()).toBe("added");
+  expect([10, 12, 13].map((num) => objectIn(file(), num))).toEqual([OBJECTS[10], OBJECTS[12], OBJECTS[13]]);
+  expect(objectIn(file(), 3)).toMatch(/\/Annots \[ 10 0 R 11 0 R 12 0 R 13 0 R \d+ 0 R \]/);
+  expect(objectIn(file(), 1)).toBe(OBJECTS[1]);
+  expect([...(await readPdfAnnotations(file())).statuses]).toEqual([["seal", "accepted"]]);
+  expect(await save()).toBe("nothing");
+  expect(faultsOf(file())).toBe("");
+});
+
+test.each([
+  ["deleted", "seal", (drawing: Drawing, id: string) => drawing.store.remove(id)],
+  ["changed", "seal", (drawing: Drawing, id: string) => drawing.store.update(id, { opacity: 0.5 })],
+  ["deleted", "note", (drawing: Drawing, id: string) => drawing.store.remove(id)],
+] as const)("what was %s, saved, undone and saved is as another program left it: %s", async (_, id, change) => {
+  const { drawing, history, save, file } = await openPlan(PLAN);
+  change(drawing, id);
+  history.flush();
+  expect(await save()).toBe("added");
+  expect((await markupsIn(file())).find((markup) => markup.id === id)?.opacity).not.toBe(1);
+  history.undo();
+  await save();
+  const num = id === "seal" ? 10 : 12;
+  expect(objectIn(file(), num)).toBe(OBJECTS[num]);
+  expect(await idsIn(file())).toEqual(["seal", "note"]);
+});
+
+test("marks that PDF has no annotation for come back, also where the file's own markups weren't read", async () => {
+  for (const ownMarkups of ["read", "failed"] as const) {
+    const { store, save, file } = await openPlan(PLAN, { ownMarkups });
+    const box = { x1: 1, y1: 1, x2: 9, y2: 9 };
+    store.add([createAnnotation("redact", { id: "secret", page: 0, quads: [], box } as never)]);
+    await save();
+    expect(await idsIn(file())).toContain("secret");
+    const next = await openPlan(file());
+    expect(await next.save()).toBe("nothing");
+    expect(latin1Text(await next.saving.savePlainPdf({ hideMarkups: "leave-out-all" }))).not.toContain("secret");
+  }
+});
+
+test("a drawing that lacks a page is saved with the others", async () => {
+  const kids = OBJECTS[2].replace("3 0 R", "3 0 R 99 0 R");
+  for (const isLocked of [false, true]) {
+    const damaged = plainFile({ ...OBJECTS, 2: kids }, "/Root 1 0 R");
+    const { store, save, file } = await openPlan(
+      isLocked ? protectWithPasswords(damaged, { permissionsPassword: "a" }) : damaged,
+    );
+    store.add([square("new")]);
+    expect(await save()).toBe("whole");
+    const { bytes } = await readableBytes(file(), "plan.pdf");
+    expect([await idsIn(bytes), (await loadPdf(bytes)).getPageCount()]).toEqual([["seal", "note", "new"], 1]);
+  }
+});
+
+test("a protected drawing stays protected, and isn't written without a change", async () => {
+  const locked = protectWithPasswords(PLAN, { permissionsPassword: "a" });
+  const { store, save, saving, file } = await openPlan(locked);
+  expect(await save()).toBe("nothing");
+  for (const count of [1, 2]) {
+    store.add([square(`${count}`)]);
+    expect(await save()).toBe("whole");
+  }
+  expect(latin1Text(file())).toContain("/Encrypt");
+  const opened = decryptWithPassword(file());
+  expect(opened.status === "unlocked" && (await idsIn(opened.bytes))).toEqual(["seal", "note", "1", "2"]);
+  expect(latin1Text(await saving.savePlainPdf())).not.toContain("/Encrypt");
+  expect(decryptWithPassword(await saving.lockBytes(PLAN)).status).toBe("unlocked");
+});
+
+test.each([false, true])("a signed drawing is only ever continued (protected: %s)", async (isLocked) => {
+  const original = isLocked ? protectWithPasswords(SIGNED, { permissionsPassword: "a" }) : SIGNED;
+  const { store, saving } = await openPlan(original);
+  store.add([square("new")]);
+  const plan = (await saving.savePdfAppend())!;
+  const report = await saving.savePdfReport();
+  expect(plan.baseSize).toBe(original.length);
+  expect(Buffer.compare(report.bytes.subarray(0, original.length), original)).toBe(0);
+  const opened = decryptWithPassword(joinBytes([original, plan.update]));
+  expect(await idsIn(opened.status === "unlocked" ? opened.bytes : report.bytes)).toContain("new");
+  expect(saving.leftOutStaysSigned(true)).toBe(true);
+  expect(await saving.signedUpdate()).toBeNull();
+});
+
+test("typed values go into the saved file, which is then written whole", async () => {
+  const { drawing, saving } = await openPlan(PLAN);
+  const typed = joinBytes([PLAN, new TextEncoder().encode("% typed\n")]);
+  Object.assign(formHooks, { beforeSave: async () => typed, finishNeeded: () => true });
+  const picture = await saving.takeSavePicture();
+  expect(await saving.savePdfAppend({ picture })).toBeNull();
+  expect((await saving.savePdfReport({ picture })).bytes).toEqual(typed);
+  formHooks.finishNeeded = () => false;
+  expect((await saving.takeSavePicture()).bytes).toBe(drawing.bytes);
+});
+
+test("page edits of a drawing that isn't held go behind the file with its markups", async () => {
+  const edit = new TextEncoder().encode("% edited\n");
+  const whole = withAppendedBytes(bytesAsBlob(PLAN), new Uint8Array());
+  const seen = { size: PLAN.length } as Drawing["seen"];
+  const { drawing, store, saving } = await openPlan(PLAN);
+  Object.assign(drawing, { bytes: null, disk: null, file: whole, seen });
+  store.add([square("new")]);
+  const plain = (await saving.savePdfAppend())!;
+  drawing.file = withAppendedBytes(whole, edit);
+  const { baseSize, update } = (await saving.savePdfAppend())!;
+  expect([plain.baseSize, baseSize]).toEqual([PLAN.length, PLAN.length]);
+  expect(Buffer.compare(update.subarray(0, edit.length), edit)).toBe(0);
+  for (const added of [plain.update, update]) {
+    expect(await idsIn(joinBytes([PLAN, added]))).toEqual(["seal", "note", "new"]);
+  }
+});
+
+test("a copy leaves hidden markups out for good, or hides all of them without another look", async () => {
+  const { store, saving } = await openPlan(PLAN);
+  store.add([square("new")]);
+  store.update("new", { flags: { ...store.get("new")!.flags, hidden: true } });
+  expect([saving.hiddenMarkupCount(false), saving.hiddenMarkupIds(true).size]).toEqual([1, 3]);
+  expect(await idsIn((await saving.savePdfReport({ hideMarkups: "leave-out" })).bytes)).toEqual(["seal", "note"]);
+  const without = await saving.savePlainPdf({ hideMarkups: "leave-out-all" });
+  expect(latin1Text(without)).not.toMatch(/seal|Check/);
+  const { parts } = await saving.savePdfParts({ hideMarkups: true });
+  const hidden = joinBytes([...parts]);
+  expect((await markupsIn(hidden)).map(({ flags }) => flags.hidden)).toEqual([true, true, true]);
+  expect(objectIn(hidden, 10)).toMatch(/\/F 6\b[\s\S]*\/N 5 0 R/);
+});

@@ -1,0 +1,96 @@
+import { precisionRecord } from "@app/model/measuring/measurementLabels";
+import type { SavePicture } from "@app/state/drawing/savePicture";
+import { formHooks } from "@app/state/engine-access/hooks/adapterHooks";
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import { type Annotation, REVIEW_STATUSES } from "@quorvel/annotations/model/markupRecord";
+import { type ViewportEntry, viewportVpEntries } from "@quorvel/annotations/model/moves-and-reactions";
+import type { Viewport } from "@quorvel/annotations/model/quantities";
+import type { MarkupWriteOptions } from "@quorvel/annotations/pdf/writing";
+import { ownLookStillValid } from "../../checks-and-waits/ownLook";
+import type { Adapter } from "../../engine/adapter";
+import { toEngineScale } from "../../engine/engineScale";
+import type { OpenDrawing } from "../../engine/openDrawing";
+import { isAsRead, leavesBeside } from "./asRead";
+import { unannotated } from "./written";
+
+/** All that a save needs of the drawing in front. What is drawn after the call isn't in it. */
+export async function takePicture(adapter: Adapter): Promise<SavePicture> {
+  adapter.requireEngine("annotations");
+  await adapter.settleBackgroundWork();
+  const open = adapter.needDoc();
+  const { drawing } = open;
+  adapter.endTextEdit();
+  open.mk?.history.flush();
+  const { token, changes, store } = drawing;
+  const picture = { drawing, token, changes, markups: store.all(), options: writeOptions(adapter, open) };
+  const content = drawing.bytes ?? drawing.file;
+  if (!needsFormValues()) {
+    if (!content) throw new Error("the drawing's bytes are not held and it has no file to read");
+    return { ...picture, bytes: content };
+  }
+  return { ...picture, bytes: await withFormValues(await adapter.readWhole(open)) };
+}
+
+export function needsFormValues(): boolean {
+  return formHooks.beforeSave !== undefined && formHooks.finishNeeded?.() !== false;
+}
+
+/** With the values that were typed, and the fields that were drawn. */
+export async function withFormValues(bytes: Uint8Array): Promise<Uint8Array> {
+  return needsFormValues() ? (formHooks.beforeSave?.(bytes) ?? bytes) : bytes;
+}
+
+/** Nothing in them asks the engine later: by then another drawing may be in front. */
+function writeOptions(adapter: Adapter, open: OpenDrawing): MarkupWriteOptions {
+  const { drawing } = open;
+  const looks = new Map(drawing.looks);
+  return {
+    heldIds: new Set(drawing.heldIds),
+    untouched: (markup) => isAsRead(drawing, markup),
+    objectOf: (id) => looks.get(id)?.appearance?.pdfId,
+    keepOwn: ownLookStillValid,
+    status: statusOf,
+    layerFrom: (id) => looks.get(id)?.layerFrom,
+    measure: (markup) => adapter.labelRecord(markup, "pdf"),
+    ...besideOptions(adapter, open),
+  };
+}
+
+function besideOptions(
+  adapter: Adapter,
+  open: OpenDrawing,
+): Pick<MarkupWriteOptions, "other" | "viewports" | "leavesBeside"> {
+  const { drawing } = open;
+  if (drawing.ownMarkups !== "read") return {}; // nobody knows what else the file holds
+  const other = adapter.otherElements(open);
+  return {
+    other,
+    viewports: pageViewports(adapter, open),
+    leavesBeside: leavesBeside(drawing, [...other, ...unannotated(drawing.store.all())]),
+  };
+}
+
+function statusOf({ data }: Annotation) {
+  return REVIEW_STATUSES.find((status) => status === data[MARKUP_DATA_KEYS.status]) ?? "open";
+}
+
+/** The scales of whole pages and of parts of them, as other programs read them. */
+function pageViewports(
+  { state }: Adapter,
+  { mk, backend, pageScales }: OpenDrawing,
+): ReadonlyMap<number, readonly ViewportEntry[]> {
+  const parts = mk?.takeoff.viewports.all() ?? [];
+  const pages = new Set([...parts.map(({ page }) => page), ...[...pageScales.keys()].map((number) => number - 1)]);
+  const entries = [...pages].flatMap((page): [number, readonly ViewportEntry[]][] => {
+    if (page >= backend.pageCount) return [];
+    const { cropBox, userUnit } = backend.geometry(page);
+    const scale = pageScales.get(page + 1);
+    const whole: Viewport[] = scale
+      ? [{ id: `page-${page}`, page, name: "Page", box: cropBox, scale: toEngineScale(scale) }]
+      : [];
+    const viewports = [...parts.filter((viewport) => viewport.page === page), ...whole];
+    const precision = precisionRecord(state.toolOptions.precision, viewports[0].scale.world.unit);
+    return [[page, viewportVpEntries(viewports, precision, userUnit)]];
+  });
+  return new Map(entries);
+}

@@ -1,0 +1,86 @@
+import type { FileOnDisk } from "@app/state/drawing/drawing";
+import type { SavePicture } from "@app/state/drawing/savePicture";
+import type { SaveParts, SaveReport, WrittenMarkups } from "@app/state/engine-access/operations/saving";
+import { markupsAsUpdate, pdfWithMarkups } from "@quorvel/annotations/pdf/writing";
+import { scanPdfSignatures } from "@quorvel/forms/digital/verification/revisions";
+import {
+  type EncryptedRevisions,
+  type SignatureStatus,
+  writeAsRevision,
+} from "@quorvel/forms/digital/verification/seals-and-findings/writeAsRevision";
+import {
+  type DocumentSecurity,
+  decryptWithHandler,
+  encryptCopy,
+  encryptedUpdate,
+} from "@quorvel/pdf/security/document-security";
+import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { isSignedFileBytes } from "../../checks-and-waits/signedOriginals";
+import { wholeBytes } from "../lifecycle/fileBytes";
+import { type Written, writtenOf } from "./written";
+
+/**
+ * A plain file with the markups in it. Where that is possible they go behind the bytes, which stay as they are: whatever is
+ * wrong with them, nothing of them is lost. The very bytes when there is nothing to write.
+ */
+export async function plainFile(bytes: Uint8Array, { markups, options }: Written): Promise<Uint8Array> {
+  const update = await markupsAsUpdate(bytes, markups, options);
+  if (!update) return pdfWithMarkups(bytes, markups, options);
+  return update.length > 0 ? joinBytes([bytes, update]) : bytes;
+}
+
+/** The whole file to write: signed ones as a revision behind the signed bytes, protected ones encrypted. */
+export async function saveReport(picture: SavePicture, mode?: WrittenMarkups): Promise<SaveReport> {
+  const { disk, lock } = picture.drawing;
+  const bytes = await bytesOf(picture);
+  const plain = await plainFile(bytes, writtenOf(picture, mode));
+  if (plain === disk?.plain) return { bytes: disk.bytes, breaks: [] };
+  const signed = disk && isSignedFileBytes(disk.plain) ? disk : null;
+  if (signed || isSignedFileBytes(bytes)) {
+    const base = signed ?? { bytes, plain: bytes, from: bytes };
+    return signedReport(base, plain, lock);
+  }
+  return { bytes: lock ? encryptCopy(plain, lock) : plain, breaks: [] };
+}
+
+/** Spares a big plain drawing another copy. */
+export async function saveParts(picture: SavePicture, mode?: WrittenMarkups): Promise<SaveParts> {
+  const { disk, lock } = picture.drawing;
+  const bytes = await bytesOf(picture);
+  const isPlain = !lock && !isSignedFileBytes(disk?.plain ?? bytes) && !isSignedFileBytes(bytes);
+  const { markups, options } = writtenOf(picture, mode);
+  const update = isPlain ? await markupsAsUpdate(bytes, markups, options) : null;
+  if (update) return { parts: update.length > 0 ? [bytes, update] : [bytes], breaks: [] };
+  const report = await saveReport(picture, mode);
+  return { parts: [report.bytes], breaks: report.breaks };
+}
+
+export async function bytesOf({ bytes }: Pick<SavePicture, "bytes">): Promise<Uint8Array> {
+  return bytes instanceof Uint8Array ? bytes : wholeBytes(bytes);
+}
+
+async function signedReport(base: FileOnDisk, plain: Uint8Array, lock: DocumentSecurity | null): Promise<SaveReport> {
+  const isEncrypted = lock !== null && base.bytes !== base.plain;
+  try {
+    const encrypted = isEncrypted ? encryptedRevisions(base.bytes, lock) : undefined;
+    const { bytes, signatures } = await writeAsRevision(base.plain, plain, { encrypted });
+    if (!lock) return { bytes, breaks: brokenFields(signatures) };
+    if (isEncrypted) {
+      return { bytes: encryptedUpdate(base.bytes, base.plain, bytes, lock), breaks: brokenFields(signatures) };
+    }
+  } catch (error) {
+    console.error("The signed file can't be continued, so it is written anew:", error);
+  }
+  // Without its signatures, when the person agrees, the work still has somewhere to go.
+  const { signatures } = await scanPdfSignatures(base.plain);
+  return { bytes: lock ? encryptCopy(plain, lock) : plain, breaks: signatures.map(({ field }) => field) };
+}
+
+function encryptedRevisions(original: Uint8Array, lock: DocumentSecurity): EncryptedRevisions {
+  return { original, unlock: (bytes) => decryptWithHandler(bytes, lock) };
+}
+
+function brokenFields(signatures: readonly SignatureStatus[]): string[] {
+  const isBroken = ({ status }: SignatureStatus) => status === "disallowed" || status === "warning";
+  return signatures.filter(isBroken).map(({ field }) => field);
+}

@@ -1,0 +1,58 @@
+import { markupsKept } from "@app/model/measuring/rules";
+import type { SavePicture } from "@app/state/drawing/savePicture";
+import type { WrittenMarkups } from "@app/state/engine-access/operations/saving";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { MarkupWriteOptions } from "@quorvel/annotations/pdf/writing";
+import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements";
+import { linkFromXfdf } from "@quorvel/core/links/linkRecord";
+import { makeElement, type XmlElement } from "@quorvel/core/xml/guardedXml";
+
+/** What of a picture goes into the file. */
+export interface Written {
+  readonly markups: readonly Annotation[];
+  readonly options: MarkupWriteOptions;
+}
+
+export function writtenOf(
+  { markups, options }: Pick<SavePicture, "markups" | "options">,
+  mode: WrittenMarkups = false,
+): Written {
+  if (mode === true) return withUnannotated(hidden(markups, options));
+  const kept = mode ? markupsKept(markups, mode) : markups;
+  const leftOut = kept.length < markups.length;
+  return withUnannotated({ markups: kept, options: leftOut ? { ...options, leftOut, leavesBeside: false } : options });
+}
+
+/** Markups of other programs keep their look while they are hidden. */
+function hidden(markups: readonly Annotation[], options: MarkupWriteOptions): Written {
+  const originals = new Map(
+    markups.map((markup) => {
+      const copy = markup.flags.hidden ? markup : { ...markup, flags: { ...markup.flags, hidden: true } };
+      return [copy, markup];
+    }),
+  );
+  const isSame = (markup: Annotation) => originals.get(markup) === markup;
+  return {
+    markups: [...originals.keys()],
+    options: {
+      ...options,
+      untouched: (markup) => isSame(markup) && options.untouched?.(markup) === true,
+      keepOwn: (markup) => options.keepOwn?.(originals.get(markup) ?? markup) === true,
+    },
+  };
+}
+
+function withUnannotated({ markups, options }: Written): Written {
+  const list = unannotated(markups);
+  if (list.length === 0) return { markups, options };
+  const { other } = options;
+  return { markups, options: { ...options, ...(other ? { other: [...other, ...list] } : { added: list }) } };
+}
+
+/** Marks for redaction and elements that nobody knows have no annotation in PDF: the file keeps them beside the others. */
+export function unannotated(markups: readonly Annotation[]): XmlElement[] {
+  const isKept = (markup: Annotation) =>
+    markup.type === "redact" || (markup.type === "unknown" && !linkFromXfdf(markup.element));
+  const elements = markups.filter(isKept).map((markup) => writeXfdfElement(markup));
+  return elements.length > 0 ? [makeElement("annots", [], elements)] : [];
+}

@@ -1,0 +1,164 @@
+import { appStore } from "@app/state/app-store";
+import { type Drawing, inTurn, isUnsaved } from "@app/state/drawing";
+import { handOverTool } from "@app/state/engine-access/engineCommands";
+import { endTextEdit, textEditState } from "@app/state/textEditing";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import type { Point } from "@quorvel/core/geometry";
+import { pageToView } from "@quorvel/core/geometry";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ToolKind } from "../../model/tool-registry";
+import { makeAdapter } from "../engine";
+import type { Adapter } from "../engine/adapter";
+import { startEngine } from "../engine/startUp";
+
+let adapter: Adapter;
+let host: HTMLElement;
+let plan: Uint8Array;
+beforeEach(async () => {
+  plan ??= new Uint8Array(await (await fetch("/samples/sample-plan.pdf")).arrayBuffer());
+  host = document.createElement("div");
+  host.style.cssText = "width:900px;height:700px;position:relative";
+  document.body.append(host);
+  appStore.reset();
+  adapter = makeAdapter();
+  await startEngine(adapter);
+  adapter.mount(host);
+});
+afterEach(async () => {
+  endTextEdit();
+  await inTurn((turn) => adapter.close(turn));
+  host.remove();
+});
+
+const open = (name = "plan.pdf") => inTurn((turn) => adapter.open(plan, name, turn));
+const show = (drawing: Drawing) => inTurn((turn) => adapter.showDrawing(drawing, turn));
+
+function choose(tool: ToolKind): void {
+  appStore.set({ tool });
+  handOverTool(adapter);
+}
+
+/** Presses, moves and releases the mouse at points of the first page, counted from its lower left corner. */
+function drag(points: readonly Point[], more: PointerEventInit = {}): void {
+  const { viewer } = adapter.state;
+  const view = viewer?.pageView(0);
+  if (!viewer || !view) throw new Error("nothing is shown");
+  const window = viewer.element.getBoundingClientRect();
+  const origin = viewer.clientToViewer(window.left, window.top);
+  const fire = (name: string, point: Point, buttons: number) => {
+    const { x, y } = pageToView(view, point);
+    const place = { clientX: window.left + x - origin.x, clientY: window.top + y - origin.y };
+    const facts = { pointerId: 1, pointerType: "mouse", button: 0, buttons, bubbles: true, cancelable: true };
+    viewer.element.dispatchEvent(new PointerEvent(name, { ...facts, ...place, ...more }));
+  };
+  fire("pointerdown", points[0], 1);
+  for (const point of points) fire("pointermove", point, 1);
+  fire("pointerup", points[points.length - 1], 0);
+}
+
+const at = (x: number, y: number): Point => ({ x, y });
+
+test("what is drawn is listed, counts as unsaved, can be undone, and is there after a change of drawing", async () => {
+  const drawing = await open();
+  await adapter.settleBackgroundWork("reading");
+  expect(isUnsaved(drawing)).toBe(false);
+  const before = appStore.get().markups.length;
+  choose("rectangle");
+  drag([at(100, 100), at(150, 150), at(200, 180)]);
+  expect(drawing.store.size).toBeGreaterThan(0);
+  const [row] = appStore.get().markups.slice(-1);
+  expect(appStore.get().markups).toHaveLength(before + 1);
+  expect(row).toMatchObject({ kind: "rectangle", subject: "Rectangle", page: 1, layer: "Markups", status: "open" });
+  expect([isUnsaved(drawing), appStore.get().history.canUndo]).toEqual([true, true]);
+  adapter.undo();
+  expect(appStore.get().markups).toHaveLength(before);
+  adapter.redo();
+
+  await open("other.pdf");
+  await show(drawing);
+  expect(appStore.get().markups.map(({ id }) => id)).toContain(row.id);
+  choose("select");
+  adapter.select([row.id]);
+  expect(appStore.get().selection).toEqual([row.id]);
+  adapter.deleteSelected();
+  expect(drawing.store.has(row.id)).toBe(false);
+});
+
+test("a pen's last stroke isn't lost when the drawing is left at once", async () => {
+  const drawing = await open();
+  await adapter.settleBackgroundWork("reading");
+  const before = drawing.store.size;
+  choose("ink");
+  drag([at(100, 100), at(130, 160), at(200, 180), at(260, 120)]);
+  await open("other.pdf");
+  expect([drawing.store.size, isUnsaved(drawing)]).toEqual([before + 1, true]);
+});
+
+test("a text is typed as soon as it is placed, and its making and typing are one step", async () => {
+  const drawing = await open();
+  await adapter.settleBackgroundWork("reading");
+  const before = drawing.store.size;
+  choose("freeText");
+  drag([at(100, 400), at(150, 350), at(260, 340)]);
+  const { id, fresh } = textEditState();
+  expect([fresh, drawing.store.size]).toEqual([true, before + 1]);
+  if (id) drawing.store.update(id, { contents: "Door 12" });
+  // The press that ends the typing places no second text.
+  drag([at(400, 100), at(450, 90), at(500, 60)]);
+  endTextEdit();
+  expect(drawing.store.size).toBe(before + 1);
+  adapter.undo();
+  expect(drawing.store.size).toBe(before);
+});
+
+test("locked and hidden layers are out of the tools' reach", async () => {
+  const drawing = await open();
+  await adapter.settleBackgroundWork("reading");
+  const square = (id: string, layer: string) =>
+    createAnnotation("square", {
+      id,
+      page: 0,
+      box: { x1: 100, y1: 100, x2: 200, y2: 200 },
+      rotation: 0,
+      data: { layer },
+    });
+  drawing.store.add([square("locked", "Pinned"), square("hidden", "Away"), square("free", "Elsewhere")]);
+  choose("select");
+  adapter.select(["locked", "free"]);
+  adapter.setLayers([
+    { name: "Pinned", visible: true, locked: true },
+    { name: "Away", visible: false, locked: false },
+  ]);
+  expect(appStore.get().selection).toEqual(["free"]);
+  const own = ["locked", "hidden", "free"];
+  const idsOf = (markups: readonly { id: string }[]) => markups.map(({ id }) => id).filter((id) => own.includes(id));
+  expect(idsOf(drawing.store.onPage(0))).toEqual(["free"]);
+  expect(idsOf(adapter.drawable(0))).toEqual(["locked", "free"]);
+  await inTurn((turn) => adapter.leaveDrawing(turn));
+  expect(idsOf(drawing.store.onPage(0))).toEqual(own);
+  expect(drawing.store.events.listenerCount("change")).toBe(1);
+});
+
+test("another tool takes over a half-drawn shape only when the person agrees", async () => {
+  const drawing = await open();
+  await adapter.settleBackgroundWork("reading");
+  const before = drawing.store.size;
+  choose("polygon");
+  for (const point of [at(100, 100), at(200, 100), at(200, 200)]) drag([point]);
+  const tools = adapter.state.doc?.mk?.tools;
+  choose("rectangle");
+  expect(tools?.active?.name).toBe("polygon");
+  tools?.handleKey({
+    phase: "down",
+    key: "Enter",
+    code: "Enter",
+    repeat: false,
+    inEditable: false,
+    shift: false,
+    ctrl: false,
+    alt: false,
+    meta: false,
+  });
+  expect(drawing.store.size).toBe(before + 1);
+  await vi.waitFor(() => expect(tools?.active?.name).toBe("rectangle"));
+});

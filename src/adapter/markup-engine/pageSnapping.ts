@@ -1,0 +1,77 @@
+import type { Point } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { ToolContext } from "@quorvel/tools/drawing/base";
+import type { MarkupSelection } from "@quorvel/tools/selection/markupSelection";
+import { buildIndexInBackground } from "@quorvel/tools/snapping/backgroundIndex";
+import { PageSnapper } from "@quorvel/tools/snapping/pageSnapper";
+import type { Adapter } from "../engine/adapter";
+import type { OpenDrawing } from "../engine/openDrawing";
+import { contentPaths } from "../viewer-support/contentPaths";
+import { readDrawingList, walkOperatorList } from "../viewer-support/pagePaths";
+
+/** The file itself doesn't tell what paths are seen. */
+class UntoldPathsError extends Error {}
+
+/** Snaps to the lines of the drawing's pages, but for those on layers that are off. */
+export function pageSnapperOf(open: OpenDrawing): PageSnapper {
+  return new PageSnapper(
+    async (page) => {
+      const { backend, oc } = open;
+      const layers = await oc;
+      const fromFile = await buildIndexInBackground(async (builder) => {
+        if (!(await backend.walkContent(page, contentPaths(builder), layers))) throw new UntoldPathsError();
+      }).catch((error) => {
+        if (error instanceof UntoldPathsError) return null;
+        throw error;
+      });
+      if (fromFile) return fromFile;
+      const list = await readDrawingList(backend, page);
+      return buildIndexInBackground((builder) =>
+        list ? walkOperatorList(list, builder, { optionalContent: layers }) : undefined,
+      );
+    },
+    { priority: "points-first" },
+  );
+}
+
+/** What the tools snap to: nothing while it is switched off, nor while something else than measurements is moved. */
+export function snapperGate(
+  { state, anySnap }: Adapter,
+  snapper: PageSnapper,
+  selection: MarkupSelection,
+): NonNullable<ToolContext["snapper"]> {
+  return {
+    snap(page, point, radius) {
+      if (!anySnap()) return null;
+      if (state.toolId === "select" && !holdsOnlyMeasurements(selection)) return null;
+      return snapper.snap(page, point, radius);
+    },
+  };
+}
+
+function holdsOnlyMeasurements({ size, annotations }: MarkupSelection): boolean {
+  return size > 0 && annotations.every(({ measure }) => measure !== null);
+}
+
+export function snapToDrawing({ state, anySnap }: Adapter, page: PageIndex, point: Point, tolerance: number) {
+  const snapper = state.doc?.mk?.snap;
+  if (!snapper || !anySnap() || !(tolerance > 0)) return null;
+  try {
+    return snapper.snap(page, point, tolerance)?.point ?? null;
+  } catch {
+    return null;
+  }
+}
+
+/** The lines of a page from end to end. */
+export async function pageLinesOf(snapper: PageSnapper, page: PageIndex): Promise<[Point, Point][] | null> {
+  const index = await snapper.index(page);
+  if (!index) return null;
+  return Array.from({ length: index.stats.segments }, (_, id) => {
+    const { ax, ay, bx, by } = index.segment(id);
+    return [
+      { x: ax, y: ay },
+      { x: bx, y: by },
+    ];
+  });
+}

@@ -1,0 +1,71 @@
+import { appStore } from "@app/state/app-store";
+import { viewInputHooks } from "@app/state/engine-access";
+import { textEditState } from "@app/state/textEditing";
+import { viewerStore } from "@app/state/viewer-store";
+import type { Point } from "@quorvel/core/geometry";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import type { Adapter } from "../engine/adapter";
+
+/** Hands what happens on the pages to the labels of measurements, the view and the tools, in this order. */
+export function wireViewer(adapter: Adapter, viewer: PdfViewer): void {
+  const { state } = adapter;
+  const { events } = viewer;
+  const engine = () => state.doc?.mk ?? null;
+  viewer.setDragAutoScroll(() => !viewerStore.get().presentation && (engine()?.tools.autoScrollAllowed ?? true));
+
+  /** The press that ends the typing of a text must not begin the next one. */
+  let endsTyping = false;
+  const handToTools = (pointer: ViewerPointer) => {
+    const isKept = endsTyping && (state.toolId === "freeText" || state.toolId === "callout");
+    if (!isKept) engine()?.tools.handlePointer(pointer);
+  };
+
+  const showCursor = latestInFrame((cursor: Point) => appStore.set({ cursor }));
+  events.on("pointer", (pointer) => {
+    if (pointer.phase === "down") endsTyping = textEditState().id !== null;
+    if (engine()?.tools.stylusMode && pointer.pointerKind === "touch") handToTools(pointer);
+    else if (!engine()?.takeoff.pointer(pointer) && !viewInputHooks.pointer?.(pointer)) handToTools(pointer);
+    if (pointer.phase === "up" || pointer.phase === "cancel") endsTyping = false;
+    if (pointer.phase === "move" && pointer.pdf) showCursor(pointer.pdf);
+  });
+  events.on("double-click", (pointer) => {
+    const mk = engine();
+    if (mk?.takeoff.doubleClick(pointer) || viewInputHooks.doubleClick?.(pointer)) return;
+    if (!adapter.editTextAt(pointer)) mk?.tools.handleDoubleClick(pointer);
+  });
+  events.on("context-menu", (pointer) => {
+    if (!viewInputHooks.contextMenu?.(pointer)) engine()?.tools.handleContextMenu(pointer);
+  });
+
+  let isKeyUsed = false;
+  events.on("key", (key) => {
+    isKeyUsed = engine()?.tools.handleKey(key) ?? false;
+    if (isKeyUsed && key.phase === "down") state.lastHandledKey = { key: key.key, time: performance.now() };
+  });
+  // After the viewer's own listener: a key that moved a markup must not scroll the page too.
+  viewer.element.addEventListener("keydown", (event) => isKeyUsed && event.preventDefault());
+
+  events.on("zoom-changed", ({ zoom }) => appStore.set({ zoom }));
+  events.on("page-changed", ({ page }) => {
+    appStore.set({ page: page + 1 });
+    if (!engine()) return;
+    adapter.warmSnap(page);
+    adapter.refreshActiveMeasureTool();
+  });
+}
+
+/** Calls with the latest value alone, once a frame. */
+function latestInFrame<Value>(use: (value: Value) => void): (value: Value) => void {
+  let pending: { value: Value } | null = null;
+  return (value) => {
+    if (!pending) {
+      requestAnimationFrame(() => {
+        const latest = pending;
+        pending = null;
+        if (latest) use(latest.value);
+      });
+    }
+    pending = { value };
+  };
+}

@@ -1,0 +1,114 @@
+import { cleanColumnValues } from "@app/model/columns/columnStore";
+import { labelUnitsFor, parseWidthOrDepth, toMetres } from "@app/model/measuring/quantity-units";
+import { runRefText } from "@app/model/measuring/rules";
+import { customStamps, dateLocale, fillDynamicStamp, stampById, unsignedSealKey } from "@app/model/stamps";
+import { appStore, showToast } from "@app/state/app-store";
+import { measureStore, pendingToolColumnValues } from "@app/state/panel-stores";
+import { colourFromHex } from "@quorvel/annotations/drawing/borderStyles";
+import { DYNAMIC_STAMP_KEY, MARKUP_DATA_KEYS, MEASURING_KEYS, RISE_KEY } from "@quorvel/annotations/model/dataKeys";
+import type { Annotation, MarkupData, MarkupMeasure } from "@quorvel/annotations/model/markupRecord";
+import { type MarkupPatch, takeoffKindOf, updateAnnotation } from "@quorvel/annotations/model/operations";
+import { isImperialUnit } from "@quorvel/measure/units";
+import type { Tool } from "@quorvel/tools/drawing/base";
+import type { Adapter } from "../../engine/adapter";
+import { isNoScale } from "../../measuring/page-scales/noScale";
+import { defaultSubjectFor } from "../../models/subjects";
+import { relabelled } from "../relabelled";
+import { kindOfTool } from "../rows/markupKind";
+
+/** A new markup with all that the application keeps of it. Null refuses it, and the person is told why. */
+export function beforeAdd(adapter: Adapter, markup: Annotation, tool: Tool): Annotation | null {
+  const { author, subject, layer } = appStore.get();
+  const columns = { ...cleanColumnValues(markup.data[MARKUP_DATA_KEYS.columns]), ...pendingToolColumnValues() };
+  const data: MarkupData = {
+    ...markup.data,
+    [MARKUP_DATA_KEYS.layer]: layer,
+    [MARKUP_DATA_KEYS.status]: "open",
+    ...(Object.keys(columns).length > 0 && { [MARKUP_DATA_KEYS.columns]: columns }),
+  };
+  const common: MarkupPatch = {
+    author: author.trim() || null,
+    subject: subject.trim() || markup.subject || defaultSubjectFor(kindOfTool(tool.name) ?? "rectangle", markup.type),
+    data,
+  };
+  if (markup.type === "stamp") return updateAnnotation(markup, { ...common, ...dynamicStampOf(markup, data) });
+  const { measure } = markup;
+  if (!measure) return relabelled(adapter, updateAnnotation(markup, common));
+
+  const measured = measuredFields(adapter, markup, measure);
+  if (!measured) {
+    showToast(`Page ${markup.page + 1} has no scale here yet.`, "error");
+    return null;
+  }
+  const patch = { ...common, measure: measured.measure, data: { ...data, ...measured.data } };
+  const labelled = relabelled(adapter, updateAnnotation(markup, patch));
+  const caption = adapter.state.doc?.mk?.takeoff.captionSnapOnCreate(labelled);
+  return caption ? updateAnnotation(labelled, caption) : labelled;
+}
+
+function dynamicStampOf({ page }: Annotation, data: MarkupData): MarkupPatch {
+  const { subject, author } = appStore.get();
+  const stamp = stampById(subject, customStamps());
+  if (!stamp) return {};
+  const filled = fillDynamicStamp(stamp, { now: new Date(), locale: dateLocale(), name: author, page: page + 1 });
+  return {
+    subject: stamp.label,
+    colour: colourFromHex(stamp.colour),
+    data: { ...data, [DYNAMIC_STAMP_KEY]: filled, ...(stamp.seal && { [unsignedSealKey]: true }) },
+  };
+}
+
+/** How a new measurement measures, and what its label says; null where no scale holds. */
+function measuredFields(
+  adapter: Adapter,
+  markup: Annotation,
+  measure: MarkupMeasure,
+): { readonly measure: MarkupMeasure; readonly data: MarkupData } | null {
+  const { units, unitsAuto, precision } = adapter.state.toolOptions;
+  const found = adapter.chestSettings() ?? adapter.settingsFor(markup);
+  if (!found && !isNoScale(measure.settings.scale)) return null;
+  const settings = found ?? measure.settings;
+  const { unit } = settings.scale.world;
+  const rises = adapter.risesFor(markup, unit);
+  return {
+    measure: { ...measure, settings },
+    data: {
+      ...(!found && { [MARKUP_DATA_KEYS.noScale]: true, [MARKUP_DATA_KEYS.followsPageScale]: true }),
+      [MARKUP_DATA_KEYS.units]: unitsAuto ? labelUnitsFor(unit) : units,
+      ...(unitsAuto && { [MARKUP_DATA_KEYS.unitsAuto]: true }),
+      [MARKUP_DATA_KEYS.precision]: precision,
+      ...(rises && { [RISE_KEY]: [...rises] }),
+      ...runData(adapter, markup),
+      ...thicknessData(markup, isImperialUnit(unit)),
+    },
+  };
+}
+
+function isRun({ type, measure }: Annotation): boolean {
+  return type === "line" || (type === "polyline" && measure?.kind === "perimeter");
+}
+
+/** A length that goes on over the next sheet is a part of a run. */
+function runData(adapter: Adapter, markup: Annotation): MarkupData {
+  if (!isRun(markup)) return {};
+  const { joins, joinRun } = measureStore.get();
+  const offer = joins.length > 0 ? adapter.matchlineOffer(markup) : null;
+  measureStore.set({ continueOffer: offer, continueMark: null });
+  return joinRun || offer ? { [MARKUP_DATA_KEYS.run]: runRefText(adapter.runTagFor(markup.page)) } : {};
+}
+
+/** The width and depth that make a volume of a length. */
+function thicknessData(markup: Annotation, isImperial: boolean): MarkupData {
+  const takes = isRun(markup) || markup.type === "arc" || takeoffKindOf(markup) === "closed-perimeter";
+  if (!takes) return {};
+  const { lengthWidth, lengthDepth, labelVolume } = measureStore.get();
+  const [width, depth] = [lengthWidth, lengthDepth].map((text) => {
+    const typed = parseWidthOrDepth(text);
+    return typed.ok ? toMetres(typed.value, isImperial) : null;
+  });
+  return {
+    ...(width !== null && { [MEASURING_KEYS.width]: width }),
+    ...(depth !== null && { [MEASURING_KEYS.depth]: depth }),
+    ...(labelVolume && width !== null && depth !== null && { [MEASURING_KEYS.labelVolume]: true }),
+  };
+}

@@ -1,0 +1,88 @@
+import { cloudMargin } from "@quorvel/annotations/drawing/borderStyles";
+import {
+  fitCalloutToBox,
+  fitFreeTextWidth,
+  freeTextBoxFor,
+  freeTextLines,
+  freeTextPadding,
+  freeTextSize,
+  LINE_HEIGHT,
+  roomToEdge,
+} from "@quorvel/annotations/drawing/free-text-layout";
+import type { FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
+import type { MarkupPatch } from "@quorvel/annotations/model/operations";
+import { inflateRect, type Rect, rectHeight, rectsEqual, rectWidth, type Size } from "@quorvel/core/geometry";
+
+/** A box that stops following its text has reached the width that there was room for. */
+export interface FittedBox {
+  readonly box: Rect;
+  readonly capped: boolean;
+}
+
+/** The least room worth wrapping a text to, in font sizes. */
+const LEAST_ROOM = 4;
+/** How far a box grows for a thicker border. */
+const MAX_GROWTH = 72;
+const NO_GROWTH = 1e-6;
+
+/** One dimension of a box after its text changed: room that somebody gave it stays. */
+export function keepGrowth(current: number, neededBefore: number, needed: number): number {
+  return Math.max(needed, current - Math.max(0, neededBefore - needed));
+}
+
+/** The size of a text box while its text is typed. */
+export function sizeForNewText(
+  markup: FreeTextMarkup,
+  text: string,
+  widthLimit?: number | null,
+): Size & { readonly capped: boolean } {
+  const { box, font, strokeWidth, border, contents } = markup;
+  const before = freeTextSize(contents, font, strokeWidth, border);
+  const needed = freeTextSize(text, font, strokeWidth, border);
+  const width = keepGrowth(rectWidth(box), before.width, needed.width);
+  const height = keepGrowth(rectHeight(box), before.height, needed.height);
+  if (!widthLimit || width <= widthLimit) return { width, height, capped: false };
+  const wrapped = fitFreeTextWidth(markup, text, widthLimit);
+  return { width: rectWidth(wrapped), height: rectHeight(wrapped), capped: true };
+}
+
+/** How wide the box may get before it leaves the page; null for no limit. */
+export function roomForGrowth(box: Rect, fontSize: number, page: Rect | null, rotation: number): number | null {
+  const room = page && roomToEdge(box, rotation, page);
+  return room !== null && room >= LEAST_ROOM * fontSize ? room : null;
+}
+
+/** The box that the text needs, wrapped where it would get too wide. */
+export function boxForText(markup: FreeTextMarkup, text: string, widthLimit?: number | null): FittedBox {
+  const box = freeTextBoxFor(markup, text);
+  if (!widthLimit || rectWidth(box) <= widthLimit) return { box, capped: false };
+  return { box: fitFreeTextWidth(markup, text, widthLimit), capped: true };
+}
+
+/** What else changes in a free text whose look or text was changed, so that the text still fits its box. */
+export function refitFreeText(before: FreeTextMarkup, after: FreeTextMarkup, page: Rect | null): MarkupPatch {
+  if (!Number.isFinite(after.rotation)) return {};
+  return after.autoSize === "auto" ? fitToText(before, after, page) : fitToBorder(before, after);
+}
+
+function fitToText(before: FreeTextMarkup, after: FreeTextMarkup, page: Rect | null): MarkupPatch {
+  const { font, contents, strokeWidth, border, box, rotation } = after;
+  const isSameFont = (["family", "size", "bold", "italic"] as const).every((name) => font[name] === before.font[name]);
+  const isSameMargin = cloudMargin(strokeWidth, border) === cloudMargin(before.strokeWidth, before.border);
+  const isSame = isSameFont && isSameMargin && contents === before.contents && strokeWidth === before.strokeWidth;
+  if (isSame || contents === "") return {};
+  const fitted = boxForText(after, contents, roomForGrowth(box, font.size, page, rotation));
+  if (rectsEqual(fitted.box, box)) return {};
+  return { ...fitCalloutToBox(after, fitted.box), ...(fitted.capped && { autoSize: "none" }) };
+}
+
+function fitToBorder(before: FreeTextMarkup, after: FreeTextMarkup): MarkupPatch {
+  const { box, font, verticalAlign, strokeWidth } = after;
+  const growth = Math.min(MAX_GROWTH, freeTextPadding(after) - freeTextPadding(before));
+  if (!(growth > NO_GROWTH)) return {};
+  const grown = inflateRect(box, growth);
+  const padding = freeTextPadding({ ...before, strokeWidth });
+  const needed = Math.max(1, freeTextLines(after).length) * font.size * LINE_HEIGHT + 2 * padding;
+  const centres = verticalAlign === "top" && rectHeight(grown) > needed + 1;
+  return { ...fitCalloutToBox(after, grown), ...(centres && { verticalAlign: "middle" }) };
+}

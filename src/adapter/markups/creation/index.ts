@@ -1,0 +1,82 @@
+import { focusNoteInPanel, openNoteForTyping } from "@app/state/noteFocus";
+import { showRightPanel } from "@app/state/sidePanels";
+import { endTextEdit, startTextEdit } from "@app/state/textEditing";
+import { type CountMarker, isCountMarker } from "@quorvel/annotations/model/data-records";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { InkTool } from "@quorvel/tools/drawing/ink-select-pan";
+import { hitMarkups } from "@quorvel/tools/selection/markupHitTest";
+import { canEditMarkup, groupMarkups, isCommentReply } from "@quorvel/tools/selection/markupSelection";
+import type { Adapter } from "../../engine/adapter";
+import type { CreationOperations } from "../../engine/innerOperations";
+import { isGroundPoint } from "../rows/markupKind";
+import { beforeAdd } from "./beforeAdd";
+
+/** Screen pixels round a text in which a double click opens it. */
+const NEAR_TEXT = 4;
+
+/** What happens to a markup that a tool has made, and how texts are opened for typing. */
+export function creationOperations(adapter: Adapter): CreationOperations {
+  const { state } = adapter;
+
+  /** Markers that count the same thing on one page are one group. */
+  function joinCountGroup(marker: CountMarker): void {
+    const { store } = adapter.requireMarkupEngine();
+    const isSibling = (other: Annotation) =>
+      other.id !== marker.id && isCountMarker(other) && !other.flags.locked && other.count.group === marker.count.group;
+    const sibling = state.doc?.rawOnPage?.(marker.page).find(isSibling);
+    if (sibling) adapter.asOneHistoryStep(() => groupMarkups(store, sibling.id, [marker.id]), marker.id);
+  }
+
+  return {
+    beforeAdd: (markup, tool) => beforeAdd(adapter, markup, tool),
+
+    afterAdd(markup) {
+      const mk = state.doc?.mk;
+      if (!mk || isCommentReply(markup)) return;
+      const { selection, history } = mk;
+      const { id, toolName } = markup;
+      if (markup.type === "caret" && (toolName === "insertText" || toolName === "replaceText")) {
+        selection.set([id]);
+        showRightPanel("notes");
+        focusNoteInPanel(id);
+      }
+      if (markup.type === "text" && !markup.count && state.toolId === "note") setTimeout(() => openNoteForTyping(id));
+      if (markup.type === "freetext") {
+        selection.set([id]);
+        startTextEdit(id, true, () => history.hold({ rejoin: id }));
+      }
+      const isShape = markup.type === "polygon" || markup.type === "polyline" || markup.type === "arc";
+      if (isShape && !markup.flags.locked) {
+        selection.set([id]);
+        state.finishedShape = id;
+        window.getSelection()?.removeAllRanges();
+      }
+      if (isCountMarker(markup) && !isGroundPoint(markup)) joinCountGroup(markup);
+    },
+
+    editTextAt({ page, pdf, view }) {
+      const mk = state.doc?.mk;
+      if (!mk || state.toolId !== "select" || page === null || !pdf) return false;
+      const { store, selection, history } = mk;
+      const unitsPerPixel = 1 / (view?.zoom || 1);
+      const [top] = hitMarkups(store.onPage(page), page, pdf, {
+        tolerance: NEAR_TEXT * unitsPerPixel,
+        selected: new Set(selection.ids),
+        unitsPerPixel,
+        viewRotation: view?.rotation,
+      });
+      if (top?.type !== "freetext" || !canEditMarkup(top, { user: store.currentUser })) return false;
+      selection.set([top.id]);
+      history.flush();
+      startTextEdit(top.id, false, () => history.hold());
+      return true;
+    },
+
+    endTextEdit() {
+      endTextEdit();
+      // Strokes of a pen wait a moment for the next one.
+      const active = state.doc?.mk?.tools.active;
+      if (active instanceof InkTool) active.completePending();
+    },
+  };
+}

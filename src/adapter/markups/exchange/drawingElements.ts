@@ -1,0 +1,119 @@
+import { appStore } from "@app/state/app-store";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { exportColumnDefs, loadColumnDefs } from "@app/state/panel-stores/columnDefs";
+import { measureStore } from "@app/state/panel-stores/measureStore";
+import { readPageScales } from "@quorvel/annotations/pdf/pageMeasures";
+import { makeElement, type XmlElement } from "@quorvel/core/xml/guardedXml";
+import { MATCHLINE_LIMITS, parseMatchlines } from "../../../model/measuring/rules";
+import type { OpenDrawing } from "../../engine/openDrawing";
+
+/** What a drawing holds beside its markups, as XFDF elements with one text each. Files hold the names: never renamed. */
+const SCALES = "quorvel-page-scales";
+const VIEWPORTS = "quorvel-viewports";
+const MATCHLINES = "quorvel-matchlines";
+const COLUMNS = "quorvel-columns";
+/** Stands in the text of a drawing whose own markups weren't read: what the text lacks may be in the file. */
+const INCOMPLETE = "quorvel-incomplete";
+
+/** Longer texts are cut off. */
+const MAX_TEXT: ReadonlyMap<string, number> = new Map([
+  [SCALES, 200_000],
+  [VIEWPORTS, 500_000],
+  [MATCHLINES, MATCHLINE_LIMITS.text + 1],
+  [COLUMNS, 400_001],
+]);
+
+/** For these an empty list of viewports is written, too: without any, the next opening would read those of the pages. */
+const measured = new WeakSet<Drawing>();
+
+export function drawingElements({ drawing, pageScales, mk }: OpenDrawing): XmlElement[] {
+  const viewports = mk?.takeoff.viewports;
+  if (pageScales.size > 0 || viewports?.size) measured.add(drawing);
+  const scales = Array.from(pageScales, ([page, scale]) => ({ page, ...scale }));
+  const { joins } = measureStore.get();
+  const columns = exportColumnDefs();
+  return [
+    ...drawing.beside.filter(({ name }) => !MAX_TEXT.has(name) || (name === VIEWPORTS && !viewports)),
+    ...(scales.length > 0 ? [listElement(SCALES, scales)] : []),
+    ...(viewports && measured.has(drawing) ? [listElement(VIEWPORTS, viewports.toJSON())] : []),
+    ...(joins.length > 0 ? [listElement(MATCHLINES, joins)] : []),
+    ...(columns ? [makeElement(COLUMNS, [], [columns])] : []),
+  ];
+}
+
+function listElement(name: string, list: readonly unknown[]): XmlElement {
+  return makeElement(name, [], [JSON.stringify(list)]);
+}
+
+/** With `replace` the drawing loses what the elements don't tell of. Gives sentences about what can't be read. */
+export function putDrawingElements(
+  { drawing, backend, pageScales, mk }: OpenDrawing,
+  elements: readonly XmlElement[],
+  { replace }: { readonly replace: boolean },
+): string[] {
+  const warnings: string[] = [];
+  const { pageCount } = backend;
+  const textIn = (wanted: string) => {
+    const element = elements.find(({ name }) => name === wanted);
+    return element && plainText(element).slice(0, MAX_TEXT.get(wanted));
+  };
+
+  const scales = textIn(SCALES);
+  if (replace) pageScales.clear();
+  try {
+    for (const { page, scale } of readPageScales(JSON.parse(scales || "[]"), pageCount)) pageScales.set(page, scale);
+  } catch {
+    warnings.push("Page scales in the file could not be read.");
+  }
+  appStore.set({ scales: Object.fromEntries(pageScales) });
+
+  const columns = textIn(COLUMNS);
+  if (columns || replace) loadColumnDefs(columns);
+
+  const matchlines = textIn(MATCHLINES);
+  if (matchlines !== undefined || replace) measureStore.set({ joins: parseMatchlines(matchlines ?? [], pageCount) });
+
+  const viewports = textIn(VIEWPORTS);
+  if (viewports !== undefined) measured.add(drawing);
+  if (viewports !== undefined || replace) {
+    try {
+      const skipped = mk?.takeoff.viewports.load(JSON.parse(viewports || "[]"), pageCount).skipped ?? 0;
+      const noun = skipped === 1 ? "viewport" : "viewports";
+      if (skipped > 0) warnings.push(`${skipped} ${noun} in the file could not be read.`);
+    } catch {
+      warnings.push("Viewports in the file could not be read.");
+    }
+  }
+
+  const others = elements.filter(({ name }) => name !== INCOMPLETE && (!MAX_TEXT.has(name) || name === VIEWPORTS));
+  const isReplaced = ({ name }: XmlElement) => replace || others.some((other) => other.name === name);
+  drawing.beside = [...drawing.beside.filter((element) => !isReplaced(element)), ...others];
+  return warnings;
+}
+
+/** For a file that is read while the person works already: what they made meanwhile stays. */
+export function addFileElements(open: OpenDrawing, elements: readonly XmlElement[]): string[] {
+  const { pageScales, mk } = open;
+  const before = { scales: [...pageScales], viewports: mk?.takeoff.viewports.all() ?? [] };
+  const { joins } = measureStore.get();
+  const warnings = putDrawingElements(open, elements, { replace: false });
+  for (const [page, scale] of before.scales) pageScales.set(page, scale);
+  for (const viewport of before.viewports) mk?.takeoff.viewports.put(viewport);
+  appStore.set({ scales: Object.fromEntries(pageScales) });
+  const read = measureStore.get().joins;
+  if (read !== joins)
+    measureStore.set({ joins: [...read.filter(({ id }) => !joins.some((join) => join.id === id)), ...joins] });
+  return warnings;
+}
+
+function plainText({ children }: XmlElement): string {
+  return children.filter((child) => typeof child === "string").join("");
+}
+
+export function incompleteMark(): XmlElement {
+  return makeElement(INCOMPLETE, [], []);
+}
+
+export function isIncomplete(elements: readonly XmlElement[]): boolean {
+  return elements.some(({ name }) => name === INCOMPLETE);
+}

@@ -1,0 +1,148 @@
+import { appStore } from "@app/state/app-store";
+import { inTurn, isUnsaved } from "@app/state/drawing";
+import { measureStore } from "@app/state/panel-stores";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { makeElement } from "@quorvel/core/xml/guardedXml";
+import { TestFile } from "@quorvel/pdf/objects/testFiles";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { makeAdapter } from "../../engine";
+import type { Adapter } from "../../engine/adapter";
+import { startEngine } from "../../engine/startUp";
+
+const box = { x1: 10, y1: 10, x2: 60, y2: 40 };
+const square = (id: string, page = 0, more = {}) => createAnnotation("square", { id, page, box, rotation: 0, ...more });
+const join = {
+  from: 1,
+  to: 2,
+  fromLine: [
+    { x: 0, y: 0 },
+    { x: 9, y: 0 },
+  ],
+  toLine: [
+    { x: 0, y: 0 },
+    { x: 9, y: 0 },
+  ],
+};
+const SCALE = {
+  pageValue: 1,
+  pageUnit: "mm",
+  worldValue: 50,
+  worldUnit: "mm",
+  label: "1:50",
+  source: "preset",
+} as const;
+const listElement = (name: string, list: unknown) => makeElement(name, [], [JSON.stringify(list)]);
+
+/** Two pages, with two squares of another program on the first. The second was accepted. */
+function plan(damage = ""): Uint8Array {
+  const file = new TestFile();
+  const look = "/AP << /N 20 0 R >>";
+  file.object(1, "<< /Type /Catalog /Pages 2 0 R >>");
+  file.object(2, "<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 2 /MediaBox [0 0 400 300] >>");
+  file.object(3, `<< /Type /Page /Parent 2 0 R /Annots [10 0 R 11 0 R 12 0 R] ${damage} >>`);
+  file.object(4, "<< /Type /Page /Parent 2 0 R >>");
+  file.object(10, `<< /Type /Annot /Subtype /Square /Rect [10 10 60 40] /NM (a) /F 4 ${look} >>`);
+  file.object(11, `<< /Type /Annot /Subtype /Square /Rect [90 10 140 40] /NM (b) /F 4 ${look} >>`);
+  file.object(
+    12,
+    "<< /Type /Annot /Subtype /Text /IRT 11 0 R /State (Accepted) /StateModel (Review) /Rect [0 0 9 9] >>",
+  );
+  file.stream(20, "/Type /XObject /Subtype /Form /BBox [0 0 50 30] /Resources << >>", "1 0 0 rg 0 0 50 30 re f");
+  return file.table([...file.offsets.keys()], "/Size 21 /Root 1 0 R").bytes();
+}
+
+let adapter: Adapter;
+let host: HTMLElement;
+beforeEach(async () => {
+  host = document.createElement("div");
+  host.style.cssText = "width:800px;height:600px;position:relative";
+  document.body.append(host);
+  adapter = makeAdapter();
+  await startEngine(adapter);
+  adapter.mount(host);
+  appStore.set({ toast: null });
+});
+afterEach(async () => {
+  await inTurn((turn) => adapter.close(turn));
+  host.remove();
+});
+
+const open = (bytes = plan()) => inTurn((turn) => adapter.open(bytes, "plan.pdf", turn));
+async function openRead() {
+  const drawing = await open();
+  await adapter.settleBackgroundWork();
+  return drawing;
+}
+const idsIn = ({ store }: { store: { all(): readonly { id: string }[] } }) => store.all().map(({ id }) => id);
+
+test("the file's own markups come under what was drawn meanwhile, and what was deleted stays away", async () => {
+  const drawing = await open();
+  drawing.store.add([square("a"), square("mine")]);
+  drawing.store.remove("a");
+  await adapter.settleBackgroundWork();
+  expect([drawing.ownMarkups, idsIn(drawing)]).toEqual(["read", ["b", "mine"]]);
+  expect(isUnsaved(drawing)).toBe(true);
+  expect(drawing.store.get("b")?.data["review.status"]).toBe("accepted");
+});
+
+test("unchanged markups look as in their file, also after a change of drawings", async () => {
+  const drawing = await openRead();
+  expect(isUnsaved(drawing)).toBe(false);
+  const markup = drawing.store.get("a")!;
+  const picture = () => adapter.state.doc?.ownLooks?.pictureFor(markup, 1);
+  await vi.waitFor(() => expect(picture()?.rect).toEqual({ x1: 10, y1: 10, x2: 60, y2: 40 }));
+  expect(adapter.withoutOwnLooks([markup, square("new")])).toHaveLength(1);
+
+  drawing.store.update("a", { colour: { r: 0, g: 0, b: 255, a: 1 } });
+  const other = await open();
+  expect(adapter.state.doc?.drawing).toBe(other);
+  await inTurn((turn) => adapter.showDrawing(drawing, turn));
+  const looks = adapter.state.doc?.ownLooks;
+  expect(["a", "b"].map((id) => looks?.drawsOwnLook(drawing.store.get(id)!))).toEqual([false, true]);
+});
+
+test("what can't be taken from a text is told in a sentence", async () => {
+  const drawing = await openRead();
+  const layers = Array.from({ length: 60 }, (_, index) =>
+    square(`l${index}`, 0, { data: { layer: `Layer ${index}` } }),
+  );
+  const other = [listElement("quorvel-viewports", [{}, {}]), makeElement("quorvel-page-scales", [], ["[broken"])];
+  expect(await adapter.importXfdf(writeXfdf([...layers, square("far", 8)], { other }))).toBe(60);
+  expect(appStore.get().toast).toMatchObject({
+    kind: "error",
+    text: "Page scales in the file could not be read. 2 viewports in the file could not be read. 1 markup was for pages this PDF does not have.",
+  });
+  expect(drawing.store.has("far")).toBe(false);
+  expect(appStore.get().layers.filter(({ name }) => name.startsWith("Layer "))).toHaveLength(50);
+});
+
+test("what stands beside the markups is kept, and a text takes the place of all only where it is whole", async () => {
+  const drawing = await openRead();
+  const scales = listElement("quorvel-page-scales", [{ page: 2, ...SCALE }]);
+  await adapter.importXfdf(writeXfdf([square("c")], { other: [scales, listElement("quorvel-matchlines", [join])] }));
+  await adapter.importXfdf(writeXfdf([square("d")]));
+  expect(measureStore.get().joins).toHaveLength(1);
+  expect(appStore.get().scales).toEqual({ 2: SCALE });
+  const whole = adapter.exportXfdf();
+
+  await inTurn((turn) => adapter.leaveDrawing(turn));
+  await inTurn((turn) => adapter.showDrawing(drawing, turn));
+  expect([appStore.get().scales, measureStore.get().joins.length]).toEqual([{ 2: SCALE }, 1]);
+
+  const kept = drawing.store.get("b");
+  await adapter.replaceMarkups(writeXfdf([square("e"), kept!]));
+  expect([idsIn(drawing), appStore.get().scales, measureStore.get().joins]).toEqual([["e", "b"], {}, []]);
+  expect(drawing.store.get("b")).toBe(kept);
+  // Without the empty list the next opening would take the scales of the pages for the drawing's.
+  expect(adapter.exportXfdf()).toContain("<quorvel-viewports>[]</quorvel-viewports>");
+  await adapter.replaceMarkups(whole);
+  expect([idsIn(drawing), appStore.get().scales]).toEqual([["a", "b", "c", "d"], { 2: SCALE }]);
+
+  drawing.ownMarkups = "failed";
+  const part = adapter.exportXfdf();
+  drawing.ownMarkups = "read";
+  drawing.store.add(square("later"));
+  await adapter.replaceMarkups(part);
+  expect(drawing.store.has("later")).toBe(true);
+});

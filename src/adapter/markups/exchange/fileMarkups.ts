@@ -1,0 +1,132 @@
+import { appStore, showToast } from "@app/state/app-store";
+import type { ExchangeOperations } from "@app/state/engine-access/operations/exchange";
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { type PdfAnnotations, readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
+import { readXfdfTree, type XfdfContents } from "@quorvel/annotations/xfdf/documents";
+import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
+import { awaitFirstPaint } from "../../checks-and-waits/firstPaint";
+import { carryOwnLookFingerprint, stampOwnLook } from "../../checks-and-waits/ownLook";
+import { noteAsRead } from "../../documents/saving/asRead";
+import type { Adapter } from "../../engine/adapter";
+import type { OpenDrawing } from "../../engine/openDrawing";
+import { addFileElements } from "./drawingElements";
+import { preparedMarkups, slicePause } from "./incomingMarkups";
+import { addMissingLayers } from "./markupLayerNames";
+
+/** Reads the markups that a drawing's file brought along. */
+export function fileMarkupOperations(adapter: Adapter): Pick<ExchangeOperations, "importPdfMarkups"> {
+  const { state } = adapter;
+  return {
+    async importPdfMarkups() {
+      const open = state.doc;
+      if (!open?.mk || open.drawing.ownMarkups === "read") return 0;
+      const { drawing } = open;
+      const isInFront = () => state.doc === open;
+      try {
+        if (state.viewer) await awaitFirstPaint(state.viewer);
+        if (!isInFront()) return 0;
+        const read = await readPdfAnnotations(await adapter.markupSource(open));
+        const userUnitOf = (page: number) => userUnit(open, page);
+        const contents = read.tree && (await readXfdfTree(read.tree, { userUnitOf }, slicePause()));
+        await open.formsRead;
+        const markups = contents && isInFront() ? await fileMarkups(adapter, open, contents, read) : [];
+        // When it is shown again they are read again.
+        if (!markups || !isInFront()) return 0;
+        adapter.keepGeoMeasures(open, read.geoMeasures);
+        takeMarkups(adapter, open, { markups, contents, read });
+        await yieldToLoop(); // thousands of rows take as long again
+        if (isInFront()) adapter.publish();
+        return markups.length;
+      } catch (error) {
+        console.error("markups in the PDF could not be read", error);
+        if (!isInFront() || drawing.ownMarkups === "read") return 0;
+        drawing.ownMarkups = "failed";
+        showToast(`The markups in ${drawing.name} can't be read. They stay in the file as they are.`, "error");
+        return 0;
+      }
+    },
+  };
+}
+
+export function userUnit({ backend }: Pick<OpenDrawing, "backend">, page: number): number {
+  return page < backend.pageCount ? backend.geometry(page).userUnit : 1;
+}
+
+/** With the review states that the file tells of them, and stamped where they keep the look that it gives them. */
+async function fileMarkups(
+  adapter: Adapter,
+  { drawing, backend }: OpenDrawing,
+  { annotations }: XfdfContents,
+  { appearances, printOnly, statuses }: PdfAnnotations,
+): Promise<Annotation[] | null> {
+  const ownLooks = new Set([...appearances.map(({ id }) => id), ...printOnly]);
+  // The person may have drawn, or deleted, before.
+  const isNew = ({ id, page }: Annotation) => !drawing.heldIds.has(id) && page < backend.pageCount;
+  const prepared = await preparedMarkups(adapter, annotations.filter(isNew), ({ id }) => ownLooks.has(id));
+  if (!prepared) return null;
+  const { status, ownLook } = MARKUP_DATA_KEYS;
+  const pause = slicePause();
+  const markups: Annotation[] = [];
+  for (const markup of prepared) {
+    await pause();
+    const told = markup.data[status] === undefined ? statuses.get(markup.id) : undefined;
+    const reviewed = told ? { ...markup, data: { ...markup.data, [status]: told } } : markup;
+    const isStamped = !ownLooks.has(markup.id) || markup.data[ownLook] !== undefined;
+    const stamped = isStamped ? reviewed : stampOwnLook(reviewed);
+    carryOwnLookFingerprint(reviewed, stamped);
+    markups.push(stamped);
+  }
+  return markups;
+}
+
+interface FileContents {
+  readonly markups: readonly Annotation[];
+  readonly contents: XfdfContents | null;
+  readonly read: PdfAnnotations;
+}
+
+/** All at once, so that the rows come once and complete. What the person drew meanwhile stays on top. */
+function takeMarkups(adapter: Adapter, open: OpenDrawing, { markups, contents, read }: FileContents): void {
+  const { drawing } = open;
+  const { store } = drawing;
+  const isNew = ({ id }: Annotation) => !drawing.heldIds.has(id);
+  const added = markups.every(isNew) ? markups : markups.filter(isNew);
+  noteLooks(open, added, read);
+  open.importHold = true;
+  try {
+    const drawn = store.all();
+    const hold = { origin: "import", source: "import", keepDates: true } as const;
+    store.transaction(() => {
+      if (drawn.length > 0) store.clear();
+      store.put([...added, ...drawn]);
+    }, hold);
+  } finally {
+    open.importHold = false;
+  }
+  drawing.ownMarkups = "read";
+  const warnings = addFileElements(open, contents?.other ?? []);
+  if (warnings.length > 0) showToast(warnings.join(" "), "error");
+  noteAsRead(drawing, added, adapter.otherElements(open));
+  addMissingLayers(adapter, added);
+  adapter.attachOwnLooks(open, read.appearances);
+  if (read.optional.size > 0) {
+    const apply = open.oc.then((config) => adapter.state.doc === open && adapter.applyLayerHidden(open, config));
+    apply.catch((error) => console.error("The layers of the markups could not be read:", error));
+  }
+  const { canUndo = false, canRedo = false } = open.mk?.history.state ?? {};
+  appStore.set({ history: { canUndo, canRedo } });
+  adapter.state.viewer?.markup.invalidate();
+}
+
+function noteLooks({ drawing }: OpenDrawing, markups: readonly Annotation[], read: PdfAnnotations): void {
+  const appearances = new Map(read.appearances.map((appearance) => [appearance.id, appearance]));
+  const unseen = new Set(read.printOnly);
+  for (const markup of markups) {
+    const { id } = markup;
+    const appearance = appearances.get(id) ?? null;
+    const layers = read.optional.get(id) ?? null;
+    if (appearance || layers || unseen.has(id))
+      drawing.looks.set(id, { markup, appearance, layers, isReplaced: false });
+  }
+}

@@ -1,0 +1,39 @@
+import {
+  derivedLabelText,
+  labelMeasureRecord,
+  labelMeasureSettings,
+  labelPrecisionOf,
+  labelUnitsOf,
+} from "@app/model/measuring/measurementLabels";
+import { hasDerivedLabel } from "@quorvel/annotations/measuring/labels/captions";
+import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { LabelUnitChoice } from "@quorvel/measure/geometry/measureGeometry";
+import { type MeasureSettings, type RectilinearMeasure, toPdfMeasure } from "@quorvel/measure/scales";
+
+/** What other programs are told of a markup's measure, in the units and precision of its label. */
+export function labelRecord(markup: Annotation, target: "xfdf" | "pdf"): RectilinearMeasure | null {
+  const settings = markup.measure?.settings;
+  if (!settings) return null;
+  const { labelUnits, precision: precisionKey } = MEASURING_KEYS;
+  const units = labelUnitsOf(markup.data[labelUnits], settings);
+  const precision = labelPrecisionOf(markup.data[precisionKey], settings, units);
+  if (!hasDerivedLabel(markup) || derivedLabelText(markup, units, precision) !== null) {
+    return recordOf(settings, units, precision, target);
+  }
+  // Areas, volumes and angles are labelled in the units of the scale.
+  const worldUnit = settings.scale.world.unit;
+  if (worldUnit !== "m" && worldUnit !== "ft-in") return null;
+  return recordOf(settings, worldUnit === "m" ? "metric" : "imperial", ownPrecision(settings), target);
+}
+
+function ownPrecision({ precision }: MeasureSettings): number {
+  if (precision.display === "fraction") return precision.denominator;
+  return precision.display === "decimal" ? precision.places : 0;
+}
+
+function recordOf(settings: MeasureSettings, units: LabelUnitChoice, precision: number, target: "xfdf" | "pdf") {
+  return target === "xfdf"
+    ? labelMeasureRecord(settings, units, precision)
+    : toPdfMeasure(labelMeasureSettings(settings, units, precision));
+}

@@ -1,0 +1,106 @@
+import { showToast } from "@app/state/app-store";
+import type { ExchangeOperations } from "@app/state/engine-access/operations/exchange";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { readXfdf, writeXfdf, type XfdfContents } from "@quorvel/annotations/xfdf/documents";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import { markupsKept } from "../../../model/measuring/rules";
+import type { Adapter } from "../../engine/adapter";
+import type { OpenDrawing } from "../../engine/openDrawing";
+import { drawingElements, incompleteMark, isIncomplete, putDrawingElements } from "./drawingElements";
+import { userUnit } from "./fileMarkups";
+import { preparedMarkups } from "./incomingMarkups";
+import { labelRecord } from "./labelRecord";
+import { addMissingLayers } from "./markupLayerNames";
+
+type XfdfOperations = Omit<ExchangeOperations, "importPdfMarkups">;
+
+const IMPORTED = { origin: "import", source: "import", keepDates: true } as const;
+const MAX_SENTENCES = 3;
+
+/** Markups in and out of XFDF texts. */
+export function xfdfOperations(adapter: Adapter): XfdfOperations {
+  return {
+    readXfdfForDocument: (xfdf, pageIndex) => readFor(adapter.needDoc(), xfdf, pageIndex),
+
+    async importXfdf(xfdf, { replaceElements = false } = {}) {
+      const read = await readForDrawing(adapter, xfdf);
+      if (!read) return 0;
+      read.open.drawing.store.put(read.markups, IMPORTED);
+      finish(adapter, read, replaceElements);
+      return read.markups.length;
+    },
+
+    async replaceMarkups(xfdf) {
+      const read = await readForDrawing(adapter, xfdf);
+      if (!read) return 0;
+      const { open, contents } = read;
+      const { store, ownMarkups } = open.drawing;
+      // What a text lacks may be in the file, unread, when it was written or now.
+      const isWhole = ownMarkups === "read" && !isIncomplete(contents.other);
+      const markups = read.markups.map((markup) => sameRecord(store.get(markup.id), markup));
+      store.transaction(() => {
+        if (isWhole) store.clear();
+        store.put(markups);
+      }, IMPORTED);
+      finish(adapter, read, isWhole);
+      return markups.length;
+    },
+
+    exportXfdf(pages, hideMode) {
+      adapter.requireEngine("annotations");
+      const open = adapter.needDoc();
+      open.mk?.history.flush();
+      const { store, ownMarkups } = open.drawing;
+      const kept = hideMode ? markupsKept(store.all(), hideMode) : store.all();
+      const wanted = pages ? new Set(pages) : null;
+      const markups = wanted ? kept.filter(({ page }) => wanted.has(page)) : kept;
+      const isWhole = wanted !== null || ownMarkups === "read";
+      const other = [...drawingElements(open), ...(isWhole ? [] : [incompleteMark()])];
+      return writeXfdf(markups, { other, measure: (markup) => labelRecord(markup, "xfdf") });
+    },
+  };
+}
+
+interface ReadText {
+  readonly open: OpenDrawing;
+  readonly contents: XfdfContents;
+  readonly markups: readonly Annotation[];
+  readonly warnings: readonly string[];
+  /** How many were for pages that the drawing lacks. */
+  readonly strays: number;
+}
+
+/** Null when another drawing came to the front meanwhile. */
+async function readForDrawing(adapter: Adapter, xfdf: string): Promise<ReadText | null> {
+  adapter.requireEngine("annotations");
+  const open = adapter.needDoc();
+  const warnings: string[] = [];
+  const contents = readFor(open, xfdf, undefined, warnings);
+  const there = contents.annotations.filter(({ page }) => page < open.backend.pageCount);
+  const markups = await preparedMarkups(adapter, there, () => false);
+  if (!markups) return null;
+  return { open, contents, markups, warnings, strays: contents.annotations.length - there.length };
+}
+
+function readFor(open: OpenDrawing, xfdf: string, pageIndex?: PageIndex, warnings: string[] = []): XfdfContents {
+  return readXfdf(xfdf, {
+    userUnitOf: (page) => userUnit(open, pageIndex ?? page),
+    onWarning: ({ elementName, message }) => elementName !== "link" && warnings.push(message),
+  });
+}
+
+function finish(adapter: Adapter, { open, contents, markups, strays, ...read }: ReadText, replace: boolean): void {
+  const warnings = [...read.warnings, ...putDrawingElements(open, contents.other, { replace })];
+  const text = strays === 1 ? "1 markup was" : `${strays} markups were`;
+  if (strays > 0) warnings.push(`${text} for pages this PDF does not have.`);
+  if (warnings.length > 0) showToast(warnings.slice(0, MAX_SENTENCES).join(" "), "error");
+  adapter.refreshActiveMeasureTool();
+  addMissingLayers(adapter, markups);
+  adapter.publish();
+  adapter.state.viewer?.markup.invalidate();
+}
+
+/** A markup that says the same stays the same record, and keeps what the drawing knows of it. */
+function sameRecord(before: Annotation | undefined, after: Annotation): Annotation {
+  return before && writeXfdf([before]) === writeXfdf([after]) ? before : after;
+}

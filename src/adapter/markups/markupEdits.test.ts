@@ -1,0 +1,150 @@
+import { appStore } from "@app/state/app-store";
+import type { StyleEdit } from "@app/state/engine-access/operations/styles";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { expect, test } from "vitest";
+import { testDrawing } from "./testDrawing";
+
+const box = { x1: 100, y1: 100, x2: 200, y2: 200 };
+const square = (id: string, more = {}) => createAnnotation("square", { id, page: 0, box, rotation: 0, ...more });
+const marker = (id: string, more = {}) =>
+  createAnnotation("text", {
+    ...{ id, page: 0, position: { x: 300, y: 300 }, icon: "Comment", open: false, state: null, stateModel: null },
+    count: { group: "Doors" },
+    ...more,
+  });
+const text = (id: string, more = {}) =>
+  createAnnotation("freetext", {
+    ...{ id, page: 0, box, rotation: 0, kind: "plain", callout: null, align: "left", verticalAlign: "top" },
+    ...{
+      autoSize: "auto",
+      font: { family: "Helvetica", size: 12, colour: { r: 0, g: 0, b: 0, a: 1 } },
+      contents: "Door",
+    },
+    ...more,
+  });
+const locked = (markup: ReturnType<typeof square>) => ({ ...markup, flags: { ...markup.flags, locked: true } });
+
+test("copies lie beside their originals, and can be pasted into another drawing", () => {
+  const first = testDrawing(square("a"), locked(square("b")));
+  first.adapter.select(["a", "b"]);
+  first.adapter.duplicateSelected();
+  const [copy] = first.selection.annotations;
+  expect(first.store.size).toBe(3);
+  expect(copy).toMatchObject({ box: { x1: 112, y1: 88 } });
+  expect(first.adapter.copySelected()).toBe(1);
+
+  const second = testDrawing();
+  expect(second.adapter.paste()).toBe(0);
+  second.adapter.state.clipboard = first.adapter.state.clipboard;
+  appStore.set({ page: 2 });
+  expect(second.adapter.paste()).toBe(1);
+  expect(second.selection.annotations).toMatchObject([{ type: "square", page: 1 }]);
+  second.adapter.undo();
+  expect(second.store.size).toBe(0);
+});
+
+test("a copy is hidden with the layer of the PDF that its original is on", async () => {
+  const { adapter, drawing, open, store, selection } = testDrawing(square("a"));
+  const layers = { type: "OCG", id: "7R" } as const;
+  drawing.looks.set("a", { markup: square("a"), appearance: null, layers, isReplaced: false });
+  const config = { getGroup: () => ({ name: "Walls", visible: false }) };
+  open.oc = Promise.resolve(config as never);
+  adapter.select(["a"]);
+  adapter.duplicateSelected();
+  const [copy] = selection.ids;
+  await open.oc;
+  await Promise.resolve();
+  expect([...open.layerHidden].sort()).toEqual(["a", copy].sort());
+  expect([selection.size, adapter.drawnOnSheet(copy), drawing.looks.get(copy)?.layerFrom]).toEqual([0, false, "a"]);
+  expect(store.size).toBe(2);
+});
+
+test("the same reaction twice leaves none", () => {
+  const { adapter, row } = testDrawing(square("a"));
+  adapter.toggleReaction("a", "👍", "Ann");
+  adapter.toggleReaction("a", "👍", "Bob");
+  adapter.toggleReaction("a", "👍", "Ann");
+  expect(row("a")?.reactions).toMatchObject([{ author: "Bob", emoji: "👍" }]);
+});
+
+test("records bring markups back, but none to a page that isn't there", async () => {
+  const { adapter, store } = testDrawing(square("a", { contents: "first" }), square("b"));
+  const records = adapter.exportMarkupRecords(["a", "gone"]);
+  store.update("a", { contents: "second" });
+  const beyond = { id: "z", xfdf: records[0].xfdf.replaceAll('"a"', '"z"').replace('page="0"', 'page="7"') };
+  const torn = { id: "t", xfdf: "<xfdf" };
+  expect(await adapter.applyMarkupRecords([...records, beyond, torn], ["b", "gone"])).toBe(2);
+  expect(store.all().map(({ id, contents }) => [id, contents])).toEqual([["a", "first"]]);
+});
+
+test.each<[string, ReturnType<typeof square>, StyleEdit, object | null]>([
+  [
+    "dashes grow with their line",
+    square("a", { border: { style: "dashed", dashes: [4, 3] }, strokeWidth: 1 }),
+    { lineWidth: 2 },
+    { strokeWidth: 2, border: { dashes: [8, 6] } },
+  ],
+  [
+    "a cloudy rectangle gets dashes in place of its cloud",
+    square("a", { border: { style: "cloudy" } }),
+    { lineStyle: "dash" },
+    { border: { style: "dashed" } },
+  ],
+  [
+    "a cloud stays one",
+    square("a", { border: { style: "cloudy" }, intent: "SquareCloud" }),
+    { lineStyle: "dash" },
+    { border: { style: "cloudy" } },
+  ],
+  ["no fill has no opacity", square("a"), { fillOpacity: 0.5 }, null],
+  [
+    "a fill never vanishes",
+    square("a", { fillColour: { r: 9, g: 9, b: 9, a: 1 } }),
+    { fillOpacity: 0.01 },
+    { fillColour: { a: 0.05 } },
+  ],
+  ["locked markups stay", locked(square("a")), { lineColor: "#ff0000" }, null],
+])("%s", (_, markup, edit, expected) => {
+  const { adapter, store } = testDrawing(markup);
+  adapter.editMarkupStyles(["a"], edit);
+  if (expected) expect(store.get("a")).toMatchObject(expected);
+  else expect(store.get("a")).toBe(markup);
+});
+
+test("a text that would run off the page wraps at its edge", () => {
+  const near = { x1: 500, y1: 100, x2: 560, y2: 120 };
+  const { adapter, store } = testDrawing(text("a", { box: near, contents: "Door to the plant room" }));
+  adapter.editMarkupStyles(["a"], { fontSize: 14 });
+  const markup = store.get("a");
+  expect(markup).toMatchObject({ autoSize: "none", box: { x1: 500, x2: 600, y2: 120 } });
+});
+
+test("what stands behind a text is its cloud", () => {
+  const cloud = square("cloud", {
+    border: { style: "cloudy" },
+    toolName: "cloudPlus",
+    inReplyTo: "a",
+    replyType: "group",
+  });
+  const { adapter, store, row } = testDrawing(text("a", { toolName: "cloudPlus" }), cloud);
+  adapter.editMarkupStyles(["a"], { fillColor: "#102030" });
+  expect([store.get("a")?.fillColour.a, store.get("cloud")?.fillColour]).toEqual([0, { r: 16, g: 32, b: 48, a: 1 }]);
+  expect(row("a")).toMatchObject({ style: { fill: "#102030" }, props: { cloudPlus: true, cloudFill: "#102030" } });
+});
+
+test("turning a count marker turns the symbols of its group; about a centre it moves too", () => {
+  const { adapter, store, row } = testDrawing(
+    marker("a"),
+    marker("b", { inReplyTo: "a", replyType: "group" }),
+    square("c"),
+  );
+  adapter.select(["a"]);
+  expect(adapter.turnSelection(90)).toBe(1);
+  expect(row("a")?.props?.countSymbol?.rotation).toBe(90);
+  expect(store.get("b")?.data["takeoff.countStyle"]).toMatchObject({ rotation: 90 });
+  expect(store.get("a")).toMatchObject({ position: { x: 300, y: 300 } });
+  adapter.select(["c"]);
+  expect(adapter.rotateSelectionAround(90, { x: 150, y: 50 })).toBe(1);
+  expect(store.get("c")?.rect).toMatchObject({ x1: expect.closeTo(-0.5), y2: expect.closeTo(100.5) });
+  expect(adapter.rotateSelectionAround(Number.NaN)).toBe(0);
+});

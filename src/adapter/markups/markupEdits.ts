@@ -1,0 +1,286 @@
+import { restatusStamp, stampStatusColours } from "@app/model/stamps";
+import { appStore } from "@app/state/app-store";
+import type { EditOperations, MarkupEdit } from "@app/state/engine-access/operations/edits";
+import { colourFromHex } from "@quorvel/annotations/drawing/borderStyles";
+import { readDynamicStamp } from "@quorvel/annotations/model/data-records";
+import { DYNAMIC_STAMP_KEY, MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import type { Annotation, MarkupData } from "@quorvel/annotations/model/markupRecord";
+import { addReaction, isReaction } from "@quorvel/annotations/model/moves-and-reactions";
+import { type MarkupPatch, makeReply, updateAnnotation } from "@quorvel/annotations/model/operations";
+import {
+  MARKUP_LIMITS,
+  readReviewStatus,
+  readStatusHistory,
+  type StatusChange,
+  statusHistoryKey,
+} from "@quorvel/annotations/model/reviewData";
+import { runsToRichText } from "@quorvel/annotations/rich-text/runs";
+import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { type Rect, TRANSPARENT } from "@quorvel/core/geometry";
+import {
+  copyableMarkupsXfdf,
+  deleteMarkups,
+  duplicateMarkups,
+  isCopyable,
+  pasteXfdf,
+} from "@quorvel/tools/editing/markupOperations";
+import { canEditMarkup, groupMarkups, isCommentReply, ungroupMarkups } from "@quorvel/tools/selection/markupSelection";
+import { reformatted } from "../documents/readers";
+import type { Adapter } from "../engine/adapter";
+import type { MarkupEngine } from "../engine/openDrawing";
+import { plainDashes } from "../tools/drawing-tools/engineStyle";
+import { refitFreeText } from "./creation/freeTextBoxes";
+import { fitted, preparedMarkups } from "./exchange/incomingMarkups";
+import { carriesLabel } from "./rows/markupRow";
+
+/** How far beside the originals copies lie, in page units. */
+const COPY_OFFSET = 12;
+
+/** What commands change in the markups of the drawing in front. */
+export function editOperations(adapter: Adapter): EditOperations {
+  const { state } = adapter;
+
+  /** The markups under the tools; throws where a part of the engine or the drawing is missing. */
+  function engineFor(part: "annotations" | "editing"): MarkupEngine {
+    adapter.requireEngine(part);
+    return adapter.mk(adapter.needDoc());
+  }
+
+  /** One edit of a person's is one step to undo, unless several are being gathered. */
+  function asStep<Result>({ history }: MarkupEngine, edit: () => Result): Result {
+    if (!state.isOneHistoryStep) history.flush();
+    const result = edit();
+    if (!state.isOneHistoryStep) history.flush();
+    return result;
+  }
+
+  return {
+    annotationStore: () => state.doc?.mk?.store ?? null,
+
+    updateMarkups(ids, edit) {
+      const { store } = engineFor("annotations");
+      store.transaction(
+        () => {
+          for (const id of ids) {
+            const markup = store.get(id);
+            const page = markup && (adapter.pageBoxes(markup.page + 1)?.crop ?? null);
+            if (markup) store.update(id, edited(markup, edit, page ?? null, state.recordedHistory));
+          }
+        },
+        { source: edit.status === undefined ? "style" : "status" },
+      );
+    },
+
+    addReply(id, text, author, rich) {
+      const mk = engineFor("annotations");
+      const parent = mk.store.get(id);
+      if (!parent) return;
+      const reply = makeReply(parent, { contents: text, author: author || null });
+      const richContents = rich?.length ? runsToRichText(rich) : null;
+      asStep(mk, () => mk.store.add({ ...reply, richContents }, { source: "reply" }));
+    },
+    deleteReply(id) {
+      const mk = engineFor("editing");
+      const reply = mk.store.get(id);
+      if (reply && isCommentReply(reply)) asStep(mk, () => deleteMarkups(mk.store, [id], { admin: true }));
+    },
+    toggleReaction(id, emoji, author) {
+      const mk = engineFor("annotations");
+      const { store } = mk;
+      const markup = store.get(id);
+      if (!markup || isCommentReply(markup)) return;
+      const isSame = (reply: Annotation) =>
+        isReaction(reply) && reply.contents.trim() === emoji.trim() && (reply.author ?? "") === author;
+      const existing = store.childrenOf(id).find(isSame);
+      asStep(mk, () => {
+        if (existing) deleteMarkups(store, [existing.id], { admin: true });
+        else store.add(addReaction(markup, emoji, author || null), { source: "reply" });
+      });
+    },
+
+    deleteSelected() {
+      const mk = engineFor("editing");
+      asStep(mk, () => deleteMarkups(mk.store, mk.selection.ids));
+    },
+    duplicateSelected() {
+      const mk = engineFor("editing");
+      const isTaken = (markup: Annotation) =>
+        !markup.flags.locked && markup.type !== "unknown" && !isCommentReply(markup);
+      const ids = mk.selection.annotations.filter(isTaken).map(({ id }) => id);
+      if (ids.length === 0) return;
+      const copies = asStep(mk, () => duplicateMarkups(mk.store, ids, COPY_OFFSET, -COPY_OFFSET));
+      adapter.carryLayer(adapter.needDoc(), ids, copies);
+      mk.selection.set(copies.map(({ id }) => id));
+    },
+    groupSelected() {
+      const mk = engineFor("editing");
+      const { ids } = mk.selection;
+      if (ids.length < 2) return;
+      asStep(mk, () => groupMarkups(mk.store, ids[0], ids.slice(1)));
+      mk.selection.set(ids);
+    },
+    ungroupSelected() {
+      const mk = engineFor("editing");
+      asStep(mk, () => ungroupMarkups(mk.store, mk.selection.ids));
+    },
+
+    copySelected() {
+      const markups = engineFor("editing").selection.annotations.filter(isCopyable);
+      if (markups.length === 0) return 0;
+      const ids = markups.map(({ id }) => id);
+      state.clipboard = { xfdf: copyableMarkupsXfdf(markups), page: markups[0].page, ids };
+      return markups.length;
+    },
+    paste() {
+      const mk = engineFor("editing");
+      const open = adapter.needDoc();
+      const { clipboard } = state;
+      if (!clipboard) return 0;
+      const page = appStore.get().page - 1;
+      const target = { page, geometry: open.backend.geometry(page) };
+      const pasted = asStep(mk, () => pasteXfdf(mk.store, clipboard.xfdf, target));
+      adapter.carryLayer(open, clipboard.ids, pasted);
+      if (pasted.length > 0) mk.selection.set(pasted.map(({ id }) => id));
+      return pasted.length;
+    },
+
+    undo() {
+      engineFor("editing").history.undo();
+    },
+    redo() {
+      engineFor("editing").history.redo();
+    },
+
+    selectionMayEdit() {
+      const mk = state.doc?.mk;
+      const rights = { user: mk?.store.currentUser ?? null };
+      return (mk?.selection.annotations ?? []).every((markup) => canEditMarkup(unlocked(markup), rights));
+    },
+    markupDragging: () => (state.doc?.mk?.tools.previewIds.size ?? 0) > 0,
+
+    prepareIncomingMarkup: (markup) => reformatted(adapter, fitted(markup)),
+    exportMarkupRecords(ids) {
+      const { store } = engineFor("annotations");
+      const measure = (markup: Annotation) => adapter.labelRecord(markup, "xfdf");
+      return ids.flatMap((id) => {
+        const markup = store.get(id);
+        return markup ? [{ id, xfdf: writeXfdf([markup], { measure }) }] : [];
+      });
+    },
+    async applyMarkupRecords(records, removedIds) {
+      const { store } = engineFor("annotations");
+      const { backend } = adapter.needDoc();
+      const read = records.flatMap(({ id, xfdf }) => {
+        try {
+          return adapter.readXfdfForDocument(xfdf).annotations;
+        } catch (error) {
+          console.error(`The record of markup ${id} could not be read:`, error);
+          return [];
+        }
+      });
+      const isThere = ({ page }: Annotation) => page >= 0 && page < backend.pageCount;
+      const markups = await preparedMarkups(adapter, read.filter(isThere), () => false);
+      if (!markups) return 0;
+      const removed = removedIds.filter((id) => store.has(id));
+      store.transaction(
+        () => {
+          store.remove(removed);
+          store.put(markups);
+        },
+        { origin: "import", source: "import", keepDates: true },
+      );
+      return removed.length + markups.length;
+    },
+  };
+}
+
+function unlocked(markup: Annotation): Annotation {
+  return { ...markup, flags: { ...markup.flags, locked: false } };
+}
+
+/** The markup after an edit. New entries of its status history are noted in `recorded`. */
+function edited(markup: Annotation, edit: MarkupEdit, page: Rect | null, recorded: Set<string>): Annotation {
+  const data = { ...markup.data, ...reviewData(markup, edit, recorded), ...labelData(markup, edit) };
+  const patch: MarkupPatch = {
+    ...plainChanges(edit),
+    ...textChanges(markup, edit),
+    ...lineChanges(markup, edit),
+    ...stampChanges(markup, edit, data),
+    ...(edit.locked !== undefined && { flags: { ...markup.flags, locked: edit.locked } }),
+  };
+  const changesData = Object.entries(data).some(([key, value]) => markup.data[key] !== value);
+  const changed = updateAnnotation(markup, changesData ? { data, ...patch } : patch);
+  if (markup.type !== "freetext" || changed.type !== "freetext") return changed;
+  return updateAnnotation(changed, refitFreeText(markup, changed, page));
+}
+
+function plainChanges({ color, width, opacity, fill, subject, author }: MarkupEdit): MarkupPatch {
+  return {
+    ...(color !== undefined && { colour: colourFromHex(color) }),
+    ...(width !== undefined && { strokeWidth: width }),
+    ...(opacity !== undefined && { opacity }),
+    ...(fill !== undefined && { fillColour: fill ? colourFromHex(fill) : TRANSPARENT }),
+    ...(subject !== undefined && { subject }),
+    ...(author !== undefined && { author }),
+  };
+}
+
+function textChanges(markup: Annotation, { color, fontSize, contents, richContents }: MarkupEdit): MarkupPatch {
+  const font =
+    markup.type === "freetext" && (color !== undefined || fontSize !== undefined)
+      ? {
+          ...markup.font,
+          ...(color !== undefined && { colour: colourFromHex(color) }),
+          ...(fontSize !== undefined && { size: fontSize }),
+        }
+      : null;
+  const takesText = !carriesLabel(markup);
+  return {
+    ...(font && { font }),
+    ...(takesText && contents !== undefined && { contents }),
+    ...(takesText && richContents !== undefined && { richContents }),
+  };
+}
+
+function lineChanges(markup: Annotation, { dashed, startArrow, endArrow }: MarkupEdit): MarkupPatch {
+  const hasEnds = markup.type === "line" || markup.type === "polyline";
+  const ending = (isArrow: boolean) => (isArrow ? "OpenArrow" : "None");
+  const takesDashes = dashed !== undefined && markup.border.style !== "cloudy";
+  return {
+    ...(takesDashes && { border: dashed ? plainDashes(markup.strokeWidth) : { style: "solid" } }),
+    ...(hasEnds && startArrow !== undefined && { startEnding: ending(startArrow) }),
+    ...(hasEnds && endArrow !== undefined && { endEnding: ending(endArrow) }),
+  };
+}
+
+/** A stamp with a status of its own is written anew, in the colour of that status. */
+function stampChanges(markup: Annotation, { stampStatus, color }: MarkupEdit, data: MarkupData): MarkupPatch {
+  const stamp = stampStatus && markup.type === "stamp" ? readDynamicStamp(markup.data) : null;
+  if (!stamp || !stampStatus) return {};
+  const colours: { readonly [status: string]: string } = stampStatusColours;
+  const colour = Object.hasOwn(colours, stampStatus) && color === undefined ? colours[stampStatus] : null;
+  return {
+    data: { ...data, [DYNAMIC_STAMP_KEY]: restatusStamp(stamp, stampStatus) },
+    ...(colour && { colour: colourFromHex(colour) }),
+  };
+}
+
+/** The text of a measurement is its label: what a person writes on it is a comment. */
+function labelData(markup: Annotation, { layer, contents }: MarkupEdit): MarkupData {
+  return {
+    ...(layer !== undefined && { [MARKUP_DATA_KEYS.layer]: layer }),
+    ...(contents !== undefined && carriesLabel(markup) && { [MARKUP_DATA_KEYS.comment]: contents }),
+  };
+}
+
+function reviewData({ id, data }: Annotation, { status }: MarkupEdit, recorded: Set<string>): MarkupData {
+  if (status === undefined || status === readReviewStatus(data[MARKUP_DATA_KEYS.status])) return {};
+  const author = appStore.get().author.slice(0, MARKUP_LIMITS.author);
+  const change: StatusChange = { status, author, date: new Date().toISOString() };
+  recorded.add(statusHistoryKey(id, change));
+  const earlier = readStatusHistory(data[MARKUP_DATA_KEYS.history]);
+  // Readers take the first entries: the oldest give way.
+  const kept = [...earlier, change].slice(-MARKUP_LIMITS.history);
+  const history = kept.map((entry) => ({ status: entry.status, author: entry.author, date: entry.date }));
+  return { [MARKUP_DATA_KEYS.status]: status, [MARKUP_DATA_KEYS.history]: history };
+}

@@ -1,0 +1,178 @@
+import type { MarkupMeasurement, MeasurementKind } from "@app/model/markupRow";
+import { labelUnitsOf } from "@app/model/measuring/measurementLabels";
+import { type Thickness, volumeFromMeasure, volumeUnitFor, widthAndDepthOf } from "@app/model/measuring/quantity-units";
+import { measureGeometryOf } from "@quorvel/annotations/geometry/bounds";
+import { isCountMarker } from "@quorvel/annotations/model/data-records";
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import type { Annotation, MarkupKind, MarkupMeasure } from "@quorvel/annotations/model/markupRecord";
+import { takeoffKindOf } from "@quorvel/annotations/model/operations";
+import { cubicUnitLabel, hasDerivedLabel, markupQuantity } from "@quorvel/annotations/model/quantities";
+import { countAreaTotal, countLengthTotal } from "@quorvel/annotations/model/quantities/countSummary";
+import { readFlag } from "@quorvel/annotations/model/reviewData";
+import { type MeasureGeometry, measureGeometry } from "@quorvel/measure/geometry/measureGeometry";
+import {
+  type AreaUnit,
+  convertArea,
+  convertLength,
+  isImperialUnit,
+  isLandAreaUnit,
+  type LengthUnit,
+  unitLabel,
+} from "@quorvel/measure/units";
+import { groupMembers } from "@quorvel/tools/selection/markupSelection";
+import type { Adapter } from "../../engine/adapter";
+import { countTotalInFamily } from "../../measuring/labels/countTotals";
+import { isNoScale } from "../../measuring/page-scales/noScale";
+import { isGroundPoint } from "./markupKind";
+import { shownScaleText } from "./scaleTexts";
+
+/** What lists tell in feet or in metres. */
+type ListUnit = "ft" | "m";
+
+function listUnitOf(unit: LengthUnit): ListUnit {
+  return isImperialUnit(unit) ? "ft" : "m";
+}
+
+/** What the markup measures or counts; null for any that does neither. */
+export function measurementOf(adapter: Adapter, markup: Annotation, kind: MarkupKind): MarkupMeasurement | null {
+  const isAngle = takeoffKindOf(markup) === "angle";
+  const derived = hasDerivedLabel(markup) || isAngle ? derivedMeasurement(markup) : null;
+  const found = derived ?? (markup.measure ? scaledMeasurement(adapter, markup, markup.measure, kind) : null);
+  if (found) return isWithoutScale(markup) ? { ...found, noScale: true } : found;
+  if (isGroundPoint(markup)) return { kind: "count", value: 1, unit: "ea", display: markup.contents, scale: "" };
+  return isCountMarker(markup) ? countMeasurement(adapter, markup) : null;
+}
+
+function isWithoutScale({ measure, data }: Annotation): boolean {
+  return !!measure && readFlag(data[MARKUP_DATA_KEYS.noScale]) && isNoScale(measure.settings.scale);
+}
+
+const DERIVED_KINDS: { readonly [takeoffKind: string]: MeasurementKind } = {
+  volume: "volume",
+  angle: "angle",
+  radius: "radius",
+  diameter: "diameter",
+  slope: "angle",
+  wall: "wallArea",
+  "closed-perimeter": "perimeter",
+};
+
+/** For quantities that follow from take-off data and not from the scale alone. */
+function derivedMeasurement(markup: Annotation): MarkupMeasurement | null {
+  const quantity = quantityOf(markup);
+  if (!quantity) return null;
+  const { dimension, unit, unitText, scale } = quantity;
+  const kind = DERIVED_KINDS[quantity.kind] ?? (dimension === "area" ? "area" : "length");
+  const display = markup.measure?.label || markup.contents;
+  if (!unit || !scale) return { kind, value: quantity.value, unit: unitText, display, scale: "" };
+  const listUnit = listUnitOf(unit);
+  const power = dimension === "volume" ? 3 : dimension === "area" ? 2 : 1;
+  const value = quantity.value * convertLength(1, unit, listUnit) ** power;
+  const thickness = quantity.kind === "closed-perimeter" ? thicknessOf(markup, value, listUnit) : null;
+  return {
+    kind,
+    value,
+    unit: power === 3 ? cubicUnitLabel(listUnit) : unitLabel(listUnit, power === 2 ? "area" : "length"),
+    display,
+    scale: shownScaleText(scale),
+    ...(thickness && { thickness }),
+    ...arcOf(markup, listUnit),
+  };
+}
+
+function quantityOf(markup: Annotation) {
+  try {
+    return markupQuantity(markup);
+  } catch {
+    return null;
+  }
+}
+
+function thicknessOf(markup: Annotation, length: number, unit: ListUnit): Thickness | null {
+  if (!Number.isFinite(length)) return null;
+  const { width, depth } = widthAndDepthOf(markup);
+  const isImperial = unit === "ft";
+  const units = labelUnitsOf(markup.data[MARKUP_DATA_KEYS.units], markup.measure?.settings);
+  return volumeFromMeasure(length, unit, width, depth, isImperial, volumeUnitFor(units, isImperial));
+}
+
+/** An area that is labelled as the length of its outline is measured as that. */
+function geometryOf(markup: Annotation): MeasureGeometry | null {
+  const geometry = measureGeometryOf(markup);
+  if (geometry?.kind !== "area" || !readFlag(markup.data[MARKUP_DATA_KEYS.closedPerimeter])) return geometry;
+  const { points, bulges } = geometry;
+  return { kind: "perimeter", points: [...points, points[0]], ...(bulges && { bulges }) };
+}
+
+const SCALED_KINDS: readonly string[] = ["length", "polylength", "perimeter", "area"];
+
+function scaledMeasurement(
+  adapter: Adapter,
+  markup: Annotation,
+  { settings, label }: MarkupMeasure,
+  rowKind: MarkupKind,
+): MarkupMeasurement {
+  try {
+    const geometry = geometryOf(markup);
+    if (!geometry) throw new RangeError("nothing to measure");
+    const { value, unit, quantity, rise } = measureGeometry(geometry, settings);
+    const isArea = quantity === "area";
+    const listUnit = listUnitOf(unit);
+    const labelUnit = labelUnitsOf(markup.data[MARKUP_DATA_KEYS.units], settings);
+    const shownUnit: AreaUnit = isArea && isLandAreaUnit(labelUnit) ? labelUnit : listUnit;
+    const toList = (length: number) => convertLength(length, unit, listUnit);
+    const shown = isArea ? convertArea(value, unit, shownUnit) : toList(value);
+    const thickness = isArea ? null : thicknessOf(markup, shown, listUnit);
+    return {
+      kind: SCALED_KINDS.includes(rowKind) ? (rowKind as MeasurementKind) : isArea ? "area" : "length",
+      value: shown,
+      unit: unitLabel(shownUnit, quantity),
+      display: label || markup.contents,
+      scale: adapter.onGroundMap(markup) ? "Ground" : shownScaleText(settings.scale),
+      ...(rise && {
+        rise: {
+          run: toList(rise.run),
+          total: toList(rise.total),
+          segments: rise.segments.map((segment) => toList(segment.rise)),
+        },
+      }),
+      ...(thickness && { thickness }),
+      ...arcOf(markup, listUnit),
+    };
+  } catch {
+    return { kind: "length", value: Number.NaN, unit: "", display: label, scale: "" };
+  }
+}
+
+/** The radius and sweep of a markup that is measured as an arc. */
+function arcOf(markup: Annotation, listUnit: ListUnit): Pick<MarkupMeasurement, "arc"> {
+  const geometry = measureGeometryOf(markup);
+  if (!markup.measure || geometry?.kind !== "arc") return {};
+  try {
+    const { arc, unit } = measureGeometry(geometry, markup.measure.settings);
+    return arc ? { arc: { radius: convertLength(arc.radius, unit, listUnit), sweep: arc.sweepDegrees } } : {};
+  } catch {
+    return {};
+  }
+}
+
+/** All markers of the group count as one row. */
+function countMeasurement({ state }: Adapter, markup: Annotation): MarkupMeasurement {
+  const group = state.doc?.mk ? groupMembers(state.doc.mk.store, markup.id).filter(isCountMarker) : [];
+  const markers = group.length > 0 ? group : [markup];
+  const pageUnit = state.doc?.pageScales.get(markup.page + 1)?.worldUnit ?? null;
+  const [length, area] = [countLengthTotal(markers), countAreaTotal(markers)];
+  return {
+    kind: "count",
+    value: markers.length,
+    unit: "ea",
+    display: String(markers.length),
+    scale: "",
+    ...(length.bearing > 0 && { length: told(countTotalInFamily(length, pageUnit, convertLength)) }),
+    ...(area.bearing > 0 && { area: told(countTotalInFamily(area, pageUnit, convertArea)) }),
+  };
+}
+
+function told<Unit>({ total, each, unit }: { total: number; each: number | null; unit: Unit }) {
+  return { total, unit, ...(each !== null && { each }) };
+}

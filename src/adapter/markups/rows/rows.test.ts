@@ -1,0 +1,150 @@
+import { appStore } from "@app/state/app-store";
+import { isUnsaved } from "@app/state/drawing";
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import type { Annotation, MarkupMeasure } from "@quorvel/annotations/model/markupRecord";
+import { addReaction } from "@quorvel/annotations/model/moves-and-reactions";
+import { createAnnotation, makeReply } from "@quorvel/annotations/model/operations";
+import { makeScale } from "@quorvel/measure/scales";
+import { defaultPrecision } from "@quorvel/measure/units";
+import { expect, test } from "vitest";
+import { testDrawing } from "../testDrawing";
+
+const box = { x1: 10, y1: 20, x2: 110, y2: 70 };
+const square = (id: string, more = {}) => createAnnotation("square", { id, page: 0, box, rotation: 0, ...more });
+const ends = { startEnding: "None", endEnding: "None", leader: null, caption: null } as const;
+const note = (id: string, group: string | null, more = {}) =>
+  createAnnotation("text", {
+    ...{ id, page: 0, position: { x: 5, y: 5 }, icon: "Comment", open: false, state: null, stateModel: null },
+    count: group === null ? null : { group },
+    ...more,
+  });
+const measure = (kind: string): MarkupMeasure => ({
+  kind,
+  settings: { scale: makeScale(1, "mm", 100, "mm"), precision: defaultPrecision },
+  label: "",
+});
+const polygon = (id: string, more: object) =>
+  createAnnotation("polygon", {
+    ...{ id, page: 0, shape: "free", cloudArcs: "random" },
+    points: [
+      { x: 0, y: 0 },
+      { x: 72, y: 0 },
+      { x: 72, y: 72 },
+    ],
+    ...more,
+  });
+
+test("a markup becomes a row with what answers it", () => {
+  const head = square("a", {
+    createdAt: 0,
+    modifiedAt: null,
+    colour: { r: 1, g: 2, b: 3, a: 0 },
+    subject: "Rectangle",
+  });
+  const reply = makeReply(head, { contents: "why?", author: "Ann" }, { idGenerator: () => "b", clock: () => 1000 });
+  const thumb = addReaction(head, "👍", "Bob", { idGenerator: () => "c", clock: () => 2000 });
+  const { row } = testDrawing(head, reply, thumb, square("orphan", { inReplyTo: "gone", replyType: "group" }));
+  expect(row("a")).toMatchObject({
+    kind: "rectangle",
+    subject: "",
+    page: 1,
+    created: "1970-01-01T00:00:00.000Z",
+    modified: "1970-01-01T00:00:00.000Z",
+    color: "#000000",
+    replies: [{ id: "b", author: "Ann", text: "why?" }],
+    reactions: [{ id: "c", author: "Bob", emoji: "👍" }],
+    style: { fill: null },
+  });
+  expect(appStore.get().markups.map(({ id }) => id)).toEqual(["a", "orphan"]);
+});
+
+test.each<[string, Annotation, object]>([
+  ["a point on the ground", note("x", "Quorvel point", { contents: "TQ 1" }), { kind: "point", subject: "Point" }],
+  ["a note", note("x", null), { kind: "note", subject: "" }],
+  ["a measured polygon", polygon("x", { measure: measure("area"), subject: "Polygon" }), { kind: "area", subject: "" }],
+  ["an own polygon", polygon("x", { subject: "Polygon", toolName: "polygon" }), { subject: "Polygon" }],
+  ["a cloud", square("x", { border: { style: "cloudy", cloudIntensity: 2 } }), { kind: "cloud" }],
+])("%s is listed as what it is", (_, markup, expected) => {
+  expect(testDrawing(markup).row("x")).toMatchObject(expected);
+});
+
+test("markers that are counted together are one row", () => {
+  const member = { inReplyTo: "a", replyType: "group" };
+  const { row } = testDrawing(note("a", "Doors"), note("b", "Doors", member), note("c", "Doors", member));
+  expect(row("a")).toMatchObject({
+    subject: "Doors",
+    measurement: { kind: "count", value: 3, unit: "ea", display: "3" },
+  });
+  expect(row("b")).toBeUndefined();
+});
+
+test("measurements are told in metres or feet, and what can't be measured has a row all the same", () => {
+  const [start, end] = [
+    { x: 0, y: 0 },
+    { x: 72, y: 0 },
+  ];
+  const line = (id: string, more = {}) =>
+    createAnnotation("line", { ...ends, id, page: 0, start, end, measure: measure("distance"), ...more });
+  const feet = {
+    ...measure("distance"),
+    settings: { scale: makeScale(1, "in", 10, "ft-in"), precision: defaultPrecision },
+  };
+  const { row } = testDrawing(line("m"), line("ft", { measure: feet }), {
+    ...line("bad"),
+    end: { x: Number.NaN, y: 0 },
+  });
+  expect(row("m")?.measurement).toMatchObject({ kind: "length", unit: "m", scale: "1:100" });
+  expect(row("m")?.measurement?.value).toBeCloseTo(2.54);
+  expect(row("ft")?.measurement).toMatchObject({ unit: "ft" });
+  expect(row("ft")?.measurement?.value).toBeCloseTo(10);
+  expect(row("bad")?.measurement).toMatchObject({ kind: "length", value: Number.NaN, scale: "" });
+});
+
+test("a person's change leaves the drawing unsaved and brings the labels up to date; an import doesn't", () => {
+  const { store, drawing, row, history } = testDrawing();
+  const line = (id: string) =>
+    createAnnotation("line", {
+      ...ends,
+      id,
+      page: 0,
+      start: { x: 0, y: 0 },
+      end: { x: 72, y: 0 },
+      measure: measure("distance"),
+    });
+  store.add([square("imported")], { origin: "import" });
+  expect(isUnsaved(drawing)).toBe(false);
+  store.add([line("a")]);
+  expect(isUnsaved(drawing)).toBe(true);
+  store.update("a", { end: { x: 144, y: 0 } });
+  expect(store.get("a")?.measure?.label).toBe("5,080.0 mm");
+  expect(row("a")?.measurement?.value).toBeCloseTo(5.08);
+  history.flush();
+  history.undo();
+  expect(store.has("a")).toBe(false);
+});
+
+test("status changes of this run are told from others", () => {
+  const data = { [MARKUP_DATA_KEYS.history]: [{ status: "rejected", author: "Bob", date: "2020" }] };
+  const { adapter, row } = testDrawing(square("a", { data }));
+  appStore.set({ author: "A".repeat(200) });
+  adapter.updateMarkups(["a"], { status: "accepted" });
+  adapter.updateMarkups(["a"], { status: "accepted" });
+  const { statusHistory = [], status } = row("a") ?? {};
+  expect([status, statusHistory.length, statusHistory[1].author.length]).toEqual(["accepted", 2, 120]);
+  expect(statusHistory.map(({ imported }) => imported)).toEqual([true, undefined]);
+});
+
+test("a preview lists its markups, measured ones too, though no drawing is open", () => {
+  const { adapter } = testDrawing();
+  const ends = { startEnding: "None", endEnding: "None", leader: null, caption: null } as const;
+  const [start, end] = [
+    { x: 0, y: 0 },
+    { x: 72, y: 0 },
+  ];
+  adapter.state.doc = null;
+  const line = createAnnotation("line", { ...ends, id: "a", page: 0, start, end, measure: measure("distance") });
+  adapter.publishPreview([line, square("b"), square("b")]);
+  const { markups } = appStore.get();
+  expect(markups.map(({ id }) => id)).toEqual(["a", "b"]);
+  expect(markups[0].measurement?.value).toBeCloseTo(2.54);
+});

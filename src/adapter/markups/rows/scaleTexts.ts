@@ -1,0 +1,26 @@
+import { distinctRatios, ratioText } from "@app/model/measuring/quantity-units";
+import { appStore } from "@app/state/app-store";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { isSameList } from "@quorvel/core/isSameList";
+import { type DrawingScale, type Scale, scaleText } from "@quorvel/measure/scales";
+
+/** "1:100" where both sides share a unit, and the scale's own text elsewhere. */
+export function shownScaleText(scale: Scale): string {
+  const { page, world } = scale;
+  if (page.unit !== world.unit) return scaleText(scale);
+  return ratioText(world.value / page.value, appStore.get().scaleRatios);
+}
+
+/** Notes the ratios in use, which `ratioText` tells apart. */
+export function publishScaleRatios(markups: readonly Annotation[], pageScales: Iterable<DrawingScale>): void {
+  const ratios: number[] = [];
+  for (const { measure } of markups) {
+    const scale = measure?.settings.scale;
+    if (scale && scale.page.unit === scale.world.unit) ratios.push(scale.world.value / scale.page.value);
+  }
+  for (const { pageUnit, worldUnit, pageValue, worldValue } of pageScales) {
+    if (pageUnit === worldUnit) ratios.push(worldValue / pageValue);
+  }
+  const scaleRatios = distinctRatios(ratios);
+  if (!isSameList(scaleRatios, appStore.get().scaleRatios)) appStore.set({ scaleRatios });
+}

@@ -1,0 +1,94 @@
+import { noteChange } from "@app/state/drawing";
+import { countNumbers, countStyleOf, isCountMarker } from "@quorvel/annotations/drawing/count-markers";
+import { recentreCaption } from "@quorvel/annotations/measuring/labels/captions";
+import { alignLabelWith } from "@quorvel/annotations/measuring/labels/movedLabels";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { updateAnnotation } from "@quorvel/annotations/model/operations";
+import type { StoreChange } from "@quorvel/annotations/model/store";
+import { pointsEqual } from "@quorvel/core/geometry";
+import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
+import { isShownMarkup } from "@quorvel/tools/selection/markupSelection";
+import type { Adapter } from "../../engine/adapter";
+import type { OpenDrawing } from "../../engine/openDrawing";
+import { relabelled } from "../relabelled";
+
+/** The source of a change that puts a measurement's label where a person dragged it. */
+export const LABEL_MOVE = "label-move";
+
+/** Brings everything in line with what changed in the store of the drawing in front. */
+export function followChange(adapter: Adapter, change: StoreChange): void {
+  const open = adapter.state.doc;
+  if (!open?.mk) return;
+  const isPageMove = open.pageMoveCarry !== null;
+  // First of all: whatever fails below, the drawing counts as unsaved.
+  if (change.origin !== "import") noteChange(open.drawing);
+  if (change.origin === "user" && change.source !== LABEL_MOVE && change.source !== "label") {
+    const placed = relabelledMarkups(adapter, change);
+    // Their own change is followed in turn, and publishes.
+    if (placed.length > 0) open.mk.store.put(placed, { origin: "user", source: "label", keepDates: true });
+  }
+  if (!open.importHold) adapter.publish();
+  redraw(adapter, change, isPageMove);
+  const counted = touches(change).some(isCountMarker) ? renumbered(open) : [];
+  adapter.markThumbs(new Set([...touches(change).map(({ page }) => page + 1), ...counted]));
+}
+
+function touches({ added, removed, modified }: StoreChange): Annotation[] {
+  return [...added, ...removed, ...modified.flatMap(({ before, after }) => [before, after])];
+}
+
+/** The markups whose label, or its place, has to follow the change. */
+function relabelledMarkups(adapter: Adapter, { added, modified }: StoreChange): Annotation[] {
+  const changed = [...added.map((after) => ({ before: null, after })), ...modified];
+  return changed.flatMap(({ before, after }) => {
+    const labelled = relabelled(adapter, after, before);
+    const placed = before ? withPlacedCaption(adapter, before, labelled) : labelled;
+    return placed === after ? [] : [placed];
+  });
+}
+
+/** The caption of a measured line after its ends or its text changed. */
+function withPlacedCaption(adapter: Adapter, before: Annotation, line: Annotation): Annotation {
+  if (line.type !== "line" || before.type !== "line" || !line.measure) return line;
+  const hasMoved = !pointsEqual(line.start, before.start) || !pointsEqual(line.end, before.end);
+  const hasNewText = line.measure.label !== before.measure?.label;
+  const patch = hasMoved ? recentreCaption(line, before) : hasNewText ? alignLabelWith(line, before) : null;
+  if (patch) return updateAnnotation(line, patch);
+  const snapped = hasMoved ? adapter.state.doc?.mk?.takeoff.captionSnapOnCreate(line) : null;
+  return snapped ? updateAnnotation(line, snapped) : line;
+}
+
+/** Markups that only went along with their page are still painted. */
+function redraw({ state }: Adapter, { added, modified }: StoreChange, isPageMove: boolean): void {
+  const layer = state.viewer?.markup;
+  if (!isPageMove) {
+    layer?.invalidate();
+    return;
+  }
+  const edited = modified.filter(({ before, after }) => !isSameButPage(before, after));
+  const pages = new Set<PageIndex>([...added, ...edited.map(({ after }) => after)].map(({ page }) => page));
+  for (const page of pages) layer?.invalidate(page);
+}
+
+function isSameButPage(before: Annotation, after: Annotation): boolean {
+  const members = new Set([...Object.keys(before), ...Object.keys(after)]) as Set<keyof Annotation>;
+  return [...members].every((member) => member === "page" || before[member] === after[member]);
+}
+
+/** Counts the markers anew, and gives the pages of those whose number changed without them. */
+function renumbered(open: OpenDrawing): PageNumber[] {
+  const markups = open.drawing.store.all();
+  const numbers = countNumbers(markups);
+  const before = open.countNumbering;
+  const now = new Map<string, number>();
+  const pages = new Set<PageNumber>();
+  for (const markup of markups) {
+    const number = numbers.get(markup.id);
+    if (number === undefined || !isCountMarker(markup) || !isShownMarkup(markup)) continue;
+    if (!countStyleOf(markup).numbered) continue;
+    now.set(markup.id, number);
+    if (before.get(markup.id) !== number) pages.add(markup.page + 1);
+  }
+  open.countNumbering = now;
+  return [...pages];
+}

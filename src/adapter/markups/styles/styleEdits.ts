@@ -1,0 +1,107 @@
+import type { StyleEdit } from "@app/state/engine-access/operations/styles";
+import {
+  borderForDash,
+  canBeCloudy,
+  cloudyBorder,
+  colourFromHex,
+  dashPatternName,
+  isDashedBorder,
+} from "@quorvel/annotations/drawing/borderStyles";
+import { isCloudy, toolNameOf } from "@quorvel/annotations/geometry/bounds";
+import { type HatchPatch, setHatch } from "@quorvel/annotations/model/data-records";
+import type { Annotation, FreeTextMarkup, MarkupBorder, MarkupFont } from "@quorvel/annotations/model/markupRecord";
+import { type MarkupPatch, updateAnnotation } from "@quorvel/annotations/model/operations";
+import { clamp, isTransparent, type Rect, TRANSPARENT, withAlpha } from "@quorvel/core/geometry";
+import { textDecorations } from "../../tools/drawing-tools/textLook";
+import { refitFreeText } from "../creation/freeTextBoxes";
+import { isOfCloudPlus } from "./styleOfMarkup";
+
+const CLOUD_INTENTS: readonly (string | null)[] = ["PolygonCloud", "SquareCloud"];
+const CLOUD_TOOLS: readonly (string | null)[] = ["cloud", "cloudPlus", "cloud-plus"];
+const LEAST_FILL_OPACITY = 0.05;
+
+/** Drawn as a cloud, not as a shape that got a cloudy border. */
+function isDrawnAsCloud(markup: Annotation): boolean {
+  const isOfTool = CLOUD_TOOLS.includes(markup.toolName ?? toolNameOf(markup));
+  return isCloudy(markup) && (CLOUD_INTENTS.includes(markup.intent) || isOfTool);
+}
+
+/** What the edit changes in the markup; null for nothing. `page` is the crop box, where it is known. */
+export function styleEditFor(markup: Annotation, edit: StyleEdit, page: Rect | null): MarkupPatch | null {
+  const patch: MarkupPatch = {
+    ...(edit.lineColor !== undefined && { colour: colourFromHex(edit.lineColor) }),
+    ...(edit.lineOpacity !== undefined && { opacity: edit.lineOpacity }),
+    ...lineChanges(markup, edit),
+    ...fillChanges(markup, edit),
+    ...endingChanges(markup, edit),
+    ...(markup.type === "freetext" && textChanges(markup, edit)),
+  };
+  if (Object.keys(patch).length === 0) return null;
+  if (markup.type !== "freetext") return patch;
+  return { ...patch, ...refitFreeText(markup, updateAnnotation(markup, patch), page) };
+}
+
+function lineChanges(markup: Annotation, edit: StyleEdit): MarkupPatch {
+  const { lineWidth, lineStyle, cloudBorder } = edit;
+  const strokeWidth = lineWidth ?? markup.strokeWidth;
+  let border: MarkupBorder | null = null;
+  // Dashes grow with the line.
+  if (lineWidth !== undefined && isDashedBorder(markup.border)) {
+    border = borderForDash(dashPatternName(markup.border, markup.strokeWidth), strokeWidth, markup.border);
+  }
+  if (lineStyle) border = borderForDash(lineStyle, strokeWidth, markup.border, isDrawnAsCloud(markup));
+  const becomesCloudy = cloudBorder === true && canBeCloudy(markup.type) && !isOfCloudPlus(markup);
+  if (becomesCloudy) border = cloudyBorder(markup.border);
+  const needsLine = becomesCloudy && markup.type === "freetext" && lineWidth === undefined && markup.strokeWidth <= 0;
+  return {
+    ...(lineWidth !== undefined && { strokeWidth }),
+    ...(needsLine && { strokeWidth: 1 }),
+    ...(border && { border }),
+  };
+}
+
+function fillChanges(markup: Annotation, edit: StyleEdit): MarkupPatch {
+  const { fillColor, fillOpacity, hatch, hatchSpacing, hatchWidth, hatchAngle } = edit;
+  let fill = markup.fillColour;
+  if (fillColor !== undefined) {
+    fill = fillColor ? colourFromHex(fillColor, isTransparent(fill) ? 1 : fill.a) : TRANSPARENT;
+  }
+  if (fillOpacity !== undefined && !isTransparent(fill)) {
+    fill = withAlpha(fill, clamp(fillOpacity, LEAST_FILL_OPACITY, 1));
+  }
+  const hatchPatch: HatchPatch = {
+    ...(hatch !== undefined && { pattern: hatch === "none" ? null : hatch }),
+    ...(hatchSpacing !== undefined && { spacing: hatchSpacing }),
+    ...(hatchWidth !== undefined && { width: hatchWidth }),
+    ...(hatchAngle !== undefined && { angle: hatchAngle }),
+  };
+  const extras = Object.keys(hatchPatch).length > 0 ? setHatch(markup, hatchPatch) : undefined;
+  return { ...(fill !== markup.fillColour && { fillColour: fill }), ...(extras !== undefined && { extras }) };
+}
+
+function endingChanges({ type }: Annotation, { lineStart, lineEnd }: StyleEdit): MarkupPatch {
+  if (type !== "line" && type !== "polyline") return {};
+  return { ...(lineStart && { startEnding: lineStart }), ...(lineEnd && { endEnding: lineEnd }) };
+}
+
+function textChanges({ font }: FreeTextMarkup, edit: StyleEdit): MarkupPatch {
+  const { fontFamily, fontSize, fontColor, align, verticalAlign } = edit;
+  const decorations = textDecorations.filter((name) => edit[name] !== undefined);
+  const changesFont = decorations.length > 0 || [fontFamily, fontSize, fontColor].some((value) => value !== undefined);
+  return {
+    ...(changesFont && { font: changedFont(font, edit) }),
+    ...(align && { align }),
+    ...(verticalAlign && { verticalAlign }),
+  };
+}
+
+function changedFont(font: MarkupFont, edit: StyleEdit): MarkupFont {
+  const { family, size, colour } = font;
+  const isOn = (name: (typeof textDecorations)[number]) => edit[name] ?? font[name] ?? false;
+  return {
+    family: edit.fontFamily ?? family,
+    size: edit.fontSize ?? size,
+    colour: edit.fontColor === undefined ? colour : colourFromHex(edit.fontColor),
+    ...Object.fromEntries(textDecorations.filter(isOn).map((name) => [name, true])),
+  };
+}

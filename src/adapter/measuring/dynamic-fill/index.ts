@@ -1,0 +1,3 @@
+export { findClosedOutline } from "./closedOutline";
+export { DynamicFillTool } from "./dynamicFillTool";
+export { type FillProblem, smallestRingAround } from "./rings";

@@ -1,0 +1,82 @@
+import { annotationOutline } from "@quorvel/annotations/geometry/bounds";
+import { boxCorners, bulgesOf } from "@quorvel/annotations/geometry/paths";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import {
+  degToRad,
+  type Point,
+  polygonArea,
+  rectCentre,
+  rectHeight,
+  rectWidth,
+  rotatePoint,
+} from "@quorvel/core/geometry";
+
+/** At least three points; the last joins the first. */
+export type Ring = readonly Point[];
+export type Segment = readonly [Point, Point];
+
+export type FillProblem = "none" | "too-many" | "too-complex";
+export type FoundRing =
+  { readonly ok: true; readonly ring: Ring } | { readonly ok: false; readonly problem: FillProblem };
+
+const MAX_RINGS = 2000;
+const MAX_RING_POINTS = 200_000;
+const CIRCLE_POINTS = 48;
+
+/** The smallest ring that holds the point; the first of several equal ones. */
+export function smallestRingAround(rings: readonly Ring[], x: number, y: number): FoundRing {
+  if (!Number.isFinite(x) || !Number.isFinite(y)) return { ok: false, problem: "none" };
+  const points = rings.reduce((sum, ring) => sum + ring.length, 0);
+  if (rings.length > MAX_RINGS || points > MAX_RING_POINTS) return { ok: false, problem: "too-many" };
+  let smallest: Ring | null = null;
+  let least = Number.POSITIVE_INFINITY;
+  for (const ring of rings) {
+    const area = ring.length < 3 ? 0 : polygonArea(ring);
+    if (!(area > 0 && area < least) || !ringHolds(ring, x, y)) continue;
+    smallest = ring;
+    least = area;
+  }
+  return smallest ? { ok: true, ring: smallest } : { ok: false, problem: "none" };
+}
+
+/** Even-odd rule. Thousands of points are tested at one click, so nothing is made on the way, unlike in `pointInPolygon`. */
+export function ringHolds(ring: Ring, x: number, y: number): boolean {
+  let isInside = false;
+  let previous = ring[ring.length - 1];
+  for (const point of ring) {
+    if (
+      point.y > y !== previous.y > y &&
+      x < ((previous.x - point.x) * (y - point.y)) / (previous.y - point.y) + point.x
+    ) {
+      isInside = !isInside;
+    }
+    previous = point;
+  }
+  return isInside;
+}
+
+/** The outline of a closed markup; null for any other. */
+export function ringOfMarkup(markup: Annotation): Ring | null {
+  switch (markup.type) {
+    case "polygon":
+      return bulgesOf(markup) ? (annotationOutline(markup)[0] ?? null) : markup.points;
+    case "square":
+      return boxCorners(markup.box, markup.rotation);
+    case "circle": {
+      const { box, rotation } = markup;
+      const centre = rectCentre(box);
+      return Array.from({ length: CIRCLE_POINTS }, (_, index) => {
+        const angle = (index / CIRCLE_POINTS) * 2 * Math.PI;
+        const x = centre.x + (Math.cos(angle) * rectWidth(box)) / 2;
+        const y = centre.y + (Math.sin(angle) * rectHeight(box)) / 2;
+        return rotatePoint({ x, y }, degToRad(rotation), centre);
+      });
+    }
+    default:
+      return null;
+  }
+}
+
+export function segmentsOfRing(ring: Ring): Segment[] {
+  return ring.map((point, index): Segment => [point, ring[(index + 1) % ring.length]]);
+}

@@ -1,0 +1,142 @@
+import { appStore } from "@app/state/app-store";
+import { isUnsaved } from "@app/state/drawing";
+import { measureStore } from "@app/state/panel-stores";
+import { MARKUP_DATA_KEYS, MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
+import { DEFAULT_FLAGS } from "@quorvel/annotations/model/markupRecord";
+import { updateAnnotation } from "@quorvel/annotations/model/operations";
+import { publishGeoMeasures } from "@quorvel/annotations/pdf/pageMeasures";
+import { customScale, scaleKey } from "@quorvel/measure/scales";
+import { afterEach, expect, test } from "vitest";
+import { rememberToolScale } from "../tools/toolSets";
+import { isShorterReformat } from "./labels/shorterLabels";
+import { NO_SCALE, needsNoScaleNote } from "./page-scales/noScale";
+import { lengthAt, measuringDrawing, scaleOf } from "./testMeasuring";
+
+const { units, unitsAuto, precision, noScale, followsPageScale, ownLook: _, ...keys } = MARKUP_DATA_KEYS;
+const follows = { [noScale]: true, [followsPageScale]: true };
+
+afterEach(() => {
+  rememberToolScale(null, null);
+  appStore.set({ activeSavedTool: null });
+  publishGeoMeasures(new Map());
+  measureStore.reset();
+});
+
+test.each([
+  [{ [units]: "metric", [precision]: 1 }, "5.0 m"],
+  [{ [units]: "mm", [precision]: 0 }, "5,000 mm"],
+  [{ [units]: "both", [precision]: 2 }, "5.0 m (16'-4⅞\")"],
+  [
+    { [units]: "metric", [MEASURING_KEYS.labelVolume]: true, [MEASURING_KEYS.width]: 0.2, [MEASURING_KEYS.depth]: 0.3 },
+    "5.0 m, 0.3 cu m",
+  ],
+])("a length with %j reads %s", (data, label) => {
+  const { adapter } = measuringDrawing();
+  const labelled = adapter.relabel(lengthAt("a", scaleOf(50), { data }));
+  expect(labelled).toMatchObject({ contents: label, measure: { label } });
+  expect(labelled && adapter.relabel(labelled)).toBeNull();
+});
+
+test("measurements without a scale take that of their page, and follow it; locked ones stay", () => {
+  const locked = { ...DEFAULT_FLAGS, locked: true };
+  const { adapter, open, store, calls, labelOf } = measuringDrawing(
+    lengthAt("free", NO_SCALE, { data: follows }),
+    lengthAt("locked", NO_SCALE, { data: follows, flags: locked }),
+    lengthAt("own", scaleOf(10)),
+    lengthAt("elsewhere", NO_SCALE, { data: follows, page: 1 }),
+  );
+  expect(adapter.settingsForPage(0).scale).toEqual(NO_SCALE);
+  adapter.setPageScale(1, customScale(1, "mm", 50, "mm"));
+  expect(["free", "locked", "own", "elsewhere"].map(labelOf)).toEqual([
+    "5,000.0 mm",
+    "100.0 mm",
+    "1,000.0 mm",
+    "100.0 mm",
+  ]);
+  expect(store.get("free")?.data).toMatchObject({ [followsPageScale]: true });
+  expect(store.get("free")?.data[noScale]).toBeUndefined();
+  expect([calls, isUnsaved(open.drawing)]).toEqual([["tool", "publish"], true]);
+
+  adapter.setPageScale(1, customScale(1, "mm", 100, "mm"));
+  expect([labelOf("free"), adapter.rescaleMeasurements(1, customScale(1, "mm", 100, "mm"), false)]).toEqual([
+    "10,000.0 mm",
+    2,
+  ]);
+  open.mk?.history.undo();
+  expect(labelOf("free")).toBe("5,000.0 mm");
+});
+
+test("a part of a page and a saved tool have scales of their own", () => {
+  const { adapter, viewports } = measuringDrawing();
+  const line = lengthAt("a", scaleOf(50));
+  adapter.setPageScale(1, customScale(1, "mm", 50, "mm"));
+  viewports.put({ id: "v", page: 0, name: "Detail", box: { x1: 0, y1: 200, x2: 600, y2: 400 }, scale: scaleOf(5) });
+  const moved = updateAnnotation(line, { start: { x: 0, y: 300 }, end: { x: line.end.x, y: 300 } });
+  expect(adapter.relabel(moved, line)).toMatchObject({
+    measure: { label: "500.0 mm", settings: { scale: scaleOf(5) } },
+  });
+  expect(adapter.settingsFor(moved)?.scale).toEqual(scaleOf(5));
+
+  rememberToolScale("tool", customScale(1, "mm", 20, "mm"));
+  expect(scaleKey(adapter.settingsForPage(0).scale)).toBe("mm=mm:50");
+  appStore.set({ activeSavedTool: "tool" });
+  expect(scaleKey(adapter.settingsForPage(0).scale)).toBe("mm=mm:20");
+});
+
+test("on a map lengths are those on the ground", () => {
+  const bbox = [0, 0, 600, 800];
+  const corners = [51, 0, 51.01, 0, 51.01, 0.01, 51, 0.01];
+  const wgs84 = { type: "GEOGCS", epsg: 4326, wkt: null };
+  const map = { bbox, gpts: corners, lpts: null, bounds: null, gcs: wgs84, dcs: null, pcsm: null, name: "" };
+  const { adapter, labelOf, store } = measuringDrawing(
+    lengthAt("a", scaleOf(1), {
+      start: { x: 300, y: 0 },
+      end: { x: 300, y: 800 },
+      data: { [units]: "metric", [precision]: 0 },
+    }),
+  );
+  expect(adapter.refreshGroundLabels()).toBe(0);
+  publishGeoMeasures(new Map([[0, [map]]]));
+  expect([adapter.refreshGroundLabels(), adapter.refreshGroundLabels()]).toEqual([1, 0]);
+  // A hundredth of a degree of latitude.
+  expect(labelOf("a")).toBe("1,112 m");
+  expect(adapter.onGroundMap(store.get("a")!)).toBe(true);
+});
+
+test("choices for the labels of a page hold wherever its scale is used", () => {
+  const { adapter, labelOf } = measuringDrawing(
+    lengthAt("a", scaleOf(50), {}, 101.234),
+    lengthAt("same scale", scaleOf(50), { page: 1 }),
+    lengthAt("other", scaleOf(20), { page: 1 }),
+  );
+  expect(adapter.relabelUnits("metric", 1)).toBe(0);
+  adapter.setPageScale(1, customScale(1, "mm", 50, "mm"));
+  expect(adapter.relabelUnits("metric", 1, 1)).toBe(2);
+  expect(["a", "same scale", "other"].map(labelOf)).toEqual(["5.1 m", "5.0 m", "2,000.0 mm"]);
+  expect([adapter.relabelPrecision(1, 1), adapter.relabelPrecision(3, 1), labelOf("a")]).toEqual([0, 2, "5.062 m"]);
+});
+
+test("a draft is labelled as its markup will be", () => {
+  const { adapter } = measuringDrawing();
+  adapter.state.toolOptions = { subject: "", layer: "Markups", units: "both", precision: 1, unitsAuto: true };
+  adapter.setPageScale(1, customScale(1, "mm", 50, "mm"));
+  const draft = adapter.draftLabel(lengthAt("a", NO_SCALE));
+  expect(draft).toMatchObject({ data: { [units]: "metric", [precision]: 1 }, measure: { label: "5.0 m" } });
+});
+
+test.each([
+  ["1,234.50 m", "1234.5 m", true],
+  ["1,234.50 m", "1,235 m", false],
+  ["12.00 m²", "12 m²", true],
+  ["12 m", "12.00 m", false],
+])("%s may become %s: %s", (before, after, isShorter) => {
+  expect(isShorterReformat(before, after)).toBe(isShorter);
+});
+
+test("people are told of a missing scale while they measure", () => {
+  const page = { hasScale: false, hasViewports: false, hasGroundMap: false, selectsNoScale: false };
+  expect(["length", "count", "line"].map((tool) => needsNoScaleNote(tool, page))).toEqual([true, false, false]);
+  expect(needsNoScaleNote("select", { ...page, selectsNoScale: true })).toBe(true);
+  expect(needsNoScaleNote("length", { ...page, hasGroundMap: true })).toBe(false);
+  expect(keys.layer).toBe("layer");
+});

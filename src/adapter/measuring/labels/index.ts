@@ -1,0 +1,81 @@
+import { labelOptionsFor } from "@app/model/measuring/measurementLabels";
+import { labelUnitsFor, risesInMetres } from "@app/model/measuring/quantity-units";
+import { toImperialPrecision } from "@app/model/measuring/rules";
+import type { LabelOperations } from "@app/state/engine-access/operations/labels";
+import { measureStore } from "@app/state/panel-stores";
+import { bulgesOf } from "@quorvel/annotations/geometry/paths";
+import { setDefaultDisplayUnit } from "@quorvel/annotations/measuring/quantities";
+import { MARKUP_DATA_KEYS, RISE_KEY } from "@quorvel/annotations/model/dataKeys";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { unitSystemOf, updateAnnotation } from "@quorvel/annotations/model/operations";
+import type { LabelUnitChoice } from "@quorvel/measure/geometry/measureGeometry";
+import { isImperialUnit, type LengthUnit } from "@quorvel/measure/units";
+import { DrawingTool } from "@quorvel/tools/drawing/base";
+import type { Adapter } from "../../engine/adapter";
+import type { InnerLabelOperations } from "../../engine/innerOperations";
+import { relabelled } from "../../markups/relabelled";
+import { isSameScale } from "../page-scales/rescaling";
+import { relabel } from "./relabel";
+import { isShorterReformat } from "./shorterLabels";
+
+/** The labels of measurements: how they come about and what keeps them true. */
+export function labelOperations(adapter: Adapter): LabelOperations & InnerLabelOperations {
+  const { state } = adapter;
+  setDefaultDisplayUnit(unitSystemOf);
+
+  function unitsOfTools(worldUnit: LengthUnit): LabelUnitChoice {
+    const { units, unitsAuto } = state.toolOptions;
+    return unitsAuto ? labelUnitsFor(worldUnit) : units;
+  }
+
+  return {
+    relabel(markup, before = null) {
+      const labelled = relabel(adapter, markup, before);
+      return labelled === markup ? null : labelled;
+    },
+
+    labelWithCurrentUnits(markup) {
+      const { measure, contents } = markup;
+      if (!measure?.label) return markup;
+      const label = relabelled(adapter, markup).measure?.label;
+      if (!label || !isShorterReformat(measure.label, label)) return markup;
+      return { ...markup, measure: { ...measure, label }, contents: contents === measure.label ? label : contents };
+    },
+
+    draftLabel(draft) {
+      const { measure } = draft;
+      if (!measure) return draft;
+      const { unit } = measure.settings.scale.world;
+      const rises = adapter.risesFor(draft, unit);
+      const options = {
+        [MARKUP_DATA_KEYS.units]: unitsOfTools(unit),
+        [MARKUP_DATA_KEYS.precision]: state.toolOptions.precision,
+        ...(rises && { [RISE_KEY]: [...rises] }),
+      };
+      const marked = updateAnnotation(draft, { data: { ...draft.data, ...options } });
+      if (rises || bulgesOf(draft)) return relabelled(adapter, marked);
+      const settings = adapter.chestSettings() ?? adapter.settingsFor(draft);
+      if (!settings || isSameScale(settings.scale, measure.settings.scale)) {
+        // The tool has labelled it so far.
+        return adapter.onGroundMap(draft) ? relabelled(adapter, marked) : marked;
+      }
+      const { scale, precision } = settings;
+      const rescaled = { ...measure, settings: { ...measure.settings, scale, precision } };
+      return relabelled(adapter, updateAnnotation(marked, { measure: rescaled }));
+    },
+
+    toolDisplay: () => (worldUnit: LengthUnit) => {
+      const units = unitsOfTools(worldUnit);
+      return labelOptionsFor(worldUnit, units, toImperialPrecision(state.toolOptions.precision, units));
+    },
+    syncToolDisplay() {
+      const active = state.doc?.mk?.tools.active;
+      if (active instanceof DrawingTool && active.display) active.setDisplay(adapter.toolDisplay());
+    },
+
+    risesFor(markup: Annotation, worldUnit) {
+      if (markup.type !== "polyline" || markup.measure?.kind !== "perimeter") return null;
+      return risesInMetres(measureStore.get().rise, isImperialUnit(worldUnit));
+    },
+  };
+}

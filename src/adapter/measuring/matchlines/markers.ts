@@ -1,0 +1,145 @@
+import type { Matchline, MatchlineJoin } from "@app/model/measuring/rules";
+import type { MarkerPart, SheetName } from "@app/state/engine-access/operations/matchlines";
+import { WHITE } from "@quorvel/annotations/drawing/borderStyles";
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import { type Annotation, newId, systemClock } from "@quorvel/annotations/model/markupRecord";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { formatPdfDate } from "@quorvel/annotations/xfdf/elements/dates";
+import { type Colour, clamp, midpoint, type Rect, roundTo } from "@quorvel/core/geometry";
+import { linkToXfdf } from "@quorvel/core/links/linkRecord";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import { attributeOf } from "@quorvel/core/xml/guardedXml";
+import { joinTargetOf, matchlineSide } from "./joins";
+
+const COLOUR: Colour = { r: 10, g: 108, b: 255, a: 1 };
+const FONT_SIZE = 9;
+const LETTER_WIDTH = 0.6;
+const PADDING = 8;
+const HEIGHT = 16;
+const DISTANCE = 4;
+const MAX_SHEET_NAME = 60;
+/** From the target to the top left corner of the view that shows it. */
+export const VIEW_OFFSET = { x: -120, y: 160 } as const;
+
+/** The attribute by which a link among the markers names its join. Stored in files: never renamed. */
+const LINK_ATTRIBUTE = "quorvel-matchline";
+const PARTS: readonly MarkerPart[] = ["line", "text", "link"];
+const PART_OF_TYPE: { readonly [type in Annotation["type"]]?: MarkerPart } = {
+  line: "line",
+  freetext: "text",
+  unknown: "link",
+};
+
+/** The name of a sheet, or its number where it has none. */
+export function sheetLabelOf(name: string, page: PageNumber): string {
+  return name.trim().slice(0, MAX_SHEET_NAME) || String(page);
+}
+
+export function sheetTargetLabel(name: string, page: PageNumber): string {
+  const label = sheetLabelOf(name, page);
+  return /^\d+$/.test(label) ? `to sheet ${label}` : `to ${label}`;
+}
+
+/** Beside the matchline, on the page. */
+export function markerLabelBox([start, end]: Matchline, label: string, page: Rect): Rect {
+  const width = Math.ceil(label.length * FONT_SIZE * LETTER_WIDTH + PADDING);
+  const right = Math.max(start.x, end.x) + DISTANCE;
+  const left = Math.min(start.x, end.x) - DISTANCE - width;
+  const x1 = Math.max(page.x1, Math.min(right + width > page.x2 ? left : right, page.x2 - width));
+  const y1 = clamp(midpoint(start, end).y - HEIGHT / 2, page.y1, Math.max(page.y1, page.y2 - HEIGHT));
+  return { x1, y1, x2: x1 + width, y2: y1 + HEIGHT };
+}
+
+export interface MarkerPlace {
+  readonly page: PageNumber;
+  readonly crop: Rect;
+  readonly author: string;
+  readonly sheetName: SheetName;
+  readonly parts?: readonly MarkerPart[];
+}
+
+/** The markups that show a join on one of its sheets. */
+export function matchlineMarkers(join: MatchlineJoin, place: MarkerPlace): Annotation[] {
+  const { page, crop, author, sheetName, parts = PARTS } = place;
+  const side = matchlineSide(join, page);
+  if (!side) return [];
+  const label = sheetTargetLabel(sheetName(side.otherPage), side.otherPage);
+  const box = markerLabelBox(side.line, label, crop);
+  const common = { page: page - 1, subject: "Matchline", colour: COLOUR, strokeWidth: 1, author };
+  const marked = { ...common, data: { [MARKUP_DATA_KEYS.matchline]: join.id } };
+  return parts.flatMap((part): Annotation[] => {
+    if (part === "line") {
+      const [start, end] = side.line;
+      const plain = { startEnding: "None", endEnding: "None", leader: null, caption: null } as const;
+      return [
+        createAnnotation("line", { ...marked, ...plain, start, end, border: { style: "dashed", dashes: [6, 3] } }),
+      ];
+    }
+    if (part === "text") {
+      const text = createAnnotation("freetext", {
+        ...marked,
+        box,
+        rotation: 0,
+        kind: "plain",
+        callout: null,
+        font: { family: "Helvetica", size: FONT_SIZE, colour: COLOUR },
+        align: "centre",
+        verticalAlign: "middle",
+        autoSize: "none",
+        fillColour: WHITE,
+        intent: "FreeText",
+        contents: label,
+      });
+      return [text];
+    }
+    const target = joinTargetOf(join, page);
+    if (!target) return [];
+    const at = {
+      x: roundTo(Math.max(0, target.point.x + VIEW_OFFSET.x), 2),
+      y: roundTo(target.point.y + VIEW_OFFSET.y, 2),
+      zoom: null,
+    };
+    const id = newId();
+    const element = linkToXfdf(
+      { id, page: page - 1, rect: box, target: { kind: "page", page: target.page - 1, at }, source: "markup" },
+      [
+        ["title", author],
+        ["date", formatPdfDate(systemClock())],
+        [LINK_ATTRIBUTE, join.id],
+      ],
+    );
+    return [{ ...createAnnotation("unknown", { ...common, id, element }), rect: box }];
+  });
+}
+
+/** The join that a marker belongs to; null for every other markup. */
+export function joinIdOf(markup: Annotation): string | null {
+  const stored = markup.data[MARKUP_DATA_KEYS.matchline];
+  if (typeof stored === "string") return stored;
+  return markup.type === "unknown" ? attributeOf(markup.element, LINK_ATTRIBUTE) : null;
+}
+
+/** Markers of joins that are gone, on other pages than theirs, or there twice. */
+export function staleMarkerIds(markups: readonly Annotation[], joins: readonly MatchlineJoin[]): string[] {
+  const byId = new Map(joins.map((join) => [join.id, join]));
+  const seen = new Set<string>();
+  return markups.flatMap((markup) => {
+    const joinId = joinIdOf(markup);
+    const part = PART_OF_TYPE[markup.type];
+    if (joinId === null || !part) return [];
+    const join = byId.get(joinId);
+    const key = JSON.stringify([joinId, markup.page, part]);
+    const isStale = !join || !matchlineSide(join, markup.page + 1) || seen.has(key);
+    seen.add(key);
+    return isStale ? [markup.id] : [];
+  });
+}
+
+export function missingMarkerParts(
+  markups: readonly Annotation[],
+  { id }: MatchlineJoin,
+  page: PageNumber,
+): MarkerPart[] {
+  const there = markups.filter((markup) => markup.page === page - 1 && joinIdOf(markup) === id);
+  return PARTS.filter((part) => !there.some(({ type }) => PART_OF_TYPE[type] === part));
+}

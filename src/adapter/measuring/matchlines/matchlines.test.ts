@@ -1,0 +1,105 @@
+import type { MarkupRow } from "@app/model/markupRow";
+import type { MatchlineJoin } from "@app/model/measuring/rules";
+import { appStore } from "@app/state/app-store";
+import { measureStore } from "@app/state/panel-stores";
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import { linkFromXfdf } from "@quorvel/core/links/linkRecord";
+import { afterEach, expect, test } from "vitest";
+import { lengthAt, measuringDrawing, scaleOf } from "../testMeasuring";
+import { addJoin, splitCsvLine, unquoteCsvField } from ".";
+import { markerLabelBox } from "./markers";
+
+const upright = (x: number) =>
+  [
+    { x, y: 0 },
+    { x, y: 800 },
+  ] as const;
+const join: MatchlineJoin = { id: "j", from: 1, to: 3, fromLine: upright(500), toLine: upright(50) };
+const sheetName = (page: number) => (page === 3 ? "A-101" : "");
+
+afterEach(() => measureStore.reset());
+
+test("both sheets show where they meet, and lead to each other", () => {
+  const { adapter, store, open } = measuringDrawing();
+  expect(adapter.placeMatchlineMarkers(join, sheetName, [])).toBe(6);
+  const texts = store.all().filter(({ type }) => type === "freetext");
+  expect(texts.map(({ page, contents }) => [page, contents])).toEqual([
+    [0, "to A-101"],
+    [2, "to sheet 1"],
+  ]);
+  const [link] = store.all().flatMap((markup) => (markup.type === "unknown" ? [linkFromXfdf(markup.element)] : []));
+  expect(link).toMatchObject({ page: 0, target: { kind: "page", page: 2, at: { x: 0, y: 560 } } });
+  expect(adapter.placeMatchlineMarkers(join, sheetName, [])).toBe(6);
+  expect(store.size).toBe(6);
+  open.mk?.history.undo();
+  open.mk?.history.undo();
+  expect(store.size).toBe(0);
+});
+
+test("missing markers are made again, and stray ones go", () => {
+  const { adapter, store } = measuringDrawing();
+  adapter.placeMatchlineMarkers(join, sheetName, []);
+  const [line, text] = store.all();
+  store.remove(text.id);
+  store.add({ ...line, id: "copy", page: 1 });
+  expect(adapter.rebuildMatchlineMarkers([join], sheetName)).toBe(2);
+  expect([store.size, store.has("copy")]).toEqual([6, false]);
+  expect(adapter.rebuildMatchlineMarkers([join], sheetName)).toBe(0);
+  expect(adapter.rebuildMatchlineMarkers([], sheetName)).toBe(6);
+});
+
+test("a selected marker leads to the other sheet", async () => {
+  const { adapter, store, open, calls } = measuringDrawing();
+  measureStore.set({ joins: [join] });
+  adapter.placeMatchlineMarkers(join, sheetName, []);
+  const { id } = store.all()[0];
+  open.mk?.selection.set([id]);
+  adapter.matchlineMarkerPicked([id]);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect([calls, open.mk?.selection.size]).toEqual([["page 3"], 0]);
+});
+
+test("a length that ends at a matchline can go on behind it", () => {
+  const { adapter } = measuringDrawing();
+  measureStore.set({ joins: [join] });
+  const from = (start: number, end: number) =>
+    adapter.matchlineOffer(lengthAt("a", scaleOf(1), { start: { x: start, y: 90 }, end: { x: end, y: 90 } }));
+  expect(from(100, 495)).toEqual({ join: "j", fromPage: 1, toPage: 3, at: { x: 495, y: 90 }, next: { x: 45, y: 90 } });
+  expect([from(100, 480), from(500, 495), from(505, 590)]).toEqual([null, null, null]);
+  // Drawn from right to left.
+  appStore.set({ cursor: { x: 506, y: 91 } });
+  expect(from(505, 590)?.at).toEqual({ x: 505, y: 90 });
+  appStore.set({ cursor: null });
+});
+
+test("runs go on over other pages only, and their parts tell their share", async () => {
+  const { adapter, store, labelOf } = measuringDrawing();
+  const { run } = MARKUP_DATA_KEYS;
+  const refs = [0, 1, 1].map((page, index) => {
+    const ref = adapter.runTagFor(page);
+    store.add(lengthAt(`${index}`, scaleOf(10), { page, data: { [run]: `${ref.id}:${ref.order}` } }));
+    return ref;
+  });
+  expect(refs.map(({ order }) => order)).toEqual([1, 2, 1]);
+  expect([refs[1].id === refs[0].id, refs[2].id === refs[0].id]).toEqual([true, false]);
+
+  const row = (index: number, value: number) =>
+    ({ id: `${index}`, page: 1, run: refs[index], measurement: { value, unit: "m", scale: "" } }) as MarkupRow;
+  const settle = () => new Promise((resolve) => setTimeout(resolve));
+  adapter.scheduleRunLabels([row(0, 1), row(1, 2.5), row(2, 4)]);
+  await settle();
+  expect(["0", "1", "2"].map(labelOf)).toEqual(["1.0 m of 3.5 m", "2.5 m of 3.5 m", "1,000.0 mm"]);
+  store.remove("1");
+  adapter.scheduleRunLabels([row(0, 1)]);
+  await settle();
+  expect(labelOf("0")).toBe("1,000.0 mm");
+});
+
+test("two sheets have one join; labels stay on their page; lines of CSV files keep their quotes", () => {
+  expect(addJoin([join], { ...join, id: "new", from: 3, to: 1 }).map(({ id }) => id)).toEqual(["new"]);
+  const page = { x1: 0, y1: 0, x2: 600, y2: 800 };
+  expect(markerLabelBox(upright(590), "to A-101", page)).toMatchObject({ x2: 586, y1: 392 });
+  const cells = splitCsvLine('a,"b, ""c""",,d');
+  expect(cells).toEqual(["a", '"b, ""c"""', "", "d"]);
+  expect(unquoteCsvField(cells[1])).toBe('b, "c"');
+});

@@ -1,0 +1,94 @@
+import { appStore } from "@app/state/app-store";
+import { measureStore } from "@app/state/panel-stores";
+import { labelOffsetOf } from "@quorvel/annotations/model/operations";
+import { rectCentre } from "@quorvel/core/geometry";
+import { customScale } from "@quorvel/measure/scales";
+import { testDrawing } from "@quorvel/viewer/document/testDrawings";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { TestScreen } from "../engine/testScreen";
+import { scaleOf } from "./testMeasuring";
+
+let screen: TestScreen;
+/** A room of 200 by 100 units with a column of 20. */
+const plan = testDrawing(["100 100 200 100 re 150 120 20 20 re S", ""], { width: 600, height: 800 });
+beforeEach(async () => {
+  screen = await TestScreen.start();
+  await screen.open(plan);
+  screen.adapter.setPageScale(1, customScale(1, "mm", 100, "mm"));
+});
+afterEach(() => screen.end());
+
+const rows = () => appStore.get().markups;
+const takeoff = () => screen.adapter.currentTakeoff()!;
+
+test("the label of a measurement is first chosen, then dragged, and put back by a double click", async () => {
+  const { adapter } = screen;
+  screen.choose("rectArea");
+  screen.drag([320, 300], [400, 380], [500, 400]);
+  screen.choose("select");
+  adapter.select([]);
+  const [{ id }] = rows();
+  const label = await vi.waitFor(() => {
+    const [placed] = takeoff().placedLabels(0);
+    expect(placed).toMatchObject({ id });
+    return rectCentre(placed.box);
+  });
+  const offset = () => labelOffsetOf(adapter.annotationStore()!.get(id)!);
+  const dragLabel = () => screen.drag([label.x, label.y], [label.x + 20, label.y - 10], [label.x + 30, label.y - 20]);
+  screen.hover(label.x, label.y);
+  expect(adapter.state.viewer?.element.style.cursor).toBe("move");
+  dragLabel();
+  expect([appStore.get().selection, offset()]).toEqual([[id], null]);
+  dragLabel();
+  expect(offset()?.x).toBeCloseTo(30, 0);
+  adapter.undo();
+  expect(offset()).toBeNull();
+  adapter.redo();
+
+  const moved = await vi.waitFor(() => {
+    const placed = rectCentre(takeoff().placedLabels(0)[0].box);
+    expect(placed.x).toBeCloseTo(label.x + 30, 0);
+    return placed;
+  });
+  screen.doubleClick(moved.x, moved.y);
+  expect(offset()).toBeNull();
+  screen.choose("pan");
+  dragLabel();
+  expect(offset()).toBeNull();
+});
+
+test("a click fills a room up to its walls, without its columns", async () => {
+  screen.choose("dynamicFill");
+  screen.click(250, 150);
+  await vi.waitFor(() => expect(rows()).toHaveLength(1));
+  // 19,600 square units at 1:100.
+  expect(rows()[0].measurement).toMatchObject({ kind: "area", unit: "sq m", display: expect.stringMatching(/^24/) });
+  expect(appStore.get().toast?.text).toBe("Filled, with 1 island cut out.");
+  screen.click(20, 20);
+  await vi.waitFor(() => expect(appStore.get().toast?.text).toBe("No closed outline round that point."));
+});
+
+test("what is measured in a part of the sheet has the scale of that part", () => {
+  const { adapter } = screen;
+  const box = { x1: 0, y1: 400, x2: 600, y2: 800 };
+  takeoff().addViewport(0, box, scaleOf(10), " ");
+  expect(measureStore.get().viewports).toMatchObject([{ page: 1, name: "Viewport 1" }]);
+  screen.choose("length");
+  for (const y of [300, 500]) {
+    screen.click(100, y);
+    screen.click(200, y);
+  }
+  expect(rows().map(({ measurement }) => measurement?.scale)).toEqual(["1:100", "1:10"]);
+  const values = rows().map(({ measurement }) => measurement?.value ?? 0);
+  expect(values[0]).toBeCloseTo(10 * values[1], 6);
+  expect(takeoff().quantities().rows).toHaveLength(2);
+
+  screen.choose("calibrate");
+  screen.click(100, 500);
+  screen.click(200, 500);
+  expect(measureStore.get().calibrationViewport?.name).toBe("Viewport 1");
+  screen.click(100, 300);
+  screen.click(100, 500);
+  expect(measureStore.get().calibrationViewport).toBeNull();
+  expect(adapter.settingsForPage(0).scale).toEqual(scaleOf(100));
+});

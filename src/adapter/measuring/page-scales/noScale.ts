@@ -1,0 +1,26 @@
+import { carriesQuantityLabel } from "@app/model/measuring/quantity-units";
+import { makeScale, type Scale, scaleKey } from "@quorvel/measure/scales";
+
+/** What measurements read at on a page without a scale: as long as they are on paper. */
+export const NO_SCALE: Scale = makeScale(1, "mm", 1, "mm");
+export const NO_SCALE_TEXT = "No scale set";
+
+const noScaleKey = scaleKey(NO_SCALE);
+
+export function isNoScale(scale: Scale): boolean {
+  return scaleKey(scale) === noScaleKey;
+}
+
+export interface PageScaleFacts {
+  readonly hasScale: boolean;
+  readonly hasViewports: boolean;
+  readonly hasGroundMap: boolean;
+  /** A selected measurement reads at no scale. */
+  readonly selectsNoScale: boolean;
+}
+
+/** Whether people are told that the page they measure on has no scale. */
+export function needsNoScaleNote(tool: string, page: PageScaleFacts): boolean {
+  if (page.hasScale || page.hasViewports || page.hasGroundMap) return false;
+  return page.selectsNoScale || carriesQuantityLabel(tool);
+}

@@ -1,0 +1,144 @@
+import type { ToolKind } from "@app/model/tool-registry";
+import { appStore, showToast } from "@app/state/app-store";
+import { measureStore } from "@app/state/panel-stores";
+import type { CountStyle } from "@quorvel/annotations/drawing/count-markers";
+import { unitSystemOf } from "@quorvel/annotations/model/operations";
+import { arcThroughPoints } from "@quorvel/measure/geometry/measureGeometry";
+import type { LengthUnit } from "@quorvel/measure/units";
+import type { Tool } from "@quorvel/tools/drawing/base";
+import {
+  ClosedPerimeterTool,
+  LabelledAreaTool,
+  LabelledDistanceTool,
+  LabelledEllipseAreaTool,
+  LabelledPerimeterTool,
+  LabelledRectangleAreaTool,
+  SlopeTool,
+  VolumeTool,
+  WallTool,
+} from "@quorvel/tools/drawing/measured-path";
+import { StyledCountTool } from "@quorvel/tools/drawing/placement";
+import {
+  AngleTool,
+  ArcTool,
+  CutoutTool,
+  type CutoutToolOptions,
+  DiameterTool,
+  RadiusTool,
+} from "@quorvel/tools/drawing/point-by-point";
+import { ViewportTool, WallOpeningTool, type WallOpeningToolOptions } from "@quorvel/tools/drawing/two-point";
+import type { MeasuringToolParts } from "../../engine/takeoffController";
+import { CUTOUT_MESSAGES } from "../../tools/drawing-tools/toolLists";
+import { savedToolMode } from "../../tools/toolSets";
+import { DynamicFillTool, type FillProblem } from "../dynamic-fill";
+import { countUnitFamily } from "../labels/countTotals";
+import type { TakeoffHost } from "./takeoffHost";
+
+const FILL_MESSAGES: Readonly<Record<FillProblem, string>> = {
+  "too-many": "Too many outlines on this page to fill.",
+  "too-complex": "Too complex to fill here",
+  none: "No closed outline round that point.",
+};
+
+const STRAIGHT_ARC = "Those three points are on one line, so there is no arc. Place the middle point off the line.";
+
+/** The page's measuring tools, each with what the person has set for it. */
+export function makeMeasuringTool(host: TakeoffHost, name: ToolKind, parts: MeasuringToolParts): Tool {
+  const { style, settings, display, countGroup } = parts;
+  const inputs = measureStore.get();
+  const plain = { name, style };
+  const measured = { ...plain, settings, display };
+  const path = { ...measured, arcMode: () => measureStore.get().arcNext };
+  const unit = unitSystemOf(settings.scale.world.unit) === "m" ? "m" : "ft";
+  switch (name) {
+    case "length":
+      return new LabelledDistanceTool({ ...measured, drawMode: "two-clicks" });
+    case "polylength":
+      return new LabelledPerimeterTool(path);
+    case "area":
+      return new LabelledAreaTool(path);
+    case "perimeter":
+      return new ClosedPerimeterTool(path);
+    case "rectArea":
+      return new LabelledRectangleAreaTool(measured);
+    case "ellipseArea":
+      return new LabelledEllipseAreaTool(measured);
+    case "volume":
+      return new VolumeTool({ ...measured, depth: inputs.depth, depthUnit: unit });
+    case "wallArea":
+      return new WallTool({ ...measured, height: inputs.height, heightUnit: unit, openings: inputs.openings });
+    case "slope":
+      return new SlopeTool({ ...measured, rise: inputs.slopeRise, riseUnit: unit, slopeAs: inputs.slopeAs });
+    case "dynamicFill":
+      return new DynamicFillTool({
+        ...measured,
+        markups: (page) => host.drawable(page),
+        pageLines: (page) => host.pageLines(page),
+        gap: () => measureStore.get().fillGap,
+        onMiss: (problem) => showToast(FILL_MESSAGES[problem], "error"),
+        onIslands: (count) => showToast(`Filled, with ${count} ${count === 1 ? "island" : "islands"} cut out.`),
+        isOpen: () => host.isInFront(),
+      });
+    case "arcLength":
+      return new ArcLengthTool({ ...plain, settings, measure: true });
+    case "angle":
+      return new AngleTool(plain);
+    case "radius":
+      return new RadiusTool(measured);
+    case "diameter":
+      return new DiameterTool(measured);
+    case "count": {
+      const countStyle = countStyleFor(inputs.countStyle, settings.scale.world.unit);
+      return new StyledCountTool({ ...plain, group: countGroup, countStyle });
+    }
+    case "cutout":
+      return new CutoutTool({ ...plain, targetId: onlySelected(host), onResult: tellCutout });
+    case "wallOpening":
+      return new WallOpeningTool({ ...measured, targetId: onlySelected(host), onResult: tellOpening });
+    case "viewport":
+      return new ViewportTool({
+        name,
+        onDrawn: (page, box) => measureStore.set({ pendingViewport: { page: page + 1, box } }),
+      });
+    default:
+      throw new Error(`unknown measuring tool ${name}`);
+  }
+}
+
+/** Tells people why three points on one line make no arc. */
+class ArcLengthTool extends ArcTool {
+  override finishPath(): void {
+    const [start, second, third] = this.fixedPoints;
+    const isStraight = third !== undefined && !arcThroughPoints(start, second, third);
+    super.finishPath();
+    if (isStraight) showToast(STRAIGHT_ARC, "error");
+  }
+}
+
+/** Markers that count lengths or areas say in which unit, and those of a saved tool keep their size on the page. */
+function countStyleFor(style: CountStyle, worldUnit: LengthUnit): CountStyle {
+  const { savedTools, activeSavedTool } = appStore.get();
+  const savedTool = savedTools.find(({ id }) => id === activeSavedTool);
+  const unit = countUnitFamily(worldUnit);
+  return {
+    ...style,
+    ...(style.lengthEach && { lengthUnit: style.lengthUnit ?? unit }),
+    ...(style.areaEach && { areaUnit: style.areaUnit ?? unit }),
+    ...(savedTool && savedToolMode(savedTool) === "properties" && { pageSize: style.size }),
+  };
+}
+
+function onlySelected(host: TakeoffHost): string | null {
+  const ids = host.selectedIds();
+  return ids.length === 1 ? ids[0] : null;
+}
+
+const tellCutout: CutoutToolOptions["onResult"] = (result) => {
+  if (result.ok) showToast("Cut out.");
+  else showToast(CUTOUT_MESSAGES[result.problem], "error");
+};
+
+const tellOpening: WallOpeningToolOptions["onResult"] = (result) => {
+  if (result.ok) showToast("Opening taken off the wall.");
+  else showToast(result.problem === "no-wall" ? "Draw a wall area first." : "That opening has no size.", "error");
+};

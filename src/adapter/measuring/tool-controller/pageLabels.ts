@@ -1,0 +1,172 @@
+import { measureStore } from "@app/state/panel-stores";
+import { boxCorners } from "@quorvel/annotations/geometry/bounds";
+import { isMeasured } from "@quorvel/annotations/measuring/labels/captions";
+import { captionOffsetAt, labelOffsetPatch } from "@quorvel/annotations/measuring/labels/movedLabels";
+import { labelTextBox, type PlacedLabel } from "@quorvel/annotations/measuring/labels/placement";
+import type { ViewportSet } from "@quorvel/annotations/measuring/quantities";
+import {
+  type MeasureOverlay,
+  type MeasureOverlayOptions,
+  measureOverlayItems,
+} from "@quorvel/annotations/measuring/takeoff";
+import { countStyleOf, isCountMarker } from "@quorvel/annotations/model/data-records";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { MarkupPatch } from "@quorvel/annotations/model/operations";
+import { countNumbers } from "@quorvel/annotations/model/quantities/countSummary";
+import { type Point, pointDistance, type Quad, type Rect, rectCentre, rectFromPoints } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { DraftLabelContext } from "@quorvel/tools/drawing/labelledDraft";
+import type { ThumbnailMeasures } from "../../engine/takeoffController";
+import type { TakeoffHost } from "./takeoffHost";
+
+export const LABEL_SIZES = { fontPixels: 13, minFontPixels: 12, minRegionFontPixels: 10 } as const;
+
+const MAX_TEXT_LINES = 5000;
+/** How far beside its line a caption still counts as standing on it. */
+const ON_LINE = 0.001;
+
+interface Layout {
+  readonly unitsPerPixel: number;
+  readonly overlay: MeasureOverlay;
+}
+
+/** Places the labels of measurements on the pages, where they cover neither text nor each other. */
+export class PageLabels {
+  /** How far labels that are being dragged stand from their homes, by markup id. */
+  readonly dragOffsets = new Map<string, Point>();
+  /** The last layout of each page. */
+  readonly #layouts = new Map<PageIndex, Layout>();
+  /** Pages whose layout still holds: a frame asks for it several times. */
+  readonly #fresh = new Set<PageIndex>();
+  /** The lines of text on each page that was asked for. */
+  #textLines = new Map<PageIndex, readonly Rect[]>();
+
+  constructor(
+    private readonly host: TakeoffHost,
+    private readonly viewports: ViewportSet,
+  ) {}
+
+  placedOn(page: PageIndex): readonly PlacedLabel[] {
+    return this.#layouts.get(page)?.overlay.labels ?? [];
+  }
+
+  layout(page: PageIndex, unitsPerPixel: number): MeasureOverlay {
+    const known = this.#layouts.get(page);
+    if (known?.unitsPerPixel === unitsPerPixel && this.#fresh.has(page)) return known.overlay;
+    const { host } = this;
+    const markups = host.drawable(page);
+    const isEmpty = markups.length === 0;
+    const overlay = measureOverlayItems(markups, {
+      ...this.#options(page),
+      unitsPerPixel,
+      obstacles: isEmpty ? [] : [...this.#readTextLines(page), ...host.handleBoxes(page, unitsPerPixel)],
+      viewports: measureStore.get().showViewports ? this.viewports.onPage(page) : [],
+      dragOffsets: this.dragOffsets,
+      keepLabels: new Set(host.selectedIds()),
+    });
+    this.#layouts.set(page, { unitsPerPixel, overlay });
+    this.#fresh.add(page);
+    queueMicrotask(() => this.#fresh.delete(page));
+    return overlay;
+  }
+
+  #options(page: PageIndex): Omit<MeasureOverlayOptions, "unitsPerPixel"> {
+    const { host } = this;
+    const geometry = host.geometry(page);
+    return {
+      ...LABEL_SIZES,
+      bounds: geometry?.cropBox,
+      viewRotation: host.shownRotation(page) ?? geometry?.rotation,
+      scaleText: host.scaleLabel,
+      allForCounts: host.store.all(),
+    };
+  }
+
+  /** Empty until the page's text is there; then the page is laid out again. */
+  #readTextLines(page: PageIndex): readonly Rect[] {
+    const known = this.#textLines.get(page);
+    if (known) return known;
+    const pages = this.#textLines;
+    pages.set(page, []);
+    this.host.text?.get(page).then(
+      ({ lines }) => {
+        if (lines.length === 0 || pages !== this.#textLines) return;
+        pages.set(
+          page,
+          lines.slice(0, MAX_TEXT_LINES).map(({ quad }) => rectFromPoints(quad)),
+        );
+        this.host.invalidate(page);
+      },
+      () => {}, // labels keep clear of no text there
+    );
+    return [];
+  }
+
+  /** The pages moved: what was known of each no longer holds. */
+  forgetPages(): void {
+    this.#layouts.clear();
+    this.#fresh.clear();
+    this.#textLines = new Map();
+  }
+
+  draftContext(page: PageIndex): DraftLabelContext {
+    const labels = this.placedOn(page).filter(({ collapsed }) => !collapsed);
+    const { bounds, viewRotation } = this.#options(page);
+    return {
+      ...LABEL_SIZES,
+      bounds,
+      viewRotation,
+      obstacles: [...this.#readTextLines(page), ...labels.map(({ box }) => box)],
+      others: this.host.drawable(page),
+    };
+  }
+
+  thumbnail(page: PageIndex, unitsPerPixel: number): ThumbnailMeasures {
+    const { host } = this;
+    const markups = host.drawable(page);
+    const { ops, labels } = measureOverlayItems(markups, {
+      ...this.#options(page),
+      viewRotation: host.geometry(page)?.rotation,
+      unitsPerPixel,
+      obstacles: this.#textLines.get(page),
+    });
+    const markers = markups.filter(isCountMarker).filter(({ flags }) => !flags.hidden && !flags.invisible);
+    const numbered = markers.filter((marker) => countStyleOf(marker).numbered);
+    const numbers = numbered.length > 0 ? countNumbers(host.store.all()) : null;
+    return {
+      ops,
+      labels: labels.filter(({ collapsed }) => !collapsed).length,
+      markers: markers.length,
+      numbers: numbered.map(({ id }) => numbers?.get(id) ?? 0),
+      placed: labels,
+    };
+  }
+
+  /** The corners of the label that a markup shows. */
+  ringOf({ id, page }: Annotation): Quad | null {
+    const label = this.placedOn(page).find((placed) => placed.id === id);
+    if (!label || label.collapsed) return null;
+    return label.angle ? boxCorners(labelTextBox(label), label.angle) : boxCorners(label.box);
+  }
+
+  /** Keeps the label of a line that is too short for it where it found room past an end. */
+  captionPatch(markup: Annotation): MarkupPatch | null {
+    if (markup.type !== "line" || !isMeasured(markup)) return null;
+    const offset = markup.caption?.offset;
+    if (offset && (offset.x !== 0 || offset.y !== 0)) return null;
+    const { page, id, start, end } = markup;
+    const others = this.host.drawable(page).filter((other) => other.id !== id);
+    const { labels } = measureOverlayItems([...others, markup], {
+      ...this.#options(page),
+      unitsPerPixel: this.#layouts.get(page)?.unitsPerPixel ?? 1,
+      obstacles: this.#readTextLines(page),
+    });
+    const label = labels.find((placed) => placed.id === id);
+    if (!label?.caption) return null;
+    const centre = rectCentre(label.box);
+    const place = captionOffsetAt(markup, centre);
+    const isPastEnd =
+      place !== null && Math.abs(place.y) <= ON_LINE && Math.abs(place.x) >= pointDistance(start, end) / 2;
+    return isPastEnd ? labelOffsetPatch(markup, centre, label.home) : null;
+  }
+}

@@ -1,0 +1,144 @@
+import type { ToolKind } from "@app/model/tool-registry";
+import type { TakeoffQuantities } from "@app/state/engine-access/operations/takeoff";
+import { measureStore, type ViewportRow } from "@app/state/panel-stores";
+import { measureGeometryOf } from "@quorvel/annotations/geometry/bounds";
+import { lineLabelCorners } from "@quorvel/annotations/measuring/labels/movedLabels";
+import { applyLabelFit, labelFitKey } from "@quorvel/annotations/measuring/labels/placement";
+import { type Viewport, ViewportSet } from "@quorvel/annotations/measuring/quantities";
+import { quantityRows, summariseQuantities } from "@quorvel/annotations/measuring/takeoff";
+import { type Annotation, newId } from "@quorvel/annotations/model/markupRecord";
+import { unitSystemOf } from "@quorvel/annotations/model/operations";
+import { countSummary } from "@quorvel/annotations/model/quantities/countSummary";
+import { type Point, type Quad, type Rect, rectCorners } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { Scale } from "@quorvel/measure/scales";
+import { setDraftLabelHook } from "@quorvel/tools/drawing/measured-path";
+import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import type { MeasuringToolParts, TakeoffController } from "../../engine/takeoffController";
+import { LabelDragging } from "./labelDragging";
+import { makeMeasuringTool } from "./measuringTools";
+import { LABEL_SIZES, PageLabels } from "./pageLabels";
+import type { TakeoffHost } from "./takeoffHost";
+
+/** The measuring of one open drawing. */
+export class ToolController implements TakeoffController {
+  readonly viewports = new ViewportSet();
+  readonly #labels: PageLabels;
+  readonly #dragging: LabelDragging;
+  readonly #offs: (() => void)[];
+
+  constructor(private readonly host: TakeoffHost) {
+    this.#labels = new PageLabels(host, this.viewports);
+    this.#dragging = new LabelDragging(host, this.#labels);
+    this.#offs = [
+      this.viewports.events.on("viewports-changed", ({ pages }) => {
+        for (const page of pages) host.invalidate(page);
+        this.#publishViewports();
+      }),
+      host.tools.events.on("calibration-measured", ({ page, start, end }) => {
+        const viewport = this.viewports.containing(page, [start, end]);
+        measureStore.set({ calibrationViewport: viewport && this.#rowOf(viewport) });
+      }),
+    ];
+    this.#publishViewports();
+  }
+
+  dispose(): void {
+    for (const off of this.#offs) off();
+    measureStore.reset();
+  }
+
+  makeTool(kind: ToolKind, parts: MeasuringToolParts) {
+    const tool = makeMeasuringTool(this.host, kind, parts);
+    setDraftLabelHook(tool, (page) => this.draftLabelContext(page));
+    return tool;
+  }
+
+  // Scales
+
+  pointsOf(markup: Annotation): readonly Point[] {
+    const geometry = markup.measure && measureGeometryOf(markup);
+    if (geometry?.kind === "distance") return [geometry.start, geometry.end];
+    if (geometry?.kind === "arc") return [geometry.start, geometry.through, geometry.end];
+    return geometry?.kind === "perimeter" || geometry?.kind === "area" ? geometry.points : rectCorners(markup.rect);
+  }
+
+  anyViewportScale(page: PageIndex): Scale | null {
+    return this.viewports.onPage(page)[0]?.scale ?? null;
+  }
+
+  addViewport(page: PageIndex, box: Rect, scale: Scale, name: string): void {
+    const number = this.viewports.onPage(page).length + 1;
+    this.viewports.put({ id: newId(), page, box, scale, name: name.trim() || `Viewport ${number}` });
+  }
+
+  #publishViewports(): void {
+    measureStore.set({ viewports: this.viewports.all().map((viewport) => this.#rowOf(viewport)) });
+  }
+
+  #rowOf({ id, page, name, scale }: Viewport): ViewportRow {
+    return { id, page: page + 1, name, scaleLabel: this.host.scaleLabel(scale) };
+  }
+
+  // Labels
+
+  pagesMoved(): void {
+    this.#labels.forgetPages();
+  }
+
+  placedLabels(page: PageIndex) {
+    return this.#labels.placedOn(page);
+  }
+
+  draftLabelContext(page: PageIndex) {
+    return this.#labels.draftContext(page);
+  }
+
+  overlay(page: PageIndex, unitsPerPixel: number) {
+    return this.#labels.layout(page, unitsPerPixel).ops;
+  }
+
+  withGaps(page: PageIndex, unitsPerPixel: number | undefined, markups: readonly Annotation[]) {
+    if (!unitsPerPixel || !(unitsPerPixel > 0)) return markups;
+    return applyLabelFit(markups, this.#labels.layout(page, unitsPerPixel).labels);
+  }
+
+  gapSignature(page: PageIndex, unitsPerPixel: number | undefined, markups: readonly Annotation[]): string {
+    if (!unitsPerPixel || !(unitsPerPixel > 0)) return "";
+    return labelFitKey(markups, this.#labels.layout(page, unitsPerPixel).labels);
+  }
+
+  thumbnailOps(page: PageIndex, unitsPerPixel: number) {
+    return this.#labels.thumbnail(page, unitsPerPixel);
+  }
+
+  areaLabelRing(markup: Annotation): Quad | null {
+    return this.#labels.ringOf(markup);
+  }
+
+  lineLabelRing(markup: Annotation, zoom: number): Quad | null {
+    const corners = lineLabelCorners(markup, { ...LABEL_SIZES, unitsPerPixel: zoom > 0 ? 1 / zoom : 1 });
+    return (corners as Quad | null) ?? this.#labels.ringOf(markup);
+  }
+
+  captionSnapOnCreate(markup: Annotation) {
+    return this.#labels.captionPatch(markup);
+  }
+
+  pointer(pointer: ViewerPointer): boolean {
+    return this.#dragging.pointer(pointer);
+  }
+
+  doubleClick(pointer: ViewerPointer): boolean {
+    return this.#dragging.doubleClick(pointer);
+  }
+
+  // Quantities
+
+  quantities(leftOutIds?: ReadonlySet<string>): TakeoffQuantities {
+    const markups = this.host.store.all().filter((markup) => !isCommentReply(markup) && !leftOutIds?.has(markup.id));
+    const items = quantityRows(markups, { scaleText: this.host.scaleLabel, displayUnit: unitSystemOf });
+    return { rows: summariseQuantities(items), items, counts: countSummary(markups) };
+  }
+}

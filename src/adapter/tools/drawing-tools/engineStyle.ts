@@ -1,0 +1,92 @@
+import type { ToolStyle } from "@app/model/saved-tools";
+import { engineTools, type ToolKind } from "@app/model/tool-registry";
+import { borderForDash, cloudyBorder, colourFromHex } from "@quorvel/annotations/drawing/borderStyles";
+import type { MarkupBorder } from "@quorvel/annotations/model/markupRecord";
+import { TRANSPARENT } from "@quorvel/core/geometry";
+import { applyStyle, type DrawStyle, type DrawStylePatch, defaultDrawStyle } from "@quorvel/tools/drawing/defaults";
+import { borderColourOf, textBorderWidth } from "./styleFields";
+import { engineTextStyle } from "./textLook";
+
+const hatched: ReadonlySet<string> = new Set<ToolKind>([
+  "rectangle",
+  "ellipse",
+  "polygon",
+  "cloud",
+  "cloudPlus",
+  "area",
+  "rectArea",
+  "ellipseArea",
+]);
+const mayBeCloudy: ReadonlySet<string> = new Set<ToolKind>([
+  "rectangle",
+  "ellipse",
+  "polygon",
+  "area",
+  "rectArea",
+  "ellipseArea",
+  "freeText",
+  "callout",
+]);
+const withEndings: ReadonlySet<string> = new Set<ToolKind>(["line", "polyline", "length"]);
+
+/** The style of the page's tools as the drawing tools take it. */
+export function engineStyleOf(tool: ToolKind, style: ToolStyle): DrawStyle {
+  const isText = tool === "freeText";
+  const strokeWidth = isText ? textBorderWidth(style) : style.width;
+  const defaults = defaultDrawStyle(engineTools[tool].engine ?? tool);
+  return applyStyle(defaults, {
+    colour: colourFromHex(isText ? borderColourOf(style) : style.color),
+    fillColour: style.fill ? colourFromHex(style.fill) : TRANSPARENT,
+    strokeWidth,
+    opacity: style.opacity,
+    border: isText && strokeWidth === 0 ? null : borderOf(tool, style),
+    hatch: hatchOf(tool, style),
+    ...(withEndings.has(tool) && endingsOf(style)),
+    font: { ...defaults.font, ...fontOf(tool, style) },
+  });
+}
+
+/** Null for the tool's own border. */
+function borderOf(tool: ToolKind, style: ToolStyle): MarkupBorder | null {
+  const { lineStyle, dashed, width, cloudBorder } = style;
+  if (tool === "cloud" || tool === "cloudPlus") {
+    const dash = lineStyle ?? (dashed ? "dash" : "solid");
+    return borderForDash(dash, width, cloudyBorder());
+  }
+  if (cloudBorder && mayBeCloudy.has(tool)) return cloudyBorder();
+  if (lineStyle) return lineStyle === "solid" ? null : borderForDash(lineStyle, width);
+  return dashed ? plainDashes(width) : null;
+}
+
+/** The one dashed line that there was before line styles. */
+export function plainDashes(width: number): MarkupBorder {
+  return { style: "dashed", dashes: [Math.max(2, 3 * width)] };
+}
+
+function hatchOf(tool: ToolKind, style: ToolStyle): DrawStylePatch["hatch"] {
+  const { hatch: pattern, fill, hatchSpacing: spacing, hatchWidth: width, hatchAngle: angle } = style;
+  if (!pattern || !fill || !hatched.has(tool)) return null;
+  return {
+    pattern,
+    ...(spacing !== undefined && { spacing }),
+    ...(width !== undefined && { width }),
+    ...(angle !== undefined && { angle }),
+  };
+}
+
+function endingsOf({ startEnding, endEnding, startArrow, endArrow }: ToolStyle): DrawStylePatch {
+  return {
+    startEnding: startEnding ?? (startArrow ? "OpenArrow" : "None"),
+    endEnding: endEnding ?? (endArrow ? "OpenArrow" : "None"),
+  };
+}
+
+function fontOf(tool: ToolKind, style: ToolStyle): Partial<DrawStyle["font"]> {
+  const hasDecorations = tool === "freeText" || tool === "callout";
+  return {
+    family: style.fontFamily,
+    size: style.fontSize,
+    colour: colourFromHex(style.color),
+    ...(hasDecorations && engineTextStyle(style).font),
+  };
+}

@@ -1,0 +1,104 @@
+import { customStamps, stampById, stampSize } from "@app/model/stamps";
+import type { ToolKind } from "@app/model/tool-registry";
+import { appStore } from "@app/state/app-store";
+import { toolMakerHooks } from "@app/state/engine-access";
+import type { Tool } from "@quorvel/tools/drawing/base";
+import { InkTool, PanTool, SelectTool } from "@quorvel/tools/drawing/ink-select-pan";
+import {
+  CloudPlusTool,
+  FreeTextTool,
+  InsertTextTool,
+  NoteTool,
+  ReplaceTextTool,
+  StampTool,
+  TextMarkupTool,
+} from "@quorvel/tools/drawing/placement";
+import { ArcTool, CalloutTool, PolygonTool, PolylineTool } from "@quorvel/tools/drawing/point-by-point";
+import { CalibrationTool, EllipseTool, LineTool, RectangleTool } from "@quorvel/tools/drawing/two-point";
+import type { Adapter } from "../../engine/adapter";
+import { makeEraserTool } from "../eraser-and-placing/eraserTool";
+import { engineTextStyle } from "./textLook";
+import { isMeasuringTool } from "./toolLists";
+
+/** Makes a tool anew, in the current style. Its name is the page's, which its markups keep. */
+export function makeTool(adapter: Adapter, name: ToolKind): Tool {
+  if (isMeasuringTool(name)) return makeMeasuringTool(adapter, name);
+  const { toolStyle, toolOptions } = adapter.state;
+  const style = adapter.engineStyle(name);
+  const text = { quadsBetween: adapter.quadsBetween, directionOf: adapter.directionOf };
+  switch (name) {
+    case "select":
+      return new SelectTool({ name });
+    case "pan":
+      return new PanTool({ name });
+    case "line":
+    case "arrow":
+      return new LineTool({ name, style, arrow: name === "arrow", drawMode: "hybrid" });
+    case "polyline":
+      return new PolylineTool({ name, style });
+    case "polygon":
+      return new PolygonTool({ name, style });
+    case "cloud":
+      return new PolygonTool({ name, style, cloud: { intensity: 2 } });
+    case "cloudPlus":
+      return new CloudPlusTool({ name, style });
+    case "rectangle":
+      return new RectangleTool({ name, style });
+    case "ellipse":
+      return new EllipseTool({ name, style });
+    case "arc":
+      return new ArcTool({ name, style });
+    case "ink":
+    case "highlighter":
+      return new InkTool({ name, style, highlighter: name === "highlighter", simplifyPen: true });
+    case "freeText": {
+      const { align, verticalAlign } = engineTextStyle(toolStyle);
+      return new FreeTextTool({ name, style, initialText: "", align, verticalAlign });
+    }
+    case "callout": {
+      const { align, verticalAlign } = engineTextStyle(toolStyle);
+      return new CalloutTool({ name, style, leaderSegments: 1, align, verticalAlign });
+    }
+    case "note":
+      return new NoteTool({ name, style });
+    case "stamp": {
+      const stamp = stampById(toolOptions.subject, customStamps());
+      if (stamp) return new StampTool({ name, style, stampName: stamp.label, size: stampSize(stamp) });
+      return new StampTool({ name, style, stampName: toolOptions.subject || "Approved" });
+    }
+    case "calibrate":
+      return new CalibrationTool({ name });
+    case "highlight":
+    case "underline":
+    case "strikeout":
+    case "squiggly":
+      return new TextMarkupTool({ name, type: name, style, text });
+    case "insertText":
+      return new InsertTextTool({ name, style, text });
+    case "replaceText":
+      return new ReplaceTextTool({ name, style, text });
+    case "eraser":
+      return makeEraserTool((markup) => markup.flags.locked || adapter.isHiddenOrLocked(markup));
+    default:
+      return madeByOthers(adapter, name);
+  }
+}
+
+function makeMeasuringTool(adapter: Adapter, name: ToolKind): Tool {
+  const { takeoff } = adapter.mk(adapter.needDoc());
+  return takeoff.makeTool(name, {
+    style: adapter.engineStyle(name),
+    settings: adapter.settingsForPage(appStore.get().page - 1),
+    countGroup: adapter.state.toolOptions.subject || "Count",
+    display: adapter.toolDisplay(),
+  });
+}
+
+/** Tools of features that the adapter doesn't know: points on the ground, redaction, page content. */
+function madeByOthers(adapter: Adapter, name: ToolKind): Tool {
+  const tool =
+    name === "geoPoint" ? toolMakerHooks.makeGeoPoint?.() : toolMakerHooks.make?.(name, adapter.quadsBetween);
+  if (!tool) throw new Error(`the ${name} tool has not started`);
+  if (name === "geoPoint") tool.setStyle(adapter.engineStyle(name));
+  return tool;
+}

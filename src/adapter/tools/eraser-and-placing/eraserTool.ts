@@ -1,0 +1,80 @@
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { Tool, ToolContext } from "@quorvel/tools/drawing/base";
+import { defaultDrawStyle, pointerUnitsPerPixel } from "@quorvel/tools/drawing/defaults";
+import { deleteMarkups } from "@quorvel/tools/editing/markupOperations";
+import { hitMarkups } from "@quorvel/tools/selection/markupHitTest";
+import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+
+const REACH_PIXELS = 5;
+
+/** Deletes what it is drawn over, one markup after the other. */
+class EraserTool implements Tool {
+  readonly name = "eraser";
+  readonly style = defaultDrawStyle("line");
+  readonly draft = null;
+  context: ToolContext | null = null;
+  #isPressed = false;
+
+  constructor(private readonly spares: (markup: Annotation) => boolean) {}
+
+  setStyle(): void {}
+
+  activate(context: ToolContext): void {
+    this.context = context;
+    this.restoreCursor();
+  }
+
+  deactivate(): void {
+    this.cancel();
+    this.context = null;
+  }
+
+  restoreCursor(): void {
+    this.context?.setCursor("crosshair");
+  }
+
+  /** All that one press wiped away is one step to undo. */
+  cancel(): void {
+    if (this.#isPressed) this.context?.history?.flush();
+    this.#isPressed = false;
+  }
+
+  pointerDown(pointer: ViewerPointer): void {
+    if (!this.#isPressed) this.context?.history?.flush();
+    this.#isPressed = true;
+    this.#erase(pointer);
+  }
+
+  pointerMove(pointer: ViewerPointer): void {
+    if (this.#isPressed) this.#erase(pointer);
+  }
+
+  pointerUp(): void {
+    this.cancel();
+  }
+
+  overlay(): DrawingItem[] {
+    return [];
+  }
+
+  #erase(pointer: ViewerPointer): void {
+    const { page, pdf, view } = pointer;
+    if (!this.context || page === null || !pdf) return;
+    const { store } = this.context;
+    const unitsPerPixel = pointerUnitsPerPixel(pointer);
+    const candidates = store.onPage(page).filter((markup) => !isCommentReply(markup) && !this.spares(markup));
+    const [top] = hitMarkups(candidates, page, pdf, {
+      tolerance: REACH_PIXELS * unitsPerPixel,
+      unitsPerPixel,
+      viewRotation: view?.rotation,
+    });
+    if (top) deleteMarkups(store, [top.id]);
+  }
+}
+
+/** The tool that deletes what it is drawn over, but for the markups that `spares` tells. */
+export function makeEraserTool(spares: (markup: Annotation) => boolean): Tool {
+  return new EraserTool(spares);
+}

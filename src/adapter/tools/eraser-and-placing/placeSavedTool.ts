@@ -1,0 +1,61 @@
+import { type DrawingItem, markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { Point } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import { DrawingTool } from "@quorvel/tools/drawing/base";
+import { placeCopies } from "@quorvel/tools/editing/markupOperations";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import { ghostLook, rescaleMarkups } from "./templates";
+
+export const PLACING_TOOL = "placeSaved";
+
+export interface SavedShape {
+  readonly markups: readonly Annotation[];
+  /** How much bigger it becomes on a page. */
+  factor(page: PageIndex): number;
+  place(page: PageIndex, point: Point): void;
+}
+
+/** Places a saved shape at each click, and shows it under the pointer before. */
+export class PlaceSavedTool extends DrawingTool {
+  override idleCursor = "copy";
+  override editingEnabled = false;
+  #ghost: { readonly page: PageIndex; readonly point: Point } | null = null;
+
+  constructor(private readonly shape: SavedShape) {
+    super({ name: "stamp", snap: false }, { name: PLACING_TOOL, createOverAnnotations: true });
+  }
+
+  protected override startPress({ page, pdf }: ViewerPointer): void {
+    if (page === null || !pdf) return;
+    this.consumeTap();
+    this.#moveGhost(null);
+    this.shape.place(page, pdf);
+  }
+
+  protected override hover(pointer: ViewerPointer): void {
+    super.hover(pointer);
+    const { page, pdf } = pointer;
+    this.#moveGhost(page === null || !pdf ? null : { page, point: pdf });
+  }
+
+  override cancel(): void {
+    this.#moveGhost(null);
+    super.cancel();
+  }
+
+  #moveGhost(ghost: { readonly page: PageIndex; readonly point: Point } | null): void {
+    const before = this.#ghost;
+    this.#ghost = ghost;
+    this.redraw(before?.page, ghost?.page);
+  }
+
+  protected override extraOverlay(page: PageIndex, unitsPerPixel: number): DrawingItem[] {
+    const ghost = this.#ghost;
+    if (ghost?.page !== page) return [];
+    const markups = rescaleMarkups(this.shape.markups, this.shape.factor(page));
+    const geometry = this.context?.page(page);
+    const copies = placeCopies(markups, page, ghost.point, { idGenerator: () => "ghost", geometry });
+    return copies.flatMap((copy) => markupDrawingList(ghostLook(copy), { unitsPerPixel }));
+  }
+}

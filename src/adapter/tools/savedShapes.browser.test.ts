@@ -1,0 +1,88 @@
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { BLACK, rectWidth, TRANSPARENT } from "@quorvel/core/geometry";
+import { testDrawing } from "@quorvel/viewer/document/testDrawings";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { TestScreen } from "../engine/testScreen";
+import { rescaleMarkups } from "./eraser-and-placing/templates";
+import { drawStampThumbnail, drawToolThumbnail } from "./thumbnails-and-tags";
+
+let screen: TestScreen;
+beforeEach(async () => {
+  screen = await TestScreen.start();
+  await screen.open(testDrawing([""], { width: 600, height: 800 }));
+});
+afterEach(() => screen.end());
+
+const square = (id: string, x: number, width = 40, height = 40) =>
+  createAnnotation("square", {
+    ...{ id, page: 0, rotation: 0, strokeWidth: 0, fillColour: BLACK },
+    box: { x1: x, y1: 100, x2: x + width, y2: 100 + height },
+  });
+const all = () => screen.adapter.annotationStore()!.all();
+
+test("a drag of the eraser wipes away what it meets, but for locked markups, in one step", () => {
+  const { adapter } = screen;
+  const locked = square("locked", 300);
+  adapter
+    .annotationStore()
+    ?.add([square("a", 100), square("b", 200), { ...locked, flags: { ...locked.flags, locked: true } }]);
+  screen.choose("eraser");
+  screen.drag([50, 120], [100, 120], [140, 120], [200, 120], [300, 120]);
+  expect(all().map(({ id }) => id)).toEqual(["locked"]);
+  adapter.undo();
+  expect(all()).toHaveLength(3);
+});
+
+test("a saved shape is placed at each click, as large as its page wants it", () => {
+  const { adapter } = screen;
+  const placed: (readonly string[])[] = [];
+  const options = { onPlaced: (_: number, ids: readonly string[]) => placed.push(ids), factor: () => 2 };
+  expect(adapter.startPlacingSavedTool("no shape", null)).toBe(false);
+  expect(adapter.startPlacingSavedTool(writeXfdf([square("shape", 0)]), "Doors", options)).toBe(true);
+  screen.click(200, 300);
+  screen.click(400, 300);
+  expect(placed.flat()).toEqual(all().map(({ id }) => id));
+  expect(all().map(({ rect }) => Math.round(rect.x1 + rect.x2) / 2)).toEqual([200, 400]);
+  expect(all()[0]).toMatchObject({ data: { layer: "Doors" }, box: { x1: expect.closeTo(160, 0) } });
+  expect(rescaleMarkups(all(), 1.0000005)).toBe(all());
+});
+
+test("tags and symbols belong to the markup that they stand on", () => {
+  const { adapter } = screen;
+  adapter.annotationStore()?.add([square("wide", 100, 100, 20), square("high", 300, 10, 40)]);
+  const markup = (id: string | null) => adapter.annotationStore()?.get(id ?? "");
+  const [wide, high] = ["wide", "high"].map((id) => adapter.addChestTag(id, "A-12"));
+  expect(markup(wide)).toMatchObject({ font: { size: 8 }, inReplyTo: "wide", replyType: "group" });
+  const narrow = markup(high);
+  expect(narrow).toMatchObject({ font: { size: 6 } });
+  expect(narrow?.type === "freetext" && rectWidth(narrow.box)).toBeCloseTo(18.88);
+  expect(adapter.addChestTag(wide ?? "", "no")).toBeNull();
+  expect(adapter.setChestTagText(["wide", wide ?? ""], "B-1")).toBe(wide);
+  expect([markup("wide")?.contents, markup(wide)?.contents]).toEqual(["B-1", "B-1"]);
+  expect(adapter.addChestSymbol("wide", "valve")).toHaveLength(2);
+  expect(adapter.addChestSymbol("wide", "toString")).toEqual([]);
+});
+
+test("thumbnails show thin lines, and stamps their pictures", async () => {
+  const canvas = document.createElement("canvas");
+  const darkest = () => {
+    const { data } = canvas.getContext("2d")!.getImageData(0, 0, canvas.width, canvas.height);
+    return data.reduce((most, value, index) => (index % 4 === 3 ? Math.max(most, value) : most), 0);
+  };
+  const thin = { ...square("a", 0, 400, 400), strokeWidth: 0.1, fillColour: TRANSPARENT };
+  expect([drawToolThumbnail(writeXfdf([thin]), canvas, 48), darkest() > 200]).toEqual([true, true]);
+  expect(drawToolThumbnail("", canvas, 48)).toBe(false);
+
+  const picture = document.createElement("canvas");
+  picture.width = 1000;
+  picture.height = 500;
+  picture.getContext("2d")?.fillRect(0, 0, 1000, 500);
+  const dataBase64 = picture.toDataURL("image/png").split(",")[1];
+  const stamp = createAnnotation("stamp", {
+    ...{ page: 0, box: { x1: 0, y1: 0, x2: 100, y2: 50 }, rotation: 0, name: "Logo" },
+    image: { mimeType: "image/png", dataBase64, pixelWidth: 1000, pixelHeight: 500 },
+  });
+  expect([await drawStampThumbnail(writeXfdf([stamp]), canvas, 48), darkest()]).toEqual([true, 255]);
+  expect(await drawStampThumbnail(writeXfdf([thin]), canvas, 48)).toBe(false);
+});

@@ -1,0 +1,100 @@
+import { appStore } from "@app/state/app-store";
+import type { PagePictureOperations } from "@app/state/engine-access/operations/pagePictures";
+import { measureStore } from "@app/state/panel-stores";
+import { colourFromHex } from "@quorvel/annotations/drawing/borderStyles";
+import { cleanCountStyle, DEFAULT_COUNT_STYLE } from "@quorvel/annotations/drawing/count-markers";
+import { MARKUP_DATA_KEYS, TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { defaultDrawStyle } from "@quorvel/tools/drawing/defaults";
+import { StyledCountTool } from "@quorvel/tools/drawing/placement";
+import type { Adapter } from "../../engine/adapter";
+import type { MarkupEngine } from "../../engine/openDrawing";
+
+const MAX_ADDED = 5000;
+const NOTE_COLOUR = colourFromHex("#ffd02e");
+/** Notes without a place of their own stand in columns from the top left corner of their page. */
+const NOTES_PER_COLUMN = 24;
+const FIRST_NOTE = 24;
+const NOTE_STEP = 28;
+
+/** Markups that a search or a file brings in large numbers. */
+export function bulkOperations(adapter: Adapter): Pick<PagePictureOperations, "addCountMarks49" | "addCsvNotes58"> {
+  function add({ store, history }: MarkupEngine, markups: readonly Annotation[], source: string): void {
+    if (markups.length === 0) return;
+    history.flush();
+    store.add(markups, { source });
+    history.flush();
+  }
+
+  return {
+    addCountMarks49(pageNumber, points, group) {
+      adapter.requireEngine("annotations");
+      const open = adapter.needDoc();
+      const mk = adapter.mk(open);
+      if (!(pageNumber >= 1 && pageNumber <= open.backend.pageCount)) return 0;
+      const { layer, author } = appStore.get();
+      const tool = mk.tools.active;
+      const isCounting = tool instanceof StyledCountTool;
+      const { colour, fillColour, opacity, strokeWidth, border } = isCounting ? tool.style : defaultDrawStyle("count");
+      const countStyle = isCounting ? tool.countStyle : { ...DEFAULT_COUNT_STYLE, ...measureStore.get().countStyle };
+      const data = {
+        [MARKUP_DATA_KEYS.layer]: layer,
+        [TAKEOFF_KEYS.countStyle]: { ...cleanCountStyle(countStyle) },
+      };
+      const markers = points.slice(0, MAX_ADDED).map(({ x, y, tag = "" }) =>
+        createAnnotation("text", {
+          ...{ colour, fillColour, opacity, strokeWidth, border, data },
+          page: pageNumber - 1,
+          position: { x, y },
+          icon: "Check",
+          open: false,
+          state: null,
+          stateModel: null,
+          count: { group },
+          contents: tag,
+          author: mk.store.currentUser ?? author,
+          toolName: isCounting ? tool.name : "count",
+        }),
+      );
+      add(mk, markers, "find-similar");
+      return markers.length;
+    },
+
+    addCsvNotes58(rows) {
+      adapter.requireEngine("annotations");
+      const open = adapter.needDoc();
+      const mk = adapter.mk(open);
+      const { layer, author } = appStore.get();
+      const taken = new Set<string>();
+      const notes = rows.slice(0, MAX_ADDED).flatMap(({ id, page, slot, subject, contents, status }) => {
+        if (!Number.isInteger(page) || page < 1 || page > open.backend.pageCount) return [];
+        const { cropBox } = open.backend.geometry(page - 1);
+        const [column, row] = [Math.floor(slot / NOTES_PER_COLUMN), slot % NOTES_PER_COLUMN];
+        const isFree = id !== null && id !== "" && !mk.store.has(id) && !taken.has(id);
+        if (isFree) taken.add(id);
+        const note = createAnnotation("text", {
+          ...(isFree && { id }),
+          page: page - 1,
+          position: {
+            x: cropBox.x1 + FIRST_NOTE + NOTE_STEP * column,
+            y: cropBox.y2 - FIRST_NOTE - NOTE_STEP * row,
+          },
+          icon: "Comment",
+          open: false,
+          state: null,
+          stateModel: null,
+          count: null,
+          colour: NOTE_COLOUR,
+          subject,
+          contents,
+          author,
+          data: { [MARKUP_DATA_KEYS.layer]: layer, [MARKUP_DATA_KEYS.status]: status },
+        });
+        return [note];
+      });
+      add(mk, notes, "csv-import");
+      return notes.map(({ id }) => id);
+    },
+  };
+}

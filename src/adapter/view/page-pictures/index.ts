@@ -1,0 +1,37 @@
+import type { PagePictureOperations } from "@app/state/engine-access/operations/pagePictures";
+import { DataImageCache } from "@quorvel/viewer/painting";
+import type { Adapter } from "../../engine/adapter";
+import type { InnerPagePictureOperations } from "../../engine/innerOperations";
+import { bulkOperations } from "./bulkMarkers";
+import { greyPicture, thumbnailPage } from "./pageRenders";
+import { thumbMarkOperations } from "./thumbMarks";
+import { drawThumbnailMarkups } from "./thumbnailMarkups";
+
+export { onThumbVersions, useThumbVersion } from "./thumbMarks";
+
+/** Pictures of pages, and markups that are added in bulk. */
+export function pagePictureOperations(adapter: Adapter): PagePictureOperations & InnerPagePictureOperations {
+  const { state } = adapter;
+  const pictures = new DataImageCache(() => adapter.markAllThumbs());
+  return {
+    ...thumbMarkOperations(adapter),
+    ...bulkOperations(adapter),
+
+    renderPageGray49: async (page, zoom) => greyPicture(adapter.needDoc().backend, page - 1, zoom),
+
+    async renderThumbnail(pageNumber, canvas, width, { markups = false, reusePage = false } = {}) {
+      const open = adapter.needDoc();
+      const page = pageNumber - 1;
+      const picture = await thumbnailPage(open, page, canvas, width, { keep: markups, reuse: reusePage });
+      const context = canvas.getContext("2d");
+      if (!picture || !context) return;
+      if (canvas.width !== picture.width) canvas.width = picture.width;
+      if (canvas.height !== picture.height) canvas.height = picture.height;
+      canvas.style.aspectRatio = String(picture.width / picture.height);
+      context.resetTransform();
+      context.clearRect(0, 0, canvas.width, canvas.height);
+      context.drawImage(picture, 0, 0);
+      if (markups && open.mk && state.doc === open) drawThumbnailMarkups(adapter, open, page, canvas, width, pictures);
+    },
+  };
+}

@@ -1,0 +1,33 @@
+import { Store } from "@app/state/store";
+import { useStore } from "@app/state/useStore";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import type { Adapter } from "../../engine/adapter";
+import type { InnerPagePictureOperations } from "../../engine/innerOperations";
+import { PageFlusher } from "../../viewer-support/pageFlusher";
+
+/** How often what a page's thumbnail shows has changed; pages that never did are missing. */
+const versions = new Store<{ readonly byPage: ReadonlyMap<PageNumber, number> }>({ byPage: new Map() });
+
+const flusher = new PageFlusher((pages) => {
+  const { byPage } = versions.get();
+  versions.set({ byPage: new Map([...byPage, ...pages.map((page) => [page, (byPage.get(page) ?? 0) + 1] as const)]) });
+});
+
+/** Told once for all pages that changed together. The answer ends that. */
+export const onThumbVersions = versions.subscribe;
+
+/** Another number whenever the page's thumbnail has to be drawn anew. */
+export function useThumbVersion(page: PageNumber): number {
+  return useStore(versions, ({ byPage }) => byPage.get(page) ?? 0);
+}
+
+export function thumbMarkOperations({ state }: Pick<Adapter, "state">): InnerPagePictureOperations {
+  return {
+    markThumbs: (pages) => flusher.mark(pages),
+    markAllThumbs() {
+      const count = state.doc?.backend.pageCount ?? 0;
+      flusher.mark(Array.from({ length: count }, (_, index) => index + 1));
+    },
+    cancelThumbMarks: () => flusher.cancel(),
+  };
+}

@@ -1,0 +1,143 @@
+import type { ClientRect } from "@app/state/engine-access/operations/paging";
+import type { SelectionAndSearchOperations } from "@app/state/engine-access/operations/selectionAndSearch";
+import { textEditState } from "@app/state/textEditing";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists";
+import { pathBounds } from "@quorvel/annotations/geometry/paths";
+import { countStyleOf, isCountMarker, notePosition } from "@quorvel/annotations/model/data-records/countStyle";
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { readFlag } from "@quorvel/annotations/model/reviewData";
+import {
+  inflateRect,
+  type Point,
+  pointDistance,
+  type Rect,
+  rectCentre,
+  rectFromCoords,
+  rectHeight,
+  rectUnionAll,
+  rectWidth,
+} from "@quorvel/core/geometry";
+import { groupBy } from "@quorvel/core/groupBy";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import { groupHead, isShownMarkup } from "@quorvel/tools/selection/markupSelection";
+import type { Adapter } from "../../engine/adapter";
+import type { MarkupEngine } from "../../engine/openDrawing";
+import { isNoScale } from "../../measuring/page-scales/noScale";
+import { isTextMarkupWithQuads } from "../../models/textMarkups";
+import { isMixedSelection } from "./mixedSelection";
+
+type PlaceOperations = Pick<
+  SelectionAndSearchOperations,
+  | "selectionClientRect"
+  | "selectionHandlesClientRects"
+  | "noScaleLabelClientRects"
+  | "selectedCountSymbol"
+  | "selectedMixed"
+>;
+
+/** Screen pixels: what the ends of a text markup reach beyond it, and the least size of what is turned. */
+const TEXT_ENDS = 10;
+const MIN_SIZE = 8;
+
+/** Where the selection stands in the browser's window. */
+export function placeOperations(adapter: Adapter): PlaceOperations {
+  const { state } = adapter;
+  const selected = () => state.doc?.mk?.selection.annotations ?? [];
+
+  function clientRect(page: PageIndex, { x1, y1, x2, y2 }: Rect): ClientRect | null {
+    return adapter.pdfSpanClientRect(page, { x: x1, y: y1 }, { x: x2, y: y2 });
+  }
+
+  function clientRects(page: PageIndex, boxes: readonly Rect[]): ClientRect[] {
+    return boxes.flatMap((box) => clientRect(page, box) ?? []);
+  }
+
+  /** A point, and how far another one is from it on the screen. */
+  function turned(page: PageIndex, centre: Point, from: Point, edge: Point) {
+    const [place, start, end] = [centre, from, edge].map(({ x, y }) => adapter.pdfToClient(page, x, y));
+    return place && start && end ? { ...place, size: Math.max(MIN_SIZE, pointDistance(start, end)) } : null;
+  }
+
+  function turnedBox(page: PageIndex, box: Rect) {
+    const centre = rectCentre(box);
+    return turned(page, centre, centre, { x: centre.x, y: box.y2 });
+  }
+
+  return {
+    selectionClientRect() {
+      const markups = selected();
+      const rects = markups.flatMap(({ page, rect }) => clientRect(page, rect) ?? []);
+      if (rects.length === 0) return null;
+      const boxes = rects.map(({ x, y, width, height }) => rectFromCoords(x, y, x + width, y + height));
+      const around = inflateRect(rectUnionAll(boxes), markups.some(isTextMarkupWithQuads) ? TEXT_ENDS : 0);
+      return { x: around.x1, y: around.y1, width: rectWidth(around), height: rectHeight(around) };
+    },
+
+    selectionHandlesClientRects() {
+      const mk = state.doc?.mk;
+      const zoom = state.viewer?.zoom ?? 0;
+      const { id: typedId } = textEditState();
+      if (!mk || !(zoom > 0) || (typedId !== null && mk.selection.has(typedId))) return [];
+      const pages = new Set(mk.selection.annotations.map(({ page }) => page));
+      return [...pages].flatMap((page) => clientRects(page, [...selectedLabels(mk, page), ...handles(mk, page, zoom)]));
+    },
+
+    noScaleLabelClientRects() {
+      const mk = state.doc?.mk;
+      if (!mk) return [];
+      const unscaled = mk.store.all().filter((markup) => readsWithoutScale(markup) && adapter.shownBy(markup));
+      return unscaled.flatMap(({ id, page }) => {
+        const label = mk.takeoff.placedLabels(page).find((placed) => placed.id === id && !placed.collapsed);
+        const rect = label && clientRect(page, label.box);
+        return rect ? [{ ...rect, id }] : [];
+      });
+    },
+
+    selectedCountSymbol() {
+      const mk = state.doc?.mk;
+      const markers = selected().filter(isCountMarker);
+      const [first] = markers;
+      const isOther = markers.length !== selected().length || markers.some(({ flags }) => flags.locked);
+      if (!mk || !first || isOther) return null;
+      const { page, rect } = first;
+      const groups = groupBy(markers, ({ id }) => groupHead(mk.store, id)?.id ?? id);
+      const symbols = [...groups.values()].flatMap((members) => members.find((member) => member.page === page) ?? []);
+      const place =
+        groups.size === 1
+          ? turned(page, notePosition(first), rectCentre(rect), { x: rect.x2, y: rect.y2 })
+          : turnedBox(page, rectUnionAll(symbols.map((marker) => marker.rect)));
+      return place && { ...place, rotation: countStyleOf(first).rotation ?? 0 };
+    },
+
+    selectedMixed() {
+      const markups = selected();
+      if (!isMixedSelection(markups)) return null;
+      const box = rectUnionAll(markups.map(({ rect }) => rect));
+      const place = turnedBox(markups[0].page, box);
+      return place && { ...place, pdf: rectCentre(box) };
+    },
+  };
+}
+
+function readsWithoutScale(markup: Annotation): boolean {
+  const scale = markup.measure?.settings.scale;
+  return !!scale && readFlag(markup.data[MARKUP_DATA_KEYS.noScale]) && isNoScale(scale) && isShownMarkup(markup);
+}
+
+function selectedLabels({ takeoff, selection }: MarkupEngine, page: PageIndex): Rect[] {
+  const labels = takeoff.placedLabels(page).filter(({ id, collapsed }) => !collapsed && selection.has(id));
+  return labels.map(({ box }) => box);
+}
+
+/** The edit handles as the tools draw them: white, with a blue rim. */
+function handles({ tools }: MarkupEngine, page: PageIndex, zoom: number): Rect[] {
+  return tools.overlay(page, 1 / zoom).flatMap((item: DrawingItem) => {
+    if (item.kind !== "path" || !item.stroke || !item.fill) return [];
+    const { fill, stroke } = item;
+    const isWhite = fill.r === 255 && fill.g === 255 && fill.b === 255;
+    const isBlue = stroke.colour.r === 0 && stroke.colour.g === 120 && stroke.colour.b === 215;
+    const bounds = isWhite && isBlue ? pathBounds(item.path) : null;
+    return bounds ? [inflateRect(bounds, stroke.width / 2)] : [];
+  });
+}

@@ -1,0 +1,100 @@
+import { appStore, type SearchChoices, type TextHit } from "@app/state/app-store";
+import { EngineNotReadyError } from "@app/state/app-store/engineNotReady";
+import type { SelectionAndSearchOperations } from "@app/state/engine-access/operations/selectionAndSearch";
+import { type Colour, type Quad, rectFromPoints } from "@quorvel/core/geometry";
+import { groupBy } from "@quorvel/core/groupBy";
+import type { SearchHit } from "@quorvel/text/search/searchHit";
+import type { Adapter, OpenPreview } from "../../engine/adapter";
+import type { OpenDrawing } from "../../engine/openDrawing";
+import { searchSnippet } from "../../viewer-support/searchSnippet";
+
+const OTHER_HIT: Colour = { r: 255, g: 255, b: 0, a: 0.5 };
+export const PICKED: Colour = { r: 248, g: 153, b: 57, a: 0.5 };
+const RING: Colour = { r: 120, g: 53, b: 0, a: 1 };
+const RING_WIDTH = 1.5;
+const LAYERS = ["search", "active-result", "active-result-ring"] as const;
+/** Nobody goes through more, and a book's worth of single letters would fill the memory. */
+const MAX_HITS = 100_000;
+
+type SearchOperations = Pick<SelectionAndSearchOperations, "search" | "showHit">;
+
+/** The text search of the drawing in front, and its marks on the pages. */
+export function searchOperations(adapter: Adapter): SearchOperations {
+  const { state } = adapter;
+  return {
+    async search(query, choices) {
+      adapter.requireEngine("text");
+      const { doc, preview } = state;
+      if (!doc && preview?.search) return previewHits(preview, await preview.search(query, choices));
+      return drawingHits(adapter, adapter.needDoc(), query, choices);
+    },
+
+    showHit(current, hits) {
+      const { viewer, doc, preview } = state;
+      const kept = (doc ?? preview)?.searchHits;
+      if (!viewer || !kept) return;
+      const { highlights } = viewer;
+      for (const layer of LAYERS) highlights.clear(layer);
+      const shown = current && hits.length > 0 ? kept[current.index] : undefined;
+      if (!shown) return;
+      const others = hits.flatMap(({ index }) => (kept[index] && kept[index] !== shown ? [kept[index]] : []));
+      for (const [page, onPage] of groupBy(others, (hit) => hit.page)) {
+        const quads = onPage.flatMap((hit): readonly Quad[] => hit.quads);
+        highlights.set(page, "search", quads, { colour: OTHER_HIT, mode: "fill" });
+      }
+      const { page, quads } = shown;
+      highlights.set(page, "active-result", quads, { colour: PICKED, mode: "fill", blend: "multiply" });
+      highlights.set(page, "active-result-ring", quads, { colour: RING, mode: "outline", width: RING_WIDTH });
+      viewer.goToPage(page);
+      if (quads.length > 0) viewer.scrollToRect(page, rectFromPoints(quads.flat()));
+    },
+  };
+}
+
+type FoundHit = Pick<TextHit, "context"> & { readonly hit: SearchHit };
+
+async function drawingHits(
+  { state }: Adapter,
+  open: OpenDrawing,
+  query: string,
+  { caseSensitive, wholeWord, wildcard, tag }: SearchChoices,
+): Promise<readonly TextHit[]> {
+  const { search, text } = open;
+  if (!search || !text) throw new EngineNotReadyError("@quorvel-engine/text");
+  const found: FoundHit[] = [];
+  const running = search.start(query, { caseSensitive, wholeWord, wildcard, tag }, (hit) => {
+    if (found.length === MAX_HITS) {
+      running.cancel();
+      return;
+    }
+    // The page has just been read, and may be forgotten by the end.
+    const page = text.peek(hit.page);
+    const { start, end } = hit.range;
+    found.push({ hit, ...(page && { context: searchSnippet(page.text, start, end) }) });
+  });
+  const { cancelled } = await running.done;
+  found.sort((a, b) => a.hit.page - b.hit.page || a.hit.range.start - b.hit.range.start);
+  const isReplaced = cancelled && found.length < MAX_HITS;
+  if (state.doc === open && !isReplaced) open.searchHits = found.map(({ hit }) => hit);
+  return found.map(textHit);
+}
+
+function previewHits(preview: OpenPreview, hits: readonly SearchHit[]): readonly TextHit[] {
+  preview.searchHits = hits;
+  return hits.map((hit, index) => {
+    const { before, after } = hit.context;
+    const context = { ...hit.context, clippedStart: before !== "", clippedEnd: after !== "" };
+    return textHit({ hit, context }, index);
+  });
+}
+
+function textHit({ hit, context }: FoundHit, index: number): TextHit {
+  return { page: hit.page + 1, index, text: hit.text, ...(context && { context }) };
+}
+
+/** The list in the interface no longer fits the pages. */
+export function forgetHits(open: OpenDrawing): void {
+  open.searchHits = [];
+  const { search } = appStore.get();
+  if (search.hits.length > 0) appStore.set({ search: { ...search, hits: [], current: -1 } });
+}

@@ -1,0 +1,199 @@
+import { appStore } from "@app/state/app-store";
+import { newPageIds } from "@app/state/drawing/drawing";
+import type { PageMap } from "@app/state/engine-access/operations/paging";
+import type { GuideLine } from "@app/state/engine-access/operations/selectionAndSearch";
+import { measureStore } from "@app/state/panel-stores";
+import { type Annotation, DEFAULT_FLAGS } from "@quorvel/annotations/model/markupRecord";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { customScale } from "@quorvel/measure/scales";
+import { testDrawing } from "@quorvel/viewer/document/testDrawings";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { TestScreen } from "../engine/testScreen";
+import { scaleOf } from "../measuring/testMeasuring";
+import { guideBands } from "./selection-and-search/guideLine";
+
+let screen: TestScreen;
+const page = (text: string) => `0 0 100 50 re f BT /F1 20 Tf 100 300 Td (${text}) Tj ET`;
+const plan = testDrawing(["Door A", "Window", "Door B and door C"].map(page), { width: 400, height: 600 });
+beforeEach(async () => {
+  screen = await TestScreen.start();
+  await screen.open(plan);
+});
+afterEach(() => screen.end());
+
+const box = { x1: 100, y1: 100, x2: 200, y2: 150 };
+const square = (id: string, index = 0) => createAnnotation("square", { id, page: index, box, rotation: 0 });
+const marker = (id: string, x: number, group = "doors") =>
+  createAnnotation("text", {
+    ...{ id, page: 0, position: { x, y: 100 }, icon: "Check", open: false, state: null, stateModel: null },
+    count: { group },
+  });
+
+/** Puts markups into the drawing and selects them. */
+function select(...markups: readonly Annotation[]): void {
+  screen.adapter.annotationStore()?.add(markups);
+  screen.adapter.select(markups.map(({ id }) => id));
+}
+
+test("what belongs to a page goes with it, and comes back with it", () => {
+  const { adapter } = screen;
+  const open = adapter.needDoc();
+  const { drawing } = open;
+  drawing.store.add([square("first"), square("second", 1), square("third", 2)]);
+  adapter.setPageScale(2, customScale(1, "mm", 20, "mm"));
+  adapter.setPageScale(3, customScale(1, "mm", 30, "mm"));
+  adapter.currentTakeoff()?.addViewport(2, box, scaleOf(5), "Detail");
+  const line = [
+    { x: 0, y: 0 },
+    { x: 0, y: 9 },
+  ] as const;
+  const join = (id: string, from: number, to: number) => ({ id, from, to, fromLine: line, toLine: line });
+  measureStore.set({ joins: [join("stays", 1, 3), join("goes", 2, 3)] });
+  const state = () => ({
+    pages: drawing.store.all().map(({ id, page: index }) => [id, index]),
+    rows: appStore.get().markups.map(({ page: number }) => number),
+    scales: Object.entries(appStore.get().scales).map(([number, { worldValue }]) => [number, worldValue]),
+    viewports: open.mk?.takeoff.viewports.all().map((viewport) => viewport.page),
+    joins: measureStore.get().joins.map(({ id, from, to }) => [id, from, to]),
+  });
+  const before = state();
+
+  const [first, second, third] = drawing.pageIds;
+  const removal: PageMap = { oldToNew: [0, null, 1], newToOld: [0, 2] };
+  const aside = adapter.setAsidePages([1]);
+  const withoutSecond = testDrawing([page("Door A"), page("Door B")]);
+  adapter.moveMarkupPages(removal);
+  expect(adapter.remapPagesInPlace(removal, withoutSecond)).toBe(true);
+  drawing.pageIds = [first, third];
+  expect(state()).toEqual({
+    pages: [
+      ["first", 0],
+      ["third", 1],
+    ],
+    rows: [1, 2],
+    scales: [["2", 30]],
+    viewports: [1],
+    joins: [["stays", 1, 2]],
+  });
+  expect([open.backend.pageCount, drawing.bytes, drawing.heldIds.has("second")]).toEqual([2, withoutSecond, false]);
+
+  const back: PageMap = { oldToNew: [0, 2], newToOld: [0, null, 1] };
+  expect(adapter.remapPagesInPlace(back, plan, null, {} as never)).toBe(false);
+  adapter.moveMarkupPages(back);
+  expect(adapter.remapPagesInPlace(back, plan, null, aside)).toBe(true);
+  drawing.pageIds = [first, second, third];
+  const after = state();
+  expect({ ...after, pages: after.pages.toSorted(), rows: after.rows.toSorted() }).toEqual({
+    ...before,
+    pages: before.pages.toSorted(),
+  });
+  expect(drawing.heldIds.has("second")).toBe(true);
+});
+
+test("a map that contradicts itself and a drawing with a lock are refused", () => {
+  const { adapter } = screen;
+  const { drawing } = adapter.needDoc();
+  expect(adapter.remapPagesInPlace({ oldToNew: [0, null, 1], newToOld: [0, 1] }, plan)).toBe(false);
+  drawing.lock = {} as never;
+  expect(adapter.remapPagesInPlace({ oldToNew: [1, 0, 2], newToOld: [1, 0, 2] }, plan)).toBe(false);
+  drawing.lock = null;
+  const blank = { oldToNew: [0, 1, 2], newToOld: [0, 1, 2, null] };
+  expect(adapter.remapPagesInPlace(blank, plan, { width: 400, height: 600 })).toBe(true);
+  drawing.pageIds = [...drawing.pageIds, ...newPageIds(1)];
+  expect(adapter.needDoc().backend.pageCount).toBe(4);
+});
+
+test("points of the page and of the window lead to each other", () => {
+  const { adapter } = screen;
+  adapter.setZoom(100);
+  expect(adapter.state.viewer?.zoom).toBe(32);
+  adapter.setZoom(1);
+  adapter.goToPoint(2, 50, 400);
+  const client = adapter.pdfToClient(1, 60, 390)!;
+  expect(adapter.clientToPdf(client.x, client.y)).toMatchObject({
+    page: 2,
+    x: expect.closeTo(60),
+    y: expect.closeTo(390),
+  });
+  const corner = screen.host.getBoundingClientRect();
+  expect(client.y - corner.top).toBeLessThan(20);
+  expect(adapter.pdfSpanClientRect(1, { x: 60, y: 390 }, { x: 10, y: 370 })).toMatchObject({ width: 50, height: 20 });
+});
+
+test("text is found on all pages, and the words of a place are read", async () => {
+  const { adapter } = screen;
+  const choices = { caseSensitive: false, wholeWord: false, wildcard: false, tag: false };
+  const hits = await adapter.search("door", choices);
+  expect(hits.map(({ page: number, index, text }) => [number, index, text])).toEqual([
+    [1, 0, "Door"],
+    [3, 1, "Door"],
+    [3, 2, "door"],
+  ]);
+  expect(hits[2].context).toMatchObject({ before: "Door B and ", match: "door", after: " C", clippedStart: false });
+  adapter.showHit(hits[2], hits);
+  const { highlights, currentPage } = adapter.state.viewer!;
+  const marked = (layer: string) => [0, 1, 2].map((index) => highlights.get(index, layer).length);
+  expect([currentPage, marked("search"), marked("active-result")]).toEqual([2, [1, 0, 1], [0, 0, 1]]);
+  adapter.showHit(null, hits);
+  expect(marked("search")).toEqual([0, 0, 0]);
+  expect(await adapter.textInRect(3, { x1: 90, y1: 290, x2: 175, y2: 330 })).toBe("Door B");
+});
+
+test("the selection tells where it stands and how it turns", () => {
+  const { adapter } = screen;
+  const plain = { ...square("a"), rect: box };
+  select(plain);
+  const size = adapter.pdfSpanClientRect(0, { x: 100, y: 100 }, { x: 200, y: 150 });
+  expect(adapter.selectionClientRect()).toEqual(size);
+  expect(adapter.selectionHandlesClientRects().length).toBeGreaterThanOrEqual(8);
+  expect([adapter.selectedMixed(), adapter.selectedCountSymbol()]).toEqual([null, null]);
+  select(marker("b", 50), marker("c", 300));
+  expect(adapter.selectedCountSymbol()).toMatchObject({ rotation: 0, size: expect.any(Number) });
+  adapter.select(["a", "b"]);
+  expect(adapter.selectedMixed()?.size).toBeGreaterThan(8);
+  select({ ...square("locked"), flags: { ...DEFAULT_FLAGS, locked: true } }, square("d"));
+  expect(adapter.selectedMixed()).toBeNull();
+});
+
+test("a guide line is parted by a gap that lies within it", () => {
+  const partsWith = (gap: GuideLine["gap"]) =>
+    guideBands({ page: 0, start: { x: 0, y: 0 }, end: { x: 100, y: 0 }, gap }, 1).length;
+  expect([partsWith({ from: 40, to: 60 }), partsWith({ from: 0, to: 60 }), partsWith(null)]).toEqual([2, 1, 1]);
+});
+
+test("pictures of pages come with and without markups", async () => {
+  const { adapter } = screen;
+  const grey = await adapter.renderPageGray49(1, 1);
+  expect([grey?.width, grey?.height, grey?.y2]).toEqual([400, 600, 600]);
+  const greyAt = (x: number, y: number) => grey?.data[(600 - y) * 400 + x];
+  expect([greyAt(50, 25), greyAt(200, 500)]).toEqual([0, 255]);
+
+  const canvas = document.createElement("canvas");
+  const draw = () => adapter.renderThumbnail(1, canvas, 100, { markups: true, reusePage: true });
+  const pixel = (x: number, y: number) => [...canvas.getContext("2d")!.getImageData(x, y, 1, 1).data];
+  await draw();
+  const ratio = canvas.width / 100;
+  const inSquare = () => pixel(37 * ratio, 118 * ratio);
+  expect(inSquare()).toEqual([255, 255, 255, 255]);
+  adapter.annotationStore()?.add({ ...square("red"), fillColour: { r: 255, g: 0, b: 0, a: 1 } });
+  await draw();
+  expect(inSquare()).toEqual([255, 0, 0, 255]);
+});
+
+test("markers and notes are added in bulk, as one step each", () => {
+  const { adapter } = screen;
+  const points = Array.from({ length: 6000 }, (_, index) => ({ x: index / 20, y: 100, tag: `${index}` }));
+  expect(adapter.addCountMarks49(1, points, "valves")).toBe(5000);
+  adapter.undo();
+  expect(adapter.annotationStore()?.size).toBe(0);
+  const row = { subject: "Row", contents: "text", status: "accepted" } as const;
+  const rows = [0, 1, 2, 9].map((number, slot) => ({ ...row, id: "same", page: number, slot: slot + 22 }));
+  const ids = adapter.addCsvNotes58(rows);
+  expect(ids[0]).toBe("same");
+  const notes = ids.map((id) => adapter.annotationStore()?.get(id));
+  expect(notes).toMatchObject([
+    { page: 0, position: { x: 24, y: 600 - 24 - 23 * 28 } },
+    { page: 1, position: { x: 52, y: 576 } },
+  ]);
+  expect(appStore.get().markups.map(({ status }) => status)).toEqual(["accepted", "accepted"]);
+});

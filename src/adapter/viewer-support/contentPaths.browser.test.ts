@@ -1,0 +1,45 @@
+import { GeometryCollector } from "@quorvel/tools/snapping/geometryCollector";
+import { PageGeometryIndex } from "@quorvel/tools/snapping/pageGeometryIndex";
+import { cmapBaseUrl, openPdfWithRenderer } from "@quorvel/viewer/document/opening";
+import { RENDERER_WORKER_SCRIPT } from "@quorvel/viewer/document/renderer";
+import { testDrawing } from "@quorvel/viewer/document/testDrawings";
+import { expect, test } from "vitest";
+import { contentPaths } from "./contentPaths";
+import { readDrawingList, walkOperatorList } from "./pagePaths";
+
+const open = (bytes: Uint8Array) =>
+  openPdfWithRenderer(bytes, { cMapUrl: cmapBaseUrl(), rendererSrc: RENDERER_WORKER_SCRIPT });
+
+async function bothWays(bytes: Uint8Array, page = 0) {
+  const drawing = await open(bytes);
+  const [fromFile, fromList] = [new GeometryCollector(), new GeometryCollector()];
+  const isTold = await drawing.walkContent(page, contentPaths(fromFile), null);
+  await walkOperatorList((await readDrawingList(drawing, page))!, fromList);
+  await drawing.destroy();
+  return { isTold, indexes: [fromFile, fromList].map((collector) => PageGeometryIndex.fromBuilder(collector)) };
+}
+
+test("the file tells the same paths as the renderer's drawing list", async () => {
+  const plan = new Uint8Array(await (await fetch("/samples/sample-plan.pdf")).arrayBuffer());
+  for (const page of [0, 1]) {
+    const { isTold, indexes } = await bothWays(plan, page);
+    const [fromFile, fromList] = indexes;
+    expect(isTold).toBe(true);
+    expect(fromFile.stats.segments).toBeGreaterThan(50);
+    expect(fromFile.stats.shapes).toBe(fromList.stats.shapes);
+    // The renderer's numbers are shorter, so that here and there two points become one.
+    expect(fromFile.stats.segments / fromList.stats.segments).toBeCloseTo(1, 3);
+    for (let at = 0; at < 40; at++) {
+      const [x, y] = [(at * 97) % 1500, (at * 61) % 1000];
+      const near = fromList.snapToNearest(x, y);
+      expect(fromFile.snapToNearest(x, y).distance).toBeCloseTo(near.distance, 1);
+    }
+  }
+});
+
+test("turned, curved and clipping paths are told alike", async () => {
+  const content = "q 0 2 -2 0 300 10 cm 5 5 40 20 re B 0 0 m 9 30 60 30 70 0 c s Q 0 0 50 50 re W n 10 10 m 90 90 l S";
+  const { indexes } = await bothWays(testDrawing([content]));
+  expect(indexes[0].stats).toEqual(indexes[1].stats);
+  expect(indexes[0].snapToNearest(11, 11)).toMatchObject({ x: 10, y: 10 });
+});
