@@ -1,6 +1,7 @@
 import { isOffered } from "@app/state/isOffered";
 import type { MenuTarget } from "@app/state/viewer-store";
 import type { Point, Size } from "@quorvel/core/geometry";
+import { tidySeparators } from "./tidySeparators";
 
 /** What the menu over the sheet offers, and where it goes. `runMenuAction` runs the ids. */
 
@@ -25,10 +26,11 @@ type MenuItemExtras = Omit<MenuItem, "id" | "label">;
 
 const item = (id: string, label: string, extras: MenuItemExtras = {}): MenuItem => ({ id, label, ...extras });
 /** The same with the key of the command of this id. */
-const keyed = (id: string, label: string, extras: MenuItemExtras = {}): MenuItem => item(id, label, { key: id, ...extras });
+const keyed = (id: string, label: string, extras: MenuItemExtras = {}): MenuItem =>
+  item(id, label, { key: id, ...extras });
 
 export function contextMenuItems(target: MenuTarget): readonly MenuRow[] {
-  return tidyRows(rowsFor(target));
+  return tidySeparators(rowsFor(target).filter((row) => row === "separator" || isOffered(row.id)));
 }
 
 function rowsFor(target: MenuTarget): readonly MenuRow[] {
@@ -159,14 +161,6 @@ export function stampStatusMenuItems(current: string, locked: boolean): readonly
     "separator",
     item("stampStatusBack", "Back"),
   ];
-}
-
-/** Without what isn't there yet, and without the separators that then part nothing. */
-function tidyRows(rows: readonly MenuRow[]): readonly MenuRow[] {
-  const offered = rows.filter((row) => row === "separator" || isOffered(row.id));
-  return offered.filter(
-    (row, place) => row !== "separator" || (place > 0 && (offered[place + 1] ?? "separator") !== "separator"),
-  );
 }
 
 interface ClearArea extends Point, Size {}

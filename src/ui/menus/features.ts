@@ -7,14 +7,10 @@ import type { Quad } from "@quorvel/core/geometry";
 import type { LinkRecord } from "@quorvel/core/links/linkRecord";
 import { notBuilt } from "@quorvel/core/notBuilt";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { ViewMode } from "@quorvel/viewer/layout/viewModes";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 
-// src/commands/markup-and-view
-export const setPageLayout: (layout: ViewMode) => void = notBuilt;
-export const rotateView: (degrees: number) => void = notBuilt;
-export const groupSelection: () => void = notBuilt;
-export const ungroupSelection: () => void = notBuilt;
+export { groupSelection, rotateView, setPageLayout, ungroupSelection } from "@app/commands/markup-and-view";
+export { toggleFullScreen } from "@app/ui/sheet/view-modes/fullScreen";
 
 // src/markuplist/comments/commentPanelStore.ts
 export const setHideAll: (hide: boolean) => void = notBuilt;
@@ -23,7 +19,6 @@ export const setHideAll: (hide: boolean) => void = notBuilt;
 export const setReadMode: (on: boolean) => void = notBuilt;
 export const readModeBlocksKey: (event: KeyboardEvent) => boolean = () => false;
 export const setPresentation: (on: boolean) => void = notBuilt;
-export const toggleFullScreen: () => void = notBuilt;
 export const zoomToSelection: () => void = notBuilt;
 export const stepPlaceHistory: (direction: "back" | "forward") => void = notBuilt;
 export const startAutoScroll: () => void = notBuilt;

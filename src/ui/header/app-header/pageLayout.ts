@@ -16,6 +16,15 @@ export const PAGE_ARRANGEMENTS: readonly {
   { id: "grid", label: "Fit to screen", icon: "pageGrid" },
 ];
 
+export const PAGE_TRANSITIONS: readonly {
+  readonly id: PageTransition;
+  readonly label: string;
+  readonly icon: IconName;
+}[] = [
+  { id: "continuous", label: "Continuous", icon: "pageContinuous" },
+  { id: "page", label: "Page by page", icon: "pageByPage" },
+];
+
 export function pageTransitionOf(layout: ViewMode): PageTransition {
   return isContinuousMode(layout) ? "continuous" : "page";
 }

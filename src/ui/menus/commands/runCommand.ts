@@ -8,7 +8,7 @@ import {
   formCommandHooks,
   goTo,
   hiddenMarkupHooks,
-  reportEngineFailure,
+  menuHooks,
   sessionRefuses,
 } from "@app/state/engine-access";
 import { measureStore, pagePanelStore } from "@app/state/panel-stores";
@@ -16,6 +16,7 @@ import { viewerStore } from "@app/state/viewer-store";
 import { copySelectedText } from "@app/ui/sheet/menu-actions/copySelectedText";
 import * as frame from "@app/ui/shell/frame/commands";
 import type { ShellAction } from "@quorvel/core/bridge";
+import { attempt } from "../attempt";
 import * as features from "../features";
 import { shortcutCommands } from "./settings";
 
@@ -32,7 +33,7 @@ const anytime: Commands = new Map<string, () => unknown>([
   ["shortcuts", () => openDialog("shortcuts")],
   ["help", () => viewerStore.set(({ help }) => ({ help: !help, helpField: null }))],
   ["commandSearch", () => openDialog("commands")],
-  ["open", frame.openPdfDialog],
+  ["open", () => frame.openPdfDialog()],
   ["exit", () => askShell("quit")],
   ["reload", () => askShell("reload")],
   ["devTools", () => askShell("devTools")],
@@ -41,6 +42,7 @@ const anytime: Commands = new Map<string, () => unknown>([
   ["print", openPrintDialog],
   ["nextTab", () => cycle(1)],
   ["prevTab", () => cycle(-1)],
+  ["fullScreen", () => features.toggleFullScreen()],
 ]);
 
 /** These need a drawing that is ready. */
@@ -67,7 +69,6 @@ const withDrawing: Commands = new Map<string, () => unknown>([
   ["rotateCcw", () => features.rotateView(-90)],
   ["marquee", () => features.setMarquee(!viewerStore.get().marquee)],
   ["zoomSelection", () => features.zoomToSelection()],
-  ["fullScreen", () => features.toggleFullScreen()],
   ["presentation", () => features.setPresentation(!viewerStore.get().presentation)],
   ["readMode", () => features.setReadMode(!viewerStore.get().readMode)],
   ["hideMarkups", () => features.setHideAll(!hiddenMarkupHooks.hideMarkups?.())],
@@ -82,22 +83,24 @@ export function runCommand(id: string): void {
   const tool = id.startsWith("tool:") ? id.slice("tool:".length) : null;
   const isReady = appStore.get().doc.phase === "ready";
   if (tool !== null) {
-    if (isToolKind(tool)) attempt(id, () => frame.chooseTool(tool));
+    if (isToolKind(tool)) attempt("Choosing a tool", () => frame.chooseTool(tool));
   } else if (anytime.has(id)) {
-    attempt(id, anytime.get(id)!);
+    attempt(nameOf(id), anytime.get(id)!);
   } else if (isReady && !formCommandHooks.run?.(id) && withDrawing.has(id)) {
-    attempt(id, withDrawing.get(id)!);
+    attempt(nameOf(id), withDrawing.get(id)!);
   }
 }
 
-/** What fails at once is shown under the command's name. What goes on for longer reports its own failures. */
-function attempt(id: string, command: () => unknown): void {
-  try {
-    command();
-  } catch (error) {
-    const label = shortcutCommands().find((known) => known.id === id)?.label;
-    reportEngineFailure(label ?? "That", error);
-  }
+/** For those who may not import the menus: the desktop's own menu, for one. */
+export function installMenuCommands(): () => void {
+  menuHooks.runCommand = runCommand;
+  return () => {
+    delete menuHooks.runCommand;
+  };
+}
+
+function nameOf(id: string): string {
+  return shortcutCommands().find((command) => command.id === id)?.label ?? "The command";
 }
 
 async function closeDrawing(): Promise<void> {

@@ -1,18 +1,13 @@
+import { updateSelectedMarkups } from "@app/commands/markup-and-view";
 import { isToolKind } from "@app/model/tool-registry";
 import { appStore } from "@app/state/app-store";
-import {
-  callEngine,
-  formCommandHooks,
-  type MarkupEdit,
-  menuHooks,
-  type PastePosition,
-  reportEngineFailure,
-} from "@app/state/engine-access";
+import { callEngine, formCommandHooks, menuHooks, type PastePosition } from "@app/state/engine-access";
 import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
 import { type ContextMenuState, viewerStore } from "@app/state/viewer-store";
 import { chooseTool, deleteSelection, duplicateSelection } from "@app/ui/shell/frame/commands";
 import { pageToView } from "@quorvel/core/geometry";
 import { zoomStep } from "@quorvel/viewer/navigation/zooming";
+import { attempt } from "../../menus/attempt";
 import * as features from "../../menus/features";
 import { copySelectedText, copyText } from "./copySelectedText";
 import { engineHandles } from "./selectedText";
@@ -34,7 +29,9 @@ const families: { readonly [family: string]: (rest: string) => unknown } = {
   textEdit: (kind) => markTextEdit(kind as TextEditKind),
   field: (command) => formCommandHooks.run?.(`field:${command}`),
   stampStatus: (stampStatus) => {
-    if (appStore.get().selection.length === 1) updateSelection("Change stamp status", { stampStatus });
+    const { selection } = appStore.get();
+    if (selection.length !== 1) return;
+    callEngine("Change stamp status", (adapter) => adapter.updateMarkups(selection, { stampStatus }));
   },
 };
 
@@ -75,14 +72,11 @@ export function runMenuAction(id: string): void {
   const { menu } = viewerStore.get();
   viewerStore.set({ menu: null });
   if (!menu || !engineHandles()) return;
-  try {
-    const [, family, rest] = /^(\w+):(.*)$/s.exec(id) ?? [];
+  const [, family, rest] = /^(\w+):(.*)$/s.exec(id) ?? [];
+  attempt("The command", () => {
     if (family && Object.hasOwn(families, family)) families[family]!(rest!);
-    else if (menuHooks.contextAction?.(id, pageOf(menu))) return;
-    else if (Object.hasOwn(actions, id)) actions[id]!(menu);
-  } catch (error) {
-    reportEngineFailure("That", error);
-  }
+    else if (!menuHooks.contextAction?.(id, pageOf(menu)) && Object.hasOwn(actions, id)) actions[id]!(menu);
+  });
 }
 
 /** Where the selected markups are in the window. The menu keeps clear of them. */
@@ -111,9 +105,5 @@ function zoomHere({ page, pdf }: ContextMenuState): void {
 function lockOrUnlock(): void {
   const { markups, selection } = appStore.get();
   const areAllLocked = markups.every(({ id, locked }) => locked || !selection.includes(id));
-  updateSelection("Changing the markup", { locked: !areAllLocked });
-}
-
-function updateSelection(label: string, edit: MarkupEdit): void {
-  callEngine(label, (adapter) => adapter.updateMarkups(appStore.get().selection, edit));
+  updateSelectedMarkups({ locked: !areAllLocked });
 }

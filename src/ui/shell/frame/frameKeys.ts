@@ -2,6 +2,7 @@ import { toolRegistry } from "@app/model/tool-registry";
 import { appStore } from "@app/state/app-store";
 import { callEngine, goTo } from "@app/state/engine-access";
 import { viewerStore } from "@app/state/viewer-store";
+import { closeTopmost, findText, handleViewKey } from "@app/ui/menus/commands";
 import { isModalOpen } from "@app/widgets/view-aids";
 import * as commands from "./commands";
 
@@ -16,7 +17,7 @@ interface KeyAction {
 
 /** The keys of the whole window, for what no focused control has taken. */
 export function onFrameKey(event: KeyboardEvent): void {
-  if (commands.handleViewKey(event)) return;
+  if (handleViewKey(event)) return;
   const action = actionOf(event);
   if (!action) return;
   if (!action.leavesDefault) event.preventDefault();
@@ -66,7 +67,7 @@ function plainAction({ key, shiftKey }: KeyboardEvent): KeyAction | null {
     case "Backspace":
       return appStore.get().selection.length > 0 ? { run: commands.deleteSelection } : null;
     case "Escape":
-      return { run: stepBack, leavesDefault: true };
+      return { run: closeTopmost, leavesDefault: true };
     case "PageDown":
       return turnPage(1);
     case "PageUp":
@@ -79,14 +80,6 @@ function plainAction({ key, shiftKey }: KeyboardEvent): KeyAction | null {
   return tool ? { run: () => commands.chooseTool(tool.id) } : null;
 }
 
-/** Closes the popup, or lets go of the markups, or lays the tool aside: one thing at a time. */
-function stepBack(): void {
-  const { popup, selection } = appStore.get();
-  if (popup) appStore.set({ popup: null });
-  else if (selection.length > 0) commands.selectMarkups([]);
-  else commands.chooseTool("select");
-}
-
 function turnPage(by: 1 | -1): KeyAction {
   return { run: () => goTo(appStore.get().page + by) };
 }
@@ -94,12 +87,6 @@ function turnPage(by: 1 | -1): KeyAction {
 function zoom(key: string): void {
   if (key === "0") callEngine("Fit", (adapter) => adapter.fit("page"));
   else callEngine("Zoom", (adapter) => adapter.zoomBy(key === "-" ? 1 / ZOOM_STEP : ZOOM_STEP));
-}
-
-function findText(): void {
-  commands.showRightPanel("search");
-  // The field is there once the panel was drawn.
-  setTimeout(() => document.querySelector<HTMLElement>('[aria-label="Find text"]')?.focus());
 }
 
 function copyAction(): KeyAction | null {

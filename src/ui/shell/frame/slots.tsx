@@ -9,6 +9,7 @@
  * drawing doesn't wait for it.
  */
 import type { ComponentType } from "react";
+import { later } from "./later";
 
 /** Nothing, until the view is built. */
 function missing(): null {
@@ -17,12 +18,12 @@ function missing(): null {
 
 // The bars. Each view's own element carries the class that is named here; the frame gives it its height and look.
 
-/** `appbar`: Home, the menus, the drawing's name, the window's buttons. */
-export const AppMenuBar: ComponentType = missing;
 /** `header`: view controls, ribbon tabs, state chips, search and comments. */
-export const AppHeader: ComponentType = missing;
+export { AppHeader } from "@app/ui/header/app-header";
 /** `tools-row`: the tools of the chosen ribbon tab. */
-export const ToolsRow: ComponentType = missing;
+export { ToolsRow } from "@app/ui/header/tool-rows";
+/** `appbar`: Home, the menus, the drawing's name, the window's buttons. */
+export { AppMenuBar } from "@app/ui/menus/menu-bar";
 /** Inside a banner under the bars, while parts of the engine are missing. */
 export const EngineNotice: ComponentType = missing;
 
@@ -58,7 +59,7 @@ export const RecentDrawings: ComponentType = missing;
 
 export const RichTextEditor: ComponentType = missing;
 /** Menus of the sheet, link dialogs, chips, small dialogs and help. */
-export const SheetOverlays: ComponentType = missing;
+export const SheetOverlays = later(async () => (await import("@app/ui/sheet/SheetOverlays")).SheetOverlays);
 export const DocumentToolDialogs: ComponentType = missing;
 export const PageEditOverlays: ComponentType = missing;
 export const SigningDialogs: ComponentType = missing;

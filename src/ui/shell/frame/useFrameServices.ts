@@ -1,6 +1,8 @@
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine } from "@app/state/engine-access";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { installMenuCommands } from "@app/ui/menus/commands";
+import { installPageMenu } from "@app/ui/sheet/menu-actions";
 import { useEffect } from "react";
 import { frameServices } from "./commands";
 import { installFileDrop } from "./fileDrop";
@@ -11,7 +13,7 @@ export function useFrameServices(): void {
   useEffect(() => {
     const offs = [
       callEngine("Copying and pasting", (adapter) => adapter.installClipboard()),
-      ...frameServices.map((start) => start()),
+      ...[installMenuCommands, installPageMenu, ...frameServices].map((start) => start()),
       installFileDrop(),
       installKeys(),
     ];

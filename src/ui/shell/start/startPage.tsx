@@ -1,6 +1,10 @@
 import "@app/widgets/look";
 import { checkEnginePackages } from "@app/adapter/engine";
+import { copyOfOpenPdf, downloadBlob, saveMarkupsAsXfdf } from "@app/drawings/exporting";
+import { bringBackLostDrawings } from "@app/drawings/lostDrawings";
+import { openBytes } from "@app/drawings/opening";
 import { installSaveWatch } from "@app/drawings/save-state";
+import { goTo, hiddenMarkupHooks, setPageActions } from "@app/state/engine-access";
 import { startAccessibility } from "@app/state/interface-options";
 import { startTheme } from "@app/state/theme";
 import { installDialogFocusReturn } from "@app/widgets/view-aids";
@@ -10,8 +14,15 @@ import { RemoteSigningPage } from "../frame/slots";
 import { loadFontFaces } from "./fontFaces";
 import { signTokenFromUrl } from "./signToken";
 
+/** Drawings that the application itself hands over take no other one's place. */
+function offerPageActions(): void {
+  const openNext = (bytes: Uint8Array, name: string) => openBytes(bytes, name, { isQueued: true });
+  setPageActions({ copyOfOpenPdf, downloadBlob, goTo, openBytes: openNext });
+  hiddenMarkupHooks.askXfdf = () => void saveMarkupsAsXfdf(false);
+}
+
 /** What works for the whole page, for as long as it lives; started in this order. */
-const PAGE_SERVICES: readonly (() => unknown)[] = [installSaveWatch, installDialogFocusReturn];
+const PAGE_SERVICES: readonly (() => unknown)[] = [offerPageActions, installSaveWatch, installDialogFocusReturn];
 
 /** Makes the page what its address says: a signing link shows the drawing to be signed, any other the application. */
 export function startPage(): void {
@@ -26,6 +37,13 @@ export function startPage(): void {
 export function startApp(): void {
   void loadFontFaces();
   for (const start of PAGE_SERVICES) start();
-  checkEnginePackages().catch((error) => console.error("The engine could not be started:", error));
+  openFirstDrawings(checkEnginePackages()).catch((error) => console.error("The engine could not be started:", error));
   createRoot(document.getElementById("root")!).render(<AppShell />);
+}
+
+/** Those that the desktop shell has, or else those that this window had before. */
+async function openFirstDrawings(engine: Promise<void>): Promise<void> {
+  const desktop = window.quorvelDesktop;
+  if (desktop) await (await import("@app/desktop/host")).wireDesktop(desktop, engine);
+  else await engine.then(bringBackLostDrawings);
 }

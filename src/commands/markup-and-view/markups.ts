@@ -1,0 +1,77 @@
+import { countText } from "@app/model/wording";
+import { AUTHOR_KEY, appStore, showToast } from "@app/state/app-store";
+import { DEFAULT_AUTHOR } from "@app/state/authorName";
+import { browserStorage } from "@app/state/browserStorage";
+import { callEngine, type MarkupEdit } from "@app/state/engine-access";
+import type { ReviewStatus } from "@quorvel/annotations/model/markupRecord";
+import type { RichTextRun } from "@quorvel/annotations/rich-text/runs";
+
+/** With `reveal` the first of them comes into view. */
+export function selectMarkups(ids: readonly string[], reveal = false): void {
+  appStore.set({ selection: ids });
+  callEngine("Selecting", (adapter) => {
+    adapter.select(ids);
+    const first = reveal ? adapter.annotationStore()?.get(ids[0] ?? "") : undefined;
+    if (!first) return;
+    adapter.goTo(first.page + 1);
+    adapter.engineHandles()?.viewer.scrollToRect(first.page, first.rect);
+  });
+}
+
+export function updateSelectedMarkups(edit: MarkupEdit): void {
+  const { selection } = appStore.get();
+  if (selection.length > 0) callEngine("Changing the markup", (adapter) => adapter.updateMarkups(selection, edit));
+}
+
+export function deleteSelection(): void {
+  callEngine("Deleting", (adapter) => adapter.deleteSelected());
+}
+
+export function duplicateSelection(): void {
+  callEngine("Duplicating", (adapter) => adapter.duplicateSelected());
+}
+
+export function groupSelection(): void {
+  callEngine("Grouping", (adapter) => adapter.groupSelected());
+}
+
+export function ungroupSelection(): void {
+  callEngine("Ungrouping", (adapter) => adapter.ungroupSelected());
+}
+
+export function setMarkupStatus(id: string, status: ReviewStatus): void {
+  callEngine("Setting the status", (adapter) => adapter.updateMarkups([id], { status }));
+}
+
+export function replyToMarkup(id: string, typed: string, rich?: readonly RichTextRun[] | null): void {
+  const text = typed.trim();
+  if (!text) return;
+  const { author } = appStore.get();
+  // The runs count the characters of the text as it was typed.
+  callEngine("Adding a reply", (adapter) => adapter.addReply(id, text, author, text === typed ? rich : null));
+}
+
+/** Adds the person's reaction, or takes it back. */
+export function toggleMarkupReaction(id: string, reaction: string): void {
+  callEngine("Reacting", (adapter) => adapter.toggleReaction(id, reaction, appStore.get().author));
+}
+
+export function deleteReplyCommand(id: string): void {
+  callEngine("Deleting the reply", (adapter) => adapter.deleteReply(id));
+}
+
+export function copySelection(): void {
+  const copied = callEngine("Copying", (adapter) => adapter.copySelected()) ?? 0;
+  if (copied > 0) showToast(`Copied ${countText(copied, "markup")}.`);
+}
+
+/** The name that new markups carry, now and from now on. */
+export function setAuthorName(name: string): void {
+  const author = name.trim() || DEFAULT_AUTHOR;
+  appStore.set({ author });
+  try {
+    browserStorage()?.setItem(AUTHOR_KEY, author);
+  } catch {
+    // Without storage the name lasts until the page is closed.
+  }
+}

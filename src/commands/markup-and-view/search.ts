@@ -1,0 +1,70 @@
+import { runOnceOpen } from "@app/drawings/opening";
+import { appStore, type SearchState, type TextHit } from "@app/state/app-store";
+import { callEngine, currentAdapter } from "@app/state/engine-access";
+import { showRightPanel } from "@app/state/sidePanels";
+
+const MAX_QUICK_QUERY = 80;
+
+/** Counts the searches: only the last one is answered. */
+let searches = 0;
+
+/** Looks for a text in the drawing and shows the first hit. What was asked before is dropped. */
+export async function searchText(typed: string): Promise<void> {
+  const query = typed.trim();
+  const number = ++searches;
+  const isWanted = () => number === searches;
+  if (query && appStore.get().doc.phase === "preview") runOnceOpen(() => void searchText(appStore.get().search.query));
+  setSearch({ query: typed, busy: query !== "", error: null, hits: [], current: -1 });
+  if (!query) {
+    callEngine("Search", (adapter) => adapter.showHit(null, []));
+    return;
+  }
+  try {
+    const hits = await currentAdapter().search(query, appStore.get().search);
+    if (!isWanted()) return;
+    setSearch({ busy: false, hits, current: hits.length > 0 ? 0 : -1 });
+    showCurrentHit();
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error);
+    const isWaiting = /not implemented|not ready/i.test(message);
+    if (isWanted()) {
+      setSearch({ busy: false, error: isWaiting ? "Text search is waiting on the engine text package." : message });
+    }
+  }
+}
+
+export function stepSearchHit(steps: number): void {
+  const { hits, current } = appStore.get().search;
+  if (hits.length === 0) return;
+  setSearch({ current: (((current + steps) % hits.length) + hits.length) % hits.length });
+  showCurrentHit();
+}
+
+/** The first hits of a text, while the search itself stays as it is. Never fails. */
+export async function quickSearch(text: string, limit = 5): Promise<readonly TextHit[]> {
+  const query = text.trim().slice(0, MAX_QUICK_QUERY);
+  if (!query || appStore.get().doc.phase !== "ready") return [];
+  try {
+    const choices = { caseSensitive: false, wholeWord: false, wildcard: false, tag: false };
+    return (await currentAdapter().search(query, choices)).slice(0, Math.max(0, limit));
+  } catch {
+    return [];
+  }
+}
+
+/** Opens the search at one of the hits, as `quickSearch` counts them. */
+export async function searchAndShowHit(query: string, index: number): Promise<void> {
+  showRightPanel("search");
+  await searchText(query);
+  const { search } = appStore.get();
+  if (search.query === query && index >= 1 && index < search.hits.length) stepSearchHit(index);
+}
+
+function showCurrentHit(): void {
+  const { hits, current } = appStore.get().search;
+  callEngine("Search", (adapter) => adapter.showHit(hits[current] ?? null, hits));
+}
+
+function setSearch(change: Partial<SearchState>): void {
+  appStore.set(({ search }) => ({ search: { ...search, ...change } }));
+}

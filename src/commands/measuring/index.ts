@@ -1,0 +1,7 @@
+export { showsMeasureDetails } from "@app/state/floatingSurfaces";
+export * from "./choices";
+export * from "./detailFields";
+export * from "./placesInBounds";
+export * from "./precision";
+export * from "./scaleMenu";
+export * from "./typedLengths";

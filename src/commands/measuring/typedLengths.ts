@@ -1,0 +1,56 @@
+import { calibratedScale, type DrawingScale, type DrawingUnit, parseLengthText } from "@quorvel/measure/scales";
+import { unitSystem } from "@quorvel/measure/units";
+
+export const calibrationUnits: readonly DrawingUnit[] = ["mm", "cm", "m", "in", "ft", "yd"];
+
+/** Tried in this order. */
+const unitPatterns: readonly (readonly [RegExp, DrawingUnit])[] = [
+  [/['’′]|\d\s*(?:ft|feet|foot)/, "ft"],
+  [/["”″]$|\d\s*(?:in|inch|inches)$/, "in"],
+  [/\d\s*mm$/, "mm"],
+  [/\d\s*cm$/, "cm"],
+  [/\d\s*km$/, "km"],
+  [/\d\s*m$/, "m"],
+  [/\d\s*yd$/, "yd"],
+  [/\d\s*mi$/, "mi"],
+  [/millimet(?:re|er)s?$/, "mm"],
+  [/met(?:re|er)s?$/, "m"],
+  [/yards?$/, "yd"],
+];
+
+/** The unit that a person typed with a length; null for a bare number. */
+export function unitInText(typed: string): DrawingUnit | null {
+  const text = typed.trim().toLowerCase();
+  return unitPatterns.find(([pattern]) => pattern.test(text))?.[1] ?? null;
+}
+
+/** In metres. */
+export function parseLengthInput(
+  typed: string,
+  system: "metric" | "imperial",
+  unit?: DrawingUnit | null,
+): number | null {
+  return parseLengthText(typed, unit ?? (system === "imperial" ? "ft" : "m"));
+}
+
+export interface KnownLength {
+  readonly metres: number | null;
+  readonly unit: DrawingUnit;
+  /** The scale that makes the length on the page, in points, measure as much. */
+  readonly scale: DrawingScale | null;
+}
+
+export function knownLengthScale(typed: string, defaultUnit: DrawingUnit, pageLength: number): KnownLength {
+  const unit = unitInText(typed) ?? defaultUnit;
+  const metres = parseLengthText(typed, defaultUnit);
+  return { metres, unit, scale: metres === null ? null : calibratedScale(pageLength, metres, unitSystem(unit)) };
+}
+
+export function lengthPlaceholder(unit: DrawingUnit, takesFractions: boolean): string {
+  if (takesFractions && unit === "ft") return "12' 6 1/2\"";
+  return takesFractions && unit === "in" ? '6 1/2"' : "Length";
+}
+
+export function calibrationPrompt(isDrawn: boolean): string {
+  return isDrawn ? "Type its real length." : "Click both ends of a length you know.";
+}

@@ -1,0 +1,57 @@
+import { frontDrawing } from "@app/state/drawing";
+import { currentAdapter, type MarkupAdapter } from "@app/state/engine-access";
+import { carryIdStampState, stampAnnotationIds } from "@quorvel/annotations/pdf/reading";
+import type { DocumentSecurity } from "@quorvel/pdf/security/document-security";
+
+/** The adapter, for commands that other parts of the application run on a drawing. */
+export function sess(): MarkupAdapter {
+  return currentAdapter();
+}
+
+/** Null for a drawing that is read by ranges. */
+export function currentBytes(): Uint8Array | null {
+  return sess().documentBytes();
+}
+
+export function requireCurrentBytes(): Uint8Array {
+  const bytes = currentBytes();
+  if (!bytes) throw new Error("no drawing is open");
+  return bytes;
+}
+
+/** Reads the whole file where the bytes aren't held. */
+export async function wholeBytes(): Promise<Uint8Array> {
+  const bytes = await sess().readDocumentBytes();
+  if (!bytes) throw new Error("no drawing is open");
+  return bytes;
+}
+
+/** What was given out last, for `carryStampState`. */
+let givenForEdit: Uint8Array | null = null;
+
+/**
+ * What a page command changes: all earlier work is in it, and annotations that had an id only by their place have it for
+ * good, so that the change doesn't part them from their markups. The drawing itself keeps its bytes.
+ */
+export async function bytesForEdit(): Promise<Uint8Array> {
+  await sess().settleBackgroundWork();
+  const bytes = currentBytes() ?? (await wholeBytes());
+  givenForEdit = (await stampAnnotationIds(bytes)) ?? bytes;
+  return givenForEdit;
+}
+
+/** After a change that brought no annotations along the ids needn't be looked for again. */
+export function carryStampState(): void {
+  const now = currentBytes();
+  if (givenForEdit && now) carryIdStampState(givenForEdit, now);
+  givenForEdit = null;
+}
+
+export function pagesLockedNote(lock: Pick<DocumentSecurity, "allows"> | null): string | null {
+  return lock && !lock.allows("assemble") ? "This drawing's password does not allow changing its pages." : null;
+}
+
+export function assertPagesUnlocked(): void {
+  const note = pagesLockedNote(frontDrawing()?.lock ?? null);
+  if (note) throw new Error(note);
+}

@@ -1,0 +1,124 @@
+import { makeAdapter } from "@app/adapter/engine";
+import type { Adapter } from "@app/adapter/engine/adapter";
+import { startEngine } from "@app/adapter/engine/startUp";
+import { installTimeline, redo, undo } from "@app/drawings/undo-timeline";
+import { appStore } from "@app/state/app-store";
+import { type Drawing, frontDrawing, inTurn } from "@app/state/drawing";
+import { setCurrentAdapter } from "@app/state/engine-access";
+import { pagePanelStore } from "@app/state/panel-stores";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { customScale } from "@quorvel/measure/scales";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { deletePages, insertBlank, movePages, rotatePages } from "../pageOrder";
+import { bytesForEdit, op, reopenWith, watchDocument } from ".";
+
+let adapter: Adapter;
+let host: HTMLElement;
+let drawing: Drawing;
+let plan: Uint8Array;
+const offs: (() => void)[] = [];
+
+beforeAll(async () => {
+  plan = new Uint8Array(await (await fetch("/samples/sample-plan.pdf")).arrayBuffer());
+  adapter = makeAdapter();
+  setCurrentAdapter(adapter);
+  await startEngine(adapter);
+  offs.push(installTimeline(), watchDocument());
+});
+afterAll(() => {
+  for (const off of offs) off();
+});
+beforeEach(async () => {
+  host = document.createElement("div");
+  host.style.cssText = "width:800px;height:600px;position:relative";
+  document.body.append(host);
+  adapter.mount(host);
+  drawing = await inTurn((turn) => adapter.open(plan, "plan.pdf", turn));
+  await vi.waitFor(() => expect(drawing.ownMarkups).toBe("read"), 5000);
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  await inTurn((turn) => adapter.close(turn));
+  host.remove();
+});
+
+const square = (id: string, page: number) =>
+  createAnnotation("square", { page, box: { x1: 0, y1: 0, x2: 90, y2: 90 }, rotation: 0 }, { idGenerator: () => id });
+function draw(id: string, page: number): void {
+  drawing.store.add([square(id, page)]);
+  adapter.engineHandles()?.markup?.history.flush();
+}
+const marks = () =>
+  drawing.store
+    .all()
+    .map(({ id, page }) => `${id}${page + 1}`)
+    .join(" ");
+const pageCount = () => appStore.get().doc.pages.length;
+
+test("three changes are undone and redone in their order, and markups stay on their pages", async () => {
+  draw("a", 0);
+  draw("b", 1);
+  adapter.setPageScale(2, customScale(1, "mm", 7, "mm"));
+  expect(await deletePages([1])).toBe(true);
+  expect([marks(), pageCount(), appStore.get().scales[1]?.worldValue]).toEqual(["b1", 2, 7]);
+  draw("c", 0);
+
+  await undo();
+  expect([marks(), pageCount(), pagePanelStore.get().undo.length]).toEqual(["b1", 2, 1]);
+  await undo();
+  expect([marks(), pageCount(), appStore.get().scales[2]?.worldValue]).toEqual(["a1 b2", 3, 7]);
+  expect(drawing.bytes).toBe(drawing.disk?.from); // the next save can add to the file
+  expect(appStore.get().toast?.text).toBe("Undone: delete 1 page");
+  await undo();
+  await undo();
+  expect([marks(), await undo(), appStore.get().history]).toEqual(["", false, { canUndo: false, canRedo: true }]);
+
+  for (let step = 0; step < 4; step++) await redo();
+  expect([marks(), pageCount(), appStore.get().history]).toEqual(["b1 c1", 2, { canUndo: true, canRedo: false }]);
+});
+
+test("pages are put in, moved and turned, and their selection goes along", async () => {
+  draw("a", 0);
+  pagePanelStore.set({ selected: [1, 3] });
+  await movePages([1], 4);
+  expect([marks(), pagePanelStore.get().selected, appStore.get().page]).toEqual(["a3", [2, 3], 3]);
+  await insertBlank([1], "before", 2, { width: 300, height: 200 });
+  expect([marks(), pagePanelStore.get().selected, pageCount()]).toEqual(["a5", [1, 2], 5]);
+  await rotatePages([1], 90);
+  expect(appStore.get().doc.pages[0]).toMatchObject({ width: 200, height: 300 });
+  for (let step = 0; step < 3; step++) await undo();
+  expect([marks(), pageCount()]).toEqual(["a1", 3]);
+});
+
+test("one command at a time, and what is drawn meanwhile stays", async () => {
+  draw("a", 0);
+  draw("b", 0);
+  const flattened = op("Flatten", async () => {
+    const bytes = await bytesForEdit();
+    const xfdf = writeXfdf([square("b", 0)]);
+    draw("late", 1);
+    await reopenWith("Flatten", bytes, null, xfdf);
+  });
+  expect(await deletePages([1])).toBe(false);
+  expect([await flattened, marks()]).toEqual([true, "b1 late2"]);
+  await undo();
+  expect(marks()).toBe("a1 b1 late2");
+});
+
+test("a change that can't be shown leaves the drawing as it was", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  draw("a", 0);
+  const { bytes, pageIds } = drawing;
+  const broken = new TextEncoder().encode("%PDF-1.7 torn");
+  expect(await op("Break", () => reopenWith("Break", broken))).toBe(false);
+  expect(frontDrawing()).toBe(drawing);
+  expect([drawing.bytes, drawing.pageIds, marks()]).toEqual([bytes, pageIds, "a1"]);
+  expect(appStore.get().toast?.text).toMatch(/^Break failed: /);
+
+  expect(await deletePages([1, 2, 3])).toBe(false);
+  drawing.lock = { allows: () => false } as unknown as Drawing["lock"];
+  expect(await deletePages([1])).toBe(false);
+  expect(appStore.get().toast?.text).toContain("This drawing's password does not allow changing its pages.");
+  expect(pageCount()).toBe(3);
+});

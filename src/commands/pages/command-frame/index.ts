@@ -1,0 +1,28 @@
+/** What every command goes through that changes the pages of the drawing in front, or its file. */
+import { undo } from "@app/drawings/undo-timeline";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { sess } from "./bytes";
+import { op } from "./op";
+import { reopenWith } from "./reopening";
+
+export {
+  assertPagesUnlocked,
+  bytesForEdit,
+  currentBytes,
+  pagesLockedNote,
+  requireCurrentBytes,
+  sess,
+  wholeBytes,
+} from "./bytes";
+export { measureStep, type OpOptions, op, pageCount } from "./op";
+export { refreshFacts, watchDocument } from "./pageFacts";
+export { editByAppend, type PageUpdate, remapSelection, reopenWith, replaceBytes, toIndexes } from "./reopening";
+export { drawCarriedThumbnail } from "./thumbnailCarry";
+
+/** For parts of the application that change a drawing's file in their own way. */
+export const docToolHooks = { op, reopenWith, sess };
+
+/** Takes back the last change of the pages, while the pages panel has one to offer. */
+export async function undoPageChange(): Promise<boolean> {
+  return pagePanelStore.get().undo.length > 0 && undo();
+}

@@ -1,0 +1,95 @@
+import { isDraftOffered } from "@app/drawings/save-state";
+import { appStore } from "@app/state/app-store";
+import { type Drawing, frontDrawing, inTurn, type Turn } from "@app/state/drawing";
+import { reportEngineFailure } from "@app/state/engine-access";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { carryStampState, sess } from "./bytes";
+
+/** A change of one drawing's pages. It holds the queue, so that the drawing stays in front. */
+export interface PageWork {
+  readonly drawing: Drawing;
+  readonly turn: Turn;
+  /** The markups that were there when it began: what is drawn meanwhile stays, whatever the change does. */
+  readonly known: ReadonlySet<Annotation>;
+}
+
+export interface OpOptions {
+  /** The change brings annotations of another file along. */
+  readonly bringsAnnotations?: boolean;
+}
+
+let running: PageWork | null = null;
+
+/**
+ * Runs a command on the pages of the drawing in front: one at a time, and none is queued. Tells whether it was done; the
+ * person is told why not. The command hands its turn on to whatever else takes one.
+ */
+export async function op(
+  label: string,
+  action: (turn: Turn) => unknown,
+  { bringsAnnotations = false }: OpOptions = {},
+): Promise<boolean> {
+  if (pagePanelStore.get().busy) return false;
+  pagePanelStore.set({ busy: label, menu: null });
+  try {
+    await onPages(async (work) => {
+      running = work;
+      try {
+        await measureStep(`edit ${label}`, () => action(work.turn));
+      } finally {
+        running = null;
+      }
+    });
+    if (!bringsAnnotations) carryStampState();
+    return true;
+  } catch (error) {
+    reportEngineFailure(label, error);
+    return false;
+  } finally {
+    pagePanelStore.set({ busy: null, progress: null });
+  }
+}
+
+/** Works on the drawing that is in front now, when its turn comes, or within the command that runs. */
+export async function onPages<Result>(work: (pages: PageWork) => Promise<Result>): Promise<Result> {
+  if (running) return work(running);
+  const drawing = frontDrawing();
+  if (!drawing) throw new Error("no drawing is open");
+  const { pageIds, store } = drawing;
+  const known = new Set(store.all());
+  return inTurn(async (turn) => {
+    await drawing.writing;
+    await measureStep("settle", () => sess().settleBackgroundWork());
+    if (frontDrawing() !== drawing) throw new Error("another drawing was opened meanwhile");
+    if (drawing.pageIds !== pageIds) throw new Error("the pages have changed meanwhile");
+    if (isDraftOffered(drawing)) throw new Error("first restore or discard the unsaved changes that were found");
+    return work({ drawing, turn, known });
+  });
+}
+
+/** Notes how long a step takes, for the browser's own measurements. */
+export function measureStep<Result>(name: string, step: () => Result): Result {
+  const start = performance.now();
+  const note = () => {
+    try {
+      performance.measure(`pages32:${name}`, { start, end: performance.now() });
+    } catch {
+      // Only the measurement is missing.
+    }
+  };
+  let result: Result;
+  try {
+    result = step();
+  } catch (error) {
+    note();
+    throw error;
+  }
+  if (result instanceof Promise) result.then(note, note);
+  else note();
+  return result;
+}
+
+export function pageCount(): number {
+  return appStore.get().doc.pages.length;
+}

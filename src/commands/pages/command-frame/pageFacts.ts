@@ -1,0 +1,74 @@
+import { awaitFirstPaint } from "@app/adapter/checks-and-waits/firstPaint";
+import { readPageLabelRanges } from "@app/adapter/documents/readers/pageLabelRanges";
+import { appStore, withPageLabels } from "@app/state/app-store";
+import { type Drawing, frontDrawing, onDrawingChange, onFrontChange } from "@app/state/drawing";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { hasCustomLabels, pageLabels } from "@quorvel/editing/pages/sequence/pageLabels";
+import { pagesLockedNote, sess } from "./bytes";
+
+/** The bytes or the file that the facts are of. */
+let known: unknown = null;
+
+/** Reads anew what the pages panel shows of the drawing in front. */
+export async function refreshFacts(): Promise<void> {
+  const drawing = frontDrawing();
+  const handles = sess().engineHandles();
+  known = drawing && contentOf(drawing);
+  pagePanelStore.set({ pagesLocked: pagesLockedNote(drawing?.lock ?? null) });
+  if (!drawing || !handles) {
+    pagePanelStore.set({ facts: null, factsError: null });
+    return;
+  }
+  const { backend, viewer } = handles;
+  const isCurrent = () => sess().engineHandles()?.backend === backend && contentOf(drawing) === known;
+  try {
+    await awaitFirstPaint(viewer);
+    const reader = isCurrent() ? await backend.rangedObjects() : null;
+    const file = await reader?.markupFile({ from: 0, to: 1 }, { catalogKeys: ["PageLabels"] });
+    const labels = pageLabels(backend.pageCount, file ? await readPageLabelRanges(file.bytes) : []);
+    if (!isCurrent()) return;
+    const { doc } = appStore.get();
+    pagePanelStore.set({
+      facts: { pages: doc.pages.map(({ width, height }) => ({ width, height })), labels },
+      factsError: null,
+    });
+    const isShown = doc.phase === "ready" && doc.pages.length === labels.length;
+    if (isShown && hasCustomLabels(labels)) appStore.set({ doc: withPageLabels(doc, labels) });
+  } catch (error) {
+    if (isCurrent())
+      pagePanelStore.set({ facts: null, factsError: error instanceof Error ? error.message : String(error) });
+  }
+}
+
+function contentOf({ bytes, file }: Drawing): unknown {
+  return bytes ?? file;
+}
+
+/** Keeps the pages panel to the drawing in front. Gives the function that ends it. */
+export function watchDocument(): () => void {
+  let last: Drawing | null = null;
+  const follow = (drawing: Drawing | null) => {
+    if (!drawing || drawing !== frontDrawing()) return;
+    if (drawing !== last) {
+      pagePanelStore.set(({ version }) => ({
+        ...{ version: version + 1, selected: [], anchor: null, dialog: null, box: null },
+        ...{ facts: null, factsError: null },
+      }));
+    }
+    if (drawing !== last || contentOf(drawing) !== known) void refreshFacts();
+    last = drawing;
+  };
+  const offs = [
+    onFrontChange(({ drawing }) => follow(drawing)),
+    onDrawingChange(follow),
+    appStore.subscribe(() => {
+      if (!last || appStore.get().doc.phase !== "empty") return;
+      last = null;
+      known = null;
+      pagePanelStore.reset();
+    }),
+  ];
+  return () => {
+    for (const off of offs) off();
+  };
+}

@@ -1,0 +1,107 @@
+import {
+  type DocumentState,
+  markupHistory,
+  recordDocChange,
+  recordPageChange,
+  showChanged,
+} from "@app/drawings/undo-timeline";
+import { appStore } from "@app/state/app-store";
+import { type Drawing, newPageIds, noteChange } from "@app/state/drawing";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import { type PageMap, remapCurrent, remapPages } from "@quorvel/editing/pages/sequence/pagePlan";
+import { type BlobLike, withAppendedBytes } from "@quorvel/pdf/files/byteRangeSources";
+import { assertPagesUnlocked, sess } from "./bytes";
+import { measureStep, onPages, type PageWork } from "./op";
+import { captureThumbnails, carryThumbnails } from "./thumbnailCarry";
+
+/**
+ * Shows the drawing from new bytes, as a step that can be undone. The map tells where its pages went; without one they are
+ * where they were. Markups, scales and the selection of pages go along. A command that changes markups itself gives them as
+ * XFDF, with the pages as they are before.
+ */
+export function reopenWith(what: string, bytes: Uint8Array, map?: PageMap | null, xfdf?: string): Promise<void> {
+  return onPages((work) => reopen(work, { what, map, xfdf }, { bytes, file: null }));
+}
+
+interface Reopening {
+  readonly what: string;
+  readonly map?: PageMap | null;
+  readonly xfdf?: string;
+}
+
+async function reopen(
+  { drawing, turn, known }: PageWork,
+  { what, map, xfdf }: Reopening,
+  content: Pick<Drawing, "bytes" | "file">,
+): Promise<void> {
+  assertPagesUnlocked();
+  const current = appStore.get().page;
+  const page = map ? remapCurrent(current - 1, map) + 1 : current;
+  const pageIds = map ? movedPageIds(drawing.pageIds, map) : drawing.pageIds;
+  const contents = xfdf === undefined ? null : givenContents(drawing, xfdf);
+  const thumbnails = captureThumbnails();
+  const history = markupHistory(); // it can still be read when the drawing has been left
+  const change = { to: { ...content, pageIds, page, contents }, replaces: contents && known };
+  const before = await measureStep("reopen", () => showChanged(drawing, change, turn));
+  recordPageChange({ what, before, changesMarkups: contents !== null }, history);
+  carryThumbnails(thumbnails, map?.newToOld ?? pageIds.map((_, index) => index));
+  pagePanelStore.set(({ selected, version }) => ({
+    selected: map ? remapSelection(selected, map) : selected,
+    version: version + 1,
+  }));
+}
+
+/** Pages that are new, or there twice, get names of their own. */
+function movedPageIds(pageIds: readonly string[], { newToOld, oldToNew }: PageMap): string[] {
+  return newToOld.map((old, place) => (old !== null && oldToNew[old] === place ? pageIds[old] : newPageIds(1)[0]));
+}
+
+function givenContents({ looks }: Drawing, xfdf: string): DocumentState["contents"] {
+  const { annotations, other } = sess().readXfdfForDocument(xfdf);
+  return { markups: annotations, looks: new Map(looks), beside: other };
+}
+
+/** Puts other bytes in place of the drawing's, as a step that can be undone, while pages and markups stay as they are. */
+export function replaceBytes(what: string, bytes: Uint8Array): Promise<void> {
+  return onPages(async ({ drawing }: PageWork) => {
+    assertPagesUnlocked();
+    recordDocChange({ what });
+    sess().setDocumentBytes(bytes);
+    noteChange(drawing);
+  });
+}
+
+/** What an edit of a big file writes behind it, and what it had to leave out. */
+export interface PageUpdate {
+  readonly update: Uint8Array;
+  readonly droppedNote: string;
+}
+
+/**
+ * Changes a drawing that is read by ranges, by an update behind its file. Null when it isn't one, or when the writer gives
+ * up: then the whole file has to be changed. Otherwise the answer tells what was left out.
+ */
+export async function editByAppend(
+  what: string,
+  write: (file: BlobLike) => Promise<PageUpdate | null>,
+  map?: PageMap | null,
+): Promise<string | null> {
+  return onPages(async (work) => {
+    const { file, bytes } = work.drawing;
+    if (!file || bytes) return null;
+    assertPagesUnlocked();
+    const written = await write(file);
+    if (!written) return null;
+    await reopen(work, { what, map }, { bytes: null, file: withAppendedBytes(file, written.update) });
+    return written.droppedNote;
+  });
+}
+
+export function toIndexes(pages: readonly PageNumber[]): number[] {
+  return pages.map((page) => page - 1);
+}
+
+export function remapSelection(pages: readonly PageNumber[], map: PageMap): PageNumber[] {
+  return remapPages(toIndexes(pages), map).map((index) => index + 1);
+}

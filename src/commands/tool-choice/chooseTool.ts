@@ -1,0 +1,114 @@
+import {
+  type SavedTool,
+  saveToolStyles,
+  type ToolStyle,
+  textTools,
+  toolStyleFor,
+  withDefaultEndings,
+  withTextFont,
+  withToolStyle,
+} from "@app/model/saved-tools";
+import type { ToolKind } from "@app/model/tool-registry";
+import { type AppPatch, appStore, type RibbonTab, type SnapModes } from "@app/state/app-store";
+import { browserStorage } from "@app/state/browserStorage";
+import { applyToolToEngine, callEngine, ribbonHooks, startTabHooks } from "@app/state/engine-access";
+import { applyToolColumns, markToolSetsHintDone, measureStore } from "@app/state/panel-stores";
+import { showLeftPanel } from "@app/state/sidePanels";
+import { setMarkupLayers } from "../markup-and-view/layers";
+import { isToolOfTab, tabOfTool, toolForTabSwitch } from "./ribbonTabs";
+import { lastToolsOfTabs, rememberLastTool, rememberStartTab, storedStartTab } from "./toolMemory";
+
+/** Shows the tab's tools and takes up the one that was used there last. */
+export function chooseRibbonTab(tab: RibbonTab): void {
+  const { ribbon, tool } = appStore.get();
+  const next = toolForTabSwitch(ribbon, tab, tool, lastToolsOfTabs());
+  appStore.set({ ribbon: tab, popup: null });
+  if (tab !== ribbon && ribbonHooks.pickOwn?.(tab)) return;
+  if (next) chooseTool(next);
+}
+
+/** Takes up a tool, plain or with all that a saved one brings along. */
+export function chooseTool(tool: ToolKind, saved?: SavedTool): void {
+  const kind = saved?.tool ?? tool;
+  appStore.set(saved ? takeSaved(saved) : takePlain(kind));
+  if (saved) addLayerOf(saved);
+  else applyToolColumns(null);
+
+  const { ribbon, panels } = appStore.get();
+  const tab = tabOfTool(kind);
+  if (tab && !isToolOfTab(ribbon, kind)) appStore.set({ ribbon: tab });
+  if (kind !== "stamp") {
+    if (panels.left === "stamps") showLeftPanel(null);
+  } else if (!saved || panels.left !== "tools") showLeftPanel("stamps");
+  applyToolToEngine();
+}
+
+function takePlain(tool: ToolKind): AppPatch {
+  return { tool, style: toolStyleFor(appStore.get().toolStyles, tool), activeSavedTool: null };
+}
+
+function takeSaved(saved: SavedTool): AppPatch {
+  const { id, tool, style, subject, layer, measure, columns, countShape, countCode = "" } = saved;
+  applyToolColumns(columns);
+  if (tool === "count" && countShape) {
+    measureStore.set(({ countStyle }) => ({ countStyle: { ...countStyle, shape: countShape, label: countCode } }));
+  }
+  markToolSetsHintDone();
+  return {
+    ...{ tool, subject, layer, activeSavedTool: id },
+    style: withDefaultEndings(style, tool),
+    measure: { ...(measure ?? appStore.get().measure) },
+  };
+}
+
+function addLayerOf({ columns, layer }: SavedTool): void {
+  const { layers } = appStore.get();
+  const isThere = layers.some(({ name }) => name.toLowerCase() === layer.toLowerCase());
+  if (columns && layer && !isThere) setMarkupLayers([...layers, { name: layer, visible: true, locked: false }]);
+}
+
+/** Changes how the current tool draws, now and from now on. */
+export function setToolStyle(change: Partial<ToolStyle>): void {
+  const { tool, style, toolStyles } = appStore.get();
+  const changed = { ...style, ...change };
+  const styles = withToolStyle(toolStyles, tool, changed);
+  appStore.set({ style: changed, toolStyles: styles, activeSavedTool: null });
+  saveToolStyles(browserStorage(), styles);
+  applyToolToEngine();
+}
+
+/** Gives all tools that write texts the same font. */
+export function setTextFont(family: string): void {
+  const { tool, style, toolStyles, activeSavedTool } = appStore.get();
+  const styles = withTextFont(toolStyles, family);
+  if (styles === toolStyles) return;
+  const isFollowing = textTools.includes(tool) && activeSavedTool === null;
+  appStore.set({ toolStyles: styles, ...(isFollowing && { style: { ...style, fontFamily: family } }) });
+  saveToolStyles(browserStorage(), styles);
+  applyToolToEngine();
+}
+
+export function setSnapModes(change: Partial<SnapModes>): void {
+  const snap = { ...appStore.get().snap, ...change };
+  appStore.set({ snap });
+  callEngine("Snapping", (adapter) => adapter.setSnap(snap));
+}
+
+/** Starts with the tab and the tool of last time, and keeps them in mind. Gives the function that ends that. */
+export function installToolMemory(): () => void {
+  const start = storedStartTab();
+  if (start) {
+    appStore.set({ ribbon: start.tab });
+    if (start.tool !== appStore.get().tool) chooseTool(start.tool);
+  }
+  let { tool, ribbon } = appStore.get();
+  return appStore.subscribe(() => {
+    const now = appStore.get();
+    if (now.tool === tool && now.ribbon === ribbon) return;
+    ({ tool, ribbon } = now);
+    const hasOwn = ribbon === "fillsign" || ribbon === "forms";
+    const own = hasOwn ? (startTabHooks.ownInUse?.() ?? null) : false;
+    if (own !== null) rememberStartTab(ribbon, tool, own);
+    rememberLastTool(ribbon, tool);
+  });
+}

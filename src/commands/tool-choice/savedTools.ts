@@ -1,0 +1,57 @@
+import { downloadBlob } from "@app/drawings/exporting";
+import {
+  mergeSavedTools,
+  newSavedToolId,
+  readToolSetFile,
+  type SavedTool,
+  saveSavedTools,
+  writeToolSetFile,
+} from "@app/model/saved-tools";
+import type { ToolKind } from "@app/model/tool-registry";
+import { countText } from "@app/model/wording";
+import { appStore, showToast } from "@app/state/app-store";
+import { browserStorage } from "@app/state/browserStorage";
+
+/** These keep the units that they were saved with. */
+const MEASURING: readonly ToolKind[] = ["length", "polylength", "area", "perimeter", "count"];
+
+/** Keeps the current tool with all its settings in the tool chest. */
+export function saveCurrentTool(name: string, set = ""): void {
+  if (!name.trim()) return;
+  const { tool, subject, layer, style, measure, savedTools } = appStore.get();
+  const saved: SavedTool = {
+    ...{ id: newSavedToolId(), name: name.trim(), set: set.trim() || "My tools" },
+    ...{ tool, subject, layer, style: { ...style } },
+    ...(MEASURING.includes(tool) && { measure: { ...measure } }),
+  };
+  const isStored = setSavedTools(mergeSavedTools(savedTools, [saved]));
+  appStore.set({ activeSavedTool: saved.id });
+  if (isStored) showToast(`Saved "${name}" to your tools.`);
+}
+
+/** False when they could not be stored, which the person is told: then they last until the page is closed. */
+export function setSavedTools(savedTools: readonly SavedTool[]): boolean {
+  const refusal = saveSavedTools(browserStorage(), savedTools);
+  appStore.set({ savedTools, savedToolsError: refusal?.reason ?? null });
+  if (refusal) showToast(refusal.reason, "error");
+  return refusal === null;
+}
+
+/** Downloads one tool set, or all of them. */
+export function exportSavedTools(set?: string): void {
+  const { savedTools } = appStore.get();
+  const tools = set ? savedTools.filter((tool) => tool.set === set) : savedTools;
+  const name = set ? `${set.replace(/[^\p{L}\p{N}_ .-]+/gu, "_")} tools.json` : "quorvel-tools.json";
+  downloadBlob(writeToolSetFile(tools), name, "application/json");
+}
+
+export async function importToolsFile(file: Pick<File, "text">): Promise<void> {
+  try {
+    const read = readToolSetFile(await file.text());
+    if (!read.ok) throw new Error(read.reason);
+    const isStored = setSavedTools(mergeSavedTools(appStore.get().savedTools, read.tools));
+    if (isStored) showToast(`Imported ${countText(read.tools.length, "tool")}.`);
+  } catch (error) {
+    showToast(`Tools not imported: ${error instanceof Error ? error.message : String(error)}`, "error");
+  }
+}

@@ -1,0 +1,36 @@
+import { toolsById } from "@app/commands/tool-choice";
+import type { ToolKind } from "@app/model/tool-registry";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { chooseTool } from "@app/ui/shell/frame/commands";
+import { BarButton } from "@app/widgets/bar-controls";
+import { useShortcutHints } from "@app/widgets/shortcut-hints";
+import { useIsReady } from "./useIsReady";
+
+interface ToolButtonProps {
+  readonly tool: ToolKind;
+  /** Shows the tool's name beside its icon. */
+  readonly worded?: boolean;
+  /** The colour that the tool will draw with. */
+  readonly mark?: string;
+}
+
+/** Takes up a tool. The one in use is laid aside by the same button. */
+export function ToolButton({ tool, worded, mark }: ToolButtonProps) {
+  const { label, icon } = toolsById.get(tool)!;
+  const isCurrent = useAppStore((state) => state.tool === tool);
+  const isReady = useIsReady();
+  const { key: keyOf } = useShortcutHints();
+  return (
+    <BarButton
+      icon={icon}
+      label={label}
+      word={worded ? label : undefined}
+      shortcut={keyOf(`tool:${tool}`)}
+      tool={tool}
+      mark={mark}
+      pressed={isCurrent}
+      disabled={!isReady}
+      onClick={() => chooseTool(isCurrent ? "select" : tool)}
+    />
+  );
+}

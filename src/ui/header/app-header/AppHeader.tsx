@@ -1,0 +1,107 @@
+import "./header.css";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { isOffered } from "@app/state/isOffered";
+import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
+import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { chooseTool } from "@app/ui/shell/frame/commands";
+import { barKeys } from "@app/widgets/arrowKeys";
+import { BarButton } from "@app/widgets/bar-controls";
+import { useShortcutHints } from "@app/widgets/shortcut-hints";
+import { LibrarySaveButton, SaveStateChip } from "../save-state";
+import { CompareButton, SessionChip } from "../slots";
+import { useIsReady } from "../useIsReady";
+import { PageLayoutSwitch } from "./PageLayoutSwitch";
+import { Ribbon } from "./Ribbon";
+import { ViewControlsMenu } from "./ViewControlsMenu";
+import { ZoomBox } from "./ZoomBox";
+
+/** The bar under the menus: how the drawing is shown, which tools are at hand, how safe it is, and what stands beside it. */
+export function AppHeader() {
+  const isComparing = useViewerStore(({ compare }) => compare !== null);
+  return (
+    <section className="header" aria-label="View and toolbars">
+      <div className="header-group" role="toolbar" aria-label="View" {...barKeys}>
+        <SidePanelButton />
+        <i className="divider" />
+        {!isComparing && <PageLayoutSwitch />}
+        <ViewControlsMenu />
+        {isOffered("compare") && <CompareButton />}
+        <i className="divider" />
+        {!isComparing && (
+          <>
+            <ZoomBox />
+            <i className="divider" />
+          </>
+        )}
+        <HandButton tool="pan" label="Pan" />
+        <HandButton tool="select" label="Select" />
+      </div>
+      <Ribbon />
+      <span className="fill" />
+      <SessionChip />
+      <SaveStateChip />
+      <div className="header-group" role="toolbar" aria-label="Search and comments" {...barKeys}>
+        <LibrarySaveButton />
+        <PanelButtons />
+      </div>
+    </section>
+  );
+}
+
+function SidePanelButton() {
+  const left = useAppStore(({ panels }) => panels.left);
+  const isPressed = left === "thumbnails" || left === "layers" || left === "tools";
+  return (
+    <BarButton
+      icon="panelLeft"
+      label="Side panel"
+      help="Sheets, bookmarks, files and layers"
+      pressed={isPressed}
+      onClick={() => showLeftPanel(isPressed ? null : "thumbnails")}
+    />
+  );
+}
+
+/** A tool that draws nothing. It stays when its button is pressed again. */
+function HandButton({ tool, label }: { readonly tool: "pan" | "select"; readonly label: string }) {
+  const isCurrent = useAppStore((state) => state.tool === tool);
+  const isReady = useIsReady();
+  const { key: keyOf } = useShortcutHints();
+  return (
+    <BarButton
+      icon={tool}
+      label={label}
+      shortcut={keyOf(`tool:${tool}`)}
+      tool={tool}
+      pressed={isCurrent}
+      disabled={!isReady}
+      onClick={() => chooseTool(tool)}
+    />
+  );
+}
+
+function PanelButtons() {
+  const right = useAppStore(({ panels }) => panels.right);
+  const isReady = useIsReady();
+  const { key: keyOf } = useShortcutHints();
+  return (
+    <>
+      <BarButton
+        icon="search"
+        label="Search"
+        help="Search text"
+        shortcut={keyOf("search")}
+        pressed={right === "search"}
+        disabled={!isReady}
+        onClick={() => showRightPanel("search", true)}
+      />
+      <BarButton
+        icon="notes"
+        label="Comments"
+        help="Comments and measurements"
+        pressed={right === "notes"}
+        onClick={() => showRightPanel("notes", true)}
+      />
+    </>
+  );
+}

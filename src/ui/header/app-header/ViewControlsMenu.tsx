@@ -1,0 +1,88 @@
+import { hideMarkupsNote } from "@app/model/measuring/rules";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
+import { viewerStore } from "@app/state/viewer-store";
+import { runCommand } from "@app/ui/menus/commands";
+import { rotateView, setPageLayout, toggleFullScreen } from "@app/ui/menus/features";
+import { useHideAll } from "@app/ui/menus/menu-bar/features";
+import { BarButton } from "@app/widgets/bar-controls";
+import { Menu } from "@app/widgets/menu";
+import { useShortcutHints } from "@app/widgets/shortcut-hints";
+import { useRef } from "react";
+import { offeredRows } from "../offeredRows";
+import { useIsReady } from "../useIsReady";
+import {
+  PAGE_ARRANGEMENTS,
+  PAGE_TRANSITIONS,
+  pageArrangementOf,
+  pageTransitionOf,
+  withArrangement,
+  withTransition,
+} from "./pageLayout";
+
+/** Everything about how the drawing is shown, behind one button. */
+export function ViewControlsMenu() {
+  const button = useRef<HTMLButtonElement>(null);
+  const isOpen = useIsPopupOpen("view");
+  const isReady = useIsReady();
+  return (
+    <>
+      <BarButton
+        ref={button}
+        icon="viewControls"
+        label="View controls"
+        opens={isOpen}
+        disabled={!isReady}
+        onClick={() => togglePopup("view")}
+      />
+      {isOpen && <ViewMenu anchor={button} />}
+    </>
+  );
+}
+
+function ViewMenu({ anchor }: { readonly anchor: React.RefObject<HTMLButtonElement | null> }) {
+  const layout = useAppStore((state) => state.layout);
+  const hidesMarkups = useHideAll();
+  const { key: keyOf } = useShortcutHints();
+  const transition = pageTransitionOf(layout);
+  const arrangement = pageArrangementOf(layout);
+
+  const rows = offeredRows([
+    { heading: "Page transition" },
+    ...PAGE_TRANSITIONS.map((row) => ({ ...row, radio: true, checked: row.id === transition })),
+    "separator",
+    { heading: "Rotate" },
+    { id: "rotateCw", label: "Rotate clockwise", icon: "rotatePageCw" },
+    { id: "rotateCcw", label: "Rotate counterclockwise", icon: "rotatePageCcw" },
+    "separator",
+    { heading: "Layout" },
+    ...PAGE_ARRANGEMENTS.map((row) => ({ ...row, radio: true, checked: row.id === arrangement })),
+    { id: "compare", label: "Compare with...", icon: "compare" },
+    "separator",
+    { id: "prevView", label: "Previous view", icon: "chevronLeft", hint: keyOf("prevView") },
+    { id: "nextView", label: "Next view", icon: "chevronRight", hint: keyOf("nextView") },
+    { id: "autoScroll", label: "Automatically scroll", icon: "autoScroll", hint: keyOf("autoScroll") },
+    "separator",
+    { id: "fullScreen", label: "Full screen", icon: "fullScreen" },
+    { id: "presentation", label: "Presentation", icon: "presentation", hint: keyOf("presentation") },
+    { id: "readMode", label: "Read mode", icon: "readMode", hint: keyOf("readMode") },
+    {
+      id: "hideMarkups",
+      label: hidesMarkups ? "Show markups" : "Hide markups",
+      icon: hidesMarkups ? "eyeOff" : "eye",
+      help: hideMarkupsNote,
+    },
+  ]);
+  const pick = (id: string) => {
+    const newTransition = PAGE_TRANSITIONS.find((row) => row.id === id);
+    const newArrangement = PAGE_ARRANGEMENTS.find((row) => row.id === id);
+    if (newTransition) setPageLayout(withTransition(layout, newTransition.id));
+    else if (newArrangement) setPageLayout(withArrangement(layout, newArrangement.id));
+    else if (id === "rotateCw") rotateView(90);
+    else if (id === "rotateCcw") rotateView(-90);
+    else if (id === "compare") viewerStore.set({ dialog: "compare" });
+    else if (id === "fullScreen") toggleFullScreen();
+    else runCommand(id);
+  };
+  return <Menu label="View controls" rows={rows} onPick={pick} onClose={closePopup} anchor={anchor} />;
+}

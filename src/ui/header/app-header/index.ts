@@ -1,0 +1,3 @@
+export { AppHeader } from "./AppHeader";
+export { BrandMark } from "./BrandMark";
+export * from "./pageLayout";

@@ -1,0 +1,25 @@
+import { useHubStore } from "@app/adapter/models/hubStore";
+import { showToast } from "@app/state/app-store";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { libraryHooks } from "@app/state/engine-access";
+import { BarButton } from "@app/widgets/bar-controls";
+
+/** Saves a drawing back to the library or the account that it was opened from. */
+export function LibrarySaveButton() {
+  // Drawings in front and the hub's version change when the place does.
+  useHubStore(({ version }) => version);
+  useAppStore(({ doc }) => doc);
+  const isDirty = useAppStore(({ dirty }) => dirty);
+  const place = libraryHooks.savePlace?.() ?? null;
+  if (place === null) return null;
+  return <BarButton icon="save" label={`Save to ${place}`} disabled={!isDirty} onClick={() => void saveBack()} />;
+}
+
+async function saveBack(): Promise<void> {
+  try {
+    const sentence = await libraryHooks.toLibrary?.();
+    if (sentence) showToast(sentence);
+  } catch (error) {
+    showToast(error instanceof Error ? error.message : String(error), "error");
+  }
+}

@@ -1,0 +1,103 @@
+import "./saveState.css";
+import { discardDraft, restoreDraft, type SaveBadge, saveBadge } from "@app/drawings/save-state";
+import { useSaveState } from "@app/drawings/save-state/useSaveState";
+import type { IconName } from "@app/model/tool-registry";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { reportEngineFailure } from "@app/state/engine-access";
+import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
+import { BarButton } from "@app/widgets/bar-controls";
+import { Button } from "@app/widgets/button";
+import { Icon } from "@app/widgets/icon";
+import { Popup } from "@app/widgets/popup";
+import { useShortcutHints } from "@app/widgets/shortcut-hints";
+import { useEffect, useRef, useState } from "react";
+import { useLiveSaving } from "../slots";
+
+const ICONS: { readonly [icon in SaveBadge["icon"]]: IconName } = {
+  tick: "savedTick",
+  spinner: "saving",
+  draft: "draftKept",
+  error: "saveError",
+  cloud: "cloudSaved",
+};
+
+/** How safe the drawing is, or the offer to bring back markups that were kept from an earlier visit. */
+export function SaveStateChip() {
+  const { draft, keepNote } = useSaveState();
+  return draft ? <DraftOffer at={draft.at} note={keepNote} /> : <SaveStatus />;
+}
+
+function SaveStatus() {
+  const { state, target, file } = useSaveState();
+  const dirty = useAppStore((app) => app.dirty);
+  const name = useAppStore(({ doc }) => doc.name);
+  const saveKey = useShortcutHints().key("save");
+  const live = useLiveSaving();
+  const now = useNow(state.kind === "saved" || file.kind === "saved");
+  const { text, title, tone, icon } = saveBadge(state, target, now, { dirty, file, name, saveKey, live });
+  if (!text) return null;
+  return (
+    <span role="status" className={`save-status ${tone}`} title={title} aria-label={`${text}. ${title}`}>
+      <Icon name={ICONS[icon]} size={14} spin={icon === "spinner"} />
+      <span>{text}</span>
+    </span>
+  );
+}
+
+const CLOCK_MS = 30_000;
+
+/** The time. While it ticks, the view is drawn anew every half a minute. */
+function useNow(ticks: boolean): number {
+  const [, setTick] = useState(0);
+  useEffect(() => {
+    if (!ticks) return;
+    const clock = setInterval(() => setTick((tick) => tick + 1), CLOCK_MS);
+    return () => clearInterval(clock);
+  }, [ticks]);
+  return Date.now();
+}
+
+interface DraftOfferProps {
+  /** In ms since 1970. */
+  readonly at: number;
+  readonly note: string | null;
+}
+
+function DraftOffer({ at, note }: DraftOfferProps) {
+  const button = useRef<HTMLButtonElement>(null);
+  const isOpen = useIsPopupOpen("draft");
+  const time = new Date(at).toLocaleString([], { dateStyle: "medium", timeStyle: "short" });
+  const restore = () => {
+    closePopup();
+    restoreDraft().catch((error) => reportEngineFailure("Restoring the draft", error));
+  };
+  const discard = () => {
+    closePopup();
+    discardDraft();
+  };
+  return (
+    <span className="draft-offer">
+      <BarButton
+        ref={button}
+        icon="saved"
+        label="Draft"
+        word="Draft"
+        help={`Unsaved markups from ${time}`}
+        opens={isOpen}
+        onClick={() => togglePopup("draft")}
+      />
+      {isOpen && (
+        <Popup label="Unsaved markups" anchor={button} onClose={closePopup} className="draft-popup">
+          <p>Markups from {time} were not downloaded.</p>
+          {note && <p className="quiet">{note}</p>}
+          <div className="answers">
+            <Button onClick={discard}>Discard</Button>
+            <Button kind="primary" onClick={restore}>
+              Restore
+            </Button>
+          </div>
+        </Popup>
+      )}
+    </span>
+  );
+}

@@ -1,0 +1,2 @@
+export { LibrarySaveButton } from "./LibrarySaveButton";
+export { SaveStateChip } from "./SaveStateChip";

@@ -1,0 +1,45 @@
+/**
+ * What stands in the header and in the tool rows but is built elsewhere. Whoever builds it hands it on here:
+ *
+ *   export { ScaleControl } from "@app/measure/scale/scale-control";
+ *
+ * What only shows after a drawing is open may come later: `later(async () => (await import("...")).ScaleControl)`.
+ */
+import type { LiveSaving } from "@app/state/engine-access";
+import type { ComponentType } from "react";
+
+/** Nothing, until the view is built. */
+function missing(): null {
+  return null;
+}
+
+// In the header
+
+/** Starts a comparison, or closes the one that is running. */
+export const CompareButton: ComponentType = missing;
+/** Who works on the drawing at the same time. */
+export const SessionChip: ComponentType = missing;
+/** How a live session keeps the drawing in front; null outside one. */
+export const useLiveSaving: () => LiveSaving | null = () => null;
+/** Ends the comparison that is running. */
+export const closeCompare: () => void = () => {};
+
+// In the tool rows. Each decides itself whether it shows, and then begins with a `<i className="divider" />`.
+
+/** Whether some page has areas with coordinates: without them there are no points to read. */
+export const useHasGeoAreas: () => boolean = () => false;
+/** Beside "Quantities", without a divider. */
+export const LegendPopup: ComponentType = missing;
+export const ScaleControl: ComponentType = missing;
+export const MeasureToolOptions: ComponentType = missing;
+export const MarkupPropertyBar: ComponentType = missing;
+export const RedactionToolbar: ComponentType = missing;
+export const FormsToolbar: ComponentType = missing;
+export const FillAndSignBar: ComponentType = missing;
+
+// src/ui/panels/style/properties
+
+/** Whether there is something to style, which is when the style panel shows. */
+export const useStyleTarget: () => boolean = () => true;
+/** Has the style panel look at once, instead of after a moment. */
+export const refreshStyleContext: () => void = () => {};

@@ -1,0 +1,113 @@
+import "./toolRows.css";
+import { type RibbonTabInfo, ribbonTabs } from "@app/commands/tool-choice";
+import { toolStyleFor } from "@app/model/saved-tools";
+import type { ToolKind } from "@app/model/tool-registry";
+import { appStore } from "@app/state/app-store";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { isOffered } from "@app/state/isOffered";
+import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
+import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { PageCommandsGroup } from "@app/ui/menus/command-search/pageCommands";
+import { MeasureToolGroup } from "@app/ui/panels/measure-row/MeasureToolGroup";
+import { BarButton, Toolbar, ToolGroupRow } from "@app/widgets/bar-controls";
+import * as slots from "../slots";
+import { ToolButton } from "../ToolButton";
+import { useIsReady } from "../useIsReady";
+import { EditCommands, UndoButtons } from "./EditCommands";
+import { ViewToolsRow } from "./ViewToolsRow";
+
+/** These show the colour that they will draw with. */
+const MARKED_TOOLS: ReadonlySet<ToolKind> = new Set([
+  ...(["highlight", "highlighter", "underline", "strikeout", "squiggly"] as const),
+  ...(["ink", "note", "insertText", "replaceText"] as const),
+]);
+
+/** The tools of the chosen ribbon tab. A comparison has the room to itself. */
+export function ToolsRow() {
+  const isComparing = useViewerStore(({ compare }) => compare !== null);
+  const ribbon = useAppStore((state) => state.ribbon);
+  const tab = ribbonTabs.find(({ id }) => id === ribbon)!;
+  if (isComparing) return null;
+  return (
+    <section className="tools-row" aria-label="Tools">
+      {tab.id === "view" ? <ViewToolsRow /> : <TabTools key={tab.id} tab={tab} />}
+    </section>
+  );
+}
+
+function TabTools({ tab }: { readonly tab: RibbonTabInfo }) {
+  const { id, label, tools, trailing } = tab;
+  return (
+    <Toolbar label={`${label} tools`} wraps={id === "measure"} end={trailing && <LastTools />}>
+      {id === "measure" ? <MeasureTools /> : tools.map((tool) => <TabTool key={tool} tool={tool} />)}
+      <slots.ScaleControl />
+      <slots.MeasureToolOptions />
+      {id === "edit" && <EditCommands />}
+      {id === "insert" && isOffered("pageCommands") && <PageCommandsGroup />}
+      <slots.RedactionToolbar />
+      {id === "forms" && <slots.FormsToolbar />}
+      {id === "fillsign" && <slots.FillAndSignBar />}
+      <slots.MarkupPropertyBar />
+    </Toolbar>
+  );
+}
+
+function TabTool({ tool }: { readonly tool: ToolKind }) {
+  const colour = useAppStore(({ toolStyles }) => toolStyleFor(toolStyles, tool).color);
+  if (!isOffered(`tool:${tool}`)) return null;
+  return <ToolButton tool={tool} mark={MARKED_TOOLS.has(tool) ? colour || undefined : undefined} />;
+}
+
+function MeasureTools() {
+  const activeTool = useAppStore(({ tool }) => tool);
+  const isShown = useAppStore(({ panels }) => panels.right === "quantities");
+  const isReady = useIsReady();
+  const hasGeoAreas = slots.useHasGeoAreas();
+  return (
+    <>
+      <ToolGroupRow activeTool={activeTool} hasGeoAreas={hasGeoAreas} GroupButton={MeasureToolGroup} />
+      <i className="divider" />
+      <BarButton
+        icon="totals"
+        label="Quantities"
+        word="Quantities"
+        pressed={isShown}
+        disabled={!isReady}
+        onClick={() => showRightPanel("quantities", true)}
+      />
+      <slots.LegendPopup />
+    </>
+  );
+}
+
+/** Style, undo and redo, and the eraser, which keep their places at the right end. */
+function LastTools() {
+  return (
+    <>
+      <i className="divider" />
+      {isOffered("style") && (
+        <>
+          <StyleButton />
+          <i className="divider" />
+        </>
+      )}
+      <UndoButtons />
+      <ToolButton tool="eraser" />
+    </>
+  );
+}
+
+const STYLELESS_TOOLS: readonly ToolKind[] = ["select", "pan", "eraser", "calibrate"];
+
+function StyleButton() {
+  const isShown = useAppStore(({ panels }) => panels.left === "style");
+  const hasTarget = slots.useStyleTarget();
+  const press = () => {
+    const { selection, tool } = appStore.get();
+    const isWaiting = isShown && !hasTarget && (selection.length > 0 || !STYLELESS_TOOLS.includes(tool));
+    // The panel is open, but hasn't seen yet that there is something to style.
+    if (isWaiting) slots.refreshStyleContext();
+    else showLeftPanel("style", true);
+  };
+  return <BarButton icon="palette" label="Style" pressed={isShown} onClick={press} />;
+}

@@ -1,0 +1,1 @@
+export { ToolsRow } from "./ToolsRow";

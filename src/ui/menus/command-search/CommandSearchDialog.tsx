@@ -1,0 +1,166 @@
+import "./commandSearch.css";
+import { viewerStore } from "@app/state/viewer-store";
+import { type PlaceRule, Popup } from "@app/widgets/popup";
+import { type KeyboardEvent, useEffect, useId, useRef, useState } from "react";
+import { attempt } from "../attempt";
+import type { AppMenu } from "../menu-bar/menuEntry";
+import { recentCommands, rememberCommand } from "./recentCommands";
+import { type CommandSearchRow, groupSearchRows, rowKey } from "./searchRows";
+import { type OpenSetting, useSearchRows } from "./useSearchRows";
+import { useTextRows } from "./useTextRows";
+
+export interface CommandSearchProps {
+  readonly menus: readonly AppMenu[];
+  readonly onOpenSetting: OpenSetting;
+}
+
+const TOP = 72;
+const MARGIN = 8;
+
+const inTheMiddle: PlaceRule = (_, popup, room) => ({
+  left: Math.max(MARGIN, (room.width - popup.width) / 2),
+  top: TOP,
+  maxHeight: room.height - TOP - MARGIN,
+});
+
+/** One field that finds every command, tool and setting by its words, and places in the drawing by their text. */
+export function CommandSearchDialog({ menus, onOpenSetting }: CommandSearchProps) {
+  const [query, setQuery] = useState("");
+  const [recent] = useState(() => recentCommands());
+  const groups = groupSearchRows(useSearchRows(menus, onOpenSetting), query, recent, useTextRows(query));
+  const rows = groups.flatMap((group) => group.rows);
+  const { active, activate, move } = useActiveRow(rows);
+  const listId = useId();
+
+  const close = () => viewerStore.set({ dialog: null });
+  const pick = (row: CommandSearchRow | undefined) => {
+    if (!row || row.disabled) return;
+    if (row.kind !== "text") rememberCommand(rowKey(row));
+    close();
+    // The dialog has gone by then, so that one which opens now can take the focus.
+    setTimeout(() => attempt(row.label, row.run));
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === "ArrowDown") move(1);
+    else if (event.key === "ArrowUp") move(-1);
+    else if (event.key === "Enter") pick(rows[active]);
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  const optionId = (at: number) => `${listId}-${at}`;
+  return (
+    <Popup
+      anchor={{ x: 0, y: 0 }}
+      label="Find a command"
+      onClose={close}
+      className="command-search"
+      place={inTheMiddle}
+    >
+      <input
+        className="input"
+        role="combobox"
+        aria-label="Find a command"
+        aria-expanded={rows.length > 0}
+        aria-controls={listId}
+        aria-autocomplete="list"
+        aria-activedescendant={rows[active] && optionId(active)}
+        placeholder="Find a command, tool, setting or text"
+        maxLength={80}
+        spellCheck={false}
+        autoComplete="off"
+        value={query}
+        onChange={({ target }) => setQuery(target.value)}
+        onKeyDown={onKeyDown}
+      />
+      {/* The focus stays in the field, whatever is pressed in the list. */}
+      <div id={listId} role="listbox" aria-label="Results" onPointerDown={(event) => event.preventDefault()}>
+        {groups.map(({ title, rows: groupRows }) => (
+          // biome-ignore lint/a11y/useSemanticElements: a list's group can't be a fieldset
+          <div key={title} role="group" aria-label={title}>
+            <p aria-hidden="true">{title}</p>
+            {groupRows.map((row) => {
+              const at = rows.indexOf(row);
+              return (
+                <Option
+                  key={`${at} ${rowKey(row)}`}
+                  id={optionId(at)}
+                  row={row}
+                  isActive={at === active}
+                  onPick={() => pick(row)}
+                  onHover={() => activate(at)}
+                />
+              );
+            })}
+          </div>
+        ))}
+      </div>
+      {query.trim() !== "" && rows.length === 0 && (
+        <p className="quiet" role="status">
+          No command matches.
+        </p>
+      )}
+    </Popup>
+  );
+}
+
+/** The first row that works is active until the person moves on, and again with each other set of rows. */
+function useActiveRow(rows: readonly CommandSearchRow[]) {
+  const set = rows.map((row) => `${rowKey(row)}${row.disabled ? " -" : ""}`).join("\n");
+  const [moved, setMoved] = useState({ set: "", at: 0 });
+  const first = Math.max(
+    0,
+    rows.findIndex(({ disabled }) => !disabled),
+  );
+  const active = moved.set === set ? moved.at : first;
+  return {
+    active,
+    activate: (at: number) => {
+      if (!rows[at]?.disabled) setMoved({ set, at });
+    },
+    move(step: 1 | -1) {
+      for (let by = 1; by <= rows.length; by++) {
+        const at = (active + step * by + rows.length * by) % rows.length;
+        if (rows[at]!.disabled) continue;
+        setMoved({ set, at });
+        return;
+      }
+    },
+  };
+}
+
+interface OptionProps {
+  readonly id: string;
+  readonly row: CommandSearchRow;
+  readonly isActive: boolean;
+  readonly onPick: () => void;
+  readonly onHover: () => void;
+}
+
+function Option({ id, row, isActive, onPick, onHover }: OptionProps) {
+  const { label, path, hint, disabled, why } = row;
+  const ref = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (isActive) ref.current?.scrollIntoView({ block: "nearest" });
+  }, [isActive]);
+  const reason = disabled ? why : undefined;
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the keys are those of the field, which keeps the focus
+    // biome-ignore lint/a11y/useFocusableInteractive: the same
+    <div
+      ref={ref}
+      id={id}
+      role="option"
+      aria-label={`${label} (${path})${reason ? `, ${reason}` : ""}`}
+      aria-selected={isActive}
+      aria-disabled={disabled}
+      onClick={onPick}
+      onPointerMove={isActive ? undefined : onHover}
+    >
+      <span className="cut">{label}</span>
+      <span className="cut quiet">{reason ?? path}</span>
+      {hint && <kbd>{hint}</kbd>}
+    </div>
+  );
+}

@@ -1,0 +1,87 @@
+import { expect, test } from "vitest";
+import { menuSearchRows } from "./menuSearchRows";
+import { recentCommands, rememberCommand } from "./recentCommands";
+import { type CommandSearchRow, groupSearchRows, rankSearchRows, rowKey } from "./searchRows";
+
+const row = (label: string, path = "View", more: Partial<CommandSearchRow> = {}): CommandSearchRow => ({
+  ...{ label, path, run() {} },
+  ...more,
+});
+
+const rows = [
+  row("Fit page", "View", { disabled: true }),
+  row("Marquee zoom", "View"),
+  row("Zoom out"),
+  row("Zoom in", "View", { disabled: true }),
+  row("Zoom in", "View"),
+  row("Combine files", "Document tools"),
+  row("Note text on the sheet", "Settings > General", { kind: "setting", keywords: ["zoomed"] }),
+  row("Cloud", "Tools", { kind: "tool" }),
+];
+const labels = (found: readonly CommandSearchRow[]) => found.map(({ label }) => label);
+
+test.each([
+  ["zoom", ["Zoom out", "Zoom in", "Marquee zoom", "Note text on the sheet"]],
+  ["ZOOM I", ["Zoom in"]],
+  ["in zoom", ["Zoom in"]],
+  ["merge", ["Combine files"]],
+  ["document", ["Combine files"]],
+  ["view fit", ["Fit page"]],
+  [" - ", []],
+  ["xyz", []],
+])("%s finds %j", (query, expected) => {
+  expect(labels(rankSearchRows(rows, query))).toEqual(expected);
+});
+
+test("groups come in their order, and what was used lately first", () => {
+  const recent = ["Gone > Gone", rowKey(row("Marquee zoom")), rowKey(row("Cloud", "Tools"))];
+  const shown = (query: string, text: readonly CommandSearchRow[] = []) =>
+    groupSearchRows(rows, query, recent, text).map(({ title, rows }) => `${title}: ${labels(rows)}`);
+  expect(shown("")).toEqual(["Recent: Marquee zoom,Cloud"]);
+  expect(shown("zoom", [row("door 7", "Page 2")])).toEqual([
+    ...["Recent: Marquee zoom", "Commands: Zoom out,Zoom in"],
+    ...["Settings: Note text on the sheet", "In the drawing: door 7"],
+  ]);
+});
+
+test("menu entries say where they are and why they can't be used", () => {
+  const run = () => {};
+  const menus = [
+    {
+      label: "&Edit",
+      items: [
+        { id: "copy", label: "&Copy", disabled: true, run },
+        "separator" as const,
+        { id: "commandSearch", label: "&Find a command...", run },
+        { id: "layout", label: "Page &layout", submenu: [{ id: "single", label: "&Single...", disabled: true, run }] },
+      ],
+    },
+  ];
+  const written = (isReady: boolean) =>
+    menuSearchRows(menus, isReady).map(({ label, path, why }) => `${path} > ${label}: ${why}`);
+  expect(written(true)).toEqual([
+    "Edit > Copy: Select a markup first",
+    "Edit > Page layout > Single: Not available now",
+  ]);
+  expect(written(false)).toEqual([
+    "Edit > Copy: Open a document first",
+    "Edit > Page layout > Single: Open a document first",
+  ]);
+});
+
+test("the last five picks are kept, and junk is not", () => {
+  let stored: string | null = null;
+  const storage = {
+    getItem: () => stored,
+    setItem(_: string, text: string) {
+      stored = text;
+    },
+  } as unknown as Storage;
+  for (const key of "abcdeb") rememberCommand(key, storage);
+  rememberCommand("f", storage);
+  expect(recentCommands(storage)).toEqual([..."fbedc"]);
+  for (const junk of ["{", "{}", `[1, "${"x".repeat(201)}"]`]) {
+    stored = junk;
+    expect(recentCommands(storage)).toEqual([]);
+  }
+});

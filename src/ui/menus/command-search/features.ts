@@ -1,0 +1,44 @@
+/**
+ * What the command search finds and runs that stands elsewhere. What isn't built yet is a promise or an empty list;
+ * whoever builds it hands it on here.
+ */
+import { notBuilt } from "@quorvel/core/notBuilt";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+
+export { quickSearch, searchAndShowHit } from "@app/commands/markup-and-view";
+
+// src/ui/document-tools/catalogue.ts
+interface DocumentTool {
+  readonly id: string;
+  readonly label: string;
+  readonly open: () => unknown;
+}
+export const documentTools: readonly DocumentTool[] = [];
+export const toolsWithoutDocument: ReadonlySet<string> = new Set();
+
+// src/ui/settings/settings-dialog
+interface SettingsSearchRow {
+  readonly tab: string;
+  readonly tabLabel: string;
+  readonly label: string;
+  readonly keywords: readonly string[];
+}
+export const settingsSearchIndex: () => readonly SettingsSearchRow[] = () => [];
+
+// src/search/symbols/dialog
+export const openFindSimilar: () => void = notBuilt;
+
+// src/forms
+export type FillMark = "check" | "cross" | "dot" | "date";
+export const chooseFillMark: (mark: FillMark) => void = notBuilt;
+export const formFieldKinds: readonly { readonly kind: string; readonly label: string }[] = [];
+export const setCreateKind: (kind: string) => void = notBuilt;
+
+// src/commands/pages
+/** Both put pages in before this one. */
+export const insertFromClipboard: (at: PageNumber) => Promise<boolean> = notBuilt;
+export const rotatePages: (pages: readonly PageNumber[], degrees: 90 | -90) => Promise<void> = notBuilt;
+export const startBox: (purpose: "crop", pages: readonly PageNumber[]) => void = notBuilt;
+export const endBox: () => void = notBuilt;
+// src/ui/document-tools
+export const openWebPageDialog: (mode: "insert", afterPage: PageNumber) => void = notBuilt;

@@ -1,0 +1,76 @@
+import type { DialogIconName } from "@app/model/tool-registry";
+import { dialogIcons } from "@app/model/tool-registry/icons";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { type PageDialogState, pagePanelStore } from "@app/state/panel-stores";
+import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { BarButton } from "@app/widgets/bar-controls";
+import { attempt } from "../attempt";
+import { endBox, insertFromClipboard, openWebPageDialog, rotatePages, startBox } from "./features";
+
+export interface PageCommand {
+  readonly icon: DialogIconName;
+  readonly label: string;
+  readonly run: () => unknown;
+  readonly pressed?: boolean;
+  readonly disabled?: boolean;
+}
+
+/** What can be done to the selected pages, or to the current one. `off` while none of it may be done. */
+export function usePageCommands(): { readonly commands: readonly PageCommand[]; readonly off: boolean } {
+  const isReady = useAppStore(({ doc }) => doc.phase === "ready");
+  const pageCount = useAppStore(({ doc }) => doc.pages.length);
+  const page = useAppStore((state) => state.page);
+  const selected = usePagePanelStore((state) => state.selected);
+  const off = usePagePanelStore(
+    ({ busy, factsError, pagesLocked }) => busy !== null || factsError !== null || pagesLocked !== null,
+  );
+  const isCropping = usePagePanelStore(({ box }) => box?.purpose === "crop");
+
+  const pages = selected.length > 0 ? selected : [page];
+  const last = Math.max(...pages);
+  const open = (dialog: PageDialogState) => () => pagePanelStore.set({ dialog });
+  const commands: readonly PageCommand[] = [
+    { icon: "insert", label: "Insert blank page", run: open({ kind: "insert", pages: [last], where: "after" }) },
+    {
+      icon: "insertFile",
+      label: "Insert pages from file",
+      run: open({ kind: "insertFile", pages: [last], where: "after" }),
+    },
+    { icon: "insertFile", label: "Insert picture from clipboard", run: () => insertFromClipboard(last + 1) },
+    { icon: "insertFile", label: "Insert web page", run: () => openWebPageDialog("insert", last) },
+    { icon: "replace", label: "Replace pages", run: open({ kind: "replace", pages }) },
+    { icon: "extract", label: "Extract pages", run: open({ kind: "extract", pages }) },
+    { icon: "rotateCcw", label: "Rotate page counter-clockwise", run: () => rotatePages(pages, -90) },
+    { icon: "rotateCw", label: "Rotate page clockwise", run: () => rotatePages(pages, 90) },
+    {
+      icon: "crop",
+      label: "Crop pages",
+      pressed: isCropping,
+      run: () => (isCropping ? endBox() : startBox("crop", pages)),
+    },
+    { icon: "labels", label: "Page labels", run: open({ kind: "labels", pages }) },
+    { icon: "trash", label: "Delete pages", disabled: pages.length >= pageCount, run: open({ kind: "delete", pages }) },
+  ];
+  return { commands, off: off || !isReady };
+}
+
+/** The page commands as buttons, for the row of the Insert tab. */
+export function PageCommandsGroup() {
+  const { commands, off } = usePageCommands();
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset can't be laid out in a bar
+    <div role="group" aria-label="Pages" className="group">
+      {commands.map(({ icon, label, run, pressed, disabled }) => (
+        <span key={label} data-help={icon === "crop" ? "crop" : undefined}>
+          <BarButton
+            icon={dialogIcons[icon]}
+            label={label}
+            pressed={pressed}
+            disabled={off || disabled}
+            onClick={() => attempt(label, run)}
+          />
+        </span>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,25 @@
+import { browserStorage } from "@app/state/browserStorage";
+import { MAX_RECENT } from "./searchRows";
+
+const STORAGE_KEY = "quorvel-markup.command-recent.v1";
+const MAX_KEY_CHARS = 200;
+
+/** The keys of the rows that were picked last, newest first. */
+export function recentCommands(storage: Pick<Storage, "getItem"> | null = browserStorage()): readonly string[] {
+  try {
+    const stored: unknown = JSON.parse(storage?.getItem(STORAGE_KEY) ?? "null");
+    const isKey = (key: unknown) => typeof key === "string" && key.length <= MAX_KEY_CHARS;
+    return Array.isArray(stored) ? stored.filter(isKey).slice(0, MAX_RECENT) : [];
+  } catch {
+    return [];
+  }
+}
+
+export function rememberCommand(key: string, storage: Storage | null = browserStorage()): void {
+  const keys = [key, ...recentCommands(storage).filter((other) => other !== key)].slice(0, MAX_RECENT);
+  try {
+    storage?.setItem(STORAGE_KEY, JSON.stringify(keys));
+  } catch {
+    // A full or blocked storage costs the list, and nothing else.
+  }
+}

@@ -1,0 +1,44 @@
+import type { TextHit } from "@app/state/app-store";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { useEffect, useState } from "react";
+import { quickSearch, searchAndShowHit } from "./features";
+import type { CommandSearchRow } from "./searchRows";
+
+const TYPING_PAUSE_MS = 180;
+const MAX_HITS = 5;
+const NO_ROWS: readonly CommandSearchRow[] = [];
+
+/** Places in the drawing where the query stands, soon after it was typed. */
+export function useTextRows(typed: string): readonly CommandSearchRow[] {
+  const isReady = useAppStore(({ doc }) => doc.phase === "ready");
+  const query = typed.trim();
+  const [found, setFound] = useState({ query: "", rows: NO_ROWS });
+  useEffect(() => {
+    if (!isReady || query.length < 2) return;
+    let isWanted = true;
+    const timer = setTimeout(async () => {
+      const hits = await quickSearch(query, MAX_HITS);
+      if (isWanted) setFound({ query, rows: hits.map((hit) => rowOf(hit, query)) });
+    }, TYPING_PAUSE_MS);
+    return () => {
+      isWanted = false;
+      clearTimeout(timer);
+    };
+  }, [isReady, query]);
+  return isReady && found.query === query ? found.rows : NO_ROWS;
+}
+
+function rowOf(hit: TextHit, query: string): CommandSearchRow {
+  return {
+    label: contextOf(hit) || hit.text || query,
+    path: `Page ${hit.page}`,
+    kind: "text",
+    run: () => searchAndShowHit(query, hit.index),
+  };
+}
+
+function contextOf({ context }: TextHit): string {
+  if (!context) return "";
+  const { before, match, after, clippedStart, clippedEnd } = context;
+  return `${clippedStart ? "..." : ""}${before}${match}${after}${clippedEnd ? "..." : ""}`.trim();
+}

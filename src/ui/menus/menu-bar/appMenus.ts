@@ -1,0 +1,289 @@
+import { hideMarkupsNote } from "@app/model/measuring/rules";
+import type { AppState } from "@app/state/app-store";
+import { desktopHooks, hiddenMarkupHooks } from "@app/state/engine-access";
+import { isOffered } from "@app/state/isOffered";
+import { setThemeMode } from "@app/state/theme";
+import type { RecentFile, ShellAction } from "@quorvel/core/bridge";
+import type { ThemePrefs } from "@quorvel/core/theme";
+import {
+  PAGE_ARRANGEMENTS,
+  pageArrangementOf,
+  pageTransitionOf,
+  withArrangement,
+  withTransition,
+} from "../../header/app-header/pageLayout";
+import { chooseTool, openPdfUrl } from "../../shell/frame/commands";
+import { runCommand } from "../commands";
+import { setPageLayout } from "../features";
+import { tidySeparators } from "../tidySeparators";
+import * as features from "./features";
+import { type AppMenu, type MenuBarRow, type MenuEntry, plainLabel } from "./menuEntry";
+
+/** What the menus are made from. */
+export interface MenuFacts {
+  readonly phase: AppState["doc"]["phase"];
+  readonly pageCount: number;
+  readonly layout: AppState["layout"];
+  readonly hasSelection: boolean;
+  readonly hasSelectedFields: boolean;
+  readonly hidesMarkups: boolean;
+  /** What the owner of a live session allows. */
+  readonly mayCopy: boolean;
+  readonly mayPrint: boolean;
+  readonly isSetOpen: boolean;
+  readonly theme: Pick<ThemePrefs, "mode" | "active">;
+  readonly profiles: ReturnType<typeof features.useProfiles>;
+  readonly isProfileChanged: boolean;
+  /** Null in a browser. */
+  readonly desktop: { readonly dev: boolean; readonly recent: readonly RecentFile[] } | null;
+  /** A command's key as shown. */
+  readonly keyOf: (command: string) => string | undefined;
+}
+
+export type BarDialog = "docProps" | "destinations" | "importTakeoff";
+
+/** What the bar itself does for its menus. */
+export interface BarActions {
+  readonly openSettings: (tab: string) => void;
+  readonly openDialog: (dialog: BarDialog) => void;
+  readonly pickXfdf: () => void;
+}
+
+const SAMPLE_PLAN = "samples/sample-plan.pdf";
+
+const askShell = (action: ShellAction) => window.quorvelDesktop?.shell(action);
+
+export function appMenus(facts: MenuFacts, bar: BarActions): readonly AppMenu[] {
+  const menus = [fileMenu(facts, bar), editMenu(facts, bar), viewMenu(facts, bar), helpMenu(facts)];
+  return menus.map(({ label, items }) => ({ label, items: tidyMenu(items) }));
+}
+
+/** Without entries that aren't there on this platform or not yet, and without separators that then part nothing. */
+export function tidyMenu(rows: readonly (MenuBarRow | null | false)[]): readonly MenuBarRow[] {
+  const isThere = (row: MenuBarRow | null | false): row is MenuBarRow =>
+    row === "separator" || (!!row && isOffered(row.id) && row.submenu?.length !== 0);
+  return tidySeparators(rows.filter(isThere));
+}
+
+type MaybeRow = MenuBarRow | null | false;
+interface LooseMenu {
+  readonly label: string;
+  readonly items: readonly MaybeRow[];
+}
+
+/** An entry that runs the command of its id. */
+function command({ keyOf }: MenuFacts, id: string, label: string, more: Partial<MenuEntry> = {}): MenuEntry {
+  return { id, label, hint: keyOf(id), run: () => runCommand(id), ...more };
+}
+
+function fileMenu(facts: MenuFacts, { openDialog, pickXfdf }: BarActions): LooseMenu {
+  const { phase, mayCopy, mayPrint, isSetOpen, desktop } = facts;
+  const needsDrawing = { disabled: phase !== "ready" };
+  const needsCopying = { disabled: phase !== "ready" || !mayCopy };
+  const needsSet = { disabled: !isSetOpen };
+  const items: MaybeRow[] = [
+    command(facts, "open", "&Open..."),
+    desktop && { id: "recent", label: "Open &recent", submenu: recentRows(desktop.recent) },
+    { id: "openSample", label: "Open the sa&mple plan", run: () => openPdfUrl(SAMPLE_PLAN) },
+    { id: "openSet", label: "Open as a s&et...", run: features.openAsSet },
+    { id: "openSetFile", label: "Open set &file...", run: features.openSetFilePicker },
+    { id: "saveSetFile", label: "Save set file", ...needsSet, run: features.saveSetFile },
+    { id: "saveSetMembers", label: "Save the set's changed files", ...needsSet, run: features.saveSetFiles },
+    "separator",
+    command(facts, "save", "&Save", needsCopying),
+    desktopHooks.saveAs !== undefined && command(facts, "saveAs", "Save &as...", needsCopying),
+    { id: "lightCopy", label: "Make light copy...", ...needsCopying, run: features.openLightCopyDialog },
+    "separator",
+    { id: "loadXfdf", label: "&Load markups (XFDF)...", ...needsDrawing, run: pickXfdf },
+    {
+      id: "importTakeoff",
+      label: "Import takeoff &quantities (PlanSwift, OST)...",
+      ...needsDrawing,
+      run: () => openDialog("importTakeoff"),
+    },
+    { id: "saveXfdf", label: "Save markups (&XFDF)", ...needsCopying, run: saveXfdf },
+    !desktop && {
+      id: "downloadPdf",
+      label: "&Download PDF with markups",
+      ...needsCopying,
+      run: features.downloadWithMarkups,
+    },
+    { id: "exportCsv", label: "Export markups as &CSV", ...needsDrawing, run: features.downloadMarkupsCsv },
+    {
+      id: "exportSummary",
+      label: "Export measurement s&ummary",
+      ...needsDrawing,
+      run: features.downloadMeasurementSummary,
+    },
+    {
+      id: "markupsSummaryPdf",
+      label: "Mar&kups summary (PDF)",
+      ...needsCopying,
+      run: features.downloadMarkupsSummary,
+    },
+    "separator",
+    command(facts, "print", "&Print...", { disabled: phase !== "ready" || !mayPrint }),
+    { id: "docProps", label: "Document propert&ies...", ...needsDrawing, run: () => openDialog("docProps") },
+    { id: "destinations", label: "Destinatio&ns...", ...needsDrawing, run: () => openDialog("destinations") },
+    "separator",
+    command(facts, "closeDoc", "&Close drawing", { disabled: phase === "empty" }),
+    "separator",
+    desktop && command(facts, "exit", "E&xit"),
+  ];
+  return { label: "&File", items };
+}
+
+/** Asks first whether hidden markups are to go in, once there is somebody to ask. */
+function saveXfdf(): unknown {
+  return hiddenMarkupHooks.askXfdf ? hiddenMarkupHooks.askXfdf() : features.saveMarkupsAsXfdf(false);
+}
+
+/** The first nine are picked by their number. */
+function recentRows(files: readonly RecentFile[]): readonly MenuBarRow[] {
+  if (files.length === 0) return [{ id: "noRecent", label: "No recent files", disabled: true }];
+  return [
+    ...files.map(({ key, name, folder }, index) => ({
+      id: `recent:${key}`,
+      label: `${index < 9 ? `&${index + 1} ` : ""}${plainLabel(name)}`,
+      title: `${name} in ${folder}`,
+      run: () => window.quorvelDesktop?.openRecent(key),
+    })),
+    "separator",
+    { id: "clearRecent", label: "&Clear recent files", run: () => askShell("clearRecent") },
+  ];
+}
+
+function editMenu(facts: MenuFacts, { openSettings }: BarActions): LooseMenu {
+  const { phase, pageCount, mayCopy, hasSelection, hasSelectedFields } = facts;
+  const isReady = phase === "ready";
+  const needsDrawing = { disabled: !isReady };
+  const needsPages = { disabled: !isReady || pageCount < 2 };
+  const needsThings = { disabled: !isReady || !(hasSelection || hasSelectedFields) };
+  const items: MaybeRow[] = [
+    command(facts, "undo", "&Undo", needsDrawing),
+    command(facts, "redo", "&Redo", needsDrawing),
+    "separator",
+    command(facts, "copy", "&Copy", { disabled: !isReady || !hasSelection }),
+    command(facts, "paste", "&Paste", needsDrawing),
+    command(facts, "duplicate", "D&uplicate", needsThings),
+    command(facts, "delete", "&Delete", needsThings),
+    "separator",
+    command(facts, "search", "&Find...", needsDrawing),
+    {
+      id: "snapshot",
+      label: "S&napshot a region",
+      disabled: !isReady || !mayCopy,
+      run: () => chooseTool("snip"),
+    },
+    { id: "joinSheets", label: "&Join sheets at matchline", ...needsPages, run: features.startJoinSheets },
+    { id: "rebuildMatchlines", label: "Re&build matchlines", ...needsPages, run: features.rebuildMatchlines },
+    "separator",
+    { id: "settings", label: "Se&ttings...", run: () => openSettings("general") },
+  ];
+  return { label: "&Edit", items };
+}
+
+function viewMenu(facts: MenuFacts, { openSettings }: BarActions): LooseMenu {
+  const needsDrawing = { disabled: facts.phase !== "ready" };
+  const ofDrawing = (id: string, label: string) => command(facts, id, label, needsDrawing);
+  const items: MaybeRow[] = [
+    ofDrawing("zoomIn", "Zoom &in"),
+    ofDrawing("zoomOut", "Zoom &out"),
+    ofDrawing("fitPage", "Fit &page"),
+    ofDrawing("fitWidth", "Fit &width"),
+    "separator",
+    { id: "pageLayout", label: "Page &layout", submenu: layoutRows(facts) },
+    {
+      id: "rotateView",
+      label: "&Rotate view",
+      submenu: tidyMenu([
+        ofDrawing("rotateCw", "Rotate &clockwise"),
+        ofDrawing("rotateCcw", "Rotate co&unterclockwise"),
+      ]),
+    },
+    "separator",
+    { id: "theme", label: "&Theme", submenu: themeRows(facts) },
+    { id: "colours", label: "Customise &colours...", run: () => openSettings("appearance") },
+    { id: "profiles", label: "&Profiles", submenu: profileRows(facts, () => openSettings("profiles")) },
+    "separator",
+    ofDrawing("prevView", "Previo&us view"),
+    ofDrawing("nextView", "Ne&xt view"),
+    ofDrawing("autoScroll", "&Automatically scroll"),
+    ofDrawing("articles", "A&rticles..."),
+    "separator",
+    command(facts, "nextTab", "&Next drawing"),
+    command(facts, "prevTab", "Pre&vious drawing"),
+    "separator",
+    command(facts, "fullScreen", "&Full screen"),
+    ofDrawing("presentation", "Pr&esentation"),
+    ofDrawing("readMode", "Rea&d mode"),
+    { ...ofDrawing("hideMarkups", "&Hide markups"), checked: facts.hidesMarkups, title: hideMarkupsNote },
+    "separator",
+    facts.desktop?.dev === true && command(facts, "reload", "Reload"),
+    facts.desktop?.dev === true && command(facts, "devTools", "Developer tools"),
+  ];
+  return { label: "&View", items };
+}
+
+function layoutRows({ phase, layout }: MenuFacts): readonly MenuBarRow[] {
+  const labels = { single: "&Single page", facing: "&Two pages", cover: "&Cover page", grid: "&Fit to screen" };
+  const transitions = [
+    { id: "continuous", label: "C&ontinuous" },
+    { id: "page", label: "&Page by page" },
+  ] as const;
+  const disabled = phase !== "ready";
+  return tidyMenu([
+    ...PAGE_ARRANGEMENTS.map(({ id }) => ({
+      id: `arrangement:${id}`,
+      label: labels[id],
+      disabled,
+      checked: pageArrangementOf(layout) === id,
+      run: () => setPageLayout(withArrangement(layout, id)),
+    })),
+    "separator",
+    ...transitions.map(({ id, label }) => ({
+      id: `transition:${id}`,
+      label,
+      disabled,
+      checked: pageTransitionOf(layout) === id,
+      run: () => setPageLayout(withTransition(layout, id)),
+    })),
+  ]);
+}
+
+function themeRows({ theme }: MenuFacts): readonly MenuBarRow[] {
+  const modes = [
+    { mode: "light", label: "&Light" },
+    { mode: "dark", label: "&Dark" },
+    { mode: "grey", label: "Dark (&grey)" },
+    { mode: "system", label: "Match &system" },
+  ] as const;
+  return modes.map(({ mode, label }) => ({
+    id: `theme:${mode}`,
+    label,
+    checked: theme.active === null && theme.mode === mode,
+    run: () => setThemeMode(mode),
+  }));
+}
+
+function profileRows({ profiles, isProfileChanged }: MenuFacts, manage: () => void): readonly MenuBarRow[] {
+  const rows = profiles.profiles.map(({ id, name }): MenuBarRow => {
+    const isActive = id === profiles.active;
+    const label = `${plainLabel(name)}${isActive && isProfileChanged ? " (modified)" : ""}`;
+    return { id: `profile:${id}`, label, checked: isActive, run: () => features.switchProfile(id) };
+  });
+  return [...rows, "separator", { id: "manageProfiles", label: "&Manage profiles...", run: manage }];
+}
+
+function helpMenu(facts: MenuFacts): LooseMenu {
+  const shellEntry = (id: ShellAction, label: string) => facts.desktop && { id, label, run: () => askShell(id) };
+  const items: MaybeRow[] = [
+    command(facts, "help", "Help &topics"),
+    command(facts, "commandSearch", "&Find a command..."),
+    command(facts, "shortcuts", "&Keyboard shortcuts"),
+    "separator",
+    shellEntry("checkForUpdates", "Check for &updates..."),
+    shellEntry("about", "&About Quorvel PDF"),
+  ];
+  return { label: "&Help", items };
+}

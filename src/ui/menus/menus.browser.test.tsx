@@ -1,0 +1,176 @@
+import "@app/widgets/look";
+import { appStore, EMPTY_DOC } from "@app/state/app-store";
+import { desktopHooks, setCurrentAdapter } from "@app/state/engine-access";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { viewerStore } from "@app/state/viewer-store";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
+import { handleViewKey, runCommand, setShortcuts } from "./commands";
+import { AppMenuBar } from "./menu-bar";
+
+/** What the commands asked for. */
+const done: string[] = [];
+const modes = vi.hoisted(() => ({ scrolls: false }));
+
+vi.mock("./features", async (importOriginal) => {
+  const note = (name: string) => (argument?: unknown) => void done.push([name, argument].join(" ").trim());
+  return {
+    ...(await importOriginal<object>()),
+    isAutoScrolling: () => modes.scrolls,
+    changeAutoScrollSpeed: note("speed"),
+    stopAutoScroll: note("stop"),
+    setReadMode: note("readMode"),
+    setPresentation: note("presentation"),
+    setMarquee: note("marquee"),
+  };
+});
+vi.mock("@app/state/isOffered", () => ({ isOffered: () => true }));
+
+const PAGES = [1, 2, 3].map((number) => ({ number, width: 9, height: 9, label: "" }));
+const READY = { phase: "ready", name: "plan.pdf", error: null, pages: PAGES } as const;
+
+let root: Root;
+let host: HTMLElement;
+
+beforeEach(() => {
+  const note = (name: string) => (argument: unknown) => void done.push(`${name} ${argument}`);
+  setCurrentAdapter(fakeAdapter({ zoomBy: note("zoomBy"), rotate: note("rotate"), goTo: note("goTo") }));
+  host = document.createElement("div");
+  document.body.append(host);
+  root = createRoot(host);
+  appStore.set({ doc: READY, page: 2 });
+});
+afterEach(() => {
+  root.unmount();
+  host.remove();
+  appStore.reset();
+  done.length = 0;
+  modes.scrolls = false;
+  viewerStore.set({ shortcuts: {}, dialog: null, readMode: false, presentation: false, help: false, marquee: false });
+  localStorage.clear();
+});
+
+/** What a key leads to, with "!" behind it when the menus took it. */
+function press(keys: string, target: HTMLElement = document.body): string {
+  done.length = 0;
+  const parts = keys.split("+");
+  const event = new KeyboardEvent("keydown", {
+    key: parts.at(-1)!,
+    ctrlKey: parts.includes("Ctrl"),
+    shiftKey: parts.includes("Shift"),
+    bubbles: true,
+  });
+  let isTaken = false;
+  const listener = (pressed: KeyboardEvent) => {
+    isTaken = handleViewKey(pressed);
+  };
+  window.addEventListener("keydown", listener, { once: true });
+  target.dispatchEvent(event);
+  return done.join() + (isTaken ? "!" : "");
+}
+
+function addField(): HTMLInputElement {
+  const field = document.createElement("input");
+  field.ariaLabel = "Subject";
+  host.append(field);
+  field.focus();
+  return field;
+}
+
+test("what the view is doing has the first word on keys", () => {
+  const field = addField();
+  modes.scrolls = true;
+  const scrolling = ["ArrowDown", "ArrowUp", "Escape", "x"].map((key) => press(key));
+  expect(scrolling).toEqual(["speed 1!", "speed -1!", "stop!", ""]);
+  expect(press("ArrowDown", field)).toBe("!");
+  modes.scrolls = false;
+
+  viewerStore.set({ presentation: true });
+  const presenting = ["Enter", "Backspace", "End", "Escape", "v"].map((key) => press(key));
+  expect(presenting).toEqual(["goTo 3!", "goTo 2!", "goTo 3!", "presentation false!", ""]);
+  viewerStore.set({ presentation: false, marquee: true, dialog: "shortcuts" });
+  expect([press("Escape"), viewerStore.get().dialog, press("Escape")]).toEqual(["!", null, "marquee false!"]);
+});
+
+test("keys run commands, the user's own ones, too", () => {
+  expect([press("End"), press("Ctrl+Shift+="), press("-")]).toEqual(["goTo 3!", "rotate 90!", ""]);
+  setShortcuts({ zoomOut: "Q" });
+  expect([press("q"), press("-")]).toEqual(["zoomBy 0.8!", "!"]);
+  const dialog = document.createElement("dialog");
+  host.append(dialog);
+  dialog.showModal();
+  expect(press("q")).toBe("");
+  dialog.remove();
+
+  const field = addField();
+  expect([press("q", field), press("F1", field)]).toEqual(["", "!"]);
+  expect(viewerStore.get()).toMatchObject({ help: true, helpField: "Subject" });
+});
+
+test("commands that need a drawing wait for one", () => {
+  appStore.set({ doc: { ...READY, phase: "preview" } });
+  runCommand("zoomIn");
+  expect(done).toEqual([]);
+  desktopHooks.closeDrawing = async () => void done.push("close");
+  runCommand("closeDoc");
+  appStore.set({ doc: EMPTY_DOC });
+  runCommand("closeDoc");
+  delete desktopHooks.closeDrawing;
+  expect(done).toEqual(["close"]);
+});
+
+const focused = () => document.activeElement?.textContent;
+
+test("Alt leads into the menus, and the focus comes back", async () => {
+  root.render(<AppMenuBar />);
+  await vi.waitFor(() => expect(host.querySelector("[role=menubar]")).not.toBeNull());
+  const field = addField();
+  await userEvent.keyboard("{Alt}");
+  expect(focused()).toBe("File");
+  await userEvent.keyboard("{ArrowDown}");
+  expect(focused()).toContain("Open...");
+  await userEvent.keyboard("{Escape}{Escape}");
+  expect(document.activeElement).toBe(field);
+
+  await userEvent.keyboard("{Alt>}x{/Alt}");
+  expect(document.activeElement).toBe(field);
+  await userEvent.keyboard("{Alt>}v{/Alt}");
+  expect(focused()).toContain("Zoom in");
+  await userEvent.keyboard("{Enter}");
+  await vi.waitFor(() => expect(done).toEqual(["zoomBy 1.25"]));
+  expect(document.activeElement).toBe(field);
+  expect(document.querySelector(".app-menu")).toBeNull();
+});
+
+test("the pointer opens menus and submenus, and a press elsewhere closes them", async () => {
+  root.render(<AppMenuBar />);
+  await vi.waitFor(() => expect(host.querySelector("[role=menubar]")).not.toBeNull());
+  const [file, , view] = host.querySelectorAll<HTMLElement>("[role=menubar] button");
+  const menus = () => [...document.querySelectorAll(".app-menu")].map((menu) => menu.ariaLabel);
+  await userEvent.click(file!);
+  await userEvent.hover(view!);
+  expect(menus()).toEqual(["View"]);
+  await userEvent.hover(document.querySelector(".app-menu [data-help=rotateView]")!);
+  expect(menus()).toEqual(["View", "Rotate view"]);
+  await userEvent.click(document.querySelector(".app-menu [data-help=rotateCcw]")!);
+  await vi.waitFor(() => expect(done).toEqual(["rotate -90"]));
+  await userEvent.click(file!);
+  document.body.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+  await vi.waitFor(() => expect(menus()).toEqual([]));
+});
+
+test("the command search finds, runs and remembers", async () => {
+  root.render(<AppMenuBar />);
+  runCommand("commandSearch");
+  await vi.waitFor(() => expect(document.activeElement?.role).toBe("combobox"));
+  await userEvent.keyboard("anticlockwise{Enter}");
+  await vi.waitFor(() => expect(done).toEqual(["rotate -90"]));
+  expect(document.querySelector("[role=combobox]")).toBeNull();
+  runCommand("commandSearch");
+  await vi.waitFor(() =>
+    expect(document.querySelector("[role=group][aria-label=Recent] [role=option]")?.ariaLabel).toBe(
+      "Rotate counterclockwise (View > Rotate view)",
+    ),
+  );
+});

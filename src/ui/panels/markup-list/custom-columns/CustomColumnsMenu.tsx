@@ -1,0 +1,259 @@
+import { formulaVariables, newListId } from "@app/markuplist/table-model";
+import {
+  COLUMN_LIMITS,
+  type ColumnKind,
+  type ColumnStore,
+  columnKinds,
+  validateColumn,
+  validateConstant,
+} from "@app/model/columns/columnStore";
+import { checkFormula } from "@app/model/columns/formula";
+import { BarButton } from "@app/widgets/bar-controls";
+import { Button } from "@app/widgets/button";
+import { Choice } from "@app/widgets/field";
+import { useLayoutEffect, useRef, useState } from "react";
+import { BesideTablePopup, usePopupToggle } from "../toolbar/BesideTablePopup";
+
+interface ColumnDefsProps {
+  readonly defs: ColumnStore;
+  readonly onChange: (defs: ColumnStore) => void;
+}
+
+const KINDS = (Object.keys(columnKinds) as ColumnKind[]).map((kind) => ({ value: kind, label: columnKinds[kind] }));
+
+export function CustomColumnsMenu(props: ColumnDefsProps) {
+  const { anchor, isOpen, setIsOpen } = usePopupToggle();
+  return (
+    <>
+      <BarButton ref={anchor} icon="columns" label="Custom columns" opens={isOpen} onClick={() => setIsOpen(!isOpen)} />
+      {isOpen && (
+        <BesideTablePopup anchor={anchor} label="Custom columns" onClose={() => setIsOpen(false)}>
+          <ColumnsSection {...props} />
+          <NewColumnSection {...props} />
+          <ConstantsSection {...props} />
+        </BesideTablePopup>
+      )}
+    </>
+  );
+}
+
+function ColumnsSection({ defs, onChange }: ColumnDefsProps) {
+  if (defs.columns.length === 0) return null;
+  return (
+    <section>
+      <h3>Columns</h3>
+      <ul>
+        {defs.columns.map(({ id, name, type }) => (
+          <li key={id}>
+            <span className="cut fill" title={name}>
+              {name}
+            </span>
+            <span className="quiet">{columnKinds[type]}</span>
+            <BarButton
+              small
+              icon="trash"
+              label={`Remove ${name}`}
+              help="Remove"
+              onClick={() => onChange({ ...defs, columns: defs.columns.filter((column) => column.id !== id) })}
+            />
+          </li>
+        ))}
+      </ul>
+    </section>
+  );
+}
+
+function NewColumnSection({ defs, onChange }: ColumnDefsProps) {
+  const [name, setName] = useState("");
+  const [kind, setKind] = useState<ColumnKind>("text");
+  const [detail, setDetail] = useState("");
+  const [error, setError] = useState("");
+  const [addedId, setAddedId] = useState("");
+  // The new column may stand out of sight.
+  useLayoutEffect(() => {
+    const heading = addedId && document.querySelector(`.markup-list th[data-column="${CSS.escape(addedId)}"]`);
+    if (heading) heading.scrollIntoView({ block: "nearest", inline: "nearest" });
+  }, [addedId]);
+
+  const add = () => {
+    const made = validateColumn(defs.columns, name, kind, detail, newListId("c"), defs.constants);
+    setError(made.ok ? "" : made.reason);
+    if (!made.ok) return;
+    onChange({ ...defs, columns: [...defs.columns, made.column] });
+    setAddedId(made.column.id);
+    setName("");
+    setDetail("");
+  };
+  return (
+    <section>
+      <h3>Add a column</h3>
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          add();
+        }}
+      >
+        <input
+          className="input"
+          aria-label="Column name"
+          placeholder="Name"
+          maxLength={COLUMN_LIMITS.name}
+          autoComplete="off"
+          value={name}
+          onChange={({ target }) => setName(target.value)}
+        />
+        <Choice label="Column kind" value={kind} choices={KINDS} onChange={setKind} />
+        {kind === "choice" && (
+          <input
+            className="input whole"
+            aria-label="Choices"
+            placeholder="Choices, separated by commas"
+            maxLength={COLUMN_LIMITS.formula}
+            autoComplete="off"
+            value={detail}
+            onChange={({ target }) => setDetail(target.value)}
+          />
+        )}
+        {kind === "formula" && <FormulaField defs={defs} columnName={name} formula={detail} onChange={setDetail} />}
+        {error && (
+          <p className="error whole" role="alert">
+            {error}
+          </p>
+        )}
+        <Button submits>Add</Button>
+      </form>
+    </section>
+  );
+}
+
+interface FormulaFieldProps {
+  readonly defs: ColumnStore;
+  readonly columnName: string;
+  readonly formula: string;
+  readonly onChange: (formula: string) => void;
+}
+
+const NEW_ID = "new";
+
+function FormulaField({ defs, columnName, formula, onChange }: FormulaFieldProps) {
+  const field = useRef<HTMLInputElement>(null);
+  const caret = useRef<number | null>(null);
+  useLayoutEffect(() => {
+    if (caret.current !== null) field.current?.setSelectionRange(caret.current, caret.current);
+    caret.current = null;
+  });
+  const own = { id: NEW_ID, name: columnName.trim() || "New column", type: "formula", formula } as const;
+  const problem = formula.trim() ? checkFormula(formula, [...defs.columns, own], defs.constants, NEW_ID) : null;
+
+  const insert = (text: string) => {
+    const { selectionStart, selectionEnd } = field.current!;
+    const before = formula.slice(0, selectionStart ?? formula.length);
+    const after = formula.slice(selectionEnd ?? formula.length);
+    const next = `${before}${text}${after}`.slice(0, COLUMN_LIMITS.formula);
+    caret.current = Math.min(before.length + text.length, next.length);
+    onChange(next);
+  };
+  return (
+    <>
+      <input
+        ref={field}
+        className="input whole"
+        aria-label="Formula"
+        placeholder="ROUND({Measured} * {Rate}, 2)"
+        maxLength={COLUMN_LIMITS.formula}
+        spellCheck={false}
+        autoComplete="off"
+        value={formula}
+        onChange={({ target }) => onChange(target.value)}
+      />
+      {problem && (
+        <p className="quiet whole" role="status">
+          {problem.reason}
+        </p>
+      )}
+      <div className="chips whole">
+        {formulaVariables(defs).map(({ label, insert: text, group }) => (
+          <button
+            key={`${group} ${label}`}
+            type="button"
+            className="chip"
+            title={group}
+            aria-label={`Insert ${label}`}
+            // The formula keeps the focus and its caret.
+            onPointerDown={(event) => event.preventDefault()}
+            onMouseDown={(event) => event.preventDefault()}
+            onClick={() => insert(text)}
+          >
+            {label}
+          </button>
+        ))}
+      </div>
+    </>
+  );
+}
+
+function ConstantsSection({ defs, onChange }: ColumnDefsProps) {
+  const [name, setName] = useState("");
+  const [value, setValue] = useState("");
+  const [error, setError] = useState("");
+  const add = () => {
+    const made = validateConstant(defs.constants, name.trim(), value);
+    setError(made.ok ? "" : made.reason);
+    if (!made.ok) return;
+    onChange({ ...defs, constants: [...defs.constants, made.constant] });
+    setName("");
+    setValue("");
+  };
+  return (
+    <section>
+      <h3>Constants</h3>
+      <ul>
+        {defs.constants.map((constant) => (
+          <li key={constant.name}>
+            <span className="cut fill">{constant.name}</span>
+            <span className="quiet">{constant.value}</span>
+            <BarButton
+              small
+              icon="trash"
+              label={`Remove constant ${constant.name}`}
+              help="Remove"
+              onClick={() => onChange({ ...defs, constants: defs.constants.filter((other) => other !== constant) })}
+            />
+          </li>
+        ))}
+      </ul>
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          add();
+        }}
+      >
+        <input
+          className="input"
+          aria-label="Constant name"
+          placeholder="Name"
+          maxLength={COLUMN_LIMITS.constantName}
+          spellCheck={false}
+          autoComplete="off"
+          value={name}
+          onChange={({ target }) => setName(target.value)}
+        />
+        <input
+          className="input"
+          aria-label="Constant value"
+          placeholder="Value"
+          inputMode="decimal"
+          autoComplete="off"
+          value={value}
+          onChange={({ target }) => setValue(target.value)}
+        />
+        {error && (
+          <p className="error whole" role="alert">
+            {error}
+          </p>
+        )}
+        <Button submits>Add constant</Button>
+      </form>
+    </section>
+  );
+}

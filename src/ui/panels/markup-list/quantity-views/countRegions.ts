@@ -1,0 +1,169 @@
+import type { MarkupRow } from "@app/model/markupRow";
+import { browserStorage } from "@app/state/browserStorage";
+import { boxCorners } from "@quorvel/annotations/geometry/paths/clouds";
+import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
+import { type Annotation, MARKUP_TYPE_NAMES } from "@quorvel/annotations/model/markupRecord";
+import type { AnnotationStore } from "@quorvel/annotations/model/store";
+import type { Point } from "@quorvel/core/geometry";
+import { pointInPolygon } from "@quorvel/core/geometry/polygon";
+import { groupBy } from "@quorvel/core/groupBy";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+
+const MAX_REGIONS = 200;
+const MAX_MARKS = 20_000;
+const MAX_POINTS = 2000;
+const MAX_ID_LENGTH = 200;
+const EDGE_TOLERANCE = 1e-6;
+const STORAGE_KEY = "quorvel-markup.count-regions.";
+
+/** An outline that count markers can lie in. */
+export interface CountRegion {
+  readonly id: string;
+  readonly label: string;
+  readonly page: PageIndex;
+  readonly polygon: readonly Point[];
+}
+
+/** A count marker or a stamp. */
+export interface CountMark {
+  readonly id: string;
+  readonly page: PageIndex;
+  readonly group: string;
+  readonly centre: Point;
+}
+
+export interface RegionCount {
+  readonly regionId: string;
+  readonly region: string;
+  readonly group: string;
+  readonly count: number;
+}
+
+/** The outlines of the drawing, in the order of its markups. */
+export function countRegionsOf(rows: readonly MarkupRow[], store: AnnotationStore): CountRegion[] {
+  const regions: CountRegion[] = [];
+  for (const row of rows) {
+    const markup = store.get(row.id);
+    const polygon = markup && outlineOf(markup);
+    if (!polygon) continue;
+    regions.push({ id: row.id, label: `${nameOf(row)}, page ${row.page}`, page: markup.page, polygon });
+    if (regions.length === MAX_REGIONS) break;
+  }
+  return regions;
+}
+
+function outlineOf(markup: Annotation): readonly Point[] | null {
+  if (markup.type === "polygon") return markup.points.length >= 3 ? markup.points : null;
+  return markup.type === "square" ? boxCorners(markup.box, markup.rotation) : null;
+}
+
+export function nameOf({ subject, kind }: Pick<MarkupRow, "subject" | "kind">): string {
+  return subject.trim() || MARKUP_TYPE_NAMES[kind];
+}
+
+export function countMarksOf(rows: readonly MarkupRow[], store: AnnotationStore): CountMark[] {
+  const rowsById = new Map(rows.map((row) => [row.id, row]));
+  return store
+    .all()
+    .slice(0, MAX_MARKS)
+    .flatMap((markup): CountMark[] => {
+      const row = rowsById.get(markup.id);
+      const group = groupOf(markup, row && nameOf(row));
+      const { id, page, rect } = markup;
+      const centre = { x: rect.x + rect.width / 2, y: rect.y + rect.height / 2 };
+      return group === null ? [] : [{ id, page, group, centre }];
+    });
+}
+
+function groupOf(markup: Annotation, rowName?: string): string | null {
+  if (markup.type === "stamp") return rowName || "Stamp";
+  if (markup.type !== "text" || !markup.count) return null;
+  return markup.count.group || rowName || "Count";
+}
+
+const groupOrder = new Intl.Collator("en", { numeric: true, sensitivity: "base" });
+
+/** What lies in each region, symbol by symbol. A mark in several regions counts in each. */
+export function countInRegions(regions: readonly CountRegion[], marks: readonly CountMark[]): RegionCount[] {
+  const ofPage = groupBy(marks, ({ page }) => page);
+  return regions.flatMap(({ id, label, page, polygon }) => {
+    const outline = polygon.slice(0, MAX_POINTS);
+    const inside = (ofPage.get(page) ?? []).filter(
+      (mark) => mark.id !== id && isInBox(mark.centre, outline) && pointInPolygon(mark.centre, outline, EDGE_TOLERANCE),
+    );
+    const groups = [...groupBy(inside, ({ group }) => group)].sort(([a], [b]) => groupOrder.compare(a, b));
+    return groups.map(([group, { length: count }]) => ({ regionId: id, region: label, group, count }));
+  });
+}
+
+function isInBox({ x, y }: Point, outline: readonly Point[]): boolean {
+  const isBetween = (value: number, among: readonly number[]) =>
+    value >= Math.min(...among) - EDGE_TOLERANCE && value <= Math.max(...among) + EDGE_TOLERANCE;
+  return (
+    isBetween(
+      x,
+      outline.map((point) => point.x),
+    ) &&
+    isBetween(
+      y,
+      outline.map((point) => point.y),
+    )
+  );
+}
+
+/** Nobody's markup is changed that isn't the user's to change: such a choice stays in this browser. */
+function isFixed({ locked, notMine }: MarkupRow): boolean {
+  return locked || notMine === true;
+}
+
+/** The chosen outlines: those that the drawing marks, else those that were chosen in this browser. */
+export function chosenRegionIds(rows: readonly MarkupRow[], store: AnnotationStore, drawingName: string): string[] {
+  const marked = rows.filter(({ id }) => store.get(id)?.data[MEASURING_KEYS.countRegion] === true).map(({ id }) => id);
+  const stored = storedIds(drawingName);
+  if (marked.length === 0) return stored;
+  const fixed = new Set(rows.filter(isFixed).map(({ id }) => id));
+  const known = stored.filter((id) => fixed.has(id) || marked.includes(id));
+  return [...new Set([...known, ...marked])].slice(0, MAX_REGIONS);
+}
+
+export function chooseRegions(
+  ids: readonly string[],
+  rows: readonly MarkupRow[],
+  store: AnnotationStore,
+  drawingName: string,
+): void {
+  const chosen = ids.slice(0, MAX_REGIONS);
+  storeIds(drawingName, chosen);
+  store.transaction(
+    () => {
+      for (const row of rows) {
+        const data = store.get(row.id)?.data;
+        const isChosen = chosen.includes(row.id);
+        if (!data || isFixed(row) || (data[MEASURING_KEYS.countRegion] === true) === isChosen) continue;
+        const { [MEASURING_KEYS.countRegion]: _, ...others } = data;
+        store.update(row.id, { data: isChosen ? { ...others, [MEASURING_KEYS.countRegion]: true } : others });
+      }
+    },
+    { origin: "user", source: "count-regions" },
+  );
+}
+
+function storedIds(drawingName: string): string[] {
+  try {
+    const ids: unknown = JSON.parse(browserStorage()?.getItem(STORAGE_KEY + drawingName) ?? "[]");
+    if (!Array.isArray(ids)) return [];
+    const usable = ids.filter((id) => typeof id === "string" && id !== "" && id.length <= MAX_ID_LENGTH);
+    return [...new Set<string>(usable)].slice(0, MAX_REGIONS);
+  } catch {
+    return [];
+  }
+}
+
+function storeIds(drawingName: string, ids: readonly string[]): void {
+  if (!drawingName) return;
+  try {
+    browserStorage()?.setItem(STORAGE_KEY + drawingName, JSON.stringify(ids));
+  } catch {
+    // The marks in the drawing still tell.
+  }
+}

@@ -1,0 +1,1 @@
+export { CountRegionsPopup } from "./CountRegionsPopup";

@@ -1,0 +1,170 @@
+import { toolsById } from "@app/commands/tool-choice";
+import { setMarkupStatus } from "@app/commands/markup-and-view";
+import { reactionSummary } from "@app/markuplist/comments/reactionSummary";
+import { type ListColumn, type ListColumnId, listCellText, shownDate } from "@app/markuplist/table-model";
+import type { ColumnStore } from "@app/model/columns/columnStore";
+import type { MarkupMeasurement, MarkupRow } from "@app/model/markupRow";
+import {
+  arcDetailText,
+  areaDetailText,
+  lengthDetailText,
+  riseText,
+  volumeDetailText,
+} from "@app/model/measuring/quantity-units";
+import { reviewStatusSet, statusTone } from "@app/model/review-statuses";
+import type { IconName } from "@app/model/tool-registry";
+import { classNames } from "@app/widgets/classNames";
+import { Swatch } from "@app/widgets/colour-picker";
+import { Choice } from "@app/widgets/field";
+import { Icon } from "@app/widgets/icon";
+import { Pill, StatusDot } from "@app/widgets/status";
+import {
+  MARKUP_TYPE_NAMES,
+  type MarkupKind,
+  REVIEW_STATUS_NAMES,
+  REVIEW_STATUSES,
+} from "@quorvel/annotations/model/markupRecord";
+import { memo, type ReactNode } from "react";
+import { CustomCell } from "../custom-columns";
+
+interface MarkupLineProps {
+  readonly row: MarkupRow;
+  /** Its place among the lines. */
+  readonly at: number;
+  readonly columns: readonly ListColumn[];
+  readonly defs: ColumnStore;
+  readonly isSelected: boolean;
+  readonly isTabStop: boolean;
+}
+
+/** A markup in the list. The table listens for all its lines. */
+export const MarkupLine = memo(function MarkupLine({ row, at, columns, defs, isSelected, isTabStop }: MarkupLineProps) {
+  return (
+    <tr data-at={at} aria-rowindex={at + 1} aria-selected={isSelected} tabIndex={isTabStop ? 0 : -1}>
+      {columns.map(({ id, numeric }) => (
+        <td key={id} className={classNames(numeric && "number", id === "value" && "measured")}>
+          {cells[id](row)}
+        </td>
+      ))}
+      {defs.columns.map((column) => (
+        <CustomCell key={column.id} row={row} column={column} defs={defs} />
+      ))}
+    </tr>
+  );
+});
+
+const cells: { readonly [column in ListColumnId]: (row: MarkupRow) => ReactNode } = {
+  kind: typeCell,
+  comment: (row) => twoLines(listCellText(row, "comment")),
+  subject: ({ subject }) => twoLines(subject),
+  page: ({ page }) => page,
+  author: ({ author }) => oneLine(author),
+  date: (row) => <time dateTime={listCellText(row, "date")}>{shownDate(row)}</time>,
+  status: statusCell,
+  layer: ({ hiddenByLayer, layer }) => oneLine(hiddenByLayer ?? layer),
+  color: (row) => {
+    const name = listCellText(row, "color");
+    return (
+      <span className="cell">
+        <Swatch colour={row.color} label={name} />
+        {name}
+      </span>
+    );
+  },
+  value: ({ measurement }) => measurement && measuredCell(measurement),
+  replies: (row) => listCellText(row, "replies"),
+  reactions: reactionsCell,
+};
+
+function twoLines(text: string): ReactNode {
+  return (
+    text && (
+      <span className="two-lines" title={text}>
+        {text}
+      </span>
+    )
+  );
+}
+
+function oneLine(text: string): ReactNode {
+  return (
+    <span className="one-line" title={text}>
+      {text}
+    </span>
+  );
+}
+
+function kindIcon(kind: MarkupKind): IconName {
+  return toolsById.get(kind === "point" ? "geoPoint" : kind)?.icon ?? "rectangle";
+}
+
+function typeCell({ kind, color, layerHidden }: MarkupRow): ReactNode {
+  const name = MARKUP_TYPE_NAMES[kind];
+  return (
+    <span className="cell" title={name}>
+      <Icon name={kindIcon(kind)} colour={color} />
+      <span className="kind">{name}</span>
+      {layerHidden && (
+        <span role="img" aria-label="Hidden by a layer" title="Hidden by a layer">
+          <Icon name="eyeOff" />
+        </span>
+      )}
+    </span>
+  );
+}
+
+const STATUS_CHOICES = REVIEW_STATUSES.map((status) => ({ value: status, label: REVIEW_STATUS_NAMES[status] }));
+
+function statusCell({ id, kind, subject, status, customStatus = [] }: MarkupRow): ReactNode {
+  return (
+    <>
+      <span className="cell">
+        <StatusDot tone={statusTone(reviewStatusSet.id, REVIEW_STATUS_NAMES[status])} />
+        <Choice
+          small
+          label={`Status of ${subject || MARKUP_TYPE_NAMES[kind]}`}
+          value={status}
+          choices={STATUS_CHOICES}
+          onChange={(next) => setMarkupStatus(id, next)}
+        />
+      </span>
+      {customStatus.map(({ set, setName, value }) => (
+        <Pill key={set} text={value} tone={statusTone(set, value)} help={`${setName}: ${value}`} />
+      ))}
+    </>
+  );
+}
+
+function measuredCell(measurement: MarkupMeasurement): ReactNode {
+  const rise = riseText(measurement);
+  const details = [
+    rise,
+    areaDetailText(measurement),
+    lengthDetailText(measurement),
+    arcDetailText(measurement),
+    volumeDetailText(measurement.thickness),
+  ].filter(Boolean);
+  return (
+    <>
+      <span className="one-line" title={rise || measurement.display}>
+        {measurement.display}
+      </span>
+      {details.map((text) => (
+        <span key={text} className="detail" title={text}>
+          {text}
+        </span>
+      ))}
+    </>
+  );
+}
+
+function reactionsCell(row: MarkupRow): ReactNode {
+  const summary = reactionSummary(row);
+  return (
+    summary && (
+      <span role="img" title="Reactions" aria-label={`${summary.total} reactions`}>
+        {summary.top} {summary.total}
+      </span>
+    )
+  );
+}

@@ -1,0 +1,92 @@
+import { type RefObject, useLayoutEffect, useRef, useState } from "react";
+import {
+  FIRST_ROW_HEIGHT,
+  FIRST_VIEW_HEIGHT,
+  nextRowHeight,
+  type RowSegment,
+  rowSegments,
+  rowWindow,
+  scrollTargetFor,
+} from "../rowWindow";
+
+interface RowWindowView {
+  readonly segments: readonly RowSegment[];
+  readonly rowHeight: number;
+  /** Some lines aren't drawn. */
+  readonly isWindowed: boolean;
+  /** Scrolls a line to the middle, unless it is in view. */
+  readonly bringIntoView: (index: number) => void;
+}
+
+/** Keeps only the lines near the scrolled position drawn. The drawn ones carry their place as `data-at`. */
+export function useRowWindow(
+  boxRef: RefObject<HTMLElement | null>,
+  count: number,
+  focused: number | null,
+): RowWindowView {
+  const [view, setView] = useState({ top: 0, height: FIRST_VIEW_HEIGHT, rowHeight: FIRST_ROW_HEIGHT });
+  const range = rowWindow(count, view.top, view.height, view.rowHeight);
+  const isWindowed = range.end - range.start < count;
+  // Lines differ in height, so each place is measured once: the outcome moves the window a little, and so on forever.
+  const isMeasured = useRef(false);
+
+  useLayoutEffect(() => {
+    const box = boxRef.current;
+    if (!isWindowed || !box) return;
+    let frame: number | null = null;
+    const follow = () => {
+      frame = null;
+      const { scrollTop: top, clientHeight: height } = box;
+      isMeasured.current = false;
+      setView((before) => (before.top === top && before.height === height ? before : { ...before, top, height }));
+    };
+    const followSoon = () => {
+      frame ??= requestAnimationFrame(follow);
+    };
+    follow();
+    box.addEventListener("scroll", followSoon, { passive: true });
+    const resized = new ResizeObserver(followSoon);
+    resized.observe(box);
+    return () => {
+      if (frame !== null) cancelAnimationFrame(frame);
+      box.removeEventListener("scroll", followSoon);
+      resized.disconnect();
+    };
+  }, [boxRef, isWindowed]);
+
+  useLayoutEffect(() => {
+    if (!isWindowed || isMeasured.current || !boxRef.current) return;
+    isMeasured.current = true;
+    const measured = meanRowHeight(boxRef.current, range.start, range.end);
+    const rowHeight = nextRowHeight(view.rowHeight, measured);
+    if (rowHeight === view.rowHeight) return;
+    // The room above grows or shrinks, and the browser keeps the lines where they are.
+    const top = view.top + range.start * (rowHeight - view.rowHeight);
+    setView({ ...view, top, rowHeight });
+  });
+
+  const bringIntoView = (index: number) => {
+    const box = boxRef.current;
+    if (!box) return;
+    const { scrollTop: top, clientHeight: height } = box;
+    const headerHeight = headerHeightOf(box);
+    const target = scrollTargetFor(index, { top, height, rowHeight: view.rowHeight, headerHeight });
+    if (target !== null) box.scrollTop = target;
+  };
+  const segments = rowSegments(count, range, isWindowed ? focused : null);
+  return { segments, rowHeight: view.rowHeight, isWindowed, bringIntoView };
+}
+
+export function drawnRow(box: HTMLElement, index: number): HTMLElement | null {
+  return box.querySelector(`tr[data-at="${index}"]`);
+}
+
+export function headerHeightOf(box: HTMLElement): number {
+  return box.querySelector("thead")?.offsetHeight ?? 0;
+}
+
+function meanRowHeight(box: HTMLElement, start: number, end: number): number {
+  const [first, last] = [drawnRow(box, start), drawnRow(box, end - 1)];
+  if (!first || !last || first === last) return Number.NaN;
+  return (last.offsetTop + last.offsetHeight - first.offsetTop) / (end - start);
+}

@@ -1,0 +1,3 @@
+export { BesideTablePopup, usePopupToggle } from "./BesideTablePopup";
+export { FilterMenu } from "./FilterMenu";
+export { GroupMenu } from "./GroupMenu";

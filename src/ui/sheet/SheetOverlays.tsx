@@ -1,0 +1,28 @@
+import "./chips-and-bars/chipsAndBars.css";
+import { MediaDialog } from "./chips-and-bars/MediaDialogs";
+import { PresentationBar, ReadModeBar } from "./chips-and-bars/modeBars";
+import { ShortcutSheet } from "./chips-and-bars/ShortcutSheet";
+import { SoundClip } from "./chips-and-bars/SoundClip";
+import { MarqueeBox, ViewChips } from "./chips-and-bars/ViewChips";
+import { FileLinkConfirm, LinkConfirm, LinkDialog, LinkPopup, SheetMenu, TextPopup } from "./popups";
+
+/** What answers to the sheet, or stands over the frame as a whole. Each view shows while its member of a store is set. */
+export function SheetOverlays() {
+  return (
+    <>
+      <ViewChips />
+      <MarqueeBox />
+      <TextPopup />
+      <LinkPopup />
+      <SheetMenu />
+      <LinkDialog />
+      <LinkConfirm />
+      <FileLinkConfirm />
+      <MediaDialog />
+      <SoundClip />
+      <ShortcutSheet />
+      <ReadModeBar />
+      <PresentationBar />
+    </>
+  );
+}

@@ -1,0 +1,55 @@
+import { isMacPlatform, type ShortcutCommand, type ShortcutOverrides, shortcutLabel } from "@app/model/shortcuts";
+import { viewerStore } from "@app/state/viewer-store";
+import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { shortcutCommands } from "@app/ui/menus/commands";
+import { DialogShell } from "@app/widgets/dialog-shell";
+import { KeyCaps } from "@app/widgets/status";
+
+const close = () => viewerStore.set({ dialog: null });
+
+/** All commands with their keys. */
+export function ShortcutSheet() {
+  const isOpen = useViewerStore(({ dialog }) => dialog === "shortcuts");
+  return isOpen ? <OpenShortcutSheet /> : null;
+}
+
+function OpenShortcutSheet() {
+  const overrides = useViewerStore(({ shortcuts }) => shortcuts);
+  const commands = shortcutCommands();
+  const groups = [...new Set(commands.map(({ group }) => group))];
+  return (
+    <DialogShell title="Keyboard shortcuts" onClose={close} wide>
+      <div className="shortcut-sheet">
+        {groups.map((name) => (
+          <section key={name}>
+            <h3>{name}</h3>
+            <dl>
+              {commands
+                .filter(({ group }) => group === name)
+                .map((command) => (
+                  <div key={command.id}>
+                    <dt>{command.label}</dt>
+                    <dd>
+                      <Keys keys={keysOf(command, overrides)} />
+                    </dd>
+                  </div>
+                ))}
+            </dl>
+          </section>
+        ))}
+      </div>
+    </DialogShell>
+  );
+}
+
+/** The person's own key, none if they took it away, or the default ones. */
+export function keysOf({ id, keys }: ShortcutCommand, overrides: ShortcutOverrides): readonly string[] {
+  const own = overrides[id];
+  if (own === undefined) return keys;
+  return own === "" ? [] : [own];
+}
+
+function Keys({ keys }: { readonly keys: readonly string[] }) {
+  if (keys.length === 0) return <span className="quiet">None</span>;
+  return keys.map((key) => <KeyCaps key={key} keys={shortcutLabel(key, isMacPlatform())} />);
+}

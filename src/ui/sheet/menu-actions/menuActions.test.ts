@@ -1,0 +1,127 @@
+import { appStore } from "@app/state/app-store";
+import { type EngineHandles, setCurrentAdapter } from "@app/state/engine-access";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { viewerStore } from "@app/state/viewer-store";
+import { AnnotationStore } from "@quorvel/annotations/model/store";
+import { toHexColour } from "@quorvel/core/geometry";
+import { buildPageText } from "@quorvel/text/page-text/building";
+import { testRun } from "@quorvel/text/page-text/testRuns";
+import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { markTextEdit, markTextSelection, openPageMenu, openTextMenu, runMenuAction } from "./index";
+
+const features = vi.hoisted(() => ({ markup: null as object | null, link: null as object | null }));
+vi.mock("../../menus/features", async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  clearTextSelection: () => viewerStore.set({ textSelection: null }),
+  markupUnderPointer: () => features.markup,
+  linkUnderPointer: () => features.link,
+}));
+
+const HEBREW = "שלום";
+const pageTexts = new Map([
+  [0, buildPageText(0, [testRun("Hello world", 0, 700)])],
+  [1, buildPageText(1, [testRun(HEBREW, 0, 700, { direction: "rtl" })])],
+]);
+
+let store: AnnotationStore;
+let history: MarkupHistory;
+let drawn: object | null = null;
+
+beforeEach(() => {
+  vi.stubGlobal("window", { innerWidth: 1440 });
+  store = new AnnotationStore();
+  history = new MarkupHistory(store);
+  const handles = {
+    text: { peek: (page: number) => pageTexts.get(page) },
+    markup: { store, history, tools: { active: { draft: null } } },
+    viewer: { clientToViewer: () => ({ x: -50, y: -100 }) },
+  };
+  const updateMarkups = (_: readonly string[], edit: object) => {
+    drawn = edit;
+  };
+  setCurrentAdapter(fakeAdapter({ engineHandles: () => handles as unknown as EngineHandles, updateMarkups }));
+  appStore.set({ author: "Ana" });
+});
+afterEach(() => {
+  history.dispose();
+  appStore.reset();
+  viewerStore.set({ textSelection: null, menu: null });
+  Object.assign(features, { markup: null, link: null });
+});
+
+function selectText(page: number, start: number, end: number): void {
+  const box = { x: 10, y: 20, width: 30, height: 12 };
+  viewerStore.set({ textSelection: { page, start, end, text: "Hello", box } });
+}
+
+test("selected text becomes a markup in the colours of its tool", () => {
+  expect(markTextSelection("highlight")).toBeNull();
+  const style = { ...appStore.get().style, opacity: 0.5 };
+  appStore.set({ toolStyles: { highlight: { ...style, color: "pink" }, squiggly: { ...style, color: "#00ff00" } } });
+  const made = (["highlight", "squiggly"] as const).map((kind) => {
+    selectText(0, 0, 5);
+    return store.get(markTextSelection(kind)!)!;
+  });
+  expect(made.map(({ type, subject, colour }) => [type, subject, toHexColour(colour)])).toEqual([
+    ["highlight", "Highlight", "#FFFF00"],
+    ["squiggly", "Squiggly", "#00FF00"],
+  ]);
+  expect(made[0]).toMatchObject({ author: "Ana", opacity: 0.5, data: { layer: "Markups", "review.status": "open" } });
+  expect(made[0]!.rect).toMatchObject({ x1: 0, x2: 30 });
+  expect(viewerStore.get().textSelection).toBeNull();
+});
+
+test("replacing text is one step, and its two marks belong together", () => {
+  selectText(0, 0, 5);
+  const id = markTextEdit("replaceText");
+  expect(store.all().map(({ type, subject, inReplyTo }) => [type, subject, inReplyTo])).toEqual([
+    ["caret", "Caret", null],
+    ["strikeout", "Strikeout", id],
+  ]);
+  expect(appStore.get()).toMatchObject({ selection: [id], panels: { right: "notes" } });
+  history.undo();
+  expect(store.all()).toEqual([]);
+});
+
+test("text that runs to the left ends on the left", () => {
+  selectText(1, 0, HEBREW.length);
+  const { rect } = store.get(markTextEdit("insertText")!)!;
+  expect((rect.x1 + rect.x2) / 2).toBeCloseTo(0);
+});
+
+test("a click on the sheet opens the menu of what lies there", () => {
+  const openAt = (x: number, page = 0) => {
+    const pointer = { page, pdf: { x, y: 704 }, viewer: { x, y: 40 } } as ViewerPointer;
+    return openPageMenu(pointer) ? viewerStore.get().menu?.target.kind : null;
+  };
+  selectText(0, 0, 5);
+  expect(openTextMenu()).toBe(true);
+  expect(viewerStore.get().menu?.at).toEqual({ x: 10, y: 32 });
+  expect(openTextMenu()).toBe(false);
+  expect([openAt(31), viewerStore.get().menu?.at]).toEqual(["text", { x: 81, y: 140 }]);
+
+  expect([openAt(31, 1), viewerStore.get().textSelection]).toEqual(["page", null]);
+  features.link = { id: "a", source: "pdf", target: { kind: "uri", uri: "https://a.example" } };
+  expect([openAt(60), viewerStore.get().menu?.linkId]).toEqual(["link", "a"]);
+  features.markup = {};
+  expect([openAt(60), viewerStore.get().menu?.linkId]).toEqual(["page", null]);
+
+  const { settings } = viewerStore.get();
+  viewerStore.set({ settings: { ...settings, contextMenu: false } });
+  expect(openAt(60)).toBeNull();
+  viewerStore.set({ settings });
+});
+
+test.each([
+  [[true, false], true],
+  [[true, true], false],
+])("Lock with %j locked ones among the selected", (areLocked, locked) => {
+  const markups = areLocked.map((isLocked, index) => ({ id: `${index}`, locked: isLocked }));
+  const others = [{ id: "other", locked: false }];
+  appStore.set({ markups: [...markups, ...others] as never, selection: ["0", "1"] });
+  viewerStore.set({ menu: { at: { x: 0, y: 0 }, target: { kind: "text" }, page: 0, pdf: null, linkId: null } });
+  runMenuAction("lock");
+  expect([drawn, viewerStore.get().menu]).toEqual([{ locked }, null]);
+});

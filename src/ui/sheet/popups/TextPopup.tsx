@@ -1,0 +1,38 @@
+import { isOffered } from "@app/state/isOffered";
+import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { openLinkDialog } from "@app/ui/menus/features";
+import { barKeys } from "@app/widgets/arrowKeys";
+import { BarButton } from "@app/widgets/bar-controls";
+import { commentOnSelectedText, copySelectedText, markTextSelection } from "../menu-actions";
+import { placeAtBox } from "./placeAtBox";
+
+const MARKUPS = [
+  { kind: "highlight", label: "Highlight" },
+  { kind: "underline", label: "Underline" },
+  { kind: "squiggly", label: "Squiggly" },
+  { kind: "strikeout", label: "Strikeout" },
+] as const;
+
+const HALF_WIDTH = 140;
+const ROOM = 300;
+
+/** What can be done with the text that is selected on the sheet. */
+export function TextPopup() {
+  const selection = useViewerStore(({ textSelection }) => textSelection);
+  const isHidden = useViewerStore(({ menu, linkDialog }) => menu !== null || linkDialog !== null);
+  if (!selection || isHidden) return null;
+  const { box } = selection;
+  const place = placeAtBox(box, { left: box.x + box.width / 2 - HALF_WIDTH, room: ROOM, leastTop: 56, gap: 8 });
+  return (
+    <div className="pop float-bar sheet-popup" style={place} role="toolbar" aria-label="Selected text" {...barKeys}>
+      <BarButton icon="copy" label="Copy" onClick={() => void copySelectedText()} />
+      <i className="divider" />
+      {MARKUPS.map(({ kind, label }) => (
+        <BarButton key={kind} icon={kind} label={label} onClick={() => markTextSelection(kind)} />
+      ))}
+      {(isOffered("textLink") || isOffered("textComment")) && <i className="divider" />}
+      {isOffered("textLink") && <BarButton icon="link" label="Link" onClick={() => openLinkDialog("text")} />}
+      {isOffered("textComment") && <BarButton icon="notes" label="Comment" onClick={commentOnSelectedText} />}
+    </div>
+  );
+}
