@@ -3,11 +3,12 @@ import { viewerStore } from "@app/state/viewer-store";
 import { groupBy } from "@quorvel/core/groupBy";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { DraftStorage, draftStorage, MemoryDurableStore, pageWay, readKeptWork } from "./drafts";
-import { draftKeyForOpening, installSaveWatch, onSaved } from "./save-state";
+import { draftKeyForOpening, installSaveWatch } from "./save-state";
 import { markupsWithWork, putMarkups } from "./save-state/layingOver";
 import { activate, close, installTabs } from "./tabs";
 import { contentOf, encode, lineOf, lock, type Mark, mended, plainOf, TestDisk } from "./testDisk";
 import { drawings, isKnown, marksOf, markupOf, nameOf, type PageWorld, TestPage } from "./testPage";
+import { installTimeline, undo } from "./undo-timeline";
 
 /*
  * People draw, save, change tabs and edit pages faster than anything ends; writes fail; other programs write too. After
@@ -385,7 +386,7 @@ async function run(seed: number, steps: number): Promise<void> {
       const gone = pick(drawing.pageIds.length + 1);
       const kept = drawing.pageIds.map((_, page) => page).filter((page, _, { length }) => length < 2 || page !== gone);
       start("edit pages", page.editPages(next() < 0.3 ? kept.reverse() : kept, next() < 0.5));
-    } else if (what === 15) start("undo", page.undoPages());
+    } else if (what === 15) start("undo", undo());
     else if (what === 17) {
       its.typed = `${drawing.lock ? "secret" : ""}${pick(3)}`;
       page.type(its.typed);
@@ -430,7 +431,7 @@ async function run(seed: number, steps: number): Promise<void> {
     count("changed by others");
   };
 
-  const forget = onSaved((drawing) => page.forgetSteps(drawing));
+  const endTimeline = installTimeline();
   try {
     for (let step = 0; step < steps; step++) {
       act(step);
@@ -447,7 +448,7 @@ async function run(seed: number, steps: number): Promise<void> {
       expect(toldBy(seen!.digest)).toBe(told(pagesOf(drawing), know(drawing).typed, know(drawing).seen));
     }
   } finally {
-    forget();
+    endTimeline();
     isOver = true;
     await settle();
     await inTurn(async (turn) => page.stop(turn));

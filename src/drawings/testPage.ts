@@ -16,7 +16,7 @@ import { viewerStore } from "@app/state/viewer-store";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import type { AnnotationStore } from "@quorvel/annotations/model/store";
-import { type BlobLike, bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
+import { bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
 import { pageWay } from "./drafts";
 import { unlessGivenUp } from "./opening/openFiles";
 import { openInTurn } from "./opening/openInTurn";
@@ -36,6 +36,8 @@ import {
   type TestDisk,
   type World,
 } from "./testDisk";
+import { clearTimeline, type DocumentState, recordPageChange, showChanged } from "./undo-timeline";
+import { stateWithContents } from "./undo-timeline/documentState";
 
 const SILENT = { origin: "import", keepDates: true } as const;
 
@@ -58,16 +60,9 @@ export const isKnown = ([id]: Mark) => !id.startsWith("strange");
 export const nameOf = (path: string) => path.split("/").at(-1)!;
 export const drawings = () => viewerStore.get().tabs.tabs.map(({ drawing }) => drawing);
 
-interface PageStep {
-  readonly bytes: Uint8Array | null;
-  readonly file: BlobLike | null;
-  readonly markups: readonly Annotation[];
-  readonly pageIds: readonly string[];
-}
-
 /**
  * A page of the application over a disk of lines: the real stores, turns, saves and drafts, with an engine that only knows
- * lines. Page edits are the shortest ones that keep the rules. The real ones can take their place here.
+ * lines. Page edits that show at once are the shortest ones that keep the rules. The real ones can take their place here.
  */
 export class TestPage {
   /** The reading of the file's own markups, and page edits whose bytes are still being made. */
@@ -75,7 +70,6 @@ export class TestPage {
   #bytesToCome: Promise<void> | null = null;
   #unlisten = () => {};
   #typed: string | null = null;
-  readonly #steps = new WeakMap<Drawing, PageStep[]>();
   readonly #adapter: MarkupAdapter;
 
   constructor(
@@ -232,8 +226,8 @@ export class TestPage {
   /** `kept` gives the pages that stay, in their new order. In place, it shows at once and the bytes follow. */
   editPages(kept: readonly number[], inPlace: boolean): Promise<boolean> {
     const meant = frontDrawing()?.pageIds;
-    return this.#onPages(async (drawing) => {
-      const { pageIds, bytes, file, store } = drawing;
+    return this.#onPages(async (drawing, turn) => {
+      const { pageIds, bytes, file } = drawing;
       if (pageIds !== meant) return false;
       const text = await this.#textOf(drawing);
       if (!inPlace) await this.world.pause("edit");
@@ -243,32 +237,22 @@ export class TestPage {
         return place >= 0 ? [[id, place, value]] : [];
       });
       const edited = lineOf({ ...content, pages: kept.map((page) => content.pages[page]), markups: moved });
-      const ready = () => {
-        if (bytes) drawing.bytes = encode(edited);
-        else drawing.file = bytesAsBlob(encode(text + edited));
-      };
-      const steps = this.#steps.get(drawing) ?? [];
-      this.#steps.set(drawing, [...steps, { bytes, file, markups: store.all(), pageIds }]);
-      if (!inPlace) ready();
-      this.#putPages(
-        drawing,
-        kept.map((page) => pageIds[page]),
-      );
-      if (inPlace) {
-        this.#bytesToCome = this.world.pause("bytes").then(() => {
-          this.#bytesToCome = null;
-          if (this.world.fails("bytes")) this.#takeBack(drawing);
-          else ready();
-        });
+      const changed = bytes ? { bytes: encode(edited), file } : { bytes, file: bytesAsBlob(encode(text + edited)) };
+      const to = { ...changed, pageIds: kept.map((page) => pageIds[page]), page: 1, contents: null };
+      if (!inPlace) {
+        const before = await showChanged(drawing, { to }, turn);
+        recordPageChange({ what: "Edit", before, changesMarkups: false }, null);
+        return true;
       }
+      const before = stateWithContents(drawing);
+      recordPageChange({ what: "Edit", before, changesMarkups: false }, null);
+      this.#putPages(drawing, to.pageIds);
+      this.#bytesToCome = this.world.pause("bytes").then(() => {
+        this.#bytesToCome = null;
+        if (this.world.fails("bytes")) this.#takeBack(drawing, before);
+        else Object.assign(drawing, changed);
+      });
       return true;
-    });
-  }
-
-  undoPages(): Promise<boolean> {
-    return this.#onPages(async (drawing) => {
-      await this.world.pause("undo");
-      return this.#takeBack(drawing);
     });
   }
 
@@ -279,37 +263,31 @@ export class TestPage {
       await this.world.pause("redact");
       const redacted = { ...content, markups: content.markups.filter(isKnown), signed: undefined };
       Object.assign(drawing, { bytes: encode(lineOf(redacted)), file: null, disk: null });
-      this.#steps.delete(drawing);
+      clearTimeline();
       noteChange(drawing);
       return true;
     });
   }
 
-  #onPages(work: (drawing: Drawing) => Promise<boolean>): Promise<boolean> {
+  #onPages(work: (drawing: Drawing, turn: Turn) => Promise<boolean>): Promise<boolean> {
     const drawing = frontDrawing();
-    return inTurn(async () => {
+    return inTurn(async (turn) => {
       if (!drawing || frontDrawing() !== drawing) return false;
       await Promise.all([this.#bytesToCome, this.#reading, drawing.writing]);
-      return work(drawing);
+      return work(drawing, turn);
     });
   }
 
-  /** To be told that the file of before is no longer there: steps that stand for it are of no use. */
-  forgetSteps(drawing: Drawing): void {
-    if (!drawing.bytes) this.#steps.delete(drawing);
-  }
-
-  #takeBack(drawing: Drawing): boolean {
-    const steps = this.#steps.get(drawing) ?? [];
-    const step = steps.at(-1);
-    if (!step) return false;
-    this.#steps.set(drawing, steps.slice(0, -1));
+  /** The bytes of an edit that shows already could not be made. */
+  #takeBack(drawing: Drawing, { bytes, file, pageIds, contents }: DocumentState): void {
     const there = new Set(drawing.pageIds);
-    drawing.bytes = step.bytes;
-    drawing.file = step.file;
-    const back = step.markups.filter(({ page }) => !there.has(step.pageIds[page]));
-    this.#putPages(drawing, step.pageIds, back);
-    return true;
+    Object.assign(drawing, { bytes, file });
+    this.#putPages(
+      drawing,
+      pageIds,
+      contents?.markups.filter(({ page }) => !there.has(pageIds[page])),
+    );
+    clearTimeline();
   }
 
   #putPages(drawing: Drawing, pageIds: readonly string[], back: readonly Annotation[] = []): void {

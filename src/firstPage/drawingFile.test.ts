@@ -3,9 +3,6 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
 import { bytesAsBlob, countingSource } from "@quorvel/pdf/files/byteRangeSources";
-import { loadPdf } from "@quorvel/pdf/library/pdfLibrary";
-import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { refValue } from "@quorvel/pdf/objects/syntax";
 import type { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
 import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
@@ -37,35 +34,20 @@ test("an encrypted drawing keeps its markups through save after save", async () 
   ]);
 });
 
-test.each(["plain", "locked", "big"])("a %s drawing that lacks a page shows and saves the others", async (kind) => {
-  const objects = {
-    1: "<< /Type /Catalog /Pages 2 0 R >>",
-    2: "<< /Type /Pages /Count 3 /Kids [3 0 R 5 0 R 4 0 R] >>",
-    3: "<< /Type /Page /Parent 2 0 R >>",
-    4: "<< /Type /Page /Parent 2 0 R >>",
-  };
-  const original = plainFile(objects, "/Root 1 0 R");
-  const bytes = kind === "locked" ? protectWithPasswords(original, { openPassword: "a" }) : original;
-  const save = vi.fn(async () => ({ ok: true }));
-  vi.stubGlobal("window", { quorvelDesktop: { save } });
-  const source = kind === "big" ? { bytes: new Uint8Array(), file: bytesAsBlob(bytes) } : { bytes };
-  const file = await DrawingFile.open({ name: "plan.pdf", token: "1", ...source }, async () => "a");
-  const kidsOf = (plain: unknown) =>
-    PdfObjects.open(plain as Uint8Array)
-      .dict(refValue(2))
-      ?.entries.get("Kids");
-  expect(kidsOf(file.shown)).toEqual([refValue(3), refValue(4)]);
-
+test("markups that no file can take are saved alone", async () => {
+  const saveAs = vi.fn(async (..._: unknown[]) => ({ name: "plan.xfdf", token: "2" }));
+  vi.stubGlobal("window", { quorvelDesktop: { saveAs } });
+  const ask = vi.fn(async (): Promise<string | null> => null);
+  const file = await DrawingFile.open({ name: "plan.pdf", token: "1", bytes: plainFile(SITE_PLAN) }, ask);
   const box = { x1: 1, y1: 1, x2: 9, y2: 9 };
-  const squares = [0, 1, 2].map((page) => createAnnotation("square", { id: `${page}`, page, box, rotation: 0 }));
-  for (const count of [1, 2]) await file.save(squares.slice(0, count), { fonts: null });
-  await expect(file.save(squares, { fonts: null })).rejects.toThrow(
-    "plan.pdf could not be saved: there are markups on page 3, which the file doesn't have",
-  );
-  expect(save).toHaveBeenCalledTimes(2);
-  expect(kidsOf(file.plain)).toEqual([refValue(3), refValue(4)]);
-  const pages = (await loadPdf(file.plain as Uint8Array)).getPages();
-  expect(pages.map(({ node }) => node.Annots()?.size())).toEqual([1, 1]);
+  const stray = createAnnotation("square", { id: "stray", page: 2, box, rotation: 0 });
+  const reason = "plan.pdf could not be saved: there are markups on page 3, which the file doesn't have";
+  await expect(file.save([stray], { fonts: null })).rejects.toThrow(reason);
+  ask.mockResolvedValue("");
+  expect(await file.save([stray], { fonts: null })).toBeNull();
+  const [bytes, ...others] = saveAs.mock.calls[0];
+  expect(others).toEqual(["plan.xfdf", "xfdf", null]);
+  expect(new TextDecoder().decode(bytes as Uint8Array)).toContain('name="stray"');
 });
 
 test("a big drawing is added to, without being read whole or written again", async () => {
@@ -88,7 +70,7 @@ test("a big drawing is added to, without being read whole or written again", asy
   const drawing = { name: "plan.pdf", token: "1", bytes: new Uint8Array(), file: counting.src };
   const file = await DrawingFile.open(drawing, async () => "");
   const theirs = { ...square("theirs"), author: "Somebody" };
-  file.keepForeign([theirs]);
+  file.noteRead([theirs]);
   const heldIds = new Set(["theirs", "a", "b", "1", "2", "3", "4"]);
   const save = (...markups: Annotation[]) => file.save([theirs, ...markups], { fonts: null, heldIds });
   const namesOnDisk = async () => (await readPdfAnnotations(onDisk)).xfdf?.match(/name="[^"]+"/g);
@@ -145,8 +127,11 @@ test("a drawing that can't be saved where it came from is saved elsewhere", asyn
   vi.stubGlobal("window", { quorvelDesktop: { save, saveAs } });
   const ask = vi.fn(async (): Promise<string | null> => null);
   const file = await DrawingFile.open({ name: "plan.pdf", token: "1", bytes: plainFile(SITE_PLAN) }, ask);
-  expect([await file.save([], { fonts: null }), saveAs.mock.calls.length]).toEqual([null, 0]);
+  const box = { x1: 1, y1: 1, x2: 9, y2: 9 };
+  const markups = [createAnnotation("square", { page: 0, box, rotation: 0 })];
+  expect(await file.save([], { fonts: null })).toBe("plan.pdf is saved."); // there was nothing to write
+  expect([await file.save(markups, { fonts: null }), saveAs.mock.calls.length]).toEqual([null, 0]);
   ask.mockResolvedValue("");
-  expect(await file.save([], { fonts: null })).toBe("Saved as other.pdf.");
-  expect(await file.save([], { fonts: null })).toBe("other.pdf is saved.");
+  expect(await file.save(markups, { fonts: null })).toBe("Saved as other.pdf.");
+  expect(await file.save(markups, { fonts: null })).toBe("other.pdf is saved.");
 });

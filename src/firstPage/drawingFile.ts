@@ -1,142 +1,124 @@
+import { makeDrawing, type Drawing as OpenedDrawing } from "@app/state/drawing/drawing";
+import type { SavePicture } from "@app/state/drawing/savePicture";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { markupUpdateByRange } from "@quorvel/annotations/pdf/save-update";
-import { type MarkupWriteOptions, markupsAsUpdate, pdfWithMarkups } from "@quorvel/annotations/pdf/writing";
-import { updateTarget } from "@quorvel/annotations/pdf/writing/fileUpdate";
-import type { AppendResult, FileState, QuorvelDesktop, SaveResult } from "@quorvel/core/bridge/index";
-import { type BlobLike, blobByteReader, readByteRange, withAppendedBytes } from "@quorvel/pdf/files/byteRangeSources";
-import { withLostEnd, withoutLostPages } from "@quorvel/pdf/files/lostEnd";
-import { MARKUP_FILE_LIMITS, RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
-import { withReachablePages } from "@quorvel/pdf/files/reachablePages";
+import type { MarkupWriteOptions } from "@quorvel/annotations/pdf/writing";
+import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import type { AppendResult, QuorvelDesktop, SaveResult } from "@quorvel/core/bridge/index";
+import { type BlobLike, withAppendedBytes } from "@quorvel/pdf/files/byteRangeSources";
+import { newestWholeState, withLostEnd, withoutLostPages } from "@quorvel/pdf/files/lostEnd";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import {
-  type DocumentSecurity,
-  decryptWithHandler,
-  decryptWithPassword,
-  encryptedUpdate,
-  type PasswordResult,
-} from "@quorvel/pdf/security/document-security";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { decryptWithPassword, type PasswordResult } from "@quorvel/pdf/security/document-security";
+import { damagedText, wholeBytes } from "../adapter/documents/lifecycle/fileBytes";
+import { readableByParts } from "../adapter/documents/lifecycle/shownFile";
+import { appendPlan } from "../adapter/documents/saving/appending";
+import { isAsRead, noteAsRead } from "../adapter/documents/saving/asRead";
+import { saveReport } from "../adapter/documents/saving/wholeFiles";
 import type { Drawing } from "./firstDrawing";
 import type { Talk } from "./talk";
 
-/** Browsers hold little more than this in one piece. */
-const MAX_WHOLE_BYTES = 2 ** 30;
-
 /** The bytes of the open drawing, and the way back to where they came from. */
 export class DrawingFile {
-  name: string;
-  /** Never encrypted. A big file isn't held, and only ever added to. */
-  plain: Uint8Array | BlobLike;
-  /** What the viewer reads. */
-  readonly shown: Uint8Array | BlobLike;
   /** Its end is lost, as after a download that broke off. */
   breaksOff = false;
-  #token: string;
-  /** The file on the disk as the shell last told of it. */
-  #seen: FileState | null;
-  #stored: Uint8Array;
-  /** The same without its lock. */
-  #unlocked: Uint8Array;
-  readonly #lock: DocumentSecurity | null;
-  #foreign: ReadonlySet<Annotation> = new Set();
+  /** The file on the disk is no longer the one that was opened. */
+  #isWritten = false;
 
   private constructor(
-    { name, token, bytes, state }: Drawing,
-    plain: Uint8Array | BlobLike,
-    lock: DocumentSecurity | null,
+    private readonly drawing: OpenedDrawing,
+    /** What the viewer reads. */
+    readonly shown: Uint8Array | BlobLike,
     private readonly ask: Talk["ask"],
-    shown = plain,
-  ) {
-    this.name = name;
-    this.plain = plain;
-    this.shown = shown;
-    this.#token = token;
-    this.#seen = state ?? null;
-    this.#stored = bytes;
-    this.#unlocked = bytes;
-    this.#lock = lock;
-  }
+  ) {}
 
-  static async open(drawing: Drawing, ask: Talk["ask"]): Promise<DrawingFile> {
-    const { name, file } = drawing;
-    const shown = file && (await readByParts(file));
-    if (shown) return new DrawingFile(drawing, file, null, ask, shown);
+  static async open(given: Drawing, ask: Talk["ask"]): Promise<DrawingFile> {
+    const { name, file, token, state: seen = null } = given;
+    const shown = file && (await readableByParts(file));
+    if (shown) return new DrawingFile(makeDrawing({ name, token, seen, file, pageIds: [] }), shown, ask);
     const readWhole = (big: BlobLike) =>
       wholeBytes(big).catch((error: Error) => {
         throw new Error(`${name} could not be opened: ${error.message}.`);
       });
-    const whole = file ? await readWhole(file) : drawing.bytes;
-    if (whole.length === 0) throw new Error(`${name} could not be opened: the file is empty.`);
+    const all = file ? await readWhole(file) : given.bytes;
+    if (all.length === 0) throw new Error(`${name} could not be opened: the file is empty.`);
+    const whole = newestWholeState(all);
     const objects = PdfObjects.open(whole);
-    if (!objects.trailer) throw new Error(damagedMessage(drawing)); // the renderer would look through it for minutes
-    const bytes = withLostEnd(whole, objects);
-    const held = { ...drawing, bytes };
-    let result: PasswordResult = objects.encrypted ? decryptWithPassword(bytes) : { status: "plain" };
+    if (!objects.trailer) throw new Error(damagedText(name)); // the renderer would look through it for minutes
+    const ended = withLostEnd(whole, objects);
+    let result: PasswordResult = objects.encrypted ? decryptWithPassword(ended) : { status: "plain" };
     for (let text = `${name} needs a password`; result.status === "password"; ) {
       const password = await ask({ text, field: "password", agree: "Open" });
       if (password === null) throw new Error(`${name} needs a password.`);
-      result = decryptWithPassword(bytes, password);
+      result = decryptWithPassword(ended, password);
       text = "That is not the password. Try again";
     }
     if (result.status === "unsupported") throw new Error(`${name} can't be opened: ${result.reason}.`);
-    const [unlocked, lock] = result.status === "plain" ? [bytes, null] : [result.bytes, result.lock];
-    const plain = withoutLostPages(unlocked, unlocked === whole ? objects : PdfObjects.open(unlocked));
-    const opened = new DrawingFile(held, plain, lock, ask);
-    opened.#unlocked = unlocked;
-    opened.breaksOff = bytes !== whole;
+    const [plain, lock] = result.status === "plain" ? [ended, null] : [result.bytes, result.lock];
+    const bytes = withoutLostPages(plain, plain === whole ? objects : PdfObjects.open(plain));
+    const disk = ended === all && bytes === plain ? { bytes: all, plain, from: bytes } : null;
+    const opened = new DrawingFile(makeDrawing({ name, token, seen, bytes, lock, disk, pageIds: [] }), bytes, ask);
+    opened.breaksOff = ended !== whole || whole.length < all.length;
     return opened;
   }
 
-  /** Tells which markups were read from annotations of other programs. */
-  keepForeign(foreign: readonly Annotation[]): void {
-    this.#foreign = new Set(foreign);
+  get name(): string {
+    return this.drawing.name;
+  }
+
+  /** Never encrypted. A big file isn't held, and only ever added to. */
+  get plain(): Uint8Array | BlobLike {
+    return this.drawing.bytes ?? this.drawing.file!;
+  }
+
+  /** Tells which markups the file brought along. */
+  noteRead(markups: readonly Annotation[]): void {
+    noteAsRead(this.drawing, markups, []);
   }
 
   /** Gives what to tell the person; null when they changed their mind. Fails with a sentence, and the file as it was. */
   async save(markups: readonly Annotation[], options: MarkupWriteOptions): Promise<string | null> {
-    const { plain } = this;
-    const saving =
-      plain instanceof Uint8Array ? this.#saveWhole(plain, markups, options) : this.#addTo(plain, markups, options);
-    return saving.catch((error: Error) => {
-      throw new Error(`${this.name} could not be saved: ${error.message}`);
-    });
+    const { drawing } = this;
+    const untouched = (markup: Annotation) => isAsRead(drawing, markup);
+    const picture: SavePicture = {
+      ...{ drawing, token: drawing.token, bytes: this.plain, markups, changes: 0 },
+      options: { ...options, untouched },
+    };
+    try {
+      return await (drawing.bytes ? this.#saveWhole(picture) : this.#addTo(picture, drawing.file!));
+    } catch (error) {
+      return this.#saveMarkups(markups, `${this.name} could not be saved: ${(error as Error).message}`);
+    }
   }
 
-  async #saveWhole(before: Uint8Array, markups: readonly Annotation[], options: MarkupWriteOptions) {
-    const update = await markupsAsUpdate(before, markups, options);
-    let plain = update ? joinBytes([before, update]) : await pdfWithMarkups(before, markups, options);
-    let stored = plain;
-    if (this.#lock) {
-      stored = encryptedUpdate(this.#stored, this.#unlocked, plain, this.#lock);
-      // The update gave numbers of its own to the objects, and the next one has to go on from those.
-      const decrypted = decryptWithHandler(stored, this.#lock);
-      if (!decrypted) throw new Error("it could not be read again once it was encrypted");
-      plain = decrypted;
+  async #saveWhole(picture: SavePicture): Promise<string | null> {
+    const { drawing } = this;
+    const { bytes, breaks } = await saveReport(picture);
+    if (breaks.length > 0) {
+      const text = `This save breaks the signatures in ${this.name}: ${breaks.join(", ")}`;
+      if ((await this.ask({ text, agree: "Save" })) === null) return null;
     }
-    const message = await this.#handOver(
-      (desktop) => desktop.save(this.#token, stored, this.#seen),
-      async () => stored,
+    const isOnDisk = !this.#isWritten && bytes === drawing.disk?.bytes;
+    return this.#handOver(
+      async (desktop) => (isOnDisk ? null : desktop.save(drawing.token!, bytes, drawing.seen)),
+      async () => bytes,
     );
-    if (message !== null) {
-      this.plain = plain;
-      this.#unlocked = plain;
-      this.#stored = stored;
-    }
-    return message;
   }
 
-  async #addTo(file: BlobLike, markups: readonly Annotation[], options: MarkupWriteOptions) {
-    const update = await updateOf(file, markups, options, this.#foreign);
-    let plain: Uint8Array | BlobLike = withAppendedBytes(file, update);
+  async #addTo(picture: SavePicture, file: BlobLike): Promise<string | null> {
+    const { drawing } = this;
+    const plan = await appendPlan(picture);
+    if (!plan) throw new Error("nothing can be added to it");
+    const { baseSize, update } = plan;
+    const added = withAppendedBytes(file, update);
+    let whole: Uint8Array | null = null;
     const message = await this.#handOver(
       async (desktop) =>
-        update.length === 0 ? null : desktop.appendUpdate(this.#token, file.size, update, this.#seen),
+        update.length === 0 ? null : desktop.appendUpdate(drawing.token!, baseSize, update, drawing.seen),
       async () => {
-        plain = await wholeBytes(plain as BlobLike);
-        return plain;
+        whole = await wholeBytes(added);
+        return whole;
       },
     );
-    if (message !== null) this.plain = plain;
+    if (message !== null) Object.assign(drawing, whole ? { bytes: whole, file: null } : { file: added });
     return message;
   }
 
@@ -145,65 +127,44 @@ export class DrawingFile {
     saveInPlace: (desktop: QuorvelDesktop) => Promise<SaveResult | AppendResult | null>,
     whole: () => Promise<Uint8Array>,
   ): Promise<string | null> {
+    const { drawing } = this;
     const desktop = window.quorvelDesktop;
     if (!desktop) {
-      download(await whole(), this.name);
+      download(await whole(), this.name, "application/pdf");
       return `${this.name} was handed to the browser's downloads.`;
     }
-    if (this.#token) {
+    if (drawing.token) {
       const answer = await saveInPlace(desktop);
-      if (answer?.ok) this.#seen = answer.state;
+      if (answer?.ok) {
+        drawing.seen = answer.state;
+        this.#isWritten = true;
+      }
       if (!answer || answer.ok) return `${this.name} is saved.`;
       if ((await this.ask({ text: answer.error, agree: "Save as" })) === null) return null;
     }
-    const saved = await desktop.saveAs(await whole(), this.name, "pdf", this.#token || null);
+    const saved = await desktop.saveAs(await whole(), this.name, "pdf", drawing.token || null);
     if (!saved) return null;
-    this.#token = saved.token;
-    this.#seen = saved.state;
-    this.name = saved.name;
+    Object.assign(drawing, { token: saved.token, seen: saved.state, name: saved.name });
+    this.#isWritten = true;
     return `Saved as ${saved.name}.`;
+  }
+
+  /** Where no file can be made of the drawing, its markups still have somewhere to go. They stay unsaved in it. */
+  async #saveMarkups(markups: readonly Annotation[], reason: string): Promise<null> {
+    const answer = await this.ask({ text: `${reason}. Its markups can be saved alone`, agree: "Save markups" });
+    if (answer === null) throw new Error(reason);
+    const bytes = new TextEncoder().encode(writeXfdf(markups));
+    const name = this.name.replace(/(\.pdf)?$/i, ".xfdf");
+    const desktop = window.quorvelDesktop;
+    if (desktop) await desktop.saveAs(bytes, name, "xfdf", null);
+    else download(bytes, name, "application/xml");
+    return null;
   }
 }
 
-export function damagedMessage({ name }: Drawing): string {
-  return `${name} could not be opened. Check the file is a PDF that opens elsewhere, then try again.`;
-}
-
-/** What the viewer reads of a file that needn't be held; null for one that can't be read, or added to, without that. */
-async function readByParts(file: BlobLike): Promise<BlobLike | null> {
-  const reader = await RangedPdfReader.open(blobByteReader(file), MARKUP_FILE_LIMITS);
-  const end = reader?.isIndexWhole && !reader.encrypted ? await updateTarget(file, reader) : null;
-  return reader && end && withReachablePages(file, reader, end);
-}
-
-/** What to append to a big file. Markups of other programs that nobody changed stay in it untouched. */
-async function updateOf(
-  file: BlobLike,
-  markups: readonly Annotation[],
-  options: MarkupWriteOptions,
-  foreign: ReadonlySet<Annotation>,
-): Promise<Uint8Array> {
-  const { keepOwn, heldIds = [] } = options;
-  const others = new Set(heldIds);
-  const written = markups.filter((markup) => {
-    const stays = foreign.has(markup) || keepOwn?.(markup) === true;
-    if (stays) others.delete(markup.id);
-    return !stays;
-  });
-  const found = await markupUpdateByRange(file, written, { ...options, keepOwn: undefined, heldIds: others });
-  const update = found?.update ?? (await markupsAsUpdate(await wholeBytes(file), markups, options));
-  if (!update) throw new Error("nothing can be added to it");
-  return update;
-}
-
-export async function wholeBytes(file: BlobLike): Promise<Uint8Array> {
-  if (file.size > MAX_WHOLE_BYTES) throw new Error("it is too large to be read whole");
-  return readByteRange(file, 0, file.size);
-}
-
-function download(bytes: Uint8Array, name: string): void {
+function download(bytes: Uint8Array, name: string, type: string): void {
   const link = document.createElement("a");
-  link.href = URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type: "application/pdf" }));
+  link.href = URL.createObjectURL(new Blob([bytes as Uint8Array<ArrayBuffer>], { type }));
   link.download = name;
   link.click();
   // The browser reads the address a moment later.

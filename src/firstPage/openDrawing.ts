@@ -1,10 +1,6 @@
-import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { hiddenByLayers } from "@quorvel/annotations/pdf/optionalContent";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
-import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements";
-import { linkFromXfdf } from "@quorvel/core/links/linkRecord";
-import { makeElement, type XmlElement } from "@quorvel/core/xml/guardedXml";
 import { markupFileBytes } from "@quorvel/pdf/files/pageExtract";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
@@ -13,7 +9,9 @@ import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
 import { RENDERER_WORKER_SCRIPT } from "@quorvel/viewer/document/renderer";
 import { wholeReadAllowed } from "@quorvel/viewer/rendering/memoryBudget";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
-import { DrawingFile, damagedMessage, wholeBytes } from "./drawingFile";
+import { damagedText, wholeBytes } from "../adapter/documents/lifecycle/fileBytes";
+import { SteadyFile } from "../adapter/documents/lifecycle/steadyFile";
+import { DrawingFile } from "./drawingFile";
 import { DrawingScales } from "./drawingScales";
 import { FieldLooks } from "./fieldLooks";
 import { Finding } from "./finding";
@@ -21,7 +19,6 @@ import type { Drawing } from "./firstDrawing";
 import { LayeredStore } from "./layeredStore";
 import { markupTools } from "./markupTools";
 import { OwnLooks } from "./ownLooks";
-import { SteadyFile } from "./steadyFile";
 import type { Talk } from "./talk";
 
 /** The markups of a sheet that takes longer to draw don't wait for it. */
@@ -63,13 +60,13 @@ export async function openDrawing(viewer: PdfViewer, drawing: Drawing, talk: Tal
     try {
       const { bytes } = await markupFileBytes(file.plain, document.pageCount, () => wholeBytes(source!));
       if (bytes !== file.plain) await document.takeGeometryFrom(PdfObjects.open(bytes));
-      const { xfdf, appearances, optional, foreign } = await readPdfAnnotations(bytes);
+      const { xfdf, appearances, optional } = await readPdfAnnotations(bytes);
       const userUnitOf = (page: number) => document.geometry(page).userUnit;
       const { annotations, other } = xfdf ? readXfdf(xfdf, { userUnitOf }) : { annotations: [], other: [] };
       scales.read(other, document.pageCount);
       store.hide(await hiddenMarkups(document, optional));
       const added = store.add(annotations, { origin: "import", keepDates: true });
-      file.keepForeign(added.filter(({ id }) => foreign.has(id)));
+      file.noteRead(added);
       looks.read(appearances, (id) => store.get(id));
       return true;
     } catch {
@@ -101,7 +98,7 @@ export async function openDrawing(viewer: PdfViewer, drawing: Drawing, talk: Tal
       heldIds,
       keepOwn: (markup) => unchanged.has(markup),
       ...(isRead && {
-        other: [...scales.elements(), ...withoutAnnotation(markups)],
+        other: scales.elements(),
         viewports: scales.changedViewports((page) => document.geometry(page)),
       }),
     });
@@ -194,7 +191,7 @@ async function openFile(drawing: Drawing, talk: Talk) {
       rendererSrc: RENDERER_WORKER_SCRIPT,
       glyphAdvances: true,
     }).catch(() => {
-      throw new Error(damagedMessage(drawing));
+      throw new Error(damagedText(name));
     });
     // A file that had to be read whole isn't read any more.
     if (document.pageCount > 0) return { source: file.plain === source ? source : undefined, file, document };
@@ -204,14 +201,6 @@ async function openFile(drawing: Drawing, talk: Talk) {
     source?.close();
     throw lost.signal.aborted ? new Error(lostMessage) : error;
   }
-}
-
-/** The markups that PDF has no annotation for, such as marks for redaction: the file keeps them beside the others. */
-function withoutAnnotation(markups: readonly Annotation[]): XmlElement[] {
-  const isKept = (markup: Annotation) =>
-    markup.type === "redact" || (markup.type === "unknown" && !linkFromXfdf(markup.element));
-  const elements = markups.filter(isKept).map((markup) => writeXfdfElement(markup));
-  return elements.length > 0 ? [makeElement("annots", [], elements)] : [];
 }
 
 async function hiddenMarkups(

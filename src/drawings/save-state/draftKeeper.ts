@@ -116,6 +116,7 @@ export class DraftKeeper {
 
   /** To be told of everything that leaves the drawing unsaved. */
   noted(): void {
+    if (frontDrawing() !== this.drawing) this.#besideLeft = null; // it is on the drawing by now, and may have changed
     this.#tally("noted");
     if (this.#told.state.kind !== "pending") this.tell({ state: { kind: "pending" } });
     this.#schedule(QUIET_MS);
@@ -504,8 +505,9 @@ function besideWithWork(drawing: Drawing, { whole }: KeptWork, { pageIds }: Draf
 }
 
 async function putBeside(drawing: Drawing, elements: readonly XmlElement[]): Promise<void> {
-  if (frontDrawing() === drawing) await currentAdapter().importXfdf(writeXfdf([], { other: elements }));
-  else drawing.beside = elements;
+  if (frontDrawing() === drawing) {
+    await currentAdapter().importXfdf(writeXfdf([], { other: elements }), { replaceElements: true });
+  } else drawing.beside = elements;
 }
 
 /** A draft lies over a file that is there, and that can be told from others. */

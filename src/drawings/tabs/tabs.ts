@@ -98,6 +98,12 @@ export async function replaceActive(bytes: Uint8Array, name: string, within?: Tu
   }, within);
 }
 
+let noteInstalled = () => {};
+/** Done when the page has tabs: no drawing may be opened before. */
+export const tabsInstalled = new Promise<void>((resolve) => {
+  noteInstalled = resolve;
+});
+
 /** Gives every drawing that is opened a tab. The answer ends that. */
 export function installTabs(): () => void {
   documentHooks.beforeOpen = () => {
@@ -113,6 +119,7 @@ export function installTabs(): () => void {
     if (active) await close(active);
     return active !== null;
   };
+  noteInstalled();
   return () => {
     documentHooks.beforeOpen = undefined;
     documentHooks.afterOpen = undefined;

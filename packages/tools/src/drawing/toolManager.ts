@@ -3,13 +3,13 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { Emitter } from "@quorvel/core/events/emitter";
 import type { PageRotation, Point } from "@quorvel/core/geometry";
 import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/types";
-import type { HandleKind } from "../editing/editHandles";
+import { type EditHandle, type HandleKind, handleAt } from "../editing/editHandles";
 import type { Tool, ToolContext, ToolEmitter, ToolEvents } from "./base";
 import { setOwnSettingsHook, setToolOptions, type ToolOptions, toolOptions } from "./defaults";
 import { InkTool, PanTool } from "./ink-select-pan";
 import { PathTool } from "./point-by-point";
 import { axisDistance } from "./pointerDrag";
-import { type OverlayPage, selectionHandles, selectionItems, withPreviews } from "./selectionOverlay";
+import { handleContextFor, type OverlayPage, selectionHandles, selectionItems, withPreviews } from "./selectionOverlay";
 
 export interface ToolManagerOptions extends Partial<ToolOptions> {
   /** Milliseconds; a press held longer is no tap. */
@@ -334,6 +334,14 @@ export class ToolManager {
     if (!this.#active?.editsSelection) return [];
     const handles = selectionHandles(this.#context, this.#shown(page, unitsPerPixel), this.#previews);
     return handles.map(({ kind }) => kind);
+  }
+
+  /** The edit handle under the pointer that a press would take hold of. */
+  handleAt({ page, pdf, view }: ViewerPointer): EditHandle | null {
+    if (!this.#active?.editsSelection || page === null || !pdf || !view) return null;
+    const { zoom, rotation } = view;
+    const shown = handleContextFor(this.#context, { index: page, unitsPerPixel: 1 / zoom, rotation });
+    return shown && handleAt(this.#context.selection.annotations, pdf, shown);
   }
 
   #shown(index: number, unitsPerPixel: number): OverlayPage {

@@ -6,6 +6,7 @@ import { watchDocument } from "@app/commands/pages/command-frame";
 import { installToolMemory } from "@app/commands/tool-choice";
 import { installTabs } from "@app/drawings/tabs";
 import { installTimeline } from "@app/drawings/undo-timeline";
+import { watchLegends } from "@app/markuplist/legend/legendRefresh";
 
 // src/commands/markup-and-view
 export {
@@ -21,13 +22,10 @@ export { saveMarkups } from "@app/drawings/exporting";
 export { openPdfDialog, openPdfFiles, openPdfUrl } from "@app/drawings/opening";
 export { activate as activateTab, close as closeTab, move as moveTab } from "@app/drawings/tabs";
 export { showRightPanel } from "@app/state/sidePanels";
+export { hintNoTextCopy, installNoTextDragHint } from "@app/ui/sheet/no-text-hints";
 
 // src/forms: true when designing or filling a field took the key
 export const handleFormKey: (event: KeyboardEvent) => boolean = () => false;
-
-// src/ui/sheet/no-text-hints
-export const hintNoTextCopy: () => void = () => {};
-export const installNoTextDragHint: () => () => void = () => () => {};
 
 /** What runs for as long as the frame is there: each is started with it, and gives the function that ends it. */
 export const frameServices: readonly (() => () => void)[] = [
@@ -35,4 +33,5 @@ export const frameServices: readonly (() => () => void)[] = [
   installTimeline,
   watchDocument,
   installToolMemory,
+  watchLegends,
 ];

@@ -25,15 +25,15 @@ export { ToolsRow } from "@app/ui/header/tool-rows";
 /** `appbar`: Home, the menus, the drawing's name, the window's buttons. */
 export { AppMenuBar } from "@app/ui/menus/menu-bar";
 /** Inside a banner under the bars, while parts of the engine are missing. */
-export const EngineNotice: ComponentType = missing;
+export const EngineNotice = later(async () => (await import("@app/ui/panels/style/properties")).EngineNotice);
 
 // The panels beside the drawing. Each is one element of class `panel`, which fills its place.
 
 export const LeftSidePanel: ComponentType = missing;
 export const CommentsPanel: ComponentType<{ readonly side: "left" | "right" }> = missing;
 /** The wide markup list. */
-export const MarkupListPanel: ComponentType = missing;
-export const SearchPanel: ComponentType = missing;
+export const MarkupListPanel = later(async () => (await import("@app/ui/panels/markup-list")).MarkupList);
+export const SearchPanel = later(async () => (await import("@app/search/panel")).SearchPanel);
 export const FieldPanel: ComponentType = missing;
 export const QuantitiesPanel: ComponentType = missing;
 export const RedactionPanel: ComponentType = missing;
@@ -57,7 +57,9 @@ export const RecentDrawings: ComponentType = missing;
 
 // Over the whole frame. They are mounted once, and each decides itself when it shows anything.
 
-export const RichTextEditor: ComponentType = missing;
+export const RichTextEditor = later(
+  async () => (await import("@app/ui/sheet/text-editor/surface/RichTextEditor")).RichTextEditor,
+);
 /** Menus of the sheet, link dialogs, chips, small dialogs and help. */
 export const SheetOverlays = later(async () => (await import("@app/ui/sheet/SheetOverlays")).SheetOverlays);
 export const DocumentToolDialogs: ComponentType = missing;

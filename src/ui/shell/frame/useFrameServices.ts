@@ -2,7 +2,7 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine } from "@app/state/engine-access";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { installMenuCommands } from "@app/ui/menus/commands";
-import { installPageMenu } from "@app/ui/sheet/menu-actions";
+import { installViewInput } from "@app/ui/sheet/pointer-input";
 import { useEffect } from "react";
 import { frameServices } from "./commands";
 import { installFileDrop } from "./fileDrop";
@@ -13,7 +13,7 @@ export function useFrameServices(): void {
   useEffect(() => {
     const offs = [
       callEngine("Copying and pasting", (adapter) => adapter.installClipboard()),
-      ...[installMenuCommands, installPageMenu, ...frameServices].map((start) => start()),
+      ...[installMenuCommands, installViewInput, ...frameServices].map((start) => start()),
       installFileDrop(),
       installKeys(),
     ];

@@ -1,0 +1,230 @@
+import { installTabs } from "@app/drawings/tabs";
+import { appStore } from "@app/state/app-store";
+import { type Drawing, frontDrawing, inTurn, isUnsaved, noteChange } from "@app/state/drawing";
+import { menuHooks, setCurrentAdapter } from "@app/state/engine-access";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { viewerStore } from "@app/state/viewer-store";
+import type { AppendResult, FileState, OpenedFile, QuorvelDesktop, SaveResult, ShellState } from "@quorvel/core/bridge";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { fileOnShell, openFromShell } from "./opening";
+import { runShellCommand, type SaveTiming, saveDrawing, saveDrawingAs } from "./saving";
+import { wireDesktop } from "./wireDesktop";
+
+const bytes = (text: string) => new TextEncoder().encode(text);
+const stateOf = (text: string): FileState => ({ size: text.length, digest: text });
+const opened = (name: string): OpenedFile => ({ token: `${name}!`, name, bytes: bytes(name), state: stateOf(name) });
+
+/** The shell as the page knows it. `answers` are those to its next writes; without one they succeed. */
+function fakeDesktop() {
+  const answers: (AppendResult | SaveResult)[] = [];
+  const written: string[] = [];
+  const reports: ShellState[] = [];
+  const handlers: Record<string, (...args: never[]) => unknown> = {};
+  const take = (how: string, token: string, text: string, seen: FileState | null) => {
+    written.push(`${how} ${token} ${text} over ${seen?.digest}`);
+    return answers.shift() ?? { ok: true as const, size: 99, ms: 1, state: stateOf(text) };
+  };
+  const desktop = {
+    appendUpdate: async (token: string, _: number, update: Uint8Array, seen: FileState | null) =>
+      take("append", token, new TextDecoder().decode(update), seen),
+    save: async (token: string, file: Uint8Array, seen: FileState | null) =>
+      take("save", token, new TextDecoder().decode(file), seen),
+    saveAs: vi.fn(async (): Promise<unknown> => ({ token: "new!", name: "new.pdf", state: stateOf("new") })),
+    reportState: (state: ShellState) => reports.push(state),
+    onOpen: (handler: never) => Object.assign(handlers, { open: handler }),
+    onCommand: (handler: never) => Object.assign(handlers, { command: handler }),
+    onSaveAll: (handler: never) => Object.assign(handlers, { saveAll: handler }),
+    ready: vi.fn(),
+  };
+  return { desktop: desktop as unknown as QuorvelDesktop, answers, written, reports, handlers, saveAs: desktop.saveAs };
+}
+
+vi.mock("./notices", () => ({ showNotices: () => {}, relieveMemoryWhenIdle: () => {} }));
+
+const names = () =>
+  viewerStore
+    .get()
+    .tabs.tabs.map(({ name, dirty }) => (dirty ? `${name}*` : name))
+    .join(" ");
+const toast = () => appStore.get().toast?.text;
+/** Opens whole files as the adapter does: the bytes are the file on the disk. */
+const engine = fakeAdapter({
+  open: async (file, name, turn, options) => {
+    const drawing = await fakeAdapter().open(file, name, turn, options);
+    drawing.disk = { bytes: file, plain: file, from: file };
+    return drawing;
+  },
+  savePdfAppend: async () => ({ baseSize: 1, update: bytes("more"), breaks: [] }),
+  savePdfReport: async () => ({ bytes: bytes("whole"), breaks: [] }),
+});
+
+let uninstall = () => {};
+beforeEach(async () => {
+  setCurrentAdapter(engine);
+  uninstall = installTabs();
+  await inTurn((turn) => engine.leaveDrawing(turn));
+  viewerStore.set({ tabs: { tabs: [], active: null } });
+  appStore.set({ toast: null });
+});
+afterEach(() => {
+  uninstall();
+  vi.unstubAllGlobals();
+});
+
+describe("saving", () => {
+  const found = stateOf("theirs");
+  const error = "a.pdf changed on disk since it was opened, so it was not saved into.";
+  const changed = { ok: false, error, found } as const;
+  const cases: [string, (AppendResult | SaveResult)[], boolean | null, string[], boolean, string | undefined][] = [
+    ["appends", [], null, ["append a.pdf! more over a.pdf"], true, undefined],
+    [
+      "writes the whole file where nothing can be appended",
+      [{ ok: false, error: "append is off", mismatch: true }],
+      null,
+      ["append a.pdf! more over a.pdf", "save a.pdf! whole over a.pdf"],
+      true,
+      undefined,
+    ],
+    [
+      "asks before it replaces another file",
+      [{ ...changed, mismatch: true }],
+      true,
+      ["append a.pdf! more over a.pdf", "save a.pdf! whole over theirs"],
+      true,
+      undefined,
+    ],
+    [
+      "leaves another file alone",
+      [{ ...changed, mismatch: true }],
+      false,
+      ["append a.pdf! more over a.pdf"],
+      false,
+      undefined,
+    ],
+    ["tells why it failed", [{ ok: false, error: "Full." }], null, ["append a.pdf! more over a.pdf"], false, "Full."],
+  ];
+  test.each(cases)("%s", async (_, answers, agrees, written, isSaved, told) => {
+    const shell = fakeDesktop();
+    const ask = vi.fn(() => agrees);
+    vi.stubGlobal("confirm", ask);
+    await openFromShell(shell.desktop, opened("a.pdf"));
+    noteChange(frontDrawing()!);
+    shell.answers.push(...answers);
+    expect(await saveDrawing(shell.desktop)).toBe(isSaved);
+    expect([shell.written, isUnsaved(frontDrawing()!), toast()]).toEqual([written, !isSaved, told]);
+    expect(ask.mock.calls).toEqual(agrees === null ? [] : [["a.pdf changed on disk since it was opened. Replace it?"]]);
+  });
+
+  test("a file that is older than the one on the disk is never appended to", async () => {
+    const shell = fakeDesktop();
+    await openFromShell(shell.desktop, opened("a.pdf"));
+    const drawing = frontDrawing()!;
+    drawing.seen = stateOf("longer than before");
+    await saveDrawing(shell.desktop);
+    Object.assign(drawing, { lock: {}, seen: stateOf("a.pdf") });
+    await saveDrawing(shell.desktop);
+    expect(shell.written.map((line) => line.split(" ")[0])).toEqual(["save", "save"]);
+  });
+
+  test("nothing is written when the file has it all, unless a failed save may have written something else", async () => {
+    const shell = fakeDesktop();
+    setCurrentAdapter({
+      ...engine,
+      savePdfAppend: async () => ({ baseSize: 5, update: new Uint8Array(), breaks: [] }),
+    });
+    await openFromShell(shell.desktop, opened("a.pdf"));
+    expect([await saveDrawing(shell.desktop), shell.written]).toEqual([true, []]);
+    frontDrawing()!.drafts = ["before", "after"].map((key) => ({ key, pageIds: [] }));
+    expect([await saveDrawing(shell.desktop), shell.written]).toEqual([true, ["save a.pdf! whole over a.pdf"]]);
+  });
+
+  test("of a drawing read by ranges nothing is written over another file", async () => {
+    const shell = fakeDesktop();
+    await openFromShell(shell.desktop, opened("big.pdf"));
+    const drawing = frontDrawing()!;
+    Object.assign(drawing, { bytes: null, disk: null, file: new Blob(["big"]) });
+    expect(await saveDrawing(shell.desktop)).toBe(true);
+    expect(drawing.file?.size).toBe(4);
+    shell.answers.push({ ...changed, mismatch: true });
+    expect(await saveDrawing(shell.desktop)).toBe(false);
+    expect([toast(), shell.written.length]).toEqual([error, 2]);
+  });
+
+  test("what has no file is asked for one, which it keeps", async () => {
+    const shell = fakeDesktop();
+    await openFromShell(shell.desktop, opened("a.pdf"));
+    frontDrawing()!.token = null;
+    shell.saveAs.mockResolvedValueOnce(null);
+    expect([await saveDrawing(shell.desktop), names()]).toEqual([false, "a.pdf"]);
+    expect([await saveDrawing(shell.desktop), names(), frontDrawing()!.token]).toEqual([true, "new.pdf", "new!"]);
+    expect(await saveDrawingAs(shell.desktop)).toBe(true);
+    expect(shell.saveAs).toHaveBeenLastCalledWith(bytes("whole"), "new.pdf", "pdf", "new!");
+  });
+
+  test("the times of the last 20 saves are known", async () => {
+    const { desktop } = fakeDesktop();
+    await openFromShell(desktop, opened("a.pdf"));
+    for (let save = 0; save < 21; save++) await saveDrawing(desktop);
+    const { __quorvelSaveTimes: times } = globalThis as unknown as { __quorvelSaveTimes: SaveTiming[] };
+    expect([times.length, times[0].disk]).toEqual([20, 1]);
+  });
+});
+
+test("drawings of the shell open one after the other, each once and with its own file", async () => {
+  const { desktop } = fakeDesktop();
+  await Promise.all(["a.pdf", "b.pdf", "a.pdf"].map((name) => openFromShell(desktop, opened(name))));
+  const tokens = viewerStore.get().tabs.tabs.map(({ drawing }) => drawing.token);
+  expect([names(), tokens, frontDrawing()?.name]).toEqual(["a.pdf b.pdf", ["a.pdf!", "b.pdf!"], "a.pdf"]);
+});
+
+test("a big file is read in parts, and not once it has changed", async () => {
+  const readRange = vi.fn(
+    async (_token: string, start: number, length: number): Promise<Uint8Array | null> =>
+      bytes("0123456789").slice(start, start + length),
+  );
+  const file = fileOnShell({ readRange } as unknown as QuorvelDesktop, "t", { size: 10, digest: "d" });
+  const read = async (start: number, end: number) =>
+    new TextDecoder().decode(await file.slice(start, end).arrayBuffer());
+  expect([await read(2, 5), await read(8, 99)]).toEqual(["234", "89"]);
+  readRange.mockResolvedValueOnce(null);
+  await expect(read(0, 4)).rejects.toThrow("The drawing could not be read from disk (it changed while it was open?).");
+  readRange.mockRejectedValueOnce(new Error("no answer"));
+  await expect(read(0, 4)).rejects.toThrow("The drawing could not be read from disk: no answer");
+});
+
+test("the shell is told of what is unsaved, and has everything saved before it closes the window", async () => {
+  const { desktop, reports, handlers, answers, written } = fakeDesktop();
+  await wireDesktop(desktop, Promise.resolve());
+  expect(desktop.ready).toHaveBeenCalledTimes(1);
+  const saveAll = handlers.saveAll as () => Promise<boolean>;
+  const all: Drawing[] = [];
+  for (const name of ["a.pdf", "b.pdf", "c.pdf"]) {
+    await openFromShell(desktop, opened(name));
+    all.push(frontDrawing()!);
+  }
+  reports.length = 0;
+  for (const drawing of [...all, ...all]) noteChange(drawing);
+  expect(reports.map(({ dirty, unsaved }) => `${dirty} ${unsaved}`)).toEqual([
+    "false a.pdf",
+    "false a.pdf,b.pdf",
+    "true a.pdf,b.pdf,c.pdf",
+  ]);
+
+  answers.push({ ok: true, size: 9, ms: 1, state: stateOf("c") }, { ok: false, error: "Full." });
+  expect([await saveAll(), names(), written.length]).toEqual([false, "a.pdf* b.pdf* c.pdf", 2]);
+  expect([await saveAll(), names(), reports.at(-1)?.unsaved]).toEqual([true, "a.pdf b.pdf c.pdf", []]);
+  expect([await saveAll(), written.length]).toEqual([true, 4]);
+});
+
+test("the desktop's menu works on the page", async () => {
+  const { desktop } = fakeDesktop();
+  await openFromShell(desktop, opened("a.pdf"));
+  await openFromShell(desktop, opened("b.pdf"));
+  runShellCommand(desktop, "nextTab");
+  await vi.waitFor(() => expect(frontDrawing()?.name).toBe("a.pdf"));
+  runShellCommand(desktop, "closeTab");
+  await vi.waitFor(() => expect(names()).toBe("b.pdf"));
+  menuHooks.runCommand = vi.fn();
+  runShellCommand(desktop, "zoomIn");
+  expect(menuHooks.runCommand).toHaveBeenCalledWith("zoomIn");
+});

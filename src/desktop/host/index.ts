@@ -1,0 +1,1 @@
+export { wireDesktop } from "./wireDesktop";

@@ -1,0 +1,101 @@
+import "./notices.css";
+import { browserStorage } from "@app/state/browserStorage";
+import { Button } from "@app/widgets/button";
+import type { QuorvelDesktop, UpdateStatus } from "@quorvel/core/bridge";
+import { useEffect, useState } from "react";
+import { updateNoticeText, versionKey } from "./updateNoticeText";
+
+const UPDATE_LATER = "quorvel-markup.update-later";
+const DEFAULT_PDF_ASKED = "quorvel-markup.default-pdf-asked";
+
+interface ShellProps {
+  readonly desktop: QuorvelDesktop;
+}
+
+/** It is made once and stays as long as the page. */
+export function DesktopNotices({ desktop }: ShellProps) {
+  return (
+    <div className="desktop-notices">
+      <UpdateNotice desktop={desktop} />
+      <DefaultPdfNotice desktop={desktop} />
+    </div>
+  );
+}
+
+function UpdateNotice({ desktop }: ShellProps) {
+  const [status, setStatus] = useState<UpdateStatus>({ kind: "idle" });
+  const [later, setLater] = useState(() => stored(UPDATE_LATER));
+  const [isRestarting, setRestarting] = useState(false);
+  useEffect(() => {
+    desktop.onUpdate((told) => {
+      setStatus(told);
+      setRestarting(false); // the shell tells it again when it can't restart yet
+    });
+  }, [desktop]);
+  const notice = updateNoticeText(status);
+  const key = versionKey(status);
+  if (!notice || key === later) return null;
+  const restart = () => {
+    setRestarting(true);
+    desktop.restartToUpdate();
+  };
+  const putOff = () => {
+    setLater(key);
+    store(UPDATE_LATER, key);
+  };
+  return (
+    <div role="status" aria-label="Update" className="pop update-notice">
+      <p>{notice.text}</p>
+      {notice.offersRestart && (
+        <Button disabled={isRestarting} onClick={restart}>
+          Restart now
+        </Button>
+      )}
+      <Button onClick={putOff}>Later</Button>
+    </div>
+  );
+}
+
+/** Asks once, until the person has answered either way. */
+function DefaultPdfNotice({ desktop }: ShellProps) {
+  const [isAsked, setAsked] = useState(false);
+  useEffect(() => {
+    if (stored(DEFAULT_PDF_ASKED) !== null) return;
+    desktop.isDefaultPdfApp().then(
+      ({ supported, isDefault }) => setAsked(supported && !isDefault),
+      () => {}, // it is asked at the next start
+    );
+  }, [desktop]);
+  if (!isAsked) return null;
+  const answer = (text: "make" | "later") => {
+    store(DEFAULT_PDF_ASKED, text);
+    setAsked(false);
+  };
+  const make = () => {
+    answer("make");
+    desktop.makeDefaultPdfApp().catch(() => {}); // the system's own settings tell how it went
+  };
+  return (
+    <div role="status" aria-label="Default PDF program" className="pop default-pdf-notice">
+      <p>Open PDFs with Quorvel PDF?</p>
+      <Button onClick={make}>Make default</Button>
+      <Button onClick={() => answer("later")}>Not now</Button>
+    </div>
+  );
+}
+
+function stored(key: string): string | null {
+  try {
+    return browserStorage()?.getItem(key) ?? null;
+  } catch {
+    return null;
+  }
+}
+
+function store(key: string, value: string): void {
+  try {
+    browserStorage()?.setItem(key, value);
+  } catch {
+    // Then the question comes again at the next start.
+  }
+}

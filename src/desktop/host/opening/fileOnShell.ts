@@ -1,0 +1,19 @@
+import type { FileState, FileToken, QuorvelDesktop } from "@quorvel/core/bridge";
+import { type BlobLike, readerAsBlob } from "@quorvel/pdf/files/byteRangeSources";
+
+const FAILED = "The drawing could not be read from disk";
+
+/**
+ * A big drawing on the disk, read through the shell part by part. What is added to the file later doesn't disturb it; once
+ * another file lies there, reading fails.
+ */
+export function fileOnShell(desktop: QuorvelDesktop, token: FileToken, state: FileState): BlobLike {
+  const read = async (start: number, end: number) => {
+    const part = await desktop.readRange(token, start, end - start, state).catch((cause: Error) => {
+      throw new Error(`${FAILED}: ${cause.message}`, { cause });
+    });
+    if (part?.length !== end - start) throw new Error(`${FAILED} (it changed while it was open?).`);
+    return part;
+  };
+  return readerAsBlob({ length: state.size, read });
+}

@@ -1,0 +1,27 @@
+import { type TabList, viewerStore } from "@app/state/viewer-store";
+import type { QuorvelDesktop, ShellState } from "@quorvel/core/bridge";
+
+/** What the shell shows in the window's title, and asks about before the window closes. */
+export function desktopStateReport({ tabs, active }: TabList): ShellState {
+  const shown = tabs.find(({ id }) => id === active);
+  const unsaved = tabs.filter(({ dirty }) => dirty).map(({ name }) => name);
+  return { active: shown?.name ?? "", dirty: shown?.dirty ?? false, unsaved };
+}
+
+export function reportState(desktop: QuorvelDesktop): void {
+  desktop.reportState(desktopStateReport(viewerStore.get().tabs));
+}
+
+/** Reports each change of what the shell can see. */
+export function followState(desktop: QuorvelDesktop): void {
+  let told = "";
+  const report = () => {
+    const state = desktopStateReport(viewerStore.get().tabs);
+    const text = JSON.stringify(state);
+    if (text === told) return;
+    told = text;
+    desktop.reportState(state);
+  };
+  viewerStore.subscribe(report);
+  report();
+}

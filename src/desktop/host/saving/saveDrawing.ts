@@ -1,0 +1,67 @@
+import { exportMarkupsXfdf } from "@app/drawings/exporting";
+import { runSave } from "@app/drawings/save-state";
+import { activate, activeDrawing } from "@app/drawings/tabs";
+import { showToast } from "@app/state/app-store";
+import { type Drawing, frontDrawing, inTurn, isUnsaved, type Turn } from "@app/state/drawing";
+import { libraryHooks, reportEngineFailure, sessionRefuses } from "@app/state/engine-access";
+import { viewerStore } from "@app/state/viewer-store";
+import type { QuorvelDesktop } from "@quorvel/core/bridge";
+import { reportState } from "../opening/stateReports";
+import { writeAsNewFile, writeToItsFile } from "./writeToDisk";
+
+/** Saves the drawing of the active tab, as it is at the call, and tells whether it was saved. */
+export async function saveDrawing(desktop: QuorvelDesktop, within?: Turn): Promise<boolean> {
+  const drawing = activeDrawing();
+  if (!drawing) return false;
+  const { toLibrary, fromLibrary } = libraryHooks;
+  const isOfLibrary = !drawing.token && frontDrawing() === drawing && fromLibrary?.() === true;
+  if (toLibrary && isOfLibrary) return saveToLibrary(() => toLibrary(within));
+  return runSave(drawing, writeToItsFile(desktop), within);
+}
+
+async function saveToLibrary(save: () => Promise<string | null>): Promise<boolean> {
+  try {
+    const sentence = await save();
+    if (sentence) showToast(sentence);
+    return sentence !== null;
+  } catch (error) {
+    reportEngineFailure("Saving the drawing", error);
+    return false;
+  }
+}
+
+export async function saveDrawingAs(desktop: QuorvelDesktop): Promise<boolean> {
+  const drawing = activeDrawing();
+  return drawing !== null && runSave(drawing, writeAsNewFile(desktop));
+}
+
+/** Saves every drawing with changes, the active one first. True only when nothing is unsaved afterwards. */
+export function saveAllDrawings(desktop: QuorvelDesktop): Promise<boolean> {
+  return inTurn(async (turn) => {
+    for (const { id } of unsavedDrawings()) {
+      if (!(await activate(id, turn)) || !(await saveDrawing(desktop, turn))) break;
+    }
+    reportState(desktop); // the shell believes the answer only as far as the report goes
+    return unsavedDrawings().length === 0;
+  });
+}
+
+function unsavedDrawings(): Drawing[] {
+  const active = activeDrawing();
+  const drawings = viewerStore.get().tabs.tabs.map(({ drawing }) => drawing);
+  return [...new Set(active ? [active, ...drawings] : drawings)].filter(isUnsaved);
+}
+
+/** Writes the markups into a file of their own. The drawing is as unsaved as before. */
+export async function exportXfdfToDisk(desktop: QuorvelDesktop, all = false): Promise<void> {
+  const drawing = frontDrawing();
+  if (!drawing || sessionRefuses("saveCopy", drawing)) return;
+  const xfdf = exportMarkupsXfdf(all);
+  if (xfdf === null) return;
+  try {
+    const saved = await desktop.saveAs(new TextEncoder().encode(xfdf), drawing.name, "xfdf", drawing.token);
+    if (saved) showToast(`Markups exported to ${saved.name}.`);
+  } catch (error) {
+    reportEngineFailure("Exporting markups", error);
+  }
+}

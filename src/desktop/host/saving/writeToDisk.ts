@@ -1,0 +1,117 @@
+import { signatureBreakWarning } from "@app/drawings/exporting";
+import type { AnnounceFile, SaveWriter } from "@app/drawings/save-state";
+import type { Drawing, SavePicture } from "@app/state/drawing";
+import { currentAdapter, sessionRefuses } from "@app/state/engine-access";
+import type { FileState, FileToken, QuorvelDesktop } from "@quorvel/core/bridge";
+import { fileOnShell } from "../opening/fileOnShell";
+import { noteSaveTimes } from "./saveTimes";
+
+type Answer = ReturnType<SaveWriter>;
+
+/** Writes a drawing into its file, or where the person says when it has none. */
+export function writeToItsFile(desktop: QuorvelDesktop): SaveWriter {
+  const asNewFile = writeAsNewFile(desktop);
+  return async (picture, announce) => {
+    const { drawing, token } = picture;
+    if (!token) return asNewFile(picture, announce);
+    if (sessionRefuses("saveCopy", drawing)) return null;
+    return new FileSave(desktop, token, picture, announce).write();
+  };
+}
+
+/** Writes the whole drawing where the person says. */
+export function writeAsNewFile(desktop: QuorvelDesktop): SaveWriter {
+  return async (picture, announce) => {
+    const { drawing, token } = picture;
+    if (sessionRefuses("saveCopy", drawing)) return null;
+    const { bytes, breaks } = await currentAdapter().savePdfReport({ picture });
+    if (!agreesToBreak(breaks)) return null;
+    await announce([bytes]);
+    const saved = await desktop.saveAs(bytes, drawing.name, "pdf", token);
+    return saved && { ok: true, name: saved.name, ...writtenWhole(desktop, drawing, saved.token, saved.state) };
+  };
+}
+
+/** One save into the file that the drawing came from. */
+class FileSave {
+  readonly #started = performance.now();
+  /** The file that is to be replaced or added to. */
+  #seen: FileState | null;
+
+  constructor(
+    private readonly desktop: QuorvelDesktop,
+    private readonly token: FileToken,
+    private readonly picture: SavePicture,
+    private readonly announce: AnnounceFile,
+  ) {
+    this.#seen = picture.drawing.seen;
+  }
+
+  /** What is new goes behind the file where that is possible. Otherwise the whole drawing takes the file's place. */
+  async write(): Answer {
+    const { picture } = this;
+    const plan = canAddTo(picture.drawing) ? await currentAdapter().savePdfAppend({ picture }) : null;
+    if (!plan) return this.#writeWhole();
+    if (!agreesToBreak(plan.breaks)) return null;
+    if (plan.update.length > 0) return this.#append(plan.baseSize, plan.update);
+    // A save that failed may have written all the same, and has left a place for drafts of its file.
+    if (picture.drawing.drafts.length > 1) return this.#writeWhole(true);
+    noteSaveTimes(this.#started, performance.now(), 0);
+    return { ok: true };
+  }
+
+  async #append(baseSize: number, update: Uint8Array): Answer {
+    const { desktop, token, picture } = this;
+    const { drawing } = picture;
+    if (drawing.disk) await this.announce([drawing.disk.bytes, update]);
+    const built = performance.now();
+    const answer = await desktop.appendUpdate(token, baseSize, update, this.#seen);
+    if (answer.ok) {
+      noteSaveTimes(this.#started, built, answer.ms);
+      const { state: seen } = answer;
+      return { ok: true, seen, ...(!drawing.bytes && { file: fileOnShell(desktop, token, seen) }) };
+    }
+    // Of a drawing that is read by ranges the page has nothing that could take the place of another file.
+    if (!answer.mismatch || !drawing.bytes) return { ok: false, error: answer.error };
+    return this.#mayReplace(answer.found) ? this.#writeWhole(true) : null;
+  }
+
+  async #writeWhole(isAgreed = false): Answer {
+    const { desktop, token, picture } = this;
+    const { drawing } = picture;
+    const { bytes, breaks } = await currentAdapter().savePdfReport({ picture });
+    if (!isAgreed && !agreesToBreak(breaks)) return null;
+    await this.announce([bytes]);
+    for (;;) {
+      const built = performance.now();
+      const answer = await desktop.save(token, bytes, this.#seen);
+      noteSaveTimes(this.#started, built, answer.ok ? answer.ms : -1);
+      if (answer.ok) return { ok: true, ...writtenWhole(desktop, drawing, token, answer.state) };
+      if (!answer.found || !drawing.bytes) return { ok: false, error: answer.error };
+      if (!this.#mayReplace(answer.found)) return null;
+    }
+  }
+
+  /** Nobody else's work is replaced without a question. */
+  #mayReplace(found: FileState | undefined): boolean {
+    if (!found) return true;
+    this.#seen = found;
+    return confirm(`${this.picture.drawing.name} changed on disk since it was opened. Replace it?`);
+  }
+}
+
+/**
+ * Whether an update alone may be written: it has to fit the file that lies there. Of signed and protected drawings `disk`
+ * may be older than that, and an encrypted file may have changed at the same length.
+ */
+function canAddTo({ bytes, disk, lock, seen }: Drawing): boolean {
+  return !bytes || (!lock && disk !== null && disk.bytes.length === seen?.size);
+}
+
+function agreesToBreak(fields: readonly string[]): boolean {
+  return fields.length === 0 || confirm(signatureBreakWarning(fields, 0, "Save anyway?"));
+}
+
+function writtenWhole(desktop: QuorvelDesktop, { bytes }: Drawing, token: FileToken, seen: FileState) {
+  return { token, seen, ...(!bytes && { file: fileOnShell(desktop, token, seen), isRewritten: true }) };
+}

@@ -1,0 +1,30 @@
+import { activeDrawing, tabsInstalled } from "@app/drawings/tabs";
+import { desktopHooks } from "@app/state/engine-access";
+import type { QuorvelDesktop } from "@quorvel/core/bridge";
+import { relieveMemoryWhenIdle, showNotices } from "./notices";
+import { followState, openFromShell } from "./opening";
+import { exportXfdfToDisk, runShellCommand, saveAllDrawings, saveDrawing, saveDrawingAs } from "./saving";
+
+/** What else works with the shell for as long as the page lives. */
+const SHELL_SERVICES: readonly ((desktop: QuorvelDesktop) => void)[] = [
+  showNotices,
+  relieveMemoryWhenIdle,
+  followState,
+];
+
+/** Joins the page to the desktop shell, once. The shell keeps its drawings until the page can open them. */
+export async function wireDesktop(desktop: QuorvelDesktop, engineStarted: Promise<unknown>): Promise<void> {
+  desktopHooks.openFile = (file) => desktop.openPicked(file);
+  desktopHooks.openDialog = async () => desktop.openDialog();
+  desktopHooks.save = () => saveDrawing(desktop);
+  desktopHooks.saveAs = () => saveDrawingAs(desktop);
+  desktopHooks.onDisk = () => activeDrawing()?.token != null;
+  desktopHooks.exportXfdf = (all) => exportXfdfToDisk(desktop, all);
+  desktop.onOpen((file) => void openFromShell(desktop, file));
+  desktop.onCommand((command) => runShellCommand(desktop, command));
+  desktop.onSaveAll(() => saveAllDrawings(desktop));
+  for (const start of SHELL_SERVICES) start(desktop);
+
+  await Promise.all([engineStarted, tabsInstalled]);
+  desktop.ready();
+}

@@ -1,0 +1,156 @@
+import { appStore, showToast } from "@app/state/app-store";
+import { type Drawing, frontDrawing, inTurn, isUnsaved, noteChange } from "@app/state/drawing";
+import {
+  hiddenMarkupHooks,
+  libraryHooks,
+  type MarkupAdapter,
+  setCurrentAdapter,
+  setSessionNotice,
+  setSessionPermissions,
+} from "@app/state/engine-access";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import {
+  downloadBlob,
+  downloadMarkupsCsv,
+  downloadMeasurementSummary,
+  downloadWithMarkups,
+  loadXfdfFile,
+  saveMarkups,
+  saveMarkupsAsXfdf,
+  summaryHooks,
+} from ".";
+
+const downloads: [name: string, text: string][] = [];
+const toast = () => appStore.get().toast?.text;
+const PDF = new TextEncoder().encode("%PDF");
+
+/** Opens a drawing whose engine answers like this. */
+async function open(engine: Partial<MarkupAdapter> = {}, name = "Level 2.PDF"): Promise<Drawing> {
+  const adapter = fakeAdapter({ exportXfdf: () => "<xfdf/>", ...engine });
+  setCurrentAdapter(adapter);
+  const drawing = await inTurn((turn) => adapter.open(PDF, name, turn));
+  drawing.disk = { bytes: PDF, plain: PDF, from: PDF };
+  appStore.set(({ doc }) => ({ doc: { ...doc, phase: "ready", name } }));
+  noteChange(drawing);
+  return drawing;
+}
+
+beforeEach(() => {
+  downloads.length = 0;
+  appStore.set({ toast: null, pdfLayers: [], markups: [] });
+  vi.spyOn(HTMLAnchorElement.prototype, "click").mockImplementation(function (this: HTMLAnchorElement) {
+    const request = new XMLHttpRequest(); // the address holds for a moment only
+    request.open("GET", this.href, false);
+    request.overrideMimeType("text/plain; charset=utf-8");
+    request.send();
+    downloads.push([this.download, request.responseText]);
+  });
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  for (const hooks of [libraryHooks, hiddenMarkupHooks, summaryHooks]) {
+    for (const name of Object.keys(hooks)) delete (hooks as Record<string, unknown>)[name];
+  }
+  await inTurn((turn) => fakeAdapter().leaveDrawing(turn));
+});
+
+test("Save downloads the markups, or the whole drawing when its pages have changed", async () => {
+  const drawing = await open({ savePdfReport: async () => ({ bytes: PDF, breaks: [] }) });
+  await saveMarkups();
+  expect([isUnsaved(drawing), toast()]).toEqual([false, "Markups saved as XFDF."]);
+  drawing.bytes = PDF.slice();
+  noteChange(drawing);
+  await saveMarkups();
+  expect([isUnsaved(drawing), toast()]).toEqual([false, "Drawing saved as a PDF in your downloads."]);
+  expect(downloads).toEqual([
+    ["Level 2.xfdf", "<xfdf/>"],
+    ["Level 2.pdf", "%PDF"],
+  ]);
+});
+
+test("markups without the hidden ones are no save of the drawing", async () => {
+  const exportXfdf = vi.fn(() => "<xfdf/>");
+  const drawing = await open({ hiddenMarkupCount: () => 2, exportXfdf });
+  await saveMarkupsAsXfdf(false);
+  expect([isUnsaved(drawing), toast()]).toEqual([true, "Markups saved as XFDF. 2 hidden markups left out."]);
+  expect(exportXfdf).toHaveBeenLastCalledWith(null, "leave-out");
+  await saveMarkupsAsXfdf(true);
+  expect([isUnsaved(drawing), toast()]).toEqual([false, "Markups saved as XFDF."]);
+});
+
+test("what is drawn while the library takes the markups stays unsaved", async () => {
+  const drawing = await open();
+  libraryHooks.toLibrary = async () => {
+    noteChange(drawing);
+    return null;
+  };
+  await saveMarkups();
+  expect(isUnsaved(drawing)).toBe(true);
+  libraryHooks.toLibrary = async () => "Saved to My documents.";
+  await saveMarkups();
+  expect(toast()).toBe("Saved to My documents. The markups also downloaded as XFDF.");
+  libraryHooks.toLibrary = async () => null;
+  await saveMarkups();
+  expect([isUnsaved(drawing), toast()]).toEqual([false, "Markups saved as XFDF."]);
+});
+
+test("a session that forbids copies still lets lists out", async () => {
+  const drawing = await open();
+  setSessionNotice((text) => showToast(text, "error"));
+  setSessionPermissions(drawing, { saveCopy: false, print: true, markupAlert: false });
+  const types = ["application/pdf", "application/vnd.adobe.xfdf", "application/zip", "text/csv;charset=utf-8"];
+  expect(types.map((type) => downloadBlob("x", "x", type))).toEqual([false, false, false, true]);
+  await saveMarkups();
+  expect([isUnsaved(drawing), toast()]).toEqual([true, "The session owner has not allowed you to save copies."]);
+  setSessionPermissions(drawing, null);
+});
+
+test("a copy with its markups asks before signatures break or hidden markups can be read", async () => {
+  const ask = vi.spyOn(window, "confirm").mockReturnValue(true);
+  await open({ savePdfParts: async () => ({ parts: [PDF, PDF], breaks: [] }), hiddenMarkupCount: () => 1 });
+  await downloadWithMarkups();
+  expect(downloads).toEqual([["Level 2 (marked up).pdf", "%PDF%PDF"]]);
+  expect(toast()).toBe("PDF downloaded with markups as editable annotations. 1 hidden markup left out.");
+  expect(ask).not.toHaveBeenCalled();
+
+  appStore.set({ pdfLayers: [{ id: "7R", name: "Walls", visible: false }] });
+  await open({
+    savePdfReport: async () => ({ bytes: PDF, breaks: ["Seal"] }),
+    hiddenMarkupCount: () => 1,
+    leftOutStaysSigned: () => {
+      throw new Error("no answer");
+    },
+  });
+  await downloadWithMarkups();
+  expect(ask.mock.calls.map(([text]) => text!.slice(-150))).toEqual([
+    expect.stringMatching(/can still be read from the signed part\. Download anyway\?$/),
+    expect.stringMatching(
+      /changed\. 1 layer hidden in the Layers panel will be visible in the downloaded file\. Download anyway\?$/,
+    ),
+  ]);
+  expect(toast()).toBe("PDF downloaded with markups as editable annotations.");
+});
+
+test("lists tell which rows are missing, and nothing when all are there", async () => {
+  await open({}, "Plan (revision 12).pdf");
+  downloadMarkupsCsv();
+  summaryHooks.zonesCsv = async () => "Zone\r\n";
+  await downloadMeasurementSummary();
+  expect([downloads[1], toast()]).toEqual([
+    ["Plan (revision 12) measurement summary.csv", "Subject,Measurement,Scale,Items,Total,Unit\r\n\r\nZone\r\n"],
+    undefined,
+  ]);
+  expect(downloads[0][1]).toContain("Revision");
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  summaryHooks.spaceTotals = () => Promise.reject(new Error("torn"));
+  await downloadMeasurementSummary();
+  expect(toast()).toBe("Measurement summary saved as CSV without the spaces, which failed.");
+});
+
+test("markups that were loaded are unsaved", async () => {
+  const drawing = await open({ importXfdf: async () => 1 });
+  await saveMarkups();
+  await loadXfdfFile(new File(["<xfdf/>"], "notes.xfdf"));
+  expect([isUnsaved(frontDrawing()!), drawing.changes, toast()]).toEqual([true, 2, "Loaded 1 markup from notes.xfdf."]);
+});

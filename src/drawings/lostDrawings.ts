@@ -1,0 +1,46 @@
+import { reportEngineFailure } from "@app/state/engine-access";
+import { viewerStore } from "@app/state/viewer-store";
+import { listKeptFiles, openKeptFile } from "./drafts";
+import { tabsInstalled } from "./tabs";
+
+const UNSAVED = "quorvel-markup.unsaved";
+
+/**
+ * Opens the drawings again that the page before this one left unsaved in this window, after a crash or when it was loaded
+ * anew. Their drafts come back with them. For pages in a browser: the desktop shell opens its own files again.
+ */
+export async function bringBackLostDrawings(): Promise<void> {
+  await tabsInstalled;
+  const lost = readNames();
+  const note = () => writeNames(viewerStore.get().tabs.tabs.flatMap(({ name, dirty }) => (dirty ? [name] : [])));
+  note(); // a drawing that ends the page is opened once, and not again and again
+  viewerStore.subscribe(note);
+  if (lost.length === 0) return;
+  const kept = await listKeptFiles();
+  for (const { id } of kept.filter(({ name }) => lost.includes(name))) {
+    await openKeptFile(id).catch((error) => reportEngineFailure("Opening the drawing", error));
+  }
+}
+
+/** The window's own storage outlives the page, and no other window sees it. */
+function readNames(): readonly string[] {
+  try {
+    const names: unknown = JSON.parse(sessionStorage.getItem(UNSAVED) ?? "[]");
+    return Array.isArray(names) ? names.filter((name) => typeof name === "string") : [];
+  } catch {
+    return [];
+  }
+}
+
+let written: string | null = null;
+
+function writeNames(names: readonly string[]): void {
+  const text = JSON.stringify(names);
+  if (text === written) return;
+  written = text;
+  try {
+    sessionStorage.setItem(UNSAVED, text);
+  } catch {
+    // The drafts come back all the same when the person opens the drawing.
+  }
+}

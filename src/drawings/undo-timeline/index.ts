@@ -1,0 +1,14 @@
+export type { DocumentState, DrawingContents } from "./documentState";
+export { keepView } from "./keepView";
+export { type ShownChange, showChanged } from "./showChanged";
+export {
+  clearTimeline,
+  installTimeline,
+  markupHistory,
+  recordCustomSteps,
+  recordDocChange,
+  recordPageChange,
+  timeline,
+} from "./timeline";
+export { redo, undo } from "./undoing";
+export type { CustomActions, DocumentStep } from "./undoTimeline";

@@ -1,0 +1,39 @@
+import { type Drawing, frontDrawing } from "@app/state/drawing";
+import { currentAdapter } from "@app/state/engine-access";
+import type { Point } from "@quorvel/core/geometry";
+
+/** A place of the drawing, by the name of its page. */
+export interface DrawingPlace extends Point {
+  readonly pageId: string;
+}
+
+/** What lies in the middle of the window; null between the pages, and where there is no window. */
+export function centreOfView({ pageIds }: Pick<Drawing, "pageIds">): DrawingPlace | null {
+  const at = middleOfWindow();
+  const found = at && currentAdapter().clientToPdf(at.x, at.y);
+  return found && { pageId: pageIds[found.page - 1], x: found.x, y: found.y };
+}
+
+/** Scrolls until the place is in the middle again, if its page is still there. */
+export function scrollBackTo({ pageIds }: Pick<Drawing, "pageIds">, place: DrawingPlace | null): void {
+  const middle = middleOfWindow();
+  const page = place ? pageIds.indexOf(place.pageId) : -1;
+  if (!place || !middle || page < 0) return;
+  const adapter = currentAdapter();
+  const now = adapter.pdfToClient(page, place.x, place.y);
+  if (now) adapter.engineHandles()?.viewer.scrollBy(now.x - middle.x, now.y - middle.y);
+}
+
+/** Runs a change of the drawing in front, and keeps what the person looks at where it is. */
+export async function keepView<Result>(change: () => Promise<Result>): Promise<Result> {
+  const before = frontDrawing();
+  const place = before && centreOfView(before);
+  const result = await change();
+  const after = frontDrawing();
+  if (after && after === before) scrollBackTo(after, place);
+  return result;
+}
+
+function middleOfWindow(): Point | null {
+  return typeof window === "undefined" ? null : { x: window.innerWidth / 2, y: window.innerHeight / 2 };
+}

@@ -1,0 +1,155 @@
+import { type Drawing, type FoundLook, noteChange, type Turn } from "@app/state/drawing";
+import { currentAdapter } from "@app/state/engine-access";
+import { carryPageSnapshots, snapshotPages } from "@app/widgets/view-aids/viewCover";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { clamp, type PageGeometry } from "@quorvel/core/geometry";
+import { isSameList } from "@quorvel/core/isSameList";
+import { isSameMarkup, mergedBeside, movedBeside, type PageWay, pageWay } from "../drafts";
+import { type DocumentState, type DrawingContents, stateWithContents } from "./documentState";
+import { centreOfView, scrollBackTo } from "./keepView";
+
+export interface ShownChange {
+  /** Of its contents, pages that the drawing lacks now bring theirs along. */
+  readonly to: DocumentState;
+  /**
+   * The contents take the place of all that lies on the pages. These markups were there when the change began: what was
+   * drawn since stays.
+   */
+  readonly replaces?: ReadonlySet<Annotation> | null;
+}
+
+const SILENT = { origin: "import", source: "import", keepDates: true } as const;
+
+/**
+ * Shows the drawing in front with other pages, and gives what it was like just before. Markups and scales go with their
+ * pages. All of it changes while nothing is in front, so that nobody can draw on a page that is about to move. When it
+ * can't be shown like that, it is as it was, and this fails.
+ */
+export async function showChanged(drawing: Drawing, change: ShownChange, turn: Turn): Promise<DocumentState> {
+  const adapter = currentAdapter();
+  const centre = centreOfView(drawing);
+  const shown = adapter.engineHandles();
+  const pictures = shown && snapshotPages(shown.viewer.element);
+
+  await adapter.leaveDrawing(turn);
+  const before = stateWithContents(drawing);
+  const heldIds = new Set(drawing.heldIds);
+  putPages(drawing, change);
+  noteChange(drawing);
+  try {
+    await adapter.showDrawing(drawing, turn);
+  } catch (error) {
+    putBack(drawing, before, heldIds);
+    noteChange(drawing);
+    await adapter.showDrawing(drawing, turn).catch(() => {}); // the page shows why
+    throw error;
+  }
+
+  scrollBackTo(drawing, centre);
+  const now = adapter.engineHandles();
+  if (shown && now && pictures) {
+    const way = pageWay(before.pageIds, drawing.pageIds);
+    const isSame = (page: number) => looksSame(shown.backend.geometry(page), now.backend.geometry(way(page)));
+    const kept = [...pictures].filter(([page]) => way(page) >= 0 && isSame(page));
+    carryPageSnapshots(now.viewer, new Map(kept.map(([page, picture]) => [way(page), picture])));
+  }
+  return before;
+}
+
+/** The old picture of a page that was turned or cut would be a wrong one. */
+function looksSame(a: PageGeometry, b: PageGeometry): boolean {
+  return a.rotation === b.rotation && isSameList(Object.values(a.cropBox), Object.values(b.cropBox));
+}
+
+function putPages(drawing: Drawing, { to, replaces }: ShownChange): void {
+  const { store, heldIds } = drawing;
+  const way = pageWay(drawing.pageIds, to.pageIds);
+  const present = new Set(drawing.pageIds);
+  const returns = (page: number) => !present.has(to.pageIds[page]);
+  const before = store.all();
+  const moved = new Map(
+    before.flatMap((markup): [string, Annotation][] => {
+      const page = way(markup.page);
+      return page < 0 ? [] : [[markup.id, page === markup.page ? markup : { ...markup, page }]];
+    }),
+  );
+  const markups = replaces
+    ? replaced(to.contents?.markups ?? [], moved, before, replaces)
+    : withReturning(moved, to.contents?.markups ?? [], returns);
+
+  const looks = movedLooks(drawing, moved, way);
+  for (const [id, look] of to.contents?.looks ?? []) {
+    if (!looks.has(id) && (replaces || returns(look.markup.page))) looks.set(id, look);
+  }
+  drawing.looks.clear();
+  for (const [id, look] of looks) drawing.looks.set(id, look);
+
+  const beside = movedBeside(drawing.beside, way);
+  const kept = to.contents?.beside ?? [];
+  if (replaces) drawing.beside = kept;
+  else drawing.beside = to.pageIds.some((_, page) => returns(page)) ? mergedBeside(kept, beside, returns) : beside;
+
+  Object.assign(drawing, { bytes: to.bytes, file: to.file, pageIds: to.pageIds });
+  drawing.page = clamp(to.page, 1, Math.max(1, to.pageIds.length));
+  store.transaction(() => {
+    store.clear();
+    store.put(markups);
+  }, SILENT);
+  // What goes with its page isn't deleted: it is there again wherever the page is.
+  for (const { id, page } of before) if (way(page) < 0 && !store.has(id)) heldIds.delete(id);
+}
+
+/** Those of pages that come back lie under the others, unless the person has moved them to another page meanwhile. */
+function withReturning(
+  moved: ReadonlyMap<string, Annotation>,
+  kept: readonly Annotation[],
+  returns: (page: number) => boolean,
+): Annotation[] {
+  return [...kept.filter(({ id, page }) => returns(page) && !moved.has(id)), ...moved.values()];
+}
+
+function replaced(
+  given: readonly Annotation[],
+  moved: ReadonlyMap<string, Annotation>,
+  before: readonly Annotation[],
+  known: ReadonlySet<Annotation>,
+): Annotation[] {
+  const drawn = before.flatMap((markup) => (known.has(markup) ? [] : (moved.get(markup.id) ?? [])));
+  const drawnIds = new Set(drawn.map(({ id }) => id));
+  const same = (markup: Annotation) => {
+    const there = moved.get(markup.id);
+    return there && isSameMarkup(there, markup) ? there : markup; // the same one keeps its look in the file
+  };
+  return [...given.filter(({ id }) => !drawnIds.has(id)).map(same), ...drawn];
+}
+
+function movedLooks(
+  { looks }: Pick<Drawing, "looks">,
+  moved: ReadonlyMap<string, Annotation>,
+  way: PageWay,
+): Map<string, FoundLook> {
+  const entries = [...looks].flatMap(([id, look]): [string, FoundLook][] => {
+    const page = way(look.markup.page);
+    if (page < 0) return [];
+    if (page === look.markup.page) return [[id, look]];
+    const now = moved.get(id);
+    const markup = now && isSameMarkup({ ...look.markup, page }, now) ? now : { ...look.markup, page };
+    return [[id, { ...look, markup, appearance: look.appearance && { ...look.appearance, page } }]];
+  });
+  return new Map(entries);
+}
+
+function putBack(drawing: Drawing, before: DocumentState, heldIds: ReadonlySet<string>): void {
+  const { bytes, file, pageIds, page } = before;
+  const { markups, looks, beside } = before.contents as DrawingContents;
+  const { store } = drawing;
+  Object.assign(drawing, { bytes, file, pageIds, page, beside });
+  store.transaction(() => {
+    store.clear();
+    store.put(markups);
+  }, SILENT);
+  drawing.looks.clear();
+  for (const [id, look] of looks) drawing.looks.set(id, look);
+  drawing.heldIds.clear();
+  for (const id of heldIds) drawing.heldIds.add(id);
+}

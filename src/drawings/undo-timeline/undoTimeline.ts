@@ -1,0 +1,143 @@
+import type { HistorySnapshot, MarkupHistory } from "@quorvel/tools/editing/markupHistory";
+import type { DocumentState } from "./documentState";
+
+/** A change that the history of markups can't see, and that history around it. */
+export interface DocumentStep {
+  /** The person's words for it. */
+  readonly what: string;
+  /** It changed the markups itself, and not only by their pages. */
+  readonly changesMarkups: boolean;
+  readonly custom: CustomActions | null;
+  before: DocumentState;
+  /** Known once the step was undone. */
+  after: DocumentState | null;
+  historyBefore: HistorySnapshot;
+  historyAfter: HistorySnapshot;
+}
+
+export interface CustomActions {
+  readonly undo: () => unknown;
+  readonly redo: () => unknown;
+}
+
+export type NewStep = Pick<DocumentStep, "what" | "before"> & Partial<Pick<DocumentStep, "changesMarkups" | "custom">>;
+
+export type StepHistory = Pick<MarkupHistory, "state" | "snapshot" | "restore">;
+
+/** What one Undo or Redo is about. */
+export type NextStep =
+  { readonly kind: "markup" } | { readonly kind: "document"; readonly step: DocumentStep } | { readonly kind: "none" };
+
+export const NO_HISTORY: HistorySnapshot = Object.freeze({ steps: [], cursor: -1 });
+
+const MAX_STEPS = 20;
+/** What all files that only the steps still hold may take together. */
+const MAX_BYTES = 512 * 1024 ** 2;
+
+/**
+ * Changes of the document in one line with those of its markups. The markups' own history holds what came after the last
+ * step that is done; what came before lies in the steps.
+ */
+export class UndoTimeline {
+  #steps: readonly DocumentStep[] = [];
+  #position = 0;
+
+  constructor(
+    private readonly maxSteps = MAX_STEPS,
+    private readonly maxBytes = MAX_BYTES,
+  ) {}
+
+  get size(): number {
+    return this.#steps.length;
+  }
+
+  /** How many steps are done. */
+  get position(): number {
+    return this.#position;
+  }
+
+  /** The oldest first. */
+  get done(): readonly DocumentStep[] {
+    return this.#steps.slice(0, this.#position);
+  }
+
+  /** Whether it is still this step's turn: meanwhile something may have been drawn, edited, redacted or opened. */
+  isNext(step: DocumentStep, direction: "undo" | "redo"): boolean {
+    return this.#steps[direction === "undo" ? this.#position - 1 : this.#position] === step;
+  }
+
+  clear(): void {
+    this.#steps = [];
+    this.#position = 0;
+  }
+
+  /** The caller empties the history, or the drawing is shown again with a new one. */
+  record({ changesMarkups = false, custom = null, ...step }: NewStep, history: StepHistory | null): DocumentStep {
+    const historyBefore = history?.snapshot(true) ?? NO_HISTORY;
+    const added = { ...step, changesMarkups, custom, after: null, historyBefore, historyAfter: NO_HISTORY };
+    this.#steps = [...this.done, added];
+    this.#position = this.#steps.length;
+    this.#dropOldest();
+    return added;
+  }
+
+  /** Nothing can be redone past a new change. */
+  markupRecorded(): void {
+    this.#steps = this.done;
+  }
+
+  canUndo(history: StepHistory | null): boolean {
+    return this.nextUndo(history).kind !== "none";
+  }
+
+  canRedo(history: StepHistory | null): boolean {
+    return this.nextRedo(history).kind !== "none";
+  }
+
+  nextUndo(history: StepHistory | null): NextStep {
+    return nextOf(history?.state.canUndo === true, this.#steps[this.#position - 1]);
+  }
+
+  nextRedo(history: StepHistory | null): NextStep {
+    return nextOf(history?.state.canRedo === true, this.#steps[this.#position]);
+  }
+
+  /** `left` is what the drawing was just before, with the history of that time; `history` is the one of now. */
+  undone(step: DocumentStep, left: DocumentState, leftHistory: HistorySnapshot, history: StepHistory | null): void {
+    step.after = left;
+    step.historyAfter = leftHistory;
+    history?.restore(step.historyBefore);
+    this.#position = Math.max(0, this.#steps.indexOf(step));
+    this.#dropOldest();
+  }
+
+  redone(step: DocumentStep, left: DocumentState, leftHistory: HistorySnapshot, history: StepHistory | null): void {
+    step.before = left;
+    step.historyBefore = leftHistory;
+    history?.restore(step.historyAfter);
+    // Whoever draws while the step is being done again takes it off the line.
+    if (!this.#steps.includes(step)) this.#steps = [...this.done, step];
+    this.#position = this.#steps.indexOf(step) + 1;
+    this.#dropOldest();
+  }
+
+  #dropOldest(): void {
+    while (this.#steps.length > this.maxSteps || this.#heldBytes() > this.maxBytes) {
+      if (this.#position > 0) {
+        this.#steps = this.#steps.slice(1);
+        this.#position--;
+      } else this.#steps = this.#steps.slice(0, -1);
+    }
+  }
+
+  #heldBytes(): number {
+    const files = new Set(this.#steps.flatMap(({ before, after }) => [before.bytes, after?.bytes]));
+    files.delete(this.#steps[this.#position]?.before.bytes); // the drawing has this one itself
+    return [...files].reduce((sum, bytes) => sum + (bytes?.length ?? 0), 0);
+  }
+}
+
+function nextOf(isMarkupNext: boolean, step: DocumentStep | undefined): NextStep {
+  if (isMarkupNext) return { kind: "markup" };
+  return step ? { kind: "document", step } : { kind: "none" };
+}
