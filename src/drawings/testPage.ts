@@ -241,11 +241,11 @@ export class TestPage {
       const to = { ...changed, pageIds: kept.map((page) => pageIds[page]), page: 1, contents: null };
       if (!inPlace) {
         const before = await showChanged(drawing, { to }, turn);
-        recordPageChange({ what: "Edit", before, changesMarkups: false }, null);
+        recordPageChange({ what: "Edit", before }, null);
         return true;
       }
       const before = stateWithContents(drawing);
-      recordPageChange({ what: "Edit", before, changesMarkups: false }, null);
+      recordPageChange({ what: "Edit", before }, null);
       this.#putPages(drawing, to.pageIds);
       this.#bytesToCome = this.world.pause("bytes").then(() => {
         this.#bytesToCome = null;

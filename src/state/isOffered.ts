@@ -25,21 +25,17 @@ const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
   ...["openSet", "openSetFile", "saveSetFile", "saveSetMembers", "joinSheets", "rebuildMatchlines"],
 
   // Adding, turning and removing pages, and everything else that makes another file of a drawing
-  ...["rotatePageCw", "rotatePageCcw", "longPage", "deletePage", "lightCopy", "markupsSummaryPdf", "documentTools"],
-  "pageCommands",
+  ...["longPage", "lightCopy", "markupsSummaryPdf", "documentTools"],
+  ...["pageCommands", "document:ocr"],
 
-  // The start page, help and settings
-  ...["home", "help", "settings", "colours", "profiles"],
+  // The start page
+  "home",
 
   // Ways to look at a drawing
-  ...["presentation", "readMode", "autoScroll", "articles", "prevView", "nextView", "marquee", "zoomSelection"],
-  "hideMarkups",
-
-  // Links
-  ...["link", "textLink", "followLink", "copyLink", "editLink", "removeLink"],
+  "articles",
 
   // Markups in and out of files
-  "importTakeoff",
+  ...["importTakeoff", "importMarkupsCsv", "exportMarkupsXml", "appendSummary"],
 
   // Printing, and what the file says of itself
   ...["print", "docProps", "destinations"],

@@ -7,15 +7,26 @@ import { Store } from "./store";
 import { useStore } from "./useStore";
 import { viewerStore } from "./viewer-store";
 
-/** The notes, by id, that something asked to have open for typing. Whoever opens one takes the wish back with null. */
+/** The markups, by id, that something asked to have open for typing. Whoever opens one takes the wish back with null. */
 interface NoteWishes {
   /** Its row in the comments panel. */
   readonly inPanel: string | null;
   /** Its box on the sheet. */
   readonly onSheet: string | null;
+  /** The name of any markup, in its row. */
+  readonly renamed: string | null;
 }
 
-export const noteWishes = new Store<NoteWishes>({ inPanel: null, onSheet: null });
+export const noteWishes = new Store<NoteWishes>({ inPanel: null, onSheet: null, renamed: null });
+
+/** Shows a markup's row in the comments panel with its name ready to be typed; null takes the wish back. */
+export function renameInPanel(id: string | null): void {
+  noteWishes.set({ renamed: id });
+  if (id === null) return;
+  showRightPanel("notes");
+  appStore.set({ selection: [id] });
+  callEngine("Selecting", (adapter) => adapter.select([id]));
+}
 
 export function focusNoteInPanel(id: string | null): void {
   noteWishes.set({ inPanel: id });

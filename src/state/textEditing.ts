@@ -22,7 +22,22 @@ export function startTextEdit(id: string, fresh: boolean, hold?: () => () => voi
   textEdit.set({ id, fresh });
 }
 
+/** Comments and notes that are being typed beside the sheet. */
+const typedElsewhere = new Set<() => void>();
+
+/**
+ * Whoever shows a field whose text isn't stored at each key stores it when this is called: the drawing is about to be
+ * saved or left. Returns the function that removes it.
+ */
+export function keepWhenTypingEnds(keep: () => void): () => void {
+  typedElsewhere.add(keep);
+  return () => {
+    typedElsewhere.delete(keep);
+  };
+}
+
 export function endTextEdit(): void {
+  for (const keep of [...typedElsewhere]) keep();
   const release = releaseHold;
   releaseHold = null;
   // Whoever shows the editor puts its text into the store now: it belongs to the same step.

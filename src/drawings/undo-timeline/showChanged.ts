@@ -16,6 +16,8 @@ export interface ShownChange {
    * drawn since stays.
    */
   readonly replaces?: ReadonlySet<Annotation> | null;
+  /** With `replaces`: scales and such stay as they are now. */
+  readonly keepsBeside?: boolean;
 }
 
 const SILENT = { origin: "import", source: "import", keepDates: true } as const;
@@ -61,7 +63,7 @@ function looksSame(a: PageGeometry, b: PageGeometry): boolean {
   return a.rotation === b.rotation && isSameList(Object.values(a.cropBox), Object.values(b.cropBox));
 }
 
-function putPages(drawing: Drawing, { to, replaces }: ShownChange): void {
+function putPages(drawing: Drawing, { to, replaces, keepsBeside = false }: ShownChange): void {
   const { store, heldIds } = drawing;
   const way = pageWay(drawing.pageIds, to.pageIds);
   const present = new Set(drawing.pageIds);
@@ -86,8 +88,9 @@ function putPages(drawing: Drawing, { to, replaces }: ShownChange): void {
 
   const beside = movedBeside(drawing.beside, way);
   const kept = to.contents?.beside ?? [];
-  if (replaces) drawing.beside = kept;
-  else drawing.beside = to.pageIds.some((_, page) => returns(page)) ? mergedBeside(kept, beside, returns) : beside;
+  if (replaces && !keepsBeside) {
+    drawing.beside = [...beside.filter(({ name }) => !kept.some((given) => given.name === name)), ...kept];
+  } else drawing.beside = to.pageIds.some((_, page) => returns(page)) ? mergedBeside(kept, beside, returns) : beside;
 
   Object.assign(drawing, { bytes: to.bytes, file: to.file, pageIds: to.pageIds });
   drawing.page = clamp(to.page, 1, Math.max(1, to.pageIds.length));

@@ -5,7 +5,7 @@ import { type PageUndoStep, pagePanelStore } from "@app/state/panel-stores/pageP
 import type { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
 import { onSaved } from "../save-state";
 import { contentsAsXfdf, type DocumentState, stateOfBytes } from "./documentState";
-import { type CustomActions, type DocumentStep, type StepHistory, UndoTimeline } from "./undoTimeline";
+import { type CustomActions, type DocumentStep, type NewStep, type StepHistory, UndoTimeline } from "./undoTimeline";
 
 /** What can be undone in the drawing that is, or was last, in front. */
 export const timeline = new UndoTimeline();
@@ -59,10 +59,7 @@ function recordInPlace(what: string, before: DocumentState, custom: CustomAction
 }
 
 /** For a drawing that was just shown with other pages: what it was like before, with the history of that time. */
-export function recordPageChange(
-  step: Pick<DocumentStep, "what" | "before" | "changesMarkups">,
-  history: StepHistory | null,
-): DocumentStep {
+export function recordPageChange(step: Omit<NewStep, "custom">, history: StepHistory | null): DocumentStep {
   return moveTimeline(() => timeline.record(step, history));
 }
 
@@ -96,14 +93,15 @@ export function installTimeline(): () => void {
     appStore.subscribe(() => {
       if (isMoving) return;
       // The last drawing has closed: its files needn't be held any longer.
-      if (appStore.get().doc.phase === "empty" && timeline.size > 0) timeline.clear();
+      if (drawing && appStore.get().doc.phase === "empty") {
+        drawing = null;
+        timeline.clear();
+      }
       publish();
     }),
-    // The steps stand for parts of a file that may no longer be there.
-    onSaved(
-      (saved) =>
-        saved === drawing && !saved.bytes && timeline.done.some(({ before }) => before.file) && clearTimeline(),
-    ),
+    onSaved((saved) => {
+      if (saved === drawing && timeline.readsFile) moveTimeline(() => timeline.clear());
+    }),
   ];
   return () => {
     historyHooks.changed = undefined;
@@ -112,9 +110,10 @@ export function installTimeline(): () => void {
 }
 
 function publish(): void {
-  const history = frontDrawing() ? markupHistory() : null;
-  const canUndo = frontDrawing() !== null && timeline.canUndo(history);
-  const canRedo = frontDrawing() !== null && timeline.canRedo(history);
+  const front = frontDrawing();
+  const history = front && markupHistory();
+  const canUndo = front !== null && timeline.canUndo(history);
+  const canRedo = front !== null && timeline.canRedo(history);
   const told = appStore.get().history;
   if (told.canUndo !== canUndo || told.canRedo !== canRedo) appStore.set({ history: { canUndo, canRedo } });
 

@@ -7,6 +7,8 @@ export interface DocumentStep {
   readonly what: string;
   /** It changed the markups itself, and not only by their pages. */
   readonly changesMarkups: boolean;
+  /** The same of scales, viewports, matchlines and columns. */
+  readonly changesBeside: boolean;
   readonly custom: CustomActions | null;
   before: DocumentState;
   /** Known once the step was undone. */
@@ -20,7 +22,8 @@ export interface CustomActions {
   readonly redo: () => unknown;
 }
 
-export type NewStep = Pick<DocumentStep, "what" | "before"> & Partial<Pick<DocumentStep, "changesMarkups" | "custom">>;
+export type NewStep = Pick<DocumentStep, "what" | "before"> &
+  Partial<Pick<DocumentStep, "changesMarkups" | "changesBeside" | "custom">>;
 
 export type StepHistory = Pick<MarkupHistory, "state" | "snapshot" | "restore">;
 
@@ -61,6 +64,11 @@ export class UndoTimeline {
     return this.#steps.slice(0, this.#position);
   }
 
+  /** Some steps stand for parts of a file, which a save can change. */
+  get readsFile(): boolean {
+    return this.#steps.some(({ before, after }) => before.file !== null || (after?.file ?? null) !== null);
+  }
+
   /** Whether it is still this step's turn: meanwhile something may have been drawn, edited, redacted or opened. */
   isNext(step: DocumentStep, direction: "undo" | "redo"): boolean {
     return this.#steps[direction === "undo" ? this.#position - 1 : this.#position] === step;
@@ -72,9 +80,13 @@ export class UndoTimeline {
   }
 
   /** The caller empties the history, or the drawing is shown again with a new one. */
-  record({ changesMarkups = false, custom = null, ...step }: NewStep, history: StepHistory | null): DocumentStep {
+  record(
+    { what, before, changesMarkups = false, changesBeside = false, custom = null }: NewStep,
+    history: StepHistory | null,
+  ): DocumentStep {
     const historyBefore = history?.snapshot(true) ?? NO_HISTORY;
-    const added = { ...step, changesMarkups, custom, after: null, historyBefore, historyAfter: NO_HISTORY };
+    const told = { what, before, changesMarkups, changesBeside, custom };
+    const added = { ...told, after: null, historyBefore, historyAfter: NO_HISTORY };
     this.#steps = [...this.done, added];
     this.#position = this.#steps.length;
     this.#dropOldest();

@@ -2,10 +2,9 @@ import { showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing, inTurn, noteChange, type Turn } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
 import { pagePanelStore, waitForPagePanel } from "@app/state/panel-stores/pagePanelStore";
-import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { HistorySnapshot } from "@quorvel/tools/editing/markupHistory";
 import type { DocumentState } from "./documentState";
-import { showChanged } from "./showChanged";
+import { type ShownChange, showChanged } from "./showChanged";
 import { markupHistory, moveTimeline, stateNow, timeline } from "./timeline";
 import { type DocumentStep, type NextStep, NO_HISTORY } from "./undoTimeline";
 
@@ -73,7 +72,8 @@ async function stepDocument(step: DocumentStep, direction: Direction): Promise<v
       const to = direction === "undo" ? step.before : step.after;
       if (!to) throw new Error("nothing is known of the drawing after this step");
       const history = markupHistory(); // it can still be read when the drawing has been left
-      const left = await show(drawing, to, step.changesMarkups ? known : null, turn);
+      const change = { to, replaces: step.changesMarkups ? known : null, keepsBeside: !step.changesBeside };
+      const left = await show(drawing, change, turn);
       finish(step, direction, left, history?.snapshot() ?? NO_HISTORY);
     });
   } finally {
@@ -81,15 +81,10 @@ async function stepDocument(step: DocumentStep, direction: Direction): Promise<v
   }
 }
 
-async function show(
-  drawing: Drawing,
-  to: DocumentState,
-  replaces: ReadonlySet<Annotation> | null,
-  turn: Turn,
-): Promise<DocumentState> {
-  if (to.contents || !to.bytes) return showChanged(drawing, { to, replaces }, turn);
+async function show(drawing: Drawing, change: ShownChange, turn: Turn): Promise<DocumentState> {
+  const { bytes, contents } = change.to;
+  if (contents || !bytes) return showChanged(drawing, change, turn);
   const left = stateNow(drawing);
-  const { bytes } = to;
   currentAdapter().setDocumentBytes(bytes);
   noteChange(drawing);
   return left;

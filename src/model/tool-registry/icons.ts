@@ -203,6 +203,27 @@ const EllipseArea = ownIcon(
   "M6.5 16.5l7-9.5",
   "M11.5 17.5l6-8.5",
 );
+const HatchCross = ownIcon(
+  "hatch-cross",
+  "M4 4h16v16H4z",
+  "M4 12l8-8",
+  "M4 20L20 4",
+  "M12 20l8-8",
+  "M12 4l8 8",
+  "M4 4l16 16",
+  "M4 12l8 8",
+);
+const HatchDiagonal = ownIcon("hatch-diagonal", "M4 4h16v16H4z", "M4 12l8-8", "M4 20L20 4", "M12 20l8-8");
+const HatchSolid = ownIcon(
+  "hatch-solid",
+  "M4 4h16v16H4z",
+  "M6 7h12",
+  "M6 9h12",
+  "M6 11h12",
+  "M6 13h12",
+  "M6 15h12",
+  "M6 17h12",
+);
 const Polyline = ownIcon("polyline", "M3 19l6-11 6 7 6-11");
 const Polylength = ownIcon("polylength", "M4 16l5-8 6 6 5-8", "M2 14.7l4 2.6", "M18 4.7l4 2.6", "M4 21h16");
 const Redact = ownIcon("redact", "M4 5h16", "M4 10h16v5H4z", "M4 11.7h16", "M4 13.3h16", "M4 20h10");
@@ -229,6 +250,7 @@ export const icons = {
   viewControls: SlidersHorizontal,
   zoomIn: Plus,
   addColour: Plus,
+  removeColour: Minus,
   zoomOut: Minus,
   chevronDown: ChevronDown,
   chevronUp: ChevronUp,
@@ -270,6 +292,9 @@ export const icons = {
   wallArea: BrickWall,
   slope: TriangleRight,
   dynamicFill: PaintBucket,
+  hatchSolid: HatchSolid,
+  hatchDiagonal: HatchDiagonal,
+  hatchCross: HatchCross,
   cutout: SquaresSubtract,
   wallOpening: DoorOpen,
   angle: Angle,

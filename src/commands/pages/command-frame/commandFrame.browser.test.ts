@@ -9,6 +9,7 @@ import { pagePanelStore } from "@app/state/panel-stores";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { customScale } from "@quorvel/measure/scales";
+import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { deletePages, insertBlank, movePages, rotatePages } from "../pageOrder";
 import { bytesForEdit, op, reopenWith, watchDocument } from ".";
@@ -16,11 +17,10 @@ import { bytesForEdit, op, reopenWith, watchDocument } from ".";
 let adapter: Adapter;
 let host: HTMLElement;
 let drawing: Drawing;
-let plan: Uint8Array;
+const plan = testDrawing(["0 0 50 50 re f", "0 0 90 50 re f", "0 0 50 90 re f"]);
 const offs: (() => void)[] = [];
 
 beforeAll(async () => {
-  plan = new Uint8Array(await (await fetch("/samples/sample-plan.pdf")).arrayBuffer());
   adapter = makeAdapter();
   setCurrentAdapter(adapter);
   await startEngine(adapter);
@@ -94,6 +94,8 @@ test("pages are put in, moved and turned, and their selection goes along", async
 test("one command at a time, and what is drawn meanwhile stays", async () => {
   draw("a", 0);
   draw("b", 0);
+  const scale = (ratio: number) => adapter.setPageScale(1, customScale(1, "mm", ratio, "mm"));
+  scale(50);
   const flattened = op("Flatten", async () => {
     const bytes = await bytesForEdit();
     const xfdf = writeXfdf([square("b", 0)]);
@@ -102,8 +104,11 @@ test("one command at a time, and what is drawn meanwhile stays", async () => {
   });
   expect(await deletePages([1])).toBe(false);
   expect([await flattened, marks()]).toEqual([true, "b1 late2"]);
+  expect(appStore.get().scales[1]?.worldValue).toBe(50);
+  scale(20);
   await undo();
   expect(marks()).toBe("a1 b1 late2");
+  expect(appStore.get().scales[1]?.worldValue).toBe(20);
 });
 
 test("a change that can't be shown leaves the drawing as it was", async () => {

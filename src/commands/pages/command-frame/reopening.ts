@@ -1,3 +1,4 @@
+import { isSameBeside } from "@app/drawings/drafts";
 import {
   type DocumentState,
   markupHistory,
@@ -18,7 +19,7 @@ import { captureThumbnails, carryThumbnails } from "./thumbnailCarry";
 /**
  * Shows the drawing from new bytes, as a step that can be undone. The map tells where its pages went; without one they are
  * where they were. Markups, scales and the selection of pages go along. A command that changes markups itself gives them as
- * XFDF, with the pages as they are before.
+ * XFDF, for the pages as they are afterwards.
  */
 export function reopenWith(what: string, bytes: Uint8Array, map?: PageMap | null, xfdf?: string): Promise<void> {
   return onPages((work) => reopen(work, { what, map, xfdf }, { bytes, file: null }));
@@ -44,7 +45,10 @@ async function reopen(
   const history = markupHistory(); // it can still be read when the drawing has been left
   const change = { to: { ...content, pageIds, page, contents }, replaces: contents && known };
   const before = await measureStep("reopen", () => showChanged(drawing, change, turn));
-  recordPageChange({ what, before, changesMarkups: contents !== null }, history);
+  const given = contents?.beside ?? [];
+  const former = before.contents?.beside.filter(({ name }) => given.some((element) => element.name === name)) ?? [];
+  const changesBeside = !isSameBeside(given, former);
+  recordPageChange({ what, before, changesMarkups: contents !== null, changesBeside }, history);
   carryThumbnails(thumbnails, map?.newToOld ?? pageIds.map((_, index) => index));
   pagePanelStore.set(({ selected, version }) => ({
     selected: map ? remapSelection(selected, map) : selected,

@@ -11,6 +11,12 @@ export const menuHooks: {
   contextAction?: (id: string, pageNumber: PageNumber) => boolean;
 } = {};
 
+/** A text that goes on from place to place, over several pages. */
+export interface Article {
+  readonly title: string;
+  readonly beads: readonly { readonly page: PageIndex; readonly rect: Rect }[];
+}
+
 /** Filled by the views over the sheet. */
 export const viewHooks: {
   /** Covers the view with its own picture while pages change under it. */
@@ -19,4 +25,5 @@ export const viewHooks: {
   visiblePageArea?: () => { readonly page: PageNumber; readonly area: Rect } | null;
   /** Opens the file that a link names. */
   followRemoteTarget?: (fileName: string, pageIndex?: PageIndex) => void;
+  startArticleReading?: (article: Article) => void;
 } = {};

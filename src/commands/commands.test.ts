@@ -1,0 +1,143 @@
+import { appStore } from "@app/state/app-store";
+import { ribbonHooks, setCurrentAdapter } from "@app/state/engine-access";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { viewerStore } from "@app/state/viewer-store";
+import { beforeEach, expect, test, vi } from "vitest";
+import {
+  addLayer,
+  promptAnchors,
+  quickSearch,
+  searchAndShowHit,
+  searchText,
+  setNotesWide,
+  showLeftPanel,
+  showRightPanel,
+  stepSearchHit,
+} from "./markup-and-view";
+import {
+  chooseRibbonTab,
+  chooseTool,
+  importToolsFile,
+  saveCurrentTool,
+  setTextFont,
+  setToolStyle,
+} from "./tool-choice";
+import { readLastTools, readStartTab } from "./tool-choice/toolMemory";
+
+const hit = (index: number) => ({ page: 1, index, text: "beam" });
+const adapter = fakeAdapter();
+beforeEach(() => {
+  vi.stubGlobal("window", { innerWidth: 1200 });
+  appStore.reset();
+  Object.assign(adapter, fakeAdapter(), { search: vi.fn(async () => [hit(0), hit(1), hit(2)]), showHit: vi.fn() });
+  setCurrentAdapter(adapter);
+});
+const state = () => appStore.get();
+
+test("each ribbon tab remembers its tool, and a tool brings its tab along", () => {
+  chooseTool("area");
+  expect(state().ribbon).toBe("measure");
+  chooseRibbonTab("shapes");
+  expect(state().tool).toBe("rectangle");
+  chooseTool("pan");
+  chooseRibbonTab("view");
+  expect(state().tool).toBe("pan");
+  chooseRibbonTab("fillsign");
+  chooseTool("freeText");
+  expect(state().ribbon).toBe("fillsign");
+  ribbonHooks.pickOwn = (tab) => tab === "forms";
+  chooseRibbonTab("forms");
+  expect(state().tool).toBe("freeText");
+  ribbonHooks.pickOwn = undefined;
+});
+
+test("what a browser remembers of tabs and tools is checked", () => {
+  const record = (members: object) => JSON.stringify({ version: 1, ...members });
+  const start = readStartTab(record({ tab: "measure", tool: "rectangle", own: true }));
+  expect(start).toEqual({ version: 1, tab: "measure", tool: "select", own: false });
+  expect(readStartTab(record({ tab: "forms", tool: "pan", own: true }))).toMatchObject({ tool: "pan", own: true });
+  expect([readStartTab("{"), readStartTab(record({ tab: "constructor" }))]).toEqual([null, null]);
+  expect(readLastTools(record({ tools: { measure: "area", shapes: "area", toString: "area", view: 1 } }))).toEqual({
+    measure: "area",
+  });
+});
+
+test("stamps are picked in their panel, unless the tool chest shows one", () => {
+  chooseTool("stamp");
+  expect(state().panels.left).toBe("stamps");
+  chooseTool("line");
+  expect(state().panels.left).toBeNull();
+  showLeftPanel("tools");
+  const saved = { id: "a", name: "A", set: "B", subject: "", layer: "Site", style: state().style } as const;
+  chooseTool("stamp", { ...saved, tool: "stamp", columns: [{ name: "Trade", value: "x" }] });
+  expect([state().panels.left, state().activeSavedTool, state().layer]).toEqual(["tools", "a", "Site"]);
+  expect(state().layers.map(({ name }) => name)).toEqual(["Markups", "Site"]);
+});
+
+test("a changed style stays with its tool, and a font with all that write texts", () => {
+  chooseTool("line");
+  setToolStyle({ width: 9 });
+  chooseTool("freeText");
+  setTextFont("Courier");
+  setTextFont("");
+  expect(state().style.fontFamily).toBe("Courier");
+  chooseTool("callout");
+  expect(state().style.fontFamily).toBe("Courier");
+  chooseTool("line");
+  expect(state().style.width).toBe(9);
+});
+
+test("no success is told where saved tools could not be stored", async () => {
+  saveCurrentTool("  ");
+  expect(state().savedTools).toHaveLength(0);
+  saveCurrentTool("Beam");
+  expect(state().toast).toMatchObject({ kind: "error", text: "This browser does not allow saving tools." });
+  await importToolsFile({ text: async () => "{" });
+  expect(state().toast?.text).toBe("Tools not imported: The file is not valid JSON.");
+});
+
+test("comments on the left and the left panels give way to each other", () => {
+  viewerStore.set(({ settings }) => ({ settings: { ...settings, commentsLeft: true } }));
+  showRightPanel("notes");
+  showLeftPanel("layers");
+  expect(state().panels).toMatchObject({ left: "layers", right: null });
+  showRightPanel("notes");
+  expect(state().panels.left).toBeNull();
+  setNotesWide(true);
+  showLeftPanel("layers");
+  expect(state().panels).toMatchObject({ left: "layers", right: "notes", notesWide: true });
+  expect(promptAnchors({ calibrating: true, viewportPending: false })[0]).toBe("top-right");
+});
+
+test("layers have names of their own", () => {
+  addLayer("  Electrical ");
+  addLayer("electrical");
+  expect(state().layers).toHaveLength(2);
+  expect(state().toast?.text).toBe('A layer called "electrical" already exists.');
+});
+
+test("of several searches the last one is answered", async () => {
+  const answers: ((hits: readonly ReturnType<typeof hit>[]) => void)[] = [];
+  adapter.search = () => new Promise((answer) => answers.push(answer));
+  const searches = [searchText("be"), searchText("beam")];
+  answers[1]([hit(0), hit(1)]);
+  answers[0]([]);
+  await Promise.all(searches);
+  expect(state().search).toMatchObject({ query: "beam", busy: false, current: 0 });
+  stepSearchHit(-1);
+  expect(state().search.current).toBe(1);
+
+  adapter.search = () => Promise.reject(new Error("the text engine is not ready"));
+  await searchText("beam");
+  expect(state().search.error).toBe("Text search is waiting on the engine text package.");
+  expect(await quickSearch("beam")).toEqual([]);
+});
+
+test.each([
+  [0, 0],
+  [2, 2],
+  [3, 0],
+])("a found place opens the search at it: %i", async (index, current) => {
+  await searchAndShowHit("beam", index);
+  expect([state().panels.right, state().search.current]).toEqual(["search", current]);
+});

@@ -1,0 +1,87 @@
+import { openPdfFile } from "@app/drawings/opening";
+import { appStore, recallFile, showToast } from "@app/state/app-store";
+import { frontDrawing, onFrontChange } from "@app/state/drawing";
+import { goTo } from "@app/state/engine-access";
+import { type FileLink, viewerStore } from "@app/state/viewer-store";
+
+/** Links from one drawing to a page of another file. The one that waits to be followed is `fileLink` of viewerStore. */
+
+const OPENING_MS = 30_000;
+const MAX_NAME_SHOWN = 80;
+
+/** Opens the file that the link names, if it is at hand; else the person is asked to pick it. */
+export async function followFileLink(): Promise<void> {
+  const link = viewerStore.get().fileLink;
+  if (!link) return;
+  const name = nameOf(link);
+  const file = recallFile(name);
+  if (file) await openLinked(link, file);
+  else if (await openBeside(name)) await goToLinkedPage(link);
+  else if (viewerStore.get().fileLink === link) viewerStore.set({ fileLink: { ...link, missing: true } });
+}
+
+/** Lets the person pick the file that wasn't found. */
+export function pickLinkedFile(): void {
+  const link = viewerStore.get().fileLink;
+  if (!link) return;
+  const field = document.createElement("input");
+  Object.assign(field, { type: "file", accept: ".pdf,application/pdf" });
+  field.addEventListener("change", () => {
+    const file = field.files?.[0];
+    if (!file) return;
+    if (isSameName(file.name, nameOf(link))) void openLinked(link, file);
+    else showToast(`That is ${shortened(file.name)}. The link goes to ${shortened(nameOf(link))}.`, "error");
+  });
+  field.click();
+}
+
+async function openLinked(link: FileLink, file: File): Promise<void> {
+  viewerStore.set({ fileLink: null });
+  if (await openPdfFile(file)) await goToLinkedPage(link);
+}
+
+/** Asks the desktop's shell for a file in the folder of the drawing in front. */
+async function openBeside(name: string): Promise<boolean> {
+  const siblings = window.quorvelDesktop?.siblings;
+  const token = frontDrawing()?.token;
+  if (!siblings || !token) return false;
+  const names = await siblings.list(token).catch(() => []);
+  const found = names.find((candidate) => isSameName(candidate, name));
+  if (found === undefined) return false;
+  viewerStore.set({ fileLink: null });
+  siblings.open(token, found);
+  return true;
+}
+
+/** The shell may open the drawing later than it is asked to. */
+async function goToLinkedPage(link: FileLink): Promise<void> {
+  if (!(await isShown(nameOf(link)))) return; // the page shows why, or the person has gone on
+  if (link.page < appStore.get().doc.pages.length) goTo(link.page + 1);
+  else showToast(`${shortened(link.file)} has no page ${link.page + 1}.`, "error");
+}
+
+function isShown(name: string): Promise<boolean> {
+  const isInFront = () => isSameName(frontDrawing()?.name ?? "", name);
+  if (isInFront()) return Promise.resolve(true);
+  return new Promise((resolve) => {
+    const end = (isThere: boolean) => {
+      clearTimeout(timer);
+      off();
+      resolve(isThere);
+    };
+    const timer = setTimeout(() => end(false), OPENING_MS);
+    const off = onFrontChange(() => isInFront() && end(true));
+  });
+}
+
+function nameOf({ file }: FileLink): string {
+  return file.slice(file.lastIndexOf("/") + 1);
+}
+
+function isSameName(a: string, b: string): boolean {
+  return a.toLowerCase() === b.toLowerCase();
+}
+
+function shortened(name: string): string {
+  return name.slice(0, MAX_NAME_SHOWN);
+}
