@@ -120,8 +120,10 @@ export class DrawingFiles {
     const state = parseFileState(seen);
     if (!path || !state) return null;
     return this.turns.read(path, async () =>
-      // Parts of two files would make no drawing.
-      (await this.#known.holds(path, state)) ? this.ranges.read(path, start, length) : null,
+      // Parts of two files would make no drawing. One that was replaced can still be read, and saved elsewhere.
+      (await this.#known.holds(path, state).catch(() => false))
+        ? this.ranges.read(path, start, length, state.digest)
+        : this.ranges.readHeld(path, start, length, state.digest),
     );
   }
 

@@ -1,4 +1,4 @@
-import { mkdtemp, rm, truncate, writeFile } from "node:fs/promises";
+import { mkdtemp, rename, rm, truncate, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -54,7 +54,7 @@ test("holds one file open for as long as reads keep coming", async () => {
   vi.useFakeTimers();
   const close = vi.fn(async () => {});
   const openFile = vi.fn(async (): Promise<RangeFile> => ({ size: 9, read: async (buffer) => buffer.length, close }));
-  const reader = new RangeReader({ openFile });
+  const reader = new RangeReader({ openFile, idleMs: 10_000 });
   await Promise.all([reader.read("a", 0, 1), reader.read("a", 1, 1)]);
   vi.advanceTimersByTime(9000);
   await reader.read("a", 2, 1);
@@ -76,4 +76,18 @@ test("tells the delay of a slow share", () => {
     undefined,
     undefined,
   ]);
+});
+
+test("a file that another one has taken the place of can still be read, unless somebody wrote into it", async () => {
+  const reader = new RangeReader();
+  await reader.read(plan, 0, 1, "old");
+  await writeFile(`${plan}.new`, "abcdefghij");
+  await rename(`${plan}.new`, plan);
+  const textOf = async (read: Promise<Uint8Array | null>) => new TextDecoder().decode((await read) ?? undefined);
+  expect(await textOf(reader.readHeld(plan, 2, 3, "old"))).toBe("234");
+  expect(await textOf(reader.read(plan, 2, 3, "new"))).toBe("cde");
+  expect(await reader.readHeld(plan, 2, 3, "never seen")).toBeNull();
+  await writeFile(plan, "short");
+  expect(await reader.readHeld(plan, 2, 3, "new")).toBeNull();
+  await reader.closeAll();
 });

@@ -10,7 +10,8 @@ export const RANGED_OPEN_MIN_BYTES = 128 * MIB;
 export const MAX_RANGE_BYTES = 32 * MIB;
 export const MAX_RANGED_FILE_BYTES = 8 * MAX_FILE_BYTES;
 
-const IDLE_MS = 10_000;
+/** Where an open file can't be replaced, it is let go of soon. Elsewhere it is held: see `readHeld`. */
+const IDLE_MS = process.platform === "win32" ? 10_000 : null;
 
 export interface RangedOpenOptions {
   readonly enabled?: boolean;
@@ -30,10 +31,13 @@ export interface RangeFile {
   readonly size: number;
   /** Fills the buffer from a place in the file on, as far as it can, and gives the number of bytes. */
   read(buffer: Uint8Array, position: number): Promise<number>;
+  /** Nobody has written into it since it was opened. */
+  isIntact?(): Promise<boolean>;
   close(): Promise<void>;
 }
 
 interface Held {
+  readonly path: string;
   readonly opening: Promise<RangeFile>;
   idle?: NodeJS.Timeout;
 }
@@ -42,10 +46,11 @@ export interface RangeReaderOptions {
   readonly openFile?: (path: string) => Promise<RangeFile>;
   /** How long a read of so many bytes takes longer, in milliseconds. */
   readonly delay?: (bytes: number) => number;
-  readonly idleMs?: number;
+  /** How long a file is held open once nobody reads it; null for ever. */
+  readonly idleMs?: number | null;
 }
 
-/** Reads parts of files, and holds each file open for as long as reads keep coming. */
+/** Reads parts of files, and holds each file open meanwhile. A path can lead to another file later: `state` tells them apart. */
 export class RangeReader {
   /** What the page has asked for since the start. */
   readonly stats = { reads: 0, bytes: 0, biggest: 0 };
@@ -57,18 +62,29 @@ export class RangeReader {
   }
 
   /** The bytes as far as the file has them; null for a request or a read that is no good. */
-  async read(path: string, start: unknown, length: unknown): Promise<Uint8Array | null> {
+  async read(path: string, start: unknown, length: unknown, state = ""): Promise<Uint8Array | null> {
+    const held = this.#held.get(keyOf(path, state)) ?? this.#hold(path, state);
+    return this.#readFrom(held, state, start, length);
+  }
+
+  /** The same of a file that another one has taken the place of: it is still there for whoever holds it open. */
+  async readHeld(path: string, start: unknown, length: unknown, state: string): Promise<Uint8Array | null> {
+    const held = this.#held.get(keyOf(path, state));
+    const isIntact = await held?.opening.then((file) => file.isIntact?.()).catch(() => false);
+    return held && isIntact ? this.#readFrom(held, state, start, length) : null;
+  }
+
+  async #readFrom(held: Held, state: string, start: unknown, length: unknown): Promise<Uint8Array | null> {
     if (!isCount(start) || !isCount(length) || length === 0 || length > MAX_RANGE_BYTES) return null;
-    const held = this.#held.get(path) ?? this.#hold(path);
     try {
       const file = await held.opening;
-      this.#touch(path, held);
+      this.#touch(held, state);
       const bytes = new Uint8Array(Math.max(0, Math.min(length, file.size - start)));
       if (bytes.length === 0) return bytes;
       const { delay } = this.#options;
       if (delay) await wait(delay(bytes.length));
       const got = await fill(file, bytes, start);
-      this.#touch(path, held);
+      this.#touch(held, state);
       this.stats.reads += 1;
       this.stats.bytes += got;
       this.stats.biggest = Math.max(this.stats.biggest, got);
@@ -80,31 +96,40 @@ export class RangeReader {
 
   /** Lets go of a file, so that it can be replaced, or read as it is now. */
   async close(path: string): Promise<void> {
-    const held = this.#held.get(path);
-    if (!held) return;
-    this.#held.delete(path);
+    const held = [...this.#held].filter(([, file]) => file.path === path);
+    await Promise.all(held.map(([key, file]) => this.#close(key, file)));
+  }
+
+  async closeAll(): Promise<void> {
+    await Promise.all([...this.#held].map(([key, file]) => this.#close(key, file)));
+  }
+
+  async #close(key: string, held: Held): Promise<void> {
+    if (this.#held.get(key) === held) this.#held.delete(key);
     clearTimeout(held.idle);
     await held.opening.then((file) => file.close()).catch(() => {}); // nothing is lost with a file that was only read
   }
 
-  async closeAll(): Promise<void> {
-    await Promise.all([...this.#held.keys()].map((path) => this.close(path)));
-  }
-
-  #hold(path: string): Held {
+  #hold(path: string, state: string): Held {
     const { openFile = openForReading } = this.#options;
-    const held: Held = { opening: openFile(path) };
-    this.#held.set(path, held);
-    held.opening.catch(() => this.#held.get(path) === held && this.#held.delete(path));
+    const held: Held = { path, opening: openFile(path) };
+    const key = keyOf(path, state);
+    this.#held.set(key, held);
+    held.opening.catch(() => this.#held.get(key) === held && this.#held.delete(key));
     return held;
   }
 
-  /** The file closes once nobody has read it for a while. */
-  #touch(path: string, held: Held): void {
+  #touch(held: Held, state: string): void {
     clearTimeout(held.idle);
-    if (this.#held.get(path) !== held) return;
-    held.idle = setTimeout(() => void this.close(path), this.#options.idleMs ?? IDLE_MS).unref();
+    const { idleMs = IDLE_MS } = this.#options;
+    const key = keyOf(held.path, state);
+    if (idleMs === null || this.#held.get(key) !== held) return;
+    held.idle = setTimeout(() => void this.#close(key, held), idleMs).unref();
   }
+}
+
+function keyOf(path: string, state: string): string {
+  return `${state}\0${path}`;
 }
 
 function isCount(value: unknown): value is number {
@@ -130,6 +155,10 @@ async function openForReading(path: string): Promise<RangeFile> {
   }
   return {
     size: found.size,
+    async isIntact() {
+      const now = await file.stat();
+      return now.size === found.size && now.mtimeMs === found.mtimeMs;
+    },
     read: async (buffer, position) => (await file.read(buffer, 0, buffer.length, position)).bytesRead,
     close: () => file.close(),
   };

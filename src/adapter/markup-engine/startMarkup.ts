@@ -9,9 +9,8 @@ import { type Annotation, newId, systemClock } from "@quorvel/annotations/model/
 import { syncMarkupScales } from "@quorvel/annotations/model/store";
 import { ScaleRegistry } from "@quorvel/measure/scales";
 import type { ToolContext } from "@quorvel/tools/drawing/base";
-import { handleContextFor, selectionHandles } from "@quorvel/tools/drawing/selectionOverlay";
+import { selectionHandles } from "@quorvel/tools/drawing/selectionOverlay";
 import { ToolManager } from "@quorvel/tools/drawing/toolManager";
-import { handleAt } from "@quorvel/tools/editing/editHandles";
 import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
 import { MarkupSelection } from "@quorvel/tools/selection/markupSelection";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
@@ -70,11 +69,7 @@ export function startMarkup(adapter: Adapter, open: OpenDrawing, viewer: PdfView
     selectedIds: () => selection.ids,
     activeTool: () => tools.active?.name ?? null,
     scaleLabel: shownScaleText,
-    handleAt({ page, pdf, view }) {
-      if (page === null || !pdf || !view) return false;
-      const shown = handleContextFor(context, { index: page, unitsPerPixel: 1 / view.zoom, rotation: view.rotation });
-      return !!shown && handleAt(selection.annotations, pdf, shown) !== null;
-    },
+    handleAt: (pointer) => tools.handleAt(pointer) !== null,
     handleBoxes(page, unitsPerPixel) {
       const rotation = viewer.pageView(page)?.rotation;
       const side = 2 * HANDLE_REACH * unitsPerPixel;

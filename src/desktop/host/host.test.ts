@@ -29,7 +29,9 @@ function fakeDesktop() {
       take("append", token, new TextDecoder().decode(update), seen),
     save: async (token: string, file: Uint8Array, seen: FileState | null) =>
       take("save", token, new TextDecoder().decode(file), seen),
-    saveAs: vi.fn(async (): Promise<unknown> => ({ token: "new!", name: "new.pdf", state: stateOf("new") })),
+    saveAs: vi.fn(
+      async (..._: unknown[]): Promise<unknown> => ({ token: "new!", name: "new.pdf", state: stateOf("new") }),
+    ),
     reportState: (state: ShellState) => reports.push(state),
     onOpen: (handler: never) => Object.assign(handlers, { open: handler }),
     onCommand: (handler: never) => Object.assign(handlers, { command: handler }),
@@ -61,6 +63,7 @@ const engine = fakeAdapter({
 let uninstall = () => {};
 beforeEach(async () => {
   setCurrentAdapter(engine);
+  vi.stubGlobal("confirm", () => false);
   uninstall = installTabs();
   await inTurn((turn) => engine.leaveDrawing(turn));
   viewerStore.set({ tabs: { tabs: [], active: null } });
@@ -101,7 +104,6 @@ describe("saving", () => {
       false,
       undefined,
     ],
-    ["tells why it failed", [{ ok: false, error: "Full." }], null, ["append a.pdf! more over a.pdf"], false, "Full."],
   ];
   test.each(cases)("%s", async (_, answers, agrees, written, isSaved, told) => {
     const shell = fakeDesktop();
@@ -113,6 +115,30 @@ describe("saving", () => {
     expect(await saveDrawing(shell.desktop)).toBe(isSaved);
     expect([shell.written, isUnsaved(frontDrawing()!), toast()]).toEqual([written, !isSaved, told]);
     expect(ask.mock.calls).toEqual(agrees === null ? [] : [["a.pdf changed on disk since it was opened. Replace it?"]]);
+  });
+
+  test("what can't be saved into its file goes into another one, or at least its markups do", async () => {
+    const shell = fakeDesktop();
+    const ask = vi.fn((_: string) => false);
+    vi.stubGlobal("confirm", ask);
+    await openFromShell(shell.desktop, opened("a.pdf"));
+    const full = { ok: false, error: "Full." } as const;
+    shell.answers.push(full, full);
+    noteChange(frontDrawing()!);
+    expect([await saveDrawing(shell.desktop), toast(), names()]).toEqual([false, "Full.", "a.pdf*"]);
+    ask.mockReturnValue(true);
+    expect([await saveDrawing(shell.desktop), names()]).toEqual([true, "new.pdf"]);
+
+    const fail = () => Promise.reject(new Error("torn"));
+    setCurrentAdapter({ ...engine, savePdfAppend: fail, savePdfReport: fail });
+    noteChange(frontDrawing()!);
+    expect([await saveDrawing(shell.desktop), names()]).toEqual([false, "new.pdf*"]);
+    expect(shell.saveAs.mock.lastCall?.slice(1)).toEqual(["new.pdf", "xfdf", "new!"]);
+    expect(ask.mock.calls.flat()).toEqual([
+      "Full. Save the drawing as another file?",
+      "Full. Save the drawing as another file?",
+      "The drawing could not be saved: torn. Save its markups alone?",
+    ]);
   });
 
   test("a file that is older than the one on the disk is never appended to", async () => {

@@ -1,8 +1,9 @@
+import { spawnSync } from "node:child_process";
 import { chmod, lstat, mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { atomicWrite, atomicWriteReleasing } from "./atomicWrite";
+import { atomicWrite, atomicWriteReleasing, savingPlace } from "./atomicWrite";
 
 let folder: string;
 beforeEach(async () => {
@@ -43,4 +44,14 @@ test("a failed write says why and leaves nothing behind", async () => {
   await mkdir(join(folder, "taken", "inside"), { recursive: true });
   await expect(atomicWrite(join(folder, "taken"), new Uint8Array(3))).rejects.toThrow("taken could not be saved");
   expect(await readdir(folder)).toEqual(["taken"]);
+});
+
+test("what a killed save left behind goes with the next one, but not a save that is under way", async () => {
+  const plan = join(folder, "plan.pdf");
+  const { temporary } = await savingPlace(plan);
+  const ended = spawnSync(process.execPath, ["--version"]).pid;
+  await writeFile(temporary, "under way");
+  await writeFile(temporary.replace(`-${process.pid}-`, `-${ended}-`), "killed");
+  await atomicWrite(plan, new Uint8Array(3));
+  expect(await readdir(folder)).toEqual([basename(temporary), "plan.pdf"]);
 });

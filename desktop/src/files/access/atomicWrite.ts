@@ -1,5 +1,6 @@
-import { randomUUID } from "node:crypto";
-import { open, readlink, realpath, rename, rm, stat } from "node:fs/promises";
+import { createHash, randomUUID } from "node:crypto";
+import { open, readdir, readlink, realpath, rename, rm, stat } from "node:fs/promises";
+import { hostname } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { displayName } from "./paths";
@@ -7,7 +8,9 @@ import { displayName } from "./paths";
 const MAYBE_OPEN_ELSEWHERE = "may be open in another program";
 
 /** What of a long name the temporary file takes: a file's name has room for 255 bytes, and a letter may need 3. */
-const NAME_LENGTH = 75;
+const NAME_LENGTH = 70;
+/** Tells the unfinished files of this machine from others in a shared folder. */
+const MACHINE = createHash("sha256").update(hostname()).digest("hex").slice(0, 8);
 
 export interface RetryOptions {
   readonly attempts?: number;
@@ -27,7 +30,9 @@ export interface SavingPlace {
 export async function savingPlace(target: string): Promise<SavingPlace> {
   const file = await behindLinks(target);
   const name = basename(file).slice(0, NAME_LENGTH);
-  const temporary = join(dirname(file), `.${name}.${randomUUID().slice(0, 8)}.saving`);
+  const start = `.${name}.${MACHINE}-`;
+  const temporary = join(dirname(file), `${start}${process.pid}-${randomUUID().slice(0, 8)}.saving`);
+  await clearAbandoned(dirname(file), start);
   const mode = await stat(file).then(
     (former) => former.mode & 0o777,
     () => undefined,
@@ -74,6 +79,24 @@ export async function retryWhileBusy<Result>(
       if (!isBusy || attempt >= attempts) throw error;
       await wait(waitMs);
     }
+  }
+}
+
+/** A save that was killed leaves its unfinished file behind. Those of other machines on a share may be under way. */
+async function clearAbandoned(folder: string, start: string): Promise<void> {
+  const names = await readdir(folder).catch(() => []);
+  const isAbandoned = (name: string) => {
+    const owner = name.startsWith(start) && /^(\d+)-[0-9a-f]{8}\.saving$/.exec(name.slice(start.length));
+    return owner && !isRunning(Number(owner[1]));
+  };
+  await Promise.all(names.filter(isAbandoned).map((name) => rm(join(folder, name), { force: true }).catch(() => {})));
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== "ESRCH";
   }
 }
 

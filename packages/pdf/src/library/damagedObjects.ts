@@ -19,7 +19,6 @@ import {
   PDFPageLeaf,
   PDFPageTree,
   PDFParser,
-  PDFRawStream,
   PDFRef,
 } from "@cantoo/pdf-lib";
 import type { PdfObjects } from "../objects/reader";
@@ -55,6 +54,9 @@ interface DamagedObject {
   read: Uint8Array;
 }
 
+/** In a dictionary that was damaged and is written anew: values whose keys are lost. */
+export const UNREAD_KEY = "QuorvelUnread";
+
 const END = "endobj";
 const [SLASH, OPEN_SQUARE, CLOSE_SQUARE, LESS, GREATER] = [0x2f, 0x5b, 0x5d, 0x3c, 0x3e];
 
@@ -75,11 +77,7 @@ function readDamagedObjects(): void {
       }
       const text = bytes.bytes.slice(start, end);
       const stored = PDFInvalidObject.of(text);
-      const object = readAgain(this, ref, end) ?? stored;
-      if (object instanceof PDFRawStream && object.dict.get(PDFName.of("Type")) === PDFName.of("ObjStm")) {
-        readMembers(context, readerOf(bytes.bytes), ref.objectNumber);
-      }
-      context.assign(ref, object);
+      context.assign(ref, readAgain(this, ref, end) ?? stored);
       const known = damagedObjects.get(context) ?? [];
       damagedObjects.set(context, [...known, { ref, stored, read: text }]);
       bytes.moveTo(holdsAt(bytes.bytes, END, end) ? end + END.length : end);
@@ -94,16 +92,6 @@ function headerOf(parser: Parser): PDFRef | null {
     return parser.parseIndirectObjectHeader();
   } catch {
     return null;
-  }
-}
-
-/** One bad byte in an object stream would take every object along that it holds: our own reader finds the others. */
-function readMembers(context: PDFContext, reader: PdfObjects, stream: number): void {
-  for (const num of reader.membersOf(stream)) {
-    const value = reader.get(num);
-    if (value === undefined) continue;
-    const text = new TextEncoder().encode(pdfValueText(value));
-    context.assign(PDFRef.of(num), PDFObjectParser.forBytes(text, context).parseObject());
   }
 }
 
@@ -185,6 +173,7 @@ class LenientReading {
     const { parser } = this;
     const { context, bytes } = parser;
     const entries = new Map<PDFName, PDFObject>();
+    const unread = PDFArray.withContext(context);
     bytes.moveTo(bytes.offset() + 2);
     parser.skipWhitespaceAndComments();
     while (this.#isInside() && !(this.#byte() === GREATER && this.#byte(1) === GREATER)) {
@@ -195,12 +184,15 @@ class LenientReading {
         const hasValue = this.#isInside() && this.#byte() !== GREATER;
         entries.set(key, hasValue ? this.parseObject(object) : PDFNull);
       } else {
-        this.parseObject(object);
-        entries.set(rawKey(bytes.bytes.subarray(start, bytes.offset())), rawValue(""));
+        const stray = this.parseObject(object);
+        // Other programs would take the end of a stray dictionary for that of the one around it.
+        if (stray instanceof PDFDict || stray instanceof PDFArray) unread.push(stray);
+        else entries.set(rawKey(bytes.bytes.subarray(start, bytes.offset())), rawValue(""));
       }
       parser.skipWhitespaceAndComments();
     }
     bytes.moveTo(Math.min(bytes.offset() + 2, this.end));
+    if (unread.size() > 0) entries.set(PDFName.of(UNREAD_KEY), unread);
     return typedDict(entries, context);
   }
 
@@ -260,12 +252,34 @@ function typedDict(entries: Map<PDFName, PDFObject>, context: PDFContext): PDFDi
   }
 }
 
+/** Documents whose files hold more than could be read. */
+const incomplete = new WeakSet<PDFContext>();
+
+/** One bad byte in an object stream takes all along that it holds. Our own reader finds the others. */
+export function readPackedObjects({ context }: PDFDocument, reader: PdfObjects): void {
+  for (const num of reader.packedNumbers()) {
+    const ref = PDFRef.of(num);
+    if (context.lookup(ref) !== undefined) continue;
+    const value = reader.get(num);
+    if (value === undefined) incomplete.add(context);
+    else {
+      const text = new TextEncoder().encode(pdfValueText(value));
+      context.assign(ref, PDFObjectParser.forBytes(text, context).parseObject());
+    }
+  }
+}
+
 /** To be told once a document was read: what changes from now on is somebody's edit. */
 export function noteDamagedObjects({ context }: PDFDocument): void {
   for (const damaged of damagedObjects.get(context) ?? []) {
     const object = context.lookup(damaged.ref);
     if (object) damaged.read = writtenBytes(object);
   }
+}
+
+/** A file that is written anew has only what was read. */
+export function refuseLosses({ context }: PDFDocument): void {
+  if (incomplete.has(context)) throw new Error("The PDF is damaged, and parts of it would be lost");
 }
 
 /** Writes a document with the damaged objects that nobody changed as they stood in its file. */

@@ -1,8 +1,18 @@
 import { deflateSync } from "node:zlib";
 import { expect, test } from "vitest";
-import { TestFile } from "../objects/testFiles";
+import { latin1Text } from "../objects/syntax";
+import { latin1Bytes, TestFile } from "../objects/testFiles";
 import { plainFile } from "../security/testFiles";
-import { loadPdf, PDFDocument, type PDFRawStream, savePackedPdf, savePdf } from "./pdfLibrary";
+import {
+  loadPdf,
+  type PDFDict,
+  PDFDocument,
+  PDFName,
+  type PDFRawStream,
+  PDFRef,
+  savePackedPdf,
+  savePdf,
+} from "./pdfLibrary";
 
 const PAGE = "<< /MediaBox [0 0 200 100] >>";
 const open = (objects: Readonly<Record<number, string>>) =>
@@ -86,6 +96,30 @@ test("damage that the library can't get past doesn't keep a drawing from being o
   const text = new TestFile().object(1, "<< /Pages 2 0 R >>").object(2, "<< /Kids [3 0 R] >>").object(3, PAGE).text;
   const headless = `${text.slice("%PDF-1.7\n".length)}trailer\n<< /Root 1 0 R >>\nstartxref\n`;
   expect((await loadPdf(Buffer.from(headless, "latin1"))).getPageCount()).toBe(1);
+});
+
+test("one bad byte costs no more than the object that it is in", async () => {
+  const packed = new TestFile().objectStream(4, {
+    1: "<< /Pages 2 0 R >>",
+    2: "<< /Kids [3 0 R] >>",
+    3: PAGE,
+    5: "x << /A 1 >>",
+  });
+  const start = packed.text.length;
+  const rows = [1, 2, 3, 5].map((num, index) => [num, 2, 4, index] as const);
+  packed.crossReferences(6, [...rows, [4, 1, packed.offsets.get(4)!, 0], [6, 1, start, 0]], "/Size 7 /Root 1 0 R");
+  const bytes = packed.end(start).bytes();
+  expect((await loadPdf(bytes)).getPageCount()).toBe(1);
+
+  const file = new TestFile().object(1, "<< /Pages 2 0 R >>").object(2, "<< /Kids [3 0 R] >>").object(3, PAGE);
+  const text = file.object(4, "<< /A [1 x 2] y /B 3 >>").table([1, 2, 3, 4], "/Size 5 x /Root 1 0 R").text;
+  const document = await loadPdf(latin1Bytes(text.replace("%PDF-1.7", "%PDF-x.7")));
+  expect(document.getPageCount()).toBe(1);
+  // Only who changes the object changes its text, and then keeps what nobody understands.
+  const stored = "4 0 obj\n<< /A [1 x 2] y /B 3 >>";
+  expect(latin1Text(await savePdf(document))).toContain(stored);
+  (document.context.lookup(PDFRef.of(4)) as PDFDict).set(PDFName.of("B"), document.context.obj(4));
+  expect(latin1Text(await savePdf(document)).replace(/\s+/g, " ")).toContain("<< /A [ 1 x 2 ] y /B 4 >>");
 });
 
 test("a file that would take all time or memory is refused", async () => {

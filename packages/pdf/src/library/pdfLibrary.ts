@@ -21,7 +21,7 @@ import { PdfObjects } from "../objects/reader";
 import { MAX_OBJECT_NUMBER } from "../objects/syntax";
 import { repairedCopy } from "../security/document-security/decryptCopy";
 import { refusedStreams } from "./boundedDecoding";
-import { noteDamagedObjects, withStoredDamage } from "./damagedObjects";
+import { noteDamagedObjects, readPackedObjects, refuseLosses, withStoredDamage } from "./damagedObjects";
 import { highestReference } from "./looseReferences";
 import "./packedWriting";
 import { withReader } from "./wholeFileReading";
@@ -80,6 +80,7 @@ async function opened(bytes: Uint8Array, reader: PdfObjects, objectsPerTick: num
     throwOnInvalidObject: false,
     updateMetadata: false,
   });
+  readPackedObjects(document, reader);
   dropFormerObjects(document, reader, typePages(document));
   reserveReferences(document);
   noteDamagedObjects(document);
@@ -151,6 +152,7 @@ function typePages(document: PDFDocument): ReadonlySet<unknown> {
 
 /** Writes a whole file without object streams, fields and pages as they stand. */
 export async function savePdf(document: PDFDocument): Promise<Uint8Array> {
+  refuseLosses(document);
   await document.flush(); // what is embedded only now has its numbers already
   dropContainers(document);
   return withStoredDamage(document, () =>
@@ -165,6 +167,7 @@ export async function savePdf(document: PDFDocument): Promise<Uint8Array> {
 
 /** Writes a whole file with its objects in object streams, which makes it smaller, unless its PDF/A part forbids them. */
 export async function savePackedPdf(document: PDFDocument, objectsPerTick = OBJECTS_PER_TICK): Promise<Uint8Array> {
+  refuseLosses(document);
   await document.flush();
   dropContainers(document);
   reserveReferences(document);

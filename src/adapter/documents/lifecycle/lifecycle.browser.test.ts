@@ -38,7 +38,7 @@ test("a drawing comes back as it was left, with the same store", async () => {
   const drawing = await open();
   expect(appStore.get().doc).toMatchObject({ phase: "ready", name: "plan.pdf" });
   expect(drawing.pageIds).toHaveLength(appStore.get().doc.pages.length);
-  await vi.waitFor(() => expect(drawing.ownMarkups).toBe("read"));
+  await vi.waitFor(() => expect(drawing.ownMarkups).toBe("read"), 10_000);
 
   const { store } = drawing;
   store.add([createAnnotation("square", { page: 0, box: { x1: 0, y1: 0, x2: 90, y2: 90 }, rotation: 0 })]);

@@ -37,6 +37,7 @@ export function readerOperations(adapter: Adapter): ReaderOperations {
       lister.start();
       preview.search = (query, options) => lister.search(query, options);
       return () => {
+        preview.search = null;
         removeFields();
         lister.dispose();
       };

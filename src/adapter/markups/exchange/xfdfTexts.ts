@@ -1,5 +1,6 @@
 import { showToast } from "@app/state/app-store";
 import type { ExchangeOperations } from "@app/state/engine-access/operations/exchange";
+import { textEditState } from "@app/state/textEditing";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readXfdf, writeXfdf, type XfdfContents } from "@quorvel/annotations/xfdf/documents";
 import type { PageIndex } from "@quorvel/core/pageCounting";
@@ -49,7 +50,8 @@ export function xfdfOperations(adapter: Adapter): XfdfOperations {
     exportXfdf(pages, hideMode) {
       adapter.requireEngine("annotations");
       const open = adapter.needDoc();
-      open.mk?.history.flush();
+      // Drafts are written while a text is typed, which stays one step with all that is typed later.
+      if (textEditState().id === null) open.mk?.history.flush();
       const { store, ownMarkups } = open.drawing;
       const kept = hideMode ? markupsKept(store.all(), hideMode) : store.all();
       const wanted = pages ? new Set(pages) : null;

@@ -1,11 +1,15 @@
 import type { MarkupReaction, MarkupReply, MarkupRow } from "@app/model/markupRow";
 import { withRunTotals } from "@app/model/measuring/rules";
+import type { StatusSet } from "@app/model/review-statuses";
 import { appStore } from "@app/state/app-store";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { isReaction } from "@quorvel/annotations/model/moves-and-reactions";
 import { richRunsIfSame } from "@quorvel/annotations/rich-text/runs";
+import { isSameList } from "@quorvel/core/isSameList";
 import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
 import type { Adapter } from "../../engine/adapter";
+import type { OpenDrawing } from "../../engine/openDrawing";
+import { hubStore } from "../../models/hubStore";
 import { isStruckForReplacement } from "./markupKind";
 import { type Belongings, isoTime, markupRow } from "./markupRow";
 import { publishScaleRatios } from "./scaleTexts";
@@ -13,25 +17,65 @@ import { publishScaleRatios } from "./scaleTexts";
 /** Of one markup; more are left out. */
 const MAX_REACTIONS = 20_000;
 
+/** A row with the markups that it was made from. */
+interface MadeRow {
+  readonly row: MarkupRow;
+  readonly markup: Annotation;
+  /** Its answers, and the members of its group. */
+  readonly children: readonly Annotation[];
+}
+
+interface MadeRows {
+  readonly byId: ReadonlyMap<string, MadeRow>;
+  /** They name the statuses in the rows. */
+  readonly statusModels: readonly StatusSet[];
+}
+
+const madeRows = new WeakMap<OpenDrawing, MadeRows>();
+
 /** Makes the rows of the drawing in front anew. */
 export function publish(adapter: Adapter): void {
+  publishRows(adapter, false);
+}
+
+/** The same after markups changed, and nothing else: the rows of all others stay the very same records. */
+export function publishChanged(adapter: Adapter): void {
+  publishRows(adapter, true);
+}
+
+function publishRows(adapter: Adapter, keepsOthers: boolean): void {
   const open = adapter.state.doc;
   if (!open) return;
   const carry = open.pageMoveCarry;
   open.pageMoveCarry = null;
-  const markups = open.drawing.store.all();
+  const { store } = open.drawing;
+  const markups = store.all();
   publishScaleRatios(markups, open.pageScales.values());
+  const { statusModels } = hubStore.get();
+  const before = madeRows.get(open);
+  const known = keepsOthers && !carry && before?.statusModels === statusModels ? before.byId : null;
+  const made = new Map<string, MadeRow>();
   const rows = listed(markups).map(({ markup, belongings }): MarkupRow => {
+    const children = store.childrenOf(markup.id);
+    const kept = known?.get(markup.id);
+    const isKept = kept?.markup === markup && isSameList(kept.children, children);
+    const row = isKept ? kept.row : newRow(markup, belongings);
+    made.set(markup.id, { row, markup, children });
+    return row;
+  });
+  madeRows.set(open, { byId: made, statusModels });
+  const withTotals = withRunTotals(rows);
+  appStore.set({ markups: withTotals });
+  if (rows.some(({ run }) => run)) adapter.scheduleRunLabels(rows);
+
+  function newRow(markup: Annotation, belongings: Belongings): MarkupRow {
     const before = carry?.rows.get(markup.id);
     const isUnchanged = carry?.markups.get(markup.id) === markup || carry?.moved.has(markup.id);
     if (!before || !isUnchanged) return markupRow(adapter, markup, belongings);
     const { reactions: _, ...row } = before;
     const { replies, reactions } = belongings;
     return { ...row, page: markup.page + 1, replies, ...(reactions.length > 0 && { reactions }) };
-  });
-  const withTotals = withRunTotals(rows);
-  appStore.set({ markups: withTotals });
-  if (rows.some(({ run }) => run)) adapter.scheduleRunLabels(rows);
+  }
 }
 
 /** The rows of a drawing that isn't open yet. */

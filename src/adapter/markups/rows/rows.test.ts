@@ -148,3 +148,16 @@ test("a preview lists its markups, measured ones too, though no drawing is open"
   expect(markups.map(({ id }) => id)).toEqual(["a", "b"]);
   expect(markups[0].measurement?.value).toBeCloseTo(2.54);
 });
+
+test("a change makes anew only the rows that it concerns", () => {
+  const member = { inReplyTo: "a", replyType: "group" };
+  const { row, store } = testDrawing(note("a", "Doors"), note("b", "Doors", member), square("c"), square("d"));
+  const [group, answered, other] = [row("a"), row("c"), row("d")];
+  store.remove("b", { origin: "user" });
+  expect(row("a")).toMatchObject({ measurement: { value: 1 } });
+  expect(row("c")).toBe(answered);
+  store.add(makeReply(store.get("c")!, { contents: "why?", author: "Ann" }), { origin: "user" });
+  expect(row("c")?.replies).toHaveLength(1);
+  expect(row("d")).toBe(other);
+  expect(row("a")).not.toBe(group);
+});

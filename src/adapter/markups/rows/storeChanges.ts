@@ -11,6 +11,7 @@ import { isShownMarkup } from "@quorvel/tools/selection/markupSelection";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { relabelled } from "../relabelled";
+import { publishChanged } from "./publishing";
 
 /** The source of a change that puts a measurement's label where a person dragged it. */
 export const LABEL_MOVE = "label-move";
@@ -27,7 +28,7 @@ export function followChange(adapter: Adapter, change: StoreChange): void {
     // Their own change is followed in turn, and publishes.
     if (placed.length > 0) open.mk.store.put(placed, { origin: "user", source: "label", keepDates: true });
   }
-  if (!open.importHold) adapter.publish();
+  if (!open.importHold) publishChanged(adapter);
   redraw(adapter, change, isPageMove);
   const counted = touches(change).some(isCountMarker) ? renumbered(open) : [];
   adapter.markThumbs(new Set([...touches(change).map(({ page }) => page + 1), ...counted]));

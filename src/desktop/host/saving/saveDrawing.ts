@@ -7,6 +7,7 @@ import { libraryHooks, reportEngineFailure, sessionRefuses } from "@app/state/en
 import { viewerStore } from "@app/state/viewer-store";
 import type { QuorvelDesktop } from "@quorvel/core/bridge";
 import { reportState } from "../opening/stateReports";
+import { orElsewhere } from "./orElsewhere";
 import { writeAsNewFile, writeToItsFile } from "./writeToDisk";
 
 /** Saves the drawing of the active tab, as it is at the call, and tells whether it was saved. */
@@ -16,7 +17,7 @@ export async function saveDrawing(desktop: QuorvelDesktop, within?: Turn): Promi
   const { toLibrary, fromLibrary } = libraryHooks;
   const isOfLibrary = !drawing.token && frontDrawing() === drawing && fromLibrary?.() === true;
   if (toLibrary && isOfLibrary) return saveToLibrary(() => toLibrary(within));
-  return runSave(drawing, writeToItsFile(desktop), within);
+  return runSave(drawing, orElsewhere(desktop, writeToItsFile(desktop)), within);
 }
 
 async function saveToLibrary(save: () => Promise<string | null>): Promise<boolean> {

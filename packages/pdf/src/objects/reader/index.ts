@@ -181,10 +181,9 @@ export class PdfObjects {
     return [state.bytes, ...texts].reduce((highest, text) => Math.max(highest, highestReferenceIn(text)), 0);
   }
 
-  /** The numbers of the objects that stand in an object stream. */
-  membersOf(stream: number): number[] {
-    const members = [...this.state.xref].filter(([, entry]) => entry.kind === "stream" && entry.stream === stream);
-    return members.map(([num]) => num);
+  /** The numbers of the objects that stand in object streams. */
+  packedNumbers(): number[] {
+    return [...this.state.xref].flatMap(([num, entry]) => (entry.kind === "stream" ? [num] : []));
   }
 
   /** Whether the file says that a number is no longer in use, though the object may still stand in it. */
