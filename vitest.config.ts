@@ -16,6 +16,7 @@ export default defineConfig({
       "lucide-react",
       "react",
       "react/jsx-dev-runtime",
+      "react-dom",
       "react-dom/client",
       "saxes",
     ],

@@ -6,6 +6,7 @@
  * What only shows after a drawing is open may come later: `later(async () => (await import("...")).ScaleControl)`.
  */
 import type { LiveSaving } from "@app/state/engine-access";
+import { later } from "@app/ui/shell/frame/later";
 import type { ComponentType } from "react";
 
 /** Nothing, until the view is built. */
@@ -29,17 +30,17 @@ export const closeCompare: () => void = () => {};
 /** Whether some page has areas with coordinates: without them there are no points to read. */
 export const useHasGeoAreas: () => boolean = () => false;
 /** Beside "Quantities", without a divider. */
-export const LegendPopup: ComponentType = missing;
+export const LegendPopup = later(async () => (await import("@app/ui/panels/measure-row/LegendPopup")).LegendPopup);
 export const ScaleControl: ComponentType = missing;
-export const MeasureToolOptions: ComponentType = missing;
-export const MarkupPropertyBar: ComponentType = missing;
+export const MeasureToolOptions = later(
+  async () => (await import("@app/measure/tool-options/MeasureToolOptions")).MeasureToolOptions,
+);
+export const MarkupPropertyBar = later(
+  async () => (await import("@app/ui/panels/style/property-bar/MarkupPropertyBar")).MarkupPropertyBar,
+);
 export const RedactionToolbar: ComponentType = missing;
 export const FormsToolbar: ComponentType = missing;
 export const FillAndSignBar: ComponentType = missing;
 
-// src/ui/panels/style/properties
-
-/** Whether there is something to style, which is when the style panel shows. */
-export const useStyleTarget: () => boolean = () => true;
-/** Has the style panel look at once, instead of after a moment. */
-export const refreshStyleContext: () => void = () => {};
+// The style panel shows while there is something to style.
+export { refreshStyleContext, useStyleTarget } from "@app/ui/panels/style/properties/styleTarget";

@@ -1,4 +1,5 @@
 import "./chips-and-bars/chipsAndBars.css";
+import { HelpHost } from "@app/ui/help";
 import { MediaDialog } from "./chips-and-bars/MediaDialogs";
 import { PresentationBar, ReadModeBar } from "./chips-and-bars/modeBars";
 import { ShortcutSheet } from "./chips-and-bars/ShortcutSheet";
@@ -21,6 +22,7 @@ export function SheetOverlays() {
       <MediaDialog />
       <SoundClip />
       <ShortcutSheet />
+      <HelpHost />
       <ReadModeBar />
       <PresentationBar />
     </>

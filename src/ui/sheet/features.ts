@@ -2,24 +2,24 @@
  * What the views over the sheet call elsewhere. One that isn't built yet is a promise; whoever builds it hands it on
  * here. `menus/features.ts` holds those that the menus need, too.
  */
+
+import type { EngineHandles } from "@app/state/engine-access";
 import type { MenuRow } from "@app/ui/menus/contextMenuModel";
-import type { LinkTarget } from "@quorvel/core/links/linkRecord";
 import { notBuilt } from "@quorvel/core/notBuilt";
+import type { PageIndex } from "@quorvel/core/pageCounting";
 
-// src/ui/sheet/links
+export { followFileLink, pickLinkedFile } from "@app/commands/drawing-set/fileLinks";
 
-/** Links the selected text, or the first selected markup; false when there is none. */
-export const addLinkFromSelection: (target: LinkTarget, mode: "text" | "markup") => boolean = notBuilt;
-export const setLinkTarget: (linkId: string, target: LinkTarget) => void = notBuilt;
-/** Checks the address once more before it opens. */
-export const openWebLink: (address: string) => void = notBuilt;
+// src/commands/drawing-set
 
-// src/commands/drawing-set/fileLinks.ts: both follow `fileLink` of viewerStore, and clear it once they do
-
-export const followFileLink: () => Promise<void> = notBuilt;
-export const pickLinkedFile: () => void = notBuilt;
+/** Goes to a page of another file of the set that is open; false when none is. */
+export const followSetLink: (fileName: string, page: PageIndex) => boolean = () => false;
 
 // src/commands/pages/media
+
+/** Reads what the drawing carries beside its sheets into `media` of viewerStore. */
+export const refreshDocumentMedia: (handles: EngineHandles) => Promise<void> = async () => {};
+export const playSoundClip: (index: number) => void = notBuilt;
 
 export interface CarriedFile {
   readonly name: string;

@@ -11,7 +11,7 @@ import { placeAtBox } from "./popups/placeAtBox";
 import { SheetOverlays } from "./SheetOverlays";
 
 const features = vi.hoisted(() => ({ addLinkFromSelection: vi.fn(), setLinkTarget: vi.fn() }));
-vi.mock("./features", async (importOriginal) => ({ ...(await importOriginal<object>()), ...features }));
+vi.mock("./links", async (importOriginal) => ({ ...(await importOriginal<object>()), ...features }));
 const runMenuAction = vi.hoisted(() => vi.fn());
 vi.mock("./menu-actions", async (importOriginal) => ({
   ...(await importOriginal<object>()),

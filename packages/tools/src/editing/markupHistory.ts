@@ -266,7 +266,7 @@ function idsOf(store: AnnotationStore): string[] {
 }
 
 /** Puts the store's markups in the order of these ids; those that aren't among them stay on top. */
-function restack(store: AnnotationStore, ids: readonly string[]): void {
+export function restack(store: AnnotationStore, ids: readonly string[]): void {
   const places = new Map(ids.map((id, place) => [id, place]));
   const placeOf = ({ id }: Annotation) => places.get(id) ?? ids.length;
   const markups = store.all().toSorted((a, b) => placeOf(a) - placeOf(b));

@@ -6,6 +6,7 @@ import { notBuilt } from "@quorvel/core/notBuilt";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 
 export { quickSearch, searchAndShowHit } from "@app/commands/markup-and-view";
+export { settingsSearchIndex } from "@app/ui/settings/settings-dialog/searchIndex";
 
 // src/ui/document-tools/catalogue.ts
 interface DocumentTool {
@@ -15,15 +16,6 @@ interface DocumentTool {
 }
 export const documentTools: readonly DocumentTool[] = [];
 export const toolsWithoutDocument: ReadonlySet<string> = new Set();
-
-// src/ui/settings/settings-dialog
-interface SettingsSearchRow {
-  readonly tab: string;
-  readonly tabLabel: string;
-  readonly label: string;
-  readonly keywords: readonly string[];
-}
-export const settingsSearchIndex: () => readonly SettingsSearchRow[] = () => [];
 
 // src/search/symbols/dialog
 export const openFindSimilar: () => void = notBuilt;
@@ -37,7 +29,7 @@ export const setCreateKind: (kind: string) => void = notBuilt;
 // src/commands/pages
 /** Both put pages in before this one. */
 export const insertFromClipboard: (at: PageNumber) => Promise<boolean> = notBuilt;
-export const rotatePages: (pages: readonly PageNumber[], degrees: 90 | -90) => Promise<void> = notBuilt;
+export { rotatePages } from "@app/commands/pages/pageOrder";
 export const startBox: (purpose: "crop", pages: readonly PageNumber[]) => void = notBuilt;
 export const endBox: () => void = notBuilt;
 // src/ui/document-tools

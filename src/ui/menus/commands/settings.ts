@@ -8,7 +8,7 @@ import { toolRegistry } from "@app/model/tool-registry";
 import { browserStorage } from "@app/state/browserStorage";
 import { isOffered } from "@app/state/isOffered";
 import { saveViewerSettings, type ViewerSettings, viewerStore } from "@app/state/viewer-store";
-import { refreshLinks, wakePageBar } from "../features";
+import { applyFieldHighlight, refreshLinks, wakePageBar } from "../features";
 
 /** The commands that can have keys, as people see them. */
 export function shortcutCommands(): readonly ShortcutCommand[] {
@@ -27,5 +27,5 @@ export function setViewerSetting<Key extends keyof ViewerSettings>(key: Key, val
   saveViewerSettings(browserStorage(), settings);
   if (key === "showLinks") refreshLinks();
   if (key === "fadePageBar") wakePageBar();
-  if (key === "fieldHighlight") document.documentElement.classList.toggle("no-field-highlight", !value);
+  if (key === "fieldHighlight") applyFieldHighlight();
 }

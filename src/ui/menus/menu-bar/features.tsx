@@ -3,8 +3,10 @@
  * shows nothing; whoever builds it hands it on here, a dialog so that it comes when it is first opened:
  * `export const SettingsDialog = later(async () => (await import("@app/ui/settings/settings-dialog")).SettingsDialog);`
  */
+import { useCommentPanelStore } from "@app/markuplist/comments/commentPanelStore";
 import { notBuilt } from "@quorvel/core/notBuilt";
 import type { ComponentType } from "react";
+import { later } from "../../shell/frame/later";
 
 const missing = () => null;
 
@@ -14,7 +16,7 @@ interface DialogProps {
 
 // The dialogs of the bar, each shown while it is open.
 
-export const SettingsDialog: ComponentType<DialogProps & { readonly tab: string; readonly focus?: string }> = missing;
+export const SettingsDialog = later(async () => (await import("@app/ui/settings/settings-dialog")).SettingsDialog);
 export const DocumentPropertiesDialog: ComponentType<DialogProps> = missing;
 export const DestinationsDialog: ComponentType<DialogProps> = missing;
 export const TakeoffImportDialog: ComponentType<DialogProps> = missing;
@@ -28,24 +30,14 @@ export {
   loadXfdfFile,
   saveMarkupsAsXfdf,
 } from "@app/drawings/exporting";
+export { switchProfile, useLayoutModified, useProfiles } from "@app/ui/settings/profiles";
 
 export const openLightCopyDialog: () => void = notBuilt;
 
-// src/markuplist/comments/commentPanelStore.ts
 /** Whether the view hides every markup. */
-export const useHideAll: () => boolean = () => false;
-
-// src/ui/settings/profiles
-interface ProfileBook {
-  /** The id of the active one. */
-  readonly active: string;
-  readonly profiles: readonly { readonly id: string; readonly name: string }[];
+export function useHideAll(): boolean {
+  return useCommentPanelStore(({ hideAll }) => hideAll);
 }
-const NO_PROFILES: ProfileBook = { active: "", profiles: [] };
-export const useProfiles: () => ProfileBook = () => NO_PROFILES;
-/** Whether the window no longer looks as the active profile says. */
-export const useLayoutModified: () => boolean = () => false;
-export const switchProfile: (id: string) => void = notBuilt;
 
 // src/commands/drawing-set/open-set
 export const openAsSet: () => void = notBuilt;

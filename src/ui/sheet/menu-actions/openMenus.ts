@@ -1,5 +1,5 @@
 import { appStore } from "@app/state/app-store";
-import { callEngine, viewInputHooks } from "@app/state/engine-access";
+import { callEngine } from "@app/state/engine-access";
 import { pagePanelStore } from "@app/state/panel-stores";
 import { type MenuTarget, viewerStore } from "@app/state/viewer-store";
 import { inflateRect, type Point, rectContainsPoint, rectFromQuad, rectUnionAll } from "@quorvel/core/geometry";
@@ -24,14 +24,6 @@ export function openPageMenu(pointer: ViewerPointer): boolean {
   const { page, pdf } = pointer;
   viewerStore.set({ menu: { at, target, page, pdf, linkId: link?.id ?? null }, linkHover: null });
   return true;
-}
-
-/** Until the function that it gives is called, clicks with the second button open the menu. */
-export function installPageMenu(): () => void {
-  viewInputHooks.contextMenu = openPageMenu;
-  return () => {
-    delete viewInputHooks.contextMenu;
-  };
 }
 
 function targetOf(pointer: ViewerPointer, link: ReturnType<typeof linkUnderPointer>): MenuTarget {

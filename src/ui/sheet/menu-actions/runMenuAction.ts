@@ -1,4 +1,5 @@
 import { updateSelectedMarkups } from "@app/commands/markup-and-view";
+import { deletePages, rotatePages } from "@app/commands/pages/pageOrder";
 import { isToolKind } from "@app/model/tool-registry";
 import { appStore } from "@app/state/app-store";
 import { callEngine, formCommandHooks, menuHooks, type PastePosition } from "@app/state/engine-access";
@@ -40,6 +41,9 @@ const actions: { readonly [id: string]: MenuAction } = {
   zoomHere,
   fitPage: () => callEngine("Fit", (adapter) => adapter.fit("page")),
   rotateCw: () => features.rotateView(90),
+  rotatePageCw: (menu) => rotatePages([pageOf(menu)], 90),
+  rotatePageCcw: (menu) => rotatePages([pageOf(menu)], -90),
+  deletePage: (menu) => deletePages([pageOf(menu)]),
   comment: () => showRightPanel("notes"),
   style: () => showLeftPanel("style"),
   zoomSelection: () => features.zoomToSelection(),

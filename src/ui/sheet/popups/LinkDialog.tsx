@@ -8,7 +8,7 @@ import { Tabs } from "@app/widgets/tabs";
 import { checkLinkAddress } from "@quorvel/core/links/linkAddress";
 import type { LinkTarget } from "@quorvel/core/links/linkRecord";
 import { type FormEvent, useId, useState } from "react";
-import { addLinkFromSelection, setLinkTarget } from "../features";
+import { addLinkFromSelection, setLinkTarget } from "../links";
 import { parsePageTarget } from "./parsePageTarget";
 
 const TABS = [

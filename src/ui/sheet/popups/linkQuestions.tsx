@@ -3,7 +3,8 @@ import { viewerStore } from "@app/state/viewer-store";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { Button } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";
-import { followFileLink, openWebLink, pickLinkedFile } from "../features";
+import { followFileLink, pickLinkedFile } from "../features";
+import { openWebLink } from "../links";
 
 const closeWebLink = () => viewerStore.set({ linkConfirm: null });
 const closeFileLink = () => viewerStore.set({ fileLink: null });

@@ -1,7 +1,12 @@
 /** Gives the page the whole screen, or its window back. */
 export function toggleFullScreen(): void {
+  setFullScreen(!document.fullscreenElement);
+}
+
+export function setFullScreen(on: boolean): void {
   const { documentElement, fullscreenElement } = document;
-  const change = fullscreenElement ? document.exitFullscreen() : documentElement.requestFullscreen?.();
+  if (on === Boolean(fullscreenElement)) return;
+  const change = on ? documentElement.requestFullscreen?.() : document.exitFullscreen();
   // A browser that refuses leaves everything as it is.
   change?.catch(() => {});
 }

@@ -6,6 +6,7 @@ import { watchDocument } from "@app/commands/pages/command-frame";
 import { installToolMemory } from "@app/commands/tool-choice";
 import { installTabs } from "@app/drawings/tabs";
 import { installTimeline } from "@app/drawings/undo-timeline";
+import { watchHiddenComments } from "@app/markuplist/comments/hiddenComments";
 import { watchLegends } from "@app/markuplist/legend/legendRefresh";
 
 // src/commands/markup-and-view
@@ -34,4 +35,5 @@ export const frameServices: readonly (() => () => void)[] = [
   watchDocument,
   installToolMemory,
   watchLegends,
+  watchHiddenComments,
 ];

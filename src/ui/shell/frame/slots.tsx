@@ -30,7 +30,9 @@ export const EngineNotice = later(async () => (await import("@app/ui/panels/styl
 // The panels beside the drawing. Each is one element of class `panel`, which fills its place.
 
 export const LeftSidePanel: ComponentType = missing;
-export const CommentsPanel: ComponentType<{ readonly side: "left" | "right" }> = missing;
+export const CommentsPanel = later(
+  async () => (await import("@app/ui/panels/comments/panel/CommentsPanel")).CommentsPanel,
+);
 /** The wide markup list. */
 export const MarkupListPanel = later(async () => (await import("@app/ui/panels/markup-list")).MarkupList);
 export const SearchPanel = later(async () => (await import("@app/search/panel")).SearchPanel);

@@ -4,7 +4,7 @@ import { boxCorners } from "@quorvel/annotations/geometry/paths/clouds";
 import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, MARKUP_TYPE_NAMES } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore } from "@quorvel/annotations/model/store";
-import type { Point } from "@quorvel/core/geometry";
+import { type Point, rectCentre } from "@quorvel/core/geometry";
 import { pointInPolygon } from "@quorvel/core/geometry/polygon";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { PageIndex } from "@quorvel/core/pageCounting";
@@ -69,9 +69,7 @@ export function countMarksOf(rows: readonly MarkupRow[], store: AnnotationStore)
     .flatMap((markup): CountMark[] => {
       const row = rowsById.get(markup.id);
       const group = groupOf(markup, row && nameOf(row));
-      const { id, page, rect } = markup;
-      const centre = { x: rect.x + rect.width / 2, y: rect.y + rect.height / 2 };
-      return group === null ? [] : [{ id, page, group, centre }];
+      return group === null ? [] : [{ id: markup.id, page: markup.page, group, centre: rectCentre(markup.rect) }];
     });
 }
 

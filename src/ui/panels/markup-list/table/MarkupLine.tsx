@@ -1,5 +1,5 @@
-import { toolsById } from "@app/commands/tool-choice";
 import { setMarkupStatus } from "@app/commands/markup-and-view";
+import { toolsById } from "@app/commands/tool-choice";
 import { reactionSummary } from "@app/markuplist/comments/reactionSummary";
 import { type ListColumn, type ListColumnId, listCellText, shownDate } from "@app/markuplist/table-model";
 import type { ColumnStore } from "@app/model/columns/columnStore";

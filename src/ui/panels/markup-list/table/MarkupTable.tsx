@@ -10,7 +10,15 @@ import {
 import type { ColumnStore, CustomColumn } from "@app/model/columns/columnStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { SortHeading } from "@app/widgets/table";
-import { type FocusEvent, type KeyboardEvent, type MouseEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
+import {
+  type FocusEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { CustomColumnHeading } from "../custom-columns";
 import type { RowSegment } from "../rowWindow";
 import { columnWidth, customColumnWidth, fittingColumns } from "./columnWidths";
@@ -122,7 +130,9 @@ function Headings({
           text={heading}
           numeric={numeric}
           width={id === "comment" ? undefined : columnWidth(id, room)}
-          direction={sort.column !== id || customSort ? undefined : sort.direction === "asc" ? "ascending" : "descending"}
+          direction={
+            sort.column !== id || customSort ? undefined : sort.direction === "asc" ? "ascending" : "descending"
+          }
           onSort={() => onState({ sort: toggleSort(sort, id), customSort: null })}
         >
           {showsFilters && (

@@ -1,9 +1,9 @@
 import {
   FIRST_LIST_STATE,
   type GroupField,
+  LatestWork,
   type ListContents,
   type ListRequest,
-  LatestWork,
   listContents,
   loadGroupLevels,
   loadListState,

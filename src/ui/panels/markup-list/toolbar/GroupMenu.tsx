@@ -50,6 +50,9 @@ export function GroupMenu({ levels, onChange }: GroupMenuProps) {
 /** What the levels above don't take. */
 function levelChoices(levels: readonly GroupField[], place: number): readonly FieldChoice<GroupField | "">[] {
   const free = GROUP_FIELDS.filter(({ id }) => !levels.slice(0, place).includes(id));
-  const fields = free.map(({ id, label }) => ({ value: id, label: place === 0 ? label : `Then ${label.toLowerCase()}` }));
+  const fields = free.map(({ id, label }) => ({
+    value: id,
+    label: place === 0 ? label : `Then ${label.toLowerCase()}`,
+  }));
   return [{ value: "", label: place === 0 ? "No groups" : "Then nothing" }, ...fields];
 }

@@ -11,7 +11,7 @@ import {
   type ClipboardEvent,
   type CSSProperties,
   type KeyboardEvent,
-  type PointerEvent,
+  type MouseEvent,
   useEffect,
   useLayoutEffect,
   useRef,
@@ -67,7 +67,8 @@ function useEditorPlace(session: TextSession | null): EditorPlace | null {
       }
       hadPlace ||= now !== null;
       setPlace((before) => {
-        const isSame = before?.markup === now?.markup && isSameGeometry(before?.geometry ?? null, now?.geometry ?? null);
+        const isSame =
+          before?.markup === now?.markup && isSameGeometry(before?.geometry ?? null, now?.geometry ?? null);
         return isSame ? before : now;
       });
       frame = requestAnimationFrame(look);
@@ -129,7 +130,7 @@ function Editor({ session, markup, geometry, layer }: EditorProps) {
     event.clipboardData.setData("text/plain", selected);
     if (event.type === "cut") session.insert("", true);
   };
-  const onPressBeside = (event: PointerEvent) => {
+  const onPressBeside = (event: MouseEvent<HTMLElement>) => {
     if (surface.current?.contains(event.target as Node)) return;
     event.preventDefault();
     const end = surface.current!.textContent.replace(/\n\n$/, "\n").length;
@@ -138,10 +139,21 @@ function Editor({ session, markup, geometry, layer }: EditorProps) {
   };
 
   useLayoutEffect(() => followInput(surface.current!, session), [session]);
+  // Small text is laid out larger and shown shrunk: its room has to shrink with it.
+  useLayoutEffect(() => {
+    const { parentElement, offsetHeight } = surface.current!;
+    parentElement!.style.height = look.scale === 1 ? "" : `${offsetHeight / look.scale}px`;
+  });
   return (
     <>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a press beside the text goes into the text */}
-      <div ref={frame} className="text-box-editor" style={look.frame} data-align={markup.verticalAlign} onMouseDown={onPressBeside as never}>
+      <div
+        ref={frame}
+        className="text-box-editor"
+        style={look.frame}
+        data-align={markup.verticalAlign}
+        onMouseDown={onPressBeside}
+      >
         <div className="fit" style={look.fit}>
           {/* biome-ignore lint/a11y/useSemanticElements: a field can't hold characters of several styles */}
           <div
@@ -195,7 +207,7 @@ function focusSheet(): void {
 
 /** The press that made the text box must not take the focus out of it again. */
 function refusePressOutside(surface: HTMLElement): () => void {
-  const refuse = (event: MouseEvent) => {
+  const refuse = (event: globalThis.MouseEvent) => {
     if (!surface.contains(event.target as Node)) event.preventDefault();
   };
   window.addEventListener("mousedown", refuse, true);
@@ -239,14 +251,21 @@ function followInput(surface: HTMLElement, session: TextSession): () => void {
 
 const LEAST_WIDTH = 80;
 
-/** The styles of the frame, of the part that fits the shown text, and of the text itself. */
+interface TextBoxLook {
+  readonly frame: CSSProperties;
+  /** Of the part that is as large as the text is shown. */
+  readonly fit: CSSProperties;
+  readonly surface: CSSProperties;
+  readonly scale: number;
+}
+
 function textBoxLook(
   session: TextSession,
   markup: FreeTextMarkup,
   geometry: EditorGeometry,
   text: string,
   layer: Element,
-): { readonly frame: CSSProperties; readonly fit: CSSProperties; readonly surface: CSSProperties } {
+): TextBoxLook {
   const { font, align, autoSize, fillColour } = markup;
   const { zoom, turn } = geometry;
   const origin = layer.getBoundingClientRect();
@@ -265,6 +284,7 @@ function textBoxLook(
   const ink = cssColour({ ...font.colour, a: 1 });
   const lines = [font.underline && "underline", font.strikeout && "line-through"].filter(Boolean).join(" ");
   return {
+    scale: layout.scale,
     frame: {
       left: geometry.left - origin.left,
       top: geometry.top - origin.top,
@@ -289,7 +309,7 @@ function textBoxLook(
       whiteSpace: followsText ? "pre" : "pre-wrap",
       overflowWrap: wrapBreakMode(markup, text, typing.wrapWidth),
       width: layout.wrapPx,
-      zoom: layout.scale === 1 ? undefined : 1 / layout.scale,
+      transform: layout.scale === 1 ? undefined : `scale(${1 / layout.scale})`,
       ...(renderCheck(cssFont, text, measureOnCanvas) ? {} : { WebkitTextStroke: `0.01px ${ink}` }),
     },
   };

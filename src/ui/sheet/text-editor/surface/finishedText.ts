@@ -2,7 +2,13 @@ import { boxForText } from "@app/adapter/markups/creation/freeTextBoxes";
 import { fitCalloutToBox, growFreeTextHeight } from "@quorvel/annotations/drawing/free-text-layout";
 import type { FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
 import type { MarkupPatch } from "@quorvel/annotations/model/operations";
-import { normaliseRuns, RICH_TEXT_LIMITS, richRunsOf, runsText, runsToRichText } from "@quorvel/annotations/rich-text/runs";
+import {
+  normaliseRuns,
+  RICH_TEXT_LIMITS,
+  richRunsOf,
+  runsText,
+  runsToRichText,
+} from "@quorvel/annotations/rich-text/runs";
 import { roomWhileTyping } from "../model/boxWhileTyping";
 import { type CharacterStyles, charStylesToRuns, hasCharStyles, runsToCharStyles } from "../model/characterStyles";
 

@@ -233,9 +233,7 @@ export class TextSession {
     return this.#restyle((styles, start, end, look) => applyStyleValues(styles, start, end, values, look));
   }
 
-  #restyle(
-    change: (styles: CharacterStyles, start: number, end: number, look: TextLook) => CharacterStyles,
-  ): boolean {
+  #restyle(change: (styles: CharacterStyles, start: number, end: number, look: TextLook) => CharacterStyles): boolean {
     const { markup } = this;
     if (!this.#surface || !markup || this.#isOver) return false;
     const { text, start, end } = selectionState(this.#surface);
@@ -340,7 +338,10 @@ export class TextSession {
     clearTimeout(this.#storing);
     for (const off of this.#offs) off();
     callEngine(LABEL, () => this.#storeAll());
-    if (textEditState().id === this.#id) endTextEdit();
+    // The press that took the focus away is still on its way to the tools: it must not begin the next text box.
+    queueMicrotask(() => {
+      if (textEditState().id === this.#id) endTextEdit();
+    });
   }
 
   /** An input method may still be at work when typing ends. */

@@ -1,0 +1,133 @@
+import "./searchPanel.css";
+import { searchText, showRightPanel, stepSearchHit, togglePopup } from "@app/commands/markup-and-view";
+import { appStore, type SearchChoices } from "@app/state/app-store";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { callEngine } from "@app/state/engine-access";
+import { BarButton } from "@app/widgets/bar-controls";
+import { CheckRow, SearchField } from "@app/widgets/field";
+import { Notice } from "@app/widgets/notices";
+import { PanelHead } from "@app/widgets/panel";
+import { Popup, useFocusReturn } from "@app/widgets/popup";
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { HitList } from "./HitList";
+
+/** Finds text in the drawing. */
+export function SearchPanel() {
+  const panel = useRef<HTMLElement>(null);
+  const error = useAppStore(({ search }) => search.error);
+  useFocusReturn(panel);
+  useEffect(() => {
+    panel.current?.querySelector("input")?.focus();
+    setOpen(true);
+    return () => {
+      setOpen(false);
+      callEngine("Search", (adapter) => adapter.showHit(null, []));
+    };
+  }, []);
+  return (
+    <section ref={panel} className="panel search-panel" aria-label="Search">
+      <PanelHead title="Search" onClose={() => showRightPanel(null)} />
+      <SearchForm />
+      {error && <Notice tone="error" text={error} />}
+      <HitList />
+    </section>
+  );
+}
+
+function setOpen(open: boolean): void {
+  appStore.set(({ search }) => ({ search: { ...search, open } }));
+}
+
+function SearchForm() {
+  const { query, hits, current, busy, error } = useAppStore(({ search }) => search);
+  const [field, setField] = useState({ query, typed: query });
+  // The command search asks for texts, too.
+  if (field.query !== query) setField({ query, typed: query });
+
+  const find = (text: string) => void searchText(text);
+  const write = (typed: string) => {
+    setField({ query, typed });
+    if (typed === "" && query !== "") find("");
+  };
+  const submit = (steps: number) =>
+    hits.length > 0 && field.typed === query ? stepSearchHit(steps) : find(field.typed);
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== "Enter" || !event.shiftKey || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    submit(-1);
+  };
+  return (
+    <form
+      className="find"
+      onSubmit={(event) => {
+        event.preventDefault();
+        submit(1);
+      }}
+    >
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the key belongs to the field */}
+      <span onKeyDown={onKeyDown}>
+        <SearchField label="Find text" placeholder="Find text" value={field.typed} onChange={write} />
+      </span>
+      <div className="steps">
+        <SearchOptions />
+        <span className="count fill" role="status">
+          {statusOf(query, hits.length, current, busy, error)}
+        </span>
+        <StepButton label="Previous match" icon="chevronUp" steps={-1} disabled={hits.length === 0} />
+        <StepButton label="Next match" icon="chevronDown" steps={1} disabled={hits.length === 0} />
+      </div>
+    </form>
+  );
+}
+
+function statusOf(query: string, count: number, current: number, busy: boolean, error: string | null): string {
+  if (busy) return "Searching";
+  if (error || query.trim() === "") return "";
+  return count > 0 ? `${current + 1} of ${count}` : "No results";
+}
+
+interface StepButtonProps {
+  readonly label: string;
+  readonly icon: "chevronUp" | "chevronDown";
+  readonly steps: 1 | -1;
+  readonly disabled: boolean;
+}
+
+function StepButton({ steps, ...button }: StepButtonProps) {
+  return <BarButton {...button} onClick={() => stepSearchHit(steps)} />;
+}
+
+const OPTIONS: readonly { readonly key: keyof SearchChoices; readonly label: string; readonly help?: string }[] = [
+  { key: "caseSensitive", label: "Match case" },
+  { key: "wholeWord", label: "Whole words only" },
+  { key: "wildcard", label: "Wildcards", help: "* matches any text, ? one character" },
+  { key: "tag", label: "Drawing tags", help: "Ignores spaces and hyphens, so AHU01 finds AHU-01" },
+];
+const POPUP = "search-options";
+
+function SearchOptions() {
+  const search = useAppStore((state) => state.search);
+  const isOpen = useAppStore(({ popup }) => popup === POPUP);
+  const button = useRef<HTMLButtonElement>(null);
+  const chosen = OPTIONS.filter(({ key }) => search[key]).length;
+  const choose = (key: keyof SearchChoices, isChosen: boolean) => {
+    appStore.set(({ search: before }) => ({ search: { ...before, [key]: isChosen } }));
+    // What is listed was found by other rules.
+    if (search.query.trim() !== "") void searchText(search.query);
+  };
+  const label = chosen > 0 ? `Options (${chosen})` : "Options";
+  return (
+    <>
+      <BarButton ref={button} label={label} word={label} opens={isOpen} onClick={() => togglePopup(POPUP)} />
+      {isOpen && (
+        <Popup anchor={button} label="Search options" onClose={() => appStore.set({ popup: null })}>
+          {OPTIONS.map(({ key, label: name, help }) => (
+            <div key={key} title={help}>
+              <CheckRow label={name} value={search[key]} onChange={(isChosen) => choose(key, isChosen)} />
+            </div>
+          ))}
+        </Popup>
+      )}
+    </>
+  );
+}

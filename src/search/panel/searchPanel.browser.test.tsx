@@ -1,0 +1,80 @@
+import "@app/widgets/look";
+import { appStore, type TextHit } from "@app/state/app-store";
+import { setCurrentAdapter } from "@app/state/engine-access";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { SearchPanel } from "./index";
+
+const search = vi.fn();
+const showHit = vi.fn();
+const hits = (count: number): TextHit[] =>
+  Array.from({ length: count }, (_, index) => ({
+    ...{ page: index + 1, index, text: "door" },
+    context: { before: "fire ", match: "door", after: " closes", clippedStart: true, clippedEnd: false },
+  }));
+
+let root: Root;
+let host: HTMLElement;
+
+beforeEach(async () => {
+  await page.viewport(700, 600);
+  setCurrentAdapter(fakeAdapter({ search, showHit }));
+  const pages = [{ number: 1, width: 9, height: 9, label: "" }];
+  appStore.set({ doc: { phase: "ready", name: "plan.pdf", error: null, pages } });
+  host = document.createElement("div");
+  host.style.cssText = "display: grid; width: 320px; height: 500px";
+  document.body.append(host);
+  root = createRoot(host);
+  root.render(<SearchPanel />);
+  await expect.element(page.getByRole("textbox", { name: "Find text" })).toHaveFocus();
+});
+afterEach(() => {
+  root.unmount();
+  host.remove();
+  appStore.reset();
+  vi.resetAllMocks();
+});
+
+const status = () => document.querySelector("[role=status]")?.textContent;
+
+test("Enter finds, and goes on from hit to hit", async () => {
+  search.mockResolvedValue(hits(3));
+  await userEvent.keyboard("door{Enter}");
+  await vi.waitFor(() => expect(status()).toBe("1 of 3"));
+  await userEvent.keyboard("{Enter}{Shift>}{Enter}{Enter}{/Shift}");
+  expect([status(), search.mock.calls.length, showHit.mock.lastCall?.[0].page]).toEqual(["3 of 3", 1, 3]);
+  expect(page.getByRole("button", { name: "Page 1" }).element().textContent).toBe("Page 1…fire door closes");
+
+  await page.getByRole("button", { name: "Page 1" }).click();
+  await userEvent.keyboard("{ArrowDown}");
+  expect(status()).toBe("2 of 3");
+  await expect.element(page.getByRole("button", { name: "Page 2" })).toHaveFocus();
+
+  await userEvent.fill(page.getByRole("textbox"), "");
+  expect([status(), showHit.mock.lastCall]).toEqual(["", [null, []]]);
+});
+
+test("another option searches anew", async () => {
+  search.mockResolvedValueOnce(hits(1)).mockResolvedValueOnce([]).mockRejectedValue(new Error("The page is damaged."));
+  await userEvent.keyboard("door{Enter}");
+  await vi.waitFor(() => expect(status()).toBe("1 of 1"));
+  await page.getByRole("button", { name: "Options" }).click();
+  await page.getByRole("checkbox", { name: "Match case" }).click();
+  await vi.waitFor(() => expect(status()).toBe("No results"));
+  expect(search.mock.lastCall?.[1]).toMatchObject({ caseSensitive: true, tag: false });
+  await page.getByRole("checkbox", { name: "Drawing tags" }).click();
+  await expect.element(page.getByRole("alert")).toHaveTextContent("The page is damaged.");
+  await userEvent.keyboard("{Escape}");
+  await expect.element(page.getByRole("button", { name: "Options (2)" })).toHaveFocus();
+});
+
+test("a hundred thousand hits are listed without being drawn", async () => {
+  search.mockResolvedValue(hits(100_000));
+  await userEvent.keyboard("e{Enter}");
+  await vi.waitFor(() => expect(status()).toBe("1 of 100000"));
+  await page.getByRole("button", { name: "Previous match" }).click();
+  await expect.element(page.getByRole("button", { name: "Page 100000" })).toBeInViewport();
+  expect(document.querySelectorAll("li").length).toBeLessThan(60);
+});

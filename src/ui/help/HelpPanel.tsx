@@ -1,0 +1,192 @@
+import "./help.css";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { viewerStore } from "@app/state/viewer-store";
+import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { BarButton } from "@app/widgets/bar-controls";
+import { Button } from "@app/widgets/button";
+import { SearchField } from "@app/widgets/field";
+import { Icon } from "@app/widgets/icon";
+import { Empty } from "@app/widgets/notices";
+import { useFocusReturn } from "@app/widgets/popup";
+import { useShortcutHints } from "@app/widgets/shortcut-hints";
+import { KeyCaps } from "@app/widgets/status";
+import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { createPortal } from "react-dom";
+import { type HelpResult, helpCommands, helpQueryForField, MAX_QUERY_CHARS, searchHelp } from "./searchHelp";
+import { endShowMe, showMe } from "./showMe";
+import type { HelpTarget, HelpTopic } from "./topics";
+
+/** Beside the drawing, like the other side panels. */
+export function HelpHost() {
+  const isOpen = useViewerStore(({ help }) => help);
+  return isOpen && createPortal(<HelpPanel />, document.querySelector(".workspace") ?? document.body);
+}
+
+const close = () => viewerStore.set({ help: false, helpField: null });
+
+function HelpPanel() {
+  const panel = useRef<HTMLElement>(null);
+  const [commands] = useState(helpCommands);
+  const { key } = useShortcutHints();
+  const field = useViewerStore(({ helpField }) => helpField);
+  const [asked, setAsked] = useState<{ readonly field: string | null; readonly query: string }>({
+    field: null,
+    query: "",
+  });
+  const [openTopic, setOpenTopic] = useState<string | null>(null);
+  const [shown, setShown] = useState<string | null>(null);
+  if (asked.field !== field) {
+    setAsked({ field, query: field === null ? asked.query : helpQueryForField(field, commands, key) });
+  }
+  const isReady = useAppStore(({ doc }) => doc.phase === "ready");
+  const results = searchHelp(asked.query, commands, key);
+
+  useFocusReturn(panel);
+  useEffect(() => searchInput(panel.current!)?.focus(), []);
+  useEffect(() => endShowMe, []);
+  useCloseByEscape();
+
+  const point = async (target: HelpTarget) => {
+    setShown(null);
+    const isThere = await showMe(target);
+    setShown(isThere ? `Showing ${target.label}.` : `${target.label} is not on screen now.`);
+  };
+  const rowOf = (result: HelpResult, index: number) => {
+    if (result.kind === "command") return <CommandRow key={result.id} command={result} onShow={point} />;
+    const { topic } = result;
+    return (
+      <TopicRow
+        key={`topic:${topic.id}`}
+        topic={topic}
+        steps={topic.steps(key)}
+        place={asked.query.trim() === "" ? index + 1 : null}
+        isOpen={topic.id === openTopic}
+        onToggle={() => setOpenTopic(topic.id === openTopic ? null : topic.id)}
+        onShow={() => point(isReady ? topic.target.doc : topic.target.empty)}
+      />
+    );
+  };
+  return (
+    <aside ref={panel} className="panel help-panel" aria-label="Help" onKeyDown={moveAmongResults}>
+      <div className="head">
+        <h2>Help</h2>
+        <span className="fill" />
+        <BarButton icon="close" label="Close help" help="Close" onClick={close} />
+      </div>
+      <div className="help-search">
+        <SearchField
+          label="Search help"
+          placeholder="Search help and commands"
+          value={asked.query}
+          onChange={(text) => setAsked({ field, query: text.slice(0, MAX_QUERY_CHARS) })}
+        />
+        {field && <p className="quiet">Help for the field: {field}</p>}
+        <p className="quiet" role="status">
+          {shown ?? resultCount(results.length)}
+        </p>
+      </div>
+      <div className="body">
+        {results.length === 0 ? (
+          <Empty text="Nothing matches." />
+        ) : (
+          <ul aria-label="Help topics">{results.map(rowOf)}</ul>
+        )}
+      </div>
+    </aside>
+  );
+}
+
+function resultCount(count: number): string {
+  if (count === 0) return "No results";
+  return `${count} ${count === 1 ? "result" : "results"}`;
+}
+
+const searchInput = (panel: HTMLElement) => panel.querySelector<HTMLElement>(".help-search input");
+
+/** After whatever is open above the frame, and after a tool that is at work; before the frame's own Escape. */
+function useCloseByEscape(): void {
+  useEffect(() => {
+    const onKeyDown = (event: globalThis.KeyboardEvent) => {
+      if (event.key !== "Escape" || event.defaultPrevented) return;
+      event.preventDefault();
+      event.stopPropagation();
+      close();
+    };
+    document.addEventListener("keydown", onKeyDown);
+    return () => document.removeEventListener("keydown", onKeyDown);
+  }, []);
+}
+
+function moveAmongResults(event: KeyboardEvent<HTMLElement>): void {
+  const panel = event.currentTarget;
+  const rows = [...panel.querySelectorAll<HTMLElement>("[data-result]")];
+  const at = rows.indexOf(event.target as HTMLElement);
+  const field = searchInput(panel);
+  const steps: { readonly [key: string]: HTMLElement | null | undefined } = {
+    ArrowDown: event.target === field ? rows[0] : at >= 0 ? rows[at + 1] : null,
+    ArrowUp: at === 0 ? field : rows[at - 1],
+    ...(at >= 0 && { Home: rows[0], End: rows.at(-1) }),
+  };
+  const next = Object.hasOwn(steps, event.key) ? steps[event.key] : null;
+  if (!next) return;
+  event.preventDefault();
+  event.stopPropagation();
+  next.focus();
+}
+
+interface TopicRowProps {
+  readonly topic: HelpTopic;
+  readonly steps: readonly string[];
+  /** Its number, while all topics are listed. */
+  readonly place: number | null;
+  readonly isOpen: boolean;
+  readonly onToggle: () => void;
+  readonly onShow: () => void;
+}
+
+function TopicRow({ topic: { title }, steps, place, isOpen, onToggle, onShow }: TopicRowProps) {
+  return (
+    <li>
+      <button type="button" className="help-topic" data-result aria-expanded={isOpen} onClick={onToggle}>
+        {place !== null && <span className="number quiet">{place}</span>}
+        <span className="fill">{title}</span>
+        <Icon name={isOpen ? "chevronDown" : "chevronRight"} size={14} />
+      </button>
+      {isOpen && (
+        <div className="help-steps">
+          <ol>
+            {steps.map((step) => (
+              <li key={step}>{step}</li>
+            ))}
+          </ol>
+          <Button onClick={onShow}>Show me</Button>
+        </div>
+      )}
+    </li>
+  );
+}
+
+interface CommandRowProps {
+  readonly command: Extract<HelpResult, { kind: "command" }>;
+  readonly onShow: (target: HelpTarget) => void;
+}
+
+function CommandRow({ command: { label, key, target }, onShow }: CommandRowProps) {
+  return (
+    <li className="help-command">
+      <span className="fill">{label}</span>
+      {key && <KeyCaps keys={key} />}
+      {target && (
+        <button
+          type="button"
+          className="btn link"
+          data-result
+          aria-label={`Show me ${label}`}
+          onClick={() => onShow(target)}
+        >
+          Show me
+        </button>
+      )}
+    </li>
+  );
+}

@@ -1,0 +1,297 @@
+import "./documentDialogs.css";
+import { appStore, requireDocumentBytes } from "@app/state/app-store";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { currentAdapter } from "@app/state/engine-access";
+import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { Button } from "@app/widgets/button";
+import { countText, DialogShell } from "@app/widgets/dialog-shell";
+import { Field } from "@app/widgets/field";
+import { Empty, Notice } from "@app/widgets/notices";
+import { useEscape } from "@app/widgets/popup";
+import {
+  type DestinationChange,
+  type DestinationEdit,
+  type DestinationEntry,
+  listDestinations,
+  MAX_DEST_NAME_CHARS,
+} from "@quorvel/editing/pages/navigation/named-destinations";
+import { useCallback, useEffect, useRef, useState } from "react";
+import { changeDestination, deletedText, renamedText, usesText } from "./destinationChanges";
+
+/** What a row is asked for: its new name, or whether it may go although links use it. */
+interface OpenRow {
+  readonly name: string;
+  readonly for: "rename" | "delete";
+}
+
+/** The places of the drawing that links and bookmarks know by a name. */
+export function DestinationsDialog({ onClose }: { readonly onClose: () => void }) {
+  const { rows, failure, read } = useDestinations();
+  const isBusy = usePagePanelStore(({ busy }) => busy !== null);
+  const [message, setMessage] = useState<string | null>(null);
+  const [refusal, setRefusal] = useState<string | null>(null);
+  const [openRow, setOpenRow] = useState<OpenRow | null>(null);
+
+  /** Tells whether it was done. */
+  const change = async (label: string, wanted: DestinationChange, say: (edit: DestinationEdit) => string) => {
+    setMessage(null);
+    setRefusal(null);
+    const outcome = await changeDestination(label, wanted);
+    if (outcome.kind === "refused") setRefusal(outcome.reason);
+    if (outcome.kind === "done") {
+      setMessage(say(outcome.edit));
+      setOpenRow(null);
+    }
+    if (outcome.kind === "done" || outcome.kind === "failed") await read();
+    return outcome.kind === "done";
+  };
+  const remove = (row: DestinationEntry) => {
+    const isArmed = openRow?.for === "delete" && openRow.name === row.name;
+    if (row.uses > 0 && !isArmed) setOpenRow({ name: row.name, for: "delete" });
+    else void change("Delete destination", { op: "delete", name: row.name }, deletedText);
+  };
+  return (
+    <DialogShell
+      title="Destinations"
+      onClose={onClose}
+      wide
+      footer={
+        <>
+          <span className="quiet" role="status">
+            {message}
+          </span>
+          <Button onClick={onClose}>Close</Button>
+        </>
+      }
+    >
+      <AddRow
+        isBusy={isBusy}
+        onAdd={(name, page) => {
+          const said = `Added "${name}" on page ${page}.`;
+          return change("Add destination", { op: "add", name, page: page - 1 }, () => said);
+        }}
+      />
+      {(refusal ?? failure) && <Notice tone="warn" text={(refusal ?? failure)!} />}
+      {rows === null && <Empty text="Reading the destinations..." />}
+      {rows?.length === 0 && <Empty text="This drawing has no named destinations." />}
+      {rows !== null && rows.length > 0 && (
+        <div className="destination-list">
+          <table className="table" aria-label="Destinations">
+            <thead>
+              <tr>
+                <th scope="col">Name</th>
+                <th scope="col" className="number">
+                  Page
+                </th>
+                <th scope="col">Used by</th>
+                <th scope="col" aria-label="Actions" />
+              </tr>
+            </thead>
+            <tbody>
+              {rows.map((row) => (
+                <DestinationRow
+                  key={row.name}
+                  row={row}
+                  open={openRow?.name === row.name ? openRow.for : null}
+                  isBusy={isBusy}
+                  onRename={() => setOpenRow({ name: row.name, for: "rename" })}
+                  onNewName={(to) => {
+                    void change("Rename destination", { op: "rename", from: row.name, to }, renamedText);
+                  }}
+                  onCancel={() => setOpenRow(null)}
+                  onDelete={() => remove(row)}
+                />
+              ))}
+            </tbody>
+          </table>
+        </div>
+      )}
+    </DialogShell>
+  );
+}
+
+interface Destinations {
+  /** Null until they are read. */
+  readonly rows: readonly DestinationEntry[] | null;
+  readonly failure: string | null;
+}
+
+function useDestinations() {
+  const [state, setState] = useState<Destinations>({ rows: null, failure: null });
+  const reads = useRef(0);
+  const read = useCallback(async () => {
+    const turn = ++reads.current;
+    const next = await readDestinations();
+    if (turn === reads.current) setState(next);
+  }, []);
+  useEffect(() => {
+    void read();
+    return () => {
+      reads.current++;
+    };
+  }, [read]);
+  return { ...state, read };
+}
+
+async function readDestinations(): Promise<Destinations> {
+  try {
+    const bytes = await requireDocumentBytes(currentAdapter());
+    return { rows: await listDestinations(bytes, { thisFile: appStore.get().doc.name }), failure: null };
+  } catch (error) {
+    return { rows: [], failure: error instanceof Error ? error.message : String(error) };
+  }
+}
+
+interface AddRowProps {
+  readonly isBusy: boolean;
+  /** Tells whether it was added. */
+  readonly onAdd: (name: string, page: number) => Promise<boolean>;
+}
+
+function AddRow({ isBusy, onAdd }: AddRowProps) {
+  const count = useAppStore(({ doc }) => doc.pages.length);
+  const [name, setName] = useState("");
+  const [page, setPage] = useState(() => String(appStore.get().page));
+  const isPage = /^\s*\d+\s*$/.test(page) && Number(page) >= 1 && Number(page) <= count;
+  const add = async () => {
+    if (await onAdd(name.trim(), Number(page))) setName("");
+  };
+  return (
+    <form
+      className="add-destination"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (!isBusy && name.trim() && isPage) void add();
+      }}
+    >
+      <Field label="Name">
+        <input
+          className="input"
+          value={name}
+          maxLength={MAX_DEST_NAME_CHARS}
+          spellCheck={false}
+          autoComplete="off"
+          onChange={(event) => setName(event.target.value)}
+        />
+      </Field>
+      <Field label={`Page (1 to ${count})`}>
+        <input
+          className="input"
+          value={page}
+          inputMode="numeric"
+          autoComplete="off"
+          aria-invalid={!isPage}
+          onChange={(event) => setPage(event.target.value)}
+        />
+      </Field>
+      <Button submits disabled={isBusy || !name.trim() || !isPage}>
+        Add destination
+      </Button>
+    </form>
+  );
+}
+
+interface DestinationRowProps {
+  readonly row: DestinationEntry;
+  readonly open: OpenRow["for"] | null;
+  readonly isBusy: boolean;
+  readonly onRename: () => void;
+  readonly onNewName: (name: string) => void;
+  readonly onCancel: () => void;
+  readonly onDelete: () => void;
+}
+
+function DestinationRow({ row, open, isBusy, onRename, onNewName, onCancel, onDelete }: DestinationRowProps) {
+  const { name, page, uses } = row;
+  const [typed, setTyped] = useState(name);
+  const isRenaming = open === "rename";
+  return (
+    <tr>
+      <td>
+        {isRenaming ? (
+          <NewNameField
+            name={name}
+            typed={typed}
+            onType={setTyped}
+            onCancel={onCancel}
+            onEnter={() => {
+              if (!isBusy && typed.trim()) onNewName(typed.trim());
+            }}
+          />
+        ) : (
+          <span className="cut destination-name" title={name}>
+            {name}
+          </span>
+        )}
+      </td>
+      <td className="number">{page === null ? "none" : page + 1}</td>
+      <td>{usesText(row)}</td>
+      <td>
+        <span className="row-actions">
+          {isRenaming ? (
+            <>
+              <Button kind="link" disabled={isBusy || !typed.trim()} onClick={() => onNewName(typed.trim())}>
+                Rename
+              </Button>
+              <Button kind="link" onClick={onCancel}>
+                Cancel
+              </Button>
+            </>
+          ) : (
+            <>
+              <Button
+                kind="link"
+                label={`Rename ${name}`}
+                onClick={() => {
+                  setTyped(name);
+                  onRename();
+                }}
+              >
+                Rename
+              </Button>
+              <Button
+                kind="link"
+                label={open === "delete" ? undefined : `Delete ${name}`}
+                disabled={isBusy}
+                onClick={onDelete}
+              >
+                {open === "delete" ? `Delete anyway (${countText(uses, "link")} use it)` : "Delete"}
+              </Button>
+            </>
+          )}
+        </span>
+      </td>
+    </tr>
+  );
+}
+
+interface NewNameFieldProps {
+  readonly name: string;
+  readonly typed: string;
+  readonly onType: (text: string) => void;
+  readonly onEnter: () => void;
+  readonly onCancel: () => void;
+}
+
+function NewNameField({ name, typed, onType, onEnter, onCancel }: NewNameFieldProps) {
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => field.current?.select(), []);
+  useEscape(true, onCancel);
+  return (
+    <input
+      ref={field}
+      className="input small"
+      aria-label={`New name for ${name}`}
+      value={typed}
+      maxLength={MAX_DEST_NAME_CHARS}
+      spellCheck={false}
+      autoComplete="off"
+      onChange={(event) => onType(event.target.value)}
+      onKeyDown={(event) => {
+        if (event.key !== "Enter") return;
+        event.preventDefault();
+        onEnter();
+      }}
+    />
+  );
+}

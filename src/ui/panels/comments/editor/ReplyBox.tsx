@@ -1,0 +1,58 @@
+import { replyToMarkup } from "@app/commands/markup-and-view";
+import { draftRuns } from "@app/markuplist/comments/commentPanelStore";
+import { BarButton } from "@app/widgets/bar-controls";
+import { hasRunStyle, type RichTextRun, runsText } from "@quorvel/annotations/rich-text/runs";
+import { type ReactNode, useRef, useState } from "react";
+import { type EditorHandle, RichReplyEditor } from "./RichReplyEditor";
+
+interface ReplyBoxProps {
+  readonly markupId: string;
+  readonly draft: string;
+  readonly runs?: readonly RichTextRun[];
+  readonly setDraft: (text: string, runs?: readonly RichTextRun[]) => void;
+  readonly onTyping?: () => void;
+  /** Beside the field. */
+  readonly children?: ReactNode;
+}
+
+/** A reply that is being written. It is kept until it is sent, wherever people go meanwhile. */
+export function ReplyBox({ markupId, draft, runs, setDraft, onTyping, children }: ReplyBoxProps) {
+  const [sent, setSent] = useState({ count: 0, byKey: false });
+  const editor = useRef<EditorHandle>(null);
+  const latest = useRef<readonly RichTextRun[]>(draftRuns(draft, runs));
+
+  const send = (byKey: boolean) => {
+    const text = runsText(latest.current);
+    if (text.trim() === "") return;
+    replyToMarkup(markupId, text, hasRunStyle(latest.current) ? latest.current : null);
+    latest.current = [];
+    setDraft("");
+    setSent(({ count }) => ({ count: count + 1, byKey }));
+  };
+  return (
+    <div className="reply-box">
+      <RichReplyEditor
+        key={sent.count}
+        handle={editor}
+        reply
+        autoFocus={sent.byKey}
+        runs={latest.current}
+        onChange={(typed) => {
+          latest.current = typed;
+          setDraft(runsText(typed), typed);
+          onTyping?.();
+        }}
+        onCommit={() => send(true)}
+        onCancel={() => {}}
+      />
+      <BarButton
+        icon="send"
+        label="Send reply"
+        help="Send"
+        disabled={draft.trim() === ""}
+        onClick={() => send(false)}
+      />
+      {children}
+    </div>
+  );
+}

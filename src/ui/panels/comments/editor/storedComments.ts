@@ -1,0 +1,75 @@
+import { callEngine } from "@app/state/engine-access";
+import { keepWhenTypingEnds } from "@app/state/textEditing";
+import { hasRunStyle, type RichTextRun, runsText, runsToRichText } from "@quorvel/annotations/rich-text/runs";
+import { useEffect, useState } from "react";
+import { isSameRuns } from "./editorContent";
+
+interface Commented {
+  readonly rich?: readonly RichTextRun[];
+}
+
+export function commentRuns({ contents, rich }: Commented & { readonly contents: string }): readonly RichTextRun[] {
+  return rich ?? (contents ? [{ text: contents }] : []);
+}
+
+export function replyRuns({ text, rich }: Commented & { readonly text: string }): readonly RichTextRun[] {
+  return rich ?? (text ? [{ text }] : []);
+}
+
+/** Stores the comment of a markup, or the text of a reply. */
+export function storeComment(id: string, runs: readonly RichTextRun[]): void {
+  const richContents = hasRunStyle(runs) ? runsToRichText(runs) : null;
+  callEngine("Changing the comment", (adapter) =>
+    adapter.updateMarkups([id], { contents: runsText(runs), richContents }),
+  );
+}
+
+/** What is typed in a field until it is stored. */
+export class KeptText {
+  #stored: readonly RichTextRun[];
+  #typed: readonly RichTextRun[] | null = null;
+  readonly #store: (runs: readonly RichTextRun[]) => void;
+
+  constructor(stored: readonly RichTextRun[], store: (runs: readonly RichTextRun[]) => void) {
+    this.#stored = stored;
+    this.#store = store;
+  }
+
+  change(runs: readonly RichTextRun[]): void {
+    this.#typed = runs;
+  }
+
+  /** Stores the text if it was changed. */
+  keep(): void {
+    const runs = this.#typed;
+    this.drop();
+    if (!runs || isSameRuns(runs, this.#stored)) return;
+    this.#stored = runs;
+    this.#store(runs);
+  }
+
+  /** Forgets what was typed. */
+  drop(): void {
+    this.#typed = null;
+  }
+}
+
+/**
+ * Text is stored when its field is left, and also when that goes away, the drawing is saved or left, or the page closes.
+ * Whoever shows another text gives the component another key.
+ */
+export function useKeptText(stored: readonly RichTextRun[], store: (runs: readonly RichTextRun[]) => void): KeptText {
+  const [text] = useState(() => new KeptText(stored, store));
+  useEffect(() => {
+    const keep = () => text.keep();
+    const stop = keepWhenTypingEnds(keep);
+    // Before the question whether unsaved changes may be lost.
+    window.addEventListener("beforeunload", keep, true);
+    return () => {
+      stop();
+      window.removeEventListener("beforeunload", keep, true);
+      keep();
+    };
+  }, [text]);
+  return text;
+}

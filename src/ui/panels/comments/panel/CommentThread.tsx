@@ -1,0 +1,275 @@
+import {
+  deleteReplyCommand,
+  deleteSelection,
+  duplicateSelection,
+  showLeftPanel,
+  toggleMarkupReaction,
+  updateSelectedMarkups,
+} from "@app/commands/markup-and-view";
+import { setReplyDraft, useCommentPanelStore } from "@app/markuplist/comments/commentPanelStore";
+import { fullTime, shortTime, timeOf } from "@app/markuplist/comments/comments";
+import type { MarkupReply, MarkupRow } from "@app/model/markupRow";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { isOffered } from "@app/state/isOffered";
+import { focusNoteInPanel, useIsFocusedInPanel } from "@app/state/noteFocus";
+import { BarButton } from "@app/widgets/bar-controls";
+import { Button } from "@app/widgets/button";
+import { MenuButton, type MenuRow } from "@app/widgets/menu";
+import { Popup } from "@app/widgets/popup";
+import { groupReactions, REACTION_EMOJI, type ReactionEmoji } from "@quorvel/annotations/model/moves-and-reactions";
+import type { RichTextRun } from "@quorvel/annotations/rich-text/runs";
+import { useEffect, useRef, useState } from "react";
+import { CommentText } from "../editor/CommentText";
+import { ReplyBox } from "../editor/ReplyBox";
+import { RichReplyEditor } from "../editor/RichReplyEditor";
+import { commentRuns, replyRuns, storeComment, useKeptText } from "../editor/storedComments";
+import { markRead, useUnreadIds } from "../features";
+import { CommentDetails } from "./CommentDetails";
+
+/** What people say about a markup, below its row. */
+export function CommentThread({ row, now }: { readonly row: MarkupRow; readonly now: number }) {
+  const { id, locked, notMine, contents } = row;
+  const [isEditing, setIsEditing] = useState(false);
+  const [showsDetails, setShowsDetails] = useState(false);
+  const draft = useCommentPanelStore(({ drafts }) => drafts[id] ?? "");
+  const richDraft = useCommentPanelStore(({ richDrafts }) => richDrafts[id]);
+  const hidesReactions = useCommentPanelStore(({ filter }) => filter.hideReactions);
+  const unread = useUnreadIds();
+  const isText = row.kind === "freeText" || row.kind === "callout";
+  const canEdit = !locked && !notMine;
+
+  const isAsked = useIsFocusedInPanel(id);
+  useEffect(() => {
+    if (!isAsked) return;
+    focusNoteInPanel(null);
+    if (canEdit) setIsEditing(true);
+  }, [isAsked, canEdit]);
+
+  const readReplies = () => {
+    const ids = row.replies.map((reply) => reply.id).filter((reply) => unread.includes(reply));
+    if (ids.length > 0) markRead(ids);
+  };
+  const noun = isText ? "text" : "comment";
+  const edits: readonly MenuRow[] =
+    contents && !notMine ? [{ id: "edit", label: `Edit ${noun}`, icon: "rename", disabled: locked || isEditing }] : [];
+  const own: readonly MenuRow[] = notMine
+    ? []
+    : [
+        { id: "lock", label: locked ? "Unlock" : "Lock", icon: locked ? "unlock" : "lock" },
+        ...(isOffered("style") ? [{ id: "style", label: "Style", icon: "palette" } as const] : []),
+        { id: "duplicate", label: "Duplicate", icon: "copy", hint: "Ctrl+D", disabled: locked },
+      ];
+  const removal: readonly MenuRow[] = notMine
+    ? []
+    : ["separator", { id: "delete", label: "Delete", icon: "trash", hint: "Del", danger: true, disabled: locked }];
+  const actions: { readonly [action: string]: () => void } = {
+    edit: () => setIsEditing(true),
+    lock: () => updateSelectedMarkups({ locked: !locked }),
+    style: () => showLeftPanel("style"),
+    duplicate: duplicateSelection,
+    details: () => setShowsDetails(!showsDetails),
+    delete: deleteSelection,
+  };
+  return (
+    <div className="thread">
+      {isEditing && (
+        <TextEditor
+          key={id}
+          label={isText ? "Text" : undefined}
+          runs={commentRuns(row)}
+          onStore={(runs) => storeComment(id, runs)}
+          onEnd={() => setIsEditing(false)}
+        />
+      )}
+      {!isEditing && !contents && canEdit && (
+        <Button kind="link" onClick={() => setIsEditing(true)}>
+          Add {noun}
+        </Button>
+      )}
+      <Replies row={row} now={now} unread={unread} />
+      {!hidesReactions && <Reactions row={row} />}
+      <ReplyBox
+        key={`reply ${id}`}
+        markupId={id}
+        draft={draft}
+        runs={richDraft}
+        setDraft={(text, runs) => setReplyDraft(id, text, runs)}
+        onTyping={readReplies}
+      >
+        <MenuButton
+          icon="more"
+          label="More"
+          rows={[...edits, ...own, { id: "details", label: "Details", checked: showsDetails }, ...removal]}
+          onPick={(action) => actions[action]?.()}
+        />
+      </ReplyBox>
+      {showsDetails && <CommentDetails row={row} now={now} />}
+    </div>
+  );
+}
+
+interface TextEditorProps {
+  readonly label?: string;
+  readonly runs: readonly RichTextRun[];
+  readonly onStore: (runs: readonly RichTextRun[]) => void;
+  readonly onEnd: () => void;
+}
+
+/** Stores the text when it is left; Escape drops what was typed. */
+function TextEditor({ label, runs, onStore, onEnd }: TextEditorProps) {
+  const text = useKeptText(runs, onStore);
+  const end = (isKept: boolean) => {
+    if (isKept) text.keep();
+    else text.drop();
+    onEnd();
+  };
+  return (
+    <RichReplyEditor
+      label={label}
+      autoFocus
+      runs={runs}
+      onChange={(typed) => text.change(typed)}
+      onCommit={() => end(true)}
+      onCancel={() => end(false)}
+    />
+  );
+}
+
+const MOST_SHOWN = 4;
+const LAST_SHOWN = 3;
+
+interface RepliesProps {
+  readonly row: MarkupRow;
+  readonly now: number;
+  readonly unread: readonly string[];
+}
+
+function Replies({ row: { replies, locked }, now, unread }: RepliesProps) {
+  const [showsAll, setShowsAll] = useState(false);
+  const earlier = showsAll || replies.length <= MOST_SHOWN ? 0 : replies.length - LAST_SHOWN;
+  return (
+    <>
+      {earlier > 0 && (
+        <Button kind="link" onClick={() => setShowsAll(true)}>
+          View {earlier} earlier {earlier === 1 ? "reply" : "replies"}
+        </Button>
+      )}
+      {replies.slice(earlier).map((reply) => (
+        <Reply key={reply.id} reply={reply} now={now} isUnread={unread.includes(reply.id)} isLocked={locked} />
+      ))}
+    </>
+  );
+}
+
+interface ReplyProps {
+  readonly reply: MarkupReply;
+  readonly now: number;
+  readonly isUnread: boolean;
+  readonly isLocked: boolean;
+}
+
+function Reply({ reply, now, isUnread, isLocked }: ReplyProps) {
+  const [isEditing, setIsEditing] = useState(false);
+  const time = timeOf(reply.date);
+  const store = (runs: readonly RichTextRun[]) => {
+    if (runs.some(({ text }) => text.trim() !== "")) storeComment(reply.id, runs);
+  };
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: looking at it is enough to have read it
+    // biome-ignore lint/a11y/useKeyWithClickEvents: typing an answer marks it read, too
+    <div className="reply" onClick={() => isUnread && markRead([reply.id])}>
+      <p className="reply-head">
+        {isUnread && <i className="unread" title="New to you" />}
+        <b>{reply.author || "Unknown"}</b> <span title={fullTime(time)}>{shortTime(time, now)}</span>
+        {!isLocked && !isEditing && (
+          <span className="actions">
+            <BarButton small icon="rename" label="Edit reply" help="Edit" onClick={() => setIsEditing(true)} />
+            <BarButton
+              small
+              icon="trash"
+              label="Delete reply"
+              help="Delete"
+              onClick={() => deleteReplyCommand(reply.id)}
+            />
+          </span>
+        )}
+      </p>
+      {isEditing ? (
+        <TextEditor label="Reply text" runs={replyRuns(reply)} onStore={store} onEnd={() => setIsEditing(false)} />
+      ) : (
+        <p className="reply-text">
+          <CommentText runs={replyRuns(reply)} />
+        </p>
+      )}
+    </div>
+  );
+}
+
+const REACTION_NAMES: { readonly [emoji in ReactionEmoji]: string } = {
+  "\u{1f44d}": "Thumbs up",
+  "\u2764\ufe0f": "Heart",
+  "\u{1f602}": "Laugh",
+  "\u{1f62e}": "Surprised",
+  "\u{1f622}": "Sad",
+  "\u{1f389}": "Celebrate",
+};
+
+function Reactions({ row: { id, reactions = [], locked } }: { readonly row: MarkupRow }) {
+  const author = useAppStore((state) => state.author);
+  const [isOpen, setIsOpen] = useState(false);
+  const opener = useRef<HTMLButtonElement>(null);
+  const groups = groupReactions(reactions);
+  if (groups.length === 0 && locked) return null;
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a group of buttons, not of fields
+    <div className="reactions" role="group" aria-label="Reactions">
+      {groups.map(({ emoji, count, authors }) => (
+        <button
+          key={emoji}
+          type="button"
+          className="chip"
+          title={`${REACTION_NAMES[emoji]}: ${authors.join(", ")}`}
+          aria-label={`${REACTION_NAMES[emoji]} ${count}`}
+          aria-pressed={reactions.some((reaction) => reaction.emoji === emoji && reaction.author === author)}
+          disabled={locked}
+          onClick={() => toggleMarkupReaction(id, emoji)}
+        >
+          {emoji} {count}
+        </button>
+      ))}
+      {!locked && (
+        <button
+          ref={opener}
+          type="button"
+          className="tbtn small"
+          title="Add reaction"
+          aria-label="Add reaction"
+          aria-expanded={isOpen}
+          onClick={() => setIsOpen(!isOpen)}
+        >
+          {"\u{1f642}"}
+        </button>
+      )}
+      {isOpen && (
+        <Popup anchor={opener} label="Reactions" role="menu" onClose={() => setIsOpen(false)} className="reaction-menu">
+          {REACTION_EMOJI.map((emoji) => (
+            <button
+              key={emoji}
+              type="button"
+              role="menuitem"
+              className="tbtn"
+              title={REACTION_NAMES[emoji]}
+              aria-label={REACTION_NAMES[emoji]}
+              onClick={() => {
+                setIsOpen(false);
+                toggleMarkupReaction(id, emoji);
+              }}
+            >
+              {emoji}
+            </button>
+          ))}
+        </Popup>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,170 @@
+import "./comments.css";
+import { selectMarkups, setNotesWide, showRightPanel } from "@app/commands/markup-and-view";
+import {
+  COMMENT_SORTS,
+  commentPanelStore,
+  resetCommentFilter,
+  setCommentFilter,
+  setMultiSelect,
+  useCommentPanelStore,
+} from "@app/markuplist/comments/commentPanelStore";
+import { type CommentGroup, groupComments, numberComments } from "@app/markuplist/comments/comments";
+import type { MarkupRow } from "@app/model/markupRow";
+import { colourName } from "@app/model/measuring/quantity-units";
+import type { appStore } from "@app/state/app-store";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { BarButton } from "@app/widgets/bar-controls";
+import { SearchField } from "@app/widgets/field";
+import { MenuButton } from "@app/widgets/menu";
+import { Empty } from "@app/widgets/notices";
+import { PanelHead } from "@app/widgets/panel";
+import type { MarkupSortKey } from "@quorvel/annotations/markup-list/rows";
+import { useDeferredValue, useMemo } from "react";
+import { markAllRead, useUnreadIds } from "../features";
+import { CommentFilterButton } from "./CommentFilter";
+import { CommentList } from "./CommentList";
+import { PickedBar } from "./PickedBar";
+
+/** Every markup of the drawing with what people say about it. */
+export function CommentsPanel({ side = "right" }: { readonly side?: "left" | "right" }) {
+  const rows = useAppStore(({ markups }) => markups);
+  const phase = useAppStore(({ doc }) => doc.phase);
+  const multi = useCommentPanelStore((state) => state.multi);
+  const unread = useUnreadIds();
+  const groups = useGroups(rows);
+  const shown = groups.reduce((sum, group) => sum + group.rows.length, 0);
+  const hasDrawing = phase === "ready" || phase === "preview";
+
+  return (
+    <section className="panel comments" aria-label="Comments" data-side={side}>
+      <PanelHead
+        title="Comments"
+        count={<Count shown={shown} total={rows.length} />}
+        onClose={() => showRightPanel(null)}
+      >
+        {unread.length > 0 && (
+          <button
+            type="button"
+            className="badge"
+            title="Mark all read"
+            aria-label={`${unread.length} new; mark all read`}
+            onClick={markAllRead}
+          >
+            {unread.length} new
+          </button>
+        )}
+        <CommentFilterButton rows={rows} />
+        <BarButton
+          icon="multiSelect"
+          label="Select several"
+          pressed={multi}
+          disabled={rows.length === 0}
+          onClick={() => setMultiSelect(!multi)}
+        />
+        <BarButton icon="table" label="Table view" disabled={!hasDrawing} onClick={() => setNotesWide(true)} />
+      </PanelHead>
+      <div className="find">
+        <SearchQuery />
+        <OrderSwitch />
+      </div>
+      {multi && <PickedBar />}
+      <Contents phase={phase} rows={rows} groups={groups} />
+    </section>
+  );
+}
+
+function Count({ shown, total }: { readonly shown: number; readonly total: number }) {
+  const isFiltered = shown < total;
+  return (
+    <>
+      <span aria-hidden="true">{isFiltered ? `${shown} of ${total}` : total}</span>
+      <span className="unseen">{isFiltered ? `${shown} of ${total} shown` : `${total} in all`}</span>
+    </>
+  );
+}
+
+/** Typing in the search field doesn't wait for a long list. */
+function useGroups(rows: readonly MarkupRow[]): readonly CommentGroup[] {
+  const sort = useCommentPanelStore((state) => state.sort);
+  const filter = useDeferredValue(useCommentPanelStore((state) => state.filter));
+  const pages = useAppStore(({ doc }) => doc.pages);
+  return useMemo(
+    () =>
+      groupComments(rows, sort, filter, {
+        now: Date.now(),
+        labelOf: (page) => pages[page - 1]?.label ?? String(page),
+        colourName,
+      }),
+    [rows, sort, filter, pages],
+  );
+}
+
+function SearchQuery() {
+  const text = useCommentPanelStore(({ filter }) => filter.text);
+  return <SearchField label="Search comments" value={text} onChange={(typed) => setCommentFilter({ text: typed })} />;
+}
+
+const SWITCHED = [
+  { id: "created", label: "Made", help: "In the order made" },
+  { id: "position", label: "Position", help: "By position on the sheet" },
+] as const;
+
+/** The two orders that people change between, and a menu with all. */
+function OrderSwitch() {
+  const sort = useCommentPanelStore((state) => state.sort);
+  const choose = (id: MarkupSortKey) => commentPanelStore.set({ sort: id });
+  const { label } = COMMENT_SORTS.find(({ id }) => id === sort)!;
+  const isOther = SWITCHED.every(({ id }) => id !== sort);
+  return (
+    <>
+      {/* biome-ignore lint/a11y/useSemanticElements: a group of buttons, not of fields */}
+      <div className="choice" role="group" aria-label="Order">
+        {SWITCHED.map(({ id, label: name, help }) => (
+          <button
+            key={id}
+            type="button"
+            title={help}
+            aria-pressed={id === sort}
+            onClick={() => choose(id === sort ? (id === "position" ? "created" : "position") : id)}
+          >
+            {name}
+          </button>
+        ))}
+      </div>
+      <MenuButton
+        icon={isOther ? undefined : "sort"}
+        face={isOther ? label : undefined}
+        label={isOther ? "Sort" : `Sort: ${label}`}
+        help="All orders"
+        rows={[
+          { heading: "Sort by" },
+          ...COMMENT_SORTS.map((entry) => ({ ...entry, radio: true, checked: entry.id === sort })),
+        ]}
+        onPick={choose}
+      />
+    </>
+  );
+}
+
+interface ContentsProps {
+  readonly phase: ReturnType<typeof appStore.get>["doc"]["phase"];
+  readonly rows: readonly MarkupRow[];
+  readonly groups: readonly CommentGroup[];
+}
+
+function Contents({ phase, rows, groups }: ContentsProps) {
+  const sort = useCommentPanelStore((state) => state.sort);
+  const numbers = useMemo(() => (sort === "number" ? numberComments(rows) : null), [rows, sort]);
+  if (phase !== "ready" && rows.length === 0) {
+    return <Empty text={phase === "preview" ? "Loading comments..." : "Open a drawing to see its comments."} />;
+  }
+  if (rows.length === 0) return <Empty text="No markups yet. Draw one and it shows here." />;
+  if (groups.length === 0) {
+    const clear = () => {
+      resetCommentFilter();
+      setCommentFilter({ text: "" });
+    };
+    return <Empty text="Nothing matches." action={{ label: "Clear search and filters", run: clear }} />;
+  }
+  return <CommentList groups={groups} numbers={numbers} sort={sort} onSelect={selectMarkups} />;
+}

@@ -1,0 +1,119 @@
+import "@app/widgets/look";
+import { testRow } from "@app/markuplist/table-model/testRow";
+import type { MarkupRow } from "@app/model/markupRow";
+import { appStore, EMPTY_DOC } from "@app/state/app-store";
+import { setCurrentAdapter } from "@app/state/engine-access";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { currentColumnDefs, setColumnDefs } from "@app/state/panel-stores";
+import { columnValuesKey } from "@quorvel/annotations/model/dataKeys";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { AnnotationStore } from "@quorvel/annotations/model/store";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { MarkupList } from ".";
+
+let root: Root;
+let host: HTMLElement;
+let store: AnnotationStore;
+let edits: string[];
+
+beforeEach(async () => {
+  await page.viewport(1000, 600);
+  localStorage.clear();
+  store = new AnnotationStore();
+  edits = [];
+  setCurrentAdapter(
+    fakeAdapter({
+      annotationStore: () => store,
+      updateMarkups: (ids, edit) => void edits.push(`${ids} ${JSON.stringify(edit)}`),
+    }),
+  );
+  host = document.createElement("div");
+  host.style.cssText = "display:grid;width:960px;height:560px";
+  document.body.append(host);
+  root = createRoot(host);
+});
+afterEach(() => {
+  root.unmount();
+  host.remove();
+  appStore.reset();
+  setColumnDefs({ columns: [], constants: [], filters: [] });
+});
+
+function show(markups: readonly MarkupRow[]): void {
+  appStore.set({ doc: { ...EMPTY_DOC, phase: "ready", name: "plan.pdf" }, markups });
+  root.render(<MarkupList />);
+}
+const rows = (count: number) =>
+  Array.from({ length: count }, (_, at) => testRow(`m${at}`, { contents: `Remark ${at}` }));
+const line = (text: string) => page.getByRole("row", { name: new RegExp(`${text}\\b`) });
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+const selected = () => appStore.get().selection.join(" ");
+const focused = () => document.activeElement?.textContent ?? "";
+
+test("the selection follows pointer and keys, and a status leaves it alone", async () => {
+  show(rows(5));
+  await userEvent.click(line("Remark 1"));
+  await userEvent.keyboard("{Shift>}{ArrowDown}{ArrowDown}{/Shift}");
+  expect(selected()).toBe("m1 m2 m3");
+  await userEvent.click(line("Remark 0"), { modifiers: ["Control"] });
+  expect(selected()).toBe("m1 m2 m3 m0");
+  await userEvent.selectOptions(line("Remark 4").getByRole("combobox"), "Accepted");
+  expect([selected(), edits]).toEqual(["m1 m2 m3 m0", ['m4 {"status":"accepted"}']]);
+  await userEvent.click(line("Remark 2"));
+  await userEvent.keyboard("{ArrowDown}{Control>}a{/Control}");
+  expect(selected()).toBe("m0 m1 m2 m3 m4");
+});
+
+test("a long list draws what is in view, and keys reach its end", async () => {
+  show(rows(5000));
+  await expect.element(line("Remark 0")).toBeVisible();
+  const drawn = () => host.querySelectorAll("tr[data-at]").length;
+  expect(drawn()).toBeLessThan(80);
+  await userEvent.click(line("Remark 3"));
+  await userEvent.keyboard("{End}");
+  await expect.poll(focused).toContain("Remark 4999");
+  await userEvent.keyboard("{ArrowUp}");
+  expect(focused()).toContain("Remark 4998");
+  expect(drawn()).toBeLessThan(80);
+  appStore.set({ selection: ["m2500"] });
+  await expect.element(line("Remark 2500")).toBeInViewport();
+  // The line with the focus is still there.
+  await userEvent.keyboard("{ArrowUp}");
+  await expect.poll(focused).toContain("Remark 4997");
+});
+
+test("search, filters and groups show what they say, and come back with the drawing", async () => {
+  show([...rows(3), testRow("x", { subject: "Door", status: "rejected", page: 2 })]);
+  await userEvent.type(page.getByLabelText("Search markups"), "remark");
+  await expect.element(page.getByText("3 of 4")).toBeVisible();
+  await userEvent.click(button("Filter"));
+  await userEvent.click(button("Rejected"));
+  await expect.element(page.getByText("No markups match these filters.")).toBeInTheDocument();
+  appStore.set({ doc: { ...EMPTY_DOC, phase: "ready", name: "other.pdf" } });
+  await expect.element(page.getByText("No markups match these filters.")).not.toBeInTheDocument();
+  appStore.set({ doc: { ...EMPTY_DOC, phase: "ready", name: "plan.pdf" } });
+  await userEvent.click(button("Filter, 1 on"));
+  await userEvent.click(button("Clear filters"));
+  await userEvent.keyboard("{Escape}");
+  await userEvent.click(button("Group"));
+  await userEvent.selectOptions(page.getByLabelText("Group level 1"), "Page");
+  await userEvent.keyboard("{Escape}");
+  await userEvent.click(page.getByRole("button", { name: "Page 1 3" }));
+  expect(host.querySelectorAll("tr[data-at]").length).toBe(3);
+});
+
+test("values are typed down a column of one's own, and locked markups keep theirs", async () => {
+  setColumnDefs({ ...currentColumnDefs(), columns: [{ id: "rate", name: "Rate", type: "number" }] });
+  const box = { x1: 0, y1: 0, x2: 9, y2: 9 };
+  store.add(["m0", "m1", "m2"].map((id) => createAnnotation("square", { id, page: 0, box, rotation: 0 })));
+  const [first, second, third] = rows(3);
+  show([first!, { ...second!, locked: true }, third!]);
+  await expect.poll(() => page.getByLabelText("Rate").elements().length).toBe(2);
+  await userEvent.click(page.getByLabelText("Rate").first());
+  await userEvent.keyboard("1,250{Enter}7{Enter}");
+  const values = ["m0", "m1", "m2"].map((id) => store.get(id)?.data[columnValuesKey]);
+  expect(values).toEqual([{ rate: 1250 }, undefined, { rate: 7 }]);
+  expect(document.activeElement).toBe(document.body);
+});

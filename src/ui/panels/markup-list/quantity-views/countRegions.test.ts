@@ -1,0 +1,42 @@
+import { testRow } from "@app/markuplist/table-model/testRow";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { AnnotationStore } from "@quorvel/annotations/model/store";
+import { expect, test } from "vitest";
+import { chooseRegions, chosenRegionIds, countInRegions, countMarksOf, countRegionsOf } from "./countRegions";
+
+const room = (id: string, rotation = 0) =>
+  createAnnotation("square", { id, page: 0, box: { x1: 0, y1: 0, x2: 100, y2: 100 }, rotation });
+const door = (id: string, x: number, y: number, group = "Doors") =>
+  createAnnotation("text", {
+    ...{ id, page: 0, position: { x: x - 12, y: y + 12 }, count: { group } },
+    ...{ icon: "Check", open: false, state: null, stateModel: null },
+  });
+
+test("counts what lies in each outline, on its edge and inside its turned shape", () => {
+  const store = new AnnotationStore();
+  store.add([
+    room("flat"),
+    room("turned", 45),
+    door("corner", 2, 2),
+    door("edge", 100, 50, "Door 10"),
+    door("far", 300, 0),
+  ]);
+  const rows = [testRow("flat", { subject: "Hall" }), testRow("turned", { locked: true })];
+  const counts = countInRegions(countRegionsOf(rows, store), countMarksOf(rows, store));
+  expect(counts.map(({ region, group, count }) => `${region}: ${group} ${count}`)).toEqual([
+    "Hall, page 1: Door 10 1",
+    "Hall, page 1: Doors 1",
+    "Rectangle, page 1: Door 10 1",
+  ]);
+});
+
+test("the choice travels with the drawing, and leaves locked markups alone", () => {
+  const store = new AnnotationStore();
+  const [, locked] = store.add([room("a"), room("locked")]);
+  const rows = [testRow("a"), testRow("locked", { locked: true })];
+  chooseRegions(["locked", "a"], rows, store, "");
+  expect(chosenRegionIds(rows, store, "elsewhere.pdf")).toEqual(["a"]);
+  expect(store.get("locked")).toBe(locked);
+  chooseRegions([], rows, store, "");
+  expect(chosenRegionIds(rows, store, "")).toEqual([]);
+});

@@ -1,0 +1,293 @@
+import { usePreviewPick } from "@app/adapter/view/selection-and-search/previewPick";
+import { setNotesWide } from "@app/commands/markup-and-view";
+import { downloadMarkupsCsv, downloadMeasurementSummary } from "@app/drawings/exporting";
+import {
+  applySavedFilter,
+  customFilterCount,
+  displayRows,
+  NO_CONTENTS,
+  NO_CUSTOM_FILTERS,
+  NO_LIST_FILTER,
+  visibleColumns,
+} from "@app/markuplist/table-model";
+import type { CustomColumn } from "@app/model/columns/columnStore";
+import type { MarkupRow } from "@app/model/markupRow";
+import { measurementTotalsBySubject } from "@app/model/measuring/rules";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { useSessionAllows } from "@app/state/engine-access/useEngineAccess";
+import { isOffered } from "@app/state/isOffered";
+import { setColumnDefs } from "@app/state/panel-stores";
+import { useColumnDefs } from "@app/state/panel-stores/hooks";
+import { barKeys } from "@app/widgets/arrowKeys";
+import { BarButton } from "@app/widgets/bar-controls";
+import { SearchField } from "@app/widgets/field";
+import { Empty } from "@app/widgets/notices";
+import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { CustomColumnsMenu, SavedFiltersMenu } from "../custom-columns";
+import { appendSummaryPages, CsvAskBar, type CsvQuestion, exportMarkupsXml, importCsvFile } from "../features";
+import { CountRegionsPopup } from "../quantity-views";
+import { FilterMenu, GroupMenu } from "../toolbar";
+import { MarkupTable } from "./MarkupTable";
+import { SummaryTable } from "./SummaryTable";
+import { useGroupLevels, useListContents, useListState, useListView } from "./useListState";
+import "./markupList.css";
+
+const MODES = [
+  { mode: "list", label: "List", help: undefined },
+  { mode: "summary", label: "Summary", help: "Totals by subject and scale" },
+] as const;
+type Mode = (typeof MODES)[number]["mode"];
+
+/** The wide table of all markups, with their measured totals. */
+export function MarkupList() {
+  const [mode, setMode] = useState<Mode>("list");
+  const markups = useAppStore((state) => state.markups);
+  return (
+    <section className="panel markup-list" aria-label="Markups">
+      {mode === "list" ? (
+        <ListView markups={markups} modes={<Modes mode={mode} onMode={setMode} />} />
+      ) : (
+        <SummaryView markups={markups} modes={<Modes mode={mode} onMode={setMode} />} />
+      )}
+    </section>
+  );
+}
+
+interface ModesProps {
+  readonly mode: Mode;
+  readonly onMode: (mode: Mode) => void;
+}
+
+function Modes({ mode, onMode }: ModesProps) {
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: two buttons of a bar are no set of fields
+    <div className="choice" role="group" aria-label="View">
+      {MODES.map((choice) => (
+        <button
+          key={choice.mode}
+          type="button"
+          title={choice.help}
+          aria-pressed={choice.mode === mode}
+          onClick={() => onMode(choice.mode)}
+        >
+          {choice.label}
+        </button>
+      ))}
+    </div>
+  );
+}
+
+interface ViewProps {
+  readonly markups: readonly MarkupRow[];
+  readonly modes: ReactNode;
+}
+
+interface ListBarProps {
+  /** "3 of 10". */
+  readonly count: string;
+  readonly modes: ReactNode;
+  /** Beside the modes. */
+  readonly actions?: ReactNode;
+  /** The second line of tools. */
+  readonly children?: ReactNode;
+}
+
+function ListBar({ count, modes, actions, children }: ListBarProps) {
+  return (
+    <div role="toolbar" aria-label="Markups table" {...barKeys}>
+      <div className="head">
+        <BarButton
+          icon="backward"
+          label="Back to the comments panel"
+          help="Back to comments"
+          onClick={() => setNotesWide(false)}
+        />
+        <h2>Markups</h2>
+        <span className="count">{count}</span>
+        {modes}
+        <span className="fill" />
+        {actions}
+      </div>
+      {children && <div className="find">{children}</div>}
+    </div>
+  );
+}
+
+function ListView({ markups, modes }: ViewProps) {
+  const phase = useAppStore(({ doc }) => doc.phase);
+  const picked = usePreviewPick(phase === "preview");
+  const defs = useColumnDefs();
+  const [state, setState] = useListState();
+  const [view, setView] = useListView();
+  const [levels, setLevels] = useGroupLevels();
+  const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set());
+  const [question, setQuestion] = useState<CsvQuestion | null>(null);
+  const { filter, customFilters } = state;
+  const contents = useListContents({ markups, ...state, defs, levels });
+  const lines = useMemo(() => displayRows(contents, collapsed), [contents, collapsed]);
+  const columns = useMemo(() => visibleColumns(view), [view]);
+  const { moveNote, onReorder } = useColumnMoves((ordered) => setColumnDefs({ ...defs, columns: ordered }));
+
+  const toggleGroup = useRef((path: string) => {
+    setCollapsed((before) => {
+      const next = new Set(before);
+      if (!next.delete(path)) next.add(path);
+      return next;
+    });
+  }).current;
+  const shown = contents.rows.length;
+  const isFiltered = contents !== NO_CONTENTS && shown < markups.length;
+  return (
+    <>
+      <ListBar count={isFiltered ? `${shown} of ${markups.length}` : String(markups.length)} modes={modes}>
+        <SearchField
+          label="Search markups"
+          value={filter.query}
+          onChange={(query) => setState({ filter: { ...filter, query } })}
+        />
+        <GroupMenu levels={levels} onChange={setLevels} />
+        <CountRegionsPopup />
+        <i className="divider" />
+        <FilterMenu
+          filter={filter}
+          onFilter={(next) => setState({ filter: next })}
+          customCount={customFilterCount(customFilters, defs.columns)}
+          onClear={() => setState({ filter: NO_LIST_FILTER, customFilters: NO_CUSTOM_FILTERS })}
+          view={view}
+          onView={setView}
+        />
+        <SavedFiltersMenu
+          defs={defs}
+          onChange={setColumnDefs}
+          current={state}
+          onApply={(saved) => setState(applySavedFilter(filter, saved))}
+        />
+        <CustomColumnsMenu defs={defs} onChange={setColumnDefs} />
+        <i className="divider" />
+        <BarButton icon="download" label="Export CSV" disabled={markups.length === 0} onClick={downloadMarkupsCsv} />
+        {isOffered("importMarkupsCsv") && <ImportButton disabled={markups.length === 0} onQuestion={setQuestion} />}
+      </ListBar>
+      {question && <CsvAskBar question={question} onClose={() => setQuestion(null)} />}
+      {markups.length === 0 ? (
+        <Empty text={phase === "preview" ? "Loading markups..." : "No markups yet."} />
+      ) : (
+        contents !== NO_CONTENTS && (
+          <MarkupTable
+            lines={lines}
+            columns={columns}
+            showsFilters={view.columnFilters}
+            state={state}
+            onState={setState}
+            defs={defs}
+            onReorder={onReorder}
+            onToggleGroup={toggleGroup}
+            picked={picked}
+          />
+        )
+      )}
+      <p className="unseen" role="status">
+        {moveNote}
+      </p>
+    </>
+  );
+}
+
+/** Says where a moved column went, and leaves the focus on it. */
+function useColumnMoves(store: (columns: readonly CustomColumn[]) => void) {
+  const [moveNote, setMoveNote] = useState("");
+  const moved = useRef<string | null>(null);
+  useLayoutEffect(() => {
+    if (moved.current === null) return;
+    const heading = `.markup-list th[data-column="${CSS.escape(moved.current)}"] button`;
+    document.querySelector<HTMLElement>(heading)?.focus();
+    moved.current = null;
+  });
+  const onReorder = (columns: readonly CustomColumn[], movedId: string) => {
+    const place = columns.findIndex(({ id }) => id === movedId);
+    setMoveNote(`${columns[place]!.name} moved to position ${place + 1} of ${columns.length}`);
+    moved.current = movedId;
+    store(columns);
+  };
+  return { moveNote, onReorder };
+}
+
+const IMPORT_HELP =
+  "Import an edited markups CSV: matched by Id, changes subject, comment, status and custom columns; " +
+  "rows that are not in the document can be added as notes";
+
+interface ImportButtonProps {
+  readonly disabled: boolean;
+  readonly onQuestion: (question: CsvQuestion) => void;
+}
+
+function ImportButton({ disabled, onQuestion }: ImportButtonProps) {
+  const input = useRef<HTMLInputElement>(null);
+  return (
+    <>
+      <BarButton
+        icon="upload"
+        label="Import CSV"
+        help={IMPORT_HELP}
+        disabled={disabled}
+        onClick={() => input.current?.click()}
+      />
+      <input
+        ref={input}
+        type="file"
+        hidden
+        accept=".csv,text/csv"
+        onChange={({ target }) => {
+          const file = target.files?.[0];
+          // The same file may be chosen again.
+          target.value = "";
+          if (file) void importCsvFile(file, onQuestion);
+        }}
+      />
+    </>
+  );
+}
+
+function SummaryView({ markups, modes }: ViewProps) {
+  const phase = useAppStore(({ doc }) => doc.phase);
+  const maySave = useSessionAllows("saveCopy");
+  const rows = useMemo(() => measurementTotalsBySubject(markups), [markups]);
+  const actions = (
+    <>
+      <BarButton
+        icon="download"
+        label="Export CSV"
+        help="Export summary CSV"
+        disabled={rows.length === 0}
+        onClick={downloadMeasurementSummary}
+      />
+      {isOffered("appendSummary") && (
+        <BarButton
+          icon="insertFile"
+          label="Append to PDF"
+          help="Add this table as pages at the end of the drawing"
+          disabled={rows.length === 0 || !maySave}
+          onClick={appendSummaryPages}
+        />
+      )}
+      {isOffered("exportMarkupsXml") && (
+        <BarButton
+          icon="extract"
+          label="Export XML"
+          help="Save every markup as an XML file"
+          disabled={markups.length === 0 || !maySave}
+          onClick={exportMarkupsXml}
+        />
+      )}
+    </>
+  );
+  return (
+    <>
+      <ListBar count={String(markups.length)} modes={modes} actions={actions} />
+      {rows.length === 0 ? (
+        <Empty text={phase === "preview" ? "Loading markups..." : "No measurements yet."} />
+      ) : (
+        <SummaryTable rows={rows} />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,177 @@
+import "./legendPopup.css";
+import { selectMarkups } from "@app/commands/markup-and-view";
+import { otherTabsOfSet } from "@app/markuplist/legend/features";
+import { legendEntry, placeLegend, refreshLegend } from "@app/markuplist/legend/legendMarkups";
+import {
+  DEFAULT_LEGEND_SETTINGS,
+  isLegend,
+  type LegendColumn,
+  type LegendRow,
+  type LegendSettings,
+  legendColumnLabels,
+  legendRowsAll,
+} from "@app/markuplist/legend/legendModel";
+import { legendSources } from "@app/markuplist/legend/legendSources";
+import type { MarkupRow } from "@app/model/markupRow";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { callEngine } from "@app/state/engine-access";
+import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
+import { useIsReady } from "@app/ui/header/useIsReady";
+import { BarButton } from "@app/widgets/bar-controls";
+import { Button } from "@app/widgets/button";
+import { CheckRow, RadioRows } from "@app/widgets/field";
+import { Popup } from "@app/widgets/popup";
+import { useMemo, useRef, useState } from "react";
+
+const POPUP = "legend";
+
+/** Places legends, and changes the selected one. */
+export function LegendPopup() {
+  const button = useRef<HTMLButtonElement>(null);
+  const isOpen = useIsPopupOpen(POPUP);
+  const isReady = useIsReady();
+  const [settings, setSettings] = useState(DEFAULT_LEGEND_SETTINGS);
+  return (
+    <>
+      <BarButton
+        ref={button}
+        icon="legend"
+        label="Legend"
+        word="Legend"
+        opens={isOpen}
+        disabled={!isReady}
+        onClick={() => togglePopup(POPUP)}
+      />
+      {isOpen && (
+        <Popup anchor={button} label="Markup legend" onClose={closePopup} className="legend-popup">
+          <LegendChoices own={settings} onOwnChange={setSettings} />
+        </Popup>
+      )}
+    </>
+  );
+}
+
+const columns = Object.keys(legendColumnLabels) as readonly LegendColumn[];
+
+interface LegendChoicesProps {
+  /** Those of the next legend. */
+  readonly own: LegendSettings;
+  readonly onOwnChange: (settings: LegendSettings) => void;
+}
+
+function LegendChoices({ own, onOwnChange }: LegendChoicesProps) {
+  const markups = useAppStore((state) => state.markups);
+  const selection = useAppStore((state) => state.selection);
+  const page = useAppStore((state) => state.page);
+  const selected = useMemo(() => selectedLegend(markups, selection), [markups, selection]);
+  const settings = { ...(selected?.settings ?? own), page: selected?.page ?? page };
+  const isKept = selected?.isKept === true;
+  const change = (patch: Partial<LegendSettings>) => {
+    if (selected) callEngine("Changing the legend", () => refreshLegend(selected.id, patch));
+    else onOwnChange({ ...settings, ...patch });
+  };
+  const place = () => {
+    const id = callEngine("Placing the legend", () => placeLegend(settings));
+    if (id) selectMarkups([id]);
+  };
+  return (
+    <>
+      <fieldset className="legend-choices" disabled={isKept}>
+        <RadioRows<LegendSettings["scope"]>
+          label="List"
+          value={settings.scope}
+          choices={[
+            { value: "page", label: "This page" },
+            { value: "file", label: "Whole file" },
+            ...(otherTabsOfSet() || settings.scope === "set" ? [{ value: "set", label: "Whole Set" } as const] : []),
+          ]}
+          onChange={(scope) => change({ scope })}
+        />
+        <fieldset>
+          <legend>Columns</legend>
+          {columns.map((column) => (
+            <CheckRow
+              key={column}
+              label={legendColumnLabels[column]}
+              value={settings.columns.includes(column)}
+              onChange={(isOn) => {
+                const chosen = withColumn(settings.columns, column, isOn);
+                if (chosen.length > 0) change({ columns: chosen });
+              }}
+            />
+          ))}
+        </fieldset>
+        <RadioRows<LegendSettings["sort"]>
+          label="Sort by"
+          value={settings.sort}
+          choices={[
+            { value: "name", label: "Name" },
+            { value: "total", label: "Total" },
+          ]}
+          onChange={(sort) => change({ sort })}
+        />
+        <RowChoices markups={markups} settings={settings} onChange={(off) => change({ off })} />
+      </fieldset>
+      {selected ? (
+        <p className="quiet">{isKept ? "This legend is locked." : "The selected legend follows these choices."}</p>
+      ) : (
+        <Button kind="primary" onClick={place}>
+          Place legend
+        </Button>
+      )}
+    </>
+  );
+}
+
+/** The first legend among the selected markups. */
+function selectedLegend(markups: readonly MarkupRow[], selection: readonly string[]) {
+  const ids = new Set(selection);
+  for (const row of markups) {
+    const entry = ids.has(row.id) && isLegend(row) ? legendEntry(row.id) : null;
+    if (entry) {
+      return { id: row.id, page: row.page, settings: entry.settings, isKept: row.locked || row.notMine === true };
+    }
+  }
+  return null;
+}
+
+export function withColumn(chosen: readonly LegendColumn[], column: LegendColumn, isOn: boolean): LegendColumn[] {
+  return columns.filter((one) => (one === column ? isOn : chosen.includes(one)));
+}
+
+interface RowChoicesProps {
+  readonly markups: readonly MarkupRow[];
+  readonly settings: LegendSettings;
+  readonly onChange: (off: readonly string[]) => void;
+}
+
+function RowChoices({ markups, settings, onChange }: RowChoicesProps) {
+  const { off, scope, page, sort } = settings;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the rows are chosen from the markups
+  const rows = useMemo(
+    () => legendRowsAll(legendSources({ scope }), { ...DEFAULT_LEGEND_SETTINGS, scope, page, sort }),
+    [markups, scope, page, sort],
+  );
+  return (
+    <fieldset>
+      <legend>Rows</legend>
+      {rows.length === 0 && <p className="quiet">Nothing to list yet.</p>}
+      <div className="legend-rows">
+        {rows.map((row) => (
+          <CheckRow
+            key={row.key}
+            label={row.name}
+            note={rowNote(row)}
+            value={!off.includes(row.key)}
+            onChange={(isOn) => onChange(isOn ? off.filter((key) => key !== row.key) : [...off, row.key])}
+          />
+        ))}
+      </div>
+    </fieldset>
+  );
+}
+
+function rowNote({ joined, reason }: LegendRow): string | undefined {
+  if (joined) return `from ${joined} groups`;
+  return reason && `Separate row: ${reason}`;
+}

@@ -1,0 +1,127 @@
+import { CheckedField } from "@app/measure/CheckedField";
+import {
+  canCarryThickness,
+  parseOpenings,
+  parseRise,
+  setLabelVolume,
+  setSlopeRise,
+  setThickness,
+  setWallOpenings,
+  type WallOrSlopeDetails,
+  wallOrSlopeDetails,
+} from "@app/measure/details/edits";
+import type { MarkupRow } from "@app/model/markupRow";
+import {
+  areaUnitText,
+  parseWidthOrDepth,
+  type TypedNumber,
+  toMetres,
+  twoPlaces,
+  volumeText,
+} from "@app/model/measuring/quantity-units";
+import { CheckRow } from "@app/widgets/field";
+import { roundTo } from "@quorvel/core/geometry";
+
+interface MeasureEditFieldsProps {
+  readonly record: MarkupRow;
+  readonly where: "panel" | "card";
+  /** Leaves out width and depth. */
+  readonly skipThickness?: boolean;
+}
+
+type Unit = WallOrSlopeDetails["unit"];
+
+/** What is typed for one measurement: width and depth, the openings of a wall, the rise of a slope. */
+export function MeasureEditFields({ record, where, skipThickness }: MeasureEditFieldsProps) {
+  const { id, measurement, locked, notMine } = record;
+  const details = measurement && !locked && !notMine ? wallOrSlopeDetails(id) : null;
+  if (!measurement || !details) return null;
+  const hasThickness = canCarryThickness(id);
+  if (!hasThickness && !details.kind) return null;
+  const { thickness } = measurement;
+  const { unit, openings, rise } = details;
+  const place = where === "panel" ? "properties" : "details";
+  return (
+    <>
+      {hasThickness && !skipThickness && (
+        <>
+          <ThicknessField id={id} side="width" value={thickness?.width} unit={unit} place={place} />
+          <ThicknessField id={id} side="depth" value={thickness?.depth} unit={unit} place={place} />
+          {thickness?.volume !== undefined && (
+            <div className="style-row">
+              <span>Volume</span>
+              <output>{volumeText(thickness)}</output>
+            </div>
+          )}
+        </>
+      )}
+      {hasThickness && (
+        <CheckRow label="Volume in label" value={details.labelVolume} onChange={(isOn) => setLabelVolume(id, isOn)} />
+      )}
+      {details.kind === "wall" && (
+        <MeasureNumberField
+          label="Openings"
+          place={place}
+          value={openingsText(openings)}
+          unit={areaUnitText(unit)}
+          read={parseOpenings}
+          apply={(area) => setWallOpenings(id, area)}
+        />
+      )}
+      {details.kind === "slope" && (
+        <MeasureNumberField
+          label="Rise"
+          place={place}
+          value={rise === null ? "" : twoPlaces(rise)}
+          unit={unit}
+          read={parseRise}
+          apply={(typed) => typed !== null && setSlopeRise(id, typed)}
+        />
+      )}
+    </>
+  );
+}
+
+interface ThicknessFieldProps {
+  readonly id: string;
+  readonly side: "width" | "depth";
+  readonly value: number | undefined;
+  readonly unit: Unit;
+  readonly place: string;
+}
+
+function ThicknessField({ id, side, value, unit, place }: ThicknessFieldProps) {
+  return (
+    <MeasureNumberField
+      label={side === "width" ? "Width" : "Depth"}
+      place={place}
+      value={value === undefined ? "" : twoPlaces(value)}
+      unit={unit}
+      read={parseWidthOrDepth}
+      apply={(typed) => setThickness(id, { [side]: toMetres(typed, unit === "ft") })}
+    />
+  );
+}
+
+interface MeasureNumberFieldProps {
+  readonly label: string;
+  /** Told apart by it: the same field may stand in the panel and in the card. */
+  readonly place: string;
+  readonly value: string;
+  readonly unit: string;
+  readonly read: (text: string) => TypedNumber;
+  readonly apply: (value: number | null) => void;
+}
+
+export function MeasureNumberField({ label, place, value, unit, read, apply }: MeasureNumberFieldProps) {
+  return (
+    <div className="style-row">
+      <span>{label}</span>
+      <CheckedField explains label={`${label} in ${place}`} value={value} unit={unit} read={read} onTake={apply} />
+    </div>
+  );
+}
+
+function openingsText(area: number | null): string {
+  return area !== null && area > 0 ? String(roundTo(area, 2)) : "";
+}

@@ -1,0 +1,214 @@
+import { parseOpacityPercent } from "@app/adapter/tools/drawing-tools/styleFields";
+import { Segments, TypedField } from "@app/widgets/field";
+import type { HatchPattern } from "@quorvel/annotations/model/data-records";
+import { roundTo } from "@quorvel/core/geometry";
+import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { useChosen } from "./choosing";
+
+/** A label and its control beside it. The control carries a name of its own. */
+export function StyleRow({ label, children }: { readonly label: string; readonly children: ReactNode }) {
+  return (
+    <div className="style-row">
+      <span>{label}</span>
+      {children}
+    </div>
+  );
+}
+
+interface NumberBoxProps {
+  readonly label: string;
+  readonly value: number;
+  readonly unit: string;
+  /** Null refuses what was typed. */
+  readonly parse: (text: string) => number | null;
+  readonly onChange: (value: number) => void;
+}
+
+export function NumberBox({ label, value, unit, parse, onChange }: NumberBoxProps) {
+  return (
+    <TypedField
+      label={label}
+      value={String(roundTo(value, 2))}
+      unit={unit}
+      inputMode="decimal"
+      read={parse}
+      onCommit={onChange}
+    />
+  );
+}
+
+interface SliderProps {
+  readonly label: string;
+  readonly value: number;
+  readonly onChange: (value: number) => void;
+  readonly min: number;
+  readonly max: number;
+  /** The value as it is read out. */
+  readonly text: (value: number) => string;
+}
+
+/** In whole steps. It takes hold when it is let go. */
+export function RangeSlider({ label, value, onChange, min, max, text }: SliderProps) {
+  const input = useRef<HTMLInputElement>(null);
+  const [moving, setMoving] = useState<number | null>(null);
+  const shown = moving ?? value;
+  useChosen(input, (chosen) => {
+    setMoving(null);
+    if (Number(chosen) !== value) onChange(Number(chosen));
+  });
+  useLayoutEffect(() => {
+    input.current!.value = String(shown);
+  }, [shown]);
+  return (
+    <input
+      ref={input}
+      type="range"
+      min={min}
+      max={max}
+      defaultValue={value}
+      aria-label={label}
+      aria-valuetext={text(shown)}
+      title={text(shown)}
+      onInput={(event) => setMoving(Number(event.currentTarget.value))}
+    />
+  );
+}
+
+interface WidthFieldProps {
+  readonly label: string;
+  readonly value: number;
+  /** What the slider stops at. Any width can be typed. */
+  readonly steps: readonly number[];
+  readonly parse: (text: string) => number | null;
+  readonly onChange: (width: number) => void;
+}
+
+export function WidthField({ label, value, steps, parse, onChange }: WidthFieldProps) {
+  const distances = steps.map((step) => Math.abs(step - value));
+  return (
+    <StyleRow label="Width">
+      <div className="slider">
+        <RangeSlider
+          label={label}
+          min={0}
+          max={steps.length - 1}
+          value={distances.indexOf(Math.min(...distances))}
+          text={(place) => `${steps[place]} pt`}
+          onChange={(place) => onChange(steps[place] ?? value)}
+        />
+        <NumberBox label={`${label} in points`} value={value} unit="pt" parse={parse} onChange={onChange} />
+      </div>
+    </StyleRow>
+  );
+}
+
+interface OpacityFieldProps {
+  readonly label: string;
+  /** 1 is 100 %. */
+  readonly value: number;
+  readonly onChange: (opacity: number) => void;
+}
+
+export function OpacityField({ label, value, onChange }: OpacityFieldProps) {
+  const percent = Math.round(value * 100);
+  return (
+    <StyleRow label="Opacity">
+      <div className="slider">
+        <RangeSlider
+          label={label}
+          min={5}
+          max={100}
+          value={percent}
+          text={(shown) => `${shown}%`}
+          onChange={(chosen) => onChange(chosen / 100)}
+        />
+        <NumberBox
+          label={`${label} in percent`}
+          value={percent}
+          unit="%"
+          parse={parseOpacityPercent}
+          onChange={onChange}
+        />
+      </div>
+    </StyleRow>
+  );
+}
+
+export interface HatchSettings {
+  readonly pattern: HatchPattern | "none";
+  /** In points, like the width. */
+  readonly spacing: number;
+  readonly width: number;
+  /** In degrees. */
+  readonly angle: number;
+}
+
+export interface HatchFieldsProps extends HatchSettings {
+  readonly onChange: (change: Partial<HatchSettings>) => void;
+}
+
+const hatchChoices = [
+  { value: "none", label: "Solid", icon: "hatchSolid" },
+  { value: "diagonal", label: "Diagonal hatch", icon: "hatchDiagonal" },
+  { value: "cross", label: "Cross hatch", icon: "hatchCross" },
+] as const;
+
+export function HatchFields({ pattern, spacing, width, angle, onChange }: HatchFieldsProps) {
+  return (
+    <>
+      <StyleRow label="Hatch">
+        <Segments<HatchSettings["pattern"]>
+          label="Hatch"
+          value={pattern}
+          choices={hatchChoices}
+          onChange={(chosen) => onChange({ pattern: chosen })}
+        />
+      </StyleRow>
+      {pattern !== "none" && (
+        <>
+          <StyleRow label="Spacing">
+            <NumberBox
+              label="Hatch spacing in points"
+              value={spacing}
+              unit="pt"
+              parse={numberWithin(2, 72)}
+              onChange={(value) => onChange({ spacing: value })}
+            />
+          </StyleRow>
+          <StyleRow label="Width">
+            <NumberBox
+              label="Hatch line width in points"
+              value={width}
+              unit="pt"
+              parse={numberWithin(0.1, 6)}
+              onChange={(value) => onChange({ width: value })}
+            />
+          </StyleRow>
+          <StyleRow label="Angle">
+            <NumberBox
+              label="Hatch angle in degrees"
+              value={angle}
+              unit="°"
+              parse={typedNumber}
+              onChange={(value) => onChange({ angle: value })}
+            />
+          </StyleRow>
+        </>
+      )}
+    </>
+  );
+}
+
+function typedNumber(text: string): number | null {
+  const typed = text.trim().replace(",", ".");
+  const value = typed === "" ? Number.NaN : Number(typed);
+  return Number.isFinite(value) ? value : null;
+}
+
+/** Stored styles keep no hatch beyond these bounds. */
+function numberWithin(min: number, max: number): (text: string) => number | null {
+  return (text) => {
+    const value = typedNumber(text);
+    return value === null || value <= 0 ? null : Math.min(max, Math.max(min, value));
+  };
+}

@@ -1,0 +1,2 @@
+export { EngineNotice } from "./EngineNotice";
+export { StylePanelBody } from "./StylePanelBody";

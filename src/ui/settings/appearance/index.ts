@@ -1,0 +1,1 @@
+export { ThemeColours } from "./ThemeColours";

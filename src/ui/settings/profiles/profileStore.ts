@@ -1,0 +1,76 @@
+import { appStore } from "@app/state/app-store";
+import { browserStorage } from "@app/state/browserStorage";
+import { onColumnDefsSet, pagePanelStore, setColumnDefsSource } from "@app/state/panel-stores";
+import { Store } from "@app/state/store";
+import { subscribeTheme } from "@app/state/theme";
+import { useStore } from "@app/state/useStore";
+import { viewerStore } from "@app/state/viewer-store";
+import { useSyncExternalStore } from "react";
+import { looksTheSame, readLayout } from "./layout";
+import { activeProfile, DEFAULT_ID, type ProfileBook, readStoredBook, storedBookText } from "./profileBook";
+import { applyLayout, shownLayout } from "./screenLayout";
+
+const STORAGE_KEY = "quorvel-markup.profiles";
+
+class ProfileStore extends Store<ProfileBook> {
+  /** For changes by the person: they are stored. */
+  keep(book: ProfileBook): void {
+    this.replace(book);
+    try {
+      browserStorage()?.setItem(STORAGE_KEY, storedBookText(book));
+    } catch {
+      // A full or blocked storage costs the profiles at the next start, and nothing now.
+    }
+  }
+}
+
+export const profileStore = new ProfileStore(readStoredBook(storedText()));
+
+function storedText(): string | null {
+  try {
+    return browserStorage()?.getItem(STORAGE_KEY) ?? null;
+  } catch {
+    return null;
+  }
+}
+
+/** The markup list's own columns follow the active profile, and changes of them go into it. */
+export function installProfileColumns(): void {
+  setColumnDefsSource(() => activeProfile(profileStore.get()).layout.columns ?? null);
+  onColumnDefsSet((columns) => {
+    const book = profileStore.get();
+    const { id, layout } = activeProfile(book);
+    const changed = id === DEFAULT_ID ? null : readLayout({ ...layout, columns });
+    if (!changed) return;
+    const profiles = book.profiles.map((profile) => (profile.id === id ? { ...profile, layout: changed } : profile));
+    profileStore.keep({ ...book, profiles });
+  });
+}
+
+/** Arranges the window as a profile says. */
+export function switchProfile(id: string): void {
+  const book = profileStore.get();
+  const profile = book.profiles.find((known) => known.id === id);
+  if (!profile) return;
+  applyLayout(profile.layout);
+  profileStore.keep({ ...profileStore.get(), active: id });
+}
+
+export function useProfiles(): ProfileBook {
+  return useStore(profileStore, (book) => book);
+}
+
+/** Whether the window no longer looks as the active profile says. */
+export function useLayoutModified(): boolean {
+  return useSyncExternalStore(subscribeToLayout, isLayoutModified);
+}
+
+const isLayoutModified = () => !looksTheSame(activeProfile(profileStore.get()).layout, shownLayout());
+
+function subscribeToLayout(listener: () => void): () => void {
+  const offs = [appStore, viewerStore, pagePanelStore, profileStore].map((store) => store.subscribe(listener));
+  offs.push(subscribeTheme(listener));
+  return () => {
+    for (const off of offs) off();
+  };
+}

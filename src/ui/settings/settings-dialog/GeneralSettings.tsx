@@ -1,0 +1,64 @@
+import { setAuthorName } from "@app/commands/markup-and-view";
+import { setTextFont } from "@app/commands/tool-choice";
+import { commonTextFont } from "@app/model/saved-tools";
+import { appStore } from "@app/state/app-store";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { Choice, Field } from "@app/widgets/field";
+import { useState } from "react";
+import { DefaultPdfRow } from "./DefaultPdfRow";
+
+export function GeneralSettings() {
+  return (
+    <>
+      <AuthorField />
+      <TextBoxFontField />
+      <DefaultPdfRow />
+    </>
+  );
+}
+
+function AuthorField() {
+  const [name, setName] = useState(() => appStore.get().author);
+  return (
+    <Field label="Your name on new markups and replies">
+      <input
+        className="input"
+        value={name}
+        autoComplete="off"
+        onChange={(event) => setName(event.target.value)}
+        onBlur={() => {
+          if (name !== appStore.get().author) setAuthorName(name);
+          setName(appStore.get().author);
+        }}
+      />
+    </Field>
+  );
+}
+
+const FONTS = [
+  ...["Inter", "Helvetica", "Times", "Courier", "Roboto"],
+  ...["Open Sans", "Caladea", "Carlito", "Roboto Mono"],
+];
+const MIXED = { value: "", label: "Mixed" };
+
+/** One font for all tools that write texts. */
+function TextBoxFontField() {
+  const font = useAppStore(({ toolStyles }) => commonTextFont(toolStyles));
+  const families = font && !FONTS.includes(font) ? [font, ...FONTS] : FONTS;
+  const choices = families.map((family) => ({ value: family, label: family }));
+  return (
+    <Field
+      label="Font for new text boxes"
+      hint="Used by Free text, Callout and Cloud+ from now on. Text already on the sheet keeps its font."
+    >
+      <Choice
+        label="Font for new text boxes"
+        value={font ?? MIXED.value}
+        choices={font ? choices : [MIXED, ...choices]}
+        onChange={(family) => {
+          if (family) setTextFont(family);
+        }}
+      />
+    </Field>
+  );
+}

@@ -1,0 +1,2 @@
+export { AdvancedSettings } from "./AdvancedSettings";
+export { ShortcutEditor } from "./ShortcutEditor";

@@ -1,0 +1,116 @@
+import { hiddenWidgetIds } from "@app/adapter/checks-and-waits/hiddenWidgets";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { AnnotationStore, StoreChange } from "@quorvel/annotations/model/store";
+import { type LinkRecord, linkFromXfdf } from "@quorvel/core/links/linkRecord";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
+import { dropRepeatedPdfLinks } from "@quorvel/viewer/navigation/links";
+import { type LinkDocument, readPageLinks } from "@quorvel/viewer/navigation/pageLinks";
+
+/**
+ * The link markups that came with each drawing's file. What the file itself shows in their place is theirs, and mustn't
+ * come back when they are changed or removed.
+ */
+const broughtAlong = new WeakMap<AnnotationStore, LinkRecord[]>();
+
+/**
+ * The links of a drawing while it is in front: those of its file, read page by page when they are first wanted, and
+ * those among its markups.
+ */
+export class DrawingLinks {
+  #ofFile = new Map<PageIndex, readonly LinkRecord[]>();
+  #reading = new Map<PageIndex, Promise<void>>();
+  #ofMarkups: readonly LinkRecord[] = [];
+  /** Pages no longer stand as in the file. */
+  #isReordered = false;
+
+  constructor(
+    private readonly backend: PdfDocument,
+    private readonly store: AnnotationStore | null,
+  ) {
+    this.#readMarkups();
+  }
+
+  /** In the order in which they are drawn and hit. */
+  onPage(page: PageIndex): readonly LinkRecord[] {
+    const hidden = hiddenWidgetIds();
+    const markups = this.#ofMarkups.filter((link) => link.page === page);
+    const ofFile = (this.#ofFile.get(page) ?? []).filter(({ id }) => !hidden.has(id));
+    const known = (this.store && broughtAlong.get(this.store)) ?? [];
+    return [...dropRepeatedPdfLinks(ofFile, [...markups, ...known]), ...markups];
+  }
+
+  find(id: string): LinkRecord | null {
+    return [...this.#ofMarkups, ...[...this.#ofFile.values()].flat()].find((link) => link.id === id) ?? null;
+  }
+
+  /** Reads the file's links on a page, once. A page that can't be read has none. */
+  load(page: PageIndex): Promise<void> {
+    if (this.#ofFile.has(page)) return Promise.resolve();
+    const running = this.#reading.get(page);
+    if (running) return running;
+    // Pages may move while one is read: then the answer goes to nobody.
+    const [links, reads] = [this.#ofFile, this.#reading];
+    const reading = readPageLinks(linkDocumentOf(this.backend, this.#isReordered), page)
+      .catch(() => [])
+      .then((found) => {
+        links.set(page, found);
+        reads.delete(page);
+      });
+    reads.set(page, reading);
+    return reading;
+  }
+
+  pagesMoved(): void {
+    this.#isReordered = true;
+    this.#ofFile = new Map();
+    this.#reading = new Map();
+  }
+
+  /** Tells whether links among the markups changed. */
+  markupsChanged({ added, modified, removed, origin }: StoreChange): boolean {
+    const now = [...added, ...modified.map(({ after }) => after)];
+    if (![...now, ...removed].some(({ type }) => type === "unknown")) return false;
+    if (origin === "import" && this.store) {
+      const known = broughtAlong.get(this.store) ?? [];
+      broughtAlong.set(this.store, [...known, ...now.flatMap(linksOf)]);
+    }
+    this.#readMarkups();
+    return true;
+  }
+
+  #readMarkups(): void {
+    this.#ofMarkups = this.store?.all().flatMap(linksOf) ?? [];
+  }
+}
+
+function linksOf(markup: Annotation): readonly LinkRecord[] {
+  const link = markup.type === "unknown" ? linkFromXfdf(markup.element) : null;
+  return link ? [{ ...link, id: markup.id, page: markup.page }] : [];
+}
+
+/** The drawing as links are read of it, with its pages in their present order. */
+function linkDocumentOf(backend: PdfDocument, isReordered: boolean): LinkDocument {
+  const { rendererDocument } = backend;
+  return {
+    numPages: backend.pageCount,
+    getPage: async (number) => (await backend.readPage(number - 1)) ?? { getAnnotations: async () => [] },
+    getDestination: (name) => rendererDocument.getDestination(name),
+    async getPageIndex(reference) {
+      const place = await rendererDocument.getPageIndex(reference);
+      return isReordered ? presentPlace(backend, reference.num, place) : place;
+    },
+  };
+}
+
+/** Where a page of the file stands now. Most are still near their old place. */
+async function presentPlace(backend: PdfDocument, object: number, before: PageIndex): Promise<PageIndex> {
+  const { pageCount } = backend;
+  for (let way = 0; way < Math.max(pageCount, before + 1); way++) {
+    for (const place of [before - way, before + way]) {
+      if (place < 0 || place >= pageCount) continue;
+      if ((await backend.readPage(place))?.ref?.num === object) return place;
+    }
+  }
+  throw new Error("the page was removed");
+}

@@ -1,0 +1,95 @@
+import { appStore } from "@app/state/app-store";
+import { type LinkDialogState, viewerStore } from "@app/state/viewer-store";
+import { newId, systemClock, type UnknownMarkup } from "@quorvel/annotations/model/markupRecord";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { formatPdfDate } from "@quorvel/annotations/xfdf/elements/dates";
+import { quadFromRect, type Rect, rectUnionAll } from "@quorvel/core/geometry";
+import { type LinkRecord, type LinkTarget, linkToXfdf } from "@quorvel/core/links/linkRecord";
+import { findWebAddress, mergeLineBoxes } from "@quorvel/viewer/navigation/textLinks";
+import { markupHandles, selectedText } from "../menu-actions/selectedText";
+import { clearTextSelection } from "../pointer-input/textSelection";
+import { findLinkById } from "./frontLinks";
+
+/** The links that people add: markups like any other, kept as XFDF elements. */
+
+type LinkPlace = Pick<LinkRecord, "page" | "rect" | "quads">;
+
+function makeLinkMarkup(place: LinkPlace, target: LinkTarget): UnknownMarkup {
+  const { author } = appStore.get();
+  const id = newId();
+  const element = elementOf({ ...place, id, target }, author);
+  return { ...createAnnotation("unknown", { id, page: place.page, author, element }), rect: place.rect };
+}
+
+function elementOf(link: Omit<LinkRecord, "source">, author: string) {
+  return linkToXfdf({ ...link, source: "markup" }, [
+    ["title", author],
+    ["date", formatPdfDate(systemClock())],
+  ]);
+}
+
+function addLink(place: LinkPlace, target: LinkTarget): string | null {
+  const markup = markupHandles();
+  if (!markup) return null;
+  const [added] = markup.store.add(makeLinkMarkup(place, target), { source: "create" });
+  markup.history.flush();
+  return added!.id;
+}
+
+/** Links the selected text, or the first selected markup; false when there is none. */
+export function addLinkFromSelection(target: LinkTarget, mode: "text" | "markup"): boolean {
+  if (mode === "markup") {
+    const [first] = markupHandles()?.selection.annotations ?? [];
+    return first !== undefined && addLink({ page: first.page, rect: first.rect }, target) !== null;
+  }
+  const selected = selectedText();
+  const lines = mergeLineBoxes(selected?.quads ?? []);
+  if (!selected || lines.length === 0) return false;
+  const quads = lines.length > 1 ? lines.map(quadFromRect) : undefined;
+  const id = addLink({ page: selected.page, rect: rectUnionAll(lines), ...(quads && { quads }) }, target);
+  if (id !== null) clearTextSelection();
+  return id !== null;
+}
+
+/** Links the place that these markups take up on the page of the first one. Gives the link's id, or null. */
+export function addLinkOver(ids: readonly string[], target: LinkTarget): string | null {
+  const store = markupHandles()?.store;
+  const markups = ids.flatMap((id) => store?.get(id) ?? []).filter(({ replyType }) => replyType !== "reply");
+  const [first] = markups;
+  if (!first) return null;
+  const rects = markups.filter(({ page }) => page === first.page).map(({ rect }): Rect => rect);
+  return addLink({ page: first.page, rect: rectUnionAll(rects) }, target);
+}
+
+/** Leads a link elsewhere. It stays the same markup, with its replies. */
+export function setLinkTarget(linkId: string, target: LinkTarget): void {
+  const markup = markupHandles();
+  const link = findLinkById(linkId);
+  const before = markup?.store.get(linkId);
+  if (!markup || !link || before?.type !== "unknown") return;
+  markup.store.update(linkId, { element: elementOf({ ...link, target }, before.author ?? "") });
+  markup.history.flush();
+}
+
+export function removeLink(id: string): void {
+  const markup = markupHandles();
+  if (markup?.store.has(id)) {
+    markup.store.remove(id);
+    markup.history.flush();
+  }
+  viewerStore.set({ linkHover: null });
+}
+
+/** Opens the dialog with what is known of the link to edit, or with an address that the selected text holds. */
+export function openLinkDialog(mode: LinkDialogState["mode"], linkId: string | null = null): void {
+  const target = linkId === null ? null : (findLinkById(linkId)?.target ?? null);
+  const text = mode === "text" ? (viewerStore.get().textSelection?.text ?? "") : "";
+  const linkDialog: LinkDialogState = {
+    mode,
+    linkId,
+    tab: target?.kind === "page" ? "page" : "url",
+    uri: target?.kind === "uri" ? target.uri : findWebAddress(text),
+    page: target?.kind === "page" ? String(target.page + 1) : "",
+  };
+  viewerStore.set({ linkDialog, menu: null, linkHover: null });
+}

@@ -1,0 +1,60 @@
+import { awaitFirstPaint } from "@app/adapter/checks-and-waits/firstPaint";
+import { frontDrawing, onFrontChange } from "@app/state/drawing";
+import type { EngineHandles } from "@app/state/engine-access";
+import { NO_MEDIA, viewerStore } from "@app/state/viewer-store";
+import { refreshDocumentMedia } from "../features";
+import { followLinks, refreshLinks } from "../links";
+import { engineHandles } from "../menu-actions/selectedText";
+import { stopAutoScroll } from "../view-modes";
+import { clearTextSelection, followTextSelection } from "./textSelection";
+import { forgetGestures } from "./viewInput";
+
+/** Keeps links, page texts and what the drawing carries beside its sheets to the drawing in front. */
+export function followDrawings(): () => void {
+  let leave: (() => void) | null = null;
+  const follow = () => {
+    leave?.();
+    const handles = frontDrawing() && engineHandles();
+    leave = handles ? followDrawing(handles) : null;
+  };
+  const off = onFrontChange(follow);
+  follow();
+  return () => {
+    off();
+    leave?.();
+  };
+}
+
+function followDrawing(handles: EngineHandles): () => void {
+  const { viewer, backend } = handles;
+  const isInFront = () => engineHandles()?.backend === backend;
+  let isPainted = false;
+  const warmText = () => {
+    if (isPainted && isInFront()) handles.text?.get(viewer.currentPage).catch(() => {}); // then nothing can be selected
+  };
+  const offs = [
+    followLinks(handles),
+    viewer.events.on("page-changed", warmText),
+    viewer.events.on("zoom-changed", clearTextSelection),
+  ];
+  viewer.element.addEventListener("scroll", followTextSelection, { passive: true });
+  void awaitFirstPaint(viewer)
+    .then(async () => {
+      isPainted = true;
+      // The browser shows the picture before anything else is read.
+      await new Promise((resolve) => setTimeout(resolve, 50));
+      warmText();
+      if (!isInFront()) return;
+      await refreshDocumentMedia(handles);
+      refreshLinks(); // sounds are marked among them
+    })
+    .catch((error) => console.error("What the drawing carries could not be read:", error));
+  return () => {
+    for (const off of offs) off();
+    viewer.element.removeEventListener("scroll", followTextSelection);
+    forgetGestures();
+    stopAutoScroll();
+    viewer.highlights.clear("selection");
+    viewerStore.set({ textSelection: null, menu: null, linkHover: null, media: NO_MEDIA });
+  };
+}

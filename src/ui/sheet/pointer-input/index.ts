@@ -1,0 +1,1 @@
+export { installViewInput } from "./installViewInput";

@@ -1,0 +1,56 @@
+import { appStore } from "@app/state/app-store";
+import { viewHooks, viewInputHooks } from "@app/state/engine-access";
+import { viewerStore } from "@app/state/viewer-store";
+import { followRemoteTarget } from "../links";
+import { openPageMenu } from "../menu-actions";
+import {
+  applyFieldHighlight,
+  notePlace,
+  setPresentation,
+  setReadMode,
+  startArticleReading,
+  stopAutoScroll,
+  visiblePageArea,
+  wakePageBar,
+} from "../view-modes";
+import { followDrawings } from "./followDrawing";
+import { routeViewPointer, selectWordAt } from "./viewInput";
+
+/** Gives the pointer its meaning over the sheet. The answer ends that. */
+export function installViewInput(): () => void {
+  Object.assign(viewInputHooks, {
+    pointer: routeViewPointer,
+    doubleClick: selectWordAt,
+    contextMenu: openPageMenu,
+  });
+  Object.assign(viewHooks, { visiblePageArea, followRemoteTarget, startArticleReading });
+  applyFieldHighlight();
+  wakePageBar();
+  const offs = [
+    appStore.subscribe(notePlace),
+    appStore.subscribe(endModesWithoutDrawing),
+    followDrawings(),
+    listen(window, "pointermove", wakePageBar),
+    listen(document, "fullscreenchange", () => document.fullscreenElement || setPresentation(false)),
+  ];
+  return () => {
+    for (const off of offs) off();
+    stopAutoScroll();
+    for (const hook of ["pointer", "doubleClick", "contextMenu"] as const) delete viewInputHooks[hook];
+    for (const hook of ["visiblePageArea", "followRemoteTarget", "startArticleReading"] as const)
+      delete viewHooks[hook];
+  };
+}
+
+function listen(target: Window | Document, name: string, listener: () => void): () => void {
+  target.addEventListener(name, listener);
+  return () => target.removeEventListener(name, listener);
+}
+
+function endModesWithoutDrawing(): void {
+  const { phase } = appStore.get().doc;
+  const { readMode, presentation } = viewerStore.get();
+  if (readMode && phase !== "ready") setReadMode(false);
+  // A presentation goes on while the next drawing of a set opens.
+  if (presentation && (phase === "empty" || phase === "error")) setPresentation(false);
+}

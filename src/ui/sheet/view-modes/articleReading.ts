@@ -1,0 +1,63 @@
+import { appStore, showToast } from "@app/state/app-store";
+import { type Drawing, frontDrawing } from "@app/state/drawing";
+import { type Article, callEngine, goTo } from "@app/state/engine-access";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import { type ZoomBefore, zoomNow } from "./restoredZoom";
+
+interface Reading extends ZoomBefore {
+  readonly article: Article;
+  readonly bead: number;
+  /** The pages as they were at the start: when others stand there, the beads are no longer right. */
+  readonly pageIds: Drawing["pageIds"];
+  readonly page: PageNumber;
+}
+
+let reading: Reading | null = null;
+
+/** Shows an article from its first bead on. Another one that is being read ends, and its way back is kept. */
+export function startArticleReading(article: Article): void {
+  const drawing = frontDrawing();
+  if (!drawing || article.beads.length === 0) return;
+  const start = isStillThere(reading)
+    ? reading
+    : { ...zoomNow(drawing), pageIds: drawing.pageIds, page: appStore.get().page };
+  reading = { ...start, article, bead: 0 };
+  showBead(reading);
+  showToast(`Reading "${article.title}". Enter goes on, Shift+Enter back, Esc ends.`);
+}
+
+export function isReadingArticle(): boolean {
+  return reading !== null;
+}
+
+export function stepArticle(step: 1 | -1): void {
+  if (!isStillThere(reading)) {
+    reading = null;
+    return;
+  }
+  const bead = reading.bead + step;
+  if (bead < 0) showToast("That is the start of the article.");
+  else if (bead >= reading.article.beads.length) showToast("That is the end of the article. Esc ends it.");
+  else {
+    reading = { ...reading, bead };
+    showBead(reading);
+  }
+}
+
+/** Goes back to where the reading began. */
+export function endArticleReading(): void {
+  const ended = reading;
+  reading = null;
+  if (!isStillThere(ended)) return;
+  callEngine("Zoom", (adapter) => adapter.setZoom(ended.zoom));
+  goTo(ended.page);
+}
+
+function isStillThere(started: Reading | null): started is Reading {
+  return started !== null && frontDrawing() === started.drawing && started.drawing.pageIds === started.pageIds;
+}
+
+function showBead({ article, bead }: Reading): void {
+  const { page, rect } = article.beads[bead]!;
+  callEngine("Reading", (adapter) => adapter.engineHandles()?.viewer.scrollToRect(page, rect, { fit: true }));
+}

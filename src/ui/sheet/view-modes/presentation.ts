@@ -1,0 +1,47 @@
+import { setPageLayout } from "@app/commands/markup-and-view";
+import { appStore } from "@app/state/app-store";
+import { type Drawing, frontDrawing } from "@app/state/drawing";
+import { viewerStore } from "@app/state/viewer-store";
+import type { ViewMode } from "@quorvel/viewer/layout/viewModes";
+import { setMarquee } from "../pointer-input/marqueeZoom";
+import { clearTextSelection } from "../pointer-input/textSelection";
+import { setFullScreen } from "./fullScreen";
+import { setReadMode } from "./readMode";
+import { afterPanels, restoreZoom, type ZoomBefore, zoomNow } from "./restoredZoom";
+
+interface BeforePresenting extends ZoomBefore {
+  readonly layout: ViewMode;
+}
+
+let before: BeforePresenting | null = null;
+
+/** Shows one page at a time on the whole screen; clicks and keys turn the pages. */
+export function setPresentation(on: boolean): void {
+  if (on === viewerStore.get().presentation) return;
+  const drawing = frontDrawing();
+  if (!on) endPresenting();
+  else if (drawing) present(drawing);
+}
+
+function present(drawing: Drawing): void {
+  setReadMode(false);
+  before = { ...zoomNow(drawing), layout: appStore.get().layout };
+  clearTextSelection();
+  setMarquee(false);
+  viewerStore.set({ presentation: true, menu: null, linkHover: null });
+  document.documentElement.classList.add("presenting");
+  setPageLayout("single");
+  setFullScreen(true);
+  afterPanels("Fit", drawing, (adapter) => adapter.fit("page"));
+}
+
+/** Works without a drawing, too: it may have been closed meanwhile. */
+function endPresenting(): void {
+  viewerStore.set({ presentation: false });
+  document.documentElement.classList.remove("presenting");
+  setFullScreen(false);
+  if (!before) return;
+  setPageLayout(before.layout);
+  restoreZoom(before);
+  before = null;
+}

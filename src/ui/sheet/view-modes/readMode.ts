@@ -1,0 +1,50 @@
+import { chooseTool } from "@app/commands/tool-choice";
+import type { SavedTool } from "@app/model/saved-tools";
+import type { ToolKind } from "@app/model/tool-registry";
+import { appStore } from "@app/state/app-store";
+import { frontDrawing } from "@app/state/drawing";
+import { viewerStore } from "@app/state/viewer-store";
+import { restoreZoom, type ZoomBefore, zoomNow } from "./restoredZoom";
+
+/** What leaving read mode brings back. */
+interface BeforeReading extends ZoomBefore {
+  readonly tool: ToolKind;
+  readonly savedTool: SavedTool | undefined;
+}
+
+let before: BeforeReading | null = null;
+
+/** A calm view of the drawing alone, in which no key changes it. */
+export function setReadMode(on: boolean): void {
+  const { readMode, presentation } = viewerStore.get();
+  const drawing = frontDrawing();
+  if (on === readMode || (on && (!drawing || presentation))) return;
+  if (on && drawing) {
+    const { tool, savedTools, activeSavedTool } = appStore.get();
+    before = { ...zoomNow(drawing), tool, savedTool: savedTools.find(({ id }) => id === activeSavedTool) };
+    chooseTool("select");
+  }
+  viewerStore.set({ readMode: on });
+  document.documentElement.classList.toggle("reading", on);
+  if (on || !before) return;
+  chooseTool(before.tool, before.savedTool);
+  restoreZoom(before);
+  before = null;
+}
+
+/** Cutting, pasting, duplicating, undoing and redoing. */
+const EDITING_LETTERS = ["v", "x", "d", "z", "y"];
+/** Keys of one character that move the view. */
+const VIEW_KEYS = [" ", "+", "=", "-", "0", "9"];
+
+/** Whether a key could change the drawing, or choose a tool. */
+export function readModeBlocksKey({
+  key,
+  ctrlKey,
+  metaKey,
+  altKey,
+}: Pick<KeyboardEvent, "key" | "ctrlKey" | "metaKey" | "altKey">): boolean {
+  if (key === "Delete" || key === "Backspace") return true;
+  if (ctrlKey || metaKey) return EDITING_LETTERS.includes(key.toLowerCase());
+  return !altKey && [...key].length === 1 && !VIEW_KEYS.includes(key);
+}
