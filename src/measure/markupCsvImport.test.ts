@@ -158,7 +158,23 @@ describe("edited files", () => {
 
 describe("an export that nobody edited changes nothing", () => {
   const awkward = [
-    ...["=1+1", "+5", "-5", "-5 m", "@SUM(A1)", "\t=1", "\r=1", "\n=1", "\0=1", "'=1", "''=1", "'-3", "'tis"],
+    ...[
+      "=1+1",
+      "+5",
+      "-5",
+      "-5 m",
+      "@SUM(A1)",
+      "\t=1",
+      "\r=1",
+      "\n=1",
+      "\r\nnote",
+      "\nnote",
+      "\0=1",
+      "'=1",
+      "''=1",
+      "'-3",
+      "'tis",
+    ],
     ...["a\r\nb\rc\nd", 'x;=1+1;"=2"', "x;'=1+1", "- a\n- b (c)\n'- b (c)", 'say "no"', '"', "a,b;c\td", "\ufeffa"],
     ...["  a  ", "   ", "", "\u00a0a", "a\0b", "half \ud83d", "💧", "None", "'\t'=1", " '=1", "a\n"],
     ...["007", "1,250", "TRUE"],

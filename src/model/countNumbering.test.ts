@@ -4,6 +4,7 @@ import {
   defaultNumbering,
   type NumberingCounter,
   type NumberingSettings,
+  numberingAfterPageMove,
   numberText,
   peekNumberText,
   readCounter,
@@ -65,6 +66,13 @@ test("counts by page or through the drawing, and afresh in another one", () => {
   expect(valuesOf(counter)).toBe("a1 b2 c3");
   expect(peekNumberText(numbering(), counter, "plan.pdf", 0)).toBe("4");
   expect(peekNumberText(numbering(), counter, "other.pdf", 0)).toBe("1");
+});
+
+test("goes with its pages when others come before them", () => {
+  const byPage = numbering({ reset: "Page" });
+  const moved = numberingAfterPageMove(countedOn(byPage, [0, 1, 1, 2]), [null, 4, 5]);
+  expect(moved.placed?.map(({ page }) => page)).toEqual([4, 4, 5]);
+  expect([1, 4, 5].map((page) => peekNumberText(byPage, moved, "plan.pdf", page))).toEqual(["1", "3", "2"]);
 });
 
 test("goes on counting after a drawing with a long name was stored", () => {

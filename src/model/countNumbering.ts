@@ -276,6 +276,25 @@ export function recordPlaced(
   return valid.length > 0 ? withPlaced(counter, [...(counter.placed ?? []), { ids: valid, page, value }]) : counter;
 }
 
+/**
+ * The counter after pages were inserted, moved or deleted: `oldToNew` tells where each page now is, null for one that
+ * is gone, whose markers are to be taken out before.
+ */
+export function numberingAfterPageMove(
+  counter: NumberingCounter,
+  oldToNew: readonly (PageIndex | null)[],
+): NumberingCounter {
+  const pages = Object.entries(counter.pages).flatMap(([page, next]) => {
+    const place = oldToNew[Number(page)] ?? null;
+    return place === null ? [] : [[place, next] as const];
+  });
+  const placed = (counter.placed ?? []).flatMap((marker) => {
+    const page = oldToNew[marker.page] ?? null;
+    return page === null ? [] : [{ ...marker, page }];
+  });
+  return withPlaced({ ...counter, pages: Object.fromEntries(pages) }, placed);
+}
+
 /** Forgets the markers that went and closes up the numbers of those that stay. `removed` brings them back again. */
 export function renumberAfterRemoval(
   settings: NumberingSettings,

@@ -72,6 +72,9 @@ describe("legend rows", () => {
     const chosen: LegendSettings = { ...settings, sort: "total", off: ["Door|Count|ea"] };
     expect(legendRows(markups, chosen).map(({ name }) => name)).toEqual(["Floor area", "Door", "Arrow"]);
     expect(legendRowsAll(markups, chosen)).toHaveLength(4);
+    const doors = ["Door", "door "].map((name) => markup(name, ["count", 1, "ea"]));
+    const names = (rows: typeof doors) => legendRows(rows, chosen).map(({ name }) => name);
+    expect([names(doors), names(doors.slice(1))]).toEqual([[], []]);
   });
 
   test("keep a total beside a markup that can't be measured, and apart from other units", () => {

@@ -45,8 +45,26 @@ export function isLegend({ kind, subject }: Pick<MarkupRow, "kind" | "subject">)
 
 /** The rows that a legend shows. */
 export function legendRows(rows: readonly LegendSource[], settings: LegendSettings): LegendRow[] {
-  const off = new Set(settings.off);
-  return legendRowsAll(rows, settings).filter(({ key }) => !off.has(key));
+  return legendRowsAll(rows, settings).filter(({ key }) => !isRowOff(settings.off, key));
+}
+
+/** Whether a row was switched off, though the markup that gave it its spelling may be gone since. */
+export function isRowOff(off: readonly string[], key: string): boolean {
+  return off.some((other) => isSameRow(other, key));
+}
+
+export function isSameRow(a: string, b: string): boolean {
+  return a === b || groupOfKey(a) === groupOfKey(b);
+}
+
+function groupOfKey(key: string): string {
+  const [unit = "", dimension = "", ...name] = key.split("|").reverse();
+  return rowGroup({ name: name.reverse().join("|"), dimension, unit });
+}
+
+/** Rows with the same one are the same row of a legend. */
+function rowGroup({ name, dimension, unit }: Pick<LegendRow, "name" | "dimension" | "unit">): string {
+  return JSON.stringify([groupKey(name), dimension, unitGroupKey(unit)]);
 }
 
 /** The rows that a legend could show, those that are left out too. */
@@ -55,7 +73,7 @@ export function legendRowsAll(rows: readonly LegendSource[], settings: LegendSet
   for (const row of rows) {
     const item = isListed(row, settings) ? legendItem(row) : null;
     if (!item) continue;
-    const key = JSON.stringify([groupKey(item.name), item.dimension, unitGroupKey(item.unit)]);
+    const key = rowGroup(item);
     const group = groups.get(key);
     if (group) addToGroup(group, item);
     else groups.set(key, { first: item, count: item.count, value: item.value, spellings: new Set([spelling(item)]) });

@@ -1,5 +1,5 @@
 import type { Point } from "@quorvel/core/geometry";
-import type { LengthUnit } from "@quorvel/measure/units";
+import type { DrawingUnit } from "@quorvel/measure/scales";
 
 /** What of a measurement's shape can be told, and changed by typing. */
 export type DetailShape =
@@ -26,7 +26,7 @@ export interface MeasureDetails {
   readonly metresPerPoint: number;
   readonly system: "metric" | "imperial";
   /** Set when labels have one single unit. */
-  readonly fieldUnit?: LengthUnit;
+  readonly fieldUnit?: DrawingUnit;
   readonly formatLength: (metres: number) => string;
   readonly editable: boolean;
   readonly drafting: boolean;

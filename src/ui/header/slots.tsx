@@ -28,10 +28,10 @@ export const closeCompare: () => void = () => {};
 // In the tool rows. Each decides itself whether it shows, and then begins with a `<i className="divider" />`.
 
 /** Whether some page has areas with coordinates: without them there are no points to read. */
-export const useHasGeoAreas: () => boolean = () => false;
+export { useHasGeoAreas } from "@app/measure/geo/geoStore";
 /** Beside "Quantities", without a divider. */
 export const LegendPopup = later(async () => (await import("@app/ui/panels/measure-row/LegendPopup")).LegendPopup);
-export const ScaleControl: ComponentType = missing;
+export const ScaleControl = later(async () => (await import("@app/measure/scale/scale-control")).ScaleControl);
 export const MeasureToolOptions = later(
   async () => (await import("@app/measure/tool-options/MeasureToolOptions")).MeasureToolOptions,
 );

@@ -11,6 +11,8 @@ interface ButtonProps {
   readonly busy?: boolean;
   /** Says why it is disabled, or what its word leaves open. */
   readonly help?: string;
+  /** What assistive technology says, where the word alone leaves open what it is about. */
+  readonly label?: string;
   /** Sends the form that it stands in, instead of a click of its own. */
   readonly submits?: boolean;
   readonly onClick?: () => void;
@@ -24,6 +26,7 @@ export function Button({
   disabled,
   busy = false,
   help,
+  label,
   submits,
   onClick,
   children,
@@ -36,6 +39,7 @@ export function Button({
       className={classNames("btn", kind !== "plain" && kind)}
       disabled={disabled || busy}
       aria-busy={busy || undefined}
+      aria-label={label}
       title={help}
       onClick={onClick}
     >

@@ -7,6 +7,7 @@ interface DialogShellProps {
   readonly title: string;
   /** Escape, a press beside the dialog and its cross ask for this. */
   readonly onClose: () => void;
+  readonly closeLabel?: string;
   readonly children: ReactNode;
   /** What is going on at the left, then the buttons, the main one last. */
   readonly footer?: ReactNode;
@@ -17,7 +18,7 @@ interface DialogShellProps {
 const FIRST_CONTROL = ":is(input, select, textarea, .btn.primary):not(:disabled)";
 
 /** The frame of every dialog. Whatever lies behind it can't be reached while it is open. */
-export function DialogShell({ title, onClose, children, footer, wide }: DialogShellProps) {
+export function DialogShell({ title, onClose, closeLabel = "Close", children, footer, wide }: DialogShellProps) {
   const dialog = useRef<HTMLDialogElement>(null);
   const titleId = useId();
   useFocusReturn(dialog);
@@ -53,7 +54,7 @@ export function DialogShell({ title, onClose, children, footer, wide }: DialogSh
     >
       <header>
         <h2 id={titleId}>{title}</h2>
-        <BarButton icon="close" label="Close" onClick={onClose} />
+        <BarButton icon="close" label={closeLabel} onClick={onClose} />
       </header>
       <div className="body">{children}</div>
       {footer && <footer>{footer}</footer>}

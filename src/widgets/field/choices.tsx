@@ -1,4 +1,4 @@
-import { useId, useState } from "react";
+import { type ReactNode, useId, useState } from "react";
 import { moveFocus } from "../arrowKeys";
 import { BarButton } from "../bar-controls/BarButton";
 import { classNames } from "../classNames";
@@ -11,6 +11,8 @@ export interface FieldChoice<Value extends string | number = string> {
   readonly label: string;
   /** Stands in place of the label where all choices show at once. */
   readonly icon?: IconName;
+  /** A picture that is no icon, in the same place. */
+  readonly face?: ReactNode;
   readonly disabled?: boolean;
 }
 
@@ -79,13 +81,13 @@ export function Segments<Value extends string | number>({
           type="button"
           role="radio"
           aria-checked={choice.value === value}
-          aria-label={choice.icon && choice.label}
-          title={choice.icon && choice.label}
+          aria-label={choice.icon || choice.face ? choice.label : undefined}
+          title={choice.icon || choice.face ? choice.label : undefined}
           tabIndex={choice === tabStop ? 0 : -1}
           disabled={disabled || choice.disabled}
           onClick={() => onChange(choice.value)}
         >
-          {choice.icon ? <Icon name={choice.icon} /> : choice.label}
+          {choice.icon ? <Icon name={choice.icon} /> : (choice.face ?? choice.label)}
         </button>
       ))}
     </div>

@@ -1,3 +1,4 @@
 export * from "./choices";
 export { Field, type FieldAria } from "./Field";
+export { FieldRow } from "./FieldRow";
 export { TypedField } from "./TypedField";

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useRef } from "react";
+import { type KeyboardEvent, type ReactNode, useRef } from "react";
 import { moveFocus } from "../arrowKeys";
 import { classNames } from "../classNames";
 import { Icon, type IconName } from "../icon";
@@ -10,6 +10,8 @@ export interface MenuItem<Id extends string = string> {
   readonly icon?: IconName;
   /** The key as shown, or a short value. */
   readonly hint?: string;
+  /** A picture of what the row stands for, in place of a hint. */
+  readonly face?: ReactNode;
   /** Given for rows that are on or off. */
   readonly checked?: boolean;
   /** One of a few, of which one is always on. */
@@ -72,7 +74,7 @@ export function Menu<Id extends string>({ label, rows, onPick, onClose, anchor, 
 
 /** A row by itself, for menus that hold more than rows. */
 export function MenuButtonRow({ row, onPick }: { readonly row: MenuItem; readonly onPick: () => void }) {
-  const { label, icon, hint, checked, radio, disabled, help, danger } = row;
+  const { label, icon, hint, face, checked, radio, disabled, help, danger } = row;
   const shownIcon = checked ? "check" : icon;
   const checkedRole = radio ? "menuitemradio" : "menuitemcheckbox";
   const role = checked === undefined ? { role: "menuitem" } : { role: checkedRole, "aria-checked": checked };
@@ -89,7 +91,7 @@ export function MenuButtonRow({ row, onPick }: { readonly row: MenuItem; readonl
     >
       {shownIcon ? <Icon name={shownIcon} /> : <i />}
       <span>{label}</span>
-      {hint && <kbd>{hint}</kbd>}
+      {hint ? <kbd>{hint}</kbd> : face}
     </button>
   );
 }

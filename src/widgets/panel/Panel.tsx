@@ -4,7 +4,8 @@ import { Icon } from "../icon";
 
 interface PanelHeadProps {
   readonly title: string;
-  readonly count?: number;
+  /** A number, or how many of how many. */
+  readonly count?: ReactNode;
   /** The panel's actions, as icon buttons. */
   readonly children?: ReactNode;
   readonly onClose?: () => void;
@@ -24,7 +25,7 @@ export function PanelHead({ title, count, children, onClose }: PanelHeadProps) {
 }
 
 interface SectionProps {
-  readonly title: string;
+  readonly title: ReactNode;
   readonly actions?: ReactNode;
   /** Given with `onToggle` for a section that folds. */
   readonly open?: boolean;

@@ -4,6 +4,8 @@ import { Icon, type IconName } from "../icon";
 export interface Tab<Id extends string = string> {
   readonly id: Id;
   readonly label: string;
+  /** What assistive technology says, where the label is a short form. */
+  readonly name?: string;
   /** Stands in place of the label, which then is the tooltip. */
   readonly icon?: IconName;
   /** The tooltip, where it says more than the label. */
@@ -32,13 +34,13 @@ export function Tabs<Id extends string>({ label, tabs, chosen, onChoose }: TabsP
         if (reached) onChoose(tabs[items.indexOf(reached)]!.id);
       }}
     >
-      {tabs.map(({ id, label: word, icon, help }) => (
+      {tabs.map(({ id, label: word, name, icon, help }) => (
         <button
           key={id}
           type="button"
           role="tab"
           aria-selected={id === chosen}
-          aria-label={icon && word}
+          aria-label={name ?? (icon && word)}
           title={help ?? (icon && word)}
           tabIndex={id === tabStop ? 0 : -1}
           onClick={() => onChoose(id)}

@@ -90,6 +90,7 @@ describe("runs over several sheets", () => {
     expect(run).toMatchObject({ total: 19.75, unit: "m" });
     expect(run?.parts.map(({ markupId }) => markupId)).toEqual([parts[1].id, parts[0].id, parts[2].id]);
     expect(withRunTotals(parts)[0].measurement.display).toBe("7.25 m of 19.75 m");
+    expect(withRunTotals(parts)[2].measurement.display).toBe("3.0 ft of 19.75 m");
     expect(collectRuns(parts.slice(1, 2)).size).toBe(0);
   });
 

@@ -94,8 +94,8 @@ export function formatRunValue(value: number): string {
   return twoPlaces(value) || "0";
 }
 
-export function runOfTotalText(value: number, total: number, unit: string): string {
-  return `${formatRunValue(value)} ${unit} of ${formatRunValue(total)} ${unit}`;
+export function runOfTotalText(value: number, total: number, unit: string, totalUnit = unit): string {
+  return `${formatRunValue(value)} ${unit} of ${formatRunValue(total)} ${totalUnit}`;
 }
 
 /** The parts of each run say what share they have in it. */
@@ -108,7 +108,7 @@ export function withRunTotals<Row extends RunRow & { readonly measurement?: { re
     const { measurement } = row;
     const run = runs.get(row.run?.id ?? "");
     if (!run || !measurement) return row;
-    const display = runOfTotalText(measurement.value, run.total, measurement.unit);
+    const display = runOfTotalText(measurement.value, run.total, measurement.unit, run.unit);
     return { ...row, measurement: { ...measurement, display } };
   });
 }

@@ -94,7 +94,6 @@ test("search, filters and groups show what they say, and come back with the draw
   appStore.set({ doc: { ...EMPTY_DOC, phase: "ready", name: "other.pdf" } });
   await expect.element(page.getByText("No markups match these filters.")).not.toBeInTheDocument();
   appStore.set({ doc: { ...EMPTY_DOC, phase: "ready", name: "plan.pdf" } });
-  await userEvent.click(button("Filter, 1 on"));
   await userEvent.click(button("Clear filters"));
   await userEvent.keyboard("{Escape}");
   await userEvent.click(button("Group"));

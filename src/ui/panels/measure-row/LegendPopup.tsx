@@ -5,6 +5,8 @@ import { legendEntry, placeLegend, refreshLegend } from "@app/markuplist/legend/
 import {
   DEFAULT_LEGEND_SETTINGS,
   isLegend,
+  isRowOff,
+  isSameRow,
   type LegendColumn,
   type LegendRow,
   type LegendSettings,
@@ -162,8 +164,8 @@ function RowChoices({ markups, settings, onChange }: RowChoicesProps) {
             key={row.key}
             label={row.name}
             note={rowNote(row)}
-            value={!off.includes(row.key)}
-            onChange={(isOn) => onChange(isOn ? off.filter((key) => key !== row.key) : [...off, row.key])}
+            value={!isRowOff(off, row.key)}
+            onChange={(isOn) => onChange(isOn ? off.filter((key) => !isSameRow(key, row.key)) : [...off, row.key])}
           />
         ))}
       </div>

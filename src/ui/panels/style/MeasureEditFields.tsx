@@ -19,7 +19,7 @@ import {
   twoPlaces,
   volumeText,
 } from "@app/model/measuring/quantity-units";
-import { CheckRow } from "@app/widgets/field";
+import { CheckRow, FieldRow } from "@app/widgets/field";
 import { roundTo } from "@quorvel/core/geometry";
 
 interface MeasureEditFieldsProps {
@@ -48,10 +48,9 @@ export function MeasureEditFields({ record, where, skipThickness }: MeasureEditF
           <ThicknessField id={id} side="width" value={thickness?.width} unit={unit} place={place} />
           <ThicknessField id={id} side="depth" value={thickness?.depth} unit={unit} place={place} />
           {thickness?.volume !== undefined && (
-            <div className="style-row">
-              <span>Volume</span>
+            <FieldRow label="Volume">
               <output>{volumeText(thickness)}</output>
-            </div>
+            </FieldRow>
           )}
         </>
       )}
@@ -115,10 +114,9 @@ interface MeasureNumberFieldProps {
 
 export function MeasureNumberField({ label, place, value, unit, read, apply }: MeasureNumberFieldProps) {
   return (
-    <div className="style-row">
-      <span>{label}</span>
+    <FieldRow label={label}>
       <CheckedField explains label={`${label} in ${place}`} value={value} unit={unit} read={read} onTake={apply} />
-    </div>
+    </FieldRow>
   );
 }
 

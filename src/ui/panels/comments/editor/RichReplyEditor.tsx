@@ -14,6 +14,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { attachSpelling } from "../features";
 import { drawRuns, readRuns } from "./editorContent";
 
 export interface EditorHandle {
@@ -82,6 +83,7 @@ export function RichReplyEditor({
     setIsEmpty(typed.length === 0);
     onChange(typed);
   };
+  useEffect(() => attachSpelling(field.current!), []);
   useImperativeHandle(handle, () => ({
     focusEnd: () => focusEnd(field.current!),
     clear() {

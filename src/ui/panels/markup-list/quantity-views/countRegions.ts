@@ -109,8 +109,8 @@ function isInBox({ x, y }: Point, outline: readonly Point[]): boolean {
   );
 }
 
-/** Nobody's markup is changed that isn't the user's to change: such a choice stays in this browser. */
-function isFixed({ locked, notMine }: MarkupRow): boolean {
+/** Locked markups and those of other people aren't changed: the choice of such an outline stays in this browser. */
+export function isFixed({ locked, notMine }: MarkupRow): boolean {
   return locked || notMine === true;
 }
 

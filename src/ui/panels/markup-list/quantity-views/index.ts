@@ -1,1 +1,3 @@
 export { CountRegionsPopup } from "./CountRegionsPopup";
+export { SpacesPopup } from "./SpacesPopup";
+export { ZoneTotals } from "./ZoneTotals";

@@ -22,10 +22,19 @@ import { barKeys } from "@app/widgets/arrowKeys";
 import { BarButton } from "@app/widgets/bar-controls";
 import { SearchField } from "@app/widgets/field";
 import { Empty } from "@app/widgets/notices";
-import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from "react";
+import {
+  type Dispatch,
+  type ReactNode,
+  type SetStateAction,
+  useCallback,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { CustomColumnsMenu, SavedFiltersMenu } from "../custom-columns";
 import { appendSummaryPages, CsvAskBar, type CsvQuestion, exportMarkupsXml, importCsvFile } from "../features";
-import { CountRegionsPopup } from "../quantity-views";
+import { CountRegionsPopup, SpacesPopup, ZoneTotals } from "../quantity-views";
 import { FilterMenu, GroupMenu } from "../toolbar";
 import { MarkupTable } from "./MarkupTable";
 import { SummaryTable } from "./SummaryTable";
@@ -41,13 +50,15 @@ type Mode = (typeof MODES)[number]["mode"];
 /** The wide table of all markups, with their measured totals. */
 export function MarkupList() {
   const [mode, setMode] = useState<Mode>("list");
+  const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set());
   const markups = useAppStore((state) => state.markups);
+  const modes = <Modes mode={mode} onMode={setMode} />;
   return (
     <section className="panel markup-list" aria-label="Markups">
       {mode === "list" ? (
-        <ListView markups={markups} modes={<Modes mode={mode} onMode={setMode} />} />
+        <ListView markups={markups} modes={modes} collapsed={collapsed} onCollapsed={setCollapsed} />
       ) : (
-        <SummaryView markups={markups} modes={<Modes mode={mode} onMode={setMode} />} />
+        <SummaryView markups={markups} modes={modes} />
       )}
     </section>
   );
@@ -113,14 +124,19 @@ function ListBar({ count, modes, actions, children }: ListBarProps) {
   );
 }
 
-function ListView({ markups, modes }: ViewProps) {
+interface ListViewProps extends ViewProps {
+  /** The paths of groups. */
+  readonly collapsed: ReadonlySet<string>;
+  readonly onCollapsed: Dispatch<SetStateAction<ReadonlySet<string>>>;
+}
+
+function ListView({ markups, modes, collapsed, onCollapsed }: ListViewProps) {
   const phase = useAppStore(({ doc }) => doc.phase);
   const picked = usePreviewPick(phase === "preview");
   const defs = useColumnDefs();
   const [state, setState] = useListState();
   const [view, setView] = useListView();
   const [levels, setLevels] = useGroupLevels();
-  const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set());
   const [question, setQuestion] = useState<CsvQuestion | null>(null);
   const { filter, customFilters } = state;
   const contents = useListContents({ markups, ...state, defs, levels });
@@ -128,13 +144,15 @@ function ListView({ markups, modes }: ViewProps) {
   const columns = useMemo(() => visibleColumns(view), [view]);
   const { moveNote, onReorder } = useColumnMoves((ordered) => setColumnDefs({ ...defs, columns: ordered }));
 
-  const toggleGroup = useRef((path: string) => {
-    setCollapsed((before) => {
-      const next = new Set(before);
-      if (!next.delete(path)) next.add(path);
-      return next;
-    });
-  }).current;
+  const toggleGroup = useCallback(
+    (path: string) =>
+      onCollapsed((before) => {
+        const next = new Set(before);
+        if (!next.delete(path)) next.add(path);
+        return next;
+      }),
+    [onCollapsed],
+  );
   const shown = contents.rows.length;
   const isFiltered = contents !== NO_CONTENTS && shown < markups.length;
   return (
@@ -147,6 +165,7 @@ function ListView({ markups, modes }: ViewProps) {
         />
         <GroupMenu levels={levels} onChange={setLevels} />
         <CountRegionsPopup />
+        {isOffered("spaces") && <SpacesPopup />}
         <i className="divider" />
         <FilterMenu
           filter={filter}
@@ -250,6 +269,7 @@ function ImportButton({ disabled, onQuestion }: ImportButtonProps) {
 function SummaryView({ markups, modes }: ViewProps) {
   const phase = useAppStore(({ doc }) => doc.phase);
   const maySave = useSessionAllows("saveCopy");
+  const [isByZone, setIsByZone] = useState(false);
   const rows = useMemo(() => measurementTotalsBySubject(markups), [markups]);
   const actions = (
     <>
@@ -283,11 +303,11 @@ function SummaryView({ markups, modes }: ViewProps) {
   return (
     <>
       <ListBar count={String(markups.length)} modes={modes} actions={actions} />
-      {rows.length === 0 ? (
+      {isOffered("spaces") && <ZoneTotals markups={markups} isOn={isByZone} onChange={setIsByZone} />}
+      {!isByZone && rows.length === 0 && (
         <Empty text={phase === "preview" ? "Loading markups..." : "No measurements yet."} />
-      ) : (
-        <SummaryTable rows={rows} />
       )}
+      {!isByZone && rows.length > 0 && <SummaryTable rows={rows} />}
     </>
   );
 }

@@ -24,7 +24,7 @@ import type { RowSegment } from "../rowWindow";
 import { columnWidth, customColumnWidth, fittingColumns } from "./columnWidths";
 import { GroupLine } from "./GroupLine";
 import { MarkupLine } from "./MarkupLine";
-import { lineAfterKey, markupIds, rangeBetween, toggleId } from "./rowMoves";
+import { lineAfterKey, markupIds, nextRowIndex, rangeBetween, toggleId } from "./rowMoves";
 import { drawnRow, headerHeightOf, useRowWindow } from "./useRowWindow";
 
 interface MarkupTableProps {
@@ -64,7 +64,8 @@ export function MarkupTable(props: MarkupTableProps) {
   const focusLine = useLineFocus(box, lines, bringIntoView);
   const rowKeys = useRowSelection(lines, selection, focusLine);
 
-  const tabStop = focused ?? segments.find(({ kind }) => kind === "rows")?.from ?? 0;
+  const firstDrawn = segments.find(({ kind }) => kind === "rows")?.from ?? 0;
+  const tabStop = focused ?? nextRowIndex(lines, firstDrawn - 1, 1);
   const drawLine = (line: DisplayRow, at: number) =>
     line.kind === "group" ? (
       <GroupLine key={keyOf(line)} {...line} at={at} span={span} onToggle={onToggleGroup} />
@@ -79,14 +80,15 @@ export function MarkupTable(props: MarkupTableProps) {
         isTabStop={at === tabStop}
       />
     );
+  // One flat list, where lines never pass each other: one that is moved or made anew would lose the focus.
   const drawSegment = ({ kind, from, to }: RowSegment) =>
-    kind === "rows" ? (
-      lines.slice(from, to).map((line, index) => drawLine(line, from + index))
-    ) : (
-      <tr key={`gap ${from === 0 ? "above" : to === lines.length ? "below" : "between"}`} className="gap" aria-hidden>
-        <td colSpan={span} style={{ height: (to - from) * rowHeight }} />
-      </tr>
-    );
+    kind === "rows"
+      ? lines.slice(from, to).map((line, index) => drawLine(line, from + index))
+      : [
+          <tr key={`gap ${from}`} className="gap" aria-hidden>
+            <td colSpan={span} style={{ height: (to - from) * rowHeight }} />
+          </tr>,
+        ];
   const onFocus = ({ target }: FocusEvent) => {
     const line = lineOf(target, lines);
     if (line) setFocusedKey(keyOf(line));
@@ -101,7 +103,7 @@ export function MarkupTable(props: MarkupTableProps) {
           <Headings {...props} columns={columns} room={room} />
         </thead>
         <tbody {...rowKeys} onFocus={onFocus} onBlur={onBlur}>
-          {segments.map(drawSegment)}
+          {segments.flatMap(drawSegment)}
           {lines.length === 0 && (
             <tr className="gap">
               <td colSpan={span}>No markups match these filters.</td>

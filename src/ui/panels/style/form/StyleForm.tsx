@@ -4,9 +4,9 @@ import type { ToolStyle } from "@app/model/saved-tools";
 import { type LineStyle, lineEndingNames, lineEndings, lineStyleShown } from "@app/model/tool-registry";
 import { TextStyleRow } from "@app/ui/page-content/bars/TextStyleRow";
 import { fontFamilyList } from "@app/ui/sheet/text-editor/model/textLook";
-import { Choice, TypedField } from "@app/widgets/field";
+import { Choice, FieldRow, TypedField } from "@app/widgets/field";
 import { clamp } from "@quorvel/core/geometry";
-import { HatchFields, type HatchFieldsProps, OpacityField, StyleRow, WidthField } from "./fields";
+import { HatchFields, type HatchFieldsProps, OpacityField, WidthField } from "./fields";
 import { LineStyleSelect } from "./LineStyleSelect";
 import { PaletteGrid } from "./PaletteGrid";
 
@@ -146,15 +146,15 @@ function FontFields({ style, onChange }: FieldsProps) {
   const { fontFamily, fontSize } = style;
   return (
     <>
-      <StyleRow label="Font">
+      <FieldRow label="Font">
         <Choice
           label="Font"
           value={fontFamily}
           choices={fontFamilyList(fontFamily).map((family) => ({ value: family, label: family }))}
           onChange={(family) => onChange({ fontFamily: family })}
         />
-      </StyleRow>
-      <StyleRow label="Size">
+      </FieldRow>
+      <FieldRow label="Size">
         <TypedField
           label="Font size"
           value={String(fontSize)}
@@ -163,7 +163,7 @@ function FontFields({ style, onChange }: FieldsProps) {
           read={readFontSize}
           onCommit={(size) => onChange({ fontSize: size })}
         />
-      </StyleRow>
+      </FieldRow>
     </>
   );
 }
@@ -193,13 +193,13 @@ export function lineStyleChange(picked: LineStyle, cloud: ShownFields["cloud"]):
 
 function LineStyleField({ style, cloud, onChange }: FieldsProps & Pick<ShownFields, "cloud">) {
   return (
-    <StyleRow label="Style">
+    <FieldRow label="Style">
       <LineStyleSelect
         value={shownLineStyle(style, cloud)}
         withCloud={cloud !== undefined}
         onPick={(picked) => onChange(lineStyleChange(picked, cloud))}
       />
-    </StyleRow>
+    </FieldRow>
   );
 }
 
@@ -209,22 +209,22 @@ function EndingFields({ style, onChange }: FieldsProps) {
   const { startEnding, endEnding, startArrow, endArrow } = style;
   return (
     <>
-      <StyleRow label="Start">
+      <FieldRow label="Start">
         <Choice
           label="Line start"
           value={startEnding ?? (startArrow ? "OpenArrow" : "None")}
           choices={endingChoices}
           onChange={(ending) => onChange({ startEnding: ending, startArrow: ending !== "None" })}
         />
-      </StyleRow>
-      <StyleRow label="End">
+      </FieldRow>
+      <FieldRow label="End">
         <Choice
           label="Line end"
           value={endEnding ?? (endArrow ? "OpenArrow" : "None")}
           choices={endingChoices}
           onChange={(ending) => onChange({ endEnding: ending, endArrow: ending !== "None" })}
         />
-      </StyleRow>
+      </FieldRow>
     </>
   );
 }

@@ -1,19 +1,9 @@
 import { parseOpacityPercent } from "@app/adapter/tools/drawing-tools/styleFields";
-import { Segments, TypedField } from "@app/widgets/field";
+import { FieldRow, Segments, TypedField } from "@app/widgets/field";
 import type { HatchPattern } from "@quorvel/annotations/model/data-records";
 import { roundTo } from "@quorvel/core/geometry";
-import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import { useChosen } from "./choosing";
-
-/** A label and its control beside it. The control carries a name of its own. */
-export function StyleRow({ label, children }: { readonly label: string; readonly children: ReactNode }) {
-  return (
-    <div className="style-row">
-      <span>{label}</span>
-      {children}
-    </div>
-  );
-}
 
 interface NumberBoxProps {
   readonly label: string;
@@ -86,7 +76,7 @@ interface WidthFieldProps {
 export function WidthField({ label, value, steps, parse, onChange }: WidthFieldProps) {
   const distances = steps.map((step) => Math.abs(step - value));
   return (
-    <StyleRow label="Width">
+    <FieldRow label="Width">
       <div className="slider">
         <RangeSlider
           label={label}
@@ -98,7 +88,7 @@ export function WidthField({ label, value, steps, parse, onChange }: WidthFieldP
         />
         <NumberBox label={`${label} in points`} value={value} unit="pt" parse={parse} onChange={onChange} />
       </div>
-    </StyleRow>
+    </FieldRow>
   );
 }
 
@@ -112,7 +102,7 @@ interface OpacityFieldProps {
 export function OpacityField({ label, value, onChange }: OpacityFieldProps) {
   const percent = Math.round(value * 100);
   return (
-    <StyleRow label="Opacity">
+    <FieldRow label="Opacity">
       <div className="slider">
         <RangeSlider
           label={label}
@@ -130,7 +120,7 @@ export function OpacityField({ label, value, onChange }: OpacityFieldProps) {
           onChange={onChange}
         />
       </div>
-    </StyleRow>
+    </FieldRow>
   );
 }
 
@@ -156,17 +146,17 @@ const hatchChoices = [
 export function HatchFields({ pattern, spacing, width, angle, onChange }: HatchFieldsProps) {
   return (
     <>
-      <StyleRow label="Hatch">
+      <FieldRow label="Hatch">
         <Segments<HatchSettings["pattern"]>
           label="Hatch"
           value={pattern}
           choices={hatchChoices}
           onChange={(chosen) => onChange({ pattern: chosen })}
         />
-      </StyleRow>
+      </FieldRow>
       {pattern !== "none" && (
         <>
-          <StyleRow label="Spacing">
+          <FieldRow label="Spacing">
             <NumberBox
               label="Hatch spacing in points"
               value={spacing}
@@ -174,8 +164,8 @@ export function HatchFields({ pattern, spacing, width, angle, onChange }: HatchF
               parse={numberWithin(2, 72)}
               onChange={(value) => onChange({ spacing: value })}
             />
-          </StyleRow>
-          <StyleRow label="Width">
+          </FieldRow>
+          <FieldRow label="Width">
             <NumberBox
               label="Hatch line width in points"
               value={width}
@@ -183,8 +173,8 @@ export function HatchFields({ pattern, spacing, width, angle, onChange }: HatchF
               parse={numberWithin(0.1, 6)}
               onChange={(value) => onChange({ width: value })}
             />
-          </StyleRow>
-          <StyleRow label="Angle">
+          </FieldRow>
+          <FieldRow label="Angle">
             <NumberBox
               label="Hatch angle in degrees"
               value={angle}
@@ -192,7 +182,7 @@ export function HatchFields({ pattern, spacing, width, angle, onChange }: HatchF
               parse={typedNumber}
               onChange={(value) => onChange({ angle: value })}
             />
-          </StyleRow>
+          </FieldRow>
         </>
       )}
     </>

@@ -5,9 +5,8 @@ import { builtInStampStatuses } from "@app/model/stamps";
 import { cloudAllowed, hatchAllowed, type StyleProperty } from "@app/model/tool-registry";
 import { countText } from "@app/model/wording";
 import { callEngine } from "@app/state/engine-access";
-import { Choice } from "@app/widgets/field";
+import { Choice, FieldRow } from "@app/widgets/field";
 import { MARKUP_TYPE_NAMES } from "@quorvel/annotations/model/markupRecord";
-import { StyleRow } from "../form/fields";
 import { type ShownFields, StyleForm, type TextBoxFields } from "../form/StyleForm";
 import { MeasureEditFields } from "../MeasureEditFields";
 import { editableProperties } from "../selectedRows";
@@ -54,7 +53,7 @@ function isKept({ locked, notMine }: MarkupRow): boolean {
 function StampStatus({ record, status }: { readonly record: MarkupRow; readonly status: string }) {
   const statuses = [...new Set<string>([...builtInStampStatuses, status])];
   return (
-    <StyleRow label="Status">
+    <FieldRow label="Status">
       <Choice
         label="Stamp status"
         value={status}
@@ -64,18 +63,20 @@ function StampStatus({ record, status }: { readonly record: MarkupRow; readonly 
           callEngine("Change stamp status", (adapter) => adapter.updateMarkups([record.id], { stampStatus }))
         }
       />
-    </StyleRow>
+    </FieldRow>
   );
 }
 
 function Measurement({ record }: { readonly record: MarkupRow }) {
   const measurement = record.measurement!;
   const rise = riseText(measurement);
+  // What is only counted needs none.
+  const scale = measurement.noScale ? "not set" : measurement.scale;
   return (
     <section key={record.id}>
       <strong className="result">{measurement.display}</strong>
       {rise && <p className="quiet">{rise}</p>}
-      <p className="quiet">Scale {measurement.scale || "not set"}</p>
+      {scale && <p className="quiet">Scale {scale}</p>}
       <MeasureEditFields record={record} where="panel" />
     </section>
   );

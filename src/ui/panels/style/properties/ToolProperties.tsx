@@ -13,12 +13,11 @@ import type { ToolKind } from "@app/model/tool-registry";
 import { appStore } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { applyToolToEngine } from "@app/state/engine-access";
-import { CheckRow, Choice } from "@app/widgets/field";
+import { CheckRow, Choice, FieldRow } from "@app/widgets/field";
 import { useShortcutHints } from "@app/widgets/shortcut-hints";
 import { KeyCaps, Pill } from "@app/widgets/status";
 import { type LabelUnitChoice, labelUnitChoices } from "@quorvel/measure/geometry/labels";
 import { useSyncExternalStore } from "react";
-import { StyleRow } from "../form/fields";
 import { StyleForm } from "../form/StyleForm";
 import { shownToolFields, toolHatch, toolTextBox } from "./toolFields";
 
@@ -81,7 +80,7 @@ function SubjectFields({ tool, label }: { readonly tool: ToolKind; readonly labe
   const isStampText = stampStatuses.includes(subject) || subject.startsWith(DYNAMIC_STAMP_PREFIX);
   return (
     <section>
-      <StyleRow label="Subject">
+      <FieldRow label="Subject">
         <input
           className="input"
           aria-label="Subject"
@@ -90,9 +89,9 @@ function SubjectFields({ tool, label }: { readonly tool: ToolKind; readonly labe
           value={stampById(subject)?.label ?? subject}
           onChange={(event) => setSubject(event.target.value)}
         />
-      </StyleRow>
+      </FieldRow>
       {tool === "stamp" && (
-        <StyleRow label="Stamp text">
+        <FieldRow label="Stamp text">
           <select
             className="input"
             aria-label="Stamp text"
@@ -110,7 +109,7 @@ function SubjectFields({ tool, label }: { readonly tool: ToolKind; readonly labe
               ))}
             </optgroup>
           </select>
-        </StyleRow>
+        </FieldRow>
       )}
     </section>
   );
@@ -137,17 +136,17 @@ function MeasuringFields() {
     <section>
       <SnapSet />
       <h3>Labels</h3>
-      <StyleRow label="Units">
+      <FieldRow label="Units">
         <Choice<LabelUnitChoice> label="Units" value={units} choices={labelUnitChoices} onChange={chooseLabelUnits} />
-      </StyleRow>
-      <StyleRow label="Precision">
+      </FieldRow>
+      <FieldRow label="Precision">
         <Choice
           label="Precision"
           value={precision}
           choices={precisionOptions(units, precision)}
           onChange={(chosen) => setMeasure({ precision: chosen })}
         />
-      </StyleRow>
+      </FieldRow>
       {takesFractions && (
         <span title="Inches in fractions; off for decimal inches">
           <CheckRow
@@ -173,7 +172,7 @@ export function SnapSet() {
   const snap = useAppStore((state) => state.snap);
   const modes = Object.keys(snapNames) as (keyof typeof snapNames)[];
   return (
-    <StyleRow label="Snap to">
+    <FieldRow label="Snap to">
       {/* biome-ignore lint/a11y/useSemanticElements: a group of buttons, not of fields */}
       <span className="chips" role="group" aria-label="Snap to">
         {modes.map((mode) => (
@@ -185,6 +184,6 @@ export function SnapSet() {
           />
         ))}
       </span>
-    </StyleRow>
+    </FieldRow>
   );
 }

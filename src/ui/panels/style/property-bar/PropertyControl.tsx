@@ -28,7 +28,7 @@ import {
   textStyleFlags,
   verticalAlignments,
 } from "@app/widgets/bar-controls";
-import { Swatch } from "@app/widgets/colour-picker";
+import { classNames } from "@app/widgets/classNames";
 import { Menu } from "@app/widgets/menu";
 import { Popup } from "@app/widgets/popup";
 import {
@@ -103,7 +103,7 @@ export function PropertyControl({ property, value, cloud }: PropertyControlProps
         <ColourControl
           property={property}
           value={value}
-          face={<Swatch colour={textOf(value) ?? "transparent"} label="" />}
+          face={<ColourFace colour={value} />}
           editOf={(lineColor) => lineColor && { lineColor }}
         />
       );
@@ -170,7 +170,7 @@ export function PropertyControl({ property, value, cloud }: PropertyControlProps
         <ColourControl
           property={property}
           value={value}
-          face={<Swatch colour={value === null ? null : (textOf(value) ?? "transparent")} label="" />}
+          face={<ColourFace colour={value} />}
           withNone
           editOf={(fillColor) => ({ fillColor })}
         />
@@ -195,6 +195,11 @@ const opacityChoices = opacitySteps.map((opacity) => ({ value: opacity, label: o
 
 function textOf(value: StyleValue | undefined): string | undefined {
   return typeof value === "string" ? value : undefined;
+}
+
+/** Empty where the markups differ. */
+function ColourFace({ colour }: { readonly colour: StyleValue | undefined }) {
+  return <i className={classNames("swatch", colour === null && "none")} style={{ background: textOf(colour) }} />;
 }
 
 export function lineStyleEdit(style: LineStyle, cloud: CloudChoice): StyleEdit {

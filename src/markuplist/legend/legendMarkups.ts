@@ -1,0 +1,156 @@
+import { appStore } from "@app/state/app-store";
+import { currentAdapter } from "@app/state/engine-access";
+import { boxCorners, rectAbout } from "@quorvel/annotations/geometry/bounds";
+import {
+  LEGEND_TABLE_KEY,
+  type LegendTable,
+  legendTableLayout,
+  legendTablePlacement,
+  storedLegendTable,
+} from "@quorvel/annotations/model/data-records";
+import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
+import type {
+  Annotation,
+  FreeTextMarkup,
+  MarkupData,
+  MarkupOf,
+  StampMarkup,
+} from "@quorvel/annotations/model/markupRecord";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import type { AnnotationStore } from "@quorvel/annotations/model/store";
+import { addPoints, degToRad, type Rect, rotatePoint, type Size } from "@quorvel/core/geometry";
+import { type LegendRow, legendHash, legendName, legendRows, legendTable, legendText } from "./legendModel";
+import { type LegendSettings, readLegendSettings, writeLegendSettings } from "./legendSettings";
+import { legendSources } from "./legendSources";
+
+/** Between a new legend and the edges of its page. */
+const PAGE_MARGIN = 36;
+const DEFAULT_PAGE: Rect = { x1: 0, y1: 0, x2: 595, y2: 842 };
+/** These changes follow the markups: they are no steps to undo. */
+const FOLLOWING = { origin: "remote", source: "legend" } as const;
+
+type LegendMarkup = StampMarkup | FreeTextMarkup;
+
+export interface LegendEntry {
+  readonly markup: LegendMarkup;
+  readonly settings: LegendSettings;
+}
+
+/** Null for any markup that is no legend, whatever it shows. */
+export function legendEntryOf(markup: Annotation | undefined): LegendEntry | null {
+  if (markup?.type !== "stamp" && markup?.type !== "freetext") return null;
+  if (markup.subject !== legendName) return null;
+  const settings = readLegendSettings(markup.data[MEASURING_KEYS.legend]);
+  return settings && { markup, settings };
+}
+
+function storeInFront(): AnnotationStore | null {
+  try {
+    return currentAdapter().annotationStore();
+  } catch {
+    return null; // the engine hasn't started
+  }
+}
+
+export function legendEntry(id: string): LegendEntry | null {
+  return legendEntryOf(storeInFront()?.get(id));
+}
+
+/** The legends of the drawing in front. */
+export function legendEntries(): LegendEntry[] {
+  return (storeInFront()?.all() ?? []).flatMap((markup) => legendEntryOf(markup) ?? []);
+}
+
+/** What a legend with these settings shows. */
+export interface LegendContents {
+  readonly rows: readonly LegendRow[];
+  readonly table: LegendTable;
+  readonly text: string;
+  readonly hash: string;
+}
+
+export function legendContents(settings: LegendSettings): LegendContents {
+  const rows = legendRows(legendSources(settings), settings);
+  return {
+    rows,
+    table: legendTable(rows, settings),
+    text: legendText(rows, settings).text,
+    hash: legendHash(rows, settings),
+  };
+}
+
+function legendData(settings: LegendSettings, { table, hash }: LegendContents): MarkupData {
+  return {
+    [MEASURING_KEYS.legend]: writeLegendSettings(settings, hash),
+    [LEGEND_TABLE_KEY]: storedLegendTable(table),
+  };
+}
+
+/** Puts a legend on the page of its settings and gives its id; null while no drawing is open. */
+export function placeLegend(settings: LegendSettings): string | null {
+  const adapter = currentAdapter();
+  const store = adapter.annotationStore();
+  if (!store) return null;
+  const contents = legendContents(settings);
+  const { width, height } = legendTableLayout(contents.table);
+  const boxes = adapter.pageBoxes(settings.page);
+  const legend = createAnnotation("stamp", {
+    ...newLegendFields(contents.text),
+    ...legendTablePlacement(boxes?.crop ?? DEFAULT_PAGE, boxes?.rotation ?? 0, width, height, PAGE_MARGIN),
+    page: settings.page - 1,
+    author: appStore.get().author.trim() || null,
+    data: legendData(settings, contents),
+  });
+  store.add(legend, { source: "legend" });
+  return legend.id;
+}
+
+function newLegendFields(contents: string) {
+  return { name: legendName, subject: legendName, image: null, contents, strokeWidth: 1, toolName: "stamp" };
+}
+
+/** Brings one legend up to date, with other settings if wanted; tells whether it was written. */
+export function refreshLegend(id: string, change: Partial<LegendSettings> = {}): boolean {
+  const store = storeInFront();
+  const entry = legendEntryOf(store?.get(id));
+  if (!store || !entry) return false;
+  const { markup } = entry;
+  // Pages move, and copies come to other pages.
+  const settings = { ...entry.settings, ...change, page: markup.page + 1 };
+  const contents = legendContents(settings);
+  const isCurrent = markup.type === "stamp" && contents.hash === entry.settings.hash;
+  if (isCurrent && Object.keys(change).length === 0) return false;
+  const data = { ...markup.data, ...legendData(settings, contents) };
+  const size = legendTableLayout(contents.table);
+  if (markup.type === "stamp") {
+    const { text } = contents;
+    store.update(id, { contents: text, box: resizedBox(markup, size), data }, FOLLOWING);
+  } else replaceTextLegend(store, markup, { ...newLegendFields(contents.text), data, ...size });
+  return true;
+}
+
+/** The box in its new size; the corner at which the table begins stays. */
+function resizedBox({ box, rotation }: Pick<LegendMarkup, "box" | "rotation">, { width, height }: Size): Rect {
+  const corner = boxCorners(box, rotation)[3];
+  const toCentre = rotatePoint({ x: width / 2, y: -height / 2 }, degToRad(rotation));
+  return rectAbout(addPoints(corner, toCentre), width, height);
+}
+
+type LegendFields = ReturnType<typeof newLegendFields> & { readonly data: MarkupData } & Size;
+
+/** Older legends are texts. What was answered to one stays with its successor. */
+function replaceTextLegend(store: AnnotationStore, old: FreeTextMarkup, fields: LegendFields): void {
+  const { width, height, ...own } = fields;
+  const { page, author, createdAt, flags, inReplyTo, replyType, box } = old;
+  const successor: MarkupOf<"stamp"> = createAnnotation("stamp", {
+    ...own,
+    ...{ page, author, createdAt, flags, inReplyTo, replyType },
+    box: resizedBox({ box, rotation: 0 }, { width, height }),
+    rotation: 0,
+  });
+  store.transaction(() => {
+    store.add(successor);
+    for (const { id } of store.childrenOf(old.id)) store.update(id, { inReplyTo: successor.id });
+    store.remove(old.id);
+  }, FOLLOWING);
+}

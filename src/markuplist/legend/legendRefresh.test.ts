@@ -1,0 +1,107 @@
+import type { MarkupRow } from "@app/model/markupRow";
+import { appStore } from "@app/state/app-store";
+import { setCurrentAdapter } from "@app/state/engine-access";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { createAnnotation, makeReply } from "@quorvel/annotations/model/operations";
+import { AnnotationStore } from "@quorvel/annotations/model/store";
+import { BLACK } from "@quorvel/core/geometry";
+import { makeScale } from "@quorvel/measure/scales";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { legendEntries, legendEntry, placeLegend, refreshLegend } from "./legendMarkups";
+import { DEFAULT_LEGEND_SETTINGS } from "./legendModel";
+import { refreshAllLegends, watchLegends } from "./legendRefresh";
+import { legendSourceOf } from "./legendSources";
+
+const style = { width: 1, opacity: 1, fill: null, dashed: false, startArrow: false, endArrow: false };
+const door = (id: string, subject = "Door") => ({ id, kind: "rectangle", subject, page: 1, color: "#e02020", style });
+
+let store: AnnotationStore;
+
+/** The list as the adapter would publish it: these markups, and the legends. */
+function list(...rows: object[]): void {
+  const legends = store.all().map(({ id, subject }) => ({ ...door(id, subject ?? ""), kind: "stamp" }));
+  appStore.set({ markups: [...rows, ...legends] as unknown as readonly MarkupRow[] });
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  store = new AnnotationStore();
+  setCurrentAdapter(fakeAdapter({ annotationStore: () => store }));
+  list(door("a"));
+});
+afterEach(() => {
+  vi.useRealTimers();
+  appStore.reset();
+});
+
+const textOf = (id: string) => store.get(id)?.contents;
+
+test("a legend follows the markups, and is left alone while it shows the same", () => {
+  const id = placeLegend(DEFAULT_LEGEND_SETTINGS)!;
+  const corner = store.get(id)!.rect;
+  list(door("a"));
+  expect([textOf(id), refreshAllLegends()]).toEqual([expect.stringMatching(/Door +1 /), 0]);
+  list(door("a"), door("b"), door("c", "Window"));
+  expect([refreshAllLegends(), textOf(id)]).toEqual([1, expect.stringMatching(/Door +2 .*\n.*Window +1 /)]);
+  const { rect } = store.get(id)!;
+  expect([rect.x1, rect.y2]).toEqual([corner.x1, corner.y2]);
+  expect(rect.y1).toBeLessThan(corner.y1);
+  expect([refreshLegend(id, { sort: "total" }), legendEntry(id)?.settings.sort]).toEqual([true, "total"]);
+  expect(refreshLegend("gone")).toBe(false);
+});
+
+test("a list that doesn't hold the legend belongs to another drawing", () => {
+  const id = placeLegend(DEFAULT_LEGEND_SETTINGS)!;
+  appStore.set({ markups: [] });
+  expect([refreshAllLegends(), textOf(id)]).toEqual([0, expect.stringContaining("Door")]);
+});
+
+test("an older legend of text becomes a stamp, with what was answered to it", () => {
+  const text = createAnnotation("freetext", {
+    ...{ id: "old", page: 0, subject: "Markup legend", author: "Ines", rotation: 0 },
+    box: { x1: 10, y1: 10, x2: 110, y2: 60 },
+    ...{ kind: "plain", callout: null, align: "left", verticalAlign: "top", autoSize: "none" },
+    font: { family: "Courier New", size: 8, colour: BLACK },
+    data: { "quorvel-legend": "{}", "review.status": "accepted" },
+  });
+  store.add([text, makeReply(text, { contents: "Nice", author: "Mats" })]);
+  list(door("a"));
+  expect(refreshAllLegends()).toBe(1);
+  const [entry] = legendEntries();
+  expect(entry!.markup).toMatchObject({ type: "stamp", author: "Ines", data: { "review.status": "accepted" } });
+  expect(entry!.markup.box).toMatchObject({ x1: 10, y2: 60 });
+  expect(store.childrenOf(entry!.markup.id).map(({ contents }) => contents)).toEqual(["Nice"]);
+  expect(store.has("old")).toBe(false);
+});
+
+test("a burst of changes is followed once, by one watch", () => {
+  const id = placeLegend(DEFAULT_LEGEND_SETTINGS)!;
+  list(door("a"));
+  const off = watchLegends();
+  watchLegends()();
+  const written = vi.fn();
+  store.events.on("change", written);
+  for (const place of [1, 2, 3, 4, 5]) {
+    list(...Array.from({ length: place + 1 }, (_, number) => door(`d${number}`)));
+    vi.advanceTimersByTime(50);
+  }
+  expect(written).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(150);
+  expect([written.mock.calls.length, textOf(id)]).toEqual([1, expect.stringMatching(/Door +6 /)]);
+  off();
+  list();
+  vi.advanceTimersByTime(1000);
+  expect(written).toHaveBeenCalledTimes(1);
+});
+
+test("markups of the set's other drawings are listed as they are in their own", () => {
+  const settings = { scale: makeScale(1, "in", 10, "ft"), precision: { display: "decimal", places: 2 } } as const;
+  const line = createAnnotation("line", {
+    ...{ page: 2, start: { x: 0, y: 0 }, end: { x: 72, y: 0 }, startEnding: "None", endEnding: "None" },
+    ...{ leader: null, caption: null, subject: "Wall", toolName: "length" },
+    measure: { kind: "distance", label: "", settings },
+  });
+  expect(legendSourceOf(line)).toMatchObject({ kind: "length", subject: "Wall", page: 3, measurement: { unit: "ft" } });
+  expect(legendSourceOf(line)?.measurement?.value).toBeCloseTo(10);
+  expect(legendSourceOf(makeReply(line, { contents: "x", author: null }))).toBeNull();
+});

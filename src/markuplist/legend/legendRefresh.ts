@@ -1,0 +1,44 @@
+import { appStore } from "@app/state/app-store";
+import { legendEntries, refreshLegend } from "./legendMarkups";
+
+/** A burst of changes, a drag say, writes each legend once. */
+const QUIET_MS = 200;
+
+/** Brings the legends of the drawing in front up to date, and gives how many were written. */
+export function refreshAllLegends(): number {
+  const listed = new Set(appStore.get().markups.map(({ id }) => id));
+  // While a drawing is still being read the list may be that of the one before, and a legend must not show it.
+  const ids = legendEntries().flatMap(({ markup }) => (listed.has(markup.id) ? [markup.id] : []));
+  return ids.filter((id) => refreshLegend(id)).length;
+}
+
+let isWatching = false;
+
+/** Keeps the legends up to date until the function that it gives is called. There is one watch at a time. */
+export function watchLegends(): () => void {
+  if (isWatching) return () => {};
+  isWatching = true;
+  let { markups } = appStore.get();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const off = appStore.subscribe(() => {
+    const now = appStore.get().markups;
+    if (now === markups) return;
+    markups = now;
+    clearTimeout(timer);
+    timer = setTimeout(refreshQuietly, QUIET_MS);
+  });
+  return () => {
+    off();
+    clearTimeout(timer);
+    isWatching = false;
+  };
+}
+
+function refreshQuietly(): void {
+  try {
+    refreshAllLegends();
+  } catch (error) {
+    // Nobody asked for it just now, and the next change tries again.
+    console.error("The legends could not be brought up to date:", error);
+  }
+}

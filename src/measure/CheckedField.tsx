@@ -1,0 +1,71 @@
+import type { Refusal } from "@app/model/refusal";
+import { classNames } from "@app/widgets/classNames";
+import { useEscape } from "@app/widgets/popup";
+import { useId, useState } from "react";
+
+interface CheckedFieldProps<Value> {
+  readonly label: string;
+  readonly help?: string;
+  readonly value: string;
+  readonly unit?: string;
+  readonly placeholder?: string;
+  readonly read: (text: string) => { readonly ok: true; readonly value: Value } | Refusal;
+  readonly onTake: (value: Value) => void;
+  /** What can't be read stays, with the reason under it, until it is mended. Without it the value comes back. */
+  readonly explains?: boolean;
+}
+
+/** A field that checks what is typed at once, and takes it on Enter or when it is left. */
+export function CheckedField<Value>({
+  label,
+  help,
+  value,
+  unit,
+  placeholder = "0",
+  read,
+  onTake,
+  explains,
+}: CheckedFieldProps<Value>) {
+  const noteId = useId();
+  const [typing, setTyping] = useState<{ readonly text: string; readonly over: string } | null>(null);
+  const putBack = () => setTyping(null);
+  // Another value that comes meanwhile counts for more than what is being typed over the old one.
+  const typed = typing && typing.over === value ? typing.text : null;
+  const result = typed === null ? null : read(typed);
+  const problem = result && !result.ok ? result.reason : null;
+  useEscape(typed !== null && typed !== value, putBack);
+  const take = () => {
+    if (!result || (problem && explains)) return;
+    putBack();
+    if (result.ok && typed !== value) onTake(result.value);
+  };
+  return (
+    <span className="checked-field">
+      <span className={classNames("typed", unit && "with-unit")}>
+        <input
+          className="input"
+          inputMode="decimal"
+          autoComplete="off"
+          spellCheck={false}
+          placeholder={placeholder}
+          aria-label={label}
+          title={help}
+          aria-invalid={problem !== null || undefined}
+          aria-describedby={problem && explains ? noteId : undefined}
+          value={typed ?? value}
+          onChange={(event) => setTyping({ text: event.target.value, over: value })}
+          onBlur={take}
+          onKeyDown={(event) => {
+            if (event.key === "Enter") take();
+          }}
+        />
+        {unit && <span className="quiet">{unit}</span>}
+      </span>
+      {problem && explains && (
+        <span id={noteId} className="error" role="alert">
+          {problem}
+        </span>
+      )}
+    </span>
+  );
+}

@@ -1,0 +1,191 @@
+import "./calibration.css";
+import {
+  calibrationPrecisionChange,
+  calibrationPrompt,
+  calibrationUnits,
+  choosePrecision,
+  chooseUnits,
+  knownLengthScale,
+  unitInText,
+} from "@app/commands/measuring";
+import { chooseTool } from "@app/commands/tool-choice";
+import { isFractionPrecision } from "@app/model/measuring/rules";
+import { appStore, type Calibration } from "@app/state/app-store";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { browserStorage } from "@app/state/browserStorage";
+import { useMeasureStore } from "@app/state/panel-stores/hooks";
+import { Button } from "@app/widgets/button";
+import { CardHead } from "@app/widgets/card";
+import { CheckRow, Choice } from "@app/widgets/field";
+import { Notice } from "@app/widgets/notices";
+import { useEscape } from "@app/widgets/popup";
+import { pointsEqual } from "@quorvel/core/geometry";
+import { type LabelUnitChoice, labelUnitChoices } from "@quorvel/measure/geometry/measureGeometry";
+import { type DrawingUnit, formatFeetInchesFromMetres, metresPerPoint } from "@quorvel/measure/scales";
+import { formatNumber, metresPerUnit } from "@quorvel/measure/units";
+import { type FormEvent, useId, useState } from "react";
+import { createPortal } from "react-dom";
+import { CalibrationLine } from "../floating/CalibrationLine";
+import { FloatGrip } from "../floating/FloatSlot";
+import { applyCalibration, cancelCalibration } from "./calibrating";
+import { type CheckResult, checkReading, conflictText, plainLabel } from "./checkReadings";
+import { KnownLength } from "./KnownLength";
+
+const UNIT_KEY = "quorvel-markup.calibrationUnit";
+const unitsAsNow = [{ value: "", label: "As now" }, ...labelUnitChoices] as const;
+
+function storedUnit(): DrawingUnit {
+  try {
+    return calibrationUnits.find((unit) => unit === browserStorage()?.getItem(UNIT_KEY)) ?? "m";
+  } catch {
+    return "m";
+  }
+}
+
+function storeUnit(unit: DrawingUnit): void {
+  try {
+    browserStorage()?.setItem(UNIT_KEY, unit);
+  } catch {
+    // A full or blocked storage costs the choice at the next start, and nothing now.
+  }
+}
+
+/** Finds the scale by a line whose real length the person knows. */
+export function CalibrateCard() {
+  const formId = useId();
+  const calibration = useAppStore((state) => state.calibration);
+  const page = useAppStore((state) => calibration?.page ?? state.page);
+  const pageScale = useAppStore(({ scales }) => scales[page]);
+  const viewport = useMeasureStore((state) => state.calibrationViewport);
+  const [room, setRoom] = useState<Element | null>(null);
+  const [unit, setUnit] = useState(storedUnit);
+  const [text, setText] = useState("");
+  const [line, setLine] = useState(calibration);
+  const [takesFractions, setTakesFractions] = useState(() => {
+    const { precision, units } = appStore.get().measure;
+    return isFractionPrecision(precision, units);
+  });
+  const [labelUnits, setLabelUnits] = useState<LabelUnitChoice | "">("");
+  const [check, setCheck] = useState<CheckResult | null>(null);
+  const [isChecking, setIsChecking] = useState(false);
+
+  if (calibration !== line) {
+    setLine(calibration);
+    // Another line has another length. One whose end was moved is still the same.
+    if (!calibration || !line || !hasSameEnd(calibration, line)) setText("");
+  }
+  const known = calibration && text.trim() ? knownLengthScale(text, unit, calibration.lengthPdf) : null;
+  const scale = known?.scale ?? null;
+  const conflict = scale && !isChecking && !viewport ? conflictText(pageScale, scale) : null;
+  const isImperial = unit === "in" || unit === "ft";
+
+  const stop = () => {
+    if (calibration) cancelCalibration();
+    chooseTool("length");
+  };
+  useEscape(true, stop);
+
+  const type = (next: string) => {
+    setText(next);
+    const found = unitInText(next);
+    if (found && calibrationUnits.includes(found)) setUnit(found);
+  };
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (!calibration || !known?.metres || !scale) return;
+    if (isChecking) {
+      const { start, end, lengthPdf: points } = calibration;
+      setCheck(checkReading(check?.readings ?? {}, { start, end, points, metres: known.metres }));
+      cancelCalibration();
+      return;
+    }
+    storeUnit(unit);
+    applyCalibration(calibration.page, scale);
+    const { measure } = appStore.get();
+    const change = calibrationPrecisionChange(takesFractions, unit, measure);
+    if (change && change.units !== measure.units) chooseUnits(change.units);
+    if (change) choosePrecision(change.precision);
+    if (labelUnits) chooseUnits(labelUnits);
+  };
+  const captionOf = (points: number) => {
+    const shown = scale ?? pageScale;
+    return shown ? lengthCaption(points * metresPerPoint(shown), unit, takesFractions) : "";
+  };
+  return (
+    <form
+      id={formId}
+      aria-label="Calibrate"
+      onSubmit={submit}
+      ref={(form) => setRoom(form?.closest(".viewport-room") ?? null)}
+    >
+      <CardHead icon="calibrate" title="Calibrate">
+        <FloatGrip />
+      </CardHead>
+      <div className="fields">
+        <p role="status">{calibrationPrompt(calibration !== null)}</p>
+        {scale && <p className="result">Scale {plainLabel(scale)}</p>}
+        {conflict && <Notice tone="warn" text={conflict} />}
+        {check && <Notice tone={check.isWarning ? "warn" : "info"} text={check.text} />}
+        {calibration && !isChecking && (
+          <div className="labels-in" title="What the labels read in">
+            <span>Labels in</span>
+            <Choice<LabelUnitChoice | "">
+              label="Labels in"
+              value={labelUnits}
+              choices={unitsAsNow}
+              onChange={setLabelUnits}
+            />
+          </div>
+        )}
+        {isImperial && !isChecking && (
+          <span title="Inches in fractions; off for decimal inches">
+            <CheckRow label="Fractions" value={takesFractions} onChange={setTakesFractions} />
+          </span>
+        )}
+        <span title="Measure a known length across, then another up and down, and see if the two scales agree. The sheet's scale is not changed.">
+          <CheckRow
+            label="Check scale across and up and down"
+            value={isChecking}
+            onChange={(isOn) => {
+              setIsChecking(isOn);
+              setCheck(null);
+            }}
+          />
+        </span>
+        <div className="answers">
+          <Button onClick={stop}>Cancel</Button>
+          <Button submits kind="primary" disabled={!scale}>
+            {isChecking ? "Check" : "Apply"}
+          </Button>
+        </div>
+      </div>
+      {room &&
+        createPortal(
+          <>
+            <CalibrationLine captionOf={captionOf} />
+            {calibration && (
+              <KnownLength
+                formId={formId}
+                text={text}
+                unit={unit}
+                takesFractions={takesFractions}
+                isInvalid={text.trim() !== "" && !known?.metres}
+                onText={type}
+                onUnit={setUnit}
+              />
+            )}
+          </>,
+          room,
+        )}
+    </form>
+  );
+}
+
+function hasSameEnd(a: Calibration, b: Calibration): boolean {
+  return a.page === b.page && (pointsEqual(a.start, b.start) || pointsEqual(a.end, b.end));
+}
+
+function lengthCaption(metres: number, unit: DrawingUnit, takesFractions: boolean): string {
+  if (takesFractions && (unit === "ft" || unit === "in")) return formatFeetInchesFromMetres(metres);
+  return `${formatNumber(metres / metresPerUnit[unit], unit === "mm" ? 0 : 2)} ${unit}`;
+}

@@ -1,0 +1,78 @@
+import { chooseTool } from "@app/commands/tool-choice";
+import { scaleChoices } from "@app/model/measuring/quantity-units";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { type MeasureState, measureStore } from "@app/state/panel-stores";
+import { useMeasureStore } from "@app/state/panel-stores/hooks";
+import { Button } from "@app/widgets/button";
+import { CardHead } from "@app/widgets/card";
+import { Choice, Field } from "@app/widgets/field";
+import { useEscape } from "@app/widgets/popup";
+import { useState } from "react";
+import { FloatGrip } from "../floating/FloatSlot";
+import { offerRescale } from "../scale/rescaleOffer";
+import { addViewport } from "../scale/viewports";
+import { plainLabel } from "./checkReadings";
+
+const MAX_NAME = 60;
+
+function dropViewport(): void {
+  measureStore.set({ pendingViewport: null });
+}
+
+/** Names the box that was drawn for a part of the sheet, and gives it a scale of its own. */
+export function ViewportForm({ page, box }: NonNullable<MeasureState["pendingViewport"]>) {
+  const scales = useAppStore((state) => state.scales);
+  const onPage = useMeasureStore(({ viewports }) => viewports.filter((viewport) => viewport.page === page).length);
+  const { used, presets } = scaleChoices(scales[page], Object.values(scales));
+  const choices = [...used, ...presets];
+  const [name, setName] = useState("");
+  const [label, setLabel] = useState(choices[0]?.label ?? "");
+  const scale = choices.find((choice) => choice.label === label);
+  useEscape(true, dropViewport);
+  return (
+    <form
+      aria-label="New viewport"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (!scale || !addViewport(page, box, scale, name)) return;
+        dropViewport();
+        chooseTool("select");
+        offerRescale(page, scale);
+      }}
+    >
+      <CardHead icon="viewport" title="New viewport">
+        <FloatGrip />
+      </CardHead>
+      <div className="fields">
+        <Field label="Name">
+          <input
+            className="input"
+            maxLength={MAX_NAME}
+            placeholder={`Viewport ${onPage + 1}`}
+            value={name}
+            ref={takeFocus}
+            onChange={(event) => setName(event.target.value)}
+          />
+        </Field>
+        <Field label="Scale">
+          <Choice
+            label="Viewport scale"
+            value={label}
+            choices={choices.map((choice) => ({ value: choice.label, label: plainLabel(choice) }))}
+            onChange={setLabel}
+          />
+        </Field>
+        <div className="answers">
+          <Button onClick={dropViewport}>Cancel</Button>
+          <Button submits kind="primary" disabled={!scale}>
+            Add
+          </Button>
+        </div>
+      </div>
+    </form>
+  );
+}
+
+function takeFocus(input: HTMLInputElement | null): void {
+  input?.focus();
+}

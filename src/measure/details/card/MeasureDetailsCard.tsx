@@ -1,0 +1,105 @@
+import "./detailsCard.css";
+import { choosePrecision, detailFieldsFor, precisionOptions } from "@app/commands/measuring";
+import type { MarkupRow } from "@app/model/markupRow";
+import { chosenLabelUnits } from "@app/model/measuring/quantity-units";
+import { type IconName, icons } from "@app/model/tool-registry/icons";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { CardHead, FactRow } from "@app/widgets/card";
+import { Choice } from "@app/widgets/field";
+import { type ComponentType, useState } from "react";
+import { FloatGrip } from "../../floating/FloatSlot";
+import { NoScaleNote } from "../../scale/scale-control";
+import { NameFromSheet } from "../name-from-sheet";
+import { DeleteScaleQuestion } from "./DeleteScaleQuestion";
+import { DetailRow } from "./DetailRow";
+import { islandRows } from "./islands";
+import { ScaleChoice } from "./ScaleChoice";
+import { type ShownMeasurement, useShownMeasurement } from "./shownMeasurement";
+
+interface MeasureDetailsCardProps {
+  /** The fields for width and depth, openings and rise, which the style panel has, too. */
+  readonly EditFields: ComponentType<{ readonly record: MarkupRow; readonly where: "card" }>;
+}
+
+/** The figures of one measurement, while it is drawn and whenever it is selected. */
+export function MeasureDetailsCard({ EditFields }: MeasureDetailsCardProps) {
+  const tool = useAppStore((state) => state.tool);
+  const shown = useShownMeasurement();
+  if (!shown) return null;
+  // What was being asked or typed was about another measurement.
+  return <Details key={`${tool} ${shown.markup?.id ?? ""}`} {...shown} EditFields={EditFields} />;
+}
+
+function Details({ details, markup, row, EditFields }: ShownMeasurement & MeasureDetailsCardProps) {
+  const isSelected = useAppStore(({ selection }) => markup !== null && selection.includes(markup.id));
+  const [isDeleting, setIsDeleting] = useState(false);
+  const { title, icon, editable, ground, scaleKey, scaleText } = details;
+  const id = markup?.id ?? null;
+  const isKept = isSelected && !editable;
+  const islands = markup ? islandRows(markup) : [];
+  return (
+    <section aria-label="Measurement details">
+      <CardHead icon={iconOf(icon)} title={title}>
+        <FloatGrip />
+      </CardHead>
+      <dl>
+        {detailFieldsFor(details).map((field) => {
+          if (field.key === "scale") {
+            const choice = (
+              <ScaleChoice
+                details={details}
+                id={isSelected ? id : null}
+                disabled={ground === true || isKept}
+                onDelete={() => setIsDeleting(true)}
+              />
+            );
+            return <FactRow key="scale" label={field.label} value={choice} />;
+          }
+          if (field.key === "precision") {
+            return (
+              <FactRow
+                key="precision"
+                label={field.label}
+                value={<PrecisionChoice current={details.precision} disabled={isKept} />}
+              />
+            );
+          }
+          return <DetailRow key={field.key} field={field} details={details} id={id} />;
+        })}
+        {islands.map(({ label, text }) => (
+          <FactRow key={label} label={label} value={text} />
+        ))}
+      </dl>
+      <div className="more">
+        {row?.measurement?.noScale && <NoScaleNote />}
+        {row && markup && row.kind !== "count" && editable && <NameFromSheet key={row.id} markup={markup} />}
+        {row && <EditFields record={row} where="card" />}
+        {isDeleting && (
+          <DeleteScaleQuestion scaleKey={scaleKey} text={scaleText} onClose={() => setIsDeleting(false)} />
+        )}
+      </div>
+    </section>
+  );
+}
+
+function iconOf(kind: string): IconName {
+  if (kind === "arcLength") return "arc";
+  return kind in icons ? (kind as IconName) : "length";
+}
+
+/** Holds for all measurements of the page's scale. */
+function PrecisionChoice({ current, disabled }: { readonly current: number; readonly disabled: boolean }) {
+  const measure = useAppStore((state) => state.measure);
+  const scale = useAppStore(({ scales, page }) => scales[page]);
+  const units = chosenLabelUnits({ unitsChosen: false, ...measure }, scale?.worldUnit);
+  return (
+    <Choice<number>
+      small
+      label="Precision"
+      value={current}
+      choices={precisionOptions(units, current)}
+      disabled={disabled}
+      onChange={choosePrecision}
+    />
+  );
+}

@@ -1,0 +1,1 @@
+export { MeasureDetailsCard } from "./MeasureDetailsCard";

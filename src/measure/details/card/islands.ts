@@ -1,0 +1,43 @@
+import { labelPrecisionOf, labelUnitsOf, quantityText } from "@app/model/measuring/measurementLabels";
+import { bulgesOf } from "@quorvel/annotations/geometry/paths";
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { cutoutRings, takeoffKindOf } from "@quorvel/annotations/model/operations";
+import { polygonArea } from "@quorvel/core/geometry";
+import { bulgedPolygonArea } from "@quorvel/measure/geometry/measureGeometry";
+import { isValidScale, worldPerPoint } from "@quorvel/measure/scales";
+
+/** More of them are told in one sum. */
+const MAX_ROWS = 20;
+
+export interface IslandRow {
+  readonly label: string;
+  readonly text: string;
+}
+
+/** How the net area of an outline with holes comes about; empty for areas without any. */
+export function islandRows(markup: Annotation): readonly IslandRow[] {
+  const settings = markup.measure?.settings;
+  const rings = takeoffKindOf(markup) === "area" ? cutoutRings(markup) : [];
+  if (markup.type !== "polygon" || rings.length === 0 || !isValidScale(settings?.scale)) return [];
+  const { unit } = settings.scale.world;
+  const factor = worldPerPoint(settings.scale, settings.userUnit) ** 2;
+  const units = labelUnitsOf(markup.data[MARKUP_DATA_KEYS.units], settings);
+  const precision = labelPrecisionOf(markup.data[MARKUP_DATA_KEYS.precision], settings, units);
+  const row = (label: string, area: number): IslandRow => {
+    const text = quantityText({ value: area * factor, quantity: "area", unit }, units, precision);
+    // In both systems the card would be too narrow.
+    return { label, text: text.split(" (", 1)[0]! };
+  };
+
+  const outer = bulgedPolygonArea(markup.points, bulgesOf(markup) ?? undefined);
+  const areas = rings.map(polygonArea);
+  const sum = (list: readonly number[]) => list.reduce((total, area) => total + area, 0);
+  const rest = areas.slice(MAX_ROWS);
+  return [
+    row("Outer area", outer),
+    ...areas.slice(0, MAX_ROWS).map((area, at) => row(areas.length === 1 ? "Island" : `Island ${at + 1}`, area)),
+    ...(rest.length > 0 ? [row(`${rest.length} more islands`, sum(rest))] : []),
+    row("Net area", Math.max(0, outer - sum(areas))),
+  ];
+}

@@ -1,0 +1,92 @@
+import { toEngineScale } from "@app/adapter/engine/engineScale";
+import { rememberedToolScale } from "@app/adapter/tools/toolSets";
+import { measureKindLabels } from "@app/commands/measuring";
+import type { MarkupRow } from "@app/model/markupRow";
+import type { MeasureDetails } from "@app/model/measuring/measureDetails";
+import { carriesQuantityLabel, measureToolKinds, scaleRatioText } from "@app/model/measuring/quantity-units";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { callEngine } from "@app/state/engine-access";
+import { useStore } from "@app/state/useStore";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { scaleKey } from "@quorvel/measure/scales";
+import { draftStore } from "../../draftStore";
+import { measureDetailsOf } from "../edits";
+
+export interface ShownMeasurement {
+  readonly details: MeasureDetails;
+  /** What is in the drawing already. */
+  readonly markup: Annotation | null;
+  readonly row: MarkupRow | null;
+}
+
+/** The measurement that the person works on: selected, being drawn, or the last one of the tool in hand. */
+export function useShownMeasurement(): ShownMeasurement | null {
+  const tool = useAppStore((state) => state.tool);
+  const selection = useAppStore((state) => state.selection);
+  const markups = useAppStore((state) => state.markups);
+  const { draft, lastAdded } = useStore(draftStore, (state) => state);
+  const empty = useEmptyDetails(tool);
+
+  if (tool === "select") return selection.length === 1 ? measurementWithId(selection[0]!, markups) : null;
+  if (!measureToolKinds.some((kind) => kind === tool)) return null;
+  const names = namesOf(tool);
+  const drawn = draft?.measure
+    ? callEngine("Reading the measurement", () => measureDetailsOf(draft, names, true))
+    : null;
+  if (drawn) return { details: drawn, markup: null, row: null };
+  const last = lastAdded?.tool === tool ? measurementWithId(lastAdded.id, markups, tool) : null;
+  return last ?? { details: empty, markup: null, row: null };
+}
+
+function namesOf(kind: string): Pick<MeasureDetails, "title" | "icon" | "valueLabel"> {
+  return { ...measureKindLabels(kind), icon: kind };
+}
+
+function measurementWithId(id: string, markups: readonly MarkupRow[], tool?: string): ShownMeasurement | null {
+  const found = callEngine("Reading the measurement", (adapter) => {
+    // A member of a group of markers stands for the group.
+    const row = markups.find((one) => one.id === id) ?? markups.find((one) => one.id === adapter.groupRootId(id));
+    const markup = row && adapter.annotationStore()?.get(row.id);
+    if (!row?.measurement || !markup) return null;
+    const kind = tool ?? row.kind;
+    if (row.kind === "count") return { details: countDetails(row.measurement.value), markup, row };
+    const names = kind === "arc" ? { ...namesOf("length"), icon: "arc" } : namesOf(kind);
+    const details = measureDetailsOf(markup, names);
+    return details && { details, markup, row };
+  });
+  return found ?? null;
+}
+
+const NOTHING_DRAWN = {
+  scaleText: "",
+  scaleKey: "",
+  precision: 0,
+  valueText: "",
+  metresPerPoint: 0,
+  system: "metric",
+  formatLength: () => "",
+  editable: false,
+  drafting: false,
+} as const;
+
+function countDetails(count: number): MeasureDetails {
+  return { ...namesOf("count"), ...NOTHING_DRAWN, shape: { kind: "count", count } };
+}
+
+/** What is known before anything is drawn: the scale and the precision. */
+function useEmptyDetails(tool: string): MeasureDetails {
+  const pageScale = useAppStore(({ scales, page }) => scales[page]);
+  const savedTool = useAppStore((state) => state.activeSavedTool);
+  const ratios = useAppStore((state) => state.scaleRatios);
+  const precision = useAppStore(({ measure }) => measure.precision);
+  const scale = (savedTool ? rememberedToolScale(savedTool) : null) ?? pageScale;
+  if (tool === "count") return countDetails(0);
+  return {
+    ...namesOf(tool),
+    ...NOTHING_DRAWN,
+    shape: null,
+    precision,
+    scaleText: scale && carriesQuantityLabel(tool) ? scaleRatioText(scale, ratios) : "",
+    scaleKey: scale ? scaleKey(toEngineScale(scale)) : "",
+  };
+}

@@ -1,0 +1,78 @@
+import { angleBetween, rayPointInRect, squareInBounds } from "@app/commands/measuring";
+import { callEngine, currentAdapter } from "@app/state/engine-access";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { normaliseDegrees, type Point, pointDistance, type Rect } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import { isPositive, isValidScale, worldPerPoint } from "@quorvel/measure/scales";
+import { convertLength } from "@quorvel/measure/units";
+import { TwoPointTool } from "@quorvel/tools/drawing/two-point";
+import { editMeasurement } from "./editMeasurement";
+
+/** Sizes and directions that people type for what they measure. Nothing leaves its page: it ends at the edge. */
+
+/** World metres for each unit of the page; 0 for what has no usable scale. */
+export function metresPerPointOf({ measure }: Pick<Annotation, "measure">): number {
+  const settings = measure?.settings;
+  if (!settings || !isValidScale(settings.scale)) return 0;
+  const { scale, userUnit } = settings;
+  return convertLength(worldPerPoint(scale, userUnit), scale.world.unit, "m");
+}
+
+/** Moves the end of a measured line along it. */
+export function setLineLength(id: string, metres: number): boolean {
+  return redrawLine(id, { metres });
+}
+
+/** Turns a measured line about its start. */
+export function setLineAngle(id: string, degrees: number): boolean {
+  return redrawLine(id, { degrees });
+}
+
+interface LineSize {
+  readonly metres?: number;
+  /** From the page's x axis towards y. */
+  readonly degrees?: number;
+}
+
+function redrawLine(id: string, size: LineSize): boolean {
+  return editMeasurement(id, (markup) => {
+    const end = markup.type === "line" ? lineEnd(markup, markup.start, markup.end, size) : null;
+    return end && { end };
+  });
+}
+
+/** Ends the line that is being measured, as long or in the direction that was typed. */
+export function finishDraftLine(size: LineSize): boolean {
+  const isTaken = callEngine("Drawing the measurement", (adapter) => {
+    const tool = adapter.engineHandles()?.markup?.tools.active;
+    const draft = tool instanceof TwoPointTool ? tool.draft : null;
+    if (draft?.type !== "line" || !draft.measure) return false;
+    const end = lineEnd(draft, draft.start, draft.end, size);
+    return end !== null && (tool as TwoPointTool).finishAt(end);
+  });
+  return isTaken ?? false;
+}
+
+/** Null for a size that no line can have. */
+function lineEnd(markup: Annotation, start: Point, end: Point, { metres, degrees }: LineSize): Point | null {
+  const bounds = cropBoxOf(markup.page);
+  const length = metres === undefined ? pointDistance(start, end) : metres / metresPerPointOf(markup);
+  const direction = degrees === undefined ? angleBetween(start, end) : normaliseDegrees(degrees);
+  if (!bounds || !isPositive(length) || !Number.isFinite(direction)) return null;
+  return rayPointInRect(start, length, direction, bounds);
+}
+
+/** Makes a measured ellipse a circle about its centre. */
+export function setCircleRadius(id: string, metres: number): boolean {
+  return editMeasurement(id, (markup) => {
+    const bounds = cropBoxOf(markup.page);
+    const radius = metres / metresPerPointOf(markup);
+    if (markup.type !== "circle" || !bounds || !isPositive(radius)) return null;
+    return { box: squareInBounds(markup.box, radius, bounds) };
+  });
+}
+
+function cropBoxOf(page: PageIndex): Rect | null {
+  const backend = currentAdapter().engineHandles()?.backend;
+  return backend && page >= 0 && page < backend.pageCount ? backend.geometry(page).cropBox : null;
+}

@@ -1,0 +1,148 @@
+import { MAX_THICKNESS } from "@app/model/measuring/quantity-units";
+import { callEngine } from "@app/state/engine-access";
+import { MEASURING_KEYS, RISE_KEY, TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
+import type { Annotation, PlainValue } from "@quorvel/annotations/model/markupRecord";
+import { takeoffKindOf, takeoffSettingsOf } from "@quorvel/annotations/model/operations";
+import type { AnnotationStore } from "@quorvel/annotations/model/store";
+import { isImperialUnit, metresPerUnit } from "@quorvel/measure/units";
+import { dataChange, editMeasurement } from "./editMeasurement";
+
+/**
+ * What people type for one drawn measurement: the width and depth of a length, the openings of a wall, the rise of a
+ * slope. Each edit tells whether it was taken; a refused one changes nothing. Labels follow by themselves.
+ */
+
+export interface WallOrSlopeDetails {
+  readonly kind: "wall" | "slope" | null;
+  /** In the square of the wall's own unit. */
+  readonly openings: number | null;
+  /** In the slope's own unit; negative for a fall. */
+  readonly rise: number | null;
+  readonly unit: "ft" | "m";
+  readonly labelVolume: boolean;
+}
+
+function storeInFront(): AnnotationStore | null {
+  return callEngine("Reading the measurement", (adapter) => adapter.annotationStore()) ?? null;
+}
+
+/** Null for a markup that isn't there. */
+export function wallOrSlopeDetails(id: string): WallOrSlopeDetails | null {
+  const markup = storeInFront()?.get(id);
+  if (!markup) return null;
+  const { openings, rise, heightUnit, riseUnit } = takeoffSettingsOf(markup);
+  const kind = takeoffKindOf(markup);
+  const ownUnit = kind === "wall" ? heightUnit : kind === "slope" ? riseUnit : null;
+  return {
+    kind: kind === "wall" || kind === "slope" ? kind : null,
+    openings,
+    rise,
+    unit: isImperialUnit(ownUnit ?? markup.measure?.settings.scale.world.unit) ? "ft" : "m",
+    labelVolume: markup.data[MEASURING_KEYS.labelVolume] === true,
+  };
+}
+
+/** Whether the markup is a length that a width and a depth make a volume of. */
+export function canCarryThickness(id: string): boolean {
+  const markup = storeInFront()?.get(id);
+  return !!markup && isThickenable(markup);
+}
+
+function isThickenable(markup: Annotation): boolean {
+  const { measure, type } = markup;
+  if (!measure) return false;
+  if (type === "line") return true;
+  const kind = takeoffKindOf(markup);
+  if (kind === "wall" || kind === "slope") return false;
+  if (type === "polyline") return measure.kind === "perimeter";
+  if (kind === "closed-perimeter") return type === "polygon" || type === "circle";
+  return measure.kind === "arc";
+}
+
+/** In metres. What isn't given stays, and null takes it away. */
+export interface ThicknessEdit {
+  readonly width?: number | null;
+  readonly depth?: number | null;
+}
+
+export function setThickness(id: string, { width, depth }: ThicknessEdit): boolean {
+  const isSound = [width, depth].every((value) => value == null || (value > 0 && value <= MAX_THICKNESS));
+  const change = {
+    ...(width !== undefined && { [MEASURING_KEYS.width]: width }),
+    ...(depth !== undefined && { [MEASURING_KEYS.depth]: depth }),
+  };
+  return isSound && editData(id, isThickenable, change);
+}
+
+export function setLabelVolume(id: string, isOn: boolean): boolean {
+  return editData(id, isThickenable, { [MEASURING_KEYS.labelVolume]: isOn || null });
+}
+
+/** Null or 0 for none. */
+export function setWallOpenings(id: string, area: number | null): boolean {
+  const isSound = area === null || (area >= 0 && Number.isFinite(area));
+  return (
+    isSound && editData(id, (markup) => takeoffKindOf(markup) === "wall", { [TAKEOFF_KEYS.openings]: area || null })
+  );
+}
+
+export function setSlopeRise(id: string, rise: number): boolean {
+  const isSlope = (markup: Annotation) => takeoffKindOf(markup) === "slope";
+  return Number.isFinite(rise) && editData(id, isSlope, { [TAKEOFF_KEYS.rise]: rise });
+}
+
+/** More segments than these are neither shown nor changed. */
+export const MAX_SEGMENT_RISES = 500;
+
+export interface SegmentRises {
+  /** Of the first segments, in `unit`. */
+  readonly rises: readonly number[];
+  readonly unit: "ft" | "m";
+  /** How many the run has. */
+  readonly segments: number;
+}
+
+/** Null for a markup that isn't a measured run. */
+export function segmentRisesOf(id: string): SegmentRises | null {
+  const markup = storeInFront()?.get(id);
+  if (!markup || !isRun(markup)) return null;
+  const unit = worldUnitOf(markup);
+  const rises = storedRises(markup).map((metres) => metres / metresPerUnit[unit]);
+  return { rises: rises.slice(0, MAX_SEGMENT_RISES), unit, segments: rises.length };
+}
+
+/** Takes the rises of the first segments, in the unit of `segmentRisesOf`. The others keep theirs. */
+export function setSegmentRises(id: string, rises: readonly number[]): boolean {
+  const markup = storeInFront()?.get(id);
+  if (!markup || rises.length > MAX_SEGMENT_RISES || !rises.every(Number.isFinite)) return false;
+  const unit = worldUnitOf(markup);
+  const metres = [...rises.map((rise) => rise * metresPerUnit[unit]), ...storedRises(markup).slice(rises.length)];
+  return editData(id, isRun, { [RISE_KEY]: metres.some((rise) => rise !== 0) ? metres : null });
+}
+
+function isRun(markup: Annotation): boolean {
+  return markup.type === "polyline" && markup.points.length > 1 && isThickenable(markup);
+}
+
+function worldUnitOf({ measure }: Annotation): "ft" | "m" {
+  return isImperialUnit(measure?.settings.scale.world.unit) ? "ft" : "m";
+}
+
+/** In metres, one for each segment. A single stored one holds for all of them. */
+function storedRises(markup: Annotation): number[] {
+  const stored = markup.data[RISE_KEY];
+  const rises: readonly unknown[] = Array.isArray(stored) ? stored : [];
+  const segments = markup.type === "polyline" ? markup.points.length - 1 : 0;
+  return Array.from({ length: segments }, (_, place) => {
+    const rise = rises.length === 1 ? rises[0] : rises[place];
+    return typeof rise === "number" && Number.isFinite(rise) ? rise : 0;
+  });
+}
+
+function editData(
+  id: string,
+  isRightKind: (markup: Annotation) => boolean,
+  change: { readonly [key: string]: PlainValue },
+): boolean {
+  return editMeasurement(id, (markup) => (isRightKind(markup) ? dataChange(markup, change) : null));
+}

@@ -1,0 +1,30 @@
+import { type TypedNumber, withoutThousands } from "@app/model/measuring/quantity-units";
+import { refuse } from "@app/model/refusal";
+
+const MAX_OPENINGS_LENGTH = 400;
+const MAX_OPENINGS = 50;
+const OPENING = /^(\d+\.?\d*|\.\d+)(?:\s*[x×*]\s*(\d+\.?\d*|\.\d+))?$/i;
+
+/** Adds up openings as people type them: "0.9x2.1, 1.2 x 2.1" or plain areas. */
+export function parseOpenings(text: string): TypedNumber {
+  const refusal = refuse("Use width x height, e.g. 0.9x2.1");
+  if (text.trim() === "") return { ok: true, value: 0 };
+  const openings = text
+    .split(/[,;]/)
+    .map((opening) => opening.trim())
+    .filter(Boolean);
+  const isCountable = openings.length > 0 && openings.length <= MAX_OPENINGS;
+  if (text.length > MAX_OPENINGS_LENGTH || !isCountable) return refusal;
+  const areas = openings.map((opening) => {
+    const [, width, height = "1"] = OPENING.exec(opening) ?? [];
+    return Number(width) * Number(height);
+  });
+  const isSound = areas.every((area) => area > 0 && Number.isFinite(area));
+  return isSound ? { ok: true, value: areas.reduce((sum, area) => sum + area, 0) } : refusal;
+}
+
+export function parseRise(text: string): TypedNumber {
+  const typed = withoutThousands(text);
+  const isNumber = /^[+-]?(?:\d+\.?\d*|\.\d+)$/.test(typed);
+  return isNumber ? { ok: true, value: Number(typed) } : refuse("Enter a number (negative is a fall)");
+}

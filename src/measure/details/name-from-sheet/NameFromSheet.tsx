@@ -1,0 +1,171 @@
+import "./nameFromSheet.css";
+import { callEngine, currentAdapter, reportEngineFailure } from "@app/state/engine-access";
+import { BarButton } from "@app/widgets/bar-controls";
+import { Button } from "@app/widgets/button";
+import { useEscape } from "@app/widgets/popup";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { type Point, rectCentre } from "@quorvel/core/geometry";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { cleanName, lineText, nearestRooms, numbersBeside, roomNumbers, wordNear } from "./roomNames";
+import { sheetWords } from "./sheetWords";
+
+const MAX_LENGTH = 80;
+const NO_TEXT = "No text on this sheet; run OCR first";
+
+/** The name of a measurement: typed, or taken from the words of the sheet. */
+export function NameFromSheet({ markup }: { readonly markup: Annotation }) {
+  const subject = markup.subject ?? "";
+  const input = useRef<HTMLInputElement>(null);
+  const [typed, setTyped] = useState<string | null>(null);
+  /** What is in the field was suggested, and isn't taken yet. */
+  const [isSuggested, setIsSuggested] = useState(false);
+  const [numbers, setNumbers] = useState<readonly string[]>([]);
+  const [note, setNote] = useState("");
+  const [isPicking, setIsPicking] = useState(false);
+  const lastRoom = useRef("");
+
+  const putBack = () => {
+    setTyped(null);
+    setIsSuggested(false);
+    setNumbers([]);
+  };
+  const take = () => {
+    const name = cleanName(typed ?? "");
+    putBack();
+    if (!name || name === subject) return;
+    callEngine("Name the measurement", (adapter) => adapter.updateMarkups([markup.id], { subject: name }));
+  };
+  const suggest = (name: string, others: readonly string[]) => {
+    setTyped(name);
+    setIsSuggested(true);
+    setNumbers(others);
+    setNote("");
+    requestAnimationFrame(() => {
+      input.current?.focus();
+      input.current?.select();
+    });
+  };
+  useEscape(typed !== null, putBack);
+
+  const pickAt = async ({ clientX, clientY, shiftKey }: PointerEvent) => {
+    const place = currentAdapter().clientToPdf(clientX, clientY);
+    if (!place) return setNote("Click on the page");
+    const words = await sheetWords(place.page - 1);
+    if (words.length === 0) return setNote(NO_TEXT);
+    const word = wordNear(words, place);
+    if (!word) return setNote("No text there");
+    const line = lineText(words, word.line);
+    suggest(shiftKey ? word.text : line, roomNumbers(line));
+  };
+  useSheetPick(isPicking, (event) => {
+    setIsPicking(false);
+    pickAt(event).catch((error) => reportEngineFailure("Reading the sheet", error));
+  });
+  useEscape(isPicking, () => setIsPicking(false));
+
+  const suggestRoom = async (isNext: boolean) => {
+    const words = await sheetWords(markup.page);
+    if (words.length === 0) return setNote(NO_TEXT);
+    const centre = rectCentre(markup.rect);
+    const rooms = nearestRooms(words, centre, firstPointOf(markup) ?? centre);
+    const room = rooms[isNext ? (rooms.indexOf(lastRoom.current) + 1) % rooms.length : 0];
+    if (!room) return setNote("No room name or tag found");
+    lastRoom.current = room;
+    suggest(room, numbersBeside(words, room));
+  };
+  return (
+    <div className="name-from-sheet">
+      <label>
+        <span className="quiet">Name</span>
+        <input
+          ref={input}
+          className="input small"
+          maxLength={MAX_LENGTH}
+          autoComplete="off"
+          value={typed ?? subject}
+          onChange={(event) => {
+            setTyped(event.target.value);
+            setIsSuggested(false);
+          }}
+          onKeyDown={(event) => {
+            if (event.key === "Enter") take();
+          }}
+          onBlur={({ relatedTarget, currentTarget }) => {
+            // The buttons below offer other names for the same field.
+            if (isSuggested && currentTarget.closest(".name-from-sheet")?.contains(relatedTarget)) return;
+            if (isSuggested) putBack();
+            else if (typed !== null) take();
+          }}
+        />
+      </label>
+      <div className="ways">
+        <BarButton
+          small
+          icon="labelsFromText"
+          label="From sheet"
+          face={isPicking ? "Click text" : "From sheet"}
+          pressed={isPicking}
+          onClick={() => setIsPicking(!isPicking)}
+        />
+        <button
+          type="button"
+          className="tbtn small"
+          title="Shift: next nearest"
+          onClick={({ shiftKey }) => {
+            suggestRoom(shiftKey).catch((error) => reportEngineFailure("Reading the sheet", error));
+          }}
+        >
+          <span className="face">Nearest room</span>
+        </button>
+      </div>
+      {numbers.length > 0 && (
+        <div className="ways">
+          {numbers.map((number) => (
+            <Button
+              key={number}
+              kind="link"
+              label={`Use room number ${number}`}
+              onClick={() => suggest(number, numbers)}
+            >
+              {number}
+            </Button>
+          ))}
+        </div>
+      )}
+      <p className="quiet" role="status">
+        {note}
+      </p>
+    </div>
+  );
+}
+
+/** Takes the next press on the sheet, and the click that it makes, away from the tools. */
+function useSheetPick(isActive: boolean, onPick: (event: PointerEvent) => void): void {
+  const pick = useEffectEvent(onPick);
+  useEffect(() => {
+    if (!isActive) return;
+    const onPress = (event: PointerEvent) => {
+      if (event.button !== 0 || !(event.target as Element).closest(".viewport")) return;
+      event.preventDefault();
+      event.stopPropagation();
+      const swallow = (later: Event) => later.stopPropagation();
+      for (const name of ["pointerup", "mousedown", "mouseup", "click"]) {
+        window.addEventListener(name, swallow, { capture: true, once: true });
+      }
+      // Not every press ends in a click.
+      setTimeout(() => {
+        for (const name of ["pointerup", "mousedown", "mouseup", "click"]) {
+          window.removeEventListener(name, swallow, { capture: true });
+        }
+      }, 500);
+      pick(event);
+    };
+    window.addEventListener("pointerdown", onPress, true);
+    return () => window.removeEventListener("pointerdown", onPress, true);
+  }, [isActive]);
+}
+
+function firstPointOf(markup: Annotation): Point | null {
+  if (markup.type === "line") return markup.start;
+  return "points" in markup ? (markup.points[0] ?? null) : null;
+}

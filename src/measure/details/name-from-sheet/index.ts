@@ -1,0 +1,1 @@
+export { NameFromSheet } from "./NameFromSheet";

@@ -1,0 +1,174 @@
+import "./floating.css";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import type { FloatingSurface } from "@app/state/floatingSurfaces";
+import { classNames } from "@app/widgets/classNames";
+import { Icon } from "@app/widgets/icon";
+import type { Point } from "@quorvel/core/geometry";
+import {
+  createContext,
+  type KeyboardEvent,
+  type PointerEvent,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
+import { cornerPlace } from "./cornerPlace";
+import { forgetPlace, intoContainer, placeFromShares, readPlace, savePlace, sharesOfPlace } from "./rememberedPlace";
+
+interface Grip {
+  readonly isMoved: boolean;
+  readonly isDragged: boolean;
+  startDrag(event: PointerEvent): void;
+  step(event: KeyboardEvent): void;
+  putBack(): void;
+}
+
+const GripContext = createContext<Grip | null>(null);
+
+/** Holds a card over the drawing: where it hides least, or where the person has put it. */
+export function FloatSlot({ id, children }: { readonly id: FloatingSurface; readonly children: ReactNode }) {
+  const slot = useRef<HTMLDivElement>(null);
+  const [shares, setShares] = useState(() => readPlace(id));
+  const [dragged, setDragged] = useState<Point | null>(null);
+  const [place, setPlace] = useState<Point | null>(null);
+  const shown = dragged ?? place;
+
+  const replace = useEffectEvent(() => {
+    const element = slot.current;
+    const container = element?.parentElement;
+    if (!element || !container || dragged || element.offsetHeight === 0) return;
+    const next = shares ? placeFromShares(container, element, shares) : cornerPlace(id, container, element);
+    const hasMoved = !place || Math.abs(next.x - place.x) >= 1 || Math.abs(next.y - place.y) >= 1;
+    if (hasMoved) setPlace(next);
+  });
+  useFollowing(slot, () => replace(), [shares, dragged]);
+
+  const keep = (to: Point) => {
+    const { parentElement: container } = slot.current!;
+    const kept = sharesOfPlace(container!, slot.current!, to);
+    savePlace(id, kept);
+    setShares(kept);
+    setPlace(to);
+  };
+  const clamped = ({ x, y }: Point) => intoContainer(slot.current!.parentElement!, slot.current!, { x, y });
+
+  const grip: Grip = {
+    isMoved: shares !== null,
+    isDragged: dragged !== null,
+    startDrag(event) {
+      if (event.button !== 0 || !shown) return;
+      const { currentTarget, pointerId, clientX, clientY } = event;
+      const from = { x: shown.x - clientX, y: shown.y - clientY };
+      let at: Point | null = null;
+      currentTarget.setPointerCapture(pointerId);
+      const move = (moved: Event) => {
+        const pointer = moved as unknown as globalThis.PointerEvent;
+        if (pointer.pointerId !== pointerId) return;
+        const isStill = !at && Math.hypot(pointer.clientX - clientX, pointer.clientY - clientY) < 3;
+        if (isStill) return;
+        at = clamped({ x: from.x + pointer.clientX, y: from.y + pointer.clientY });
+        setDragged(at);
+      };
+      const end = () => {
+        currentTarget.removeEventListener("pointermove", move);
+        currentTarget.removeEventListener("lostpointercapture", end);
+        if (at) keep(at);
+        setDragged(null);
+      };
+      currentTarget.addEventListener("pointermove", move);
+      currentTarget.addEventListener("lostpointercapture", end);
+    },
+    step(event) {
+      const [dx, dy] = STEPS[event.key] ?? [];
+      if (dx === undefined || dy === undefined || !shown) return;
+      event.preventDefault();
+      event.stopPropagation();
+      const size = event.shiftKey ? 64 : 16;
+      keep(clamped({ x: shown.x + dx * size, y: shown.y + dy * size }));
+    },
+    putBack() {
+      forgetPlace(id);
+      setShares(null);
+    },
+  };
+  return (
+    <GripContext value={grip}>
+      <div
+        ref={slot}
+        className={classNames("pop card float-slot", (shares || dragged) && "dragged")}
+        data-float={id}
+        // It takes its room before it is placed, but isn't seen.
+        style={shown ? { left: shown.x, top: shown.y } : { visibility: "hidden" }}
+      >
+        {children}
+      </div>
+    </GripContext>
+  );
+}
+
+const STEPS: { readonly [key: string]: readonly [dx: number, dy: number] | undefined } = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1],
+};
+
+/** Calls on the next frame after anything changed that a card's place depends on. */
+function useFollowing(
+  slot: { readonly current: HTMLElement | null },
+  place: () => void,
+  changes: readonly unknown[],
+): void {
+  const selection = useAppStore((state) => state.selection);
+  const zoom = useAppStore((state) => state.zoom);
+  const page = useAppStore((state) => state.page);
+  const calibration = useAppStore((state) => state.calibration);
+  const run = useEffectEvent(place);
+  const schedule = useRef<() => void>(() => {});
+  useLayoutEffect(() => {
+    const element = slot.current!;
+    const container = element.parentElement!;
+    let frame: number | null = null;
+    const later = () => {
+      frame ??= requestAnimationFrame(() => {
+        frame = null;
+        run();
+      });
+    };
+    schedule.current = later;
+    const resized = new ResizeObserver(later);
+    resized.observe(element);
+    resized.observe(container);
+    container.addEventListener("scroll", later, true);
+    return () => {
+      if (frame !== null) cancelAnimationFrame(frame);
+      resized.disconnect();
+      container.removeEventListener("scroll", later, true);
+    };
+  }, [slot]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: these are what it follows
+  useEffect(() => schedule.current(), [selection, zoom, page, calibration, ...changes]);
+}
+
+/** By which a card is moved: it stands last in the card's head. */
+export function FloatGrip() {
+  const grip = useContext(GripContext);
+  if (!grip) return null;
+  return (
+    <button
+      type="button"
+      className="tbtn small float-grip"
+      aria-label="Move"
+      title={grip.isMoved ? "Move (double click to put back)" : "Move"}
+      onPointerDown={grip.startDrag}
+      onKeyDown={grip.step}
+      onDoubleClick={grip.putBack}
+    >
+      <Icon name="grip" />
+    </button>
+  );
+}

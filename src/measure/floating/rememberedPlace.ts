@@ -1,0 +1,69 @@
+import { browserStorage } from "@app/state/browserStorage";
+import { clamp, type Point } from "@quorvel/core/geometry";
+import { isPlainObject } from "@quorvel/core/plainObject";
+
+/** Where people put a card, as shares of the free room: so it stays in its corner when the window changes. */
+export interface PlaceShares {
+  readonly fx: number;
+  readonly fy: number;
+}
+
+interface Sized {
+  readonly offsetWidth: number;
+  readonly offsetHeight: number;
+}
+
+const KEY = "quorvel-markup.float.";
+export const FLOAT_MARGIN = 8;
+
+export function readPlace(id: string, storage: Pick<Storage, "getItem"> | null = browserStorage()): PlaceShares | null {
+  try {
+    const stored: unknown = JSON.parse(storage?.getItem(KEY + id) ?? "null");
+    if (!isPlainObject(stored)) return null;
+    const { fx, fy } = stored;
+    if (typeof fx !== "number" || typeof fy !== "number" || !Number.isFinite(fx + fy)) return null;
+    return { fx: clamp(fx, 0, 1), fy: clamp(fy, 0, 1) };
+  } catch {
+    return null;
+  }
+}
+
+export function savePlace(id: string, shares: PlaceShares): void {
+  try {
+    browserStorage()?.setItem(KEY + id, JSON.stringify(shares));
+  } catch {
+    // A full or blocked storage costs the place at the next start, and nothing now.
+  }
+}
+
+export function forgetPlace(id: string): void {
+  try {
+    browserStorage()?.removeItem(KEY + id);
+  } catch {
+    // As above.
+  }
+}
+
+function freeRoom(container: Sized, card: Sized) {
+  return {
+    width: Math.max(0, container.offsetWidth - 2 * FLOAT_MARGIN - card.offsetWidth),
+    height: Math.max(0, container.offsetHeight - 2 * FLOAT_MARGIN - card.offsetHeight),
+  };
+}
+
+export function placeFromShares(container: Sized, card: Sized, { fx, fy }: PlaceShares): Point {
+  const { width, height } = freeRoom(container, card);
+  return { x: FLOAT_MARGIN + fx * width, y: FLOAT_MARGIN + fy * height };
+}
+
+export function sharesOfPlace(container: Sized, card: Sized, { x, y }: Point): PlaceShares {
+  const { width, height } = freeRoom(container, card);
+  return {
+    fx: width > 0 ? clamp((x - FLOAT_MARGIN) / width, 0, 1) : 0,
+    fy: height > 0 ? clamp((y - FLOAT_MARGIN) / height, 0, 1) : 0,
+  };
+}
+
+export function intoContainer(container: Sized, card: Sized, place: Point): Point {
+  return placeFromShares(container, card, sharesOfPlace(container, card, place));
+}

@@ -1,0 +1,38 @@
+import { TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { updateAnnotation } from "@quorvel/annotations/model/operations";
+import type { Point } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import { formatLatLon, formatLatLonDms, regionAt } from "@quorvel/measure/geo/regions";
+import { CountTool } from "@quorvel/tools/drawing/placement";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import { geoStore } from "../geoStore";
+
+/** Latitude and longitude of a point; null where the page is no map. */
+export function positionTextAt(page: PageIndex, { x, y }: Point): string | null {
+  const { regions, dms } = geoStore.get();
+  const position = regionAt(regions.get(page) ?? [], x, y)?.at(x, y);
+  if (!position || !Number.isFinite(position.lat) || !Number.isFinite(position.lon)) return null;
+  return (dms ? formatLatLonDms : formatLatLon)(position.lat, position.lon);
+}
+
+/** Marks a point on a map with its position. */
+export class GeoPointTool extends CountTool {
+  constructor() {
+    super({ name: "geoPoint", group: "Quorvel point" });
+  }
+
+  protected override startPress(pointer: ViewerPointer): void {
+    const { page, pdf } = pointer;
+    if (page !== null && pdf && positionTextAt(page, pdf) !== null) super.startPress(pointer);
+  }
+
+  protected override beforeAdd(markup: Annotation): Annotation | null {
+    if (markup.type !== "text") return super.beforeAdd(markup);
+    const text = positionTextAt(markup.page, markup.position);
+    if (text === null) return null;
+    const countStyle = { shape: "cross", size: 16, label: text, numbered: false };
+    const data = { ...markup.data, [TAKEOFF_KEYS.countStyle]: countStyle };
+    return super.beforeAdd(updateAnnotation(markup, { contents: text, subject: "Point", data }));
+  }
+}

@@ -1,0 +1,108 @@
+import { mergeRunQuantityRows } from "@app/adapter/measuring/matchlines";
+import { csvLine } from "@app/model/measuring/csvExport";
+import { collectRuns, formatRunValue, type RunRef, runOfTotalText } from "@app/model/measuring/rules";
+import {
+  type QuantityRow,
+  type QuantitySummary,
+  summariseQuantities,
+  takeoffItemsCsv,
+  takeoffSummaryCsv,
+} from "@quorvel/annotations/measuring/takeoff";
+import { compareNaturally } from "@quorvel/core/compareNaturally";
+import { roundTo } from "@quorvel/core/geometry";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import { parseCsvText } from "../csvText";
+
+/** Runs that go on over several sheets count once, with their whole length. */
+
+export interface RunTotal {
+  /** That of its first part's markup. */
+  readonly id: string;
+  readonly subject: string;
+  readonly unit: string;
+  readonly scaleText: string;
+  readonly total: number;
+  readonly parts: readonly RunTotalPart[];
+}
+
+export interface RunTotalPart {
+  readonly id: string;
+  readonly sheet: PageNumber;
+  readonly value: number;
+  readonly scale: string;
+}
+
+/** A part in another unit than the first one can't be added: it stays a quantity of its own. */
+export function runTotals(items: readonly QuantityRow[], runOf: (id: string) => RunRef | undefined): RunTotal[] {
+  const measured = items.map(({ id, page, quantity, scaleText: scale }) => {
+    const { value, unitText: unit } = quantity;
+    return { id, page: page + 1, run: runOf(id), measurement: { value, unit, scale } };
+  });
+  const subjects = new Map(items.map(({ id, subject }) => [id, subject]));
+  return [...collectRuns(measured).values()].flatMap(({ parts: all, total, unit }) => {
+    const parts = all.filter((part) => part.unit === unit);
+    if (parts.length < 2) return [];
+    const id = parts[0]!.markupId;
+    return {
+      ...{ id, unit, total, subject: subjects.get(id) ?? "" },
+      scaleText: [...new Set(parts.map(({ scale }) => scale))].join(" + "),
+      parts: parts.map(({ markupId, page, value, scale }) => ({ id: markupId, sheet: page, value, scale })),
+    };
+  });
+}
+
+export interface QuantityTotal extends QuantitySummary {
+  /** Set on the total of a run. */
+  readonly runParts?: readonly RunTotalPart[];
+}
+
+/** The totals by subject, each run with a row of its own. */
+export function totalsWithRuns(items: readonly QuantityRow[], runs: readonly RunTotal[]): readonly QuantityTotal[] {
+  const inRuns = new Set(runs.flatMap(({ parts }) => parts.map(({ id }) => id)));
+  const single = summariseQuantities(items.filter(({ id }) => !inRuns.has(id)));
+  const ofRuns = runs.flatMap(({ id, total, scaleText, parts }): QuantityTotal[] => {
+    const [row] = summariseQuantities(items.filter((item) => item.id === id));
+    if (!row) return [];
+    const pages = [...new Set(parts.map(({ sheet }) => sheet - 1))].sort((a, b) => a - b);
+    return [{ ...row, total, scaleText, pages, runParts: parts }];
+  });
+  return [...single, ...ofRuns].sort((a, b) => compareNaturally(a.subject, b.subject));
+}
+
+/** Every measured markup, a run as its total with its parts under it. */
+export function itemsCsv(items: readonly QuantityRow[], runs: readonly RunTotal[]): string {
+  const byId = new Map(runs.map((run) => [run.id, run]));
+  return withLines(takeoffItemsCsv(mergeRunQuantityRows(items, runs)), ([id = ""]) => {
+    const run = byId.get(id);
+    return (run?.parts ?? []).map(({ sheet, value, scale }, at) => [
+      ...[`${id}/part${at + 1}`, sheet, run!.subject, "Run part", roundTo(value, 6), run!.unit],
+      ...[runOfTotalText(value, run!.total, run!.unit), scale],
+    ]);
+  });
+}
+
+/** The totals, that of a run with its parts under it. */
+export function totalsCsv(totals: readonly QuantityTotal[], sheetName: (sheet: PageNumber) => string): string {
+  const marked = totals.map((row) => (row.runParts ? { ...row, kinds: `${row.kinds} (run total)` } : row));
+  return withLines(takeoffSummaryCsv(marked), (_, at) => {
+    const { runParts = [], subject, dimension, unitText } = totals[at]!;
+    return runParts.map(({ sheet, value, scale }, place) => [
+      ...[subject, dimension, `Part ${place + 1} of ${runParts.length} on sheet ${sheetName(sheet)}`],
+      ...[scale, "", formatRunValue(value), unitText, "", sheet],
+    ]);
+  });
+}
+
+type Cells = readonly (string | number)[];
+
+/** Adds lines under those of a CSV text, as wide as its heading. */
+function withLines(csv: string, linesUnder: (cells: readonly string[], at: number) => readonly Cells[]): string {
+  const [heading = [], ...records] = parseCsvText(csv);
+  const lines: Cells[] = [heading];
+  for (const [at, record] of records.entries()) lines.push(record, ...linesUnder(record, at));
+  return lines.map((cells) => `${csvLine(paddedTo(heading.length, cells))}\r\n`).join("");
+}
+
+export function paddedTo(width: number, cells: Cells): Cells {
+  return [...cells, ...Array<string>(Math.max(0, width - cells.length)).fill("")];
+}

@@ -1,0 +1,1 @@
+export { QuantitiesPanel } from "./QuantitiesPanel";

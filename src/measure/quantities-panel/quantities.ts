@@ -1,0 +1,84 @@
+import { downloadCsv, hiddenLeftOutText, hiddenMarkupIdSet } from "@app/drawings/exporting";
+import { csvLine, quantitiesCsvName } from "@app/model/measuring/csvExport";
+import { appStore, hasPageLabels, showToast } from "@app/state/app-store";
+import { callEngine } from "@app/state/engine-access";
+import type { TakeoffQuantities } from "@app/state/engine-access/operations/takeoff";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import { parseCsvText } from "../csvText";
+import {
+  itemsCsv,
+  paddedTo,
+  type QuantityTotal,
+  type RunTotal,
+  runTotals,
+  totalsCsv,
+  totalsWithRuns,
+} from "../matchlines/runQuantities";
+import {
+  type ImportedQuantity,
+  readImportedQuantities,
+  takeoffDimensions,
+  takeoffQuantityText,
+  takeoffSources,
+} from "../takeoff-import/report/importedQuantities";
+
+export interface DrawingQuantities extends Omit<TakeoffQuantities, "rows"> {
+  readonly totals: readonly QuantityTotal[];
+  readonly runs: readonly RunTotal[];
+}
+
+const NOTHING: DrawingQuantities = { items: [], counts: [], totals: [], runs: [] };
+const MAX_SHEET_NAME = 60;
+
+/** All that is measured in the drawing in front. */
+export function drawingQuantities(leftOutIds?: ReadonlySet<string>): DrawingQuantities {
+  const found = callEngine("Adding up the quantities", (adapter) => adapter.currentTakeoff()?.quantities(leftOutIds));
+  if (!found) return NOTHING;
+  const { items, counts } = found;
+  const runRefs = new Map(appStore.get().markups.map(({ id, run }) => [id, run]));
+  const runs = runTotals(items, (id) => runRefs.get(id));
+  return { items, counts, runs, totals: totalsWithRuns(items, runs) };
+}
+
+/** Saves the totals, or every item. Hidden markups stay out, and people are told so. */
+export function exportQuantitiesCsv(byItem: boolean): void {
+  const { markups, doc } = appStore.get();
+  const leftOut = hiddenMarkupIdSet();
+  const { items, runs, totals } = drawingQuantities(leftOut);
+  const imported = readImportedQuantities(markups.filter(({ id }) => !leftOut.has(id)));
+  const hidden = drawingQuantities().items.length - items.length;
+  if (items.length + imported.length === 0) {
+    showToast(`Nothing to export. ${hidden > 0 ? hiddenLeftOutText(hidden) : "Nothing measured yet."}`, "error");
+    return;
+  }
+  const sheetName = (sheet: PageNumber) => {
+    const label = hasPageLabels(doc) ? doc.pages[sheet - 1]?.label.trim().slice(0, MAX_SHEET_NAME) : "";
+    return label || String(sheet);
+  };
+  const csv = byItem ? itemsCsv(items, runs) : totalsCsv(totals, sheetName);
+  const isSaved = downloadCsv(withImported(csv, imported, byItem), quantitiesCsvName(doc.name, byItem));
+  if (isSaved && hidden > 0) showToast(`Quantities saved as CSV. ${hiddenLeftOutText(hidden)}`);
+}
+
+/** Adds a line for each quantity that came from a take-off program, under the same headings. */
+export function withImported(csv: string, imported: readonly ImportedQuantity[], byItem: boolean): string {
+  const width = parseCsvText(csv)[0]?.length ?? 0;
+  const lines = imported.map(({ id, page, label, type, quantity, unit, source, original, placed }) => {
+    const amount = takeoffQuantityText(type, quantity);
+    const origin = `Imported (${takeoffSources[source]})`;
+    const cells = byItem
+      ? [
+          id,
+          page,
+          label,
+          takeoffDimensions[type],
+          amount,
+          unit,
+          original ? `${origin}: ${original}` : origin,
+          "imported",
+        ]
+      : [label, takeoffDimensions[type], origin, "imported", 1, amount, unit, "", placed ? page : ""];
+    return `${csvLine(paddedTo(width, cells))}\r\n`;
+  });
+  return csv + lines.join("");
+}

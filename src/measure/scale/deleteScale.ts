@@ -1,0 +1,93 @@
+import { toEngineScale } from "@app/adapter/engine/engineScale";
+import { choosePageScale, pagesWithScale, scaleDeletedText } from "@app/commands/measuring";
+import { markupHistory, recordCustomSteps } from "@app/drawings/undo-timeline";
+import { appStore, showToast } from "@app/state/app-store";
+import { callEngine, currentAdapter } from "@app/state/engine-access";
+import type { Viewport } from "@quorvel/annotations/measuring/quantities";
+import { isCountMarker } from "@quorvel/annotations/model/data-records";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import { type DrawingScale, isValidScale, scaleKey } from "@quorvel/measure/scales";
+import { restack } from "@quorvel/tools/editing/markupHistory";
+import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
+import { canChangeMarkup } from "../details/edits/editMeasurement";
+import { dropRescaleOffer } from "./rescaleOffer";
+import { changeViewports } from "./viewports";
+
+/** What goes when a scale is deleted. Scales are told apart by their `scaleKey`. */
+export interface ScaleUsage {
+  readonly pages: readonly PageNumber[];
+  readonly measurements: readonly Annotation[];
+  readonly viewports: readonly Viewport[];
+}
+
+/** Locked measurements and those that the person may not change stay, and keep their scale. */
+export function scaleUsage(key: string): ScaleUsage {
+  const adapter = currentAdapter();
+  const isThisScale = (scale: unknown) => isValidScale(scale) && scaleKey(scale) === key;
+  const measurements = (adapter.annotationStore()?.all() ?? []).filter((markup) => {
+    const isMeasurement = isThisScale(markup.measure?.settings.scale) && !isCountMarker(markup);
+    return isMeasurement && !isCommentReply(markup) && canChangeMarkup(markup);
+  });
+  const viewports = adapter.currentTakeoff()?.viewports.all() ?? [];
+  return {
+    pages: pagesWithScale(appStore.get().scales, key, (scale) => scaleKey(toEngineScale(scale))),
+    measurements,
+    viewports: viewports.filter(({ scale }) => isThisScale(scale)),
+  };
+}
+
+/** Takes a scale out of the whole drawing, with all that was measured by it. One undo brings everything back. */
+export function deleteScale(key: string, text: string): void {
+  if (appStore.get().doc.phase !== "ready") return;
+  callEngine("Deleting the scale", () => {
+    const usage = scaleUsage(key);
+    const { pages, measurements, viewports } = usage;
+    if (pages.length + measurements.length + viewports.length === 0) return;
+    const removal = new ScaleRemoval(usage);
+    markupHistory()?.flush();
+    recordCustomSteps([{ what: `Delete scale ${text}`, undo: () => removal.undo(), redo: () => removal.run() }]);
+    removal.run();
+    dropRescaleOffer();
+    showToast(scaleDeletedText(measurements.length, viewports.length));
+  });
+}
+
+/** Its changes are a step of the document's undo timeline, so that the history of markups takes no notice of them. */
+class ScaleRemoval {
+  readonly #pageScales: readonly (readonly [PageNumber, DrawingScale])[];
+  #removed: readonly Annotation[] = [];
+  /** All markups from back to front, as they were. */
+  #stacking: readonly string[] = [];
+
+  constructor(private readonly usage: ScaleUsage) {
+    const { scales } = appStore.get();
+    this.#pageScales = usage.pages.map((page) => [page, scales[page]]);
+  }
+
+  run(): void {
+    const store = currentAdapter().annotationStore();
+    if (!store) throw new Error("no drawing is open");
+    this.#stacking = store.all().map(({ id }) => id);
+    const ids = this.usage.measurements.map(({ id }) => id);
+    this.#removed = store.remove(ids, { origin: "redo", source: "delete-scale" });
+    changeViewports((viewports) => {
+      for (const { id } of this.usage.viewports) viewports.remove(id);
+    });
+    for (const [page] of this.#pageScales) choosePageScale(page, null);
+  }
+
+  undo(): void {
+    const store = currentAdapter().annotationStore();
+    if (!store) throw new Error("no drawing is open");
+    for (const [page, scale] of this.#pageScales) choosePageScale(page, scale);
+    changeViewports((viewports) => {
+      for (const viewport of this.usage.viewports) viewports.put(viewport);
+    });
+    const putBack = () => {
+      store.put(this.#removed);
+      restack(store, this.#stacking);
+    };
+    store.transaction(putBack, { origin: "undo", source: "delete-scale" });
+  }
+}

@@ -1,0 +1,64 @@
+import "./scaleControl.css";
+import { chooseTool } from "@app/commands/tool-choice";
+import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
+import { BarButton } from "@app/widgets/bar-controls";
+import { Button } from "@app/widgets/button";
+import { Icon } from "@app/widgets/icon";
+import { Popup } from "@app/widgets/popup";
+import { useRef } from "react";
+import { ScaleMenu } from "./ScaleMenu";
+import { useScaleFacts } from "./useScaleFacts";
+
+/** Other views open the menu by this name. */
+export const SCALE_POPUP = "scale";
+
+/** The scale that holds at the moment, and the menu in which it is set. */
+export function ScaleControl() {
+  const button = useRef<HTMLButtonElement>(null);
+  const isOpen = useIsPopupOpen(SCALE_POPUP);
+  const facts = useScaleFacts();
+  const { text, viewports, isMissing, needsNote, page } = facts;
+  if (!facts.isWanted) return null;
+  return (
+    <>
+      <i className="divider" />
+      <span className="scale-control" data-missing={isMissing || undefined}>
+        <BarButton
+          ref={button}
+          label={isMissing ? "No scale. Set scale" : `Scale: ${text}. Change scale`}
+          help={isMissing ? "Set scale" : "Scale"}
+          word="Scale"
+          face={
+            <>
+              {text}
+              {viewports.length > 0 && <span title="Viewports on this page"> +{viewports.length}</span>}
+            </>
+          }
+          opens={isOpen}
+          onClick={() => togglePopup(SCALE_POPUP)}
+        />
+      </span>
+      {isOpen && (
+        <Popup anchor={button} label={`Scale for page ${page}`} onClose={closePopup} className="scale-menu">
+          <ScaleMenu {...facts} />
+        </Popup>
+      )}
+      {needsNote && <NoScaleNote />}
+    </>
+  );
+}
+
+const NOTE_HELP = "This page has no scale, so values read at 1:1 (1 mm on the sheet is 1 mm). Calibrate sets one.";
+
+/** Says why measurements read as they do, with the way out. */
+export function NoScaleNote() {
+  return (
+    <span className="no-scale" title={NOTE_HELP}>
+      <Icon name="warning" size={14} />
+      No scale set
+      <Button kind="link" label="Calibrate, no scale set" onClick={() => chooseTool("calibrate")}>
+        Calibrate
+      </Button>
+    </span>
+  );
+}

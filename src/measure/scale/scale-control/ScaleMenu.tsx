@@ -1,0 +1,116 @@
+import { chooseTool } from "@app/commands/tool-choice";
+import { scaleChoices, scaleRatioText } from "@app/model/measuring/quantity-units";
+import type { ToolKind } from "@app/model/tool-registry";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { closePopup } from "@app/state/namedPopup";
+import { moveFocus } from "@app/widgets/arrowKeys";
+import { BarButton } from "@app/widgets/bar-controls";
+import { Choice } from "@app/widgets/field";
+import { MenuButtonRow } from "@app/widgets/menu";
+import type { DrawingScale } from "@quorvel/measure/scales";
+import { type KeyboardEvent, type ReactNode, useState } from "react";
+import { applyScaleChoice } from "../scaleChoice";
+import { removeViewport } from "../viewports";
+import { CustomScaleForm } from "./CustomScaleForm";
+import { ScaleOptions } from "./ScaleOptions";
+import type { ScaleFacts } from "./useScaleFacts";
+
+/** The menu stays open while the pages that the scale is for can't be read. */
+function apply(scale: DrawingScale | null): void {
+  if (applyScaleChoice(scale)) closePopup();
+}
+
+function takeUp(tool: ToolKind): void {
+  closePopup();
+  chooseTool(tool);
+}
+
+export function ScaleMenu({ pageScale, viewports }: ScaleFacts) {
+  const scales = useAppStore((state) => state.scales);
+  const ratios = useAppStore((state) => state.scaleRatios);
+  const [isTyping, setIsTyping] = useState(false);
+  const { used, presets } = scaleChoices(pageScale, Object.values(scales));
+  const choose = (value: string) => {
+    const preset = presets.find(({ label }) => label === value);
+    setIsTyping(!preset);
+    if (preset) apply(preset);
+  };
+  return (
+    <>
+      {used.length > 0 && (
+        <Rows label="Scales in use">
+          {used.map((scale) => (
+            <MenuButtonRow
+              key={scale.label}
+              row={{
+                id: scale.label,
+                label: scaleRatioText(scale, ratios),
+                radio: true,
+                checked: scale.label === pageScale?.label,
+              }}
+              onPick={() => apply(scale)}
+            />
+          ))}
+        </Rows>
+      )}
+      <Choice
+        label="Scale"
+        value={isTyping ? "custom" : ""}
+        choices={[
+          { value: "", label: "Choose a scale", disabled: true },
+          ...presets.map(({ label }) => ({ value: label, label })),
+          { value: "custom", label: "Custom" },
+        ]}
+        onChange={choose}
+      />
+      {isTyping && <CustomScaleForm onSet={apply} />}
+      <ScaleOptions />
+      <Rows label="Set the scale otherwise">
+        <MenuButtonRow
+          row={{ id: "calibrate", label: "Calibrate", icon: "calibrate" }}
+          onPick={() => takeUp("calibrate")}
+        />
+        <MenuButtonRow
+          row={{ id: "viewport", label: "Add viewport", icon: "viewport" }}
+          onPick={() => takeUp("viewport")}
+        />
+        {pageScale && (
+          <MenuButtonRow row={{ id: "clear", label: "Clear page scale", icon: "close" }} onPick={() => apply(null)} />
+        )}
+      </Rows>
+      {viewports.length > 0 && (
+        <ul className="viewports" aria-label="Viewports">
+          {viewports.map(({ id, name, scaleLabel }) => (
+            <li key={id}>
+              <span className="cut fill" title={name}>
+                {name}
+              </span>
+              <span className="quiet">{scaleLabel}</span>
+              <BarButton small icon="trash" label={`Remove ${name}`} help="Remove" onClick={() => removeViewport(id)} />
+            </li>
+          ))}
+        </ul>
+      )}
+    </>
+  );
+}
+
+/** Menu rows among other controls: one tab stop, arrow keys inside. */
+function Rows({ label, children }: { readonly label: string; readonly children: ReactNode }) {
+  const onKeyDown = (event: KeyboardEvent<HTMLDivElement>) =>
+    moveFocus(event, [...event.currentTarget.querySelectorAll<HTMLElement>("button")], "down");
+  return (
+    <div
+      role="menu"
+      aria-label={label}
+      className="menu"
+      tabIndex={0}
+      onKeyDown={onKeyDown}
+      onFocus={({ target, currentTarget }) => {
+        if (target === currentTarget) currentTarget.querySelector("button")?.focus();
+      }}
+    >
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,91 @@
+import { choosePrecision, chooseUnits } from "@app/commands/measuring";
+import { chosenLabelUnits } from "@app/model/measuring/quantity-units";
+import {
+  isDecimalStep,
+  isImperialUnits,
+  type PageScope,
+  pageScopeLabels,
+  parsePageRanges,
+  precisionChoices,
+  switchPrecisionStyle,
+  toImperialPrecision,
+} from "@app/model/measuring/rules";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { useStore } from "@app/state/useStore";
+import { CheckRow, Choice } from "@app/widgets/field";
+import { type LabelUnitChoice, labelUnitChoices } from "@quorvel/measure/geometry/measureGeometry";
+import type { ReactNode } from "react";
+import { scaleScopeStore } from "../scaleChoice";
+
+const scopes = Object.entries(pageScopeLabels).map(([value, label]) => ({ value: value as PageScope, label }));
+
+/** How measurements are labelled, and the pages that the next scale is for. */
+export function ScaleOptions() {
+  const measure = useAppStore((state) => state.measure);
+  const scale = useAppStore(({ scales, page }) => scales[page]);
+  const units = chosenLabelUnits({ unitsChosen: false, ...measure }, scale?.worldUnit);
+  const precision = toImperialPrecision(measure.precision, units);
+  const choices = precisionChoices(units, precision);
+  const isListed = choices.some(({ value }) => value === precision);
+  const setStyle = (toFractions: boolean) => {
+    const next = switchPrecisionStyle(toFractions, precision, units);
+    if (next !== precision) choosePrecision(next);
+  };
+  return (
+    <div className="scale-options">
+      <Row label="Units">
+        <Choice<LabelUnitChoice> label="Label units" value={units} choices={labelUnitChoices} onChange={chooseUnits} />
+      </Row>
+      <Row label="Precision">
+        <Choice<number>
+          label="Precision"
+          value={isListed ? precision : (choices[2] ?? choices.at(-1)!).value}
+          choices={choices}
+          onChange={choosePrecision}
+        />
+      </Row>
+      {(isImperialUnits(units) || units === "both") && (
+        <span title="Inches in fractions; off for decimal inches">
+          <CheckRow label="Fractions" value={!isDecimalStep(precision)} onChange={setStyle} />
+        </span>
+      )}
+      <ScopeRow />
+    </div>
+  );
+}
+
+function ScopeRow() {
+  const { applyTo, range } = useStore(scaleScopeStore, (state) => state);
+  const pageCount = useAppStore(({ doc }) => doc.pages.length);
+  const ranges = parsePageRanges(range, pageCount);
+  return (
+    <Row label="Apply to">
+      <Choice<PageScope>
+        label="Apply scale to"
+        value={applyTo}
+        choices={scopes}
+        onChange={(scope) => scaleScopeStore.set({ applyTo: scope })}
+      />
+      {applyTo === "pages" && (
+        <input
+          className="input"
+          aria-label="Pages"
+          placeholder={`1-${pageCount}`}
+          value={range}
+          aria-invalid={!ranges.ok || undefined}
+          title={ranges.ok ? undefined : ranges.reason}
+          onChange={(event) => scaleScopeStore.set({ range: event.target.value })}
+        />
+      )}
+    </Row>
+  );
+}
+
+function Row({ label, children }: { readonly label: string; readonly children: ReactNode }) {
+  return (
+    <div className="row">
+      <span>{label}</span>
+      {children}
+    </div>
+  );
+}

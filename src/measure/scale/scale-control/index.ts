@@ -1,0 +1,1 @@
+export { NoScaleNote, SCALE_POPUP, ScaleControl } from "./ScaleControl";

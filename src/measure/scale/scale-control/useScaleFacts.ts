@@ -1,0 +1,70 @@
+import { needsNoScaleNote } from "@app/adapter/measuring/page-scales/noScale";
+import { rememberedToolScale } from "@app/adapter/tools/toolSets";
+import type { MarkupRow } from "@app/model/markupRow";
+import { carriesQuantityLabel, measureToolKinds, scaleRatioText } from "@app/model/measuring/quantity-units";
+import type { ToolKind } from "@app/model/tool-registry";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { measureStore, type ViewportRow } from "@app/state/panel-stores";
+import { useStore } from "@app/state/useStore";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import type { DrawingScale } from "@quorvel/measure/scales";
+import { geoStore } from "../../geo/geoStore";
+
+/** Which scale holds where the person is at work, and whether one is missing. */
+export interface ScaleFacts {
+  readonly page: PageNumber;
+  readonly pageScale: DrawingScale | null;
+  /** Those of the page. */
+  readonly viewports: readonly ViewportRow[];
+  readonly text: string;
+  /** The tool in hand needs a scale, and there is none. */
+  readonly isMissing: boolean;
+  /** A measuring tool is in hand, a measurement is selected, or the page still has to get its scale. */
+  readonly isWanted: boolean;
+  readonly needsNote: boolean;
+}
+
+export function useScaleFacts(): ScaleFacts {
+  const page = useAppStore((state) => state.page);
+  const tool = useAppStore((state) => state.tool);
+  const ribbon = useAppStore((state) => state.ribbon);
+  const isReady = useAppStore(({ doc }) => doc.phase === "ready");
+  const selection = useAppStore((state) => state.selection);
+  const markups = useAppStore((state) => state.markups);
+  const ratios = useAppStore((state) => state.scaleRatios);
+  const pageScale = useAppStore(({ scales }) => scales[page] ?? null);
+  const savedTool = useAppStore((state) => state.activeSavedTool);
+  const allViewports = useStore(measureStore, (state) => state.viewports);
+  const hasMap = useStore(geoStore, ({ regions }) => regions.has(page - 1));
+
+  const viewports = allViewports.filter((viewport) => viewport.page === page);
+  const toolScale = savedTool ? rememberedToolScale(savedTool) : null;
+  const selected = selectedMeasurements(markups, selection);
+  const selectedScale = selection.length === 1 && !selected[0]?.noScale ? selected[0]?.scale : undefined;
+  const pageText = hasMap && !pageScale && !toolScale ? "Ground" : scaleRatioText(toolScale ?? pageScale, ratios);
+  const isBare = !pageScale && viewports.length === 0 && !hasMap;
+  return {
+    page,
+    pageScale,
+    viewports,
+    text: selectedScale || pageText,
+    isMissing: isBare && !toolScale && !selectedScale && carriesQuantityLabel(tool),
+    isWanted: isMeasuring(tool) || selected.length > 0 || (ribbon === "measure" && isReady && isBare),
+    needsNote: needsNoScaleNote(tool, {
+      hasScale: pageScale !== null || toolScale !== null,
+      hasViewports: viewports.length > 0,
+      hasGroundMap: hasMap,
+      selectsNoScale: selected.some(({ noScale }) => noScale),
+    }),
+  };
+}
+
+function selectedMeasurements(markups: readonly MarkupRow[], selection: readonly string[]) {
+  if (selection.length === 0) return [];
+  const ids = new Set(selection);
+  return markups.flatMap(({ id, measurement }) => (measurement && ids.has(id) ? [measurement] : []));
+}
+
+function isMeasuring(tool: ToolKind): boolean {
+  return measureToolKinds.some((kind) => kind === tool);
+}

@@ -1,0 +1,25 @@
+import { choosePageScale } from "@app/commands/measuring";
+import { type PageScope, pagesForScope } from "@app/model/measuring/rules";
+import { appStore } from "@app/state/app-store";
+import { Store } from "@app/state/store";
+import type { DrawingScale } from "@quorvel/measure/scales";
+import { dropRescaleOffer, offerRescale } from "./rescaleOffer";
+
+/** The pages that the next chosen scale is for. */
+export const scaleScopeStore = new Store<{ readonly applyTo: PageScope; readonly range: string }>({
+  applyTo: "page",
+  range: "",
+});
+
+/** Gives the scale to the pages that were asked for; null takes it away. False while their range can't be read. */
+export function applyScaleChoice(scale: DrawingScale | null): boolean {
+  const { page, scales, doc } = appStore.get();
+  const { applyTo, range } = scaleScopeStore.get();
+  const pages = pagesForScope(applyTo, page, doc.pages.length, range);
+  if (!pages) return false;
+  const hadScale = scales[page] !== undefined;
+  for (const one of pages) choosePageScale(one, scale);
+  if (scale && hadScale && pages.includes(page)) offerRescale(page, scale);
+  else dropRescaleOffer();
+  return true;
+}

@@ -1,0 +1,60 @@
+import { toEngineScale } from "@app/adapter/engine/engineScale";
+import { recordCustomSteps } from "@app/drawings/undo-timeline";
+import { frontDrawing, noteChange } from "@app/state/drawing";
+import { callEngine, currentAdapter } from "@app/state/engine-access";
+import type { Viewport, ViewportSet } from "@quorvel/annotations/measuring/quantities";
+import type { Rect } from "@quorvel/core/geometry";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import type { DrawingScale } from "@quorvel/measure/scales";
+
+/** Changes the viewports of the drawing in front, which is unsaved from then on. */
+export function changeViewports<Result>(change: (viewports: ViewportSet) => Result): Result {
+  const drawing = frontDrawing();
+  const viewports = currentAdapter().currentTakeoff()?.viewports;
+  if (!drawing || !viewports) throw new Error("no drawing is open");
+  const result = change(viewports);
+  noteChange(drawing);
+  return result;
+}
+
+/** Without a name it is numbered. False when it could not be added, which the person was told. */
+export function addViewport(page: PageNumber, box: Rect, scale: DrawingScale, name: string): boolean {
+  const added = callEngine("Adding the viewport", (adapter) =>
+    changeViewports((viewports) => {
+      adapter.currentTakeoff()?.addViewport(page - 1, box, toEngineScale(scale), name);
+      return viewports.all().at(-1) ?? null;
+    }),
+  );
+  if (added) recordStep("Add viewport", null, added);
+  return added != null;
+}
+
+export function setViewportScale(id: string, scale: DrawingScale): void {
+  callEngine("Setting the viewport scale", () => {
+    const [before, after] = changeViewports((viewports) => [
+      viewports.get(id),
+      viewports.update(id, { scale: toEngineScale(scale) }),
+    ]);
+    if (before && after) recordStep("Change viewport scale", before, after);
+  });
+}
+
+export function removeViewport(id: string): void {
+  callEngine("Removing the viewport", () => {
+    const viewport = changeViewports((viewports) => {
+      const removed = viewports.get(id);
+      viewports.remove(id);
+      return removed;
+    });
+    if (viewport) recordStep("Remove viewport", viewport, null);
+  });
+}
+
+function recordStep(what: string, before: Viewport | null, after: Viewport | null): void {
+  const show = (viewport: Viewport | null, other: Viewport | null) => () =>
+    changeViewports((viewports) => {
+      if (viewport) viewports.put(viewport);
+      else if (other) viewports.remove(other.id);
+    });
+  recordCustomSteps([{ what, undo: show(before, after), redo: show(after, before) }]);
+}

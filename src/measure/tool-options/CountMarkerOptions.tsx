@@ -1,0 +1,75 @@
+import { countShapes } from "@app/model/tool-registry";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { BarButton } from "@app/widgets/bar-controls";
+import { Segments, TypedField } from "@app/widgets/field";
+import { CountShapePreview, countShapeName } from "@app/widgets/style-previews";
+import type { CountShape } from "@quorvel/annotations/drawing/count-markers";
+import { clamp } from "@quorvel/core/geometry";
+import { setCountStyle } from "../details/edits";
+import { CountSymbolFields } from "./CountSymbolFields";
+import { Option, useMeasureInput } from "./optionParts";
+
+const MAX_LABEL_LENGTH = 24;
+
+const sizes = [
+  { value: 10, label: "S" },
+  { value: 14, label: "M" },
+  { value: 20, label: "L" },
+] as const;
+
+/** How the next count markers look, and what each of them stands for. */
+export function CountMarkerOptions() {
+  const style = useMeasureInput((state) => state.countStyle);
+  const colour = useAppStore((state) => state.style.color);
+  const { shape, size, label, numbered } = style;
+  return (
+    <>
+      <span className="marker-shapes" style={{ color: colour }}>
+        <Segments<CountShape>
+          label="Marker shape"
+          value={shape}
+          choices={countShapes.map((choice) => ({
+            value: choice,
+            label: countShapeName(choice),
+            face: <CountShapePreview shape={choice} />,
+          }))}
+          onChange={(chosen) => setCountStyle({ shape: chosen })}
+        />
+      </span>
+      <Segments<number>
+        label="Marker size"
+        value={clamp(size, 8, 48)}
+        choices={sizes}
+        onChange={(chosen) => setCountStyle({ size: chosen })}
+      />
+      <Option label="Label">
+        <TypedField
+          label="Marker label"
+          placeholder="Label"
+          maxLength={MAX_LABEL_LENGTH}
+          value={label}
+          read={(text) => text.trim()}
+          onCommit={(text) => setCountStyle({ label: text })}
+        />
+      </Option>
+      <BarButton
+        label="Number the markers"
+        face="1 2 3"
+        pressed={numbered}
+        onClick={() => setCountStyle({ numbered: !numbered })}
+      />
+      <CountSymbolFields
+        values={style}
+        onChange={({ rotation, scale, lengthEach, areaEach, ...units }) =>
+          setCountStyle({
+            ...units,
+            ...(rotation !== undefined && { rotation: rotation ?? undefined }),
+            ...(scale !== undefined && { scale: scale ?? undefined }),
+            ...(lengthEach !== undefined && { lengthEach: lengthEach ?? undefined }),
+            ...(areaEach !== undefined && { areaEach: areaEach ?? undefined }),
+          })
+        }
+      />
+    </>
+  );
+}

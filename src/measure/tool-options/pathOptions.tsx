@@ -1,0 +1,154 @@
+import { parseWidthOrDepth, riseList } from "@app/model/measuring/quantity-units";
+import { refuse } from "@app/model/refusal";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
+import { BarButton } from "@app/widgets/bar-controls";
+import { Popup } from "@app/widgets/popup";
+import { useShortcutHints } from "@app/widgets/shortcut-hints";
+import { roundTo } from "@quorvel/core/geometry";
+import { useRef } from "react";
+import { CheckedField } from "../CheckedField";
+import { parseRise, type SegmentRises, segmentRisesOf, setSegmentRises, setToolInputs } from "../details/edits";
+import { Option, Tick, useInputUnit, useMeasureInput } from "./optionParts";
+
+export function ArcButton() {
+  const isOn = useMeasureInput((state) => state.arcNext);
+  const { tip } = useShortcutHints();
+  return (
+    <BarButton
+      icon="arc"
+      label="Next segment: arc"
+      help={`${tip("Next edge: arc", "arcNext")}. Click a point on the arc, then its end.`}
+      word="Arc"
+      pressed={isOn}
+      onClick={() => setToolInputs({ arcNext: !isOn })}
+    />
+  );
+}
+
+export function RisesField() {
+  const rise = useMeasureInput((state) => state.rise);
+  const unit = useInputUnit();
+  return (
+    <Option label="Rise">
+      <CheckedField
+        label="Rise or drop per segment"
+        help="Rise (+) or drop (-) of each segment: one number for all, or a list in the order drawn, such as 0.5, 1, -0.5"
+        value={rise}
+        unit={unit}
+        read={(text) => (riseList(text) ? { ok: true, value: text.trim() } : refuse("Enter numbers"))}
+        onTake={(value) => setToolInputs({ rise: value })}
+      />
+    </Option>
+  );
+}
+
+export function JoinRunTick() {
+  const isOn = useMeasureInput((state) => state.joinRun);
+  return (
+    <Tick
+      label="Join across sheets"
+      help="Each new part drawn on another sheet continues one run, counted once"
+      value={isOn}
+      onChange={(joinRun) => setToolInputs({ joinRun })}
+    />
+  );
+}
+
+/** A width and a depth make a volume of each new length. */
+export function ThicknessFields() {
+  const hasVolume = useMeasureInput((state) => state.labelVolume);
+  return (
+    <>
+      <ThicknessField side="lengthWidth" label="Width" other="depth" />
+      <ThicknessField side="lengthDepth" label="Depth" other="width" />
+      <Tick
+        label="Volume in label"
+        help="The drawn label also says the volume (length x width x depth)"
+        value={hasVolume}
+        onChange={(labelVolume) => setToolInputs({ labelVolume })}
+      />
+    </>
+  );
+}
+
+interface ThicknessFieldProps {
+  readonly side: "lengthWidth" | "lengthDepth";
+  readonly label: string;
+  readonly other: string;
+}
+
+function ThicknessField({ side, label, other }: ThicknessFieldProps) {
+  const value = useMeasureInput((state) => state[side]);
+  const unit = useInputUnit();
+  return (
+    <Option label={label}>
+      <CheckedField
+        explains
+        label={`${label} of new lengths`}
+        help={`${label} of new lengths: with a ${other}, length x width x depth is a volume`}
+        value={value}
+        unit={unit}
+        read={(text) => {
+          const typed = parseWidthOrDepth(text);
+          return typed.ok ? { ok: true, value: text.trim() } : typed;
+        }}
+        onTake={(text) => setToolInputs({ [side]: text })}
+      />
+    </Option>
+  );
+}
+
+const SEGMENTS_POPUP = "segment-rises";
+
+/** The rise of each segment of the one selected run. */
+export function SegmentsButton() {
+  const button = useRef<HTMLButtonElement>(null);
+  const isOpen = useIsPopupOpen(SEGMENTS_POPUP);
+  const id = useAppStore(({ selection }) => (selection.length === 1 ? selection[0] : undefined));
+  // The rises change with the run's row.
+  useAppStore(({ markups }) => markups);
+  const run = id === undefined ? null : segmentRisesOf(id);
+  if (id === undefined || !run) return null;
+  return (
+    <>
+      <BarButton
+        ref={button}
+        label="Rise of each segment"
+        face="Segments"
+        opens={isOpen}
+        onClick={() => togglePopup(SEGMENTS_POPUP)}
+      />
+      {isOpen && (
+        <Popup anchor={button} label="Rise of each segment" onClose={closePopup} className="segment-rises">
+          <SegmentFields id={id} run={run} />
+        </Popup>
+      )}
+    </>
+  );
+}
+
+function SegmentFields({ id, run }: { readonly id: string; readonly run: SegmentRises }) {
+  const { rises, unit, segments } = run;
+  return (
+    <>
+      {rises.map((rise, place) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a segment is known by its place
+        <Option key={place} label={String(place + 1)}>
+          <CheckedField
+            label={`Rise of segment ${place + 1} (${unit})`}
+            value={String(roundTo(rise, 4))}
+            unit={unit}
+            read={(text) => (text.trim() === "" ? { ok: true, value: 0 } : parseRise(text))}
+            onTake={(value) => setSegmentRises(id, rises.with(place, value ?? 0))}
+          />
+        </Option>
+      ))}
+      {segments > rises.length && (
+        <p className="quiet">
+          First {rises.length} of {segments}
+        </p>
+      )}
+    </>
+  );
+}

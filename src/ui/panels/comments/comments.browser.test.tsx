@@ -1,0 +1,168 @@
+import "@app/widgets/look";
+import { commentPanelStore, EMPTY_COMMENT_FILTER, setReplyDraft } from "@app/markuplist/comments/commentPanelStore";
+import type { MarkupRow } from "@app/model/markupRow";
+import { appStore, EMPTY_DOC } from "@app/state/app-store";
+import { type MarkupEdit, setCurrentAdapter } from "@app/state/engine-access";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { endTextEdit } from "@app/state/textEditing";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { CommentsPanel } from "./panel/CommentsPanel";
+
+let root: Root;
+let host: HTMLElement;
+const updates = vi.fn<(ids: readonly string[], edit: MarkupEdit) => void>();
+const addReply = vi.fn();
+
+beforeEach(async () => {
+  await page.viewport(900, 700);
+  setCurrentAdapter(fakeAdapter({ updateMarkups: updates, addReply }));
+  host = document.createElement("div");
+  host.style.cssText = "position: fixed; inset: 0 auto 0 0; width: 320px; display: flex";
+  document.body.append(host);
+  root = createRoot(host);
+});
+afterEach(() => {
+  root.unmount();
+  host.remove();
+  appStore.reset();
+  commentPanelStore.set({ filter: EMPTY_COMMENT_FILTER, multi: false, sort: "created" });
+  vi.clearAllMocks();
+});
+
+function row(id: string, fields: Partial<MarkupRow> = {}): MarkupRow {
+  return {
+    ...{ id, kind: "rectangle", subject: "", page: 1, author: "Ines", created: "2026-05-20T09:30:00Z", modified: "" },
+    ...{ status: "open", statusHistory: [], layer: "Markups", color: "#e02020", contents: "", replies: [] },
+    ...{ locked: false, place: { top: 0, left: 0 } },
+    style: {
+      ...{ width: 1, opacity: 1, fill: null, fontSize: 12, fontFamily: "Helvetica" },
+      ...{ dashed: false, startArrow: false, endArrow: false },
+    },
+    ...fields,
+  };
+}
+
+async function show(markups: readonly MarkupRow[], selection: readonly string[] = []): Promise<void> {
+  appStore.set({ doc: { ...EMPTY_DOC, phase: "ready" }, markups, selection });
+  root.render(<CommentsPanel />);
+  await vi.waitFor(() => expect(document.querySelector(".comment")).not.toBeNull());
+}
+
+const rows = () => document.querySelectorAll(".comment").length;
+const replyField = () => page.getByRole("textbox", { name: "Reply" });
+const choose = (name: string) => userEvent.click(page.getByRole("menuitem", { name, exact: true }));
+const startEditing = async () => {
+  await userEvent.click(page.getByRole("button", { name: "More" }));
+  await choose("Edit comment");
+};
+const lastText = () => updates.mock.lastCall?.[1].contents;
+
+test("a comment is stored when its field is left, when the drawing is saved, and when the panel goes", async () => {
+  await show([row("a", { contents: "Lintel" }), row("b")], ["a"]);
+  await startEditing();
+  await userEvent.keyboard(" missing{Enter}here");
+  endTextEdit(); // as a save and a change of tabs do
+  expect(lastText()).toBe("Lintel missing\nhere");
+  await userEvent.keyboard("!");
+  await userEvent.click(page.getByText("Rectangle").last());
+  expect(lastText()).toBe("Lintel missing\nhere!");
+  expect(appStore.get().selection).toEqual(["b"]); // the press reached its row all the same
+
+  appStore.set({ selection: ["a"] });
+  await startEditing();
+  await userEvent.keyboard("?");
+  root.render(null);
+  await vi.waitFor(() => expect(lastText()).toBe("Lintel?"));
+});
+
+test("Escape drops what was typed, and looking at a comment changes nothing", async () => {
+  await show([row("a", { contents: "Lintel" })], ["a"]);
+  await startEditing();
+  await userEvent.keyboard(" missing{Escape}");
+  await startEditing();
+  await userEvent.keyboard("{Control>}{Enter}{/Control}");
+  expect(updates).not.toHaveBeenCalled();
+});
+
+test("a very long comment keeps its end", async () => {
+  const contents = "Lintel ".repeat(1000);
+  await show([row("a", { contents })], ["a"]);
+  await startEditing();
+  await userEvent.keyboard("x{Control>}{Enter}{/Control}");
+  expect(lastText()).toBe(`${contents}x`);
+});
+
+test("a reply is sent with Enter, and waits unsent where people leave it", async () => {
+  await show([row("a"), row("b")], ["a"]);
+  await userEvent.click(replyField());
+  await userEvent.keyboard("One{Shift>}{Enter}{/Shift}two");
+  appStore.set({ selection: ["b"] });
+  await expect.element(page.getByText("Draft")).toBeVisible();
+  appStore.set({ selection: ["a"] });
+  await userEvent.click(replyField());
+  await userEvent.keyboard("{Control>}{End}{/Control}{Control>}b{/Control}!{Enter}");
+  expect(addReply.mock.lastCall).toEqual([
+    ...["a", "One\ntwo!", appStore.get().author],
+    [{ text: "One\ntwo" }, { text: "!", bold: true }],
+  ]);
+  expect(commentPanelStore.get().drafts).toEqual({});
+  await vi.waitFor(() => expect(document.activeElement?.textContent).toBe(""));
+  setReplyDraft("a", "");
+});
+
+test("pasted text comes without its looks, and no longer than a comment", async () => {
+  await show([row("a")], ["a"]);
+  await userEvent.click(replyField());
+  const clipboardData = new DataTransfer();
+  clipboardData.setData("text/plain", "ab".repeat(3000));
+  clipboardData.setData("text/html", "<b>ab</b>");
+  document.activeElement!.dispatchEvent(
+    new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
+  );
+  expect(commentPanelStore.get().drafts.a).toHaveLength(4000);
+  setReplyDraft("a", "");
+});
+
+test("of many replies the last show first", async () => {
+  const replies = ["1", "2", "3", "4", "5"].map((id) => ({ id, author: "M", date: "", text: `reply ${id}` }));
+  await show([row("a", { replies })], ["a"]);
+  expect(document.querySelectorAll(".reply")).toHaveLength(3);
+  await userEvent.click(page.getByText("View 2 earlier replies"));
+  expect(document.querySelectorAll(".reply")).toHaveLength(5);
+});
+
+test("locked markups and those of others can't be changed", async () => {
+  const replies = [{ id: "r", author: "M", date: "", text: "Yes" }];
+  await show([row("a", { locked: true, replies }), row("b", { notMine: true, contents: "Mine" })], ["a"]);
+  expect(page.getByRole("button", { name: "Edit reply" }).elements()).toEqual([]);
+  expect(page.getByRole("button", { name: "Add comment" }).elements()).toEqual([]);
+  await userEvent.click(page.getByRole("button", { name: "More" }));
+  expect(page.getByRole("menuitem", { name: "Delete" }).element()).toBeDisabled();
+  await userEvent.keyboard("{Escape}");
+  appStore.set({ selection: ["b"] });
+  await userEvent.click(page.getByRole("button", { name: "More" }));
+  const offered = [...document.querySelectorAll("[role^=menuitem]")].map(({ textContent }) => textContent);
+  expect(offered).toEqual(["Details"]);
+});
+
+test("a long list draws what is in view, and goes to what is selected", async () => {
+  const many = Array.from({ length: 5000 }, (_, index) => row(`m${index}`, { contents: `Comment ${index}` }));
+  await show(many.slice(0, 200));
+  expect(rows()).toBe(200);
+  appStore.set({ markups: many });
+  await vi.waitFor(() => expect(rows()).toBeLessThan(100));
+  appStore.set({ selection: ["m4000"] });
+  await expect.element(page.getByText("Comment 4000")).toBeInViewport();
+});
+
+test("the two orders change places", async () => {
+  await show([row("a")]);
+  const press = (name: string) => userEvent.click(page.getByRole("button", { name, exact: true }));
+  await press("Made");
+  expect(commentPanelStore.get().sort).toBe("position");
+  commentPanelStore.set({ sort: "author" });
+  await press("Made");
+  expect(commentPanelStore.get().sort).toBe("created");
+});

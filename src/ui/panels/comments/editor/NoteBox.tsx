@@ -1,0 +1,143 @@
+import { deleteSelection, showLeftPanel, showRightPanel, updateSelectedMarkups } from "@app/commands/markup-and-view";
+import { setReplyDraft, useCommentPanelStore } from "@app/markuplist/comments/commentPanelStore";
+import { fullTime, shortTime, timeOf } from "@app/markuplist/comments/comments";
+import type { MarkupRow } from "@app/model/markupRow";
+import { isOffered } from "@app/state/isOffered";
+import { focusNoteOnSheet, useIsFocusedOnSheet } from "@app/state/noteFocus";
+import { BarButton } from "@app/widgets/bar-controls";
+import { useEffect, useState } from "react";
+import { CommentText } from "./CommentText";
+import { ReplyBox } from "./ReplyBox";
+import { RichReplyEditor } from "./RichReplyEditor";
+import { commentRuns, replyRuns, storeComment, useKeptText } from "./storedComments";
+
+interface NoteBoxProps {
+  readonly record: MarkupRow;
+  /** It has found its place. */
+  readonly shown: boolean;
+}
+
+/** A note beside its mark on the sheet: read, written and answered there. */
+export function NoteBox({ record, shown }: NoteBoxProps) {
+  const { id, author, created, locked, notMine, contents, replies } = record;
+  const [isEditing, setIsEditing] = useState(false);
+  const draft = useCommentPanelStore(({ drafts }) => drafts[id] ?? "");
+  const richDraft = useCommentPanelStore(({ richDrafts }) => richDrafts[id]);
+  const canEdit = !locked && !notMine;
+  const time = timeOf(created);
+  const now = Date.now();
+
+  const isAsked = useIsFocusedOnSheet(id) && shown;
+  const [takesFocus, setTakesFocus] = useState(false);
+  useEffect(() => {
+    if (!isAsked) return;
+    focusNoteOnSheet(null);
+    if (!canEdit) return;
+    setTakesFocus(true);
+    setIsEditing(true);
+  }, [isAsked, canEdit]);
+
+  const edit = () => {
+    if (!canEdit) return;
+    setTakesFocus(true);
+    setIsEditing(true);
+  };
+  const showsEditor = canEdit && (isEditing || contents === "");
+  return (
+    <section className="note-box" aria-label="Note">
+      <header>
+        <b className="cut">{author || "Unknown"}</b>
+        <span className="quiet fill" title={fullTime(time)}>
+          {shortTime(time, now)}
+        </span>
+        <BarButton small icon="notes" label="Open in comments" onClick={() => showRightPanel("notes")} />
+        {!notMine && (
+          <>
+            {isOffered("style") && (
+              <BarButton small icon="palette" label="Style" onClick={() => showLeftPanel("style")} />
+            )}
+            <BarButton
+              small
+              icon={locked ? "unlock" : "lock"}
+              label={locked ? "Unlock" : "Lock"}
+              onClick={() => updateSelectedMarkups({ locked: !locked })}
+            />
+            <BarButton small icon="trash" label="Delete" shortcut="Del" disabled={locked} onClick={deleteSelection} />
+          </>
+        )}
+      </header>
+      {showsEditor ? (
+        <NoteEditor
+          // Another text that came from elsewhere; while one is typed here, that one counts.
+          key={isEditing ? "typed" : contents}
+          record={record}
+          autoFocus={takesFocus}
+          onEnd={() => {
+            setIsEditing(false);
+            setTakesFocus(false);
+          }}
+        />
+      ) : (
+        <button
+          type="button"
+          className="note-text"
+          aria-label="Comment"
+          title={canEdit ? "Edit" : undefined}
+          disabled={!canEdit}
+          onClick={edit}
+          onKeyDown={(event) => event.key === "F2" && edit()}
+        >
+          <CommentText runs={commentRuns(record)} />
+        </button>
+      )}
+      {replies.length > 0 && (
+        <ul aria-label="Replies">
+          {replies.map((reply) => (
+            <li key={reply.id}>
+              <b>{reply.author || "Unknown"}</b>{" "}
+              <span className="quiet" title={fullTime(timeOf(reply.date))}>
+                {shortTime(timeOf(reply.date), now)}
+              </span>
+              <p>
+                <CommentText runs={replyRuns(reply)} />
+              </p>
+            </li>
+          ))}
+        </ul>
+      )}
+      {(contents !== "" || replies.length > 0) && (
+        <ReplyBox
+          key={id}
+          markupId={id}
+          draft={draft}
+          runs={richDraft}
+          setDraft={(text, runs) => setReplyDraft(id, text, runs)}
+        />
+      )}
+    </section>
+  );
+}
+
+interface NoteEditorProps {
+  readonly record: MarkupRow;
+  readonly autoFocus: boolean;
+  readonly onEnd: () => void;
+}
+
+function NoteEditor({ record, autoFocus, onEnd }: NoteEditorProps) {
+  const text = useKeptText(commentRuns(record), (runs) => storeComment(record.id, runs));
+  const end = (isKept: boolean) => {
+    if (isKept) text.keep();
+    else text.drop();
+    onEnd();
+  };
+  return (
+    <RichReplyEditor
+      autoFocus={autoFocus}
+      runs={commentRuns(record)}
+      onChange={(runs) => text.change(runs)}
+      onCommit={() => end(true)}
+      onCancel={() => end(false)}
+    />
+  );
+}

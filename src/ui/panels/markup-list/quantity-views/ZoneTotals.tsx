@@ -1,0 +1,102 @@
+import { readZoneShares, type ZoneShareResult, zoneShareText, zoneSummaryRows } from "@app/measure/spaces/zones";
+import type { MarkupRow } from "@app/model/markupRow";
+import { twoPlaces } from "@app/model/measuring/quantity-units";
+import { showToast } from "@app/state/app-store";
+import { Pill } from "@app/widgets/status";
+import { useEffect, useMemo, useRef } from "react";
+
+interface ZoneTotalsProps {
+  readonly markups: readonly MarkupRow[];
+  readonly isOn: boolean;
+  readonly onChange: (isOn: boolean) => void;
+}
+
+const grouped = new Intl.NumberFormat("en-GB", { minimumFractionDigits: 1, maximumFractionDigits: 2 });
+
+/** Counts stand as they are: "7", "2.5"; everything else as "1,250.0". */
+function zoneNumberText(value: number, measureLabel: string): string {
+  if (measureLabel !== "Count") return grouped.format(value);
+  return Number.isInteger(value) ? String(value) : twoPlaces(value);
+}
+
+/** The measured totals parted by the spaces that the markups lie in. */
+export function ZoneTotals({ markups, isOn, onChange }: ZoneTotalsProps) {
+  const shares = useMemo(() => readZoneShares(markups), [markups]);
+  const rows = useMemo(() => (isOn ? zoneSummaryRows(shares) : []), [shares, isOn]);
+  useLimitNote(isOn && shares.limited);
+  const { zones, items, overlap } = shares;
+  if (!isOn && zones.length === 0) return null;
+  return (
+    <div className={isOn ? "zones body" : "zones"}>
+      <Pill
+        text="By zone"
+        pressed={isOn}
+        help="Totals by zone: each part of a markup counts in the zone it lies in"
+        onClick={() => onChange(!isOn)}
+      />
+      {isOn && zones.length === 0 && <p className="quiet">No zones yet. Make a space in the Spaces list.</p>}
+      {isOn && zones.length > 0 && (
+        <>
+          {overlap && <p className="quiet">Zones overlap: the overlap counts in both.</p>}
+          <table className="table summary" aria-label="Totals by zone">
+            <thead>
+              <tr>
+                <th scope="col">Zone</th>
+                <th scope="col">Subject</th>
+                <th scope="col">Measurement</th>
+                <th scope="col" className="number">
+                  Items
+                </th>
+                <th scope="col" className="number">
+                  Total
+                </th>
+              </tr>
+            </thead>
+            <tbody>
+              {rows.map(({ zone, zoneId, subject, measureLabel, scale, unit, count, total }) => (
+                <tr key={[zoneId, subject, measureLabel, scale, unit].join("|")}>
+                  <td>{zone}</td>
+                  <td>{subject}</td>
+                  <td>{measureLabel}</td>
+                  <td className="number">{count}</td>
+                  <td className="number">
+                    {zoneNumberText(total, measureLabel)} {unit}
+                  </td>
+                </tr>
+              ))}
+            </tbody>
+          </table>
+          <details>
+            <summary>Items</summary>
+            <ul>
+              {items.filter(isParted).map((result) => {
+                const { id, subject, value, unit, measureLabel } = result.item;
+                const format = (part: number) => zoneNumberText(part, measureLabel);
+                return (
+                  <li key={id}>
+                    {subject} {format(value)} {unit}: {zoneShareText(result, zones, format)}
+                  </li>
+                );
+              })}
+            </ul>
+          </details>
+        </>
+      )}
+    </div>
+  );
+}
+
+function isParted({ item, shares, none }: ZoneShareResult): boolean {
+  return item.measureLabel !== "Angle" && (shares.length > 0 || none > 0);
+}
+
+/** Says it once for as long as it holds. */
+function useLimitNote(isLimited: boolean): void {
+  const wasTold = useRef(false);
+  useEffect(() => {
+    if (isLimited && !wasTold.current) {
+      showToast("Some outlines are too big to cut by zone, so each goes whole to the zone at its centre.", "error");
+    }
+    wasTold.current = isLimited;
+  }, [isLimited]);
+}

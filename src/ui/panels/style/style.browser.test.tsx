@@ -1,0 +1,104 @@
+import "@app/widgets/look";
+import type { MarkupRow } from "@app/model/markupRow";
+import { appStore } from "@app/state/app-store";
+import { type MarkupAdapter, setCurrentAdapter } from "@app/state/engine-access";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { StylePanelBody } from "./properties";
+import { refreshStyleContext, useStyleTarget } from "./properties/styleTarget";
+import { MarkupPropertyBar } from "./property-bar/MarkupPropertyBar";
+
+const style = { width: 2, opacity: 1, fill: null, fontSize: 12, fontFamily: "Inter", dashed: false };
+const row = (id: string, more: Partial<MarkupRow> = {}) =>
+  ({
+    ...{ id, kind: "rectangle", page: 1, color: "#e02020", locked: false },
+    style: { ...style, startArrow: false, endArrow: false },
+    ...more,
+  }) as MarkupRow;
+
+const editMarkupStyles = vi.fn<MarkupAdapter["editMarkupStyles"]>();
+let root: Root;
+let host: HTMLElement;
+
+beforeEach(() => {
+  editMarkupStyles.mockClear();
+  setCurrentAdapter(fakeAdapter({ editMarkupStyles }));
+  host = document.createElement("div");
+  document.body.append(host);
+  root = createRoot(host);
+});
+afterEach(() => {
+  root.unmount();
+  host.remove();
+  appStore.reset();
+});
+
+const select = (...rows: MarkupRow[]) => appStore.set({ markups: rows, selection: rows.map(({ id }) => id) });
+
+test("the bar changes what the selected markups share", async () => {
+  select(row("a"), row("b", { color: "#0f67e0" }));
+  root.render(<MarkupPropertyBar />);
+  await page.getByRole("button", { name: "Line width: 2 pt" }).click();
+  await page.getByRole("menuitemradio", { name: "4 pt" }).click();
+  expect(editMarkupStyles).toHaveBeenLastCalledWith(["a", "b"], { lineWidth: 4 });
+  expect(appStore.get().popup).toBeNull();
+
+  await page.getByRole("button", { name: "Fill colour" }).click();
+  await page.getByRole("button", { name: "Colour #2f8f4e" }).click();
+  expect(editMarkupStyles).toHaveBeenLastCalledWith(["a", "b"], { fillColor: "#2f8f4e" });
+  await expect.element(page.getByRole("button", { name: "Fill opacity: 100%" })).toBeDisabled();
+
+  select(row("a"), row("b", { locked: true }));
+  await expect.element(page.getByRole("group", { name: "Markup properties" })).not.toBeInTheDocument();
+});
+
+test("a slider changes the markups once, when it is let go", async () => {
+  select(row("a"));
+  root.render(<StylePanelBody />);
+  const slider = page.getByRole("slider", { name: "Line width" });
+  await expect.element(slider).toHaveAttribute("aria-valuetext", "2 pt");
+  const element = slider.element() as HTMLInputElement;
+  for (const place of ["6", "8", "9"]) {
+    element.value = place;
+    element.dispatchEvent(new Event("input", { bubbles: true }));
+  }
+  await expect.element(slider).toHaveAttribute("aria-valuetext", "5 pt");
+  expect(editMarkupStyles).not.toHaveBeenCalled();
+  element.dispatchEvent(new Event("change", { bubbles: true }));
+  expect(editMarkupStyles.mock.calls).toEqual([[["a"], { lineWidth: 5 }]]);
+});
+
+test("line styles are chosen with the keyboard alone", async () => {
+  select(row("a"));
+  root.render(<StylePanelBody />);
+  const button = page.getByRole("button", { name: "Line style: Solid" });
+  await expect.element(button).toBeVisible();
+  (button.element() as HTMLElement).focus();
+  await userEvent.keyboard("{ArrowDown}{ArrowDown}{Enter}");
+  expect(editMarkupStyles).toHaveBeenLastCalledWith(["a"], { lineStyle: "dash-short" });
+  await expect.element(page.getByRole("listbox")).not.toBeInTheDocument();
+  expect(document.activeElement).toBe(button.element());
+});
+
+function Target() {
+  return <output>{String(useStyleTarget())}</output>;
+}
+
+test("there is something to style at once with a tool, and still for a moment after a selection", async () => {
+  root.render(<Target />);
+  const shown = page.getByRole("status");
+  await expect.element(shown).toHaveTextContent("false");
+  appStore.set({ tool: "rectangle" });
+  await expect.element(shown, { timeout: 300 }).toHaveTextContent("true");
+  window.dispatchEvent(new PointerEvent("pointerdown"));
+  appStore.set({ tool: "select" });
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(shown.element().textContent).toBe("true");
+  window.dispatchEvent(new PointerEvent("pointerup"));
+  await expect.element(shown).toHaveTextContent("false");
+  appStore.set({ selection: ["a"] });
+  refreshStyleContext();
+  await expect.element(shown, { timeout: 300 }).toHaveTextContent("true");
+});
