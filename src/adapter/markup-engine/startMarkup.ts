@@ -152,8 +152,11 @@ function connect(adapter: Adapter, open: OpenDrawing, viewer: PdfViewer, mk: Mar
       // A tool may finish its markup only as the drawing is being left.
       else if (change.origin !== "import") noteChange(open.drawing);
     }),
-    selection.events.on("selection-changed", ({ selected }) => {
+    selection.events.on("selection-changed", ({ selected, added, removed }) => {
       appStore.set({ selection: selected });
+      // Lists and commands select, too: the handles have to follow without the pointer.
+      const pages = new Set([...added, ...removed].flatMap((id) => store.get(id)?.page ?? []));
+      for (const page of pages) viewer.markup.invalidate(page);
       const isMarker = ({ data }: Annotation) => data[MARKUP_DATA_KEYS.matchline] !== undefined;
       if (selection.annotations.some(isMarker)) adapter.matchlineMarkerPicked(selected);
       preloadTextOf(open.text, selection.annotations, (page) => viewer.markup.invalidate(page));

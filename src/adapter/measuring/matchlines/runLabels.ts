@@ -33,7 +33,7 @@ export function shareLabelled(adapter: Adapter, open: OpenDrawing, rows: readonl
     if (!before?.measure || !run || !measurement) return [];
     const whole = Number.isFinite(measurement.value) ? runs.get(run.id) : undefined;
     const after = whole
-      ? withLabel(before, runOfTotalText(measurement.value, whole.total, whole.unit))
+      ? withLabel(before, runOfTotalText(measurement.value, whole.total, measurement.unit, whole.unit))
       : withoutShare(adapter, before);
     return after === before ? [] : [{ before, after }];
   });

@@ -2,7 +2,7 @@ import { measureStore } from "@app/state/panel-stores";
 import { boxCorners } from "@quorvel/annotations/geometry/bounds";
 import { isMeasured } from "@quorvel/annotations/measuring/labels/captions";
 import { captionOffsetAt, labelOffsetPatch } from "@quorvel/annotations/measuring/labels/movedLabels";
-import { labelTextBox, type PlacedLabel } from "@quorvel/annotations/measuring/labels/placement";
+import { isShown, labelTextBox, type PlacedLabel } from "@quorvel/annotations/measuring/labels/placement";
 import type { ViewportSet } from "@quorvel/annotations/measuring/quantities";
 import {
   type MeasureOverlay,
@@ -130,7 +130,7 @@ export class PageLabels {
       unitsPerPixel,
       obstacles: this.#textLines.get(page),
     });
-    const markers = markups.filter(isCountMarker).filter(({ flags }) => !flags.hidden && !flags.invisible);
+    const markers = markups.filter(isCountMarker).filter(isShown);
     const numbered = markers.filter((marker) => countStyleOf(marker).numbered);
     const numbers = numbered.length > 0 ? countNumbers(host.store.all()) : null;
     return {

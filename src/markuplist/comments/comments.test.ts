@@ -1,0 +1,140 @@
+import type { MarkupRow } from "@app/model/markupRow";
+import { appStore, EMPTY_DOC } from "@app/state/app-store";
+import { hiddenMarkupHooks, setCurrentAdapter } from "@app/state/engine-access";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { afterEach, describe, expect, test, vi } from "vitest";
+import {
+  commentFilterCount,
+  commentPanelStore,
+  draftRuns,
+  EMPTY_COMMENT_FILTER,
+  resetCommentFilter,
+  setCommentFilter,
+  setHideAll,
+  setReplyDraft,
+} from "./commentPanelStore";
+import { commentCard, groupComments, leftOutByFilter } from "./comments";
+import { watchHiddenComments } from "./hiddenComments";
+
+const NOW = Date.parse("2026-05-20T12:00:00");
+const at = (day: string) => new Date(`${day}T09:30:00`).toISOString();
+
+function row(id: string, fields: Partial<MarkupRow> = {}): MarkupRow {
+  return {
+    ...{ id, kind: "rectangle", subject: "", page: 1, author: "Ines", created: at("2026-05-20"), modified: "" },
+    ...{ status: "open", statusHistory: [], layer: "Markups", color: "#e02020", contents: "", replies: [] },
+    ...{ locked: false, place: { top: 0, left: 0 } },
+    style: {
+      ...{ width: 1, opacity: 1, fill: null, fontSize: 12, fontFamily: "Helvetica" },
+      ...{ dashed: false, startArrow: false, endArrow: false },
+    },
+    ...fields,
+  };
+}
+
+const ROWS = [
+  row("a", {
+    created: at("2026-05-19"),
+    subject: "Door 10",
+    reactions: [{ id: "r", author: "M", date: "", emoji: "x" }],
+  }),
+  row("b", { page: 2, subject: "Door 9", author: "", status: "accepted" }),
+  row("c", { page: 2, created: "", kind: "cloud", color: "#2d6cdf", contents: "Lintel missing" }),
+];
+
+describe("groups", () => {
+  const groups = (sort: Parameters<typeof groupComments>[1], filter = {}) =>
+    groupComments(
+      ROWS,
+      sort,
+      { ...EMPTY_COMMENT_FILTER, ...filter },
+      { now: NOW, labelOf: (page) => ["A-101", "2"][page - 1]! },
+    ).map(({ label, rows }) => `${label}: ${rows.map(({ id }) => id).join(" ")}`);
+
+  test.each([
+    ["position", ["A-101: a", "Page 2: c b"]],
+    ["created", ["(no date): c", "Yesterday: a", "Today: b"]],
+    ["status", ["None: a c", "Accepted: b"]],
+    ["author", ["Unknown author: b", "Ines: a c"]],
+    ["type", ["Cloud: c", "Rectangle: a b"]],
+    ["subject", ["Cloud: c", "Door 9: b", "Door 10: a"]],
+    ["number", [": a b c"]],
+  ] as const)("by %s", (sort, expected) => expect(groups(sort)).toEqual(expected));
+
+  test("hold what passes the filter", () => {
+    expect(groups("number", { text: "lintel CLOUD" })).toEqual([": c"]);
+    expect(groups("number", { withReactions: true })).toEqual([": a"]);
+    expect([...leftOutByFilter(ROWS, { ...EMPTY_COMMENT_FILTER, colours: ["#2d6cdf"] })]).toEqual(["a", "b"]);
+  });
+});
+
+test("a card names the markup and its latest activity", () => {
+  const replies = [{ id: "r", author: "M", date: at("2025-03-03"), text: "Yes" }];
+  const card = commentCard(row("a", { created: at("2024-03-03"), author: "", contents: " Hi ", replies }), NOW);
+  expect(card).toMatchObject({ title: "Rectangle", author: "Unknown", text: "Hi", replies: 1 });
+  expect(card.when).toContain("2025");
+  expect(commentCard(row("a", { created: "soon" }), NOW).when).toBe("(no date)");
+});
+
+/** Ids come out of files. */
+const ID = "__proto__";
+
+test("a reply that isn't sent keeps its looks only while they fit its text", () => {
+  const runs = [{ text: "Yes", bold: true }];
+  setReplyDraft(ID, "Yes", runs);
+  const { drafts, richDrafts } = commentPanelStore.get();
+  expect([drafts[ID], richDrafts[ID]]).toEqual(["Yes", runs]);
+  setReplyDraft(ID, "Yes!", runs);
+  expect(draftRuns("Yes!", commentPanelStore.get().richDrafts[ID])).toEqual([{ text: "Yes!" }]);
+  setReplyDraft(ID, "");
+  expect(Object.keys(commentPanelStore.get().drafts)).toEqual([]);
+});
+
+test("clearing the filter keeps what is searched for, and what says nothing of which markups show", () => {
+  setCommentFilter({ text: "door", hideOnSheet: true, hideReactions: true, withReactions: true, types: ["cloud"] });
+  expect(commentFilterCount(commentPanelStore.get().filter)).toBe(3);
+  resetCommentFilter();
+  const { filter } = commentPanelStore.get();
+  expect(filter).toEqual({ ...EMPTY_COMMENT_FILTER, text: "door", hideOnSheet: true, hideReactions: true });
+  commentPanelStore.set({ filter: EMPTY_COMMENT_FILTER });
+});
+
+describe("hiding on the sheets", () => {
+  let stop = () => {};
+  afterEach(() => {
+    stop();
+    commentPanelStore.set({ filter: EMPTY_COMMENT_FILTER, hideAll: false });
+    appStore.reset();
+  });
+  const ready = { ...EMPTY_DOC, phase: "ready" } as const;
+
+  test("follows the filter, also when a drawing comes back to the front", () => {
+    const setHiddenMarkups = vi.fn();
+    setCurrentAdapter(fakeAdapter({ setHiddenMarkups }));
+    const hidden = () => setHiddenMarkups.mock.lastCall?.map((ids) => [...ids].join(" "));
+    stop = watchHiddenComments();
+    appStore.set({ doc: ready, markups: ROWS });
+    setCommentFilter({ types: ["cloud"] });
+    expect(setHiddenMarkups).not.toHaveBeenCalled();
+    setCommentFilter({ hideOnSheet: true });
+    expect(hidden()).toEqual(["a b"]);
+    appStore.set({ doc: EMPTY_DOC, markups: [] });
+    appStore.set({ doc: ready, markups: ROWS });
+    expect(setHiddenMarkups).toHaveBeenCalledTimes(2);
+    setCommentFilter({ hideOnSheet: false });
+    expect(hidden()).toEqual([""]);
+  });
+
+  test("all markups show again once one is drawn, or the drawing goes", () => {
+    setCurrentAdapter(fakeAdapter());
+    stop = watchHiddenComments();
+    setHideAll(true);
+    expect(hiddenMarkupHooks.hideMarkups?.()).toBe(false); // there is no drawing
+    appStore.set({ doc: ready, markups: ROWS.slice(1) });
+    setHideAll(true);
+    appStore.set({ markups: ROWS.slice(2) });
+    expect(hiddenMarkupHooks.hideMarkups?.()).toBe(true);
+    appStore.set({ markups: ROWS });
+    expect(hiddenMarkupHooks.hideMarkups?.()).toBe(false);
+  });
+});

@@ -1,0 +1,199 @@
+import type { MarkupRow } from "@app/model/markupRow";
+import { dateLocale } from "@app/model/stamps";
+import type { MarkupGroupKey } from "@quorvel/annotations/markup-list/ordering";
+import {
+  filterMarkupRows,
+  groupMarkupRows,
+  numberByCreation,
+} from "@quorvel/annotations/markup-list/orderingAndFilters";
+import { latestActivity, type MarkupListRow, type MarkupSortKey } from "@quorvel/annotations/markup-list/rows";
+import { MARKUP_TYPE_NAMES, REVIEW_STATUS_NAMES } from "@quorvel/annotations/model/markupRecord";
+import type { CommentFilter } from "./commentPanelStore";
+
+/** How markups become the cards of the comments panel, and in which groups they stand. */
+
+const NO_DATE = "(no date)";
+
+const listRows = new WeakMap<MarkupRow, MarkupListRow>();
+
+/** The row as the list's orders and filters read it. */
+export function listRowOf(row: MarkupRow): MarkupListRow {
+  const known = listRows.get(row);
+  if (known) return known;
+  const { top, left } = row.place;
+  const listed: MarkupListRow = {
+    id: row.id,
+    page: row.page - 1,
+    rect: { x1: left, y1: -top, x2: left, y2: -top },
+    type: row.kind,
+    author: row.author,
+    createdAt: timeOf(row.created),
+    modifiedAt: timeOf(row.modified),
+    status: row.status,
+    colour: row.color.toLowerCase(),
+    subject: row.subject,
+    contents: row.contents,
+    value: row.measurement?.display ?? "",
+    replies: row.replies.map(({ id, author, date, text }) => ({ id, author, createdAt: timeOf(date), text })),
+  };
+  listRows.set(row, listed);
+  return listed;
+}
+
+export function timeOf(date: string): number | null {
+  const time = Date.parse(date);
+  return Number.isNaN(time) ? null : time;
+}
+
+export function typeLabel(type: string): string {
+  return Object.hasOwn(MARKUP_TYPE_NAMES, type) ? MARKUP_TYPE_NAMES[type as MarkupRow["kind"]] : type;
+}
+
+export interface CommentGroup {
+  readonly key: string;
+  /** Empty for a list without headings. */
+  readonly label: string;
+  /** The colour that all of them have, where they stand together for that. */
+  readonly colour?: string;
+  readonly rows: readonly MarkupRow[];
+}
+
+interface GroupingOptions {
+  readonly now: number;
+  /** What a page is called, by its number from 1. */
+  readonly labelOf?: (page: number) => string;
+  readonly colourName?: (colour: string) => string;
+}
+
+/** The markups that pass the filter, sorted, and cut into groups wherever the heading changes. */
+export function groupComments(
+  rows: readonly MarkupRow[],
+  sort: MarkupSortKey,
+  filter: CommentFilter,
+  { now, labelOf = String, colourName = (colour) => colour }: GroupingOptions,
+): CommentGroup[] {
+  const byId = new Map(rows.map((row) => [row.id, row]));
+  const passing = filterMarkupRows(withReactions(rows, filter).map(listRowOf), filter, typeLabel);
+  const numbers = sort === "number" ? numberComments(rows) : undefined;
+  return groupMarkupRows(passing, sort, { typeLabel, numbers, now }).map(({ key, items }, index) => ({
+    key: `${index} ${JSON.stringify(key)}`,
+    label: groupLabel(key, labelOf, colourName),
+    ...(key.kind === "colour" && { colour: key.colour }),
+    rows: items.map(({ id }) => byId.get(id)!),
+  }));
+}
+
+function withReactions(rows: readonly MarkupRow[], filter: CommentFilter): readonly MarkupRow[] {
+  return filter.withReactions ? rows.filter(({ reactions }) => reactions?.length) : rows;
+}
+
+/** Whether the filter leaves anything out at all. */
+export function filtersComments({
+  text,
+  authors,
+  types,
+  colours,
+  statuses,
+  measuredOnly,
+  ...rest
+}: CommentFilter): boolean {
+  const lists = [authors, types, colours, statuses];
+  return text.trim() !== "" || lists.some((list) => list.length > 0) || measuredOnly || rest.withReactions;
+}
+
+/** The ids of the markups that the filter leaves out. */
+export function leftOutByFilter(rows: readonly MarkupRow[], filter: CommentFilter): Set<string> {
+  if (!filtersComments(filter)) return new Set();
+  const kept = new Set(
+    filterMarkupRows(withReactions(rows, filter).map(listRowOf), filter, typeLabel).map(({ id }) => id),
+  );
+  return new Set(rows.filter(({ id }) => !kept.has(id)).map(({ id }) => id));
+}
+
+/** Numbers the markups in the order in which they were made. */
+export function numberComments(rows: readonly MarkupRow[]): ReadonlyMap<string, number> {
+  return numberByCreation(rows.map(listRowOf));
+}
+
+function groupLabel(
+  key: MarkupGroupKey,
+  labelOf: (page: number) => string,
+  colourName: (colour: string) => string,
+): string {
+  switch (key.kind) {
+    case "page": {
+      const label = labelOf(key.page + 1);
+      return /^\d*$/.test(label) ? `Page ${key.page + 1}` : label;
+    }
+    case "day":
+      return dayLabel(key.day);
+    case "status":
+      return REVIEW_STATUS_NAMES[key.status as MarkupRow["status"]] ?? "None";
+    case "author":
+      return key.author || "Unknown author";
+    case "type":
+      return typeLabel(key.type);
+    case "colour":
+      return key.colour ? colourName(key.colour) : "No colour";
+    case "subject":
+      return typeLabel(key.subject);
+    case "none":
+      return "";
+  }
+}
+
+function dayLabel(day: string): string {
+  if (day === "today") return "Today";
+  if (day === "yesterday") return "Yesterday";
+  return day === "unknown" ? NO_DATE : dateText(new Date(`${day}T12:00`), { ...DAY, year: "numeric" });
+}
+
+const DAY: Intl.DateTimeFormatOptions = { day: "numeric", month: "short" };
+const CLOCK: Intl.DateTimeFormatOptions = { hour: "2-digit", minute: "2-digit" };
+const formats = new Map<string, Intl.DateTimeFormat>();
+
+function dateText(time: Date, style: Intl.DateTimeFormatOptions): string {
+  const key = JSON.stringify(style);
+  const format = formats.get(key) ?? new Intl.DateTimeFormat(dateLocale(), style);
+  formats.set(key, format);
+  return format.format(time);
+}
+
+/** The time of today, else the day, with its year where that is another one. */
+export function shortTime(time: number | null, now: number): string {
+  if (time === null) return NO_DATE;
+  const [date, today] = [new Date(time), new Date(now)];
+  if (date.toDateString() === today.toDateString()) return dateText(date, CLOCK);
+  return dateText(date, date.getFullYear() === today.getFullYear() ? DAY : { ...DAY, year: "numeric" });
+}
+
+export function fullTime(time: number | null): string {
+  return time === null ? NO_DATE : dateText(new Date(time), { ...DAY, year: "numeric", ...CLOCK });
+}
+
+export interface CommentCard {
+  readonly title: string;
+  /** The measured value. */
+  readonly value: string;
+  readonly text: string;
+  readonly author: string;
+  readonly when: string;
+  readonly whenFull: string;
+  readonly replies: number;
+}
+
+export function commentCard(row: MarkupRow, now: number): CommentCard {
+  const listed = listRowOf(row);
+  const label = typeLabel(row.kind);
+  const subject = row.subject.trim();
+  const time = latestActivity(listed) ?? listed.modifiedAt;
+  return {
+    title: subject || label,
+    value: listed.value,
+    text: row.contents.trim(),
+    author: row.author || "Unknown",
+    when: shortTime(time, now),
+    whenFull: fullTime(time),
+    replies: row.replies.length,
+  };
+}

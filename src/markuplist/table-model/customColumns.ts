@@ -1,0 +1,70 @@
+import {
+  type ColumnStore,
+  type ColumnValue,
+  type CustomColumn,
+  cleanColumnValues,
+  recordByKey,
+} from "@app/model/columns/columnStore";
+import { formulaFields } from "@app/model/columns/formula";
+import { builtInConstants, formulaFunctionNames } from "@app/model/columns/formula/language";
+import { callEngine } from "@app/state/engine-access";
+import { columnValuesKey } from "@quorvel/annotations/model/dataKeys";
+import { clamp } from "@quorvel/core/geometry";
+
+/** An id that no column or filter has: "c" or "f" stands before it. */
+export function newListId(prefix: "c" | "f"): string {
+  return `${prefix}${Date.now().toString(36)}${Math.floor(Math.random() * 10_000).toString(36)}`;
+}
+
+/** The columns with one of them moved by so many places, as far as there are any. */
+export function moveColumnBy(columns: readonly CustomColumn[], id: string, step: number): readonly CustomColumn[] {
+  const from = columns.findIndex((column) => column.id === id);
+  const to = clamp(from + step, 0, columns.length - 1);
+  if (from < 0 || from === to) return columns;
+  const others = columns.toSpliced(from, 1);
+  return others.toSpliced(to, 0, columns[from]!);
+}
+
+/** The moved column takes the place of the other. */
+export function moveColumnTo(
+  columns: readonly CustomColumn[],
+  movedId: string,
+  targetId: string,
+): readonly CustomColumn[] {
+  const ids = columns.map(({ id }) => id);
+  const [from, to] = [ids.indexOf(movedId), ids.indexOf(targetId)];
+  return from < 0 || to < 0 ? columns : moveColumnBy(columns, movedId, to - from);
+}
+
+/** Writes a markup's value in a custom column; null clears it. */
+export function setCustomValue(markupId: string, columnId: string, value: ColumnValue | null): void {
+  callEngine("Changing the column", (adapter) => {
+    const store = adapter.annotationStore();
+    const data = store?.get(markupId)?.data;
+    if (!store || !data) return;
+    const others = Object.entries(cleanColumnValues(data[columnValuesKey]) ?? {}).filter(([id]) => id !== columnId);
+    const values = recordByKey(value === null ? others : [...others, [columnId, value]]);
+    store.update(markupId, { data: { ...data, [columnValuesKey]: values } }, { origin: "user", source: "columns" });
+  });
+}
+
+export interface FormulaVariable {
+  readonly label: string;
+  /** What it puts into the formula. */
+  readonly insert: string;
+  readonly group: "Fields" | "Columns" | "Constants" | "Functions";
+}
+
+/** What a formula can be made of. */
+export function formulaVariables({ columns, constants }: ColumnStore): readonly FormulaVariable[] {
+  const inBraces = (group: "Fields" | "Columns") => (label: string) => ({ label, insert: `{${label}}`, group });
+  const fields = formulaFields.filter((field) => field !== "Measurement");
+  const numeric = columns.filter(({ type }) => type !== "text" && type !== "date");
+  const constantNames = [...Object.keys(builtInConstants), ...constants.map(({ name }) => name)];
+  return [
+    ...fields.map(inBraces("Fields")),
+    ...numeric.map(({ name }) => name).map(inBraces("Columns")),
+    ...constantNames.map((label) => ({ label, insert: label, group: "Constants" as const })),
+    ...formulaFunctionNames.map((label) => ({ label, insert: `${label}(`, group: "Functions" as const })),
+  ];
+}

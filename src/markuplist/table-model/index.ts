@@ -1,0 +1,10 @@
+export * from "./columns";
+export * from "./contents";
+export * from "./customColumns";
+export * from "./filters";
+export * from "./groups";
+export * from "./savedFilters";
+export * from "./sorting";
+export { finish, LatestWork } from "./steps";
+export * from "./storedList";
+export * from "./texts";
