@@ -25,7 +25,7 @@ const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
   ...["openSet", "openSetFile", "saveSetFile", "saveSetMembers", "joinSheets", "rebuildMatchlines"],
 
   // Adding, turning and removing pages, and everything else that makes another file of a drawing
-  ...["longPage", "lightCopy", "markupsSummaryPdf", "documentTools"],
+  ...["longPage", "lightCopy", "documentTools"],
   ...["pageCommands", "document:ocr"],
 
   // The start page
@@ -35,13 +35,16 @@ const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
   "articles",
 
   // Markups in and out of files
-  ...["importTakeoff", "importMarkupsCsv", "exportMarkupsXml", "appendSummary"],
+  ...["importTakeoff"],
 
-  // Printing, and what the file says of itself
-  ...["print", "docProps", "destinations"],
+  // Spaces, and totals by zone
+  "spaces",
+
+  // Printing
+  "print",
 
   // What the panels do with the selected markups
-  ...["comment", "textComment", "style", "chest", "rename", "rotateMarkupCw", "rotateMarkupCcw", "findSimilar"],
+  ...["style", "chest", "findSimilar"],
 ]);
 
 /** Whether something is there for people to use: it decides for every place that shows commands. */

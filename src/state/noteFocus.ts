@@ -81,5 +81,5 @@ const MAX_TOOLTIP = 100;
 /** What a note says while the pointer rests on it. */
 export function noteTooltip(contents: string): string {
   const text = contents.trim();
-  return text.length > MAX_TOOLTIP ? `${text.slice(0, MAX_TOOLTIP)}...` : text;
+  return text.length > MAX_TOOLTIP ? `${text.slice(0, MAX_TOOLTIP).trimEnd()}...` : text;
 }

@@ -9,6 +9,7 @@ import { formulaFields } from "@app/model/columns/formula";
 import { builtInConstants, formulaFunctionNames } from "@app/model/columns/formula/language";
 import { callEngine } from "@app/state/engine-access";
 import { columnValuesKey } from "@quorvel/annotations/model/dataKeys";
+import type { AnnotationStore } from "@quorvel/annotations/model/store";
 import { clamp } from "@quorvel/core/geometry";
 
 /** An id that no column or filter has: "c" or "f" stands before it. */
@@ -40,12 +41,22 @@ export function moveColumnTo(
 export function setCustomValue(markupId: string, columnId: string, value: ColumnValue | null): void {
   callEngine("Changing the column", (adapter) => {
     const store = adapter.annotationStore();
-    const data = store?.get(markupId)?.data;
-    if (!store || !data) return;
-    const others = Object.entries(cleanColumnValues(data[columnValuesKey]) ?? {}).filter(([id]) => id !== columnId);
-    const values = recordByKey(value === null ? others : [...others, [columnId, value]]);
-    store.update(markupId, { data: { ...data, [columnValuesKey]: values } }, { origin: "user", source: "columns" });
+    if (store) storeCustomValue(store, markupId, columnId, value);
   });
+}
+
+/** The same for those who change other things with it. */
+export function storeCustomValue(
+  store: AnnotationStore,
+  markupId: string,
+  columnId: string,
+  value: ColumnValue | null,
+): void {
+  const data = store.get(markupId)?.data;
+  if (!data) return;
+  const others = Object.entries(cleanColumnValues(data[columnValuesKey]) ?? {}).filter(([id]) => id !== columnId);
+  const values = recordByKey(value === null ? others : [...others, [columnId, value]]);
+  store.update(markupId, { data: { ...data, [columnValuesKey]: values } }, { origin: "user", source: "columns" });
 }
 
 export interface FormulaVariable {

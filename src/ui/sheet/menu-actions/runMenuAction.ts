@@ -3,6 +3,7 @@ import { deletePages, rotatePages } from "@app/commands/pages/pageOrder";
 import { isToolKind } from "@app/model/tool-registry";
 import { appStore } from "@app/state/app-store";
 import { callEngine, formCommandHooks, menuHooks, type PastePosition } from "@app/state/engine-access";
+import { renameInPanel } from "@app/state/noteFocus";
 import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
 import { type ContextMenuState, viewerStore } from "@app/state/viewer-store";
 import { chooseTool, deleteSelection, duplicateSelection } from "@app/ui/shell/frame/commands";
@@ -45,6 +46,7 @@ const actions: { readonly [id: string]: MenuAction } = {
   rotatePageCcw: (menu) => rotatePages([pageOf(menu)], -90),
   deletePage: (menu) => deletePages([pageOf(menu)]),
   comment: () => showRightPanel("notes"),
+  rename: () => renameInPanel(appStore.get().selection[0] ?? null),
   style: () => showLeftPanel("style"),
   zoomSelection: () => features.zoomToSelection(),
   copy: () => callEngine("Copying", (adapter) => adapter.copyMarkups()),

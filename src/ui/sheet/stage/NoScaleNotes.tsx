@@ -1,7 +1,7 @@
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine } from "@app/state/engine-access";
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
-import { halfPixels, useOnSheet } from "./useOnSheet";
+import { halfPixels, useOnSheet } from "@app/widgets/view-aids/useOnSheet";
 
 const NOTE = "No scale set";
 const MIN_FONT_SIZE = 9;

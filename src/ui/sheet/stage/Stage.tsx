@@ -27,7 +27,7 @@ export function Stage({ viewportRef }: StageProps) {
   useEffect(() => (isReady ? installNoTextDragHint() : undefined), [isReady]);
 
   return (
-    <main className="stage">
+    <main id="drawing" className="stage">
       <div className="viewport-room">
         <section
           ref={viewportRef}

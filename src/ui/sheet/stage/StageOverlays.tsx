@@ -19,6 +19,7 @@ export function StageOverlays({ surfaces }: { readonly surfaces: readonly Floati
         </slots.FloatSlot>
       )}
       {surfaces.includes("markup-popup") && <slots.MarkupPopup />}
+      <slots.NoteHover />
       <NoScaleNotes />
       <SymbolRotateHandle />
       <SelectionRotateHandle />

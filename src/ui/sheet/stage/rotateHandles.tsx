@@ -4,10 +4,10 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine, currentAdapter, reportEngineFailure } from "@app/state/engine-access";
 import type { TurnedSelection } from "@app/state/engine-access/operations/selectionAndSearch";
 import { Icon } from "@app/widgets/icon";
+import { halfPixels, useOnSheet } from "@app/widgets/view-aids/useOnSheet";
 import type { Point } from "@quorvel/core/geometry";
 import { type PointerEvent, useRef } from "react";
 import { handleOffset, keyTurn, normaliseAngle, pointerAngle } from "./turning";
-import { halfPixels, useOnSheet } from "./useOnSheet";
 
 const PLACING = "Placing the rotate handle";
 

@@ -38,7 +38,8 @@ function isTypingOnSheet(): boolean {
   return (
     activeElement instanceof HTMLElement &&
     (activeElement.isContentEditable || activeElement.tagName === "TEXTAREA") &&
-    activeElement.closest(".viewport-room") !== null
+    activeElement.closest(".viewport-room") !== null &&
+    activeElement.closest(".note-popup") === null // it is one of those surfaces itself
   );
 }
 

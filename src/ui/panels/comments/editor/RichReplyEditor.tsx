@@ -100,6 +100,7 @@ export function RichReplyEditor({
     return () => document.removeEventListener("selectionchange", read);
   }, []);
   useEscape(hasFocus && !reply, onCancel);
+  const afterPress = useAfterPress();
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
@@ -203,22 +204,31 @@ export function RichReplyEditor({
   );
 }
 
-let isPressed = false;
-window.addEventListener("pointerdown", () => (isPressed = true), true);
-for (const end of ["pointerup", "pointercancel"]) window.addEventListener(end, () => (isPressed = false), true);
-
-/** What goes away with the focus moves what stands below it: a press that takes the focus must reach its place first. */
-function afterPress(run: () => void): void {
-  if (!isPressed) {
-    run();
-    return;
-  }
-  const ends = ["pointerup", "pointercancel"];
-  const end = () => {
-    for (const name of ends) window.removeEventListener(name, end, true);
-    setTimeout(run);
+/**
+ * What goes away with the focus moves what stands below it. A press that takes the focus must reach its place first: the
+ * answer runs something once no button is pressed.
+ */
+function useAfterPress(): (run: () => void) => void {
+  const waiting = useRef<{ isPressed: boolean; run: (() => void) | null }>({ isPressed: false, run: null });
+  useEffect(() => {
+    const press = () => {
+      waiting.current.isPressed = true;
+    };
+    const release = () => {
+      const { run } = waiting.current;
+      waiting.current = { isPressed: false, run: null };
+      if (run) setTimeout(run);
+    };
+    const listeners = { pointerdown: press, pointerup: release, pointercancel: release };
+    for (const [name, listener] of Object.entries(listeners)) window.addEventListener(name, listener, true);
+    return () => {
+      for (const [name, listener] of Object.entries(listeners)) window.removeEventListener(name, listener, true);
+    };
+  }, []);
+  return (run) => {
+    if (waiting.current.isPressed) waiting.current.run = run;
+    else run();
   };
-  for (const name of ends) window.addEventListener(name, end, true);
 }
 
 function focusEnd(field: HTMLElement): void {

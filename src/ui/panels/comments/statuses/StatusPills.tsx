@@ -22,9 +22,9 @@ import { moveFocus } from "@app/widgets/arrowKeys";
 import { Icon } from "@app/widgets/icon";
 import { MenuButtonRow } from "@app/widgets/menu";
 import { Popup } from "@app/widgets/popup";
-import { Pill, StatusDot } from "@app/widgets/status";
+import { StatusDot } from "@app/widgets/status";
 import { statusRecordsKey } from "@quorvel/annotations/model/dataKeys";
-import { type RefObject, useRef, useState } from "react";
+import { type RefObject, useEffect, useRef, useState } from "react";
 
 function recordsOf(id: string): StatusRecord[] {
   return readStatusRecords(currentAdapter().annotationStore()?.get(id)?.data[statusRecordsKey]);
@@ -51,14 +51,17 @@ export function StatusPills({ row }: { readonly row: MarkupRow }) {
         </button>
       )}
       {given.map((pill) => (
-        <span key={pill.set} title={fullText(pill)}>
-          <Pill
-            text={statusDisplay(pill)}
-            tone={pill.tone}
-            help={pill === first ? `Status: ${summary}` : fullText(pill)}
-            onClick={toggle}
-          />
-        </span>
+        <button
+          key={pill.set}
+          type="button"
+          className="chip"
+          title={fullText(pill)}
+          aria-label={pill === first ? `Status: ${summary}` : fullText(pill)}
+          onClick={toggle}
+        >
+          <StatusDot tone={pill.tone} />
+          {statusDisplay(pill)}
+        </button>
       ))}
       {isOpen && <StatusMenu row={row} records={records} anchor={room} onClose={() => appStore.set({ popup: null })} />}
     </div>
@@ -83,6 +86,12 @@ function StatusMenu({ row, records, anchor, onClose }: StatusMenuProps) {
   const [setId, setSetId] = useState(sets.length === 1 ? sets[0]!.id : null);
   const current = currentStatusMap(row.status, records);
   const set = sets.find(({ id }) => id === setId);
+  const list = useRef<HTMLDivElement>(null);
+  // The row that was picked has gone, and the focus with it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it follows the rows
+  useEffect(() => {
+    list.current?.querySelector<HTMLElement>("[role^='menuitem']")?.focus();
+  }, [setId]);
 
   const choose = (value: string) => {
     onClose();
@@ -105,6 +114,7 @@ function StatusMenu({ row, records, anchor, onClose }: StatusMenuProps) {
     >
       {/* biome-ignore lint/a11y/noStaticElementInteractions: it only listens to the keys of the menu's rows */}
       <div
+        ref={list}
         onKeyDown={(event) => {
           const rows = event.currentTarget.querySelectorAll<HTMLElement>("[role^='menuitem']");
           moveFocus(event, [...rows], "down");

@@ -1,7 +1,6 @@
 import { callEngine } from "@app/state/engine-access";
 import type { TextStyleFlag } from "@app/widgets/bar-controls";
 import type { Annotation, FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
-import type { TextValues } from "./characterStyles";
 import { fontPatchOf, type TextLook } from "./textLook";
 
 /** A text box before and after its own font was changed. */
@@ -64,32 +63,4 @@ export function undoStyleChange({ id, before, after }: TextStyleChange, side: "u
     return true;
   });
   return isDone ?? false;
-}
-
-/** What other controls may ask of the text that is selected in the open editor. */
-export interface EditorBridge {
-  /** False when no text is selected: then the change is one of the whole markup. */
-  flag(flag: TextStyleFlag): boolean;
-  value(values: TextValues): boolean;
-  look(): TextLook | null;
-}
-
-let bridge: EditorBridge | null = null;
-
-export function setEditorBridge(editor: EditorBridge | null): void {
-  bridge = editor;
-}
-
-export function bridgeFlag(flag: TextStyleFlag): boolean {
-  return bridge?.flag(flag) ?? false;
-}
-
-export function bridgeValues(values: TextValues): boolean {
-  const { colour, size, family } = values;
-  if (colour === undefined && size === undefined && family === undefined) return false;
-  return bridge?.value(values) ?? false;
-}
-
-export function bridgeLook(): TextLook | null {
-  return bridge?.look() ?? null;
 }

@@ -1,8 +1,10 @@
-import { swatchColours } from "@app/commands/tool-choice/styleOffers";
+import { inkIn } from "@app/measure/floating/ink";
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
 import { useStore } from "@app/state/useStore";
+import { currentPalettes } from "@app/ui/panels/style/form/palettes";
 import { type TextStyleFlag, textStyleFlags } from "@app/widgets/bar-controls";
 import { Icon, type IconName } from "@app/widgets/icon";
+import { useEscape } from "@app/widgets/popup";
 import { type CSSProperties, type ReactNode, type RefObject, useEffect, useRef, useState } from "react";
 import { applyTextStyle } from "../model/fontChanges";
 import {
@@ -16,7 +18,6 @@ import {
 import { cssFamily } from "../model/surfaceContent";
 import { fontFamilyList, fontLook, fontSizeList, fontSizeText, isSameSize, type TextLook } from "../model/textLook";
 import { type PopupPlace, placePopup } from "./placePopup";
-import { isInkAt } from "./sheetInk";
 import type { TextSession } from "./textSession";
 
 interface TextStylePopupProps {
@@ -34,6 +35,7 @@ export function TextStylePopup({ session, id, frame, layer }: TextStylePopupProp
   const place = usePopupPlace(id, frame, bar, layer);
   const [list, setList] = useState<OpenList>(null);
   useStore(session.typed, ({ revision }) => revision);
+  useEscape(list !== null, () => setList(null));
   const { markup } = session;
   if (!markup) return null;
   const look = session.selectedLook() ?? fontLook(markup.font);
@@ -72,7 +74,7 @@ export function TextStylePopup({ session, id, frame, layer }: TextStylePopupProp
         <StyleButton label="Text colour" icon="freeText" mark={look.colour} {...opens("colours")} />
         {list === "colours" && (
           <List label="Text colours" className="colours">
-            {swatchColours.map((colour) => (
+            {currentPalettes().text.map((colour) => (
               <button
                 key={colour}
                 type="button"
@@ -229,7 +231,7 @@ function usePopupPlace(
         keep: kept,
         gap: GAP,
         margin: MARGIN,
-        ink: isInkAt,
+        ink: (rect) => inkIn(rect) > 0,
       });
       if (isSettled) kept = found;
       setPlace({ ...found, isSettled });

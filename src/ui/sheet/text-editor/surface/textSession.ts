@@ -18,7 +18,7 @@ import {
   toggleStyleFlag,
 } from "../model/characterStyles";
 import { doubleFinalBreak, mapCaret, normaliseEditorText, remarkWrap } from "../model/editorText";
-import { onTextStyleChange, setEditorBridge, type TextStyleChange, undoStyleChange } from "../model/fontChanges";
+import { onTextStyleChange, type TextStyleChange, undoStyleChange } from "../model/fontChanges";
 import { renderRuns, selectionState, selectText } from "../model/surfaceContent";
 import { type StyleSide, TextEditHistory, type TextState } from "../model/textEditHistory";
 import { changedAspects, fontLook, type TextLook } from "../model/textLook";
@@ -102,15 +102,9 @@ export class TextSession {
     page.addEventListener("selectionchange", onSelection);
     // Before the question whether unsaved changes may be lost.
     window.addEventListener("beforeunload", keep, true);
-    setEditorBridge({
-      flag: (flag) => this.toggleFlag(flag),
-      value: (values) => this.setValues(values),
-      look: () => this.selectedLook(),
-    });
     this.#offs = [
       () => page.removeEventListener("selectionchange", onSelection),
       () => window.removeEventListener("beforeunload", keep, true),
-      () => setEditorBridge(null),
       onTextStyleChange((change) => this.#fontChanged(change)),
       onTextEditChange(() => {
         if (textEditState().id !== this.#id) this.finish();
@@ -145,9 +139,7 @@ export class TextSession {
       this.#tell(now.text);
       return;
     }
-    // A single line feed at the end held an empty line open that has gone.
-    const text = /(?:^|[^\n])\n$/.test(now.text) ? now.text.slice(0, -1) : now.text;
-    this.#show(text, now.start, now.end);
+    this.#show(withSoundEnd(now.text, this.#last.text), now.start, now.end);
     this.#record();
   }
 
@@ -367,4 +359,13 @@ export class TextSession {
     if (!patch && !isChanged) return;
     this.#store.update(this.#id, { ...patch, ...(isChanged && boxPatch(next)) }, { source: "text" });
   }
+}
+
+/**
+ * A text ends with two line feeds while its last line is empty. With a single one, either the line that the second held
+ * open has gone, or the last character of a line.
+ */
+function withSoundEnd(text: string, before: string): string {
+  if (!/(?:^|[^\n])\n$/.test(text)) return text;
+  return before.endsWith("\n\n") ? text.slice(0, -1) : doubleFinalBreak(text);
 }

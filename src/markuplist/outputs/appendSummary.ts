@@ -1,0 +1,28 @@
+import { assertPagesUnlocked, bytesForEdit, op, reopenWith } from "@app/commands/pages/command-frame";
+import { drawingBaseName, hiddenLeftOutText, recordsForExport } from "@app/drawings/exporting";
+import { measurementTotalsBySubject } from "@app/model/measuring/rules";
+import { countText } from "@app/model/wording";
+import { showToast } from "@app/state/app-store";
+import { sessionRefuses } from "@app/state/engine-access";
+import { MAX_SUMMARY_ROWS } from "./summaryLayout";
+
+/** Adds the measured totals as pages at the end of the drawing, which can be undone. */
+export async function appendSummaryPages(): Promise<boolean> {
+  if (sessionRefuses("saveCopy")) return false;
+  const label = "Append summary";
+  return op(label, async () => {
+    const { records, left } = recordsForExport();
+    const leftOut = left > 0 ? ` ${hiddenLeftOutText(left)}` : "";
+    const totals = measurementTotalsBySubject(records);
+    if (totals.length === 0) {
+      showToast(`No measurements to add.${leftOut}`);
+      return;
+    }
+    assertPagesUnlocked();
+    const { summaryReportPages } = await import("./summaryPages");
+    const { bytes, pages, map } = await summaryReportPages(await bytesForEdit(), totals, drawingBaseName());
+    await reopenWith(label, bytes, map);
+    const limit = totals.length > MAX_SUMMARY_ROWS ? ` (the first ${MAX_SUMMARY_ROWS} rows)` : "";
+    showToast(`Summary added as ${countText(pages, "page")} at the end${limit}.${leftOut}`);
+  });
+}

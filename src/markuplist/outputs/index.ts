@@ -1,0 +1,2 @@
+export { appendSummaryPages } from "./appendSummary";
+export { exportMarkupsXml } from "./markupsXml";

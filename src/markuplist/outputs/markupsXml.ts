@@ -1,0 +1,52 @@
+import { downloadBlob, drawingBaseName, hiddenLeftOutText, recordsForExport } from "@app/drawings/exporting";
+import type { MarkupMeasurement, MarkupRow } from "@app/model/markupRow";
+import { appStore, showToast } from "@app/state/app-store";
+import { sessionRefuses } from "@app/state/engine-access";
+import { MARKUP_TYPE_NAMES } from "@quorvel/annotations/model/markupRecord";
+import { inReportOrder } from "@quorvel/convert/summary/reportTexts";
+import { escapeXmlText } from "@quorvel/core/xml/guardedXml";
+
+const XML_TYPE = "application/vnd.quorvel.markups+xml;charset=utf-8";
+const MAX_MARKUPS = 100_000;
+
+/** Saves the markups as XML, without those that the view hides. */
+export function exportMarkupsXml(): void {
+  if (sessionRefuses("saveCopy")) return;
+  const { records, left } = recordsForExport();
+  const xml = markupsXml(records, appStore.get().doc.name);
+  if (!downloadBlob(xml, `${drawingBaseName()} markups.xml`, XML_TYPE)) return;
+  showToast(`Markups saved as XML.${left > 0 ? ` ${hiddenLeftOutText(left)}` : ""}`);
+}
+
+export function markupsXml(markups: readonly MarkupRow[], drawingName: string, time = new Date()): string {
+  const listed = inReportOrder(markups).slice(0, MAX_MARKUPS);
+  const head = attributes({ document: drawingName, exported: time.toISOString(), count: String(listed.length) });
+  const lines = ['<?xml version="1.0" encoding="UTF-8"?>', `<markups${head}>`, ...listed.flatMap(markupLines)];
+  return `${lines.join("\n")}\n</markups>\n`;
+}
+
+function markupLines(markup: MarkupRow): string[] {
+  const { page, kind, subject, author, created, contents, color, measurement } = markup;
+  const texts = { subject, author, date: created, comment: contents, colour: color };
+  return [
+    `  <markup${attributes({ page: String(page), type: MARKUP_TYPE_NAMES[kind] ?? kind })}>`,
+    ...Object.entries(texts).map(([name, text]) => `    <${name}>${escaped(text)}</${name}>`),
+    ...(measurement ? [measurementLine(measurement)] : []),
+    "  </markup>",
+  ];
+}
+
+function measurementLine({ kind, unit, scale, value }: MarkupMeasurement): string {
+  const text = Number.isFinite(value) ? String(value) : "";
+  return `    <measurement${attributes({ kind, unit, scale })}>${text}</measurement>`;
+}
+
+function attributes(values: { readonly [name: string]: string }): string {
+  return Object.entries(values)
+    .map(([name, value]) => ` ${name}="${escaped(value)}"`)
+    .join("");
+}
+
+function escaped(text: string): string {
+  return escapeXmlText(text).replaceAll('"', "&quot;").replaceAll("'", "&apos;");
+}
