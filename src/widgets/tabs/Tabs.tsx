@@ -10,6 +10,8 @@ export interface Tab<Id extends string = string> {
   readonly icon?: IconName;
   /** The tooltip, where it says more than the label. */
   readonly help?: string;
+  /** By which guides find it. */
+  readonly helpKey?: string;
 }
 
 interface TabsProps<Id extends string> {
@@ -34,7 +36,7 @@ export function Tabs<Id extends string>({ label, tabs, chosen, onChoose }: TabsP
         if (reached) onChoose(tabs[items.indexOf(reached)]!.id);
       }}
     >
-      {tabs.map(({ id, label: word, name, icon, help }) => (
+      {tabs.map(({ id, label: word, name, icon, help, helpKey }) => (
         <button
           key={id}
           type="button"
@@ -42,6 +44,7 @@ export function Tabs<Id extends string>({ label, tabs, chosen, onChoose }: TabsP
           aria-selected={id === chosen}
           aria-label={name ?? (icon && word)}
           title={help ?? (icon && word)}
+          data-help={helpKey}
           tabIndex={id === tabStop ? 0 : -1}
           onClick={() => onChoose(id)}
         >

@@ -84,7 +84,9 @@ export function DestinationsDialog({ onClose }: { readonly onClose: () => void }
                   Page
                 </th>
                 <th scope="col">Used by</th>
-                <th scope="col" aria-label="Actions" />
+                <th scope="col">
+                  <span className="unseen">Actions</span>
+                </th>
               </tr>
             </thead>
             <tbody>

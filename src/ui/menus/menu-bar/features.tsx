@@ -17,8 +17,10 @@ interface DialogProps {
 // The dialogs of the bar, each shown while it is open.
 
 export const SettingsDialog = later(async () => (await import("@app/ui/settings/settings-dialog")).SettingsDialog);
-export const DocumentPropertiesDialog: ComponentType<DialogProps> = missing;
-export const DestinationsDialog: ComponentType<DialogProps> = missing;
+export const DocumentPropertiesDialog = later(
+  async () => (await import("../document-dialogs")).DocumentPropertiesDialog,
+);
+export const DestinationsDialog = later(async () => (await import("../document-dialogs")).DestinationsDialog);
 export const TakeoffImportDialog: ComponentType<DialogProps> = missing;
 export const ArticlesDialog: ComponentType<DialogProps> = missing;
 

@@ -1,10 +1,8 @@
 import { setAuthorName } from "@app/commands/markup-and-view";
 import { setTextFont } from "@app/commands/tool-choice";
 import { commonTextFont } from "@app/model/saved-tools";
-import { appStore } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { Choice, Field } from "@app/widgets/field";
-import { useState } from "react";
+import { Choice, Field, TypedField } from "@app/widgets/field";
 import { DefaultPdfRow } from "./DefaultPdfRow";
 
 export function GeneralSettings() {
@@ -17,20 +15,13 @@ export function GeneralSettings() {
   );
 }
 
+const AUTHOR_LABEL = "Your name on new markups and replies";
+
 function AuthorField() {
-  const [name, setName] = useState(() => appStore.get().author);
+  const author = useAppStore((state) => state.author);
   return (
-    <Field label="Your name on new markups and replies">
-      <input
-        className="input"
-        value={name}
-        autoComplete="off"
-        onChange={(event) => setName(event.target.value)}
-        onBlur={() => {
-          if (name !== appStore.get().author) setAuthorName(name);
-          setName(appStore.get().author);
-        }}
-      />
+    <Field label={AUTHOR_LABEL}>
+      <TypedField label={AUTHOR_LABEL} value={author} read={(text) => text} onCommit={setAuthorName} />
     </Field>
   );
 }

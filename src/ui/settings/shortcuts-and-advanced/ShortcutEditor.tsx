@@ -24,7 +24,7 @@ import { Empty, Notice } from "@app/widgets/notices";
 import { useEscape } from "@app/widgets/popup";
 import { KeyCaps } from "@app/widgets/status";
 import { useEffect, useEffectEvent, useState } from "react";
-import { MessageLine, TextFileButton } from "../controls";
+import { MessageLine, type SettingsMessage, TextFileButton } from "../controls";
 
 const MAX_FILE_BYTES = 65_536;
 
@@ -82,7 +82,9 @@ export function ShortcutEditor() {
               <th scope="col">Command</th>
               <th scope="col">Key</th>
               <th scope="col">Default</th>
-              <th scope="col" aria-label="Reset" />
+              <th scope="col">
+                <span className="unseen">Reset</span>
+              </th>
             </tr>
           </thead>
           <tbody>
@@ -121,18 +123,15 @@ export function ShortcutEditor() {
           />
         )}
         {note?.kind === "error" && <Notice tone="error" text={note.text} />}
-        <MessageLine
-          message={
-            changing
-              ? { text: "Press the new key. Escape cancels, Backspace clears." }
-              : note?.kind === "imported"
-                ? { text: note.text }
-                : null
-          }
-        />
+        {note?.kind !== "clash" && <MessageLine message={messageOf(changing !== null, note)} />}
       </div>
     </>
   );
+}
+
+function messageOf(isChanging: boolean, note: EditorNote | null): SettingsMessage | null {
+  if (isChanging) return { text: "Press the new key. Escape cancels, Backspace clears." };
+  return note?.kind === "imported" ? { text: note.text } : null;
 }
 
 function without(overrides: ShortcutOverrides, id: string): ShortcutOverrides {

@@ -8,6 +8,9 @@ import { installTabs } from "@app/drawings/tabs";
 import { installTimeline } from "@app/drawings/undo-timeline";
 import { watchHiddenComments } from "@app/markuplist/comments/hiddenComments";
 import { watchLegends } from "@app/markuplist/legend/legendRefresh";
+import { followDrafts } from "@app/measure/draftStore";
+import { followMaps } from "@app/measure/geo/georeference";
+import { installSelectionMenuActions } from "@app/ui/panels/markup-popup/selectionMenuActions";
 
 // src/commands/markup-and-view
 export {
@@ -30,10 +33,13 @@ export const handleFormKey: (event: KeyboardEvent) => boolean = () => false;
 
 /** What runs for as long as the frame is there: each is started with it, and gives the function that ends it. */
 export const frameServices: readonly (() => () => void)[] = [
+  followDrafts,
+  followMaps,
   installTabs,
   installTimeline,
   watchDocument,
   installToolMemory,
   watchLegends,
   watchHiddenComments,
+  installSelectionMenuActions,
 ];

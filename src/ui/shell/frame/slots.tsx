@@ -37,7 +37,7 @@ export const CommentsPanel = later(
 export const MarkupListPanel = later(async () => (await import("@app/ui/panels/markup-list")).MarkupList);
 export const SearchPanel = later(async () => (await import("@app/search/panel")).SearchPanel);
 export const FieldPanel: ComponentType = missing;
-export const QuantitiesPanel: ComponentType = missing;
+export const QuantitiesPanel = later(async () => (await import("@app/measure/quantities-panel")).QuantitiesPanel);
 export const RedactionPanel: ComponentType = missing;
 export const SignaturesPanel: ComponentType = missing;
 export const SessionDock: ComponentType = missing;
@@ -46,10 +46,12 @@ export const SessionDock: ComponentType = missing;
 
 export const RunJoinOffers: ComponentType = missing;
 /** What it holds stands in a `FloatSlot`, which the stage makes. */
-export const MeasurePrompt: ComponentType = missing;
-export const MeasureDetailsCard: ComponentType = missing;
-export const FloatSlot: ComponentType<{ readonly id: string; readonly children: React.ReactNode }> = missing;
-export const MarkupPopup: ComponentType = missing;
+export const MeasurePrompt = later(async () => (await import("@app/measure/calibration/MeasurePrompt")).MeasurePrompt);
+export const MeasureDetailsCard = later(async () => (await import("@app/ui/sheet/stage/DetailsCard")).DetailsCard);
+export const FloatSlot = later(async () => (await import("@app/measure/floating/FloatSlot")).FloatSlot);
+export const MarkupPopup = later(async () => (await import("@app/ui/panels/markup-popup")).MarkupPopup);
+/** What a note says, beside the pointer. */
+export const NoteHover = later(async () => (await import("@app/ui/panels/comments/editor/NoteHover")).NoteHover);
 /** Outlines where sheets are joined. */
 export const MatchlineOverlay: ComponentType = missing;
 /** At the right end of the page bar. */

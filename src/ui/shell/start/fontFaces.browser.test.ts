@@ -1,5 +1,6 @@
 import { standardTextWidth } from "@quorvel/fonts/measuring/text-width";
 import { askedFontsSettled, canvasTextMeasurer } from "@quorvel/viewer/painting";
+import { canvasFont } from "@quorvel/viewer/painting/canvasFont";
 import { expect, test } from "vitest";
 import { loadFontFaces, registerFontFaces } from "./fontFaces";
 
@@ -10,7 +11,7 @@ test("text on the screen is as wide as in saved files, in every font of markups"
   const fromStyleSheet = document.fonts.size;
   await loadFontFaces();
   registerFontFaces();
-  expect(document.fonts.size - fromStyleSheet).toBe(28);
+  expect(document.fonts.size - fromStyleSheet).toBe(31);
 
   const measure = canvasTextMeasurer()!;
   const difference = (text: string, family: string, style: object) => {
@@ -23,5 +24,24 @@ test("text on the screen is as wide as in saved files, in every font of markups"
     differences(); // has the remaining faces loaded
     await askedFontsSettled();
     expect(differences().filter(([, , share]) => Math.abs(share) > 0.0005)).toEqual([]);
+  }
+});
+
+test("signs that few machines have fonts for are drawn, and as wide as in saved files", async () => {
+  registerFontFaces();
+  const measure = canvasTextMeasurer()!;
+  const context = document.createElement("canvas").getContext("2d")!;
+  const inkOf = (text: string) => {
+    context.reset();
+    context.font = canvasFont({ family: "Helvetica", size: 40 });
+    context.fillText(text, 0, 50);
+    return context.getImageData(0, 0, 60, 60).data.join();
+  };
+  const missing = inkOf("\u{10ffff}");
+  for (const text of ["㎡", "室", "방", "们"]) {
+    measure(text, { family: "Helvetica", size: 40 });
+    await askedFontsSettled();
+    expect(inkOf(text)).not.toBe(missing);
+    expect(measure(text, { family: "Helvetica", size: 40 })).toBeCloseTo(text === "방" ? 36.8 : 40, 1);
   }
 });

@@ -43,6 +43,27 @@ const ARABIC_FACES: readonly Face[] = [
   ...OTHER_FACES,
 ].map((face) => ({ ...face, file: ARABIC_FILE, unicodeRange: ARABIC_RANGE }));
 
+/** Large: the browser loads each once a text needs it. */
+const EAST_ASIAN_FACES = [
+  {
+    family: "Noto Sans JP",
+    file: "NotoSansJP-Regular",
+    unicodeRange:
+      "U+2460-24FF, U+2E80-312F, U+3190-9FFF, U+F900-FAFF, U+FE30-FE4F, U+FF00-FFEF, U+1F200-1F2FF, U+20000-3FFFF",
+  },
+  {
+    family: "Noto Sans KR",
+    file: "NotoSansKR-Regular",
+    unicodeRange: "U+1100-11FF, U+3130-318F, U+A960-A97F, U+AC00-D7FF",
+  },
+  // For Chinese characters that Japanese doesn't have.
+  {
+    family: "Noto Sans SC",
+    file: "NotoSansSC-Regular",
+    unicodeRange: "U+2E80-2FDF, U+3400-4DBF, U+4E00-9FFF, U+F900-FAFF, U+20000-3FFFF",
+  },
+];
+
 const LOADED_FAMILIES = ["Roboto", "Open Sans", "Roboto Mono", "Carlito", "Caladea"];
 const LOADED_STYLES = ["", "bold ", "italic ", "italic bold "];
 
@@ -52,14 +73,18 @@ let isRegistered = false;
 export function registerFontFaces(fonts: FontFaceSet | undefined = globalThis.document?.fonts): void {
   if (isRegistered || !fonts || typeof FontFace === "undefined") return;
   isRegistered = true;
-  for (const { family, file, ...descriptors } of [...OTHER_FACES, ...ARABIC_FACES]) {
+  const add = (family: string, source: string, descriptors: FontFaceDescriptors) => {
     try {
-      fonts.add(
-        new FontFace(family, `url("/fonts/${file}.woff2") format("woff2")`, { ...descriptors, display: "swap" }),
-      );
+      fonts.add(new FontFace(family, source, { ...descriptors, display: "swap" }));
     } catch {
       // the text stays in the font that stands in for it
     }
+  };
+  for (const { family, file, ...descriptors } of [...OTHER_FACES, ...ARABIC_FACES]) {
+    add(family, `url("/fonts/${file}.woff2") format("woff2")`, descriptors);
+  }
+  for (const { family, file, unicodeRange } of EAST_ASIAN_FACES) {
+    add(family, `url("/fonts/cjk/${file}.otf") format("opentype")`, { unicodeRange });
   }
 }
 

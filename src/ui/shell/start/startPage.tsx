@@ -7,11 +7,20 @@ import { installSaveWatch } from "@app/drawings/save-state";
 import { goTo, hiddenMarkupHooks, setPageActions } from "@app/state/engine-access";
 import { startAccessibility } from "@app/state/interface-options";
 import { startTheme } from "@app/state/theme";
+import { installProfileColumns } from "@app/ui/settings/profiles";
 import { installDialogFocusReturn } from "@app/widgets/view-aids";
 import { createRoot } from "react-dom/client";
+import {
+  installKeyboardDrawing,
+  installLiveRegion,
+  installPageGroupLabels,
+  installRovingTabIndex,
+  installSkipLink,
+} from "../accessibility";
 import { AppShell } from "../frame/AppShell";
 import { RemoteSigningPage } from "../frame/slots";
 import { loadFontFaces } from "./fontFaces";
+import { registerServiceWorker } from "./registerServiceWorker";
 import { signTokenFromUrl } from "./signToken";
 
 /** Drawings that the application itself hands over take no other one's place. */
@@ -22,7 +31,11 @@ function offerPageActions(): void {
 }
 
 /** What works for the whole page, for as long as it lives; started in this order. */
-const PAGE_SERVICES: readonly (() => unknown)[] = [offerPageActions, installSaveWatch, installDialogFocusReturn];
+const PAGE_SERVICES: readonly (() => unknown)[] = [
+  ...[offerPageActions, installSaveWatch, installDialogFocusReturn, installProfileColumns],
+  ...[installSkipLink, installLiveRegion, installKeyboardDrawing, installRovingTabIndex, installPageGroupLabels],
+  registerServiceWorker,
+];
 
 /** Makes the page what its address says: a signing link shows the drawing to be signed, any other the application. */
 export function startPage(): void {

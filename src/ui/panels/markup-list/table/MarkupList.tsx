@@ -1,6 +1,7 @@
 import { usePreviewPick } from "@app/adapter/view/selection-and-search/previewPick";
 import { setNotesWide } from "@app/commands/markup-and-view";
 import { downloadMarkupsCsv, downloadMeasurementSummary } from "@app/drawings/exporting";
+import { appendSummaryPages, exportMarkupsXml } from "@app/markuplist/outputs";
 import {
   applySavedFilter,
   customFilterCount,
@@ -33,7 +34,7 @@ import {
   useState,
 } from "react";
 import { CustomColumnsMenu, SavedFiltersMenu } from "../custom-columns";
-import { appendSummaryPages, CsvAskBar, type CsvQuestion, exportMarkupsXml, importCsvFile } from "../features";
+import { CsvAskBar, type CsvQuestion, importCsvFile } from "../import-and-grouping";
 import { CountRegionsPopup, SpacesPopup, ZoneTotals } from "../quantity-views";
 import { FilterMenu, GroupMenu } from "../toolbar";
 import { MarkupTable } from "./MarkupTable";
@@ -184,7 +185,7 @@ function ListView({ markups, modes, collapsed, onCollapsed }: ListViewProps) {
         <CustomColumnsMenu defs={defs} onChange={setColumnDefs} />
         <i className="divider" />
         <BarButton icon="download" label="Export CSV" disabled={markups.length === 0} onClick={downloadMarkupsCsv} />
-        {isOffered("importMarkupsCsv") && <ImportButton disabled={markups.length === 0} onQuestion={setQuestion} />}
+        <ImportButton disabled={markups.length === 0} onQuestion={setQuestion} />
       </ListBar>
       {question && <CsvAskBar question={question} onClose={() => setQuestion(null)} />}
       {markups.length === 0 ? (
@@ -280,24 +281,20 @@ function SummaryView({ markups, modes }: ViewProps) {
         disabled={rows.length === 0}
         onClick={downloadMeasurementSummary}
       />
-      {isOffered("appendSummary") && (
-        <BarButton
-          icon="insertFile"
-          label="Append to PDF"
-          help="Add this table as pages at the end of the drawing"
-          disabled={rows.length === 0 || !maySave}
-          onClick={appendSummaryPages}
-        />
-      )}
-      {isOffered("exportMarkupsXml") && (
-        <BarButton
-          icon="extract"
-          label="Export XML"
-          help="Save every markup as an XML file"
-          disabled={markups.length === 0 || !maySave}
-          onClick={exportMarkupsXml}
-        />
-      )}
+      <BarButton
+        icon="insertFile"
+        label="Append to PDF"
+        help="Add this table as pages at the end of the drawing"
+        disabled={rows.length === 0 || !maySave}
+        onClick={appendSummaryPages}
+      />
+      <BarButton
+        icon="extract"
+        label="Export XML"
+        help="Save every markup as an XML file"
+        disabled={markups.length === 0 || !maySave}
+        onClick={exportMarkupsXml}
+      />
     </>
   );
   return (

@@ -1,0 +1,75 @@
+/** What the service worker does with the files of a build. */
+
+export interface BuildFiles {
+  /** Another one for every build. */
+  readonly version: string;
+  /** Relative to the worker's scope; "./" is the start page. */
+  readonly files: readonly string[];
+}
+
+/** What it needs of the worker that it runs in. */
+export interface WorkerScope {
+  readonly registration: { readonly scope: string };
+  readonly caches: CacheStorage;
+  readonly navigator: { readonly locks?: Pick<LockManager, "query"> };
+  fetch(request: Request | string): Promise<Response>;
+}
+
+const CACHE_PREFIX = "quorvel-shell-";
+/** Held by every open page, with the path of the script that it began with. */
+const PAGE_LOCK = "quorvel-page:";
+/** Files in here are named by their content. */
+const BUILT_FOLDER = "assets/";
+
+const cacheName = ({ version }: BuildFiles) => CACHE_PREFIX + version;
+
+/** Fetches all files of a build, or fails. */
+export async function installBuild({ registration, caches }: WorkerScope, build: BuildFiles): Promise<void> {
+  const cache = await caches.open(cacheName(build));
+  await cache.addAll(build.files.map((file) => new Request(new URL(file, registration.scope), { cache: "reload" })));
+}
+
+/** Forgets the other builds, but for those that a page still runs on: it fetches modules when it first needs them. */
+export async function removeUnusedBuilds({ caches, navigator }: WorkerScope, build: BuildFiles): Promise<void> {
+  const others = (await caches.keys()).filter((name) => name.startsWith(CACHE_PREFIX) && name !== cacheName(build));
+  if (others.length === 0) return;
+  const { held = [] } = (await navigator.locks?.query()) ?? {};
+  const scripts = held.flatMap(({ name }) => (name?.startsWith(PAGE_LOCK) ? [name.slice(PAGE_LOCK.length)] : []));
+  for (const name of others) {
+    const cache = await caches.open(name);
+    const found = await Promise.all(scripts.map((script) => cache.match(script, { ignoreVary: true })));
+    if (!found.some(Boolean)) await caches.delete(name);
+  }
+}
+
+/** Null for what goes to the network as if there were no worker. */
+export function answerRequest(worker: WorkerScope, build: BuildFiles, request: Request): Promise<Response> | null {
+  const { scope } = worker.registration;
+  if (request.method !== "GET" || !request.url.startsWith(scope)) return null;
+  if (request.mode === "navigate") return answerPageLoad(worker, build, request);
+  const { origin, pathname } = new URL(request.url);
+  const isKept = build.files.some((file) => new URL(file, scope).pathname === pathname);
+  const isBuilt = `${origin}${pathname}`.startsWith(`${scope}${BUILT_FOLDER}`);
+  return isKept || isBuilt ? answerFile(worker, build, request) : null;
+}
+
+/** From the network first, so that a new build shows at once. */
+async function answerPageLoad(worker: WorkerScope, build: BuildFiles, request: Request): Promise<Response> {
+  try {
+    return await worker.fetch(request);
+  } catch {
+    const cache = await worker.caches.open(cacheName(build));
+    return (await cache.match(new URL("./", worker.registration.scope), { ignoreVary: true })) ?? Response.error();
+  }
+}
+
+/** From this build, or from one that an open page runs on. Module scripts ask with an origin, which servers vary by. */
+async function answerFile(worker: WorkerScope, build: BuildFiles, request: Request): Promise<Response> {
+  const others = (await worker.caches.keys()).filter((name) => name.startsWith(CACHE_PREFIX));
+  for (const name of new Set([cacheName(build), ...others])) {
+    const cache = await worker.caches.open(name);
+    const kept = await cache.match(request, { ignoreSearch: true, ignoreVary: true });
+    if (kept) return kept;
+  }
+  return worker.fetch(request);
+}

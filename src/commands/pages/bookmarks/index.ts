@@ -1,0 +1,33 @@
+import { appStore, showToast } from "@app/state/app-store";
+import { downloadCsv, drawingBaseName } from "@app/drawings/exporting";
+import type { Destination } from "@quorvel/editing/pages/navigation/destinations";
+import type { OutlineItem } from "@quorvel/editing/pages/navigation/outlines";
+import { bytesForEdit, op, replaceBytes } from "../command-frame";
+import { bookmarksCsv } from "./bookmarksCsv";
+import { withOutline } from "./outlineStore";
+
+export { followOutline, outlineStore, readOutlineNow } from "./outlineStore";
+
+/** Writes the bookmarks into the drawing, as a step that can be undone under the name `what`. */
+export function saveOutline(items: readonly OutlineItem[], what: string): Promise<boolean> {
+  return op("Bookmarks", async () => {
+    const [{ loadPdf, savePdf }, { writeOutlineTo }] = await Promise.all([
+      import("@quorvel/editing/pages/frame"),
+      import("@quorvel/editing/pages/navigation/outlines"),
+    ]);
+    const document = await loadPdf(await bytesForEdit());
+    writeOutlineTo(document, items, { keepNames: true });
+    const bytes = await savePdf(document);
+    await withOutline(items, () => replaceBytes(what, bytes));
+  });
+}
+
+/** Leads to the whole of the page in view. */
+export function destForCurrentPage(): Destination {
+  return { page: appStore.get().page - 1, left: null, top: null, zoom: null, fit: "Fit" };
+}
+
+export function exportBookmarksCsv(items: readonly OutlineItem[]): void {
+  if (items.length === 0) return;
+  if (downloadCsv(bookmarksCsv(items), `${drawingBaseName()}-bookmarks.csv`)) showToast("Bookmarks saved as CSV.");
+}

@@ -1,0 +1,84 @@
+/** What changes the layers that the PDF itself has. */
+import { countText } from "@app/model/wording";
+import { appStore, showToast } from "@app/state/app-store";
+import { frontDrawing } from "@app/state/drawing";
+import { notBuilt } from "@quorvel/core/notBuilt";
+import type { LayerConfiguration } from "@quorvel/editing/pages/layers/layerConfigs";
+import { bytesForEdit, op, reopenWith } from "./command-frame";
+
+const MAX_STEP_NAME = 80;
+const MAX_NAME_SHOWN = 60;
+
+/** Moves a layer up (-1) or down (1) among those beside it. */
+export function moveDrawingLayer(id: string, step: -1 | 1): Promise<boolean> {
+  return op("Move layer", async () => {
+    const { moveLayer } = await import("@quorvel/editing/pages/layers/layerEdits");
+    const { bytes, moved } = await moveLayer(await bytesForEdit(), id, step);
+    if (moved) await reopenWith("Move layer", bytes);
+  });
+}
+
+export function mergeDrawingLayers(ids: readonly string[], into: string): Promise<boolean> {
+  return op("Merge layers", async () => {
+    const { mergeLayers } = await import("@quorvel/editing/pages/layers/layerEdits");
+    const { bytes } = await mergeLayers(await bytesForEdit(), ids, into);
+    const layers = countText(ids.length, "layer");
+    await reopenWith(`Merge ${layers}`, bytes);
+    showToast(`Merged ${layers}`);
+  });
+}
+
+/** Makes what is shown now part of the pages, and the hidden layers go. */
+export function flattenDrawingLayers(): Promise<boolean> {
+  return op("Flatten layers", async () => {
+    const { flattenLayers } = await import("@quorvel/editing/pages/layers/layerEdits");
+    const shown = appStore.get().pdfLayers.filter(({ group, visible }) => !group && visible);
+    const { bytes } = await flattenLayers(
+      await bytesForEdit(),
+      shown.map(({ id }) => id),
+    );
+    await reopenWith("Flatten layers", bytes);
+    showToast("Flattened the layers");
+  });
+}
+
+export function applyDrawingLayerConfig(index: number, name: string): Promise<boolean> {
+  return op("Layer configuration", async () => {
+    const { applyLayerConfig } = await import("@quorvel/editing/pages/layers/layerConfigs");
+    const { bytes } = await applyLayerConfig(await bytesForEdit(), index);
+    await reopenWith(`Layer configuration ${name}`.slice(0, MAX_STEP_NAME), bytes);
+    showToast(`Showing "${name.slice(0, MAX_NAME_SHOWN)}"`);
+  });
+}
+
+/** Reading them takes the whole file, and showing or hiding a layer changes nothing about them. */
+const configsOfBytes = new WeakMap<Uint8Array, Promise<readonly LayerConfiguration[]>>();
+
+/** The configurations of the drawing in front: none where they can't be read, nor for one that is read by ranges. */
+export async function readDrawingLayerConfigs(): Promise<readonly LayerConfiguration[]> {
+  const bytes = frontDrawing()?.bytes;
+  if (!bytes) return [];
+  const read = async () => {
+    const { readLayerConfigs } = await import("@quorvel/editing/pages/layers/layerConfigs");
+    return readLayerConfigs(bytes).catch(() => []);
+  };
+  const configs = configsOfBytes.get(bytes) ?? read();
+  configsOfBytes.set(bytes, configs);
+  return configs;
+}
+
+/** A page of another file, or a picture, that becomes a layer of the current page. */
+export interface LayerImport {
+  readonly file: File;
+  /** Counted from 1. */
+  readonly sourcePage: number;
+  readonly name: string;
+  readonly position: "centre" | "origin";
+  readonly size: "fit" | "same";
+  /** The layer that takes it in, in place of a new one. */
+  readonly into?: string;
+  /** Brings the file's own layers along. */
+  readonly copyLayers: boolean;
+}
+
+export const importAsLayer: (request: LayerImport) => Promise<boolean> = notBuilt;

@@ -1,0 +1,2 @@
+export { DestinationsDialog } from "./DestinationsDialog";
+export { DocumentPropertiesDialog } from "./DocumentPropertiesDialog";

@@ -1,0 +1,85 @@
+import { storeCustomValue } from "@app/markuplist/table-model";
+import { importMarkupCsvById, type MarkupCsvPlan, markupCsvMessage } from "@app/measure/markupCsvImport";
+import type { Refusal } from "@app/model/refusal";
+import { appStore, showToast } from "@app/state/app-store";
+import { type Drawing, frontDrawing } from "@app/state/drawing";
+import { callEngine, type MarkupAdapter, reportEngineFailure } from "@app/state/engine-access";
+import { currentColumnDefs } from "@app/state/panel-stores";
+
+const LABEL = "Importing the CSV";
+const MAX_FILE_BYTES = 20 * 1024 * 1024;
+/** What the adapter adds in one go. */
+const NOTES_AT_ONCE = 5000;
+
+/** Rows of a CSV that no markup answers to: whether they become notes is the user's choice. */
+export interface CsvQuestion {
+  readonly name: string;
+  readonly text: string;
+  readonly plan: MarkupCsvPlan;
+  readonly drawing: Drawing | null;
+}
+
+/** Changes markups as an edited CSV of the list says. Asks first when it has rows that are not in the drawing. */
+export async function importCsvFile(file: File, ask?: (question: CsvQuestion) => void): Promise<void> {
+  if (file.size > MAX_FILE_BYTES) {
+    showToast("That file is too large to be a markups CSV.", "error");
+    return;
+  }
+  const drawing = frontDrawing();
+  let text: string;
+  try {
+    text = csvText(await file.arrayBuffer());
+    if (frontDrawing() !== drawing) throw new Error("another drawing was opened meanwhile");
+  } catch (error) {
+    reportEngineFailure(LABEL, error);
+    return;
+  }
+  const plan = planOf(text, false);
+  if (!plan.ok) showToast(plan.reason, "error");
+  else if (plan.newRows.length > 0 && ask) ask({ name: file.name, text, plan, drawing });
+  else applyCsvImport(text, false);
+}
+
+/** All of it is one step of undo. When something fails, nothing has changed. */
+export function applyCsvImport(text: string, addNew: boolean): void {
+  const plan = planOf(text, addNew);
+  if (!plan.ok) {
+    showToast(plan.reason, "error");
+    return;
+  }
+  const addedNotes = callEngine(LABEL, (adapter) => adapter.asOneHistoryStep(() => carryOut(adapter, plan)));
+  if (addedNotes !== undefined) showToast(markupCsvMessage(plan, addNew, addedNotes));
+}
+
+function planOf(text: string, addNew: boolean): MarkupCsvPlan | Refusal {
+  const { markups, doc } = appStore.get();
+  return importMarkupCsvById(markups, text, currentColumnDefs().columns, { addNew, pageCount: doc.pages.length });
+}
+
+/** Gives how many notes were added. */
+function carryOut(adapter: MarkupAdapter, { added, patches, cells }: MarkupCsvPlan): number {
+  const store = adapter.annotationStore();
+  if (!store) throw new Error("no drawing is open");
+  const change = () => {
+    let notes = 0;
+    for (let start = 0; start < added.length; start += NOTES_AT_ONCE) {
+      notes += adapter.addCsvNotes58(added.slice(start, start + NOTES_AT_ONCE)).length;
+    }
+    for (const { id, patch } of patches) adapter.updateMarkups([id], patch);
+    for (const { id, columnId, value } of cells) storeCustomValue(store, id, columnId, value);
+    return notes;
+  };
+  return store.transaction(change, { origin: "user", source: "csv-import" });
+}
+
+/** Spreadsheet programs save in UTF-8, in UTF-16, or with the old characters of Windows. */
+function csvText(bytes: ArrayBuffer): string {
+  const [first, second] = new Uint8Array(bytes, 0, Math.min(2, bytes.byteLength));
+  if (first === 0xff && second === 0xfe) return new TextDecoder("utf-16le").decode(bytes);
+  if (first === 0xfe && second === 0xff) return new TextDecoder("utf-16be").decode(bytes);
+  try {
+    return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
+  } catch {
+    return new TextDecoder("windows-1252").decode(bytes);
+  }
+}

@@ -1,0 +1,2 @@
+export { CsvAskBar } from "./CsvAskBar";
+export { type CsvQuestion, importCsvFile } from "./csvImport";

@@ -1,0 +1,84 @@
+import {
+  deleteSelection,
+  duplicateSelection,
+  groupSelection,
+  showLeftPanel,
+  showRightPanel,
+  updateSelectedMarkups,
+} from "@app/commands/markup-and-view";
+import type { MarkupRow } from "@app/model/markupRow";
+import { callEngine } from "@app/state/engine-access";
+import { isOffered } from "@app/state/isOffered";
+import { openSelectionMenu } from "@app/ui/sheet/menu-actions";
+import { barKeys } from "@app/widgets/arrowKeys";
+import { BarButton } from "@app/widgets/bar-controls";
+import { useShortcutHints } from "@app/widgets/shortcut-hints";
+import { type CSSProperties, type Ref, useRef } from "react";
+
+/** Between the "More" button and its menu. */
+const MENU_GAP = 4;
+
+interface SelectionBarProps {
+  readonly rows: readonly MarkupRow[];
+  readonly style: CSSProperties;
+  readonly ref: Ref<HTMLDivElement>;
+}
+
+/** What is done most often to the selected markups. */
+export function SelectionBar({ rows, style, ref }: SelectionBarProps) {
+  const { key: keyOf } = useShortcutHints();
+  const mayEdit = callEngine("Markup popup", (adapter) => adapter.selectionMayEdit()) ?? false;
+  return (
+    <div ref={ref} className="pop float-bar" role="toolbar" aria-label="Selected markup" style={style} {...barKeys}>
+      <BarButton icon="notes" label="Comment" onClick={() => showRightPanel("notes")} />
+      {mayEdit && <EditButtons rows={rows} keyOf={keyOf} />}
+    </div>
+  );
+}
+
+interface EditButtonsProps extends Pick<SelectionBarProps, "rows"> {
+  readonly keyOf: (command: string) => string | undefined;
+}
+
+function EditButtons({ rows, keyOf }: EditButtonsProps) {
+  const more = useRef<HTMLButtonElement>(null);
+  const areAllLocked = rows.every(({ locked }) => locked);
+  const isAnyLocked = rows.some(({ locked }) => locked);
+  const openMenu = () => {
+    const { left, bottom } = more.current!.getBoundingClientRect();
+    openSelectionMenu({ x: left, y: bottom + MENU_GAP });
+  };
+  return (
+    <>
+      {isOffered("style") && <BarButton icon="palette" label="Style" onClick={() => showLeftPanel("style")} />}
+      <BarButton
+        icon={areAllLocked ? "unlock" : "lock"}
+        label={areAllLocked ? "Unlock" : "Lock"}
+        onClick={() => updateSelectedMarkups({ locked: !areAllLocked })}
+      />
+      {isOfSeveralGroups(rows) && <BarButton icon="group" label="Group" onClick={groupSelection} />}
+      <BarButton
+        icon="copy"
+        label="Duplicate"
+        shortcut={keyOf("duplicate")}
+        disabled={isAnyLocked}
+        onClick={duplicateSelection}
+      />
+      <BarButton
+        icon="trash"
+        label="Delete"
+        shortcut={keyOf("delete")}
+        disabled={isAnyLocked}
+        onClick={deleteSelection}
+      />
+      <BarButton ref={more} icon="more" label="More" onClick={openMenu} />
+    </>
+  );
+}
+
+/** A group counts as one markup. */
+function isOfSeveralGroups(rows: readonly MarkupRow[]): boolean {
+  if (rows.length < 2) return false;
+  const roots = callEngine("Markup popup", (adapter) => new Set(rows.map(({ id }) => adapter.groupRootId(id))));
+  return roots !== undefined && roots.size > 1;
+}

@@ -1,0 +1,1 @@
+export { MarkupPopup } from "./MarkupPopup";

@@ -1,0 +1,222 @@
+import "./bookmarks.css";
+import {
+  destForCurrentPage,
+  exportBookmarksCsv,
+  followOutline,
+  outlineStore,
+  readOutlineNow,
+  saveOutline,
+} from "@app/commands/pages/bookmarks";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { pageLabelsOrNumbers } from "@app/state/panel-stores";
+import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { useStore } from "@app/state/useStore";
+import { BarButton } from "@app/widgets/bar-controls";
+import { Question } from "@app/widgets/dialog-shell";
+import { Empty, Notice } from "@app/widgets/notices";
+import {
+  addOutlineItem,
+  findOutline,
+  indentOutlineItem,
+  makeOutlineItem,
+  type OutlineItem,
+  outdentOutlineItem,
+  removeOutlineItems,
+  shiftOutlineItem,
+  updateOutlineItem,
+} from "@quorvel/editing/pages/navigation/outlines";
+import { useEffect, useMemo, useState } from "react";
+import { BookmarkTree } from "./BookmarkTree";
+import { deleteQuestion } from "./bookmarkTexts";
+
+const NO_ITEMS: readonly OutlineItem[] = [];
+
+/** The drawing's bookmarks, as a tree that can be changed. */
+export function BookmarksPanel() {
+  const phase = useAppStore(({ doc }) => doc.phase);
+  const pageCount = useAppStore(({ doc }) => doc.pages.length);
+  const page = useAppStore((state) => state.page);
+  const { items, isLarge, error } = useStore(outlineStore, (state) => state);
+  const { facts, busy, pagesLocked } = usePagePanelStore((state) => state);
+  const labels = useMemo(() => pageLabelsOrNumbers(facts, pageCount), [facts, pageCount]);
+  const [activeId, setActiveId] = useState<string | null>(null);
+  const [marked, setMarked] = useState<readonly string[]>([]);
+  const [renamed, setRenamed] = useState<string | null>(null);
+  const [isAsking, setIsAsking] = useState(false);
+  useEffect(followOutline, []);
+
+  if (phase !== "ready") return <Empty text="Open a drawing to see its bookmarks." />;
+  if (error) return <Notice tone="error" text={error} />;
+  if (isLarge) {
+    const read = { label: "Read bookmarks", run: () => void readOutlineNow(true) };
+    return <Empty text="This drawing is large: reading its bookmarks takes a moment." action={read} />;
+  }
+  if (!items) return <Empty text="Loading bookmarks..." />;
+
+  const outline = items ?? NO_ITEMS;
+  const place = activeId === null ? null : findOutline(outline, activeId);
+  const active = place?.item ?? null;
+  const several = marked.flatMap((id) => findOutline(outline, id)?.item ?? []);
+  const targets = several.length > 1 ? several : active ? [active] : [];
+  const isOff = busy !== null || pagesLocked !== null;
+  const pageLabel = labels[page - 1] ?? String(page);
+
+  const add = () => {
+    const title = pageLabel === String(page) ? `Page ${page}` : pageLabel;
+    const item = makeOutlineItem(title, destForCurrentPage());
+    void saveOutline(addOutlineItem(outline, item, active?.id), "Add bookmark").then((isSaved) => {
+      if (!isSaved) return;
+      setActiveId(item.id);
+      setMarked([]);
+      setRenamed(item.id);
+    });
+  };
+  const remove = () => {
+    setIsAsking(false);
+    setActiveId(null);
+    setMarked([]);
+    const what = targets.length > 1 ? "Delete bookmarks" : "Delete bookmark";
+    void saveOutline(
+      removeOutlineItems(
+        outline,
+        targets.map(({ id }) => id),
+      ),
+      what,
+    );
+  };
+  return (
+    <section className="bookmarks" aria-label="Bookmarks">
+      <div className="head" role="toolbar" aria-label="Bookmark actions">
+        {several.length > 1 ? (
+          <>
+            <h2>{several.length} selected</h2>
+            <span className="fill" />
+            <BarButton
+              icon="trash"
+              label={`Delete ${several.length} bookmarks`}
+              disabled={isOff}
+              onClick={() => setIsAsking(true)}
+            />
+          </>
+        ) : active && place ? (
+          <ActiveActions
+            outline={outline}
+            active={active}
+            index={place.index}
+            count={(place.parent?.children ?? outline).length}
+            isTop={place.parent === null}
+            isOff={isOff}
+            pageLabel={pageLabel}
+            onRename={() => setRenamed(active.id)}
+            onDelete={() => setIsAsking(true)}
+          />
+        ) : (
+          <>
+            <h2>{outline.length > 0 && "Bookmarks"}</h2>
+            <span className="fill" />
+          </>
+        )}
+        <BarButton
+          icon="csv"
+          label="Export bookmarks as CSV"
+          disabled={outline.length === 0}
+          onClick={() => exportBookmarksCsv(outline)}
+        />
+        <BarButton
+          icon="bookmarkAdd"
+          label="Add"
+          help={`Add a bookmark to page ${pageLabel}`}
+          disabled={isOff}
+          onClick={add}
+        />
+      </div>
+      {pagesLocked && <Notice tone="info" text={pagesLocked} />}
+      {isAsking && targets.length > 0 && (
+        <Question
+          danger
+          text={deleteQuestion(targets)}
+          action="Delete"
+          onAction={remove}
+          onCancel={() => setIsAsking(false)}
+        />
+      )}
+      {outline.length === 0 ? (
+        <Empty text="No bookmarks. Add one for the page in view." />
+      ) : (
+        <BookmarkTree
+          outline={outline}
+          labels={labels}
+          isOff={isOff}
+          activeId={activeId}
+          marked={marked}
+          renamed={renamed}
+          onActivate={setActiveId}
+          onMark={setMarked}
+          onRename={setRenamed}
+          onDelete={() => targets.length > 0 && setIsAsking(true)}
+        />
+      )}
+    </section>
+  );
+}
+
+interface ActiveActionsProps {
+  readonly outline: readonly OutlineItem[];
+  readonly active: OutlineItem;
+  /** Its place among the `count` bookmarks beside it. */
+  readonly index: number;
+  readonly count: number;
+  readonly isTop: boolean;
+  readonly isOff: boolean;
+  readonly pageLabel: string;
+  readonly onRename: () => void;
+  readonly onDelete: () => void;
+}
+
+function ActiveActions(props: ActiveActionsProps) {
+  const { outline, active, index, count, isTop, isOff, pageLabel, onRename, onDelete } = props;
+  const { id } = active;
+  const save = (items: readonly OutlineItem[], what: string) => () => void saveOutline(items, what);
+  // What it led to before, in whatever way, no longer counts.
+  const target = {
+    ...{ dest: destForCurrentPage(), uri: null, otherAction: false },
+    ...{ actionKind: undefined, remote: undefined, nameUsed: undefined, keptAction: undefined },
+  };
+  return (
+    <>
+      <BarButton icon="rename" label="Rename" shortcut="F2" disabled={isOff} onClick={onRename} />
+      <BarButton
+        icon="setDest"
+        label={`Point to page ${pageLabel}`}
+        disabled={isOff}
+        onClick={save(updateOutlineItem(outline, id, target), "Set bookmark page")}
+      />
+      <BarButton
+        icon="up"
+        label="Move up"
+        disabled={isOff || index === 0}
+        onClick={save(shiftOutlineItem(outline, id, -1), "Move bookmark")}
+      />
+      <BarButton
+        icon="down"
+        label="Move down"
+        disabled={isOff || index === count - 1}
+        onClick={save(shiftOutlineItem(outline, id, 1), "Move bookmark")}
+      />
+      <BarButton
+        icon="indentMore"
+        label="Indent"
+        disabled={isOff || index === 0}
+        onClick={save(indentOutlineItem(outline, id), "Indent bookmark")}
+      />
+      <BarButton
+        icon="indentLess"
+        label="Outdent"
+        disabled={isOff || isTop}
+        onClick={save(outdentOutlineItem(outline, id), "Outdent bookmark")}
+      />
+      <BarButton icon="trash" label="Delete" disabled={isOff} onClick={onDelete} />
+      <span className="fill" />
+    </>
+  );
+}

@@ -1,0 +1,1 @@
+export { BookmarksPanel } from "./BookmarksPanel";

@@ -1,0 +1,106 @@
+import "./leftPanel.css";
+import type { LeftPanel } from "@app/state/app-store";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { isOffered } from "@app/state/isOffered";
+import { showLeftPanel } from "@app/state/sidePanels";
+import { StylePanelBody } from "@app/ui/panels/style/properties";
+import { useStyleTarget } from "@app/ui/panels/style/properties/styleTarget";
+import { BarButton } from "@app/widgets/bar-controls";
+import { type Tab, Tabs } from "@app/widgets/tabs";
+import type { ComponentType } from "react";
+import { BookmarksPanel } from "../bookmarks";
+import { LayersPanel } from "../layers";
+import { ObjectDataPanel } from "../object-data";
+import { PagesPanel } from "../pages";
+import { AttachedFilesPanel, ToolChestPanel } from "./features";
+import { SetSheetsPanel } from "./SetSheetsPanel";
+import { SiblingsList } from "./SiblingsList";
+import { StampsPanel } from "./StampsPanel";
+
+type TabId = Exclude<LeftPanel, "style" | "stamps">;
+
+const TAB_PANELS: { readonly [id in TabId]: ComponentType | null } = {
+  thumbnails: SheetsTab,
+  bookmarks: BookmarksPanel,
+  attachments: AttachedFilesPanel,
+  layers: LayersPanel,
+  objects: isOffered("panel:objects") ? ObjectDataPanel : null,
+  tools: ToolChestPanel,
+};
+
+const TABS = [
+  { id: "thumbnails", label: "Sheets", icon: "thumbnails" },
+  { id: "bookmarks", label: "Bookmarks", icon: "bookmark" },
+  { id: "attachments", label: "Files", icon: "attach" },
+  { id: "layers", label: "Layers", icon: "layers" },
+  { id: "objects", label: "Object data", icon: "objectData" },
+  { id: "tools", label: "Tool sets", icon: "toolChest" },
+] as const satisfies readonly Tab<TabId>[];
+
+/** What stands on the left of the drawing. */
+export function LeftSidePanel() {
+  const left = useAppStore(({ panels }) => panels.left);
+  if (left === null) return null;
+  if (left === "style") return <StylePanel />;
+  if (left === "stamps") {
+    return (
+      <section className="panel" aria-label="Stamps">
+        <ClosingHead title="Stamps" />
+        <StampsPanel />
+      </section>
+    );
+  }
+  const Panel = TAB_PANELS[left];
+  return (
+    <aside className="panel" aria-label="Sheets, bookmarks, files, layers, object data and saved tools">
+      <div className="side-tabs">
+        <Tabs
+          label="Side panel"
+          tabs={TABS.filter(({ id }) => TAB_PANELS[id] !== null).map((tab) => ({ ...tab, helpKey: `left:${tab.id}` }))}
+          chosen={left}
+          onChoose={(id) => showLeftPanel(id)}
+        />
+        <span className="fill" />
+        <BarButton icon="close" label="Close panel" onClick={() => showLeftPanel(null)} />
+      </div>
+      {Panel && <Panel />}
+    </aside>
+  );
+}
+
+/** Empty while there is nothing to style. */
+function StylePanel() {
+  const hasTarget = useStyleTarget();
+  if (!hasTarget) return null;
+  return (
+    <section className="panel" aria-label="Style">
+      <ClosingHead title="Style" />
+      <StylePanelBody />
+    </section>
+  );
+}
+
+function ClosingHead({ title }: { readonly title: string }) {
+  return (
+    <div className="head">
+      <h2>{title}</h2>
+      <span className="fill" />
+      <BarButton
+        icon="close"
+        label={`Close ${title.toLowerCase()} panel`}
+        help="Close panel"
+        onClick={() => showLeftPanel(null)}
+      />
+    </div>
+  );
+}
+
+function SheetsTab() {
+  return (
+    <>
+      <SetSheetsPanel />
+      <SiblingsList />
+      <PagesPanel />
+    </>
+  );
+}

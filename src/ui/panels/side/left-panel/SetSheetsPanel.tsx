@@ -1,0 +1,214 @@
+import {
+  closeDrawingSet,
+  editSheetInfo,
+  goToSetPage,
+  moveSetFile,
+  pickFilesToAdd,
+  pickMissingSetFiles,
+  removeSetFile,
+  saveSetFile,
+  saveSetFiles,
+  useDrawingSet,
+  useSetPosition,
+} from "@app/commands/drawing-set/open-set";
+import type { SetPage } from "@app/model/drawing-set/set-file";
+import { countText } from "@app/model/wording";
+import { BarButton } from "@app/widgets/bar-controls";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import { type FormEvent, memo, useCallback, useEffect, useRef, useState } from "react";
+import { FIRST_SET_VIEW, SET_ROW_HEIGHT, type SetWindow, setWindow, topToShowRow } from "./setWindow";
+
+const MAX_SHEET_TEXT = 120;
+
+/** The sheets of the open drawing set, all its files in one list. */
+export function SetSheetsPanel() {
+  const { set, rows } = useDrawingSet();
+  const { setPage, entry } = useSetPosition();
+  if (!set) return null;
+  const file = set.entries[entry];
+  const isMissing = rows.some(({ missing }) => missing);
+  return (
+    <section className="set-sheets" aria-label="Drawing set">
+      <div className="head">
+        <h2 className="cut" title={set.name}>{`${set.name} - ${countText(rows.length, "sheet")}`}</h2>
+        <span className="fill" />
+        {isMissing && <BarButton icon="search" label="Find files" onClick={pickMissingSetFiles} />}
+        <BarButton icon="zoomIn" label="Add files to the set" onClick={pickFilesToAdd} />
+        <BarButton icon="save" label="Save the set's changed files" onClick={() => void saveSetFiles()} />
+        <BarButton icon="download" label="Save set file" onClick={saveSetFile} />
+        <BarButton icon="close" label="Close set" onClick={closeDrawingSet} />
+      </div>
+      {file && (
+        <div className="set-file">
+          <span className="cut" title={file.path}>
+            {file.path}
+          </span>
+          <BarButton
+            small
+            icon="up"
+            label="Move file up"
+            disabled={entry === 0}
+            onClick={() => moveSetFile(entry, -1)}
+          />
+          <BarButton
+            small
+            icon="down"
+            label="Move file down"
+            disabled={entry === set.entries.length - 1}
+            onClick={() => moveSetFile(entry, 1)}
+          />
+          <BarButton small icon="trash" label="Remove file from the set" onClick={() => removeSetFile(entry)} />
+        </div>
+      )}
+      <SetRows rows={rows} paths={set.entries.map(({ path }) => path)} current={setPage} />
+    </section>
+  );
+}
+
+interface SetRowsProps {
+  readonly rows: readonly SetPage[];
+  readonly paths: readonly string[];
+  readonly current: PageNumber | null;
+}
+
+function SetRows({ rows, paths, current }: SetRowsProps) {
+  const list = useRef<HTMLUListElement>(null);
+  const [{ start, end }, setShown] = useState<SetWindow>(() => setWindow(rows.length, 0, FIRST_SET_VIEW));
+  const [edited, setEdited] = useState<PageNumber | null>(null);
+  const count = rows.length;
+
+  useEffect(() => {
+    const element = list.current!;
+    const follow = () => {
+      const next = setWindow(count, element.scrollTop, element.clientHeight || FIRST_SET_VIEW);
+      setShown((before) => (before.start === next.start && before.end === next.end ? before : next));
+    };
+    follow();
+    const resized = new ResizeObserver(follow);
+    resized.observe(element);
+    element.addEventListener("scroll", follow, { passive: true });
+    return () => {
+      resized.disconnect();
+      element.removeEventListener("scroll", follow);
+    };
+  }, [count]);
+  useEffect(() => {
+    const element = list.current!;
+    const row = current === null ? -1 : current - 1;
+    const top = row < 0 ? null : topToShowRow(row, element.scrollTop, element.clientHeight || FIRST_SET_VIEW);
+    if (top !== null) element.scrollTop = top;
+  }, [current]);
+
+  const edit = useCallback((setPage: PageNumber | null) => setEdited(setPage), []);
+  const isWindowed = end - start < count;
+  return (
+    <ul ref={list} className="set-rows">
+      {start > 0 && <li aria-hidden="true" style={{ height: start * SET_ROW_HEIGHT }} />}
+      {rows.slice(start, end).map((row) => (
+        <SetRow
+          key={row.setPage}
+          {...row}
+          path={paths[row.entry] ?? ""}
+          isCurrent={row.setPage === current}
+          isEdited={row.setPage === edited}
+          total={isWindowed ? count : null}
+          onEdit={edit}
+        />
+      ))}
+      {end < count && <li aria-hidden="true" style={{ height: (count - end) * SET_ROW_HEIGHT }} />}
+    </ul>
+  );
+}
+
+interface SetRowProps extends SetPage {
+  readonly path: string;
+  readonly isCurrent: boolean;
+  readonly isEdited: boolean;
+  /** Of the whole set, told to assistive technology while only some rows are there. */
+  readonly total: number | null;
+  readonly onEdit: (setPage: PageNumber | null) => void;
+}
+
+const SetRow = memo(function SetRow({ path, isCurrent, isEdited, total, onEdit, ...row }: SetRowProps) {
+  const { setPage, number, name, missing } = row;
+  const place = total === null ? {} : { "aria-posinset": setPage, "aria-setsize": total };
+  return (
+    <li {...place} style={{ height: SET_ROW_HEIGHT }}>
+      {isEdited ? (
+        <SheetForm row={row} onClose={() => onEdit(null)} />
+      ) : (
+        <button
+          type="button"
+          className="row"
+          aria-current={isCurrent ? "page" : undefined}
+          title={missing ? `${path} was not picked` : name}
+          onClick={() => (missing ? pickMissingSetFiles() : goToSetPage(setPage))}
+          onDoubleClick={() => onEdit(setPage)}
+          onKeyDown={(event) => {
+            if (event.key !== "F2") return;
+            event.preventDefault();
+            event.stopPropagation();
+            onEdit(setPage);
+          }}
+        >
+          <span className="count">{setPage}</span>
+          <b>{number}</b>
+          <span className="cut">{name}</span>
+        </button>
+      )}
+    </li>
+  );
+});
+
+function SheetForm({ row, onClose }: { readonly row: SetPage; readonly onClose: () => void }) {
+  const form = useRef<HTMLFormElement>(null);
+  const isDone = useRef(false);
+  const commit = () => {
+    if (isDone.current) return;
+    isDone.current = true;
+    const values = new FormData(form.current!);
+    const [number, name] = ["number", "name"].map((field) => String(values.get(field)).trim());
+    if (number !== row.number || name !== row.name) editSheetInfo(row, { number: number!, name: name! });
+    onClose();
+  };
+  const onSubmit = (event: FormEvent) => {
+    event.preventDefault();
+    commit();
+  };
+  return (
+    <form
+      ref={form}
+      onSubmit={onSubmit}
+      onBlur={({ currentTarget, relatedTarget }) => {
+        if (!currentTarget.contains(relatedTarget as Node | null)) commit();
+      }}
+      onKeyDown={(event) => {
+        event.stopPropagation();
+        if (event.key !== "Escape") return;
+        isDone.current = true;
+        onClose();
+      }}
+    >
+      <input
+        className="input small"
+        name="number"
+        aria-label="Sheet number"
+        maxLength={MAX_SHEET_TEXT}
+        defaultValue={row.number}
+      />
+      <input
+        ref={focusField}
+        className="input small"
+        name="name"
+        aria-label="Sheet name"
+        maxLength={MAX_SHEET_TEXT}
+        defaultValue={row.name}
+      />
+      <button type="submit" hidden />
+    </form>
+  );
+}
+
+function focusField(field: HTMLInputElement | null): void {
+  field?.focus();
+}

@@ -1,0 +1,94 @@
+import { chooseTool, stampStatuses } from "@app/commands/tool-choice";
+import { DYNAMIC_STAMP_PREFIX } from "@app/model/stamps";
+import { appStore } from "@app/state/app-store";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { Button } from "@app/widgets/button";
+import { Field, SearchField } from "@app/widgets/field";
+import { Empty } from "@app/widgets/notices";
+import { type Tab, Tabs } from "@app/widgets/tabs";
+import { useState } from "react";
+import { DynamicStampList, ImageStampForm } from "./features";
+
+const MAX_STAMP_TEXT = 60;
+
+type StampTab = "preset" | "dynamic" | "image" | "custom";
+
+const TABS: readonly Tab<StampTab>[] = [
+  { id: "preset", label: "Preset" },
+  ...(DynamicStampList ? [{ id: "dynamic", label: "Dynamic" } as const] : []),
+  ...(ImageStampForm ? [{ id: "image", label: "Image" } as const] : []),
+  { id: "custom", label: "Custom" },
+];
+
+/** Picks what the stamp tool places. */
+export function StampsPanel() {
+  const subject = useAppStore((state) => state.subject);
+  const [tab, setTab] = useState(() => tabOfSubject(subject));
+  return (
+    <div className="body stamps">
+      <Tabs label="Kinds of stamps" tabs={TABS} chosen={tab} onChoose={setTab} />
+      {tab === "preset" && <PresetStamps chosen={subject} />}
+      {tab === "dynamic" && DynamicStampList && <DynamicStampList chosen={subject} onPick={takeStamp} />}
+      {tab === "image" && ImageStampForm && <ImageStampForm />}
+      {tab === "custom" && <CustomStamp />}
+    </div>
+  );
+}
+
+function tabOfSubject(subject: string): StampTab {
+  if (subject.startsWith(DYNAMIC_STAMP_PREFIX)) return DynamicStampList ? "dynamic" : "preset";
+  return subject === "" || stampStatuses.includes(subject) ? "preset" : "custom";
+}
+
+/** The next click on the sheet places this stamp. */
+function takeStamp(subject: string): void {
+  appStore.set({ subject, activeSavedTool: null });
+  chooseTool("stamp");
+}
+
+function PresetStamps({ chosen }: { readonly chosen: string }) {
+  const [query, setQuery] = useState("");
+  const wanted = query.trim().toLowerCase();
+  const found = stampStatuses.filter((name) => name.toLowerCase().includes(wanted));
+  return (
+    <>
+      <SearchField label="Find a stamp" placeholder="Find a stamp" value={query} onChange={setQuery} />
+      {found.length === 0 && <Empty text="No stamp matches. Switch to Custom to make one with your own words." />}
+      <ul className="stamp-tiles">
+        {found.map((name) => (
+          <li key={name}>
+            <button type="button" aria-pressed={name === chosen} onClick={() => takeStamp(name)}>
+              {name}
+            </button>
+          </li>
+        ))}
+      </ul>
+      <p className="quiet">Pick a stamp, then click the sheet to place it.</p>
+    </>
+  );
+}
+
+function CustomStamp() {
+  const [text, setText] = useState("");
+  const words = text.trim();
+  return (
+    <form
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (words) takeStamp([...words].slice(0, MAX_STAMP_TEXT).join(""));
+      }}
+    >
+      <Field label="Stamp text">
+        <input
+          className="input"
+          placeholder="Checked on site"
+          value={text}
+          onChange={(event) => setText(event.target.value)}
+        />
+      </Field>
+      <Button kind="primary" submits disabled={!words}>
+        Use this stamp
+      </Button>
+    </form>
+  );
+}

@@ -1,0 +1,1 @@
+export { LeftSidePanel } from "./LeftSidePanel";

@@ -1,0 +1,248 @@
+import { movePages } from "@app/commands/pages/pageOrder";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { frontDrawing } from "@app/state/drawing";
+import { currentAdapter } from "@app/state/engine-access";
+import { pagePanelStore } from "@app/state/panel-stores";
+import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import {
+  type DragEvent,
+  type KeyboardEvent,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useMemo,
+  useState,
+} from "react";
+import { insertFilesAt } from "./droppedFiles";
+import { type DropSide, PageThumb } from "./PageThumb";
+import { clearPageSelection, openPageDialog, openPageMenu, pickPage, selectAllPages, targetsOf } from "./pageActions";
+import { cellsWithin, layOutThumbs, scrollToCell, type ThumbLayout } from "./thumbLayout";
+
+/** Thumbnails are drawn a little before they come into view. */
+const NEAR = 300;
+const PAGES_TYPE = "application/x-quorvel-pages";
+
+interface PageListProps {
+  readonly list: RefObject<HTMLDivElement | null>;
+  /** Of the list, in pixels. */
+  readonly width: number;
+  readonly labels: readonly string[];
+  readonly isEditable: boolean;
+}
+
+/** The thumbnails. Only those near the view are there, however many pages the drawing has. */
+export function PageList({ list, width, labels, isEditable }: PageListProps) {
+  const { pages, phase } = useAppStore(({ doc }) => doc);
+  const current = useAppStore(({ page }) => page);
+  const { thumbWidth, selected, selecting, busy, version } = usePagePanelStore((state) => state);
+  const layout = useMemo(() => layOutThumbs(pages, width, thumbWidth), [pages, width, thumbWidth]);
+  const near = useCellsInView(list, layout);
+  const { focused, focusPage, onFocus, onBlur } = useFocusedPage(list, layout);
+  const drag = usePageDrag(layout, isEditable);
+  useCurrentInView(list, layout, current);
+
+  const onKey = useEffectEvent((event: KeyboardEvent, page: PageNumber) => {
+    if (handleKey(event, page)) {
+      event.preventDefault();
+      event.stopPropagation();
+    }
+  });
+  const handleKey = (event: KeyboardEvent, page: PageNumber): boolean => {
+    const { key, shiftKey } = event;
+    const hasCommandKey = event.ctrlKey || event.metaKey;
+    const step = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -layout.columns, ArrowDown: layout.columns }[key];
+    if (step !== undefined && !event.altKey && !hasCommandKey) {
+      const next = Math.min(pages.length, Math.max(1, page + step));
+      if (shiftKey) pickPage(next, { shift: true });
+      focusPage(next);
+      return true;
+    }
+    if (hasCommandKey && key.toLowerCase() === "a") {
+      selectAllPages();
+      return true;
+    }
+    if (key === "Escape") {
+      const { selected, selecting } = pagePanelStore.get();
+      if (selected.length === 0 && !selecting) return false;
+      clearPageSelection();
+      return true;
+    }
+    if (!isEditable || busy) return false;
+    if (key === "Delete" || key === "Backspace") {
+      openPageDialog("delete", selected.length > 0 ? selected : [page]);
+      return true;
+    }
+    if (key === "ContextMenu" || (key === "F10" && shiftKey)) {
+      const { left, right, top, bottom } = event.currentTarget.getBoundingClientRect();
+      openPageMenu(page, { x: (left + right) / 2, y: (top + bottom) / 2 });
+      return true;
+    }
+    return false;
+  };
+  const keyOf = useCallback((event: KeyboardEvent, page: PageNumber) => onKey(event, page), []);
+
+  // Where the focus is, where the next Tab goes, and what is being dragged must not vanish when the list scrolls.
+  const held = [focused, current, drag.source].filter((page) => page !== null && page <= pages.length) as PageNumber[];
+  const drawn = new Set(held);
+  for (let index = near.start; index < near.end; index++) drawn.add(index + 1);
+  const pageIds = frontDrawing()?.pageIds;
+  const shown = phase === "ready" ? (currentAdapter().engineHandles()?.backend ?? null) : null;
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: pages and files are dropped between the buttons in it
+    <div ref={list} className="body sheets" {...drag.handlers} onFocus={onFocus} onBlur={onBlur}>
+      <ul
+        className={layout.namesBeside ? "beside-names" : "under-names"}
+        data-grid={layout.columns > 1 || undefined}
+        style={{ height: layout.height }}
+      >
+        {[...drawn]
+          .sort((a, b) => a - b)
+          .map((page) => (
+            <PageThumb
+              key={pageIds?.[page - 1] ?? page}
+              page={page}
+              pageId={pageIds?.[page - 1] ?? ""}
+              cell={layout.cells[page - 1]!}
+              label={labels[page - 1] ?? String(page)}
+              isNear={page > near.start && page <= near.end}
+              shown={shown}
+              version={version}
+              isCurrent={page === current}
+              isSelected={selected.includes(page)}
+              isSelecting={selecting}
+              isTabStop={page === (focused ?? current)}
+              isEditable={isEditable}
+              isBusy={busy !== null}
+              dropSide={drag.mark?.page === page ? drag.mark.side : null}
+              onKey={keyOf}
+            />
+          ))}
+      </ul>
+    </div>
+  );
+}
+
+/** The pages whose thumbnails are in view, or nearly. */
+function useCellsInView(list: RefObject<HTMLElement | null>, layout: ThumbLayout): { start: number; end: number } {
+  const [view, setView] = useState({ top: 0, height: 800 });
+  useLayoutEffect(() => {
+    const element = list.current!;
+    // Steps of some size, so that scrolling a little draws nothing anew.
+    const measure = () => {
+      const top = Math.floor(element.scrollTop / 64) * 64;
+      const height = element.clientHeight;
+      setView((before) => (before.top === top && before.height === height ? before : { top, height }));
+    };
+    measure();
+    const resized = new ResizeObserver(measure);
+    resized.observe(element);
+    element.addEventListener("scroll", measure, { passive: true });
+    return () => {
+      resized.disconnect();
+      element.removeEventListener("scroll", measure);
+    };
+  }, [list]);
+  return cellsWithin(layout, view.top - NEAR, view.top + 64 + view.height + NEAR);
+}
+
+function scrollToPage(list: HTMLElement | null, { cells }: ThumbLayout, page: PageNumber): void {
+  const cell = cells[page - 1];
+  const top = list && cell ? scrollToCell(cell, list.scrollTop, list.clientHeight) : null;
+  if (top !== null) list!.scrollTop = top;
+}
+
+/** Follows the current page, and leaves the list alone while that stays. */
+function useCurrentInView(list: RefObject<HTMLElement | null>, layout: ThumbLayout, current: PageNumber): void {
+  const show = useEffectEvent((page: PageNumber) => scrollToPage(list.current, layout, page));
+  const hasPages = layout.cells.length > 0;
+  useEffect(() => {
+    if (hasPages) show(current);
+  }, [current, hasPages]);
+}
+
+function useFocusedPage(list: RefObject<HTMLElement | null>, layout: ThumbLayout) {
+  const [focused, setFocused] = useState<PageNumber | null>(null);
+  /** The page whose thumbnail gets the focus once it is there. */
+  const [wanted, setWanted] = useState<PageNumber | null>(null);
+  const show = useEffectEvent((page: PageNumber) => scrollToPage(list.current, layout, page));
+  useLayoutEffect(() => {
+    if (wanted === null) return;
+    show(wanted);
+    list.current?.querySelector<HTMLElement>(`[data-page="${wanted}"] .pick`)?.focus({ preventScroll: true });
+    setWanted(null);
+  }, [list, wanted]);
+  return {
+    focused: wanted ?? focused,
+    focusPage: setWanted,
+    onFocus: ({ target }: { readonly target: Element }) => {
+      const page = Number(target.closest<HTMLElement>("[data-page]")?.dataset.page);
+      if (page) setFocused(page);
+    },
+    onBlur: ({ relatedTarget }: { readonly relatedTarget: EventTarget | null }) => {
+      if (!list.current?.contains(relatedTarget as Node | null)) setFocused(null);
+    },
+  };
+}
+
+interface DropMark {
+  readonly page: PageNumber;
+  readonly side: DropSide;
+}
+
+/** Moves pages by dragging them, and takes in files that are dropped between them. */
+function usePageDrag({ cells, columns }: ThumbLayout, isEditable: boolean) {
+  const [mark, setMark] = useState<DropMark | null>(null);
+  const [source, setSource] = useState<PageNumber | null>(null);
+  const end = () => {
+    setMark(null);
+    setSource(null);
+  };
+  const handlers = {
+    onDragStart(event: DragEvent<HTMLElement>) {
+      const page = Number((event.target as Element).closest<HTMLElement>("[data-page]")?.dataset.page);
+      if (!page || !isEditable) return event.preventDefault();
+      const pages = targetsOf(page);
+      if (!pagePanelStore.get().selected.includes(page)) pagePanelStore.set({ selected: [page], anchor: page });
+      event.dataTransfer.effectAllowed = "move";
+      event.dataTransfer.setData(PAGES_TYPE, pages.join(","));
+      setSource(page);
+    },
+    onDragOver(event: DragEvent<HTMLElement>) {
+      const { types } = event.dataTransfer;
+      const bringsFiles = types.includes("Files") && insertFilesAt !== null;
+      if (!isEditable || !(bringsFiles || types.includes(PAGES_TYPE))) return;
+      event.preventDefault();
+      event.stopPropagation();
+      event.dataTransfer.dropEffect = bringsFiles ? "copy" : "move";
+      const next = markAt(event, cells.length, columns > 1);
+      setMark((before) => (before?.page === next.page && before.side === next.side ? before : next));
+    },
+    onDragLeave(event: DragEvent<HTMLElement>) {
+      if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setMark(null);
+    },
+    onDrop(event: DragEvent<HTMLElement>) {
+      if (!mark) return;
+      event.preventDefault();
+      event.stopPropagation();
+      const to = mark.side === "before" ? mark.page : mark.page + 1;
+      const files = [...event.dataTransfer.files];
+      const pages = event.dataTransfer.getData(PAGES_TYPE).split(",").map(Number).filter(Boolean);
+      end();
+      if (files.length > 0) insertFilesAt?.(files, to);
+      else if (pages.length > 0) void movePages(pages, to);
+    },
+    onDragEnd: end,
+  };
+  return { mark, source, handlers };
+}
+
+function markAt(event: DragEvent<HTMLElement>, count: number, isGrid: boolean): DropMark {
+  const over = (event.target as Element).closest<HTMLElement>("[data-page]");
+  if (!over) return { page: count, side: "after" };
+  const { left, right, top, bottom } = over.getBoundingClientRect();
+  const isFirstHalf = isGrid ? event.clientX < (left + right) / 2 : event.clientY < (top + bottom) / 2;
+  return { page: Number(over.dataset.page), side: isFirstHalf ? "before" : "after" };
+}

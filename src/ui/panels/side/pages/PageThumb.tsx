@@ -1,0 +1,123 @@
+import { rotatePages } from "@app/commands/pages/pageOrder";
+import { appStore } from "@app/state/app-store";
+import { roundThumbPixels } from "@app/state/panel-stores/thumbnailSizes";
+import { BarButton } from "@app/widgets/bar-controls";
+import { classNames } from "@app/widgets/classNames";
+import { Icon } from "@app/widgets/icon";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import { type CSSProperties, memo, useRef } from "react";
+import { InsertGapMenu } from "./InsertGapMenu";
+import { openPageDialog, openPageMenu, pickPage, targetsOf } from "./pageActions";
+import type { ThumbCell } from "./thumbLayout";
+import { type ThumbnailRequest, useThumbnail } from "./thumbnails";
+
+export type DropSide = "before" | "after";
+
+interface PageThumbProps extends Omit<ThumbnailRequest, "width"> {
+  readonly cell: ThumbCell;
+  readonly label: string;
+  readonly isCurrent: boolean;
+  readonly isSelected: boolean;
+  /** Pages are selected by check boxes. */
+  readonly isSelecting: boolean;
+  readonly isTabStop: boolean;
+  readonly isEditable: boolean;
+  readonly isBusy: boolean;
+  /** Where dragged pages would go. */
+  readonly dropSide: DropSide | null;
+  readonly onKey: (event: React.KeyboardEvent, page: PageNumber) => void;
+}
+
+/** One page of the pages panel. */
+export const PageThumb = memo(function PageThumb({
+  cell,
+  label,
+  isCurrent,
+  isSelected,
+  isSelecting,
+  isTabStop,
+  isEditable,
+  isBusy,
+  dropSide,
+  onKey,
+  ...request
+}: PageThumbProps) {
+  const { page, pageId } = request;
+  const paper = useRef<HTMLSpanElement>(null);
+  useThumbnail(paper, { ...request, width: roundThumbPixels(cell.picture.width) });
+  const name = label === String(page) ? `Page ${label}` : `Page ${label} (${page})`;
+  const state = isSelecting
+    ? { role: "checkbox", "aria-checked": isSelected }
+    : { "aria-pressed": isSelected, "aria-current": isCurrent ? ("page" as const) : undefined };
+  const place = { left: cell.left, top: cell.top, width: cell.width, height: cell.height };
+  const tabIndex = isTabStop ? 0 : -1;
+  return (
+    <li
+      className={classNames("sheet", isCurrent && "current", isSelected && "selected")}
+      style={place}
+      data-page={page}
+      data-drop={dropSide ?? undefined}
+      draggable={isEditable && !isBusy}
+    >
+      <button
+        {...state}
+        type="button"
+        className="pick"
+        aria-label={name}
+        tabIndex={tabIndex}
+        onClick={(event) => pickPage(page, { shift: event.shiftKey, ctrl: event.ctrlKey || event.metaKey })}
+        onContextMenu={(event) => {
+          event.preventDefault();
+          if (isEditable) openPageMenu(page, { x: event.clientX, y: event.clientY });
+        }}
+        onKeyDown={(event) => onKey(event, page)}
+      >
+        <span className="square" style={{ "--thumb": `${cell.picture.width}px` } as CSSProperties}>
+          <span
+            ref={paper}
+            className="paper"
+            data-page-id={pageId}
+            style={{ width: cell.picture.width, height: cell.picture.height }}
+          />
+          {isSelecting && <span className="box">{isSelected && <Icon name="check" size={14} />}</span>}
+        </span>
+        <span className="name">
+          <b className="cut" title={label}>
+            {label}
+          </b>
+          {label !== String(page) && <span className="count">{page}</span>}
+        </span>
+      </button>
+      {isEditable && !isSelecting && (
+        <span className="acts">
+          <BarButton
+            small
+            icon="rotatePageCw"
+            label={`Rotate page ${label} clockwise`}
+            disabled={isBusy}
+            onClick={() => void rotatePages(targetsOf(page), 90)}
+          />
+          <BarButton
+            small
+            icon="trash"
+            label={`Delete page ${label}`}
+            disabled={isBusy || appStore.get().doc.pages.length === 1}
+            onClick={() => openPageDialog("delete", targetsOf(page))}
+          />
+          <MoreButton page={page} label={label} isBusy={isBusy} />
+        </span>
+      )}
+      {isEditable && page === 1 && <InsertGapMenu after={0} disabled={isBusy} />}
+      {isEditable && <InsertGapMenu after={page} disabled={isBusy} />}
+    </li>
+  );
+});
+
+function MoreButton({ page, label, isBusy }: { page: PageNumber; label: string; isBusy: boolean }) {
+  const button = useRef<HTMLButtonElement>(null);
+  const open = () => {
+    const { left, bottom } = button.current!.getBoundingClientRect();
+    openPageMenu(page, { x: left, y: bottom });
+  };
+  return <BarButton ref={button} small icon="more" label={`More for page ${label}`} disabled={isBusy} onClick={open} />;
+}

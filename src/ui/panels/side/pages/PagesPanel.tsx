@@ -1,0 +1,206 @@
+import "./pages.css";
+import { undoPageChange } from "@app/commands/pages/command-frame";
+import { rotatePages } from "@app/commands/pages/pageOrder";
+import { countText } from "@app/model/wording";
+import { appStore } from "@app/state/app-store";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { isOffered } from "@app/state/isOffered";
+import { pageLabelsOrNumbers, pagePanelStore, selectionForPage, setThumbWidth } from "@app/state/panel-stores";
+import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { clampThumbWidth, gridThumbWidth, maxThumbWidth, thumbsInGrid } from "@app/state/panel-stores/thumbnailSizes";
+import { insertFromClipboard } from "@app/ui/menus/command-search/features";
+import { BarButton } from "@app/widgets/bar-controls";
+import { Icon } from "@app/widgets/icon";
+import { Empty, Notice } from "@app/widgets/notices";
+import { type ClipboardEvent, type RefObject, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { PageList } from "./PageList";
+import { PageListField } from "./PageListField";
+import { PageMenu } from "./PageMenu";
+import { clearPageSelection, openPageDialog, openPageMenu } from "./pageActions";
+
+const FIRST_WIDTH = 299;
+const LEAST_THUMB = 100;
+const SIZE_STEP = 50;
+
+/** The pages of the drawing as thumbnails, and what can be done to them. */
+export function PagesPanel() {
+  const count = useAppStore(({ doc }) => doc.pages.length);
+  const isReady = useAppStore(({ doc }) => doc.phase === "ready");
+  const facts = usePagePanelStore((state) => state.facts);
+  const note = usePagePanelStore(({ factsError, pagesLocked }) => factsError ?? pagesLocked);
+  const isFailed = usePagePanelStore(({ factsError }) => factsError !== null);
+  const { busy, menu, selected } = usePagePanelStore((state) => state);
+  const labels = useMemo(() => pageLabelsOrNumbers(facts, count), [facts, count]);
+  const list = useRef<HTMLDivElement>(null);
+  const field = useRef<HTMLInputElement>(null);
+  const width = useListWidth(list, count > 0);
+  const isEditable = isReady && !note;
+  if (count === 0) return <Empty text="Open a drawing to see its pages here." />;
+
+  const onPaste = (event: ClipboardEvent) => {
+    const hasFile = [...event.clipboardData.items].some(({ kind }) => kind === "file");
+    if (!hasFile || !isEditable || !isOffered("page:insertFromClipboard")) return;
+    event.preventDefault();
+    event.stopPropagation();
+    void insertFromClipboard((selected.at(-1) ?? appStore.get().page) + 1);
+  };
+  return (
+    <section className="pages" aria-label="Pages" onPaste={onPaste}>
+      <PagesBar count={count} width={width} isEditable={isEditable} />
+      {note && <Notice tone={isFailed ? "error" : "info"} text={note} />}
+      {busy && (
+        <p className="working" role="status">
+          <Icon name="saving" spin />
+          {busy}
+        </p>
+      )}
+      <PageList list={list} width={width} labels={labels} isEditable={isEditable} />
+      <div className="under">
+        <PageListField ref={field} labels={labels} disabled={!isEditable} />
+        <ThumbSize width={width} />
+      </div>
+      {menu && (
+        <PageMenu
+          at={menu}
+          targets={selectionForPage(selected, menu.page)}
+          onClose={() => pagePanelStore.set({ menu: null })}
+          onSelectRange={() => {
+            field.current?.focus();
+            field.current?.select();
+          }}
+        />
+      )}
+    </section>
+  );
+}
+
+function useListWidth(list: RefObject<HTMLElement | null>, isThere: boolean): number {
+  const [width, setWidth] = useState(FIRST_WIDTH);
+  useLayoutEffect(() => {
+    const element = list.current;
+    if (!element || !isThere) return;
+    const measure = () => element.clientWidth > 0 && setWidth(element.clientWidth);
+    measure();
+    const resized = new ResizeObserver(measure);
+    resized.observe(element);
+    return () => resized.disconnect();
+  }, [list, isThere]);
+  return width;
+}
+
+interface PagesBarProps {
+  readonly count: number;
+  readonly width: number;
+  readonly isEditable: boolean;
+}
+
+function PagesBar({ count, width, isEditable }: PagesBarProps) {
+  const { selected, selecting, busy, undo, thumbWidth } = usePagePanelStore((state) => state);
+  const more = useRef<HTMLButtonElement>(null);
+  const isOff = !isEditable || busy !== null;
+  const isGrid = thumbsInGrid(width, thumbWidth);
+  const lastChange = undo.at(-1);
+  const openMenu = () => {
+    const { left, bottom } = more.current!.getBoundingClientRect();
+    openPageMenu(appStore.get().page, { x: left, y: bottom });
+  };
+  return (
+    <div className="head">
+      {selected.length > 0 ? (
+        <>
+          <BarButton icon="close" label="Clear selection" onClick={clearPageSelection} />
+          <h2>{selected.length} selected</h2>
+          <span className="fill" />
+          <BarButton
+            icon="rotatePageCcw"
+            label="Rotate counter-clockwise"
+            disabled={isOff}
+            onClick={() => void rotatePages(selected, -90)}
+          />
+          <BarButton
+            icon="rotatePageCw"
+            label="Rotate clockwise"
+            disabled={isOff}
+            onClick={() => void rotatePages(selected, 90)}
+          />
+          {isOffered("page:extract") && (
+            <BarButton
+              icon="extract"
+              label="Extract"
+              disabled={isOff}
+              onClick={() => openPageDialog("extract", selected)}
+            />
+          )}
+          <BarButton
+            icon="trash"
+            label="Delete pages"
+            help="Delete"
+            disabled={isOff}
+            onClick={() => openPageDialog("delete", selected)}
+          />
+        </>
+      ) : (
+        <>
+          <h2>{countText(count, "page")}</h2>
+          <span className="fill" />
+          {lastChange && (
+            <BarButton
+              icon="undo"
+              label={`Undo ${lastChange.what.toLowerCase()}`}
+              disabled={busy !== null}
+              onClick={() => void undoPageChange()}
+            />
+          )}
+          <BarButton
+            icon="pageGrid"
+            label="Grid view"
+            help={isGrid ? "One page a row" : "Grid view"}
+            pressed={isGrid}
+            onClick={() => setThumbWidth(gridThumbWidth(width, thumbWidth))}
+          />
+          <BarButton
+            icon="multiSelect"
+            label="Select pages"
+            pressed={selecting}
+            disabled={!isEditable}
+            onClick={() => pagePanelStore.set({ selecting: !selecting })}
+          />
+        </>
+      )}
+      <BarButton ref={more} icon="more" label="More page actions" disabled={!isEditable} onClick={openMenu} />
+    </div>
+  );
+}
+
+function ThumbSize({ width }: { readonly width: number }) {
+  const thumbWidth = usePagePanelStore((state) => state.thumbWidth);
+  const most = maxThumbWidth(width);
+  const change = (next: number) => setThumbWidth(clampThumbWidth(next, width));
+  return (
+    <>
+      <BarButton
+        small
+        icon="zoomOut"
+        label="Smaller thumbnails"
+        disabled={thumbWidth <= LEAST_THUMB}
+        onClick={() => change(thumbWidth - SIZE_STEP)}
+      />
+      <input
+        type="range"
+        aria-label="Thumbnail size"
+        min={LEAST_THUMB}
+        max={most}
+        step={2}
+        value={Math.min(thumbWidth, most)}
+        onChange={(event) => change(event.target.valueAsNumber)}
+      />
+      <BarButton
+        small
+        icon="zoomIn"
+        label="Larger thumbnails"
+        disabled={thumbWidth >= most}
+        onClick={() => change(thumbWidth + SIZE_STEP)}
+      />
+    </>
+  );
+}

@@ -1,0 +1,117 @@
+import "./stamps.css";
+import { downloadBlob } from "@app/drawings/exporting";
+import {
+  builtInStamps,
+  customStamps,
+  DYNAMIC_STAMP_PREFIX,
+  type DynamicStamp,
+  deleteCustomStamp,
+  mergeCustomStamps,
+  onCustomStampsChange,
+  readStampFile,
+  STAMP_FILE_MAX_BYTES,
+  unsignedSealStamp,
+  writeStampFile,
+} from "@app/model/stamps";
+import { countText } from "@app/model/wording";
+import { showToast } from "@app/state/app-store";
+import { reportEngineFailure } from "@app/state/engine-access";
+import { BarButton } from "@app/widgets/bar-controls";
+import { Button } from "@app/widgets/button";
+import { useState, useSyncExternalStore } from "react";
+import { DynamicStampEditor } from "./DynamicStampEditor";
+import { FileButton } from "./FileButton";
+
+interface DynamicStampListProps {
+  /** What the stamp tool places now. */
+  readonly choice: string;
+  readonly onPick: (choice: string) => void;
+}
+
+/** The stamps that fill themselves in, and what people do with their own. */
+export function DynamicStampList({ choice, onPick }: DynamicStampListProps) {
+  const own = useSyncExternalStore(onCustomStampsChange, customStamps);
+  const [edited, setEdited] = useState<DynamicStamp | "new" | null>(null);
+  const pick = ({ id }: DynamicStamp) => onPick(`${DYNAMIC_STAMP_PREFIX}${id}`);
+  return (
+    <section className="stamp-section">
+      <ul className="stamp-tiles" aria-label="Dynamic stamps">
+        {[...builtInStamps, unsignedSealStamp, ...own].map((stamp) => (
+          <li key={stamp.id}>
+            <button
+              type="button"
+              className="stamp-tile"
+              style={{ color: stamp.colour }}
+              aria-pressed={choice === `${DYNAMIC_STAMP_PREFIX}${stamp.id}`}
+              onClick={() => pick(stamp)}
+            >
+              {stamp.label}
+            </button>
+            {!stamp.builtin && (
+              <>
+                <BarButton
+                  small
+                  icon="rename"
+                  label={`Edit ${stamp.label}`}
+                  help="Edit"
+                  onClick={() => setEdited(stamp)}
+                />
+                <BarButton
+                  small
+                  icon="trash"
+                  label={`Delete ${stamp.label}`}
+                  help="Delete"
+                  onClick={() => deleteCustomStamp(stamp.id)}
+                />
+              </>
+            )}
+          </li>
+        ))}
+      </ul>
+      <p className="hint">Name, date and time are filled in when you place the stamp.</p>
+      <div className="stamp-actions">
+        <Button onClick={() => setEdited("new")}>New stamp</Button>
+        <Button icon="download" disabled={own.length === 0} onClick={exportStamps}>
+          Export
+        </Button>
+        <FileButton icon="upload" label="Import stamps" accept="application/json,.json" onPick={importStamps}>
+          Import
+        </FileButton>
+      </div>
+      {edited && (
+        <DynamicStampEditor
+          stamp={edited === "new" ? null : edited}
+          onClose={() => setEdited(null)}
+          onSaved={(stamp) => {
+            setEdited(null);
+            pick(stamp);
+          }}
+        />
+      )}
+    </section>
+  );
+}
+
+function exportStamps(): void {
+  downloadBlob(writeStampFile(customStamps()), "quorvel-stamps.json", "application/json");
+}
+
+async function importStamps(file: File): Promise<void> {
+  if (file.size > STAMP_FILE_MAX_BYTES) {
+    showToast("That file is too large for a stamp file (256 KB at most).", "error");
+    return;
+  }
+  try {
+    const read = readStampFile(await file.text());
+    if (!read.ok) {
+      showToast(read.reason, "error");
+      return;
+    }
+    const taken = mergeCustomStamps(read.stamps);
+    // Those that a full list had no room for are left out as well.
+    const leftOut = read.skipped + read.stamps.length - taken;
+    showToast(`${countText(taken, "stamp")} added${leftOut > 0 ? `, ${leftOut} left out` : ""}.`);
+  } catch (error) {
+    reportEngineFailure("Importing the stamps", error);
+  }
+}

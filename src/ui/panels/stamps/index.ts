@@ -1,0 +1,2 @@
+export { DynamicStampList } from "./DynamicStampList";
+export { ImageStampForm } from "./ImageStampForm";

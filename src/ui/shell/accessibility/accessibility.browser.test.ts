@@ -1,0 +1,109 @@
+import "@app/widgets/look";
+import { appStore, showToast } from "@app/state/app-store";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
+import {
+  installKeyboardDrawing,
+  installLiveRegion,
+  installPageGroupLabels,
+  installRovingTabIndex,
+  installSkipLink,
+} from ".";
+import { ocrAnnouncement } from "./liveRegion";
+
+const offs: (() => void)[] = [];
+let host: HTMLElement;
+
+beforeEach(() => {
+  host = document.createElement("div");
+  host.innerHTML = `
+    <div role="toolbar" aria-label="Tools">
+      <button>One</button><button disabled>Two</button><button>Three</button>
+      <div popover><button>Inside</button></div>
+    </div>
+    <main class="stage" style="position: fixed; inset: 100px 0 0 0">
+      <section class="viewport" data-testid="viewport" style="height: 100%">
+        <div tabindex="0" style="height: 100%; overflow: scroll"><div class="page" data-page="1">Sheet</div></div>
+      </section>
+    </main>`;
+  document.body.append(host);
+  const pages = [1, 2].map((number) => ({ number, width: 9, height: 9, label: "" }));
+  appStore.set({ doc: { phase: "ready", name: "plan.pdf", error: null, pages }, tool: "length" });
+  installSkipLink();
+  installKeyboardDrawing();
+  offs.push(installLiveRegion(), installRovingTabIndex(), installPageGroupLabels());
+});
+afterEach(() => {
+  for (const off of offs.splice(0)) off();
+  host.remove();
+  appStore.reset();
+});
+
+const spoken = () => document.querySelector('[data-testid="live-region"]')!.textContent;
+const focused = () => document.activeElement!.textContent!.trim();
+
+test("a toolbar is one tab stop with arrow keys inside, and what opens from it keeps its own", async () => {
+  const buttons = () => Array.from(host.querySelectorAll("button"), (button) => button.getAttribute("tabindex"));
+  await vi.waitFor(() => expect(buttons()).toEqual(["0", "-1", "-1", null]));
+  host.querySelector("button")!.focus();
+  await userEvent.keyboard("{ArrowRight}");
+  expect([focused(), buttons()]).toEqual(["Three", ["-1", "-1", "0", null]]);
+  await userEvent.keyboard("{ArrowRight}");
+  expect(focused()).toBe("One");
+  await userEvent.keyboard("{Escape}");
+  await vi.waitFor(() => expect(document.activeElement!.className).toBe("stage"));
+});
+
+test("points are placed by keys", async () => {
+  const input = host.querySelector<HTMLElement>("[tabindex='0']:not(button)")!;
+  const places: number[] = [];
+  input.addEventListener("pointerdown", ({ clientX, pointerId }) => places.push(clientX, pointerId));
+  await userEvent.keyboard("{F6} ");
+  await vi.waitFor(() => expect(spoken()).toMatch(/^Keyboard drawing on/));
+  await userEvent.keyboard(" {ArrowRight}{ArrowRight}{Shift>}{ArrowRight}{/Shift} ");
+  expect([places[2]! - places[0]!, places[1]]).toEqual([21, 41]);
+  await vi.waitFor(() => expect(spoken()).toBe("Point placed."));
+  await userEvent.keyboard("{Escape}");
+  expect(document.querySelector(".kbd-draw-cursor")).toBeNull();
+
+  const field = document.createElement("input");
+  host.querySelector(".stage")!.append(field);
+  field.focus();
+  await userEvent.keyboard(" ");
+  expect([field.value, document.querySelector(".kbd-draw-cursor")]).toEqual([" ", null]);
+});
+
+test("toasts are spoken, but for errors, and pages have their number", async () => {
+  showToast("Saved", "info");
+  await vi.waitFor(() => expect(spoken()).toBe("Saved"));
+  showToast("Saving failed", "error");
+  await new Promise((resolve) => setTimeout(resolve, 60));
+  expect(spoken()).toBe("Saved");
+  expect(host.querySelector(".page")!.ariaLabel).toBe("Page 2 of 2");
+});
+
+test("what is said of reading scanned pages", () => {
+  type State = Parameters<typeof ocrAnnouncement>[0]["progress"][number]["state"];
+  const run = (running: boolean, ...states: State[]) => ({
+    running,
+    progress: states.map((state, index) => ({ page: index + 1, state })),
+  });
+  const idle = run(false);
+  expect([
+    ocrAnnouncement(idle, run(true, "reading")),
+    ocrAnnouncement(run(true, "reading", "waiting"), run(true, "done", "reading")),
+    ocrAnnouncement(run(true, "reading"), run(true, "reading")),
+    ocrAnnouncement(run(true, "reading"), run(false, "done")),
+    ocrAnnouncement(run(true, "done", "reading", "waiting"), run(false, "done", "cancelled", "cancelled")),
+    ocrAnnouncement(run(true, "done", "reading"), run(false, "done", "failed")),
+    ocrAnnouncement(run(false, "done"), run(false, "done")),
+  ]).toEqual([
+    "OCR reading page 1",
+    "OCR reading page 2, 1 of 2 pages read",
+    "",
+    "OCR finished: 1 of 1 page read",
+    "OCR stopped: 1 of 3 pages read",
+    "OCR finished: 1 of 2 pages read, 1 failed",
+    "",
+  ]);
+});

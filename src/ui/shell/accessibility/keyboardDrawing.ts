@@ -1,0 +1,214 @@
+import { isTextEntryTarget } from "@app/model/shortcuts";
+import type { ToolKind } from "@app/model/tool-registry";
+import { appStore } from "@app/state/app-store";
+import { clamp, type Point } from "@quorvel/core/geometry";
+import { drawingPlace, isLayerOpen } from "./drawingPlace";
+import { announceLive } from "./liveRegion";
+
+/** Space places a point, or it starts and ends a press. */
+type DrawingKind = "point" | "stroke";
+
+const POINT_TOOLS: readonly ToolKind[] = [
+  ...(["length", "polylength", "area", "ellipseArea", "rectArea", "perimeter", "count", "volume"] as const),
+  ...(["wallArea", "arcLength", "slope", "angle", "radius", "diameter", "cutout", "wallOpening"] as const),
+  ...(["line", "polyline", "polygon", "rectangle", "ellipse", "arc", "cloud", "cloudPlus", "arrow"] as const),
+  "callout",
+];
+const STROKE_TOOLS: readonly ToolKind[] = ["ink", "freeText"];
+
+const TEXTS: { readonly [kind in DrawingKind]: { readonly on: string; readonly hint: string } } = {
+  point: {
+    on: "Keyboard drawing on. Arrow keys move the cross, Space places a point, Enter finishes, Escape leaves.",
+    hint: "Arrows move, Space places a point, Enter finishes, Esc leaves",
+  },
+  stroke: {
+    on: "Keyboard drawing on. Space starts the stroke, arrow keys move it, Space finishes, Escape leaves.",
+    hint: "Space starts, arrows draw, Space finishes, Esc leaves",
+  },
+};
+
+/** No real pointer has it. */
+const POINTER_ID = 41;
+const STEP = 10;
+const FINE_STEP = 1;
+const LONG_STEP = 50;
+/** Between the cross and the edges of the drawing. */
+const MARGIN = 1;
+
+const ARROWS: { readonly [key: string]: Point } = {
+  ArrowLeft: { x: -1, y: 0 },
+  ArrowRight: { x: 1, y: 0 },
+  ArrowUp: { x: 0, y: -1 },
+  ArrowDown: { x: 0, y: 1 },
+};
+
+const NOT_THE_DRAWING = 'button, a, nav, [role="navigation"], [role="toolbar"], [role="menu"]';
+
+let isInstalled = false;
+
+/** Lets the drawing and measuring tools be used with the arrow keys and Space, once Space has turned it on. */
+export function installKeyboardDrawing(): void {
+  if (isInstalled) return;
+  isInstalled = true;
+  const drawing = new KeyboardDrawing();
+  window.addEventListener("pointermove", (event) => drawing.notePointer(event), true);
+  window.addEventListener("focusin", ({ target }) => drawing.followFocus(target));
+  window.addEventListener("keydown", (event) => drawing.takeKey(event), true);
+  appStore.subscribe(() => drawing.followTool());
+}
+
+function kindOf(tool: ToolKind): DrawingKind | null {
+  if (STROKE_TOOLS.includes(tool)) return "stroke";
+  return POINT_TOOLS.includes(tool) ? "point" : null;
+}
+
+class KeyboardDrawing {
+  /** In window coordinates; null while it is off. */
+  #cross: Point | null = null;
+  #isPressed = false;
+  #pointer: Point | null = null;
+  readonly #cursor = new KeyboardCursor();
+
+  notePointer({ isTrusted, pointerId, clientX, clientY }: PointerEvent): void {
+    if (isTrusted && pointerId !== POINTER_ID) this.#pointer = { x: clientX, y: clientY };
+  }
+
+  followTool(): void {
+    if (this.#cross && !kindOf(appStore.get().tool)) this.#end();
+  }
+
+  followFocus(target: EventTarget | null): void {
+    if (this.#cross && !(target instanceof Node && drawingPlace()?.stage.contains(target))) this.#end();
+  }
+
+  takeKey(event: KeyboardEvent): void {
+    const { key, altKey, metaKey, ctrlKey, shiftKey, defaultPrevented } = event;
+    if (altKey || metaKey || defaultPrevented) return;
+    if (key === "Escape") {
+      if (this.#cross) this.#end(); // the tool gives up its shape, too
+      return;
+    }
+    const kind = kindOf(appStore.get().tool);
+    if (!kind || !isFromDrawing(event.target)) return;
+    const arrow = this.#cross && Object.hasOwn(ARROWS, key) ? ARROWS[key]! : null;
+    if (arrow) {
+      const step = shiftKey ? FINE_STEP : ctrlKey ? LONG_STEP : STEP;
+      this.#move({ x: arrow.x * step, y: arrow.y * step }, kind);
+    } else if (key === " " && this.#cross) this.#press(kind);
+    else if (key === " " && !ctrlKey && !shiftKey) this.#start(kind);
+    else return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  }
+
+  #start(kind: DrawingKind): void {
+    const input = drawingPlace()!.input;
+    const { left, top, right, bottom } = input.getBoundingClientRect();
+    const at = this.#pointer;
+    const isInside = at && at.x > left && at.x < right && at.y > top && at.y < bottom;
+    this.#cross = isInside ? at : { x: Math.round((left + right) / 2), y: Math.round((top + bottom) / 2) };
+    input.focus({ preventScroll: true });
+    this.#cursor.show(this.#cross, TEXTS[kind].hint);
+    this.#send("pointermove");
+    announceLive(TEXTS[kind].on);
+  }
+
+  /** At the edge of the drawing the view scrolls instead. */
+  #move(by: Point, kind: DrawingKind): void {
+    const { input } = drawingPlace()!;
+    const box = input.getBoundingClientRect();
+    const wanted = { x: this.#cross!.x + by.x, y: this.#cross!.y + by.y };
+    this.#cross = {
+      x: clamp(wanted.x, box.left + MARGIN, box.left + input.clientWidth - MARGIN),
+      y: clamp(wanted.y, box.top + MARGIN, box.top + input.clientHeight - MARGIN),
+    };
+    input.scrollBy({ left: wanted.x - this.#cross.x, top: wanted.y - this.#cross.y, behavior: "instant" });
+    this.#cursor.show(this.#cross, TEXTS[kind].hint);
+    this.#send("pointermove");
+  }
+
+  #press(kind: DrawingKind): void {
+    if (kind === "stroke" && this.#isPressed) {
+      this.#release();
+      announceLive("Stroke finished.");
+      return;
+    }
+    this.#send("pointermove");
+    this.#isPressed = true;
+    this.#send("pointerdown");
+    if (kind === "point") this.#release();
+    announceLive(kind === "point" ? "Point placed." : "Stroke started. Arrow keys draw, Space finishes.");
+  }
+
+  #release(): void {
+    this.#isPressed = false;
+    this.#send("pointerup");
+  }
+
+  #end(): void {
+    if (this.#isPressed) this.#release();
+    this.#cross = null;
+    this.#cursor.hide();
+    announceLive("Keyboard drawing off.");
+  }
+
+  #send(type: "pointermove" | "pointerdown" | "pointerup"): void {
+    const { x, y } = this.#cross!;
+    drawingPlace()?.input.dispatchEvent(
+      new PointerEvent(type, {
+        pointerId: POINTER_ID,
+        pointerType: "mouse",
+        isPrimary: true,
+        bubbles: true,
+        cancelable: true,
+        clientX: x,
+        clientY: y,
+        button: type === "pointermove" ? -1 : 0,
+        buttons: this.#isPressed ? 1 : 0,
+      }),
+    );
+  }
+}
+
+function isFromDrawing(target: EventTarget | null): boolean {
+  if (!(target instanceof Element) || isTextEntryTarget(target)) return false;
+  return target.closest(".stage") !== null && !target.closest(NOT_THE_DRAWING) && !isLayerOpen();
+}
+
+/** The cross, with what its keys do beside it. */
+class KeyboardCursor {
+  #element: HTMLElement | null = null;
+
+  show({ x, y }: Point, text: string): void {
+    this.#element ??= makeCursor();
+    const element = this.#element;
+    const hint = element.firstElementChild as HTMLElement;
+    hint.textContent = text;
+    element.style.left = `${x}px`;
+    element.style.top = `${y}px`;
+    element.dataset.x = String(Math.round(x));
+    element.dataset.y = String(Math.round(y));
+    const { width, height } = hint.getBoundingClientRect();
+    element.classList.toggle("flip-x", x + HINT_OFFSET.x + width > window.innerWidth - 2);
+    element.classList.toggle("flip-y", y + HINT_OFFSET.y + height > window.innerHeight - 2);
+  }
+
+  hide(): void {
+    this.#element?.remove();
+    this.#element = null;
+  }
+}
+
+/** As the style sheet places it. */
+const HINT_OFFSET: Point = { x: 18, y: 14 };
+
+function makeCursor(): HTMLElement {
+  const element = document.createElement("div");
+  element.className = "kbd-draw-cursor";
+  element.ariaHidden = "true";
+  const hint = document.createElement("span");
+  hint.dataset.testid = "kbd-draw-hint";
+  element.append(hint);
+  document.body.append(element);
+  return element;
+}

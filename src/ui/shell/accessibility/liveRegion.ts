@@ -1,0 +1,74 @@
+import { type OcrProgress, ocrStore } from "@app/commands/ocr/ocrStore";
+import { appStore } from "@app/state/app-store";
+
+/** The same text twice is only spoken twice when the region was empty in between. */
+const PAUSE_MS = 30;
+
+let region: HTMLElement | null = null;
+let pending: ReturnType<typeof setTimeout> | undefined;
+
+/** Speaks toasts and how far reading scanned pages is. Gives the function that ends it. */
+export function installLiveRegion(): () => void {
+  const element = document.createElement("div");
+  element.className = "unseen";
+  element.dataset.testid = "live-region";
+  element.ariaLive = "polite";
+  element.ariaAtomic = "true";
+  document.body.append(element);
+  region = element;
+
+  let lastToast = appStore.get().toast?.id;
+  const offToasts = appStore.subscribe(() => {
+    const { toast } = appStore.get();
+    if (!toast || toast.id === lastToast) return;
+    lastToast = toast.id;
+    if (toast.kind !== "error") announceLive(toast.text); // errors are alerts already
+  });
+  let before: OcrProgress = ocrStore.get();
+  const offOcr = ocrStore.subscribe(() => {
+    const now = ocrStore.get();
+    announceLive(ocrAnnouncement(before, now));
+    before = now;
+  });
+  return () => {
+    offToasts();
+    offOcr();
+    clearTimeout(pending);
+    element.remove();
+    if (region === element) region = null;
+  };
+}
+
+export function announceLive(text: string): void {
+  const element = region;
+  if (!element || !text) return;
+  element.textContent = "";
+  clearTimeout(pending);
+  pending = setTimeout(() => {
+    element.textContent = text;
+  }, PAUSE_MS);
+}
+
+/** What a step of reading scanned pages is worth saying; "" for most. */
+export function ocrAnnouncement(before: OcrProgress, now: OcrProgress): string {
+  const total = now.progress.length;
+  const count = (state: OcrProgress["progress"][number]["state"]) => {
+    return now.progress.filter((page) => page.state === state).length;
+  };
+  if (total === 0) return "";
+  const done = count("done");
+  if (now.running) {
+    const page = pageBeingRead(now);
+    if (page === undefined || (before.running && page === pageBeingRead(before))) return "";
+    return `OCR reading page ${page}${total > 1 ? `, ${done} of ${total} pages read` : ""}`;
+  }
+  if (!before.running) return "";
+  const result = `${done} of ${total} ${total === 1 ? "page" : "pages"} read`;
+  if (count("cancelled") > 0) return `OCR stopped: ${result}`;
+  const failed = count("failed");
+  return `OCR finished: ${result}${failed > 0 ? `, ${failed} failed` : ""}`;
+}
+
+function pageBeingRead({ progress }: OcrProgress): number | undefined {
+  return progress.find(({ state }) => state === "reading")?.page;
+}

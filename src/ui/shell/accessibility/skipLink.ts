@@ -1,0 +1,55 @@
+import { drawingPlace, isLayerOpen } from "./drawingPlace";
+
+const BARS = '[role="toolbar"], .tools-row, .appbar, .header';
+
+let isInstalled = false;
+
+/** Ways to the drawing for the keyboard: a link before everything else, F6 from anywhere, Escape from a bar. */
+export function installSkipLink(): void {
+  if (isInstalled) return;
+  isInstalled = true;
+  document.body.prepend(skipLink());
+  let wasLayerOpen = false;
+  const noteLayers = () => {
+    wasLayerOpen = isLayerOpen(); // others close them on the same key
+  };
+  window.addEventListener("keydown", noteLayers, true);
+  window.addEventListener("keydown", (event) => {
+    const { key, ctrlKey, altKey, metaKey } = event;
+    if (key === "F6" && !(ctrlKey || altKey || metaKey)) {
+      if (focusDrawing()) event.preventDefault();
+    } else if (key === "Escape" && !wasLayerOpen && isOnBar(event.target)) {
+      // Once all others had their turn with the key.
+      setTimeout(() => {
+        if (!event.defaultPrevented && !isLayerOpen()) focusDrawing();
+      });
+    }
+  });
+}
+
+function skipLink(): HTMLAnchorElement {
+  const link = document.createElement("a");
+  link.href = "#drawing";
+  link.className = "skip-link";
+  link.textContent = "Skip to the drawing";
+  link.addEventListener("click", (event) => {
+    event.preventDefault();
+    focusDrawing();
+  });
+  return link;
+}
+
+function isOnBar(target: EventTarget | null): boolean {
+  const control = target instanceof Element ? target.closest('button, [role="tab"]') : null;
+  return Boolean(control?.closest(BARS));
+}
+
+/** Whether the drawing's place has the focus now. */
+export function focusDrawing(): boolean {
+  const stage = drawingPlace()?.stage;
+  if (!stage) return false;
+  if (!stage.hasAttribute("tabindex")) stage.tabIndex = -1;
+  if (!stage.ariaLabel) stage.ariaLabel = "Drawing";
+  stage.focus({ preventScroll: true });
+  return document.activeElement === stage;
+}
