@@ -1,9 +1,10 @@
 import { defineConfig } from "vite";
 import { pageAssets } from "./scripts/pageAssets.mjs";
+import { serviceWorker } from "./src/build/service-worker";
 
 export default defineConfig({
   resolve: { tsconfigPaths: true },
-  plugins: [pageAssets()],
+  plugins: [pageAssets(), serviceWorker()],
   worker: { format: "es" },
   build: {
     outDir: "dist/page",

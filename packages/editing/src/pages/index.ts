@@ -1,5 +1,21 @@
 /** Operations on the pages and the structure of whole PDF files: bytes in, bytes or a report out. */
 export {
+  embedStandardFonts,
+  type StandardFontFiles,
+  subsetFonts,
+  subsetTrueType,
+  trueTypeMetrics,
+} from "./content/fonts";
+export {
+  downsample,
+  type ImageDetail,
+  type ImageOptions,
+  type ImageResult,
+  optimiseImages,
+  psnr,
+  scanImages,
+} from "./content/pictures";
+export {
   collectGarbage,
   fromPoints,
   isSignedFile,
@@ -21,6 +37,15 @@ export {
   toPoints,
   validPageSize,
 } from "./frame";
+export * from "./hidden-information/sanitise";
+export {
+  applyLayerConfig,
+  applyLayerVisibility,
+  type LayerConfiguration,
+  readLayerConfigs,
+} from "./layers/layerConfigs";
+export * from "./layers/layerEdits";
+export * from "./layers/layerIds";
 export {
   type Destination,
   DestinationLookup,
@@ -43,3 +68,4 @@ export * from "./sequence/pageGeometry";
 export * from "./sequence/pageLabels";
 export * from "./sequence/pagePlan";
 export * from "./sequence/pageRanges";
+export * from "./size/shrinkPictures";

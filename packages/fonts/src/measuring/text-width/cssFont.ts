@@ -1,11 +1,10 @@
 import { type FontSpec, fontWeight } from "./fontSpec";
 
-const HELVETICA_STACK =
-  'Helvetica, Arial, "Liberation Sans", "Nimbus Sans", "Nimbus Sans L", "Noto Sans Arabic", sans-serif';
-const TIMES_STACK =
-  'Times, "Times New Roman", "Liberation Serif", "Nimbus Roman", "Nimbus Roman No9 L", "Noto Sans Arabic", serif';
-const COURIER_STACK =
-  'Courier, "Courier New", "Liberation Mono", "Nimbus Mono PS", "Nimbus Mono L", "Noto Sans Arabic", monospace';
+/** The faces that the application brings for what others lack; saved appearances have them too. */
+const OWN_FACES = '"Noto Sans Arabic", "Noto Sans JP", "Noto Sans KR", "Noto Sans SC"';
+const HELVETICA_STACK = `Helvetica, Arial, "Liberation Sans", "Nimbus Sans", "Nimbus Sans L", ${OWN_FACES}, sans-serif`;
+const TIMES_STACK = `Times, "Times New Roman", "Liberation Serif", "Nimbus Roman", "Nimbus Roman No9 L", ${OWN_FACES}, serif`;
+const COURIER_STACK = `Courier, "Courier New", "Liberation Mono", "Nimbus Mono PS", "Nimbus Mono L", ${OWN_FACES}, monospace`;
 
 /** Faces of the same widths for the names that PDF files use. */
 const CSS_FAMILY_STACKS: ReadonlyMap<string, string> = new Map([
@@ -13,8 +12,8 @@ const CSS_FAMILY_STACKS: ReadonlyMap<string, string> = new Map([
   ["times", TIMES_STACK],
   ["times-roman", TIMES_STACK],
   ["courier", COURIER_STACK],
-  ["calibri", 'Calibri, Carlito, "Noto Sans Arabic", sans-serif'],
-  ["cambria", 'Cambria, Caladea, "Noto Sans Arabic", serif'],
+  ["calibri", `Calibri, Carlito, ${OWN_FACES}, sans-serif`],
+  ["cambria", `Cambria, Caladea, ${OWN_FACES}, serif`],
 ]);
 
 /** The font as CSS and a canvas write it. A family that already stands in quotes must come without them. */

@@ -87,6 +87,6 @@ test.each<[FontSpec, string]>([
   [{ family: "Inter, sans-serif", size: 9 }, "9px Inter, sans-serif"],
   [
     { family: "Cambria", size: 12, italic: true, weight: 600 },
-    'italic 600 12px Cambria, Caladea, "Noto Sans Arabic", serif',
+    'italic 600 12px Cambria, Caladea, "Noto Sans Arabic", "Noto Sans JP", "Noto Sans KR", "Noto Sans SC", serif',
   ],
 ])("writes %j as CSS", (font, css) => expect(cssFont(font)).toBe(css));

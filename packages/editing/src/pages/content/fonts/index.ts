@@ -1,0 +1,4 @@
+export { type FontList, type FontListEntry, listFonts } from "./listFonts";
+export { embedStandardFonts, type FontStyle, type StandardFontFiles } from "./standardFonts";
+export { type SubsetResult, subsetFonts, subsetTag } from "./subsetFonts";
+export { subsetTrueType, type TrueTypeMetrics, trueTypeMetrics } from "./trueTypeFiles";

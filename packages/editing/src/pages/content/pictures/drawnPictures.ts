@@ -1,0 +1,290 @@
+import {
+  composeMatrices,
+  IDENTITY_MATRIX,
+  type Matrix,
+  multiplyMatrices,
+  type Rect,
+  transformPoint,
+} from "@quorvel/core/geometry";
+import {
+  type PDFArray,
+  PDFDict,
+  type PDFDocument,
+  PDFName,
+  PDFNumber,
+  type PDFObject,
+  PDFRef,
+  PDFStream,
+} from "@quorvel/pdf/library/pdfLibrary";
+import { arrayEntry, dictEntry, dictsEntry, entryOf, nameEntry, numberEntry } from "../../frame";
+import { type PageInfo, pageInfoOf } from "../../sequence/pageGeometry";
+import { MAX_REWRITTEN_BYTES, type PagePart, pageParts, resourceOf } from "../rewriting";
+import { contentOps, contentText, decodedStreamBytes, pageContentStreams, type RawContentOp } from "../streams";
+
+/** Where a picture lies on its page as the page is shown, in points from the top left corner. */
+export interface ImagePlace {
+  /** Counted from 1, as people read it. */
+  readonly page: number;
+  readonly left: number;
+  readonly top: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+/** One drawing of a picture, with the lengths of its sides in points. */
+export interface ImageDraw {
+  readonly w: number;
+  readonly h: number;
+  readonly at?: ImagePlace;
+}
+
+const MAX_NESTING = 6;
+const MAX_FOLLOWED = 2000;
+/** What the content of one page may draw in all, each time that a form is drawn counted. */
+const MAX_DRAWN = 500_000;
+const MAX_FORM_BYTES = 32 * 1024 * 1024;
+const MAX_STATES = 32;
+
+/** What a content stream draws, in its own space. */
+interface DrawnObject {
+  readonly ref: PDFRef;
+  /** Null for the cell of a pattern, which lies in the space of the whole content. */
+  readonly matrix: Matrix | null;
+}
+
+/** Follows the matrix through a content stream. */
+export class MatrixFollower {
+  matrix: Matrix = IDENTITY_MATRIX;
+  readonly #saved: Matrix[] = [];
+
+  follow({ op, operands }: RawContentOp): void {
+    if (op === "q") this.#saved.push(this.matrix);
+    else if (op === "Q") this.matrix = this.#saved.pop() ?? this.matrix;
+    else if (op === "cm") {
+      const numbers = operands.map(Number);
+      if (numbers.length === 6 && numbers.every(Number.isFinite)) {
+        this.matrix = multiplyMatrices(numbers as unknown as Matrix, this.matrix);
+      }
+    }
+  }
+}
+
+/** How large the pages of a document draw its pictures. */
+export class DrawnPictures {
+  readonly #draws = new Map<PDFRef, ImageDraw[]>();
+  /** Pictures that may also be drawn where nobody looked. */
+  readonly #unknown = new Set<PDFObject>();
+  readonly #drawn = new Map<PDFRef, { readonly resources: PDFDict; readonly objects: readonly DrawnObject[] }>();
+
+  constructor(private readonly document: PDFDocument) {
+    const infos = pageInfoOf(document);
+    for (const part of pageParts(document)) new PageFollower(this, document, infos[part.index]).run(part);
+  }
+
+  /** Nothing for a picture that no page draws, or may draw in more places than are known. */
+  drawsOf(picture: PDFRef): readonly ImageDraw[] {
+    return this.#unknown.has(picture) ? [] : (this.#draws.get(picture) ?? []);
+  }
+
+  add(picture: PDFRef, draw: ImageDraw): void {
+    const draws = this.#draws.get(picture);
+    if (draws) draws.push(draw);
+    else this.#draws.set(picture, [draw]);
+  }
+
+  /** What a form or a pattern's cell draws, read once. */
+  objectsOf(ref: PDFRef, stream: PDFStream, resources: PDFDict): readonly DrawnObject[] {
+    const known = this.#drawn.get(ref);
+    if (known?.resources === resources) return known.objects;
+    const bytes = decodedStreamBytes(stream, MAX_FORM_BYTES);
+    if (!bytes) this.giveUp(resources);
+    const objects = bytes ? drawnObjects(contentText(bytes), resources) : [];
+    this.#drawn.set(ref, { resources, objects });
+    return objects;
+  }
+
+  /** Content with these resources is not followed: whatever it may draw is left alone. */
+  giveUp(resources: PDFDict | null): void {
+    if (!resources || this.#unknown.has(resources)) return;
+    this.#unknown.add(resources);
+    for (const category of ["XObject", "Pattern"]) {
+      for (const value of dictEntry(resources, category)?.values() ?? []) {
+        this.#unknown.add(value);
+        const object = this.document.context.lookup(value);
+        if (object instanceof PDFStream) this.giveUp(dictEntry(object.dict, "Resources"));
+      }
+    }
+  }
+}
+
+class PageFollower {
+  #left = MAX_FOLLOWED;
+  #drawnLeft = MAX_DRAWN;
+  readonly #patterns = new Set<string>();
+
+  constructor(
+    private readonly pictures: DrawnPictures,
+    private readonly document: PDFDocument,
+    private readonly info: PageInfo,
+  ) {}
+
+  run({ page, resources }: PagePart): void {
+    if (resources && (resources.has(PDFName.of("XObject")) || resources.has(PDFName.of("Pattern")))) {
+      const text = this.#pageText(page.get(PDFName.of("Contents")));
+      if (text === null) this.pictures.giveUp(resources);
+      else this.#draw(drawnObjects(text, resources), IDENTITY_MATRIX, [], resources);
+    }
+    for (const annotation of dictsEntry(page, "Annots")) this.#drawAnnotation(annotation);
+  }
+
+  #pageText(contents: PDFObject | undefined): string | null {
+    const texts: string[] = [];
+    let left = MAX_REWRITTEN_BYTES;
+    for (const stream of pageContentStreams(this.document, contents)) {
+      const bytes = decodedStreamBytes(stream, left);
+      if (!bytes) return null;
+      left -= bytes.length;
+      texts.push(contentText(bytes));
+    }
+    return texts.join("\n");
+  }
+
+  #draw(objects: readonly DrawnObject[], base: Matrix, chain: readonly PDFRef[], resources: PDFDict): void {
+    this.#drawnLeft -= objects.length;
+    if (this.#drawnLeft < 0) {
+      this.pictures.giveUp(resources);
+      return;
+    }
+    for (const { ref, matrix } of objects) {
+      const object = this.document.context.lookup(ref);
+      if (!(object instanceof PDFStream)) continue;
+      const place = matrix ? multiplyMatrices(matrix, base) : base;
+      if (matrix && nameEntry(object.dict, "Subtype") !== "Form") {
+        this.pictures.add(ref, drawOf(place, this.info));
+        continue;
+      }
+      const key = `${ref} ${base}`;
+      if (!matrix && this.#patterns.has(key)) continue;
+      if (!matrix) this.#patterns.add(key);
+      this.#follow(ref, object, place, chain, resources);
+    }
+  }
+
+  #follow(ref: PDFRef, stream: PDFStream, base: Matrix, chain: readonly PDFRef[], parent: PDFDict): void {
+    if (chain.includes(ref)) return;
+    const resources = dictEntry(stream.dict, "Resources") ?? parent;
+    if (chain.length >= MAX_NESTING || this.#left-- <= 0) {
+      this.pictures.giveUp(resources);
+      return;
+    }
+    const matrix = multiplyMatrices(matrixEntry(stream.dict), base);
+    this.#draw(this.pictures.objectsOf(ref, stream, resources), matrix, [...chain, ref], resources);
+  }
+
+  #drawAnnotation(annotation: PDFDict): void {
+    const looks = dictEntry(annotation, "AP");
+    const normal = looks?.get(PDFName.of("N"));
+    const states = this.document.context.lookup(normal);
+    const refs = states instanceof PDFDict ? states.values().slice(0, MAX_STATES) : [normal];
+    for (const ref of new Set(refs)) {
+      const stream = this.document.context.lookup(ref);
+      const resources = stream instanceof PDFStream ? dictEntry(stream.dict, "Resources") : null;
+      if (!(ref instanceof PDFRef && stream instanceof PDFStream && resources)) continue;
+      const base = appearanceMatrix(annotation, stream.dict);
+      if (base) this.#follow(ref, stream, base, [], resources);
+    }
+  }
+}
+
+function drawnObjects(text: string, resources: PDFDict): DrawnObject[] {
+  const matrices = new MatrixFollower();
+  const objects: DrawnObject[] = [];
+  const patterns = new Set<PDFRef>();
+  for (const operation of contentOps(text)) {
+    matrices.follow(operation);
+    const { op, operands } = operation;
+    if (op === "Do") {
+      const ref = resourceOf(resources, "XObject", operands[0]);
+      if (ref instanceof PDFRef) objects.push({ ref, matrix: matrices.matrix });
+    } else if (op === "scn" || op === "SCN") {
+      const ref = resourceOf(resources, "Pattern", operands.at(-1));
+      if (!(ref instanceof PDFRef) || patterns.has(ref)) continue;
+      patterns.add(ref);
+      const pattern = resources.context.lookup(ref);
+      if (pattern instanceof PDFStream && numberEntry(pattern.dict, "PatternType") === 1) {
+        objects.push({ ref, matrix: null });
+      }
+    }
+  }
+  return objects;
+}
+
+function drawOf(matrix: Matrix, info: PageInfo): ImageDraw {
+  const [a, b, c, d] = matrix;
+  const at = placeOf(matrix, info);
+  return { w: Math.hypot(a, b), h: Math.hypot(c, d), ...(at && { at }) };
+}
+
+const UNIT_SQUARE = [
+  { x: 0, y: 0 },
+  { x: 1, y: 0 },
+  { x: 0, y: 1 },
+  { x: 1, y: 1 },
+];
+
+export function placeOf(matrix: Matrix, { cropBox, rotation, index }: PageInfo): ImagePlace | null {
+  const [width, height] = [cropBox.x2 - cropBox.x1, cropBox.y2 - cropBox.y1];
+  const corners = UNIT_SQUARE.map((corner) => {
+    const point = transformPoint(matrix, corner);
+    const [x, y] = [point.x - cropBox.x1, cropBox.y2 - point.y];
+    if (rotation === 90) return { x: height - y, y: x };
+    if (rotation === 180) return { x: width - x, y: height - y };
+    return rotation === 270 ? { x: y, y: width - x } : { x, y };
+  });
+  const [left, right] = rangeOf(corners.map(({ x }) => x));
+  const [top, bottom] = rangeOf(corners.map(({ y }) => y));
+  const place = { page: index + 1, left, top, width: right - left, height: bottom - top };
+  return Object.values(place).every(Number.isFinite) ? place : null;
+}
+
+const rangeOf = (values: readonly number[]) => [Math.min(...values), Math.max(...values)];
+
+function numbersOf(dict: PDFDict, key: string, length: number): number[] | null {
+  const list = arrayEntry(dict, key);
+  const numbers = list?.size() === length ? finiteNumbers(list) : [];
+  return numbers.length === length ? numbers : null;
+}
+
+function finiteNumbers(list: PDFArray): number[] {
+  return list.asArray().flatMap((_, index) => {
+    const value = list.lookup(index);
+    return value instanceof PDFNumber && Number.isFinite(value.asNumber()) ? [value.asNumber()] : [];
+  });
+}
+
+function matrixEntry(dict: PDFDict): Matrix {
+  return (numbersOf(dict, "Matrix", 6) as unknown as Matrix | null) ?? IDENTITY_MATRIX;
+}
+
+function boxEntry(dict: PDFDict, key: string): Rect | null {
+  const box = numbersOf(dict, key, 4);
+  if (!box) return null;
+  const [x1, x2] = rangeOf([box[0], box[2]]);
+  const [y1, y2] = rangeOf([box[1], box[3]]);
+  return { x1, y1, x2, y2 };
+}
+
+/** Moves the box of an appearance, as its own matrix turns it, onto the annotation. */
+function appearanceMatrix(annotation: PDFDict, look: PDFDict): Matrix | null {
+  const [rect, box] = [boxEntry(annotation, "Rect"), boxEntry(look, "BBox")];
+  if (!rect || !box || entryOf(look, "Resources") === undefined) return null;
+  const own = matrixEntry(look);
+  const corners = UNIT_SQUARE.map(({ x, y }) =>
+    transformPoint(own, { x: x ? box.x2 : box.x1, y: y ? box.y2 : box.y1 }),
+  );
+  const [left, right] = rangeOf(corners.map(({ x }) => x));
+  const [bottom, top] = rangeOf(corners.map(({ y }) => y));
+  if (!(right > left && top > bottom && rect.x2 > rect.x1 && rect.y2 > rect.y1)) return null;
+  const [sx, sy] = [(rect.x2 - rect.x1) / (right - left), (rect.y2 - rect.y1) / (top - bottom)];
+  return composeMatrices([1, 0, 0, 1, -left, -bottom], [sx, 0, 0, sy, rect.x1, rect.y1]);
+}

@@ -1,0 +1,8 @@
+export type { ImageDraw, ImagePlace } from "./drawnPictures";
+export { countJpegScans, decodeJpeg } from "./jpeg";
+export { MAX_IMAGES, optimiseImages, type ScannedImage, scanImages } from "./optimiseImages";
+export { inflateCapped } from "./packedPixels";
+export { bytesOf, jpegTransform } from "./pictureFacts";
+export type { ImageDetail, ImageOptions, ImageResult, LargestImage } from "./pictureReport";
+export { downsample, psnr } from "./pixels";
+export { clampedDpi, clampedQuality } from "./recompression";

@@ -1,0 +1,24 @@
+export {
+  type ContentPart,
+  entriesOf,
+  type PagePart,
+  pageParts,
+  partLabel,
+  resourceOf,
+  type StreamPart,
+  streamParts,
+} from "./contentParts";
+export { applyCuts, type Cut } from "./cuts";
+export {
+  type ContentEdit,
+  keepEntries,
+  MAX_REWRITTEN_BYTES,
+  type RewrittenContent,
+  rewriteContent,
+  rewritePage,
+  STAMP_MARK,
+  type UnreadPart,
+  type UnreadReason,
+  withContent,
+} from "./rewriteContent";
+export { TextCutter } from "./textCutter";

@@ -1,0 +1,104 @@
+import { PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { faultsOf } from "@quorvel/pdf/testFaults";
+import { expect, test } from "vitest";
+import { contentText, decodedStreamBytes, pageContentStreams } from "../../content/streams";
+import { loadPdf } from "../../frame";
+import { testPage, testPdf, testStream } from "../../testPdfs";
+import { SANITISE_CATEGORIES, type SanitiseOptions, sanitise } from ".";
+
+const FULL = testPdf(
+  {
+    3: testPage("/Contents 4 0 R /Annots [5 0 R 6 0 R 7 0 R 8 0 R 9 0 R] /Metadata 10 0 R"),
+    4: testStream("BT 3 Tr (unseen) Tj 0 Tr (seen) ' ET"),
+    5: "<< /Subtype /Text /Rect [0 0 9 9] /Contents (a note) /Popup 6 0 R >>",
+    6: "<< /Subtype /Popup /Rect [0 0 9 9] /Parent 5 0 R >>",
+    7: "<< /Subtype /FileAttachment /Rect [0 0 9 9] /FS << /F (clip.txt) >> >>",
+    8: "<< /Subtype /Link /Rect [0 0 9 9] /A << /S /URI /URI (http://web) >> >>",
+    9: "<< /Subtype /Widget /FT /Tx /T (a field) /Rect [0 0 9 9] /AA << /K << /S /JavaScript /JS (typed) >> >> >>",
+    10: testStream("<xmp/>", "/Type /Metadata"),
+    11: "<< /Type /Filespec /F (joined.txt) /EF << /F 12 0 R >> >>",
+    12: testStream("joined data"),
+    13: "<< /Type /Outlines /First 14 0 R /Last 14 0 R /Count 1 >>",
+    14: "<< /Title (a bookmark) /Parent 13 0 R /A << /S /URI /URI (http://web) /Next [<< /S /Launch /F (run) >>] >> >>",
+    15: "<< /Author (someone) /Title (secret) >>",
+  },
+  "/AcroForm << /Fields [9 0 R] >> /Outlines 13 0 R /PageMode /UseOutlines /AF [11 0 R] " +
+    "/Names << /EmbeddedFiles << /Names [(a) 11 0 R] >> /JavaScript << /Names [] >> >> /OpenAction [3 0 R /Fit]",
+  "/Info 15 0 R",
+);
+
+async function textOf(bytes: Uint8Array): Promise<string> {
+  const document = await loadPdf(bytes);
+  const texts = document.context.enumerateIndirectObjects().map(([, object]) => {
+    const [stream] = pageContentStreams(document, object);
+    return `${object}${stream ? contentText(decodedStreamBytes(stream, 9999)!) : ""}`;
+  });
+  return `${texts.join("\n")}\n${document.context.lookup(document.context.trailerInfo.Info)}`;
+}
+
+const only = (options: SanitiseOptions) => ({
+  ...Object.fromEntries(SANITISE_CATEGORIES.map((category) => [category, false])),
+  ...options,
+});
+
+test("everything that is removed is counted and gone from the file", async () => {
+  const { bytes, removed, unread, partial } = await sanitise(FULL);
+  expect(removed).toEqual({
+    metadata: 3,
+    layers: 0,
+    markups: 1,
+    attachments: 2,
+    scripts: 4,
+    forms: 1,
+    bookmarks: 1,
+    links: 1,
+    hiddenText: 1,
+    overlapping: 0,
+    outsidePage: 0,
+  });
+  expect([unread, partial]).toEqual([undefined, undefined]);
+  expect(faultsOf(bytes)).toBe("");
+  const text = await textOf(bytes);
+  expect(text).toMatch(/\(seen\)/);
+  expect(text).toMatch(/\/OpenAction/);
+  expect(text).not.toMatch(/unseen|note|clip|joined|web|field|typed|xmp|bookmark|run|someone|secret|UseOutlines/);
+});
+
+test.each([
+  [{ markups: true }, { markups: 2 }, /clip|a note/],
+  [{ attachments: true }, { attachments: 2 }, /clip|joined/],
+  [{ scripts: true }, { scripts: 3 }, /typed|\(run\)/],
+  [{ links: true }, { links: 3 }, /web/],
+  [{ metadata: true }, { metadata: 3 }, /xmp|someone/],
+])("one category alone: %j", async (chosen, expected, gone) => {
+  const { bytes, removed } = await sanitise(FULL, only(chosen));
+  expect(removed).toEqual(expected);
+  const text = await textOf(bytes);
+  expect(text).not.toMatch(gone);
+  expect(text).toMatch(/unseen/);
+});
+
+test("content is removed by its place with the function given, and what it left is told", async () => {
+  const geometry = () => ({ outsideBox: 2, covered: 1, unread: 1, judged: 5, left: 4 });
+  expect(await sanitise(FULL, only({ outsidePage: true, geometry }))).toMatchObject({
+    removed: { outsidePage: 2 },
+    unread: 1,
+    partial: { pages: 1, judged: 5, left: 4 },
+  });
+});
+
+test("text that can't be taken out without moving what follows is left and told", async () => {
+  const content = testStream("BT /F 9 Tf 3 Tr (unseen) Tj 0 Tr (seen) Tj ET");
+  const result = await sanitise(testPdf({ 3: testPage("/Contents 4 0 R"), 4: content }), only({ hiddenText: true }));
+  expect(result).toMatchObject({ removed: { hiddenText: 0 }, unread: 1 });
+});
+
+test("a signed file is refused, or loses its signatures", async () => {
+  const signature = "<< /FT /Sig /T (s) /V << /Type /Sig /ByteRange [0 1 2 3] >> >>";
+  const signed = testPdf({ 3: testPage(), 4: signature }, "/AcroForm << /Fields [4 0 R] /SigFlags 3 >>");
+  await expect(sanitise(signed)).rejects.toMatchObject({ code: "signed" });
+  const { bytes, removed } = await sanitise(signed, only({ allowSigned: true }));
+  expect(removed).toEqual({ signatures: 1 });
+  const { catalog } = await loadPdf(bytes);
+  expect(catalog.lookup(PDFName.of("AcroForm"))?.toString()).not.toContain("SigFlags");
+});

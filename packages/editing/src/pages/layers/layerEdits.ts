@@ -1,0 +1,200 @@
+import {
+  PDFArray,
+  PDFDict,
+  type PDFDocument,
+  PDFHexString,
+  PDFName,
+  type PDFObject,
+  PDFRef,
+  PDFString,
+} from "@quorvel/pdf/library/pdfLibrary";
+import { applyCuts, type Cut, rewriteContent } from "../content/rewriting";
+import { contentOps, forEachDictionary, MAX_CONTENT_OPS } from "../content/streams";
+import {
+  arrayEntry,
+  collectGarbage,
+  dictEntry,
+  loadPdf,
+  nameEntry,
+  PagesError,
+  savePdf,
+  severReferences,
+} from "../frame";
+import { removeHiddenLayers } from "../hidden-information/hiddenLayers";
+import { layerGroups, unlistGroups } from "./groupLists";
+import { defaultConfiguration, setHiddenLayers } from "./layerConfigs";
+import { layerIdOf, layerRefOf } from "./layerIds";
+import { LAYER_FACT_LIMITS } from "./list-and-import/layerFacts";
+
+/**
+ * Moves a layer with its sub-layers, or a group with a heading, by so many places among its neighbours. `target` is a
+ * layer id, or "label:2" for the second such group.
+ */
+export async function moveLayer(
+  bytes: Uint8Array,
+  target: string,
+  delta: number,
+): Promise<{ readonly bytes: Uint8Array; readonly moved: boolean }> {
+  const unmoved = { bytes, moved: false };
+  const document = await loadPdf(bytes);
+  const properties = dictEntry(document.catalog, "OCProperties");
+  const defaults = properties && dictEntry(properties, "D");
+  const order = defaults && arrayEntry(defaults, "Order");
+  const place = order && findInOrder(order, target);
+  if (!place) return unmoved;
+  const units = orderUnits(document, place.list);
+  const from = units.findIndex(([first]) => first === place.entry);
+  const to = from + delta;
+  if (from < 0 || !units[to]) return unmoved;
+  [units[from], units[to]] = [units[to], units[from]];
+  units.flat().forEach((entry, index) => {
+    place.list.set(index, entry);
+  });
+  return { bytes: await savePdf(document), moved: from !== to };
+}
+
+interface OrderPlace {
+  readonly list: PDFArray;
+  readonly entry: PDFObject;
+}
+
+function findInOrder(order: PDFArray, target: string): OrderPlace | null {
+  const heading = /^label:(\d{1,5})$/.exec(target);
+  const layer = layerRefOf(target);
+  let headingsLeft = heading ? Number(heading[1]) : 0;
+  let entriesLeft: number = LAYER_FACT_LIMITS.orderEntries;
+  const search = (list: PDFArray, depth: number): OrderPlace | null => {
+    for (const entry of list.asArray()) {
+      if (entriesLeft-- <= 0) return null;
+      if (layer && entry === layer) return { list, entry };
+      if (heading && isHeadedGroup(entry) && --headingsLeft === 0) return { list, entry };
+      const found = entry instanceof PDFArray && depth < LAYER_FACT_LIMITS.orderDepth ? search(entry, depth + 1) : null;
+      if (found) return found;
+    }
+    return null;
+  };
+  return heading || layer ? search(order, 0) : null;
+}
+
+function isHeadedGroup(entry: PDFObject): boolean {
+  const first = entry instanceof PDFArray && entry.size() > 0 ? entry.get(0) : undefined;
+  return first instanceof PDFString || first instanceof PDFHexString;
+}
+
+/** What moves as one: a layer and the list of its sub-layers behind it, or any other entry. */
+function orderUnits({ context }: PDFDocument, list: PDFArray): PDFObject[][] {
+  const isLayer = (entry?: PDFObject) => entry instanceof PDFRef && context.lookup(entry) instanceof PDFDict;
+  const units: PDFObject[][] = [];
+  for (const entry of list.asArray()) {
+    const [layer, ...others] = units.at(-1) ?? [];
+    const value = context.lookup(entry);
+    const isSubLayers = value instanceof PDFArray && !isHeadedGroup(value);
+    if (isSubLayers && isLayer(layer) && others.length === 0) units.at(-1)!.push(entry);
+    else units.push([entry]);
+  }
+  return units;
+}
+
+/** Folds layers into another one, so that what is drawn in them shows and hides with it. */
+export async function mergeLayers(
+  bytes: Uint8Array,
+  ids: readonly string[],
+  targetId: string,
+): Promise<{ readonly bytes: Uint8Array; readonly repointed: number }> {
+  const target = layerRefOf(targetId);
+  if (!target) throw new PagesError("range", "Choose the layer to merge into.");
+  const document = await loadPdf(bytes);
+  const properties = dictEntry(document.catalog, "OCProperties");
+  if (!properties) throw new PagesError("range", "The drawing has no layers.");
+  const layers = new Set<PDFRef | null>(layerGroups(properties));
+  if (!layers.has(target)) throw new PagesError("range", "The layer to merge into is not in the drawing.");
+  const chosen = ids.slice(0, LAYER_FACT_LIMITS.listEntries).map(layerRefOf);
+  const merged = new Set(chosen.filter((layer) => layer !== null && layer !== target && layers.has(layer)) as PDFRef[]);
+  if (merged.size === 0) throw new PagesError("range", "Choose at least one other layer to merge.");
+  unlistGroups(document, properties, merged);
+  const repointed = repoint(document, properties, merged, target);
+  severReferences(document, merged);
+  for (const layer of merged) document.context.delete(layer);
+  return { bytes: await savePdf(document), repointed };
+}
+
+function repoint(document: PDFDocument, properties: PDFDict, merged: ReadonlySet<PDFObject>, target: PDFRef): number {
+  let repointed = 0;
+  // The expression of a membership may be nested, or an object of its own.
+  const repointList = (value: PDFObject, seen: Set<PDFObject>): void => {
+    const list = document.context.lookup(value);
+    if (!(list instanceof PDFArray) || seen.has(list)) return;
+    seen.add(list);
+    for (const [index, entry] of list.asArray().entries()) {
+      if (merged.has(entry)) {
+        list.set(index, target);
+        repointed++;
+      } else repointList(entry, seen);
+    }
+  };
+  const isWhole = forEachDictionary(document, (dict) => {
+    if (dict === properties) return;
+    const isMembership = nameEntry(dict, "Type") === "OCMD";
+    for (const [key, value] of dict.entries()) {
+      if (merged.has(value)) {
+        dict.set(key, target);
+        repointed++;
+      } else if (isMembership || key === PDFName.of("OCGs")) repointList(value, new Set());
+    }
+  });
+  if (!isWhole) throw new PagesError("size", "The drawing is too large to merge its layers.");
+  return repointed;
+}
+
+/** Takes the layers out of a file: what the others show is gone, what these show is ordinary content. */
+export async function flattenLayers(
+  bytes: Uint8Array,
+  keptIds: readonly string[],
+): Promise<{ readonly bytes: Uint8Array; readonly removed: number }> {
+  const document = await loadPdf(bytes);
+  const properties = dictEntry(document.catalog, "OCProperties");
+  if (!properties) return { bytes, removed: 0 };
+  const kept = new Set(keptIds);
+  const defaults = defaultConfiguration(document, properties);
+  setHiddenLayers(defaults, layerGroups(properties), (layer) => !kept.has(layerIdOf(layer)));
+  // These would show and hide layers by themselves, whatever was chosen.
+  defaults.delete(PDFName.of("AS"));
+  const dead = new Set<PDFRef>();
+  const { removed, unread } = removeHiddenLayers(document, dead, true);
+  if (unread > 0) {
+    throw new PagesError(
+      "unreadable",
+      "Some content of the hidden layers could not be read, so the layers were left as they are.",
+    );
+  }
+  rewriteContent(document, (text) => (text.includes("/OC") ? withoutLayerMarks(text) : null));
+  const isWhole = forEachDictionary(document, (dict) => {
+    if (dict.has(PDFName.of("Subtype")) || dict.has(PDFName.of("Rect"))) dict.delete(PDFName.of("OC"));
+    const marks = dictEntry(dict, "Properties");
+    for (const [name, mark] of marks?.entries() ?? []) if (isLayerMark(document, mark)) marks!.delete(name);
+  });
+  if (!isWhole) throw new PagesError("size", "The drawing is too large to flatten its layers.");
+  document.catalog.delete(PDFName.of("OCProperties"));
+  severReferences(document, dead);
+  collectGarbage(document);
+  return { bytes: await savePdf(document), removed };
+}
+
+function isLayerMark({ context }: PDFDocument, value: PDFObject): boolean {
+  const mark = context.lookup(value);
+  return mark instanceof PDFDict && ["OCG", "OCMD"].includes(nameEntry(mark, "Type") ?? "");
+}
+
+/** The drawing between the marks stays. */
+function withoutLayerMarks(text: string): string | null {
+  const cuts: Cut[] = [];
+  const marks: boolean[] = [];
+  let operations = 0;
+  for (const { op, operands, start, end } of contentOps(text)) {
+    operations++;
+    const isCut = op === "EMC" ? marks.pop() === true : op === "BDC" && operands[0] === "/OC";
+    if (op === "BMC" || op === "BDC") marks.push(isCut);
+    if (isCut) cuts.push({ start, end, text: " " });
+  }
+  return operations < MAX_CONTENT_OPS ? applyCuts(text, cuts) : null;
+}

@@ -1,0 +1,2 @@
+export type { ColourConverter } from "./colourSpaces";
+export { type RgbColours, scanRgbColours } from "./scanRgbColours";
