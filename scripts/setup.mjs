@@ -80,7 +80,9 @@ function namesOf(programs) {
 function installPrograms(packages) {
   console.error(`Installing ${packages.join(", ")} …`);
   const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
-  const aptGet = (...args) => spawnSync("apt-get", args, { env, stdio: ["ignore", "ignore", 2] }).status === 0;
+  const aptGet = (...args) =>
+    spawnSync("apt-get", ["-o", "DPkg::Lock::Timeout=300", ...args], { env, stdio: ["ignore", "ignore", 2] }).status ===
+    0;
   const install = (...names) => aptGet("install", "-y", "-qq", "--no-install-recommends", ...names);
   aptGet("update", "-qq");
   if (install(...packages)) return;

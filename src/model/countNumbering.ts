@@ -233,15 +233,19 @@ export function peekNumberText(
   return numberText(settings, nextValue(settings, counterFor(settings, counter, doc), page));
 }
 
+/** Whether it counts in the drawing of this name. */
+export function isCounterOf(counter: NumberingCounter | null | undefined, doc: string): counter is NumberingCounter {
+  // Stored counters keep only the beginning of a long name.
+  return counter?.doc === doc.slice(0, MAX_DOC_LENGTH);
+}
+
 /** A counter that belongs to another drawing counts for nothing here. */
 function counterFor(
   { start }: NumberingSettings,
   counter: NumberingCounter | null | undefined,
   doc: string,
 ): NumberingCounter {
-  // Stored counters keep only the beginning of a long name.
-  const name = doc.slice(0, MAX_DOC_LENGTH);
-  return counter?.doc === name ? counter : { doc: name, next: start, pages: {} };
+  return isCounterOf(counter, doc) ? counter : { doc: doc.slice(0, MAX_DOC_LENGTH), next: start, pages: {} };
 }
 
 function nextValue({ reset, start }: NumberingSettings, { next, pages }: NumberingCounter, page: PageIndex): number {

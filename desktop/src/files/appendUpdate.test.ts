@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdtemp, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -37,6 +37,15 @@ test("appends to the file that the update was made for", async () => {
   const error = "The file changed on disk since it was opened, so it was not saved into.";
   expect(await appendUpdate(plan, OLD.length, UPDATE)).toEqual({ ok: false, error, mismatch: true });
   expect(await readFile(plan)).toHaveLength(size);
+});
+
+test("is no success when another file took the place of this one meanwhile", async () => {
+  const long = new Uint8Array(2 ** 25);
+  long.set(UPDATE, long.length - UPDATE.length);
+  await writeFile(`${plan}.new`, "someone else's");
+  const [answer] = await Promise.all([appendUpdate(plan, OLD.length, long), rename(`${plan}.new`, plan)]);
+  expect(answer).toMatchObject({ ok: false, mismatch: true });
+  expect(await readFile(plan, "utf8")).toBe("someone else's");
 });
 
 test("takes the place of an end that broke off, and of no other", async () => {

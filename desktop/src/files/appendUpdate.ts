@@ -1,4 +1,4 @@
-import { type FileHandle, open } from "node:fs/promises";
+import { type FileHandle, open, stat } from "node:fs/promises";
 import type { AppendResult, FailedWrite } from "@quorvel/core/bridge/files";
 
 const MIN_UPDATE_BYTES = 20;
@@ -44,6 +44,7 @@ export async function appendUpdate(
     const refusal = await refusalOf(file, size, fileSize as number);
     if (refusal) return refusal;
     await append(file, size, bytes);
+    if (!(await isInPlace(file, target, size, bytes))) return changedOnDisk();
     return { ok: true, size: size + bytes.length, ms: Math.round(performance.now() - started) };
   } catch (error) {
     return failure(appendErrorMessage(error as NodeJS.ErrnoException));
@@ -56,10 +57,10 @@ async function refusalOf(file: FileHandle, size: number, fileSize: number): Prom
   const found = await file.stat();
   if (!found.isFile()) return failure("This drawing has no file to save to. Use Save As.");
   const losesRevision = fileSize > size && (await endsAsPdfAt(file, fileSize));
-  if (found.size !== fileSize || size > fileSize || losesRevision) {
-    return { ...failure("The file changed on disk since it was opened, so it was not saved into."), mismatch: true };
-  }
-  if (await endsAsPdfAt(file, size)) return null;
+  const endsWell = await endsAsPdfAt(file, size);
+  // The size comes last, so that nobody who saves at the same time is written over.
+  if ((await file.stat()).size !== fileSize || size > fileSize || losesRevision) return changedOnDisk();
+  if (endsWell) return null;
   return { ...failure("The file does not end as a PDF does, so it was not saved into."), mismatch: true };
 }
 
@@ -67,6 +68,15 @@ async function endsAsPdfAt(file: FileHandle, end: number): Promise<boolean> {
   const tail = new Uint8Array(Math.min(end, FILE_TAIL_BYTES));
   const { bytesRead } = await file.read(tail, 0, tail.length, end - tail.length);
   return endsAsPdf(tail.subarray(0, bytesRead), FILE_TAIL_BYTES);
+}
+
+/** Whoever saved at the same moment may have put another file there, or have written over the update. */
+async function isInPlace(file: FileHandle, target: string, size: number, bytes: Uint8Array): Promise<boolean> {
+  const [mine, there] = await Promise.all([file.stat({ bigint: true }), stat(target, { bigint: true })]);
+  if (mine.ino !== there.ino || there.size !== BigInt(size + bytes.length)) return false;
+  const end = new Uint8Array(Math.min(bytes.length, FILE_TAIL_BYTES));
+  await file.read(end, 0, end.length, size + bytes.length - end.length);
+  return Buffer.compare(end, bytes.subarray(-end.length)) === 0;
 }
 
 async function append(file: FileHandle, size: number, bytes: Uint8Array): Promise<void> {
@@ -82,6 +92,10 @@ async function append(file: FileHandle, size: number, bytes: Uint8Array): Promis
     await file.truncate(size).catch(() => {}); // the first error tells more
     throw error;
   }
+}
+
+function changedOnDisk(): Refusal {
+  return { ...failure("The file changed on disk since it was opened, so it was not saved into."), mismatch: true };
 }
 
 function failure(error: string) {

@@ -30,8 +30,11 @@ export async function stateOnDisk(path: string, size?: number): Promise<FileStat
 }
 
 /** Whether a file is as it was, to its last byte. Fails when it can't be written. */
-export async function isUnchanged(path: string, { size, digest }: FileState): Promise<boolean> {
-  return (await digestOnDisk(path, { start: tellingStart(size), flags: "r+" })) === digest;
+export async function isUnchanged(path: string, seen: FileState): Promise<boolean> {
+  const stamp = await stampOf(path);
+  if ((await digestOnDisk(path, { start: tellingStart(seen.size), flags: "r+" })) !== seen.digest) return false;
+  // Somebody may have written behind the reader.
+  return (await stampOf(path)) === stamp || isUnchanged(path, seen);
 }
 
 interface KnownFile {

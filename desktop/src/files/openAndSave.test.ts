@@ -30,7 +30,10 @@ test("a save replaces the file that the page saw, and no other", async () => {
   const saved = (await save(token, bytes, state)) as { state: FileState };
   expect(saved).toMatchObject({ ok: true, state: { size: 3 } });
 
+  const saving = save(token, new Uint8Array(2 ** 25), saved.state);
+  for (let read = 0; read < 3; read++) await readFile(path); // it has begun by then
   await writeFile(path, "someone else's");
+  expect(await saving).toMatchObject({ ok: false, found: { size: 14 } });
   const error = "plan.pdf changed on disk since it was opened, so it was not saved into.";
   for (const seen of [saved.state, null, "text"]) {
     expect(await save(token, bytes, seen)).toMatchObject({ ok: false, error, found: { size: 14 } });

@@ -22,8 +22,8 @@ import {
   FileTurns,
   isAcceptablePickedPath,
   isPdfPath,
+  type MayReplace,
   readPdf,
-  saveErrorMessage,
   statPdf,
   suggestedFileName,
   withExtension,
@@ -134,9 +134,12 @@ export class DrawingFiles {
     const started = performance.now();
     try {
       return await this.turns.take(path, async () => {
-        const found = await foundInstead(path, parseFileState(seen));
-        if (found) return changed(path, found);
-        const state = await this.#write(path, bytes);
+        let found: FileState | null = null;
+        const state = await this.#write(path, bytes, async () => {
+          found = await foundInstead(path, parseFileState(seen));
+          return found === null;
+        });
+        if (!state) return changed(path, found ?? undefined);
         this.#noteUse(path);
         return { ok: true, ms: Math.round(performance.now() - started), state };
       });
@@ -177,7 +180,7 @@ export class DrawingFiles {
     try {
       const state = await this.turns.take(path, () => this.#write(path, bytes));
       if (!isMarkups) this.#noteUse(path);
-      return this.savedAs(path, state);
+      return this.savedAs(path, state ?? undefined);
     } catch (error) {
       this.#window.showError((error as Error).message);
       return null;
@@ -226,9 +229,10 @@ export class DrawingFiles {
     return { token: this.registry.register(path), name, bytes, state: await this.#known.noteWhole(path, bytes) };
   }
 
-  async #write(path: string, bytes: Uint8Array): Promise<FileState> {
-    await atomicWriteReleasing(path, bytes, (target) => this.ranges.close(target));
-    return this.#known.noteWhole(path, bytes);
+  /** Null when the file that is there may not be replaced. */
+  async #write(path: string, bytes: Uint8Array, mayReplace?: MayReplace): Promise<FileState | null> {
+    const isWritten = await atomicWriteReleasing(path, bytes, (target) => this.ranges.close(target), { mayReplace });
+    return isWritten ? this.#known.noteWhole(path, bytes) : null;
   }
 
   async #mismatch(path: string): Promise<AppendResult> {
@@ -256,7 +260,7 @@ async function foundInstead(path: string, seen: FileState | null): Promise<FileS
     return seen && (await isUnchanged(path, seen)) ? null : await stateOnDisk(path);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
-    throw new Error(saveErrorMessage(path, error));
+    throw error;
   }
 }
 

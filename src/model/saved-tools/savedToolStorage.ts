@@ -2,7 +2,7 @@ import { type Refusal, refuse } from "../refusal";
 import type { SavedTool } from "./savedTool";
 import { MAX_SAVED_TOOLS, type ReadToolSet, readToolSetFile, writeToolSetFile } from "./toolSetFile";
 
-const TOOLS_KEY = "quorvel-markup.toolsets.v1";
+export const SAVED_TOOLS_KEY = "quorvel-markup.toolsets.v1";
 /** Holds a tool chest that could not be read, so that nothing is written over it. */
 const KEPT_KEY = "quorvel-markup.toolsets.kept.v1";
 /** Characters; browsers keep about five million for all of a page's storage. */
@@ -20,7 +20,7 @@ export function loadSavedTools(storage: Pick<Storage, "getItem"> | null): ReadTo
   if (!storage) return { ok: true, tools: [] };
   let text: string | null;
   try {
-    text = storage.getItem(TOOLS_KEY);
+    text = storage.getItem(SAVED_TOOLS_KEY);
   } catch {
     return refuse("Saved tools could not be read from this browser.");
   }
@@ -47,7 +47,7 @@ export function saveSavedTools(
   }
   try {
     keepUnreadableTools(storage);
-    storage.setItem(TOOLS_KEY, text);
+    storage.setItem(SAVED_TOOLS_KEY, text);
   } catch {
     return refuse("Saved tools could not be written. Browser storage may be full or blocked.");
   }
@@ -57,7 +57,7 @@ export function saveSavedTools(
 
 /** Throws when there is no room for the copy: the old tools then stay where they are, and nothing is written. */
 function keepUnreadableTools(storage: Pick<Storage, "getItem" | "setItem">): void {
-  const text = storage.getItem(TOOLS_KEY);
+  const text = storage.getItem(SAVED_TOOLS_KEY);
   if (!text || text === readableText || readStoredTools(text).ok) return;
   for (let number = 1; ; number++) {
     const key = number === 1 ? KEPT_KEY : `${KEPT_KEY}.${number}`;

@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { chmod, lstat, mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
+import { chmod, chown, lstat, mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -20,6 +20,27 @@ test("a new file takes the old one's place and permissions", async () => {
   expect((await stat(plan)).mode & 0o777).toBe(0o640);
   expect(await readdir(folder)).toEqual(["plan.pdf"]);
   await atomicWrite(join(folder, `${"план".repeat(31)}.pdf`), new Uint8Array(3)); // 252 bytes
+});
+
+test.runIf(process.getuid?.() === 0)("a shared file stays its owner's and its group's", async () => {
+  const plan = join(folder, "plan.pdf");
+  await writeFile(plan, "former drawing");
+  await chmod(folder, 0o777);
+  const saveAs = async (user: number, text: string) => {
+    process.seteuid!(user);
+    await atomicWrite(plan, new TextEncoder().encode(text)).finally(() => process.seteuid!(0));
+    const { uid, gid, mode } = await stat(plan);
+    return [await readFile(plan, "utf8"), uid, gid, mode & 0o7777];
+  };
+  await chown(plan, 1234, 4321);
+  await chmod(plan, 0o2666);
+  expect(await saveAs(0, "new")).toEqual(["new", 1234, 4321, 0o2666]);
+  // Somebody else can't give files away. (Writing takes the set-group bit.)
+  expect(await saveAs(5678, "longer than it was")).toEqual(["longer than it was", 1234, 4321, expect.any(Number)]);
+  expect(await saveAs(5678, "short")).toEqual(["short", 1234, 4321, 0o666]);
+  expect(await readdir(folder)).toEqual(["plan.pdf"]);
+  await chmod(plan, 0o444);
+  await expect(saveAs(5678, "refused")).rejects.toThrow("plan.pdf could not be saved: it is read-only.");
 });
 
 test("a link stays, and the file that it leads to is written", async () => {

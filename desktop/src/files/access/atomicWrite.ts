@@ -1,9 +1,10 @@
 import { createHash, randomUUID } from "node:crypto";
-import { open, readdir, readlink, realpath, rename, rm, stat } from "node:fs/promises";
+import { open, readdir, readlink, realpath, rm, stat } from "node:fs/promises";
 import { hostname } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { displayName } from "./paths";
+import { putInPlace } from "./putInPlace";
 
 const MAYBE_OPEN_ELSEWHERE = "may be open in another program";
 
@@ -12,10 +13,16 @@ const NAME_LENGTH = 70;
 /** Tells the unfinished files of this machine from others in a shared folder. */
 const MACHINE = createHash("sha256").update(hostname()).digest("hex").slice(0, 8);
 
+/** How the names of files end that are being written. */
+const UNFINISHED = ".saving";
+
 export interface RetryOptions {
   readonly attempts?: number;
   readonly waitMs?: number;
 }
+
+/** Asked once the new bytes are on the disk, right before they take the old file's place. */
+export type MayReplace = () => Promise<boolean>;
 
 /** Where the new bytes of a file gather until they are whole. */
 export interface SavingPlace {
@@ -31,7 +38,7 @@ export async function savingPlace(target: string): Promise<SavingPlace> {
   const file = await behindLinks(target);
   const name = basename(file).slice(0, NAME_LENGTH);
   const start = `.${name}.${MACHINE}-`;
-  const temporary = join(dirname(file), `${start}${process.pid}-${randomUUID().slice(0, 8)}.saving`);
+  const temporary = join(dirname(file), `${start}${process.pid}-${randomUUID().slice(0, 8)}${UNFINISHED}`);
   await clearAbandoned(dirname(file), start);
   const mode = await stat(file).then(
     (former) => former.mode & 0o777,
@@ -41,14 +48,21 @@ export async function savingPlace(target: string): Promise<SavingPlace> {
 }
 
 /**
- * Replaces a file in one step: until all the new bytes are on the disk, the old file stays as it is. Fails with a
- * sentence for the person who saves.
+ * Replaces a file in one step: until all the new bytes are on the disk, the old file stays as it is. Tells whether it
+ * was replaced, and fails with a sentence for the person who saves.
  */
-export async function atomicWrite(target: string, bytes: Uint8Array): Promise<void> {
+export async function atomicWrite(
+  target: string,
+  bytes: Uint8Array,
+  mayReplace: MayReplace = async () => true,
+): Promise<boolean> {
   const { file, temporary, mode } = await savingPlace(target);
   try {
     await writeFlushed(temporary, bytes, mode);
-    await rename(temporary, file);
+    const isAllowed = await mayReplace();
+    if (isAllowed) await putInPlace(temporary, file);
+    else await rm(temporary, { force: true });
+    return isAllowed;
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {});
     throw new Error(saveErrorMessage(target, error));
@@ -60,10 +74,10 @@ export async function atomicWriteReleasing(
   target: string,
   bytes: Uint8Array,
   release: (target: string) => unknown,
-  options?: RetryOptions,
-): Promise<void> {
+  { mayReplace, ...options }: RetryOptions & { mayReplace?: MayReplace } = {},
+): Promise<boolean> {
   await release(target);
-  await retryWhileBusy(() => atomicWrite(target, bytes), options);
+  return retryWhileBusy(() => atomicWrite(target, bytes, mayReplace), options);
 }
 
 /** Tries again what failed with the sentence for a file that another program holds. */
@@ -124,7 +138,10 @@ export async function writeFlushed(path: string, bytes: Uint8Array, mode?: numbe
 
 export function saveErrorMessage(target: string, error: unknown): string {
   const failed = `${displayName(target)} could not be saved`;
-  switch ((error as NodeJS.ErrnoException | null)?.code) {
+  const { code, syscall, path } = (error ?? {}) as NodeJS.ErrnoException;
+  if (code === "EACCES" && syscall === "open" && path && !path.endsWith(UNFINISHED))
+    return `${failed}: it is read-only.`;
+  switch (code) {
     case "EBUSY":
     case "EPERM":
       return `${failed}. It ${MAYBE_OPEN_ELSEWHERE}, or read-only.`;

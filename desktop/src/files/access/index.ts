@@ -1,6 +1,7 @@
 export {
   atomicWrite,
   atomicWriteReleasing,
+  type MayReplace,
   type RetryOptions,
   retryWhileBusy,
   type SavingPlace,
@@ -12,5 +13,6 @@ export { FileRegistry, pathKey } from "./fileRegistry";
 export { FileTurns } from "./fileTurns";
 export { displayName, isAcceptablePickedPath, isPdfPath, pdfPathsFromArgv } from "./paths";
 export { placeNoOverwrite } from "./placeNoOverwrite";
+export { putInPlace } from "./putInPlace";
 export { bytesOf, MAX_FILE_BYTES, readPdf, statPdf } from "./reading";
 export { suggestedFileName, withExtension } from "./saveNames";

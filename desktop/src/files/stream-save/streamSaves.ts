@@ -2,7 +2,14 @@ import { randomUUID } from "node:crypto";
 import { rmSync } from "node:fs";
 import { type FileHandle, open, rename, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { placeNoOverwrite, retryWhileBusy, type SavingPlace, saveErrorMessage, savingPlace } from "../access";
+import {
+  placeNoOverwrite,
+  putInPlace,
+  retryWhileBusy,
+  type SavingPlace,
+  saveErrorMessage,
+  savingPlace,
+} from "../access";
 
 /** The most that one part may hold. The page sends far smaller ones. */
 export const MAX_STREAM_PART_BYTES = 32 * 2 ** 20;
@@ -133,7 +140,7 @@ export class StreamSaves {
         // Nothing was there when the person was asked. What has come since keeps its name.
         return join(dirname(target), await placeNoOverwrite(temporary, dirname(file), basename(file)));
       }
-      await this.#files.rename(temporary, file);
+      await putInPlace(temporary, file, this.#files.rename);
       return target;
     } catch (error) {
       throw new Error(saveErrorMessage(target, error));

@@ -101,6 +101,9 @@ export type SignResult =
 /** Turns the signed file over the decrypted copy into the encrypted file. */
 export type LockUpdate = (unsigned: Uint8Array) => Promise<Uint8Array>;
 
+/** Of the digital IDs that are kept, by the shell as by the browser. */
+export const ID_LIMITS = { maxBytes: 262_144, maxIds: 50 } as const;
+
 /** A digital ID in the shell's list. Its private key never leaves the shell. */
 export interface DigitalId {
   /** The SHA-256 fingerprint of its certificate: upper-case pairs joined by ":". */

@@ -34,17 +34,21 @@ const ENTITIES: Record<string, string> = Object.assign(Object.create(null), {
   apos: "'",
 });
 
-/** Reads XML that came from outside. The root element has depth 1. */
-export function parseXml(
-  text: string,
-  { maxDepth = Number.POSITIVE_INFINITY }: { maxDepth?: number } = {},
-): XmlElement {
+export interface XmlOptions {
+  /** The root element has depth 1. */
+  readonly maxDepth?: number;
+  /** Keeps the line breaks and blanks between elements, for formats in which they may be text. */
+  readonly keepsLayout?: boolean;
+}
+
+/** Reads XML that came from outside. */
+export function parseXml(text: string, options: XmlOptions = {}): XmlElement {
   if (typeof text !== "string") throw new XmlError("XML input must be a string");
   refuseDeclarations(text);
   const cleaned = withoutForbidden(withoutForbiddenReferences(text)).replace(/^\ufeff/, "");
   // Cleaning can join the parts of a declaration that a forbidden character kept apart.
   refuseDeclarations(cleaned);
-  return buildTree(cleaned, maxDepth);
+  return buildTree(cleaned, options);
 }
 
 function withoutForbidden(text: string): string {
@@ -73,7 +77,7 @@ interface OpenElement {
 }
 
 /** Nothing here or below calls itself: files may nest deeper than the call stack reaches. */
-function buildTree(text: string, maxDepth: number): XmlElement {
+function buildTree(text: string, { maxDepth = Number.POSITIVE_INFINITY, keepsLayout }: XmlOptions): XmlElement {
   const open: OpenElement[] = [];
   let attributes: XmlAttribute[] = [];
   let root: XmlElement | null = null;
@@ -103,7 +107,7 @@ function buildTree(text: string, maxDepth: number): XmlElement {
   });
   parser.on("closetag", () => {
     const element = open.pop()!;
-    element.children = withoutLayout(element.children);
+    if (!keepsLayout) element.children = withoutLayout(element.children);
   });
   parser.on("text", addText);
   parser.on("cdata", addText);

@@ -7,9 +7,14 @@ const GROUPED_DIGITS = /(?<![\d.,])[1-9]\d{0,2}(?:,\d{3})+(?![\d,])/g;
 
 /** Reads a length as people type it, in metres; `bareUnit` is the unit of a number without one. */
 export function parseLengthText(text: string, bareUnit: DrawingUnit): number | null {
-  const plain = plainFractions(text).trim().toLowerCase().replace(/[’′]/g, "'").replace(/[”″]/g, '"');
+  const plain = plainSigns(text).toLowerCase();
   const metres = parseFeetAndInches(plain) ?? parseSingleLength(plain, bareUnit);
   return metres !== null && metres > 0 ? metres : null;
+}
+
+/** The text with plain fractions and quotes, however a person or a text program wrote them. */
+export function plainSigns(text: string): string {
+  return plainFractions(text).trim().replace(/[‘’′]/g, "'").replace(/[“”″]/g, '"');
 }
 
 function parseFeetAndInches(text: string): number | null {

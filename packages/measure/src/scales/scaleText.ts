@@ -1,11 +1,14 @@
-import { parseNumberText, parseUnitName, plainFractions, significantText } from "../units";
+import { parseNumberText, parseUnitName, significantText } from "../units";
 import { fractionText } from "../units/digits";
+import { plainSigns } from "./lengthText";
 import { checkScale, isValidScale, makeScale, type Scale, type ScaleSide } from "./scale";
 
 const SIXTY_FOURTHS_PER_FOOT = 12 * 64;
 
 const RATIO = /^([\d.,/\s]+):([\d.,/\s]+)$/;
-const FEET_AND_INCHES = /^([\d.,/\s-]+)(?:'|′|ft\.?|feet|foot)(?:\s*-)?([\d.,/\s-]+)(?:"|″|''|in\.?|inch|inches)$/i;
+/** To some people 2.500 is two and a half, to others 2,500 is: either may be a thousand times more. */
+const MAYBE_GROUPED = /^[1-9]\d{0,2}[.,]\d{3}$/;
+const FEET_AND_INCHES = /^([\d.,/\s-]+)(?:'|ft\.?|feet|foot)(?:\s*-)?([\d.,/\s-]+)(?:"|''|in\.?|inch|inches)$/i;
 const NUMBER_AND_UNIT = /^([\d.,/\s-]*\d)\s*([^\d.,/\s-].*)$/;
 
 /** The text people read and type, such as `1/4" = 1'-0"` or "1 mm = 100 mm"; `parseScaleText` reads it back. */
@@ -50,7 +53,7 @@ function wholeSixtyFourths(inches: number): number | null {
 /** Reads "1:100", "1 in = 8 ft" and `1/4" = 1'-0"`. */
 export function parseScaleText(text: unknown): Scale | null {
   if (typeof text !== "string") return null;
-  const plain = plainFractions(text).trim();
+  const plain = plainSigns(text);
   const ratio = RATIO.exec(plain);
   const sides = ratio ? ratio.slice(1).map(parseMillimetres) : plain.split("=").map(parseSide);
   const [page, world] = sides;
@@ -60,7 +63,7 @@ export function parseScaleText(text: unknown): Scale | null {
 }
 
 function parseMillimetres(text: string): ScaleSide | null {
-  const value = parseNumberText(text);
+  const value = MAYBE_GROUPED.test(text.trim()) ? null : parseNumberText(text);
   return value === null ? null : { value, unit: "mm" };
 }
 

@@ -42,7 +42,12 @@ describe("scale texts", () => {
   });
 
   test.each([
-    ["1 : 1,250", makeScale(1, "mm", 1250, "mm")],
+    ["1 : 1250", makeScale(1, "mm", 1250, "mm")],
+    ["1:1,250,000", makeScale(1, "mm", 1_250_000, "mm")],
+    ["1:12.5", makeScale(1, "mm", 12.5, "mm")],
+    ["1:2.500", null], // 2500 or two and a half
+    ["1:2,500", null],
+    ["1/4” = 1’-0”", quarterInch],
     ["½\" = 1'", makeScale(0.5, "in", 1, "ft")],
     ["1 inch = 5 feet 6 inches", makeScale(1, "in", 5.5, "ft-in")],
     ["1 = 100", null],

@@ -1,5 +1,6 @@
 import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
 import type { Annotation, MarkupMeasure } from "@quorvel/annotations/model/markupRecord";
+import { isCommandModifier } from "@quorvel/core/geometry";
 import type { MeasureSettings } from "@quorvel/measure/scales";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import { DrawingTool, type DrawingToolDefaults, type DrawingToolOptions } from "./base";
@@ -21,13 +22,40 @@ export abstract class MeasuringTool extends DrawingTool {
   protected measureSettings: MeasureSettings | null = null;
   /** True for tools whose draft shows its label where that of the finished markup will stand. */
   protected readonly labelsDraft: boolean = false;
+  /** True for tools whose first point may be one of a markup. */
+  protected readonly startsAtSnaps: boolean;
   readonly #measures: boolean;
   #settings: MeasureSettings | null;
 
   constructor(defaults: MeasuringToolDefaults, { settings = null, ...options }: MeasuringToolOptions = {}) {
     super(defaults, options);
     this.#measures = defaults.measures ?? false;
+    this.startsAtSnaps = this.#measures;
     this.#settings = settings;
+  }
+
+  /** Rooms begin at the corners of those beside them, which were measured before. */
+  protected override startsOverMarkups(pointer: ViewerPointer): boolean {
+    const { page } = pointer;
+    if (page === null || !this.startsAtSnaps || !this.snapEnabled || isCommandModifier(pointer)) return false;
+    this.snapPoint(pointer, page, this.clampedPoint(pointer, page));
+    return this.currentSnap !== null;
+  }
+
+  protected override cursorAt(pointer: ViewerPointer): string {
+    const cursor = super.cursorAt(pointer);
+    return cursor === "pointer" && this.startsAtSnaps && this.currentSnap ? this.idleCursor : cursor;
+  }
+
+  /** Dragging a handle of a selected markup changes that one. A click there has changed nothing, and begins a new one. */
+  override tap(pointer: ViewerPointer): void {
+    const isFree = !this.forgetConsumedTap() && !this.inProgress && !pointer.alt && this.context !== null;
+    if (isFree && this.startsOverMarkups(pointer)) {
+      this.requireContext().selection.clear();
+      this.startPress(pointer);
+      this.release(pointer);
+    }
+    if (isFree && !this.inProgress) super.tap(pointer);
   }
 
   /** Null for tools that don't measure. */

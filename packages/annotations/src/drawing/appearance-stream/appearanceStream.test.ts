@@ -64,6 +64,25 @@ describe("shapes", () => {
     expect([...resources.extGStates.values()].map(({ opacity }) => opacity)).toEqual([0.4, 0.8]);
   });
 
+  test("reach as far as their pointed corners", () => {
+    const points = [
+      { x: 0, y: 0 },
+      { x: 40, y: 10 },
+      { x: 0, y: 20 },
+    ];
+    const style = { page: 0, strokeWidth: 4 };
+    const corner = createAnnotation("polyline", { ...style, points, startEnding: "None", endEnding: "None" });
+    // Half the width over the sine of half the angle.
+    expect(appearanceStream(corner).bbox.x2).toBeCloseTo(40 + 2 / Math.sin(Math.atan(10 / 40)), 9);
+    const [start, end] = [
+      { x: 0, y: 0 },
+      { x: 100, y: 0 },
+    ];
+    const plain = { startEnding: "None", leader: null, caption: null } as const;
+    const arrow = createAnnotation("line", { ...style, ...plain, start, end, endEnding: "ClosedArrow" });
+    expect(appearanceStream(arrow).bbox.x2).toBeCloseTo(100 + 2 / Math.sin(0.172 * Math.PI), 9);
+  });
+
   test("clip their hatch", () => {
     const extras = { attributes: [{ name: "fill-pattern", value: "cross" }], children: [], raw: {} };
     const { content } = square({ fillColour: BLACK, extras });
@@ -191,6 +210,9 @@ describe("right-to-left lines", () => {
   test("are shown from left to right on a canvas", () => {
     const texts = visualSpanRuns([{ text: `a ${HEBREW} ` }, { text: `${HEBREW} b` }], "ltr").map(({ text }) => text);
     expect(texts).toEqual(["a ", HEBREW, `${HEBREW} `, " b"]);
+    // The letters of a word stay joined where its style changes.
+    const word = visualSpanRuns([{ text: "\u0645\u0633" }, { text: "\u0642\u0637" }], "rtl").map(({ text }) => text);
+    expect(word).toEqual(["\u200d\u0642\u0637", "\u0645\u0633\u200d"]);
   });
 });
 

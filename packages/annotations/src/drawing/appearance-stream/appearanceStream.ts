@@ -11,7 +11,7 @@ import {
   rectUnionAll,
   rectWidth,
 } from "@quorvel/core/geometry";
-import { pathBounds } from "../../geometry/paths";
+import { mitreTips, pathBounds } from "../../geometry/paths";
 import type { Annotation } from "../../model/markupRecord";
 import { type DrawingItem, type ImageItem, markupDrawingList } from "../drawing-lists";
 import { operator } from "./operators";
@@ -39,6 +39,8 @@ export function appearanceStream(markup: Annotation, { fonts, pageRotation }: Ap
       case "path": {
         const box = markup.type === "line" && pathBounds(item.path);
         if (box) bounds.push(inflateRect(box, (item.stroke?.width ?? 0) / 2));
+        const tips = item.stroke?.join === "miter" ? mitreTips(item.path, item.stroke.width) : [];
+        if (tips.length > 0) bounds.push(rectFromPoints(tips));
         return drawPath(item, resources);
       }
       case "image":

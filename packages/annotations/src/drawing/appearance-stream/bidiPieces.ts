@@ -48,7 +48,9 @@ export function visualSpanRuns(spans: readonly { readonly text: string }[], dire
     spans.map(({ text }) => text),
     direction === "rtl",
   );
-  return visualOrder(pieces.map(({ level }) => level)).map((index) => pieces[index]);
+  // A style may change within a word.
+  const joined = joinAcrossPieces(pieces.map(({ text }) => text));
+  return visualOrder(pieces.map(({ level }) => level)).map((index) => ({ ...pieces[index], text: joined[index] }));
 }
 
 /**

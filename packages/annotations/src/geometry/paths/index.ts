@@ -5,5 +5,6 @@ export * from "./clouds";
 export * from "./dashes";
 export * from "./hatch";
 export * from "./lineEndings";
+export { mitreTips } from "./mitreTips";
 export * from "./path";
 export * from "./types";

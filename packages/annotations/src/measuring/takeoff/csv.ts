@@ -10,7 +10,8 @@ const INNER_START = String.raw`["\0]*(?:[=@]|[+\-](?![\p{L}\p{N} .,:/\-]*(?:[;\t
 const AFTER_SEPARATOR = String.raw`(?<=[;\t\r\n])`;
 
 const BEFORE_FORMULAS = new RegExp(`^(?=${FORMULA_START})|${AFTER_SEPARATOR}(?=${INNER_START})`, "gu");
-const GUARDS = new RegExp(`^'(?=${FORMULA_START})|${AFTER_SEPARATOR}'(?=${INNER_START})`, "gu");
+/** Line breaks may have been written in another way since. */
+const GUARDS = new RegExp(`^'(?=${FORMULA_START}|\\n)|${AFTER_SEPARATOR}'(?=${INNER_START})`, "gu");
 
 const PLAIN_NUMBER = /^-?\d+(\.\d+)?$/;
 /** Some spreadsheets also part cells at semicolons and tabs, whatever else parts them. */

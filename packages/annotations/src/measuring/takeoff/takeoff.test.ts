@@ -44,7 +44,7 @@ describe("the measurement overlay", () => {
   };
 
   test("draws nothing for hidden markups", () => {
-    const hide = (markup: Annotation) => updateAnnotation(markup, { flags: { ...markup.flags, hidden: true } });
+    const hide = (markup: Annotation) => updateAnnotation(markup, { flags: { ...markup.flags, noView: true } });
     expect(measureOverlayItems([area(), doorMarker()].map(hide), { unitsPerPixel: 1 })).toEqual({
       ops: [],
       labels: [],

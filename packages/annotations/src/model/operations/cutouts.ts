@@ -51,13 +51,6 @@ function overlaps(a: Ring, b: Ring): boolean {
   return edgesCross(a, b) || pointInPolygon(a[0], b) || pointInPolygon(b[0], a);
 }
 
-export function netArea(outline: Ring, cutouts: readonly Ring[]): number {
-  return Math.max(
-    0,
-    cutouts.reduce((area, ring) => area - polygonArea(ring), polygonArea(outline)),
-  );
-}
-
 /** Degrees from 0 to 180 between the two arms; null when an arm has no length. */
 export function vertexAngle(a: Point, vertex: Point, b: Point): number | null {
   const first = subtractPoints(a, vertex);

@@ -51,6 +51,21 @@ describe("quantities", () => {
       { value: 70, label: "70.0 sq pt", detail: { perimeter: 40, grossArea: 100, cutoutArea: 30 } },
     ],
     [
+      "an area that was moved away from half its cut-out",
+      polygon("area", {
+        "takeoff.cutouts": [
+          [8, 1, 12, 1, 12, 6, 8, 6],
+          [20, 0, 30, 0, 30, 9],
+        ],
+      }),
+      { value: 90, detail: { perimeter: 40, grossArea: 100, cutoutArea: 10 } },
+    ],
+    [
+      "an area that a slanting cut-out crosses",
+      polygon("area", { "takeoff.cutouts": [[5, 5, 15, 5, 15, 15]] }),
+      { value: 87.5 },
+    ],
+    [
       "a volume",
       polygon("area", { "takeoff.kind": "volume", "takeoff.depth": 1, "takeoff.depthUnit": "in" }),
       { value: 7200, unitText: "cu pt", label: "7,200.0 cu pt" },

@@ -1,4 +1,4 @@
-import { polygonArea, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry";
 import { bulgedPolygonArea, bulgedRunLength, measureGeometry } from "@quorvel/measure/geometry/measureGeometry";
 import { type MeasureSettings, worldPerPoint } from "@quorvel/measure/scales";
 import {
@@ -11,14 +11,19 @@ import {
   unitLabel,
 } from "@quorvel/measure/units";
 import { measureGeometryOf } from "../../geometry/bounds/measured";
+import { bulgedPolygonPath, flattenPath } from "../../geometry/paths";
 import type { Annotation, MarkupMeasure } from "../markupRecord";
+import { commonArea } from "../operations/commonArea";
 import { ellipsePerimeter } from "../operations/cutouts";
 import { slopeAngle, slopeText } from "../operations/slope";
 import { cutoutRings, dimensionOfKind, takeoffSettingsOf } from "../operations/takeoff";
 import type { DisplayUnitChooser } from "./displayUnit";
-import { areaOutline, circleRadius, measuredRun, ringPerimeter } from "./outlines";
+import { areaOutline, type BulgedPoints, circleRadius, measuredRun, ringPerimeter } from "./outlines";
 import { cubicUnitLabel, lengthPrefix, volumeLabel } from "./texts";
 import type { MeasuredQuantity } from "./types";
+
+/** Into how many straight pieces each curve of an outline is cut where a cut-out crosses it. */
+const ARC_STEPS = 64;
 
 /** A markup under its scale. */
 interface Ruler {
@@ -114,11 +119,24 @@ interface NetArea {
   readonly detail: { readonly perimeter: number; readonly grossArea: number; readonly cutoutArea: number };
 }
 
+const deductedAreas = new WeakMap<Annotation, number>();
+
+/** Cut-outs take away what they still cover: the outline may have been changed since. */
+function deductedArea(markup: Annotation, { points, bulges }: BulgedPoints): number {
+  const known = deductedAreas.get(markup);
+  if (known !== undefined) return known;
+  const cutouts = cutoutRings(markup);
+  const outline = bulges && cutouts.length > 0 ? flattenPath(bulgedPolygonPath(points, bulges), ARC_STEPS)[0] : points;
+  const area = cutouts.reduce((sum, cutout) => sum + commonArea(cutout, outline), 0);
+  deductedAreas.set(markup, area);
+  return area;
+}
+
 function netAreaOf({ markup, factor }: Ruler): NetArea | null {
   const ring = areaOutline(markup);
   if (!ring) return null;
   const outline = bulgedPolygonArea(ring.points, ring.bulges);
-  const cutouts = cutoutRings(markup).reduce((sum, cutout) => sum + polygonArea(cutout), 0);
+  const cutouts = deductedArea(markup, ring);
   const grossArea = outline * factor ** 2;
   const net = Math.max(0, outline - cutouts) * factor ** 2;
   return { net, detail: { perimeter: ringPerimeter(ring) * factor, grossArea, cutoutArea: grossArea - net } };

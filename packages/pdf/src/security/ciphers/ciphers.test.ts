@@ -5,7 +5,6 @@ import {
   aesCbcEncrypt,
   aesDecryptBlock,
   aesEncryptBlock,
-  aesExpandKey,
   md5,
   rc4,
   sha256,
@@ -48,20 +47,18 @@ describe("AES", () => {
     expect(aesCbcDecrypt(key, vector, expected, false)).toEqual(data);
   });
 
-  test("works on a single block in place", () => {
+  test("works on a single block", () => {
     const [key, plain] = [sample(32, 6), sample(16, 7)];
-    const state = plain.slice();
-    aesEncryptBlock(aesExpandKey(key), state);
+    const stored = aesEncryptBlock(key, plain);
     const decipher = createDecipheriv("aes-256-ecb", key, null).setAutoPadding(false);
-    expect(new Uint8Array(decipher.update(state))).toEqual(plain);
-    aesDecryptBlock(aesExpandKey(key), state);
-    expect(state).toEqual(plain);
+    expect(new Uint8Array(decipher.update(stored))).toEqual(plain);
+    expect(aesDecryptBlock(key, stored)).toEqual(plain);
   });
 
   test("takes whole blocks only", () => {
     const [key, vector] = [sample(16), sample(16)];
     expect([15, 16, 20].map((length) => aesCbcEncrypt(key, vector, sample(length)).length)).toEqual([0, 16, 16]);
-    expect(() => aesCbcEncrypt(sample(10), vector, sample(16))).toThrow(RangeError);
+    expect(() => aesCbcEncrypt(sample(10), vector, sample(16))).toThrow("length");
   });
 
   test.each([

@@ -1,4 +1,4 @@
-import { aesCbcEncrypt, aesEncryptBlock, aesExpandKey } from "../ciphers";
+import { aesCbcEncrypt, aesEncryptBlock } from "../ciphers";
 import { hash2B, type RandomSource } from "../standard-handler";
 import { joinBytes } from "../standard-handler/bytes";
 import { drawBytes } from "../standard-handler/randomSource";
@@ -50,6 +50,5 @@ function sealPermissions(fileKey: Uint8Array, p: number, random: RandomSource): 
     mark,
     drawBytes(random, 4),
   ]);
-  aesEncryptBlock(aesExpandKey(fileKey), block);
-  return block;
+  return aesEncryptBlock(fileKey, block);
 }

@@ -54,7 +54,6 @@ function findFileKey(
   const id = parameters.id.slice(0, MAX_ID_BYTES);
   const asUser = fileKeyR4(parameters, padPassword(typed), keyBytes, id);
   if (userKeyChecks(parameters, asUser, id)) return { key: asUser, role: "user" };
-  if (typed.length === 0) return null;
   const asOwner = fileKeyR4(parameters, userPasswordFromOwner(parameters, typed, keyBytes), keyBytes, id);
   return userKeyChecks(parameters, asOwner, id) ? { key: asOwner, role: "owner" } : null;
 }
@@ -73,7 +72,7 @@ export function fileKeyR4(
   const { o, p, r, encryptMetadata } = parameters;
   const permissions = Uint8Array.of(p, p >> 8, p >> 16, p >> 24);
   const plainMetadata = new Uint8Array(r >= 4 && !encryptMetadata ? 4 : 0).fill(0xff);
-  let digest = md5(joinBytes([paddedPassword, ownerEntry(o), permissions, id, plainMetadata]));
+  let digest: Uint8Array = md5(joinBytes([paddedPassword, ownerEntry(o), permissions, id, plainMetadata]));
   for (let round = 0; r >= 3 && round < 50; round++) digest = md5(digest.slice(0, keyBytes));
   return digest.slice(0, keyBytes);
 }
@@ -82,7 +81,7 @@ export function fileKeyR4(
 function userKeyChecks({ r, u }: EncryptionParameters, key: Uint8Array, id: Uint8Array): boolean {
   if (!u) return false;
   if (r === 2) return firstBytesEqual(rc4(key, PADDING), u, 32);
-  let check = md5(joinBytes([PADDING, id]));
+  let check: Uint8Array = md5(joinBytes([PADDING, id]));
   for (let pass = 0; pass < 20; pass++) check = rc4(xored(key, pass), check);
   return firstBytesEqual(check, u, 16);
 }
@@ -93,7 +92,7 @@ export function userPasswordFromOwner(
   ownerPassword: Uint8Array,
   keyBytes: number,
 ): Uint8Array {
-  let digest = md5(padPassword(ownerPassword));
+  let digest: Uint8Array = md5(padPassword(ownerPassword));
   for (let round = 0; r >= 3 && round < 50; round++) digest = md5(digest);
   const key = digest.slice(0, keyBytes);
   let password = ownerEntry(o);

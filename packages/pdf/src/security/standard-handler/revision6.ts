@@ -1,5 +1,5 @@
 import type { EncryptionParameters } from "../../objects/reader/encryptionParameters";
-import { aesCbcDecrypt, aesCbcEncrypt, aesDecryptBlock, aesExpandKey, sha256, sha384, sha512 } from "../ciphers";
+import { aesCbcDecrypt, aesCbcEncrypt, aesDecryptBlock, sha256, sha384, sha512 } from "../ciphers";
 import { firstBytesEqual, joinBytes } from "./bytes";
 import type { UnlockedKey } from "./cryptMethod";
 import { passwordForms } from "./passwordForms";
@@ -21,7 +21,7 @@ export function unlockRevision6(parameters: EncryptionParameters, password: stri
   for (const form of forms) {
     const found =
       tryPassword(hash, form, u, ue, NOTHING, "user") ??
-      (form.length > 0 ? tryPassword(hash, form, parameters.o, parameters.oe, u.slice(0, 48), "owner") : null);
+      tryPassword(hash, form, parameters.o, parameters.oe, u.slice(0, 48), "owner");
     if (!found) continue;
     return {
       ...found,
@@ -55,10 +55,9 @@ function tryPassword(
  */
 function provenPermissions({ p, perms }: EncryptionParameters, key: Uint8Array): number {
   if (!perms || perms.length < 16) return p;
-  const block = perms.slice(0, 16);
-  aesDecryptBlock(aesExpandKey(key), block);
+  const block = aesDecryptBlock(key, perms.slice(0, 16));
   if (String.fromCharCode(...block.slice(9, 12)) !== "adb") return p;
-  return p & new DataView(block.buffer).getInt32(0, true);
+  return p & new DataView(block.buffer, block.byteOffset).getInt32(0, true);
 }
 
 /** The hash of revision 6 (ISO 32000-2, algorithm 2.B). */

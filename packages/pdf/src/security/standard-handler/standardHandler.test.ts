@@ -1,5 +1,6 @@
 import { createCipheriv, createDecipheriv } from "node:crypto";
 import { describe, expect, test } from "vitest";
+import { makeR6Values } from "../password-protection/revision6Values";
 import { passwordForms, StandardDecryptor } from "./index";
 import { PROTECTED_SAMPLES } from "./testSamples";
 
@@ -21,6 +22,12 @@ describe.each(PROTECTED_SAMPLES)("a file protected with $name", ({ parameters, t
     expect(StandardDecryptor.open(parameters)).toBeNull();
     expect(StandardDecryptor.open(parameters, "Owner")).toBeNull();
   });
+});
+
+test("a file with an empty owner password opens without being asked for one", () => {
+  const values = makeR6Values(ascii("user"), ascii(""), -4, (count) => new Uint8Array(count).fill(7));
+  const handler = StandardDecryptor.open({ ...REVISION_6, ...values, p: -4 });
+  expect(handler).toMatchObject({ role: "owner", permissions: -4 });
 });
 
 test.each([

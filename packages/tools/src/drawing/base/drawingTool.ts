@@ -152,12 +152,17 @@ export abstract class DrawingTool extends DraftingTool {
 
   /** A press that no selected markup took: on another markup it draws nothing, and the tap that follows selects it. */
   protected beginDrawing(pointer: ViewerPointer): void {
-    if (!this.createOverAnnotations && this.topHit(pointer)) {
+    if (!this.createOverAnnotations && !this.startsOverMarkups(pointer) && this.topHit(pointer)) {
       this.setSnap(null);
       return;
     }
     this.requireContext().selection.clear();
     this.startPress(pointer);
+  }
+
+  /** True for a press that draws even where a markup lies. */
+  protected startsOverMarkups(_pointer: ViewerPointer): boolean {
+    return false;
   }
 
   pointerMove(pointer: ViewerPointer): void {
@@ -169,8 +174,9 @@ export abstract class DrawingTool extends DraftingTool {
 
   pointerUp(pointer: ViewerPointer): void {
     if (!this.context) return;
-    if (this.#editing?.active) this.#editing.release(pointer);
-    else if (this.inProgress) this.release(pointer);
+    if (this.#editing?.active) {
+      if (this.#editing.release(pointer)) this.consumeTap();
+    } else if (this.inProgress) this.release(pointer);
   }
 
   tap(pointer: ViewerPointer): void {

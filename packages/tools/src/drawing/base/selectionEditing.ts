@@ -61,19 +61,21 @@ export class SelectionEditing {
     if (this.#edit) this.#update(this.#edit, pointer);
   }
 
-  release(pointer: ViewerPointer): void {
+  /** True when something was changed. */
+  release(pointer: ViewerPointer): boolean {
     const press = this.#copyPress;
     const edit = this.#edit;
     this.#copyPress = null;
     this.#edit = null;
-    if (press) this.#insertVertex(press);
-    if (!edit) return;
+    if (press) return this.#insertVertex(press);
+    if (!edit) return false;
     this.#update(edit, pointer);
     const change = edit.gesture.commit();
     if (!change) this.#dropCopies(edit);
     edit.copies?.release();
     if (change) this.context.history?.flush();
     this.#redraw(edit);
+    return Boolean(change);
   }
 
   cancel(): void {
@@ -137,12 +139,13 @@ export class SelectionEditing {
     selection.set(copies.originals);
   }
 
-  #insertVertex({ insert, start, page }: CopyPress): void {
+  #insertVertex({ insert, start, page }: CopyPress): boolean {
     const { store, history } = this.context;
     const markup = insert && store.get(insert.id);
-    if (!markup || !insertVertex(store, markup, start, insert.tolerance)) return;
+    if (!markup || !insertVertex(store, markup, start, insert.tolerance)) return false;
     history?.flush();
     this.context.requestRedraw(page);
+    return true;
   }
 }
 

@@ -142,6 +142,27 @@ describe("areas", () => {
   });
 });
 
+test("a room begins at the corner of the one beside it, also while that is selected", () => {
+  const store = storeOf(squareAt("measured", 0, 0, { box: { x1: 100, y1: 100, x2: 200, y2: 200 } }));
+  const corner = { kind: "endpoint", point: B } as const;
+  const snap = (_: number, point: Point) => (Math.hypot(point.x - B.x, point.y - B.y) < 5 ? corner : null);
+  const { context, events } = toolSurroundings(store, {}, { snapper: { snap } });
+  for (const selected of [[], ["measured"]]) {
+    const tool = new AreaTool({ settings });
+    tool.activate(context, events);
+    context.selection.set(selected);
+    clickAt(tool, 201, 101);
+    expect(tool.fixedPoints).toEqual([B]);
+    expect(context.selection.size).toBe(0);
+    tool.cancel();
+    clickAt(tool, 100, 150); // no corner is near
+    expect([tool.inProgress, context.selection.ids]).toEqual([false, ["measured"]]);
+    dragAlong(tool, [B, at(250, 50)]); // its handle
+    expect(tool.inProgress).toBe(false);
+    store.update("measured", { box: { x1: 100, y1: 100, x2: 200, y2: 200 } });
+  }
+});
+
 describe("take-off values", () => {
   test.each<[string, PathTool, object]>([
     ["20,000 cu m", new VolumeTool({ settings, depth: 2, depthUnit: "m" }), { "takeoff.depth": 2 }],

@@ -27,6 +27,7 @@ export class PolylineTool extends PathTool {
 /** Measures the angle at the second of three points. */
 export class AngleTool extends PolylineTool {
   protected override readonly labelsDraft = true;
+  protected override readonly startsAtSnaps = true;
 
   constructor(options?: DrawingToolOptions) {
     super(options, { name: "angle", minPoints: 3, maxPoints: 3 });

@@ -79,6 +79,8 @@ export class DistanceTool extends LineToolBase {
 
 /** Measures a line of known length for a new scale. The line itself isn't kept. */
 export class CalibrationTool extends LineToolBase {
+  protected override readonly startsAtSnaps = true;
+
   constructor({ name, style }: Pick<TwoPointToolOptions, "name" | "style"> = {}) {
     // The tool keeps its look under another name.
     const ownStyle = applyStyle(defaultDrawStyle("calibration"), style);

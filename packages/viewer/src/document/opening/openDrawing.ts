@@ -1,7 +1,7 @@
 import { deviceMemoryBudget, LAZY_OPEN_MIN_BYTES } from "../../rendering/memoryBudget";
 import { DEFAULT_RECYCLE_PLAN } from "../../rendering/recycling";
 import { AbortError } from "../abortError";
-import { handOverInSlices, loadRenderer, parsingWorkerOf, rendererWorkerOf } from "../renderer";
+import { handOverInSlices, loadRenderer, parsingWorkerOf, rendererWorkerOf, watchContentSize } from "../renderer";
 import type { LoadingTask, MainWorker, RendererLibrary, RendererOptions } from "../renderer/types";
 import { dataFolders } from "./dataFolders";
 import { promptForPassword } from "./passwordPrompt";
@@ -68,6 +68,7 @@ class Opening<Opened extends OpenedDocument> {
     const document = await this.#unlessAborted(Promise.race([task.promise, prompt.cancelled]));
     const drawingWorker = rendererWorkerOf(document);
     if (drawingWorker) handOverInSlices(drawingWorker);
+    if (options.onContentTooLarge) watchContentSize(document, options.onContentTooLarge);
 
     this.#creating = this.#create(document, {
       ...source.documentOptions(webLength()),

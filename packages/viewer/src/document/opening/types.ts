@@ -39,6 +39,9 @@ export interface OpenDrawingOptions {
   /** The file is never read whole, and no page before it is looked at. */
   readonly staysRanged?: boolean;
 
+  /** Called once when a part of the drawing is left out because it would take all memory. */
+  readonly onContentTooLarge?: () => void;
+
   /** See `DocumentOptions`. */
   readonly reportScripts?: boolean;
   readonly glyphAdvances?: boolean;

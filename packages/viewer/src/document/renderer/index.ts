@@ -1,3 +1,4 @@
+export { watchContentSize } from "./contentSize";
 export { FrameCanvas } from "./frameCanvas";
 export {
   builtOperatorLists,

@@ -6,9 +6,10 @@ import {
   simpleGlyph,
 } from "@quorvel/fonts/programs/truetype/testFonts";
 import type { TestFile } from "@quorvel/pdf/objects/testFiles";
-import { expect, test } from "vitest";
+import { zlibSync } from "fflate";
+import { expect, test, vi } from "vitest";
 import { testDrawing } from "../testDrawings";
-import { loadRenderer } from ".";
+import { loadRenderer, watchContentSize } from ".";
 
 /** Every character map names as many codes as the renderer allows. */
 function hugeMaps(file: TestFile): void {
@@ -54,4 +55,34 @@ test.each([
   await page.render({ canvas, viewport: page.getViewport({ scale: 1 }) }).promise;
   expect(canvas.width).toBe(200);
   await task.destroy();
+});
+
+test("content that unpacks to more than memory has room for is left out, and told once", {
+  timeout: 40_000,
+}, async () => {
+  const [width, height] = [200, 100];
+  const ink = (canvas: HTMLCanvasElement) => canvas.getContext("2d")!.getImageData(50, 50, 1, 1).data[0];
+  const shown = async (megabytes: number) => {
+    const content = new Uint8Array(megabytes * 2 ** 20).fill(32);
+    content.set(new TextEncoder().encode("0 0 200 100 re f"));
+    const packed = zlibSync(zlibSync(content, { level: 1 }));
+    const more = (file: TestFile) => {
+      file.stream(100, "/Filter [/FlateDecode /FlateDecode]", packed);
+      file.object(4, `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 ${width} ${height}] /Contents 100 0 R >>`);
+    };
+    const task = (await loadRenderer()).getDocument({
+      data: testDrawing([""], { more }),
+      disableWorkerRendering: true,
+    });
+    const drawing = await task.promise;
+    const tell = vi.fn();
+    watchContentSize(drawing, tell);
+    const page = await drawing.getPage(1);
+    const canvas = Object.assign(document.createElement("canvas"), { width, height });
+    await page.render({ canvas, viewport: page.getViewport({ scale: 1 }) }).promise;
+    await task.destroy();
+    return [ink(canvas), tell.mock.calls.length];
+  };
+  expect(await shown(2)).toEqual([0, 0]);
+  expect(await shown(300)).toEqual([255, 1]);
 });

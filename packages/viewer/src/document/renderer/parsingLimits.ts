@@ -4,11 +4,16 @@ const MAX_CODES = 1_048_576;
 /** Composite glyphs that name one another can ask for billions of parts. */
 const MAX_GLYPH_PARTS = 1024;
 
+/** A file of a thousand bytes can unpack to many gigabytes. Pictures, whose size is known, may be larger. */
+const MAX_UNPACKED = 256 * 2 ** 20;
+/** Unpacks to 64 MB at most. */
+const SLICE_BYTES = 65_536;
+
 /**
  * Has the renderer's parsing end within seconds for fonts made to stall it. It goes on without a character map or a
- * glyph that fails.
+ * glyph that fails, and leaves out content that is too large, of which `tellTooLarge` hears.
  */
-export function limitParsing(): void {
+export function limitParsing(tellTooLarge: () => void): void {
   const setEntry = Map.prototype.set;
   Map.prototype.set = function (key, value) {
     if (this.size >= MAX_CODES && typeof value === "string") throw new RangeError("Too many codes in a character map");
@@ -26,4 +31,52 @@ export function limitParsing(): void {
     }
     return addValue.call(this, value);
   };
+  limitUnpacking(() => {
+    tellTooLarge();
+    return new RangeError("A stream is too large to be unpacked");
+  });
+}
+
+/** The renderer unpacks into a buffer that it copies into one of twice the size whenever it is full, or has the browser do it. */
+function limitUnpacking(refusal: () => RangeError): void {
+  const { set } = Uint8Array.prototype;
+  Uint8Array.prototype.set = function (values, offset) {
+    const isGrowing = this.length > MAX_UNPACKED && offset === undefined && values instanceof Uint8Array;
+    if (isGrowing && values.length > 0 && values.length <= this.length / 2) throw refusal();
+    set.call(this, values, offset);
+  };
+
+  const Unpacker = globalThis.DecompressionStream;
+  if (!Unpacker) return;
+  globalThis.DecompressionStream = class {
+    readonly readable: ReadableStream<Part>;
+    readonly writable: WritableStream<Part>;
+
+    constructor(format: CompressionFormat) {
+      const unpacker = new Unpacker(format) as TransformStream<Part, Part>;
+      const slices = new TransformStream<Part, Part>({ transform: passInSlices });
+      slices.readable.pipeTo(unpacker.writable).catch(() => {}); // the reader hears of it
+      this.readable = unpacker.readable.pipeThrough(boundedStream());
+      this.writable = slices.writable;
+    }
+  };
+}
+
+type Part = Uint8Array<ArrayBuffer>;
+
+/** The browser unpacks all that it is given at once, before anybody can stop it. */
+function passInSlices(part: Part, controller: TransformStreamDefaultController<Part>): void {
+  for (let at = 0; at < part.length; at += SLICE_BYTES) controller.enqueue(part.subarray(at, at + SLICE_BYTES));
+}
+
+/** Ends with an error, after which the renderer unpacks by itself, into a buffer. */
+function boundedStream(): TransformStream<Part, Part> {
+  let length = 0;
+  return new TransformStream({
+    transform(part, controller) {
+      length += part.length;
+      if (length > MAX_UNPACKED) controller.error(new RangeError("too large"));
+      else controller.enqueue(part);
+    },
+  });
 }

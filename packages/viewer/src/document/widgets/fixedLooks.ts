@@ -2,7 +2,10 @@ import { isMarkupSubtype } from "@quorvel/annotations/pdf/reading";
 import { type Rect, rectArea, rectFromArray, rectHeight, rectWidth } from "@quorvel/core/geometry";
 import { widgetRenderScale } from "../../widget-looks/icon-looks";
 import { drawAnnotations, isHidden } from "./drawAnnotations";
+import { isPushButton } from "./pageObjects";
+import { pictureOfShapes, svgElement } from "./shapes";
 import type { PlacedLook } from "./types";
+import { undrawnButtons } from "./undrawnButtons";
 import type { WidgetDocument } from "./widgetDocument";
 
 /** An annotation's border in the renderer's names. */
@@ -22,6 +25,7 @@ const WIDGET = "Widget";
 const MAX_DRAWN = 2000;
 /** Of one border. Finer ones run together, and take long to draw. */
 const MAX_DASHES = 10_000;
+const NO_BUTTONS = { pictures: [], shapes: [] };
 /** Styles of a border. */
 const DASHED = 2;
 const UNDERLINE = 5;
@@ -40,10 +44,12 @@ export async function fixedLooks(
     .filter(
       ({ subtype, annotationFlags, oc }) => !isMarkup(subtype) && !isHidden(annotationFlags) && layers.isVisible(oc),
     )
-    .map((annotation) => ({ ...annotation, rect: rectFromArray(annotation.rect) }))
+    .map((annotation) => ({ ...annotation, isPush: isPushButton(annotation), rect: rectFromArray(annotation.rect) }))
     .filter(({ rect }) => rectArea(rect) > 0);
   // Many forms leave it to the viewer to write what their fields hold.
-  const drawn = found.filter(({ subtype, hasAppearance }) => hasAppearance || subtype === WIDGET).slice(0, MAX_DRAWN);
+  const drawn = found
+    .filter(({ subtype, hasAppearance, isPush }) => hasAppearance || (subtype === WIDGET && !isPush))
+    .slice(0, MAX_DRAWN);
   const scale = widgetRenderScale(
     wantedScale,
     drawn.map(({ rect }) => rectArea(rect)),
@@ -62,19 +68,16 @@ export async function fixedLooks(
   const borders = found
     .filter(({ id, subtype }) => !canvases.has(id) && subtype !== WIDGET)
     .flatMap(({ rect, ...border }) => borderShape(rect, border) ?? []);
-  if (borders.length > 0) looks.push({ x: 0, y: 0, element: pictureOfShapes(borders), scale: 1 });
+  const blank = found.filter(({ isPush, hasAppearance }) => isPush && !hasAppearance).map(({ id }) => id);
+  const buttons = blank.length > 0 ? await undrawnButtons(document, page, new Set(blank), scale) : NO_BUTTONS;
+  const shapes = [...borders, ...buttons.shapes];
+  looks.push(...buttons.pictures);
+  if (shapes.length > 0) looks.push({ x: 0, y: 0, element: pictureOfShapes(shapes), scale: 1 });
   return looks;
 }
 
 function isMarkup(subtype: string): boolean {
   return isMarkupSubtype(subtype) || subtype === "Popup";
-}
-
-/** One picture for all: a page may have thousands of links. It is sharp at every zoom. */
-function pictureOfShapes(shapes: readonly SVGElement[]): SVGElement {
-  const picture = svgElement("svg", { width: 1, height: 1, overflow: "visible" });
-  picture.append(...shapes);
-  return picture;
 }
 
 /** Runs along the rectangle's edges. */
@@ -93,10 +96,4 @@ function borderShape(rect: Rect, { borderStyle, borderColor }: Border): SVGEleme
   const dashes = (2 * (width + height)) / dashArray.reduce((sum, length) => sum + Number(length), 0);
   if (style === DASHED && dashes < MAX_DASHES) shape.style.strokeDasharray = dashArray.join();
   return shape;
-}
-
-function svgElement(name: string, attributes: Readonly<Record<string, number | string>>): SVGElement {
-  const element = document.createElementNS("http://www.w3.org/2000/svg", name) as SVGElement;
-  for (const [attribute, value] of Object.entries(attributes)) element.setAttribute(attribute, String(value));
-  return element;
 }

@@ -273,3 +273,18 @@ test("shows fields, links and films as the file draws them, and nothing else", a
     expect.stringMatching(/^<rect x="10" y="-90".* rx="0" ry="0".*stroke-width: 3;"/),
   ]);
 });
+
+test("shows push buttons without an appearance by their icon or caption", async () => {
+  const buttons = [
+    `${PUSH} /T (icon) /Rect [60 10 100 50] /MK << /I ${ICON} 0 R /TP 1 >>`,
+    `${PUSH} /T (caption) /Rect [10 10 50 30] /MK << /CA (Send) /BG [1 1 0] >> /DA (/Helv 9 Tf 1 0 0 rg)`,
+    `${PUSH} /T (hidden) /F 2 /Rect [10 40 50 60] /MK << /CA (Never) >>`,
+  ];
+  const [icon, caption, ...others] = await fixedLooks(await open(buttonDrawing(buttons)), 0, 2);
+  expect(others).toEqual([]);
+  const canvas = icon.element as HTMLCanvasElement;
+  expect([icon.x, icon.y, pixel({ canvas, width: 80, height: 80, scale: 2 }, 40, 15)]).toEqual([60, 50, "001"]);
+  const [box, text] = caption.element.children;
+  expect(box.outerHTML).toContain("fill: rgb(255, 255, 0)");
+  expect([text.textContent, (text as SVGElement).style.fill]).toEqual(["Send", "rgb(255, 0, 0)"]);
+});

@@ -35,8 +35,9 @@ test("a drag belongs to the page on which it began, and tells the page that it i
 test.each([
   [{ deltaY: 100 }, Math.exp(-0.2)],
   [{ deltaY: 3, deltaMode: 1 }, Math.exp(-0.15)],
-  [{ deltaY: 99999 }, 0.8],
-  [{ deltaY: -99999 }, 1.25],
+  [{ deltaY: -360 }, 1.25 ** 3], // three notches at once
+  [{ deltaY: -130 }, 1.25],
+  [{ deltaY: 99999 }, 0.8 ** 5],
   [{ deltaY: 100, ctrlKey: false }, 1],
 ])("the wheel %o zooms by %f", async (init, factor) => {
   const viewer = await viewerOn(1, { zoom: 2 });

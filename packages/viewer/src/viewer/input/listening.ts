@@ -8,8 +8,10 @@ import { modifiersOf, toViewerPointer } from "./viewerPointer";
 
 /** Zoom steps for each pixel, line and page that the wheel turns, as powers of e. */
 const WHEEL_ZOOM = [0.002, 0.05, 1];
-const MIN_WHEEL_FACTOR = 0.8;
-const MAX_WHEEL_FACTOR = 1.25;
+/** The most that one notch of the wheel zooms, and how much of each it turns: the browser may join several into one event. */
+const MAX_NOTCH_FACTOR = 1.25;
+const NOTCH = [110, 3, 1];
+const MAX_NOTCHES = 5;
 
 const PHASES = { pointerdown: "down", pointermove: "move", pointerup: "up", pointercancel: "cancel" } as const;
 
@@ -102,7 +104,10 @@ function zoomByWheel(state: PdfViewerState, event: WheelEvent): void {
   const { document, options, zoom } = state;
   if (!document || options.wheelZoom === false || !(event.ctrlKey || event.metaKey)) return;
   event.preventDefault();
-  const factor = Math.exp(-event.deltaY * WHEEL_ZOOM[event.deltaMode]);
+  const { deltaY, deltaMode } = event;
+  const notches = clamp(Math.round(Math.abs(deltaY) / NOTCH[deltaMode]), 1, MAX_NOTCHES);
+  const most = MAX_NOTCH_FACTOR ** notches;
+  const factor = clamp(Math.exp(-deltaY * WHEEL_ZOOM[deltaMode]), 1 / most, most);
   const anchor = state.clientToViewer(event.clientX, event.clientY);
-  setZoom(state, zoom * clamp(factor, MIN_WHEEL_FACTOR, MAX_WHEEL_FACTOR), anchor);
+  setZoom(state, zoom * factor, anchor);
 }

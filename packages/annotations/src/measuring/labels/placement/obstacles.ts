@@ -16,7 +16,7 @@ const ELLIPSE_POINTS = 24;
 
 /** Hidden markups are in nobody's way. */
 export function isShown({ flags }: Annotation): boolean {
-  return !flags.hidden && !flags.invisible;
+  return !flags.hidden && !flags.noView;
 }
 
 /** The rectangles of markups that labels keep clear of; measured markups are line work instead. */
