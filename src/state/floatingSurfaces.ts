@@ -1,5 +1,6 @@
+import type { MarkupRow } from "../model/markupRow";
 import { type ToolKind, toolRegistry } from "../model/tool-registry";
-import type { PanelState } from "./app-store";
+import type { AppState, PanelState } from "./app-store";
 
 /** What floats over the sheet. */
 export type FloatingSurface = "measure-prompt" | "measure-details" | "markup-popup" | "page-nav";
@@ -31,6 +32,15 @@ const NARROW_WINDOW = 900;
 /** A narrow window has room for one side panel. */
 export function isNarrowWindow(width = window.innerWidth): boolean {
   return width <= NARROW_WINDOW;
+}
+
+/** The row of the one measurement that is selected. Count markers are selected with their whole group, which is one. */
+export function selectedMeasurement({ selection, markups }: Pick<AppState, "selection" | "markups">): MarkupRow | null {
+  if (selection.length === 0) return null;
+  const ids = new Set(selection);
+  const [row, other] = markups.filter(({ id }) => ids.has(id));
+  if (!row?.measurement || other) return null;
+  return selection.length === 1 || row.kind === "count" ? row : null;
 }
 
 /** The details of a measurement show while one is drawn, and for the one that is selected. */

@@ -27,6 +27,11 @@ const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
   // Adding, turning and removing pages, and everything else that makes another file of a drawing
   ...["longPage", "lightCopy", "documentTools"],
   ...["pageCommands", "document:ocr"],
+  ...["page:insertFile", "page:insertFromClipboard", "page:insertWebPage", "page:replace", "page:extract"],
+  ...["page:crop", "page:labels", "page:actions", "importAsLayer"],
+
+  // What tagged drawings tell about their objects
+  "panel:objects",
 
   // The start page
   "home",
@@ -34,17 +39,14 @@ const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
   // Ways to look at a drawing
   "articles",
 
-  // Markups in and out of files
-  ...["importTakeoff"],
-
-  // Spaces, and totals by zone
-  "spaces",
-
   // Printing
   "print",
 
   // What the panels do with the selected markups
-  ...["style", "chest", "findSimilar"],
+  ...["findSimilar"],
+
+  // Tool sets of other programs
+  "btxToolSets",
 ]);
 
 /** Whether something is there for people to use: it decides for every place that shows commands. */

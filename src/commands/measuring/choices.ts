@@ -26,12 +26,12 @@ export function choosePrecision(precision: number): void {
   }
 }
 
-/** Null takes the page's scale away. */
-export function choosePageScale(page: PageNumber, scale: DrawingScale | null): void {
+/** Null takes the pages' scale away. */
+export function choosePageScale(pages: PageNumber | readonly PageNumber[], scale: DrawingScale | null): void {
   const { measure } = appStore.get();
   const precision = precisionForScale(measure.precision, measure.units, scale);
   appStore.set({ calibration: null });
-  callEngine("Setting the scale", (adapter) => adapter.setPageScale(page, scale));
+  callEngine("Setting the scale", (adapter) => adapter.setPageScale(pages, scale));
   if (precision !== measure.precision) setMeasure({ precision });
 }
 

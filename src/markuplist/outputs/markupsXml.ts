@@ -48,5 +48,6 @@ function attributes(values: { readonly [name: string]: string }): string {
 }
 
 function escaped(text: string): string {
-  return escapeXmlText(text).replaceAll('"', "&quot;").replaceAll("'", "&apos;");
+  const whole = text.replace(/\p{Surrogate}/gu, ""); // halves of characters
+  return escapeXmlText(whole).replaceAll('"', "&quot;").replaceAll("'", "&apos;");
 }

@@ -2,6 +2,7 @@ import { clamp } from "@quorvel/core/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { appStore } from "../app-store/appStore";
 import { callEngine } from "./adapterAccess";
+import { toolEventHooks } from "./hooks/adapterHooks";
 import { documentHooks } from "./hooks/commandHooks";
 import type { MarkupAdapter } from "./markupAdapter";
 
@@ -25,4 +26,5 @@ export function handOverTool(adapter: Pick<MarkupAdapter, "setTool">): void {
   const { tool, style, subject, layer, measure } = appStore.get();
   const { units, precision, unitsChosen } = measure;
   adapter.setTool(tool, style, { subject, layer, units, precision, unitsAuto: !unitsChosen });
+  toolEventHooks.taken?.();
 }

@@ -1,5 +1,5 @@
-import { appStore, showToast } from "@app/state/app-store";
 import { downloadCsv, drawingBaseName } from "@app/drawings/exporting";
+import { appStore, showToast } from "@app/state/app-store";
 import type { Destination } from "@quorvel/editing/pages/navigation/destinations";
 import type { OutlineItem } from "@quorvel/editing/pages/navigation/outlines";
 import { bytesForEdit, op, replaceBytes } from "../command-frame";

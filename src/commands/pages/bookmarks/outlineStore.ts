@@ -59,7 +59,8 @@ export async function readOutlineNow(isAsked = false): Promise<void> {
   try {
     outlineStore.set({ isLarge: false });
     const items = await readItems(drawing.bytes ?? (await currentAdapter().readDocumentBytes()));
-    if (shown === reading) outlineStore.set(({ items: before }) => ({ items: keepIds(before ?? [], items), error: null }));
+    if (shown === reading)
+      outlineStore.set(({ items: before }) => ({ items: keepIds(before ?? [], items), error: null }));
   } catch (error) {
     if (shown !== reading) return;
     const reason = error instanceof Error ? error.message : String(error);

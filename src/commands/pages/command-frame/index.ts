@@ -17,7 +17,6 @@ export {
 export { measureStep, type OpOptions, op, pageCount } from "./op";
 export { refreshFacts, watchDocument } from "./pageFacts";
 export { editByAppend, type PageUpdate, remapSelection, reopenWith, replaceBytes, toIndexes } from "./reopening";
-export { drawCarriedThumbnail } from "./thumbnailCarry";
 
 /** For parts of the application that change a drawing's file in their own way. */
 export const docToolHooks = { op, reopenWith, sess };

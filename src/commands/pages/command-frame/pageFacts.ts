@@ -4,6 +4,9 @@ import { appStore, withPageLabels } from "@app/state/app-store";
 import { type Drawing, frontDrawing, onDrawingChange, onFrontChange } from "@app/state/drawing";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { hasCustomLabels, pageLabels } from "@quorvel/editing/pages/sequence/pageLabels";
+import { blobByteReader, bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
+import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
 import { pagesLockedNote, sess } from "./bytes";
 
 /** The bytes or the file that the facts are of. */
@@ -23,7 +26,7 @@ export async function refreshFacts(): Promise<void> {
   const isCurrent = () => sess().engineHandles()?.backend === backend && contentOf(drawing) === known;
   try {
     await awaitFirstPaint(viewer);
-    const reader = isCurrent() ? await backend.rangedObjects() : null;
+    const reader = isCurrent() ? await objectsOf(drawing, backend) : null;
     const file = await reader?.markupFile({ from: 0, to: 1 }, { catalogKeys: ["PageLabels"] });
     const labels = pageLabels(backend.pageCount, file ? await readPageLabelRanges(file.bytes) : []);
     if (!isCurrent()) return;
@@ -38,6 +41,11 @@ export async function refreshFacts(): Promise<void> {
     if (isCurrent())
       pagePanelStore.set({ facts: null, factsError: error instanceof Error ? error.message : String(error) });
   }
+}
+
+/** Reads single objects, since the whole file would take long. */
+function objectsOf({ bytes }: Drawing, backend: PdfDocument): Promise<RangedPdfReader | null> {
+  return bytes ? RangedPdfReader.open(blobByteReader(bytesAsBlob(bytes))) : backend.rangedObjects();
 }
 
 function contentOf({ bytes, file }: Drawing): unknown {

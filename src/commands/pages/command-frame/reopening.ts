@@ -14,7 +14,6 @@ import { type PageMap, remapCurrent, remapPages } from "@quorvel/editing/pages/s
 import { type BlobLike, withAppendedBytes } from "@quorvel/pdf/files/byteRangeSources";
 import { assertPagesUnlocked, sess } from "./bytes";
 import { measureStep, onPages, type PageWork } from "./op";
-import { captureThumbnails, carryThumbnails } from "./thumbnailCarry";
 
 /**
  * Shows the drawing from new bytes, as a step that can be undone. The map tells where its pages went; without one they are
@@ -41,7 +40,6 @@ async function reopen(
   const page = map ? remapCurrent(current - 1, map) + 1 : current;
   const pageIds = map ? movedPageIds(drawing.pageIds, map) : drawing.pageIds;
   const contents = xfdf === undefined ? null : givenContents(drawing, xfdf);
-  const thumbnails = captureThumbnails();
   const history = markupHistory(); // it can still be read when the drawing has been left
   const change = { to: { ...content, pageIds, page, contents }, replaces: contents && known };
   const before = await measureStep("reopen", () => showChanged(drawing, change, turn));
@@ -49,7 +47,6 @@ async function reopen(
   const former = before.contents?.beside.filter(({ name }) => given.some((element) => element.name === name)) ?? [];
   const changesBeside = !isSameBeside(given, former);
   recordPageChange({ what, before, changesMarkups: contents !== null, changesBeside }, history);
-  carryThumbnails(thumbnails, map?.newToOld ?? pageIds.map((_, index) => index));
   pagePanelStore.set(({ selected, version }) => ({
     selected: map ? remapSelection(selected, map) : selected,
     version: version + 1,

@@ -99,6 +99,8 @@ export const toolEventHooks: {
   draft?: (draft: Annotation | null) => void;
   /** A tool added a markup. */
   added?: (markup: Annotation) => void;
+  /** Filled by the tool chest: the current tool was put into the engine's hand. */
+  taken?: () => void;
 } = {};
 
 /** Tools that the adapter doesn't know itself. */

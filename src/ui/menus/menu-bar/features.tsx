@@ -21,7 +21,9 @@ export const DocumentPropertiesDialog = later(
   async () => (await import("../document-dialogs")).DocumentPropertiesDialog,
 );
 export const DestinationsDialog = later(async () => (await import("../document-dialogs")).DestinationsDialog);
-export const TakeoffImportDialog: ComponentType<DialogProps> = missing;
+export const TakeoffImportDialog = later(
+  async () => (await import("@app/measure/takeoff-import/dialog")).TakeoffImportDialog,
+);
 export const ArticlesDialog: ComponentType<DialogProps> = missing;
 
 export {

@@ -4,6 +4,7 @@ import { isOffered } from "@app/state/isOffered";
 import { renameInPanel } from "@app/state/noteFocus";
 import { type PageDialogState, pagePanelStore } from "@app/state/panel-stores";
 import type { PageNumber } from "@quorvel/core/pageCounting";
+import { saveToToolSet } from "./toolSetMenu";
 
 /** Entries of the sheet's menus that panels and page dialogs handle. False leaves an entry to the menu itself. */
 export function runSelectionMenuAction(id: string, page: PageNumber): boolean {
@@ -24,7 +25,7 @@ export function runSelectionMenuAction(id: string, page: PageNumber): boolean {
       showToast("A drawing keeps at least one page.", "error");
       return true;
     default:
-      return false;
+      return saveToToolSet(id);
   }
 }
 

@@ -86,7 +86,7 @@ export function DynamicStampEditor({ stamp, onClose, onSaved }: DynamicStampEdit
       <Field label="Text">
         <textarea
           ref={text}
-          className="input"
+          className="input stamp-template"
           aria-label="Stamp template"
           rows={4}
           maxLength={MAX_TEMPLATE}
@@ -131,7 +131,7 @@ export function DynamicStampEditor({ stamp, onClose, onSaved }: DynamicStampEdit
           onChange={(event) => change({ status: event.target.value })}
         />
       </Field>
-      <div className="field">
+      <div className="field stamp-colours">
         <span>Colour</span>
         <Segments
           label="Colour"

@@ -24,25 +24,25 @@ import { FileButton } from "./FileButton";
 
 interface DynamicStampListProps {
   /** What the stamp tool places now. */
-  readonly choice: string;
+  readonly chosen: string;
   readonly onPick: (choice: string) => void;
 }
 
 /** The stamps that fill themselves in, and what people do with their own. */
-export function DynamicStampList({ choice, onPick }: DynamicStampListProps) {
+export function DynamicStampList({ chosen, onPick }: DynamicStampListProps) {
   const own = useSyncExternalStore(onCustomStampsChange, customStamps);
   const [edited, setEdited] = useState<DynamicStamp | "new" | null>(null);
   const pick = ({ id }: DynamicStamp) => onPick(`${DYNAMIC_STAMP_PREFIX}${id}`);
   return (
     <section className="stamp-section">
-      <ul className="stamp-tiles" aria-label="Dynamic stamps">
+      <ul className="dynamic-stamps" aria-label="Dynamic stamps">
         {[...builtInStamps, unsignedSealStamp, ...own].map((stamp) => (
           <li key={stamp.id}>
             <button
               type="button"
-              className="stamp-tile"
+              className="dynamic-stamp"
               style={{ color: stamp.colour }}
-              aria-pressed={choice === `${DYNAMIC_STAMP_PREFIX}${stamp.id}`}
+              aria-pressed={chosen === `${DYNAMIC_STAMP_PREFIX}${stamp.id}`}
               onClick={() => pick(stamp)}
             >
               {stamp.label}
@@ -71,10 +71,10 @@ export function DynamicStampList({ choice, onPick }: DynamicStampListProps) {
       <p className="hint">Name, date and time are filled in when you place the stamp.</p>
       <div className="stamp-actions">
         <Button onClick={() => setEdited("new")}>New stamp</Button>
-        <Button icon="download" disabled={own.length === 0} onClick={exportStamps}>
+        <Button disabled={own.length === 0} onClick={exportStamps}>
           Export
         </Button>
-        <FileButton icon="upload" label="Import stamps" accept="application/json,.json" onPick={importStamps}>
+        <FileButton label="Import stamps" accept="application/json,.json" onPick={importStamps}>
           Import
         </FileButton>
       </div>

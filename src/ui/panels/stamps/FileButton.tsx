@@ -3,7 +3,7 @@ import type { IconName } from "@app/widgets/icon";
 import { useRef } from "react";
 
 interface FileButtonProps {
-  readonly icon: IconName;
+  readonly icon?: IconName;
   /** Of the file picker. */
   readonly label: string;
   readonly accept: string;

@@ -1,3 +1,4 @@
+import "./stamps.css";
 import { callEngine } from "@app/state/engine-access";
 import { FileButton } from "./FileButton";
 

@@ -10,7 +10,11 @@ import { watchHiddenComments } from "@app/markuplist/comments/hiddenComments";
 import { watchLegends } from "@app/markuplist/legend/legendRefresh";
 import { followDrafts } from "@app/measure/draftStore";
 import { followMaps } from "@app/measure/geo/georeference";
+import { watchSpaceLabels } from "@app/measure/spaces/spaceLabels";
+import { installToolChest } from "@app/toolchest/installToolChest";
 import { installSelectionMenuActions } from "@app/ui/panels/markup-popup/selectionMenuActions";
+
+import { addLinkOver } from "@app/ui/sheet/links";
 
 // src/commands/markup-and-view
 export {
@@ -40,6 +44,8 @@ export const frameServices: readonly (() => () => void)[] = [
   watchDocument,
   installToolMemory,
   watchLegends,
+  watchSpaceLabels,
   watchHiddenComments,
   installSelectionMenuActions,
+  () => installToolChest(addLinkOver),
 ];

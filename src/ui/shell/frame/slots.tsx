@@ -29,7 +29,7 @@ export const EngineNotice = later(async () => (await import("@app/ui/panels/styl
 
 // The panels beside the drawing. Each is one element of class `panel`, which fills its place.
 
-export const LeftSidePanel: ComponentType = missing;
+export const LeftSidePanel = later(async () => (await import("@app/ui/panels/side/left-panel")).LeftSidePanel);
 export const CommentsPanel = later(
   async () => (await import("@app/ui/panels/comments/panel/CommentsPanel")).CommentsPanel,
 );
@@ -55,7 +55,7 @@ export const NoteHover = later(async () => (await import("@app/ui/panels/comment
 /** Outlines where sheets are joined. */
 export const MatchlineOverlay: ComponentType = missing;
 /** At the right end of the page bar. */
-export const GeoReadout: ComponentType = missing;
+export const GeoReadout = later(async () => (await import("@app/ui/panels/side/object-data")).GeoReadout);
 /** On the opening screen, in its short form. */
 export const RecentDrawings: ComponentType = missing;
 
@@ -67,7 +67,9 @@ export const RichTextEditor = later(
 /** Menus of the sheet, link dialogs, chips, small dialogs and help. */
 export const SheetOverlays = later(async () => (await import("@app/ui/sheet/SheetOverlays")).SheetOverlays);
 export const DocumentToolDialogs: ComponentType = missing;
-export const PageEditOverlays: ComponentType = missing;
+export const PageEditOverlays = later(
+  async () => (await import("@app/ui/page-dialogs/PageEditOverlays")).PageEditOverlays,
+);
 export const SigningDialogs: ComponentType = missing;
 export const HubDialogs: ComponentType = missing;
 export const HubRoot: ComponentType = missing;

@@ -2,11 +2,13 @@ import "@app/widgets/look";
 import { checkEnginePackages } from "@app/adapter/engine";
 import { copyOfOpenPdf, downloadBlob, saveMarkupsAsXfdf } from "@app/drawings/exporting";
 import { bringBackLostDrawings } from "@app/drawings/lostDrawings";
-import { openBytes } from "@app/drawings/opening";
+import { openBytes, openPdfUrl } from "@app/drawings/opening";
 import { installSaveWatch } from "@app/drawings/save-state";
+import { offerSpaceSummaries } from "@app/measure/spaces/summaries";
 import { goTo, hiddenMarkupHooks, setPageActions } from "@app/state/engine-access";
 import { startAccessibility } from "@app/state/interface-options";
 import { startTheme } from "@app/state/theme";
+import { viewerStore } from "@app/state/viewer-store";
 import { installProfileColumns } from "@app/ui/settings/profiles";
 import { installDialogFocusReturn } from "@app/widgets/view-aids";
 import { createRoot } from "react-dom/client";
@@ -21,6 +23,7 @@ import { AppShell } from "../frame/AppShell";
 import { RemoteSigningPage } from "../frame/slots";
 import { loadFontFaces } from "./fontFaces";
 import { registerServiceWorker } from "./registerServiceWorker";
+import { servedDrawing } from "./servedDrawing";
 import { signTokenFromUrl } from "./signToken";
 
 /** Drawings that the application itself hands over take no other one's place. */
@@ -32,7 +35,7 @@ function offerPageActions(): void {
 
 /** What works for the whole page, for as long as it lives; started in this order. */
 const PAGE_SERVICES: readonly (() => unknown)[] = [
-  ...[offerPageActions, installSaveWatch, installDialogFocusReturn, installProfileColumns],
+  ...[offerPageActions, offerSpaceSummaries, installSaveWatch, installDialogFocusReturn, installProfileColumns],
   ...[installSkipLink, installLiveRegion, installKeyboardDrawing, installRovingTabIndex, installPageGroupLabels],
   registerServiceWorker,
 ];
@@ -54,9 +57,15 @@ export function startApp(): void {
   createRoot(document.getElementById("root")!).render(<AppShell />);
 }
 
-/** Those that the desktop shell has, or else those that this window had before. */
+/** Those that the desktop shell has. In a browser those that this window had before, or else the one that is served. */
 async function openFirstDrawings(engine: Promise<void>): Promise<void> {
   const desktop = window.quorvelDesktop;
-  if (desktop) await (await import("@app/desktop/host")).wireDesktop(desktop, engine);
-  else await engine.then(bringBackLostDrawings);
+  if (desktop) {
+    await (await import("@app/desktop/host")).wireDesktop(desktop, engine);
+    return;
+  }
+  await engine;
+  await bringBackLostDrawings();
+  const served = servedDrawing();
+  if (served && viewerStore.get().tabs.tabs.length === 0) await openPdfUrl(served);
 }

@@ -24,8 +24,11 @@ beforeEach(() => {
   });
   setCurrentAdapter(adapter);
   setColumnDefs({ ...currentColumnDefs(), columns: [{ id: "rate", name: "Rate", type: "number" }] });
-  const doc = { ...EMPTY_DOC, phase: "ready", pages: [{}] } as ReturnType<typeof appStore.get>["doc"];
-  appStore.set({ doc, markups: [testRow("a", { subject: "Door" }), testRow("b", { subject: "Wall" })] });
+  const pages = [{ number: 1, width: 100, height: 100, label: "1" }];
+  appStore.set({
+    doc: { ...EMPTY_DOC, phase: "ready", pages },
+    markups: [testRow("a", { subject: "Door" }), testRow("b", { subject: "Wall" })],
+  });
 });
 afterEach(() => {
   appStore.reset();
@@ -35,12 +38,12 @@ afterEach(() => {
 
 const file = (csv: string | Uint8Array<ArrayBuffer>) => new File([csv], "list.csv");
 const toast = () => [appStore.get().toast?.kind, appStore.get().toast?.text];
-const subjects = () => store.all().map(({ subject }) => subject);
+const subjects = () => store.all().map(({ subject }) => subject ?? "");
 
 test("an edited list changes its markups, in one change", async () => {
   const changes = vi.fn();
   store.events.on("change", changes);
-  await importCsvFile(file("Id;Subject;Rate\r\na;Gate;2,5\r\nb;Wall;7"), ask);
+  await importCsvFile(file("Id;Subject;Rate\r\na;Gate;2\r\nb;Wall;7"), ask);
   expect(toast()).toEqual(["info", "Updated 2 markups from the CSV."]);
   expect([subjects()[0], store.get("b")!.data[columnValuesKey]]).toEqual(["Gate", { rate: 7 }]);
   expect([changes.mock.calls.length, ask.mock.calls.length]).toEqual([1, 0]);

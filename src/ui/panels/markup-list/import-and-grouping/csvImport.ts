@@ -1,4 +1,5 @@
 import { storeCustomValue } from "@app/markuplist/table-model";
+import { decodeCsv } from "@app/measure/csvText";
 import { importMarkupCsvById, type MarkupCsvPlan, markupCsvMessage } from "@app/measure/markupCsvImport";
 import type { Refusal } from "@app/model/refusal";
 import { appStore, showToast } from "@app/state/app-store";
@@ -28,7 +29,7 @@ export async function importCsvFile(file: File, ask?: (question: CsvQuestion) =>
   const drawing = frontDrawing();
   let text: string;
   try {
-    text = csvText(await file.arrayBuffer());
+    text = decodeCsv(new Uint8Array(await file.arrayBuffer()));
     if (frontDrawing() !== drawing) throw new Error("another drawing was opened meanwhile");
   } catch (error) {
     reportEngineFailure(LABEL, error);
@@ -70,16 +71,4 @@ function carryOut(adapter: MarkupAdapter, { added, patches, cells }: MarkupCsvPl
     return notes;
   };
   return store.transaction(change, { origin: "user", source: "csv-import" });
-}
-
-/** Spreadsheet programs save in UTF-8, in UTF-16, or with the old characters of Windows. */
-function csvText(bytes: ArrayBuffer): string {
-  const [first, second] = new Uint8Array(bytes, 0, Math.min(2, bytes.byteLength));
-  if (first === 0xff && second === 0xfe) return new TextDecoder("utf-16le").decode(bytes);
-  if (first === 0xfe && second === 0xff) return new TextDecoder("utf-16be").decode(bytes);
-  try {
-    return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
-  } catch {
-    return new TextDecoder("windows-1252").decode(bytes);
-  }
 }

@@ -46,7 +46,7 @@ const read: ReadSpaces = {
   ],
   pageOf: (index) => index + 1,
 };
-const item = { id: "a", subject: "Wall", measureLabel: "Length", unit: "m", value: 1250 };
+const item = { id: "a", page: 0, subject: "Wall", measureLabel: "Length", scale: "1:100", unit: "m", value: 1250 };
 const shares: ZoneShares = {
   ...{ zones: [{ id: "hall", page: 0, name: "1 Hall" }], limited: true, overlap: true },
   items: [{ item, shares: [{ zoneId: "hall", value: 1250 }], none: 0 }],

@@ -1,4 +1,4 @@
-import { saveOutline } from "@app/commands/pages/bookmarks";
+import { outlineStore, saveOutline } from "@app/commands/pages/bookmarks";
 import { placeAfterKey } from "@app/widgets/arrowKeys";
 import { classNames } from "@app/widgets/classNames";
 import { Icon } from "@app/widgets/icon";
@@ -23,6 +23,8 @@ interface BookmarkTreeProps {
   readonly labels: readonly string[];
   /** Nothing can be changed now. */
   readonly isOff: boolean;
+  /** The drawing's password never allows it. */
+  readonly isLocked: boolean;
   readonly activeId: string | null;
   readonly marked: readonly string[];
   readonly renamed: string | null;
@@ -39,7 +41,7 @@ interface DropMark {
 
 /** Only the rows near the view are there: drawings have up to 20,000 bookmarks. */
 export function BookmarkTree(props: BookmarkTreeProps) {
-  const { outline, labels, isOff, activeId, marked, renamed, onActivate, onMark, onRename, onDelete } = props;
+  const { outline, labels, isOff, isLocked, activeId, marked, renamed, onActivate, onMark, onRename, onDelete } = props;
   const rows = useMemo(() => flattenOutline(outline, true), [outline]);
   const tree = useRef<HTMLDivElement>(null);
   const [first, setFirst] = useState(0);
@@ -59,9 +61,15 @@ export function BookmarkTree(props: BookmarkTreeProps) {
   }, [activeRow]);
 
   const fold = (item: OutlineItem) => {
+    const folded = updateOutlineItem(outline, item.id, { open: !item.open });
+    if (isLocked) {
+      // The drawing can't take it along, but the tree must still open.
+      outlineStore.set({ items: folded });
+      return;
+    }
     if (isOff) return;
     const what = item.open ? "Collapse bookmark" : "Expand bookmark";
-    void saveOutline(updateOutlineItem(outline, item.id, { open: !item.open }), what);
+    void saveOutline(folded, what);
   };
   const pick = (item: OutlineItem, isToggled: boolean) => {
     onActivate(item.id);
@@ -158,7 +166,7 @@ export function BookmarkTree(props: BookmarkTreeProps) {
                   className="twist"
                   aria-label={`${item.open ? "Collapse" : "Expand"} ${titleOf(item)}`}
                   tabIndex={-1}
-                  disabled={isOff}
+                  disabled={isOff && !isLocked}
                   onClick={(event) => {
                     event.stopPropagation();
                     fold(item);

@@ -147,6 +147,7 @@ export function BookmarksPanel() {
           outline={outline}
           labels={labels}
           isOff={isOff}
+          isLocked={pagesLocked !== null}
           activeId={activeId}
           marked={marked}
           renamed={renamed}
@@ -158,6 +159,13 @@ export function BookmarksPanel() {
       )}
     </section>
   );
+}
+
+/** The bookmark that takes it in unfolds, so that it stays in view. */
+function indented(outline: readonly OutlineItem[], id: string): readonly OutlineItem[] {
+  const items = indentOutlineItem(outline, id);
+  const parent = items === outline ? null : findOutline(items, id)?.parent;
+  return parent ? updateOutlineItem(items, parent.id, { open: true }) : items;
 }
 
 interface ActiveActionsProps {
@@ -207,7 +215,7 @@ function ActiveActions(props: ActiveActionsProps) {
         icon="indentMore"
         label="Indent"
         disabled={isOff || index === 0}
-        onClick={save(indentOutlineItem(outline, id), "Indent bookmark")}
+        onClick={save(indented(outline, id), "Indent bookmark")}
       />
       <BarButton
         icon="indentLess"

@@ -50,14 +50,15 @@ export function LeftSidePanel() {
       </section>
     );
   }
-  const Panel = TAB_PANELS[left];
+  const tab = TAB_PANELS[left] ? left : "thumbnails";
+  const Panel = TAB_PANELS[tab];
   return (
     <aside className="panel" aria-label="Sheets, bookmarks, files, layers, object data and saved tools">
       <div className="side-tabs">
         <Tabs
           label="Side panel"
           tabs={TABS.filter(({ id }) => TAB_PANELS[id] !== null).map((tab) => ({ ...tab, helpKey: `left:${tab.id}` }))}
-          chosen={left}
+          chosen={tab}
           onChoose={(id) => showLeftPanel(id)}
         />
         <span className="fill" />

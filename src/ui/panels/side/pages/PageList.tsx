@@ -1,11 +1,11 @@
 import { movePages } from "@app/commands/pages/pageOrder";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { frontDrawing } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
 import { pagePanelStore } from "@app/state/panel-stores";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import type { PageNumber } from "@quorvel/core/pageCounting";
+import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import {
+  type CSSProperties,
   type DragEvent,
   type KeyboardEvent,
   type RefObject,
@@ -14,18 +14,20 @@ import {
   useEffectEvent,
   useLayoutEffect,
   useMemo,
+  useRef,
   useState,
 } from "react";
 import { insertFilesAt } from "./droppedFiles";
 import { type DropSide, PageThumb } from "./PageThumb";
 import { clearPageSelection, openPageDialog, openPageMenu, pickPage, selectAllPages, targetsOf } from "./pageActions";
 import { cellsWithin, layOutThumbs, scrollToCell, type ThumbLayout } from "./thumbLayout";
+import type { ShownPages } from "./useShownPages";
 
 /** Thumbnails are drawn a little before they come into view. */
 const NEAR = 300;
 const PAGES_TYPE = "application/x-quorvel-pages";
 
-interface PageListProps {
+interface PageListProps extends ShownPages {
   readonly list: RefObject<HTMLDivElement | null>;
   /** Of the list, in pixels. */
   readonly width: number;
@@ -34,8 +36,8 @@ interface PageListProps {
 }
 
 /** The thumbnails. Only those near the view are there, however many pages the drawing has. */
-export function PageList({ list, width, labels, isEditable }: PageListProps) {
-  const { pages, phase } = useAppStore(({ doc }) => doc);
+export function PageList({ pages, pageIds, list, width, labels, isEditable }: PageListProps) {
+  const isReady = useAppStore(({ doc }) => doc.phase === "ready");
   const current = useAppStore(({ page }) => page);
   const { thumbWidth, selected, selecting, busy, version } = usePagePanelStore((state) => state);
   const layout = useMemo(() => layOutThumbs(pages, width, thumbWidth), [pages, width, thumbWidth]);
@@ -88,15 +90,14 @@ export function PageList({ list, width, labels, isEditable }: PageListProps) {
   const held = [focused, current, drag.source].filter((page) => page !== null && page <= pages.length) as PageNumber[];
   const drawn = new Set(held);
   for (let index = near.start; index < near.end; index++) drawn.add(index + 1);
-  const pageIds = frontDrawing()?.pageIds;
-  const shown = phase === "ready" ? (currentAdapter().engineHandles()?.backend ?? null) : null;
+  const shown = isReady ? (currentAdapter().engineHandles()?.backend ?? null) : null;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: pages and files are dropped between the buttons in it
     <div ref={list} className="body sheets" {...drag.handlers} onFocus={onFocus} onBlur={onBlur}>
       <ul
         className={layout.namesBeside ? "beside-names" : "under-names"}
         data-grid={layout.columns > 1 || undefined}
-        style={{ height: layout.height }}
+        style={{ height: layout.height, "--thumb": `${layout.square}px` } as CSSProperties}
       >
         {[...drawn]
           .sort((a, b) => a - b)
@@ -128,6 +129,7 @@ export function PageList({ list, width, labels, isEditable }: PageListProps) {
 /** The pages whose thumbnails are in view, or nearly. */
 function useCellsInView(list: RefObject<HTMLElement | null>, layout: ThumbLayout): { start: number; end: number } {
   const [view, setView] = useState({ top: 0, height: 800 });
+  const topPage = useRef<PageIndex>(0);
   useLayoutEffect(() => {
     const element = list.current!;
     // Steps of some size, so that scrolling a little draws nothing anew.
@@ -136,15 +138,22 @@ function useCellsInView(list: RefObject<HTMLElement | null>, layout: ThumbLayout
       const height = element.clientHeight;
       setView((before) => (before.top === top && before.height === height ? before : { top, height }));
     };
+    const follow = () => {
+      measure();
+      topPage.current = cellsWithin(layout, element.scrollTop, element.scrollTop).start;
+    };
+    // In another arrangement the page that was at the top stays there.
+    const cell = layout.cells[topPage.current];
+    if (cell && topPage.current > 0) element.scrollTop = cell.top;
     measure();
     const resized = new ResizeObserver(measure);
     resized.observe(element);
-    element.addEventListener("scroll", measure, { passive: true });
+    element.addEventListener("scroll", follow, { passive: true });
     return () => {
       resized.disconnect();
-      element.removeEventListener("scroll", measure);
+      element.removeEventListener("scroll", follow);
     };
-  }, [list]);
+  }, [list, layout]);
   return cellsWithin(layout, view.top - NEAR, view.top + 64 + view.height + NEAR);
 }
 

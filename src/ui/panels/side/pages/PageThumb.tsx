@@ -5,7 +5,7 @@ import { BarButton } from "@app/widgets/bar-controls";
 import { classNames } from "@app/widgets/classNames";
 import { Icon } from "@app/widgets/icon";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { type CSSProperties, memo, useRef } from "react";
+import { memo, useRef } from "react";
 import { InsertGapMenu } from "./InsertGapMenu";
 import { openPageDialog, openPageMenu, pickPage, targetsOf } from "./pageActions";
 import type { ThumbCell } from "./thumbLayout";
@@ -72,7 +72,7 @@ export const PageThumb = memo(function PageThumb({
         }}
         onKeyDown={(event) => onKey(event, page)}
       >
-        <span className="square" style={{ "--thumb": `${cell.picture.width}px` } as CSSProperties}>
+        <span className="square">
           <span
             ref={paper}
             className="paper"

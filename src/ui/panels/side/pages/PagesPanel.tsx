@@ -17,6 +17,7 @@ import { PageList } from "./PageList";
 import { PageListField } from "./PageListField";
 import { PageMenu } from "./PageMenu";
 import { clearPageSelection, openPageDialog, openPageMenu } from "./pageActions";
+import { useShownPages } from "./useShownPages";
 
 const FIRST_WIDTH = 299;
 const LEAST_THUMB = 100;
@@ -24,7 +25,8 @@ const SIZE_STEP = 50;
 
 /** The pages of the drawing as thumbnails, and what can be done to them. */
 export function PagesPanel() {
-  const count = useAppStore(({ doc }) => doc.pages.length);
+  const shown = useShownPages();
+  const count = shown.pages.length;
   const isReady = useAppStore(({ doc }) => doc.phase === "ready");
   const facts = usePagePanelStore((state) => state.facts);
   const note = usePagePanelStore(({ factsError, pagesLocked }) => factsError ?? pagesLocked);
@@ -34,7 +36,7 @@ export function PagesPanel() {
   const list = useRef<HTMLDivElement>(null);
   const field = useRef<HTMLInputElement>(null);
   const width = useListWidth(list, count > 0);
-  const isEditable = isReady && !note;
+  const isEditable = (isReady || busy !== null) && !note;
   if (count === 0) return <Empty text="Open a drawing to see its pages here." />;
 
   const onPaste = (event: ClipboardEvent) => {
@@ -54,7 +56,7 @@ export function PagesPanel() {
           {busy}
         </p>
       )}
-      <PageList list={list} width={width} labels={labels} isEditable={isEditable} />
+      <PageList {...shown} list={list} width={width} labels={labels} isEditable={isEditable} />
       <div className="under">
         <PageListField ref={field} labels={labels} disabled={!isEditable} />
         <ThumbSize width={width} />

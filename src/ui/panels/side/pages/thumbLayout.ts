@@ -22,6 +22,8 @@ export interface ThumbLayout {
   readonly columns: number;
   /** Names stand beside the pictures instead of under them. */
   readonly namesBeside: boolean;
+  /** The square that every picture fits into. */
+  readonly square: number;
   readonly cells: readonly ThumbCell[];
   readonly height: number;
 }
@@ -44,7 +46,7 @@ export function layOutThumbs(pages: readonly Size[], panelWidth: number, thumbWi
     }
     top += height + GAP;
   }
-  return { columns, namesBeside, cells, height: top };
+  return { columns, namesBeside, square, cells, height: top };
 }
 
 /** The cells that reach into this part of the list, as a range without its end. */

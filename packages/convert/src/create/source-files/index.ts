@@ -1,0 +1,2 @@
+export * from "./packageXml";
+export { ZipError, ZipPackage } from "./zipPackage";

@@ -1,0 +1,65 @@
+import { spawnSync } from "node:child_process";
+import { loadPdf } from "@quorvel/pdf/library/pdfLibrary";
+import { expect, test } from "vitest";
+import { buildSummaryPdf, type ListedMarkup } from "./markupsSummary";
+import { cutText, fitText, winAnsiSafe, wrapCellText } from "./reportTexts";
+
+const letters = (text: string) => text.length;
+
+test.each([
+  ["one two three", 7, ["one two", "three"]],
+  ["", 7, [""]],
+  ["a bcdefghijk l", 4, ["a", "bcde", "fghi", "jk l"]],
+  ["abc", 0, ["a", "b", "c"]],
+])("wraps %j to %i letters", (text, width, lines) => expect(wrapCellText(text, width, letters)).toEqual(lines));
+
+test("texts have only what the standard fonts have, and no more than there is room for", () => {
+  expect(winAnsiSafe("caf\u00e9\r\n\t5 \u20ac \u{1f600}\f")).toBe("caf\u00e9 5 ? ??");
+  expect([cutText("x".repeat(400), 400), cutText("x".repeat(401), 400)].map(letters)).toEqual([400, 400]);
+  expect([fitText("Ann Lee", 7, letters), fitText("Ann Leeson", 7, letters)]).toEqual(["Ann Lee", "Ann ..."]);
+});
+
+function markup(id: string, fields: Partial<ListedMarkup> = {}): ListedMarkup {
+  const created = "2026-05-20T09:30:00Z";
+  return { id, page: 3, kind: "cloud", author: "Ines", created, contents: "", replies: [], status: "open", ...fields };
+}
+
+const hasPdftotext = !spawnSync("pdftotext", ["-v"]).error;
+
+/** The lines of text as another program reads them. */
+function linesOf(pdf: Uint8Array): string[] {
+  const { stdout } = spawnSync("pdftotext", ["-layout", "-", "-"], { input: pdf, maxBuffer: 1e8 });
+  return stdout
+    .toString()
+    .split(/[\n\f]/)
+    .map((line) => line.trim().replace(/ {2,}/g, "|"))
+    .filter(Boolean);
+}
+
+test.skipIf(!hasPdftotext)("lists markups by page and age", async () => {
+  const replies = [{ author: "Ann", text: "Done" }];
+  const pdf = await buildSummaryPdf(
+    [
+      markup("b", { contents: "Move\nthe \u03b4oor", replies }),
+      markup("a", { author: "A name that is much too long for it", status: "accepted" }),
+      markup("c", { page: 1, created: "" }),
+    ],
+    "Plan",
+  );
+  expect(linesOf(pdf)).toEqual([
+    ...["Plan - markups summary", "3 markups, made by Quorvel PDF"],
+    "No.|Page|Type|Author|Date|Status|Comment",
+    "1|1|Cloud|Ines|None",
+    "2|3|Cloud|A name that is much ...|2026-05-20|Accepted",
+    "3|3|Cloud|Ines|2026-05-20|None|Move the ?oor",
+    ...["Ann: Done", "Quorvel PDF - page 1 of 1"],
+  ]);
+  expect((await loadPdf(pdf)).getTitle()).toBe("Plan - markups summary");
+});
+
+test.skipIf(!hasPdftotext)("says how many it had no room for", async () => {
+  const many = Array.from({ length: 5003 }, (_, index) => markup(`m${index}`));
+  const lines = linesOf(await buildSummaryPdf(many, "Plan"));
+  expect(lines.at(-2)).toBe("3 more markups are not listed (the report holds 5000).");
+  expect(linesOf(await buildSummaryPdf([], "Plan"))).toContain("No markups.");
+});

@@ -1,0 +1,66 @@
+import { installTimeline } from "@app/drawings/undo-timeline";
+import { type Drawing, inTurn, makeDrawing, newPageIds, setFrontDrawing } from "@app/state/drawing";
+import { setCurrentAdapter } from "@app/state/engine-access";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import {
+  makeOutlineItem,
+  readOutline,
+  removeOutlineItems,
+  writeOutline,
+} from "@quorvel/editing/pages/navigation/outlines";
+import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { followOutline, outlineStore, saveOutline } from ".";
+
+const offs: (() => void)[] = [];
+const titles = () =>
+  outlineStore
+    .get()
+    .items?.map(({ title }) => title)
+    .join(" ");
+const ids = () => outlineStore.get().items?.map(({ id }) => id);
+
+async function show(...names: string[]): Promise<Drawing> {
+  const bytes = await writeOutline(
+    testPdf({ 3: testPage() }),
+    names.map((name) => makeOutlineItem(name, null)),
+  );
+  const drawing = makeDrawing({ name: "plan.pdf", bytes, pageIds: newPageIds(1) });
+  await inTurn(async (turn) => {
+    setFrontDrawing(null, turn);
+    setFrontDrawing(drawing, turn);
+  });
+  return drawing;
+}
+
+beforeEach(() => {
+  setCurrentAdapter(fakeAdapter());
+  offs.push(installTimeline(), followOutline());
+});
+afterEach(() => {
+  for (const off of offs.splice(0)) off();
+});
+
+test("saved bookmarks stand in the drawing, and the others stay what they were", async () => {
+  const drawing = await show("Walls", "Roof");
+  await vi.waitFor(() => expect(titles()).toBe("Walls Roof"));
+  const [walls, roof] = ids()!;
+  const { items } = outlineStore.get();
+  expect(await saveOutline([...items!, makeOutlineItem("Site", null)], "Add bookmark")).toBe(true);
+  expect(titles()).toBe("Walls Roof Site");
+  expect(ids()!.slice(0, 2)).toEqual([walls, roof]);
+  expect(drawing.changes).toBe(1);
+
+  await saveOutline(removeOutlineItems(outlineStore.get().items!, [walls!]), "Delete bookmark");
+  expect(ids()![0]).toBe(roof);
+  expect((await readOutline(drawing.bytes!)).items.map(({ title }) => title)).toEqual(["Roof", "Site"]);
+});
+
+test("another drawing brings its own bookmarks", async () => {
+  await show("Walls");
+  await vi.waitFor(() => expect(titles()).toBe("Walls"));
+  const before = ids();
+  await show("Doors");
+  await vi.waitFor(() => expect(titles()).toBe("Doors"));
+  expect(ids()).not.toEqual(before);
+});

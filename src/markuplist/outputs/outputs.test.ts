@@ -1,0 +1,97 @@
+import { spawnSync } from "node:child_process";
+import type { MarkupMeasurement } from "@app/model/markupRow";
+import type { MeasurementTotalRow } from "@app/model/measuring/rules";
+import { parseXml } from "@quorvel/core/xml/guardedXml";
+import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
+import { loadPdf, PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { expect, test } from "vitest";
+import { testRow } from "../table-model/testRow";
+import { markupsXml } from "./markupsXml";
+import { layoutSummaryRows } from "./summaryLayout";
+import { summaryReportPages } from "./summaryPages";
+
+test("the XML holds what the list shows", () => {
+  const length: MarkupMeasurement = { kind: "length", value: 0.1 + 0.2, unit: "m", display: "", scale: '1:50 "A"' };
+  const rows = [
+    testRow("b", { page: 2, measurement: { ...length, value: Number.NaN } }),
+    testRow("a", {
+      created: "2026-02-01T00:00:00.000Z",
+      subject: "Caf\u00e9 & <Bar>",
+      contents: "It's\f \u{1f600}\ud800\ufffe\nok",
+      measurement: length,
+    }),
+    testRow("c"),
+  ];
+  const xml = markupsXml(rows, "Plan.PDF", new Date("2026-03-04T05:06:07.089Z"));
+  expect(xml).toBe(`<?xml version="1.0" encoding="UTF-8"?>
+<markups document="Plan.PDF" exported="2026-03-04T05:06:07.089Z" count="3">
+  <markup page="1" type="Rectangle">
+    <subject></subject>
+    <author>Ana</author>
+    <date>2026-01-01T00:00:00.000Z</date>
+    <comment></comment>
+    <colour>#ff0000</colour>
+  </markup>
+  <markup page="1" type="Rectangle">
+    <subject>Caf\u00e9 &amp; &lt;Bar&gt;</subject>
+    <author>Ana</author>
+    <date>2026-02-01T00:00:00.000Z</date>
+    <comment>It&apos;s \u{1f600}
+ok</comment>
+    <colour>#ff0000</colour>
+    <measurement kind="length" unit="m" scale="1:50 &quot;A&quot;">0.30000000000000004</measurement>
+  </markup>
+  <markup page="2" type="Rectangle">
+    <subject></subject>
+    <author>Ana</author>
+    <date>2026-01-01T00:00:00.000Z</date>
+    <comment></comment>
+    <colour>#ff0000</colour>
+    <measurement kind="length" unit="m" scale="1:50 &quot;A&quot;"></measurement>
+  </markup>
+</markups>
+`);
+  expect(parseXml(xml).name).toBe("markups");
+});
+
+const total = (subject: string, more: Partial<MeasurementTotalRow> = {}): MeasurementTotalRow => ({
+  ...{ subject, measureLabel: "Length", scale: "1:50", unit: "m", count: 2, total: 1250.5 },
+  ...more,
+});
+
+test("rows go on the next page where they don't fit, but for one that never will", () => {
+  // The subjects have 89 letters to a line, and there is room for two rows of one line.
+  const layout = (rows: readonly MeasurementTotalRow[]) =>
+    layoutSummaryRows(rows, { width: 457, height: 165 }, (text) => text.length);
+  const { sheets } = layout([total("A"), total("B"), total("x".repeat(500)), total("C")]);
+  expect(sheets.map((rows) => rows.map(({ cells: [[subject]] }) => subject![0]))).toEqual([["A", "B"], ["x"], ["C"]]);
+  expect(sheets[1]![0]!.cells[0]!.join("")).toBe(`${"x".repeat(397)}...`);
+  expect(layout(Array(5001).fill(total("A"))).leftOut).toBe(1);
+});
+
+const hasPdftotext = !spawnSync("pdftotext", ["-v"]).error;
+
+test.skipIf(!hasPdftotext)("the totals come as pages of the last one's size", async () => {
+  const drawing = testPdf({ 3: testPage(), 4: testPage("/Rotate 90", "0 0 400 700") });
+  const part = { scale: "1:50", unit: "m", count: 1, total: 1, converted: 1, share: 0.5 };
+  const rows = [
+    total("Wall \u03b4", { parts: [part, part], reason: "different unit" }),
+    total("Door", { measureLabel: "Count", scale: "", unit: "ea", total: 18 }),
+  ];
+  const { bytes, pages, map } = await summaryReportPages(drawing, rows, "Plan");
+  expect([pages, map.newToOld]).toEqual([1, [0, 1, null]]);
+  const { stdout } = spawnSync("pdftotext", ["-layout", "-f", "3", "-", "-"], { input: bytes });
+  const lines = stdout.toString().split(/[\n\f]/);
+  expect(lines.map((line) => line.trim().replace(/ {2,}/g, "|")).filter(Boolean)).toEqual([
+    "Plan - markups summary",
+    "Subject|Measurement|Scale|Items|Total",
+    "Wall ? (separate row: different unit)|Length|from 2 groups|2|1,250.50 m",
+    "Door|Count|None|2|18 ea",
+    "Quorvel PDF - summary page 1 of 1",
+  ]);
+  const last = (await loadPdf(bytes)).getPage(2);
+  expect([last.getSize(), String(last.node.get(PDFName.of("Quorvel")))]).toEqual([
+    { width: 700, height: 400 },
+    "<<\n/Summary true\n>>",
+  ]);
+});

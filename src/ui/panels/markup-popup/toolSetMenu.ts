@@ -1,0 +1,28 @@
+import { appStore } from "@app/state/app-store";
+import { callEngine } from "@app/state/engine-access";
+import { chestSets } from "@app/toolchest/model/toolChest";
+import { requestNewSet, saveMarkupsAsTools } from "@app/toolchest/using-tools";
+import type { MenuRow } from "@app/ui/menus/contextMenuModel";
+
+const SET = "chest:";
+
+/** The tool sets that the selected markups can be saved to. */
+export function toolSetMenuItems(): readonly MenuRow[] {
+  const sets = chestSets().filter(({ hidden }) => !hidden);
+  return [
+    { id: "chestTitle", label: "Save to tool set", disabled: true },
+    { id: "chestNew", label: "New tool set" },
+    ...sets.map(({ name }) => ({ id: SET + name, label: name })),
+  ];
+}
+
+/** Runs such a row; false for any other. */
+export function saveToToolSet(id: string): boolean {
+  if (id !== "chestNew" && !id.startsWith(SET)) return false;
+  const { selection } = appStore.get();
+  const ids = callEngine("Reading the selection", (adapter) => selection.map((markup) => adapter.groupRootId(markup)));
+  if (!ids || ids.length === 0) return true;
+  if (id === "chestNew") requestNewSet({ kind: "save", ids: [...new Set(ids)] });
+  else saveMarkupsAsTools(ids, id.slice(SET.length));
+  return true;
+}

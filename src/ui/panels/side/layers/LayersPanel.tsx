@@ -1,0 +1,98 @@
+import "./layers.css";
+import { addLayer, setMarkupLayers } from "@app/commands/markup-and-view/layers";
+import { appStore, type MarkupLayer } from "@app/state/app-store";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { BarButton } from "@app/widgets/bar-controls";
+import { Button } from "@app/widgets/button";
+import { classNames } from "@app/widgets/classNames";
+import { Section } from "@app/widgets/panel";
+import { useMemo, useState } from "react";
+import { DrawingLayersSection } from "./DrawingLayersSection";
+
+/** The layers that markups lie on, and those of the drawing itself. */
+export function LayersPanel() {
+  const isReady = useAppStore(({ doc }) => doc.phase === "ready");
+  return (
+    <div className="body layers">
+      <MarkupLayersSection />
+      {isReady && <DrawingLayersSection />}
+      <NewLayer />
+    </div>
+  );
+}
+
+function MarkupLayersSection() {
+  const layers = useAppStore((state) => state.layers);
+  const current = useAppStore((state) => state.layer);
+  const markups = useAppStore((state) => state.markups);
+  const counts = useMemo(() => {
+    const byLayer = new Map<string, number>();
+    for (const { layer } of markups) byLayer.set(layer, (byLayer.get(layer) ?? 0) + 1);
+    return byLayer;
+  }, [markups]);
+  const change = (layer: MarkupLayer, patch: Partial<MarkupLayer>) =>
+    setMarkupLayers(layers.map((candidate) => (candidate === layer ? { ...layer, ...patch } : candidate)));
+  return (
+    <Section title="Markup layers">
+      <ul>
+        {layers.map((layer) => {
+          const { name, visible, locked } = layer;
+          return (
+            <li key={name} className="layer">
+              <BarButton
+                small
+                icon={visible ? "eye" : "eyeOff"}
+                label={`${visible ? "Hide" : "Show"} ${name}`}
+                onClick={() => change(layer, { visible: !visible })}
+              />
+              <BarButton
+                small
+                icon={locked ? "lock" : "unlock"}
+                label={`${locked ? "Unlock" : "Lock"} ${name}`}
+                onClick={() => change(layer, { locked: !locked })}
+              />
+              <label>
+                <input
+                  type="radio"
+                  name="current-layer"
+                  checked={name === current}
+                  onChange={() => appStore.set({ layer: name })}
+                />
+                <span className={classNames("cut", !visible && "quiet")} title={name}>
+                  {name}
+                </span>
+              </label>
+              <span className="count">{counts.get(name) ?? 0}</span>
+            </li>
+          );
+        })}
+      </ul>
+    </Section>
+  );
+}
+
+function NewLayer() {
+  const [name, setName] = useState("");
+  return (
+    <form
+      className="new-layer"
+      onSubmit={(event) => {
+        event.preventDefault();
+        if (!name.trim()) return;
+        addLayer(name);
+        setName("");
+      }}
+    >
+      <input
+        className="input"
+        aria-label="New layer"
+        placeholder="HVAC"
+        value={name}
+        onChange={(event) => setName(event.target.value)}
+      />
+      <Button submits disabled={!name.trim()}>
+        Add
+      </Button>
+    </form>
+  );
+}

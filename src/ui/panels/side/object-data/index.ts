@@ -1,0 +1,2 @@
+export { GeoReadout } from "./GeoReadout";
+export { ObjectDataPanel } from "./ObjectDataPanel";

@@ -1,0 +1,87 @@
+import "@app/widgets/look";
+import { appStore } from "@app/state/app-store";
+import { inTurn, makeDrawing, newPageIds, setFrontDrawing } from "@app/state/drawing";
+import { type MarkupAdapter, setCurrentAdapter } from "@app/state/engine-access";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { pagePanelStore } from "@app/state/panel-stores";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { PagesPanel } from "./pages";
+
+const PAGES = 2000;
+let root: Root;
+let host: HTMLElement;
+const drawn: number[] = [];
+const renderThumbnail: MarkupAdapter["renderThumbnail"] = async (number) => {
+  drawn.push(number);
+  await new Promise((resolve) => setTimeout(resolve, 5));
+};
+
+beforeEach(async () => {
+  drawn.length = 0;
+  const handles = { backend: {} } as ReturnType<MarkupAdapter["engineHandles"]>;
+  setCurrentAdapter(fakeAdapter({ renderThumbnail, engineHandles: () => handles }));
+  const drawing = makeDrawing({ name: "set.pdf", bytes: new Uint8Array(1), pageIds: newPageIds(PAGES) });
+  await inTurn(async (turn) => setFrontDrawing(drawing, turn));
+  const pages = Array.from({ length: PAGES }, (_, index) => ({
+    ...{ number: index + 1, width: 1189, height: 841, label: `Sheet ${index + 1}` },
+  }));
+  appStore.set({ doc: { phase: "ready", name: "set.pdf", error: null, pages } });
+  host = document.createElement("div");
+  host.style.cssText = "display:flex;width:300px;height:600px";
+  document.body.append(host);
+  root = createRoot(host);
+  root.render(<PagesPanel />);
+});
+afterEach(async () => {
+  root.unmount();
+  host.remove();
+  appStore.reset();
+  pagePanelStore.reset();
+  await inTurn(async (turn) => setFrontDrawing(null, turn));
+});
+
+const list = () => document.querySelector<HTMLElement>(".sheets")!;
+function pagesInView(): number[] {
+  const { top, bottom } = list().getBoundingClientRect();
+  return [...document.querySelectorAll<HTMLElement>(".sheet")].flatMap((sheet) => {
+    const box = sheet.getBoundingClientRect();
+    return box.bottom >= top && box.top <= bottom ? [Number(sheet.dataset.page)] : [];
+  });
+}
+
+test("of 2,000 sheets those that one looks at are drawn first, from the top on", async () => {
+  await vi.waitFor(() => expect(drawn.slice(0, 3)).toEqual([1, 2, 3]));
+  await vi.waitFor(() => expect(drawn.length).toBeGreaterThan(5));
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  drawn.length = 0;
+  list().scrollTop = list().scrollHeight / 2;
+  await vi.waitFor(() => expect(drawn.length).toBeGreaterThan(6));
+  const seen = pagesInView();
+  expect(seen[0]).toBeGreaterThan(900);
+  expect(drawn.slice(0, seen.length)).toEqual(seen);
+  expect(document.querySelectorAll(".sheet").length).toBeLessThan(20);
+});
+
+test("pages are selected with the keyboard, and by what is typed", async () => {
+  await page.getByRole("button", { name: "Page 1", exact: true }).click();
+  await userEvent.keyboard("{ArrowDown}{Shift>}{ArrowDown}{ArrowDown}{/Shift}");
+  expect(pagePanelStore.get().selected).toEqual([1, 2, 3, 4]);
+  await expect.element(page.getByRole("button", { name: "Page 4", exact: true })).toHaveFocus();
+  await userEvent.keyboard("{Delete}");
+  expect(pagePanelStore.get().dialog).toEqual({ kind: "delete", pages: [1, 2, 3, 4] });
+  await userEvent.keyboard("{Escape}");
+  expect(pagePanelStore.get().selected).toEqual([]);
+
+  const field = page.getByRole("textbox", { name: "Multi-select pages" });
+  await field.fill("1998-");
+  await userEvent.keyboard("{Enter}");
+  expect(pagePanelStore.get().selected).toEqual([1998, 1999, 2000]);
+  await field.fill("9-3");
+  await userEvent.keyboard("{Enter}");
+  await expect.element(page.getByRole("alert")).toHaveTextContent("9-3 runs backwards. Try 3-9.");
+  await userEvent.keyboard("{Escape}");
+  await expect.element(field).toHaveValue("1998-2000");
+  await expect.element(page.getByRole("alert")).not.toBeInTheDocument();
+});

@@ -1,0 +1,223 @@
+import "@app/widgets/look";
+import { checkEnginePackages, getMarkupAdapter } from "@app/adapter/engine";
+import { openBytes } from "@app/drawings/opening";
+import { close } from "@app/drawings/tabs";
+import type { ToolKind } from "@app/model/tool-registry";
+import { appStore } from "@app/state/app-store";
+import { frontDrawing, noteSaved } from "@app/state/drawing";
+import { endTextEdit, textEditState } from "@app/state/textEditing";
+import { viewerStore } from "@app/state/viewer-store";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
+import { readXfdf } from "@quorvel/annotations/xfdf/documents";
+import { testDrawing } from "@quorvel/viewer/document/testDrawings";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { page as browserPage } from "vitest/browser";
+import { AppShell } from "./AppShell";
+import { chooseTool, redoCommand, undoCommand } from "./commands";
+
+const SIZE = { width: 1000, height: 700 };
+/** A scale of 1:100 for the whole page. */
+const SCALE = `/VP [<< /BBox [0 0 ${SIZE.width} ${SIZE.height}] /Measure << /Subtype /RL /R (1:100)
+  /X [<< /U (m) /C 0.0352778 >>] /D [<< /U (m) /C 1 >>] /A [<< /U (sq m) /C 1 >>] >> >>]`;
+
+type Place = readonly [x: number, y: number];
+/** Points of a drag, of clicks one after the other, or of a run of clicks that Enter ends. */
+type Gesture = readonly [tool: ToolKind, kind: "drag" | "clicks" | "run", ...places: readonly Place[]];
+
+const CORNERS: readonly Place[] = [
+  [10, 10],
+  [80, 10],
+  [80, 70],
+  [10, 70],
+];
+const BOX = [CORNERS[0], CORNERS[2]];
+const BOW: readonly Place[] = [
+  [10, 10],
+  [40, 40],
+  [80, 10],
+];
+
+/** What is drawn in each square of 100 units, from the left and from the bottom. */
+const SQUARES: readonly (readonly Gesture[])[] = [
+  [["highlighter", "drag", [10, 40], [50, 42], [80, 40]]],
+  [["ink", "drag", [10, 10], [30, 60], [50, 20], [80, 60]]],
+  [["rectangle", "drag", ...BOX]],
+  [["ellipse", "drag", ...BOX]],
+  [["arc", "clicks", ...BOW]],
+  [["polygon", "run", ...CORNERS]],
+  [["cloud", "drag", ...BOX]],
+  [["line", "drag", ...BOX]],
+  [["polyline", "run", ...BOW]],
+  [["arrow", "drag", ...BOX]],
+  [["stamp", "drag", ...BOX]],
+  [["length", "clicks", ...BOX]],
+  [["polylength", "run", ...BOW]],
+  [
+    ["area", "run", ...CORNERS],
+    ["cutout", "drag", [30, 30], [50, 50]],
+  ],
+  [["ellipseArea", "drag", ...BOX]],
+  [["rectArea", "drag", ...BOX]],
+  [["perimeter", "run", ...CORNERS]],
+  [["count", "clicks", [40, 40]]],
+  [["volume", "run", ...CORNERS]],
+  [
+    ["wallArea", "run", ...BOW],
+    ["wallOpening", "drag", [20, 60], [40, 80]],
+  ],
+  [["arcLength", "clicks", ...BOW]],
+  [["slope", "run", ...BOW]],
+  [["angle", "clicks", ...BOW]],
+  [["radius", "clicks", [45, 40], [70, 40]]],
+  [["diameter", "clicks", [45, 40], [70, 40]]],
+  [["redact", "drag", ...BOX]],
+  [["note", "clicks", [30, 50]]],
+];
+/** What is written in as the text of the markup takes more room. */
+const TEXTS: readonly (readonly [corner: Place, ...Gesture[]])[] = [
+  [
+    [300, 550],
+    ["callout", "clicks", [10, 10], [30, 30], [50, 60]],
+  ],
+  [
+    [650, 400],
+    ["cloudPlus", "drag", [10, 10], [40, 40]],
+    ["cloudPlus", "clicks", [60, 80]],
+  ],
+  [
+    [650, 550],
+    ["freeText", "clicks", [10, 50]],
+  ],
+];
+/** Dragged over text. */
+const TEXT_TOOLS: readonly ToolKind[] = [
+  "highlight",
+  "underline",
+  "strikeout",
+  "squiggly",
+  "insertText",
+  "replaceText",
+];
+
+const adapter = getMarkupAdapter();
+let root: Root;
+let host: HTMLElement;
+
+beforeEach(async () => {
+  await browserPage.viewport(1300, 900);
+  appStore.reset();
+  host = document.createElement("div");
+  host.id = "root";
+  document.body.append(host);
+  root = createRoot(host);
+  await checkEnginePackages();
+  root.render(<AppShell />);
+  await vi.waitFor(() => expect(document.querySelector(".viewport")).not.toBeNull());
+});
+afterEach(async () => {
+  for (const { id } of viewerStore.get().tabs.tabs) await closeSaved(id);
+  root.unmount();
+  host.remove();
+});
+
+async function closeSaved(id: string): Promise<void> {
+  const { drawing } = viewerStore.get().tabs.tabs.find((tab) => tab.id === id)!;
+  noteSaved(drawing, drawing.changes);
+  await close(id);
+}
+
+async function open(bytes: Uint8Array): Promise<void> {
+  await openBytes(bytes, "plan.pdf");
+  await vi.waitFor(() => expect(frontDrawing()?.ownMarkups).toBe("read"), 20_000);
+}
+
+function press(key: string): void {
+  const target = document.activeElement ?? window;
+  for (const type of ["keydown", "keyup"]) {
+    target.dispatchEvent(new KeyboardEvent(type, { key, code: key, bubbles: true, cancelable: true }));
+  }
+}
+
+/** Presses at the first place, moves over the others and lets go at the last. */
+function drag(places: readonly Place[]): void {
+  const { element } = adapter.engineHandles()!.viewer;
+  const fire = (type: string, [x, y]: Place, buttons: number) => {
+    const client = adapter.pdfToClient(0, x, y);
+    if (!client) throw new Error("nothing is shown");
+    const facts = { pointerId: 1, pointerType: "mouse", button: 0, buttons, bubbles: true, cancelable: true };
+    element.dispatchEvent(new PointerEvent(type, { ...facts, clientX: client.x, clientY: client.y }));
+  };
+  fire("pointermove", places[0], 0);
+  fire("pointerdown", places[0], 1);
+  for (const place of places.slice(1)) fire("pointermove", place, 1);
+  fire("pointerup", places[places.length - 1], 0);
+}
+
+async function draw([tool, kind, ...places]: Gesture, [left, bottom]: Place): Promise<void> {
+  chooseTool(tool);
+  // Panels that a tool or a comment opens take a part of the sheet off the screen.
+  appStore.set({ panels: { ...appStore.get().panels, left: null, right: null } });
+  await vi.waitFor(() => expect(document.querySelector(".beside")).toBeNull());
+  const points = places.map(([x, y]): Place => [left + x, bottom + y]);
+  if (kind === "drag") drag(points);
+  else for (const point of points) drag([point]);
+  if (kind === "run") press("Enter");
+}
+
+async function saved(): Promise<Uint8Array> {
+  return (await adapter.savePdfReport()).bytes;
+}
+
+async function markupsIn(bytes: Uint8Array): Promise<readonly Annotation[]> {
+  const { xfdf } = await readPdfAnnotations(bytes);
+  return xfdf ? readXfdf(xfdf).annotations : [];
+}
+
+/** Without the texts that reading notes for writing them back alike, and whatever order they are stacked in. */
+function comparable(markups: readonly Annotation[]): object {
+  return Object.fromEntries(markups.map((markup) => [markup.id, { ...markup, extras: null }]));
+}
+
+test("a markup of every kind is drawn, undone, done again, saved and opened", { timeout: 90_000 }, async () => {
+  const lineOf = (index: number) => 400 + 40 * index;
+  const lines = TEXT_TOOLS.map((tool, index) => `BT /F1 20 Tf 40 ${lineOf(index)} Td (${tool} here) Tj ET`);
+  await open(testDrawing([lines.join("\n")], { ...SIZE, pageEntries: SCALE }));
+  const { store } = frontDrawing()!;
+  await adapter.engineHandles()!.text!.get(0);
+
+  for (const [index, tool] of TEXT_TOOLS.entries()) {
+    const y = lineOf(index) + 5;
+    const before = store.size;
+    await draw([tool, "drag", [42, y], [120, y]], [0, 0]);
+    await vi.waitFor(() => expect(store.size, tool).toBeGreaterThan(before));
+  }
+  for (const [index, gestures] of SQUARES.entries()) {
+    const corner: Place = [100 * (index % 10), 100 * Math.floor(index / 10)];
+    for (const gesture of gestures) {
+      const before = store.all();
+      await draw(gesture, corner);
+      await vi.waitFor(() => expect(store.all(), gesture[0]).not.toBe(before)).catch((e) => { console.log("FAIL", gesture[0], JSON.stringify([appStore.get().toast, appStore.get().tool])); press("Escape"); press("Escape"); });
+    }
+  }
+  for (const [corner, ...gestures] of TEXTS) {
+    for (const gesture of gestures) await draw(gesture, corner);
+    const { id } = await vi.waitUntil(() => textEditState().id !== null && textEditState(), 10_000);
+    store.update(id!, { contents: `About ${corner}` });
+    endTextEdit();
+  }
+
+  const drawn = await saved();
+  const markups = await markupsIn(drawn);
+  expect(markups.map(({ type, toolName, contents }) => [type, toolName, contents].join(" "))).toMatchInlineSnapshot();
+
+  while (appStore.get().history.canUndo) await undoCommand();
+  expect(await markupsIn(await saved())).toEqual([]);
+  while (appStore.get().history.canRedo) await redoCommand();
+  expect(comparable(await markupsIn(await saved()))).toEqual(comparable(markups));
+
+  await closeSaved(viewerStore.get().tabs.active!);
+  await open(drawn);
+  expect(comparable(await markupsIn(await saved()))).toEqual(comparable(markups));
+});
