@@ -1,3 +1,15 @@
+/** Spreadsheet programs save in UTF-8, in UTF-16, or with the old characters of Windows. */
+export function decodeCsv(bytes: Uint8Array): string {
+  const [first, second] = bytes;
+  if (first === 0xff && second === 0xfe) return new TextDecoder("utf-16le").decode(bytes);
+  if (first === 0xfe && second === 0xff) return new TextDecoder("utf-16be").decode(bytes);
+  try {
+    return new TextDecoder("utf-8", { fatal: true }).decode(bytes);
+  } catch {
+    return new TextDecoder("windows-1252").decode(bytes);
+  }
+}
+
 /** The cells of a CSV text, record by record, untrimmed. Commas, semicolons or tabs part them: the first record tells. */
 export function parseCsvText(text: string): string[][] {
   const csv = text.replace(/^\ufeff/, "");

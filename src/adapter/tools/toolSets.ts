@@ -26,7 +26,7 @@ export interface ToolChestLists {
   readonly tools: readonly SavedTool[];
 }
 
-const SETS_KEY = "quorvel-markup.toolsets.sets.v1";
+export const TOOL_SETS_KEY = "quorvel-markup.toolsets.sets.v1";
 const MAX_SETS = 100;
 const MAX_SET_NAME = 60;
 const MAX_SET_ID = 80;
@@ -37,7 +37,7 @@ const ONLY_SET: ToolSet = Object.freeze({ name: "My tools", collapsed: false });
 
 export function writeToolSetList(storage: Pick<Storage, "setItem"> | null, sets: readonly ToolSet[]): void {
   try {
-    storage?.setItem(SETS_KEY, JSON.stringify(sets));
+    storage?.setItem(TOOL_SETS_KEY, JSON.stringify(sets));
   } catch {
     // A full or blocked storage costs the order of the sets at the next start, and no tool.
   }
@@ -45,7 +45,7 @@ export function writeToolSetList(storage: Pick<Storage, "setItem"> | null, sets:
 
 export function readToolSetList(storage: Pick<Storage, "getItem"> | null): ToolSet[] {
   try {
-    const stored: unknown = JSON.parse(storage?.getItem(SETS_KEY) ?? "[]");
+    const stored: unknown = JSON.parse(storage?.getItem(TOOL_SETS_KEY) ?? "[]");
     return Array.isArray(stored) ? stored.slice(0, MAX_SETS).flatMap((entry) => readToolSet(entry) ?? []) : [];
   } catch {
     return [];

@@ -16,7 +16,7 @@ import { browserStorage } from "@app/state/browserStorage";
 import { useMeasureStore } from "@app/state/panel-stores/hooks";
 import { Button } from "@app/widgets/button";
 import { CardHead } from "@app/widgets/card";
-import { CheckRow, Choice } from "@app/widgets/field";
+import { CheckRow, Choice, FieldRow } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
 import { useEscape } from "@app/widgets/popup";
 import { pointsEqual } from "@quorvel/core/geometry";
@@ -127,15 +127,16 @@ export function CalibrateCard() {
         {conflict && <Notice tone="warn" text={conflict} />}
         {check && <Notice tone={check.isWarning ? "warn" : "info"} text={check.text} />}
         {calibration && !isChecking && (
-          <div className="labels-in" title="What the labels read in">
-            <span>Labels in</span>
-            <Choice<LabelUnitChoice | "">
-              label="Labels in"
-              value={labelUnits}
-              choices={unitsAsNow}
-              onChange={setLabelUnits}
-            />
-          </div>
+          <span title="What the labels read in">
+            <FieldRow label="Labels in">
+              <Choice<LabelUnitChoice | "">
+                label="Labels in"
+                value={labelUnits}
+                choices={unitsAsNow}
+                onChange={setLabelUnits}
+              />
+            </FieldRow>
+          </span>
         )}
         {isImperial && !isChecking && (
           <span title="Inches in fractions; off for decimal inches">

@@ -74,5 +74,5 @@ export function ViewportForm({ page, box }: NonNullable<MeasureState["pendingVie
 }
 
 function takeFocus(input: HTMLInputElement | null): void {
-  input?.focus();
+  input?.focus({ preventScroll: true });
 }

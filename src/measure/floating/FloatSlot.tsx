@@ -101,8 +101,8 @@ export function FloatSlot({ id, children }: { readonly id: FloatingSurface; read
         ref={slot}
         className={classNames("pop card float-slot", (shares || dragged) && "dragged")}
         data-float={id}
-        // It takes its room before it is placed, but isn't seen.
-        style={shown ? { left: shown.x, top: shown.y } : { visibility: "hidden" }}
+        // Before it is placed it isn't seen, but its first field can have the focus already.
+        style={shown ? { left: shown.x, top: shown.y } : { opacity: 0 }}
       >
         {children}
       </div>

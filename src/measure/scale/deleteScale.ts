@@ -6,6 +6,7 @@ import { callEngine, currentAdapter } from "@app/state/engine-access";
 import type { Viewport } from "@quorvel/annotations/measuring/quantities";
 import { isCountMarker } from "@quorvel/annotations/model/data-records";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { groupBy } from "@quorvel/core/groupBy";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { type DrawingScale, isValidScale, scaleKey } from "@quorvel/measure/scales";
 import { restack } from "@quorvel/tools/editing/markupHistory";
@@ -55,14 +56,16 @@ export function deleteScale(key: string, text: string): void {
 
 /** Its changes are a step of the document's undo timeline, so that the history of markups takes no notice of them. */
 class ScaleRemoval {
-  readonly #pageScales: readonly (readonly [PageNumber, DrawingScale])[];
+  /** One scale may go by several labels. */
+  readonly #pagesByScale: ReadonlyMap<DrawingScale, readonly PageNumber[]>;
   #removed: readonly Annotation[] = [];
   /** All markups from back to front, as they were. */
   #stacking: readonly string[] = [];
 
   constructor(private readonly usage: ScaleUsage) {
     const { scales } = appStore.get();
-    this.#pageScales = usage.pages.map((page) => [page, scales[page]]);
+    const byLabel = groupBy(usage.pages, (page) => scales[page].label);
+    this.#pagesByScale = new Map(Array.from(byLabel.values(), (pages) => [scales[pages[0]], pages]));
   }
 
   run(): void {
@@ -74,13 +77,13 @@ class ScaleRemoval {
     changeViewports((viewports) => {
       for (const { id } of this.usage.viewports) viewports.remove(id);
     });
-    for (const [page] of this.#pageScales) choosePageScale(page, null);
+    choosePageScale(this.usage.pages, null);
   }
 
   undo(): void {
     const store = currentAdapter().annotationStore();
     if (!store) throw new Error("no drawing is open");
-    for (const [page, scale] of this.#pageScales) choosePageScale(page, scale);
+    for (const [scale, pages] of this.#pagesByScale) choosePageScale(pages, scale);
     changeViewports((viewports) => {
       for (const viewport of this.usage.viewports) viewports.put(viewport);
     });

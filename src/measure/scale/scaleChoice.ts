@@ -13,13 +13,12 @@ export const scaleScopeStore = new Store<{ readonly applyTo: PageScope; readonly
 
 /** Gives the scale to the pages that were asked for; null takes it away. False while their range can't be read. */
 export function applyScaleChoice(scale: DrawingScale | null): boolean {
-  const { page, scales, doc } = appStore.get();
+  const { page, doc } = appStore.get();
   const { applyTo, range } = scaleScopeStore.get();
   const pages = pagesForScope(applyTo, page, doc.pages.length, range);
   if (!pages) return false;
-  const hadScale = scales[page] !== undefined;
-  for (const one of pages) choosePageScale(one, scale);
-  if (scale && hadScale && pages.includes(page)) offerRescale(page, scale);
+  choosePageScale(pages, scale);
+  if (scale && pages.includes(page)) offerRescale(page, scale);
   else dropRescaleOffer();
   return true;
 }

@@ -6,6 +6,7 @@ import type { Viewport, ViewportSet } from "@quorvel/annotations/measuring/quant
 import type { Rect } from "@quorvel/core/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { DrawingScale } from "@quorvel/measure/scales";
+import { dropRescaleOffer } from "./rescaleOffer";
 
 /** Changes the viewports of the drawing in front, which is unsaved from then on. */
 export function changeViewports<Result>(change: (viewports: ViewportSet) => Result): Result {
@@ -51,10 +52,12 @@ export function removeViewport(id: string): void {
 }
 
 function recordStep(what: string, before: Viewport | null, after: Viewport | null): void {
-  const show = (viewport: Viewport | null, other: Viewport | null) => () =>
+  const show = (viewport: Viewport | null, other: Viewport | null) => () => {
+    dropRescaleOffer();
     changeViewports((viewports) => {
       if (viewport) viewports.put(viewport);
       else if (other) viewports.remove(other.id);
     });
+  };
   recordCustomSteps([{ what, undo: show(before, after), redo: show(after, before) }]);
 }

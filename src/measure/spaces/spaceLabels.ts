@@ -1,10 +1,184 @@
-import { notBuilt } from "@quorvel/core/notBuilt";
+import { appStore } from "@app/state/app-store";
+import { currentAdapter } from "@app/state/engine-access";
+import { rectAbout } from "@quorvel/annotations/geometry/bounds";
+import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
+import type { Annotation, FreeTextMarkup, MarkupData, MarkupFont } from "@quorvel/annotations/model/markupRecord";
+import { createAnnotation, type MarkupPatch } from "@quorvel/annotations/model/operations";
+import type { AnnotationStore, TransactionOptions } from "@quorvel/annotations/model/store";
+import { BLACK, type Point, type Rect, rectCentre, roundTo, TRANSPARENT } from "@quorvel/core/geometry";
+import { groupBy } from "@quorvel/core/groupBy";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import { isPlainObject } from "@quorvel/core/plainObject";
+import { readSpaces, scaleInfoOf, spaceLabelText, spaceOf } from "./analysis";
+import { outlineOf, spaceLabelPoint } from "./analysis/outlines";
+import { storeInFront } from "./analysis/spaceMarkups";
+
+const FONT: MarkupFont = { family: "Helvetica", size: 10, colour: BLACK };
+/** Of the font size. */
+const LETTER_WIDTH = 0.56;
+const LINE_HEIGHT = 1.25;
+const MAX_TEXT = 400;
+/** A burst of changes, a drag say, writes each label once. */
+const QUIET_MS = 200;
+/** These changes follow the spaces: they are no steps to undo. */
+const FOLLOWING = { origin: "remote", source: "spaceLabels" } as const;
 
 export interface SpaceLabelsState {
   readonly on: boolean;
   readonly perimeter: boolean;
 }
 
-export const spaceLabelsState: () => SpaceLabelsState = notBuilt;
+/** What a label was written from. */
+interface LabelRecord {
+  /** The id of the space. */
+  readonly space: string;
+  readonly text: string;
+  readonly at: readonly [x: number, y: number];
+  readonly perimeter: boolean;
+}
+
+interface SpaceLabel {
+  readonly markup: FreeTextMarkup;
+  readonly record: LabelRecord;
+}
+
+function labelOf(markup: Annotation): SpaceLabel | null {
+  const stored = markup.data[MEASURING_KEYS.spaceLabel];
+  if (markup.type !== "freetext" || !isPlainObject(stored)) return null;
+  const { space, text, at, perimeter } = stored;
+  if (typeof space !== "string" || typeof text !== "string") return null;
+  if (!Array.isArray(at) || at.length !== 2 || !at.every((value) => typeof value === "number")) return null;
+  const record = { space, text: text.slice(0, MAX_TEXT), at: [at[0], at[1]] as const, perimeter: perimeter === true };
+  return { markup, record };
+}
+
+function presentLabels(): SpaceLabel[] {
+  return (storeInFront()?.all() ?? []).flatMap((markup) => labelOf(markup) ?? []);
+}
+
+/** Labels are on while there is one. */
+export function spaceLabelsState(): SpaceLabelsState {
+  const labels = presentLabels();
+  return { on: labels.length > 0, perimeter: labels.some(({ record }) => record.perimeter) };
+}
+
 /** Writes the labels on the sheet, or takes them away. Without `perimeter` that choice stays. */
-export const applySpaceLabels: (on: boolean, perimeter?: boolean) => void = notBuilt;
+export function applySpaceLabels(on: boolean, perimeter = spaceLabelsState().perimeter): void {
+  const store = storeInFront();
+  if (!store) return;
+  const labels = presentLabels();
+  if (on) store.transaction(() => writeLabels(store, labels, perimeter), FOLLOWING);
+  else remove(store, labels, FOLLOWING);
+}
+
+function remove(store: AnnotationStore, labels: readonly SpaceLabel[], options?: TransactionOptions): void {
+  store.remove(
+    labels.map(({ markup }) => markup.id),
+    options,
+  );
+}
+
+function writeLabels(store: AnnotationStore, labels: readonly SpaceLabel[], perimeter: boolean): void {
+  const labelsBySpace = groupBy(labels, ({ record }) => record.space);
+  const { result, pageOf } = readSpaces(appStore.get().markups);
+  const unlabelled = new Set<string>();
+  for (const row of result.rows) {
+    const space = store.get(row.id);
+    const text = spaceLabelText(row, scaleInfoOf(pageOf(row.page)), perimeter);
+    const point = space && spaceLabelPoint(outlineOf(space) ?? []);
+    if (!point || !text) {
+      unlabelled.add(row.id);
+      continue;
+    }
+    const at = [roundTo(point.x, 3), roundTo(point.y, 3)] as const;
+    const record: LabelRecord = { space: row.id, text, at, perimeter };
+    const present = (labelsBySpace.get(row.id) ?? []).filter(({ markup }) => markup.page === row.page);
+    for (const label of present) if (!isWritten(label, record)) store.update(label.markup.id, changesOf(label, record));
+    if (present.length === 0) store.add(newLabel(row.page, record));
+  }
+  // A space that was only not read, as there are too many, keeps its label.
+  const isLabelled = ({ markup, record }: SpaceLabel) => {
+    const space = store.get(record.space);
+    return space?.page === markup.page && spaceOf(space.data) !== null && !unlabelled.has(space.id);
+  };
+  remove(
+    store,
+    labels.filter((label) => !isLabelled(label)),
+  );
+}
+
+function isWritten({ record }: SpaceLabel, { text, at, perimeter }: LabelRecord): boolean {
+  return record.text === text.slice(0, MAX_TEXT) && record.perimeter === perimeter && isSamePlace(record.at, at);
+}
+
+function isSamePlace(a: LabelRecord["at"], b: LabelRecord["at"]): boolean {
+  return a[0] === b[0] && a[1] === b[1];
+}
+
+function dataOf(record: LabelRecord): MarkupData {
+  return { [MEASURING_KEYS.spaceLabel]: { ...record } };
+}
+
+/** A label that somebody moved aside stays there until its room changes. */
+function changesOf({ markup, record: before }: SpaceLabel, record: LabelRecord): MarkupPatch {
+  const centre = isSamePlace(before.at, record.at) ? rectCentre(markup.box) : pointOf(record);
+  const data = { ...markup.data, ...dataOf(record) };
+  return { contents: record.text, richContents: null, box: boxAbout(centre, record.text), data };
+}
+
+function pointOf({ at: [x, y] }: LabelRecord): Point {
+  return { x, y };
+}
+
+function boxAbout(centre: Point, text: string): Rect {
+  const lines = text.split("\n");
+  const longest = Math.max(...lines.map((line) => line.length));
+  const width = Math.ceil(longest * FONT.size * LETTER_WIDTH + 8);
+  return rectAbout(centre, width, Math.ceil(lines.length * FONT.size * LINE_HEIGHT + 4));
+}
+
+function newLabel(page: PageIndex, record: LabelRecord): FreeTextMarkup {
+  return createAnnotation("freetext", {
+    ...{ page, subject: "Space label", contents: record.text, data: dataOf(record), toolName: "freeText" },
+    author: appStore.get().author.trim() || null,
+    box: boxAbout(pointOf(record), record.text),
+    // Upright on a turned page.
+    rotation: currentAdapter().pageBoxes(page + 1)?.rotation ?? 0,
+    ...{ kind: "plain", callout: null, font: FONT, align: "centre", verticalAlign: "middle", autoSize: "none" },
+    ...{ colour: TRANSPARENT, fillColour: TRANSPARENT, strokeWidth: 0 },
+  });
+}
+
+let isWatching = false;
+
+/** Keeps the labels in step with the spaces and scales until the function that it gives is called. */
+export function watchSpaceLabels(): () => void {
+  if (isWatching) return () => {};
+  isWatching = true;
+  let { markups, scales } = appStore.get();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const off = appStore.subscribe(() => {
+    const now = appStore.get();
+    if (now.markups === markups && now.scales === scales) return;
+    ({ markups, scales } = now);
+    clearTimeout(timer);
+    timer = setTimeout(updateQuietly, QUIET_MS);
+  });
+  return () => {
+    off();
+    clearTimeout(timer);
+    isWatching = false;
+  };
+}
+
+function updateQuietly(): void {
+  try {
+    const listed = new Set(appStore.get().markups.map(({ id }) => id));
+    const labels = presentLabels();
+    // While a drawing is still being read the list may be that of the one before.
+    if (labels.length > 0 && labels.every(({ markup }) => listed.has(markup.id))) applySpaceLabels(true);
+  } catch (error) {
+    // Nobody asked for it just now, and the next change tries again.
+    console.error("The labels of the spaces could not be brought up to date:", error);
+  }
+}

@@ -4,11 +4,11 @@
  */
 
 import type { EngineHandles } from "@app/state/engine-access";
-import type { MenuRow } from "@app/ui/menus/contextMenuModel";
 import { notBuilt } from "@quorvel/core/notBuilt";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 
 export { followFileLink, pickLinkedFile } from "@app/commands/drawing-set/fileLinks";
+export { toolSetMenuItems } from "@app/ui/panels/markup-popup/toolSetMenu";
 
 // src/commands/drawing-set
 
@@ -31,8 +31,3 @@ export const playableClipAt: (index: number) => (CarriedFile & { readonly mime: 
 export const goToClipPage: (index: number) => void = notBuilt;
 /** A name that is safe to save under, with the ending of the media type. */
 export const mediaFileName: (name: string, type: string) => string = notBuilt;
-
-// src/ui/panels/markup-popup
-
-/** The tool sets that the selected markups can be saved to. */
-export const toolSetMenuItems: () => readonly MenuRow[] = notBuilt;

@@ -47,6 +47,8 @@ export async function openFile(content: Uint8Array | BlobLike, options: OpenFile
       cMapUrl: cmapBaseUrl(),
       rendererSrc: RENDERER_WORKER_SCRIPT,
       glyphAdvances: true,
+      onContentTooLarge: () =>
+        showToast(`Parts of ${name} can't be shown: they would take more memory than there is.`, "error"),
       onLocalRanges(held) {
         held.hold();
         ranges.push(held);

@@ -91,15 +91,21 @@ export function pageScaleOperations(adapter: Adapter): PageScaleOperations & Inn
       return changed.length;
     },
 
-    setPageScale(pageNumber, scale) {
+    setPageScale(pageNumbers, scale) {
       adapter.requireEngine("measure");
       const open = adapter.needDoc();
-      const before = open.pageScales.get(pageNumber);
-      if (scale) open.pageScales.set(pageNumber, scale);
-      else open.pageScales.delete(pageNumber);
+      const pages = typeof pageNumbers === "number" ? [pageNumbers] : pageNumbers;
+      const before = new Map(pages.map((page) => [page, open.pageScales.get(page)]));
+      for (const page of pages) {
+        if (scale) open.pageScales.set(page, scale);
+        else open.pageScales.delete(page);
+      }
       appStore.set({ scales: Object.fromEntries(open.pageScales) });
-      if (scale || before) noteChange(open.drawing);
-      if (scale && open.mk) putRelabelled(open.mk, followersOf(open, pageNumber, scale, before), "rescale");
+      if (scale || [...before.values()].some(Boolean)) noteChange(open.drawing);
+      if (scale && open.mk) {
+        const followers = pages.flatMap((page) => followersOf(open, page, scale, before.get(page)));
+        putRelabelled(open.mk, followers, "rescale");
+      }
       adapter.refreshActiveMeasureTool();
       adapter.publish();
     },
@@ -142,7 +148,7 @@ export function pageScaleOperations(adapter: Adapter): PageScaleOperations & Inn
     const wanted = toEngineScale(scale);
     const former = before ? toEngineScale(before) : null;
     const followers = open.drawing.store
-      .all()
+      .onPage(pageNumber - 1)
       .filter((markup) => !markup.flags.locked && followsOldScale(markup, former));
     const { precision } = appStore.get().measure;
     return markupsToRescale(followers, pageNumber - 1, wanted, scaleFor).map((markup) => {

@@ -3,12 +3,15 @@ import { choosePrecision, detailFieldsFor, precisionOptions } from "@app/command
 import type { MarkupRow } from "@app/model/markupRow";
 import { chosenLabelUnits } from "@app/model/measuring/quantity-units";
 import { type IconName, icons } from "@app/model/tool-registry/icons";
+import { appStore } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { callEngine } from "@app/state/engine-access";
 import { CardHead, FactRow } from "@app/widgets/card";
 import { Choice } from "@app/widgets/field";
 import { type ComponentType, useState } from "react";
 import { FloatGrip } from "../../floating/FloatSlot";
 import { NoScaleNote } from "../../scale/scale-control";
+import { CountSymbolFields } from "../../tool-options/CountSymbolFields";
 import { NameFromSheet } from "../name-from-sheet";
 import { DeleteScaleQuestion } from "./DeleteScaleQuestion";
 import { DetailRow } from "./DetailRow";
@@ -36,6 +39,7 @@ function Details({ details, markup, row, EditFields }: ShownMeasurement & Measur
   const { title, icon, editable, ground, scaleKey, scaleText } = details;
   const id = markup?.id ?? null;
   const isKept = isSelected && !editable;
+  const canChangeSymbol = row?.kind === "count" && isSelected && !row.locked && !row.notMine;
   const islands = markup ? islandRows(markup) : [];
   return (
     <section aria-label="Measurement details">
@@ -74,6 +78,16 @@ function Details({ details, markup, row, EditFields }: ShownMeasurement & Measur
         {row?.measurement?.noScale && <NoScaleNote />}
         {row && markup && row.kind !== "count" && editable && <NameFromSheet key={row.id} markup={markup} />}
         {row && <EditFields record={row} where="card" />}
+        {row?.props?.countSymbol && canChangeSymbol && (
+          <CountSymbolFields
+            values={row.props.countSymbol}
+            onChange={(countSymbol) =>
+              callEngine("Changing the symbol", (adapter) =>
+                adapter.editMarkupStyles(appStore.get().selection, { countSymbol }),
+              )
+            }
+          />
+        )}
         {isDeleting && (
           <DeleteScaleQuestion scaleKey={scaleKey} text={scaleText} onClose={() => setIsDeleting(false)} />
         )}

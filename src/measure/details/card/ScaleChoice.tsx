@@ -7,6 +7,7 @@ import { appStore } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { Choice } from "@app/widgets/field";
 import { scaleKey } from "@quorvel/measure/scales";
+import { SCALE_POPUP } from "../../scale/scale-control";
 import { applyScaleChoice } from "../../scale/scaleChoice";
 import { setMeasurementScale } from "../edits";
 
@@ -29,7 +30,7 @@ export function ScaleChoice({ details, id, disabled, onDelete }: ScaleChoiceProp
     const scale = used[scaleIndexOf(value) ?? -1];
     if (scale && id !== null) setMeasurementScale(id, scale);
     else if (scale) applyScaleChoice(scale);
-    else if (value === "add") appStore.set({ popup: "scale" });
+    else if (value === "add") appStore.set({ popup: SCALE_POPUP });
     else if (value === "calibrate") chooseTool("calibrate");
     else if (value === "delete") onDelete();
   };

@@ -6,6 +6,7 @@ import type { MeasureDetails } from "@app/model/measuring/measureDetails";
 import { carriesQuantityLabel, measureToolKinds, scaleRatioText } from "@app/model/measuring/quantity-units";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine } from "@app/state/engine-access";
+import { selectedMeasurement } from "@app/state/floatingSurfaces";
 import { useStore } from "@app/state/useStore";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { scaleKey } from "@quorvel/measure/scales";
@@ -22,39 +23,42 @@ export interface ShownMeasurement {
 /** The measurement that the person works on: selected, being drawn, or the last one of the tool in hand. */
 export function useShownMeasurement(): ShownMeasurement | null {
   const tool = useAppStore((state) => state.tool);
-  const selection = useAppStore((state) => state.selection);
+  const selected = useAppStore(selectedMeasurement);
   const markups = useAppStore((state) => state.markups);
   const { draft, lastAdded } = useStore(draftStore, (state) => state);
   const empty = useEmptyDetails(tool);
 
-  if (tool === "select") return selection.length === 1 ? measurementWithId(selection[0]!, markups) : null;
+  if (tool === "select") return selected && detailsOfRow(selected);
   if (!measureToolKinds.some((kind) => kind === tool)) return null;
   const names = namesOf(tool);
   const drawn = draft?.measure
     ? callEngine("Reading the measurement", () => measureDetailsOf(draft, names, true))
     : null;
   if (drawn) return { details: drawn, markup: null, row: null };
-  const last = lastAdded?.tool === tool ? measurementWithId(lastAdded.id, markups, tool) : null;
-  return last ?? { details: empty, markup: null, row: null };
+  const last = lastAdded?.tool === tool ? rowOfMarkup(lastAdded.id, markups) : undefined;
+  return (last && detailsOfRow(last, tool)) ?? { details: empty, markup: null, row: null };
 }
 
 function namesOf(kind: string): Pick<MeasureDetails, "title" | "icon" | "valueLabel"> {
   return { ...measureKindLabels(kind), icon: kind };
 }
 
-function measurementWithId(id: string, markups: readonly MarkupRow[], tool?: string): ShownMeasurement | null {
+function detailsOfRow(row: MarkupRow, kind: string = row.kind): ShownMeasurement | null {
   const found = callEngine("Reading the measurement", (adapter) => {
-    // A member of a group of markers stands for the group.
-    const row = markups.find((one) => one.id === id) ?? markups.find((one) => one.id === adapter.groupRootId(id));
-    const markup = row && adapter.annotationStore()?.get(row.id);
-    if (!row?.measurement || !markup) return null;
-    const kind = tool ?? row.kind;
+    const markup = adapter.annotationStore()?.get(row.id);
+    if (!markup || !row.measurement) return null;
     if (row.kind === "count") return { details: countDetails(row.measurement.value), markup, row };
     const names = kind === "arc" ? { ...namesOf("length"), icon: "arc" } : namesOf(kind);
     const details = measureDetailsOf(markup, names);
     return details && { details, markup, row };
   });
   return found ?? null;
+}
+
+/** A member of a group of count markers has no row of its own. */
+function rowOfMarkup(id: string, markups: readonly MarkupRow[]): MarkupRow | undefined {
+  const rootId = callEngine("Reading the measurement", (adapter) => adapter.groupRootId(id));
+  return markups.find((row) => row.id === id) ?? markups.find((row) => row.id === rootId);
 }
 
 const NOTHING_DRAWN = {

@@ -2,6 +2,7 @@ import "./nameFromSheet.css";
 import { callEngine, currentAdapter, reportEngineFailure } from "@app/state/engine-access";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
+import { FieldRow } from "@app/widgets/field";
 import { useEscape } from "@app/widgets/popup";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { type Point, rectCentre } from "@quorvel/core/geometry";
@@ -75,10 +76,10 @@ export function NameFromSheet({ markup }: { readonly markup: Annotation }) {
   };
   return (
     <div className="name-from-sheet">
-      <label>
-        <span className="quiet">Name</span>
+      <FieldRow label="Name">
         <input
           ref={input}
+          aria-label="Name"
           className="input small"
           maxLength={MAX_LENGTH}
           autoComplete="off"
@@ -97,7 +98,7 @@ export function NameFromSheet({ markup }: { readonly markup: Annotation }) {
             else if (typed !== null) take();
           }}
         />
-      </label>
+      </FieldRow>
       <div className="ways">
         <BarButton
           small

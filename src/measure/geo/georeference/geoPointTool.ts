@@ -3,17 +3,15 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { updateAnnotation } from "@quorvel/annotations/model/operations";
 import type { Point } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { formatLatLon, formatLatLonDms, regionAt } from "@quorvel/measure/geo/regions";
 import { CountTool } from "@quorvel/tools/drawing/placement";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
-import { geoStore } from "../geoStore";
+import { formatPosition, readingAt } from "../geoStore";
 
 /** Latitude and longitude of a point; null where the page is no map. */
 export function positionTextAt(page: PageIndex, { x, y }: Point): string | null {
-  const { regions, dms } = geoStore.get();
-  const position = regionAt(regions.get(page) ?? [], x, y)?.at(x, y);
+  const position = readingAt(page, x, y);
   if (!position || !Number.isFinite(position.lat) || !Number.isFinite(position.lon)) return null;
-  return (dms ? formatLatLonDms : formatLatLon)(position.lat, position.lon);
+  return formatPosition(position);
 }
 
 /** Marks a point on a map with its position. */

@@ -31,7 +31,12 @@ export function ScaleControl() {
           face={
             <>
               {text}
-              {viewports.length > 0 && <span title="Viewports on this page"> +{viewports.length}</span>}
+              {viewports.length > 0 && (
+                <span title="Viewports on this page" aria-hidden="true">
+                  {" "}
+                  +{viewports.length}
+                </span>
+              )}
             </>
           }
           opens={isOpen}

@@ -12,9 +12,8 @@ import {
 } from "@app/model/measuring/rules";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useStore } from "@app/state/useStore";
-import { CheckRow, Choice } from "@app/widgets/field";
+import { CheckRow, Choice, FieldRow } from "@app/widgets/field";
 import { type LabelUnitChoice, labelUnitChoices } from "@quorvel/measure/geometry/measureGeometry";
-import type { ReactNode } from "react";
 import { scaleScopeStore } from "../scaleChoice";
 
 const scopes = Object.entries(pageScopeLabels).map(([value, label]) => ({ value: value as PageScope, label }));
@@ -33,17 +32,17 @@ export function ScaleOptions() {
   };
   return (
     <div className="scale-options">
-      <Row label="Units">
+      <FieldRow label="Units">
         <Choice<LabelUnitChoice> label="Label units" value={units} choices={labelUnitChoices} onChange={chooseUnits} />
-      </Row>
-      <Row label="Precision">
+      </FieldRow>
+      <FieldRow label="Precision">
         <Choice<number>
           label="Precision"
           value={isListed ? precision : (choices[2] ?? choices.at(-1)!).value}
           choices={choices}
           onChange={choosePrecision}
         />
-      </Row>
+      </FieldRow>
       {(isImperialUnits(units) || units === "both") && (
         <span title="Inches in fractions; off for decimal inches">
           <CheckRow label="Fractions" value={!isDecimalStep(precision)} onChange={setStyle} />
@@ -59,7 +58,7 @@ function ScopeRow() {
   const pageCount = useAppStore(({ doc }) => doc.pages.length);
   const ranges = parsePageRanges(range, pageCount);
   return (
-    <Row label="Apply to">
+    <FieldRow label="Apply to">
       <Choice<PageScope>
         label="Apply scale to"
         value={applyTo}
@@ -77,15 +76,6 @@ function ScopeRow() {
           onChange={(event) => scaleScopeStore.set({ range: event.target.value })}
         />
       )}
-    </Row>
-  );
-}
-
-function Row({ label, children }: { readonly label: string; readonly children: ReactNode }) {
-  return (
-    <div className="row">
-      <span>{label}</span>
-      {children}
-    </div>
+    </FieldRow>
   );
 }

@@ -73,7 +73,7 @@ export interface ImportedTotal {
   readonly rows: number;
 }
 
-export function importedTotals(list: readonly ImportedQuantity[]): ImportedTotal[] {
+export function importedTotals(list: readonly Pick<ImportedQuantity, "type" | "unit" | "quantity">[]): ImportedTotal[] {
   const order = Object.keys(takeoffDimensions);
   const groups = groupBy(list, ({ type, unit }) => `${type} ${unit}`);
   return Array.from(groups.values(), (rows) => {

@@ -1,6 +1,10 @@
-import type { AppState } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { type FloatingSurface, isNarrowWindow, visibleSurfaces } from "@app/state/floatingSurfaces";
+import {
+  type FloatingSurface,
+  isNarrowWindow,
+  selectedMeasurement,
+  visibleSurfaces,
+} from "@app/state/floatingSurfaces";
 import { measureStore } from "@app/state/panel-stores";
 import { useStore } from "@app/state/useStore";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
@@ -21,16 +25,11 @@ export function useSurfaces(): readonly FloatingSurface[] {
     tool: useAppStore((state) => state.tool),
     selection: useAppStore((state) => state.selection.length),
     multiSelect: useAppStore((state) => state.selection.length > 1 && state.panels.right === "notes"),
-    measurementSelected: useAppStore(isMeasurementSelected),
+    measurementSelected: useAppStore((state) => selectedMeasurement(state) !== null),
     typing: useSyncExternalStore(followFocus, isTypingOnSheet),
     narrow: useSyncExternalStore(followResize, () => isNarrowWindow()),
     panels,
   });
-}
-
-function isMeasurementSelected({ selection, markups }: AppState): boolean {
-  const [id, other] = selection;
-  return id !== undefined && other === undefined && markups.some((row) => row.id === id && row.measurement);
 }
 
 function isTypingOnSheet(): boolean {

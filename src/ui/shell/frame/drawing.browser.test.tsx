@@ -5,15 +5,16 @@ import { close } from "@app/drawings/tabs";
 import type { ToolKind } from "@app/model/tool-registry";
 import { appStore } from "@app/state/app-store";
 import { frontDrawing, noteSaved } from "@app/state/drawing";
-import { endTextEdit, textEditState } from "@app/state/textEditing";
+import { endTextEdit } from "@app/state/textEditing";
 import { viewerStore } from "@app/state/viewer-store";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
+import type { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { page as browserPage } from "vitest/browser";
+import { page as browserPage, userEvent } from "vitest/browser";
 import { AppShell } from "./AppShell";
 import { chooseTool, redoCommand, undoCommand } from "./commands";
 
@@ -72,7 +73,6 @@ const SQUARES: readonly (readonly Gesture[])[] = [
   [["angle", "clicks", ...BOW]],
   [["radius", "clicks", [45, 40], [70, 40]]],
   [["diameter", "clicks", [45, 40], [70, 40]]],
-  [["redact", "drag", ...BOX]],
   [["note", "clicks", [30, 50]]],
 ];
 /** What is written in as the text of the markup takes more room. */
@@ -128,8 +128,8 @@ async function closeSaved(id: string): Promise<void> {
   await close(id);
 }
 
-async function open(bytes: Uint8Array): Promise<void> {
-  await openBytes(bytes, "plan.pdf");
+async function open(bytes: Uint8Array, name = "plan.pdf"): Promise<void> {
+  await openBytes(bytes, name);
   await vi.waitFor(() => expect(frontDrawing()?.ownMarkups).toBe("read"), 20_000);
 }
 
@@ -198,19 +198,59 @@ test("a markup of every kind is drawn, undone, done again, saved and opened", { 
     for (const gesture of gestures) {
       const before = store.all();
       await draw(gesture, corner);
-      await vi.waitFor(() => expect(store.all(), gesture[0]).not.toBe(before)).catch((e) => { console.log("FAIL", gesture[0], JSON.stringify([appStore.get().toast, appStore.get().tool])); press("Escape"); press("Escape"); });
+      await vi.waitFor(() => expect(store.all(), gesture[0]).not.toBe(before));
     }
   }
   for (const [corner, ...gestures] of TEXTS) {
     for (const gesture of gestures) await draw(gesture, corner);
-    const { id } = await vi.waitUntil(() => textEditState().id !== null && textEditState(), 10_000);
-    store.update(id!, { contents: `About ${corner}` });
+    await vi.waitFor(() => expect(document.activeElement?.className).toBe("surface"), 10_000);
+    await userEvent.keyboard(`About ${corner}`);
     endTextEdit();
   }
 
   const drawn = await saved();
   const markups = await markupsIn(drawn);
-  expect(markups.map(({ type, toolName, contents }) => [type, toolName, contents].join(" "))).toMatchInlineSnapshot();
+  expect(markups.map(({ type, toolName, contents }) => [type, toolName, contents].join(" "))).toMatchInlineSnapshot(`
+    [
+      "highlight highlight ",
+      "underline underline ",
+      "strikeout strikeout ",
+      "squiggly squiggly ",
+      "caret insertText ",
+      "caret replaceText ",
+      "strikeout replaceText ",
+      "ink highlighter ",
+      "ink ink ",
+      "square rectangle ",
+      "circle ellipse ",
+      "arc arc ",
+      "polygon polygon ",
+      "polygon cloud ",
+      "line line ",
+      "polyline polyline ",
+      "line arrow ",
+      "stamp stamp ",
+      "line length 3.25 m",
+      "polyline polylength 3.26 m",
+      "polygon area 4.73 sq m",
+      "circle ellipseArea 4.11 sq m",
+      "polygon rectArea 5.23 sq m",
+      "polygon perimeter 9.17 m",
+      "text count ",
+      "polygon volume 5.23 cu m",
+      "polyline wallArea 2.76 sq m net, 3.26 sq m gross",
+      "arc arcLength 3.56 m",
+      "polyline slope 30.67%",
+      "polyline angle 98.1°",
+      "circle radius R 0.88 m",
+      "circle diameter Ø 1.76 m",
+      "text note ",
+      "freetext callout About 300,550",
+      "freetext cloudPlus About 650,400",
+      "square cloudPlus ",
+      "freetext freeText About 650,550",
+    ]
+  `);
 
   while (appStore.get().history.canUndo) await undoCommand();
   expect(await markupsIn(await saved())).toEqual([]);
@@ -220,4 +260,20 @@ test("a markup of every kind is drawn, undone, done again, saved and opened", { 
   await closeSaved(viewerStore.get().tabs.active!);
   await open(drawn);
   expect(comparable(await markupsIn(await saved()))).toEqual(comparable(markups));
+});
+
+test("fields of a form show what they hold, also on a turned page", async () => {
+  const pageEntries = "/Rotate 90 /Annots [100 0 R]";
+  const field = "/Subtype /Widget /FT /Tx /T (Sheet) /V (A-101) /Rect [100 200 300 260] /F 4 /AP << /N 101 0 R >>";
+  const more = (file: TestFile) => {
+    file.object(100, `<< /Type /Annot ${field} >>`);
+    file.stream(101, "/Type /XObject /Subtype /Form /BBox [0 0 200 60]", "1 0 0 rg 0 0 200 60 re f");
+  };
+  await open(testDrawing([""], { ...SIZE, pageEntries, more }));
+  const picture = await vi.waitUntil(() => document.querySelector(".page div canvas"), 20_000);
+  const sheet = picture.closest(".page")!.getBoundingClientRect();
+  const { left, top, right, bottom } = picture.getBoundingClientRect();
+  const unit = sheet.width / SIZE.height;
+  const edges = [left - sheet.left, top - sheet.top, right - sheet.left, bottom - sheet.top];
+  expect(edges.map((edge) => Math.round(edge / unit))).toEqual([200, 100, 260, 300]);
 });

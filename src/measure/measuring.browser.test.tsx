@@ -1,0 +1,181 @@
+import "@app/widgets/look";
+import { TestScreen } from "@app/adapter/engine/testScreen";
+import { choosePageScale, measureKindLabels } from "@app/commands/measuring";
+import { installTimeline, redo, undo } from "@app/drawings/undo-timeline";
+import { appStore } from "@app/state/app-store";
+import { setCurrentAdapter } from "@app/state/engine-access";
+import { measureStore } from "@app/state/panel-stores";
+import { customScale, scaleKey } from "@quorvel/measure/scales";
+import { testDrawing } from "@quorvel/viewer/document/testDrawings";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { MeasurePrompt } from "./calibration/MeasurePrompt";
+import { measureDetailsOf, setCircleRadius, setLineAngle, setLineLength, setMeasurementScale } from "./details/edits";
+import { followDrafts } from "./draftStore";
+import { FloatSlot } from "./floating/FloatSlot";
+import { followMaps } from "./geo/georeference";
+import { geoStore } from "./geo/geoStore";
+import { drawingQuantities } from "./quantities-panel/quantities";
+import { deleteScale } from "./scale/deleteScale";
+import { takeRescaleOffer } from "./scale/rescaleOffer";
+import { applyScaleChoice, scaleScopeStore } from "./scale/scaleChoice";
+import { addViewport } from "./scale/viewports";
+
+/** Each unit of its page is two points long. */
+const plan = testDrawing(["", ""], { width: 600, height: 400, pageEntries: "/UserUnit 2" });
+const oneTo100 = customScale(1, "mm", 100, "mm");
+const oneTo50 = customScale(1, "mm", 50, "mm");
+
+let screen: TestScreen;
+let offs: (() => void)[];
+beforeEach(async () => {
+  screen = await TestScreen.start();
+  setCurrentAdapter(screen.adapter);
+  offs = [installTimeline(), followDrafts(), followMaps()];
+  await screen.open(plan);
+});
+afterEach(async () => {
+  for (const off of offs) off();
+  await screen.end();
+  measureStore.reset();
+});
+
+const rows = () => appStore.get().markups;
+const figures = () => rows().map(({ measurement }) => `${measurement?.display} ${measurement?.scale}`);
+const store = () => screen.adapter.annotationStore()!;
+
+function draw(tool: Parameters<TestScreen["choose"]>[0], ...points: readonly (readonly [number, number])[]): string {
+  const before = new Set(rows().map(({ id }) => id));
+  screen.choose(tool);
+  if (tool === "rectArea" || tool === "ellipseArea") screen.drag(...points);
+  else for (const [x, y] of points) screen.click(x, y);
+  if (tool === "area" || tool === "polylength" || tool === "volume" || tool === "wallArea") {
+    screen.doubleClick(...points.at(-1)!);
+  }
+  return rows().find(({ id }) => !before.has(id))?.id ?? "";
+}
+
+test.each([
+  ["metres", oneTo100],
+  ["feet and inches", customScale(0.125, "in", 1, "ft")],
+])("one figure stands in the label, the card, the list and the totals, in %s", (_, scale) => {
+  choosePageScale(1, scale);
+  measureStore.set({ rise: "0.5", height: 3, depth: 0.2 });
+  draw("length", [50, 50], [150, 50]);
+  draw("polylength", [50, 80], [150, 80], [150, 120]);
+  draw("rectArea", [200, 50], [260, 90], [300, 150]);
+  draw("ellipseArea", [320, 50], [360, 90], [420, 150]);
+  draw("area", [50, 200], [150, 200], [150, 300]);
+  draw("volume", [200, 200], [300, 200], [300, 300]);
+  draw("wallArea", [350, 200], [450, 200], [450, 300]);
+  expect(rows()).toHaveLength(7);
+  const { items, totals } = drawingQuantities();
+  for (const { id, kind, measurement } of rows()) {
+    const markup = store().get(id)!;
+    const details = measureDetailsOf(markup, { ...measureKindLabels(kind), icon: kind });
+    const item = items.find((one) => one.id === id);
+    expect(details?.valueText, kind).toBe(markup.measure?.label || markup.contents);
+    expect(measurement?.display, kind).toBe(details?.valueText);
+    expect(item?.quantity.value, kind).toBeCloseTo(measurement!.value, 6);
+  }
+  const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0);
+  expect(sum(totals.map(({ total }) => total))).toBeCloseTo(sum(rows().map((row) => row.measurement!.value)), 6);
+});
+
+test("typed sizes change what was drawn, and nothing leaves the page", () => {
+  choosePageScale(1, oneTo100);
+  const line = draw("length", [100, 100], [200, 100]);
+  expect([setLineLength(line, 5), setLineAngle(line, 450), setLineLength(line, 0)]).toEqual([true, true, false]);
+  expect(figures()).toEqual(["5.0 m 1:100"]);
+  const { start, end } = store().get(line) as unknown as Record<"start" | "end", { x: number; y: number }>;
+  expect(end.x).toBeCloseTo(start.x);
+  expect(end.y).toBeGreaterThan(start.y);
+  setLineLength(line, 1000);
+  expect(store().get(line)).toMatchObject({ end: { y: 400 } });
+
+  const circle = draw("ellipseArea", [300, 100], [340, 120], [400, 160]);
+  expect(setCircleRadius(circle, 1)).toBe(true);
+  expect(rows().find(({ id }) => id === circle)?.measurement?.value).toBeCloseTo(Math.PI, 6);
+  screen.adapter.updateMarkups([line], { locked: true });
+  expect(setLineAngle(line, 10)).toBe(false);
+});
+
+test("a new scale asks about what was measured before", async () => {
+  choosePageScale(1, oneTo100);
+  const [first] = [draw("length", [100, 100], [200, 100]), draw("length", [100, 200], [200, 200])];
+  expect(setMeasurementScale(first, oneTo50)).toBe(true);
+  expect(figures()).toEqual(["3.53 m 1:50", "7.06 m 1:100"]);
+  expect(measureStore.get().rescaleOffer).toMatchObject({ page: 1, count: 1 });
+
+  // Also when the old scale was taken away in between.
+  expect([applyScaleChoice(null), measureStore.get().rescaleOffer]).toEqual([true, null]);
+  applyScaleChoice(oneTo100);
+  expect(figures()).toEqual(["3.53 m 1:50", "7.06 m 1:100"]);
+  takeRescaleOffer();
+  expect(figures()).toEqual(["7.06 m 1:100", "7.06 m 1:100"]);
+  scaleScopeStore.set({ applyTo: "pages", range: "2-9" });
+  expect([applyScaleChoice(oneTo50), appStore.get().scales[2]]).toEqual([false, undefined]);
+  scaleScopeStore.set({ applyTo: "page" });
+});
+
+test("a scale is deleted with all that was measured by it, and comes back in one step", async () => {
+  choosePageScale(1, oneTo100);
+  choosePageScale(2, oneTo50);
+  draw("length", [100, 100], [200, 100]);
+  const kept = draw("length", [100, 200], [200, 200]);
+  draw("rectArea", [300, 100], [340, 120], [400, 160]);
+  screen.adapter.updateMarkups([kept], { locked: true });
+  addViewport(1, { x1: 0, y1: 0, x2: 50, y2: 50 }, oneTo100, "Detail");
+  const state = () => [Object.keys(appStore.get().scales), rows().map(({ id }) => id), measureStore.get().viewports];
+  const before = state();
+  deleteScale(scaleKey({ page: { value: 1, unit: "mm" }, world: { value: 100, unit: "mm" } }), "1:100");
+  const after = state();
+  expect(after).toEqual([["2"], [kept], []]);
+  expect(appStore.get().toast?.text).toBe("Scale deleted with 1 viewport and 2 measurements.");
+  expect(await undo()).toBe(true);
+  expect(state()).toEqual(before);
+  expect(await redo()).toBe(true);
+  expect(state()).toEqual(after);
+});
+
+test("points on a map say where they are", async () => {
+  // The left half of the page, from 50 to 51 degrees north and 1 to 2 degrees east.
+  const map =
+    "/VP [<< /BBox [0 0 300 400] /Measure << /Subtype /GEO /GPTS [50 1 51 1 51 2 50 2] /LPTS [0 0 0 1 1 1 1 0] >> >>]";
+  await screen.open(testDrawing([""], { width: 600, height: 400, pageEntries: map }));
+  await vi.waitFor(() => expect(geoStore.get().regions.size).toBe(1));
+  draw("geoPoint", [450, 200]);
+  expect(rows()).toEqual([]);
+  draw("geoPoint", [150, 200]);
+  expect(rows()).toMatchObject([{ kind: "point", subject: "Point", measurement: { display: "50.500000N 1.500000E" } }]);
+});
+
+let root: Root | null = null;
+afterEach(() => root?.unmount());
+
+test("two clicks and a typed length set the scale", async () => {
+  const room = document.createElement("div");
+  room.className = "viewport-room";
+  room.style.cssText = "position:absolute;inset:0;pointer-events:none";
+  screen.host.append(room);
+  root = createRoot(room);
+  appStore.set({ tool: "calibrate" });
+  root.render(
+    <FloatSlot id="measure-prompt">
+      <MeasurePrompt />
+    </FloatSlot>,
+  );
+  await vi.waitFor(() => expect(room.textContent).toContain("Click both ends of a length you know."));
+  draw("calibrate", [100, 100], [200, 100]);
+  const field = await vi.waitFor(() => {
+    const input = room.querySelector<HTMLInputElement>("[aria-label='Known length'] input")!;
+    expect(document.activeElement).toBe(input);
+    return input;
+  });
+  // 200 points are 70.56 mm.
+  document.execCommand("insertText", false, "3.528 m");
+  await vi.waitFor(() => expect(room.textContent).toContain("Scale 1:50"));
+  field.form!.requestSubmit();
+  await vi.waitFor(() => expect(appStore.get().scales[1]?.label).toBe("1:50 (calibrated)"));
+  expect([appStore.get().calibration, appStore.get().tool]).toEqual([null, "length"]);
+});

@@ -1,0 +1,73 @@
+import type { RunRef } from "@app/model/measuring/rules";
+import type { QuantityRow } from "@quorvel/annotations/measuring/takeoff";
+import { expect, test } from "vitest";
+import { itemsCsv, runTotals, totalsCsv, totalsWithRuns } from "../matchlines/runQuantities";
+import { importedTotals, readImportedQuantities } from "../takeoff-import/report/importedQuantities";
+import { withImported } from "./quantities";
+
+function length(id: string, page: number, value: number, subject = "Pipe", unitText = "m"): QuantityRow {
+  const quantity = { kind: "distance", dimension: "length", value, unit: "m", unitText, label: `${value} m` } as const;
+  return { id, page, subject, kind: "distance", quantity: { ...quantity, scale: null }, scaleText: "1:50", places: 2 };
+}
+
+const items = [length("a", 1, 12.5), length("b", 2, 7.25), length("c", 2, 3), length("d", 3, 9, "Pipe", "ft")];
+const refs: { readonly [id: string]: RunRef } = {
+  a: { id: "run", order: 1 },
+  b: { id: "run", order: 2 },
+  d: { id: "run", order: 3 },
+};
+const runs = runTotals(items, (id) => refs[id]);
+
+test("a run over several sheets counts once, and nothing else is lost", () => {
+  const totals = totalsWithRuns(items, runs);
+  // A part in another unit can't be added to the run.
+  expect(totals.map(({ total, items: count, unitText }) => [total, count, unitText])).toEqual(
+    expect.arrayContaining([
+      [3, 1, "m"],
+      [9, 1, "ft"],
+      [19.75, 1, "m"],
+    ]),
+  );
+  const lines = totalsCsv(totals, (sheet) => `A-${sheet}`).split("\r\n");
+  const at = lines.findIndex((line) => line.includes("(run total)"));
+  expect(lines.slice(at, at + 3)).toEqual([
+    "Pipe,length,Length (run total),1:50,1,19.75,m,,2 3",
+    "Pipe,length,Part 1 of 2 on sheet A-2,1:50,,12.5,m,,2",
+    "Pipe,length,Part 2 of 2 on sheet A-3,1:50,,7.25,m,,3",
+  ]);
+});
+
+test("the list of items has the parts under their run", () => {
+  const ids = itemsCsv(items, runs)
+    .split("\r\n")
+    .map((line) => line.split(",", 5).join());
+  expect(ids).toEqual([
+    "Id,Page,Subject,Measurement,Value",
+    "a,2,Pipe,Length,19.75",
+    "a/part1,2,Pipe,Run part,12.5",
+    "a/part2,3,Pipe,Run part,7.25",
+    "c,3,Pipe,Length,3.0",
+    "d,4,Pipe,Length,9.0",
+    "",
+  ]);
+});
+
+test("quantities of take-off programs are read from their notes", () => {
+  const record = { v: 1, src: "ost", type: "area", qty: 12.5, unit: "m2", group: "", placed: false, was: "12.5 sqm" };
+  const note = (id: string, change: object = {}) => ({
+    ...{ id, subject: '=Floor "A"', page: 1 },
+    contents: `Imported area.\n[takeoff-import] ${JSON.stringify({ ...record, ...change })}`,
+  });
+  const rows = [note("a"), note("b", { placed: true }), note("c", { qty: "1" }), note("d", { src: "toString" })];
+  const imported = readImportedQuantities([
+    ...rows,
+    { ...note("e"), notMine: true },
+    { ...note("f"), contents: "[takeoff-import] {" },
+  ]);
+  expect(imported.map(({ id }) => id)).toEqual(["a", "b"]);
+  expect(importedTotals(imported)).toEqual([{ type: "area", unit: "m2", total: 25, rows: 2 }]);
+  expect(withImported(totalsCsv([], String), imported, false).split("\r\n").slice(1, 3)).toEqual([
+    `"'=Floor ""A""",Area,Imported (On-Screen Takeoff),imported,1,12.5,m2,,`,
+    `"'=Floor ""A""",Area,Imported (On-Screen Takeoff),imported,1,12.5,m2,,1`,
+  ]);
+});

@@ -1,0 +1,63 @@
+import type { MarkupRow } from "@app/model/markupRow";
+import { measureLabelOf } from "@app/model/measuring/rules";
+import { isCountMarker } from "@quorvel/annotations/model/data-records";
+import { MARKUP_TYPE_NAMES } from "@quorvel/annotations/model/markupRecord";
+import { rectCentre } from "@quorvel/core/geometry";
+import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
+import { outlineOf } from "./outlines";
+import { prepareSpaces, type SpaceItem } from "./prepareSpaces";
+import { type ListedMarkup, readSpaceMarkups } from "./spaceMarkups";
+import type { SpaceAnalysis, SpaceTotal } from "./types";
+
+const MAX_CANDIDATES = 500;
+
+export interface ReadSpaces {
+  readonly result: SpaceAnalysis;
+  /** Outlines that could become spaces. */
+  readonly candidates: readonly { readonly id: string; readonly label: string }[];
+  readonly pageOf: (page: PageIndex) => PageNumber;
+}
+
+/** The spaces of the drawing in front. */
+export function readSpaces(rows: readonly MarkupRow[]): ReadSpaces {
+  const { spaces, others, isLimited } = readSpaceMarkups(rows);
+  const result = prepareSpaces(
+    spaces,
+    others.flatMap((listed) => itemOf(listed) ?? []),
+  );
+  return {
+    result: isLimited ? { ...result, limited: true } : result,
+    candidates: others.flatMap((listed) => candidateOf(listed) ?? []).slice(0, MAX_CANDIDATES),
+    pageOf: (page) => page + 1,
+  };
+}
+
+function candidateOf({ markup, row }: ListedMarkup): ReadSpaces["candidates"][number] | null {
+  if (!row || row.measurement?.kind === "count" || !outlineOf(markup)) return null;
+  return { id: row.id, label: `${nameOf(row)}, page ${row.page}` };
+}
+
+function nameOf({ subject, kind }: MarkupRow): string {
+  return subject.trim() || MARKUP_TYPE_NAMES[kind];
+}
+
+function itemOf({ markup, row }: ListedMarkup): SpaceItem | null {
+  const isCounted = isCountMarker(markup);
+  if (!row && !isCounted) return null;
+  const measure = row && measureOf(row);
+  return {
+    ...{ id: markup.id, page: markup.page, point: rectCentre(markup.rect) },
+    group: (isCounted && markup.count?.group) || (row ? groupOf(row) : "Count"),
+    ...(measure && { measure }),
+  };
+}
+
+function groupOf(row: MarkupRow): string {
+  return row.measurement?.kind === "count" ? nameOf(row) : MARKUP_TYPE_NAMES[row.kind];
+}
+
+function measureOf({ measurement }: MarkupRow): SpaceTotal | null {
+  const label = measurement ? measureLabelOf(measurement.kind) : "";
+  if (!measurement || label === "" || label === "Count" || label === "Angle") return null;
+  return { label, unit: measurement.unit, value: measurement.value };
+}

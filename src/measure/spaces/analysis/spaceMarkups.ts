@@ -1,0 +1,50 @@
+import type { MarkupRow } from "@app/model/markupRow";
+import { currentAdapter } from "@app/state/engine-access";
+import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { AnnotationStore } from "@quorvel/annotations/model/store";
+import { outlineOf } from "./outlines";
+import { spaceOf } from "./spaceRecord";
+import type { SpaceShape } from "./types";
+
+const MAX_MARKUPS = 30_000;
+
+/** Null while no drawing is open. */
+export function storeInFront(): AnnotationStore | null {
+  try {
+    return currentAdapter().annotationStore();
+  } catch {
+    return null; // the engine hasn't started
+  }
+}
+
+/** A markup with its row in the list. Members of groups and answers have none. */
+export interface ListedMarkup {
+  readonly markup: Annotation;
+  readonly row: MarkupRow | undefined;
+}
+
+export interface SpaceMarkups {
+  readonly spaces: readonly SpaceShape[];
+  /** All other markups, but for what is only written about them: labels of spaces, and legends. */
+  readonly others: readonly ListedMarkup[];
+  /** There were more than are looked at. */
+  readonly isLimited: boolean;
+}
+
+/** Reads the drawing in front. */
+export function readSpaceMarkups(rows: readonly MarkupRow[]): SpaceMarkups {
+  const all = storeInFront()?.all() ?? [];
+  const rowsById = new Map(rows.map((row) => [row.id, row]));
+  const spaces: SpaceShape[] = [];
+  const others: ListedMarkup[] = [];
+  for (const markup of all.slice(0, MAX_MARKUPS)) {
+    const { id, page, data } = markup;
+    if (data[MEASURING_KEYS.spaceLabel] !== undefined || data[MEASURING_KEYS.legend] !== undefined) continue;
+    const info = spaceOf(data);
+    const polygon = info && outlineOf(markup);
+    if (polygon) spaces.push({ id, page, polygon, info });
+    else others.push({ markup, row: rowsById.get(id) });
+  }
+  return { spaces, others, isLimited: all.length > MAX_MARKUPS };
+}

@@ -1,0 +1,103 @@
+import type { MeasurementTotalRow } from "@app/model/measuring/rules";
+import { appStore } from "@app/state/app-store";
+import { currentAdapter } from "@app/state/engine-access";
+import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
+import { isValidDrawingScale, metresPerPoint } from "@quorvel/measure/scales";
+import { metresPerUnit, unitSystem } from "@quorvel/measure/units";
+import type { ScaleInfo, SpaceAnalysis, SpaceRow } from "./types";
+
+const NO_SCALE: ScaleInfo = { metresPerPoint: null, system: "metric", scale: "" };
+const numberFormat = new Intl.NumberFormat("en-GB", { minimumFractionDigits: 1, maximumFractionDigits: 2 });
+
+/** In the drawing in front. */
+export function scaleInfoOf(page: PageNumber): ScaleInfo {
+  const scale = appStore.get().scales[page];
+  if (!isValidDrawingScale(scale)) return NO_SCALE;
+  return {
+    metresPerPoint: metresPerPoint(scale) * userUnitOf(page),
+    system: unitSystem(scale.worldUnit),
+    scale: scale.label,
+  };
+}
+
+/** How many points one unit of the page is. */
+function userUnitOf(page: PageNumber): number {
+  const backend = currentAdapter().engineHandles()?.backend;
+  return backend && page <= backend.pageCount ? backend.geometry(page - 1).userUnit : 1;
+}
+
+/** NaN without a scale. */
+function worldValue(value: number, power: 1 | 2, { metresPerPoint: metres, system }: ScaleInfo): number {
+  if (metres === null) return Number.NaN;
+  return value * (system === "imperial" ? metres / metresPerUnit.ft : metres) ** power;
+}
+
+const UNITS = { metric: { 1: "m", 2: "m²" }, imperial: { 1: "ft", 2: "sq ft" } } as const;
+
+function quantityText(value: number, power: 1 | 2, scale: ScaleInfo): string {
+  const shown = worldValue(value, power, scale);
+  return Number.isFinite(shown) ? `${numberFormat.format(shown)} ${UNITS[scale.system][power]}` : "";
+}
+
+/** Empty on a page without a scale, as the length is. */
+export function spaceAreaText(pt2: number, scale: ScaleInfo): string {
+  return quantityText(pt2, 2, scale);
+}
+
+export function spaceLengthText(pt: number, scale: ScaleInfo): string {
+  return quantityText(pt, 1, scale);
+}
+
+/** What stands in a room: its name, its area and perhaps its perimeter, line by line. */
+export function spaceLabelText(
+  { number, name, netPt2, perimeterPt }: Pick<SpaceRow, "number" | "name" | "netPt2" | "perimeterPt">,
+  scale: ScaleInfo,
+  withPerimeter: boolean,
+): string {
+  const perimeter = withPerimeter ? spaceLengthText(perimeterPt, scale) : "";
+  const lines = [`${number} ${name}`.trim(), spaceAreaText(netPt2, scale), perimeter && `P ${perimeter}`];
+  return lines.filter(Boolean).join("\n");
+}
+
+/** The quantities of the spaces as rows of the measurement summary. */
+export function spaceQuantityRows(
+  { rows }: Pick<SpaceAnalysis, "rows">,
+  scaleOf: (page: PageIndex) => ScaleInfo,
+): MeasurementTotalRow[] {
+  const scales = new Map(rows.map(({ page }) => [page, scaleOf(page)]));
+  const measured = rows.flatMap((row) => sizeRows(row, scales.get(row.page)!));
+  return [...measured, ...rows.flatMap(contentRows)].filter(({ total }) => Number.isFinite(total));
+}
+
+function titleOf({ number, name }: SpaceRow): string {
+  return ["Space", number, name].filter(Boolean).join(" ");
+}
+
+function sizeRows(row: SpaceRow, info: ScaleInfo): MeasurementTotalRow[] {
+  if (info.metresPerPoint === null) return [];
+  const { netPt2, grossPt2, perimeterPt, count } = row;
+  const title = titleOf(row);
+  const { scale, system } = info;
+  const area = { measureLabel: "Area", scale, unit: UNITS[system][2], count };
+  const length = { measureLabel: "Length", scale, unit: UNITS[system][1], count: 1 };
+  const gross = { ...area, subject: `${title} (gross)`, total: worldValue(grossPt2, 2, info) };
+  return [
+    { ...area, subject: title, total: worldValue(netPt2, 2, info) },
+    ...(grossPt2 === netPt2 ? [] : [gross]),
+    { ...length, subject: `${title} (perimeter)`, total: worldValue(perimeterPt, 1, info) },
+  ];
+}
+
+function contentRows(row: SpaceRow): MeasurementTotalRow[] {
+  const title = titleOf(row);
+  return [
+    ...row.groups.map(({ group, count }) => ({
+      ...{ subject: `${title} (${group})`, measureLabel: "Count", scale: "", unit: "ea", count },
+      total: count,
+    })),
+    ...row.totals.map(({ label, unit, value }) => ({
+      ...{ subject: `${title} (${label.toLowerCase()} inside)`, measureLabel: label, scale: "", unit },
+      ...{ count: row.count, total: value },
+    })),
+  ];
+}

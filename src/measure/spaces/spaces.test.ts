@@ -1,0 +1,163 @@
+import { summaryHooks } from "@app/drawings/exporting";
+import { testRow } from "@app/markuplist/table-model/testRow";
+import type { MarkupMeasurement, MarkupRow } from "@app/model/markupRow";
+import { appStore } from "@app/state/app-store";
+import { type EngineHandles, setCurrentAdapter } from "@app/state/engine-access";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { AnnotationStore } from "@quorvel/annotations/model/store";
+import { customScale } from "@quorvel/measure/scales";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { readSpaces, scaleInfoOf, withSpace } from "./analysis";
+import { applySpaceLabels, spaceLabelsState, watchSpaceLabels } from "./spaceLabels";
+import { offerSpaceSummaries } from "./summaries";
+import { readZoneShares, zoneSummaryRows } from "./zones";
+
+const SCALE = customScale(1, "mm", 100, "mm");
+const scaled = (...pages: readonly number[]) => Object.fromEntries(pages.map((page) => [page, SCALE]));
+let store: AnnotationStore;
+
+/** Of 100 by 100 points. */
+const room = (id: string, x: number, name: string | null, page = 0) =>
+  createAnnotation("square", {
+    ...{ id, page, rotation: 0, box: { x1: x, y1: 0, x2: x + 100, y2: 100 } },
+    data: name === null ? {} : withSpace({}, { name, number: "1" }),
+  });
+const marker = (id: string, x: number, inReplyTo: string | null) =>
+  createAnnotation("text", {
+    ...{ id, page: 0, position: { x, y: 50 }, icon: "Check", open: false, state: null, stateModel: null },
+    ...{ count: { group: "Sockets", size: 10 }, inReplyTo, replyType: inReplyTo ? "group" : null },
+  });
+const measured = (kind: MarkupMeasurement["kind"], value: number, unit: string): Partial<MarkupRow> => ({
+  measurement: { kind, value, unit, display: "", scale: "1:100" },
+});
+
+/** The list as the adapter would publish it. */
+function publish(more: { readonly [id: string]: Partial<MarkupRow> } = {}): void {
+  const heads = store.all().filter(({ inReplyTo }) => inReplyTo === null);
+  appStore.set({ markups: heads.map(({ id, page }) => testRow(id, { page: page + 1, ...more[id] })) });
+}
+const labels = () => store.all().filter(({ subject }) => subject === "Space label");
+const texts = () => labels().map(({ contents }) => contents);
+const add = (...markups: readonly Annotation[]) => store.add(markups);
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  store = new AnnotationStore();
+  const backend = { pageCount: 2, geometry: (page: number) => ({ userUnit: page === 1 ? 2 : 1 }) };
+  setCurrentAdapter(
+    fakeAdapter({ annotationStore: () => store, engineHandles: () => ({ backend }) as unknown as EngineHandles }),
+  );
+  appStore.set({ scales: scaled(1, 2) });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  appStore.reset();
+});
+
+test("the user unit of a page counts in areas", () => {
+  const metres = 2.54 / 72;
+  expect([1, 2].map((page) => scaleInfoOf(page).metresPerPoint)).toEqual([
+    expect.closeTo(metres, 9),
+    expect.closeTo(2 * metres, 9),
+  ]);
+  expect(scaleInfoOf(3)).toEqual({ metresPerPoint: null, system: "metric", scale: "" });
+});
+
+test("spaces and what could become one are read from the drawing", () => {
+  add(room("hall", 0, "Hall"), room("plain", 200, null), marker("head", 20, null), marker("member", 40, "head"));
+  publish({ plain: { subject: " Void " }, head: { kind: "count", ...measured("count", 2, "ea") } });
+  const { result, candidates } = readSpaces(appStore.get().markups);
+  expect(result.rows).toMatchObject([{ id: "hall", count: 2, groups: [{ group: "Sockets", count: 2 }] }]);
+  expect(candidates).toEqual([{ id: "plain", label: "Void, page 1" }]);
+});
+
+test("labels follow their spaces, and only write what changed", () => {
+  applySpaceLabels(true);
+  expect(spaceLabelsState()).toEqual({ on: false, perimeter: false });
+  add(room("hall", 0, "Hall"), room("bath", 200, "Bath"));
+  applySpaceLabels(true, true);
+  expect(texts()).toEqual(["1 Hall\n12.45 m²\nP 14.11 m", "1 Bath\n12.45 m²\nP 14.11 m"]);
+  const change = vi.fn();
+  store.events.on("change", change);
+  applySpaceLabels(true);
+  expect(change).not.toHaveBeenCalled();
+
+  const [hall] = labels();
+  store.update(hall.id, { box: { x1: 500, y1: 500, x2: 560, y2: 520 } });
+  store.update("hall", { data: withSpace({}, { name: "Foyer", number: "" }) });
+  store.update("bath", { data: {} });
+  applySpaceLabels(true);
+  expect(texts()).toEqual(["Foyer\n12.45 m²\nP 14.11 m"]);
+  expect(labels()[0].rect.x1).toBeGreaterThan(450); // it was moved aside
+  store.update("hall", { box: { x1: 0, y1: 0, x2: 100, y2: 50 } });
+  applySpaceLabels(true);
+  expect(labels()[0].rect.x1).toBeLessThan(100);
+  expect(change.mock.lastCall?.[0]).toMatchObject({ origin: "remote", source: "spaceLabels" });
+  applySpaceLabels(false);
+  expect(labels()).toEqual([]);
+});
+
+test("a label that came to another page with a copy makes way for the copy's own", () => {
+  add(room("hall", 0, "Hall"));
+  applySpaceLabels(true);
+  const [label] = labels();
+  add(room("copy", 0, "Hall", 1), { ...label, id: "copied label", page: 1 });
+  applySpaceLabels(true);
+  expect(labels().map(({ page, contents }) => [page, contents])).toEqual([
+    [0, "1 Hall\n12.45 m²"],
+    [1, "1 Hall\n49.78 m²"],
+  ]);
+});
+
+test("while it watches, labels follow names and scales", () => {
+  const stop = watchSpaceLabels();
+  add(room("hall", 0, "Hall"));
+  applySpaceLabels(true);
+  publish();
+  appStore.set({ scales: {} });
+  vi.advanceTimersByTime(200);
+  expect(texts()).toEqual(["1 Hall"]);
+  appStore.set({ markups: [], scales: scaled(1) }); // the list of another drawing
+  vi.advanceTimersByTime(200);
+  expect(texts()).toEqual(["1 Hall"]);
+  stop();
+  publish();
+  vi.advanceTimersByTime(200);
+  expect(texts()).toEqual(["1 Hall"]);
+});
+
+test("measurements are parted between the rooms, markers counted one by one", async () => {
+  const line = createAnnotation("line", {
+    ...{ id: "pipe", page: 0, start: { x: 50, y: 10 }, end: { x: 250, y: 10 } },
+    ...{ startEnding: "None", endEnding: "None", leader: null, caption: null },
+  });
+  add(
+    room("hall", 0, "Hall"),
+    room("bath", 100, "Bath"),
+    line,
+    marker("head", 20, null),
+    marker("member", 140, "head"),
+  );
+  publish({
+    pipe: { subject: "Pipe", ...measured("length", 8, "m") },
+    head: { subject: "Double sockets", ...measured("count", 2, "ea") },
+  });
+  const { markups } = appStore.get();
+  const rows = zoneSummaryRows(readZoneShares(markups));
+  expect(rows.map(({ zone, subject, count, total, unit }) => [zone, subject, count, total, unit])).toEqual([
+    ["1 Bath", "Double sockets", 1, 1, "ea"],
+    ["1 Bath", "Pipe", 1, 4, "m"],
+    ["1 Hall", "Double sockets", 1, 1, "ea"],
+    ["1 Hall", "Pipe", 1, 2, "m"],
+    ["No zone", "Pipe", 1, 2, "m"],
+  ]);
+  offerSpaceSummaries();
+  expect(await summaryHooks.zonesCsv?.(markups)).toContain("1 Hall,Pipe,Length,1:100,1,2,m\r\n");
+  expect(await summaryHooks.spaceTotals?.(markups)).toContainEqual(
+    expect.objectContaining({ subject: "Space 1 Hall", unit: "m²", count: 1 }),
+  );
+  store.clear();
+  expect(await summaryHooks.zonesCsv?.([])).toBe("");
+});

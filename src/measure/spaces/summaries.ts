@@ -1,0 +1,15 @@
+import { summaryHooks } from "@app/drawings/exporting";
+import { readSpaces, scaleInfoOf, spaceQuantityRows } from "./analysis";
+import { readZoneShares, zoneSummaryCsv, zoneSummaryRows } from "./zones";
+
+/** Adds the spaces, and what lies in each, to the measurement summary. */
+export function offerSpaceSummaries(): void {
+  summaryHooks.spaceTotals = async (markups) => {
+    const { result, pageOf } = readSpaces(markups);
+    return spaceQuantityRows(result, (page) => scaleInfoOf(pageOf(page)));
+  };
+  summaryHooks.zonesCsv = async (markups) => {
+    const shares = readZoneShares(markups);
+    return shares.zones.length > 0 ? zoneSummaryCsv(zoneSummaryRows(shares)) : "";
+  };
+}

@@ -1,0 +1,22 @@
+/** Keeps a comparison of very many outlines from stalling the page: what it does is counted, in vertices looked at. */
+export class WorkLimit {
+  #left: number;
+
+  constructor(amount: number) {
+    this.#left = amount;
+  }
+
+  get isSpent(): boolean {
+    return this.#left < 0;
+  }
+
+  allows(amount: number): boolean {
+    return amount <= this.#left;
+  }
+
+  /** False when there is too little left, for good. */
+  spend(amount: number): boolean {
+    this.#left -= amount;
+    return !this.isSpent;
+  }
+}

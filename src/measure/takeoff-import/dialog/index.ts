@@ -1,0 +1,1 @@
+export { TakeoffImportDialog } from "./TakeoffImportDialog";

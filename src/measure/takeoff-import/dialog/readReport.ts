@@ -1,0 +1,40 @@
+import { type Refusal, refuse } from "@app/model/refusal";
+import { decodeCsv, parseCsvText } from "../../csvText";
+import { guessTakeoffColumns, type TakeoffFile } from "../report/takeoffColumns";
+import { isXmlSpreadsheet2003, ReportError, readXlsxWorkbook, readXmlSpreadsheet } from "../report/workbooks";
+
+const MAX_BYTES = 20 * 1024 * 1024;
+const PROJECT_FILES = /\.(ost|osp|psx|xls)$/i;
+
+/** The rows of a report that a take-off program exported. */
+export async function readReport(file: File): Promise<{ readonly ok: true; readonly file: TakeoffFile } | Refusal> {
+  const { name } = file;
+  if (file.size > MAX_BYTES) return refuse("That file is too large to be a takeoff export.");
+  if (PROJECT_FILES.test(name)) {
+    return refuse(
+      `${name} is not read. Read are CSV, Excel (.xlsx) and XML Spreadsheet 2003 (.xml): in PlanSwift use Reports > Export, in On-Screen Takeoff use File > Export > To Takeoff File. The programs' own project files and the old .xls form are never opened (save the sheet as .xlsx or CSV).`,
+    );
+  }
+  try {
+    const rows = rowsOf(name, new Uint8Array(await file.arrayBuffer()));
+    const read = guessTakeoffColumns(rows);
+    return read.rows.length > 0 ? { ok: true, file: read } : refuse("That file has no rows.");
+  } catch (error) {
+    if (error instanceof ReportError) return refuse(error.message);
+    const reason = error instanceof Error ? error.message : String(error);
+    return refuse(`${name} could not be read: ${reason}`);
+  }
+}
+
+function rowsOf(name: string, bytes: Uint8Array): string[][] {
+  if (/\.xlsx$/i.test(name)) return readXlsxWorkbook(bytes);
+  const text = decodeCsv(bytes);
+  if (/\.xml$/i.test(name)) {
+    if (isXmlSpreadsheet2003(text)) return readXmlSpreadsheet(text);
+    throw new ReportError(
+      `${name} is not read: its elements are not published by PlanSwift or On-Screen Takeoff. Only Excel's XML Spreadsheet 2003 form is read. Open the report in Excel and save it as .xlsx or CSV.`,
+    );
+  }
+  if (text.includes("\0")) throw new ReportError("That looks like a binary file, not a CSV.");
+  return parseCsvText(text);
+}

@@ -1,0 +1,62 @@
+import { deletePages } from "@app/commands/pages/pageOrder";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { pageLabelsOrNumbers } from "@app/state/panel-stores";
+import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { Button } from "@app/widgets/button";
+import { closePageDialog, countText, DialogShell } from "@app/widgets/dialog-shell";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import { formatPageRange } from "@quorvel/editing/pages/sequence/pageRanges";
+
+/** Asks before pages go, with all that lies on them. */
+export function DeletePagesDialog({ pages }: { readonly pages: readonly PageNumber[] }) {
+  const count = useAppStore(({ doc }) => doc.pages.length);
+  const markups = useAppStore((state) => state.markups);
+  const facts = usePagePanelStore((state) => state.facts);
+  const isBusy = usePagePanelStore(({ busy }) => busy !== null);
+  if (pages.length >= count) {
+    return (
+      <DialogShell
+        title="Every page is chosen"
+        onClose={closePageDialog}
+        footer={
+          <>
+            <span className="fill" />
+            <Button kind="primary" onClick={closePageDialog}>
+              OK
+            </Button>
+          </>
+        }
+      >
+        <p>A drawing needs at least one page. Leave one page unselected.</p>
+      </DialogShell>
+    );
+  }
+  const text = formatPageRange(
+    pages.map((page) => page - 1),
+    pageLabelsOrNumbers(facts, count),
+  );
+  const chosen = new Set(pages);
+  const lost = markups.filter(({ page }) => chosen.has(page)).length;
+  const remove = () => void deletePages(pages).then((isDone) => isDone && closePageDialog());
+  return (
+    <DialogShell
+      title={pages.length === 1 ? `Delete page ${text}?` : `Delete ${pages.length} pages?`}
+      onClose={closePageDialog}
+      footer={
+        <>
+          <span className="fill" />
+          <Button onClick={closePageDialog}>Cancel</Button>
+          <Button kind="danger" busy={isBusy} onClick={remove}>
+            Delete
+          </Button>
+        </>
+      }
+    >
+      <p>
+        {pages.length === 1 ? "Page" : "Pages"} {text}
+        {lost > 0 && ` and ${countText(lost, "markup")} on ${pages.length === 1 ? "it" : "them"}`} will be removed. Undo
+        brings them back.
+      </p>
+    </DialogShell>
+  );
+}
