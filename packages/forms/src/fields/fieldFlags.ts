@@ -28,6 +28,10 @@ export function fieldFlagBits(flags: readonly string[]): number {
   return flags.reduce((bits, flag) => bits | (1 << (positionOf(flag) - 1)), 0);
 }
 
+export function hasFieldFlag(flags: number, flag: FieldFlag): boolean {
+  return (flags & (1 << (FLAG_POSITIONS[flag] - 1))) !== 0;
+}
+
 function positionOf(flag: string): number {
   if (!Object.hasOwn(FLAG_POSITIONS, flag)) throw new Error(`Unknown field flag: ${flag}`);
   return FLAG_POSITIONS[flag as FieldFlag];

@@ -3,6 +3,7 @@ import {
   DerError,
   expect,
   isContext,
+  isUniversal,
   parseDer,
   readAlgorithm,
   readBitString,
@@ -57,4 +58,10 @@ export function readableCertificates(list: readonly Uint8Array[]): ParsedCertifi
       throw error;
     }
   });
+}
+
+/** The serial number's encoding, as the certificate holds it: some authorities gave out negative ones. */
+export function serialNumber({ tbs }: ParsedCertificate): Uint8Array {
+  const [first, second] = parseDer(tbs).children;
+  return isUniversal(first, TAG.INTEGER) ? first.bytes : expect(second, TAG.INTEGER, "a serial number").bytes;
 }

@@ -1,5 +1,5 @@
-import { expect, isUniversal, parseDer, TAG } from "../asn1/derReader";
 import { w } from "../asn1/derWriter";
+import { serialNumber } from "../certificates/parseCertificate";
 import type { ParsedCertificate } from "../certificates/types";
 import { type CmsSigner, digest, digestAlgorithm } from "../keys/provider";
 import { CMS } from "./identifiers";
@@ -59,10 +59,4 @@ async function signedAttributes(parts: SignedDataParts): Promise<Uint8Array[]> {
 
 function attribute(oid: string, value: Uint8Array): Uint8Array {
   return w.seq(w.oid(oid), w.set(value));
-}
-
-/** As the certificate holds it: some authorities gave out negative ones. */
-function serialNumber({ tbs }: ParsedCertificate): Uint8Array {
-  const [first, second] = parseDer(tbs).children;
-  return isUniversal(first, TAG.INTEGER) ? first.bytes : expect(second, TAG.INTEGER, "a serial number").bytes;
 }

@@ -1,5 +1,5 @@
 import { type CryptMethod, StandardDecryptor } from "../../security/standard-handler";
-import { isRefValue, type PdfDict } from "../syntax";
+import { isRefValue, type PdfDict, type PdfValue } from "../syntax";
 import type { EncryptionParameters } from "./encryptionParameters";
 import { arrayOf, dictOf, integerOf, nameOf, resolve, stringBytesOf } from "./lookup";
 import type { ReaderState } from "./state";
@@ -37,8 +37,11 @@ function encryptionParameters(state: ReaderState, encrypt: PdfDict): EncryptionP
   const streams = usesFilters ? cryptFilter(state, encrypt, "StmF") : null;
   const strings = usesFilters ? cryptFilter(state, encrypt, "StrF") : null;
   if (usesFilters && !(streams?.method && strings?.method)) return null;
+  const filter = nameOf(state, entry("Filter")) ?? null;
+  // Only files that are encrypted for certificates say it with the crypt filter.
+  const ownMetadata = filter === "Adobe.PubSec" ? streams?.encryptMetadata : undefined;
   return {
-    filter: nameOf(state, entry("Filter")) ?? null,
+    filter,
     v,
     r: integerOf(state, entry("R")) ?? 0,
     length: integerOf(state, entry("Length")) ?? null,
@@ -48,7 +51,7 @@ function encryptionParameters(state: ReaderState, encrypt: PdfDict): EncryptionP
     ue: bytes("UE"),
     perms: bytes("Perms"),
     p: integerOf(state, entry("P")) ?? 0,
-    encryptMetadata: resolve(state, entry("EncryptMetadata")) !== false,
+    encryptMetadata: resolve(state, ownMetadata ?? entry("EncryptMetadata")) !== false,
     stmMethod: streams?.method ?? null,
     strMethod: strings?.method ?? null,
     cfLength: strings?.length ?? streams?.length ?? null,
@@ -60,6 +63,7 @@ interface CryptFilter {
   /** Undefined for a way of encrypting that isn't known. */
   readonly method: CryptMethod | undefined;
   readonly length: number | null;
+  readonly encryptMetadata: PdfValue | undefined;
 }
 
 /** The crypt filter that StmF or StrF names; one that the file doesn't define leaves the data plain. */
@@ -69,5 +73,6 @@ function cryptFilter(state: ReaderState, { entries }: PdfDict, key: "StmF" | "St
   return {
     method: METHODS.get(nameOf(state, filter?.entries.get("CFM")) ?? "None"),
     length: integerOf(state, filter?.entries.get("Length")) ?? null,
+    encryptMetadata: filter?.entries.get("EncryptMetadata"),
   };
 }

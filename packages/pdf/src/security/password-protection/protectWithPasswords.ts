@@ -35,7 +35,7 @@ export function protectWithPasswords(
     throw new PasswordRuleError("The permissions password must differ from the open password.");
   }
 
-  const storedId = readId(bytes);
+  const storedId = storedFileId(bytes);
   const p = permissionBits(permissions);
   const values = makeR6Values(openBytes, fullRightsBytes, p, random);
   const fresh = stringValue(drawBytes(random, 16));
@@ -50,7 +50,7 @@ function randomPassword(random: RandomSource): string {
 }
 
 /** The first ID string of the plain file, which stays with a file for life; null when it has none. */
-function readId(bytes: Uint8Array): PdfString | null {
+export function storedFileId(bytes: Uint8Array): PdfString | null {
   const reader = PdfObjects.open(bytes);
   if (reader.encrypted) throw new Error("the file is already encrypted");
   if (!reader.trailer) throw new Error("the file has no trailer");

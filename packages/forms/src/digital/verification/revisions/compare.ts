@@ -1,12 +1,16 @@
 import { isDictValue, isRefValue, type PdfValue } from "@quorvel/pdf/objects/syntax";
 import { ChangeClassifier } from "./classifyChange";
-import { openRevision, reachableObjects, sameValue } from "./revisionValues";
+import { openRevision, reachableObjects, readAhead, sameValue } from "./revisionValues";
 import type { ObjectChange, RevisionChanges, RevisionObjects } from "./types";
 
 /** What was changed in a file behind its first `end` bytes. `now` is the whole file, where it is open already. */
 export async function changesAfter(bytes: Uint8Array, end: number, now?: RevisionObjects): Promise<RevisionChanges> {
   if (end >= bytes.length) return { changes: [], changedFields: [] };
-  return compareRevisions(openRevision(bytes.subarray(0, end)), now ?? openRevision(bytes));
+  const signed = openRevision(bytes.subarray(0, end));
+  const current = now ?? openRevision(bytes);
+  await readAhead(signed.objects);
+  await readAhead(current.objects);
+  return compareRevisions(signed, current);
 }
 
 /**

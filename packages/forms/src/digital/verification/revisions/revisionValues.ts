@@ -1,3 +1,4 @@
+import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { isDictValue, isRefValue, type PdfDict, type PdfValue } from "@quorvel/pdf/objects/syntax";
 import { hex } from "../../keys/provider/bytes";
@@ -5,6 +6,18 @@ import type { RevisionObjects } from "./types";
 
 export function openRevision(bytes: Uint8Array): RevisionObjects {
   return { objects: PdfObjects.open(bytes), bytes };
+}
+
+/**
+ * Reads every object of a file in slices, so that the page keeps answering. Whatever walks the objects afterwards finds them
+ * read.
+ */
+export async function readAhead(objects: PdfObjects): Promise<void> {
+  const pause = pauseEvery(25);
+  for (const [index, { num }] of objects.objectNumbers().entries()) {
+    objects.get(num);
+    if (index % 64 === 0) await pause();
+  }
 }
 
 /** A dictionary that heads no stream. */

@@ -1,5 +1,6 @@
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { expect, test } from "vitest";
+import { type Objects, revise, stream } from "../../test-files/signedFiles";
 import {
   changesAfter,
   contentsAtGap,
@@ -10,9 +11,6 @@ import {
   validByteRange,
 } from ".";
 
-type Objects = Readonly<Record<number, string>>;
-
-const stream = (dict: string, data: string) => `<< /Length ${data.length} ${dict} >>\nstream\n${data}\nendstream`;
 const look = (data: string) => stream("/Type /XObject /Subtype /Form /BBox [0 0 9 9]", data);
 
 /** A page with a markup and a form of a text field, a signed field and one that isn't. */
@@ -35,15 +33,8 @@ const CONTRACT: Objects = {
 
 const TRAILER = "/Size 40 /Root 1 0 R /Info 14 0 R";
 
-function revise(file: TestFile, objects: Objects, trailer = TRAILER, freed: readonly number[] = []): TestFile {
-  const previous = /startxref\n(\d+)\n%%EOF\n$/.exec(file.text)?.[1];
-  const numbers = Object.keys(objects).map(Number);
-  for (const num of numbers) file.object(num, objects[num]!);
-  return file.table(numbers, previous ? `${trailer} /Prev ${previous}` : trailer, freed);
-}
-
 async function changesOf(objects: Objects, freed: readonly number[] = []) {
-  const file = revise(new TestFile(), CONTRACT);
+  const file = revise(new TestFile(), CONTRACT, TRAILER);
   const end = file.text.length;
   return changesAfter(revise(file, objects, TRAILER, freed).bytes(), end);
 }
@@ -137,12 +128,18 @@ test.each<[FieldLock, Objects, string[]]>([
 });
 
 test("the signatures of a file are listed with their places and rules", async () => {
-  const { signatures, unsigned } = await scanPdfSignatures(revise(new TestFile(), CONTRACT).bytes());
+  const { signatures, unsigned } = await scanPdfSignatures(revise(new TestFile(), CONTRACT, TRAILER).bytes());
   expect(unsigned).toEqual([{ field: "builder", page: null, rect: [0, 0, 0.4, 9] }]);
   expect(signatures).toMatchObject([
     { field: "owner", sigObject: 8, page: 0, rect: [10, 10, 20, 20], invisible: false, name: "Ada", docMdp: 2 },
   ]);
   expect(signatures[0]).toMatchObject({ type: "Sig", byteRange: [0, 9, 12, 9], contents: null, reason: null });
+});
+
+test("a signature that the form doesn't list is found on its page", async () => {
+  const objects = { ...CONTRACT, 5: "<< /Fields [6 0 R] >>" };
+  const { signatures, unsigned } = await scanPdfSignatures(revise(new TestFile(), objects, TRAILER).bytes());
+  expect([signatures.map(({ field }) => field), unsigned]).toEqual([["owner"], []]);
 });
 
 const reference = (method: string, params: string) =>

@@ -44,6 +44,7 @@ export function scanSignatureObjects(objects: PdfObjects, bytes: Uint8Array, sig
   const form = objects.dict(catalog.entries.get("AcroForm"));
   const top: FieldPlace = { parentName: "", inheritedType: null, depth: 0 };
   for (const field of objects.array(form?.entries.get("Fields")) ?? []) scanner.visitField(field, top);
+  for (const field of scanner.unlistedSignatures()) scanner.visitField(field, top);
   const { signatures, unsigned } = scanner;
   signatures.sort((a, b) => signedEnd(a) - signedEnd(b));
   const store = objects.dict(catalog.entries.get("DSS"));
@@ -141,6 +142,15 @@ class SignatureScanner {
       this.#addField(field, { field: name, ...this.#placeOf(widget) });
     }
     for (const child of children) this.visitField(child, { parentName: name, inheritedType: type, depth: depth + 1 });
+  }
+
+  /** Some programs put a new signature on its page but not into the form's list. */
+  unlistedSignatures(): PdfDict[] {
+    return [...this.#widgetPages().keys()].filter((widget) => {
+      const { entries } = widget;
+      const isField = this.objects.name(entries.get("FT")) === "Sig" && !entries.has("Parent");
+      return isField && !this.#visited.has(widget) && this.objects.dict(entries.get("V")) !== undefined;
+    });
   }
 
   /** A kid that only shows its parent's field. */

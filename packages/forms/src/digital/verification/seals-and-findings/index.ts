@@ -1,3 +1,11 @@
+export { checkSeals, type SealCheck, type SealState } from "./checkSeals";
+export {
+  CERTIFICATION_TEXTS,
+  CHANGE_KIND_LABELS,
+  type SignatureFinding,
+  signatureFindings,
+} from "./signatureFindings";
+export { type SignatureSummary, signatureSummary } from "./signatureSummary";
 export {
   type EncryptedRevisions,
   type RevisionResult,

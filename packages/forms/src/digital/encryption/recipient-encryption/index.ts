@@ -1,0 +1,3 @@
+/** Encrypting files for the holders of certificates. */
+export { type EncryptOptions, encryptForRecipients, type Recipient } from "./encryptForRecipients";
+export { RecipientError } from "./recipientKeys";

@@ -1,0 +1,28 @@
+import { displayName, formatName } from "../../certificates/names";
+import { isSelfIssued } from "../../certificates/purposes";
+import type { ParsedCertificate } from "../../certificates/types";
+import { isTestCertificate } from "./isTestCertificate";
+
+/** What is shown of a certificate whose key stays elsewhere. */
+export interface CertificateSummary {
+  /** The full name. */
+  readonly subject: string;
+  readonly name: string;
+  readonly issuer: string;
+  /** In milliseconds. */
+  readonly notAfter: number;
+  readonly selfSigned: boolean;
+  readonly test: boolean;
+}
+
+export function summariseCertificate(certificate: ParsedCertificate): CertificateSummary {
+  const { subject, issuer, notAfter } = certificate;
+  return {
+    subject: formatName(subject),
+    name: displayName(subject),
+    issuer: formatName(issuer),
+    notAfter,
+    selfSigned: isSelfIssued(certificate),
+    test: isTestCertificate(certificate),
+  };
+}

@@ -1,0 +1,78 @@
+import type { SignatureGraphic } from "@quorvel/core/bridge/signing";
+import type { PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { drawGraphic, IMAGE_NAME } from "./graphics";
+import { fontEntry, HELVETICA, HELVETICA_BOLD, operators, textOperators, widthAtSizeOne } from "./standardText";
+
+/** The room that a signature has on its page, as the reader sees it. */
+export interface LookSize {
+  readonly width: number;
+  readonly height: number;
+  /** By how many degrees the page is shown turned clockwise: 0, 90, 180 or 270. */
+  readonly turned: number;
+}
+
+/** What a signature looks like that can't be seen. */
+export function emptyLook({ context }: PDFDocument): PDFRef {
+  return context.register(context.stream("", { Type: "XObject", Subtype: "Form", BBox: [0, 0, 0, 0] }));
+}
+
+/** Lines of text alone. */
+export function textLook(document: PDFDocument, size: LookSize, lines: readonly string[]): PDFRef {
+  const { width, height } = size;
+  const room = [height / (lines.length * 1.25 + 0.4), (width - 4) / widest(lines), 14];
+  const fontSize = Math.max(4, Math.min(...room));
+  const content = lines.map((text, i) => {
+    return textOperators(text, HELVETICA, fontSize, 2, height - fontSize * (1.15 + i * 1.25));
+  });
+  return register(document, size, ["0 g", ...content]);
+}
+
+/** A picture with lines of text under it; either may be missing. */
+export async function pictureLook(
+  document: PDFDocument,
+  size: LookSize,
+  graphic: SignatureGraphic | undefined,
+  lines: readonly string[],
+): Promise<PDFRef> {
+  const { width, height } = size;
+  const textRoom = graphic ? height * 0.42 : height;
+  const fontSize = Math.max(3, Math.min(9, (width - 4) / widest(lines), textRoom / (lines.length * 1.2 + 0.3)));
+  const textHeight = lines.length > 0 ? fontSize * (lines.length * 1.2 + 0.3) : 0;
+  const text = lines.map((line, i) => {
+    return textOperators(line, HELVETICA, fontSize, 2, textHeight - fontSize * (1.05 + i * 1.2));
+  });
+  const rest = height - textHeight;
+  const box = { x: 2, y: textHeight + 1, width: Math.max(1, width - 4), height: Math.max(1, rest - 2) };
+  const drawn = graphic && rest > 2 ? await drawGraphic(document, graphic, box) : null;
+  return register(document, size, ["0.2 g", ...text, drawn?.content ?? ""], drawn?.image);
+}
+
+function widest(lines: readonly string[]): number {
+  return Math.max(0.5, ...lines.map((line) => widthAtSizeOne(line, HELVETICA)));
+}
+
+const TURNS: ReadonlyMap<number, readonly number[]> = new Map([
+  [90, [0, 1, -1, 0, 0, 0]],
+  [180, [-1, 0, 0, -1, 0, 0]],
+  [270, [0, -1, 1, 0, 0, 0]],
+]);
+
+/** On white ground, and upright however the page is turned. */
+function register(
+  { context }: PDFDocument,
+  { width, height, turned }: LookSize,
+  content: readonly string[],
+  image?: PDFRef,
+): PDFRef {
+  const ground = `1 g ${operators([0, 0, width, height], "re")} f`;
+  const fonts = Object.fromEntries([HELVETICA, HELVETICA_BOLD].map((font) => [font.name, fontEntry(font)]));
+  const matrix = TURNS.get(turned);
+  const entries = {
+    Type: "XObject",
+    Subtype: "Form",
+    BBox: [0, 0, width, height],
+    Resources: { Font: fonts, ...(image && { XObject: { [IMAGE_NAME]: image } }) },
+    ...(matrix && { Matrix: [...matrix] }),
+  };
+  return context.register(context.stream([ground, ...content].join("\n"), entries));
+}

@@ -1,0 +1,77 @@
+import { byteIndexOf, holdsAt } from "@quorvel/pdf/objects/syntax";
+import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { textString } from "@quorvel/pdf/library/pdfLibrary";
+import { hex } from "../../keys/provider";
+import { pdfDate } from "../update";
+import { SignError } from "./signError";
+
+/** What a signature dictionary says. */
+export interface SignatureFacts {
+  readonly subFilter: string;
+  /** In milliseconds. */
+  readonly time: number;
+  readonly name: string;
+  readonly reason?: string;
+  readonly location?: string;
+  readonly contactInfo?: string;
+  readonly certify?: 1 | 2 | 3;
+  /** How many bytes are kept free for the signature. */
+  readonly reserved: number;
+}
+
+const PLACEHOLDER = "/ByteRange [0 0000000000 0000000000 0000000000]";
+const CONTENTS = " /Contents <";
+
+/** The dictionary of a signature that is still to be made. */
+export function signatureDictionary(facts: SignatureFacts): Uint8Array {
+  const { subFilter, time, name, reason, location, contactInfo, certify, reserved } = facts;
+  const texts = Object.entries({ Name: name, Reason: reason, Location: location, ContactInfo: contactInfo })
+    .filter(([, text]) => text)
+    .map(([key, text]) => ` /${key} ${textString(text!)}`);
+  const parameters = `/TransformParams <</Type /TransformParams /P ${certify} /V /1.2>>`;
+  const rules = certify ? `/Reference [<</Type /SigRef /TransformMethod /DocMDP ${parameters}>>]` : "";
+  const dictionary =
+    `<</Type /Sig /Filter /Adobe.PPKLite /SubFilter /${subFilter} ${PLACEHOLDER}${CONTENTS}${"0".repeat(2 * reserved)}>` +
+    ` /M (${pdfDate(time)})${texts.join("")}${rules} /Prop_Build <</App <</Name /Quorvel>>>>>>`;
+  return new TextEncoder().encode(dictionary);
+}
+
+/** The place in a file that was left for a signature. */
+export class SignaturePlace {
+  private constructor(
+    private readonly file: Uint8Array,
+    private readonly byteRangeAt: number,
+    private readonly reserved: number,
+  ) {}
+
+  /** Looks behind the bytes that the file had before. Null unless there is exactly one such place. */
+  static find(file: Uint8Array, from: number, reserved: number): SignaturePlace | null {
+    const at = byteIndexOf(file, PLACEHOLDER, from);
+    if (at < 0 || byteIndexOf(file, PLACEHOLDER, at + 1) >= 0) return null;
+    const start = at + PLACEHOLDER.length;
+    const isWhole = holdsAt(file, `${CONTENTS}${"0".repeat(2 * reserved)}>`, start);
+    return isWhole ? new SignaturePlace(file, at, reserved) : null;
+  }
+
+  /** Where the signature's "<" stands, and the first byte behind its ">". */
+  get #gap(): readonly [number, number] {
+    const start = this.byteRangeAt + PLACEHOLDER.length + CONTENTS.length - 1;
+    return [start, start + 2 * this.reserved + 2];
+  }
+
+  /** Writes down which bytes are signed, and gives them. */
+  signedBytes(): Uint8Array {
+    const [start, end] = this.#gap;
+    const range = `/ByteRange [0 ${start} ${end} ${this.file.length - end}]`.padEnd(PLACEHOLDER.length);
+    if (range.length > PLACEHOLDER.length) throw new SignError("The file is too large to sign", "space");
+    this.file.set(new TextEncoder().encode(range), this.byteRangeAt);
+    return joinBytes([this.file.subarray(0, start), this.file.subarray(end)]);
+  }
+
+  fill(signature: Uint8Array): void {
+    if (signature.length > this.reserved) {
+      throw new SignError("The signature does not fit the space reserved for it", "space");
+    }
+    this.file.set(new TextEncoder().encode(hex(signature)), this.#gap[0] + 1);
+  }
+}

@@ -1,0 +1,2 @@
+export { checkTimestampToken, type TimestampCheck } from "./checkTimestampToken";
+export { requestTimestamp, TimestampError, type TimestampFetch } from "./requestTimestamp";

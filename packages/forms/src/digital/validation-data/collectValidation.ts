@@ -1,0 +1,134 @@
+import { sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { fetchIssuer } from "../certificates/fetchIssuer";
+import { isSelfIssued } from "../certificates/purposes";
+import type { ParsedCertificate, RevocationFetch } from "../certificates/types";
+import {
+  checkOcsp,
+  checkResponder,
+  checkRevocation,
+  fetchCrls,
+  fetchOcsp,
+  type OcspCheck,
+  type OcspResponse,
+  type RevocationList,
+  readCrls,
+  readOcspResponses,
+} from "../revocation";
+import type { ValidationLists } from "./readDss";
+
+export interface CollectOptions {
+  /** Present only where servers may be asked. */
+  readonly fetch?: RevocationFetch;
+  readonly now?: number;
+  /** The time that the answers have to be good for. */
+  readonly at?: number;
+  /** Answers that the file holds already. */
+  readonly existing?: Pick<ValidationLists, "crls" | "ocsps">;
+}
+
+export interface CollectedValidation extends ValidationLists {
+  /** The certificates that somebody answered for, and those that nobody did. */
+  readonly covered: readonly ParsedCertificate[];
+  readonly missing: readonly ParsedCertificate[];
+}
+
+const MAX_CHAIN = 10;
+
+/** Gathers what a path can still be checked with when its servers are gone. The path starts with the signer. */
+export async function collectValidation(
+  path: readonly ParsedCertificate[],
+  options: CollectOptions = {},
+): Promise<CollectedValidation> {
+  const collector = new Collector(path, options);
+  await collector.collect();
+  return collector.found;
+}
+
+class Collector {
+  readonly found = {
+    certs: [] as Uint8Array[],
+    crls: [] as Uint8Array[],
+    ocsps: [] as Uint8Array[],
+    covered: [] as ParsedCertificate[],
+    missing: [] as ParsedCertificate[],
+  };
+  readonly #chain: ParsedCertificate[];
+  readonly #crls: RevocationList[];
+  readonly #ocsps: OcspResponse[];
+  readonly #times: { readonly at: number; readonly now: number };
+
+  constructor(
+    path: readonly ParsedCertificate[],
+    private readonly options: CollectOptions,
+  ) {
+    const now = options.now ?? Date.now();
+    this.#times = { now, at: options.at ?? now };
+    this.#chain = [...path];
+    this.#crls = readCrls(options.existing?.crls ?? []);
+    this.#ocsps = readOcspResponses(options.existing?.ocsps ?? []);
+    for (const { der } of path) add(this.found.certs, der);
+  }
+
+  async collect(): Promise<void> {
+    for (let index = 0; index < this.#chain.length; index++) {
+      const certificate = this.#chain[index]!;
+      if (isSelfIssued(certificate)) return;
+      const issuer = this.#chain[index + 1] ?? (await this.#missingIssuer(certificate));
+      const isCovered = issuer !== null && (await this.#cover(certificate, issuer));
+      this.found[isCovered ? "covered" : "missing"].push(certificate);
+    }
+  }
+
+  async #missingIssuer(certificate: ParsedCertificate): Promise<ParsedCertificate | null> {
+    const { fetch } = this.options;
+    const issuer = fetch && this.#chain.length < MAX_CHAIN ? await fetchIssuer(certificate, fetch) : null;
+    if (!issuer) return null;
+    this.#chain.push(issuer);
+    add(this.found.certs, issuer.der);
+    return issuer;
+  }
+
+  /** Keeps the first answer that can be relied on. */
+  async #cover(certificate: ParsedCertificate, issuer: ParsedCertificate): Promise<boolean> {
+    const { fetch } = this.options;
+    const options = { ...this.#times, pool: this.#chain };
+    for (const response of this.#ocsps) {
+      if (await this.#keepOcsp(response, await checkOcsp(response, certificate, issuer, options), issuer)) return true;
+    }
+    for (const list of this.#crls) if (await this.#keepCrl(list, certificate, issuer)) return true;
+    if (!fetch) return false;
+    for await (const { response, check } of fetchOcsp(certificate, issuer, fetch, options)) {
+      if (await this.#keepOcsp(response, check, issuer)) return true;
+    }
+    for await (const list of fetchCrls(certificate, fetch)) {
+      if (await this.#keepCrl(list, certificate, issuer)) return true;
+    }
+    return false;
+  }
+
+  async #keepOcsp({ der }: OcspResponse, check: OcspCheck, issuer: ParsedCertificate): Promise<boolean> {
+    const { state, responder, producedAt } = check;
+    if (state === "unknown" || !responder) return false;
+    const sources = { crls: this.#crls, ocsps: this.#ocsps, pool: this.#chain, now: this.#times.now };
+    const { fetch } = this.options;
+    const judged = await checkResponder(responder, issuer, producedAt ?? this.#times.at, { ...sources, fetch });
+    if (judged.state === "revoked" || judged.state === "unknown") return false;
+    for (const fetched of judged.fetched.crls) add(this.found.crls, fetched);
+    for (const fetched of judged.fetched.ocsps) add(this.found.ocsps, fetched);
+    add(this.found.certs, responder.der);
+    add(this.found.ocsps, der);
+    return true;
+  }
+
+  async #keepCrl(list: RevocationList, certificate: ParsedCertificate, issuer: ParsedCertificate): Promise<boolean> {
+    const { state } = await checkRevocation(certificate, issuer, [list], this.#times.at);
+    if (state === "unknown") return false;
+    add(this.found.crls, list.der);
+    return true;
+  }
+}
+
+/** Adds a value that isn't there yet. */
+export function add(list: Uint8Array[], der: Uint8Array): void {
+  if (!list.some((known) => sameBytes(known, der))) list.push(der);
+}

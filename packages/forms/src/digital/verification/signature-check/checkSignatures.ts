@@ -1,0 +1,51 @@
+import { PdfObjects } from "@quorvel/pdf/objects/reader";
+import { readCertificates } from "../../certificates";
+import { readCrls, readOcspResponses } from "../../revocation";
+import { type DssContents, readDss } from "../../validation-data";
+import { validationFor } from "../signerAttributes";
+import { checkSignature, type SignatureData } from "./checkSignature";
+import type { ReadValidation } from "./pathRevocation";
+import { type ReadSignatures, readSignatures, readUnlockedSignatures } from "./readings";
+import type { SignatureCheck, SignatureCheckOptions, SignatureChecks } from "./types";
+
+/** Checks every signature of a file as it was opened, encrypted or not. A bad signature is an answer, never an error. */
+export async function checkSignatures(bytes: Uint8Array, options: SignatureCheckOptions): Promise<SignatureChecks> {
+  const { read, store, context } = await openFile(bytes, options);
+  const signatures: SignatureCheck[] = [];
+  for (const [index, entry] of read.signatures.entries()) {
+    const data = { ...context, ...(await readValidation(store, entry.contents)) };
+    signatures.push(await checkSignature(bytes, entry, index, options, data));
+  }
+  return { signatures, unsigned: read.unsigned };
+}
+
+interface OpenedFile {
+  readonly read: ReadSignatures;
+  readonly store: DssContents;
+  readonly context: Pick<SignatureData, "full" | "unlocked">;
+}
+
+async function openFile(bytes: Uint8Array, { unlock, plain }: SignatureCheckOptions): Promise<OpenedFile> {
+  const copy = await unlock?.(bytes);
+  if (unlock && copy) {
+    const objects = PdfObjects.open(copy);
+    const read = await readUnlockedSignatures(copy, objects, bytes);
+    const unlocked = { unlock, now: { objects, bytes: copy }, revisions: new Map() };
+    return { read, store: readDss(objects), context: { full: null, unlocked } };
+  }
+  const objects = PdfObjects.open(bytes);
+  const read = await readSignatures(bytes, objects, plain);
+  return { read, store: readDss(objects), context: { full: { objects, bytes } } };
+}
+
+async function readValidation(store: DssContents, contents: Uint8Array | null): Promise<ReadValidation> {
+  const { certs, crls, ocsps } = await validationFor(store, contents);
+  const certificates = certs.flatMap((blob) => {
+    try {
+      return readCertificates(blob);
+    } catch {
+      return []; // one that can't be read leaves the others
+    }
+  });
+  return { certs: certificates, crls: readCrls(crls), ocsps: readOcspResponses(ocsps) };
+}

@@ -1,0 +1,275 @@
+import { spawnSync } from "node:child_process";
+import { latin1Bytes, TestFile } from "@quorvel/pdf/objects/testFiles";
+import { afterAll, describe, expect, test } from "vitest";
+import { w } from "../../asn1/derWriter";
+import { TrustStore } from "../../certificates";
+import { digest, importSigningKey, keySigner } from "../../keys/provider";
+import { authorityFile, certificateOf } from "../../test-files/authority";
+import { hasOpenssl, Openssl } from "../../test-files/openssl";
+import { CONTRACT, contract, type Objects, revise, signAs, signFile, stream } from "../../test-files/signedFiles";
+import { requestTimestamp } from "../../time-stamps";
+import { writeDss } from "../../validation-data";
+import { checkSignatures, readPdfDate, type SignatureCheckOptions } from ".";
+
+const trust = new TrustStore();
+trust.add(certificateOf("root"));
+
+async function checkOf(file: TestFile | Uint8Array, options: Partial<SignatureCheckOptions> = {}) {
+  const bytes = file instanceof TestFile ? file.bytes() : file;
+  return (await checkSignatures(bytes, { trust, ...options })).signatures;
+}
+
+const signed = (changes: Objects = {}) => signFile(contract(changes), (bytes) => signAs("rsa", bytes));
+const SIGNATURE = CONTRACT[8]!;
+const PAGE = CONTRACT[3]!;
+const certified = (level: number) => ({
+  1: CONTRACT[1]!.replace(" >>", " /Perms << /DocMDP 8 0 R >> >>"),
+  8: SIGNATURE.replace(
+    "/Reason",
+    `/Reference [<< /TransformMethod /DocMDP /TransformParams << /P ${level} >> >>] /Reason`,
+  ),
+});
+
+/** The signature dictionary as it stands in a signed file. */
+const dictionaryOf = ({ text }: TestFile) => /8 0 obj\n(<<[\s\S]*?>>)\nendobj/.exec(text)![1]!;
+
+const replace = (from: string | RegExp, to: string) => (file: TestFile) => {
+  const text = file.text.replace(from, to);
+  if (text === file.text) throw new Error("Nothing was replaced");
+  file.text = text;
+  return file;
+};
+const update = (objects: Objects) => (file: TestFile) => revise(file, objects);
+/** Adds objects that only a reader finds that doesn't go by the cross-reference data. */
+const hide = (file: TestFile, objects: Objects) => {
+  const start = Number(/startxref\n(\d+)\n%%EOF\n$/.exec(file.text)![1]);
+  for (const [num, body] of Object.entries(objects)) file.object(Number(num), body);
+  return file.end(start);
+};
+const markup = { 3: PAGE.replace("6 0 R", "6 0 R 20 0 R"), 20: "<< /Type /Annot /Subtype /Ink /Rect [0 0 9 9] >>" };
+const filled = { 6: CONTRACT[6]!.replace("100", "200") };
+
+/** What was done to a signed file, and the badge, document, digest and permission of its signature after that. */
+test.each<[string, (file: TestFile) => TestFile, string, Objects?]>([
+  ["nothing", (file) => file, "valid ok valid unmodified"],
+  ["line ends at its end", (file) => file.write("\r\n \0"), "valid ok valid unmodified"],
+  ["other content", replace("0 0 9 9 re", "0 0 8 9 re"), "invalid ok invalid unmodified"],
+  ["another reason", replace("(seen)", "(paid)"), "invalid ok invalid unmodified"],
+  [
+    "a moved byte range",
+    replace(/ByteRange \[0 00000(\d+) /, "ByteRange [0 00001$1 "),
+    "invalid bad-byte-range unsupported unmodified",
+  ],
+  [
+    "a byte range past the end",
+    replace(/(ByteRange \[0 \d+ \d+) 0/, "$1 9"),
+    "invalid bad-byte-range unsupported unmodified",
+  ],
+  [
+    "a cut signature",
+    replace(/(Contents <.{400}).{2000}/, `$1${"0".repeat(2000)}`),
+    "invalid damaged-signature unsupported unmodified",
+  ],
+  ["objects beside the signature", replace(/0000>/, "00> >"), "invalid bad-byte-range unsupported unmodified"],
+  ["a filled field", update(filled), "valid ok valid allowed"],
+  ["a markup", update(markup), "valid ok valid allowed"],
+  ["other page content later", update({ 4: stream("", "0 0 8 8 re f") }), "unknown ok valid warning"],
+  [
+    "a later signature dictionary",
+    (file) => revise(file, { 8: dictionaryOf(file).replace("seen", "paid") }),
+    "invalid cannot-verify unsupported unmodified",
+  ],
+  [
+    "a copied signature dictionary",
+    (file) => revise(file, { 7: CONTRACT[7]!.replace("8 0", "21 0"), 21: dictionaryOf(file).replace("seen", "paid") }),
+    "invalid cannot-verify unsupported unmodified",
+  ],
+  [
+    "a hidden second dictionary",
+    (file) => hide(file, { 8: dictionaryOf(file).replace("seen", "paid") }),
+    "invalid cannot-verify unsupported unmodified",
+  ],
+  ["certified, a filled field", update(filled), "valid ok valid allowed", certified(2)],
+  ["certified, a markup", update(markup), "invalid ok valid disallowed", certified(2)],
+  ["certified for markups, a markup", update(markup), "valid ok valid allowed", certified(3)],
+  ["certified for nothing, a filled field", update(filled), "invalid ok valid disallowed", certified(1)],
+])("a signed file with %s", async (_, change, expected, objects) => {
+  const checks = await checkOf(change(await signed(objects)));
+  const states = checks.map(({ badge, document, digest: state, permission }) => [
+    badge,
+    document,
+    state,
+    permission.status,
+  ]);
+  expect(states.map((state) => state.join(" "))).toEqual([expected]);
+  if (expected.includes("cannot-verify")) expect(checks[0]).toMatchObject({ field: "", reason: null });
+});
+
+test("a signature that only some readers would find is listed as one that can't be verified", async () => {
+  const file = await signed();
+  const objects = { 7: CONTRACT[7]!.replace("8 0 R", "21 0 R"), 21: dictionaryOf(file) };
+  expect(await checkOf(hide(file, objects))).toMatchObject([
+    { document: "cannot-verify", field: "", sigObject: 8 },
+    { document: "cannot-verify", field: "", sigObject: 21, reason: null },
+  ]);
+});
+
+test("two people sign one after the other", async () => {
+  const first = await signed();
+  const second = revise(first, {
+    5: CONTRACT[5]!.replace("7 0 R", "7 0 R 21 0 R"),
+    3: PAGE.replace("7 0 R", "7 0 R 21 0 R"),
+    21: CONTRACT[7]!.replace("owner", "builder").replace("8 0 R", "22 0 R"),
+    22: SIGNATURE,
+  });
+  const checks = await checkOf(await signFile(second, (bytes) => signAs("p256", bytes)));
+  expect(checks).toMatchObject([
+    { field: "owner", badge: "valid", signer: "Ada Müller", coversWholeFile: false, revision: 1, reason: "seen" },
+    { field: "builder", badge: "valid", signer: "Ben", coversWholeFile: true, revision: 2 },
+  ]);
+});
+
+const kind = (name: string) => ({ 8: SIGNATURE.replace("adbe.pkcs7.detached", name) });
+
+test("older kinds of signatures are checked", async () => {
+  const certificate = `/Cert <${Buffer.from(certificateOf("rsa").der).toString("hex")}>`;
+  for (const [name, state] of [
+    ["SHA-1", "weak"],
+    ["SHA-256", "valid"],
+  ] as const) {
+    const signer = keySigner(await importSigningKey(authorityFile("rsa.key"), name));
+    const bare = contract({ 8: kind("adbe.x509.rsa_sha1")[8].replace("/Reason", `${certificate} /Reason`) });
+    const file = await signFile(bare, async (bytes) => w.octets(await signer.sign(bytes)));
+    expect(await checkOf(file)).toMatchObject([{ digest: state, signatureAlgorithm: `RSA with ${name}` }]);
+    expect(await checkOf(replace("9 9 re", "8 9 re")(file))).toMatchObject([{ digest: "invalid" }]);
+  }
+});
+
+test("a signer whose certificate isn't the one named under the signature doesn't count", async () => {
+  const other = { ...certificateOf("rsa"), der: certificateOf("office").der };
+  const file = await signFile(contract(), (bytes) =>
+    signAs("rsa", bytes, { certificate: other, chain: [certificateOf("rsa")] }),
+  );
+  expect(await checkOf(file)).toMatchObject([{ digest: "invalid", badge: "invalid" }]);
+});
+
+test("a signer who isn't trusted, or whose certificate is missing, is told apart", async () => {
+  const file = await signed();
+  expect(await checkOf(file, { trust: new TrustStore() })).toMatchObject([
+    { badge: "unknown", trust: "untrusted", chainProblems: ["Issuer of Lane Office not found"] },
+  ]);
+  const alone = await signFile(contract(), (bytes) => signAs("rsa", bytes, { chain: [] }));
+  const fetchRevocation = async ({ url }: { url: string }) =>
+    url === "http://ca.test/office.cer" ? certificateOf("office").der : null;
+  expect(await checkOf(alone)).toMatchObject([{ badge: "unknown" }]);
+  expect(await checkOf(alone, { fetchRevocation })).toMatchObject([{ badge: "valid" }]);
+});
+
+const DAY = 86_400_000;
+
+describe.skipIf(!hasOpenssl)("with the servers of an authority", () => {
+  const openssl = new Openssl();
+  afterAll(() => openssl.close());
+  const now = Math.floor(Date.now() / 1000) * 1000;
+  const crl = (from: number, until: number, revoked?: number) =>
+    openssl.crl({
+      from: now + from,
+      until: now + until,
+      ...(revoked !== undefined && { revoked: { rsa: now + revoked } }),
+    });
+  const stamped = (signature: Uint8Array) =>
+    requestTimestamp(
+      "http://tsa.test",
+      signature,
+      async (_, { body }) => new Response(new Uint8Array(openssl.timestamp(body))),
+    );
+
+  test("revocation lists in the file count, the newest first", async () => {
+    const file = (await signed()).bytes();
+    const lists = {
+      old: crl(-3 * DAY, 9 * DAY),
+      revoked: crl(-DAY, 9 * DAY, -2 * DAY),
+      later: crl(0, 9 * DAY, 3600_000),
+    };
+    const withLists = (...crls: Uint8Array[]) => writeDss(file, { certs: [], crls, ocsps: [] });
+    const root = { state: "unknown" };
+    expect(await checkOf(await withLists(lists.old))).toMatchObject([{ badge: "valid", revocation: root }]);
+    expect(await checkOf(await withLists(lists.old, lists.revoked))).toMatchObject([
+      { badge: "invalid", revocation: { state: "revoked", revokedAt: now - 2 * DAY } },
+    ]);
+    // Revoked since: without a time stamp nothing proves that the signature is older.
+    expect(await checkOf(await withLists(lists.old, lists.later))).toMatchObject([
+      { badge: "unknown", revocation: { state: "unknown", isRevokedSince: true } },
+    ]);
+  });
+
+  test("a time stamp counts when its authority is trusted", async () => {
+    const file = await signFile(contract(), (bytes) => signAs("rsa", bytes, { timestamp: stamped }));
+    const bytes = await writeDss(file.bytes(), { certs: [], crls: [crl(0, 9 * DAY, 3600_000)], ocsps: [] });
+    expect(await checkOf(bytes)).toMatchObject([
+      { badge: "valid", signingTimeSource: "timestamp", isTimeTrusted: true },
+    ]);
+    const onlyAda = new TrustStore();
+    onlyAda.add(certificateOf("rsa"));
+    expect(await checkOf(bytes, { trust: onlyAda })).toMatchObject([
+      { isTimeTrusted: false, timestamp: { valid: true } },
+    ]);
+  });
+
+  test("a signature over the digest of the file counts for that file only", async () => {
+    openssl.person("rsa").person("office");
+    const file = await signFile(contract(kind("adbe.pkcs7.sha1")), async (bytes) => {
+      openssl.write("digest", await digest("SHA-1", bytes));
+      const people = ["-signer", "rsa.pem", "-inkey", "rsa.key", "-certfile", "office.pem"];
+      return openssl.run("cms", "-sign", "-binary", "-nodetach", "-in", "digest", ...people, "-outform", "DER");
+    });
+    expect(await checkOf(file)).toMatchObject([{ badge: "valid", digest: "weak" }]);
+    expect(await checkOf(replace("9 9 re", "8 9 re")(file))).toMatchObject([{ badge: "invalid", digest: "invalid" }]);
+  });
+
+  test("a document time stamp is a signature of its own", async () => {
+    const file = await signFile(contract(kind("ETSI.RFC3161")), stamped);
+    const [check] = await checkOf(file);
+    expect(check).toMatchObject({ kind: "timestamp", badge: "valid", signer: "Lane Clock", isTimeTrusted: true });
+    expect(await checkOf(replace("9 9 re", "8 9 re")(file))).toMatchObject([{ badge: "invalid", digest: "invalid" }]);
+  });
+
+  test("servers are asked when that is allowed, also after an old answer in the file", async () => {
+    const file = (await signed()).bytes();
+    const bytes = await writeDss(file, { certs: [], crls: [crl(-3 * DAY, 9 * DAY)], ocsps: [] });
+    let revoked: { rsa?: number } = {};
+    const fetchRevocation = async ({ kind: asked, body }: { kind: string; body?: Uint8Array }) =>
+      asked === "ocsp" && body ? openssl.ocsp(body, revoked) : null;
+    expect(await checkOf(bytes, { fetchRevocation })).toMatchObject([{ badge: "valid" }]);
+    revoked = { rsa: now - DAY };
+    expect(await checkOf(bytes, { fetchRevocation })).toMatchObject([
+      { badge: "invalid", revocation: { state: "revoked", source: "online", method: "ocsp" } },
+    ]);
+  });
+});
+
+const hasPdfsig = spawnSync("pdfsig", ["-v"]).status === 0;
+
+test.skipIf(!hasPdfsig || !hasOpenssl)("pdfsig agrees about what is intact", async () => {
+  const openssl = new Openssl();
+  const verdict = (file: TestFile) => {
+    openssl.write("file.pdf", latin1Bytes(file.text));
+    const { stdout } = spawnSync("pdfsig", ["-nocert", "file.pdf"], { cwd: openssl.folder });
+    return /Signature Validation: (.*)/.exec(String(stdout))?.[1];
+  };
+  const file = await signed();
+  expect(verdict(file)).toBe("Signature is Valid.");
+  expect(verdict(replace("9 9 re", "8 9 re")(file))).toBe("Digest Mismatch.");
+  openssl.close();
+});
+
+test.each([
+  ["D:20240102", Date.UTC(2024, 0, 2)],
+  ["D:20240102120000+02'00'", Date.UTC(2024, 0, 2, 10)],
+  ["20240102120000-0130", Date.UTC(2024, 0, 2, 13, 30)],
+  ["2024", Date.UTC(2024, 0)],
+  ["yesterday", null],
+  [null, null],
+])("the date %s", (text, time) => {
+  expect(readPdfDate(text)).toBe(time);
+});

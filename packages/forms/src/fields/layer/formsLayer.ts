@@ -1,0 +1,167 @@
+import type { PageView } from "@quorvel/core/geometry";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
+import type { PageWidget } from "@quorvel/viewer/document/widgets";
+import type { ViewerLayer } from "@quorvel/viewer/viewer/pdf-viewer";
+import { type FormModel, isToggle } from "../model";
+import { FieldControl } from "./controls";
+import { FileLooks, place } from "./fileLooks";
+
+export interface FormsLayerOptions {
+  readonly isReadOnly?: boolean;
+  /** A push button or a field to sign was clicked. */
+  readonly onPress?: (widget: PageWidget) => void;
+  /** The keyboard leaves a page: brings the field that comes next, which may stand on a page that isn't built. */
+  readonly onReach?: (widget: PageWidget) => void;
+}
+
+interface FormPage {
+  readonly root: HTMLElement;
+  /** Holds the controls, in page units. */
+  readonly element: HTMLElement;
+  view: PageView;
+  readonly controls: Map<string, FieldControl>;
+  hasPictures: boolean;
+}
+
+/** Shows the fields of a form on its pages, over what the file itself shows of its annotations. */
+export class FormsLayer implements ViewerLayer {
+  readonly id = "forms";
+  readonly zIndex = 25; // on the page's picture, under the markups
+  readonly #pages = new Map<number, FormPage>();
+  readonly #looks: FileLooks;
+  readonly #stopListening: () => void;
+  /** The field that gets the focus as soon as its page is there. */
+  #wanted: string | null = null;
+
+  constructor(
+    private readonly document: PdfDocument,
+    private readonly model: FormModel,
+    private readonly options: FormsLayerOptions = {},
+  ) {
+    this.#looks = new FileLooks(document);
+    this.#stopListening = model.events.on("field-changed", (name) => this.#refresh(name));
+  }
+
+  destroy(): void {
+    this.#stopListening();
+  }
+
+  mount(page: number, root: HTMLElement, view: PageView): void {
+    const layer = document.createElement("div");
+    layer.className = "qv-forms-layer";
+    layer.style.cssText = `position:absolute;left:0;top:0;z-index:${this.zIndex};pointer-events:none`;
+    const element = document.createElement("div");
+    element.style.cssText = "position:absolute;left:0;top:0;transform-origin:0 0";
+    root.append(layer);
+    this.#looks.mount(page, layer, view);
+    layer.append(element);
+    const shown = { root: layer, element, view, controls: new Map(), hasPictures: false };
+    this.#pages.set(page, shown);
+    place(shown);
+    this.#fill(page, shown).catch(() => {}); // the drawing was closed, or its form can't be read
+  }
+
+  unmount(page: number): void {
+    this.#looks.unmount(page);
+    this.#pages.get(page)?.root.remove();
+    this.#pages.delete(page);
+  }
+
+  update(page: number, view: PageView): void {
+    this.#looks.update(page, view);
+    const shown = this.#pages.get(page)!;
+    if (shown.view === view) return;
+    shown.view = view;
+    place(shown);
+  }
+
+  bitmapShown(page: number): void {
+    this.#looks.bitmapShown(page);
+  }
+
+  /** Puts the cursor into a field, now or when its page is built. */
+  focus({ id }: Pick<PageWidget, "id">): void {
+    this.#wanted = id;
+    for (const { controls } of this.#pages.values()) this.#giveFocus(controls);
+  }
+
+  /** Shows all fields anew. */
+  refresh(): void {
+    for (const shown of this.#pages.values()) for (const control of shown.controls.values()) control.refresh();
+  }
+
+  async #fill(page: number, shown: FormPage): Promise<void> {
+    const widgets = await this.document.widgets(page);
+    if (this.#pages.get(page) !== shown) return;
+    this.model.addWidgets(widgets);
+    for (const widget of widgets) {
+      if (!this.model.field(widget.fieldName) || isHidden(widget)) continue;
+      const control = new FieldControl(this.model, widget, this.options.isReadOnly ?? false);
+      shown.controls.set(widget.id, control);
+      control.element.addEventListener("keydown", (event) => this.#takeKey(event, control));
+      control.element.addEventListener("click", () => this.#press(widget));
+      if (control.isChanged) void this.#showPictures(page, shown);
+    }
+    shown.element.replaceChildren(...[...shown.controls.values()].map(({ element }) => element));
+    this.#giveFocus(shown.controls);
+  }
+
+  #refresh(name: string): void {
+    for (const [page, shown] of this.#pages) {
+      for (const control of shown.controls.values()) {
+        if (control.widget.fieldName !== name) continue;
+        control.refresh();
+        const field = this.model.field(name);
+        if (field && isToggle(field)) void this.#showPictures(page, shown);
+      }
+    }
+  }
+
+  /** The file has a picture of each state of its check boxes. */
+  async #showPictures(page: number, shown: FormPage): Promise<void> {
+    if (shown.hasPictures) return;
+    shown.hasPictures = true;
+    const scale = 2 ** Math.ceil(Math.log2(shown.view.zoom * devicePixelRatio));
+    const pictures = await this.document.widgetAppearances(page, scale).catch(() => null);
+    for (const [id, picture] of pictures ?? []) shown.controls.get(id)?.setPictures(picture);
+  }
+
+  #giveFocus(controls: ReadonlyMap<string, FieldControl>): void {
+    const wanted = this.#wanted && controls.get(this.#wanted);
+    if (!wanted) return;
+    this.#wanted = null;
+    wanted.focus();
+  }
+
+  #press(widget: PageWidget): void {
+    const type = this.model.field(widget.fieldName)?.type;
+    if (type === "button" || type === "signature") this.options.onPress?.(widget);
+  }
+
+  #takeKey(event: KeyboardEvent, control: FieldControl): void {
+    const { key, shiftKey, target } = event;
+    if (key === "Escape" && target instanceof HTMLElement) {
+      target.blur();
+      event.stopPropagation();
+    }
+    const next = key === "Tab" ? this.#neighbour(control.widget, shiftKey ? -1 : 1) : null;
+    if (!next || !this.options.onReach) return;
+    event.preventDefault();
+    this.options.onReach(next);
+  }
+
+  /** The next field that can be filled in, in the order of the pages; null at the ends, where the focus goes on. */
+  #neighbour(widget: PageWidget, step: 1 | -1): PageWidget | null {
+    const order = this.model.fillableWidgets;
+    const at = order.findIndex(({ id }) => id === widget.id);
+    return at < 0 ? null : (order[at + step] ?? null);
+  }
+}
+
+/** Bits of an annotation's flags. */
+const HIDDEN = 2;
+const NO_VIEW = 32;
+
+function isHidden({ annotationFlags }: PageWidget): boolean {
+  return (annotationFlags & (HIDDEN | NO_VIEW)) !== 0;
+}

@@ -1,0 +1,2 @@
+export { FileLooks } from "./fileLooks";
+export { FormsLayer, type FormsLayerOptions } from "./formsLayer";

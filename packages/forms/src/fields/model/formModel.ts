@@ -1,0 +1,209 @@
+import { Emitter } from "@quorvel/core/events/emitter";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
+import type { PageWidget } from "@quorvel/viewer/document/widgets";
+import { valueFormat } from "./displayFormat";
+import {
+  type FieldValue,
+  type FormField,
+  fieldOf,
+  isFillable,
+  isSameValue,
+  isToggle,
+  listOf,
+  OFF,
+  onStateOf,
+  withWidget,
+} from "./formField";
+
+/** What a form is read from: an open drawing, or the pages of one that are there already. */
+export type PageAccess = Pick<PdfDocument, "pageCount" | "widgets" | "calculationOrder"> &
+  Partial<Pick<PdfDocument, "fieldPages">>;
+
+/** Asked before a field's action does something beyond the drawing; false refuses it, and the person was told. */
+export interface FormActionPolicy {
+  submitForm(): boolean;
+  launch(): boolean;
+}
+
+/** Works out a field's value from those of others; null when there is no number. */
+export type FieldCalculator = (fieldValue: (name: string) => unknown) => number | null;
+
+interface FormEvents {
+  /** The name of a field whose value or places changed. */
+  "field-changed": string;
+}
+
+/** Where pages that were read at first stand now; null for one that is gone. */
+export type PagePlace = (page: number) => number | null;
+
+/** Sums of decimals end in stray digits beyond these. */
+const DIGITS = 12;
+
+/** The form of a drawing: its fields, with what was typed since the file was read. */
+export class FormModel {
+  readonly events = new Emitter<FormEvents>({
+    onListenerError: (error) => console.error("A listener of the form failed:", error),
+  });
+  readonly #fields = new Map<string, FormField>();
+  readonly #calculators = new Map<string, FieldCalculator>();
+  /** What people typed or chose, and what was calculated from it. */
+  readonly #changed = new Set<string>();
+  #order: readonly string[] = [];
+
+  private constructor(readonly policy: FormActionPolicy) {}
+
+  static async fromPageAccess(
+    document: PageAccess,
+    { policy }: { readonly policy: FormActionPolicy },
+  ): Promise<FormModel> {
+    const model = new FormModel(policy);
+    const pages = document.fieldPages
+      ? ((await document.fieldPages()) ?? [])
+      : Array.from({ length: document.pageCount }, (_, page) => page);
+    for (const page of pages) model.addWidgets(await document.widgets(page));
+    model.#order = await document.calculationOrder().catch(() => []);
+    return model;
+  }
+
+  /** In the order of the pages. */
+  get fields(): readonly FormField[] {
+    return [...this.#fields.values()];
+  }
+
+  /** The places that people fill in, in the order in which the pages have them. */
+  get fillableWidgets(): readonly PageWidget[] {
+    return [...this.#pages].sort(([a], [b]) => a - b).flatMap(([, widgets]) => widgets.filter((widget) => this.#canFill(widget)));
+  }
+
+  #canFill({ fieldName, annotationFlags }: PageWidget): boolean {
+    const field = this.#fields.get(fieldName);
+    return field !== undefined && isFillable(field) && (annotationFlags & NOT_SHOWN) === 0;
+  }
+
+  field(name: string): FormField | null {
+    return this.#fields.get(name) ?? null;
+  }
+
+  /** Takes in what a page shows: fields that the form itself doesn't list, and places that have moved. */
+  addWidgets(widgets: readonly PageWidget[]): void {
+    for (const widget of widgets) {
+      const known = this.#fields.get(widget.fieldName);
+      const field = known ? withWidget(known, widget) : fieldOf(widget);
+      if (field) this.#fields.set(field.name, field);
+    }
+  }
+
+  /** Pages were moved, added or removed. */
+  movePages(placeOf: PagePlace): void {
+    for (const [name, field] of this.#fields) {
+      const widgets = field.widgets.flatMap((widget) => {
+        const page = placeOf(widget.page);
+        return page === null ? [] : [{ ...widget, page }];
+      });
+      this.#fields.set(name, { ...field, widgets });
+    }
+  }
+
+  /** As the field shows it: a number with its separators, the text of a choice. Null for a field that there isn't. */
+  displayValue(name: string): string | null {
+    const field = this.#fields.get(name);
+    if (!field) return null;
+    const texts = listOf(field.value).map(
+      (value) => field.options.find((option) => option.value === value)?.display ?? value,
+    );
+    return field.type === "text" ? valueFormat(field).show(texts.join("")) : texts.join(", ");
+  }
+
+  /** The value of a text field as people change it. */
+  typedText(name: string): string {
+    const field = this.#fields.get(name);
+    return field ? valueFormat(field).toTyped(listOf(field.value).join("")) : "";
+  }
+
+  /** What a person types into a text field, letter by letter. */
+  typeText(name: string, text: string): boolean {
+    const field = this.#fields.get(name);
+    return field !== undefined && this.setValue(name, valueFormat(field).toValue(text));
+  }
+
+  /** False where nothing changes, and where people can't change it. */
+  setValue(name: string, value: FieldValue): boolean {
+    const field = this.#fields.get(name);
+    if (!field || !isFillable(field) || isSameValue(field.value, value)) return false;
+    this.#put(field, value);
+    this.calculate();
+    return true;
+  }
+
+  /** A click on a check box or radio button. */
+  toggle(name: string, widgetId: string): boolean {
+    const field = this.#fields.get(name);
+    const widget = field?.widgets.find(({ id }) => id === widgetId);
+    if (!field || !widget || !isToggle(field)) return false;
+    const on = onStateOf(widget);
+    const isOn = field.value === on;
+    return this.setValue(name, isOn && field.type === "checkbox" ? OFF : on);
+  }
+
+  setCalculator(name: string, calculator: FieldCalculator): void {
+    this.#calculators.set(name, calculator);
+  }
+
+  /** The fields whose scripts we don't understand: they keep their values whatever is typed. */
+  get uncalculated(): readonly string[] {
+    return this.fields.filter(({ name, actions }) => actions.C && !this.#calculators.has(name)).map(({ name }) => name);
+  }
+
+  /** Works all fields out, once something was typed: to open a drawing must change nothing in it. */
+  calculate(): void {
+    if (this.#changed.size === 0) return;
+    const inOrder = this.#order.filter((name) => this.#calculators.has(name));
+    for (const name of new Set([...inOrder, ...this.#calculators.keys()])) {
+      const field = this.#fields.get(name);
+      const result = this.#calculators.get(name)?.((other) => this.#fields.get(other)?.value ?? null);
+      if (!field || result === undefined) continue;
+      // A total that can't be worked out any more must not go on standing there.
+      const value = result === null ? "" : String(Number(result.toPrecision(DIGITS)));
+      const isSame = isSameValue(field.value, value) || (value !== "" && numberIn(field.value) === Number(value));
+      if (!isSame) this.#put(field, value);
+    }
+  }
+
+  /** All that differs from the file, by field. */
+  changes(): ReadonlyMap<string, FieldValue> {
+    const changed = [...this.#changed].flatMap((name): [string, FieldValue][] => {
+      const field = this.#fields.get(name);
+      return field && !isSameValue(field.value, field.stored) ? [[name, field.value]] : [];
+    });
+    return new Map(changed);
+  }
+
+  /** Puts back what was typed before. Fields that aren't there any more are left out. */
+  restore(values: Iterable<readonly [name: string, value: FieldValue]>): void {
+    for (const [name, value] of values) {
+      const field = this.#fields.get(name);
+      if (field && !isSameValue(field.value, value)) this.#put(field, value);
+    }
+  }
+
+  /** Gives fields what the form starts with; all of them without a list. */
+  reset(names: readonly string[] = [...this.#fields.keys()]): void {
+    for (const name of names) {
+      const field = this.#fields.get(name);
+      if (field && isFillable(field) && !isSameValue(field.value, field.initial)) this.#put(field, field.initial);
+    }
+    this.calculate();
+  }
+
+  #put(field: FormField, value: FieldValue): void {
+    this.#changed.add(field.name);
+    this.#fields.set(field.name, { ...field, value });
+    this.events.emit("field-changed", field.name);
+  }
+}
+
+/** Null for a text that is no number. */
+function numberIn(value: FieldValue): number | null {
+  const text = typeof value === "string" ? value.replace(/[,\s]/g, "") : "";
+  return text === "" || Number.isNaN(Number(text)) ? null : Number(text);
+}

@@ -1,0 +1,234 @@
+import { appearanceStream } from "@quorvel/annotations/drawing/appearance-stream";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { AppearanceFonts, appearanceResources, type FontFileLoader } from "@quorvel/annotations/pdf/appearanceFonts";
+import { writeFaceObjects } from "@quorvel/annotations/pdf/faceObjects";
+import type { Rect } from "@quorvel/core/geometry";
+import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
+import {
+  loadPdf,
+  PDFArray,
+  PDFDict,
+  type PDFDocument,
+  PDFName,
+  type PDFObject,
+  PDFRef,
+  savePdf,
+  textString,
+} from "@quorvel/pdf/library/pdfLibrary";
+import { appendObjects, reserveNumbers } from "../../digital/signing/update/objectsUpdate";
+import { looksSigned } from "../../digital/verification/looksSigned";
+import { hasFieldFlag } from "../fieldFlags";
+import { type FieldValue, listOf, OFF } from "../model";
+import { type FieldContent, fieldLook } from "./fieldLook";
+import { fieldStyle, toggleMark } from "./fieldStyle";
+import { type FileDict, type FileField, type FileWidget, fileFields, inherited, numberIn, textIn } from "./fileFields";
+
+export interface FilledField {
+  readonly value: FieldValue;
+  /** As a text field shows it. */
+  readonly display: string;
+}
+
+export interface FilledFile {
+  readonly bytes: Uint8Array;
+  /** Fields that the file doesn't have. */
+  readonly missing: readonly string[];
+}
+
+/**
+ * Writes values into the form of a file, with the pictures that other programs show of them. The file itself stays as it
+ * is, and an update follows it; only a file that can't be continued is written anew.
+ */
+export async function fillFields(
+  bytes: Uint8Array,
+  values: ReadonlyMap<string, FilledField>,
+  loadFont: FontFileLoader | null = null,
+): Promise<FilledFile> {
+  if (values.size === 0) return { bytes, missing: [] };
+  const document = await loadPdf(bytes);
+  reserveNumbers(document, bytes);
+  const writer = new FieldWriter(document);
+  const fields = fileFields(document);
+  const missing: string[] = [];
+  for (const [name, filled] of values) {
+    const found = fields.get(name) ?? [];
+    if (found.length === 0) missing.push(name);
+    for (const field of found) writer.fill(field, filled);
+  }
+  await writer.drawLooks(loadFont);
+  if (!looksSigned(bytes)) writer.dropOtherForm();
+  return { bytes: await written(bytes, document, writer.changed), missing };
+}
+
+async function written(bytes: Uint8Array, document: PDFDocument, changed: ReadonlySet<PDFRef>): Promise<Uint8Array> {
+  try {
+    return await appendObjects(bytes, document, [...changed]);
+  } catch (error) {
+    if (looksSigned(bytes)) throw error; // written anew, its signatures would be broken
+    return savePdf(document);
+  }
+}
+
+interface WantedLook {
+  readonly widget: FileWidget;
+  readonly rect: Rect;
+  readonly items: readonly DrawingItem[];
+  /** Of check boxes and radio buttons. */
+  readonly state: string | null;
+}
+
+class FieldWriter {
+  readonly changed = new Set<PDFRef>();
+  readonly #looks: WantedLook[] = [];
+
+  constructor(private readonly document: PDFDocument) {}
+
+  fill(field: FileField, { value, display }: FilledField): void {
+    const type = this.#entry(field, "FT");
+    const flags = numberIn(this.#entry(field, "Ff")) ?? 0;
+    if (type === PDFName.of("Btn")) this.#fillToggle(field, listOf(value)[0] ?? OFF, flags);
+    else if (type === PDFName.of("Ch")) this.#fillChoice(field, listOf(value), flags);
+    else if (type === PDFName.of("Tx")) this.#fillText(field, listOf(value).join(""), display, flags);
+  }
+
+  #fillText(field: FileField, value: string, display: string, flags: number): void {
+    // Such a text must never be stored.
+    if (hasFieldFlag(flags, "password")) return;
+    this.#set(field, "V", textString(value));
+    field.dict.delete(PDFName.of("RV"));
+    const cells = hasFieldFlag(flags, "comb") ? (numberIn(this.#entry(field, "MaxLen")) ?? 0) : 0;
+    const kind = hasFieldFlag(flags, "multiline") ? "lines" : "line";
+    const content: FieldContent = cells > 0 ? { kind: "comb", text: display, cells } : { kind, text: display };
+    for (const widget of field.widgets) this.#draw(widget, content);
+  }
+
+  #fillChoice(field: FileField, chosen: readonly string[], flags: number): void {
+    const options = this.#optionsOf(field);
+    const texts = chosen.map(textString);
+    this.#set(field, "V", texts.length > 1 ? this.document.context.obj(texts) : (texts[0] ?? textString("")));
+    const places = chosen.map((value) => options.findIndex((option) => option.value === value));
+    if (places.length > 0 && places.every((place) => place >= 0)) {
+      this.#set(field, "I", this.document.context.obj(places.sort((a, b) => a - b)));
+    } else field.dict.delete(PDFName.of("I"));
+    const isChosen = ({ value }: Option) => chosen.includes(value);
+    const text = chosen.map((value) => options.find((option) => option.value === value)?.text ?? value).join(", ");
+    const content: FieldContent = hasFieldFlag(flags, "combo")
+      ? { kind: "line", text }
+      : { kind: "list", options: options.map((option) => ({ text: option.text, isChosen: isChosen(option) })) };
+    for (const widget of field.widgets) this.#draw(widget, content);
+  }
+
+  #optionsOf(field: FileField): Option[] {
+    const options = this.#entry(field, "Opt");
+    if (!(options instanceof PDFArray)) return [];
+    return options.asArray().map((_, index) => {
+      const option = options.lookup(index);
+      const [value, text] = option instanceof PDFArray ? [option.lookup(0), option.lookup(1)] : [option, option];
+      return { value: textIn(value) ?? "", text: textIn(text) ?? "" };
+    });
+  }
+
+  #fillToggle(field: FileField, state: string, flags: number): void {
+    let name = PDFName.of(state);
+    for (const widget of field.widgets) {
+      const states = statesOf(widget);
+      const own = states.find((known) => isNamed(known, state));
+      const isOn = state !== OFF && (own !== undefined || (states.length === 0 && field.widgets.length === 1));
+      if (own) name = own;
+      this.#set(widget, "AS", isOn ? name : PDFName.of(OFF));
+      if (states.length > 0) continue;
+      const mark = toggleMark(widget, hasFieldFlag(flags, "radio"));
+      this.#draw(widget, { kind: "mark", mark, isOn: true }, isOn ? state : "Yes");
+      this.#draw(widget, { kind: "mark", mark, isOn: false }, OFF);
+    }
+    this.#set(field, "V", name);
+  }
+
+  #entry(field: FileDict, key: string): PDFObject | undefined {
+    return inherited(this.document, field, key);
+  }
+
+  #set({ dict, owner }: FileDict, key: string, value: PDFObject): void {
+    dict.set(PDFName.of(key), value);
+    this.changed.add(owner);
+  }
+
+  #draw(widget: FileWidget, content: FieldContent, state: string | null = null): void {
+    const style = fieldStyle(this.document, widget);
+    if (style) this.#looks.push({ widget, rect: style.rect, items: fieldLook(style, content), state });
+  }
+
+  /** Writes the pictures, which share their fonts. */
+  async drawLooks(loadFont: FontFileLoader | null): Promise<void> {
+    const { context } = this.document;
+    const drawn = this.#looks.map((look) => ({ look, markup: drawnAs(look) }));
+    const markups = drawn.map(({ markup }) => markup);
+    const fonts = await AppearanceFonts.for(markups, loadFont);
+    const faces = new Map<EmbeddedFace, PDFRef>();
+    const faceRef = (face: EmbeddedFace) => {
+      const ref = faces.get(face) ?? context.nextRef();
+      faces.set(face, ref);
+      return ref;
+    };
+    const before = context.largestObjectNumber;
+    for (const { look, markup } of drawn) {
+      const { content, resources } = appearanceStream(markup, { fonts });
+      const { x1, y1, x2, y2 } = look.rect;
+      const stream = context.flateStream(look.state === null ? `/Tx BMC\n${content}\nEMC` : content, {
+        Type: "XObject",
+        Subtype: "Form",
+        BBox: [x1, y1, x2, y2],
+        Resources: (await appearanceResources(this.document, resources, faceRef)) ?? {},
+      });
+      this.#setLook(look, context.register(stream));
+    }
+    for (const [face, ref] of faces) writeFaceObjects(context, face.parts(), ref);
+    for (const [ref] of context.enumerateIndirectObjects()) if (ref.objectNumber > before) this.changed.add(ref);
+  }
+
+  #setLook({ widget, state }: WantedLook, stream: PDFRef): void {
+    const { context } = this.document;
+    if (state === null) {
+      this.#set(widget, "AP", context.obj({ N: stream }));
+      return;
+    }
+    const looks = widget.dict.lookup(PDFName.of("AP"));
+    const normal = looks instanceof PDFDict ? looks.lookup(PDFName.of("N")) : undefined;
+    const states = normal instanceof PDFDict ? normal : context.obj({});
+    states.set(PDFName.of(state), stream);
+    this.#set(widget, "AP", context.obj({ N: states }));
+  }
+
+  /** A second description of the form, which some programs read first, and which would go on showing the old values. */
+  dropOtherForm(): void {
+    const { catalog, context } = this.document;
+    const form = catalog.lookup(PDFName.of("AcroForm"));
+    const reference = catalog.get(PDFName.of("AcroForm"));
+    const owner = reference instanceof PDFRef ? reference : context.trailerInfo.Root;
+    if (!(form instanceof PDFDict) || !form.delete(PDFName.of("XFA")) || !(owner instanceof PDFRef)) return;
+    this.changed.add(owner);
+  }
+}
+
+interface Option {
+  readonly value: string;
+  readonly text: string;
+}
+
+function drawnAs({ rect, items }: WantedLook) {
+  return { ...createAnnotation("square", { page: 0, box: rect, rotation: 0 }), displayItems: items };
+}
+
+/** The states in which a check box or radio button is on; none where the file has no pictures of it. */
+function statesOf({ dict }: FileWidget): PDFName[] {
+  const looks = dict.lookup(PDFName.of("AP"));
+  const normal = looks instanceof PDFDict ? looks.lookup(PDFName.of("N")) : undefined;
+  return normal instanceof PDFDict ? normal.keys().filter((key) => key !== PDFName.of(OFF)) : [];
+}
+
+/** Readers take the bytes of a name for Latin or for Unicode letters. */
+function isNamed(name: PDFName, text: string): boolean {
+  const bytes = name.asBytes();
+  return name.decodeText() === text || String.fromCharCode(...bytes) === text;
+}

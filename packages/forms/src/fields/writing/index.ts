@@ -1,0 +1,1 @@
+export { type FilledField, type FilledFile, fillFields } from "./fillFields";
