@@ -44,7 +44,7 @@ export interface Drawing {
   geoMeasures: ReadonlyMap<string, readonly GeoMeasure[]>;
   /** Page scales, viewports, matchlines and columns, as they were when the drawing was last left. */
   beside: readonly XmlElement[];
-  /** Values typed into form fields, as the forms gave them when the drawing was last left. */
+  /** What was typed into the form fields since the file was read. The forms keep it up to date. */
   forms: unknown;
 
   /** How often it changed, and how often it had when what was last saved was taken. It is unsaved while they differ. */

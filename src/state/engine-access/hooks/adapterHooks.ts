@@ -2,12 +2,11 @@ import type { ToolKind } from "@app/model/tool-registry";
 import type { UndoState } from "@app/state/app-store";
 import type { Drawing } from "@app/state/drawing/drawing";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { FormModel } from "@quorvel/forms/fields/model";
 import type { DocumentSecurity } from "@quorvel/pdf/security/document-security";
 import type { Tool } from "@quorvel/tools/drawing/base";
 import type { ToolText } from "@quorvel/tools/drawing/placement";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
-import type { WidgetActions } from "@quorvel/viewer/document/widgets";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
 
@@ -16,44 +15,13 @@ import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
  * asks them when it gets there, and does without where a member is missing.
  */
 
-/** The form fields of a drawing, as far as the application reads them. */
-export interface DrawingForm {
-  readonly fields: readonly {
-    readonly name: string;
-    readonly type: string;
-    readonly value: unknown;
-    readonly flags: number;
-    readonly widgets: readonly { readonly page: PageIndex }[];
-  }[];
-  /** The value as the field shows it. */
-  displayValue(name: string): string | null;
-}
-
-/** Works out a field's value from those of others; null when there is no number. */
-export type FieldCalculator = (fieldValue: (name: string) => unknown) => number | null;
-
-/** A form as it is read, whose fields can be calculated. */
-export interface CalculatedForm extends DrawingForm {
-  readonly fields: readonly (DrawingForm["fields"][number] & { readonly actions: WidgetActions })[];
-  setCalculator(name: string, calculator: FieldCalculator): void;
-  calculate(): void;
-}
-
-/** Asked before a field's action does something beyond the drawing; false refuses it, and the person was told. */
-export interface FormActionPolicy {
-  submitForm(): boolean;
-  launch(): boolean;
-}
-
-export interface OpenedForm<Form extends DrawingForm = DrawingForm> {
+export interface OpenedForm {
   readonly drawing: Drawing;
   readonly viewer: PdfViewer;
   readonly backend: PdfDocument;
-  readonly form: Form;
-  /** Puts another model in the form's place, and its values into the state of the application. */
-  readonly publish: (form: Form) => void;
-  /** What `leave` gave when the drawing was last in front; null at first. */
-  readonly kept: unknown;
+  readonly form: FormModel;
+  /** Puts the values of the form into the state of the application. */
+  readonly publish: () => void;
 }
 
 /** Filled by the digital IDs. */
@@ -66,19 +34,26 @@ export const protectionHooks: {
   ) => Promise<{ readonly bytes: Uint8Array; readonly lock: DocumentSecurity } | null>;
 } = {};
 
-/** Filled by the forms. */
+/** Filled by the forms. What was typed stands on the drawing, in `forms`. */
 export const formHooks: {
-  /** Reads the fields. Without it the file's own pictures of them are shown, and nothing can be filled in. */
-  read?: (backend: PdfDocument, policy: FormActionPolicy) => Promise<CalculatedForm>;
   /** The fields of the drawing in front were read. Gives the function that lets go of it. */
-  opened?: (opened: OpenedForm) => (() => void) | undefined;
-  /** Gives what has to be kept of a drawing that is being left: typed values, new fields. `opened` gets it back. */
-  leave?: (drawing: Drawing) => unknown;
-  /** Writes typed values and new fields into the bytes. */
+  opened?: (opened: OpenedForm) => () => void;
+  /** Writes typed values and new fields into the bytes of the drawing in front. */
   beforeSave?: (bytes: Uint8Array) => Promise<Uint8Array>;
   /** False when `beforeSave` would change nothing. */
   finishNeeded?: () => boolean;
+  /** Drafts have brought back what was typed: it stands on the drawing by now. */
+  restored?: (drawing: Drawing) => void;
 } = {};
+
+/** The bytes with the values that were typed, and the fields that were drawn. */
+export async function withFormValues(bytes: Uint8Array): Promise<Uint8Array> {
+  return needsFormValues() ? (formHooks.beforeSave?.(bytes) ?? bytes) : bytes;
+}
+
+export function needsFormValues(): boolean {
+  return formHooks.beforeSave !== undefined && formHooks.finishNeeded?.() !== false;
+}
 
 /** Filled by the undo timeline. */
 export const historyHooks: {

@@ -1,0 +1,124 @@
+import type { MarkupFont } from "@quorvel/annotations/model/markupRecord";
+import { type Colour, colourFromPdf, colourToPdf, roundTo } from "@quorvel/core/geometry";
+import { type MarkupDictionary, stringOf, stringOfText, textOfString } from "./entries";
+import type { MarkupDictValue } from "./types";
+
+/**
+ * The font of a text stands twice in its dictionary: in PDF operators (DA) and in declarations of a style sheet (DS),
+ * which alone can name any family.
+ */
+
+const MAX_TEXT = 1024;
+const MAX_FAMILY = 64;
+const MAX_SIZE = 1000;
+const FAMILY = /^[a-z\d][a-z\d -]{0,63}$/i;
+
+interface Face {
+  readonly family: string;
+  readonly bold?: boolean;
+  readonly italic?: boolean;
+}
+
+const FACES: ReadonlyMap<string, Face> = new Map([
+  ["helv", { family: "Helvetica" }],
+  ["hebo", { family: "Helvetica", bold: true }],
+  ["heob", { family: "Helvetica", italic: true }],
+  ["tiro", { family: "Times-Roman" }],
+  ["tibo", { family: "Times-Roman", bold: true }],
+  ["tiit", { family: "Times-Roman", italic: true }],
+  ["cour", { family: "Courier" }],
+  ["cobo", { family: "Courier", bold: true }],
+  ["coob", { family: "Courier", italic: true }],
+]);
+
+export function btxFontOf(dictionary: MarkupDictionary, toolColour: Colour): MarkupFont {
+  const operators = shortText(stringOf(dictionary.get("DA")));
+  const declarations = shortText(textOfString(stringOf(dictionary.get("DS")) ?? ""));
+  const styled = styledFace(declarations);
+  const named = styled.family ? null : namedFace(operators);
+  const size = Number(/([+-]?(?:\d+\.?\d*|\.\d+))\s+Tf/.exec(operators)?.[1]);
+  return {
+    family: styled.family ?? named?.family ?? "Helvetica",
+    size: size > 0 && size <= MAX_SIZE ? size : 12,
+    colour: colourIn(operators) ?? toolColour,
+    ...((styled.bold || named?.bold) && { bold: true }),
+    ...((styled.italic || named?.italic) && { italic: true }),
+  };
+}
+
+function shortText(text: string | null): string {
+  return text && text.length <= MAX_TEXT ? text : "";
+}
+
+function colourIn(operators: string): Colour | null {
+  const number = "([+-]?[\\d.]+)\\s+";
+  const found = new RegExp(`${number}${number}${number}rg`).exec(operators) ?? new RegExp(`${number}g`).exec(operators);
+  const components = found?.slice(1).map(Number);
+  return components?.every(Number.isFinite) ? colourFromPdf(components) : null;
+}
+
+function styledFace(declarations: string): Partial<Face> {
+  const values = new Map(
+    declarations.split(";").map((declaration) => {
+      const [property, ...value] = declaration.split(":");
+      return [property.trim().toLowerCase(), value.join(":").trim()];
+    }),
+  );
+  const font = values.get("font") ?? "";
+  // A weight can stand before the size, and looks like one.
+  const [, afterSize] = /(?:^|\s)(?![1-9]00\s+[\d.])[\d.]+(?:pt|px)?(?:\s*\/\s*[\w.%]+)?\s+(.+)$/i.exec(font) ?? [];
+  return {
+    family: familyIn(values.get("font-family") ?? "") ?? familyIn(afterSize ?? ""),
+    bold: /^(?:bold|[6-9]00)$/i.test(values.get("font-weight") ?? "") || /\bbold\b/i.test(font),
+    italic: /^(?:italic|oblique)/i.test(values.get("font-style") ?? "") || /\b(?:italic|oblique)\b/i.test(font),
+  };
+}
+
+function familyIn(value: string): string | undefined {
+  const family = value.replace(/["']/g, "").split(",")[0].trim();
+  return FAMILY.test(family) ? family : undefined;
+}
+
+function namedFace(operators: string): Face | null {
+  const [, name] = /\/([\w-]{1,64})\s+[+-]?[\d.]+\s+Tf/.exec(operators) ?? [];
+  if (!name) return null;
+  const face = FACES.get(name.toLowerCase());
+  if (face) return face;
+  const family = familyIn(name.replaceAll("_", " "));
+  return family ? { family, bold: /bold/i.test(name), italic: /italic|oblique/i.test(name) } : null;
+}
+
+/** The entries that tell a font. */
+export function fontEntries(font: MarkupFont): [key: string, value: MarkupDictValue][] {
+  const { family, size, colour, bold, italic } = font;
+  const colourText = colour.a === 0 ? "0 g" : `${componentsOf(colour).join(" ")} rg`;
+  const declarations = [
+    `font-family:${family.replace(/[;:"]/g, "").slice(0, MAX_FAMILY)}`,
+    `font-size:${size}pt`,
+    ...(bold ? ["font-weight:bold"] : []),
+    ...(italic ? ["font-style:italic"] : []),
+  ];
+  return [
+    ["DA", { kind: "string", bytes: `/${resourceName(font)} ${size} Tf ${colourText}` }],
+    ["DS", stringOfText(declarations.join(";"))],
+  ];
+}
+
+/** A PDF colour as dictionaries hold it; a transparent one has no components. */
+export function componentsOf(colour: Colour): readonly number[] {
+  return colourToPdf(colour).map((component) => roundTo(component, 4));
+}
+
+function resourceName({ family, bold, italic }: MarkupFont): string {
+  const standard = standardFamily(family);
+  if (!standard) return family.replace(/[^a-z\d-]/gi, "").slice(0, MAX_FAMILY) || "Helv";
+  const [regular, boldName, italicName] = standard;
+  if (bold) return boldName;
+  return italic ? italicName : regular;
+}
+
+function standardFamily(family: string): readonly [string, string, string] | null {
+  if (/^(?:helvetica|arial$|sans-serif$)/i.test(family)) return ["Helv", "HeBo", "HeOb"];
+  if (/^times/i.test(family)) return ["TiRo", "TiBo", "TiIt"];
+  return /^courier/i.test(family) ? ["Cour", "CoBo", "CoOb"] : null;
+}

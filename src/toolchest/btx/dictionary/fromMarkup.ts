@@ -1,0 +1,195 @@
+import { countMarkerSize, rectAbout } from "@quorvel/annotations/geometry/bounds";
+import {
+  type Annotation,
+  type FreeTextMarkup,
+  type MarkupPicture,
+  newId,
+  type StampMarkup,
+} from "@quorvel/annotations/model/markupRecord";
+import { inflateRect, type Point, type Rect } from "@quorvel/core/geometry";
+import { base64ToBytes } from "@quorvel/forms/digital/keys/provider";
+import type { BtxItem, BtxResource } from "../file/types";
+import { BTX_TYPE_PREFIX } from "./annotationTypes";
+import { stringOfText } from "./entries";
+import { componentsOf, fontEntries } from "./fonts";
+import { writeMarkupDictionary } from "./syntax";
+import { foldedDegrees } from "./toMarkup";
+import type { MarkupDictValue } from "./types";
+
+const MAX_STROKES = 500;
+const MAX_POINTS = 10_000;
+const COUNT_SIZE = 12;
+const CLOUD = 2;
+const DASH = [3];
+const PRINTED = 4;
+
+/** In bytes. */
+export const MAX_TOOL_PICTURE: { readonly [type in MarkupPicture["mimeType"]]: number } = {
+  "image/jpeg": 900_000,
+  "image/png": 280_000,
+};
+
+type Entries = [key: string, value: MarkupDictValue][];
+
+interface Form {
+  /** The other program's name for it, without the prefix. */
+  readonly type: string;
+  readonly subtype: string;
+  readonly entries?: Entries;
+  readonly resources?: readonly BtxResource[];
+}
+
+/** Null for a markup that has no place in a .btx file. */
+export function markupToBtxAnnotation(
+  markup: Annotation,
+  options: { readonly name?: string; readonly mode?: BtxItem["mode"] } = {},
+): BtxItem | null {
+  const form = formOf(markup);
+  if (!form) return null;
+  const isCount = markup.type === "text";
+  const name = options.name || markup.subject || (isCount && markup.count?.group) || "";
+  const rect = writtenRect(markup);
+  const dictionary = new Map<string, MarkupDictValue>([
+    ["Subtype", nameValue(form.subtype)],
+    ["Rect", [rect.x1, rect.y1, rect.x2, rect.y2]],
+    ["F", PRINTED],
+    ...lookEntries(markup),
+    ...optional(name !== "", ["Subj", stringOfText(name)]),
+    ...optional(markup.contents !== "" && !isCount, ["Contents", stringOfText(markup.contents)]),
+    ...intentEntries(markup),
+    ...rotationEntries(markup),
+    ...(form.entries ?? []),
+    ...borderEntries(markup),
+  ]);
+  return {
+    ...{ id: newId(), name, type: BTX_TYPE_PREFIX + form.type, raw: writeMarkupDictionary(dictionary) },
+    ...{ x: rect.x1, y: rect.y1, index: 0, version: 1, mode: options.mode ?? (isCount ? "properties" : "drawing") },
+    ...{ scale: null, children: [], resources: form.resources ?? [], sequence: null, action: null, unknown: [] },
+  };
+}
+
+function formOf(markup: Annotation): Form | null {
+  switch (markup.type) {
+    case "square":
+      return { type: "AnnotationSquare", subtype: "Square" };
+    case "circle":
+      return { type: "AnnotationCircle", subtype: "Circle" };
+    case "line": {
+      const ends: Entries = [
+        ["L", numbersIn([markup.start, markup.end])],
+        ["LE", endings(markup)],
+      ];
+      return { type: "AnnotationLine", subtype: "Line", entries: ends };
+    }
+    case "polyline": {
+      const path: Entries = [
+        ["Vertices", numbersIn(markup.points)],
+        ["LE", endings(markup)],
+      ];
+      return { type: "AnnotationPolyline", subtype: "PolyLine", entries: path };
+    }
+    case "polygon":
+      return { type: "AnnotationPolygon", subtype: "Polygon", entries: [["Vertices", numbersIn(markup.points)]] };
+    case "freetext":
+      return { type: "AnnotationFreeText", subtype: "FreeText", entries: textEntries(markup) };
+    case "ink": {
+      const strokes = markup.strokes.slice(0, MAX_STROKES).map((stroke) => numbersIn(stroke.slice(0, MAX_POINTS)));
+      return { type: "AnnotationInk", subtype: "Ink", entries: [["InkList", strokes]] };
+    }
+    case "stamp":
+      return stampForm(markup);
+    case "text":
+      return markup.count && { type: "AnnotationMeasureCount", subtype: "Circle" };
+    default:
+      return null;
+  }
+}
+
+function stampForm({ image }: StampMarkup): Form | null {
+  const data = image && base64ToBytes(image.dataBase64);
+  if (!data || data.length > MAX_TOOL_PICTURE[image.mimeType]) return null;
+  return { type: "AnnotationBBImage", subtype: "Square", resources: [{ id: "Image0", data }] };
+}
+
+function textEntries({ font, callout }: FreeTextMarkup): Entries {
+  const hasLine = callout !== null && (callout.points.length === 2 || callout.points.length === 3);
+  const line: Entries = hasLine
+    ? [
+        ["CL", numbersIn(callout.points)],
+        ["LE", nameValue(callout.ending)],
+      ]
+    : [];
+  return [...fontEntries(font), ...line];
+}
+
+function numbersIn(points: readonly Point[]): readonly number[] {
+  return points.flatMap(({ x, y }) => [x, y]);
+}
+
+function endings({ startEnding, endEnding }: { readonly startEnding: string; readonly endEnding: string }) {
+  return [nameValue(startEnding), nameValue(endEnding)];
+}
+
+function nameValue(text: string): MarkupDictValue {
+  return { kind: "name", text };
+}
+
+function optional(isThere: boolean, entry: Entries[number]): Entries {
+  return isThere ? [entry] : [];
+}
+
+function writtenRect(markup: Annotation): Rect {
+  switch (markup.type) {
+    case "text": {
+      const size = countMarkerSize(markup.count?.size) ?? COUNT_SIZE;
+      return rectAbout(markup.position, size, size);
+    }
+    case "square":
+    case "circle":
+      return inflateRect(markup.box, markup.strokeWidth / 2);
+    case "stamp":
+      return markup.box;
+    case "freetext":
+      return markup.callout ? markup.rect : markup.box;
+    default:
+      return markup.rect;
+  }
+}
+
+function lookEntries({ type, colour, fillColour, opacity }: Annotation): Entries {
+  return [
+    ["C", componentsOf(colour)],
+    ...optional(fillColour.a > 0 && type !== "line", ["IC", componentsOf(fillColour)]),
+    ...optional(opacity < 1, ["CA", opacity]),
+  ];
+}
+
+function intentEntries({ type, intent }: Annotation): Entries {
+  const name = type === "stamp" ? "SquareImage" : intent;
+  return name ? [["IT", nameValue(name)]] : [];
+}
+
+function rotationEntries(markup: Annotation): Entries {
+  const isTurned = "rotation" in markup && !("callout" in markup && markup.callout);
+  const rotation = isTurned ? markup.rotation : 0;
+  return optional(rotation !== 0 && Number.isFinite(rotation), ["Rotate", foldedDegrees(rotation)]);
+}
+
+function borderEntries({ border, strokeWidth }: Annotation): Entries {
+  const line: Entries = [
+    ["W", strokeWidth],
+    ["S", nameValue(border.style === "dashed" ? "D" : "S")],
+  ];
+  if (border.style === "dashed") line.push(["D", border.dashes ?? DASH]);
+  const entries: Entries = [["BS", new Map(line)]];
+  if (border.style === "cloudy") {
+    entries.push([
+      "BE",
+      new Map<string, MarkupDictValue>([
+        ["S", nameValue("C")],
+        ["I", border.cloudIntensity ?? CLOUD],
+      ]),
+    ]);
+  }
+  return entries;
+}

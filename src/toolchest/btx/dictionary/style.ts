@@ -1,0 +1,64 @@
+import type { MarkupBorder, MarkupFont } from "@quorvel/annotations/model/markupRecord";
+import { BLACK, type Colour, colourFromPdf, TRANSPARENT } from "@quorvel/core/geometry";
+import {
+  dictionaryOf,
+  listOf,
+  type MarkupDictionary,
+  nameOf,
+  numberOf,
+  numbersOf,
+  stringOf,
+  textOfString,
+} from "./entries";
+import { btxFontOf } from "./fonts";
+
+const MAX_STROKE = 1000;
+const MAX_CLOUD = 2;
+const MAX_DASHES = 16;
+const DASH = [3];
+
+export interface BtxStyle {
+  readonly colour: Colour;
+  readonly fillColour: Colour;
+  readonly opacity: number;
+  readonly strokeWidth: number;
+  readonly border: MarkupBorder;
+  /** Of texts only. */
+  readonly font: MarkupFont | null;
+  readonly subject: string | null;
+}
+
+export function btxStyleOf(dictionary: MarkupDictionary, isText: boolean): BtxStyle {
+  const colour = colourIn(dictionary, "C", BLACK);
+  const opacity = numberOf(dictionary.get("CA"));
+  const subject = stringOf(dictionary.get("Subj"));
+  const width = numberOf(dictionaryOf(dictionary.get("BS"))?.get("W"));
+  return {
+    colour,
+    fillColour: colourIn(dictionary, "IC", TRANSPARENT),
+    opacity: opacity !== null && opacity >= 0 && opacity <= 1 ? opacity : 1,
+    strokeWidth: width !== null && width >= 0 ? Math.min(width, MAX_STROKE) : 1,
+    border: borderOf(dictionary),
+    font: isText ? btxFontOf(dictionary, colour) : null,
+    subject: subject === null ? null : textOfString(subject),
+  };
+}
+
+/** Without the entry `missing`, with a wrong one black. */
+function colourIn(dictionary: MarkupDictionary, key: string, missing: Colour): Colour {
+  if (!dictionary.has(key)) return missing;
+  const components = numbersOf(dictionary.get(key));
+  return components && [0, 1, 3, 4].includes(components.length) ? colourFromPdf(components) : missing;
+}
+
+function borderOf(dictionary: MarkupDictionary): MarkupBorder {
+  const effect = dictionaryOf(dictionary.get("BE"));
+  if (nameOf(effect?.get("S")) === "C") {
+    const intensity = numberOf(effect?.get("I")) ?? 0;
+    return { style: "cloudy", cloudIntensity: intensity > 0 ? Math.min(intensity, MAX_CLOUD) : MAX_CLOUD };
+  }
+  const border = dictionaryOf(dictionary.get("BS"));
+  if (nameOf(border?.get("S")) !== "D") return { style: "solid" };
+  const dashes = (listOf(border?.get("D")) ?? []).filter((dash) => typeof dash === "number" && dash >= 0);
+  return { style: "dashed", dashes: dashes.length > 0 ? (dashes as number[]).slice(0, MAX_DASHES) : DASH };
+}

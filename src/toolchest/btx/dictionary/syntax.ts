@@ -1,0 +1,232 @@
+import { roundTo } from "@quorvel/core/geometry";
+import { BtxError } from "../file/types";
+import type { MarkupDictValue } from "./types";
+
+const MAX_DEPTH = 32;
+const MAX_MEMBERS = 65_536;
+const WHITE_SPACE = "\0\t\n\f\r ";
+const BREAKING = `${WHITE_SPACE}()<>[]{}/%`;
+const DIGITS = /^\d+$/;
+const NUMBER = /^[+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?$/i;
+
+/** Throws `BtxError`. Gives the dictionary's entries. */
+export function parseMarkupDictionary(text: string): ReadonlyMap<string, MarkupDictValue> {
+  const parser = new DictionaryParser(text);
+  parser.skipBlanks();
+  if (!text.startsWith("<<", parser.at)) parser.fail("does not start with <<");
+  return parser.dictionary(0);
+}
+
+class DictionaryParser {
+  at = 0;
+
+  constructor(private readonly text: string) {}
+
+  fail(detail: string): never {
+    throw new BtxError(`markup dictionary: ${detail}`);
+  }
+
+  /** And comments. */
+  skipBlanks(): void {
+    const { text } = this;
+    for (; this.at < text.length; this.at++) {
+      if (text[this.at] === "%") {
+        while (this.at < text.length && !isLineEnd(text[this.at])) this.at++;
+      } else if (!WHITE_SPACE.includes(text[this.at])) return;
+    }
+  }
+
+  dictionary(level: number): ReadonlyMap<string, MarkupDictValue> {
+    const entries = new Map<string, MarkupDictValue>();
+    this.at += 2;
+    for (let count = 0; ; count++) {
+      this.skipBlanks();
+      if (this.at >= this.text.length) this.fail("unterminated dictionary");
+      if (this.text.startsWith(">>", this.at)) break;
+      if (this.text[this.at] !== "/") this.fail("key is not a name");
+      if (count === MAX_MEMBERS) this.fail("dictionary too long");
+      const key = this.name();
+      const value = this.value(level + 1);
+      entries.set(key, (typeof value === "number" && this.referenceFrom(value)) || value);
+    }
+    this.at += 2;
+    return entries;
+  }
+
+  private value(level: number): MarkupDictValue {
+    if (level > MAX_DEPTH) this.fail("nested too deep");
+    this.skipBlanks();
+    const { text, at } = this;
+    if (at >= text.length) this.fail("ends early");
+    if (text[at] === "/") return { kind: "name", text: this.name() };
+    if (text[at] === "(") return { kind: "string", bytes: this.literalString() };
+    if (text.startsWith("<<", at)) return this.dictionary(level);
+    if (text[at] === "<") return { kind: "string", bytes: this.hexString() };
+    return text[at] === "[" ? this.array(level) : this.plainValue();
+  }
+
+  private array(level: number): readonly MarkupDictValue[] {
+    const items: MarkupDictValue[] = [];
+    this.at++;
+    for (;;) {
+      this.skipBlanks();
+      if (this.at >= this.text.length) this.fail("unterminated array");
+      if (this.text[this.at] === "]") break;
+      const [num, gen] = items.slice(-2);
+      if (typeof num === "number" && typeof gen === "number" && this.isReferenceMark()) {
+        items.splice(-2, 2, { kind: "reference", num, gen });
+        this.at++;
+        continue;
+      }
+      if (items.length === MAX_MEMBERS) this.fail("array too long");
+      items.push(this.value(level + 1));
+    }
+    this.at++;
+    return items;
+  }
+
+  /** After a number, the rest of a reference; null where none follows. */
+  private referenceFrom(num: number): MarkupDictValue {
+    const start = this.at;
+    this.skipBlanks();
+    const gen = this.word();
+    this.skipBlanks();
+    if (DIGITS.test(gen) && this.isReferenceMark()) {
+      this.at++;
+      return { kind: "reference", num, gen: Number(gen) };
+    }
+    this.at = start;
+    return null;
+  }
+
+  private isReferenceMark(): boolean {
+    const next = this.text[this.at + 1];
+    return this.text[this.at] === "R" && (next === undefined || BREAKING.includes(next));
+  }
+
+  private plainValue(): MarkupDictValue {
+    const word = this.word();
+    if (word === "") this.fail(`unexpected '${this.text[this.at]}'`);
+    if (word === "null") return null;
+    if (word === "true" || word === "false") return word === "true";
+    const value = NUMBER.test(word) ? Number(word) : Number.NaN;
+    return Number.isFinite(value) ? value : this.fail(`unexpected '${word.slice(0, 20)}'`);
+  }
+
+  private name(): string {
+    this.at++;
+    return unescapeName(this.word());
+  }
+
+  private word(): string {
+    const start = this.at;
+    while (this.at < this.text.length && !BREAKING.includes(this.text[this.at])) this.at++;
+    return this.text.slice(start, this.at);
+  }
+
+  private literalString(): string {
+    const read = readLiteralString(this.text, this.at);
+    if (!read) this.fail("unterminated string");
+    this.at = read.end;
+    return read.text;
+  }
+
+  private hexString(): string {
+    const end = this.text.indexOf(">", this.at);
+    if (end < 0) this.fail("unterminated hex string");
+    const digits = this.text.slice(this.at + 1, end).replace(/[\0\t\n\f\r ]/g, "");
+    if (/[^\da-f]/i.test(digits)) this.fail("bad hex string");
+    this.at = end + 1;
+    return textOfDigits(digits);
+  }
+}
+
+function isLineEnd(character: string): boolean {
+  return character === "\r" || character === "\n";
+}
+
+export function unescapeName(word: string): string {
+  return word.replace(/#([\da-f]{2})/gi, (_, digits) => String.fromCharCode(Number.parseInt(digits, 16)));
+}
+
+/** The characters of hexadecimal digits; an odd last one stands for the higher half. */
+export function textOfDigits(digits: string): string {
+  return digits.replace(/..?/g, (pair) => String.fromCharCode(Number.parseInt(pair.padEnd(2, "0"), 16)));
+}
+
+const ESCAPES: ReadonlyMap<string, string> = new Map([
+  ["n", "\n"],
+  ["r", "\r"],
+  ["t", "\t"],
+  ["b", "\b"],
+  ["f", "\f"],
+]);
+
+/** The string that begins with the parenthesis at `start`; null for one that doesn't end. */
+export function readLiteralString(text: string, start: number): { text: string; end: number } | null {
+  const parts: string[] = [];
+  let depth = 0;
+  for (let at = start; at < text.length; ) {
+    const end = nextMark(text, at);
+    parts.push(text.slice(at, end));
+    const mark = text[end];
+    at = end + 1;
+    if (mark === "\\") {
+      const { character, length } = escapeAt(text, at);
+      parts.push(character);
+      at += length;
+      continue;
+    }
+    if (mark === "(" && depth++ > 0) parts.push(mark);
+    if (mark === ")" && --depth === 0) return { text: parts.join(""), end: at };
+    if (mark === ")") parts.push(mark);
+  }
+  return null;
+}
+
+function nextMark(text: string, from: number): number {
+  let at = from;
+  while (at < text.length && text[at] !== "\\" && text[at] !== "(" && text[at] !== ")") at++;
+  return at;
+}
+
+/** What follows a backslash. One before a line end joins the lines. */
+function escapeAt(text: string, at: number): { character: string; length: number } {
+  const [octal] = /^[0-7]{1,3}/.exec(text.slice(at, at + 3)) ?? [];
+  if (octal) return { character: String.fromCharCode(Number.parseInt(octal, 8) & 0xff), length: octal.length };
+  if (text[at] === "\r") return { character: "", length: text[at + 1] === "\n" ? 2 : 1 };
+  if (text[at] === "\n") return { character: "", length: 1 };
+  return { character: ESCAPES.get(text[at]) ?? text[at] ?? "", length: 1 };
+}
+
+export function writeMarkupDictionary(value: MarkupDictValue): string {
+  if (value === null || typeof value === "boolean") return String(value);
+  if (typeof value === "number") return Number.isFinite(value) ? String(roundTo(value, 5)) : "0";
+  if (value instanceof Map) return `<<${Array.from(value, ([key, item]) => nameText(key) + spaced(item)).join("")}>>`;
+  if (isList(value))
+    return `[${value.map((item, i) => (i === 0 ? writeMarkupDictionary(item) : spaced(item))).join("")}]`;
+  if (!("kind" in value)) return "null";
+  if (value.kind === "name") return nameText(value.text);
+  if (value.kind === "reference") return `${value.num} ${value.gen} R`;
+  return `(${value.bytes
+    .replace(/[\\()]/g, "\\$&")
+    .replaceAll("\r", "\\r")
+    .replaceAll("\n", "\\n")})`;
+}
+
+function isList(value: MarkupDictValue): value is readonly MarkupDictValue[] {
+  return Array.isArray(value);
+}
+
+/** Only words need a blank before them. */
+function spaced(value: MarkupDictValue): string {
+  const text = writeMarkupDictionary(value);
+  return /^[/([<]/.test(text) ? text : ` ${text}`;
+}
+
+function nameText(name: string): string {
+  const escaped = name.replace(/[^!-~]|[()<>[\]{}/%#]/g, (character) => {
+    return `#${(character.charCodeAt(0) & 0xff).toString(16).padStart(2, "0")}`;
+  });
+  return `/${escaped}`;
+}

@@ -1,0 +1,222 @@
+import { countMarkerSize } from "@quorvel/annotations/geometry/bounds";
+import { moveMarkup } from "@quorvel/annotations/geometry/bounds/edits";
+import { LINE_ENDINGS, type LineEnding } from "@quorvel/annotations/geometry/paths/types";
+import type { Annotation, MarkupPicture } from "@quorvel/annotations/model/markupRecord";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import {
+  inflateRect,
+  normaliseDegrees,
+  type Point,
+  type Rect,
+  rectCentre,
+  rectFromArray,
+  rectHeight,
+  rectWidth,
+  roundTo,
+} from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { BtxItem } from "../file/types";
+import { btxMarkupKind } from "./annotationTypes";
+import {
+  listOf,
+  type MarkupDictionary,
+  nameOf,
+  numberOf,
+  numbersOf,
+  pointsOf,
+  stringOf,
+  textOfString,
+} from "./entries";
+import { type BtxStyle, btxStyleOf } from "./style";
+import { parseMarkupDictionary } from "./syntax";
+import type { MarkupDictValue } from "./types";
+
+const MAX_STROKES = 500;
+const MAX_POINTS = 10_000;
+const MAX_ROTATION = 1e6;
+/** In points; a smaller text box can't hold a letter. */
+const MIN_TEXT_SIDE = 4;
+
+export interface BtxReading {
+  /** Where the markup's centre goes. */
+  readonly point?: Point;
+  /** Finds the picture of a stamp tool. */
+  readonly pictureOf: (item: BtxItem) => MarkupPicture | null;
+}
+
+/** Null for a tool that can't become a markup. */
+export function btxAnnotationToMarkup(item: BtxItem, page: PageIndex, reading: BtxReading): Annotation | null {
+  const kind = btxMarkupKind(item);
+  const dictionary = kind && dictionaryIn(item.raw);
+  if (!dictionary) return null;
+  const tool: Tool = { item, page, dictionary, style: btxStyleOf(dictionary, kind === "freetext") };
+  if (kind === "count") return countMarkup(tool, reading.point);
+  const markup = kind === "stamp" ? stampMarkup(tool, reading) : MAKERS[kind](tool);
+  if (!markup || !reading.point) return markup;
+  const centre = rectCentre(markup.rect);
+  return moveMarkup(markup, reading.point.x - centre.x, reading.point.y - centre.y);
+}
+
+function dictionaryIn(raw: string): MarkupDictionary | null {
+  try {
+    return parseMarkupDictionary(raw);
+  } catch {
+    return null; // a tool that can't be read is named among those left out
+  }
+}
+
+interface Tool {
+  readonly item: BtxItem;
+  readonly page: PageIndex;
+  readonly dictionary: MarkupDictionary;
+  readonly style: BtxStyle;
+}
+
+function commonFields({ item, page, dictionary, style }: Tool) {
+  const { font: _, ...look } = style;
+  return {
+    ...{ ...look, page, subject: style.subject || item.name || null },
+    contents: textOfString(stringOf(dictionary.get("Contents")) ?? ""),
+    intent: nameOf(dictionary.get("IT")),
+  };
+}
+
+const MAKERS = {
+  square: (tool: Tool) => boxMarkup(tool, "square"),
+  circle: (tool: Tool) => boxMarkup(tool, "circle"),
+  freetext: textMarkup,
+  ink: inkMarkup,
+  line: lineMarkup,
+  polyline(tool: Tool): Annotation | null {
+    const points = verticesOf(tool, 2);
+    return points && createAnnotation("polyline", { ...commonFields(tool), ...endingsOf(tool), points });
+  },
+  polygon(tool: Tool): Annotation | null {
+    const points = verticesOf(tool, 3);
+    return points && createAnnotation("polygon", { ...commonFields(tool), points, shape: "free", cloudArcs: "equal" });
+  },
+};
+
+function boxMarkup(tool: Tool, type: "square" | "circle"): Annotation | null {
+  const rect = rectOf(tool);
+  if (!rect) return null;
+  const inside = withoutDifferences(rect, numbersOf(tool.dictionary.get("RD"))) ?? rect;
+  const box = inflateRect(inside, -tool.style.strokeWidth / 2);
+  return createAnnotation(type, { ...commonFields(tool), box, rotation: rotationOf(tool) });
+}
+
+function rectOf({ dictionary }: Tool): Rect | null {
+  const numbers = numbersOf(dictionary.get("Rect"));
+  return numbers?.length === 4 ? rectFromArray(numbers) : null;
+}
+
+/** What the differences of a rectangle (left, bottom, right, top) leave of it; null when they leave nothing. */
+function withoutDifferences(rect: Rect, differences: readonly number[] | null): Rect | null {
+  if (differences?.length !== 4) return null;
+  const [left, bottom, right, top] = differences;
+  const inside = { x1: rect.x1 + left, y1: rect.y1 + bottom, x2: rect.x2 - right, y2: rect.y2 - top };
+  return inside.x1 <= inside.x2 && inside.y1 <= inside.y2 ? inside : null;
+}
+
+function rotationOf({ dictionary }: Tool): number {
+  const degrees = numberOf(dictionary.get("Rotate"));
+  return degrees !== null && Math.abs(degrees) <= MAX_ROTATION ? foldedDegrees(degrees) : 0;
+}
+
+/** Into [0, 360), with four decimals. */
+export function foldedDegrees(degrees: number): number {
+  return normaliseDegrees(roundTo(normaliseDegrees(degrees), 4));
+}
+
+function textMarkup(tool: Tool): Annotation | null {
+  const rect = rectOf(tool);
+  if (!rect) return null;
+  const { dictionary, style } = tool;
+  const text = {
+    ...{ ...commonFields(tool), font: style.font! },
+    ...({ align: "left", verticalAlign: "top", autoSize: "none" } as const),
+  };
+  const points = calloutPoints(tool);
+  if (!points) {
+    const plain = { ...text, intent: null, kind: "plain", callout: null } as const;
+    return createAnnotation("freetext", { ...plain, box: rect, rotation: rotationOf(tool) });
+  }
+  const ending = endingOf(dictionary.get("LE")) ?? "OpenArrow";
+  const box = calloutTextBox(rect, points, numbersOf(dictionary.get("RD")));
+  return createAnnotation("freetext", { ...text, kind: "callout", callout: { points, ending }, box, rotation: 0 });
+}
+
+function calloutPoints({ dictionary }: Tool): readonly Point[] | null {
+  if (nameOf(dictionary.get("IT")) !== "FreeTextCallout") return null;
+  const points = pointsOf(dictionary.get("CL"), 2);
+  return points && points.length <= 3 ? points : null;
+}
+
+/** The part of a callout's rectangle that its text has, beside the line. */
+function calloutTextBox(rect: Rect, points: readonly Point[], differences: readonly number[] | null): Rect {
+  const isTold = differences?.every((difference) => difference >= 0);
+  const told = isTold ? withoutDifferences(rect, differences) : null;
+  if (told && isLargeEnough(told)) return told;
+  const first = points[0];
+  const last = points.at(-1)!;
+  const isBeside = Math.abs(first.x - last.x) > Math.abs(first.y - last.y);
+  const side = isBeside ? (first.x < last.x ? "x1" : "x2") : first.y < last.y ? "y1" : "y2";
+  const cut = { ...rect, [side]: isBeside ? last.x : last.y };
+  return isLargeEnough(cut) ? cut : rect;
+}
+
+function isLargeEnough(box: Rect): boolean {
+  return rectWidth(box) >= MIN_TEXT_SIDE && rectHeight(box) >= MIN_TEXT_SIDE;
+}
+
+function inkMarkup(tool: Tool): Annotation | null {
+  const strokes = (listOf(tool.dictionary.get("InkList")) ?? [])
+    .slice(0, MAX_STROKES)
+    .flatMap((stroke) => [pointsOf(stroke, 2)?.slice(0, MAX_POINTS) ?? []])
+    .filter((points) => points.length > 0);
+  if (strokes.length === 0) return null;
+  const fields = commonFields(tool);
+  return createAnnotation("ink", { ...fields, strokes, highlighter: fields.intent === "InkHighlight" });
+}
+
+function lineMarkup(tool: Tool): Annotation | null {
+  const points = pointsOf(tool.dictionary.get("L"), 2);
+  if (points?.length !== 2) return null;
+  const [start, end] = points;
+  const ends = { ...endingsOf(tool), start, end };
+  return createAnnotation("line", { ...commonFields(tool), ...ends, leader: null, caption: null });
+}
+
+function verticesOf({ dictionary }: Tool, least: number): readonly Point[] | null {
+  const points = pointsOf(dictionary.get("Vertices"), least);
+  return points && points.length <= MAX_POINTS ? points : null;
+}
+
+function endingsOf({ dictionary }: Tool) {
+  const [start, end] = listOf(dictionary.get("LE")) ?? [];
+  return { startEnding: endingOf(start) ?? "None", endEnding: endingOf(end) ?? "None" };
+}
+
+function endingOf(value: MarkupDictValue | undefined): LineEnding | null {
+  const name = nameOf(value);
+  return LINE_ENDINGS.find((ending) => ending === name) ?? null;
+}
+
+function stampMarkup(tool: Tool, { pictureOf }: BtxReading): Annotation | null {
+  const rect = rectOf(tool);
+  const image = rect && rectWidth(rect) >= 1 && rectHeight(rect) >= 1 ? pictureOf(tool.item) : null;
+  if (!rect || !image) return null;
+  const name = tool.style.subject || tool.item.name || "Image";
+  return createAnnotation("stamp", { ...commonFields(tool), box: rect, rotation: rotationOf(tool), name, image });
+}
+
+function countMarkup(tool: Tool, point: Point | undefined): Annotation | null {
+  const rect = rectOf(tool);
+  const position = point ?? (rect && rectCentre(rect)) ?? pointsOf(tool.dictionary.get("Vertices"), 1)?.[0];
+  if (!position) return null;
+  const side = rect ? Math.max(rectWidth(rect), rectHeight(rect)) : 0;
+  const size = side > 0 ? countMarkerSize(side) : null;
+  const count = { group: tool.item.name || "Count", ...(size !== null && { size }) };
+  const note = { icon: "Circle", open: false, state: null, stateModel: null, intent: null } as const;
+  return createAnnotation("text", { ...commonFields(tool), ...note, position, count });
+}

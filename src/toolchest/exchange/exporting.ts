@@ -1,0 +1,20 @@
+import { downloadBlob } from "@app/drawings/exporting";
+import { showToast } from "@app/state/app-store";
+import { writeBtx } from "../btx/file";
+import { chestSetToBtxSet } from "../btx/toolConversion";
+import { chestLists, toChestDocument } from "../model/toolChest";
+import { leftOutNote } from "./leftOut";
+
+/** Downloads a tool set for another program. */
+export function exportSetAsBtx(name: string): void {
+  try {
+    const set = toChestDocument(chestLists()).sets.find(({ title }) => title === name);
+    if (!set) return;
+    const converted = chestSetToBtxSet(set);
+    const fileName = name.replace(/[^\p{L}\p{N}_ .()-]+/gu, "_").trim() || "tools";
+    const isGiven = downloadBlob(writeBtx(converted.set), `${fileName}.btx`, "application/xml");
+    if (isGiven) showToast(`Exported "${name}" as .btx.${leftOutNote(converted.skipped)}`);
+  } catch (error) {
+    showToast(`Tool set not exported: ${error instanceof Error ? error.message : String(error)}`, "error");
+  }
+}

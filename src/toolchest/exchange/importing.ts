@@ -1,0 +1,131 @@
+import { MAX_SAVED_TOOLS } from "@app/model/saved-tools";
+import { countText } from "@app/model/wording";
+import { appStore, showToast } from "@app/state/app-store";
+import { readBtx } from "../btx/file";
+import { btxSetToChestSet } from "../btx/toolConversion";
+import { asChestStep } from "../model/chestHistory";
+import {
+  type ChestFile,
+  chestLists,
+  chestSets,
+  chestStore,
+  freeName,
+  fromChestDocument,
+  isSameSetName,
+  MAX_SETS,
+  type SavedTool,
+  setChestLists,
+  type ToolSet,
+} from "../model/toolChest";
+import { makeRasterBudget, withRasterBudget } from "../raster/content";
+import { loadStandardFonts, missingStandardFonts, resetStandardFontSource } from "../raster/fonts";
+import { endSavedTool } from "../using-tools/takingTools";
+import { leftOutNote } from "./leftOut";
+import { shrinkPictures } from "./pictures";
+
+const MAX_FILE = 104_857_600;
+const MAX_TITLE = 54;
+
+/** What happens when a set of the same name is here: it is replaced, or both stay. */
+export type ImportMode = "keep-both" | "replace";
+
+export interface ImportedToolSet {
+  readonly set: ToolSet;
+  readonly tools: readonly SavedTool[];
+  readonly skipped: readonly string[];
+  /** The set here that has the file's title. */
+  readonly taken: ToolSet | null;
+}
+
+/** Takes a tool set of another program into the chest, or has the panel ask what becomes of the one with its name. */
+export async function importBtxFile(file: File): Promise<void> {
+  if (file.size > MAX_FILE) {
+    showToast(`"${file.name}" is larger than 100 MB, so it was not imported.`, "error");
+    return;
+  }
+  await attempt(async () => {
+    const bytes = new Uint8Array(await file.arrayBuffer());
+    const content = { bytes, pictures: await shrinkPictures(bytes) };
+    const { taken } = await readWithFonts(content);
+    if (taken) chestStore.set({ conflict: { name: taken.name, file: content } });
+    else importIntoChest(content, "keep-both");
+  });
+}
+
+export async function resolveImportConflict(choice: ImportMode | "cancel"): Promise<void> {
+  const { conflict } = chestStore.get();
+  chestStore.set({ conflict: null });
+  if (conflict && choice !== "cancel") await attempt(async () => importIntoChest(conflict.file, choice));
+}
+
+async function attempt(work: () => Promise<void>): Promise<void> {
+  try {
+    await work();
+  } catch (error) {
+    showToast(`Tool set not imported: ${error instanceof Error ? error.message : String(error)}`, "error");
+  }
+}
+
+/** Only reading tells which fonts the pictures of its tools are written in. */
+async function readWithFonts(file: ChestFile): Promise<ImportedToolSet> {
+  resetStandardFontSource();
+  const read = readImportedToolSet(file, "replace");
+  const missing = missingStandardFonts();
+  const hasMore = missing.length > 0 && (await loadStandardFonts(missing, fetch));
+  return hasMore ? readImportedToolSet(file, "replace") : read;
+}
+
+export function readImportedToolSet({ bytes, pictures }: ChestFile, mode: ImportMode): ImportedToolSet {
+  const [read] = readBtx(bytes, { maxFileBytes: MAX_FILE });
+  if (!read) throw new Error("The file holds no tool set.");
+  const items = read.items.map((item, place) => ({
+    ...item,
+    resources: item.resources.map((resource, index) => {
+      const smaller = pictures.get(`${place}:${index}`);
+      return smaller ? { ...resource, data: smaller } : resource;
+    }),
+  }));
+  const { set, skipped } = withRasterBudget(makeRasterBudget(), () => btxSetToChestSet({ ...read, items }));
+  const sets = chestSets();
+  const title = set.title.trim().slice(0, MAX_TITLE).trimEnd() || "Imported tools";
+  const taken = sets.find(({ name }) => isSameSetName(name, title)) ?? null;
+  const name =
+    taken && mode === "replace"
+      ? taken.name
+      : freeName(
+          title,
+          sets.map((other) => other.name),
+          MAX_TITLE,
+        );
+  const cleaned = fromChestDocument({ schema: 2, sets: [{ ...set, title: name }] });
+  if (!cleaned.ok) throw new Error(cleaned.reason);
+  return { set: cleaned.sets[0] ?? { name, collapsed: false }, tools: cleaned.tools, skipped, taken };
+}
+
+export function importIntoChest(file: ChestFile, mode: ImportMode): void {
+  const { set, tools, skipped, taken } = readImportedToolSet(file, mode);
+  const before = chestLists();
+  const replaced = mode === "replace" ? taken : null;
+  if (!replaced && before.sets.length >= MAX_SETS) throw new Error(`At most ${MAX_SETS} tool sets`);
+  const kept = replaced ? before.tools.filter((tool) => tool.set !== replaced.name) : before.tools;
+  if (kept.length + tools.length > MAX_SAVED_TOOLS) {
+    throw new Error(`At most ${MAX_SAVED_TOOLS} tools can be kept. Delete some first.`);
+  }
+  const { activeSavedTool } = appStore.get();
+  const isStored = asChestStep("Import .btx", () =>
+    setChestLists({
+      sets: replaced
+        ? before.sets.map((old) => (old === replaced ? { ...set, collapsed: old.collapsed } : old))
+        : [...before.sets, set],
+      tools: [...kept, ...tools],
+    }),
+  );
+  if (before.tools.some(({ id }) => id === activeSavedTool) && !kept.some(({ id }) => id === activeSavedTool)) {
+    endSavedTool();
+  }
+  if (!isStored) return;
+  const done = replaced
+    ? `Replaced ${countText(tools.length, "tool")} in`
+    : `Imported ${countText(tools.length, "tool")} into`;
+  showToast(`${done} "${set.name}".${leftOutNote(skipped)}`, tools.length > 0 ? "info" : "error");
+}

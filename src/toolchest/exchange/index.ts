@@ -1,0 +1,2 @@
+export { exportSetAsBtx } from "./exporting";
+export { importBtxFile, resolveImportConflict } from "./importing";

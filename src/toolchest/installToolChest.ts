@@ -1,0 +1,68 @@
+import { readToolSetList, TOOL_SETS_KEY } from "@app/adapter/tools/toolSets";
+import { setSavedTools } from "@app/commands/tool-choice";
+import { loadSavedTools, SAVED_TOOLS_KEY } from "@app/model/saved-tools";
+import { appStore } from "@app/state/app-store";
+import { browserStorage } from "@app/state/browserStorage";
+import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
+import { toolEventHooks } from "@app/state/engine-access";
+import { chestHooks } from "./chestHooks";
+import { chestLists, chestStore, matchSetNames } from "./model/toolChest";
+import { DrawingNumbers } from "./using-tools/drawingNumbers";
+import { followPresses } from "./using-tools/pointerPress";
+import { armSavedTool } from "./using-tools/takingTools";
+
+/** Starts all that saved tools do while people draw. Gives the function that ends it. */
+export function installToolChest(addLinkOver: NonNullable<typeof chestHooks.addLinkOver>): () => void {
+  chestHooks.addLinkOver = addLinkOver;
+  toolEventHooks.taken = armSavedTool;
+  const offs = [followPresses(), followNumbers(), followSetNames(), followOtherWindows()];
+  import("./defaults")
+    .then(({ startDefaultToolSets }) => startDefaultToolSets())
+    .catch((error) => console.error("The default tool sets could not be made:", error));
+  return () => {
+    for (const off of offs) off();
+    toolEventHooks.taken = undefined;
+    chestHooks.addLinkOver = undefined;
+  };
+}
+
+function followNumbers(): () => void {
+  let numbers: DrawingNumbers | null = null;
+  const show = (drawing: Drawing | null) => {
+    numbers?.end();
+    numbers = drawing && new DrawingNumbers(drawing);
+  };
+  const off = onFrontChange(({ drawing }) => show(drawing));
+  show(frontDrawing());
+  return () => {
+    off();
+    show(null);
+  };
+}
+
+/** Tools come from files, too, which name their sets in their own way. */
+function followSetNames(): () => void {
+  let seen: unknown = null;
+  const match = () => {
+    const { savedTools } = appStore.get();
+    if (savedTools === seen) return;
+    seen = savedTools;
+    const { tools } = matchSetNames(chestLists());
+    if (tools !== savedTools) setSavedTools(tools);
+  };
+  match();
+  return appStore.subscribe(match);
+}
+
+/** Another window of the application keeps its tools in the same place: what it writes is taken over at once. */
+function followOtherWindows(): () => void {
+  const follow = ({ key, storageArea }: StorageEvent) => {
+    if (storageArea !== browserStorage()) return;
+    if (key === TOOL_SETS_KEY) chestStore.set({ sets: readToolSetList(browserStorage()) });
+    if (key !== SAVED_TOOLS_KEY) return;
+    const read = loadSavedTools(browserStorage());
+    if (read.ok) appStore.set({ savedTools: read.tools });
+  };
+  window.addEventListener("storage", follow);
+  return () => window.removeEventListener("storage", follow);
+}

@@ -1,0 +1,55 @@
+import { Button } from "@app/widgets/button";
+import { CheckRow, Field } from "@app/widgets/field";
+import { Popup, type PopupAnchor } from "@app/widgets/popup";
+import { useState } from "react";
+import { type Objection, setDrawingScale } from "../model/setEdits";
+import type { ToolSet } from "../model/toolChest";
+
+interface DrawingScalePopupProps {
+  readonly set: ToolSet;
+  readonly anchor: PopupAnchor;
+  readonly onClose: () => void;
+}
+
+/** The scale at which the pictures of a set were drawn. */
+export function DrawingScalePopup({ set, anchor, onClose }: DrawingScalePopupProps) {
+  const { name, baselineScale = "", doScale = true } = set;
+  const [typed, setTyped] = useState(baselineScale);
+  const [sizesCopies, setSizesCopies] = useState(doScale);
+  const [error, setError] = useState<Objection>(null);
+  const save = (text: string) => {
+    const objection = setDrawingScale(name, text, sizesCopies);
+    setError(objection);
+    if (objection === null) onClose();
+  };
+  return (
+    <Popup anchor={anchor} label="Drawing scale" onClose={onClose} className="chest-popup">
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          save(typed);
+        }}
+      >
+        <Field label="Drawn at" error={error}>
+          <input
+            className="input"
+            value={typed}
+            maxLength={60}
+            placeholder="1:50"
+            onChange={({ target }) => {
+              setTyped(target.value);
+              setError(null);
+            }}
+          />
+        </Field>
+        <CheckRow label="Size copies to the page scale" value={sizesCopies} onChange={setSizesCopies} />
+        <footer>
+          {baselineScale && <Button onClick={() => save("")}>Remove</Button>}
+          <Button kind="primary" submits>
+            Save
+          </Button>
+        </footer>
+      </form>
+    </Popup>
+  );
+}

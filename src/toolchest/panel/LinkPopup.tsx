@@ -1,0 +1,61 @@
+import { readLinkTarget } from "@app/model/saved-tools";
+import { Button } from "@app/widgets/button";
+import { Field } from "@app/widgets/field";
+import { Popup, type PopupAnchor } from "@app/widgets/popup";
+import { useState } from "react";
+import type { SavedTool, ToolLink } from "../model/toolChest";
+import { setToolLink } from "../using-tools";
+
+interface LinkPopupProps {
+  readonly tool: SavedTool;
+  readonly anchor: PopupAnchor;
+  readonly onClose: () => void;
+}
+
+/** Where the markups of a tool lead. */
+export function LinkPopup({ tool, anchor, onClose }: LinkPopupProps) {
+  const { id, link } = tool;
+  const [typed, setTyped] = useState(link ? String(link.kind === "url" ? link.url : link.page) : "");
+  const [isRefused, setIsRefused] = useState(false);
+  const put = (target: ToolLink | null) => {
+    setToolLink(id, target);
+    onClose();
+  };
+  return (
+    <Popup anchor={anchor} label="Link" onClose={onClose} className="chest-popup">
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          const target = typedLink(typed);
+          if (target) put(target);
+          else setIsRefused(true);
+        }}
+      >
+        <Field label="Address or page" error={isRefused ? "An http or https address, or a page number" : null}>
+          <input
+            className="input"
+            value={typed}
+            maxLength={2000}
+            placeholder="https://... or 3"
+            spellCheck={false}
+            onChange={({ target }) => {
+              setTyped(target.value);
+              setIsRefused(false);
+            }}
+          />
+        </Field>
+        <footer>
+          {link && <Button onClick={() => put(null)}>Remove</Button>}
+          <Button kind="primary" submits>
+            Save
+          </Button>
+        </footer>
+      </form>
+    </Popup>
+  );
+}
+
+export function typedLink(text: string): ToolLink | null {
+  const typed = text.trim();
+  return readLinkTarget(/^\d+$/.test(typed) ? { kind: "page", page: Number(typed) } : { kind: "url", url: typed });
+}

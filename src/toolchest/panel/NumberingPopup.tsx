@@ -1,0 +1,98 @@
+import { defaultNumbering, type NumberingStyle, numberText, readNumbering } from "@app/model/countNumbering";
+import { Button } from "@app/widgets/button";
+import { CheckRow, Choice, Field, type FieldChoice } from "@app/widgets/field";
+import { Popup, type PopupAnchor } from "@app/widgets/popup";
+import { useState } from "react";
+import type { SavedTool, ToolSequence } from "../model/toolChest";
+import { restartToolCounter, setToolSequence } from "../using-tools";
+
+const STYLES: readonly FieldChoice<NumberingStyle>[] = [
+  { value: "Number", label: "1, 2, 3" },
+  { value: "LetterBig", label: "A, B, C" },
+  { value: "LetterSmall", label: "a, b, c" },
+  { value: "RomanBig", label: "I, II, III" },
+  { value: "RomanSmall", label: "i, ii, iii" },
+  { value: "None", label: "No number" },
+];
+
+const RESETS: readonly FieldChoice<ToolSequence["reset"]>[] = [
+  { value: "Document", label: "Each document" },
+  { value: "Page", label: "Each page" },
+];
+
+interface NumberingPopupProps {
+  readonly tool: SavedTool;
+  readonly anchor: PopupAnchor;
+  readonly onClose: () => void;
+}
+
+/** How a tool numbers what it places. */
+export function NumberingPopup({ tool, anchor, onClose }: NumberingPopupProps) {
+  const { id, sequence } = tool;
+  const [typed, setTyped] = useState(() => {
+    const { start, increment, digits, ...rest } = sequence ?? defaultNumbering;
+    return { ...rest, start: String(start), increment: String(increment), digits: String(digits) };
+  });
+  const change = (fields: Partial<typeof typed>) => setTyped({ ...typed, ...fields });
+  // The same rules as for stored numberings: what can't be read gets its usual value.
+  const numbering = readNumbering({ ...typed, enabled: true })!;
+  const text = (name: "prefix" | "suffix" | "start" | "increment" | "digits", label: string, isNumber = true) => (
+    <Field label={label}>
+      <input
+        className="input"
+        value={typed[name]}
+        maxLength={isNumber ? 8 : 24}
+        inputMode={isNumber ? "numeric" : undefined}
+        onChange={({ target }) => change({ [name]: target.value })}
+      />
+    </Field>
+  );
+  const end = (work: () => void) => () => {
+    work();
+    onClose();
+  };
+  return (
+    <Popup anchor={anchor} label="Numbering" onClose={onClose} className="chest-popup">
+      <form
+        onSubmit={(event) => {
+          event.preventDefault();
+          // Saving it anew would begin the count again.
+          if (!isSameNumbering(numbering, sequence)) setToolSequence(id, numbering);
+          onClose();
+        }}
+      >
+        <div className="columns">
+          {text("prefix", "Prefix", false)}
+          {text("suffix", "Suffix", false)}
+          {text("start", "Start")}
+          {text("increment", "Step")}
+          <Field label="Style">
+            <Choice label="Style" value={typed.style} choices={STYLES} onChange={(style) => change({ style })} />
+          </Field>
+          {typed.style === "Number" && text("digits", "Digits")}
+        </div>
+        <Field label="Start again">
+          <Choice label="Start again" value={typed.reset} choices={RESETS} onChange={(reset) => change({ reset })} />
+        </Field>
+        <CheckRow
+          label="Renumber after a delete"
+          value={typed.renumber !== false}
+          onChange={(isOn) => change({ renumber: isOn ? undefined : false })}
+        />
+        <p className="quiet">First tag: {numberText(numbering, numbering.start) || "none"}</p>
+        <footer>
+          {sequence && <Button onClick={end(() => restartToolCounter(id))}>Restart</Button>}
+          {sequence && <Button onClick={end(() => setToolSequence(id, null))}>Off</Button>}
+          <Button kind="primary" submits>
+            Save
+          </Button>
+        </footer>
+      </form>
+    </Popup>
+  );
+}
+
+function isSameNumbering(a: ToolSequence, b: ToolSequence | undefined): boolean {
+  const names = [...Object.keys(defaultNumbering), "renumber"] as (keyof ToolSequence)[];
+  return b !== undefined && names.every((name) => a[name] === b[name]);
+}

@@ -1,0 +1,181 @@
+import "./toolChestPanel.css";
+import { exportSavedTools, importToolsFile, saveCurrentTool, toolsById } from "@app/commands/tool-choice";
+import type { ToolKind } from "@app/model/tool-registry";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { isOffered } from "@app/state/isOffered";
+import { useStore } from "@app/state/useStore";
+import { BarButton } from "@app/widgets/bar-controls";
+import { Button } from "@app/widgets/button";
+import { MenuButton, type MenuRow } from "@app/widgets/menu";
+import { Empty, Notice } from "@app/widgets/notices";
+import { PanelHead } from "@app/widgets/panel";
+import { useEscape } from "@app/widgets/popup";
+import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react";
+import { importBtxFile, resolveImportConflict } from "../exchange";
+import { chestHistory, redoChest, undoChest } from "../model/chestHistory";
+import { showSet } from "../model/setEdits";
+import { chestLists, chestSets, chestStore, type ToolSet } from "../model/toolChest";
+import { newSetFromRequest } from "../using-tools";
+import { NameForm } from "./NameForm";
+import { SetSection } from "./SetSection";
+
+/** The saved tools in their sets. */
+export function ToolChestPanel() {
+  const savedTools = useAppStore((state) => state.savedTools);
+  const error = useAppStore((state) => state.savedToolsError);
+  const { sets: stored, unsettled, newSet, conflict } = useStore(chestStore, (state) => state);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the lists are made of these two
+  const { sets, tools } = useMemo(chestLists, [stored, savedTools]);
+  const [isNaming, setIsNaming] = useState(false);
+  const shown = sets.filter(({ name, hidden }) => !hidden && !unsettled.includes(name));
+  const endNaming = () => {
+    setIsNaming(false);
+    chestStore.set({ newSet: null });
+  };
+  useEffect(() => () => chestStore.set({ newSet: null }), []);
+
+  return (
+    <section className="tool-chest" aria-label="Tool chest" onKeyDown={onHistoryKey}>
+      <PanelHead title="Tool chest" count={tools.length > 0 ? tools.length : undefined}>
+        <HistoryButtons />
+        <BarButton icon="folderPlus" label="New tool set" onClick={() => setIsNaming(true)} />
+        <OptionsButton sets={sets} hasTools={tools.length > 0} />
+      </PanelHead>
+      {error && <Notice tone="warn" text={error} />}
+      {(isNaming || newSet) && <NameForm label="Tool set name" onSave={newSetFromRequest} onClose={endNaming} />}
+      {conflict && <NameTaken name={conflict.name} />}
+      <div className="body">
+        {shown.length === 0 && <Empty text="Loading tool sets..." />}
+        {shown.map((set, place) => (
+          <SetSection
+            key={set.id ?? set.name}
+            set={set}
+            tools={tools.filter((tool) => tool.set === set.name)}
+            sets={sets}
+            isFirst={place === 0}
+            isLast={place === shown.length - 1}
+          />
+        ))}
+      </div>
+    </section>
+  );
+}
+
+function HistoryButtons() {
+  const undo = useStore(chestHistory, ({ done }) => done.at(-1)?.label);
+  const redo = useStore(chestHistory, ({ undone }) => undone.at(-1)?.label);
+  return (
+    <>
+      <BarButton
+        icon="undo"
+        label="Undo tool chest change"
+        help={undo && `Undo: ${undo}`}
+        disabled={!undo}
+        onClick={undoChest}
+      />
+      <BarButton
+        icon="redo"
+        label="Redo tool chest change"
+        help={redo && `Redo: ${redo}`}
+        disabled={!redo}
+        onClick={redoChest}
+      />
+    </>
+  );
+}
+
+const NOT_TEXT: ReadonlySet<string> = new Set(["checkbox", "radio", "button", "submit", "range", "color", "file"]);
+
+/** Typed text has an undo of its own. */
+function isTyping({ target }: KeyboardEvent): boolean {
+  if (target instanceof HTMLInputElement) return !NOT_TEXT.has(target.type);
+  return target instanceof HTMLTextAreaElement || (target instanceof HTMLElement && target.isContentEditable);
+}
+
+function onHistoryKey(event: KeyboardEvent): void {
+  const key = event.key.toLowerCase();
+  if (!(event.ctrlKey || event.metaKey) || event.altKey || isTyping(event)) return;
+  const isRedo = event.shiftKey ? key === "z" : key === "y";
+  const isUndo = key === "z" && !event.shiftKey;
+  const { done, undone } = chestHistory.get();
+  if (isUndo && done.length > 0) undoChest();
+  else if (isRedo && undone.length > 0) redoChest();
+  else return;
+  event.preventDefault();
+  event.stopPropagation();
+}
+
+const NOT_SAVED: ReadonlySet<ToolKind> = new Set<ToolKind>(["select", "pan", "eraser"]);
+
+function OptionsButton({ sets, hasTools }: { readonly sets: readonly ToolSet[]; readonly hasTools: boolean }) {
+  const tool = useAppStore((state) => state.tool);
+  const toolsFile = useRef<HTMLInputElement>(null);
+  const btxFile = useRef<HTMLInputElement>(null);
+  const hidden = sets.filter((set) => set.hidden);
+  const rows: MenuRow[] = [
+    { id: "save", label: "Save the current tool", icon: "save", disabled: NOT_SAVED.has(tool) },
+    "separator",
+    { id: "import", label: "Import tool set", icon: "upload" },
+    ...(isOffered("btxToolSets") ? [{ id: "importBtx", label: "Import Revu tool set (.btx)" }] : []),
+    { id: "export", label: "Export all", icon: "download", disabled: !hasTools },
+    ...(hidden.length > 0 ? (["separator"] as const) : []),
+    ...hidden.map(({ name }): MenuRow => ({ id: `show:${name}`, label: `Show "${name}"`, icon: "eye" })),
+  ];
+  const pick = (id: string) => {
+    if (id === "save") saveCurrentTool(toolsById.get(tool)?.label ?? "Tool", chestSets()[0]!.name);
+    else if (id === "import") toolsFile.current!.click();
+    else if (id === "importBtx") btxFile.current!.click();
+    else if (id === "export") exportSavedTools();
+    else showSet(id.slice("show:".length), true);
+  };
+  return (
+    <>
+      <MenuButton icon="more" label="Options" rows={rows} onPick={pick} />
+      <FileInput ref={toolsFile} label="Tool set file" accept=".json,application/json" onPick={importToolsFile} />
+      <FileInput ref={btxFile} label="Tool set of another program" accept=".btx" onPick={importBtxFile} />
+    </>
+  );
+}
+
+interface FileInputProps {
+  readonly label: string;
+  readonly accept: string;
+  readonly onPick: (file: File) => unknown;
+  readonly ref: React.Ref<HTMLInputElement>;
+}
+
+function FileInput({ label, accept, onPick, ref }: FileInputProps) {
+  return (
+    <input
+      ref={ref}
+      type="file"
+      hidden
+      aria-label={label}
+      accept={accept}
+      onChange={({ target }) => {
+        const [file] = target.files ?? [];
+        // So that the same file can be picked again.
+        target.value = "";
+        if (file) void onPick(file);
+      }}
+    />
+  );
+}
+
+function NameTaken({ name }: { readonly name: string }) {
+  const keepBoth = useRef<HTMLButtonElement>(null);
+  useEscape(true, () => void resolveImportConflict("cancel"));
+  useEffect(() => keepBoth.current?.focus(), []);
+  return (
+    <fieldset className="notice question" aria-label="Tool set name taken">
+      <p>A tool set named "{name}" is already here.</p>
+      <div className="answers">
+        <Button onClick={() => void resolveImportConflict("cancel")}>Cancel</Button>
+        <Button onClick={() => void resolveImportConflict("replace")}>Replace</Button>
+        <Button ref={keepBoth} kind="primary" onClick={() => void resolveImportConflict("keep-both")}>
+          Keep both
+        </Button>
+      </div>
+    </fieldset>
+  );
+}

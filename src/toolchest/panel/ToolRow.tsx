@@ -1,0 +1,183 @@
+import { savedToolMode } from "@app/adapter/tools/toolSets";
+import { toolsById } from "@app/commands/tool-choice";
+import { peekNumberText } from "@app/model/countNumbering";
+import { linkLabel } from "@app/model/saved-tools";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { useStore } from "@app/state/useStore";
+import { Icon } from "@app/widgets/icon";
+import { Menu, type MenuRow } from "@app/widgets/menu";
+import type { PopupAnchor } from "@app/widgets/popup";
+import { type KeyboardEvent, type RefObject, useRef, useState } from "react";
+import { chestStore, type SavedTool, type ToolSet } from "../model/toolChest";
+import {
+  clickSavedTool,
+  deleteTool,
+  followToolLink,
+  moveToolsToSet,
+  renameTool,
+  toggleToolMode,
+  toolUse,
+} from "../using-tools";
+import { draggedKind, dragLeave, dragOver, dropOnTool, endDrag, isUpperHalf, startDrag } from "./dragging";
+import { LinkPopup } from "./LinkPopup";
+import { selectAll } from "./NameForm";
+import { NumberingPopup } from "./NumberingPopup";
+import { ToolIcon } from "./ToolIcon";
+
+interface ToolRowProps {
+  readonly tool: SavedTool;
+  readonly setName: string;
+  readonly sets: readonly ToolSet[];
+  readonly isTabStop: boolean;
+  readonly onFocus: () => void;
+}
+
+type Task = "rename" | "link" | "numbering" | "move" | null;
+
+/** A saved tool. Clicked once it places one markup, or draws; clicked again it goes on placing. */
+export function ToolRow({ tool, setName, sets, isTabStop, onFocus }: ToolRowProps) {
+  const { id, name, link } = tool;
+  const row = useRef<HTMLButtonElement>(null);
+  const [menu, setMenu] = useState<PopupAnchor | null>(null);
+  const [task, setTask] = useState<Task>(null);
+  const isReady = useAppStore(({ doc }) => doc.phase === "ready");
+  const active = useAppStore((state) => state.activeSavedTool);
+  const placing = useStore(chestStore, (state) => state.placing);
+  const use = toolUse(id, active, placing);
+  const mode = savedToolMode(tool);
+  const endTask = () => setTask(null);
+
+  const kind = toolsById.get(tool.tool)!.label;
+  const more = { off: "", single: mode === "drawing" ? ". Click again to keep placing" : "" };
+  const help = [
+    `${name}: ${kind}, ${mode} mode`,
+    use === "reuse" ? ". Placing until clicked again" : more[use],
+    link ? `. Link: ${link.kind === "url" ? link.url : `page ${link.page}`}` : "",
+  ].join("");
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key === "F2") setTask("rename");
+    else if (event.key === "ContextMenu" || (event.key === "F10" && event.shiftKey)) setMenu(row);
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  const pick = (picked: string) => {
+    if (picked === "mode") toggleToolMode(id);
+    else if (picked === "follow") followToolLink(link!);
+    else if (picked === "delete") deleteTool(tool);
+    else setTask(picked as Task);
+  };
+
+  return (
+    <li
+      draggable={task !== "rename"}
+      onDragStart={(event) => startDrag(event, { kind: "tool", id })}
+      onDragEnd={endDrag}
+      onDragOver={(event) => draggedKind() === "tool" && dragOver(event, isUpperHalf(event) ? "before" : "after")}
+      onDragLeave={dragLeave}
+      onDrop={(event) => draggedKind() === "tool" && dropOnTool(event, id, setName)}
+    >
+      {task === "rename" ? (
+        <RenameField tool={tool} onClose={endTask} />
+      ) : (
+        <button
+          ref={row}
+          type="button"
+          className="saved-tool"
+          aria-pressed={use !== "off"}
+          aria-disabled={!isReady}
+          title={help}
+          tabIndex={isTabStop ? 0 : -1}
+          onFocus={onFocus}
+          onKeyDown={onKeyDown}
+          onContextMenu={(event) => {
+            event.preventDefault();
+            event.stopPropagation();
+            setMenu({ x: event.clientX, y: event.clientY });
+          }}
+          onClick={() => isReady && clickSavedTool(tool)}
+        >
+          <Icon name={mode === "drawing" ? "copy" : "palette"} size={12} />
+          <ToolIcon tool={tool} />
+          <NextNumber tool={tool} />
+          <span className="cut fill">{name}</span>
+          {link && <Icon name="link" size={12} />}
+          {use === "reuse" && <Icon name="repeat" size={14} />}
+        </button>
+      )}
+      {menu && (
+        <Menu
+          label={`Options for ${name}`}
+          rows={menuRows(tool, sets.length > 1)}
+          anchor={menu}
+          onClose={() => setMenu(null)}
+          onPick={pick}
+        />
+      )}
+      {task === "move" && (
+        <Menu
+          label={`Move ${name} to`}
+          rows={sets.map((set) => ({ id: set.name, label: set.name, radio: true, checked: set.name === setName }))}
+          anchor={row}
+          onClose={endTask}
+          onPick={(set) => set !== setName && moveToolsToSet([id], set)}
+        />
+      )}
+      {task === "link" && <LinkPopup tool={tool} anchor={row} onClose={endTask} />}
+      {task === "numbering" && <NumberingPopup tool={tool} anchor={row} onClose={endTask} />}
+    </li>
+  );
+}
+
+function menuRows(tool: SavedTool, canMove: boolean): readonly MenuRow[] {
+  const hasShape = Boolean(tool.shape);
+  const otherMode = hasShape && savedToolMode(tool) === "drawing" ? "Properties mode" : "Drawing mode";
+  const help = hasShape ? undefined : "Save a markup to get drawing mode";
+  return [
+    { id: "rename", label: "Rename", icon: "rename", hint: "F2" },
+    ...(canMove ? [{ id: "move", label: "Move to", icon: "forward" } as const] : []),
+    { id: "mode", label: otherMode, disabled: !hasShape, help },
+    { id: "numbering", label: "Numbering", icon: "hash" },
+    ...(tool.link ? [{ id: "follow", label: linkLabel(tool.link), icon: "open" } as const] : []),
+    { id: "link", label: "Link", icon: "link" },
+    "separator",
+    { id: "delete", label: "Delete", icon: "trash", danger: true },
+  ];
+}
+
+/** What the next markup of a numbering tool gets. */
+function NextNumber({ tool: { sequence, counter } }: { readonly tool: SavedTool }) {
+  const doc = useAppStore((state) => state.doc.name);
+  const page = useAppStore((state) => state.page - 1);
+  if (!sequence?.enabled) return null;
+  return <span className="count">{peekNumberText(sequence, counter, doc, page) || "#"}</span>;
+}
+
+function RenameField({ tool, onClose }: { readonly tool: SavedTool; readonly onClose: () => void }) {
+  const isDone = useRef(false);
+  const close = (typed: string | null) => {
+    if (isDone.current) return;
+    isDone.current = true;
+    if (typed !== null) renameTool(tool.id, typed);
+    onClose();
+  };
+  return (
+    <input
+      ref={selectAll}
+      className="input small"
+      aria-label="Tool name"
+      defaultValue={tool.name}
+      spellCheck={false}
+      onBlur={({ target }) => close(target.value)}
+      onKeyDown={(event) => {
+        event.stopPropagation();
+        if (event.nativeEvent.isComposing) return;
+        if (event.key === "Enter") close(event.currentTarget.value);
+        else if (event.key === "Escape") close(null);
+      }}
+    />
+  );
+}
+
+export type ToolAnchor = RefObject<HTMLElement | null>;

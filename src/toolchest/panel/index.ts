@@ -1,0 +1,1 @@
+export { ToolChestPanel } from "./ToolChestPanel";

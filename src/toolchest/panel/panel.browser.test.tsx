@@ -1,0 +1,107 @@
+import "@app/widgets/look";
+import { setSavedTools } from "@app/commands/tool-choice";
+import { readSavedTool, type SavedTool } from "@app/model/saved-tools";
+import { appStore } from "@app/state/app-store";
+import { setCurrentAdapter } from "@app/state/engine-access";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { chestHistory } from "../model/chestHistory";
+import { chestLists, chestStore } from "../model/toolChest";
+import { requestNewSet } from "../using-tools";
+import { ToolChestPanel } from "./ToolChestPanel";
+
+let root: Root;
+let host: HTMLElement;
+
+beforeEach(async () => {
+  localStorage.clear();
+  appStore.reset();
+  setCurrentAdapter(fakeAdapter());
+  chestStore.set({ sets: [], placing: null, newSet: null });
+  chestHistory.set({ done: [], undone: [] });
+  setSavedTools([tool("Gate", "Doors"), tool("Hatch", "Doors"), tool("Tap", "Pipes")]);
+  appStore.set({ doc: { phase: "ready", name: "plan.pdf", error: null, pages: [] } });
+  host = document.createElement("div");
+  host.style.width = "300px";
+  document.body.append(host);
+  root = createRoot(host);
+  root.render(<ToolChestPanel />);
+  await expect.element(row("Gate")).toBeVisible();
+});
+afterEach(() => {
+  root.unmount();
+  host.remove();
+});
+
+function tool(name: string, set: string): SavedTool {
+  const read = readSavedTool({ id: name, name, set, tool: "line", style: { color: "#ff0000" } }, 0);
+  if (!read.ok) throw new Error(read.reason);
+  return read.tool;
+}
+
+const row = (name: string) => page.getByRole("button", { name, exact: true });
+const chest = () =>
+  chestLists()
+    .sets.map(({ name }) =>
+      [name, ...chestLists().tools.flatMap((each) => (each.set === name ? each.name : []))].join(" "),
+    )
+    .join("; ");
+
+async function pick(set: string, item: string): Promise<void> {
+  await userEvent.click(row(`Options for ${set}`));
+  await userEvent.click(page.getByRole("menuitem", { name: item, exact: true }));
+}
+
+test("the keyboard goes from tool to tool, renames them and takes it back", async () => {
+  (row("Gate").element() as HTMLElement).focus();
+  await userEvent.keyboard("{ArrowDown}{F2}");
+  await userEvent.keyboard("Cover{Control>}z{/Control}Shutter{Enter}");
+  expect(chest()).toMatch(/^Doors Gate \S*Shutter; Pipes Tap$/);
+  (row("Gate").element() as HTMLElement).focus();
+  await userEvent.keyboard("{Control>}z{/Control}");
+  expect(chest()).toBe("Doors Gate Hatch; Pipes Tap");
+  await userEvent.keyboard("{Control>}{Shift>}z{/Shift}{/Control}");
+  expect(chest()).toContain("Shutter");
+});
+
+test("tools and sets are dragged to their places", async () => {
+  const section = (name: string) => host.querySelector(`[aria-label="${name}"].tool-set`)!;
+  await userEvent.dragAndDrop(row("Tap"), row("Gate"), { targetPosition: { x: 40, y: 4 } });
+  expect(chest()).toBe("Doors Tap Gate Hatch; Pipes");
+  await userEvent.dragAndDrop(row("Gate"), row("Hatch"), { targetPosition: { x: 40, y: 26 } });
+  expect(chest()).toBe("Doors Tap Hatch Gate; Pipes");
+  await userEvent.dragAndDrop(row("Tap"), section("Pipes").querySelector(".no-tools")!);
+  expect(chest()).toBe("Doors Hatch Gate; Pipes Tap");
+  await userEvent.dragAndDrop(section("Pipes").querySelector(".group-head")!, section("Doors"));
+  expect(chest()).toBe("Pipes Tap; Doors Hatch Gate");
+});
+
+test("the last shown set can't be hidden, and a hidden one comes back", async () => {
+  await pick("Pipes", "Hide");
+  await expect.element(row("Tap")).not.toBeInTheDocument();
+  await userEvent.click(row("Options for Doors"));
+  await expect.element(page.getByRole("menuitem", { name: "Hide" })).toBeDisabled();
+  await userEvent.keyboard("{Escape}");
+  await userEvent.click(row("Options"));
+  await userEvent.click(page.getByRole("menuitem", { name: 'Show "Pipes"' }));
+  await expect.element(row("Tap")).toBeVisible();
+});
+
+test("a set with tools goes only after a question, and tools can wait for the name of a new one", async () => {
+  await pick("Doors", "Delete");
+  await expect.element(page.getByText('Delete the tool set "Doors" and its 2 tools?')).toBeVisible();
+  await userEvent.click(row("Cancel"));
+  expect(chest()).toBe("Doors Gate Hatch; Pipes Tap");
+
+  requestNewSet({ kind: "move", ids: ["Gate", "Tap"] });
+  const field = page.getByLabelText("Tool set name");
+  await userEvent.fill(field, "pipes");
+  await userEvent.keyboard("{Enter}");
+  await expect.element(page.getByText("That name is taken")).toBeVisible();
+  await userEvent.fill(field, "Site");
+  await userEvent.keyboard("{Enter}");
+  await vi.waitFor(() => expect(chest()).toBe("Doors Hatch; Pipes; Site Gate Tap"));
+  await expect.element(field).not.toBeInTheDocument();
+});

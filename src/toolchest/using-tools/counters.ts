@@ -1,0 +1,21 @@
+import { setSavedTools } from "@app/commands/tool-choice";
+import type { NumberingCounter, NumberingSettings } from "@app/model/countNumbering";
+import type { SavedTool } from "@app/model/saved-tools";
+import { appStore } from "@app/state/app-store";
+
+/** A tool that numbers what it places. */
+export type NumberingTool = SavedTool & { readonly sequence: NumberingSettings };
+
+export function isNumbering(tool: SavedTool): tool is NumberingTool {
+  return tool.sequence?.enabled === true;
+}
+
+/** Keeps what the tools have counted. That is no edit of the tool chest. */
+export function putCounters(counters: ReadonlyMap<string, NumberingCounter>): void {
+  const { savedTools } = appStore.get();
+  const changed = savedTools.map((tool) => {
+    const counter = counters.get(tool.id);
+    return counter && counter !== tool.counter && tool.sequence ? { ...tool, counter } : tool;
+  });
+  if (changed.some((tool, place) => tool !== savedTools[place])) setSavedTools(changed);
+}

@@ -1,0 +1,214 @@
+import { savedToolMode } from "@app/adapter/tools/toolSets";
+import {
+  adoptExistingNumbers,
+  isCounterOf,
+  type LabelledMarkup,
+  type NumberChange,
+  type NumberingCounter,
+  numberingAfterPageMove,
+  type PlacedMarker,
+  renumberAfterInsert,
+  renumberAfterRemoval,
+} from "@app/model/countNumbering";
+import { appStore } from "@app/state/app-store";
+import type { Drawing } from "@app/state/drawing";
+import { callEngine, currentAdapter } from "@app/state/engine-access";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { StoreChange } from "@quorvel/annotations/model/store";
+import { isSameList } from "@quorvel/core/isSameList";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import { isNumbering, type NumberingTool, putCounters } from "./counters";
+import { finishPlacement } from "./placedMarkups";
+import { afterPress } from "./pointerPress";
+
+const MAX_DELETED = 500;
+
+interface DeletedMarker {
+  readonly toolId: string;
+  readonly marker: PlacedMarker;
+}
+
+/** What the tools have counted in a drawing when it was last left. A tool itself remembers only its last drawing. */
+interface KeptNumbers {
+  readonly pageIds: readonly string[];
+  readonly tools: readonly CountingTool[];
+  readonly deleted: Map<string, DeletedMarker>;
+}
+
+type CountingTool = NumberingTool & { readonly counter: NumberingCounter };
+
+const kept = new WeakMap<Drawing, KeptNumbers>();
+
+/** Keeps the numbers of saved tools in line with the markups of the drawing in front. */
+export class DrawingNumbers {
+  readonly #deleted: Map<string, DeletedMarker>;
+  readonly #offs: (() => void)[] = [];
+  #name: string;
+  #isLearning = false;
+  #hasEnded = false;
+
+  constructor(private readonly drawing: Drawing) {
+    const before = kept.get(drawing);
+    this.#deleted = before?.deleted ?? new Map();
+    this.#name = drawing.name;
+    if (before) this.#takeUp(before);
+    this.#offs.push(
+      drawing.store.events.on("change", (change) => this.#follow(change)),
+      appStore.subscribe(() => this.#followName()),
+    );
+    const tools = currentAdapter().engineHandles()?.markup?.tools;
+    if (tools) this.#offs.push(tools.events.on("annotation-added", ({ annotation }) => this.#finishDrawn(annotation)));
+    this.#learnSoon();
+  }
+
+  end(): void {
+    this.#hasEnded = true;
+    for (const off of this.#offs.splice(0)) off();
+    kept.set(this.drawing, { pageIds: this.drawing.pageIds, tools: this.#tools(), deleted: this.#deleted });
+  }
+
+  /** Those that have counted in this drawing. */
+  #tools(): CountingTool[] {
+    return appStore
+      .get()
+      .savedTools.filter(isNumbering)
+      .flatMap((tool) => (isCounterOf(tool.counter, this.#name) ? [{ ...tool, counter: tool.counter }] : []));
+  }
+
+  /** The drawing is back: its pages may have moved meanwhile, and the tools may have counted elsewhere. */
+  #takeUp({ pageIds, tools }: KeptNumbers): void {
+    const { savedTools } = appStore.get();
+    const places = new Map(this.drawing.pageIds.map((id, place) => [id, place]));
+    const moved = pageIds.map((id): PageIndex | null => places.get(id) ?? null);
+    const hasMoved = !isSameList(pageIds, this.drawing.pageIds);
+    const counters = tools.flatMap(({ id, sequence, counter }) => {
+      // A tool that got another numbering meanwhile begins anew.
+      if (!savedTools.some((tool) => tool.id === id && tool.sequence === sequence)) return [];
+      const here = { ...counter, doc: this.#name };
+      return [[id, hasMoved ? numberingAfterPageMove(here, moved) : here] as const];
+    });
+    putCounters(new Map(counters));
+  }
+
+  /** Saving under another name makes it no other drawing. */
+  #followName(): void {
+    const { name } = this.drawing;
+    if (name === this.#name) return;
+    const counters = this.#tools().map(({ id, counter }) => [id, { ...counter, doc: name }] as const);
+    this.#name = name;
+    putCounters(new Map(counters));
+  }
+
+  /** Markups that are read from files, or that go along with their pages, are neither drawn nor deleted by anyone. */
+  #follow({ origin, added, removed }: StoreChange): void {
+    if (origin === "import") {
+      this.#learnSoon();
+      return;
+    }
+    if (added.length + removed.length === 0 || this.#tools().length + this.#deleted.size === 0) return;
+    const isWritten = origin === "undo" || origin === "redo";
+    afterPress(() => {
+      if (this.#hasEnded) return;
+      const changes = [...this.#forget(removed), ...this.#bringBack(added)];
+      // Undo and redo bring the texts along; to write any would cost what can be redone.
+      if (!isWritten) writeNumbers(changes, removed[0]?.id ?? added[0]?.id);
+    });
+  }
+
+  /** Closes up the numbers of those that stay. */
+  #forget(removed: readonly Annotation[]): readonly NumberChange[] {
+    const ids = new Set(removed.map(({ id }) => id).filter((id) => !this.drawing.store.has(id)));
+    if (ids.size === 0) return [];
+    const counters = new Map<string, NumberingCounter>();
+    const changes = this.#tools().flatMap(({ id: toolId, sequence, counter }) => {
+      const left = renumberAfterRemoval(sequence, counter, ids);
+      for (const marker of left.removed) this.#remember(marker, toolId);
+      counters.set(toolId, left.counter);
+      return left.changes;
+    });
+    putCounters(counters);
+    return changes;
+  }
+
+  #remember(marker: PlacedMarker, toolId: string): void {
+    const id = marker.ids[0]!;
+    this.#deleted.delete(id);
+    this.#deleted.set(id, { toolId, marker });
+    if (this.#deleted.size > MAX_DELETED) this.#deleted.delete(this.#deleted.keys().next().value!);
+  }
+
+  /** Markers that come back take their places in the order again. */
+  #bringBack(added: readonly Annotation[]): readonly NumberChange[] {
+    const back = added.flatMap(({ id }) => this.#deleted.get(id) ?? []);
+    if (back.length === 0) return [];
+    const counters = new Map<string, NumberingCounter>();
+    const changes = this.#tools().flatMap(({ id: toolId, sequence, counter }) => {
+      const markers = back.filter((entry) => entry.toolId === toolId).map(({ marker }) => marker);
+      if (markers.length === 0) return [];
+      const result = renumberAfterInsert(sequence, counter, markers);
+      counters.set(toolId, result.counter);
+      return result.changes;
+    });
+    for (const { marker } of back) this.#deleted.delete(marker.ids[0]!);
+    putCounters(counters);
+    return changes;
+  }
+
+  /** A markup that was drawn with the style of a saved tool gets what the tool adds to it. */
+  #finishDrawn({ id, page, inReplyTo }: Annotation): void {
+    const { savedTools, activeSavedTool } = appStore.get();
+    const tool = savedTools.find((candidate) => candidate.id === activeSavedTool);
+    if (!tool || inReplyTo !== null || savedToolMode(tool) !== "properties") return;
+    afterPress(() => {
+      const now = appStore.get().savedTools.find((candidate) => candidate.id === tool.id);
+      if (!this.#hasEnded && now && this.drawing.store.has(id))
+        finishPlacement(now, { page, ids: [id], isDrawn: true });
+    });
+  }
+
+  #learnSoon(): void {
+    if (this.#isLearning) return;
+    this.#isLearning = true;
+    setTimeout(() => {
+      this.#isLearning = false;
+      if (!this.#hasEnded) this.#learn();
+    });
+  }
+
+  /** Finds the markers on the sheets that the counters don't know, and forgets those that are not there. */
+  #learn(): void {
+    const tools = this.#tools();
+    // Until the file's own markups are read, they only seem to be gone.
+    if (tools.length === 0 || this.drawing.ownMarkups === "unread") return;
+    const markups = labelledMarkups();
+    const counters = tools.map(({ id, sequence, counter }) => {
+      const { placed, ...rest } = counter;
+      const there = placed?.filter(({ ids }) => this.drawing.store.has(ids[0]!)) ?? [];
+      const present = there.length === (placed?.length ?? 0) ? counter : { ...rest, placed: there };
+      const others = tools.filter((tool) => tool.id !== id).map((tool) => tool.sequence);
+      return [id, adoptExistingNumbers(sequence, present, markups, others)] as const;
+    });
+    putCounters(new Map(counters));
+  }
+}
+
+/** A tag's text may stand on the markup that it belongs to as well: then the tag alone counts. */
+function labelledMarkups(): readonly LabelledMarkup[] {
+  const comments = callEngine("Reading numbers", (adapter) => adapter.markupComments()) ?? [];
+  const labelled = new Map<string, LabelledMarkup>();
+  for (const { id, root, page, contents: text } of comments) {
+    const key = `${root} ${text}`;
+    if (id !== root || !labelled.has(key)) labelled.set(key, { id, root, page, text });
+  }
+  return [...labelled.values()];
+}
+
+/** Takes part in the step that made or deleted the markup of this id. */
+function writeNumbers(changes: readonly NumberChange[], id: string | undefined): void {
+  if (changes.length === 0) return;
+  callEngine("Renumbering", (adapter) =>
+    adapter.asOneHistoryStep(() => {
+      for (const { ids, text } of changes) adapter.setChestTagText(ids, text);
+    }, id),
+  );
+}

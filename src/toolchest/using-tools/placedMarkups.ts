@@ -1,0 +1,54 @@
+import { recordPlaced, takeNumber } from "@app/model/countNumbering";
+import { linkToEngine, type SavedTool } from "@app/model/saved-tools";
+import { symbolLabelPlace } from "@app/model/tool-registry";
+import { appStore } from "@app/state/app-store";
+import { frontDrawing } from "@app/state/drawing";
+import { callEngine, type MarkupAdapter } from "@app/state/engine-access";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import { chestHooks } from "../chestHooks";
+import { isNumbering, type NumberingTool, putCounters } from "./counters";
+
+/** Markups that a saved tool has just put on the sheet. */
+export interface Placement {
+  readonly page: PageIndex;
+  readonly ids: readonly string[];
+  /** Drawn with the tool's style, and not placed as a copy of its shape. */
+  readonly isDrawn: boolean;
+}
+
+/** Gives markups the number and the link of their tool. One undo takes all of it back with them. */
+export function finishPlacement(tool: SavedTool, placement: Placement): void {
+  if (!isNumbering(tool) && !tool.link) return;
+  callEngine("Numbering", (adapter) =>
+    adapter.asOneHistoryStep(() => {
+      if (isNumbering(tool)) numberMarkups(adapter, tool, placement);
+      // The last one: a link ends the step that it is in.
+      linkMarkups(tool, placement.ids);
+    }, placement.ids[0]),
+  );
+}
+
+function numberMarkups(adapter: MarkupAdapter, tool: NumberingTool, { page, ids, isDrawn }: Placement): void {
+  const doc = frontDrawing()?.name ?? "";
+  const { text, value, counter } = takeNumber(tool.sequence, tool.counter, doc, page);
+  const tagged = isDrawn ? tagDrawn(adapter, tool, ids[0]!, text) : tagCopy(adapter, ids, text);
+  if (tagged) putCounters(new Map([[tool.id, recordPlaced(counter, tagged, page, value)]]));
+}
+
+/** Gives the markup and its tag; null for a markup that can't have one, which takes no number. */
+function tagDrawn(adapter: MarkupAdapter, { symbol }: SavedTool, id: string, text: string): readonly string[] | null {
+  if (symbol) adapter.addChestSymbol(id, symbol);
+  const tag = adapter.addChestTag(id, text, symbol && symbolLabelPlace(symbol));
+  return tag === null ? null : [id, tag];
+}
+
+/** The copy has a text of its own for the number. An empty one would only wipe that out. */
+function tagCopy(adapter: MarkupAdapter, ids: readonly string[], text: string): readonly string[] {
+  const tagged = text === "" ? null : adapter.setChestTagText(ids, text);
+  return tagged === null ? ids : [tagged, ...ids.filter((id) => id !== tagged)];
+}
+
+function linkMarkups({ link }: SavedTool, ids: readonly string[]): void {
+  const target = link && linkToEngine(link, appStore.get().doc.pages.length);
+  if (target) chestHooks.addLinkOver?.(ids, target.kind === "page" ? { ...target, at: null } : target);
+}
