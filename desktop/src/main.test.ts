@@ -7,12 +7,16 @@ import { buildIfChanged } from "../../scripts/build.mjs";
 
 const SAMPLE = join(import.meta.dirname, "..", "..", "samples", "sample-plan.pdf");
 
+async function rectanglesIn(path: string): Promise<number> {
+  return (await readFile(path, "latin1")).match(/\/Subtype ?\/Square\b/g)?.length ?? 0;
+}
+
 const missing = missingForDriver();
 describe.skipIf(missing.length > 0)(`the whole application (needs ${missing.join(", ") || "nothing more"})`, () => {
   beforeAll(() => buildIfChanged(), 120_000);
 
   test("opens the sample plan, sharp at the window's pixel ratio", async () => {
-    const app = await openApp({ files: ["--force-device-scale-factor=2"], width: 1600, height: 1000 });
+    const app = await openApp({ files: [SAMPLE, "--force-device-scale-factor=2"], width: 1600, height: 1000 });
     // The lower half shows nothing but the sheet and what lies around it.
     await vi.waitFor(async () => {
       const { pixels } = await app.stillPicture();
@@ -25,6 +29,27 @@ describe.skipIf(missing.length > 0)(`the whole application (needs ${missing.join
     await app.close();
     expect(new Set(ratios as number[])).toEqual(new Set([2]));
   }, 90_000);
+
+  test("what was drawn a second before the application dies is there at the next start", async () => {
+    const folder = await mkdtemp(join(tmpdir(), "quorvel-main-"));
+    const [plan, userData] = [join(folder, "plan.pdf"), join(folder, "data")];
+    await copyFile(SAMPLE, plan);
+    const app = await openApp({ files: [plan], userData });
+    await app.waitFor('document.querySelector(".page-nav") !== null', 30_000);
+    await app.stillPicture();
+    await app.key("r");
+    await app.drag([400, 300], [450, 340], [500, 380]);
+    await new Promise((done) => setTimeout(done, 1000));
+    await app.crash();
+    expect(await rectanglesIn(plan)).toBe(0);
+
+    const next = await openApp({ userData });
+    await next.waitFor('document.body.textContent.includes("are back. Save to keep them.")', 30_000);
+    await next.key("ctrl+s");
+    await expect.poll(() => rectanglesIn(plan), { timeout: 30_000 }).toBe(1);
+    await next.close();
+    await rm(folder, { recursive: true });
+  }, 120_000);
 
   test("a page that means harm gets refusals, and nothing is read or written", async () => {
     const folder = await mkdtemp(join(tmpdir(), "quorvel-main-"));

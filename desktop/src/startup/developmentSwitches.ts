@@ -6,6 +6,8 @@ export interface DevelopmentSwitches {
   /** How long a read of so many bytes takes longer, as on a slow network share. */
   readonly readDelay?: (bytes: number) => number;
   readonly appendIsOff?: boolean;
+  /** Signing may ask servers on this computer, where a test authority runs. */
+  readonly allowsLocalAuthority?: boolean;
 }
 
 export function readDevelopmentSwitches(isPackaged: boolean, settings = process.env): DevelopmentSwitches {
@@ -15,5 +17,6 @@ export function readDevelopmentSwitches(isPackaged: boolean, settings = process.
     ranged: { enabled: settings.QUORVEL_PDF_RANGED !== "0", minBytes: minBytes > 0 ? minBytes : undefined },
     readDelay: shareDelay(settings.QUORVEL_PDF_TEST_SHARE),
     appendIsOff: settings.QUORVEL_PDF_APPEND === "0",
+    allowsLocalAuthority: settings.QUORVEL_PDF_TEST_AUTHORITY === "1",
   };
 }

@@ -4,6 +4,7 @@ import { answerDrawings } from "../files/openAndSave";
 import { answerOutputFolder } from "../files/output-folder";
 import { answerSearchIndexes } from "../files/search-index";
 import { answerStreamSaves } from "../files/stream-save";
+import { answerSigning } from "../signing/signingChannels";
 import { answerDefaultPdfApp } from "../system/answerDefaultPdfApp";
 import { answerUpdates } from "../system/updates";
 import { answerWebPages } from "../web-page/printWebPage";
@@ -22,6 +23,7 @@ export const FEATURES: readonly ((shell: Shell) => void)[] = [
   answerOutputFolder,
   answerBesideDrawing,
   answerSearchIndexes,
+  answerSigning,
   answerPreferences,
   answerMenus,
   answerDefaultPdfApp,

@@ -51,6 +51,7 @@ export {
   PDFStream,
   PDFString,
   rgb,
+  StandardFontEmbedder,
   StandardFonts,
 } from "@cantoo/pdf-lib";
 export { decodeStream } from "./boundedDecoding";

@@ -1,17 +1,23 @@
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
+import { dictValue, nameValue, type PdfValue } from "@quorvel/pdf/objects/syntax";
 import { latin1Bytes, TestFile } from "@quorvel/pdf/objects/testFiles";
+import { DocumentSecurity, encryptCopy } from "@quorvel/pdf/security/document-security";
 import { DEFAULT_PERMISSIONS } from "@quorvel/pdf/security/password-protection";
+import { StandardDecryptor } from "@quorvel/pdf/security/standard-handler";
+import { secureRandom } from "@quorvel/pdf/security/standard-handler/randomSource";
 import { expect, test } from "vitest";
 import { hex } from "../../keys/provider";
 import { authorityFile, certificateOf } from "../../test-files/authority";
-import { contract, revise } from "../../test-files/signedFiles";
+import { contract, revise, stream } from "../../test-files/signedFiles";
 import { openRecipientEnvelopes } from "../envelopes";
 import { encryptForRecipients, RecipientError } from "../recipient-encryption";
+import { makeEnvelope } from "../recipient-encryption/makeEnvelope";
 import {
   decryptWithCertificate,
   decryptWithSeed,
   isCertificateEncrypted,
   namesRecipient,
+  pubsecFileKey,
   readPubsecHandler,
   readRecipients,
   recipientKeyOf,
@@ -125,4 +131,43 @@ test("certificates that can't be encrypted for are refused with a sentence", asy
   const again = encryptForRecipients(encrypted, { recipients: [{ certificate: certificateOf("rsa") }] });
   await expect(again).rejects.toThrow("the file is already encrypted");
   expect(await decryptWithCertificate(latin1Bytes("nothing"), idOf("rsa"))).toEqual({ status: "plain" });
+});
+
+const AES = { CFM: "AESV2", EncryptMetadata: false };
+test.each([
+  ["rc4", 16, { SubFilter: "adbe.pkcs7.s4", V: 2, Length: 128 }, null],
+  ["aes128", 16, { SubFilter: "adbe.pkcs7.s5", V: 4 }, AES],
+  ["aes256", 32, { SubFilter: "adbe.pkcs7.s5", V: 5, EncryptMetadata: false }, { CFM: "AESV3" }],
+] as const)("opens what other programs encrypt with %s", async (method, keyBytes, entries, filter) => {
+  const seed = new Uint8Array(20).fill(7);
+  const style = { keyTransport: "rsa-pkcs1", recipientId: "issuer", allowEcdh: true, allowXdh: false } as const;
+  const certificates = [certificateOf("rsa")];
+  const envelope = await makeEnvelope(seed, -1, certificates, { ...style, xdhKdf: "x963" }, secureRandom);
+  const encryptMetadata = filter === null;
+  const key = await pubsecFileKey(seed, { method, keyBytes, envelopes: [envelope], encryptMetadata });
+  const Recipients = [{ kind: "string", bytes: envelope } as const];
+  const value = (plain: string | number | boolean) => (typeof plain === "string" ? nameValue(plain) : plain);
+  const dict = (plain: object, more: Record<string, PdfValue>) =>
+    dictValue(
+      new Map([...Object.entries(plain).map(([name, one]) => [name, value(one)] as const), ...Object.entries(more)]),
+    );
+  const filters = filter && {
+    CF: dict({}, { F: dict(filter, { Recipients }) }),
+    StmF: nameValue("F"),
+    StrF: nameValue("F"),
+  };
+  const encrypt = dict({ Filter: "Adobe.PubSec", ...entries }, filters ?? { Recipients });
+  const handler = StandardDecryptor.fromPublicKey(key, -1, method);
+  const metadata = {
+    1: "<< /Type /Catalog /Metadata 2 0 R /Name (plan) >>",
+    2: stream("/Type /Metadata", "<x:xmpmeta/>"),
+  };
+  const file = revise(new TestFile(), metadata).bytes();
+  const stored = encryptCopy(file, new DocumentSecurity(handler, encrypt, null, encryptMetadata, "1.7"));
+  expect(Buffer.from(stored).includes("<x:xmpmeta/>")).toBe(!encryptMetadata);
+  const opened = await decryptWithCertificate(stored, idOf("rsa"));
+  if (opened.status !== "unlocked") expect.fail(opened.status);
+  expect(Buffer.from(opened.bytes).includes("<x:xmpmeta/>")).toBe(true);
+  const objects = PdfObjects.open(opened.bytes);
+  expect(objects.text(objects.dict(objects.trailer?.entries.get("Root"))?.entries.get("Name"))).toBe("plan");
 });

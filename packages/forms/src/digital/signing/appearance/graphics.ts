@@ -1,5 +1,6 @@
 import type { SignatureGraphic } from "@quorvel/core/bridge/signing";
-import type { PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import type { PDFDocument, PDFImage, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { SignError } from "../core/signError";
 import { HELVETICA, HELVETICA_BOLD, operators, textOperators, widthAtSizeOne } from "./standardText";
 
 /** A place on a signature's picture, counted from its lower left corner. */
@@ -21,16 +22,30 @@ export async function drawGraphic(
 ): Promise<{ readonly content: string; readonly image?: PDFRef }> {
   if (graphic.kind === "text") return { content: stampText(graphic, box) };
   if (graphic.kind === "ink") return { content: inkStrokes(graphic, box) };
-  const { mimeType, bytes } = graphic;
-  const image = await (mimeType === "image/png" ? document.embedPng(bytes) : document.embedJpg(bytes));
-  await image.embed();
-  const fitted = fit(image, box);
+  const image = await embedImage(document, graphic);
+  const fitted = fittedBox(image, box);
   const { x, y, width, height } = fitted;
   return { content: `q ${operators([width, 0, 0, height, x, y], "cm")} /${IMAGE_NAME} Do Q`, image: image.ref };
 }
 
+async function embedImage(
+  document: PDFDocument,
+  { mimeType, bytes }: SignatureGraphic & { kind: "image" },
+): Promise<PDFImage> {
+  try {
+    const image = await (mimeType === "image/png" ? document.embedPng(bytes) : document.embedJpg(bytes));
+    await image.embed();
+    return image;
+  } catch {
+    throw new SignError("The picture of the signature could not be read", "field");
+  }
+}
+
 /** The largest box of these proportions in the middle of another one. */
-function fit(size: { readonly width: number; readonly height: number }, box: Box): Box & { readonly scale: number } {
+function fittedBox(
+  size: { readonly width: number; readonly height: number },
+  box: Box,
+): Box & { readonly scale: number } {
   const scale = Math.min(box.width / size.width, box.height / size.height);
   const [width, height] = [size.width * scale, size.height * scale];
   return { x: box.x + (box.width - width) / 2, y: box.y + (box.height - height) / 2, width, height, scale };
@@ -46,7 +61,7 @@ function inkStrokes({ strokes, width, colour }: SignatureGraphic & { kind: "ink"
     width: Math.max(limit(Math.max, "x") + width / 2 - left, Number.EPSILON),
     height: Math.max(limit(Math.max, "y") + width / 2 - bottom, Number.EPSILON),
   };
-  const { x, y, scale } = fit(size, box);
+  const { x, y, scale } = fittedBox(size, box);
   const lines = strokes.flatMap((stroke) => {
     const placed = stroke.map((point) => [x + (point.x - left) * scale, y + (point.y - bottom) * scale]);
     // A single point is a dot: a line without length and with round ends.

@@ -1,6 +1,6 @@
-import { byteIndexOf, holdsAt } from "@quorvel/pdf/objects/syntax";
-import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { textString } from "@quorvel/pdf/library/pdfLibrary";
+import { holdsAt, indexOf } from "@quorvel/pdf/objects/syntax";
+import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { hex } from "../../keys/provider";
 import { pdfDate } from "../update";
 import { SignError } from "./signError";
@@ -46,8 +46,8 @@ export class SignaturePlace {
 
   /** Looks behind the bytes that the file had before. Null unless there is exactly one such place. */
   static find(file: Uint8Array, from: number, reserved: number): SignaturePlace | null {
-    const at = byteIndexOf(file, PLACEHOLDER, from);
-    if (at < 0 || byteIndexOf(file, PLACEHOLDER, at + 1) >= 0) return null;
+    const at = indexOf(file, PLACEHOLDER, from);
+    if (at < 0 || indexOf(file, PLACEHOLDER, at + 1) >= 0) return null;
     const start = at + PLACEHOLDER.length;
     const isWhole = holdsAt(file, `${CONTENTS}${"0".repeat(2 * reserved)}>`, start);
     return isWhole ? new SignaturePlace(file, at, reserved) : null;

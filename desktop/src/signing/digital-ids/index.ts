@@ -1,0 +1,2 @@
+export { DigitalIdStore } from "./digitalIdStore";
+export { isIdRef } from "./idReferences";

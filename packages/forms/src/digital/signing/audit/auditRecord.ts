@@ -1,0 +1,76 @@
+import type { AuditRecord, AuditTime } from "@quorvel/core/bridge/signing";
+import { displayName, formatName, isSelfIssued } from "../../certificates";
+import type { ParsedCertificate } from "../../certificates/types";
+import { CMS, parseSignedData } from "../../cms";
+import { digest, hex } from "../../keys/provider";
+import { isTestCertificate } from "../../keys/test-ids/isTestCertificate";
+import { checkTimestampToken } from "../../time-stamps";
+
+/** What a finished signing is recorded from. */
+export interface SigningFacts
+  extends Pick<
+    AuditRecord,
+    "document" | "field" | "subFilter" | "hashBefore" | "pageTime" | "auditPage" | "validationData"
+  > {
+  readonly certificate: ParsedCertificate;
+  readonly reason?: string;
+  readonly location?: string;
+  /** In milliseconds. */
+  readonly time: number;
+  readonly timestampUrl?: string;
+  /** The signature. */
+  readonly cms: Uint8Array;
+  /** The file with everything that was added to it. */
+  readonly signedFile: Uint8Array;
+}
+
+export async function auditRecord(facts: SigningFacts): Promise<AuditRecord> {
+  const { certificate, time, cms, signedFile, timestampUrl } = facts;
+  const { subject, issuer, serial, notBefore, notAfter } = certificate;
+  return {
+    format: "quorvel-signature-audit/1",
+    document: facts.document,
+    field: facts.field,
+    signer: displayName(subject),
+    certificate: {
+      subject: formatName(subject),
+      issuer: formatName(issuer),
+      serial: serial.toUpperCase(),
+      notBefore: isoTime(notBefore),
+      notAfter: isoTime(notAfter),
+      sha256: await sha256Text(certificate.der),
+      selfSigned: isSelfIssued(certificate),
+      testCertificate: isTestCertificate(certificate),
+    },
+    reason: facts.reason || null,
+    location: facts.location || null,
+    subFilter: facts.subFilter,
+    hashBefore: facts.hashBefore,
+    hashAfter: await sha256Text(signedFile),
+    computerTime: isoTime(time),
+    timestamp: await stampedTime(cms, timestampUrl),
+    pageTime: facts.pageTime,
+    auditPage: facts.auditPage,
+    validationData: facts.validationData,
+  };
+}
+
+const isoTime = (milliseconds: number) => new Date(milliseconds).toISOString();
+
+export async function sha256Text(bytes: Uint8Array): Promise<string> {
+  return hex(await digest("SHA-256", bytes));
+}
+
+/** The time that a token vouches for; null when it can't be read. */
+export async function tokenTime(token: Uint8Array, stamped: Uint8Array, url?: string): Promise<AuditTime | null> {
+  const check = await checkTimestampToken(token, stamped);
+  if (!check) return null;
+  const authority = check.authority && displayName(check.authority.subject);
+  return { time: isoTime(check.time), source: "timestamp", ...(url && { url }), ...(authority && { authority }) };
+}
+
+async function stampedTime(cms: Uint8Array, url: string | undefined): Promise<AuditTime | null> {
+  const [signer] = parseSignedData(cms).signers;
+  const token = signer?.unsignedAttrs.get(CMS.timestampToken)?.[0];
+  return signer && token ? tokenTime(token.bytes, signer.signature, url) : null;
+}

@@ -1,0 +1,272 @@
+import type { AuditRecord, AuditTime, ValidationPlace } from "@quorvel/core/bridge/signing";
+import { loadPdf, type PDFDocument, PDFInvalidObject } from "@quorvel/pdf/library/pdfLibrary";
+import { PdfObjects } from "@quorvel/pdf/objects/reader";
+import { sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { displayName } from "../../certificates";
+import type { ParsedCertificate, RevocationFetch } from "../../certificates/types";
+import { buildSignedData, type CmsSigner, parseSignedData } from "../../cms";
+import { type DigestName, digest, importSigningKey, keySigner, verifySignature } from "../../keys/provider";
+import { requestTimestamp, type TimestampFetch } from "../../time-stamps";
+import { addValidationData } from "../../validation-data";
+import { looksSigned } from "../../verification/looksSigned";
+import { ratePermission, type SignatureEntry, scanSignatureObjects } from "../../verification/revisions";
+import { addAuditPage, auditRecord, sha256Text, tokenTime } from "../audit";
+import { appendObjects, reserveNumbers } from "../update";
+import { DocumentChanges } from "./documentChanges";
+import { revocationArchive, type SignatureArchive } from "./revocationArchive";
+import { SignaturePlace, signatureDictionary } from "./signatureDictionary";
+import { dressWidget, type FieldWishes, fieldToSign } from "./signatureField";
+import { SignError } from "./signError";
+
+export interface SignOptions extends FieldWishes {
+  readonly certificate: ParsedCertificate;
+  readonly chain: readonly ParsedCertificate[];
+  /** What signs: somebody who holds the key, or the key itself as a DER PrivateKeyInfo. */
+  readonly signer?: CmsSigner;
+  readonly privateKey?: Uint8Array;
+  readonly digest?: DigestName;
+  readonly reason?: string;
+  readonly location?: string;
+  readonly contactInfo?: string;
+  /** The changes that a certification still allows; absent for an approval signature. */
+  readonly certify?: 1 | 2 | 3;
+  readonly subFilter?: AuditRecord["subFilter"];
+  /** A time stamp takes both. */
+  readonly timestampUrl?: string;
+  readonly fetch?: TimestampFetch;
+  readonly validation?: { readonly fetch: RevocationFetch };
+  readonly audit?: { readonly page: boolean; readonly document: string | null };
+  /** In milliseconds. */
+  readonly time?: number;
+  /** Encrypts the signed file, whose plain form the page was given as the file to sign. */
+  readonly lockUpdate?: (signed: Uint8Array) => Promise<Uint8Array>;
+  /** The encrypted file, which the answer of `lockUpdate` has to begin with. */
+  readonly lockedBefore?: Uint8Array;
+}
+
+export interface SignedPdf {
+  readonly bytes: Uint8Array;
+  readonly field: string;
+  readonly validation?: { readonly where: ValidationPlace; readonly missing: string[] };
+  readonly audit?: AuditRecord;
+}
+
+/** How far the time that the person saw may be from the clock. */
+const MAX_SHOWN_DIFFERENCE = 300_000;
+const RESERVED_BYTES = 8192;
+const TIMESTAMP_BYTES = 8192;
+const CERTIFIED = "This file is certified with no changes allowed, so nothing can be added to it";
+
+/** Signs a PDF by appending to it, so that earlier signatures stay valid. Throws a `SignError` or a `TimestampError`. */
+export async function signPdf(bytes: Uint8Array, options: SignOptions): Promise<SignedPdf> {
+  const objects = PdfObjects.open(bytes);
+  if (objects.encrypted) throw new SignError("Encrypted PDFs cannot be signed here", "encrypted");
+  const earlier = scanSignatureObjects(objects, bytes, options.lockedBefore).signatures;
+  const isSigned = earlier.length > 0 || looksSigned(bytes);
+  const root = objects.dict(objects.trailer?.entries.get("Root"));
+  if (options.certify && (isSigned || root?.entries.has("Perms"))) {
+    throw new SignError("This PDF is already signed. Certify a document before anyone signs it.", "signed");
+  }
+  const signer = await signerOf(options);
+  const document = await openDocument(bytes, objects);
+  reserveNumbers(document, bytes);
+  return new Signing(bytes, document, signer, options, isSigned).run(earlier);
+}
+
+async function openDocument(bytes: Uint8Array, objects: PdfObjects): Promise<PDFDocument> {
+  try {
+    const document = await loadPdf(bytes, objects);
+    document.getPages(); // fails for a damaged page tree
+    return document;
+  } catch {
+    throw new SignError("This PDF could not be read", "field");
+  }
+}
+
+async function signerOf({ signer, privateKey, digest: name }: SignOptions): Promise<CmsSigner> {
+  if (signer) return signer;
+  if (!privateKey) throw new SignError("There is no key to sign with", "key");
+  try {
+    return keySigner(await importSigningKey(privateKey, name));
+  } catch (error) {
+    throw new SignError((error as Error).message || "This key cannot sign", "key");
+  }
+}
+
+function signingTime({ time, appearance }: SignOptions): number {
+  const now = Date.now();
+  const shown = appearance?.time ?? now;
+  return time ?? (Math.abs(shown - now) <= MAX_SHOWN_DIFFERENCE ? shown : now);
+}
+
+/** One signing of one file. */
+class Signing {
+  readonly #time: number;
+  readonly #name: string;
+  readonly #changes: DocumentChanges;
+  readonly #timestamp: ((data: Uint8Array) => Promise<Uint8Array>) | undefined;
+
+  constructor(
+    private readonly bytes: Uint8Array,
+    private readonly document: PDFDocument,
+    private readonly signer: CmsSigner,
+    private readonly options: SignOptions,
+    private readonly isSigned: boolean,
+  ) {
+    this.#time = signingTime(options);
+    this.#name = displayName(options.certificate.subject);
+    this.#changes = new DocumentChanges(document);
+    const { timestampUrl, fetch } = options;
+    if (timestampUrl && fetch) this.#timestamp = (data) => requestTimestamp(timestampUrl, data, fetch);
+  }
+
+  async run(earlier: readonly SignatureEntry[]): Promise<SignedPdf> {
+    const { certificate, chain, certify, reason, location, audit, validation, lockUpdate, lockedBefore } = this.options;
+    const { name, field, widget } = await fieldToSign(this.#changes, this.options);
+    for (const signature of earlier) refuseIfForbidden(signature, name);
+    await dressWidget(this.#changes, widget, this.options.appearance, { name: this.#name, time: this.#time, reason });
+    const hashBefore = audit ? await sha256Text(lockedBefore ?? this.bytes) : "";
+    // Another page would break the signatures that are there.
+    const page = audit?.page && !this.isSigned ? await this.#addAuditPage(name, hashBefore) : null;
+    // Nothing can be added later to a file that allows no changes, nor here to an encrypted one.
+    const goesInside = validation && (certify === 1 || lockUpdate);
+    const archive = goesInside
+      ? await revocationArchive(certificate, chain, this.#time, validation.fetch)
+      : { chain, missing: [] };
+
+    const { file, place } = await this.#unsignedFile(field, archive);
+    const cms = await this.#signature(place.signedBytes(), archive);
+    place.fill(cms);
+    const stored = validation && !goesInside ? await this.#storeValidation(file, name) : null;
+    const result = {
+      bytes: stored?.bytes ?? file,
+      field: name,
+      ...(goesInside && { validation: { where: "signature" as const, missing: namesOf(archive.missing) } }),
+      ...(stored && { validation: { where: "store" as const, missing: stored.missing } }),
+    };
+    if (!audit) return result;
+    const record = await auditRecord({
+      certificate,
+      reason,
+      location,
+      field: name,
+      document: audit.document,
+      subFilter: this.#subFilter,
+      hashBefore,
+      time: this.#time,
+      timestampUrl: this.options.timestampUrl,
+      cms,
+      signedFile: result.bytes,
+      pageTime: page?.time ?? null,
+      auditPage: page?.number ?? null,
+      validationData: result.validation?.where ?? null,
+    });
+    return { ...result, audit: record };
+  }
+
+  get #subFilter(): AuditRecord["subFilter"] {
+    return this.options.subFilter ?? "adbe.pkcs7.detached";
+  }
+
+  async #addAuditPage(field: string, hashBefore: string): Promise<{ time: AuditTime; number: number }> {
+    const { certificate, reason, location, certify, audit } = this.options;
+    const pages = this.document.getPageCount();
+    const time = (await this.#stampedTime()) ?? { time: new Date(this.#time).toISOString(), source: "computer" };
+    const fingerprint = await sha256Text(certificate.der);
+    const facts = { certificate, reason, location, certify, field, hashBefore, fingerprint, time, pages };
+    addAuditPage(this.#changes, { ...facts, document: audit?.document ?? null });
+    return { time, number: pages + 1 };
+  }
+
+  /** The page can do without it: the signature gets a stamp of its own, and that one has to succeed. */
+  async #stampedTime(): Promise<AuditTime | null> {
+    try {
+      const token = await this.#timestamp?.(this.bytes);
+      return token ? await tokenTime(token, this.bytes, this.options.timestampUrl) : null;
+    } catch {
+      return null;
+    }
+  }
+
+  /** The file with everything but the signature. */
+  async #unsignedFile(
+    field: Parameters<DocumentChanges["set"]>[0],
+    { value, chain }: SignatureArchive,
+  ): Promise<{ file: Uint8Array; place: SignaturePlace }> {
+    const { certificate, reason, location, contactInfo, certify, lockUpdate, lockedBefore } = this.options;
+    const { catalog, context } = this.document;
+    const brought = [certificate, ...chain].reduce((sum, { der }) => sum + der.length, value?.length ?? 0);
+    const reserved = RESERVED_BYTES + (this.#timestamp ? TIMESTAMP_BYTES : 0) + brought;
+    const facts = { time: this.#time, name: this.#name, reason, location, contactInfo, certify, reserved };
+    const dictionary = signatureDictionary({ ...facts, subFilter: this.#subFilter });
+    const signature = context.register(PDFInvalidObject.of(dictionary));
+    this.#changes.set(field, "V", signature);
+    if (certify) {
+      const root = context.trailerInfo.Root as typeof signature;
+      this.#changes.set({ dict: catalog, object: root }, "Perms", context.obj({ DocMDP: signature }));
+    }
+    const plain = await appendObjects(this.bytes, this.document, this.#changes.objects);
+    const file = lockUpdate ? await lockUpdate(plain) : plain;
+    const before = lockUpdate ? (lockedBefore ?? new Uint8Array()) : this.bytes;
+    const isContinued = !lockUpdate || sameBytes(file.subarray(0, before.length), before);
+    const place = isContinued ? SignaturePlace.find(file, before.length, reserved) : null;
+    if (!place) throw new SignError("The encrypted drawing could not be prepared for signing", "encrypted");
+    return { file, place };
+  }
+
+  async #signature(signed: Uint8Array, { chain, value }: SignatureArchive): Promise<Uint8Array> {
+    const { certificate } = this.options;
+    const cms = await buildSignedData({
+      certificate,
+      chain,
+      signer: this.signer,
+      contentDigest: await digest(this.signer.digest, signed),
+      signingTime: this.#subFilter === "ETSI.CAdES.detached" ? null : this.#time,
+      ...(this.#timestamp && { timestamp: this.#timestamp }),
+      ...(value && { revocationArchive: value }),
+    });
+    const [made] = parseSignedData(cms).signers;
+    const { spki, keyAlgorithm } = certificate;
+    const { signatureAlgorithm, signature, signedAttrsDer, digestAlgorithm } = made!;
+    const verdict = await verifySignature(
+      spki,
+      keyAlgorithm,
+      signatureAlgorithm,
+      signature,
+      signedAttrsDer!,
+      digestAlgorithm.oid,
+    );
+    if (verdict === "invalid") throw new SignError("The key does not belong to the certificate", "key");
+    return cms;
+  }
+
+  /** A signature is as good without it, so a failure only shows in what is missing. */
+  async #storeValidation(file: Uint8Array, field: string): Promise<{ bytes: Uint8Array; missing: string[] }> {
+    try {
+      const { fetch } = this.options.validation!;
+      const { bytes, signatures } = await addValidationData(file, { fetch, fields: [field], at: this.#time });
+      return { bytes, missing: [...(signatures[0]?.missing ?? [this.#name])] };
+    } catch {
+      return { bytes: file, missing: [this.#name] };
+    }
+  }
+}
+
+function namesOf(certificates: readonly ParsedCertificate[]): string[] {
+  return certificates.map(({ subject }) => displayName(subject));
+}
+
+/** Refuses what would break an earlier signature. */
+function refuseIfForbidden({ docMdp, lock, field }: SignatureEntry, name: string): void {
+  const change = { object: 0, kind: "signature", type: "Signature", added: true } as const;
+  const { status, lockedFieldsChanged } = ratePermission(
+    { changes: [change], changedFields: [name] },
+    docMdp,
+    lock,
+    field,
+  );
+  if (lockedFieldsChanged.length > 0) {
+    throw new SignError(`The field "${name}" is locked by an earlier signature`, "signed");
+  }
+  if (status === "disallowed") throw new SignError(CERTIFIED, "signed");
+}

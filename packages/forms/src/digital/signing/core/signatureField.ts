@@ -1,0 +1,179 @@
+import { numbers } from "@quorvel/annotations/pdf/writing/entries";
+import type { SignatureAppearance } from "@quorvel/core/bridge/signing";
+import {
+  PDFArray,
+  PDFBool,
+  PDFDict,
+  PDFName,
+  PDFNumber,
+  type PDFPage,
+  PDFRef,
+  textString,
+} from "@quorvel/pdf/library/pdfLibrary";
+import { emptyLook, type LookSize, pictureLook, sealLines, signerLines, textLook } from "../appearance";
+import { sheetHash } from "../update";
+import type { DocumentChanges, Place } from "./documentChanges";
+import { findSignatureField, formFields, widgetsOf } from "./formFields";
+import { SignError } from "./signError";
+
+/** Annotation flags: printed and locked. */
+const PRINTED = 4;
+const PRINTED_AND_LOCKED = 132;
+const SIGNATURES_EXIST_AND_APPEND_ONLY = 3;
+
+/** A field that is about to be signed, and where it shows. */
+export interface FieldToSign {
+  readonly name: string;
+  readonly field: Place;
+  readonly widget: Place;
+}
+
+export interface FieldWishes {
+  /** The full name of an existing field; a new one is made without it. */
+  readonly field?: string;
+  readonly newFieldName?: string;
+  readonly appearance?: SignatureAppearance;
+}
+
+/** Finds the field to sign, or makes it. */
+export async function fieldToSign(changes: DocumentChanges, wishes: FieldWishes): Promise<FieldToSign> {
+  const form = formOf(changes);
+  const fields = form.dict.lookup(PDFName.of("Fields"));
+  const found =
+    wishes.field === undefined ? newField(changes, form, wishes) : existingField(fields, wishes.field, wishes);
+  if (wishes.appearance?.seal) await markSeal(changes, found.widget);
+  return found;
+}
+
+/** The document's form, made if it has none. */
+function formOf(changes: DocumentChanges): Place {
+  const { catalog, context } = changes.document;
+  const root = context.trailerInfo.Root;
+  if (!(root instanceof PDFRef)) throw new SignError("This PDF's end section could not be read", "field");
+  const catalogPlace = { dict: catalog, object: root };
+  const value = catalog.get(PDFName.of("AcroForm"));
+  const found = catalog.lookup(PDFName.of("AcroForm"));
+  let form = { dict: found as PDFDict, object: value instanceof PDFRef ? value : root };
+  if (!(found instanceof PDFDict)) {
+    const dict = context.obj({ Fields: [] });
+    form = { dict, object: context.register(dict) };
+    changes.set(catalogPlace, "AcroForm", form.object);
+  }
+  const flags = form.dict.lookup(PDFName.of("SigFlags"));
+  const isSet = flags instanceof PDFNumber && flags.asNumber() === SIGNATURES_EXIST_AND_APPEND_ONLY;
+  if (!isSet) changes.set(form, "SigFlags", PDFNumber.of(SIGNATURES_EXIST_AND_APPEND_ONLY));
+  return form;
+}
+
+function existingField(
+  fields: Parameters<typeof formFields>[0],
+  name: string,
+  { appearance }: FieldWishes,
+): FieldToSign {
+  const field = findSignatureField(fields, name);
+  if (!field) throw new SignError(`There is no signature field "${name}"`, "field");
+  if (field.dict.lookup(PDFName.of("V"))) throw new SignError(`"${name}" is already signed`, "signed");
+  const widgets = widgetsOf(field);
+  const widget = widgets[0]!;
+  if (appearance?.seal && widgets.length > 1) {
+    throw new SignError(`"${name}" has more than one widget, so it cannot take a seal`, "field");
+  }
+  if (appearance?.seal && widget.dict.lookup(PDFName.of("QVSeal")) === PDFBool.True) {
+    throw new SignError(`"${name}" already holds a seal`, "field");
+  }
+  return { name, field, widget };
+}
+
+function newField(changes: DocumentChanges, form: Place, { newFieldName, appearance }: FieldWishes): FieldToSign {
+  const { context } = changes.document;
+  const index = appearance?.page ?? 0;
+  const pages = changes.document.getPages();
+  const page = pages[index];
+  if (!page) {
+    throw new SignError(pages.length === 0 ? "This PDF has no pages" : `This PDF has no page ${index + 1}`, "field");
+  }
+  const name = unusedName(form, newFieldName?.trim() ?? "");
+  const [x1, y1, x2, y2] = numbers(appearance?.rect ?? [0, 0, 0, 0]) as [number, number, number, number];
+  const dict = context.obj({
+    Type: "Annot",
+    Subtype: "Widget",
+    FT: "Sig",
+    F: PRINTED_AND_LOCKED,
+    Rect: [Math.min(x1, x2), Math.min(y1, y2), Math.max(x1, x2), Math.max(y1, y2)],
+    P: page.ref,
+    T: textString(name),
+  });
+  const place = { dict, object: context.register(dict) };
+  changes.append(form, "Fields", place.object);
+  changes.append({ dict: page.node, object: page.ref }, "Annots", place.object);
+  return { name, field: place, widget: place };
+}
+
+/** "Signature1", or the wished name, with the first number behind it that makes it unused. */
+function unusedName(form: Place, wished: string): string {
+  const used = new Set(Array.from(formFields(form.dict.lookup(PDFName.of("Fields"))), ({ name }) => name));
+  let name = wished || "Signature1";
+  for (let number = 2; used.has(name); number++) name = `${wished || "Signature"}${number}`;
+  return name;
+}
+
+/** A seal remembers what its page showed. */
+async function markSeal(changes: DocumentChanges, widget: Place): Promise<void> {
+  const { document } = changes;
+  const page = Math.max(0, document.getPages().indexOf(pageOf(changes, widget)!));
+  changes.set(widget, "QVSeal", PDFBool.True);
+  changes.set(widget, "QVSealPage", PDFNumber.of(page));
+  changes.set(widget, "QVSealSheet", textString(await sheetHash(document, page)));
+}
+
+function pageOf({ document }: DocumentChanges, { dict, object }: Place): PDFPage | undefined {
+  const pages = document.getPages();
+  const named = dict.get(PDFName.of("P"));
+  const listsWidget = ({ node }: PDFPage) => {
+    const annotations = node.lookup(PDFName.of("Annots"));
+    return annotations instanceof PDFArray && annotations.asArray().includes(object);
+  };
+  return pages.find(({ ref }) => ref === named) ?? pages.find(listsWidget);
+}
+
+/** Who signs, for the text of a signature. */
+export interface SignerText {
+  readonly name: string;
+  readonly time: number;
+  readonly reason?: string;
+}
+
+/** Gives the widget the look of the signature. */
+export async function dressWidget(
+  changes: DocumentChanges,
+  widget: Place,
+  appearance: SignatureAppearance | undefined,
+  { name, time, reason }: SignerText,
+): Promise<void> {
+  const { document } = changes;
+  const turned = pageOf(changes, widget)?.getRotation().angle ?? 0;
+  const size = lookSize(widget.dict, ((turned % 360) + 360) % 360);
+  if (appearance || !widget.dict.has(PDFName.of("AP"))) {
+    const own = appearance?.seal ? sealLines(name, time) : signerLines(name, time, reason);
+    const look = !size
+      ? emptyLook(document)
+      : appearance
+        ? await pictureLook(document, size, appearance.graphic, appearance.lines ?? own)
+        : textLook(document, size, own);
+    changes.set(widget, "AP", document.context.obj({ N: look }));
+  }
+  const flags = widget.dict.lookup(PDFName.of("F"));
+  const old = flags instanceof PDFNumber ? flags.asNumber() : PRINTED;
+  changes.set(widget, "F", PDFNumber.of(old | PRINTED_AND_LOCKED));
+}
+
+/** Null for a widget that can't be seen. */
+function lookSize(widget: PDFDict, turned: number): LookSize | null {
+  const rect = widget.lookup(PDFName.of("Rect"));
+  const sides = rect instanceof PDFArray ? rect.asArray().map((_, i) => rect.lookup(i)) : [];
+  const [x1, y1, x2, y2] = sides.map((side) => (side instanceof PDFNumber ? side.asNumber() : 0));
+  const width = Math.abs((x2 ?? 0) - (x1 ?? 0));
+  const height = Math.abs((y2 ?? 0) - (y1 ?? 0));
+  if (width <= 1 || height <= 1) return null;
+  return turned % 180 === 90 ? { width: height, height: width, turned } : { width, height, turned };
+}
