@@ -159,6 +159,18 @@ class App {
     await rm(folder, { recursive: true, force: true, maxRetries: 10 });
   }
 
+  /** Ends the application with all that belongs to it, without a word, as a loss of power would. */
+  async crash() {
+    for (const id of familyOf(this.hostId)) {
+      try {
+        process.kill(id, "SIGKILL");
+      } catch {
+        // It has just ended.
+      }
+    }
+    await this.close();
+  }
+
   async #input(...args) {
     const tool = spawn("xdotool", args.map(String), { env: { ...process.env, DISPLAY: this.#parts.display } });
     const [code] = await once(tool, "exit");
@@ -170,10 +182,21 @@ class App {
 function workOf(id) {
   try {
     const fields = readFileSync(`/proc/${id}/stat`, "latin1").split(") ").at(-1).split(" ");
-    const children = readFileSync(`/proc/${id}/task/${id}/children`, "latin1").split(" ").filter(Boolean);
-    return children.reduce((sum, child) => sum + workOf(child), Number(fields[11]) + Number(fields[12]));
+    return childrenOf(id).reduce((sum, child) => sum + workOf(child), Number(fields[11]) + Number(fields[12]));
   } catch {
     return 0; // it has just ended
+  }
+}
+
+function childrenOf(id) {
+  return readFileSync(`/proc/${id}/task/${id}/children`, "latin1").split(" ").filter(Boolean).map(Number);
+}
+
+function familyOf(id) {
+  try {
+    return [id, ...childrenOf(id).flatMap(familyOf)];
+  } catch {
+    return []; // it has just ended
   }
 }
 

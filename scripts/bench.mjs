@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { build, createServer } from "vite";
 import { offerPageMemory } from "../bench/pageMemory.mjs";
+import { buildIfChanged } from "./build.mjs";
 import { chromiumPath } from "./programs.mjs";
 import { ROOT, setUp } from "./setup.mjs";
 
@@ -71,5 +72,6 @@ async function runInBrowser() {
   }
 }
 
+if (inNode.includes("starting.bench.ts")) await buildIfChanged(); // it starts the whole application
 if (inNode.length > 0) await runInNode();
 if (inBrowser.length > 0) await runInBrowser();

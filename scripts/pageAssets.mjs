@@ -41,6 +41,10 @@ const FILES = [
     `fonts/pdf/LiberationSans-${face}.ttf`,
     `pdfjs-dist/standard_fonts/LiberationSans-${style}.ttf`,
   ]),
+  // The handwriting of typed signatures
+  ["fonts/sign/dancing.ttf", "@expo-google-fonts/dancing-script/400Regular/DancingScript_400Regular.ttf"],
+  ["fonts/sign/vibes.ttf", "@expo-google-fonts/great-vibes/400Regular/GreatVibes_400Regular.ttf"],
+  ["fonts/sign/caveat.ttf", "@expo-google-fonts/caveat/400Regular/Caveat_400Regular.ttf"],
   ["fonts/pdf/DejaVuSans-extra.ttf", "dejavu-fonts-ttf/ttf/DejaVuSans.ttf"],
   ["fonts/pdf/DejaVuSans-Bold-extra.ttf", "dejavu-fonts-ttf/ttf/DejaVuSans-Bold.ttf"],
 ];

@@ -16,7 +16,7 @@ const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
   ...["ribbon:edit", "tool:contentEdit", "tool:addText", "tool:addImage"],
 
   // Forms and signatures
-  ...["ribbon:fillsign", "ribbon:forms", "panel:forms", "panel:signatures"],
+  "panel:signatures",
 
   // Working on one drawing together
   ...["session", "library", "sideFolder"],

@@ -1,5 +1,6 @@
 import type { Rect } from "@quorvel/core/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
+import type { DocumentFacts } from "@quorvel/editing/pages/files/document-facts";
 import { browserStorage } from "../browserStorage";
 import { Store } from "../store";
 
@@ -7,7 +8,7 @@ import { Store } from "../store";
 export interface PagePanelState {
   /** Grows with every page edit. */
   readonly version: number;
-  readonly facts: PageFacts | null;
+  readonly facts: KnownFacts | null;
   /** A sentence when the facts could not be read. */
   readonly factsError: string | null;
   /** A sentence when the drawing's pages can't be changed. */
@@ -29,11 +30,8 @@ export interface PagePanelState {
   readonly selecting: boolean;
 }
 
-/** What is known of the open drawing's pages. */
-export interface PageFacts {
-  readonly pages: readonly { readonly width: number; readonly height: number }[];
-  readonly labels: readonly string[];
-}
+/** What is known of the open drawing. Its labels can be read alone; the rest takes the whole file. */
+export type KnownFacts = Pick<DocumentFacts, "labels"> & Partial<DocumentFacts>;
 
 export interface PageDialogState {
   readonly kind: "insert" | "insertFile" | "replace" | "extract" | "delete" | "labels" | "print" | "longPage";
@@ -145,7 +143,7 @@ export function waitForPagePanel(): Promise<void> {
 }
 
 /** The labels of all pages, or their numbers while the labels aren't known. */
-export function pageLabelsOrNumbers(facts: Pick<PageFacts, "labels"> | null, pageCount: number): readonly string[] {
+export function pageLabelsOrNumbers(facts: Pick<DocumentFacts, "labels"> | null, pageCount: number): readonly string[] {
   if (facts?.labels.length === pageCount) return facts.labels;
   return Array.from({ length: pageCount }, (_, index) => String(index + 1));
 }

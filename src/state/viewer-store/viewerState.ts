@@ -137,7 +137,7 @@ export interface MediaClipRow {
   readonly type: string;
   readonly page: PageIndex;
   readonly assets: readonly { readonly name: string; readonly size: number }[];
-  readonly playable: { readonly name: string; readonly mime: string; readonly bytes: Uint8Array } | null;
+  readonly playable: boolean;
 }
 
 export const NO_MEDIA: MediaLists = Object.freeze({ scripts: [], files: [], sounds: [], clips: [] });

@@ -1,5 +1,6 @@
 import { frontDrawing } from "@app/state/drawing";
 import { currentAdapter, type MarkupAdapter } from "@app/state/engine-access";
+import { withFormValues } from "@app/state/engine-access/hooks/adapterHooks";
 import { carryIdStampState, stampAnnotationIds } from "@quorvel/annotations/pdf/reading";
 import type { DocumentSecurity } from "@quorvel/pdf/security/document-security";
 
@@ -35,7 +36,7 @@ let givenForEdit: Uint8Array | null = null;
  */
 export async function bytesForEdit(): Promise<Uint8Array> {
   await sess().settleBackgroundWork();
-  const bytes = currentBytes() ?? (await wholeBytes());
+  const bytes = await withFormValues(currentBytes() ?? (await wholeBytes()));
   givenForEdit = (await stampAnnotationIds(bytes)) ?? bytes;
   return givenForEdit;
 }

@@ -28,13 +28,11 @@ export async function refreshFacts(): Promise<void> {
     await awaitFirstPaint(viewer);
     const reader = isCurrent() ? await objectsOf(drawing, backend) : null;
     const file = await reader?.markupFile({ from: 0, to: 1 }, { catalogKeys: ["PageLabels"] });
-    const labels = pageLabels(backend.pageCount, file ? await readPageLabelRanges(file.bytes) : []);
+    const labelRanges = file ? await readPageLabelRanges(file.bytes) : [];
+    const labels = pageLabels(backend.pageCount, labelRanges);
     if (!isCurrent()) return;
     const { doc } = appStore.get();
-    pagePanelStore.set({
-      facts: { pages: doc.pages.map(({ width, height }) => ({ width, height })), labels },
-      factsError: null,
-    });
+    pagePanelStore.set({ facts: { labels, labelRanges }, factsError: null });
     const isShown = doc.phase === "ready" && doc.pages.length === labels.length;
     if (isShown && hasCustomLabels(labels)) appStore.set({ doc: withPageLabels(doc, labels) });
   } catch (error) {

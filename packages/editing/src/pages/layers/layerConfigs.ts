@@ -2,7 +2,7 @@ import { PDFArray, PDFDict, type PDFDocument, PDFName, type PDFObject, PDFRef } 
 import { arrayEntry, dictEntry, entryOf, loadPdf, nameEntry, PagesError, savePdf, textEntry } from "../frame";
 import { layerGroups } from "./groupLists";
 import { layerIdOf } from "./layerIds";
-import { LAYER_FACT_LIMITS } from "./list-and-import/layerFacts";
+import { LAYER_LIMITS } from "./list-and-import/layerFacts";
 
 /** A named set of which layers a drawing shows. */
 export interface LayerConfiguration {
@@ -56,13 +56,13 @@ function shownLayers(configuration: PDFDict, layers: readonly string[]): string[
 /** A name object isn't a name that people gave. */
 function shortText(dict: PDFDict, key: string): string | undefined {
   if (entryOf(dict, key) instanceof PDFName) return undefined;
-  return textEntry(dict, key)?.slice(0, LAYER_FACT_LIMITS.nameLength);
+  return textEntry(dict, key)?.slice(0, LAYER_LIMITS.nameLength);
 }
 
 function idsIn(dict: PDFDict, key: string): string[] {
   const entries = arrayEntry(dict, key)?.asArray() ?? [];
   return entries
-    .slice(0, LAYER_FACT_LIMITS.listEntries)
+    .slice(0, LAYER_LIMITS.listEntries)
     .filter((entry) => entry instanceof PDFRef)
     .map(layerIdOf);
 }

@@ -24,7 +24,7 @@ import { removeHiddenLayers } from "../hidden-information/hiddenLayers";
 import { layerGroups, unlistGroups } from "./groupLists";
 import { defaultConfiguration, setHiddenLayers } from "./layerConfigs";
 import { layerIdOf, layerRefOf } from "./layerIds";
-import { LAYER_FACT_LIMITS } from "./list-and-import/layerFacts";
+import { LAYER_LIMITS } from "./list-and-import/layerFacts";
 
 /**
  * Moves a layer with its sub-layers, or a group with a heading, by so many places among its neighbours. `target` is a
@@ -62,13 +62,13 @@ function findInOrder(order: PDFArray, target: string): OrderPlace | null {
   const heading = /^label:(\d{1,5})$/.exec(target);
   const layer = layerRefOf(target);
   let headingsLeft = heading ? Number(heading[1]) : 0;
-  let entriesLeft: number = LAYER_FACT_LIMITS.orderEntries;
+  let entriesLeft: number = LAYER_LIMITS.orderEntries;
   const search = (list: PDFArray, depth: number): OrderPlace | null => {
     for (const entry of list.asArray()) {
       if (entriesLeft-- <= 0) return null;
       if (layer && entry === layer) return { list, entry };
       if (heading && isHeadedGroup(entry) && --headingsLeft === 0) return { list, entry };
-      const found = entry instanceof PDFArray && depth < LAYER_FACT_LIMITS.orderDepth ? search(entry, depth + 1) : null;
+      const found = entry instanceof PDFArray && depth < LAYER_LIMITS.orderDepth ? search(entry, depth + 1) : null;
       if (found) return found;
     }
     return null;
@@ -108,7 +108,7 @@ export async function mergeLayers(
   if (!properties) throw new PagesError("range", "The drawing has no layers.");
   const layers = new Set<PDFRef | null>(layerGroups(properties));
   if (!layers.has(target)) throw new PagesError("range", "The layer to merge into is not in the drawing.");
-  const chosen = ids.slice(0, LAYER_FACT_LIMITS.listEntries).map(layerRefOf);
+  const chosen = ids.slice(0, LAYER_LIMITS.listEntries).map(layerRefOf);
   const merged = new Set(chosen.filter((layer) => layer !== null && layer !== target && layers.has(layer)) as PDFRef[]);
   if (merged.size === 0) throw new PagesError("range", "Choose at least one other layer to merge.");
   unlistGroups(document, properties, merged);

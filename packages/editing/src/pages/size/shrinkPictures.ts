@@ -74,7 +74,7 @@ export async function shrinkImagesOnly(
   const isSmaller = written.length < bytes.length;
   const shrunk = isSmaller ? written : bytes;
   const saved = bytes.length - shrunk.length;
-  const { images, recompressed, skipped, details = [], largest } = isSmaller ? result : unchanged(result);
+  const { images, recompressed, skipped, details = [], largest } = isSmaller ? result : keptImages(result);
   const report = {
     before: bytes.length,
     after: shrunk.length,
@@ -92,7 +92,7 @@ export async function shrinkImagesOnly(
 }
 
 /** The result as it is when the old file is kept. */
-function unchanged(result: ImageResult): ImageResult {
+export function keptImages(result: ImageResult): ImageResult {
   const { recompressed, skipped, details, largest } = result;
   return {
     ...result,

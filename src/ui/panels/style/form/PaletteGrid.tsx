@@ -75,7 +75,7 @@ export function PaletteGrid({ kind, label, value, onPick }: PaletteGridProps) {
         />
         <BarButton
           small
-          icon="removeColour"
+          icon="zoomOut"
           label={`Remove ${name} from palette`}
           help="Remove colour from palette"
           disabled={!canRemoveFromPalette(colours, current)}

@@ -1,4 +1,5 @@
+export { fontDescriptor, isFontEmbedded } from "./fontPrograms";
 export { type FontList, type FontListEntry, listFonts } from "./listFonts";
-export { embedStandardFonts, type FontStyle, type StandardFontFiles } from "./standardFonts";
+export { embedStandardFonts, type FontStyle, type StandardFontFiles, standInStyle } from "./standardFonts";
 export { type SubsetResult, subsetFonts, subsetTag } from "./subsetFonts";
 export { subsetTrueType, type TrueTypeMetrics, trueTypeMetrics } from "./trueTypeFiles";

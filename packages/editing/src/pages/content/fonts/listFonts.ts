@@ -1,5 +1,6 @@
 import { PDFDict, type PDFDocument, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { arrayEntry, dictEntry, dictsEntry, entryOf, inheritedEntry, nameEntry } from "../../frame";
+import { dictEntry, dictsEntry, entryOf, inheritedEntry, nameEntry } from "../../frame";
+import { isFontEmbedded } from "./fontPrograms";
 
 /** A font of a document, for people. */
 export interface FontListEntry {
@@ -73,13 +74,10 @@ function appearancesOf(annotation: PDFDict) {
 function fontEntry(font: PDFDict): FontListEntry {
   const type = nameEntry(font, "Subtype") ?? "Font";
   const name = nameEntry(font, "BaseFont") ?? nameEntry(font, "Name") ?? "(unnamed)";
-  const described = type === "Type0" ? arrayEntry(font, "DescendantFonts")?.lookup(0) : font;
-  const descriptor = described instanceof PDFDict ? dictEntry(described, "FontDescriptor") : null;
-  const hasProgram = ["FontFile", "FontFile2", "FontFile3"].some((key) => descriptor && entryOf(descriptor, key));
   return {
     name: name.replace(SUBSET_TAG, ""),
     type,
-    embedded: type === "Type3" || hasProgram,
+    embedded: isFontEmbedded(font),
     subset: SUBSET_TAG.test(name),
   };
 }

@@ -1,7 +1,8 @@
 import { type NamedGlyph, STANDARD } from "@quorvel/fonts/programs/cff";
-import { type PDFDict, type PDFDocument, PDFName, type PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { dictEntry, entryOf, nameEntry } from "../../frame";
+import { type PDFDict, type PDFDocument, PDFName, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { entryOf, nameEntry } from "../../frame";
 import { forEachDictionary } from "../streams";
+import { isFontEmbedded } from "./fontPrograms";
 import { FIRST_CODE, LAST_CODE, MetricsReader, type TrueTypeMetrics, windowsCharacter } from "./trueTypeFiles";
 
 export type FontStyle = "regular" | "bold" | "italic" | "boldItalic";
@@ -37,7 +38,7 @@ export function embedStandardFonts(document: PDFDocument, files: StandardFontFil
   if (!files) return 0;
   const fonts: [PDFDict, FontStyle][] = [];
   forEachDictionary(document, (dict) => {
-    const style = isReplaceable(dict) ? STYLES.get(nameEntry(dict, "BaseFont")) : undefined;
+    const style = standInStyle(dict);
     if (style && files[style]) fonts.push([dict, style]);
   });
   const embedded = new Map<FontStyle, EmbeddedFile | null>();
@@ -52,14 +53,12 @@ export function embedStandardFonts(document: PDFDocument, files: StandardFontFil
   return changed;
 }
 
-function isReplaceable(font: PDFDict): boolean {
-  if (nameEntry(font, "Type") !== "Font" || nameEntry(font, "Subtype") !== "Type1") return false;
+/** The face that can stand in for a font that isn't in the file; null where none can. */
+export function standInStyle(font: PDFDict): FontStyle | null {
+  if (nameEntry(font, "Type") !== "Font" || nameEntry(font, "Subtype") !== "Type1") return null;
   const encoding = entryOf(font, "Encoding");
-  if (encoding !== undefined && encoding !== PDFName.of("WinAnsiEncoding")) return false;
-  const descriptor = dictEntry(font, "FontDescriptor");
-  return !["FontFile", "FontFile2", "FontFile3"].some(
-    (key) => descriptor && entryOf(descriptor, key) instanceof PDFStream,
-  );
+  if (encoding !== undefined && encoding !== PDFName.of("WinAnsiEncoding")) return null;
+  return isFontEmbedded(font) ? null : (STYLES.get(nameEntry(font, "BaseFont")) ?? null);
 }
 
 /** Null for a file that can't be used: its fonts stay as they are. */

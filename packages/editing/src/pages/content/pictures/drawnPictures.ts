@@ -1,25 +1,18 @@
 import {
-  composeMatrices,
   IDENTITY_MATRIX,
   type Matrix,
   multiplyMatrices,
-  type Rect,
+  rectHeight,
+  rectWidth,
   transformPoint,
+  transformRect,
 } from "@quorvel/core/geometry";
-import {
-  type PDFArray,
-  PDFDict,
-  type PDFDocument,
-  PDFName,
-  PDFNumber,
-  type PDFObject,
-  PDFRef,
-  PDFStream,
-} from "@quorvel/pdf/library/pdfLibrary";
-import { arrayEntry, dictEntry, dictsEntry, entryOf, nameEntry, numberEntry } from "../../frame";
+import { PDFDict, type PDFDocument, PDFName, type PDFObject, PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { dictEntry, dictsEntry, entryOf, nameEntry, numberEntry } from "../../frame";
 import { type PageInfo, pageInfoOf } from "../../sequence/pageGeometry";
 import { MAX_REWRITTEN_BYTES, type PagePart, pageParts, resourceOf } from "../rewriting";
 import { contentOps, contentText, decodedStreamBytes, pageContentStreams, type RawContentOp } from "../streams";
+import { appearancePlacement, boxEntry, matrixEntry } from "./appearancePlacement";
 
 /** Where a picture lies on its page as the page is shown, in points from the top left corner. */
 export interface ImagePlace {
@@ -249,42 +242,11 @@ export function placeOf(matrix: Matrix, { cropBox, rotation, index }: PageInfo):
 
 const rangeOf = (values: readonly number[]) => [Math.min(...values), Math.max(...values)];
 
-function numbersOf(dict: PDFDict, key: string, length: number): number[] | null {
-  const list = arrayEntry(dict, key);
-  const numbers = list?.size() === length ? finiteNumbers(list) : [];
-  return numbers.length === length ? numbers : null;
-}
-
-function finiteNumbers(list: PDFArray): number[] {
-  return list.asArray().flatMap((_, index) => {
-    const value = list.lookup(index);
-    return value instanceof PDFNumber && Number.isFinite(value.asNumber()) ? [value.asNumber()] : [];
-  });
-}
-
-function matrixEntry(dict: PDFDict): Matrix {
-  return (numbersOf(dict, "Matrix", 6) as unknown as Matrix | null) ?? IDENTITY_MATRIX;
-}
-
-function boxEntry(dict: PDFDict, key: string): Rect | null {
-  const box = numbersOf(dict, key, 4);
-  if (!box) return null;
-  const [x1, x2] = rangeOf([box[0], box[2]]);
-  const [y1, y2] = rangeOf([box[1], box[3]]);
-  return { x1, y1, x2, y2 };
-}
-
-/** Moves the box of an appearance, as its own matrix turns it, onto the annotation. */
+/** Null for one that shows nothing. */
 function appearanceMatrix(annotation: PDFDict, look: PDFDict): Matrix | null {
   const [rect, box] = [boxEntry(annotation, "Rect"), boxEntry(look, "BBox")];
   if (!rect || !box || entryOf(look, "Resources") === undefined) return null;
-  const own = matrixEntry(look);
-  const corners = UNIT_SQUARE.map(({ x, y }) =>
-    transformPoint(own, { x: x ? box.x2 : box.x1, y: y ? box.y2 : box.y1 }),
-  );
-  const [left, right] = rangeOf(corners.map(({ x }) => x));
-  const [bottom, top] = rangeOf(corners.map(({ y }) => y));
-  if (!(right > left && top > bottom && rect.x2 > rect.x1 && rect.y2 > rect.y1)) return null;
-  const [sx, sy] = [(rect.x2 - rect.x1) / (right - left), (rect.y2 - rect.y1) / (top - bottom)];
-  return composeMatrices([1, 0, 0, 1, -left, -bottom], [sx, 0, 0, sy, rect.x1, rect.y1]);
+  const shown = transformRect(matrixEntry(look), box);
+  const hasArea = [rect, shown].every((area) => rectWidth(area) > 0 && rectHeight(area) > 0);
+  return hasArea ? appearancePlacement(rect, box, matrixEntry(look)) : null;
 }

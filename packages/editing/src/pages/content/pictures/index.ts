@@ -1,4 +1,5 @@
-export type { ImageDraw, ImagePlace } from "./drawnPictures";
+export { appearancePlacement, boxEntry, matrixEntry } from "./appearancePlacement";
+export { type ImageDraw, type ImagePlace, MatrixFollower } from "./drawnPictures";
 export { countJpegScans, decodeJpeg } from "./jpeg";
 export { MAX_IMAGES, optimiseImages, type ScannedImage, scanImages } from "./optimiseImages";
 export { inflateCapped } from "./packedPixels";

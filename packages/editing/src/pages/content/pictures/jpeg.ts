@@ -2,7 +2,8 @@ import { decode, encode } from "jpeg-js";
 import type { Pixels } from "./pixels";
 
 export const MAX_PIXELS = 36_000_000;
-const MAX_MEGABYTES = 128;
+/** The decoder takes up to 18 bytes for each pixel: this is enough for most sheets scanned in colour, and a browser can spare it. */
+const MAX_MEGABYTES = 512;
 const MAX_SCANS = 64;
 
 const [START_OF_IMAGE, END_OF_IMAGE, START_OF_SCAN] = [0xd8, 0xd9, 0xda];

@@ -22,10 +22,11 @@ export const SCRIPTING_ACTIONS: ReadonlySet<string> = new Set([
 
 /** Removes the actions of these kinds that a dictionary starts, and gives their number. */
 export function removeActions(dict: PDFDict, kinds: ReadonlySet<string>): number {
-  const isRemoved = (value: PDFObject | undefined) => {
-    const action = dict.context.lookup(value);
-    return action instanceof PDFDict && kinds.has(nameEntry(action, "S") ?? "");
-  };
+  return removeActionsWhere(dict, (action) => action instanceof PDFDict && kinds.has(nameEntry(action, "S") ?? ""));
+}
+
+export function removeActionsWhere(dict: PDFDict, isUnwanted: (action: PDFObject | undefined) => boolean): number {
+  const isRemoved = (value: PDFObject | undefined) => isUnwanted(dict.context.lookup(value));
   let removed = 0;
   for (const key of [PDFName.of("A"), PDFName.of("Next")]) {
     const list = dict.lookup(key);

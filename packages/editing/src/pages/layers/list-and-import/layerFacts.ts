@@ -23,12 +23,16 @@ export interface LayerFacts {
 export type OrderEntry =
   string | readonly OrderEntry[] | { readonly name: string; readonly order: readonly OrderEntry[] };
 
-export const LAYER_FACT_LIMITS = {
+export const LAYER_LIMITS = {
   orderDepth: 1024,
   orderEntries: 100_000,
   listEntries: 4096,
   groups: 1024,
   nameLength: 120,
+  /** Of a file to import: its bytes, pages and objects. */
+  sourceBytes: 64 * 1024 * 1024,
+  sourcePages: 5000,
+  sourceObjects: 2_000_000,
 } as const;
 
 export async function readLayerFacts(bytes: Uint8Array): Promise<LayerFacts> {
@@ -45,13 +49,13 @@ export function layerFactsOf({ catalog, context }: PDFDocument): LayerFacts {
   };
   const idsIn = (value: PDFObject | undefined) =>
     listOf(value)
-      .slice(0, LAYER_FACT_LIMITS.listEntries)
+      .slice(0, LAYER_LIMITS.listEntries)
       .flatMap((entry) => (entry instanceof PDFRef ? [layerIdOf(entry)] : []));
 
-  let left: number = LAYER_FACT_LIMITS.orderEntries;
+  let left: number = LAYER_LIMITS.orderEntries;
   const walk = (entries: readonly PDFObject[], depth: number): OrderEntry[] => {
     const order: OrderEntry[] = [];
-    if (depth > LAYER_FACT_LIMITS.orderDepth) return order;
+    if (depth > LAYER_LIMITS.orderDepth) return order;
     for (const entry of entries) {
       if (--left < 0) break;
       const value = context.lookup(entry);
@@ -69,7 +73,7 @@ export function layerFactsOf({ catalog, context }: PDFDocument): LayerFacts {
   return {
     locked: idsIn(configuration.get(PDFName.of("Locked"))),
     rbGroups: listOf(configuration.get(PDFName.of("RBGroups")))
-      .slice(0, LAYER_FACT_LIMITS.groups)
+      .slice(0, LAYER_LIMITS.groups)
       .map(idsIn)
       .filter(({ length }) => length > 1),
     order: walk(listOf(configuration.get(PDFName.of("Order"))), 0),
@@ -78,5 +82,5 @@ export function layerFactsOf({ catalog, context }: PDFDocument): LayerFacts {
 
 function nameIn(value: PDFObject | undefined): string | null {
   const isText = value instanceof PDFString || value instanceof PDFHexString || value instanceof PDFName;
-  return isText ? value.decodeText().slice(0, LAYER_FACT_LIMITS.nameLength) : null;
+  return isText ? value.decodeText().slice(0, LAYER_LIMITS.nameLength) : null;
 }

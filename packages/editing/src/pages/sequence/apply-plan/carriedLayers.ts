@@ -112,16 +112,16 @@ export class CarriedLayers {
     // Layers are on unless the document says otherwise of those that it doesn't list.
     const isOnListed = nameEntry(defaults, "BaseState") === "OFF";
     for (const [key, values] of Object.entries(this.#lists)) {
-      if (key !== "ON" || isOnListed) append(defaults, key, values);
+      if (key !== "ON" || isOnListed) appendToList(defaults, key, values);
     }
-    append(properties, "OCGs", this.#groups);
-    append(properties, "Configs", this.#configs);
+    appendToList(properties, "OCGs", this.#groups);
+    appendToList(properties, "Configs", this.#configs);
     if (!dictEntry(properties, "D")) properties.set(PDFName.of("D"), defaults);
   }
 }
 
 /** The longer list is a new one: the old one may stand in other places too. */
-function append(dict: PDFDict, key: string, values: readonly PDFObject[]): void {
+export function appendToList(dict: PDFDict, key: string, values: readonly PDFObject[]): void {
   if (values.length === 0) return;
   dict.set(PDFName.of(key), dict.context.obj([...(arrayEntry(dict, key)?.asArray() ?? []), ...values]));
 }
@@ -231,9 +231,9 @@ class LayerReader {
     const state = nameEntry(config, "BaseState");
     if (state === "ON" || state === "OFF" || state === "Unchanged")
       copy.set(PDFName.of("BaseState"), PDFName.of(state));
-    for (const key of ["ON", "OFF", "Locked"] as const) append(copy, key, this.listed(config, key));
-    append(copy, "Order", this.order(config, 0));
-    append(copy, "RBGroups", this.exclusiveGroups(config));
+    for (const key of ["ON", "OFF", "Locked"] as const) appendToList(copy, key, this.listed(config, key));
+    appendToList(copy, "Order", this.order(config, 0));
+    appendToList(copy, "RBGroups", this.exclusiveGroups(config));
     return copy;
   }
 }

@@ -61,7 +61,7 @@ function importFrom(
 }
 
 /** These numbers lead into the tags of the file that a page is from; here they would name the tags of other pages. */
-function forgetStructure(page: PDFPageLeaf): void {
+export function forgetStructure(page: PDFPageLeaf): void {
   page.delete(PDFName.of("StructParents"));
   for (const annotation of dictsEntry(page, "Annots")) annotation.delete(PDFName.of("StructParent"));
 }

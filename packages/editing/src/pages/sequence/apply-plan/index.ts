@@ -10,3 +10,4 @@ export {
 } from "./applyPlan";
 export { CarriedLayers, carryOptionalContent, OC_CARRY_LIMITS } from "./carriedLayers";
 export { pruneEmptyFields, settleCopiedFields } from "./formFields";
+export { forgetStructure } from "./importedPages";

@@ -141,7 +141,8 @@ function isTrue(dict: PDFDict, key: string): boolean {
   return entryOf(dict, key)?.toString() === "true";
 }
 
-function infoDict({ context }: PDFDocument): PDFDict | null {
+/** What a document says of itself in plain entries. */
+export function infoDict({ context }: PDFDocument): PDFDict | null {
   const info = context.lookup(context.trailerInfo.Info);
   return info instanceof PDFDict ? info : null;
 }
@@ -219,7 +220,7 @@ export async function writeDocProps(
   return { bytes: await savePdf(document), xmpCreated: created, warnings };
 }
 
-function addInfo({ context }: PDFDocument): PDFDict {
+export function addInfo({ context }: PDFDocument): PDFDict {
   const info = context.obj({});
   context.trailerInfo.Info = context.register(info);
   return info;
@@ -260,7 +261,7 @@ function oldPacket({ catalog }: PDFDocument): OldPacket {
 }
 
 /** In the place of the old one, so that nothing else has to change. */
-function setPacket({ catalog, context }: PDFDocument, xml: string): void {
+export function setPacket({ catalog, context }: PDFDocument, xml: string): void {
   const key = PDFName.of("Metadata");
   const packet = context.stream(new TextEncoder().encode(xml), { Type: "Metadata", Subtype: "XML" });
   const old = catalog.get(key);

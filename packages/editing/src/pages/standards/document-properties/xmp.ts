@@ -13,10 +13,13 @@ const MAX_DEPTH = 64;
 const NAMESPACES = {
   dc: "http://purl.org/dc/elements/1.1/",
   xmp: "http://ns.adobe.com/xap/1.0/",
+  xmpMM: "http://ns.adobe.com/xap/1.0/mm/",
   pdf: "http://ns.adobe.com/pdf/1.3/",
   pdfaid: "http://www.aiim.org/pdfa/ns/id/",
+  pdfxid: "http://www.npes.org/pdfx/ns/id/",
+  pdfe: "http://www.aiim.org/pdfe/ns/id/",
 } as const;
-type Schema = keyof typeof NAMESPACES;
+export type Schema = keyof typeof NAMESPACES;
 
 const RDF = "http://www.w3.org/1999/02/22-rdf-syntax-ns#";
 const PACKET_ID = "W5M0MpCehiHzreSzNTczkc9d";
@@ -172,28 +175,38 @@ export function xmpPacket(descriptions: string): string {
 
 export function xmpDescription(fields: XmpFields, about: string, claim: PdfAClaim | null): string {
   const schemas: readonly Schema[] = claim ? ["dc", "xmp", "pdf", "pdfaid"] : ["dc", "xmp", "pdf"];
-  const declarations = schemas.map((schema) => ` xmlns:${schema}="${NAMESPACES[schema]}"`).join("");
-  const element = (name: string, text: string | null | undefined) => {
-    return text ? `<${name}>${xmlEscape(text)}</${name}>` : "";
-  };
-  const inLanguage = (name: string, text: string | undefined) => {
-    if (!text) return "";
-    return `<${name}><rdf:Alt><rdf:li xml:lang="x-default">${xmlEscape(text)}</rdf:li></rdf:Alt></${name}>`;
-  };
+  const element = (name: string, text: string | null | undefined) => xmpElement(name, text || null);
   const { title, author, subject, keywords, producer, creatorTool, created, modified } = fields;
-  return [
-    `<rdf:Description rdf:about="${xmlEscape(about)}"${declarations}>`,
+  return describedBy(schemas, about, [
     element("pdfaid:part", claim?.part) + element("pdfaid:conformance", claim?.conformance),
-    inLanguage("dc:title", title),
-    author && `<dc:creator><rdf:Seq><rdf:li>${xmlEscape(author)}</rdf:li></rdf:Seq></dc:creator>`,
-    inLanguage("dc:description", subject),
+    xmpTranslated("dc:title", title || null),
+    xmpList("dc:creator", author || null),
+    xmpTranslated("dc:description", subject || null),
     element("xmp:CreateDate", created),
     element("xmp:ModifyDate", modified) + element("xmp:MetadataDate", modified),
     element("xmp:CreatorTool", creatorTool),
     element("pdf:Producer", producer),
     element("pdf:Keywords", keywords),
-    "</rdf:Description>",
-  ]
-    .filter(Boolean)
-    .join("\n");
+  ]);
+}
+
+/** A description of these lines; empty ones are left out. */
+export function describedBy(schemas: readonly Schema[], about: string, lines: readonly string[]): string {
+  const declarations = schemas.map((schema) => ` xmlns:${schema}="${NAMESPACES[schema]}"`).join("");
+  const start = `<rdf:Description rdf:about="${xmlEscape(about)}"${declarations}>`;
+  return [start, ...lines.filter(Boolean), "</rdf:Description>"].join("\n");
+}
+
+/** Each of these gives nothing for a missing text. */
+export function xmpElement(name: string, text: string | null): string {
+  return text === null ? "" : `<${name}>${xmlEscape(text)}</${name}>`;
+}
+
+export function xmpTranslated(name: string, text: string | null): string {
+  if (text === null) return "";
+  return `<${name}><rdf:Alt><rdf:li xml:lang="x-default">${xmlEscape(text)}</rdf:li></rdf:Alt></${name}>`;
+}
+
+export function xmpList(name: string, text: string | null): string {
+  return text === null ? "" : `<${name}><rdf:Seq><rdf:li>${xmlEscape(text)}</rdf:li></rdf:Seq></${name}>`;
 }

@@ -1,0 +1,38 @@
+/** The files that belong to a document as a whole. */
+import { collectGarbage, loadPdf, PagesError, savePdf, severReferences } from "../../frame";
+import { attachmentName } from "./attachmentNames";
+import { EmbeddedFiles } from "./embeddedFiles";
+import { embeddedStream, embedFile, type FileToAttach, fileBytes } from "./fileSpecifications";
+
+/** Gives the key of each file, in their order: a name that is taken gets a number. */
+export async function addAttachments(
+  bytes: Uint8Array,
+  files: readonly FileToAttach[],
+): Promise<{ readonly bytes: Uint8Array; readonly keys: readonly string[] }> {
+  const document = await loadPdf(bytes);
+  const embedded = new EmbeddedFiles(document);
+  const keys = files.map((file) => {
+    const key = embedded.freeKey(attachmentName(file.name));
+    embedded.add(key, embedFile(document, key, file));
+    return key;
+  });
+  embedded.write();
+  return { bytes: await savePdf(document), keys };
+}
+
+export async function readAttachment(bytes: Uint8Array, key: string): Promise<Uint8Array> {
+  const stream = embeddedStream(new EmbeddedFiles(await loadPdf(bytes)).get(key));
+  if (!stream) throw new PagesError("not-found", "That attachment is not in the document any more.");
+  return fileBytes(stream);
+}
+
+export async function removeAttachments(bytes: Uint8Array, keys: readonly string[]): Promise<Uint8Array> {
+  const document = await loadPdf(bytes);
+  const embedded = new EmbeddedFiles(document);
+  const removed = embedded.remove(keys);
+  embedded.write();
+  // Other lists may name the same files, and would keep them in the document.
+  severReferences(document, new Set(removed));
+  collectGarbage(document);
+  return savePdf(document);
+}

@@ -1,0 +1,19 @@
+export { cleanAttachmentName } from "./attachmentNames";
+export { addAttachments, readAttachment, removeAttachments } from "./documentAttachments";
+export { EmbeddedFiles } from "./embeddedFiles";
+export { embeddedStream, embedFile, type FileToAttach, pdfDateToIso } from "./fileSpecifications";
+export {
+  type AttachmentList,
+  type EmbeddedAttachment,
+  listAttachments,
+  listAttachmentsIn,
+  type PageAttachment,
+} from "./listAttachments";
+export {
+  addPageAttachments,
+  PAGE_ATTACH_LIMITS,
+  PAGE_ATTACH_SIZE,
+  readPageAttachment,
+  removePageAttachment,
+  setPageAttachmentRect,
+} from "./pageAttachments";

@@ -1,0 +1,54 @@
+import type { PDFDocument, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import type { ContentPart } from "../../content/rewriting";
+import {
+  contentOps,
+  contentText,
+  decodedStreamBytes,
+  MAX_CONTENT_OPS,
+  pageContentStreams,
+} from "../../content/streams";
+import { entryOf } from "../../frame";
+import type { Findings } from "./checkReport";
+
+/** What is read of all content together: more than the largest sets of drawings have, since a file that isn't read whole fails. */
+const MAX_SCANNED_BYTES = 1024 ** 3;
+/** Of one stream, which is held in memory. */
+const MAX_STREAM_BYTES = 256 * 1024 * 1024;
+
+/** A colour set by inks stands as a "k" by itself, or names its colour space. */
+const MAY_HOLD_INKS = /(?<![^\s\])>])[kK](?![^\s[(</%])|CMYK/;
+
+/** Finds the pages, forms and patterns whose content sets colours by inks. What wasn't read is named as well. */
+export function findInks(document: PDFDocument, parts: readonly ContentPart[], findings: Findings): void {
+  let left = MAX_SCANNED_BYTES;
+  for (const part of parts) {
+    const label = part.kind === "page" ? `page ${part.index + 1}` : `${part.ref}`;
+    for (const stream of streamsOf(document, part)) {
+      const bytes = decodedStreamBytes(stream, Math.min(left, MAX_STREAM_BYTES));
+      left -= bytes?.length ?? 0;
+      const found = bytes ? setsInks(contentText(bytes)) : "unread";
+      if (found) findings.add("colour", found === "unread" ? `${label} (not read)` : label);
+    }
+  }
+}
+
+function streamsOf(document: PDFDocument, part: ContentPart): readonly PDFStream[] {
+  return part.kind === "page" ? pageContentStreams(document, entryOf(part.page, "Contents")) : [part.stream];
+}
+
+function setsInks(text: string): boolean | "unread" {
+  if (!MAY_HOLD_INKS.test(text)) return false;
+  let operations = 0;
+  for (const { op, operands, start, end } of contentOps(text)) {
+    operations++;
+    if (op === "k" || op === "K") return true;
+    if ((op === "cs" || op === "CS") && operands[0] === "/DeviceCMYK") return true;
+    if (
+      op === "BI" &&
+      /\/(?:CS|ColorSpace)\s*\/(?:Device)?CMYK\b/.test(text.slice(start, Math.min(end, start + 600)))
+    ) {
+      return true;
+    }
+  }
+  return operations >= MAX_CONTENT_OPS && "unread";
+}

@@ -1,0 +1,186 @@
+import {
+  PDFArray,
+  PDFDict,
+  PDFDocument,
+  PDFName,
+  PDFNull,
+  PDFNumber,
+  type PDFObject,
+} from "@quorvel/pdf/library/pdfLibrary";
+import {
+  arrayEntry,
+  clearSignatures,
+  collectGarbage,
+  entryOf,
+  nameEntry,
+  ObjectCopier,
+  savePdf,
+  setPages,
+  textString,
+} from "../frame";
+import {
+  type Destination,
+  DestinationLookup,
+  DestinationNames,
+  destinationList,
+  destinationPlace,
+  resolveDest,
+} from "../navigation/destinations";
+import { type OutlineItem, writeOutlineTo } from "../navigation/outlines";
+import { pruneEmptyFields } from "../sequence/apply-plan";
+import { type LabelRange, readLabelRanges, remapLabelRanges, writeLabelRanges } from "../sequence/pageLabels";
+import { mapOfPlan, planSubset } from "../sequence/pagePlan";
+import { outlineForPart } from "./splitParts";
+import { StructureTags } from "./structureTags";
+import { wholeOutline } from "./wholeOutline";
+
+/** The part that each page is in, and its place there. */
+export type PageHomes = ReadonlyMap<number, { readonly name: string; readonly place: number }>;
+
+/** What became of the links of a part that led to pages elsewhere. */
+export interface PartLinks {
+  remote: number;
+  dropped: number;
+}
+
+/** What a part gets anew, or can't have: it isn't what was signed. */
+const OWN_ENTRIES = ["Type", "Pages", "Outlines", "PageLabels", "Perms", "StructTreeRoot"].map((key) =>
+  PDFName.of(key),
+);
+
+/** A document that parts are taken from. It is read once, and each part takes only what belongs to its own pages. */
+export class SplitSource {
+  readonly pageCount: number;
+  readonly outline: readonly OutlineItem[];
+  readonly #labels: readonly LabelRange[];
+  readonly #lookup: DestinationLookup;
+  readonly #tags: StructureTags;
+
+  constructor(private readonly document: PDFDocument) {
+    this.pageCount = document.getPageCount();
+    this.outline = wholeOutline(document);
+    this.#labels = readLabelRanges(document);
+    this.#lookup = new DestinationLookup(document);
+    this.#tags = new StructureTags(document);
+    clearSignatures(document);
+  }
+
+  /** A file of these pages. With homes, links to pages of other parts lead to these parts' files. */
+  async build(
+    pages: readonly number[],
+    others: { readonly homes: PageHomes; readonly name: string } | null = null,
+  ): Promise<{ readonly bytes: Uint8Array; readonly links: PartLinks }> {
+    const { document } = this;
+    const part = await PDFDocument.create({ updateMetadata: false });
+    const copier = new ObjectCopier(document, part, pages);
+    setPages(
+      part,
+      pages.map((page) => copier.copyPage(page)),
+    );
+    for (const [key, value] of document.catalog.entries()) {
+      if (!OWN_ENTRIES.includes(key)) part.catalog.set(key, copier.copy(value));
+    }
+    this.#tags.copyTo(
+      part,
+      copier,
+      pages.map((page) => document.getPages()[page].ref),
+    );
+    const info = document.context.trailerInfo.Info;
+    if (info) part.context.trailerInfo.Info = copier.copy(info);
+    const links = new LinkSettler(part, pages, this.#lookup, others?.homes ?? null);
+    for (const [place, page] of pages.entries()) {
+      links.settle(document.getPages()[page].node, part.getPages()[place].node, copier);
+    }
+    dropLostNames(part);
+    pruneEmptyFields(part);
+    const map = mapOfPlan(planSubset(this.pageCount, pages));
+    if (this.#labels.length > 0) writeLabelRanges(part, remapLabelRanges(this.#labels, map));
+    writeOutlineTo(part, outlineForPart(this.outline, pages), { keepNames: true });
+    collectGarbage(part);
+    return { bytes: await savePdf(part), links: links.count };
+  }
+}
+
+/** Leads the links of a part's pages to where their targets are now, or takes them away. */
+class LinkSettler {
+  readonly count: PartLinks = { remote: 0, dropped: 0 };
+  readonly #places: ReadonlyMap<number, number>;
+
+  constructor(
+    private readonly part: PDFDocument,
+    pages: readonly number[],
+    private readonly lookup: DestinationLookup,
+    private readonly homes: PageHomes | null,
+  ) {
+    this.#places = new Map(pages.map((page, place) => [page, place]));
+  }
+
+  settle(page: PDFDict, copiedPage: PDFDict, copier: ObjectCopier): void {
+    const former = arrayEntry(page, "Annots")?.asArray() ?? [];
+    const dead = new Set<PDFObject>();
+    for (const entry of former) {
+      const annotation = page.context.lookup(entry);
+      const copiedEntry = copier.copy(entry);
+      const copy = this.part.context.lookup(copiedEntry);
+      if (!(annotation instanceof PDFDict && copy instanceof PDFDict) || this.#settleLink(annotation, copy)) continue;
+      if (nameEntry(copy, "Subtype") === "Link") dead.add(copiedEntry);
+      // A button stays where it is, only without what it did.
+      else copy.delete(PDFName.of("A"));
+    }
+    const list = arrayEntry(copiedPage, "Annots");
+    if (!list || dead.size === 0) return;
+    copiedPage.set(PDFName.of("Annots"), this.part.context.obj(list.asArray().filter((entry) => !dead.has(entry))));
+    this.count.dropped += dead.size;
+  }
+
+  /** Answers whether the link still has a target. */
+  #settleLink(annotation: PDFDict, copy: PDFDict): boolean {
+    const { context } = this.part;
+    const place = destinationPlace(annotation);
+    if (!place) return true;
+    const value = entryOf(place.holder, place.key);
+    const destination = resolveDest(this.lookup, value);
+    if (!destination) return false;
+    const page = this.#places.get(destination.page);
+    if (page !== undefined) {
+      // Some programs give the page as a number, which is another one in the part.
+      const isNumbered = value instanceof PDFArray && value.lookup(0) instanceof PDFNumber;
+      if (isNumbered) {
+        const list = destinationList(this.part, { ...destination, page });
+        lead(copy, context.obj({ Type: "Action", S: "GoTo", D: list }));
+      }
+      return true;
+    }
+    const home = this.homes?.get(destination.page);
+    if (!home) return false;
+    const file = { Type: "Filespec", F: textString(home.name), UF: textString(home.name) };
+    const target = context.obj(remoteDestination(home.place, destination));
+    lead(copy, context.obj({ Type: "Action", S: "GoToR", F: file, D: target, NewWindow: false }));
+    this.count.remote++;
+    return true;
+  }
+}
+
+function lead(link: PDFDict, action: PDFDict): void {
+  link.delete(PDFName.of("Dest"));
+  link.set(PDFName.of("A"), action);
+}
+
+function remoteDestination(page: number, { fit, left, top, zoom }: Destination): (number | string | null)[] {
+  if (fit === "XYZ") return [page, fit, left, top, zoom];
+  return fit === "FitH" || fit === "FitBH" ? [page, fit, top] : [page, "Fit"];
+}
+
+/** Names of places on pages that aren't in the part. */
+function dropLostNames(part: PDFDocument): void {
+  const names = new DestinationNames(part);
+  if (!names.isWhole) return;
+  for (const list of [names.strings, names.names]) {
+    for (const { name, value } of list.current()) {
+      const stored = part.context.lookup(value);
+      const place = stored instanceof PDFDict ? entryOf(stored, "D") : stored;
+      if (place instanceof PDFArray && place.size() > 0 && place.lookup(0) === PDFNull) list.delete(name);
+    }
+  }
+  names.write();
+}

@@ -1,0 +1,85 @@
+import { appearanceStream, splitByFace } from "@quorvel/annotations/drawing/appearance-stream";
+import type { TextItem } from "@quorvel/annotations/drawing/drawing-lists";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import {
+  AppearanceFonts,
+  appearanceResources,
+  drawnLine,
+  type FontFileLoader,
+} from "@quorvel/annotations/pdf/appearanceFonts";
+import { writeFaceObjects } from "@quorvel/annotations/pdf/faceObjects";
+import { colourFromPdf, inflateRect } from "@quorvel/core/geometry";
+import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
+import type { PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import type { StandardFont } from "../pageDrawing";
+import type { FieldText } from "./fieldLooks";
+
+/** Draws the texts of fields whose letters the standard fonts don't have, with fonts that come into the file. */
+export class EmbeddedTexts {
+  readonly #faces = new Map<EmbeddedFace, PDFRef>();
+
+  private constructor(
+    private readonly document: PDFDocument,
+    private readonly fonts: AppearanceFonts | null,
+  ) {}
+
+  static async for(
+    document: PDFDocument,
+    texts: readonly FieldText[],
+    loadFont: FontFileLoader | null,
+  ): Promise<EmbeddedTexts> {
+    return new EmbeddedTexts(document, await AppearanceFonts.for(texts.map(markupOf), loadFont));
+  }
+
+  /** A form that shows the text in its place on the page; null when no font has all of its letters. */
+  async draw(text: FieldText, standard: StandardFont): Promise<PDFRef | null> {
+    const { fonts, document } = this;
+    const item = itemOf(text);
+    const fallbacks = fonts?.fallbacksFor(item.font) ?? [];
+    const isDrawn = text.lines.every((line) =>
+      splitByFace(drawnLine(line), null, fallbacks).every(
+        (run) => run.face !== null || [...run.text].every((letter) => standard.has(letter)),
+      ),
+    );
+    if (!fonts || !isDrawn) return null;
+    const { content, resources } = appearanceStream(markupOf(text), { fonts });
+    const { x1, y1, x2, y2 } = text.rect;
+    return document.context.register(
+      document.context.flateStream(content, {
+        Type: "XObject",
+        Subtype: "Form",
+        BBox: [x1, y1, x2, y2],
+        Resources: (await appearanceResources(document, resources, (face) => this.#faceRef(face))) ?? {},
+      }),
+    );
+  }
+
+  #faceRef(face: EmbeddedFace): PDFRef {
+    const ref = this.#faces.get(face) ?? this.document.context.nextRef();
+    this.#faces.set(face, ref);
+    return ref;
+  }
+
+  /** Writes the fonts, once all texts are drawn. */
+  write(): void {
+    for (const [face, ref] of this.#faces) writeFaceObjects(this.document.context, face.parts(), ref);
+  }
+}
+
+function itemOf({ lines, rect, size, align, colour }: FieldText): TextItem {
+  return {
+    kind: "text",
+    text: lines.join("\n"),
+    box: inflateRect(rect, -2, 0),
+    rotation: 0,
+    font: { family: "Helvetica", size, colour: colourFromPdf(colour) },
+    align,
+    verticalAlign: lines.length > 1 ? "top" : "middle",
+    opacity: 1,
+  };
+}
+
+function markupOf(text: FieldText) {
+  const markup = createAnnotation("square", { page: 0, box: text.rect, rotation: 0 });
+  return { ...markup, displayItems: [itemOf(text)] };
+}

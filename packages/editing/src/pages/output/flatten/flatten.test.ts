@@ -1,0 +1,104 @@
+import { readFileSync } from "node:fs";
+import { PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { faultsOf } from "@quorvel/pdf/testFaults";
+import { expect, test } from "vitest";
+import { listAttachments } from "../../files/attachments";
+import { annotationsOf, dictEntry, loadPdf } from "../../frame";
+import { testPage, testPdf, testStream } from "../../testPdfs";
+import { drawnContents } from "../testContent";
+import { daFill, flattenPdf, noRotateMatrix, placementMatrix } from ".";
+
+const LOOK = testStream("0 0 5 5 re f", "/BBox [0 0 10 10] /Resources << >>");
+const markup = (entries: string) => `<< /Type /Annot /Rect [20 20 40 30] ${entries} >>`;
+const field = (entries: string) => markup(`/Subtype /Widget ${entries}`);
+
+/** A page with these annotations, which are the objects from 10 on; object 9 is an appearance. */
+function drawingWith(annotations: readonly string[], page = "", catalog = ""): Uint8Array {
+  const refs = annotations.map((_, index) => `${index + 10} 0 R`);
+  const objects = Object.fromEntries(annotations.map((annotation, index) => [index + 10, annotation]));
+  const own = { 3: testPage(`/Contents 4 0 R /Annots [${refs.join(" ")}] ${page}`), 4: testStream("q 1 g"), 9: LOOK };
+  return testPdf({ ...own, ...objects }, `/AcroForm << /Fields [${refs.join(" ")}] ${catalog} >>`);
+}
+
+test("what shows becomes part of the page, and the rest is told", async () => {
+  const bytes = drawingWith(
+    [
+      markup("/Subtype /Square /AP << /N 9 0 R >> /F 4"),
+      markup("/Subtype /Square /AP << /N 9 0 R >> /F 2"),
+      markup("/Subtype /Square /AP << /N 9 0 R >> /OC << /Type /OCMD >>"),
+      markup("/Subtype /Link"),
+      markup("/Subtype /Popup /Parent 10 0 R"),
+      markup("/Subtype /Highlight"),
+      field("/FT /Sig /T (s) /V << /Type /Sig >>"),
+      field("/FT /Btn /AS /Off /AP << /N << /Yes 9 0 R >> >>"),
+      markup("/Subtype /FileAttachment /AP << /N 9 0 R >> /FS << /F (a.txt) /EF << /F 9 0 R >> >>"),
+    ],
+    "/Resources << /XObject << /QvFlat0 9 0 R >> >>",
+  );
+  await expect(flattenPdf(bytes)).rejects.toThrow("This drawing is signed.");
+  const { bytes: flat, ...counts } = await flattenPdf(bytes, { allowSigned: true });
+  expect(faultsOf(flat)).toBe("");
+  expect(counts).toEqual({ drawn: 3, dropped: 2, pages: 1, signatures: 1, left: 1 });
+  const [content] = await drawnContents(flat);
+  expect(content).toContain(
+    "q 2 0 0 1 20 20 cm /QvFlat1 Do Q\n/OC /QvFlatOC0 BDC\nq 2 0 0 1 20 20 cm /QvFlat2 Do Q\nEMC",
+  );
+  const document = await loadPdf(flat);
+  const kept = annotationsOf(document.getPages()[0].node).map((ref) => String(document.context.lookup(ref)));
+  expect(kept.map((text) => /\/Subtype \/(\w+)/.exec(text)?.[1])).toEqual(["Link", "Highlight", "Widget"]);
+  expect((await listAttachments(flat)).embedded.map(({ name }) => name)).toEqual(["a.txt"]);
+  const printed = await flattenPdf(bytes, { allowSigned: true, forPrint: true });
+  expect(printed).toMatchObject({ drawn: 1 });
+});
+
+test("fields without a look show their values", async () => {
+  const cases: [entries: string, shown: RegExp | null][] = [
+    ["/FT /Tx /V (a\nb) /DA (/Helv 0 Tf 1 0 0 rg)", /1 0 0 rg .* 6 Tf .*\(a b\) Tj/],
+    ["/FT /Tx /V (one two three four) /Ff 4096 /DA (/Helv 4 Tf)", /\(one two\) Tj .*\(three\) Tj .*\(four\) Tj/],
+    ["/FT /Tx /V (secret) /Ff 8192", null],
+    ["/FT /Ch /V (3) /Opt [[(3) (March)]]", /\(March\) Tj/],
+    ["/FT /Btn /V /Yes", /\(4\) Tj/],
+    ["/FT /Btn /V /Yes /Ff 32768", null],
+    ["/FT /Btn /AS /Off /MK << /BG [0.5] >>", /0.5 g 20 20 20 10 re f/],
+    ["/FT /Btn /Ff 65536 /MK << /CA (Send this away) /BC [1 0 0] >>", /1 0 0 RG 1 w .*\n.*\n.*\(Send this away\) Tj/],
+  ];
+  for (const [entries, shown] of cases) {
+    const { bytes, drawn, dropped } = await flattenPdf(drawingWith([field(entries)]));
+    expect([entries, drawn, dropped]).toEqual([entries, shown ? 1 : 0, shown ? 0 : 1]);
+    if (shown) expect((await drawnContents(bytes))[0]).toMatch(shown);
+    expect(faultsOf(bytes)).toBe("");
+    expect(dictEntry((await loadPdf(bytes)).catalog, "AcroForm")).toBeNull();
+  }
+  const outdated = drawingWith([field("/FT /Tx /V (new) /AP << /N 9 0 R >>")], "", "/NeedAppearances true");
+  expect((await drawnContents((await flattenPdf(outdated)).bytes))[0]).toContain("(new) Tj");
+  expect(["", "1 0 0 rg 2 g", "x 0 0 1 0 k (", "1 rg"].map(daFill)).toEqual(["0 g", "1 g", "0 0 1 0 k", "0 g"]);
+});
+
+test("letters that no standard font has are drawn with a font of their own, or the field stays", async () => {
+  const bytes = drawingWith([field("/FT /Tx /T (x) /V <FEFF0633064406270645>")]);
+  const loadFont = async (file: string) =>
+    file === "NotoSansArabic-400.ttf" ? new Uint8Array(readFileSync(`public/fonts/pdf/${file}`)) : null;
+  const flat = await flattenPdf(bytes, { loadFont });
+  expect(flat).toMatchObject({ drawn: 1, left: 0 });
+  expect(faultsOf(flat.bytes)).toBe("");
+  const objects = (await loadPdf(flat.bytes)).context.enumerateIndirectObjects().map(([, object]) => String(object));
+  expect(objects.some((object) => object.includes("/Type3"))).toBe(true);
+  const without = await flattenPdf(bytes);
+  expect(without).toMatchObject({ drawn: 0, dropped: 0, left: 1 });
+  const { node } = (await loadPdf(without.bytes)).getPages()[0];
+  expect([annotationsOf(node).length, node.has(PDFName.of("Annots"))]).toEqual([1, true]);
+});
+
+test("appearances are placed on the rectangles of their annotations", () => {
+  const rect = { x1: 10, y1: 20, x2: 30, y2: 60 };
+  const box = { x1: 0, y1: 0, x2: 20, y2: 10 };
+  expect(placementMatrix(box, [0, 1, -1, 0, 0, 0], rect)).toEqual([2, 0, 0, 2, 30, 20]);
+  expect(placementMatrix({ ...box, x2: 1e-8 }, [1, 0, 0, 1, 0, 0], rect)).toBeNull();
+  expect([0, 90, 180, 270, -90].map((rotation) => noRotateMatrix(rotation, rect))).toEqual([
+    null,
+    [0, 1, -1, 0, 70, 10],
+    [-1, 0, 0, -1, 40, 80],
+    [0, -1, 1, 0, -30, 70],
+    [0, -1, 1, 0, -30, 70],
+  ]);
+});

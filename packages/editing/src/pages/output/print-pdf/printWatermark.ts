@@ -1,0 +1,50 @@
+import { rectCentre } from "@quorvel/core/geometry";
+import type { PDFDocument, PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
+import type { PageInfo } from "../../sequence/pageGeometry";
+import { drawOver, PageResources, type Rgb, StandardFont, textOperators, turn } from "../pageDrawing";
+import { printable } from "./printable";
+
+export interface PrintWatermark {
+  readonly text: string;
+  /** In points; without one the text fills most of the page's diagonal. */
+  readonly size?: number;
+  readonly colour?: Rgb;
+  readonly opacity?: number;
+}
+
+const [MIN_SIZE, MAX_SIZE] = [8, 400];
+/** The part of the diagonal that a text without a size of its own takes. */
+const DIAGONAL_SHARE = 0.6;
+
+/** Writes a text along the diagonal of every page. */
+export function drawWatermark(
+  document: PDFDocument,
+  pages: readonly (readonly [PDFPageLeaf, PageInfo])[],
+  { text, size, colour = [0.5, 0.5, 0.5], opacity = 0.15 }: PrintWatermark,
+): void {
+  const line = printable(text).replaceAll("\n", " ").trim();
+  if (!line) return;
+  const font = new StandardFont(document, "Helvetica-Bold");
+  const { context } = document;
+  const state = context.register(context.obj({ Type: "ExtGState", ca: opacity, CA: opacity }));
+  for (const [page, { width, height, cropBox, rotation }] of pages) {
+    const fitting = (DIAGONAL_SHARE * Math.hypot(width, height)) / Math.max(font.width(line, 1), 0.01);
+    const fontSize = Math.min(Math.max(size ?? fitting, MIN_SIZE), MAX_SIZE);
+    const angle = (Math.atan2(height, width) * 180) / Math.PI + rotation;
+    const [cos, sin] = turn(angle);
+    const [along, up] = [font.width(line, fontSize) / 2, font.ascent(fontSize) / 2];
+    const centre = rectCentre(cropBox);
+    const resources = new PageResources(page);
+    const drawn = textOperators({
+      text: line,
+      font,
+      fontName: resources.add("Font", "PrintF", font.ref),
+      size: fontSize,
+      colour,
+      x: centre.x - along * cos + up * sin,
+      y: centre.y - along * sin - up * cos,
+      angle,
+    });
+    drawOver(document, page, `q /${resources.add("ExtGState", "PrintG", state)} gs ${drawn} Q`);
+  }
+}

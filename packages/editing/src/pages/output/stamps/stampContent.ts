@@ -1,0 +1,129 @@
+import type { PDFImage } from "@quorvel/pdf/library/pdfLibrary";
+import { contentNumbers, type StandardFont, textOperators, turn, type UprightPage } from "../pageDrawing";
+import {
+  clamped,
+  type NormalLook,
+  STAMP_POSITIONS,
+  type StampMargins,
+  type StampPosition,
+  type StampSpec,
+  type WatermarkSpec,
+} from "./stampSpec";
+import { batesNumber, expandMacros, type MacroContext } from "./stampTexts";
+
+/** What all stamps of one run are drawn with. */
+export interface StampTools {
+  readonly look: NormalLook;
+  readonly font: StandardFont;
+  readonly picture: PDFImage | null;
+}
+
+/** What the page calls the things that its stamp is drawn with. */
+export interface StampNames {
+  readonly font: string;
+  readonly state: string;
+  readonly picture: string;
+}
+
+const MAX_LINE_CHARACTERS = 2000;
+
+/** The parts of the font's size by which lines lie apart and letters reach up and down. */
+const LINE_STEP = 1.2;
+const TOP_ROOM = 0.8;
+const BOTTOM_ROOM = 0.25;
+
+/** The drawing on one page, `index` being its place among the chosen ones; empty when there is nothing to draw. */
+export function stampDrawing(
+  spec: StampSpec,
+  tools: StampTools,
+  names: StampNames,
+  page: UprightPage,
+  context: MacroContext,
+  index: number,
+): string {
+  const layout = new TextLayout(tools, names, page);
+  switch (spec.kind) {
+    case "Header":
+      return STAMP_POSITIONS.map((position) => {
+        const text = spec.texts[position] ?? "";
+        return text.trim() ? layout.at(position, expandMacros(text, context), spec.margins) : "";
+      })
+        .filter((drawn) => drawn !== "")
+        .join("\n");
+    case "Bates":
+      return layout.at(spec.position, batesNumber(spec, index), spec.margins);
+    case "Watermark": {
+      const drawn = tools.picture
+        ? pictureOperators(spec, tools.picture, names, page)
+        : layout.centred(expandMacros(spec.text ?? "", context));
+      const angle = clamped(spec.rotation, -360, 360, 0);
+      const centre = contentNumbers([page.width / 2, page.height / 2]);
+      return drawn && `${contentNumbers(turn(angle), 6)} ${centre} cm\n${drawn}`;
+    }
+  }
+}
+
+/** The whole stream: readers that read a page aloud pass over what is marked like this. */
+export function stampStream({ kind }: StampSpec, names: StampNames, { matrix }: UprightPage, drawing: string): string {
+  const type = kind === "Watermark" ? "Watermark" : "Header";
+  const start = `/Artifact <</Type /Pagination /Subtype /${type}>> BDC q ${contentNumbers(matrix)} cm /${names.state} gs`;
+  return `${start}\n${drawing}\nQ EMC`;
+}
+
+function pictureOperators(
+  { imageScale }: WatermarkSpec,
+  picture: PDFImage,
+  names: StampNames,
+  page: UprightPage,
+): string {
+  const width = page.width * clamped(imageScale, 0.05, 1, 0.5);
+  const height = (width * picture.height) / picture.width;
+  return `q ${contentNumbers([width, 0, 0, height, -width / 2, -height / 2])} cm /${names.picture} Do Q`;
+}
+
+class TextLayout {
+  constructor(
+    private readonly tools: StampTools,
+    private readonly names: StampNames,
+    private readonly page: UprightPage,
+  ) {}
+
+  at(position: StampPosition, text: string, margins: StampMargins): string {
+    const { size } = this.tools.look;
+    const lines = this.#lines(text);
+    const step = LINE_STEP * size;
+    return this.#draw(lines, (width, index) => {
+      const y = position.startsWith("top")
+        ? this.page.height - margins.top - TOP_ROOM * size - index * step
+        : margins.bottom + BOTTOM_ROOM * size + (lines.length - 1 - index) * step;
+      if (position.endsWith("left")) return [margins.left, y];
+      const free = this.page.width - width;
+      return [position.endsWith("right") ? free - margins.right : free / 2, y];
+    });
+  }
+
+  /** About the origin. */
+  centred(text: string): string {
+    const { size } = this.tools.look;
+    const lines = this.#lines(text);
+    const first = (LINE_STEP / 2) * size * (lines.length - 1) - 0.35 * size;
+    return this.#draw(lines, (width, index) => [-width / 2, first - LINE_STEP * size * index]);
+  }
+
+  #lines(text: string): string[] {
+    return text
+      .split(/\r?\n/)
+      .map((line) => this.tools.font.drawable([...line].slice(0, MAX_LINE_CHARACTERS).join("")));
+  }
+
+  #draw(lines: readonly string[], place: (width: number, index: number) => readonly [x: number, y: number]): string {
+    const { look, font } = this.tools;
+    const drawn = lines.map((text, index) => {
+      const [x, y] = place(font.width(text, look.size), index);
+      return (
+        text && textOperators({ text, font, fontName: this.names.font, size: look.size, colour: look.colour, x, y })
+      );
+    });
+    return drawn.filter((line) => line !== "").join("\n");
+  }
+}

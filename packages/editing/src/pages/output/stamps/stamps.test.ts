@@ -1,0 +1,94 @@
+import { PDFArray, PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { faultsOf } from "@quorvel/pdf/testFaults";
+import { expect, test } from "vitest";
+import { loadPdf } from "../../frame";
+import { testPage, testPdf, testStream } from "../../testPdfs";
+import { drawnContents } from "../testContent";
+import { addStamps, batesNumber, imageHeaderSize, listStamps, removeStamps, type StampSpec, stampPageList } from ".";
+
+const MARGINS = { top: 10, bottom: 10, left: 10, right: 10 };
+const PAGE = testPage("/Contents 9 0 R /Resources 8 0 R");
+const DRAWING = testPdf({
+  3: PAGE,
+  4: testPage("/Contents 9 0 R /Resources 8 0 R /Rotate 90"),
+  5: PAGE,
+  8: "<< /Font << /QVStF (own) >> >>",
+  9: testStream("2 0 0 2 0 0 cm 0 0 5 5 re f"),
+});
+const header = (text: string, more: Partial<StampSpec> = {}): StampSpec =>
+  ({ kind: "Header", margins: MARGINS, texts: { "bottom-right": text }, ...more }) as StampSpec;
+
+/** The marks of the streams of a page; "page" for its own. */
+async function marksOf(bytes: Uint8Array, page = 0): Promise<string[]> {
+  const { node, doc } = (await loadPdf(bytes)).getPages()[page];
+  const contents = node.lookup(PDFName.of("Contents"));
+  const entries = contents instanceof PDFArray ? contents.asArray() : [contents];
+  return entries.map((entry) => /\/QuorvelStamp \/(\w+)/.exec(String(doc.context.lookup(entry)))?.[1] ?? "page");
+}
+
+test("a stamp takes the place of the former one of its kind, and goes without a trace", async () => {
+  const everywhere = await addStamps(DRAWING, header("old"));
+  const some = await addStamps(everywhere, header("Page <<1>> of <<n>>, <<N>> Ω", { pages: { subset: "odd" } }));
+  const both = await addStamps(some, { kind: "Watermark", text: "DRAFT", behind: true });
+  expect(faultsOf(both)).toBe("");
+  expect(await listStamps(both)).toEqual({ Header: [1, 3], Watermark: [1, 2, 3], Bates: [] });
+  expect([await marksOf(both), await marksOf(both, 1)]).toEqual([
+    ["Watermark", "Wrap", "page", "Wrap", "Header"],
+    ["Watermark", "page"],
+  ]);
+  expect((await drawnContents(both))[2]).toContain("(Page 3 of 3, <<N>> ?) Tj");
+  expect(await marksOf(await removeStamps(both, ["Header"]))).toEqual(["Watermark", "page"]);
+  const plain = await removeStamps(both);
+  expect(await marksOf(plain)).toEqual(["page"]);
+  expect(String((await loadPdf(plain)).getPages()[0].node)).toMatch(/QVStF/);
+  expect(String((await loadPdf(plain)).getPages()[0].node)).not.toMatch(/QVSt[HW]/);
+  expect(await removeStamps(plain)).toBe(plain);
+});
+
+test("stamps stand upright on turned pages", async () => {
+  const [, turned] = await drawnContents(await addStamps(DRAWING, header("x")));
+  expect(turned).toContain("q 0 1 -1 0 200 0 cm");
+  // The page is 100 wide and 200 high as it is shown, and the letter 5 wide.
+  expect(turned).toContain("1 0 0 1 85 12.5 Tm (x) Tj");
+});
+
+test("numbers run on over the chosen pages", async () => {
+  expect([0, 1].map((index) => batesNumber({ prefix: "A-", digits: 6, start: 7 }, index))).toEqual([
+    "A-000007",
+    "A-000008",
+  ]);
+  expect(batesNumber({ digits: 20, start: 1 }, 0)).toHaveLength(15);
+  expect(stampPageList({ range: "2-5", subset: "even" }, 6)).toEqual([2, 4]);
+  const bytes = await addStamps(DRAWING, {
+    ...{ kind: "Bates", digits: 2, start: 5, position: "top-left", margins: MARGINS, pages: { range: "2, 3" } },
+  });
+  expect((await drawnContents(bytes))[2]).toContain("(06) Tj");
+  await expect(addStamps(DRAWING, header("x", { pages: { range: "1, 9, A" } }))).rejects.toThrow(
+    "These pages are not in the drawing: 9, A",
+  );
+  await expect(addStamps(DRAWING, header("x", { pages: { range: "1", subset: "even" } }))).rejects.toThrow(
+    "No pages match the page range.",
+  );
+});
+
+const PNG = Buffer.from(
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR4nGP4z8DQAAAEgQGALFXOsAAAAABJRU5ErkJggg==",
+  "base64",
+);
+
+test("a picture as a watermark", async () => {
+  const bytes = await addStamps(DRAWING, { kind: "Watermark", image: PNG, imageScale: 2 });
+  expect(faultsOf(bytes)).toBe("");
+  expect((await drawnContents(bytes))[0]).toContain("q 200 0 0 200 -100 -100 cm /QVStWI Do Q");
+  expect(imageHeaderSize(PNG)).toEqual({ type: "png", width: 1, height: 1 });
+  const huge = Uint8Array.from(PNG);
+  huge[16] = 1;
+  const refusals: [Uint8Array, string][] = [
+    [new Uint8Array(9), "The image is not a PNG or JPEG file."],
+    [huge, "The image has too many pixels (over 40 million)."],
+    [new Uint8Array(20_971_521), "The image is too large (over 20 MB)."],
+  ];
+  for (const [image, sentence] of refusals) {
+    await expect(addStamps(DRAWING, { kind: "Watermark", image })).rejects.toThrow(sentence);
+  }
+});

@@ -1,0 +1,180 @@
+import {
+  PDFDict,
+  type PDFDocument,
+  PDFName,
+  PDFNumber,
+  type PDFObject,
+  PDFRef,
+  PDFStream,
+} from "@quorvel/pdf/library/pdfLibrary";
+import { forEachDictionary } from "../../content/streams";
+import type { PdfAPart } from "../../files/document-facts";
+import {
+  FLAGS,
+  hasTriggers,
+  isForbiddenAction,
+  isTransferFunction,
+  layerConfigurations,
+  unlistedLayers,
+} from "../../files/document-facts/archiveRules";
+import {
+  arrayEntry,
+  dictEntry,
+  entryOf,
+  inheritedEntry,
+  nameEntry,
+  numberEntry,
+  severReferences,
+  textEntry,
+  textString,
+} from "../../frame";
+import { removeActionsWhere } from "../../hidden-information/sanitise/actions";
+import { describeAttachments } from "./attachmentDescriptions";
+import type { Fixes } from "./fixes";
+
+/** Takes out what files for keeping may not hold, as far as nothing looks different without it. */
+export function cleanForArchive(document: PDFDocument, part: PdfAPart, fixes: Fixes): void {
+  cleanCatalog(document.catalog, fixes);
+  const properties = dictEntry(document.catalog, "OCProperties");
+  if (properties) settleLayers(properties);
+  severReferences(document, cleanMarkups(document, fixes));
+  forEachDictionary(document, (dict, _, stream) => {
+    cleanActions(dict, fixes);
+    if (stream) cleanStream(dict);
+    else cleanDictionary(dict, fixes);
+  });
+  if (part === "3b") describeAttachments(document, fixes);
+}
+
+/** Deletes an entry; false when there was none. */
+function drop(dict: PDFDict | null, key: string): boolean {
+  return dict?.delete(PDFName.of(key)) ?? false;
+}
+
+function cleanCatalog(catalog: PDFDict, fixes: Fixes): void {
+  if (isForbiddenAction(entryOf(catalog, "OpenAction")) && drop(catalog, "OpenAction")) {
+    fixes.note("Opening script removed");
+  }
+  if (drop(dictEntry(catalog, "Names"), "JavaScript")) fixes.note("Document scripts removed");
+  drop(catalog, "NeedsRendering");
+  drop(catalog, "Version"); // the start of the file tells it
+  const form = dictEntry(catalog, "AcroForm");
+  if (drop(form, "XFA")) fixes.note("XFA form data removed");
+  drop(form, "NeedAppearances");
+}
+
+/** Each configuration needs a name, and a list with every layer in it. */
+function settleLayers(properties: PDFDict): void {
+  layerConfigurations(properties).forEach((configuration, index) => {
+    if (textEntry(configuration, "Name") === null) {
+      configuration.set(PDFName.of("Name"), textString(index === 0 ? "Default" : `Configuration ${index}`));
+    }
+    drop(configuration, "AS");
+    const missing = unlistedLayers(properties, configuration);
+    for (const layer of missing) arrayEntry(configuration, "Order")?.push(layer);
+  });
+}
+
+const HIDDEN = FLAGS.invisible | FLAGS.hidden | FLAGS.noView;
+
+/** Gives the markups that were taken off their pages. */
+function cleanMarkups(document: PDFDocument, fixes: Fixes): Set<PDFRef> {
+  const removed = new Set<PDFRef>();
+  for (const { node } of document.getPages()) {
+    const markups = arrayEntry(node, "Annots");
+    for (let index = (markups?.size() ?? 0) - 1; markups && index >= 0; index--) {
+      const [entry, markup] = [markups.get(index), markups.lookup(index)];
+      if (!(markup instanceof PDFDict) || nameEntry(markup, "Subtype") === "Popup") continue;
+      if ((numberEntry(markup, "F") ?? 0) & HIDDEN) {
+        markups.remove(index);
+        if (entry instanceof PDFRef) removed.add(entry);
+        fixes.note("Hidden markups removed");
+      } else settleMarkup(markup, fixes);
+    }
+  }
+  return removed;
+}
+
+function settleMarkup(markup: PDFDict, fixes: Fixes): void {
+  const flags = numberEntry(markup, "F") ?? 0;
+  const shown = (flags | FLAGS.print) & ~FLAGS.toggleNoView;
+  if (shown !== flags) {
+    markup.set(PDFName.of("F"), markup.context.obj(shown));
+    fixes.note("Markups set to print");
+  }
+  const looks = dictEntry(markup, "AP");
+  if (!looks) return;
+  drop(looks, "D");
+  drop(looks, "R");
+  settleLook(markup, looks);
+}
+
+const [NORMAL, STATE] = [PDFName.of("N"), PDFName.of("AS")];
+const PUSH_BUTTON = 1 << 16;
+
+/** Buttons have a look for each of their states, all others a single one. */
+function settleLook(markup: PDFDict, looks: PDFDict): void {
+  const look = looks.lookup(NORMAL);
+  const isButton = inheritedEntry(markup, "FT") === PDFName.of("Btn");
+  if (look instanceof PDFDict && !isButton) {
+    const state = markup.lookup(STATE);
+    const shown = state instanceof PDFName && look.get(state);
+    if (shown) looks.set(NORMAL, shown);
+  }
+  const kind = inheritedEntry(markup, "Ff");
+  const isPushButton = isButton && kind instanceof PDFNumber && Boolean(kind.asNumber() & PUSH_BUTTON);
+  if (!(look instanceof PDFStream && isPushButton)) return;
+  const shown = PDFName.of("Shown");
+  looks.set(NORMAL, markup.context.obj({ Shown: looks.get(NORMAL)! }));
+  markup.set(STATE, shown);
+}
+
+function cleanActions(dict: PDFDict, fixes: Fixes): void {
+  if (hasTriggers(dict) && drop(dict, "AA")) fixes.note("Trigger actions removed");
+  const isWidget = nameEntry(dict, "Subtype") === "Widget";
+  const isUnwanted = (action: PDFObject | undefined) => isWidget || isForbiddenAction(action);
+  fixes.note("Forbidden actions removed", removeActionsWhere(dict, isUnwanted));
+}
+
+function cleanStream(dict: PDFDict): void {
+  const subtype = nameEntry(dict, "Subtype");
+  if (subtype === "Image") for (const key of ["Interpolate", "Alternates", "OPI"]) drop(dict, key);
+  if (subtype === "Form") drop(dict, "OPI");
+}
+
+function cleanDictionary(dict: PDFDict, fixes: Fixes): void {
+  if (isTransferFunction(dict, "TR") && drop(dict, "TR")) fixes.note("Transfer functions removed");
+  if (isTransferFunction(dict, "TR2")) dict.set(PDFName.of("TR2"), PDFName.of("Default"));
+  settleFont(dict);
+}
+
+/** Says the same as the font did, in the one way that is allowed. */
+function settleFont(dict: PDFDict): void {
+  if (dict.has(PDFName.of("FontName")) && dict.has(PDFName.of("Flags"))) {
+    dict.set(PDFName.of("Type"), PDFName.of("FontDescriptor"));
+    // The lists of what a font holds are often wrong, and nobody needs them.
+    drop(dict, "CIDSet");
+    drop(dict, "CharSet");
+  }
+  const descriptor = dictEntry(dict, "FontDescriptor");
+  if (!descriptor || !(entryOf(descriptor, "FontFile2") instanceof PDFStream)) return;
+  const subtype = nameEntry(dict, "Subtype");
+  // Readers take it for granted where it is missing.
+  if (subtype === "CIDFontType2" && entryOf(dict, "CIDToGIDMap") === undefined) {
+    dict.set(PDFName.of("CIDToGIDMap"), PDFName.of("Identity"));
+  }
+  if (subtype === "TrueType") settleLetters(dict, descriptor);
+}
+
+const [SYMBOLIC, NONSYMBOLIC] = [4, 32];
+
+/** A font whose codes stand for common letters isn't one of symbols, whatever it says: readers go by the letters. */
+function settleLetters(font: PDFDict, descriptor: PDFDict): void {
+  const flags = numberEntry(descriptor, "Flags") ?? 0;
+  const hasLetters = ["WinAnsiEncoding", "MacRomanEncoding"].includes(nameEntry(font, "Encoding") ?? "");
+  if (!hasLetters || !(flags & SYMBOLIC)) return;
+  // Other fonts may share the description.
+  const own = descriptor.clone();
+  own.set(PDFName.of("Flags"), font.context.obj((flags & ~SYMBOLIC) | NONSYMBOLIC));
+  font.set(PDFName.of("FontDescriptor"), font.context.register(own));
+}

@@ -1,0 +1,68 @@
+/** Brings the pages of a document into the state that printers ask for. */
+import { type Rect, rectIntersection, rectsEqual } from "@quorvel/core/geometry";
+import { PDFDict, type PDFDocument, PDFName, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { pageParts, streamParts } from "../../content/rewriting";
+import { arrayEntry, dictEntry, nameEntry, severReferences } from "../../frame";
+import { addProfile, srgbProfile } from "../colour-profiles";
+import { holds, inheritedBox, ownBox } from "../pageBoxes";
+import type { Fixes } from "./fixes";
+
+export function removeMultimedia(document: PDFDocument, kinds: readonly string[], fixes: Fixes): void {
+  const removed = new Set<PDFRef>();
+  for (const { node } of document.getPages()) {
+    const markups = arrayEntry(node, "Annots");
+    for (let index = (markups?.size() ?? 0) - 1; markups && index >= 0; index--) {
+      const [entry, markup] = [markups.get(index), markups.lookup(index)];
+      if (!(markup instanceof PDFDict) || !kinds.includes(nameEntry(markup, "Subtype") ?? "")) continue;
+      markups.remove(index);
+      if (entry instanceof PDFRef) removed.add(entry);
+      fixes.note("Sound, video and 3D removed");
+    }
+  }
+  severReferences(document, removed);
+}
+
+/** Below it two boxes are the same, in points. */
+const LEAST_CUT = 0.001;
+
+/** Every page gets a box to be trimmed to, inside what there is of it. */
+export function settlePageBoxes(document: PDFDocument, fixes: Fixes): void {
+  for (const { node } of document.getPages()) {
+    const media = inheritedBox(node, "MediaBox");
+    if (media) settleTrimBox(node, media, fixes);
+  }
+}
+
+function settleTrimBox(page: PDFDict, media: Rect, fixes: Fixes): void {
+  const [ownTrim, art] = [ownBox(page, "TrimBox"), ownBox(page, "ArtBox")];
+  if (!ownTrim && art) return; // it stands for the other
+  if (!ownTrim) fixes.note("Trim box set");
+  const wanted = ownTrim ?? inheritedBox(page, "CropBox") ?? media;
+  const trim = rectIntersection(wanted, media) ?? media;
+  if (!rectsEqual(trim, wanted, LEAST_CUT)) fixes.note("Trim box set");
+  setBox(page, "TrimBox", trim);
+  if (page.delete(PDFName.of("ArtBox"))) fixes.note("Art box removed");
+  const bleed = ownBox(page, "BleedBox");
+  if (!bleed || holds(bleed, trim)) return;
+  setBox(page, "BleedBox", trim);
+  fixes.note("Bleed box set");
+}
+
+function setBox(page: PDFDict, name: string, { x1, y1, x2, y2 }: Rect): void {
+  page.set(PDFName.of(name), page.context.obj([x1, y1, x2, y2]));
+}
+
+/** Says that red, green and blue are meant as a screen shows them. */
+export function tagScreenColours(document: PDFDocument): void {
+  const space = document.context.obj(["ICCBased", addProfile(document, srgbProfile(), 3)]);
+  const tagged = document.context.register(space);
+  const parts = [...pageParts(document), ...streamParts(document)];
+  for (const resources of new Set(parts.map((part) => part.resources))) {
+    if (!resources) continue;
+    const spaces = dictEntry(resources, "ColorSpace") ?? document.context.obj({});
+    if (!spaces.has(DEFAULT_RGB)) spaces.set(DEFAULT_RGB, tagged);
+    if (!dictEntry(resources, "ColorSpace")) resources.set(PDFName.of("ColorSpace"), spaces);
+  }
+}
+
+const DEFAULT_RGB = PDFName.of("DefaultRGB");

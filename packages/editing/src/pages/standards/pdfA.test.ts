@@ -1,0 +1,110 @@
+import { readFileSync } from "node:fs";
+import { fileURLToPath } from "node:url";
+import { PDFArray, PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { faultsOf } from "@quorvel/pdf/testFaults";
+import { expect, test } from "vitest";
+import type { PdfAPart } from "../files/document-facts";
+import { loadPdf } from "../frame";
+import { testPage, testPdf, testStream } from "../testPdfs";
+import { PdfAError, toPdfA } from "./pdfA";
+
+const face = new Uint8Array(
+  readFileSync(
+    fileURLToPath(
+      new URL("../../../../../node_modules/pdfjs-dist/standard_fonts/LiberationSans-Regular.ttf", import.meta.url),
+    ),
+  ),
+);
+
+async function converted(bytes: Uint8Array, part: PdfAPart = "2b") {
+  const result = await toPdfA(bytes, { part, fonts: { regular: face }, now: new Date("2026-01-02T03:04:05Z") });
+  expect(faultsOf(result.bytes)).toBe("");
+  const document = await loadPdf(result.bytes);
+  return { ...result, document, catalog: textOf(document.catalog) };
+}
+
+const textOf = (object: unknown) => String(object).replace(/\s+/g, " ");
+const annotationsOf = (document: PDFDocument) => document.getPages()[0].node.lookup(PDFName.of("Annots"), PDFArray);
+
+const markup = (entries: string) =>
+  `<< /Type /Annot /Subtype /Square /Rect [0 0 9 9] /AP << /N 4 0 R /D 4 0 R >> ${entries} >>`;
+
+test("what can go without being seen is taken out, and all that looks like it stays", async () => {
+  const { fixed, document, catalog } = await converted(
+    testPdf(
+      {
+        3: testPage("/Contents 5 0 R /Annots [6 0 R 7 0 R 8 0 R] /Resources 9 0 R /AA << /O << /S /JavaScript >> >>"),
+        4: testStream("", "/Subtype /Form /BBox [0 0 9 9]"),
+        5: testStream("BT /AA 9 Tf (a) Tj ET"),
+        6: markup("/F 2"),
+        7: markup("/F 256 /A << /S /URI /URI (https://a.example) /Next << /S /Launch >> >>"),
+        8: "<< /Type /Annot /Subtype /Popup /Rect [0 0 9 9] /F 2 >>",
+        9: "<< /Font << /AA 10 0 R /TR 10 0 R >> /ExtGState << /G << /TR /Identity /SMask << /S /Alpha /G 4 0 R /TR /Identity >> >> >> >>",
+        10: "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>",
+        11: "<< /Type /OCG /Name (Walls) >>",
+      },
+      "/OpenAction << /S /JavaScript >> /Names << /JavaScript << >> >> /Version /2.0 " +
+        "/OCProperties << /OCGs [11 0 R] /D << /Order [] /AS [] >> /Configs [<< /Name (Mine) >> << >>] >>",
+    ),
+  );
+  expect(fixed).toEqual([
+    "Opening script removed",
+    "Document scripts removed",
+    "Markups set to print",
+    "Hidden markups removed",
+    "Trigger actions removed",
+    "Forbidden actions removed",
+    "Transfer functions removed",
+    "Fonts embedded",
+  ]);
+  expect(annotationsOf(document).size()).toBe(2);
+  const kept = textOf(annotationsOf(document).lookup(0));
+  expect([kept.includes("/F 4"), kept.includes("a.example"), kept.includes("/Next")]).toEqual([true, true, false]);
+  const resources = textOf(document.getPages()[0].node.Resources());
+  expect(resources).toMatch(/\/AA \d+ 0 R \/TR \d+ 0 R.*\/Alpha .*\/TR \/Identity/);
+  expect(catalog).not.toMatch(/OpenAction|Version/);
+  const layers = textOf(document.catalog.lookup(PDFName.of("OCProperties"), PDFDict));
+  expect(layers).toMatch(/\/Order \[ \d+ 0 R \].*Mine/);
+});
+
+test("the file says what it is, and keeps the identifier that it began with", async () => {
+  const info = "<< /Title (Plan <1>) /CreationDate (never) /Trapped /False >>";
+  const file = testPdf({ 3: testPage(), 4: info }, "", "/Info 4 0 R /ID [<AB> <CD>]");
+  const { bytes, document } = await converted(file, "3b");
+  const text = Buffer.from(bytes).toString("latin1");
+  expect(text).toContain("<pdfaid:part>3</pdfaid:part><pdfaid:conformance>B</pdfaid:conformance>");
+  expect(text).toContain("Plan &lt;1&gt;");
+  expect(text).toContain("<xmp:ModifyDate>2026-01-02T03:04:05Z</xmp:ModifyDate>");
+  expect(text).not.toContain("xmp:CreateDate");
+  const identifiers = textOf(document.context.trailerInfo.ID);
+  expect(identifiers).toMatch(/^\[ <AB> <[0-9a-f]{32}> \]$/i);
+  expect(textOf((await converted(file, "3b")).document.context.trailerInfo.ID)).not.toBe(identifiers);
+});
+
+test("attachments are described where they may stay", async () => {
+  const names = "/Names << /EmbeddedFiles << /Names [(a) 4 0 R] >> >>";
+  const file = testPdf({ 3: testPage(), 4: "<< /F (b.txt) /EF << /F 5 0 R >> >>", 5: testStream("b") }, names);
+  const { document, catalog, fixed } = await converted(file, "3b");
+  expect(fixed).toEqual(["Attachments described"]);
+  const attached = document.catalog.lookup(PDFName.of("AF"), PDFArray);
+  expect([attached.size(), catalog.includes("/AF")]).toEqual([1, true]);
+  expect(textOf(attached.lookup(0))).toMatch(/\/AFRelationship \/Unspecified \/UF/);
+  await expect(toPdfA(file, { part: "2b" })).rejects.toThrow(
+    /^This file cannot be made PDF\/A-2b: No attachments \(PDF\/A-2b\): \d+ 0 R$/,
+  );
+});
+
+test("what can't be mended is refused with its reasons", async () => {
+  const font = "<< /Type /Font /Subtype /Type1 /BaseFont /Courier >>";
+  const file = testPdf({
+    3: testPage(`/Contents 4 0 R /Resources << /Font << /F ${font} >> >>`),
+    4: testStream("0 0 0 1 k"),
+  });
+  const error = await toPdfA(file, { part: "2b" }).catch((reason: unknown) => reason);
+  expect(error).toBeInstanceOf(PdfAError);
+  expect((error as PdfAError).reasons).toEqual([
+    "Every font embedded: Courier",
+    "No CMYK colour without a CMYK output intent: page 1",
+  ]);
+  await expect(toPdfA(file, { part: "1b" as PdfAPart })).rejects.toThrow("PDF/A part must be 2b or 3b.");
+});

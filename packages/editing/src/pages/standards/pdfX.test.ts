@@ -1,0 +1,112 @@
+import { readFileSync } from "node:fs";
+import { fileURLToPath } from "node:url";
+import { faultsOf } from "@quorvel/pdf/testFaults";
+import { expect, test } from "vitest";
+import { loadPdf } from "../frame";
+import { testPage, testPdf, testStream } from "../testPdfs";
+import { srgbProfile } from "./colour-profiles";
+import { toPdfX } from "./pdfX";
+import { checkPdfX, preflightX } from "./pdfXChecks";
+import type { PdfXPart } from "./pdfXStandards";
+
+const profile = new Uint8Array(
+  readFileSync(fileURLToPath(new URL("../../../../../public/icc/coated-press.icc", import.meta.url))),
+);
+
+async function converted(bytes: Uint8Array, part: PdfXPart) {
+  const result = await toPdfX(bytes, { part, profile });
+  expect(faultsOf(result.bytes)).toBe("");
+  const [{ node }] = (await loadPdf(result.bytes)).getPages();
+  return { ...result, text: Buffer.from(result.bytes).toString("latin1"), page: String(node).replace(/\s+/g, " ") };
+}
+
+const film = "<< /Type /Annot /Subtype /Movie /Rect [0 0 9 9] /F 4 /AP << /N 5 0 R >> >>";
+const model = film.replace("Movie", "3D");
+const drawing = testPdf({
+  3: testPage("/Contents 4 0 R /Annots [6 0 R 7 0 R] /CropBox [10 10 300 90] /BleedBox [50 50 60 60] /Resources << >>"),
+  4: testStream("0 0 1 rg 0 0 9 9 re f 0.5 0.5 0.5 RG"),
+  5: testStream("", "/Subtype /Form /BBox [0 0 9 9]"),
+  6: film,
+  7: model,
+});
+
+test.each(["x1a", "x3"] as const)("%s: all colours are inks, in a file of the old kind", async (part) => {
+  const { bytes, report, check, fixed, text, page } = await converted(drawing, part);
+  expect([report.pass, report.clean, check?.pass, text.slice(0, 8)]).toEqual([true, true, true, "%PDF-1.4"]);
+  expect(fixed).toEqual([
+    "Sound, video and 3D removed (2)",
+    "Trim box set (2)",
+    "Bleed box set",
+    "RGB converted to CMYK (2)",
+    "Title set",
+    `Declared ${part === "x1a" ? "PDF/X-1a" : "PDF/X-3"}`,
+  ]);
+  expect(page).toContain("/TrimBox [ 10 10 200 90 ]");
+  expect(page).toContain("/BleedBox [ 10 10 200 90 ]");
+  expect(text).not.toContain("/ObjStm");
+  // By itself the finished file passes the check that is made before a conversion, too.
+  expect((await preflightX(bytes, part)).clean).toBe(true);
+});
+
+test("x4: colours stay as they are, and are told to be those of screens", async () => {
+  const { report, check, text, page } = await converted(drawing, "x4");
+  expect([report.clean, check?.pass]).toEqual([true, true]);
+  expect(page).toContain("/DefaultRGB");
+  expect(text).toContain("<pdfxid:GTS_PDFXVersion>PDF/X-4</pdfxid:GTS_PDFXVersion>");
+  const alone = await toPdfX(drawing, { part: "x4" });
+  expect(alone.report.pass).toBe(false);
+  expect(alone.check?.rules.find(({ pass }) => !pass)?.detail).toEqual(["no embedded profile"]);
+});
+
+test("e1: models stay when the standard takes their markups", async () => {
+  const file = testPdf({ 3: testPage("/Annots [6 0 R]"), 5: testStream(""), 6: film });
+  const { fixed, check, text } = await converted(file, "e1");
+  expect([fixed, check]).toEqual([["Sound, video and 3D removed", "Declared PDF/E-1"], undefined]);
+  expect(text).toContain("<pdfe:ISO_PDFEVersion>PDF/E-1</pdfe:ISO_PDFEVersion>");
+});
+
+test("transparency is refused where only inks are known", async () => {
+  const state = "/Resources << /ExtGState << /G << /ca 0.5 >> >> >>";
+  const file = testPdf({ 3: testPage(`/Contents 4 0 R ${state}`), 4: testStream("/G gs") });
+  await expect(toPdfX(file, { part: "x3", profile })).rejects.toThrow(
+    "This file cannot be made PDF/X-3: No transparency (PDF/X-3 forbids it): an object opacity",
+  );
+  expect((await toPdfX(file, { part: "x4", profile })).report.pass).toBe(true);
+});
+
+test("colours that can't be turned into inks are refused", async () => {
+  const file = testPdf({ 3: testPage("/Contents 4 0 R"), 4: testStream("BI /W 1 /H 1 /CS /RGB /BPC 8 ID abc\nEI") });
+  await expect(toPdfX(file, { part: "x1a", profile })).rejects.toMatchObject({
+    reasons: ["RGB colour that can be converted: page 1: an inline RGB image"],
+  });
+});
+
+test.each<[PdfXPart | "x9", Uint8Array | undefined, string]>([
+  ["x9", profile, "The standard must be PDF/X-1a, X-3, X-4 or PDF/E-1."],
+  ["x1a", undefined, "PDF/X-1a and X-3 need the CMYK press profile."],
+  ["x4", srgbProfile(), "The output profile is not a CMYK printer profile."],
+])("%s is refused: %#", async (part, given, message) => {
+  await expect(toPdfX(drawing, { part: part as PdfXPart, profile: given })).rejects.toThrow(message);
+});
+
+test("a file that only says it is for the press doesn't pass", async () => {
+  const intent = "/OutputIntents [<< /S /GTS_PDFX /OutputConditionIdentifier (A) /DestOutputProfile 5 0 R >>]";
+  const file = testPdf(
+    {
+      3: testPage("/TrimBox [0 0 9 9] /ArtBox [0 0 9 9]"),
+      4: "<< /GTS_PDFXVersion (PDF/X-3:2002) /Trapped /False >>",
+      5: testStream(`${Buffer.from(srgbProfile()).toString("hex")}>`, "/N 3 /Filter /ASCIIHexDecode"),
+    },
+    intent,
+    "/Info 4 0 R",
+  );
+  const { pass, rules } = await checkPdfX(file, "x3");
+  const details = Object.fromEntries(rules.filter((rule) => !rule.pass).map(({ id, detail }) => [id, detail]));
+  expect(pass).toBe(false);
+  expect(details).toEqual({
+    "output-intent": ["an X-1a or X-3 output profile must be CMYK"],
+    version: ["no Title"],
+    boxes: ["page 1: both TrimBox and ArtBox"],
+    "pdf-version": ["the file is PDF 1.7"],
+  });
+});

@@ -1,0 +1,156 @@
+import { newId } from "@quorvel/annotations/model/markupRecord";
+import { type PDFDict, type PDFDocument, PDFName, savePdf as savePlainPdf } from "@quorvel/pdf/library/pdfLibrary";
+import { embedStandardFonts, type StandardFontFiles } from "../content/fonts";
+import { brokenRules } from "../files/document-facts/checkReport";
+import {
+  collectGarbage,
+  literalString,
+  loadPdfToChange,
+  PagesError,
+  refuseLargeInput,
+  savePdf,
+  textEntry,
+  textString,
+} from "../frame";
+import { type ColourConverter, scanRgbColours } from "./cmykColours";
+import { cmykProfileInfo, makeCmm, writePressIntent } from "./colour-profiles";
+import { cleanForArchive } from "./conversion/archiveCleaning";
+import { settledInfo, writeDeclaredPacket } from "./conversion/declaredInfo";
+import { writeFileIdentifier } from "./conversion/fileIdentifier";
+import { headerVersion, setHeaderVersion } from "./conversion/fileVersion";
+import { Fixes } from "./conversion/fixes";
+import { removeMultimedia, settlePageBoxes, tagScreenColours } from "./conversion/pressPages";
+import { describedBy, xmpElement } from "./document-properties";
+import { checkPdfX, type PdfXCheck, type PdfXReport, preflightXDoc } from "./pdfXChecks";
+import { blockedRule, reportOf, unknownStandard } from "./pdfXChecks/preflightX";
+import { isInkOnly, isPdfXPart, multimediaKinds, type PdfXPart, PRESS_STANDARDS, standardName } from "./pdfXStandards";
+
+export interface PdfXOptions {
+  readonly part: PdfXPart;
+  /** Of the press. Standards that know inks alone can't do without it. */
+  readonly profile?: Uint8Array;
+  /** Put into the file where it lacks a standard font. */
+  readonly fonts?: StandardFontFiles;
+  readonly allowSigned?: boolean;
+  readonly now?: Date;
+}
+
+export interface PdfXResult {
+  readonly bytes: Uint8Array;
+  readonly part: PdfXPart;
+  /** What was mended, for people. */
+  readonly fixed: readonly string[];
+  readonly report: PdfXReport;
+  /** Of the finished file, where there are rules for it. */
+  readonly check?: PdfXCheck;
+}
+
+/** Why a file can't be made one for the press: what can't be mended without changing how it looks. */
+export class PdfXError extends Error {
+  override readonly name = "PdfXError";
+  /** One for each broken rule. */
+  readonly reasons: readonly string[];
+
+  constructor(readonly report: PdfXReport) {
+    const reasons = brokenRules(report.rules.filter(({ fixable }) => !fixable));
+    super(`This file cannot be made ${standardName(report.part)}: ${reasons.join("; ")}`);
+    this.reasons = reasons;
+  }
+}
+
+/** Makes a file for a printer or for other engineers, or refuses. */
+export async function toPdfX(bytes: Uint8Array, options: PdfXOptions): Promise<PdfXResult> {
+  const { part, allowSigned, fonts, now = new Date() } = options;
+  const profile = checkedProfile(bytes, options);
+  const converter = isInkOnly(part) && profile ? makeCmm(profile) : null;
+  const document = await loadPdfToChange(bytes, allowSigned);
+  const fixes = new Fixes();
+  cleanForArchive(document, "2b", fixes);
+  fixes.note("Fonts embedded", embedStandardFonts(document, fonts));
+  removeMultimedia(document, multimediaKinds(part), fixes);
+  const blocked = part === "e1" ? [] : settleColours(document, converter, fixes);
+  if (part !== "e1") writePressIntent(document, profile);
+  collectGarbage(document);
+  declare(document, part, now, fixes);
+  writeFileIdentifier(document, bytes);
+  const report = reportWith(preflightXDoc(document, part, fonts), blocked);
+  if (!report.pass) throw new PdfXError(report);
+  const result = await saved(document, part);
+  if (part === "e1") return { bytes: result, part, fixed: fixes.list(), report };
+  const check = await checkPdfX(result, part);
+  return { bytes: result, part, fixed: fixes.list(), report: { ...report, pass: check.pass }, check };
+}
+
+function checkedProfile(bytes: Uint8Array, { part, profile }: PdfXOptions): Uint8Array | null {
+  if (!isPdfXPart(part)) throw unknownStandard();
+  refuseLargeInput(bytes);
+  if (part === "e1") return null;
+  if (isInkOnly(part) && !profile) throw new PagesError("range", "PDF/X-1a and X-3 need the CMYK press profile.");
+  if (profile && !cmykProfileInfo(profile)) {
+    throw new PagesError("range", "The output profile is not a CMYK printer profile.");
+  }
+  return profile ?? null;
+}
+
+/** Gives the colours that couldn't be turned into inks. */
+function settleColours(document: PDFDocument, converter: ColourConverter | null, fixes: Fixes): readonly string[] {
+  settlePageBoxes(document, fixes);
+  if (!converter) {
+    tagScreenColours(document);
+    return [];
+  }
+  const { rgb, blocked } = scanRgbColours(document, converter);
+  fixes.note("RGB converted to CMYK", rgb.length);
+  return blocked;
+}
+
+function reportWith(report: PdfXReport, blocked: readonly string[]): PdfXReport {
+  if (blocked.length === 0) return report;
+  const others = report.rules.filter(({ id }) => id !== "rgb-blocked");
+  return reportOf(report.part, [...others, blockedRule(blocked)], report.notes);
+}
+
+async function saved(document: PDFDocument, part: PdfXPart): Promise<Uint8Array> {
+  if (!isInkOnly(part)) {
+    const packed = await savePdf(document);
+    setHeaderVersion(packed, "1.6");
+    return packed;
+  }
+  const bytes = await savePlainPdf(document);
+  if ((headerVersion(bytes) ?? "") > "1.4") setHeaderVersion(bytes, "1.4");
+  return bytes;
+}
+
+function declare(document: PDFDocument, part: PdfXPart, now: Date, fixes: Fixes): void {
+  const info = settledInfo(document, now, part !== "e1");
+  if (part !== "e1") declareInInfo(info, part, fixes);
+  const identifiers = [
+    xmpElement("xmpMM:DocumentID", `uuid:${newId()}`),
+    xmpElement("xmpMM:InstanceID", `uuid:${newId()}`),
+    xmpElement("xmpMM:VersionID", "1"),
+    xmpElement("xmpMM:RenditionClass", "default"),
+  ];
+  writeDeclaredPacket(document, info, {
+    first: claimOf(part),
+    last: describedBy(["xmpMM"], "", [identifiers.join("")]),
+    ...(part !== "e1" && { trapped: false }),
+  });
+  fixes.note(`Declared ${standardName(part)}`);
+}
+
+function declareInInfo(info: PDFDict, part: Exclude<PdfXPart, "e1">, fixes: Fixes): void {
+  if (!textEntry(info, "Title")) {
+    info.set(PDFName.of("Title"), textString("Untitled"));
+    fixes.note("Title set");
+  }
+  const { version, conformance } = PRESS_STANDARDS[part];
+  info.set(PDFName.of("GTS_PDFXVersion"), literalString(version));
+  if (conformance) info.set(PDFName.of("GTS_PDFXConformance"), literalString(conformance));
+  else info.delete(PDFName.of("GTS_PDFXConformance"));
+  info.set(PDFName.of("Trapped"), PDFName.of("False"));
+}
+
+function claimOf(part: PdfXPart): string {
+  if (part === "x4") return describedBy(["pdfxid"], "", [xmpElement("pdfxid:GTS_PDFXVersion", "PDF/X-4")]);
+  return part === "e1" ? describedBy(["pdfe"], "", [xmpElement("pdfe:ISO_PDFEVersion", "PDF/E-1")]) : "";
+}

@@ -1,0 +1,155 @@
+import { PDFArray, type PDFDocument, PDFName, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { decodedStreamBytes, forEachDictionary } from "../../content/streams";
+import { preflightDoc } from "../../files/document-facts";
+import { loadUnlocked } from "../../files/document-facts/preflight";
+import { dictsEntry, entryOf, MAX_CHECK_BYTES, nameEntry, numberEntry, refuseLargeInput, textEntry } from "../../frame";
+import { scanRgbColours } from "../cmykColours";
+import { isProfile, profileSpace } from "../colour-profiles";
+import { holds, inheritedBox } from "../pageBoxes";
+import { isInkOnly, PRESS_STANDARDS, type PressPart } from "../pdfXStandards";
+import { findTransparency } from "../transparency";
+import { infoFaults, packetValue } from "./declared";
+
+export interface PdfXCheckRule {
+  readonly id: string;
+  readonly label: string;
+  readonly pass: boolean;
+  /** What is wrong. */
+  readonly detail: readonly string[];
+}
+
+export interface PdfXCheck {
+  readonly part: PressPart;
+  readonly pass: boolean;
+  readonly rules: readonly PdfXCheckRule[];
+  readonly notice: string;
+}
+
+export const CHECK_NOTICE =
+  "Quorvel's own structural check of ISO 15930 rules. It is not an ISO-certified PDF/X validator.";
+
+const MAX_DETAILS = 6;
+const MAX_PROFILE_BYTES = 64 * 1024 * 1024;
+
+/** Checks a finished file as the one who prints it would. */
+export async function checkPdfX(bytes: Uint8Array, part: PressPart): Promise<PdfXCheck> {
+  refuseLargeInput(bytes, MAX_CHECK_BYTES);
+  const document = await loadUnlocked(bytes);
+  if (document) return checkPdfXDoc(document, latin1Text(bytes.subarray(0, 16)), part);
+  return checkOf(part, [rule("encryption", "Not encrypted", ["/Encrypt"])]);
+}
+
+/** `header` is how the file starts. Callers that know whether all fonts are in the file say so. */
+export function checkPdfXDoc(
+  document: PDFDocument,
+  header: string,
+  part: PressPart,
+  fontFact?: { readonly embedded: boolean },
+): PdfXCheck {
+  const archive = preflightDoc(document, "2b");
+  const found = (id: string) => archive.rules.find((candidate) => candidate.id === id)?.objects ?? [];
+  const missingFonts = fontFact ? (fontFact.embedded ? [] : ["a font is not embedded"]) : found("fonts");
+  return checkOf(part, [
+    rule("output-intent", "Output intent with a matching ICC profile", intentFaults(document, part)),
+    rule("version", "Version keys in the document information and XMP agree", versionFaults(document, part)),
+    rule("boxes", "TrimBox or ArtBox on every page, inside the MediaBox", boxFaults(document)),
+    rule("encryption", "Not encrypted", document.context.trailerInfo.Encrypt ? ["/Encrypt"] : []),
+    rule("fonts", "Every font embedded", missingFonts),
+    rule("actions", "No JavaScript or other forbidden actions", found("actions")),
+    rule("streams", "No external, LZW or PostScript streams", found("streams")),
+    ...(isInkOnly(part) ? inkRules(document, header, part) : []),
+  ]);
+}
+
+function checkOf(part: PressPart, rules: readonly PdfXCheckRule[]): PdfXCheck {
+  return { part, pass: rules.every(({ pass }) => pass), rules, notice: CHECK_NOTICE };
+}
+
+function rule(id: string, label: string, faults: readonly string[]): PdfXCheckRule {
+  return { id, label, pass: faults.length === 0, detail: faults.slice(0, MAX_DETAILS) };
+}
+
+function intentFaults({ catalog }: PDFDocument, part: PressPart): string[] {
+  const intents = [...dictsEntry(catalog, "OutputIntents")].filter((intent) => nameEntry(intent, "S") === "GTS_PDFX");
+  if (intents.length === 0) return ["no /OutputIntent of type GTS_PDFX"];
+  return intents.flatMap((intent) => {
+    const profile = entryOf(intent, "DestOutputProfile");
+    const hasProfile = profile instanceof PDFStream;
+    return [
+      textEntry(intent, "OutputConditionIdentifier") ? "" : "no OutputConditionIdentifier",
+      ...(hasProfile ? profileFaults(profile, part) : ["no embedded profile"]),
+      hasProfile || textEntry(intent, "RegistryName") ? "" : "no RegistryName",
+    ].filter(Boolean);
+  });
+}
+
+const SPACE_COLOURS: Readonly<Record<string, number>> = { CMYK: 4, "RGB ": 3, GRAY: 1 };
+
+function profileFaults(stream: PDFStream, part: PressPart): string[] {
+  const profile = decodedStreamBytes(stream, MAX_PROFILE_BYTES);
+  if (!profile || !isProfile(profile)) return ["the profile is not an ICC profile"];
+  const space = profileSpace(profile);
+  const colours = numberEntry(stream.dict, "N");
+  const isMatching = colours !== null && (SPACE_COLOURS[space] ?? colours) === colours;
+  return [
+    isMatching ? "" : "the profile's colour count (N) does not match its space",
+    isInkOnly(part) && space !== "CMYK" ? "an X-1a or X-3 output profile must be CMYK" : "",
+  ];
+}
+
+function versionFaults(document: PDFDocument, part: PressPart): string[] {
+  const { version } = PRESS_STANDARDS[part];
+  const told = packetValue(document, "pdfxid:GTS_PDFXVersion");
+  const faults = infoFaults(document, part);
+  return told === null || told === version ? faults : [...faults, `the XMP says ${told}, expected ${version}`];
+}
+
+function boxFaults(document: PDFDocument): string[] {
+  return document.getPages().flatMap(({ node }, index) => {
+    const label = `page ${index + 1}`;
+    const [media, trim, art] = [
+      inheritedBox(node, "MediaBox"),
+      inheritedBox(node, "TrimBox"),
+      inheritedBox(node, "ArtBox"),
+    ];
+    if (!trim && !art) return [`${label}: no TrimBox or ArtBox`];
+    if (node.has(PDFName.of("TrimBox")) && node.has(PDFName.of("ArtBox"))) return [`${label}: both TrimBox and ArtBox`];
+    return [
+      media && trim && !holds(media, trim) ? `${label}: TrimBox outside MediaBox` : "",
+      media && art && !holds(media, art) ? `${label}: ArtBox outside MediaBox` : "",
+    ].filter(Boolean);
+  });
+}
+
+function inkRules(document: PDFDocument, header: string, part: PressPart): PdfXCheckRule[] {
+  const { rgb, blocked } = scanRgbColours(document, null);
+  const colours = [...rgb, ...blocked, ...(part === "x1a" ? measuredColours(document) : [])];
+  const label = part === "x1a" ? "Only CMYK, grey and spot colour (no RGB, ICC or Lab)" : "No uncalibrated RGB colour";
+  return [
+    rule("transparency", "No transparency", findTransparency(document)),
+    rule("pdf-version", "PDF 1.4 or lower, no object streams", versionTooNew(document, header)),
+    rule("colour", label, colours),
+  ];
+}
+
+function versionTooNew({ catalog, context }: PDFDocument, header: string): string[] {
+  const told = [/%PDF-(\d\.\d)/.exec(header)?.[1] ?? "1.9", nameEntry(catalog, "Version") ?? ""].sort().at(-1)!;
+  const packed = context.enumerateIndirectObjects().filter(([, object]) => {
+    return object instanceof PDFStream && nameEntry(object.dict, "Type") === "ObjStm";
+  });
+  return [...(told > "1.4" ? [`the file is PDF ${told}`] : []), ...packed.map(() => "object streams")];
+}
+
+/** Colour spaces that tell how a colour looks, in place of the inks that make it. */
+function measuredColours(document: PDFDocument): string[] {
+  const found = new Set<string>();
+  forEachDictionary(document, (dict, ref) => {
+    for (const key of dict.keys()) {
+      const space = dict.lookup(key);
+      const kind = space instanceof PDFArray && space.size() > 1 ? `${space.lookup(0)}` : "";
+      if (["/ICCBased", "/CalRGB", "/Lab"].includes(kind)) found.add(`${ref ?? "resources"} ${kind.slice(1)}`);
+    }
+  });
+  return [...found];
+}

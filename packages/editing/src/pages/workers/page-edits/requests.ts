@@ -1,0 +1,58 @@
+import { idStampsFor, stampAnnotationIds } from "@quorvel/annotations/pdf/reading";
+import { readDocumentFacts } from "../../files/document-facts";
+import { readMediaClips, readSoundClips } from "../../files/mediaClips";
+import { applyPlan } from "../../sequence/apply-plan";
+import { rotatePages } from "../../sequence/pageGeometry";
+import type { PageEditJob, PageEditsReply, PageEditsRequest, PageRead, PageReads } from "./messages";
+
+export interface PageEditResult {
+  /** The very bytes that came in when nothing was to be changed. */
+  readonly bytes: Uint8Array;
+  /** Whether no annotation waits for its id any more. */
+  readonly clean: boolean;
+}
+
+export async function applyPageEditJob(bytes: Uint8Array, job: PageEditJob): Promise<PageEditResult> {
+  const named = (job.name && (await stampAnnotationIds(bytes))) || bytes;
+  const clean = job.name === true && idStampsFor(named)?.size === 0;
+  if (job.kind === "name") return { bytes: named, clean };
+  if (job.kind === "rotate") return { bytes: await rotatePages(named, job.pages, job.by), clean };
+  return { bytes: (await applyPlan(named, job.plan)).bytes, clean };
+}
+
+const READERS: { readonly [Read in PageRead]: (bytes: Uint8Array) => Promise<PageReads[Read]> } = {
+  facts: readDocumentFacts,
+  richMedia: readMediaClips,
+  sounds: readSoundClips,
+};
+
+export function readPages<Read extends PageRead>(bytes: Uint8Array, read: Read): Promise<PageReads[Read]> {
+  return READERS[read](bytes);
+}
+
+/** The facts of a new file, for a job that asks for them. The job has succeeded all the same when they can't be read. */
+export async function factsAfter(job: PageEditJob, bytes: Uint8Array): Promise<PageReads["facts"] | null> {
+  return job.kind === "plan" && job.facts ? readDocumentFacts(bytes).catch(() => null) : null;
+}
+
+/** Answers one request. Never fails. */
+export async function handlePageEditsRequest(
+  request: PageEditsRequest,
+  bytes: Uint8Array,
+  reply: (message: PageEditsReply) => void,
+): Promise<void> {
+  const { id } = request;
+  const isRead = "read" in request;
+  try {
+    if (isRead) {
+      reply({ id, kind: "read", value: await readPages(bytes, request.read) });
+      return;
+    }
+    const { bytes: edited, clean } = await applyPageEditJob(bytes, request.job);
+    reply(edited === bytes ? { id, kind: "bytes", same: true, clean } : { id, kind: "bytes", bytes: edited, clean });
+    reply({ id, kind: "facts", facts: await factsAfter(request.job, edited) });
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error);
+    reply({ id, kind: isRead ? "read-error" : "error", error: message });
+  }
+}

@@ -1,0 +1,2 @@
+export { attachedFileAt, goToClipPage, playableClipAt, playSoundClip, refreshDocumentMedia } from "./documentMedia";
+export { mediaFileName } from "./mediaFileName";
