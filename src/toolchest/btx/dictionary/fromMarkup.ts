@@ -49,6 +49,7 @@ export function markupToBtxAnnotation(
   const isCount = markup.type === "text";
   const name = options.name || markup.subject || (isCount && markup.count?.group) || "";
   const rect = writtenRect(markup);
+  const intent = intentOf(markup);
   const dictionary = new Map<string, MarkupDictValue>([
     ["Subtype", nameValue(form.subtype)],
     ["Rect", [rect.x1, rect.y1, rect.x2, rect.y2]],
@@ -56,7 +57,7 @@ export function markupToBtxAnnotation(
     ...lookEntries(markup),
     ...optional(name !== "", ["Subj", stringOfText(name)]),
     ...optional(markup.contents !== "" && !isCount, ["Contents", stringOfText(markup.contents)]),
-    ...intentEntries(markup),
+    ...optional(intent !== null, ["IT", nameValue(intent ?? "")]),
     ...rotationEntries(markup),
     ...(form.entries ?? []),
     ...borderEntries(markup),
@@ -111,15 +112,15 @@ function stampForm({ image }: StampMarkup): Form | null {
   return { type: "AnnotationBBImage", subtype: "Square", resources: [{ id: "Image0", data }] };
 }
 
-function textEntries({ font, callout }: FreeTextMarkup): Entries {
-  const hasLine = callout !== null && (callout.points.length === 2 || callout.points.length === 3);
-  const line: Entries = hasLine
-    ? [
-        ["CL", numbersIn(callout.points)],
-        ["LE", nameValue(callout.ending)],
-      ]
-    : [];
-  return [...fontEntries(font), ...line];
+function textEntries({ font, callout, rect, box }: FreeTextMarkup): Entries {
+  if (!callout || callout.points.length < 2 || callout.points.length > 3) return fontEntries(font);
+  return [
+    ...fontEntries(font),
+    ["CL", numbersIn(callout.points)],
+    ["LE", nameValue(callout.ending)],
+    // Where the text stands beside its line.
+    ["RD", [box.x1 - rect.x1, box.y1 - rect.y1, rect.x2 - box.x2, rect.y2 - box.y2]],
+  ];
 }
 
 function numbersIn(points: readonly Point[]): readonly number[] {
@@ -164,9 +165,11 @@ function lookEntries({ type, colour, fillColour, opacity }: Annotation): Entries
   ];
 }
 
-function intentEntries({ type, intent }: Annotation): Entries {
-  const name = type === "stamp" ? "SquareImage" : intent;
-  return name ? [["IT", nameValue(name)]] : [];
+/** Some markups are told from others of their type by their intent alone. */
+function intentOf(markup: Annotation): string | null {
+  if (markup.type === "stamp") return "SquareImage";
+  if (markup.type === "freetext" && markup.callout) return "FreeTextCallout";
+  return markup.type === "ink" && markup.highlighter ? "InkHighlight" : markup.intent;
 }
 
 function rotationEntries(markup: Annotation): Entries {

@@ -4,8 +4,11 @@ import type { MarkupDictValue } from "./types";
 
 const MAX_DEPTH = 32;
 const MAX_MEMBERS = 65_536;
-const WHITE_SPACE = "\0\t\n\f\r ";
-const BREAKING = `${WHITE_SPACE}()<>[]{}/%`;
+/** What the bytes are that end a word: white space or delimiters. */
+const [SPACE, DELIMITER] = [1, 2];
+const CLASSES = new Uint8Array(256);
+for (const character of "\0\t\n\f\r ") CLASSES[character.charCodeAt(0)] = SPACE;
+for (const character of "()<>[]{}/%") CLASSES[character.charCodeAt(0)] = DELIMITER;
 const DIGITS = /^\d+$/;
 const NUMBER = /^[+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?$/i;
 
@@ -32,7 +35,7 @@ class DictionaryParser {
     for (; this.at < text.length; this.at++) {
       if (text[this.at] === "%") {
         while (this.at < text.length && !isLineEnd(text[this.at])) this.at++;
-      } else if (!WHITE_SPACE.includes(text[this.at])) return;
+      } else if (CLASSES[text.charCodeAt(this.at)] !== SPACE) return;
     }
   }
 
@@ -72,8 +75,9 @@ class DictionaryParser {
       this.skipBlanks();
       if (this.at >= this.text.length) this.fail("unterminated array");
       if (this.text[this.at] === "]") break;
-      const [num, gen] = items.slice(-2);
-      if (typeof num === "number" && typeof gen === "number" && this.isReferenceMark()) {
+      const num = items.at(-2);
+      const gen = items.at(-1);
+      if (this.isReferenceMark() && typeof num === "number" && typeof gen === "number") {
         items.splice(-2, 2, { kind: "reference", num, gen });
         this.at++;
         continue;
@@ -100,8 +104,8 @@ class DictionaryParser {
   }
 
   private isReferenceMark(): boolean {
-    const next = this.text[this.at + 1];
-    return this.text[this.at] === "R" && (next === undefined || BREAKING.includes(next));
+    const { text, at } = this;
+    return text[at] === "R" && (at + 1 === text.length || CLASSES[text.charCodeAt(at + 1)] > 0);
   }
 
   private plainValue(): MarkupDictValue {
@@ -120,7 +124,7 @@ class DictionaryParser {
 
   private word(): string {
     const start = this.at;
-    while (this.at < this.text.length && !BREAKING.includes(this.text[this.at])) this.at++;
+    while (this.at < this.text.length && !CLASSES[this.text.charCodeAt(this.at)]) this.at++;
     return this.text.slice(start, this.at);
   }
 
@@ -164,39 +168,23 @@ const ESCAPES: ReadonlyMap<string, string> = new Map([
 
 /** The string that begins with the parenthesis at `start`; null for one that doesn't end. */
 export function readLiteralString(text: string, start: number): { text: string; end: number } | null {
-  const parts: string[] = [];
-  let depth = 0;
-  for (let at = start; at < text.length; ) {
-    const end = nextMark(text, at);
-    parts.push(text.slice(at, end));
-    const mark = text[end];
-    at = end + 1;
-    if (mark === "\\") {
-      const { character, length } = escapeAt(text, at);
-      parts.push(character);
-      at += length;
-      continue;
+  for (let at = start, depth = 0; at < text.length; at++) {
+    const character = text[at];
+    if (character === "\\") at++;
+    else if (character === "(") depth++;
+    else if (character === ")" && --depth === 0) {
+      return { text: withoutEscapes(text.slice(start + 1, at)), end: at + 1 };
     }
-    if (mark === "(" && depth++ > 0) parts.push(mark);
-    if (mark === ")" && --depth === 0) return { text: parts.join(""), end: at };
-    if (mark === ")") parts.push(mark);
   }
   return null;
 }
 
-function nextMark(text: string, from: number): number {
-  let at = from;
-  while (at < text.length && text[at] !== "\\" && text[at] !== "(" && text[at] !== ")") at++;
-  return at;
-}
-
-/** What follows a backslash. One before a line end joins the lines. */
-function escapeAt(text: string, at: number): { character: string; length: number } {
-  const [octal] = /^[0-7]{1,3}/.exec(text.slice(at, at + 3)) ?? [];
-  if (octal) return { character: String.fromCharCode(Number.parseInt(octal, 8) & 0xff), length: octal.length };
-  if (text[at] === "\r") return { character: "", length: text[at + 1] === "\n" ? 2 : 1 };
-  if (text[at] === "\n") return { character: "", length: 1 };
-  return { character: ESCAPES.get(text[at]) ?? text[at] ?? "", length: 1 };
+/** A backslash before a line end joins the lines; before any other character it stands for that one. */
+function withoutEscapes(text: string): string {
+  return text.replace(/\\(?:([0-7]{1,3})|(\r\n|[\s\S]))/g, (_, octal: string | undefined, character: string) => {
+    if (octal) return String.fromCharCode(Number.parseInt(octal, 8) & 0xff);
+    return character.startsWith("\r") || character === "\n" ? "" : (ESCAPES.get(character) ?? character);
+  });
 }
 
 export function writeMarkupDictionary(value: MarkupDictValue): string {

@@ -15,6 +15,7 @@ import {
   roundTo,
 } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { checkRasterBudget, currentRasterBudget } from "../../raster/content/budget";
 import type { BtxItem } from "../file/types";
 import { btxMarkupKind } from "./annotationTypes";
 import {
@@ -44,8 +45,9 @@ export interface BtxReading {
   readonly pictureOf: (item: BtxItem) => MarkupPicture | null;
 }
 
-/** Null for a tool that can't become a markup. */
+/** Null for a tool that can't become a markup. Throws only when the import has taken too long. */
 export function btxAnnotationToMarkup(item: BtxItem, page: PageIndex, reading: BtxReading): Annotation | null {
+  checkRasterBudget(currentRasterBudget());
   const kind = btxMarkupKind(item);
   const dictionary = kind && dictionaryIn(item.raw);
   if (!dictionary) return null;
@@ -114,7 +116,9 @@ function rectOf({ dictionary }: Tool): Rect | null {
 function withoutDifferences(rect: Rect, differences: readonly number[] | null): Rect | null {
   if (differences?.length !== 4) return null;
   const [left, bottom, right, top] = differences;
-  const inside = { x1: rect.x1 + left, y1: rect.y1 + bottom, x2: rect.x2 - right, y2: rect.y2 - top };
+  // As exact as files tell it, so that no dust gathers.
+  const sides = [rect.x1 + left, rect.y1 + bottom, rect.x2 - right, rect.y2 - top].map((side) => roundTo(side, 5));
+  const inside = { x1: sides[0], y1: sides[1], x2: sides[2], y2: sides[3] };
   return inside.x1 <= inside.x2 && inside.y1 <= inside.y2 ? inside : null;
 }
 

@@ -36,6 +36,7 @@ export interface BtxLimits {
   readonly maxBlobBytes: number;
   readonly maxTotalInflatedBytes: number;
   readonly maxDepth: number;
+  readonly maxElements: number;
 }
 
 const LIMITS: BtxLimits = {
@@ -47,6 +48,7 @@ const LIMITS: BtxLimits = {
   maxBlobBytes: 16_777_216,
   maxTotalInflatedBytes: 268_435_456,
   maxDepth: 32,
+  maxElements: 1_000_000,
 };
 
 export const ROOT_NAME = "BluebeamRevuToolSet";
@@ -57,9 +59,19 @@ export function readBtx(file: Uint8Array | string, limits: Partial<BtxLimits> = 
   const allowed = { ...LIMITS, ...limits };
   if (file.length > allowed.maxFileBytes) throw new BtxError(`file is larger than ${allowed.maxFileBytes} bytes`);
   const text = typeof file === "string" ? file : new TextDecoder().decode(file);
+  if (!hasFewerMarks(text, 2 * allowed.maxElements)) {
+    throw new BtxError(`file has more than ${allowed.maxElements} elements`);
+  }
   const root = rootOf(text, allowed.maxDepth);
   if (root.name !== ROOT_NAME) throw new BtxError(`not a tool set file: root element is <${root.name}>`);
   return [new BtxReader(allowed).toolSet(root)];
+}
+
+/** An element has up to two tags. Each costs far more memory than its text, so they are counted first. */
+function hasFewerMarks(text: string, most: number): boolean {
+  let count = 0;
+  for (let at = text.indexOf("<"); at >= 0 && count <= most; at = text.indexOf("<", at + 1)) count++;
+  return count <= most;
 }
 
 function rootOf(text: string, maxDepth: number): XmlElement {

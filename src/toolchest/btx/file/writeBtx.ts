@@ -102,9 +102,9 @@ function optional(name: string, text: string | null): string[] {
   return text === null ? [] : [element(name, plainText(text))];
 }
 
-/** Readers turn a plain carriage return into a line feed. */
+/** Readers turn the plain line ends of a file into line feeds. */
 function plainText(text: string): string {
-  return escapeXmlText(text).replaceAll("\r", "&#13;");
+  return escapeXmlText(text).replaceAll("\r", "&#13;").replaceAll("\n", "&#10;");
 }
 
 function numberText(value: number): string {

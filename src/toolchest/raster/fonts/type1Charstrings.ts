@@ -1,3 +1,4 @@
+import type { Point } from "@quorvel/core/geometry";
 import type { GlyphPathWriter } from "./glyphPath";
 import { MAX_CALL_DEPTH, MAX_COMMANDS } from "./glyphProgram";
 
@@ -27,12 +28,14 @@ class Type1Machine {
   private stack: number[] = [];
   /** What the last call of the interpreter left behind. */
   private left: number[] = [];
-  private flex: { x: number; y: number }[] | null = null;
+  /** The points of a flex that has begun, and where the path stood then. */
+  private flex: Point[] | null = null;
+  private flexStart: Point = { x: 0, y: 0 };
   private sideBearing = 0;
   private commands = 0;
   private isDone = false;
   /** Where the origin of a glyph lies that is part of another. */
-  private origin: { readonly x: number; readonly y: number } | null = null;
+  private origin: Point | null = null;
 
   constructor(
     private readonly glyphs: Type1Glyphs,
@@ -76,30 +79,41 @@ class Type1Machine {
     this.stack = [];
     switch (command) {
       case 4:
-        return this.move(0, a);
+        this.move(0, a);
+        break;
       case 5:
-        return path.lineBy(a, b);
+        path.lineBy(a, b);
+        break;
       case 6:
-        return path.lineBy(a, 0);
+        path.lineBy(a, 0);
+        break;
       case 7:
-        return path.lineBy(0, a);
+        path.lineBy(0, a);
+        break;
       case 8:
-        return path.curveBy(a, b, c, d, e, f);
+        path.curveBy(a, b, c, d, e, f);
+        break;
       case 9:
-        return path.close();
+        path.close();
+        break;
       case 13:
-        return this.start(a, 0, b);
+        this.start(a, 0, b);
+        break;
       case 14:
         this.isDone = true;
-        return;
+        break;
       case 21:
-        return this.move(a, b);
+        this.move(a, b);
+        break;
       case 22:
-        return this.move(a, 0);
+        this.move(a, 0);
+        break;
       case 30:
-        return path.curveBy(0, a, b, c, d, 0);
+        path.curveBy(0, a, b, c, d, 0);
+        break;
       case 31:
-        return path.curveBy(a, 0, b, c, 0, d);
+        path.curveBy(a, 0, b, c, 0, d);
+        break;
     }
   }
 
@@ -110,8 +124,11 @@ class Type1Machine {
       this.push(divisor === 0 ? 0 : value / divisor);
       return;
     }
-    if (command === 16) return this.callInterpreter();
-    if (command === 17) return this.push(this.left.pop() ?? 0);
+    if (command === 16 || command === 17) {
+      if (command === 16) this.callInterpreter();
+      else this.push(this.left.pop() ?? 0);
+      return;
+    }
     const [a = 0, b = 0, c = 0, d = 0, e = 0] = this.stack;
     this.stack = [];
     if (command === 6) this.compose(a, { x: b, y: c }, [d, e], depth);
@@ -132,7 +149,10 @@ class Type1Machine {
   }
 
   private move(dx: number, dy: number): void {
-    if (!this.flex) return this.path.moveBy(dx, dy);
+    if (!this.flex) {
+      this.path.moveBy(dx, dy);
+      return;
+    }
     this.place(this.path.x + dx, this.path.y + dy);
     if (this.flex.length < FLEX_POINTS) this.flex.push({ x: this.path.x, y: this.path.y });
   }
@@ -144,22 +164,19 @@ class Type1Machine {
     for (let i = 0; i < count; i++) values.push(this.pop());
     if (routine === 1) {
       this.flex = [];
-      this.start0 = { x: this.path.x, y: this.path.y };
+      this.flexStart = { x: this.path.x, y: this.path.y };
     } else if (routine === 0) {
       this.endFlex();
       this.left = [this.path.y, this.path.x];
     } else if (routine !== 2) this.left = values;
   }
 
-  /** Where the path stood when the flex began. */
-  private start0 = { x: 0, y: 0 };
-
   /** A flex is two curves; its moves only told their points. */
   private endFlex(): void {
     const points = this.flex;
     this.flex = null;
     if (points?.length !== FLEX_POINTS) return;
-    let from = this.start0;
+    let from = this.flexStart;
     this.place(from.x, from.y);
     for (const curve of [points.slice(1, 4), points.slice(4)]) {
       const steps = curve.flatMap((point) => {
@@ -172,7 +189,7 @@ class Type1Machine {
   }
 
   /** A letter and its accent, by their codes. */
-  private compose(accentBearing: number, accent: { x: number; y: number }, codes: readonly number[], depth: number) {
+  private compose(accentBearing: number, accent: Point, codes: readonly number[], depth: number) {
     const offset = { x: this.sideBearing - accentBearing + accent.x, y: accent.y };
     if (depth < MAX_COMPOSING_DEPTH && !this.origin) {
       for (const [index, code] of codes.entries()) {

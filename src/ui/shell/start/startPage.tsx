@@ -4,11 +4,13 @@ import { copyOfOpenPdf, downloadBlob, saveMarkupsAsXfdf } from "@app/drawings/ex
 import { bringBackLostDrawings } from "@app/drawings/lostDrawings";
 import { openBytes, openPdfUrl } from "@app/drawings/opening";
 import { installSaveWatch } from "@app/drawings/save-state";
+import { offerCertificateOpening } from "@app/forms/signing-client/certificateOpening";
 import { offerSpaceSummaries } from "@app/measure/spaces/summaries";
 import { goTo, hiddenMarkupHooks, setPageActions } from "@app/state/engine-access";
 import { startAccessibility } from "@app/state/interface-options";
 import { startTheme } from "@app/state/theme";
 import { viewerStore } from "@app/state/viewer-store";
+import { offerSymbolGlyphs } from "@app/toolchest/symbolCaptions";
 import { installProfileColumns } from "@app/ui/settings/profiles";
 import { installDialogFocusReturn } from "@app/widgets/view-aids";
 import { createRoot } from "react-dom/client";
@@ -37,7 +39,7 @@ function offerPageActions(): void {
 const PAGE_SERVICES: readonly (() => unknown)[] = [
   ...[offerPageActions, offerSpaceSummaries, installSaveWatch, installDialogFocusReturn, installProfileColumns],
   ...[installSkipLink, installLiveRegion, installKeyboardDrawing, installRovingTabIndex, installPageGroupLabels],
-  registerServiceWorker,
+  ...[offerSymbolGlyphs, offerCertificateOpening, registerServiceWorker],
 ];
 
 /** Makes the page what its address says: a signing link shows the drawing to be signed, any other the application. */

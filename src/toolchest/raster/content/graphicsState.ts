@@ -1,0 +1,61 @@
+import {
+  BLACK,
+  type Colour,
+  IDENTITY_MATRIX,
+  isMatrix,
+  type Matrix,
+  type Rect,
+  rectFromArray,
+} from "@quorvel/core/geometry";
+import { type MarkupDictionary, numbersOf } from "../../btx/dictionary/entries";
+import type { Painting, Shader } from "./canvas";
+import type { RasterContext, StreamObject } from "./context";
+
+export interface GraphicsState {
+  /** To the picture's pixels. */
+  readonly matrix: Matrix;
+  readonly stroke: Colour;
+  readonly fill: Colour;
+  /** Fills in place of the colour. */
+  readonly shader: Shader | null;
+  readonly fillsPatterns: boolean;
+  readonly lineWidth: number;
+  readonly cap: number;
+  readonly join: number;
+  readonly strokeAlpha: number;
+  readonly fillAlpha: number;
+  /** In pixels. */
+  readonly clip: Rect;
+  readonly mask: Uint8Array | null;
+}
+
+export function initialState(matrix: Matrix, clip: Rect): GraphicsState {
+  return {
+    ...{ matrix, clip, stroke: BLACK, fill: BLACK, shader: null, fillsPatterns: false, mask: null },
+    ...{ lineWidth: 1, cap: 0, join: 0, strokeAlpha: 1, fillAlpha: 1 },
+  };
+}
+
+export function fillPainting({ shader, fill, fillAlpha, clip, mask }: GraphicsState): Painting {
+  return { paint: shader ?? fill, alpha: fillAlpha, clip, mask };
+}
+
+export function strokePainting({ stroke, strokeAlpha, clip, mask }: GraphicsState): Painting {
+  return { paint: stroke, alpha: strokeAlpha, clip, mask };
+}
+
+/** Draws a form, whose space `matrix` maps to the canvas's pixels, within a box of them. */
+export type DrawForm = (context: RasterContext, form: StreamObject, matrix: Matrix, clip: Rect, depth: number) => void;
+
+/** Forms inside forms are drawn down to this depth. */
+export const MAX_FORM_DEPTH = 4;
+
+export function ownMatrix(dictionary: MarkupDictionary): Matrix {
+  const numbers = numbersOf(dictionary.get("Matrix"));
+  return isMatrix(numbers) ? numbers : IDENTITY_MATRIX;
+}
+
+export function boxOf(dictionary: MarkupDictionary): Rect | null {
+  const numbers = numbersOf(dictionary.get("BBox"));
+  return numbers?.length === 4 && numbers.every(Number.isFinite) ? rectFromArray(numbers) : null;
+}

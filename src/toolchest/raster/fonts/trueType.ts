@@ -1,0 +1,68 @@
+import { outlinePath, readCmap, requiredTable, SfntReader, type TableEntry } from "@quorvel/fonts/programs/truetype";
+
+const MAX_TABLES = 64;
+const MACINTOSH = 1;
+
+/** A TrueType font as PDF files carry it: often cut down to the glyphs alone, without a map of its characters. */
+export interface TrueTypeGlyphs {
+  readonly numGlyphs: number;
+  /** 0 when the font doesn't draw the code point. */
+  glyphFor(codePoint: number): number;
+  /** By the font's own codes of one byte. */
+  glyphByBuiltinCode(code: number): number;
+  /** PDF path operators in thousandths of an em. */
+  outline(glyph: number): string;
+  /** In thousandths of an em. */
+  advance(glyph: number): number;
+}
+
+/** Throws, saying why, for a font without glyphs. */
+export function readTrueTypeGlyphs(bytes: Uint8Array): TrueTypeGlyphs {
+  const reader = new SfntReader(bytes);
+  const tables = tablesOf(reader);
+  const unitsPerEm = reader.u16(requiredTable(tables, "head").offset + 18) || 1000;
+  const numGlyphs = reader.u16(requiredTable(tables, "maxp").offset + 4);
+  const wideCount = Math.max(reader.u16(requiredTable(tables, "hhea").offset + 34), 1);
+  const widths = requiredTable(tables, "hmtx").offset;
+  for (const tag of ["loca", "glyf"]) requiredTable(tables, tag);
+  const cmap = tables.get("cmap");
+  const characters = cmap ? readCmap(reader, cmap) : new Map<number, number>();
+  const codes = cmap ? macintoshCodes(reader, cmap) : new Map<number, number>();
+  const drawn = (glyph = 0) => (glyph < numGlyphs ? glyph : 0);
+  return {
+    numGlyphs,
+    glyphFor: (codePoint) => drawn(characters.get(codePoint)),
+    glyphByBuiltinCode: (code) => drawn(codes.get(code)),
+    outline: (glyph) => (drawn(glyph) > 0 ? outlinePath(reader, tables, glyph, 1000 / unitsPerEm) : ""),
+    advance: (glyph) => (reader.u16(widths + 4 * Math.min(drawn(glyph), wideCount - 1)) * 1000) / unitsPerEm,
+  };
+}
+
+function tablesOf(reader: SfntReader): ReadonlyMap<string, TableEntry> {
+  const tables = new Map<string, TableEntry>();
+  const count = Math.min(reader.u16(4), MAX_TABLES);
+  for (let at = 12; at < 12 + 16 * count; at += 16) {
+    const tag = String.fromCharCode(...reader.bytes.subarray(at, at + 4));
+    const table = { offset: reader.u32(at + 8), length: reader.u32(at + 12) };
+    if (table.offset + table.length <= reader.bytes.length) tables.set(tag, table);
+  }
+  return tables;
+}
+
+/** The glyphs of the old codes of one byte, in the two forms in which fonts list them. */
+function macintoshCodes(reader: SfntReader, { offset }: TableEntry): ReadonlyMap<number, number> {
+  const codes = new Map<number, number>();
+  const count = Math.min(reader.u16(offset + 2), MAX_TABLES);
+  for (let at = offset + 4; at < offset + 4 + 8 * count; at += 8) {
+    if (reader.u16(at) !== MACINTOSH) continue;
+    const subtable = offset + reader.u32(at + 4);
+    const format = reader.u16(subtable);
+    if (format === 0) for (let code = 0; code < 256; code++) codes.set(code, reader.u8(subtable + 6 + code));
+    if (format === 6) {
+      const first = reader.u16(subtable + 6);
+      const length = Math.min(reader.u16(subtable + 8), 256);
+      for (let i = 0; i < length; i++) codes.set(first + i, reader.u16(subtable + 10 + 2 * i));
+    }
+  }
+  return codes;
+}
