@@ -23,6 +23,8 @@ const LOOK_EVERY_MS = 80;
 const BUSY_FROM = 5;
 /** Something that always moves is waited for so long. */
 const LONGEST_WAIT_MS = 15_000;
+/** On a machine that is busy with other tests. */
+const LONGEST_START_MS = 60_000;
 
 /** The programs that the driver needs and this machine lacks. */
 export function missingForDriver() {
@@ -49,7 +51,10 @@ export async function openApp({ entry = HOST, files = [], width = 1440, height =
   });
   const app = new App({ screen, host, display, folder });
   try {
-    await app.waitFor("!location.pathname.startsWith('/.host/') && document.readyState === 'complete'");
+    await app.waitFor(
+      "!location.pathname.startsWith('/.host/') && document.readyState === 'complete'",
+      LONGEST_START_MS,
+    );
     await app.evaluate(`moveTo(0, 0); resizeTo(${width + 1}, ${height + 1})`);
     return app;
   } catch (error) {

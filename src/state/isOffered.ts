@@ -15,9 +15,6 @@ const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
   // Changing what a page shows
   ...["ribbon:edit", "tool:contentEdit", "tool:addText", "tool:addImage"],
 
-  // Forms and signatures
-  "panel:signatures",
-
   // Working on one drawing together
   ...["session", "library", "sideFolder"],
 

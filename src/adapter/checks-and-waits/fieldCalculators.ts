@@ -1,4 +1,4 @@
-import type { CalculatedForm, FieldCalculator } from "@app/state/engine-access/hooks/adapterHooks";
+import type { FieldCalculator, FormModel } from "@quorvel/forms/fields/model";
 
 const MAX_SCRIPT = 2048;
 const MAX_NAMES = 64;
@@ -6,7 +6,7 @@ const MAX_TOKENS = 256;
 const MAX_DEPTH = 24;
 
 /** Scripts of a drawing are never run. The common ones, which only sum or multiply fields, are read and worked out. */
-export function installFieldCalculators(form: CalculatedForm): number {
+export function installFieldCalculators(form: FormModel): number {
   let installed = 0;
   for (const { name, actions } of form.fields) {
     const scripts = (actions.C ?? []).map(({ data }) => (data as { readonly JS?: unknown } | null)?.JS);

@@ -3,7 +3,7 @@ import type { EngineOperations, MarkupComment } from "@app/state/engine-access/o
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { copyableMarkupsXfdf } from "@quorvel/tools/editing/markupOperations";
-import { groupMembers, isCommentReply } from "@quorvel/tools/selection/markupSelection";
+import { groupHead, groupMembers, isCommentReply } from "@quorvel/tools/selection/markupSelection";
 import type { Adapter } from "./adapter";
 import { running, settle, track } from "./backgroundWork";
 import { MARKUP_PARTS, requireEngine } from "./engineParts";
@@ -68,7 +68,7 @@ export function engineOperations(adapter: Adapter): EngineOperations & InnerEngi
       }
     },
 
-    groupRootId: (id) => members(id)[0]?.id ?? id,
+    groupRootId: (id) => (state.doc?.mk && groupHead(state.doc.mk.store, id)?.id) ?? id,
     withoutDataKeys(id, keys) {
       const markup = adapter.requireMarkupEngine().store.get(id);
       if (!markup) return null;

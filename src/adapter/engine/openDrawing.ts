@@ -1,11 +1,11 @@
 import type { MarkupRow } from "@app/model/markupRow";
 import type { Drawing } from "@app/state/drawing/drawing";
-import type { DrawingForm } from "@app/state/engine-access/hooks/adapterHooks";
 import type { MarkupHandles } from "@app/state/engine-access/operations/engine";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { OptionalContentMembership } from "@quorvel/annotations/pdf/optionalContent";
 import type { Rect } from "@quorvel/core/geometry";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
+import type { FormModel } from "@quorvel/forms/fields/model";
 import type { DrawingScale, ScaleRegistry } from "@quorvel/measure/scales";
 import type { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
 import type { SearchHit } from "@quorvel/text/search/searchHit";
@@ -29,7 +29,7 @@ export interface OpenDrawing {
   search: PageSearch | null;
   /** The hits of the last search, in the order of the text. */
   searchHits: readonly SearchHit[];
-  forms: DrawingForm | null;
+  forms: FormModel | null;
   /** Settles once the form fields were read, or could not be. */
   formsRead: Promise<void>;
   /** Null when the file has no layers. */

@@ -47,7 +47,8 @@ export interface TakeoffController extends Takeoff {
   /** The corners of a measurement's label. */
   areaLabelRing(markup: Annotation): readonly Point[] | null;
   lineLabelRing(markup: Annotation, zoom: number): Quad | null;
-  captionSnapOnCreate(markup: Annotation): MarkupPatch | null;
+  /** For lines that are too short for their labels: what keeps those past an end, by markup id. */
+  captionSnaps(lines: readonly Annotation[]): ReadonlyMap<string, MarkupPatch>;
 
   /** True when the event moved, chose or reset a label. */
   pointer(pointer: ViewerPointer): boolean;

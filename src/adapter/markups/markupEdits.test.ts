@@ -1,7 +1,7 @@
 import { appStore } from "@app/state/app-store";
 import type { StyleEdit } from "@app/state/engine-access/operations/styles";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { testDrawing } from "./testDrawing";
 
 const box = { x1: 100, y1: 100, x2: 200, y2: 200 };
@@ -130,6 +130,25 @@ test("what stands behind a text is its cloud", () => {
   adapter.editMarkupStyles(["a"], { fillColor: "#102030" });
   expect([store.get("a")?.fillColour.a, store.get("cloud")?.fillColour]).toEqual([0, { r: 16, g: 32, b: 48, a: 1 }]);
   expect(row("a")).toMatchObject({ style: { fill: "#102030" }, props: { cloudPlus: true, cloudFill: "#102030" } });
+});
+
+test("what is counted together is restyled once, however many of it are selected", () => {
+  const ids = Array.from({ length: 20 }, (_, index) => `m${index}`);
+  const member = { inReplyTo: "m0", replyType: "group" } as const;
+  const { adapter, store } = testDrawing(...ids.map((id, index) => marker(id, index > 0 ? member : {})));
+  const update = vi.spyOn(store, "update");
+  adapter.editMarkupStyles(ids, { lineColor: "#ff0000", countShape: "square" });
+  expect(store.all().every(({ colour }) => colour.r === 255 && colour.g === 0)).toBe(true);
+  expect(update.mock.calls.length).toBeLessThanOrEqual(3 * ids.length);
+});
+
+test("others' markups don't turn along with one's own", () => {
+  const { adapter, store } = testDrawing(square("mine", { author: "Ann" }), square("theirs", { author: "Bob" }));
+  store.currentUser = "Ann";
+  adapter.select(["mine", "theirs"]);
+  const theirs = store.get("theirs");
+  expect([adapter.rotateSelectionAround(30), adapter.selectedMixed()]).toEqual([1, null]);
+  expect(store.get("theirs")).toBe(theirs);
 });
 
 test("turning a count marker turns the symbols of its group; about a centre it moves too", () => {

@@ -18,6 +18,7 @@ import type { Adapter } from "../engine/adapter";
 import type { InnerLayerOperations } from "../engine/innerOperations";
 import type { OpenDrawing } from "../engine/openDrawing";
 import { pdfLayerList } from "../viewer-support/layerTree";
+import { noteSwitched, switchAsBefore } from "./switchedLayers";
 
 /** How many layers of a PDF are listed. */
 const MAX_GROUPS = 4096;
@@ -85,7 +86,9 @@ export function layerOperations(adapter: Adapter): LayerOperations & InnerLayerO
       });
       const groups = new Map([...(config ?? [])].slice(0, MAX_GROUPS));
       if (!config || groups.size === 0 || state.doc !== open || !open) return null;
+      const isSwitched = switchAsBefore(open.drawing, config);
       backend.optionalContentConfig = Promise.resolve(config);
+      if (isSwitched) state.viewer?.refreshContent();
       appStore.set({ pdfLayers: pdfLayerList(groups, config.getOrder()) });
       void readLayerObjects(adapter, open, config, groups);
       return config;
@@ -96,6 +99,7 @@ export function layerOperations(adapter: Adapter): LayerOperations & InnerLayerO
       const config = await open?.oc;
       if (!open || !config || state.doc !== open) return;
       config.setVisibility(id, isVisible);
+      noteSwitched(open.drawing, config);
       adapter.applyLayerHidden(open, config);
       appStore.set(({ pdfLayers }) => ({ pdfLayers: pdfLayers.map((layer) => asConfigured(layer, config)) }));
       // Snapping follows what is seen.

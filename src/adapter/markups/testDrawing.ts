@@ -22,7 +22,7 @@ export function testDrawing(...markups: readonly Annotation[]) {
   const [selection, history] = [new MarkupSelection(store), new MarkupHistory(store)];
   const parts = {
     tools: { previewIds: new Set(), active: null },
-    takeoff: { captionSnapOnCreate: () => null, pointsOf: () => [], viewports: { containing: () => null } },
+    takeoff: { captionSnaps: () => new Map(), pointsOf: () => [], viewports: { containing: () => null } },
   };
   open.mk = { store, selection, history, ...parts } as unknown as MarkupEngine;
   adapter.state.doc = open;

@@ -66,6 +66,14 @@ test("measurements without a scale take that of their page, and follow it; locke
   expect(labelOf("free")).toBe("5,000.0 mm");
 });
 
+test("measurements that are hidden follow their page's scale, too", () => {
+  const { adapter, open, store, labelOf } = measuringDrawing(lengthAt("a", NO_SCALE, { data: follows }));
+  open.rawOnPage = store.onPage.bind(store);
+  store.onPage = () => [];
+  adapter.setPageScale(1, customScale(1, "mm", 50, "mm"));
+  expect(labelOf("a")).toBe("5,000.0 mm");
+});
+
 test("a part of a page and a saved tool have scales of their own", () => {
   const { adapter, viewports } = measuringDrawing();
   const line = lengthAt("a", scaleOf(50));

@@ -1,3 +1,4 @@
+import { appStore } from "@app/state/app-store";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { BLACK, rectWidth, TRANSPARENT } from "@quorvel/core/geometry";
@@ -32,6 +33,21 @@ test("a drag of the eraser wipes away what it meets, but for locked markups, in 
   expect(all().map(({ id }) => id)).toEqual(["locked"]);
   adapter.undo();
   expect(all()).toHaveLength(3);
+});
+
+test("erasing the first marker of a count leaves the others, and its comments", () => {
+  const { adapter } = screen;
+  screen.choose("count");
+  for (const x of [100, 200, 300]) screen.click(x, 200);
+  const [first, second] = all();
+  adapter.addReply(first.id, "Checked", "Ann");
+  screen.choose("eraser");
+  screen.click(100, 200);
+  expect(appStore.get().markups).toMatchObject([
+    { id: second.id, measurement: { value: 2 }, replies: [{ text: "Checked" }] },
+  ]);
+  adapter.undo();
+  expect(appStore.get().markups).toMatchObject([{ id: first.id, measurement: { value: 3 } }]);
 });
 
 test("a saved shape is placed at each click, as large as its page wants it", () => {

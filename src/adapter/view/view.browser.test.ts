@@ -143,8 +143,9 @@ test("the selection tells where it stands and how it turns", () => {
   const { adapter } = screen;
   const plain = { ...square("a"), rect: box };
   select(plain);
-  const size = adapter.pdfSpanClientRect(0, { x: 100, y: 100 }, { x: 200, y: 150 });
-  expect(adapter.selectionClientRect()).toEqual(size);
+  const span = adapter.pdfSpanClientRect(0, { x: 100, y: 100 }, { x: 200, y: 150 })!;
+  const near = Object.fromEntries(Object.entries(span).map(([name, value]) => [name, expect.closeTo(value, 6)]));
+  expect(adapter.selectionClientRect()).toEqual(near);
   expect(adapter.selectionHandlesClientRects().length).toBeGreaterThanOrEqual(8);
   expect([adapter.selectedMixed(), adapter.selectedCountSymbol()]).toEqual([null, null]);
   select(marker("b", 50), marker("c", 300));

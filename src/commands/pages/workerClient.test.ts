@@ -1,3 +1,4 @@
+import "@quorvel/editing/pages/workers/page-edits/requests"; // loaded late by the client, and slow to load
 import { planMove } from "@quorvel/editing/pages/sequence/pagePlan";
 import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
 import type { PageEditsReply } from "@quorvel/editing/pages/workers/page-edits";
@@ -29,7 +30,6 @@ let workers: FakeWorker[];
 let client: PageEditsClient;
 
 beforeEach(() => {
-  vi.useFakeTimers();
   workers = [];
   client = new PageEditsClient(() => {
     workers.push(new FakeWorker());
@@ -75,6 +75,7 @@ test("the page does what the worker can't", async () => {
 });
 
 test("a worker that held a big file ends when it is idle, and the next request starts another", async () => {
+  vi.useFakeTimers();
   const big = new Uint8Array(128 * 1024 * 1024 + 1);
   const read = client.read(big, "sounds");
   workers[0].reply({ id: 1, kind: "read", value: [] });

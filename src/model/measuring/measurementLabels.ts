@@ -129,12 +129,15 @@ export function labelPrecisionOf(
   return (worldUnit === "in" || worldUnit === "ft-in") && isDecimalStep(step) ? step : places;
 }
 
-/** The label of a length that take-off data decides, such as a radius; null for all other markups. */
+/** The label of a length or a net area that take-off data decides, such as a radius; null for all other markups. */
 export function derivedLabelText(markup: Annotation, choice: LabelUnitChoice, precision: number): string | null {
   if (!hasDerivedLabel(markup)) return null;
   const quantity = markupQuantity(markup, undefined, null);
-  if (quantity?.dimension !== "length" || !quantity.unit || !Number.isFinite(quantity.value)) return null;
-  const { kind, value, unit } = quantity;
+  if (!quantity?.unit || !Number.isFinite(quantity.value)) return null;
+  const { kind, dimension, value, unit } = quantity;
+  // An area must not change its units when something is cut out of it.
+  if (kind === "area") return quantityText({ value, quantity: "area", unit }, choice, precision);
+  if (dimension !== "length") return null;
   const text = lengthPrefix(kind) + quantityText({ value, quantity: "length", unit }, choice, precision);
   const volume = kind === "closed-perimeter" ? labelVolumeText(markup, value, unit, choice) : "";
   return volume ? `${text}, ${volume}` : text;

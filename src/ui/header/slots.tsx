@@ -39,8 +39,8 @@ export const MarkupPropertyBar = later(
   async () => (await import("@app/ui/panels/style/property-bar/MarkupPropertyBar")).MarkupPropertyBar,
 );
 export const RedactionToolbar: ComponentType = missing;
-export const FormsToolbar: ComponentType = missing;
-export const FillAndSignBar: ComponentType = missing;
+export const FormsToolbar = later(async () => (await import("@app/forms/design/FormsToolbar")).FormsToolbar);
+export const FillAndSignBar = later(async () => (await import("@app/forms/filling/FillAndSignBar")).FillAndSignBar);
 
 // The style panel shows while there is something to style.
 export { refreshStyleContext, useStyleTarget } from "@app/ui/panels/style/properties/styleTarget";

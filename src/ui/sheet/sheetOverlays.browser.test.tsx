@@ -132,7 +132,7 @@ test("the bar of read mode fades after a while, and comes back with the next key
 
 test("texts and places", () => {
   expect([1023, 1536, 1048576].map(roundedFileSize)).toEqual(["1023 B", "2 KB", "1.0 MB"]);
-  const clip = { index: 0, name: "Roof", page: 1, assets: [], playable: null };
+  const clip = { index: 0, name: "Roof", page: 1, assets: [], playable: false };
   expect(clipFacts({ ...clip, kind: "3d", type: "3D" })).toBe("3D model; page 2; no file inside");
   const assets = [{ name: "a.mp4", size: 2048 }];
   expect(clipFacts({ ...clip, kind: "movie", type: "Video", assets })).toBe("Movie, Video; page 2; a.mp4, 2 KB");

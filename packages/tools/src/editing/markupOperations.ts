@@ -30,7 +30,7 @@ import { withUserUnit } from "@quorvel/measure/scales";
 import {
   canEditMarkup,
   groupChildren,
-  groupMembers,
+  groupsOf,
   isCommentReply,
   isGroupMember,
   reachableMarkups,
@@ -256,12 +256,10 @@ export function rotateMarkups(
   const isReachable = reachableMarkups(store);
   const mayTurn = (markup: Annotation) =>
     markup.type !== "unknown" && canEditMarkup(markup, rights) && isReachable(markup);
-  const turning = new Set(
-    ids.map((id) => groupMembers(store, id)).flatMap((members) => (members.every(mayTurn) ? members : [])),
-  );
-  const pages = new Set(Array.from(turning, ({ page }) => page));
+  const turning = groupsOf(store, ids).flatMap((members) => (members.every(mayTurn) ? members : []));
+  const pages = new Set(turning.map(({ page }) => page));
   const turned = [...pages].flatMap((page) => {
-    const markups = [...turning].filter((markup) => markup.page === page);
+    const markups = turning.filter((markup) => markup.page === page);
     const centre = rectCentre(jointBounds(markups));
     return markups.map((markup) => rotateAnnotation(markup, degrees, centre));
   });

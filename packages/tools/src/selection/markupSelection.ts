@@ -72,6 +72,12 @@ export function withGroupParent(markup: Annotation, headId: string | null): Anno
   return { ...markup, inReplyTo: headId, replyType: headId === null ? null : "group" };
 }
 
+/** The groups of these markups, each once: thousands of them can be of one group. */
+export function groupsOf(store: AnnotationStore, ids: readonly string[]): Annotation[][] {
+  const heads = new Set(ids.map((id) => groupHead(store, id)?.id ?? id));
+  return Array.from(heads, (id) => groupMembers(store, id));
+}
+
 export interface StoreChangeOptions {
   /** Names the kind of edit. */
   readonly source: string;
@@ -140,15 +146,10 @@ export function groupMarkups(store: AnnotationStore, primaryId: string, ids: rea
 /** Members that may not be changed stay in their group. */
 export function ungroupMarkups(store: AnnotationStore, ids: readonly string[]): void {
   const rights = { user: store.currentUser };
-  const planned = new Map<string, Annotation>();
-  for (const id of ids) {
-    const head = groupHead(store, id);
-    if (!head) continue;
-    for (const child of groupChildren(store, head.id)) {
-      if (canEditMarkup(child, rights)) planned.set(child.id, withGroupParent(child, null));
-    }
-  }
-  replaceMarkups(store, { source: "ungroup" }, [...planned.values()]);
+  const freed = groupsOf(store, ids).flatMap(([, ...children]) =>
+    children.filter((child) => canEditMarkup(child, rights)).map((child) => withGroupParent(child, null)),
+  );
+  replaceMarkups(store, { source: "ungroup" }, freed);
 }
 
 export interface SelectionChange {
@@ -196,7 +197,8 @@ export class MarkupSelection {
   }
 
   remove(ids: readonly string[]): void {
-    const leaving = new Set(ids.flatMap((id) => [id, ...groupMembers(this.#store, id).map((member) => member.id)]));
+    const members = groupsOf(this.#store, ids).flat();
+    const leaving = new Set([...ids, ...members.map(({ id }) => id)]);
     this.#replace(this.ids.filter((id) => !leaving.has(id)));
   }
 
@@ -218,7 +220,7 @@ export class MarkupSelection {
     const isReachable = reachableMarkups(this.#store);
     const canSelect = (markup: Annotation | undefined) => markup && isSelectableMarkup(markup) && isReachable(markup);
     const given = ids.filter((id) => canSelect(this.#store.get(id)));
-    const others = given.flatMap((id) => groupMembers(this.#store, id).filter(canSelect));
+    const others = groupsOf(this.#store, given).flat().filter(canSelect);
     return new Set([...given, ...others.map((markup) => markup.id)]);
   }
 

@@ -1,12 +1,10 @@
 import { appStore, type FormFieldRow, showToast } from "@app/state/app-store";
-import { type DrawingForm, type FormActionPolicy, formHooks } from "@app/state/engine-access/hooks/adapterHooks";
+import { formHooks } from "@app/state/engine-access/hooks/adapterHooks";
+import { FileLooks } from "@quorvel/forms/fields/layer";
+import { type FormActionPolicy, FormModel, hasFlag } from "@quorvel/forms/fields/model";
 import { installFieldCalculators } from "../../checks-and-waits/fieldCalculators";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
-import { FieldLooks } from "./fieldLooks";
-
-/** The bit of a field's flags that says that it must be filled in. */
-const REQUIRED = 2;
 
 /** What a drawing's form may not do by itself. */
 const formActionPolicy: FormActionPolicy = {
@@ -26,40 +24,33 @@ export async function readForm(adapter: Adapter, open: OpenDrawing): Promise<voi
   if (!viewer || !isInFront()) return;
   let isShown = false;
   try {
-    const form = (await formHooks.read?.(open.backend, formActionPolicy)) ?? null;
+    const form = formHooks.opened && (await FormModel.fromPageAccess(open.backend, { policy: formActionPolicy }));
     if (!isInFront()) return;
-    const publish = (changed: DrawingForm) => {
-      open.forms = changed;
-      if (isInFront()) publishForm(changed);
-    };
-    if (form) installFieldCalculators(form);
-    if (form) publish(form);
     if (form && formHooks.opened) {
+      installFieldCalculators(form);
+      open.forms = form;
       const { drawing, backend } = open;
-      const detach = formHooks.opened({ drawing, viewer, backend, form, publish, kept: drawing.forms });
-      if (detach) open.offs.push(detach);
+      const publish = () => isInFront() && publishForm(form);
+      open.offs.push(formHooks.opened({ drawing, viewer, backend, form, publish }));
       isShown = true;
+      publish();
     }
   } catch (error) {
-    console.error("form fields could not be read:", error);
+    if (isInFront()) console.error("form fields could not be read:", error);
   }
-  if (!isShown && isInFront()) open.offs.push(viewer.addLayer(new FieldLooks(open.backend)));
+  if (!isShown && isInFront()) open.offs.push(viewer.addLayer(new FileLooks(open.backend)));
 }
 
-export function publishForm(form: DrawingForm | null): void {
+export function publishForm(form: FormModel | null): void {
   appStore.set({ formFields: form ? formFieldRows(form) : [] });
 }
 
-export function formFieldRows(form: DrawingForm): FormFieldRow[] {
-  return form.fields.map(({ name, type, value, flags, widgets }) => ({
-    name,
-    type,
-    value: form.displayValue(name) ?? valueText(value),
-    page: widgets.length > 0 ? Math.min(...widgets.map(({ page }) => page)) + 1 : 1,
-    required: (flags & REQUIRED) !== 0,
+export function formFieldRows(form: FormModel): FormFieldRow[] {
+  return form.fields.map((field) => ({
+    name: field.name,
+    type: field.type,
+    value: form.displayValue(field.name) ?? "",
+    page: field.widgets.length > 0 ? Math.min(...field.widgets.map(({ page }) => page)) + 1 : 1,
+    required: hasFlag(field, "required"),
   }));
-}
-
-function valueText(value: unknown): string {
-  return Array.isArray(value) ? value.join(", ") : String(value ?? "");
 }

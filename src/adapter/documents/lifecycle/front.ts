@@ -3,7 +3,7 @@ import { noteChange, setFrontDrawing } from "@app/state/drawing";
 import type { Drawing } from "@app/state/drawing/drawing";
 import type { Turn } from "@app/state/drawing/turns";
 import { handOverTool } from "@app/state/engine-access/engineCommands";
-import { draftHooks, formHooks } from "@app/state/engine-access/hooks/adapterHooks";
+import { draftHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import { loadColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
 import { PageSearch } from "@quorvel/text/search/textSearch";
@@ -160,7 +160,6 @@ export async function leaveFront(adapter: Adapter, turn: Turn): Promise<void> {
     drawing.zoom = viewer.zoom;
   }
   drawing.beside = attempt(() => adapter.otherElements(open)) ?? drawing.beside;
-  if (formHooks.leave) drawing.forms = attempt(() => formHooks.leave?.(drawing)) ?? drawing.forms;
   setFrontDrawing(null, turn);
   await takeDown(adapter, open);
 }

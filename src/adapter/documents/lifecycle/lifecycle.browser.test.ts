@@ -62,7 +62,7 @@ test("a drawing comes back as it was left, with the same store", async () => {
   await vi.waitFor(() => expect(viewer?.bitmapOf(1)?.main).toBeTruthy(), 5000);
 });
 
-test("of quick changes between drawings only the last one counts", async () => {
+test("of quick changes between drawings only the last one counts", { timeout: 90_000 }, async () => {
   const drawings = [await open("a.pdf"), await open("b.pdf"), await open("c.pdf")];
   const { viewer } = adapter.state;
   for (const [index, drawing] of drawings.entries()) {

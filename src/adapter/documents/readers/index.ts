@@ -1,10 +1,10 @@
 import { hideMeasureCaption } from "@quorvel/annotations/measuring/labels/movedLabels";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { FileLooks } from "@quorvel/forms/fields/layer";
 import { blobByteReader } from "@quorvel/pdf/files/byteRangeSources";
 import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
 import type { Adapter } from "../../engine/adapter";
 import type { ReaderOperations } from "../../engine/innerOperations";
-import { FieldLooks } from "../lifecycle/fieldLooks";
 import { PreviewMarkupLister } from "./previewMarkupLister";
 
 export { type KeptLook, OwnLookCache } from "./ownLookPictures";
@@ -33,7 +33,7 @@ export function readerOperations(adapter: Adapter): ReaderOperations {
         },
         labels: (labels) => adapter.previewLabels(preview.preview, labels),
       });
-      const removeFields = viewer.addLayer(new FieldLooks(preview.backend));
+      const removeFields = viewer.addLayer(new FileLooks(preview.backend));
       lister.start();
       preview.search = (query, options) => lister.search(query, options);
       return () => {

@@ -1,4 +1,5 @@
 import { countLeftOut, leftOutIds } from "@app/model/measuring/rules";
+import { withFormValues } from "@app/state/engine-access/hooks/adapterHooks";
 import type { SaveOptions, SavingOperations } from "@app/state/engine-access/operations/saving";
 import { bytesAsBlob, withAppendedBytes } from "@quorvel/pdf/files/byteRangeSources";
 import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
@@ -6,7 +7,7 @@ import { isSignedFileBytes, signedOriginal, signedRevision } from "../../checks-
 import type { Adapter } from "../../engine/adapter";
 import { appendPlan, rangedUpdate } from "./appending";
 import { protectionOperations } from "./protection";
-import { takePicture, withFormValues } from "./takePicture";
+import { takePicture } from "./takePicture";
 import { bytesOf, plainFile, saveParts, saveReport } from "./wholeFiles";
 import { writtenOf } from "./written";
 

@@ -1,20 +1,23 @@
 import { type Drawing, makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import type { SavePicture } from "@app/state/drawing/savePicture";
 import { formHooks } from "@app/state/engine-access/hooks/adapterHooks";
+import { DEFAULT_COUNT_STYLE } from "@quorvel/annotations/model/data-records/countStyle";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
 import { makeElement } from "@quorvel/core/xml/guardedXml";
-import { bytesAsBlob, withAppendedBytes } from "@quorvel/pdf/files/byteRangeSources";
+import { bytesAsBlob, countingSource, withAppendedBytes } from "@quorvel/pdf/files/byteRangeSources";
 import { loadPdf } from "@quorvel/pdf/library/pdfLibrary";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import type { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { decryptWithPassword } from "@quorvel/pdf/security/document-security";
 import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
 import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { plainFile } from "@quorvel/pdf/security/testFiles";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
+import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { afterEach, expect, test } from "vitest";
 import { stampOwnLook } from "../../checks-and-waits/ownLook";
 import type { Adapter } from "../../engine/adapter";
@@ -238,6 +241,40 @@ test("page edits of a drawing that isn't held go behind the file with its markup
   for (const added of [plain.update, update]) {
     expect(await idsIn(joinBytes([PLAN, added]))).toEqual(["seal", "note", "new"]);
   }
+});
+
+test("every save of a drawing that isn't held is added to its file, which is never read whole", async () => {
+  const more = (file: TestFile) => file.object(100, "<< /Subtype /Circle /NM (theirs) /Rect [0 0 9 9] /F 4 >>");
+  const original = testDrawing(["%".repeat(500_000)], { pageEntries: "/Annots [100 0 R]", more });
+  const { drawing, store, saving } = await openPlan(original);
+  const counting = countingSource(bytesAsBlob(original));
+  let onDisk = original;
+  Object.assign(drawing, { bytes: null, disk: null, file: counting.src, seen: { size: original.length } });
+  const save = async () => {
+    const { baseSize, update } = (await saving.savePdfAppend())!;
+    expect(baseSize).toBe(onDisk.length);
+    onDisk = joinBytes([onDisk, update]);
+    const seen = { size: onDisk.length } as Drawing["seen"];
+    Object.assign(drawing, { file: withAppendedBytes(drawing.file!, update), seen });
+    return update.length;
+  };
+  const position = { x: 20, y: 20 };
+  const door = (id: string) =>
+    createAnnotation("text", {
+      ...{ id, page: 0, position, icon: "Check", open: false, state: null, stateModel: null },
+      count: { group: "Doors" },
+      data: { "takeoff.countStyle": { ...DEFAULT_COUNT_STYLE, numbered: true } },
+    });
+  const changes = [() => store.add([square("a")]), () => store.add([square("b")]), () => store.remove("a")];
+  for (const change of [...changes, () => store.add(["1", "2"].map(door)), () => store.add([door("3")])]) {
+    change();
+    expect(await save()).toBeGreaterThan(0);
+  }
+  expect([await save(), await idsIn(onDisk)]).toEqual([0, ["theirs", "b", "1", "2", "3"]]);
+  const numbers = latin1Text(onDisk).matchAll(/QuorvelShown (\d)/g);
+  expect(Array.from(numbers, ([, number]) => number)).toEqual(["1", "2", "3"]);
+  expect(Buffer.compare(onDisk.subarray(0, original.length), original)).toBe(0);
+  expect(counting.read).toBeLessThan(100_000);
 });
 
 test("a copy leaves hidden markups out for good, or hides all of them without another look", async () => {

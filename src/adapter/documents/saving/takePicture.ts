@@ -1,6 +1,6 @@
 import { precisionRecord } from "@app/model/measuring/measurementLabels";
 import type { SavePicture } from "@app/state/drawing/savePicture";
-import { formHooks } from "@app/state/engine-access/hooks/adapterHooks";
+import { needsFormValues, withFormValues } from "@app/state/engine-access/hooks/adapterHooks";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, REVIEW_STATUSES } from "@quorvel/annotations/model/markupRecord";
 import { type ViewportEntry, viewportVpEntries } from "@quorvel/annotations/model/moves-and-reactions";
@@ -10,6 +10,7 @@ import { ownLookStillValid } from "../../checks-and-waits/ownLook";
 import type { Adapter } from "../../engine/adapter";
 import { toEngineScale } from "../../engine/engineScale";
 import type { OpenDrawing } from "../../engine/openDrawing";
+import { TYPED_VALUES } from "../../markups/exchange/drawingElements";
 import { isAsRead, leavesBeside } from "./asRead";
 import { unannotated } from "./written";
 
@@ -29,15 +30,6 @@ export async function takePicture(adapter: Adapter): Promise<SavePicture> {
     return { ...picture, bytes: content };
   }
   return { ...picture, bytes: await withFormValues(await adapter.readWhole(open)) };
-}
-
-export function needsFormValues(): boolean {
-  return formHooks.beforeSave !== undefined && formHooks.finishNeeded?.() !== false;
-}
-
-/** With the values that were typed, and the fields that were drawn. */
-export async function withFormValues(bytes: Uint8Array): Promise<Uint8Array> {
-  return needsFormValues() ? (formHooks.beforeSave?.(bytes) ?? bytes) : bytes;
 }
 
 /** Nothing in them asks the engine later: by then another drawing may be in front. */
@@ -62,7 +54,7 @@ function besideOptions(
 ): Pick<MarkupWriteOptions, "other" | "viewports" | "leavesBeside"> {
   const { drawing } = open;
   if (drawing.ownMarkups !== "read") return {}; // nobody knows what else the file holds
-  const other = adapter.otherElements(open);
+  const other = adapter.otherElements(open).filter(({ name }) => name !== TYPED_VALUES); // they are in the fields
   return {
     other,
     viewports: pageViewports(adapter, open),

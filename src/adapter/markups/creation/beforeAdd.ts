@@ -11,13 +11,13 @@ import { type MarkupPatch, takeoffKindOf, updateAnnotation } from "@quorvel/anno
 import { isImperialUnit } from "@quorvel/measure/units";
 import type { Tool } from "@quorvel/tools/drawing/base";
 import type { Adapter } from "../../engine/adapter";
-import { isNoScale } from "../../measuring/page-scales/noScale";
+import { isNoScale, noScaleSettings } from "../../measuring/page-scales/noScale";
 import { defaultSubjectFor } from "../../models/subjects";
 import { relabelled } from "../relabelled";
 import { kindOfTool } from "../rows/markupKind";
 
-/** A new markup with all that the application keeps of it. Null refuses it, and the person is told why. */
-export function beforeAdd(adapter: Adapter, markup: Annotation, tool: Tool): Annotation | null {
+/** A new markup with all that the application keeps of it. */
+export function beforeAdd(adapter: Adapter, markup: Annotation, tool: Tool): Annotation {
   const { author, subject, layer } = appStore.get();
   const columns = { ...cleanColumnValues(markup.data[MARKUP_DATA_KEYS.columns]), ...pendingToolColumnValues() };
   const data: MarkupData = {
@@ -36,13 +36,9 @@ export function beforeAdd(adapter: Adapter, markup: Annotation, tool: Tool): Ann
   if (!measure) return relabelled(adapter, updateAnnotation(markup, common));
 
   const measured = measuredFields(adapter, markup, measure);
-  if (!measured) {
-    showToast(`Page ${markup.page + 1} has no scale here yet.`, "error");
-    return null;
-  }
   const patch = { ...common, measure: measured.measure, data: { ...data, ...measured.data } };
   const labelled = relabelled(adapter, updateAnnotation(markup, patch));
-  const caption = adapter.state.doc?.mk?.takeoff.captionSnapOnCreate(labelled);
+  const caption = adapter.state.doc?.mk?.takeoff.captionSnaps([labelled]).get(labelled.id);
   return caption ? updateAnnotation(labelled, caption) : labelled;
 }
 
@@ -58,16 +54,18 @@ function dynamicStampOf({ page }: Annotation, data: MarkupData): MarkupPatch {
   };
 }
 
-/** How a new measurement measures, and what its label says; null where no scale holds. */
+/** How a new measurement measures, and what its label says. Where no scale holds it reads as long as on paper. */
 function measuredFields(
   adapter: Adapter,
   markup: Annotation,
   measure: MarkupMeasure,
-): { readonly measure: MarkupMeasure; readonly data: MarkupData } | null {
+): { readonly measure: MarkupMeasure; readonly data: MarkupData } {
   const { units, unitsAuto, precision } = adapter.state.toolOptions;
   const found = adapter.chestSettings() ?? adapter.settingsFor(markup);
-  if (!found && !isNoScale(measure.settings.scale)) return null;
-  const settings = found ?? measure.settings;
+  // Elsewhere on the page, or on the one in view, there is a scale: people may take it to hold here, too.
+  if (!found && !isNoScale(measure.settings.scale))
+    showToast(`Page ${markup.page + 1} has no scale here yet.`, "error");
+  const settings = found ?? noScaleSettings(precision);
   const { unit } = settings.scale.world;
   const rises = adapter.risesFor(markup, unit);
   return {

@@ -1,9 +1,11 @@
 import { appStore } from "@app/state/app-store";
 import type { Drawing } from "@app/state/drawing/drawing";
+import { formHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import { exportColumnDefs, loadColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { measureStore } from "@app/state/panel-stores/measureStore";
 import { readPageScales } from "@quorvel/annotations/pdf/pageMeasures";
 import { makeElement, type XmlElement } from "@quorvel/core/xml/guardedXml";
+import { readTypedValues, typedValuesOf, typedValuesText } from "@quorvel/forms/fields/typedValues";
 import { MATCHLINE_LIMITS, parseMatchlines } from "../../../model/measuring/rules";
 import type { OpenDrawing } from "../../engine/openDrawing";
 
@@ -12,15 +14,18 @@ const SCALES = "quorvel-page-scales";
 const VIEWPORTS = "quorvel-viewports";
 const MATCHLINES = "quorvel-matchlines";
 const COLUMNS = "quorvel-columns";
+/** What was typed into form fields: for drafts, since files have it in the fields themselves. */
+export const TYPED_VALUES = "quorvel-typed-values";
 /** Stands in the text of a drawing whose own markups weren't read: what the text lacks may be in the file. */
 const INCOMPLETE = "quorvel-incomplete";
 
-/** Longer texts are cut off. */
+/** Longer texts are cut off. Of scales and viewports their readers count the entries: a set of sheets has thousands. */
 const MAX_TEXT: ReadonlyMap<string, number> = new Map([
-  [SCALES, 200_000],
-  [VIEWPORTS, 500_000],
+  [SCALES, Number.POSITIVE_INFINITY],
+  [VIEWPORTS, Number.POSITIVE_INFINITY],
   [MATCHLINES, MATCHLINE_LIMITS.text + 1],
   [COLUMNS, 400_001],
+  [TYPED_VALUES, 20_000_000],
 ]);
 
 /** For these an empty list of viewports is written, too: without any, the next opening would read those of the pages. */
@@ -32,12 +37,14 @@ export function drawingElements({ drawing, pageScales, mk }: OpenDrawing): XmlEl
   const scales = Array.from(pageScales, ([page, scale]) => ({ page, ...scale }));
   const { joins } = measureStore.get();
   const columns = exportColumnDefs();
+  const typed = typedValuesOf(drawing.forms);
   return [
     ...drawing.beside.filter(({ name }) => !MAX_TEXT.has(name) || (name === VIEWPORTS && !viewports)),
     ...(scales.length > 0 ? [listElement(SCALES, scales)] : []),
     ...(viewports && measured.has(drawing) ? [listElement(VIEWPORTS, viewports.toJSON())] : []),
     ...(joins.length > 0 ? [listElement(MATCHLINES, joins)] : []),
     ...(columns ? [makeElement(COLUMNS, [], [columns])] : []),
+    ...(typed.size > 0 ? [makeElement(TYPED_VALUES, [], [typedValuesText(typed)])] : []),
   ];
 }
 
@@ -83,6 +90,12 @@ export function putDrawingElements(
     } catch {
       warnings.push("Viewports in the file could not be read.");
     }
+  }
+
+  const typed = readTypedValues(textIn(TYPED_VALUES) ?? "[]");
+  if (typed.size > 0) {
+    drawing.forms = new Map([...typed, ...typedValuesOf(drawing.forms)]); // what was typed since is newer
+    formHooks.restored?.(drawing);
   }
 
   const others = elements.filter(({ name }) => name !== INCOMPLETE && (!MAX_TEXT.has(name) || name === VIEWPORTS));

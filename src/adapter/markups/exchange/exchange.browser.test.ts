@@ -130,6 +130,11 @@ test("what stands beside the markups is kept, and a text takes the place of all 
   await inTurn((turn) => adapter.showDrawing(drawing, turn));
   expect([appStore.get().scales, measureStore.get().joins.length]).toEqual([{ 2: SCALE }, 1]);
 
+  // A set of thousands of sheets has a scale for each.
+  const long = Array.from({ length: 4000 }, () => ({ page: 1, ...SCALE }));
+  await adapter.importXfdf(writeXfdf([], { other: [listElement("quorvel-page-scales", long)] }));
+  expect(appStore.get().scales).toEqual({ 1: SCALE, 2: SCALE });
+
   const kept = drawing.store.get("b");
   await adapter.replaceMarkups(writeXfdf([square("e"), kept!]));
   expect([idsIn(drawing), appStore.get().scales, measureStore.get().joins]).toEqual([["e", "b"], {}, []]);
@@ -145,4 +150,16 @@ test("what stands beside the markups is kept, and a text takes the place of all 
   drawing.store.add(square("later"));
   await adapter.replaceMarkups(part);
   expect(drawing.store.has("later")).toBe(true);
+});
+
+test("a text that comes before the file's own markups takes none of their looks away", async () => {
+  await openRead();
+  const text = adapter.exportXfdf();
+  const drawing = await open();
+  await adapter.importXfdf(text);
+  await adapter.settleBackgroundWork();
+  await vi.waitFor(() => expect(drawing.looks.has("a")).toBe(true));
+  await inTurn((turn) => adapter.leaveDrawing(turn));
+  await inTurn((turn) => adapter.showDrawing(drawing, turn));
+  expect(adapter.state.doc?.ownLooks?.drawsOwnLook(drawing.store.get("a")!)).toBe(true);
 });

@@ -41,7 +41,7 @@ export function lookOperations(adapter: Adapter): LookOperations {
     async reattachOwnLooks(open) {
       try {
         await adapter.settleBackgroundWork();
-        const { appearances } = await readPdfAnnotations(await adapter.markupSource(open));
+        const { appearances, optional } = await readPdfAnnotations(await adapter.markupSource(open));
         if (state.doc !== open) return;
         const { looks, store } = open.drawing;
         const isStamped = (id: string) => store.get(id)?.data[MARKUP_DATA_KEYS.ownLook] !== undefined;
@@ -49,7 +49,14 @@ export function lookOperations(adapter: Adapter): LookOperations {
         for (const appearance of kept) {
           const look = looks.get(appearance.id);
           const markup = look?.markup ?? store.get(appearance.id);
-          if (markup) looks.set(appearance.id, { layers: null, isReplaced: false, ...look, markup, appearance });
+          if (markup)
+            looks.set(appearance.id, {
+              layers: optional.get(appearance.id) ?? null,
+              isReplaced: false,
+              ...look,
+              markup,
+              appearance,
+            });
         }
         adapter.attachOwnLooks(open, kept);
       } catch {

@@ -1,6 +1,7 @@
 import { showToast } from "@app/state/app-store";
 import type { ExchangeOperations } from "@app/state/engine-access/operations/exchange";
 import { textEditState } from "@app/state/textEditing";
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readXfdf, writeXfdf, type XfdfContents } from "@quorvel/annotations/xfdf/documents";
 import type { PageIndex } from "@quorvel/core/pageCounting";
@@ -100,6 +101,10 @@ function finish(adapter: Adapter, { open, contents, markups, strays, ...read }: 
   addMissingLayers(adapter, markups);
   adapter.publish();
   adapter.state.viewer?.markup.invalidate();
+  // Texts can come before the drawing has read its own markups.
+  const { looks } = open.drawing;
+  const isUnseen = ({ id, data }: Annotation) => data[MARKUP_DATA_KEYS.ownLook] !== undefined && !looks.has(id);
+  if (markups.some(isUnseen)) void adapter.reattachOwnLooks(open);
 }
 
 /** A markup that says the same stays the same record, and keeps what the drawing knows of it. */

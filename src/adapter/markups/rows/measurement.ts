@@ -33,6 +33,12 @@ function listUnitOf(unit: LengthUnit): ListUnit {
   return isImperialUnit(unit) ? "ft" : "m";
 }
 
+/** Areas that are labelled in acres or the like are listed so, too. */
+function areaUnitOf({ data, measure }: Annotation, listUnit: ListUnit): AreaUnit {
+  const labelUnit = labelUnitsOf(data[MARKUP_DATA_KEYS.units], measure?.settings);
+  return isLandAreaUnit(labelUnit) ? labelUnit : listUnit;
+}
+
 /** What the markup measures or counts; null for any that does neither. */
 export function measurementOf(adapter: Adapter, markup: Annotation, kind: MarkupKind): MarkupMeasurement | null {
   const isAngle = takeoffKindOf(markup) === "angle";
@@ -67,12 +73,14 @@ function derivedMeasurement(markup: Annotation): MarkupMeasurement | null {
   if (!unit || !scale) return { kind, value: quantity.value, unit: unitText, display, scale: "" };
   const listUnit = listUnitOf(unit);
   const power = dimension === "volume" ? 3 : dimension === "area" ? 2 : 1;
-  const value = quantity.value * convertLength(1, unit, listUnit) ** power;
+  const areaUnit = kind === "area" ? areaUnitOf(markup, listUnit) : listUnit;
+  const inListUnit = quantity.value * convertLength(1, unit, listUnit) ** power;
+  const value = areaUnit === listUnit ? inListUnit : convertArea(inListUnit, listUnit, areaUnit);
   const thickness = quantity.kind === "closed-perimeter" ? thicknessOf(markup, value, listUnit) : null;
   return {
     kind,
     value,
-    unit: power === 3 ? cubicUnitLabel(listUnit) : unitLabel(listUnit, power === 2 ? "area" : "length"),
+    unit: power === 3 ? cubicUnitLabel(listUnit) : unitLabel(areaUnit, power === 2 ? "area" : "length"),
     display,
     scale: shownScaleText(scale),
     ...(thickness && { thickness }),
@@ -118,8 +126,7 @@ function scaledMeasurement(
     const { value, unit, quantity, rise } = measureGeometry(geometry, settings);
     const isArea = quantity === "area";
     const listUnit = listUnitOf(unit);
-    const labelUnit = labelUnitsOf(markup.data[MARKUP_DATA_KEYS.units], settings);
-    const shownUnit: AreaUnit = isArea && isLandAreaUnit(labelUnit) ? labelUnit : listUnit;
+    const shownUnit = isArea ? areaUnitOf(markup, listUnit) : listUnit;
     const toList = (length: number) => convertLength(length, unit, listUnit);
     const shown = isArea ? convertArea(value, unit, shownUnit) : toList(value);
     const thickness = isArea ? null : thicknessOf(markup, shown, listUnit);

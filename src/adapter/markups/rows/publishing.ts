@@ -29,6 +29,8 @@ interface MadeRows {
   readonly byId: ReadonlyMap<string, MadeRow>;
   /** They name the statuses in the rows. */
   readonly statusModels: readonly StatusSet[];
+  /** They decide how exactly a row tells its scale. */
+  readonly scaleRatios: readonly number[];
 }
 
 const madeRows = new WeakMap<OpenDrawing, MadeRows>();
@@ -52,8 +54,10 @@ function publishRows(adapter: Adapter, keepsOthers: boolean): void {
   const markups = store.all();
   publishScaleRatios(markups, open.pageScales.values());
   const { statusModels } = hubStore.get();
+  const { scaleRatios } = appStore.get();
   const before = madeRows.get(open);
-  const known = keepsOthers && !carry && before?.statusModels === statusModels ? before.byId : null;
+  const isToldAlike = before?.statusModels === statusModels && before.scaleRatios === scaleRatios;
+  const known = keepsOthers && !carry && isToldAlike ? before.byId : null;
   const made = new Map<string, MadeRow>();
   const rows = listed(markups).map(({ markup, belongings }): MarkupRow => {
     const children = store.childrenOf(markup.id);
@@ -63,7 +67,7 @@ function publishRows(adapter: Adapter, keepsOthers: boolean): void {
     made.set(markup.id, { row, markup, children });
     return row;
   });
-  madeRows.set(open, { byId: made, statusModels });
+  madeRows.set(open, { byId: made, statusModels, scaleRatios });
   const withTotals = withRunTotals(rows);
   appStore.set({ markups: withTotals });
   if (rows.some(({ run }) => run)) adapter.scheduleRunLabels(rows);

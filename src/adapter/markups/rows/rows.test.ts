@@ -6,7 +6,7 @@ import { addReaction } from "@quorvel/annotations/model/moves-and-reactions";
 import { createAnnotation, makeReply } from "@quorvel/annotations/model/operations";
 import { makeScale } from "@quorvel/measure/scales";
 import { defaultPrecision } from "@quorvel/measure/units";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { testDrawing } from "../testDrawing";
 
 const box = { x1: 10, y1: 20, x2: 110, y2: 70 };
@@ -160,4 +160,29 @@ test("a change makes anew only the rows that it concerns", () => {
   expect(row("c")?.replies).toHaveLength(1);
   expect(row("d")).toBe(other);
   expect(row("a")).not.toBe(group);
+});
+
+test("lines that move together get the places of their labels together", () => {
+  const line = (id: string) =>
+    createAnnotation("line", {
+      ...{ ...ends, id, page: 0, start: { x: 0, y: 0 }, end: { x: 72, y: 0 } },
+      measure: measure("distance"),
+    });
+  const { store, open } = testDrawing(line("a"), line("b"), line("c"));
+  const captionSnaps = vi.spyOn(open.mk!.takeoff, "captionSnaps");
+  store.transaction(() => {
+    for (const id of ["a", "b", "c"]) store.update(id, { start: { x: 0, y: 9 }, end: { x: 72, y: 9 } });
+  });
+  expect(captionSnaps.mock.calls.map(([lines]) => lines.length)).toEqual([3]);
+});
+
+test("a scale is told more exactly once another one would read the same", () => {
+  const scaled = (id: string, ratio: number) => {
+    const settings = { scale: makeScale(1, "mm", ratio, "mm"), precision: defaultPrecision };
+    return polygon(id, { measure: { ...measure("area"), settings } });
+  };
+  const { store, row } = testDrawing(scaled("a", 100.02));
+  expect(row("a")?.measurement?.scale).toBe("1:100");
+  store.add(scaled("b", 100));
+  expect(row("a")?.measurement?.scale).toBe("1:100.02");
 });

@@ -40,23 +40,29 @@ function touches({ added, removed, modified }: StoreChange): Annotation[] {
 
 /** The markups whose label, or its place, has to follow the change. */
 function relabelledMarkups(adapter: Adapter, { added, modified }: StoreChange): Annotation[] {
-  const changed = [...added.map((after) => ({ before: null, after })), ...modified];
-  return changed.flatMap(({ before, after }) => {
-    const labelled = relabelled(adapter, after, before);
-    const placed = before ? withPlacedCaption(adapter, before, labelled) : labelled;
+  const followed = [
+    ...added.map((after) => ({ after, now: relabelled(adapter, after), needsPlace: false })),
+    ...modified.map(({ before, after }) => ({
+      after,
+      ...withPlacedCaption(before, relabelled(adapter, after, before)),
+    })),
+  ];
+  const unplaced = followed.filter(({ needsPlace }) => needsPlace).map(({ now }) => now);
+  const snaps = unplaced.length > 0 ? adapter.state.doc?.mk?.takeoff.captionSnaps(unplaced) : null;
+  return followed.flatMap(({ after, now }) => {
+    const snap = snaps?.get(now.id);
+    const placed = snap ? updateAnnotation(now, snap) : now;
     return placed === after ? [] : [placed];
   });
 }
 
-/** The caption of a measured line after its ends or its text changed. */
-function withPlacedCaption(adapter: Adapter, before: Annotation, line: Annotation): Annotation {
-  if (line.type !== "line" || before.type !== "line" || !line.measure) return line;
+/** The caption of a measured line after its ends or its text changed. One that moved may still need a new place. */
+function withPlacedCaption(before: Annotation, line: Annotation): { now: Annotation; needsPlace: boolean } {
+  if (line.type !== "line" || before.type !== "line" || !line.measure) return { now: line, needsPlace: false };
   const hasMoved = !pointsEqual(line.start, before.start) || !pointsEqual(line.end, before.end);
   const hasNewText = line.measure.label !== before.measure?.label;
   const patch = hasMoved ? recentreCaption(line, before) : hasNewText ? alignLabelWith(line, before) : null;
-  if (patch) return updateAnnotation(line, patch);
-  const snapped = hasMoved ? adapter.state.doc?.mk?.takeoff.captionSnapOnCreate(line) : null;
-  return snapped ? updateAnnotation(line, snapped) : line;
+  return patch ? { now: updateAnnotation(line, patch), needsPlace: false } : { now: line, needsPlace: hasMoved };
 }
 
 /** Markups that only went along with their page are still painted. */

@@ -1,12 +1,12 @@
 import type { StyleEdit, StyleOperations } from "@app/state/engine-access/operations/styles";
 import { colourFromHex } from "@quorvel/annotations/drawing/borderStyles";
 import { moveMarkup, rotateAnnotation } from "@quorvel/annotations/geometry/bounds/edits";
-import { countStyleOf, isCountMarker } from "@quorvel/annotations/model/data-records";
+import { type CountMarker, countStyleOf, isCountMarker } from "@quorvel/annotations/model/data-records";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore } from "@quorvel/annotations/model/store";
 import { degToRad, normaliseDegrees, type Point, rectCentre, rectUnionAll, rotatePoint } from "@quorvel/core/geometry";
 import { rotateMarkups } from "@quorvel/tools/editing/markupOperations";
-import { groupMembers } from "@quorvel/tools/selection/markupSelection";
+import { canEditMarkup, groupHead, groupMembers, groupsOf } from "@quorvel/tools/selection/markupSelection";
 import type { Adapter } from "../../engine/adapter";
 import { MAX_TURNED } from "../../view/selection-and-search/mixedSelection";
 import { countGroupOf, setCountShape, setCountSymbolProps } from "./countSymbols";
@@ -23,17 +23,19 @@ export function styleOperations(adapter: Adapter): StyleOperations {
     if (patch) store.update(id, patch);
   }
 
+  /** What is counted together looks alike. */
+  function restyleCountGroup(store: AnnotationStore, markup: CountMarker, edit: StyleEdit): void {
+    for (const marker of countGroupOf(store, markup)) {
+      if (marker.flags.locked) continue;
+      if (edit.countShape) setCountShape(store, marker, edit.countShape);
+      if (edit.countSymbol) setCountSymbolProps(store, marker, edit.countSymbol);
+      if (edit.lineColor !== undefined && marker.id !== markup.id)
+        store.update(marker.id, { colour: colourFromHex(edit.lineColor) });
+    }
+  }
+
   function restyleWithGroup(store: AnnotationStore, markup: Annotation, edit: StyleEdit): void {
     const { id } = markup;
-    if (isCountMarker(markup)) {
-      for (const marker of countGroupOf(store, markup)) {
-        if (marker.id !== id && marker.flags.locked) continue;
-        if (edit.countShape) setCountShape(store, marker, edit.countShape);
-        if (edit.countSymbol) setCountSymbolProps(store, marker, edit.countSymbol);
-        if (edit.lineColor !== undefined && marker.id !== id)
-          store.update(marker.id, { colour: colourFromHex(edit.lineColor) });
-      }
-    }
     if (markup.type !== "freetext" || !isOfCloudPlus(markup)) {
       restyle(store, id, edit);
       return;
@@ -49,11 +51,19 @@ export function styleOperations(adapter: Adapter): StyleOperations {
   return {
     editMarkupStyles(ids, edit) {
       const { store } = adapter.requireMarkupEngine();
+      /** By their heads: mostly all markers of a group are selected. */
+      const restyledGroups = new Set<string>();
       store.transaction(
         () => {
           for (const id of ids) {
             const markup = store.get(id);
-            if (markup && !markup.flags.locked) restyleWithGroup(store, markup, edit);
+            if (!markup || markup.flags.locked) continue;
+            const headId = groupHead(store, id)?.id ?? id;
+            if (isCountMarker(markup) && !restyledGroups.has(headId)) {
+              restyledGroups.add(headId);
+              restyleCountGroup(store, markup, edit);
+            }
+            restyleWithGroup(store, markup, edit);
           }
         },
         { source: "style" },
@@ -82,7 +92,8 @@ export function styleOperations(adapter: Adapter): StyleOperations {
 
     rotateSelectionAround(angle, centre) {
       const { store, selection } = adapter.requireMarkupEngine();
-      const selected = selection.annotations.filter(({ flags }) => !flags.locked);
+      const rights = { user: store.currentUser };
+      const selected = selection.annotations.filter((markup) => canEditMarkup(markup, rights));
       const isUsable = Number.isFinite(angle) && angle !== 0 && (!centre || Number.isFinite(centre.x + centre.y));
       if (selected.length === 0 || selected.length > MAX_TURNED || !isUsable) return 0;
       const about = centre ?? rectCentre(rectUnionAll(selected.map(({ rect }) => rect)));
@@ -91,31 +102,23 @@ export function styleOperations(adapter: Adapter): StyleOperations {
   };
 }
 
-/** Count markers move round the centre and turn their symbols; everything else turns about it, each group once. */
+/** Count markers move round the centre and turn their symbols; everything else turns about it. Each group turns once. */
 function turnAbout(store: AnnotationStore, selected: readonly Annotation[], angle: number, centre: Point): number {
-  const turned = new Set<string>();
-  let count = 0;
-  for (const markup of selected) {
-    if (isCountMarker(markup)) {
-      const at = markup.position;
-      const to = rotatePoint(at, degToRad(angle), centre);
-      store.update(markup.id, (marker) => moveMarkup(marker, to.x - at.x, to.y - at.y));
-      count++;
-      if (turned.has(markup.id)) continue;
-      for (const marker of countGroupOf(store, markup)) {
-        turned.add(marker.id);
-        const rotation = normaliseDegrees((countStyleOf(marker).rotation ?? 0) + angle);
-        if (!marker.flags.locked) setCountSymbolProps(store, marker, { rotation });
-      }
-      continue;
-    }
-    const group = groupMembers(store, markup.id);
-    for (const member of group.length > 0 ? group : [markup]) {
-      if (turned.has(member.id) || isCountMarker(member) || member.type === "unknown" || member.flags.locked) continue;
-      turned.add(member.id);
-      store.update(member.id, (stored) => rotateAnnotation(stored, angle, centre));
-      count++;
-    }
+  const markers = selected.filter(isCountMarker);
+  const idsOf = (markups: readonly Annotation[]) => markups.map(({ id }) => id);
+  // Looked up before anything changes: the store forgets its groups at every change.
+  const symbols = groupsOf(store, idsOf(markers)).flat().filter(isCountMarker);
+  const others = groupsOf(store, idsOf(selected.filter((markup) => !isCountMarker(markup))))
+    .flat()
+    .filter((markup) => !isCountMarker(markup) && markup.type !== "unknown" && !markup.flags.locked);
+  for (const { id, position } of markers) {
+    const to = rotatePoint(position, degToRad(angle), centre);
+    store.update(id, (marker) => moveMarkup(marker, to.x - position.x, to.y - position.y));
   }
-  return count;
+  for (const marker of symbols) {
+    const rotation = normaliseDegrees((countStyleOf(marker).rotation ?? 0) + angle);
+    if (!marker.flags.locked) setCountSymbolProps(store, marker, { rotation });
+  }
+  for (const { id } of others) store.update(id, (stored) => rotateAnnotation(stored, angle, centre));
+  return markers.length + others.length;
 }

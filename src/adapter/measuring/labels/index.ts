@@ -14,6 +14,7 @@ import { DrawingTool } from "@quorvel/tools/drawing/base";
 import type { Adapter } from "../../engine/adapter";
 import type { InnerLabelOperations } from "../../engine/innerOperations";
 import { relabelled } from "../../markups/relabelled";
+import { noScaleSettings } from "../page-scales/noScale";
 import { isSameScale } from "../page-scales/rescaling";
 import { relabel } from "./relabel";
 import { isShorterReformat } from "./shorterLabels";
@@ -45,21 +46,20 @@ export function labelOperations(adapter: Adapter): LabelOperations & InnerLabelO
     draftLabel(draft) {
       const { measure } = draft;
       if (!measure) return draft;
-      const { unit } = measure.settings.scale.world;
+      const choice = state.toolOptions.precision;
+      const { scale, precision } = adapter.chestSettings() ?? adapter.settingsFor(draft) ?? noScaleSettings(choice);
+      const { unit } = scale.world;
       const rises = adapter.risesFor(draft, unit);
       const options = {
         [MARKUP_DATA_KEYS.units]: unitsOfTools(unit),
-        [MARKUP_DATA_KEYS.precision]: state.toolOptions.precision,
+        [MARKUP_DATA_KEYS.precision]: choice,
         ...(rises && { [RISE_KEY]: [...rises] }),
       };
       const marked = updateAnnotation(draft, { data: { ...draft.data, ...options } });
-      if (rises || bulgesOf(draft)) return relabelled(adapter, marked);
-      const settings = adapter.chestSettings() ?? adapter.settingsFor(draft);
-      if (!settings || isSameScale(settings.scale, measure.settings.scale)) {
+      if (isSameScale(scale, measure.settings.scale)) {
         // The tool has labelled it so far.
-        return adapter.onGroundMap(draft) ? relabelled(adapter, marked) : marked;
+        return rises || bulgesOf(draft) || adapter.onGroundMap(draft) ? relabelled(adapter, marked) : marked;
       }
-      const { scale, precision } = settings;
       const rescaled = { ...measure, settings: { ...measure.settings, scale, precision } };
       return relabelled(adapter, updateAnnotation(marked, { measure: rescaled }));
     },

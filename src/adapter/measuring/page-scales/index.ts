@@ -147,9 +147,9 @@ export function pageScaleOperations(adapter: Adapter): PageScaleOperations & Inn
   function followersOf(open: OpenDrawing, pageNumber: PageNumber, scale: DrawingScale, before?: DrawingScale) {
     const wanted = toEngineScale(scale);
     const former = before ? toEngineScale(before) : null;
-    const followers = open.drawing.store
-      .onPage(pageNumber - 1)
-      .filter((markup) => !markup.flags.locked && followsOldScale(markup, former));
+    // Those that are hidden just now, too: they are right when they show again.
+    const onPage = open.rawOnPage?.(pageNumber - 1) ?? open.drawing.store.onPage(pageNumber - 1);
+    const followers = onPage.filter((markup) => !markup.flags.locked && followsOldScale(markup, former));
     const { precision } = appStore.get().measure;
     return markupsToRescale(followers, pageNumber - 1, wanted, scaleFor).map((markup) => {
       const rescaled = rescaledMarkup(markup, wanted, precision);

@@ -1,9 +1,14 @@
+import { precisionRecord } from "@app/model/measuring/measurementLabels";
 import { carriesQuantityLabel } from "@app/model/measuring/quantity-units";
-import { makeScale, type Scale, scaleKey } from "@quorvel/measure/scales";
+import { type MeasureSettings, makeScale, type Scale, scaleKey } from "@quorvel/measure/scales";
 
 /** What measurements read at on a page without a scale: as long as they are on paper. */
 export const NO_SCALE: Scale = makeScale(1, "mm", 1, "mm");
 export const NO_SCALE_TEXT = "No scale set";
+
+export function noScaleSettings(precision: number): MeasureSettings {
+  return { scale: NO_SCALE, precision: precisionRecord(precision, NO_SCALE.world.unit) };
+}
 
 const noScaleKey = scaleKey(NO_SCALE);
 

@@ -10,10 +10,11 @@ import {
   measureOverlayItems,
 } from "@quorvel/annotations/measuring/takeoff";
 import { countStyleOf, isCountMarker } from "@quorvel/annotations/model/data-records";
-import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { Annotation, LineMarkup } from "@quorvel/annotations/model/markupRecord";
 import type { MarkupPatch } from "@quorvel/annotations/model/operations";
 import { countNumbers } from "@quorvel/annotations/model/quantities/countSummary";
 import { type Point, pointDistance, type Quad, type Rect, rectCentre, rectFromPoints } from "@quorvel/core/geometry";
+import { groupBy } from "@quorvel/core/groupBy";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { DraftLabelContext } from "@quorvel/tools/drawing/labelledDraft";
 import type { ThumbnailMeasures } from "../../engine/takeoffController";
@@ -149,24 +150,39 @@ export class PageLabels {
     return label.angle ? boxCorners(labelTextBox(label), label.angle) : boxCorners(label.box);
   }
 
-  /** Keeps the label of a line that is too short for it where it found room past an end. */
-  captionPatch(markup: Annotation): MarkupPatch | null {
-    if (markup.type !== "line" || !isMeasured(markup)) return null;
-    const offset = markup.caption?.offset;
-    if (offset && (offset.x !== 0 || offset.y !== 0)) return null;
-    const { page, id, start, end } = markup;
-    const others = this.host.drawable(page).filter((other) => other.id !== id);
-    const { labels } = measureOverlayItems([...others, markup], {
-      ...this.#options(page),
-      unitsPerPixel: this.#layouts.get(page)?.unitsPerPixel ?? 1,
-      obstacles: this.#readTextLines(page),
-    });
-    const label = labels.find((placed) => placed.id === id);
-    if (!label?.caption) return null;
-    const centre = rectCentre(label.box);
-    const place = captionOffsetAt(markup, centre);
-    const isPastEnd =
-      place !== null && Math.abs(place.y) <= ON_LINE && Math.abs(place.x) >= pointDistance(start, end) / 2;
-    return isPastEnd ? labelOffsetPatch(markup, centre, label.home) : null;
+  /** Keeps the labels of lines that are too short for them where they found room past an end. */
+  captionPatches(markups: readonly Annotation[]): Map<string, MarkupPatch> {
+    const patches = new Map<string, MarkupPatch>();
+    for (const [page, lines] of groupBy(markups.filter(isWithoutOwnPlace), (line) => line.page)) {
+      // One layout for all: each takes the longer the more labels the page has.
+      const ids = new Set(lines.map(({ id }) => id));
+      const others = this.host.drawable(page).filter(({ id }) => !ids.has(id));
+      const { labels } = measureOverlayItems([...others, ...lines], {
+        ...this.#options(page),
+        unitsPerPixel: this.#layouts.get(page)?.unitsPerPixel ?? 1,
+        obstacles: this.#readTextLines(page),
+      });
+      const placed = new Map(labels.map((label) => [label.id, label]));
+      for (const line of lines) {
+        const label = placed.get(line.id);
+        const patch = label?.caption ? pastEndPatch(line, label) : null;
+        if (patch) patches.set(line.id, patch);
+      }
+    }
+    return patches;
   }
+}
+
+function isWithoutOwnPlace(markup: Annotation): markup is LineMarkup {
+  if (markup.type !== "line" || !isMeasured(markup)) return false;
+  const offset = markup.caption?.offset;
+  return !offset || (offset.x === 0 && offset.y === 0);
+}
+
+function pastEndPatch(line: LineMarkup, { box, home }: PlacedLabel): MarkupPatch | null {
+  const centre = rectCentre(box);
+  const place = captionOffsetAt(line, centre);
+  const isPastEnd =
+    place !== null && Math.abs(place.y) <= ON_LINE && Math.abs(place.x) >= pointDistance(line.start, line.end) / 2;
+  return isPastEnd ? labelOffsetPatch(line, centre, home) : null;
 }

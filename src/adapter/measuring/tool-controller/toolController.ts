@@ -7,11 +7,12 @@ import { applyLabelFit, labelFitKey } from "@quorvel/annotations/measuring/label
 import { type Viewport, ViewportSet } from "@quorvel/annotations/measuring/quantities";
 import { quantityRows, summariseQuantities } from "@quorvel/annotations/measuring/takeoff";
 import { type Annotation, newId } from "@quorvel/annotations/model/markupRecord";
-import { unitSystemOf } from "@quorvel/annotations/model/operations";
+import { takeoffKindOf, unitSystemOf } from "@quorvel/annotations/model/operations";
 import { countSummary } from "@quorvel/annotations/model/quantities/countSummary";
-import { type Point, type Quad, type Rect, rectCorners } from "@quorvel/core/geometry";
+import { type Point, type Quad, type Rect, rectCentre, rectCorners } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { Scale } from "@quorvel/measure/scales";
+import type { LengthUnit } from "@quorvel/measure/units";
 import { setDraftLabelHook } from "@quorvel/tools/drawing/measured-path";
 import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
@@ -20,6 +21,17 @@ import { LabelDragging } from "./labelDragging";
 import { makeMeasuringTool } from "./measuringTools";
 import { LABEL_SIZES, PageLabels } from "./pageLabels";
 import type { TakeoffHost } from "./takeoffHost";
+
+function isRadiusOrDiameter(markup: Annotation): boolean {
+  const kind = takeoffKindOf(markup);
+  return kind === "radius" || kind === "diameter";
+}
+
+/** Totals are numbers of feet: "22.5 ft-in" could be read as feet and inches. */
+function listedUnit(worldUnit: LengthUnit): LengthUnit {
+  const unit = unitSystemOf(worldUnit);
+  return unit === "ft-in" ? "ft" : unit;
+}
 
 /** The measuring of one open drawing. */
 export class ToolController implements TakeoffController {
@@ -60,6 +72,8 @@ export class ToolController implements TakeoffController {
   pointsOf(markup: Annotation): readonly Point[] {
     const geometry = markup.measure && measureGeometryOf(markup);
     if (geometry?.kind === "distance") return [geometry.start, geometry.end];
+    // The circle of a kerb in a detail goes far beyond that detail.
+    if (markup.type === "circle" && isRadiusOrDiameter(markup)) return [rectCentre(markup.box)];
     if (geometry?.kind === "arc") return [geometry.start, geometry.through, geometry.end];
     return geometry?.kind === "perimeter" || geometry?.kind === "area" ? geometry.points : rectCorners(markup.rect);
   }
@@ -122,8 +136,8 @@ export class ToolController implements TakeoffController {
     return (corners as Quad | null) ?? this.#labels.ringOf(markup);
   }
 
-  captionSnapOnCreate(markup: Annotation) {
-    return this.#labels.captionPatch(markup);
+  captionSnaps(lines: readonly Annotation[]) {
+    return this.#labels.captionPatches(lines);
   }
 
   pointer(pointer: ViewerPointer): boolean {
@@ -138,7 +152,11 @@ export class ToolController implements TakeoffController {
 
   quantities(leftOutIds?: ReadonlySet<string>): TakeoffQuantities {
     const markups = this.host.store.all().filter((markup) => !isCommentReply(markup) && !leftOutIds?.has(markup.id));
-    const items = quantityRows(markups, { scaleText: this.host.scaleLabel, displayUnit: unitSystemOf });
+    const labels = new Map(markups.map(({ id, measure }) => [id, measure?.label]));
+    const items = quantityRows(markups, { scaleText: this.host.scaleLabel, displayUnit: listedUnit }).map((row) => {
+      const label = labels.get(row.id);
+      return label ? { ...row, quantity: { ...row.quantity, label } } : row;
+    });
     return { rows: summariseQuantities(items), items, counts: countSummary(markups) };
   }
 }

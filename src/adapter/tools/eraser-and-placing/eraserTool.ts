@@ -1,10 +1,17 @@
 import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists";
+import { isCountMarker } from "@quorvel/annotations/model/data-records";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { AnnotationStore } from "@quorvel/annotations/model/store";
 import type { Tool, ToolContext } from "@quorvel/tools/drawing/base";
 import { defaultDrawStyle, pointerUnitsPerPixel } from "@quorvel/tools/drawing/defaults";
 import { deleteMarkups } from "@quorvel/tools/editing/markupOperations";
 import { hitMarkups } from "@quorvel/tools/selection/markupHitTest";
-import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
+import {
+  canEditMarkup,
+  groupChildren,
+  isCommentReply,
+  withGroupParent,
+} from "@quorvel/tools/selection/markupSelection";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 
 const REACH_PIXELS = 5;
@@ -70,8 +77,25 @@ class EraserTool implements Tool {
       unitsPerPixel,
       viewRotation: view?.rotation,
     });
-    if (top) deleteMarkups(store, [top.id]);
+    if (top) eraseOne(store, top);
   }
+}
+
+/** Markers that are counted together hang on the first of them, which is erased alone like any other. */
+function eraseOne(store: AnnotationStore, markup: Annotation): void {
+  const heir = isCountMarker(markup) ? groupChildren(store, markup.id).find(isCountMarker) : null;
+  if (!heir || !canEditMarkup(markup, { user: store.currentUser })) {
+    deleteMarkups(store, [markup.id]);
+    return;
+  }
+  const others = store.childrenOf(markup.id).filter((child) => child !== heir);
+  store.transaction(
+    () => {
+      store.put([withGroupParent(heir, null), ...others.map((child) => ({ ...child, inReplyTo: heir.id }))]);
+      deleteMarkups(store, [markup.id]);
+    },
+    { source: "delete", keepDates: true },
+  );
 }
 
 /** The tool that deletes what it is drawn over, but for the markups that `spares` tells. */

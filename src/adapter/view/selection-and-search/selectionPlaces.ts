@@ -9,6 +9,7 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readFlag } from "@quorvel/annotations/model/reviewData";
 import {
   inflateRect,
+  type Matrix,
   type Point,
   pointDistance,
   type Rect,
@@ -17,6 +18,7 @@ import {
   rectHeight,
   rectUnionAll,
   rectWidth,
+  transformRect,
 } from "@quorvel/core/geometry";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { PageIndex } from "@quorvel/core/pageCounting";
@@ -45,12 +47,17 @@ export function placeOperations(adapter: Adapter): PlaceOperations {
   const { state } = adapter;
   const selected = () => state.doc?.mk?.selection.annotations ?? [];
 
-  function clientRect(page: PageIndex, { x1, y1, x2, y2 }: Rect): ClientRect | null {
-    return adapter.pdfSpanClientRect(page, { x: x1, y: y1 }, { x: x2, y: y2 });
-  }
-
+  /** A page lies in the window as a plane: three of its points place the thousands of handles that there can be. */
   function clientRects(page: PageIndex, boxes: readonly Rect[]): ClientRect[] {
-    return boxes.flatMap((box) => clientRect(page, box) ?? []);
+    const origin = adapter.pdfToClient(page, 0, 0);
+    const [right, up] = [adapter.pdfToClient(page, 1, 0), adapter.pdfToClient(page, 0, 1)];
+    if (!origin || !right || !up) return [];
+    const { x, y } = origin;
+    const toClient: Matrix = [right.x - x, right.y - y, up.x - x, up.y - y, x, y];
+    return boxes.map((box) => {
+      const shown = transformRect(toClient, box);
+      return { x: shown.x1, y: shown.y1, width: rectWidth(shown), height: rectHeight(shown) };
+    });
   }
 
   /** A point, and how far another one is from it on the screen. */
@@ -67,7 +74,13 @@ export function placeOperations(adapter: Adapter): PlaceOperations {
   return {
     selectionClientRect() {
       const markups = selected();
-      const rects = markups.flatMap(({ page, rect }) => clientRect(page, rect) ?? []);
+      const pages = groupBy(markups, ({ page }) => page);
+      const rects = [...pages].flatMap(([page, onPage]) =>
+        clientRects(
+          page,
+          onPage.map(({ rect }) => rect),
+        ),
+      );
       if (rects.length === 0) return null;
       const boxes = rects.map(({ x, y, width, height }) => rectFromCoords(x, y, x + width, y + height));
       const around = inflateRect(rectUnionAll(boxes), markups.some(isTextMarkupWithQuads) ? TEXT_ENDS : 0);
@@ -87,10 +100,11 @@ export function placeOperations(adapter: Adapter): PlaceOperations {
       const mk = state.doc?.mk;
       if (!mk) return [];
       const unscaled = mk.store.all().filter((markup) => readsWithoutScale(markup) && adapter.shownBy(markup));
-      return unscaled.flatMap(({ id, page }) => {
-        const label = mk.takeoff.placedLabels(page).find((placed) => placed.id === id && !placed.collapsed);
-        const rect = label && clientRect(page, label.box);
-        return rect ? [{ ...rect, id }] : [];
+      return [...groupBy(unscaled, ({ page }) => page)].flatMap(([page, onPage]) => {
+        const ids = new Set(onPage.map(({ id }) => id));
+        const labels = mk.takeoff.placedLabels(page).filter(({ id, collapsed }) => !collapsed && ids.has(id));
+        const boxes = labels.map(({ box }) => box);
+        return clientRects(page, boxes).map((rect, index) => ({ ...rect, id: labels[index].id }));
       });
     },
 
@@ -99,7 +113,7 @@ export function placeOperations(adapter: Adapter): PlaceOperations {
       const markers = selected().filter(isCountMarker);
       const [first] = markers;
       const isOther = markers.length !== selected().length || markers.some(({ flags }) => flags.locked);
-      if (!mk || !first || isOther) return null;
+      if (!mk || !first || isOther || !adapter.selectionMayEdit()) return null;
       const { page, rect } = first;
       const groups = groupBy(markers, ({ id }) => groupHead(mk.store, id)?.id ?? id);
       const symbols = [...groups.values()].flatMap((members) => members.find((member) => member.page === page) ?? []);
@@ -112,7 +126,7 @@ export function placeOperations(adapter: Adapter): PlaceOperations {
 
     selectedMixed() {
       const markups = selected();
-      if (!isMixedSelection(markups)) return null;
+      if (!isMixedSelection(markups) || !adapter.selectionMayEdit()) return null;
       const box = rectUnionAll(markups.map(({ rect }) => rect));
       const place = turnedBox(markups[0].page, box);
       return place && { ...place, pdf: rectCentre(box) };

@@ -20,11 +20,9 @@ export const toolsWithoutDocument: ReadonlySet<string> = new Set();
 // src/search/symbols/dialog
 export const openFindSimilar: () => void = notBuilt;
 
-// src/forms
-export type FillMark = "check" | "cross" | "dot" | "date";
-export const chooseFillMark: (mark: FillMark) => void = notBuilt;
-export const formFieldKinds: readonly { readonly kind: string; readonly label: string }[] = [];
-export const setCreateKind: (kind: string) => void = notBuilt;
+export { formFieldKinds, setCreateKind } from "@app/forms/design/designStore";
+export type { FillMark } from "@app/forms/filling/fillStore";
+export { chooseFillMark } from "@app/forms/filling/fillTools";
 
 // src/commands/pages
 /** Both put pages in before this one. */

@@ -125,12 +125,27 @@ function fileMenu(facts: MenuFacts, { openDialog, pickXfdf }: BarActions): Loose
     command(facts, "print", "&Print...", { disabled: phase !== "ready" || !mayPrint }),
     { id: "docProps", label: "Document propert&ies...", ...needsDrawing, run: () => openDialog("docProps") },
     { id: "destinations", label: "Destinatio&ns...", ...needsDrawing, run: () => openDialog("destinations") },
+    { id: "signAndProtect", label: "Si&gn and protect", submenu: protectionRows(needsDrawing, needsCopying) },
     "separator",
     command(facts, "closeDoc", "&Close drawing", { disabled: phase === "empty" }),
     "separator",
     desktop && command(facts, "exit", "E&xit"),
   ];
   return { label: "&File", items };
+}
+
+function protectionRows(needsDrawing: Pick<MenuEntry, "disabled">, needsCopying: typeof needsDrawing) {
+  const { openSecurityDialog, openSign, setDigitalIdsOpen, showRightPanel } = features;
+  return tidyMenu([
+    { id: "signatures", label: "Si&gnatures", ...needsDrawing, run: () => showRightPanel("signatures") },
+    { id: "signDigitally", label: "&Sign digitally...", ...needsCopying, run: () => openSign() },
+    { id: "certify", label: "&Certify...", ...needsCopying, run: () => openSign(null, 2) },
+    "separator",
+    { id: "protect", label: "&Protect...", ...needsCopying, run: () => openSecurityDialog("Protect") },
+    { id: "unprotect", label: "&Remove protection...", ...needsCopying, run: () => openSecurityDialog("Unprotect") },
+    "separator",
+    { id: "digitalIds", label: "&Digital IDs...", run: () => setDigitalIdsOpen(true) },
+  ]);
 }
 
 /** Asks first whether hidden markups are to go in, once there is somebody to ask. */

@@ -34,6 +34,10 @@ export {
   loadXfdfFile,
   saveMarkupsAsXfdf,
 } from "@app/drawings/exporting";
+export { openSecurityDialog } from "@app/forms/document-security/securityDialog";
+export { openSign } from "@app/forms/signing-client/signaturesState";
+export { setDigitalIdsOpen } from "@app/state/digital-ids/digitalIds";
+export { showRightPanel } from "@app/state/sidePanels";
 export { switchProfile, useLayoutModified, useProfiles } from "@app/ui/settings/profiles";
 
 export const openLightCopyDialog: () => void = notBuilt;

@@ -3,7 +3,7 @@ import { callEngine } from "@app/state/engine-access";
 import { pagePanelStore } from "@app/state/panel-stores";
 import { type MenuTarget, viewerStore } from "@app/state/viewer-store";
 import { inflateRect, type Point, rectContainsPoint, rectFromQuad, rectUnionAll } from "@quorvel/core/geometry";
-import { groupMembers } from "@quorvel/tools/selection/markupSelection";
+import { groupHead } from "@quorvel/tools/selection/markupSelection";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import { clearTextSelection, linkUnderPointer, markupUnderPointer } from "../../menus/features";
 import { engineHandles, markupHandles, selectedText } from "./selectedText";
@@ -44,7 +44,7 @@ export function openSelectionMenu(at: Point): boolean {
   const { selection, markups } = appStore.get();
   const rows = markups.filter(({ id }) => selection.includes(id));
   if (!store || rows.length === 0 || viewerStore.get().presentation) return false;
-  const groups = new Set(rows.map(({ id }) => groupMembers(store, id)[0]?.id ?? id));
+  const groups = new Set(rows.map(({ id }) => groupHead(store, id)?.id ?? id));
   const stampStatus = rows.length === 1 ? rows[0]!.stampStatus : undefined;
   const target: MenuTarget = {
     kind: "markup",

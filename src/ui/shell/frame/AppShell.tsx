@@ -31,6 +31,7 @@ export function AppShell() {
       <slots.SheetOverlays />
       <slots.DocumentToolDialogs />
       <slots.PageEditOverlays />
+      <slots.SignatureDialog />
       <slots.SigningDialogs />
       <slots.HubDialogs />
       <slots.HubRoot />

@@ -6,6 +6,10 @@ import { watchDocument } from "@app/commands/pages/command-frame";
 import { installToolMemory } from "@app/commands/tool-choice";
 import { installTabs } from "@app/drawings/tabs";
 import { installTimeline } from "@app/drawings/undo-timeline";
+import { installDesign } from "@app/forms/design/installDesign";
+import { installFillTools } from "@app/forms/filling/fillTools";
+import { installForms } from "@app/forms/openForm";
+import { installSignatures } from "@app/forms/signing-client/checking";
 import { watchHiddenComments } from "@app/markuplist/comments/hiddenComments";
 import { watchLegends } from "@app/markuplist/legend/legendRefresh";
 import { followDrafts } from "@app/measure/draftStore";
@@ -14,7 +18,8 @@ import { watchSpaceLabels } from "@app/measure/spaces/spaceLabels";
 import { installToolChest } from "@app/toolchest/installToolChest";
 import { installSelectionMenuActions } from "@app/ui/panels/markup-popup/selectionMenuActions";
 
-import { addLinkOver } from "@app/ui/sheet/links";
+import { addLinkOver, openWebLink } from "@app/ui/sheet/links";
+import { openFieldMenu } from "@app/ui/sheet/menu-actions/openMenus";
 
 // src/commands/markup-and-view
 export {
@@ -29,11 +34,11 @@ export { chooseTool } from "@app/commands/tool-choice";
 export { saveMarkups } from "@app/drawings/exporting";
 export { openPdfDialog, openPdfFiles, openPdfUrl } from "@app/drawings/opening";
 export { activate as activateTab, close as closeTab, move as moveTab } from "@app/drawings/tabs";
+/** True when designing or filling a field took the key. */
+export { handleFormKey } from "@app/forms/handleFormKey";
 export { showRightPanel } from "@app/state/sidePanels";
+export { copySelectedText } from "@app/ui/sheet/menu-actions/copySelectedText";
 export { hintNoTextCopy, installNoTextDragHint } from "@app/ui/sheet/no-text-hints";
-
-// src/forms: true when designing or filling a field took the key
-export const handleFormKey: (event: KeyboardEvent) => boolean = () => false;
 
 /** What runs for as long as the frame is there: each is started with it, and gives the function that ends it. */
 export const frameServices: readonly (() => () => void)[] = [
@@ -48,4 +53,8 @@ export const frameServices: readonly (() => () => void)[] = [
   watchHiddenComments,
   installSelectionMenuActions,
   () => installToolChest(addLinkOver),
+  () => installForms(openWebLink),
+  installFillTools,
+  installSignatures,
+  () => installDesign(openFieldMenu),
 ];

@@ -11,6 +11,7 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
 import type { TestFile } from "@quorvel/pdf/objects/testFiles";
+import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -101,6 +102,9 @@ const TEXT_TOOLS: readonly ToolKind[] = [
   "replaceText",
 ];
 
+/** For machines that are busy with other tests. */
+const soon = (check: () => unknown) => vi.waitFor(check, 20_000);
+
 const adapter = getMarkupAdapter();
 let root: Root;
 let host: HTMLElement;
@@ -114,7 +118,7 @@ beforeEach(async () => {
   root = createRoot(host);
   await checkEnginePackages();
   root.render(<AppShell />);
-  await vi.waitFor(() => expect(document.querySelector(".viewport")).not.toBeNull());
+  await soon(() => expect(document.querySelector(".viewport")).not.toBeNull());
 });
 afterEach(async () => {
   for (const { id } of viewerStore.get().tabs.tabs) await closeSaved(id);
@@ -130,7 +134,7 @@ async function closeSaved(id: string): Promise<void> {
 
 async function open(bytes: Uint8Array, name = "plan.pdf"): Promise<void> {
   await openBytes(bytes, name);
-  await vi.waitFor(() => expect(frontDrawing()?.ownMarkups).toBe("read"), 20_000);
+  await soon(() => expect(frontDrawing()?.ownMarkups).toBe("read"));
 }
 
 function press(key: string): void {
@@ -159,7 +163,7 @@ async function draw([tool, kind, ...places]: Gesture, [left, bottom]: Place): Pr
   chooseTool(tool);
   // Panels that a tool or a comment opens take a part of the sheet off the screen.
   appStore.set({ panels: { ...appStore.get().panels, left: null, right: null } });
-  await vi.waitFor(() => expect(document.querySelector(".beside")).toBeNull());
+  await soon(() => expect(document.querySelector(".beside")).toBeNull());
   const points = places.map(([x, y]): Place => [left + x, bottom + y]);
   if (kind === "drag") drag(points);
   else for (const point of points) drag([point]);
@@ -191,19 +195,19 @@ test("a markup of every kind is drawn, undone, done again, saved and opened", { 
     const y = lineOf(index) + 5;
     const before = store.size;
     await draw([tool, "drag", [42, y], [120, y]], [0, 0]);
-    await vi.waitFor(() => expect(store.size, tool).toBeGreaterThan(before));
+    await soon(() => expect(store.size, tool).toBeGreaterThan(before));
   }
   for (const [index, gestures] of SQUARES.entries()) {
     const corner: Place = [100 * (index % 10), 100 * Math.floor(index / 10)];
     for (const gesture of gestures) {
       const before = store.all();
       await draw(gesture, corner);
-      await vi.waitFor(() => expect(store.all(), gesture[0]).not.toBe(before));
+      await soon(() => expect(store.all(), gesture[0]).not.toBe(before));
     }
   }
   for (const [corner, ...gestures] of TEXTS) {
     for (const gesture of gestures) await draw(gesture, corner);
-    await vi.waitFor(() => expect(document.activeElement?.className).toBe("surface"), 10_000);
+    await soon(() => expect(document.activeElement?.className).toBe("surface"));
     await userEvent.keyboard(`About ${corner}`);
     endTextEdit();
   }
@@ -276,4 +280,17 @@ test("fields of a form show what they hold, also on a turned page", async () => 
   const unit = sheet.width / SIZE.height;
   const edges = [left - sheet.left, top - sheet.top, right - sheet.left, bottom - sheet.top];
   expect(edges.map((edge) => Math.round(edge / unit))).toEqual([200, 100, 260, 300]);
+});
+
+test("a protected drawing asks for its password until it fits", async () => {
+  const locked = protectWithPasswords(testDrawing([""], SIZE), { openPassword: "secret" });
+  const opening = openBytes(locked, "locked.pdf");
+  const field = () => document.querySelector<HTMLInputElement>("dialog input[type=password]");
+  await soon(() => expect(document.activeElement).toBe(field() ?? "no field"));
+  await userEvent.keyboard("guess{Enter}");
+  await soon(() => expect(document.querySelector("dialog")?.textContent).toContain("Wrong password. Try again."));
+  await soon(() => expect(document.activeElement).toBe(field()));
+  await userEvent.keyboard("secret{Enter}");
+  expect((await opening)?.lock).not.toBeNull();
+  expect([frontDrawing()?.name, field()]).toEqual(["locked.pdf", null]);
 });

@@ -106,6 +106,10 @@ test("keys of the whole window", async () => {
   expect(Object.fromEntries(found)).toEqual(cases);
   expect(press("Control+Insert", window, { code: "Numpad0" })).toBe("fit page!");
 
+  viewerStore.set({ textSelection: { page: 0, text: "Door" } as never });
+  expect(press("Control+c")).toBe("copySelectedText!");
+  viewerStore.set({ textSelection: null });
+
   appStore.set({ selection: ["a"], popup: "style" });
   expect([press("Backspace"), press("Control+c")]).toEqual(["deleteSelection!", "copyMarkups!"]);
   expect([press("Escape"), appStore.get().popup, press("Escape")]).toEqual(["", null, "selectMarkups "]);

@@ -90,8 +90,8 @@ function zoom(key: string): void {
 }
 
 function copyAction(): KeyAction | null {
-  const isTextSelected = getSelection()?.isCollapsed === false || viewerStore.get().textSelection !== null;
-  if (isTextSelected) return null; // the browser copies it
+  if (getSelection()?.isCollapsed === false) return null; // the browser copies it
+  if (viewerStore.get().textSelection) return { run: commands.copySelectedText };
   if (appStore.get().selection.length === 0) return { run: commands.hintNoTextCopy, leavesDefault: true };
   return { run: () => callEngine("Copying", (adapter) => adapter.copyMarkups()) };
 }

@@ -36,10 +36,10 @@ export const CommentsPanel = later(
 /** The wide markup list. */
 export const MarkupListPanel = later(async () => (await import("@app/ui/panels/markup-list")).MarkupList);
 export const SearchPanel = later(async () => (await import("@app/search/panel")).SearchPanel);
-export const FieldPanel: ComponentType = missing;
+export const FieldPanel = later(async () => (await import("@app/forms/FieldPanel")).FieldPanel);
 export const QuantitiesPanel = later(async () => (await import("@app/measure/quantities-panel")).QuantitiesPanel);
 export const RedactionPanel: ComponentType = missing;
-export const SignaturesPanel: ComponentType = missing;
+export const SignaturesPanel = later(async () => (await import("@app/forms/signatures-panel")).SignaturesPanel);
 export const SessionDock: ComponentType = missing;
 
 // Over the drawing, while one is ready. They stand in the layer of the stage, whose pixels are those of the window.
@@ -70,11 +70,17 @@ export const DocumentToolDialogs: ComponentType = missing;
 export const PageEditOverlays = later(
   async () => (await import("@app/ui/page-dialogs/PageEditOverlays")).PageEditOverlays,
 );
-export const SigningDialogs: ComponentType = missing;
+/** Of picture signatures; those of digital signatures stand beside it. */
+export const SignatureDialog = later(
+  async () => (await import("@app/forms/picture-signatures/SignatureDialog")).SignatureDialog,
+);
+export const SigningDialogs = later(async () => (await import("@app/forms/SigningDialogs")).SigningDialogs);
 export const HubDialogs: ComponentType = missing;
 export const HubRoot: ComponentType = missing;
 /** Asks for a drawing's password, or for a digital ID. */
-export const PasswordPrompt: ComponentType = missing;
+export const PasswordPrompt = later(
+  async () => (await import("@app/forms/signing-dialogs/PasswordPrompt")).PasswordPrompt,
+);
 
 // In place of the frame.
 

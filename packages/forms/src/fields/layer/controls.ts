@@ -1,8 +1,8 @@
 import { type Rect, rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry";
 import { cssFont } from "@quorvel/fonts/measuring/text-width";
 import type { PageWidget, WidgetAppearance } from "@quorvel/viewer/document/widgets";
-import { type FieldKind, type FormField, type FormModel, hasFlag, isFillable, isToggle, listOf, onStateOf } from "../model";
 import { familyOf, LINE_HEIGHT, lineSize, USUAL_SIZE } from "../fieldFonts";
+import { type FormField, type FormModel, hasFlag, isFillable, isPressed, isToggle, listOf, onStateOf } from "../model";
 
 type Entry = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
@@ -26,8 +26,14 @@ export class FieldControl {
     element.className = "qv-field";
     element.dataset.widgetId = widget.id;
     const field = this.#field;
-    this.#entry = field && field.type !== "button" && field.type !== "signature" ? this.#makeEntry(field) : null;
+    this.#entry = field && !isPressed(field) ? this.#makeEntry(field) : null;
     if (this.#entry) element.append(this.#entry);
+    else if (!isReadOnly) {
+      element.tabIndex = 0;
+      element.role = "button";
+      element.ariaLabel = widget.tooltip || widget.buttonFace?.caption || widget.fieldName;
+      element.title = field?.type === "signature" ? "Sign here" : (widget.tooltip ?? "");
+    }
     this.#place();
     this.refresh();
   }
@@ -47,15 +53,24 @@ export class FieldControl {
     return field !== null && listOf(field.value).join("\n") !== listOf(field.stored).join("\n");
   }
 
+  /** Whether it is seen in place of the file's picture. */
+  get isShown(): boolean {
+    const field = this.#field;
+    if (!field || isPressed(field)) return false;
+    const isTyping = this.#entry !== null && document.activeElement === this.#entry;
+    const hasNoPicture = this.widget.appearance?.normal !== true && listOf(field.value).length > 0;
+    return this.isChanged || ((isTyping || hasNoPicture) && !isToggle(field));
+  }
+
   focus(): void {
-    this.#entry?.focus({ preventScroll: true });
+    (this.#entry ?? this.element).focus({ preventScroll: true });
   }
 
   /** Shows the field's value, unless a person is typing it. */
   refresh(): void {
     const field = this.#field;
     const entry = this.#entry;
-    this.element.toggleAttribute("data-changed", this.isChanged);
+    this.element.toggleAttribute("data-shown", this.isShown);
     if (!field || !entry) return;
     if (entry instanceof HTMLInputElement && isToggle(field)) entry.checked = field.value === onStateOf(this.widget);
     else if (entry instanceof HTMLSelectElement) {
@@ -101,24 +116,26 @@ export class FieldControl {
   }
 
   #entryFor(field: FormField): Entry {
-    const kinds: Readonly<Record<FieldKind, () => Entry>> = {
-      text: () => textEntry(field),
-      dropdown: () => (hasFlag(field, "edit") ? openChoice(field, this.element) : choice(field)),
-      list: () => choice(field),
-      checkbox: () => toggleEntry("checkbox"),
-      // One by one, since a page may show the same group in several places.
-      radio: () => toggleEntry("radio"),
-      button: () => toggleEntry("checkbox"),
-      signature: () => toggleEntry("checkbox"),
-    };
-    return kinds[field.type]();
+    switch (field.type) {
+      case "dropdown":
+        return hasFlag(field, "edit") ? openChoice(field, this.element) : choice(field);
+      case "list":
+        return choice(field);
+      case "checkbox":
+      case "radio":
+        return toggleEntry(field.type);
+      default:
+        return textEntry(field);
+    }
   }
 
   /** People type the plain value, without the separators and units that it is shown with. */
   #begin(entry: Entry): void {
+    this.element.toggleAttribute("data-shown", this.isShown);
     if (entry instanceof HTMLSelectElement || entry.type === "checkbox" || entry.type === "radio") return;
     const text = this.model.typedText(this.widget.fieldName);
     if (this.isFillable && entry.value !== text) entry.value = text;
+    this.#fitText(entry, this.#field!);
   }
 
   /** Each letter is in the form at once: whatever happens next, it isn't lost. */
@@ -153,13 +170,15 @@ export class FieldControl {
     const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
     const left = x - (width * cos + height * sin) / 2;
     const top = y - (width * sin - height * cos) / 2;
+    style.transformOrigin = "0 0";
     style.transform = `matrix(${[cos, sin, sin, -cos, left, top].join()})`;
     const face = this.widget.entryFace ?? this.widget.toggleFace;
     if (!face) return;
-    const { borderWidth = 1, background, border, text } = face;
+    const { borderWidth, background, border, text } = face;
     style.setProperty("--field-ground", background ?? "transparent");
     style.setProperty("--field-ink", text ?? "#000000");
-    if (border && borderWidth > 0) style.setProperty("--field-border", `${borderWidth}px solid ${border}`);
+    // The renderer gives a width of 0 where the file says nothing, which stands for 1.
+    if (border) style.setProperty("--field-border", `${borderWidth || 1}px solid ${border}`);
   }
 
   #fitText(entry: HTMLInputElement | HTMLTextAreaElement, field: FormField): void {
@@ -173,7 +192,7 @@ export class FieldControl {
     const room = { ...box, x2: box.x2 - 6, y2: Math.max(box.y2 - 4, 1) };
     const size = font.size || (isLong ? USUAL_SIZE : lineSize(entry.value, font, room));
     entry.style.font = cssFont({ ...font, size });
-    entry.style.lineHeight = isLong ? String(LINE_HEIGHT) : `${box.y2 - 2 * (entryFace?.borderWidth ?? 0)}px`;
+    entry.style.lineHeight = isLong ? String(LINE_HEIGHT) : "normal";
     entry.style.textAlign = ["left", "center", "right"][alignment];
     if (!field.maxLength || !hasFlag(field, "comb")) return;
     const cell = box.x2 / field.maxLength;

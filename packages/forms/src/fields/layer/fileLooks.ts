@@ -15,7 +15,11 @@ export class FileLooks implements ViewerLayer {
   readonly zIndex = 25; // on the page's picture, under the markups
   readonly #pages = new Map<number, FieldPage>();
 
-  constructor(private readonly document: PdfDocument) {}
+  constructor(
+    private readonly document: PdfDocument,
+    /** Told when the pictures of a page are there, or others. */
+    private readonly onDrawn?: (page: number) => void,
+  ) {}
 
   mount(page: number, root: HTMLElement, view: PageView): void {
     const element = document.createElement("div");
@@ -57,6 +61,7 @@ export class FileLooks implements ViewerLayer {
       element.style.cssText = `position:absolute;left:0;top:0;transform-origin:0 0;transform:matrix(${matrix.join()})`;
     }
     shown.element.replaceChildren(...looks.map(({ element }) => element));
+    this.onDrawn?.(page);
   }
 }
 

@@ -2,7 +2,7 @@ import type { PageView } from "@quorvel/core/geometry";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
 import type { PageWidget } from "@quorvel/viewer/document/widgets";
 import type { ViewerLayer } from "@quorvel/viewer/viewer/pdf-viewer";
-import { type FormModel, isToggle } from "../model";
+import { type FormModel, isToggle, NOT_SHOWN } from "../model";
 import { FieldControl } from "./controls";
 import { FileLooks, place } from "./fileLooks";
 
@@ -10,6 +10,8 @@ export interface FormsLayerOptions {
   readonly isReadOnly?: boolean;
   /** A push button or a field to sign was clicked. */
   readonly onPress?: (widget: PageWidget) => void;
+  /** The sheet's tools take the clicks on this field: something lies over it. */
+  readonly isCovered?: (widget: PageWidget) => boolean;
   /** The keyboard leaves a page: brings the field that comes next, which may stand on a page that isn't built. */
   readonly onReach?: (widget: PageWidget) => void;
 }
@@ -30,6 +32,7 @@ export class FormsLayer implements ViewerLayer {
   readonly #pages = new Map<number, FormPage>();
   readonly #looks: FileLooks;
   readonly #stopListening: () => void;
+  #isIdle = false;
   /** The field that gets the focus as soon as its page is there. */
   #wanted: string | null = null;
 
@@ -38,12 +41,18 @@ export class FormsLayer implements ViewerLayer {
     private readonly model: FormModel,
     private readonly options: FormsLayerOptions = {},
   ) {
-    this.#looks = new FileLooks(document);
+    this.#looks = new FileLooks(document, (page) => this.#coverPictures(this.#pages.get(page)));
     this.#stopListening = model.events.on("field-changed", (name) => this.#refresh(name));
   }
 
   destroy(): void {
     this.#stopListening();
+  }
+
+  /** While it is idle, the sheet's tools work over the fields as if they weren't there. */
+  setIdle(isIdle: boolean): void {
+    this.#isIdle = isIdle;
+    for (const { root } of this.#pages.values()) root.toggleAttribute("data-idle", isIdle);
   }
 
   mount(page: number, root: HTMLElement, view: PageView): void {
@@ -52,6 +61,7 @@ export class FormsLayer implements ViewerLayer {
     layer.style.cssText = `position:absolute;left:0;top:0;z-index:${this.zIndex};pointer-events:none`;
     const element = document.createElement("div");
     element.style.cssText = "position:absolute;left:0;top:0;transform-origin:0 0";
+    layer.toggleAttribute("data-idle", this.#isIdle);
     root.append(layer);
     this.#looks.mount(page, layer, view);
     layer.append(element);
@@ -95,15 +105,29 @@ export class FormsLayer implements ViewerLayer {
     if (this.#pages.get(page) !== shown) return;
     this.model.addWidgets(widgets);
     for (const widget of widgets) {
-      if (!this.model.field(widget.fieldName) || isHidden(widget)) continue;
+      if (!this.model.field(widget.fieldName) || (widget.annotationFlags & NOT_SHOWN) !== 0) continue;
       const control = new FieldControl(this.model, widget, this.options.isReadOnly ?? false);
       shown.controls.set(widget.id, control);
+      control.element.addEventListener("pointerdown", (event) => {
+        if (!this.options.isCovered?.(widget)) event.stopPropagation(); // the sheet's tools have no part in it
+      });
       control.element.addEventListener("keydown", (event) => this.#takeKey(event, control));
+      for (const event of ["focusin", "focusout"])
+        control.element.addEventListener(event, () => this.#coverPictures(shown));
       control.element.addEventListener("click", () => this.#press(widget));
       if (control.isChanged) void this.#showPictures(page, shown);
     }
     shown.element.replaceChildren(...[...shown.controls.values()].map(({ element }) => element));
+    this.#coverPictures(shown);
     this.#giveFocus(shown.controls);
+  }
+
+  /** A field that shows its value itself takes the place of the file's picture. */
+  #coverPictures(shown: FormPage | undefined): void {
+    for (const picture of shown?.root.querySelectorAll<HTMLElement>("[data-art-for]") ?? []) {
+      const isCovered = shown?.controls.get(picture.dataset.artFor!)?.isShown ?? false;
+      picture.style.visibility = isCovered ? "hidden" : "";
+    }
   }
 
   #refresh(name: string): void {
@@ -114,6 +138,7 @@ export class FormsLayer implements ViewerLayer {
         const field = this.model.field(name);
         if (field && isToggle(field)) void this.#showPictures(page, shown);
       }
+      this.#coverPictures(shown);
     }
   }
 
@@ -144,6 +169,10 @@ export class FormsLayer implements ViewerLayer {
       target.blur();
       event.stopPropagation();
     }
+    if (target === control.element && (key === "Enter" || key === " ")) {
+      event.preventDefault();
+      this.#press(control.widget);
+    }
     const next = key === "Tab" ? this.#neighbour(control.widget, shiftKey ? -1 : 1) : null;
     if (!next || !this.options.onReach) return;
     event.preventDefault();
@@ -152,16 +181,8 @@ export class FormsLayer implements ViewerLayer {
 
   /** The next field that can be filled in, in the order of the pages; null at the ends, where the focus goes on. */
   #neighbour(widget: PageWidget, step: 1 | -1): PageWidget | null {
-    const order = this.model.fillableWidgets;
+    const order = this.model.tabOrder;
     const at = order.findIndex(({ id }) => id === widget.id);
     return at < 0 ? null : (order[at + step] ?? null);
   }
-}
-
-/** Bits of an annotation's flags. */
-const HIDDEN = 2;
-const NO_VIEW = 32;
-
-function isHidden({ annotationFlags }: PageWidget): boolean {
-  return (annotationFlags & (HIDDEN | NO_VIEW)) !== 0;
 }

@@ -1,2 +1,2 @@
-export { FileLooks } from "./fileLooks";
+export { FileLooks, place } from "./fileLooks";
 export { FormsLayer, type FormsLayerOptions } from "./formsLayer";

@@ -34,9 +34,14 @@ export function hasFlag({ flags }: Pick<FormField, "flags">, flag: FieldFlag): b
   return hasFieldFlag(flags, flag);
 }
 
+/** Whether it is there to be clicked: it holds nothing that people type or choose. */
+export function isPressed({ type }: Pick<FormField, "type">): boolean {
+  return type === "button" || type === "signature";
+}
+
 /** Whether people may change it. */
 export function isFillable(field: Pick<FormField, "flags" | "type">): boolean {
-  return field.type !== "button" && field.type !== "signature" && !hasFlag(field, "readOnly");
+  return !isPressed(field) && !hasFlag(field, "readOnly");
 }
 
 /** The name of the state in which a check box or radio button is on. */

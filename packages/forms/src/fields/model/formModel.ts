@@ -7,6 +7,7 @@ import {
   type FormField,
   fieldOf,
   isFillable,
+  isPressed,
   isSameValue,
   isToggle,
   listOf,
@@ -36,6 +37,9 @@ interface FormEvents {
 /** Where pages that were read at first stand now; null for one that is gone. */
 export type PagePlace = (page: number) => number | null;
 
+/** Bits of an annotation's flags: hidden, and not on the screen. */
+export const NOT_SHOWN = 2 | 32;
+
 /** Sums of decimals end in stray digits beyond these. */
 const DIGITS = 12;
 
@@ -45,6 +49,8 @@ export class FormModel {
     onListenerError: (error) => console.error("A listener of the form failed:", error),
   });
   readonly #fields = new Map<string, FormField>();
+  /** Those of a page stand together, in its order. */
+  readonly #widgets = new Map<string, PageWidget>();
   readonly #calculators = new Map<string, FieldCalculator>();
   /** What people typed or chose, and what was calculated from it. */
   readonly #changed = new Set<string>();
@@ -70,14 +76,13 @@ export class FormModel {
     return [...this.#fields.values()];
   }
 
-  /** The places that people fill in, in the order in which the pages have them. */
-  get fillableWidgets(): readonly PageWidget[] {
-    return [...this.#pages].sort(([a], [b]) => a - b).flatMap(([, widgets]) => widgets.filter((widget) => this.#canFill(widget)));
-  }
-
-  #canFill({ fieldName, annotationFlags }: PageWidget): boolean {
-    const field = this.#fields.get(fieldName);
-    return field !== undefined && isFillable(field) && (annotationFlags & NOT_SHOWN) === 0;
+  /** The places that people fill in, sign or press, in the order in which the pages have them. */
+  get tabOrder(): readonly PageWidget[] {
+    const isReached = ({ fieldName, annotationFlags }: PageWidget) => {
+      const field = this.#fields.get(fieldName);
+      return field !== undefined && (isFillable(field) || isPressed(field)) && (annotationFlags & NOT_SHOWN) === 0;
+    };
+    return [...this.#widgets.values()].filter(isReached).sort((a, b) => a.page - b.page);
   }
 
   field(name: string): FormField | null {
@@ -89,18 +94,21 @@ export class FormModel {
     for (const widget of widgets) {
       const known = this.#fields.get(widget.fieldName);
       const field = known ? withWidget(known, widget) : fieldOf(widget);
-      if (field) this.#fields.set(field.name, field);
+      if (!field) continue;
+      this.#fields.set(field.name, field);
+      this.#widgets.set(widget.id, widget);
     }
   }
 
   /** Pages were moved, added or removed. */
   movePages(placeOf: PagePlace): void {
+    for (const [id, widget] of this.#widgets) {
+      const page = placeOf(widget.page);
+      if (page === null) this.#widgets.delete(id);
+      else this.#widgets.set(id, { ...widget, page });
+    }
     for (const [name, field] of this.#fields) {
-      const widgets = field.widgets.flatMap((widget) => {
-        const page = placeOf(widget.page);
-        return page === null ? [] : [{ ...widget, page }];
-      });
-      this.#fields.set(name, { ...field, widgets });
+      this.#fields.set(name, { ...field, widgets: field.widgets.flatMap(({ id }) => this.#widgets.get(id) ?? []) });
     }
   }
 
@@ -167,15 +175,6 @@ export class FormModel {
       const isSame = isSameValue(field.value, value) || (value !== "" && numberIn(field.value) === Number(value));
       if (!isSame) this.#put(field, value);
     }
-  }
-
-  /** All that differs from the file, by field. */
-  changes(): ReadonlyMap<string, FieldValue> {
-    const changed = [...this.#changed].flatMap((name): [string, FieldValue][] => {
-      const field = this.#fields.get(name);
-      return field && !isSameValue(field.value, field.stored) ? [[name, field.value]] : [];
-    });
-    return new Map(changed);
   }
 
   /** Puts back what was typed before. Fields that aren't there any more are left out. */

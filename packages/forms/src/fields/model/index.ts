@@ -4,9 +4,17 @@ export {
   type FormField,
   hasFlag,
   isFillable,
+  isPressed,
   isToggle,
   listOf,
   OFF,
   onStateOf,
 } from "./formField";
-export { type FieldCalculator, type FormActionPolicy, FormModel, type PageAccess, type PagePlace } from "./formModel";
+export {
+  type FieldCalculator,
+  type FormActionPolicy,
+  FormModel,
+  NOT_SHOWN,
+  type PageAccess,
+  type PagePlace,
+} from "./formModel";

@@ -58,10 +58,15 @@ export async function fillFields(
   }
   await writer.drawLooks(loadFont);
   if (!looksSigned(bytes)) writer.dropOtherForm();
-  return { bytes: await written(bytes, document, writer.changed), missing };
+  return { bytes: await writtenFile(bytes, document, writer.changed), missing };
 }
 
-async function written(bytes: Uint8Array, document: PDFDocument, changed: ReadonlySet<PDFRef>): Promise<Uint8Array> {
+/** The file with the changed objects of a document that was loaded from it. */
+export async function writtenFile(
+  bytes: Uint8Array,
+  document: PDFDocument,
+  changed: ReadonlySet<PDFRef>,
+): Promise<Uint8Array> {
   try {
     return await appendObjects(bytes, document, [...changed]);
   } catch (error) {
@@ -78,7 +83,8 @@ interface WantedLook {
   readonly state: string | null;
 }
 
-class FieldWriter {
+/** Writes values and the pictures of them into the fields of a document. */
+export class FieldWriter {
   readonly changed = new Set<PDFRef>();
   readonly #looks: WantedLook[] = [];
 
@@ -138,11 +144,16 @@ class FieldWriter {
       if (own) name = own;
       this.#set(widget, "AS", isOn ? name : PDFName.of(OFF));
       if (states.length > 0) continue;
-      const mark = toggleMark(widget, hasFieldFlag(flags, "radio"));
-      this.#draw(widget, { kind: "mark", mark, isOn: true }, isOn ? state : "Yes");
-      this.#draw(widget, { kind: "mark", mark, isOn: false }, OFF);
+      this.drawToggle(widget, isOn ? state : "Yes", hasFieldFlag(flags, "radio"));
     }
     this.#set(field, "V", name);
+  }
+
+  /** Gives a check box or radio button its two pictures. */
+  drawToggle(widget: FileWidget, state: string, isRadio: boolean): void {
+    const mark = toggleMark(widget, isRadio);
+    this.#draw(widget, { kind: "mark", mark, isOn: true }, state);
+    this.#draw(widget, { kind: "mark", mark, isOn: false }, OFF);
   }
 
   #entry(field: FileDict, key: string): PDFObject | undefined {

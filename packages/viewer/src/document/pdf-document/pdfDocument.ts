@@ -36,6 +36,7 @@ import {
   buttonAppearances,
   calculationOrder,
   type FoundAnnotation,
+  fieldPages,
   fixedLooks,
   type MarkupAppearance,
   markupAppearance,
@@ -189,6 +190,11 @@ export class PdfDocument {
 
   widgets(page: number): Promise<readonly PageWidget[]> {
     return this.#state.unlessClosed(widgets(this.#state, page));
+  }
+
+  /** The pages that have form fields; null without a form. */
+  fieldPages(): Promise<readonly number[] | null> {
+    return this.#state.unlessClosed(fieldPages(this.#state));
   }
 
   /** The names of the calculated fields, in the order in which they are calculated. */

@@ -83,7 +83,20 @@ export interface RendererDocument {
   getCalculationOrderIds(): Promise<readonly string[] | null>;
   getOptionalContentConfig(options?: { readonly intent?: string }): Promise<OptionalContentConfig>;
   getMetadata(): Promise<{ readonly info: Readonly<Record<string, unknown>> }>;
+  getJSActions(): Promise<ScriptActions | null>;
+  getAttachments(): Promise<ReadonlyMap<string, RendererAttachment> | null>;
+  getAttachmentContent(key: string): Promise<Uint8Array | null>;
   cleanup(keepLoadedFonts?: boolean): Promise<void>;
+}
+
+/** The texts of scripts, by what would start them. */
+export type ScriptActions = ReadonlyMap<string, string | readonly string[]>;
+
+export interface RendererAttachment {
+  readonly filename: string;
+  readonly description?: string;
+  /** Missing until it is asked for. */
+  readonly content?: Uint8Array | null;
 }
 
 export interface ObjectReference {
@@ -93,6 +106,8 @@ export interface ObjectReference {
 
 export interface FieldObject {
   readonly id?: string;
+  /** Counted from 0. */
+  readonly page?: number | null;
   readonly kidIds?: readonly string[] | null;
 }
 
@@ -137,6 +152,7 @@ export interface RendererPage {
   getTextContent(): Promise<TextContent>;
   getOperatorList(options?: { readonly intent?: string; readonly annotationMode?: number }): Promise<OperatorList>;
   getAnnotations(options?: { readonly intent?: string }): Promise<readonly AnnotationData[]>;
+  getJSActions(): Promise<ScriptActions | null>;
   render(options: PageRenderOptions): RenderTask;
   /** False while the page is still drawn; the renderer then cleans up when that ends. */
   cleanup(): boolean;
@@ -283,7 +299,11 @@ export interface AnnotationData {
   readonly pushButton?: boolean;
   readonly buttonValue?: string | null;
   readonly exportValue?: string | null;
-  readonly defaultAppearanceData?: { readonly fontSize?: number; readonly fontColor?: ArrayLike<number> };
+  readonly defaultAppearanceData?: {
+    readonly fontName?: string;
+    readonly fontSize?: number;
+    readonly fontColor?: ArrayLike<number>;
+  };
   readonly maxLen?: number | null;
   readonly textAlignment?: number | null;
   readonly rotation?: number;

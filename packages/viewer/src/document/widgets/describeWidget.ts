@@ -5,7 +5,7 @@ import { type AppearanceSlots, canDrawIcons, needAppearancesSet, readWidgetLook 
 import type { WidgetLook } from "../../widget-looks/types";
 import type { AnnotationData } from "../renderer/types";
 import { widgetActions } from "./actions";
-import { buttonFaceOf, toggleFaceOf } from "./faces";
+import { buttonFaceOf, entryFaceOf, toggleFaceOf } from "./faces";
 import { isPushButton } from "./pageObjects";
 import type { FieldType, PageWidget, WidgetOption, WidgetValue } from "./types";
 import type { WidgetDocument } from "./widgetDocument";
@@ -55,6 +55,7 @@ export async function describeWidget(
     ...(Object.keys(slots).length > 0 && { appearance: slots }),
     ...(isPush && { buttonFace: buttonFaceOf(widget, facts, slots.normal === true) }),
     ...(isToggle && { toggleFace: toggleFaceOf(widget, facts) }),
+    ...((fieldType === "Tx" || fieldType === "Ch") && { entryFace: entryFaceOf(widget) }),
   };
 }
 

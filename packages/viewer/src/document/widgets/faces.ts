@@ -1,7 +1,7 @@
 import { makeColour, toHexColour } from "@quorvel/core/geometry";
 import type { FieldFacts } from "@quorvel/pdf/files/pageReaders";
 import type { AnnotationData } from "../renderer/types";
-import type { ButtonFace, ToggleFace } from "./types";
+import type { ButtonFace, EntryFace, ToggleFace } from "./types";
 
 const MAX_BORDER_WIDTH = 100;
 
@@ -26,6 +26,12 @@ export function toggleFaceOf(widget: AnnotationData, facts: FieldFacts | null): 
     sameLooks: facts?.sameOnOffLook ?? false,
     ...(hasBorder && { borderWidth: width }),
   };
+}
+
+export function entryFaceOf(widget: AnnotationData): EntryFace {
+  const width = widget.borderStyle?.width ?? 0;
+  const borderWidth = width >= 0 && width <= MAX_BORDER_WIDTH ? width : 1;
+  return { ...coloursOf(widget), borderWidth, font: widget.defaultAppearanceData?.fontName ?? "" };
 }
 
 function coloursOf({ backgroundColor, borderColor, defaultAppearanceData }: AnnotationData) {

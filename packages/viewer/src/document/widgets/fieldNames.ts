@@ -1,5 +1,5 @@
 import type { RendererDocument } from "../renderer/types";
-import type { WidgetDocument } from "./widgetDocument";
+import { placeOfRendererPage, type WidgetDocument } from "./widgetDocument";
 
 /** The full name of the field that each field and widget id belongs to. */
 export function fieldNames({ rendererDocument, widgetState }: WidgetDocument): Promise<ReadonlyMap<string, string>> {
@@ -17,6 +17,15 @@ async function readFieldNames(document: RendererDocument): Promise<ReadonlyMap<s
     for (const { kidIds } of objects) for (const id of kidIds ?? []) add(id, name);
   }
   return names;
+}
+
+/** The pages that have fields of the form; null where it has none. */
+export async function fieldPages(document: WidgetDocument): Promise<readonly number[] | null> {
+  const fields = await document.rendererDocument.getFieldObjects();
+  if (!fields) return null;
+  const indexes = new Set([...fields.values()].flat().map(({ page }) => page ?? -1));
+  const places = [...indexes].map((index) => (index < 0 ? null : placeOfRendererPage(document, index)));
+  return places.filter((place) => place !== null).sort((a, b) => a - b);
 }
 
 /** The names of the calculated fields, in the order in which they are calculated. */

@@ -63,7 +63,7 @@ export async function fixedLooks(
   );
   const looks = drawn.flatMap(({ id, rect }): PlacedLook[] => {
     const canvas = canvases.get(id);
-    return canvas && !Array.isArray(canvas) ? [{ x: rect.x1, y: rect.y2, element: canvas, scale }] : [];
+    return canvas && !Array.isArray(canvas) ? [{ id, x: rect.x1, y: rect.y2, element: canvas, scale }] : [];
   });
   const borders = found
     .filter(({ id, subtype }) => !canvases.has(id) && subtype !== WIDGET)

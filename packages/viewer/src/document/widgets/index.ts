@@ -1,4 +1,4 @@
-export { calculationOrder } from "./fieldNames";
+export { calculationOrder, fieldPages } from "./fieldNames";
 export { fixedLooks } from "./fixedLooks";
 export { markupAppearance, markupAppearances } from "./markupAppearance";
 export { widgets } from "./pageWidgets";

@@ -30,6 +30,7 @@ export interface PageWidget {
   readonly appearance?: AppearanceSlots;
   readonly buttonFace?: ButtonFace;
   readonly toggleFace?: ToggleFace;
+  readonly entryFace?: EntryFace;
 }
 
 export type WidgetValue = string | readonly string[] | null;
@@ -62,6 +63,13 @@ export interface ToggleFace extends WidgetFace {
   readonly sameLooks: boolean;
   /** Only with a border colour. */
   readonly borderWidth?: number;
+}
+
+/** How a field for texts or choices looks. */
+export interface EntryFace extends Omit<WidgetFace, "caption"> {
+  readonly borderWidth: number;
+  /** The name under which the form knows the font, such as "Helv". */
+  readonly font: string;
 }
 
 /**
@@ -98,6 +106,8 @@ export interface AppearancePicture {
 
 /** A picture for a part of a page. */
 export interface PlacedLook {
+  /** Of the annotation, where the picture is of one alone. */
+  readonly id?: string;
   /** Its top left corner on the page. */
   readonly x: number;
   readonly y: number;

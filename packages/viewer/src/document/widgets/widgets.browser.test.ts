@@ -115,6 +115,7 @@ test("describes widgets by what the renderer and the file's objects tell", async
     toggleFace: { caption: "4", border: "#ff0000", borderWidth: 2, valueEntry: true, sameLooks: true },
   });
   expect(note).toEqual({
+    entryFace: { background: null, border: null, borderWidth: 0, font: "Helv", text: "#0000ff" },
     id: "102R",
     page: 0,
     fieldName: "note",

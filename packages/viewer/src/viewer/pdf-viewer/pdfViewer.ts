@@ -193,6 +193,7 @@ export class PdfViewer {
       layers.splice(above < 0 ? layers.length : above, 0, layer);
       for (const { index, root, view } of built.values()) {
         layer.mount(index, root, view, growRect(viewport, regionMargin));
+        if (this.bitmapOf(index)?.main) layer.bitmapShown?.(index);
       }
     }
     return () => {

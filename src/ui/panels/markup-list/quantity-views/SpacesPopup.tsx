@@ -59,7 +59,7 @@ function Spaces() {
   const markups = useAppStore((state) => state.markups);
   const selection = useAppStore((state) => state.selection);
   const [picked, setPicked] = useState<string | null>(null);
-  const { result, candidates, pageOf } = useMemo(() => readSpaces(markups), [markups]);
+  const { result, candidates } = useMemo(() => readSpaces(markups), [markups]);
   const fixed = useMemo(() => new Set(markups.filter(isFixed).map(({ id }) => id)), [markups]);
   const free = candidates.filter(({ id }) => !fixed.has(id));
   const { rows, unassigned, limited } = result;
@@ -111,7 +111,7 @@ function Spaces() {
                 <SpaceLine
                   key={row.id}
                   row={row}
-                  scale={scaleInfoOf(pageOf(row.page))}
+                  scale={scaleInfoOf(row)}
                   showsGross={showsGross}
                   isFixed={fixed.has(row.id)}
                 />

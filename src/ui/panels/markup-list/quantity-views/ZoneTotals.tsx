@@ -35,7 +35,8 @@ export function ZoneTotals({ markups, isOn, onChange }: ZoneTotalsProps) {
         onClick={() => onChange(!isOn)}
       />
       {isOn && zones.length === 0 && <p className="quiet">No zones yet. Make a space in the Spaces list.</p>}
-      {isOn && zones.length > 0 && (
+      {isOn && zones.length > 0 && rows.length === 0 && <p className="quiet">Nothing measured yet.</p>}
+      {rows.length > 0 && zones.length > 0 && (
         <>
           {overlap && <p className="quiet">Zones overlap: the overlap counts in both.</p>}
           <table className="table summary" aria-label="Totals by zone">

@@ -44,7 +44,6 @@ const read: ReadSpaces = {
     { id: "locked", label: "Rectangle, page 1" },
     { id: "room", label: "Room, page 1" },
   ],
-  pageOf: (index) => index + 1,
 };
 const item = { id: "a", page: 0, subject: "Wall", measureLabel: "Length", scale: "1:100", unit: "m", value: 1250 };
 const shares: ZoneShares = {

@@ -20,7 +20,10 @@ export interface CachedLabel {
   readonly key: string;
   /** Where the label looked for a place; null for one that stands where it stands, whatever is near. */
   readonly extent: Rect | null;
-  readonly neighbourhoodKey: string;
+  /** So many other labels in its extent leave it no room. */
+  readonly crowd: number;
+  /** Null where it found a crowd. */
+  readonly neighbourhoodKey: string | null;
   /** Null for a label without a place. */
   readonly result: PlacedBox | null;
 }

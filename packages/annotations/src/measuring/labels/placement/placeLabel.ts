@@ -84,6 +84,14 @@ export function placeFreeLabel(
   return finished(request, prepared, view, { box, anchor, rank, backed: onLine, needsLeader: !onLine && !pastEnd });
 }
 
+const NOBODY: Neighbourhood = { obstacles: [], markups: [], lineWork: [], placed: [] };
+
+/** Where labels lie over each other anyway, one takes its best place without looking round. */
+export function placeInCrowd(request: LabelRequest, prepared: PreparedLabel, view: PlacementView): PlacedBox {
+  if (prepared.fitted) return collapsedLabel(request, prepared.home, view);
+  return placeFreeLabel(request, prepared, NOBODY, view);
+}
+
 function cheapestPlace(
   { id, geometry }: LabelRequest,
   { candidates, shape, fitted }: PreparedLabel,

@@ -1,13 +1,16 @@
+import { type Rect, rectArea } from "@quorvel/core/geometry";
 import { PlacementHash } from "../placementGrid";
 import { type CachedLabel, LABEL_CACHE_LIMIT } from "./cache";
-import { collapsedLabel, placeFreeLabel, placeMovedLabel } from "./placeLabel";
-import { isMoved, type PlacementView, placementView, prepareLabel } from "./prepare";
+import { collapsedLabel, placeFreeLabel, placeInCrowd, placeMovedLabel } from "./placeLabel";
+import { isMoved, type PlacementView, type PreparedLabel, placementView, prepareLabel } from "./prepare";
 import { Surroundings } from "./surroundings";
 import type { LabelPlacementOptions, LabelRequest, PlacedLabel } from "./types";
 
 /** The side of the cells that hold placed labels, in font sizes: a little more than most labels are wide. */
 const CELL_SHARE = 8;
 const USUAL_FONT_SIZE = 10;
+/** Among fewer labels a place is always looked for. */
+const MIN_CROWD = 40;
 
 /**
  * Places the labels of a page one after another, each clear of those before it; what a person moved comes first.
@@ -54,13 +57,27 @@ function placeLabel(
   view: PlacementView,
   surroundings: Surroundings,
 ): CachedLabel {
-  if (known && (!known.extent || surroundings.near(known.extent).key === known.neighbourhoodKey)) return known;
+  if (known && (!known.extent || keyNear(known.extent, known.crowd, surroundings) === known.neighbourhoodKey)) {
+    return known;
+  }
   const prepared = prepareLabel(request, view);
-  const alone = { key, extent: null, neighbourhoodKey: "" };
+  const alone = { key, extent: null, crowd: 0, neighbourhoodKey: "" };
   if (!prepared) return { ...alone, result: null };
   if ("collapsedAt" in prepared) return { ...alone, result: collapsedLabel(request, prepared.collapsedAt, view) };
   if (isMoved(request)) return { ...alone, result: placeMovedLabel(request, prepared, view) };
   const { extent } = prepared;
-  const near = surroundings.near(extent);
-  return { key, extent, neighbourhoodKey: near.key, result: placeFreeLabel(request, prepared, near, view) };
+  const crowd = crowdOf(prepared);
+  const near = surroundings.near(extent, crowd);
+  const result = near ? placeFreeLabel(request, prepared, near, view) : placeInCrowd(request, prepared, view);
+  return { key, extent, crowd, neighbourhoodKey: near?.key ?? null, result };
+}
+
+function keyNear(extent: Rect, crowd: number, surroundings: Surroundings): string | null {
+  return surroundings.near(extent, crowd)?.key ?? null;
+}
+
+/** How many labels of its size fill all the places that it could take. */
+function crowdOf({ extent, shape }: PreparedLabel): number {
+  const size = shape.text.width * shape.text.height;
+  return Math.max(MIN_CROWD, size > 0 ? rectArea(extent) / size : 0);
 }

@@ -29,13 +29,17 @@ export class PlacedBoxes {
     }
   }
 
-  /** The boxes that meet the rectangle, in the order in which they were placed. */
-  near(rect: Rect): LabelBox[] {
+  /** The boxes that meet the rectangle, in the order in which they were placed; null when there are more than `most`. */
+  near(rect: Rect, most: number): LabelBox[] | null {
     const cells = this.#cellsOf(rect, this.all.length);
-    if (!cells) return this.all.filter(({ bounds }) => rectsIntersect(bounds, rect));
+    if (!cells) {
+      const found = this.all.filter(({ bounds }) => rectsIntersect(bounds, rect));
+      return found.length > most ? null : found;
+    }
     const found = new Set<number>();
-    for (const index of [this.#large, ...cells.map((cell) => this.#cells.get(cell) ?? [])].flat()) {
-      if (rectsIntersect(this.all[index].bounds, rect)) found.add(index);
+    for (const indices of [this.#large, ...cells.map((cell) => this.#cells.get(cell) ?? [])]) {
+      for (const index of indices) if (rectsIntersect(this.all[index].bounds, rect)) found.add(index);
+      if (found.size > most) return null;
     }
     return [...found].sort((a, b) => a - b).map((index) => this.all[index]);
   }

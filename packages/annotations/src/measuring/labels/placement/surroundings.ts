@@ -104,12 +104,16 @@ export class Surroundings {
     this.#placed.add(box);
   }
 
-  /** What meets the rectangle, with a key that changes when any of it does. */
-  near(rect: Rect): Neighbourhood & { readonly key: string } {
+  /**
+   * What meets the rectangle, with a key that changes when any of it does. Null where more labels stand already than
+   * `crowd`.
+   */
+  near(rect: Rect, crowd: number): (Neighbourhood & { readonly key: string }) | null {
     if (this.#exhaustive) return { ...this.#lists, placed: this.#placed.all, key: "" };
+    const placed = this.#placed.near(rect, crowd);
+    if (!placed) return null;
     const { obstacles, markups, lineWork } = this.#lists;
     const found = this.#indexes.map((index) => index.near(rect));
-    const placed = this.#placed.near(rect);
     const hash = new PlacementHash();
     for (const [list, indices] of found.entries()) {
       hash.int(indices.length + [0, 7, 13][list]);

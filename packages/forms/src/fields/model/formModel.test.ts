@@ -1,0 +1,95 @@
+import type { PageWidget } from "@quorvel/viewer/document/widgets";
+import { expect, test } from "vitest";
+import { FormModel } from ".";
+
+const POLICY = { submitForm: () => false, launch: () => false };
+
+function widget(fieldName: string, facts: Partial<PageWidget> = {}): PageWidget {
+  return {
+    ...{ id: fieldName, page: 0, fieldName, fieldType: "Tx", rect: { x1: 0, y1: 0, x2: 9, y2: 9 } },
+    ...{ fieldFlags: 0, annotationFlags: 4, value: "", defaultValue: null, options: [], appearanceStates: [] },
+    ...{ maxLength: null, alignment: 0, fontSize: null, rotation: 0, actions: {} },
+    ...facts,
+  };
+}
+
+function modelOf(...pages: readonly (readonly PageWidget[])[]): Promise<FormModel> {
+  const document = {
+    pageCount: pages.length,
+    widgets: async (page: number) => pages[page],
+    calculationOrder: async () => ["sum", "total"],
+  };
+  return FormModel.fromPageAccess(document, { policy: POLICY });
+}
+
+const script = (JS: string) => [{ subtype: "JavaScript", data: { JS } }];
+const valueIn = (form: FormModel, name: string) => form.field(name)?.value;
+
+test("opening a form changes nothing in it; typing works its totals out, in their order", async () => {
+  const form = await modelOf([
+    widget("a", { value: "1,200" }),
+    widget("total", {
+      value: "9",
+      actions: { C: script("…"), F: script('AFNumber_Format(2, 2, 0, 0, " EUR", false);') },
+    }),
+    widget("sum", { value: "9", actions: { C: script("…") } }),
+    widget("other", { value: "7", actions: { C: script("run()") } }),
+  ]);
+  const numberOf = (value: unknown) => Number(String(value).replaceAll(",", ""));
+  form.setCalculator("total", (field) => numberOf(field("sum")) * 1.1);
+  form.setCalculator("sum", (field) => (field("a") === "" ? null : numberOf(field("a")) + 0.2));
+  form.calculate();
+  expect(valueIn(form, "total")).toBe("9");
+
+  form.typeText("a", "0.1");
+  expect([valueIn(form, "sum"), valueIn(form, "total"), form.displayValue("total")]).toEqual([
+    "0.3",
+    "0.33",
+    "0,33 EUR",
+  ]);
+  form.typeText("a", "");
+  expect(valueIn(form, "sum")).toBe(""); // not the sum of before
+  expect(form.uncalculated).toEqual(["other"]);
+});
+
+test.each([
+  ['AFNumber_Format(2, 0, 0, 0, "$", true);', "-1234.5", "-$1,234.50"],
+  ['AFNumber_Format(2, 0, 2, 0, "", true);', "-1234.5", "(1,234.50)"],
+  ['AFNumber_Format(0, 1, 0, 0, "", true)', "1234.6", "1235"],
+  ['AFNumber_Format(2, 2, 0, 0, " \\u20ac", false);', "1.234,5", "1.234,50 €"],
+  ['AFNumber_Format(2, 3, 0, 0, "", false);', "12,5", "12,50"],
+  ["AFPercent_Format(1, 0);", "0.125", "12.5%"],
+  ['AFNumber_Format(2, 0, 0, 0, "", true);', "about ten", "about ten"],
+  ['AFNumber_Format(2, 0, 0, 0, "", true); app.alert(1)', "5", "5"],
+])("%s shows %s as %s", async (format, typed, shown) => {
+  const form = await modelOf([widget("a", { actions: { F: script(format) } })]);
+  form.typeText("a", typed);
+  expect(form.displayValue("a")).toBe(shown);
+});
+
+test("check boxes and radio buttons take each other's place", async () => {
+  const toggle = (fieldName: string, id: string, state: string, fieldFlags = 0) =>
+    widget(fieldName, { id, fieldType: "Btn", fieldFlags, value: "Off", appearanceStates: ["Off", state] });
+  const form = await modelOf([
+    toggle("box", "box1", "Yes"),
+    toggle("size", "s", "S", 1 << 15),
+    toggle("size", "l", "L", 1 << 15),
+  ]);
+  const pressed = ["box1", "box1", "s", "l", "l"].map((id) => {
+    const name = id === "box1" ? "box" : "size";
+    form.toggle(name, id);
+    return valueIn(form, name);
+  });
+  expect(pressed).toEqual(["Yes", "Off", "S", "L", "L"]);
+});
+
+test("what may not be filled in stays, and pages take their fields along", async () => {
+  const form = await modelOf([widget("first"), widget("fixed", { fieldFlags: 1 })], [widget("second", { page: 1 })]);
+  expect(form.setValue("fixed", "x")).toBe(false);
+  form.setValue("first", "typed");
+  form.movePages((page) => (page === 0 ? null : 0));
+  expect(form.tabOrder.map(({ fieldName, page }) => [fieldName, page])).toEqual([["second", 0]]);
+  expect(valueIn(form, "first")).toBe("typed"); // the page may come back
+  form.reset();
+  expect(valueIn(form, "first")).toBeNull();
+});

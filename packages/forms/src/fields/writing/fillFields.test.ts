@@ -1,0 +1,146 @@
+import { spawnSync } from "node:child_process";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { loadPdf } from "@quorvel/pdf/library/pdfLibrary";
+import { TestFile } from "@quorvel/pdf/objects/testFiles";
+import { afterAll, expect, test } from "vitest";
+import { TrustStore } from "../../digital/certificates";
+import { signPdf } from "../../digital/signing/core";
+import { authorityFile, certificateOf } from "../../digital/test-files/authority";
+import { contract } from "../../digital/test-files/signedFiles";
+import { writeAsRevision } from "../../digital/verification/seals-and-findings";
+import { checkSignatures } from "../../digital/verification/signature-check";
+import { testForm } from "../testForm";
+import { designForm } from "./designFields";
+import { fileFields, inherited, textIn } from "./fileFields";
+import { fillFields } from "./fillFields";
+
+const folder = mkdtempSync(join(tmpdir(), "fields-"));
+afterAll(() => rmSync(folder, { recursive: true }));
+
+/** What another program says of a file. */
+function ask(bytes: Uint8Array, program: string, ...options: readonly string[]): string {
+  writeFileSync(join(folder, "form.pdf"), bytes);
+  return spawnSync(program, options, { cwd: folder, encoding: "utf8" }).stdout;
+}
+
+const FORM = testForm({
+  name: { entries: "/FT /Tx /V (Old)" },
+  notes: { entries: `/FT /Tx /Ff ${1 << 12}` },
+  code: { entries: `/FT /Tx /Ff ${1 << 24} /MaxLen 6` },
+  secret: { entries: `/FT /Tx /Ff ${1 << 13}` },
+  agreed: { entries: "/FT /Btn" },
+  trade: { entries: `/FT /Ch /Ff ${1 << 17} /Opt [[(e) (Electrical)] [(m) (Mechanical)]]` },
+  sheets: { entries: `/FT /Ch /Ff ${1 << 21} /Opt [(A1) (A2) (A3)]` },
+});
+
+const typed = (value: string | readonly string[], display = String(value)) => ({ value, display });
+
+test("other programs read and show what was filled in, and the file before it stays as it was", async () => {
+  const { bytes, missing } = await fillFields(
+    FORM,
+    new Map([
+      ["name", typed("1234.5", "€1,234.50")],
+      ["notes", typed("first (line)\nsecond \\ line")],
+      ["code", typed("AB12")],
+      ["secret", typed("hunter2")],
+      ["agreed", typed("Yes")],
+      ["trade", typed("m")],
+      ["sheets", typed(["A1", "A3"])],
+      ["gone", typed("nowhere")],
+    ]),
+  );
+  expect(missing).toEqual(["gone"]);
+  expect(bytes.subarray(0, FORM.length)).toEqual(FORM);
+  expect(ask(bytes, "qpdf", "--check", "form.pdf")).toContain("No syntax or stream encoding errors");
+  const shown = ask(bytes, "pdftotext", "-layout", "form.pdf", "-").replace(/\s+/g, " ");
+  expect(shown.trim()).toBe("€1,234.50 first (line) second \\ line A B 1 2 Mechanical A1");
+
+  const document = await loadPdf(bytes);
+  const values = Array.from(fileFields(document), ([name, [field]]) => {
+    const value = inherited(document, field, "V");
+    return [name, textIn(value) ?? String(value)];
+  });
+  expect(Object.fromEntries(values)).toEqual({
+    name: "1234.5",
+    notes: "first (line)\nsecond \\ line",
+    code: "AB12",
+    secret: "undefined",
+    agreed: "/Yes",
+    trade: "m",
+    sheets: "[ <FEFF00410031> <FEFF00410033> ]",
+  });
+});
+
+test("a field that several places of a damaged form have is filled in everywhere", async () => {
+  const twice = new TextDecoder("latin1").decode(FORM).replace("/T (notes)", "/T (name) ");
+  const { bytes } = await fillFields(
+    Uint8Array.from(twice, (letter) => letter.charCodeAt(0)),
+    new Map([["name", typed("both")]]),
+  );
+  expect(ask(bytes, "pdftotext", "form.pdf", "-").match(/both/g)).toHaveLength(2);
+});
+
+test("a certified form that is filled in stays certified", async () => {
+  const signer = {
+    certificate: certificateOf("rsa"),
+    chain: [certificateOf("office")],
+    privateKey: authorityFile("rsa.key"),
+  };
+  const free = "<< /Type /Annot /Subtype /Widget /FT /Sig /T (owner) /P 3 0 R /Rect [10 10 60 40] >>";
+  const certified = await signPdf(contract({ 7: free, 8: "null" }).bytes(), { ...signer, certify: 2 });
+  const first = await fillFields(certified.bytes, new Map([["price", typed("250")]]));
+  const saved = await writeAsRevision(certified.bytes, first.bytes);
+  const again = await fillFields(certified.bytes, new Map([["price", typed("Łódź Ω")]]));
+  const savedAgain = await writeAsRevision(saved.bytes, again.bytes);
+  const trust = new TrustStore();
+  trust.add(certificateOf("office"));
+  for (const { bytes } of [saved, savedAgain]) {
+    const { signatures } = await checkSignatures(bytes, { trust });
+    expect(signatures.map(({ badge, permission }) => [badge, permission.status])).toEqual([["valid", "allowed"]]);
+  }
+});
+
+test("fields of every kind are drawn, changed, copied and deleted, for other programs too", async () => {
+  const plain = new TestFile()
+    .object(1, "<< /Type /Catalog /Pages 2 0 R >>")
+    .object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 >>")
+    .object(3, "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 400 400] >>")
+    .table([1, 2, 3], "/Size 4 /Root 1 0 R")
+    .bytes();
+  const kinds = ["text", "checkbox", "radio", "dropdown", "list", "signature", "text"] as const;
+  const box = (row: number) => ({ x1: 50, y1: 360 - 50 * row, x2: 250, y2: 384 - 50 * row });
+  const drawn = await designForm(plain, (designer) => {
+    for (const [row, kind] of kinds.entries()) designer.add({ kind, page: 0, rect: box(row), taken: ["Text 1"] });
+  });
+  const changed = await designForm(drawn, (designer) => {
+    designer.add({ kind: "radio", page: 0, rect: box(0), group: "Choice 1" });
+    designer.change("Text 2", { name: "Client", flags: { required: true } });
+    designer.change("Dropdown 1", { options: ["Łódź", "Oslo"] });
+    designer.duplicate(["Dropdown 1"]);
+    designer.remove(["Text 3", "List 1"]);
+    expect(() => designer.change("Check box 1", { name: "Signature 1" })).toThrow("There is a field");
+  });
+  const names = [...fileFields(await loadPdf(changed)).keys()];
+  expect(names).toEqual(["Client", "Check box 1", "Choice 1", "Dropdown 1", "Signature 1", "Dropdown 2"]);
+  const values = { Client: "Ada", "Check box 1": "Yes", "Choice 1": "2", "Dropdown 1": "Łódź" };
+  const filled = await fillFields(
+    changed,
+    new Map(Object.entries(values).map(([name, value]) => [name, typed(value)])),
+  );
+  expect(filled.missing).toEqual([]);
+  expect(ask(filled.bytes, "qpdf", "--check", "form.pdf")).toContain("No syntax or stream encoding errors");
+  expect(ask(filled.bytes, "pdftotext", "form.pdf", "-")).toContain("Ada");
+  const fields = JSON.parse(ask(filled.bytes, "qpdf", "--json", "--json-key=acroform", "form.pdf")).acroform.fields;
+  const told = fields.map((field: Record<string, unknown>) => [field.fullname, field.fieldtype, field.value]);
+  expect(told).toEqual([
+    ["Client", "/Tx", "u:Ada"],
+    ["Check box 1", "/Btn", "/Yes"],
+    ["Choice 1", "/Btn", "/2"],
+    ["Dropdown 1", "/Ch", "u:Łódź"],
+    ["Signature 1", "/Sig", null],
+    ["Choice 1", "/Btn", "/2"],
+    ["Dropdown 2", "/Ch", "u:"],
+  ]);
+});

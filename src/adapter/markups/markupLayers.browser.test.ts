@@ -1,0 +1,40 @@
+import { appStore } from "@app/state/app-store";
+import { inTurn } from "@app/state/drawing";
+import { TestFile } from "@quorvel/pdf/objects/testFiles";
+import { expect, test, vi } from "vitest";
+import { TestScreen } from "../engine/testScreen";
+
+/** A page with two layers, and a markup on the first. */
+function layeredPlan(): Uint8Array {
+  const file = new TestFile();
+  const layers = "<< /OCGs [20 0 R 21 0 R] /D << /Order [20 0 R 21 0 R] >> >>";
+  file.object(1, `<< /Type /Catalog /Pages 2 0 R /OCProperties ${layers} >>`);
+  file.object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 400 300] >>");
+  file.object(3, "<< /Type /Page /Parent 2 0 R /Annots [10 0 R] >>");
+  file.object(10, "<< /Type /Annot /Subtype /Square /Rect [10 10 60 40] /NM (a) /F 4 /OC 20 0 R >>");
+  file.object(20, "<< /Type /OCG /Name (Walls) >>");
+  file.object(21, "<< /Type /OCG /Name (Doors) >>");
+  return file.table([...file.offsets.keys()], "/Size 22 /Root 1 0 R").bytes();
+}
+
+test("a layer that is switched off hides its markups and their copies, also after a change of drawings", async () => {
+  const screen = await TestScreen.start();
+  const { adapter } = screen;
+  const drawing = await screen.open(layeredPlan());
+  const { pdfLayers } = appStore.get();
+  adapter.select(["a"]);
+  adapter.duplicateSelected();
+  await adapter.setPdfLayerVisible(pdfLayers[0].id, false);
+  const shown = () => ({
+    layers: appStore.get().pdfLayers.map(({ visible }) => visible),
+    hidden: appStore.get().markups.map(({ hiddenByLayer }) => hiddenByLayer),
+  });
+  const expected = { layers: [false, true], hidden: ["Walls", "Walls"] };
+  expect(shown()).toEqual(expected);
+
+  await screen.open(layeredPlan(), "other.pdf");
+  expect(shown()).toEqual({ layers: [true, true], hidden: [undefined] });
+  await inTurn((turn) => adapter.showDrawing(drawing, turn));
+  await vi.waitFor(() => expect(shown()).toEqual(expected));
+  await screen.end();
+});

@@ -1,0 +1,12 @@
+import { DocumentSecurityDialogs } from "./document-security/DocumentSecurityDialogs";
+import { SignDigitallyDialog } from "./signing-dialogs";
+
+/** Signing and protecting drawings, and the digital IDs for both. */
+export function SigningDialogs() {
+  return (
+    <>
+      <SignDigitallyDialog />
+      <DocumentSecurityDialogs />
+    </>
+  );
+}

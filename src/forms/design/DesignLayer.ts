@@ -1,0 +1,229 @@
+import {
+  moveRect,
+  type PageView,
+  type Point,
+  type Rect,
+  rectFromTwoPoints,
+  rectHeight,
+  rectWidth,
+} from "@quorvel/core/geometry";
+import { place } from "@quorvel/forms/fields/layer";
+import type { FormModel } from "@quorvel/forms/fields/model";
+import type { DrawnKind } from "@quorvel/forms/fields/writing";
+import type { PageWidget } from "@quorvel/viewer/document/widgets";
+import type { PdfViewer, ViewerLayer } from "@quorvel/viewer/viewer/pdf-viewer";
+import { addField, placeFields } from "./designCommands";
+import { designStore, selectFields, setCreateKind } from "./designStore";
+
+/** Of fields that are made by a click, in page units. */
+const USUAL_SIZES: Readonly<Record<DrawnKind, readonly [width: number, height: number]>> = {
+  ...{ text: [150, 22], checkbox: [14, 14], radio: [14, 14] },
+  ...{ dropdown: [150, 22], list: [150, 64], signature: [180, 48] },
+};
+/** Shorter drags are clicks. */
+const LEAST_DRAG = 4;
+const LEAST_SIZE = 6;
+/** A run of arrow keys is one step. */
+const KEY_PAUSE_MS = 350;
+
+interface DesignPage {
+  readonly element: HTMLElement;
+  view: PageView;
+}
+
+interface Drag {
+  readonly page: number;
+  readonly from: Point;
+  readonly kind: "move" | "resize" | "create";
+  by: Point;
+}
+
+/** The fields of a form as boxes that can be chosen, moved, sized and drawn. It has the sheet to itself. */
+export class DesignLayer implements ViewerLayer {
+  readonly id = "form-design";
+  readonly zIndex = 90;
+  readonly #pages = new Map<number, DesignPage>();
+  readonly #stop: () => void;
+  #drag: Drag | null = null;
+  #keys: { by: Point; timer: ReturnType<typeof setTimeout> } | null = null;
+
+  constructor(
+    private readonly viewer: PdfViewer,
+    private readonly model: FormModel,
+    private readonly openMenu: (at: Point, count: number) => void,
+  ) {
+    this.#stop = designStore.subscribe(() => this.#draw());
+  }
+
+  destroy(): void {
+    this.#stop();
+  }
+
+  mount(page: number, root: HTMLElement, view: PageView): void {
+    const cover = document.createElement("div");
+    cover.className = "qv-fill-place qv-form-design";
+    cover.style.zIndex = String(this.zIndex);
+    const element = document.createElement("div");
+    element.style.cssText = "position:absolute;left:0;top:0;transform-origin:0 0";
+    cover.append(element);
+    cover.addEventListener("pointerdown", (event) => this.#press(event, page));
+    cover.addEventListener("pointermove", (event) => this.#move(event));
+    cover.addEventListener("pointerup", () => this.#release());
+    cover.addEventListener("pointercancel", () => this.#cancel());
+    cover.addEventListener("contextmenu", (event) => this.#openMenu(event));
+    root.append(cover);
+    const shown = { element, view };
+    this.#pages.set(page, shown);
+    place(shown);
+    this.#draw();
+  }
+
+  update(page: number, view: PageView): void {
+    const shown = this.#pages.get(page)!;
+    if (shown.view === view) return;
+    shown.view = view;
+    place(shown);
+  }
+
+  unmount(page: number): void {
+    this.#pages.get(page)?.element.parentElement?.remove();
+    this.#pages.delete(page);
+  }
+
+  /** Moves the chosen fields as the screen shows it, and writes that once the keys rest. */
+  nudge(right: number, up: number): void {
+    const [first] = this.#chosen();
+    const rotation = first ? (this.viewer.pageView(first.page)?.rotation ?? 0) : 0;
+    const angle = (rotation * Math.PI) / 180;
+    const [cos, sin] = [Math.round(Math.cos(angle)), Math.round(Math.sin(angle))];
+    const before = this.#keys?.by ?? { x: 0, y: 0 };
+    clearTimeout(this.#keys?.timer);
+    const by = { x: before.x + right * cos - up * sin, y: before.y + right * sin + up * cos };
+    const timer = setTimeout(() => {
+      this.#keys = null;
+      void this.#write((rect) => moveRect(rect, by.x, by.y));
+    }, KEY_PAUSE_MS);
+    this.#keys = { by, timer };
+    this.#draw();
+  }
+
+  #chosen(): readonly PageWidget[] {
+    return designStore.get().selected.flatMap((name) => this.model.field(name)?.widgets ?? []);
+  }
+
+  #rectNow(widget: PageWidget): Rect {
+    if (!designStore.get().selected.includes(widget.fieldName)) return widget.rect;
+    const moved = this.#keys ? moveRect(widget.rect, this.#keys.by.x, this.#keys.by.y) : widget.rect;
+    return this.#drag ? changedRect(moved, this.#drag) : moved;
+  }
+
+  #draw(): void {
+    const { selected, createKind } = designStore.get();
+    for (const [page, { element }] of this.#pages) {
+      element.parentElement?.toggleAttribute("data-creating", createKind !== null);
+      const widgets = this.model.fields.flatMap((field) => field.widgets.filter((widget) => widget.page === page));
+      const boxes = widgets.map((widget) => {
+        const box = boxElement(this.#rectNow(widget), widget.fieldName);
+        box.toggleAttribute("data-chosen", selected.includes(widget.fieldName));
+        if (selected.includes(widget.fieldName)) box.append(document.createElement("i"));
+        return box;
+      });
+      const drag = this.#drag;
+      if (drag?.kind === "create" && drag.page === page) boxes.push(boxElement(drawnRect(drag), ""));
+      element.replaceChildren(...boxes);
+    }
+  }
+
+  #pointOf({ clientX, clientY }: PointerEvent): Point | null {
+    return this.viewer.pageAtViewer(this.viewer.clientToViewer(clientX, clientY))?.pdf ?? null;
+  }
+
+  #press(event: PointerEvent, page: number): void {
+    const from = this.#pointOf(event);
+    const { target, button, shiftKey, currentTarget, pointerId } = event;
+    if (button !== 0 || !from || !(target instanceof Element) || !(currentTarget instanceof Element)) return;
+    event.stopPropagation();
+    this.viewer.element.focus({ preventScroll: true });
+    currentTarget.setPointerCapture(pointerId);
+    const { createKind, selected } = designStore.get();
+    const name = target.closest<HTMLElement>("[data-field]")?.dataset.field;
+    if (createKind) this.#drag = { page, from, kind: "create", by: { x: 0, y: 0 } };
+    else if (!name) selectFields([]);
+    else {
+      this.#drag = { page, from, kind: target.matches("i") ? "resize" : "move", by: { x: 0, y: 0 } };
+      if (shiftKey)
+        selectFields(selected.includes(name) ? selected.filter((one) => one !== name) : [...selected, name]);
+      else if (!selected.includes(name)) selectFields([name]);
+    }
+  }
+
+  #openMenu(event: MouseEvent): void {
+    const { target, clientX, clientY } = event;
+    const name = target instanceof Element ? target.closest<HTMLElement>("[data-field]")?.dataset.field : undefined;
+    if (name === undefined) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (!designStore.get().selected.includes(name)) selectFields([name]);
+    this.openMenu({ x: clientX, y: clientY }, designStore.get().selected.length);
+  }
+
+  #move(event: PointerEvent): void {
+    const at = this.#drag && this.#pointOf(event);
+    if (!this.#drag || !at) return;
+    this.#drag.by = { x: at.x - this.#drag.from.x, y: at.y - this.#drag.from.y };
+    this.#draw();
+  }
+
+  #cancel(): void {
+    this.#drag = null;
+    this.#draw();
+  }
+
+  #release(): void {
+    const drag = this.#drag;
+    if (!drag) return;
+    const isClick = Math.hypot(drag.by.x, drag.by.y) < LEAST_DRAG;
+    const { createKind } = designStore.get();
+    if (drag.kind === "create" && createKind) {
+      const [width, height] = USUAL_SIZES[createKind];
+      const { x, y } = drag.from;
+      const rect = isClick ? { x1: x, y1: y - height, x2: x + width, y2: y } : drawnRect(drag);
+      this.#cancel();
+      setCreateKind(null);
+      void addField(createKind, drag.page, rect);
+    } else if (isClick) this.#cancel();
+    else void this.#write((rect) => changedRect(rect, drag)).finally(() => this.#cancel());
+  }
+
+  #write(change: (rect: Rect) => Rect): Promise<boolean> {
+    const { selected } = designStore.get();
+    const boxes = selected.map((name): [string, Rect[]] => [
+      name,
+      (this.model.field(name)?.widgets ?? []).map(({ rect }) => change(rect)),
+    ]);
+    return placeFields(new Map(boxes));
+  }
+}
+
+function drawnRect({ from, by }: Drag): Rect {
+  return rectFromTwoPoints(from, { x: from.x + by.x, y: from.y + by.y });
+}
+
+/** A field is sized at its bottom right corner. */
+function changedRect(rect: Rect, { kind, by }: Drag): Rect {
+  if (kind === "move") return moveRect(rect, by.x, by.y);
+  if (kind === "create") return rect;
+  const { x1, y1, x2, y2 } = rect;
+  return { x1, y1: Math.min(y1 + by.y, y2 - LEAST_SIZE), x2: Math.max(x2 + by.x, x1 + LEAST_SIZE), y2 };
+}
+
+function boxElement(rect: Rect, name: string): HTMLElement {
+  const box = document.createElement("div");
+  box.className = "qv-design-field";
+  if (name) box.dataset.field = name;
+  box.title = name;
+  box.style.width = `${rectWidth(rect)}px`;
+  box.style.height = `${rectHeight(rect)}px`;
+  box.style.transform = `matrix(1,0,0,-1,${rect.x1},${rect.y2})`;
+  return box;
+}

@@ -1,0 +1,77 @@
+import { CheckRow, Field, TypedField } from "@app/widgets/field";
+import { Section } from "@app/widgets/panel";
+import { type FormField, hasFlag } from "@quorvel/forms/fields/model";
+import { useState } from "react";
+import { useForms } from "../formsStore";
+import { changeField } from "./designCommands";
+import { useDesign } from "./designStore";
+
+/** What the chosen field is like, while the form is designed. */
+export function FieldProperties() {
+  const selected = useDesign((state) => state.selected);
+  const model = useForms((state) => state.model);
+  const field = selected.length === 1 ? model?.field(selected[0]) : null;
+  return field ? <Properties key={field.name} field={field} /> : null;
+}
+
+const asTyped = (text: string) => text.trim() || null;
+
+function Properties({ field }: { readonly field: FormField }) {
+  const { name, type, widgets } = field;
+  const isChoice = type === "dropdown" || type === "list";
+  const flag = (label: string, flagName: "required" | "readOnly" | "multiline" | "multiSelect") => (
+    <CheckRow
+      label={label}
+      value={hasFlag(field, flagName)}
+      onChange={(isSet) => void changeField(name, { flags: { [flagName]: isSet } })}
+    />
+  );
+  return (
+    <Section title="Chosen field">
+      <div className="properties">
+        <Field label="Name">
+          <TypedField
+            label="Name"
+            value={name}
+            read={asTyped}
+            onCommit={(text) => void changeField(name, { name: text })}
+          />
+        </Field>
+        <Field label="Label">
+          <TypedField
+            label="Label"
+            value={widgets[0]?.tooltip ?? ""}
+            read={(text) => text.trim()}
+            onCommit={(tooltip) => void changeField(name, { tooltip })}
+          />
+        </Field>
+        {flag("Required", "required")}
+        {flag("Read only", "readOnly")}
+        {type === "text" && flag("Several lines", "multiline")}
+        {type === "list" && flag("Several choices", "multiSelect")}
+        {isChoice && <Options field={field} />}
+      </div>
+    </Section>
+  );
+}
+
+function Options({ field: { name, options } }: { readonly field: FormField }) {
+  const known = options.map(({ display }) => display).join("\n");
+  const [typed, setTyped] = useState(known);
+  const take = () => {
+    const lines = typed.split("\n").flatMap((line) => line.trim() || []);
+    if (typed !== known) void changeField(name, { options: [...new Set(lines)] });
+  };
+  return (
+    <Field label="Choices, one on each line">
+      <textarea
+        className="input"
+        rows={5}
+        value={typed}
+        spellCheck={false}
+        onChange={({ target }) => setTyped(target.value)}
+        onBlur={take}
+      />
+    </Field>
+  );
+}

@@ -1,0 +1,57 @@
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { showRightPanel } from "@app/state/sidePanels";
+import { BarButton } from "@app/widgets/bar-controls";
+import type { IconName } from "@app/widgets/icon";
+import type { DrawnKind } from "@quorvel/forms/fields/writing";
+import { duplicateFields, removeFields } from "./designCommands";
+import { formFieldKinds, setCreateKind, useDesign } from "./designStore";
+
+const ICONS: Readonly<Record<DrawnKind, IconName>> = {
+  ...{ text: "fieldText", checkbox: "fieldCheck", radio: "dot" },
+  ...{ dropdown: "fieldDropdown", list: "fieldList", signature: "signature" },
+};
+
+/** The tools of the Forms tab: each kind of field is drawn on the sheet. */
+export function FormsToolbar() {
+  const { isEditing, createKind, selected } = useDesign((state) => state);
+  const hasPanel = useAppStore(({ panels }) => panels.right === "forms");
+  const isReady = useAppStore(({ doc }) => doc.phase === "ready");
+  return (
+    <>
+      {formFieldKinds.map(({ kind, label }) => (
+        <BarButton
+          key={kind}
+          icon={ICONS[kind]}
+          label={label}
+          pressed={kind === createKind}
+          disabled={!isEditing}
+          onClick={() => setCreateKind(kind)}
+        />
+      ))}
+      <i className="divider" />
+      <BarButton
+        icon="copy"
+        label="Duplicate field"
+        shortcut="Ctrl+D"
+        disabled={selected.length === 0}
+        onClick={() => void duplicateFields()}
+      />
+      <BarButton
+        icon="trash"
+        label="Delete field"
+        shortcut="Del"
+        disabled={selected.length === 0}
+        onClick={() => void removeFields()}
+      />
+      <i className="divider" />
+      <BarButton
+        icon="forms"
+        label="Form fields"
+        word="Form fields"
+        pressed={hasPanel}
+        disabled={!isReady}
+        onClick={() => showRightPanel("forms", true)}
+      />
+    </>
+  );
+}

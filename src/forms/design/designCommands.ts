@@ -1,0 +1,58 @@
+import { bytesForEdit, op, reopenWith } from "@app/commands/pages/command-frame";
+import { frontDrawing } from "@app/state/drawing";
+import type { Rect } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import { typedValuesOf } from "@quorvel/forms/fields/typedValues";
+import type { DrawnKind, FieldChange, FormDesigner } from "@quorvel/forms/fields/writing";
+import { formsStore } from "../formsStore";
+import { designStore, selectFields } from "./designStore";
+
+/** Each is a step that can be undone, like every change of the drawing's pages. */
+
+async function design(label: string, change: (designer: FormDesigner) => void): Promise<boolean> {
+  return op(label, async () => {
+    const { designForm } = await import("@quorvel/forms/fields/writing");
+    await reopenWith(label, await designForm(await bytesForEdit(), change));
+  });
+}
+
+/** What was typed into a deleted field may come back with it, so no other field may get its name. */
+function takenNames(): Iterable<string> {
+  return typedValuesOf(frontDrawing()?.forms).keys();
+}
+
+export async function addField(kind: DrawnKind, page: PageIndex, rect: Rect): Promise<void> {
+  const [chosen] = designStore.get().selected;
+  const isGroup = formsStore.get().model?.field(chosen)?.type === "radio";
+  let name = "";
+  const isAdded = await design("Add field", (designer) => {
+    name = designer.add({ kind, page, rect, taken: takenNames(), ...(isGroup && { group: chosen }) });
+  });
+  if (isAdded) selectFields([name]);
+}
+
+export async function removeFields(names = designStore.get().selected): Promise<void> {
+  if (names.length === 0) return;
+  if (await design("Delete field", (designer) => designer.remove(names))) selectFields([]);
+}
+
+export async function duplicateFields(names = designStore.get().selected): Promise<void> {
+  let copies: readonly string[] = [];
+  if (names.length === 0) return;
+  const isDone = await design("Duplicate field", (designer) => {
+    copies = designer.duplicate(names, takenNames());
+  });
+  if (isDone) selectFields(copies);
+}
+
+/** The boxes of each field's places. */
+export async function placeFields(rects: ReadonlyMap<string, readonly (Rect | null)[]>): Promise<boolean> {
+  return design("Move field", (designer) => {
+    for (const [name, boxes] of rects) designer.place(name, boxes);
+  });
+}
+
+export async function changeField(name: string, change: FieldChange): Promise<void> {
+  const isDone = await design("Change field", (designer) => designer.change(name, change));
+  if (isDone && change.name) selectFields([change.name]);
+}

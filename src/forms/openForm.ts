@@ -1,0 +1,180 @@
+import "./fields.css";
+import type { ToolKind } from "@app/model/tool-registry";
+import { appStore, showToast } from "@app/state/app-store";
+import { type Drawing, frontDrawing, noteChange } from "@app/state/drawing";
+import { formHooks, type OpenedForm } from "@app/state/engine-access/hooks/adapterHooks";
+import { pdfFontFetcher } from "@quorvel/annotations/pdf/appearanceFonts";
+import { FormsLayer } from "@quorvel/forms/fields/layer";
+import type { FieldValue } from "@quorvel/forms/fields/model";
+import { type TypedValues, typedValuesOf } from "@quorvel/forms/fields/typedValues";
+import type { PageWidget } from "@quorvel/viewer/document/widgets";
+import { designStore, selectFields } from "./design/designStore";
+import { isSigned, pressSignatureField } from "./filling/fillTools";
+import { formsStore } from "./formsStore";
+import { pressButton } from "./pressButton";
+
+/** Reaching a field brings this much of the page around it into view, in page units. */
+const AROUND = 60;
+
+/** Others draw over the fields. */
+const FILLING_TOOLS: readonly ToolKind[] = ["select", "pan"];
+
+/** The form that is on the screen. */
+interface ShownForm extends OpenedForm {
+  readonly layer: FormsLayer;
+  /** While typed values are put back, they are no news. */
+  isRestoring: boolean;
+}
+
+let shown: ShownForm | null = null;
+/** What the last save wrote: the next one may build on the same bytes. */
+let written: { readonly from: Uint8Array; readonly typed: TypedValues; readonly bytes: Uint8Array } | null = null;
+
+/** Lets people fill in the forms of drawings. Gives the function that ends it. */
+export function installForms(openWebLink: (address: string) => void): () => void {
+  Object.assign(formHooks, {
+    opened: (opened: OpenedForm) => showForm(opened, openWebLink),
+    finishNeeded: () => typedValuesOf(frontDrawing()?.forms).size > 0,
+    beforeSave: withTypedValues,
+    restored: (drawing: Drawing) => shown?.drawing === drawing && restore(shown),
+  });
+  return () => {
+    for (const hook of ["opened", "finishNeeded", "beforeSave", "restored"] as const) delete formHooks[hook];
+  };
+}
+
+function showForm(opened: OpenedForm, openWebLink: (address: string) => void): () => void {
+  const { drawing, viewer, backend, form } = opened;
+  const onPress = (widget: PageWidget) => {
+    if (form.field(widget.fieldName)?.type === "signature") void pressSignatureField(widget);
+    else pressButton(widget, { form, resetFields: resetForm, openWebLink });
+  };
+  const isReadOnly = drawing.lock?.allows("fill-forms") === false;
+  const layer = new FormsLayer(backend, form, { isReadOnly, onPress, onReach: reachWidget, isCovered: isSigned });
+  const now: ShownForm = { ...opened, layer, isRestoring: false };
+  shown = now;
+  restore(now);
+  const stopListening = form.events.on("field-changed", (name) => noteTyped(now, name));
+  const removeLayer = viewer.addLayer(layer);
+  const followTool = () => layer.setIdle(!FILLING_TOOLS.includes(appStore.get().tool));
+  const stopTool = appStore.subscribe(followTool);
+  followTool();
+  const stopPages = followPages(drawing, now);
+  formsStore.set({ model: form, version: 0, current: null });
+  return () => {
+    stopListening();
+    stopPages();
+    stopTool();
+    removeLayer();
+    layer.destroy();
+    if (shown !== now) return;
+    shown = null;
+    written = null;
+    formsStore.set({ model: null, current: null });
+  };
+}
+
+function restore(now: ShownForm): void {
+  now.isRestoring = true;
+  now.form.restore(Array.from(typedValuesOf(now.drawing.forms), ([name, { value }]) => [name, value]));
+  now.isRestoring = false;
+  publish(now);
+}
+
+/** Every letter stands on the drawing at once, which outlives the form that is shown. */
+function noteTyped(now: ShownForm, name: string): void {
+  if (now.isRestoring) return;
+  const { drawing, form } = now;
+  const value = form.field(name)?.value ?? null;
+  const typed = typedValuesOf(drawing.forms);
+  if (typed.size === 0 && form.uncalculated.length > 0) {
+    showToast("This form works out some fields by scripts, which are not run. Fill in its totals yourself.");
+  }
+  drawing.forms = new Map([...typed, [name, { value, display: form.displayValue(name) ?? "" }]]);
+  noteChange(drawing);
+  publish(now);
+}
+
+let publishing = false;
+
+/** Once for all that a keystroke changes. */
+function publish(now: ShownForm): void {
+  if (publishing) return;
+  publishing = true;
+  queueMicrotask(() => {
+    publishing = false;
+    if (shown !== now) return;
+    now.publish();
+    formsStore.set(({ version }) => ({ version: version + 1 }));
+  });
+}
+
+/** Fields go along with their pages. */
+function followPages(drawing: Drawing, now: ShownForm): () => void {
+  let { pageIds } = drawing;
+  return appStore.subscribe(() => {
+    if (drawing.pageIds === pageIds) return;
+    const before = pageIds;
+    pageIds = drawing.pageIds;
+    now.form.movePages((page) => {
+      const place = pageIds.indexOf(before[page]);
+      return place < 0 ? null : place;
+    });
+    publish(now);
+  });
+}
+
+async function withTypedValues(bytes: Uint8Array): Promise<Uint8Array> {
+  const typed = typedValuesOf(frontDrawing()?.forms);
+  if (written?.from === bytes && written.typed === typed) return written.bytes;
+  const { fillFields } = await import("@quorvel/forms/fields/writing");
+  const filled = await fillFields(bytes, typed, pdfFontFetcher());
+  written = { from: bytes, typed, bytes: filled.bytes };
+  return filled.bytes;
+}
+
+/** Shows a field and puts the cursor into it, or chooses it while the form is designed. */
+export function reachField(name: string): void {
+  if (designStore.get().isEditing) selectFields([name]);
+  const widget = shown?.form.field(name)?.widgets[0];
+  if (widget) reachWidget(widget);
+}
+
+function reachWidget(widget: PageWidget): void {
+  if (!shown) return;
+  const { viewer, layer } = shown;
+  const { page, rect, fieldName } = widget;
+  formsStore.set({ current: fieldName });
+  const { x1, y1, x2, y2 } = rect;
+  if (!isInView(widget)) {
+    viewer.scrollToRect(page, { x1: x1 - AROUND, y1: y1 - AROUND, x2: x2 + AROUND, y2: y2 + AROUND });
+  }
+  if (!designStore.get().isEditing) layer.focus(widget);
+}
+
+function isInView({ id }: PageWidget): boolean {
+  if (!shown) return false;
+  const { element } = shown.viewer;
+  const box = element.querySelector(`[data-widget-id="${CSS.escape(id)}"]`)?.getBoundingClientRect();
+  const view = element.getBoundingClientRect();
+  return (
+    box !== undefined &&
+    box.top >= view.top &&
+    box.bottom <= view.bottom &&
+    box.left >= view.left &&
+    box.right <= view.right
+  );
+}
+
+/** Empties the form, or puts back what it starts with; the person can take that back. */
+export function resetForm(names?: readonly string[]): void {
+  if (!shown) return;
+  const { form } = shown;
+  const before = form.fields.map(({ name, value }): [string, FieldValue] => [name, value]);
+  form.reset(names);
+  const changed = before.filter(([name, value]) => form.field(name)?.value !== value);
+  if (changed.length === 0) return;
+  const count = changed.length === 1 ? "1 field was" : `${changed.length} fields were`;
+  const undo = () => shown?.form === form && form.restore(changed);
+  showToast(`${count} cleared.`, "info", { label: "Undo", run: undo });
+}

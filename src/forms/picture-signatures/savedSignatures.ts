@@ -1,0 +1,98 @@
+import { showToast } from "@app/state/app-store";
+import { browserStorage } from "@app/state/browserStorage";
+import { Store } from "@app/state/store";
+import { useStore } from "@app/state/useStore";
+import { isPlainObject } from "@quorvel/core/plainObject";
+import type { SignaturePicture } from "@quorvel/forms/fields/signaturePicture";
+import { isBlank } from "./pictures";
+
+export interface SavedSignature {
+  readonly id: string;
+  readonly signature: SignaturePicture;
+  readonly initials: SignaturePicture | null;
+  /** In ms since 1970. */
+  readonly createdAt: number;
+}
+
+const KEY = "quorvel-markup.signatures";
+const MAX_SAVED = 10;
+
+interface SavedState {
+  readonly entries: readonly SavedSignature[];
+  readonly chosen: number;
+}
+
+const store = new Store<SavedState>({ entries: readEntries(), chosen: 0 });
+
+export function savedSignatures(): readonly SavedSignature[] {
+  return store.get().entries;
+}
+
+export function useSavedSignatures(): SavedState {
+  return useStore(store, (state) => state);
+}
+
+/** The one that is used until another is chosen. */
+export function chosenSignature(): SavedSignature | null {
+  const { entries, chosen } = store.get();
+  return entries[chosen] ?? entries[0] ?? null;
+}
+
+export function selectSignature(index: number): void {
+  store.set({ chosen: index });
+}
+
+export function removeSignature(index: number): void {
+  const { entries, chosen } = store.get();
+  keep(entries.toSpliced(index, 1), chosen > index ? chosen - 1 : Math.min(chosen, entries.length - 2));
+}
+
+export function saveSignature(signature: SignaturePicture, initials: SignaturePicture | null): void {
+  const { entries } = store.get();
+  if (entries.length >= MAX_SAVED) {
+    showToast("You can keep 10 signatures. Delete one to save another.", "error");
+    return;
+  }
+  const entry = { id: crypto.randomUUID(), signature, initials, createdAt: Date.now() };
+  keep([...entries, entry], entries.length);
+}
+
+function keep(entries: readonly SavedSignature[], chosen: number): void {
+  store.set({ entries, chosen: Math.max(0, chosen) });
+  try {
+    browserStorage()?.setItem(KEY, JSON.stringify(entries));
+  } catch {
+    showToast("The signature is there until you close this window: the browser has no room to keep it.", "error");
+  }
+}
+
+function readEntries(): SavedSignature[] {
+  try {
+    const stored: unknown = JSON.parse(browserStorage()?.getItem(KEY) ?? "[]");
+    return Array.isArray(stored) ? stored.filter(isEntry).slice(0, MAX_SAVED) : [];
+  } catch {
+    return [];
+  }
+}
+
+function isEntry(value: unknown): value is SavedSignature {
+  if (!isPlainObject(value)) return false;
+  const { id, signature, initials = null } = value as Partial<SavedSignature>;
+  return typeof id === "string" && isPicture(signature) && (initials === null || isPicture(initials));
+}
+
+function isPicture(value: unknown): value is SignaturePicture {
+  if (!isPlainObject(value)) return false;
+  const picture = value as unknown as SignaturePicture;
+  const isKnown =
+    picture.kind === "ink"
+      ? Array.isArray(picture.strokes) && picture.strokes.every(isStroke) && picture.width > 0
+      : picture.kind === "image" &&
+        typeof picture.dataBase64 === "string" &&
+        /^image\/(png|jpeg)$/.test(picture.mimeType);
+  return isKnown && !isBlank(picture);
+}
+
+function isStroke(points: unknown): boolean {
+  return Array.isArray(points) && points.every((point) => Number.isFinite(point?.x) && Number.isFinite(point?.y));
+}

@@ -1,0 +1,63 @@
+import { appStore, showToast } from "@app/state/app-store";
+import { goTo } from "@app/state/engine-access";
+import type { FormModel } from "@quorvel/forms/fields/model";
+import type { PageWidget, WidgetAction } from "@quorvel/viewer/document/widgets";
+
+export interface ButtonActions {
+  readonly form: FormModel;
+  readonly resetFields: (names: readonly string[]) => void;
+  readonly openWebLink: (address: string) => void;
+}
+
+/** The fields that a reset names are left out instead. */
+const EXCLUDES = 1;
+
+/** What a click on a push button does. Scripts are never run, and nothing is sent or opened. */
+export function pressButton({ actions: { U: actions = [] } }: PageWidget, can: ButtonActions): void {
+  const isDone = actions.map((action) => run(action, can)).some(Boolean);
+  if (!isDone && actions.length > 0) showToast("What this button does is not supported, so nothing was changed.");
+}
+
+function run({ subtype, data }: WidgetAction, { form, resetFields, openWebLink }: ButtonActions): boolean {
+  switch (subtype) {
+    case "ResetForm":
+      resetFields(fieldsToReset(form, data.Fields ?? [], ((data.Flags ?? 0) & EXCLUDES) !== 0));
+      return true;
+    case "SubmitForm":
+      form.policy.submitForm();
+      return true;
+    case "Launch":
+      form.policy.launch();
+      return true;
+    case "URI":
+      if (data.URI) openWebLink(data.URI);
+      return true;
+    case "GoTo":
+      if (typeof data.page === "number") goTo(data.page + 1);
+      return true;
+    case "Named":
+      return goToNamed(data.N ?? "");
+    default:
+      return false;
+  }
+}
+
+/** A name stands for all fields of its group, too. */
+function fieldsToReset({ fields }: FormModel, listed: readonly string[], isExcluding: boolean): string[] {
+  const isListed = (name: string) => listed.some((one) => name === one || name.startsWith(`${one}.`));
+  const names = fields.map(({ name }) => name);
+  return listed.length === 0 ? names : names.filter((name) => isListed(name) !== isExcluding);
+}
+
+function goToNamed(name: string): boolean {
+  const { page, doc } = appStore.get();
+  const pages: Readonly<Record<string, number>> = {
+    FirstPage: 1,
+    PrevPage: page - 1,
+    NextPage: page + 1,
+    LastPage: doc.pages.length,
+  };
+  if (!Object.hasOwn(pages, name)) return false;
+  goTo(pages[name]);
+  return true;
+}

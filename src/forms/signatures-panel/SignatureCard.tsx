@@ -1,0 +1,101 @@
+import { goTo } from "@app/state/engine-access";
+import { BarButton } from "@app/widgets/bar-controls";
+import { Button } from "@app/widgets/button";
+import { signatureFindings } from "@quorvel/forms/digital/verification/seals-and-findings";
+import type { SignatureCheck } from "@quorvel/forms/digital/verification/signature-check";
+import { useState } from "react";
+import { addValidation, trustSignature, useSignatures } from "../signing-client";
+import { SignatureBadge } from "./badges";
+import {
+  canAddValidation,
+  dateTimeText,
+  type Fact,
+  signatureCardRows,
+  signatureDetails,
+  signatureLabel,
+} from "./signatureTexts";
+
+/** One signature: who and when, what that is worth, and on demand why. */
+export function SignatureCard({ check }: { readonly check: SignatureCheck }) {
+  const [isOpen, setIsOpen] = useState(false);
+  const { page, invisible, signingTime, badge } = check;
+  const label = signatureLabel(check);
+  const toggle = () => setIsOpen(!isOpen);
+  return (
+    <li className="signature-card">
+      <div className="row">
+        <BarButton
+          icon={isOpen ? "chevronDown" : "chevronRight"}
+          label={isOpen ? "Hide status" : "Show status"}
+          opens={isOpen}
+          small
+          onClick={toggle}
+        />
+        <button
+          type="button"
+          className="who"
+          title={page === null || invisible ? label : `Go to page ${page + 1}`}
+          onClick={() => (page === null ? toggle() : goTo(page + 1))}
+        >
+          <SignatureBadge badge={badge} />
+          <span className="cut" title={label}>
+            {label}
+          </span>
+          <span className="quiet">{signingTime === null ? "" : dateTimeText(signingTime)}</span>
+        </button>
+      </div>
+      <Facts rows={signatureCardRows(check)} />
+      {isOpen && <Status check={check} />}
+    </li>
+  );
+}
+
+function Status({ check }: { readonly check: SignatureCheck }) {
+  const [hasDetails, setHasDetails] = useState(false);
+  const all = useSignatures(({ signatures }) => signatures);
+  const isBusy = useSignatures(({ busy }) => busy);
+  const { trust, certificate, document, digest } = check;
+  const canTrust = trust === "untrusted" && certificate && document === "ok" && digest !== "invalid";
+  // The desktop window lets no request of the page through.
+  const canValidate = !window.quorvelDesktop && canAddValidation(check, all);
+  return (
+    <div className="status">
+      <ul className="findings">
+        {signatureFindings(check, dateTimeText).map(({ topic, tone, text }) => (
+          <li key={`${topic} ${text}`} data-tone={tone}>
+            {text}
+          </li>
+        ))}
+      </ul>
+      <div className="actions">
+        {canTrust && <Button onClick={() => trustSignature(check)}>Trust</Button>}
+        {canValidate && (
+          <Button
+            disabled={isBusy}
+            help="Keep revocation answers in a copy of the file, so this signature checks offline later"
+            onClick={() => void addValidation()}
+          >
+            Add validation data
+          </Button>
+        )}
+        <button type="button" className="btn" aria-expanded={hasDetails} onClick={() => setHasDetails(!hasDetails)}>
+          {hasDetails ? "Less" : "Details"}
+        </button>
+      </div>
+      {hasDetails && <Facts rows={signatureDetails(check)} />}
+    </div>
+  );
+}
+
+function Facts({ rows }: { readonly rows: readonly Fact[] }) {
+  return (
+    <dl className="facts">
+      {rows.map(({ label, value, tone }) => (
+        <div key={label}>
+          <dt>{label}</dt>
+          <dd data-tone={tone}>{value}</dd>
+        </div>
+      ))}
+    </dl>
+  );
+}

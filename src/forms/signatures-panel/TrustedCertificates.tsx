@@ -1,0 +1,100 @@
+import { BarButton } from "@app/widgets/bar-controls";
+import { Button } from "@app/widgets/button";
+import { CheckRow, Field } from "@app/widgets/field";
+import { Section } from "@app/widgets/panel";
+import { displayName, formatName } from "@quorvel/forms/digital/certificates";
+import { useRef, useState } from "react";
+import { addTrustFile, setOnline, setRelay, TRUST_FILE_TYPES, untrust, useSignatures } from "../signing-client";
+import { relayAddressProblem } from "./signatureTexts";
+
+/** Whom the person trusts, and how revocation is asked about. */
+export function TrustedCertificates() {
+  const [isOpen, setIsOpen] = useState(false);
+  const trust = useSignatures((state) => state.trust);
+  const online = useSignatures((state) => state.online);
+  const picker = useRef<HTMLInputElement>(null);
+  const title = (
+    <>
+      Trusted certificates <span className="count">{trust.length}</span>
+    </>
+  );
+  return (
+    <Section title={title} open={isOpen} onToggle={() => setIsOpen(!isOpen)}>
+      <div className="trusted">
+        {trust.length === 0 ? (
+          <p className="quiet">None yet.</p>
+        ) : (
+          <ul aria-label="Trusted certificates">
+            {trust.map((certificate) => {
+              const name = displayName(certificate.subject);
+              return (
+                <li
+                  key={`${certificate.serial} ${formatName(certificate.issuer)}`}
+                  title={formatName(certificate.subject)}
+                >
+                  <span className="cut fill">{name}</span>
+                  <span className="count">{new Date(certificate.notAfter).getUTCFullYear()}</span>
+                  <BarButton
+                    icon="trash"
+                    label={`Remove ${name}`}
+                    help="Remove"
+                    small
+                    onClick={() => untrust(certificate)}
+                  />
+                </li>
+              );
+            })}
+          </ul>
+        )}
+        <Button icon="addColour" onClick={() => picker.current?.click()}>
+          Add
+        </Button>
+        <input
+          ref={picker}
+          type="file"
+          hidden
+          aria-label="Certificate file"
+          accept={TRUST_FILE_TYPES}
+          onChange={({ target }) => {
+            const [file] = target.files ?? [];
+            target.value = ""; // so that the same file can be picked again
+            if (file) void addTrustFile(file);
+          }}
+        />
+        {/* The desktop window lets no request of the page through. */}
+        {!window.quorvelDesktop && (
+          <div title="Ask the certificates' issuers whether they were revoked (OCSP, revocation lists)">
+            <CheckRow label="Check revocation online" value={online} onChange={setOnline} />
+          </div>
+        )}
+        {!window.quorvelDesktop && online && <RelayField />}
+      </div>
+    </Section>
+  );
+}
+
+function RelayField() {
+  const relay = useSignatures((state) => state.relay);
+  const [typed, setTyped] = useState(relay);
+  const problem = relayAddressProblem(typed);
+  const take = () => {
+    if (problem) setTyped(relay);
+    else setRelay(typed);
+  };
+  return (
+    <Field label="Relay" error={problem}>
+      <input
+        className="input"
+        type="url"
+        value={typed}
+        placeholder="None: ask issuers directly"
+        title={problem ?? "Revocation requests go through this address, for issuers that do not answer browsers"}
+        spellCheck={false}
+        autoComplete="off"
+        onChange={({ target }) => setTyped(target.value)}
+        onBlur={take}
+        onKeyDown={({ key, currentTarget }) => key === "Enter" && currentTarget.blur()}
+      />
+    </Field>
+  );
+}

@@ -1,0 +1,121 @@
+import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
+import { currentAdapter } from "@app/state/engine-access";
+import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
+import type { Unlock } from "@quorvel/forms/digital/verification/signature-check";
+import { NOTHING_FOUND, type SignaturesState, signaturesStore } from "./signaturesState";
+import { trustStore } from "./signingSettings";
+
+/** One look at the signatures of a drawing. A later one makes its results count for nothing. */
+interface Check {
+  readonly drawing: Drawing;
+  readonly content: Drawing["bytes"] | Drawing["file"];
+  done: Promise<void>;
+}
+
+/** A file as it stands on the disk; an encrypted one with its plain copy. */
+interface CheckedFile {
+  readonly bytes: Uint8Array;
+  readonly plain?: Uint8Array;
+  readonly unlock?: Unlock;
+}
+
+let latest: Check | null = null;
+
+/**
+ * Follows the drawing in front. A signed one is checked as soon as it is shown; for the others it is enough when somebody
+ * asks. Gives the function that ends it.
+ */
+export function installSignatures(): () => void {
+  let last: Drawing | null = null;
+  const follow = (drawing: Drawing | null) => {
+    latest = null;
+    signaturesStore.set({ ...NOTHING_FOUND, stamped: [] });
+    // After a page edit the same drawing is shown anew.
+    if (drawing && drawing !== last) signaturesStore.set({ signing: null });
+    last = drawing ?? last;
+    if (drawing)
+      whenIdle(() => frontDrawing() === drawing && drawing.bytes && looksSigned(drawing.bytes) && ensureChecked());
+  };
+  follow(frontDrawing());
+  const stop = onFrontChange(({ drawing }) => follow(drawing));
+  return () => {
+    stop();
+    latest = null;
+  };
+}
+
+/** The first picture of the drawing comes first. */
+function whenIdle(work: () => unknown): void {
+  if (typeof requestIdleCallback === "function") requestIdleCallback(work, { timeout: 1000 });
+  else setTimeout(work);
+}
+
+/** Settles when all is known of the drawing in front as it is now. Never fails: what went wrong stands in the state. */
+export function ensureChecked(): Promise<void> {
+  const drawing = frontDrawing();
+  if (!drawing) return Promise.resolve();
+  const content = drawing.bytes ?? drawing.file;
+  if (latest?.drawing !== drawing || latest.content !== content) {
+    const check: Check = { drawing, content, done: Promise.resolve() };
+    latest = check;
+    check.done = run(check);
+  }
+  return latest.done;
+}
+
+/** After a change of what is trusted, or of who is asked. */
+export function recheck(): void {
+  if (!latest) return;
+  latest = null;
+  void ensureChecked();
+}
+
+async function run(check: Check): Promise<void> {
+  const tell = (found: Partial<SignaturesState>) => {
+    if (latest === check) signaturesStore.set({ checking: false, ...found });
+  };
+  signaturesStore.set({ checking: true, error: null });
+  try {
+    const file = await fileToCheck();
+    if (file) tell({ ...NOTHING_FOUND, ...(await lookAt(file)) });
+    else tell(NOTHING_FOUND);
+  } catch (error) {
+    console.error("The signatures could not be checked:", error);
+    tell({
+      ...NOTHING_FOUND,
+      stamped: [],
+      error: (error as Error | null)?.message || "The signatures could not be read",
+    });
+  }
+}
+
+/** With page edits as a revision behind the signed bytes, as a save would write them. */
+async function fileToCheck(): Promise<CheckedFile | null> {
+  const adapter = currentAdapter();
+  const encrypted = adapter.signedBytes();
+  if (encrypted) return encrypted;
+  const bytes = (await adapter.signedUpdate()) ?? (await adapter.readDocumentBytes());
+  return bytes && { bytes };
+}
+
+async function lookAt(file: CheckedFile): Promise<Partial<SignaturesState>> {
+  const { bytes, plain = bytes, unlock } = file;
+  const { checkSeals, checkSignatures, readStampedRecords, relayRevocationFetch, scanPdfSignatures } = await import(
+    "./checkingTools"
+  );
+  const stamped = await readStampedRecords(plain).catch(() => []);
+  // Another program may have packed the signatures away, where only reading the file's objects finds them.
+  if (!looksSigned(bytes)) {
+    const scan = await scanPdfSignatures(plain).catch(() => ({ signatures: [], unsigned: [] }));
+    if (scan.signatures.length === 0) {
+      return { stamped, unsigned: scan.unsigned, seals: await checkSeals(plain, []).catch(() => []) };
+    }
+  }
+  const { online, relay } = signaturesStore.get();
+  const { signatures, unsigned } = await checkSignatures(bytes, {
+    trust: trustStore,
+    ...(unlock && { unlock }),
+    ...(online && { fetchRevocation: relayRevocationFetch(relay) }),
+  });
+  return { stamped, signatures, unsigned, seals: await checkSeals(plain, signatures).catch(() => []) };
+}

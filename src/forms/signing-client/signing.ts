@@ -1,0 +1,203 @@
+import { type KeptCopy, keepCopy } from "@app/commands/document-tools/keepCopy";
+import { downloadBlob, drawingBaseName } from "@app/drawings/exporting/downloads";
+import { openBytes } from "@app/drawings/opening";
+import { resetSaveState, runSave } from "@app/drawings/save-state";
+import { showToast } from "@app/state/app-store";
+import {
+  type Drawing,
+  frontDrawing,
+  inTurn,
+  isUnsaved,
+  noteChange,
+  noteSaved,
+  type SavePicture,
+} from "@app/state/drawing";
+import { currentAdapter, sessionAllows } from "@app/state/engine-access";
+import type { LockUpdate, SignatureAppearance, SigningIdentity, SignRequest, SignResult } from "@quorvel/core/bridge";
+import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
+import type { DocMdpLevel } from "@quorvel/forms/digital/verification/revisions";
+import { ensureChecked } from "./checking";
+import { placedSignatures, sealAppearance } from "./placedSignatures";
+import { routeSignRequest } from "./routeSignRequest";
+import { closeSign, signaturesStore } from "./signaturesState";
+import { rememberTsaUrl } from "./signingSettings";
+import { validationNote } from "./validationTexts";
+
+export type SignTarget =
+  | { readonly kind: "placed"; readonly id: string }
+  | { readonly kind: "field"; readonly field: string }
+  | { readonly kind: "invisible" };
+
+export interface SignOptions {
+  readonly identity: SigningIdentity;
+  readonly target: SignTarget;
+  readonly reason: string;
+  readonly location: string;
+  readonly certify: DocMdpLevel | null;
+  /** Empty for no time stamp. */
+  readonly timestampUrl: string;
+  readonly validation: boolean;
+  readonly auditPage: boolean;
+  /** Saves the record of the signing beside the signed copy. */
+  readonly auditRecord: boolean;
+  readonly seal: boolean;
+}
+
+/** A signed file that lies where the person keeps it. */
+interface SignedCopy extends KeptCopy {
+  readonly result: SignResult & { readonly ok: true };
+}
+
+/** What is signed, and what encrypts it again if the drawing is protected. */
+interface UnsignedFile {
+  readonly pdf: Uint8Array;
+  readonly lock: LockUpdate | null;
+  readonly before?: Uint8Array;
+}
+
+const NOT_SAVED = "The drawing could not be saved";
+
+/** Signs the drawing in front into a copy, and opens that. Gives null when all went well, else a sentence for the dialog. */
+export async function sign(options: SignOptions): Promise<string | null> {
+  const drawing = frontDrawing();
+  if (!drawing) return "Open a drawing first";
+  if (!sessionAllows("saveCopy", drawing)) return "Saving a copy is not allowed in this session";
+  signaturesStore.set({ busy: true });
+  try {
+    await ensureChecked();
+    if (frontDrawing() !== drawing) return "Another drawing was opened, so nothing was signed";
+    const isSigned = hasSignatures(drawing);
+    const appearance = appearanceFor(options, drawing);
+    if (typeof appearance === "string") return appearance;
+    const copy = await (isSigned ? signRevision : signWhole)(drawing, options, appearance);
+    if (typeof copy === "string") return copy;
+    await finish(drawing, options, copy, isSigned);
+    return null;
+  } catch (error) {
+    return (error as Error | null)?.message || "The signature could not be made";
+  } finally {
+    signaturesStore.set({ busy: false });
+  }
+}
+
+/** When they could not be checked, the raw bytes have to tell. */
+function hasSignatures({ disk, bytes }: Drawing): boolean {
+  const { signatures, error } = signaturesStore.get();
+  const file = disk?.plain ?? bytes;
+  return signatures.length > 0 || (error !== null && file !== null && looksSigned(file));
+}
+
+/** Null for an invisible signature and for a field, which has its own look. */
+function appearanceFor({ target, seal }: SignOptions, drawing: Drawing): SignatureAppearance | null | string {
+  if (target.kind === "invisible") return null;
+  if (target.kind === "field") {
+    const page = signaturesStore.get().unsigned.find(({ field }) => field === target.field)?.page ?? 0;
+    return seal ? { page, rect: [0, 0, 0, 0], seal: true } : null;
+  }
+  const placed = placedSignatures(drawing.store.all()).find(({ id }) => id === target.id);
+  const markup = drawing.store.get(target.id);
+  if (!placed || !markup) return "That signature is no longer on the sheet";
+  const { seal: _, ...appearance } = (placed.stamp && sealAppearance(markup)) || placed.appearance;
+  return seal ? { ...appearance, seal: true } : appearance;
+}
+
+/**
+ * The drawing with all its markups, but for the one that becomes the signature. That counts as a save, since the signed copy
+ * has everything.
+ */
+async function signWhole(
+  drawing: Drawing,
+  options: SignOptions,
+  appearance: SignatureAppearance | null,
+): Promise<SignedCopy | string> {
+  let copy: SignedCopy | string = NOT_SAVED;
+  const isSaved = await runSave(drawing, async (picture) => {
+    const adapter = currentAdapter();
+    const lock = adapter.lockUpdate(); // the drawing is still in front
+    const before = adapter.signedBytes()?.bytes;
+    const written = { picture: withoutPlaced(picture, options.target) };
+    const pdf = lock ? await adapter.savePlainPdf(written) : (await adapter.savePdfReport(written)).bytes;
+    copy = await signFile(drawing, { pdf, lock, before }, options, appearance);
+    return typeof copy === "string" ? null : { ok: true };
+  });
+  return isSaved || typeof copy === "string" ? copy : NOT_SAVED;
+}
+
+function withoutPlaced(picture: SavePicture, target: SignTarget): SavePicture {
+  if (target.kind !== "placed") return picture;
+  const left = new Set([target.id]);
+  const markups = picture.markups.filter(({ id, inReplyTo }) => {
+    if (inReplyTo !== null && left.has(inReplyTo)) left.add(id);
+    return !left.has(id);
+  });
+  return { ...picture, markups };
+}
+
+/** Markups stay out of a file that is signed already, so that its signatures stay valid. */
+async function signRevision(
+  drawing: Drawing,
+  options: SignOptions,
+  appearance: SignatureAppearance | null,
+): Promise<SignedCopy | string> {
+  const file = await inTurn(async (): Promise<UnsignedFile | null> => {
+    if (frontDrawing() !== drawing) return null;
+    const adapter = currentAdapter();
+    const pdf = (await adapter.signedUpdate()) ?? (await adapter.readDocumentBytes());
+    return pdf && { pdf, lock: adapter.lockUpdate(), before: adapter.signedBytes()?.bytes };
+  });
+  return file ? signFile(drawing, file, { ...options, auditPage: false }, appearance) : NOT_SAVED;
+}
+
+async function signFile(
+  drawing: Drawing,
+  { pdf, lock, before }: UnsignedFile,
+  options: SignOptions,
+  appearance: SignatureAppearance | null,
+): Promise<SignedCopy | string> {
+  const { identity, target, reason, location, certify, validation, auditPage } = options;
+  const timestampUrl = options.timestampUrl.trim();
+  if (timestampUrl) rememberTsaUrl(timestampUrl);
+  const request: SignRequest = {
+    pdf,
+    identity,
+    field: target.kind === "field" ? target.field : null,
+    appearance,
+    ...{ reason, location, certify, timestampUrl, validation, auditPage },
+    documentName: drawing.name || "drawing.pdf",
+    ...(lock && { encrypted: true, ...(before && { before }) }),
+  };
+  const result = await routeSignRequest(request, signaturesStore.get().relay || null, lock);
+  if (!result.ok) return result.error;
+  const kept = await keepCopy(drawing, result.bytes, `${drawingBaseName(drawing.name)} (signed).pdf`);
+  return kept ? { ...kept, result } : "The copy was not saved.";
+}
+
+async function finish(drawing: Drawing, options: SignOptions, copy: SignedCopy, isSigned: boolean): Promise<void> {
+  const { result, name, token, seen } = copy;
+  const { bytes, audit, validation } = result;
+  if (options.auditRecord && audit) {
+    const record = `${JSON.stringify(audit, null, 2)}\n`;
+    downloadBlob(record, `${drawingBaseName(drawing.name)} (signed) audit.json`, "application/json", drawing);
+  }
+  closeSign();
+  if (options.target.kind === "placed") takeFromSheet(drawing, options.target.id);
+  if (!isSigned && !isUnsaved(drawing) && frontDrawing() === drawing) await resetSaveState();
+  const opened = await openBytes(bytes, name, { token, seen });
+  const kept = opened ? "Signed copy downloaded and opened." : "Signed copy downloaded.";
+  const text = isSigned
+    ? "Signed copy downloaded. Markups made since opening are not in it, so earlier signatures stay valid."
+    : kept;
+  const stamped = audit?.timestamp && ` Time stamped ${new Date(audit.timestamp.time).toLocaleString()}.`;
+  const note = validationNote(validation);
+  const isLacking = (validation?.missing.length ?? 0) > 0;
+  showToast(`${text}${stamped || ""}${note && ` ${note}`}`, isLacking ? "error" : "info");
+}
+
+/** The signed copy shows the signature in its place. To take the picture away makes a saved drawing no less saved. */
+function takeFromSheet(drawing: Drawing, id: string): void {
+  const wasSaved = !isUnsaved(drawing);
+  const { changes } = drawing;
+  if (drawing.store.remove(id).length === 0) return;
+  if (drawing.changes === changes) noteChange(drawing); // nobody follows a drawing that isn't shown
+  if (wasSaved) noteSaved(drawing, drawing.changes);
+}

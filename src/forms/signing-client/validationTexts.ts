@@ -1,0 +1,26 @@
+import type { SignResult } from "@quorvel/core/bridge";
+import type { AddedValidation } from "@quorvel/forms/digital/validation-data";
+
+const MAX_NAMES = 3;
+
+/** What the person is told of the validation data of a new signature. */
+export function validationNote(validation: (SignResult & { ok: true })["validation"]): string {
+  if (!validation) return "";
+  const { missing, where } = validation;
+  if (missing.length > 0) {
+    const more = missing.length > MAX_NAMES ? ` and ${missing.length - MAX_NAMES} more` : "";
+    return `No revocation answer for ${firstOf(missing)}${more}.`;
+  }
+  return where === "signature" ? "Validation data is inside the signature." : "Validation data added.";
+}
+
+/** What came of adding validation data to a signed file. */
+export function validationResultNote({ written, signatures }: Pick<AddedValidation, "written" | "signatures">): string {
+  const missing = firstOf([...new Set(signatures.flatMap((signature) => signature.missing))]);
+  if (written) return missing ? `Validation data added; none for ${missing}.` : "Validation data added.";
+  return missing ? `No revocation answer for ${missing}.` : "The validation data was already in the file.";
+}
+
+function firstOf(names: readonly string[]): string {
+  return names.slice(0, MAX_NAMES).join(", ");
+}

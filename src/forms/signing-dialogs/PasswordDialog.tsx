@@ -1,0 +1,41 @@
+import { answerPassword, type PasswordRequest } from "@app/state/engine-access/passwordPrompt";
+import { Button } from "@app/widgets/button";
+import { DialogShell } from "@app/widgets/dialog-shell";
+import { Field } from "@app/widgets/field";
+import { type KeyboardEvent, useState } from "react";
+
+/** Asks for the password of a drawing that is being opened. */
+export function PasswordDialog({ request }: { readonly request: PasswordRequest }) {
+  const [typed, setTyped] = useState("");
+  const { name, incorrect } = request;
+  const cancel = () => answerPassword(null);
+  const open = () => typed && answerPassword(typed);
+  const openByEnter = (event: KeyboardEvent) => {
+    if (event.key === "Enter" && !event.nativeEvent.isComposing) open();
+  };
+  const footer = (
+    <>
+      <Button onClick={cancel}>Cancel</Button>
+      <Button kind="primary" disabled={!typed} onClick={open}>
+        Open
+      </Button>
+    </>
+  );
+  return (
+    <DialogShell title="Password" onClose={cancel} footer={footer}>
+      <Field
+        label={`${name || "This drawing"} needs a password`}
+        error={incorrect && !typed ? "Wrong password. Try again." : null}
+      >
+        <input
+          type="password"
+          className="input"
+          autoComplete="off"
+          value={typed}
+          onChange={({ target }) => setTyped(target.value)}
+          onKeyDown={openByEnter}
+        />
+      </Field>
+    </DialogShell>
+  );
+}

@@ -1,0 +1,289 @@
+import "./signingDialogs.css";
+import { showToast } from "@app/state/app-store";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { listDigitalIds } from "@app/state/digital-ids";
+import { Button } from "@app/widgets/button";
+import { DialogShell } from "@app/widgets/dialog-shell";
+import { CheckRow, Choice, Field } from "@app/widgets/field";
+import { Notice } from "@app/widgets/notices";
+import type { DocMdpLevel } from "@quorvel/forms/digital/verification/revisions";
+import { type ReactNode, useEffect, useId, useState } from "react";
+import { useForms } from "../formsStore";
+import {
+  CERTIFY_OPTIONS,
+  closeSign,
+  desktopSigns,
+  ensureChecked,
+  lastTsaUrl,
+  placedSignatures,
+  readSetting,
+  type SigningRequest,
+  setAddValidation,
+  sign,
+  signaturesStore,
+  storeFlag,
+  TSA_SERVERS,
+  useSignatures,
+} from "../signing-client";
+import { IdentityFields } from "./IdentityFields";
+import { type IdentityDraft, identityOf, isIdentityComplete, NO_IDENTITY } from "./identity";
+import { drawFieldToSign, targetChoices } from "./targets";
+
+const FLAGS = {
+  timestamp: "quorvel-markup.useTimestamp",
+  auditPage: "quorvel-markup.auditPage",
+  auditRecord: "quorvel-markup.auditRecord",
+} as const;
+
+const SEAL_HELP =
+  "The picture becomes a seal: a marked signature field that reads 'Digitally sealed by' your certificate name and the date. A copy of the picture elsewhere is not signed, and the Signatures panel says so. Any change to the file after sealing makes the seal not valid.";
+
+const storedFlag = (key: string) => readSetting(key) !== "0";
+
+/** Shown while somebody wants to sign. */
+export function SignDigitallyDialog() {
+  const request = useSignatures(({ signing }) => signing);
+  return request && <SignForm key={`${request.field} ${request.certify}`} request={request} />;
+}
+
+/** What is asked beside the certificate and the place. */
+interface Wishes {
+  readonly reason: string;
+  readonly location: string;
+  readonly certify: DocMdpLevel | 0;
+  readonly timestamp: boolean;
+  readonly server: string;
+  readonly auditPage: boolean;
+  readonly auditRecord: boolean;
+}
+
+function SignForm({ request }: { readonly request: SigningRequest }) {
+  const state = useSignatures((all) => all);
+  const { signatures, busy, relay, addValidation } = state;
+  const isUnsaved = useAppStore(({ dirty }) => dirty);
+  useForms(({ version }) => version); // lists the fields of the form, too
+  const [identity, setIdentity] = useState<IdentityDraft>(NO_IDENTITY);
+  const [error, setError] = useState<string | null>(null);
+  const [wishes, setWishes] = useState<Wishes>(() => ({
+    reason: "",
+    location: "",
+    certify: request.certify ?? 0,
+    timestamp: storedFlag(FLAGS.timestamp),
+    server: lastTsaUrl(),
+    auditPage: storedFlag(FLAGS.auditPage),
+    auditRecord: storedFlag(FLAGS.auditRecord),
+  }));
+  const wish = (patch: Partial<Wishes>) => setWishes((before) => ({ ...before, ...patch }));
+  const [placed] = useState(() => placedSignatures());
+  const choices = targetChoices(placed, state);
+  const [chosenValue, setChosenValue] = useState<string | null>(
+    request.field === null ? null : `field:${request.field}`,
+  );
+  const chosen = choices.find(({ value }) => value === chosenValue) ?? choices[0];
+  const [typedSeal, setSeal] = useState<boolean | null>(null);
+  const isVisible = chosen.target !== "new" && chosen.target.kind !== "invisible";
+  const seal = isVisible && (typedSeal ?? chosen.placed?.unsignedSeal ?? false);
+  const hasSignatures = signatures.length > 0;
+
+  useEffect(() => {
+    void ensureChecked();
+    listDigitalIds().then(
+      ([first]) => setIdentity((before) => ({ ...before, storedId: before.storedId ?? first ?? null })),
+      () => {}, // the list stays empty, and says so
+    );
+  }, []);
+
+  const chooseTarget = (value: string) => {
+    if (value === "new") {
+      closeSign();
+      drawFieldToSign();
+      return;
+    }
+    setChosenValue(value);
+    setSeal(null);
+  };
+
+  const canSign = !busy && isIdentityComplete(identity);
+  const submit = async () => {
+    const { target } = chosen;
+    if (!canSign || target === "new") return;
+    setError(null);
+    for (const [name, key] of Object.entries(FLAGS)) storeFlag(key, wishes[name as keyof typeof FLAGS]);
+    const key = await identityOf(identity).catch(() => null);
+    const failure = key
+      ? await sign({
+          identity: key,
+          target,
+          reason: wishes.reason,
+          location: wishes.location,
+          certify: wishes.certify || null,
+          timestampUrl: wishes.timestamp ? wishes.server : "",
+          validation: addValidation,
+          auditPage: wishes.auditPage && !hasSignatures,
+          auditRecord: wishes.auditRecord,
+          seal,
+        })
+      : "That digital ID is no longer in the list";
+    if (!failure) return;
+    // The person may have closed the dialog meanwhile.
+    if (signaturesStore.get().signing === request) setError(failure);
+    else showToast(`Signing failed: ${failure}`, "error");
+  };
+
+  const foot = (
+    <>
+      <span className="fill quiet">
+        {desktopSigns() ? "Signed in the app, not the page" : "Signed in a separate worker; nothing is uploaded"}
+      </span>
+      <Button kind="primary" disabled={!canSign} busy={busy} onClick={() => void submit()}>
+        {busy ? "Signing" : "Sign and download"}
+      </Button>
+    </>
+  );
+  return (
+    <DialogShell title="Sign digitally" onClose={closeSign} holdsBackdrop={busy} footer={foot}>
+      <form
+        className="signing-form"
+        onSubmit={(event) => {
+          event.preventDefault();
+          void submit();
+        }}
+      >
+        <IdentityFields
+          draft={identity}
+          onChange={(patch) => setIdentity((before) => ({ ...before, ...patch }))}
+          onError={setError}
+        />
+        <Field label="Signature">
+          <Choice label="Signature" value={chosen.value} choices={choices} onChange={chooseTarget} />
+        </Field>
+        {isVisible && (
+          <Help text={SEAL_HELP}>
+            <CheckRow label="Seal" value={seal} onChange={setSeal} />
+          </Help>
+        )}
+        {hasSignatures && isUnsaved && (
+          <Notice
+            tone="info"
+            text="Earlier signatures stay valid, so markups made since opening are not in the signed copy."
+          />
+        )}
+        <TextFields wishes={wishes} onChange={wish} />
+        <TimeFields wishes={wishes} onChange={wish} isUnreachable={!desktopSigns() && !relay} />
+        <div>
+          <Help text="Asks the issuers whether the certificates are revoked and keeps the answers in the file, so the signature checks offline later">
+            <CheckRow label="Add validation data" value={addValidation} onChange={setAddValidation} />
+          </Help>
+          <Help
+            text={
+              hasSignatures
+                ? "Another page would break the signatures that are there"
+                : "A last page, covered by the signature: who signed, the trusted time, the document's hash before signing, the reason, place and certificate"
+            }
+          >
+            <CheckRow
+              label="Add an audit trail page"
+              value={wishes.auditPage && !hasSignatures}
+              disabled={hasSignatures}
+              onChange={(auditPage) => wish({ auditPage })}
+            />
+          </Help>
+          <Help text="A JSON record beside the file, with the hashes before and after signing and the time stamp">
+            <CheckRow
+              label="Save the audit record (.json)"
+              value={wishes.auditRecord}
+              onChange={(auditRecord) => wish({ auditRecord })}
+            />
+          </Help>
+        </div>
+        {error && <Notice tone="error" text={error} />}
+        <input type="submit" hidden />
+      </form>
+    </DialogShell>
+  );
+}
+
+function Help({ text, children }: { readonly text: string; readonly children: ReactNode }) {
+  return <div title={text}>{children}</div>;
+}
+
+interface WishFieldsProps {
+  readonly wishes: Wishes;
+  readonly onChange: (patch: Partial<Wishes>) => void;
+}
+
+function TextFields({ wishes: { reason, location, certify }, onChange }: WishFieldsProps) {
+  return (
+    <>
+      <Field label="Reason">
+        <input
+          className="input"
+          value={reason}
+          maxLength={120}
+          placeholder="Optional"
+          onChange={({ target }) => onChange({ reason: target.value })}
+        />
+      </Field>
+      <Field label="Place">
+        <input
+          className="input"
+          value={location}
+          maxLength={80}
+          placeholder="Optional, e.g. Cape Town"
+          onChange={({ target }) => onChange({ location: target.value })}
+        />
+      </Field>
+      <Field label="Certify">
+        <Choice
+          label="Certify"
+          value={certify}
+          choices={CERTIFY_OPTIONS}
+          onChange={(level) => onChange({ certify: level })}
+        />
+      </Field>
+    </>
+  );
+}
+
+interface TimeFieldsProps extends WishFieldsProps {
+  readonly isUnreachable: boolean;
+}
+
+function TimeFields({ wishes: { timestamp, server }, onChange, isUnreachable }: TimeFieldsProps) {
+  const listId = useId();
+  return (
+    <>
+      <Help text="A time stamping authority confirms the time of signing, independently of this computer's clock">
+        <CheckRow
+          label="Trusted time stamp"
+          value={timestamp}
+          onChange={(isWanted) => onChange({ timestamp: isWanted })}
+        />
+      </Help>
+      {timestamp && (
+        <Field label="Server">
+          <input
+            className="input"
+            aria-label="Time stamp server"
+            list={listId}
+            value={server}
+            spellCheck={false}
+            autoComplete="off"
+            onChange={({ target }) => onChange({ server: target.value })}
+          />
+        </Field>
+      )}
+      <datalist id={listId}>
+        {TSA_SERVERS.map(({ url, label }) => (
+          <option key={url} value={url} label={label} />
+        ))}
+      </datalist>
+      {timestamp && isUnreachable && (
+        <Notice
+          tone="warn"
+          text="Time stamp servers do not answer browsers directly: set the relay in the Signatures panel, or use the desktop app."
+        />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,2 @@
+export { PasswordPrompt } from "./PasswordPrompt";
+export { SignDigitallyDialog } from "./SignDigitallyDialog";

@@ -1,0 +1,74 @@
+import { chooseRibbonTab } from "@app/commands/tool-choice";
+import { appStore, showToast } from "@app/state/app-store";
+import { frontDrawing } from "@app/state/drawing";
+import { designStore, setCreateKind } from "../design/designStore";
+import { formsStore } from "../formsStore";
+import { openSign, type PlacedSignature, type SignaturesState, type SignTarget } from "../signing-client";
+
+/** Where a signature can go, as the dialog lists it. */
+export interface TargetChoice {
+  readonly value: string;
+  readonly label: string;
+  readonly target: SignTarget | "new";
+  readonly placed?: PlacedSignature;
+}
+
+export function targetChoices(
+  placed: readonly PlacedSignature[],
+  { signatures, unsigned }: Pick<SignaturesState, "signatures" | "unsigned">,
+): readonly TargetChoice[] {
+  const signed = new Set(signatures.map(({ field }) => field));
+  const pages = new Map(unsigned.map(({ field, page }) => [field, page]));
+  for (const field of signatureFields()) if (!pages.has(field.name)) pages.set(field.name, field.page);
+  return [
+    ...placed.map((signature, index): TargetChoice => {
+      const { id, page, stamp, unsignedSeal } = signature;
+      const what = unsignedSeal ? "My seal" : stamp ? "My stamp" : "My signature";
+      const number = placed.length > 1 ? ` (${index + 1})` : "";
+      const label = `${what} on page ${page + 1}${number}`;
+      return { value: `placed:${id}`, label, target: { kind: "placed", id }, placed: signature };
+    }),
+    ...[...pages].flatMap(([field, page]): TargetChoice[] => {
+      if (signed.has(field)) return [];
+      const label = page === null ? `Field ${field}` : `Field ${field}, page ${page + 1}`;
+      return [{ value: `field:${field}`, label, target: { kind: "field", field } }];
+    }),
+    { value: "invisible", label: "Invisible", target: { kind: "invisible" } },
+    { value: "new", label: "Draw a new field...", target: "new" },
+  ];
+}
+
+/** Those of the form that is on the screen. */
+function signatureFields(): readonly { readonly name: string; readonly page: number | null }[] {
+  const fields = formsStore.get().model?.fields ?? [];
+  return fields
+    .filter(({ type }) => type === "signature")
+    .map(({ name, widgets }) => ({ name, page: widgets[0]?.page ?? null }));
+}
+
+/** Lets the person draw a field for the signature, and goes on with signing it. */
+export function drawFieldToSign(): void {
+  const drawing = frontDrawing();
+  const known = new Set(signatureFields().map(({ name }) => name));
+  const { ribbon } = appStore.get();
+  chooseRibbonTab("forms");
+  if (designStore.get().createKind !== "signature") setCreateKind("signature");
+  showToast("Drag a box on the sheet for the signature.");
+  const follow = () => {
+    if (appStore.get().ribbon !== "forms") return stop(); // the person went on to something else
+    const front = frontDrawing();
+    if (front !== drawing) {
+      if (front) stop(); // without one the drawing is only being shown anew
+      return;
+    }
+    const added = signatureFields().find(({ name }) => !known.has(name));
+    if (!added) return;
+    stop();
+    chooseRibbonTab(ribbon);
+    openSign(added.name);
+  };
+  const stops = [formsStore.subscribe(follow), appStore.subscribe(follow)];
+  const stop = () => {
+    for (const end of stops) end();
+  };
+}

@@ -1,0 +1,139 @@
+import "@app/widgets/look";
+import { checkEnginePackages, getMarkupAdapter } from "@app/adapter/engine";
+import { rotatePages } from "@app/commands/pages/pageOrder";
+import { chooseRibbonTab } from "@app/commands/tool-choice";
+import { openBytes } from "@app/drawings/opening";
+import { activate, close } from "@app/drawings/tabs";
+import { addField } from "@app/forms/design/designCommands";
+import { selectFields } from "@app/forms/design/designStore";
+import { createFromDialog } from "@app/forms/filling/fillTools";
+import { appStore } from "@app/state/app-store";
+import { frontDrawing, noteSaved } from "@app/state/drawing";
+import { viewerStore } from "@app/state/viewer-store";
+import { testForm } from "@quorvel/forms/fields/testForm";
+import { fileFields, inherited, textIn } from "@quorvel/forms/fields/writing/fileFields";
+import { loadPdf } from "@quorvel/pdf/library/pdfLibrary";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { page as browserPage, userEvent } from "vitest/browser";
+import { AppShell } from "./AppShell";
+import { undoCommand } from "./commands";
+
+const soon = (check: () => unknown) => vi.waitFor(check, 20_000);
+const adapter = getMarkupAdapter();
+let root: Root;
+let host: HTMLElement;
+
+const FORM = testForm({
+  a: { entries: "/FT /Tx" },
+  b: { entries: "/FT /Tx /V (2)" },
+  sum: { entries: "/FT /Tx", calculate: 'AFSimple_Calculate("SUM", new Array("a", "b"));' },
+  done: { entries: "/FT /Btn" },
+});
+
+beforeEach(async () => {
+  await browserPage.viewport(1300, 900);
+  appStore.reset();
+  host = document.createElement("div");
+  host.id = "root";
+  document.body.append(host);
+  root = createRoot(host);
+  await checkEnginePackages();
+  root.render(<AppShell />);
+  await soon(() => expect(document.querySelector(".viewport")).not.toBeNull());
+});
+afterEach(async () => {
+  for (const { id, drawing } of viewerStore.get().tabs.tabs) {
+    noteSaved(drawing, drawing.changes);
+    await close(id);
+  }
+  root.unmount();
+  host.remove();
+});
+
+const entry = (name: string) => document.querySelector<HTMLInputElement>(`.qv-field [aria-label="${name}"]`);
+
+async function savedValues(): Promise<object> {
+  const document = await loadPdf((await adapter.savePdfReport()).bytes);
+  const values = Array.from(fileFields(document), ([name, [field]]) => {
+    const value = inherited(document, field, "V");
+    return [name, textIn(value) ?? value?.toString()];
+  });
+  return Object.fromEntries(values);
+}
+
+test("a form is filled in by keyboard, and no letter is lost", { timeout: 60_000 }, async () => {
+  await openBytes(FORM, "form.pdf");
+  await soon(() => expect(entry("a")).not.toBeNull());
+  const first = frontDrawing()!;
+  expect(await savedValues()).toEqual({ b: "2" }); // looking at it changes nothing
+
+  entry("a")!.focus();
+  await userEvent.keyboard("1.5{Tab}{Tab}{Tab} ");
+  expect(document.activeElement).toBe(entry("done"));
+  const filled = { a: "1.5", b: "2", sum: "3.5", done: "/Yes" };
+  expect(await savedValues()).toEqual(filled);
+
+  // Left in the middle of a word, and found again.
+  entry("a")!.focus();
+  await userEvent.keyboard("{End}5");
+  await openBytes(testForm({ other: { entries: "/FT /Tx" } }), "other.pdf");
+  await soon(() => expect(entry("other")).not.toBeNull());
+  expect(await savedValues()).toEqual({});
+  await activate(first.id);
+  await soon(() => expect(entry("a")?.value).toBe("1.55"));
+  expect(await savedValues()).toEqual({ ...filled, a: "1.55", sum: "3.55" });
+
+  // A page command works on the drawing with its values, and emptying a field afterwards counts too.
+  await rotatePages([1], 90);
+  await soon(() => expect(entry("a")?.value).toBe("1.55"));
+  entry("a")!.select();
+  await userEvent.keyboard("{Delete}");
+  expect(await savedValues()).toEqual({ ...filled, a: "", sum: "2" });
+});
+
+test("a form is designed, and a drawn signature belongs to its field", { timeout: 60_000 }, async () => {
+  await openBytes(FORM, "form.pdf");
+  await soon(() => expect(entry("a")).not.toBeNull());
+  entry("a")!.focus();
+  await userEvent.keyboard("4");
+  chooseRibbonTab("forms");
+  await addField("signature", 0, { x1: 50, y1: 300, x2: 250, y2: 350 });
+  selectFields(["b"]);
+  const box = () => document.querySelector<HTMLElement>("[data-chosen]")?.dataset.field;
+  await soon(() => expect(box()).toBe("b"));
+  document.body.dispatchEvent(new KeyboardEvent("keydown", { key: "Delete", bubbles: true }));
+  const signed = { a: "4", sum: "6", done: undefined, "Signature 1": undefined };
+  await soon(async () => expect(await savedValues()).toEqual(signed));
+  await undoCommand();
+  await soon(async () => expect(await savedValues()).toEqual({ ...signed, b: "2" }));
+
+  chooseRibbonTab("fillsign");
+  await soon(() => expect(document.querySelector("[data-chosen]")).toBeNull());
+  const field = () => document.querySelectorAll<HTMLElement>(".qv-field")[4];
+  await soon(() => expect(field()).toBeDefined());
+  field().click();
+  await soon(() => expect(document.querySelector(".signature-dialog canvas")).not.toBeNull());
+  createFromDialog(
+    {
+      kind: "ink",
+      strokes: [
+        [
+          { x: 0, y: 0 },
+          { x: 60, y: 20 },
+        ],
+      ],
+      colour: "#1d4ed8",
+      width: 2,
+    },
+    null,
+    false,
+  );
+  const [drawn] = frontDrawing()!.store.all();
+  expect(drawn).toMatchObject({ type: "ink", data: { "quorvel.signature.field": "Signature 1" } });
+  expect(drawn.rect.x1).toBeGreaterThanOrEqual(49);
+  expect(drawn.rect.y2).toBeLessThanOrEqual(351);
+  adapter.requireMarkupEngine().selection.set([]);
+  field().click();
+  await soon(() => expect(appStore.get().selection).toEqual([drawn.id]));
+});
