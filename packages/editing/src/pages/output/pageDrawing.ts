@@ -6,6 +6,7 @@ import {
   type PDFDocument,
   type PDFImage,
   PDFName,
+  PDFNull,
   type PDFObject,
   PDFPage,
   type PDFPageLeaf,
@@ -208,10 +209,19 @@ export function contentEntries(page: PDFPageLeaf): PDFObject[] {
   return stored && value instanceof PDFStream ? [stored] : [];
 }
 
+/** For drawing on a page. What is damaged would be gone for good if it were replaced. */
+export function changeableContent(page: PDFPageLeaf): PDFObject[] {
+  const value = page.lookup(PDFName.of("Contents"));
+  if (value === undefined || value === PDFNull || value instanceof PDFArray || value instanceof PDFStream) {
+    return contentEntries(page);
+  }
+  throw new PagesError("unreadable", "The content of a page is damaged, so nothing can be drawn on it.");
+}
+
 /** Draws over a page, whatever state its own content ends in. */
 export function drawOver({ context }: PDFDocument, page: PDFPageLeaf, content: string): void {
   const [before, after, drawn] = ["q\n", "\nQ\n", content].map((text) => context.register(context.flateStream(text)));
-  page.set(PDFName.of("Contents"), context.obj([before, ...contentEntries(page), after, drawn]));
+  page.set(PDFName.of("Contents"), context.obj([before, ...changeableContent(page), after, drawn]));
 }
 
 /** What a page draws with: by category, the values by their names. */

@@ -140,8 +140,8 @@ function fateOf(document: PDFDocument, entry: PDFObject, pageRotation: number, o
     const matrices = [turned, place].filter((matrix) => matrix !== null);
     return { appearance, placement: matrices.map((matrix) => `${placedNumbers(matrix)} cm`).join(" ") };
   }
-  // Readers draw most markups without an appearance in their own way, so they would be lost.
-  if (!isField) return isDrawn ? "left" : "dropped";
+  // Readers draw most markups without an appearance in their own way, so they would be lost. Replies go with their markup.
+  if (!isField) return isDrawn && !annotation.has(PDFName.of("IRT")) ? "left" : "dropped";
   const look = isSeen && rect ? fieldLook(annotation, rect) : null;
   return look ? { look } : "dropped";
 }

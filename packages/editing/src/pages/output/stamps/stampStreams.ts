@@ -12,7 +12,7 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { STAMP_MARK } from "../../content/rewriting";
 import { dictEntry, nameEntry } from "../../frame";
-import { contentEntries } from "../pageDrawing";
+import { changeableContent, contentEntries } from "../pageDrawing";
 import { STAMP_KINDS, type StampKind } from "./stampSpec";
 
 const ABOVE = PDFName.of("QuorvelAbove");
@@ -33,7 +33,7 @@ export class StampStreams {
     const { context } = this.document;
     const marks = { [STAMP_MARK.decodeText()]: kind, ...(!isBehind && { [ABOVE.decodeText()]: 1 }) };
     const stamp = context.register(context.flateStream(content, marks));
-    const entries = contentEntries(page);
+    const entries = changeableContent(page);
     const contents = isBehind ? [stamp, ...entries] : [...this.#guarded(entries), stamp];
     page.set(PDFName.of("Contents"), context.obj(contents));
   }

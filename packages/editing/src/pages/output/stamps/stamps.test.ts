@@ -45,6 +45,11 @@ test("a stamp takes the place of the former one of its kind, and goes without a 
   expect(await removeStamps(plain)).toBe(plain);
 });
 
+test("damaged content isn't replaced", async () => {
+  const damaged = testPdf({ 3: testPage("/Contents 4"), 4: testStream("0 0 5 5 re f") });
+  await expect(addStamps(damaged, header("x"))).rejects.toThrow("The content of a page is damaged");
+});
+
 test("stamps stand upright on turned pages", async () => {
   const [, turned] = await drawnContents(await addStamps(DRAWING, header("x")));
   expect(turned).toContain("q 0 1 -1 0 200 0 cm");
