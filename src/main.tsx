@@ -1,12 +1,6 @@
-import { setDefaultDisplayUnit } from "@quorvel/annotations/measuring/quantities";
-import { unitSystemOf } from "@quorvel/annotations/model/operations";
-import { setTextMeasurer } from "@quorvel/fonts/measuring/text-width";
-import { canvasTextMeasurer } from "@quorvel/viewer/painting";
+import { useSharedPdfWorker } from "@quorvel/viewer/document/opening/spareWorker";
+import { loadRenderer } from "@quorvel/viewer/document/renderer/library";
 
-setTextMeasurer(canvasTextMeasurer());
-setDefaultDisplayUnit(unitSystemOf);
-
-// "?frame" shows the new frame of the application, and "?frame=samples/sample-plan.pdf" a drawing in it.
-const frame = new URLSearchParams(location.search).get("frame");
-if (frame === null) void import("./firstPage/startFirstPage").then(({ startFirstPage }) => startFirstPage());
-else void import("./firstPage/startFrame").then(({ startFrame }) => startFrame(frame));
+// What draws the sheets starts while the application's own code is still being read.
+loadRenderer().then(useSharedPdfWorker, () => {}); // the first drawing tells what is wrong
+void import("./ui/shell/start/startPage").then(({ startPage }) => startPage());

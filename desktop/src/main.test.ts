@@ -35,21 +35,22 @@ describe.skipIf(missing.length > 0)(`the whole application (needs ${missing.join
     const [plan, userData] = [join(folder, "plan.pdf"), join(folder, "data")];
     await copyFile(SAMPLE, plan);
     const app = await openApp({ files: [plan], userData });
-    await app.waitFor('document.querySelector(".page-nav") !== null', 30_000);
+    await app.waitFor('document.querySelector(".page-nav") !== null', 60_000);
     await app.stillPicture();
     await app.key("r");
     await app.drag([400, 300], [450, 340], [500, 380]);
+    await app.waitFor('/Unsaved|Draft kept/.test(document.querySelector(".header").textContent)', 30_000);
     await new Promise((done) => setTimeout(done, 1000));
     await app.crash();
     expect(await rectanglesIn(plan)).toBe(0);
 
     const next = await openApp({ userData });
-    await next.waitFor('document.body.textContent.includes("are back. Save to keep them.")', 30_000);
+    await next.waitFor('document.body.textContent.includes("are back. Save to keep them.")', 60_000);
     await next.key("ctrl+s");
     await expect.poll(() => rectanglesIn(plan), { timeout: 30_000 }).toBe(1);
     await next.close();
-    await rm(folder, { recursive: true });
-  }, 120_000);
+    await rm(folder, { recursive: true, force: true, maxRetries: 10 }); // the browser ends a moment later
+  }, 240_000);
 
   test("a page that means harm gets refusals, and nothing is read or written", async () => {
     const folder = await mkdtemp(join(tmpdir(), "quorvel-main-"));

@@ -83,6 +83,18 @@ test("what is measured in a part of the sheet has the scale of that part", () =>
   expect(values[0]).toBeCloseTo(10 * values[1], 6);
   expect(takeoff().quantities().rows).toHaveLength(2);
 
+  // Elsewhere on a page without a scale nothing is lost: it reads as on paper, and follows the page's scale later on.
+  adapter.setPageScale(1, null);
+  screen.choose("length");
+  screen.click(100, 200);
+  screen.hover(172, 200);
+  expect(adapter.state.doc?.mk?.tools.active?.previews?.[0]?.contents).toBe("25.4 mm");
+  screen.click(172, 200);
+  expect(appStore.get().toast?.text).toBe("Page 1 has no scale here yet.");
+  expect(rows()[2].measurement).toMatchObject({ display: "25.4 mm", noScale: true });
+  adapter.setPageScale(1, customScale(1, "mm", 100, "mm"));
+  expect(rows()[2].measurement?.value).toBeCloseTo(2.54, 6);
+
   screen.choose("calibrate");
   screen.click(100, 500);
   screen.click(200, 500);

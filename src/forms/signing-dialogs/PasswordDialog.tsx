@@ -11,7 +11,9 @@ export function PasswordDialog({ request }: { readonly request: PasswordRequest 
   const cancel = () => answerPassword(null);
   const open = () => typed && answerPassword(typed);
   const openByEnter = (event: KeyboardEvent) => {
-    if (event.key === "Enter" && !event.nativeEvent.isComposing) open();
+    if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+    event.preventDefault(); // the button that gets the focus back must not be pressed by the same key
+    open();
   };
   const footer = (
     <>

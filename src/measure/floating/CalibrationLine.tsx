@@ -7,6 +7,7 @@ import { halfPixels, useOnSheet } from "@app/widgets/view-aids/useOnSheet";
 import { type Point, pointDistance, radToDeg, rectContainsPoint } from "@quorvel/core/geometry";
 import { type KeyboardEvent, type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { draftStore } from "../draftStore";
+import { userUnitOf } from "../userUnit";
 
 /** Pixels of the screen between the caption and what is left of the line on either side. */
 const CAPTION_GAP = 6;
@@ -63,11 +64,7 @@ export function CalibrationLine({ captionOf }: CalibrationLineProps) {
 function draftLine(draft: ReturnType<typeof draftStore.get>["draft"]): Calibration | null {
   if (draft?.type !== "line" || appStore.get().tool !== "calibrate") return null;
   const { page, start, end } = draft;
-  return { page: page + 1, start, end, lengthPdf: pointDistance(start, end) * userUnitOf(page) };
-}
-
-function userUnitOf(page: number): number {
-  return currentAdapter().engineHandles()?.backend.geometry(page).userUnit ?? 1;
+  return { page: page + 1, start, end, lengthPdf: pointDistance(start, end) * userUnitOf(page + 1) };
 }
 
 function lineOnScreen({ page, start, end }: Calibration, origin: Point): ShownLine | null {
@@ -204,6 +201,6 @@ function moveEnd(end: "start" | "end", clientX: number, clientY: number, snaps: 
   const snapped = snaps ? adapter.snapToDrawing(page, point, tolerance) : null;
   const { x, y } = snapped ?? point;
   const moved = { ...calibration, [end]: { x, y } };
-  const lengthPdf = pointDistance(moved.start, moved.end) * userUnitOf(page);
+  const lengthPdf = pointDistance(moved.start, moved.end) * userUnitOf(calibration.page);
   if (lengthPdf > 0) appStore.set({ calibration: { ...moved, lengthPdf } });
 }

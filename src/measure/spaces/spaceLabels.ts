@@ -1,5 +1,6 @@
 import { appStore } from "@app/state/app-store";
 import { currentAdapter } from "@app/state/engine-access";
+import { measureStore } from "@app/state/panel-stores";
 import { rectAbout } from "@quorvel/annotations/geometry/bounds";
 import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, FreeTextMarkup, MarkupData, MarkupFont } from "@quorvel/annotations/model/markupRecord";
@@ -80,11 +81,11 @@ function remove(store: AnnotationStore, labels: readonly SpaceLabel[], options?:
 
 function writeLabels(store: AnnotationStore, labels: readonly SpaceLabel[], perimeter: boolean): void {
   const labelsBySpace = groupBy(labels, ({ record }) => record.space);
-  const { result, pageOf } = readSpaces(appStore.get().markups);
+  const { result } = readSpaces(appStore.get().markups);
   const unlabelled = new Set<string>();
   for (const row of result.rows) {
     const space = store.get(row.id);
-    const text = spaceLabelText(row, scaleInfoOf(pageOf(row.page)), perimeter);
+    const text = spaceLabelText(row, scaleInfoOf(row), perimeter);
     const point = space && spaceLabelPoint(outlineOf(space) ?? []);
     if (!point || !text) {
       unlabelled.add(row.id);
@@ -155,17 +156,19 @@ let isWatching = false;
 export function watchSpaceLabels(): () => void {
   if (isWatching) return () => {};
   isWatching = true;
-  let { markups, scales } = appStore.get();
+  const present = () => [appStore.get().markups, appStore.get().scales, measureStore.get().viewports];
+  let known = present();
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const off = appStore.subscribe(() => {
-    const now = appStore.get();
-    if (now.markups === markups && now.scales === scales) return;
-    ({ markups, scales } = now);
+  const follow = () => {
+    const now = present();
+    if (now.every((part, index) => part === known[index])) return;
+    known = now;
     clearTimeout(timer);
     timer = setTimeout(updateQuietly, QUIET_MS);
-  });
+  };
+  const offs = [appStore.subscribe(follow), measureStore.subscribe(follow)];
   return () => {
-    off();
+    for (const off of offs) off();
     clearTimeout(timer);
     isWatching = false;
   };

@@ -58,11 +58,11 @@ afterEach(() => {
 
 test("the user unit of a page counts in areas", () => {
   const metres = 2.54 / 72;
-  expect([1, 2].map((page) => scaleInfoOf(page).metresPerPoint)).toEqual([
+  expect([0, 1].map((page) => scaleInfoOf({ id: "hall", page }).metresPerPoint)).toEqual([
     expect.closeTo(metres, 9),
     expect.closeTo(2 * metres, 9),
   ]);
-  expect(scaleInfoOf(3)).toEqual({ metresPerPoint: null, system: "metric", scale: "" });
+  expect(scaleInfoOf({ id: "hall", page: 2 })).toEqual({ metresPerPoint: null, system: "metric", scale: "" });
 });
 
 test("spaces and what could become one are read from the drawing", () => {

@@ -5,8 +5,7 @@ import { readZoneShares, zoneSummaryCsv, zoneSummaryRows } from "./zones";
 /** Adds the spaces, and what lies in each, to the measurement summary. */
 export function offerSpaceSummaries(): void {
   summaryHooks.spaceTotals = async (markups) => {
-    const { result, pageOf } = readSpaces(markups);
-    return spaceQuantityRows(result, (page) => scaleInfoOf(pageOf(page)));
+    return spaceQuantityRows(readSpaces(markups).result, scaleInfoOf);
   };
   summaryHooks.zonesCsv = async (markups) => {
     const shares = readZoneShares(markups);

@@ -1,11 +1,9 @@
 import { withoutThousands } from "@app/model/measuring/quantity-units";
 import { refuse } from "@app/model/refusal";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { currentAdapter } from "@app/state/engine-access";
 import type { MeasureState } from "@app/state/panel-stores";
 import { Choice } from "@app/widgets/field";
 import { roundTo } from "@quorvel/core/geometry";
-import type { PageNumber } from "@quorvel/core/pageCounting";
 import { type DrawingScale, isValidDrawingScale, metresPerPoint } from "@quorvel/measure/scales";
 import { isImperialUnit, metresPerUnit } from "@quorvel/measure/units";
 import { CheckedField } from "../CheckedField";
@@ -17,6 +15,7 @@ import {
   setWallOpenings,
   wallOrSlopeDetails,
 } from "../details/edits";
+import { userUnitOf } from "../userUnit";
 import { Option, useInputUnit, useMeasureInput } from "./optionParts";
 
 function readSize(text: string) {
@@ -154,18 +153,6 @@ export function readGap(text: string, unit: GapUnit) {
   if (value < 0) return refuse("Enter a number, 0 or more");
   const gap = value * unit.size;
   return gap > MAX_GAP ? refuse("That gap is too wide") : ({ ok: true, value: gap } as const);
-}
-
-function userUnitOf(page: PageNumber): number {
-  try {
-    return (
-      currentAdapter()
-        .engineHandles()
-        ?.backend.geometry(page - 1).userUnit ?? 1
-    );
-  } catch {
-    return 1; // between two drawings
-  }
 }
 
 export function GapField() {

@@ -81,6 +81,11 @@ test("labels that take-off data decides", () => {
   const thick = { "quorvel.labelVolume": true, "quorvel.width": 0.5, "quorvel.thickDepth": 2 };
   expect(derivedLabelText(measured("closed-perimeter", { data: thick }), "metric", 2)).toBe("6.28 m, 6.28 cu m");
   expect(derivedLabelText(measured("volume"), "metric", 2)).toBeNull();
+  const points = [0, 1, 1, 0].map((x, index) => ({ x: 72 * x, y: index < 2 ? 0 : 72 }));
+  const measure = { kind: "area", label: "", settings: settings(1, "m") };
+  const data = { "takeoff.cutouts": [[0, 0, 36, 0, 36, 36, 0, 36]] };
+  const room = createAnnotation("polygon", { page: 0, points, shape: "free", cloudArcs: "equal", measure, data });
+  expect(derivedLabelText(room, "both", 2)).toBe("0.75 sq m (8.07 sq ft)");
 });
 
 describe("relabelling", () => {

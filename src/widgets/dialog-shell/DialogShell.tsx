@@ -13,12 +13,22 @@ interface DialogShellProps {
   readonly footer?: ReactNode;
   /** For page pictures and tables. */
   readonly wide?: boolean;
+  /** While something goes on that a stray press must not hide. */
+  readonly holdsBackdrop?: boolean;
 }
 
 const FIRST_CONTROL = ":is(input, select, textarea, .btn.primary):not(:disabled)";
 
 /** The frame of every dialog. Whatever lies behind it can't be reached while it is open. */
-export function DialogShell({ title, onClose, closeLabel = "Close", children, footer, wide }: DialogShellProps) {
+export function DialogShell({
+  title,
+  onClose,
+  closeLabel = "Close",
+  children,
+  footer,
+  wide,
+  holdsBackdrop,
+}: DialogShellProps) {
   const dialog = useRef<HTMLDialogElement>(null);
   const titleId = useId();
   useFocusReturn(dialog);
@@ -42,7 +52,7 @@ export function DialogShell({ title, onClose, closeLabel = "Close", children, fo
   }, [onClose]);
 
   const closeFromBackdrop = (event: PointerEvent<HTMLDialogElement>) => {
-    if (event.target === event.currentTarget && isBeside(event)) onClose();
+    if (!holdsBackdrop && event.target === event.currentTarget && isBeside(event)) onClose();
   };
   return (
     <dialog

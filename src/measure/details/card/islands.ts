@@ -1,9 +1,10 @@
 import { labelPrecisionOf, labelUnitsOf, quantityText } from "@app/model/measuring/measurementLabels";
+import { annotationOutline } from "@quorvel/annotations/geometry/bounds";
 import { bulgesOf } from "@quorvel/annotations/geometry/paths";
+import { markupQuantity } from "@quorvel/annotations/measuring/quantities";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { cutoutRings, takeoffKindOf } from "@quorvel/annotations/model/operations";
-import { polygonArea } from "@quorvel/core/geometry";
+import { commonArea, cutoutRings, takeoffKindOf } from "@quorvel/annotations/model/operations";
 import { bulgedPolygonArea } from "@quorvel/measure/geometry/measureGeometry";
 import { isValidScale, worldPerPoint } from "@quorvel/measure/scales";
 
@@ -15,7 +16,10 @@ export interface IslandRow {
   readonly text: string;
 }
 
-/** How the net area of an outline with holes comes about; empty for areas without any. */
+/**
+ * How the net area of an outline with holes comes about; empty for areas without any. Only what still lies inside
+ * counts: the outline may have been changed since.
+ */
 export function islandRows(markup: Annotation): readonly IslandRow[] {
   const settings = markup.measure?.settings;
   const rings = takeoffKindOf(markup) === "area" ? cutoutRings(markup) : [];
@@ -31,13 +35,15 @@ export function islandRows(markup: Annotation): readonly IslandRow[] {
   };
 
   const outer = bulgedPolygonArea(markup.points, bulgesOf(markup) ?? undefined);
-  const areas = rings.map(polygonArea);
+  const net = (markupQuantity(markup, undefined, null)?.value ?? 0) / factor;
+  const outline = annotationOutline(markup)[0] ?? [];
+  const areas = rings.map((ring) => commonArea(ring, outline));
   const sum = (list: readonly number[]) => list.reduce((total, area) => total + area, 0);
   const rest = areas.slice(MAX_ROWS);
   return [
     row("Outer area", outer),
     ...areas.slice(0, MAX_ROWS).map((area, at) => row(areas.length === 1 ? "Island" : `Island ${at + 1}`, area)),
     ...(rest.length > 0 ? [row(`${rest.length} more islands`, sum(rest))] : []),
-    row("Net area", Math.max(0, outer - sum(areas))),
+    row("Net area", net),
   ];
 }

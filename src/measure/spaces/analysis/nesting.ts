@@ -52,9 +52,10 @@ export function nestSpaces(shapes: readonly SpaceShape[]): {
 
 function nestedSpace(shape: SpaceShape): NestedSpace {
   const outline = cleanOutline(shape.polygon);
-  const area = finite(polygonArea(outline));
+  const { sizes } = shape;
+  const area = finite(sizes?.area ?? polygonArea(outline));
   return {
-    ...{ shape, outline, area, perimeter: finite(polygonPerimeter(outline)) },
+    ...{ shape, outline, area, perimeter: finite(sizes?.perimeter ?? polygonPerimeter(outline)) },
     box: outline.length > 0 ? rectFromPoints(outline) : NO_BOX,
     hasArea: enclosesArea(outline, area),
     parent: null,

@@ -1,5 +1,6 @@
 import { displayName, groupKey, unitRatio } from "@app/model/measuring/quantity-units";
-import { type Point, rectContainsPoint } from "@quorvel/core/geometry";
+import { commonArea } from "@quorvel/annotations/model/operations";
+import { type Point, rectContainsPoint, rectFromPoints, rectsIntersect } from "@quorvel/core/geometry";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { compareNames } from "../compareNames";
@@ -31,7 +32,8 @@ export function prepareSpaces(shapes: readonly SpaceShape[], items: readonly Spa
   const children = groupBy(spaces, ({ parent }) => parent);
   const rowOf = (space: NestedSpace): SpaceRow => {
     const { shape, area, perimeter, parent } = space;
-    const inside = (children.get(space) ?? []).reduce((sum, child) => sum + child.area, 0);
+    const within = children.get(space) ?? [];
+    const inside = within.reduce((sum, child) => sum + child.area, cutoutArea(space, within));
     return {
       ...{ id: shape.id, ...shape.info, page: shape.page },
       ...{ depth: spacesAround(space).length, parentId: parent?.shape.id ?? null },
@@ -45,6 +47,16 @@ export function prepareSpaces(shapes: readonly SpaceShape[], items: readonly Spa
     unassigned: placed.contentsOf(null),
     limited: isLimited || placed.isLimited,
   };
+}
+
+/** What was cut out of a space, but for what the spaces inside take away as well. */
+function cutoutArea({ shape, outline }: NestedSpace, within: readonly NestedSpace[]): number {
+  return (shape.cutouts ?? []).reduce((sum, cutout) => {
+    const box = rectFromPoints(cutout);
+    const near = within.filter((child) => rectsIntersect(child.box, box));
+    const taken = near.reduce((area, child) => area + commonArea(cutout, child.outline), 0);
+    return sum + Math.max(0, commonArea(cutout, outline) - taken);
+  }, 0);
 }
 
 function notesOf({ hasArea, outline, overlaps }: NestedSpace): string[] {

@@ -3,7 +3,6 @@ import { measureLabelOf } from "@app/model/measuring/rules";
 import { isCountMarker } from "@quorvel/annotations/model/data-records";
 import { MARKUP_TYPE_NAMES } from "@quorvel/annotations/model/markupRecord";
 import { rectCentre } from "@quorvel/core/geometry";
-import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import { outlineOf } from "./outlines";
 import { prepareSpaces, type SpaceItem } from "./prepareSpaces";
 import { type ListedMarkup, readSpaceMarkups } from "./spaceMarkups";
@@ -15,7 +14,6 @@ export interface ReadSpaces {
   readonly result: SpaceAnalysis;
   /** Outlines that could become spaces. */
   readonly candidates: readonly { readonly id: string; readonly label: string }[];
-  readonly pageOf: (page: PageIndex) => PageNumber;
 }
 
 /** The spaces of the drawing in front. */
@@ -28,7 +26,6 @@ export function readSpaces(rows: readonly MarkupRow[]): ReadSpaces {
   return {
     result: isLimited ? { ...result, limited: true } : result,
     candidates: others.flatMap((listed) => candidateOf(listed) ?? []).slice(0, MAX_CANDIDATES),
-    pageOf: (page) => page + 1,
   };
 }
 

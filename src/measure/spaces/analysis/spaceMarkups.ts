@@ -1,8 +1,11 @@
 import type { MarkupRow } from "@app/model/markupRow";
 import { currentAdapter } from "@app/state/engine-access";
+import { bulgesOf } from "@quorvel/annotations/geometry/paths";
 import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { cutoutRings } from "@quorvel/annotations/model/operations";
 import type { AnnotationStore } from "@quorvel/annotations/model/store";
+import { bulgedPolygonArea, bulgedRunLength } from "@quorvel/measure/geometry/measureGeometry";
 import { outlineOf } from "./outlines";
 import { spaceOf } from "./spaceRecord";
 import type { SpaceShape } from "./types";
@@ -32,6 +35,14 @@ export interface SpaceMarkups {
   readonly isLimited: boolean;
 }
 
+function sizesOfArcs(markup: Annotation): Pick<SpaceShape, "sizes"> {
+  const bulges = markup.type === "polygon" ? bulgesOf(markup) : null;
+  if (markup.type !== "polygon" || !bulges) return {};
+  const { points } = markup;
+  const perimeter = bulgedRunLength([...points, points[0]], bulges);
+  return { sizes: { area: bulgedPolygonArea(points, bulges), perimeter } };
+}
+
 /** Reads the drawing in front. */
 export function readSpaceMarkups(rows: readonly MarkupRow[]): SpaceMarkups {
   const all = storeInFront()?.all() ?? [];
@@ -43,7 +54,7 @@ export function readSpaceMarkups(rows: readonly MarkupRow[]): SpaceMarkups {
     if (data[MEASURING_KEYS.spaceLabel] !== undefined || data[MEASURING_KEYS.legend] !== undefined) continue;
     const info = spaceOf(data);
     const polygon = info && outlineOf(markup);
-    if (polygon) spaces.push({ id, page, polygon, info });
+    if (polygon) spaces.push({ id, page, polygon, info, cutouts: cutoutRings(markup), ...sizesOfArcs(markup) });
     else others.push({ markup, row: rowsById.get(id) });
   }
   return { spaces, others, isLimited: all.length > MAX_MARKUPS };

@@ -1,16 +1,32 @@
+import { shownScaleText } from "@app/adapter/markups/rows/scaleTexts";
 import type { MeasurementTotalRow } from "@app/model/measuring/rules";
 import { appStore } from "@app/state/app-store";
 import { currentAdapter } from "@app/state/engine-access";
-import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
-import { isValidDrawingScale, metresPerPoint } from "@quorvel/measure/scales";
-import { metresPerUnit, unitSystem } from "@quorvel/measure/units";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import { isValidDrawingScale, metresPerPoint, worldPerPoint } from "@quorvel/measure/scales";
+import { convertLength, isImperialUnit, metresPerUnit, unitSystem } from "@quorvel/measure/units";
+import { userUnitOf } from "../../userUnit";
+import { storeInFront } from "./spaceMarkups";
 import type { ScaleInfo, SpaceAnalysis, SpaceRow } from "./types";
 
 const NO_SCALE: ScaleInfo = { metresPerPoint: null, system: "metric", scale: "" };
 const numberFormat = new Intl.NumberFormat("en-GB", { minimumFractionDigits: 1, maximumFractionDigits: 2 });
 
-/** In the drawing in front. */
-export function scaleInfoOf(page: PageNumber): ScaleInfo {
+/** Where a space of the drawing in front lies: that of its viewport, else of its page, as measurements have it. */
+export function scaleInfoOf({ id, page }: Pick<SpaceRow, "id" | "page">): ScaleInfo {
+  const markup = storeInFront()?.get(id);
+  const takeoff = currentAdapter().currentTakeoff();
+  const scale = markup && takeoff?.viewports.containing(page, takeoff.pointsOf(markup))?.scale;
+  if (!scale) return pageScaleInfo(page + 1);
+  const { unit } = scale.world;
+  return {
+    metresPerPoint: convertLength(worldPerPoint(scale, userUnitOf(page + 1)), unit, "m"),
+    system: isImperialUnit(unit) ? "imperial" : "metric",
+    scale: shownScaleText(scale),
+  };
+}
+
+function pageScaleInfo(page: PageNumber): ScaleInfo {
   const scale = appStore.get().scales[page];
   if (!isValidDrawingScale(scale)) return NO_SCALE;
   return {
@@ -18,12 +34,6 @@ export function scaleInfoOf(page: PageNumber): ScaleInfo {
     system: unitSystem(scale.worldUnit),
     scale: scale.label,
   };
-}
-
-/** How many points one unit of the page is. */
-function userUnitOf(page: PageNumber): number {
-  const backend = currentAdapter().engineHandles()?.backend;
-  return backend && page <= backend.pageCount ? backend.geometry(page - 1).userUnit : 1;
 }
 
 /** NaN without a scale. */
@@ -62,10 +72,9 @@ export function spaceLabelText(
 /** The quantities of the spaces as rows of the measurement summary. */
 export function spaceQuantityRows(
   { rows }: Pick<SpaceAnalysis, "rows">,
-  scaleOf: (page: PageIndex) => ScaleInfo,
+  scaleOf: (row: SpaceRow) => ScaleInfo,
 ): MeasurementTotalRow[] {
-  const scales = new Map(rows.map(({ page }) => [page, scaleOf(page)]));
-  const measured = rows.flatMap((row) => sizeRows(row, scales.get(row.page)!));
+  const measured = rows.flatMap((row) => sizeRows(row, scaleOf(row)));
   return [...measured, ...rows.flatMap(contentRows)].filter(({ total }) => Number.isFinite(total));
 }
 

@@ -12,6 +12,10 @@ export interface SpaceShape {
   readonly id: string;
   readonly page: PageIndex;
   readonly polygon: readonly Point[];
+  /** The exact sizes of an outline with arcs, which the polygon only follows. */
+  readonly sizes?: { readonly area: number; readonly perimeter: number };
+  /** What was cut out of it, such as columns. */
+  readonly cutouts?: readonly (readonly Point[])[];
   readonly info: SpaceInfo;
 }
 
@@ -38,7 +42,7 @@ export interface SpaceRow extends SpaceInfo, SpaceContents {
   readonly parentId: string | null;
   /** Square points of the page. */
   readonly grossPt2: number;
-  /** Without the spaces directly inside. */
+  /** Without its cut-outs and the spaces directly inside. */
   readonly netPt2: number;
   readonly perimeterPt: number;
   /** What is odd about the outline. */

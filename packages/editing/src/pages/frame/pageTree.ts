@@ -35,7 +35,9 @@ interface RememberedPages {
 export function setPages(document: PDFDocument, pages: readonly PDFRef[]): void {
   const { catalog, context } = document;
   const former = catalog.get(PAGES);
-  const treeRef = former instanceof PDFRef ? former : context.nextRef();
+  // In a damaged file a page may stand in the tree's place.
+  const isTree = former instanceof PDFRef && context.lookup(former) instanceof PDFPageTree;
+  const treeRef = isTree ? former : context.nextRef();
   const leaves = pages.map((page) => pageNode(document, page));
   leaves.forEach(settleInheritedAttributes);
   const tree = PDFPageTree.withContext(context);

@@ -357,4 +357,18 @@ describe("many labels", () => {
       expect(redraw(moved, { cache, ...view })).toEqual(redraw(moved, { exhaustive: true, ...view }));
     }
   });
+
+  test("take their best places where thousands lie over each other, without looking round", () => {
+    const heap = Array.from({ length: 3000 }, (_, index) => {
+      const start = at(100 + (index % 50), 100 + (index % 30));
+      return { ...measuredLine(0, { start, end: at(start.x + 80, start.y) }), id: `${index}` };
+    });
+    const cache = newLabelCache();
+    const labels = redraw(heap, { cache });
+    expect(labels).toHaveLength(3000);
+    expect(rectCentre(labels[2999].box)).toEqual(
+      rectCentre(redraw([heap[2999]], { lineWork: [], obstacles: [] })[0].box),
+    );
+    expect([redraw(heap, { cache }), cache.reused]).toEqual([labels, 3000]);
+  });
 });
