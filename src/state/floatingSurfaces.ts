@@ -1,4 +1,5 @@
 import type { MarkupRow } from "../model/markupRow";
+import { rowsById } from "../model/rowsById";
 import { type ToolKind, toolRegistry } from "../model/tool-registry";
 import type { AppState, PanelState } from "./app-store";
 
@@ -37,9 +38,10 @@ export function isNarrowWindow(width = window.innerWidth): boolean {
 /** The row of the one measurement that is selected. Count markers are selected with their whole group, which is one. */
 export function selectedMeasurement({ selection, markups }: Pick<AppState, "selection" | "markups">): MarkupRow | null {
   if (selection.length === 0) return null;
-  const ids = new Set(selection);
-  const [row, other] = markups.filter(({ id }) => ids.has(id));
-  if (!row?.measurement || other) return null;
+  const byId = rowsById(markups);
+  const first = selection.findIndex((id) => byId.has(id));
+  const row = first < 0 ? undefined : byId.get(selection[first]!);
+  if (!row?.measurement || selection.slice(first + 1).some((id) => id !== row.id && byId.has(id))) return null;
   return selection.length === 1 || row.kind === "count" ? row : null;
 }
 

@@ -1,5 +1,6 @@
 import type { Annotation, FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
 import { pointsEqual, type Rect, rectsEqual } from "@quorvel/core/geometry";
+import { useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
 import { Store } from "./store";
 import { useStore } from "./useStore";
 
@@ -34,6 +35,20 @@ export function keepWhenTypingEnds(keep: () => void): () => void {
   return () => {
     typedElsewhere.delete(keep);
   };
+}
+
+/** The same for a field that stores what was typed once it is left. */
+export function useKeepWhenTypingEnds(isTyping: boolean, store: () => void): void {
+  const isStored = useRef(false);
+  useLayoutEffect(() => {
+    isStored.current = false;
+  });
+  const keep = useEffectEvent(() => {
+    if (isStored.current) return;
+    isStored.current = true;
+    store();
+  });
+  useEffect(() => (isTyping ? keepWhenTypingEnds(() => keep()) : undefined), [isTyping]);
 }
 
 export function endTextEdit(): void {

@@ -32,7 +32,7 @@ export function bringBackLostDrawings({ host, window, drawings }: Shell): void {
     note(waiting);
   });
   window.events.on("closing", () => note([]));
-  for (const path of lost) void drawings.open(path);
+  void drawings.open(...lost);
 }
 
 function pathsIn(stored: unknown): readonly string[] {

@@ -45,6 +45,17 @@ test("a save replaces the file that the page saw, and no other", async () => {
   expect(await save(token, bytes, state)).toMatchObject({ ok: true });
 });
 
+test("a save that has begun ends before the application does", async () => {
+  const { host, folder } = await startTestShell();
+  const path = join(folder, "copy.pdf");
+  host.dialogs.answers.push(path);
+  void host.ask("desktop:save-as", [new Uint8Array(2 ** 25), "copy.pdf", "pdf", null]);
+  await vi.waitUntil(() => host.dialogs.shown.length > 0);
+  await new Promise((done) => setImmediate(done));
+  await host.lastWork();
+  expect((await readFile(path)).length).toBe(2 ** 25);
+});
+
 test("of quick appends to one file none writes over another", async () => {
   const app = await startTestShell();
   const path = join(app.folder, "plan.pdf");
@@ -98,6 +109,24 @@ test("a drawing is saved where the person says, over nothing that they weren't a
   expect(await saveAs("XFDF")).toBeNull();
   expect(host.dialogs.shown.at(-1)).toMatchObject({ message: "other.pdf is there already. Replace it?" });
   expect(await readFile(join(folder, "other.pdf"), "utf8")).toBe("newer");
+});
+
+test("a big drawing is saved elsewhere part by part, and isn't opened a second time", async () => {
+  const { host, folder, received } = await startTestShell();
+  host.send("desktop:ready", []);
+  const save = async (isOpen?: boolean) => {
+    host.dialogs.answers.push(join(folder, `copy ${isOpen}.pdf`));
+    const { id } = (await host.ask("desktop:stream-save-begin", ["plan.pdf", null, isOpen])) as { id: string };
+    for (const part of ["one ", "two"]) await host.ask("desktop:stream-save-append", [id, bytesOf(part)]);
+    return host.ask("desktop:stream-save-end", [id, isOpen]) as Promise<SavedAs>;
+  };
+  const { token, name, state } = await save(true);
+  expect([host.dialogs.shown.at(-1)?.title, name, state.size]).toEqual(["Save drawing as", "copy true.pdf", 7]);
+  expect(received("desktop:open")).toBeUndefined();
+  expect(await host.ask("desktop:save", [token, bytes, state])).toMatchObject({ ok: true });
+  expect(await host.ask("desktop:recent", [])).toMatchObject([{ name: "copy true.pdf" }]);
+  const { token: combined } = await save();
+  expect(received("desktop:open")).toMatchObject({ token: combined });
 });
 
 test("only picked and listed files are opened", async () => {

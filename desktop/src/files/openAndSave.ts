@@ -72,25 +72,20 @@ export class DrawingFiles {
     this.ranges = new RangeReader({ delay: switches.readDelay });
     this.recent = new RecentDrawings(host);
     page.events.on("ready", () => {
-      for (const path of this.#pending.splice(0)) void this.open(path);
+      void this.open(...this.#pending.splice(0));
     });
     // A page that is loaded again gets back what the one before it showed.
     window.events.on("page-lost", (names) => this.#pending.push(...this.pathsOf(names)));
   }
 
-  /** Opens a drawing once there is a page for it. The person is told when it can't be opened. */
-  async open(path: string): Promise<void> {
-    if (!this.#page.isReady) {
-      this.#pending.push(path);
-      return;
-    }
-    if (!isPdfPath(path)) return this.#window.showError("Only PDF drawings can be opened.", path);
-    try {
-      const file = await this.turns.read(path, () => this.#read(path));
-      this.#noteUse(path);
-      this.#page.send("desktop:open", file);
-    } catch (error) {
-      this.#tellOpenFailed(path, error as NodeJS.ErrnoException);
+  /** Opens drawings in their order, once there is a page for them. The person is told when one can't be opened. */
+  async open(...paths: readonly string[]): Promise<void> {
+    for (const [index, path] of paths.entries()) {
+      if (!this.#page.isReady) {
+        this.#pending.push(...paths.slice(index));
+        return;
+      }
+      await this.#open(path);
     }
   }
 
@@ -140,7 +135,7 @@ export class DrawingFiles {
           return found === null;
         });
         if (!state) return changed(path, found ?? undefined);
-        this.#noteUse(path);
+        this.noteUse(path);
         return { ok: true, ms: Math.round(performance.now() - started), state };
       });
     } catch (error) {
@@ -158,7 +153,7 @@ export class DrawingFiles {
       const result = await appendUpdate(path, expectedSize, update, before.size);
       await this.ranges.close(path); // it knows the old size
       if (!result.ok) return result.mismatch && (await isLonger(path, before)) ? this.#mismatch(path) : result;
-      this.#noteUse(path);
+      this.noteUse(path);
       const isWhole = expectedSize === before.size;
       const state = isWhole
         ? await this.#known.noteAppended(path, before, update as Uint8Array)
@@ -179,7 +174,7 @@ export class DrawingFiles {
     if (!path) return null;
     try {
       const state = await this.turns.take(path, () => this.#write(path, bytes));
-      if (!isMarkups) this.#noteUse(path);
+      if (!isMarkups) this.noteUse(path);
       return this.savedAs(path, state ?? undefined);
     } catch (error) {
       this.#window.showError((error as Error).message);
@@ -211,9 +206,27 @@ export class DrawingFiles {
     return path && dirname(path);
   }
 
+  /** The page has a drawing of this file. */
+  noteUse(path: string): void {
+    this.#used.add(path);
+    this.recent.remember(path);
+  }
+
   /** What the page is told of a file that was written for it. */
   async savedAs(path: string, state?: FileState): Promise<SavedAs> {
     return { token: this.registry.register(path), name: displayName(path), state: state ?? (await stateOnDisk(path)) };
+  }
+
+  async #open(path: string): Promise<void> {
+    if (!isPdfPath(path)) return this.#window.showError("Only PDF drawings can be opened.", path);
+    try {
+      const file = await this.turns.read(path, () => this.#read(path));
+      if (!this.#page.isReady) return void this.#pending.push(path); // it was loaded again meanwhile
+      this.noteUse(path);
+      this.#page.send("desktop:open", file);
+    } catch (error) {
+      this.#tellOpenFailed(path, error as NodeJS.ErrnoException);
+    }
   }
 
   async #read(path: string): Promise<OpenedFile> {
@@ -238,11 +251,6 @@ export class DrawingFiles {
   async #mismatch(path: string): Promise<AppendResult> {
     const found = await stateOnDisk(path).catch(() => undefined); // it is gone: the whole file is written anew
     return { ...changed(path, found), mismatch: true };
-  }
-
-  #noteUse(path: string): void {
-    this.#used.add(path);
-    this.recent.remember(path);
   }
 
   #tellOpenFailed(path: string, { code, message }: NodeJS.ErrnoException): void {
@@ -298,5 +306,6 @@ export function answerDrawings({ host, page, window, drawings }: Shell): void {
   page.answer("desktop:save", (...save) => drawings.save(...save));
   page.answer("desktop:append-update", (...update) => drawings.append(...update));
   page.answer("desktop:save-as", (...save) => drawings.saveAs(...save));
+  host.finishFirst(() => drawings.turns.settled());
   host.events.on("will-quit", () => void drawings.ranges.closeAll());
 }

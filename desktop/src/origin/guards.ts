@@ -1,5 +1,5 @@
-import { readFile } from "node:fs/promises";
-import { join } from "node:path";
+import { readdir, readFile } from "node:fs/promises";
+import { join, resolve } from "node:path";
 import type { DesktopHost, PageContents } from "../platform/desktopHost";
 import {
   allowPermission,
@@ -12,11 +12,15 @@ import {
 
 const NOT_FOUND = { status: 404, headers: {}, body: "Not found" };
 
-/** Serves the page's own files, and nothing beside them. */
-export function serveWebRoot(host: DesktopHost, root: string): void {
+/**
+ * Serves the page's own files, and nothing beside them. The answer holds the program's from then on: the page loads parts
+ * of it late, and the next build takes them away under an open window.
+ */
+export function serveWebRoot(host: DesktopHost, root: string): () => Promise<void> {
+  const held = new Map<string, Buffer>();
   host.servePage(async (url) => {
     const file = resolveAppFile(root, url);
-    const body = file && (await readFile(file).catch(() => null));
+    const body = file && (held.get(file) ?? (await readFile(file).catch(() => null)));
     if (!body) return NOT_FOUND;
     const headers = {
       "content-type": mimeType(file),
@@ -25,6 +29,14 @@ export function serveWebRoot(host: DesktopHost, root: string): void {
     };
     return { status: 200, headers, body };
   });
+  return async () => {
+    const parts = await readdir(join(root, "assets")).catch(() => []);
+    for (const name of ["index.html", ...parts.map((part) => join("assets", part))]) {
+      const file = resolve(root, name);
+      const body = await readFile(file).catch(() => null);
+      if (body) held.set(file, body);
+    }
+  };
 }
 
 /**

@@ -1,4 +1,4 @@
-import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -34,6 +34,21 @@ test("files come with the content policy, everything else is not found", async (
   });
   for (const name of ["gone.js", ""]) {
     expect(await host.answerPage(`app://quorvel/${name}`)).toEqual({ status: 404, headers: {}, body: "Not found" });
+  }
+  await rm(root, { recursive: true });
+});
+
+test("a build under an open window takes nothing of the program away", async () => {
+  const root = await mkdtemp(join(tmpdir(), "origin-"));
+  await mkdir(join(root, "assets"));
+  for (const name of ["index.html", "assets/panel.js"]) await writeFile(join(root, name), "old");
+  const host = new FakeHost(root);
+  const holdProgram = serveWebRoot(host, root);
+  await holdProgram();
+  await rm(join(root, "assets"), { recursive: true });
+  await writeFile(join(root, "index.html"), "new");
+  for (const name of ["", "assets/panel.js"]) {
+    expect(String((await host.answerPage(`app://quorvel/${name}`)).body)).toBe("old");
   }
   await rm(root, { recursive: true });
 });

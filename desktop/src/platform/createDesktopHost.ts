@@ -96,6 +96,8 @@ class ChromiumHost implements DesktopHost {
   #scheme = "system";
   #allowPermission: (request: PermissionRequest) => boolean = () => false;
   #placeDownload: (suggestedName: string) => Promise<string | null> = async () => null;
+  #lastWork: () => Promise<unknown> = async () => {};
+  #isEnding = false;
 
   constructor({ productName, version, packaged }: HostOptions) {
     this.#productName = productName;
@@ -124,6 +126,10 @@ class ChromiumHost implements DesktopHost {
 
   placeDownloads(choose: (suggestedName: string) => Promise<string | null>): void {
     this.#placeDownload = choose;
+  }
+
+  finishFirst(work: () => Promise<unknown>): void {
+    this.#lastWork = work;
   }
 
   async createWindow(options: WindowOptions): Promise<DesktopWindow> {
@@ -263,11 +269,14 @@ class ChromiumHost implements DesktopHost {
     this.#end(1);
   }
 
-  #end(code: number): void {
+  async #end(code: number): Promise<void> {
+    if (this.#isEnding) return;
+    this.#isEnding = true;
+    this.#lock?.close();
+    await this.#lastWork().catch((error) => console.error("The application's last work failed:", error));
     this.events.emit("will-quit");
     stopHelpers();
     this.#server.close();
-    this.#lock?.close();
     process.exit(code);
   }
 }

@@ -58,6 +58,8 @@ export interface DesktopHost {
   makeUpdateService(kind: string, options: UpdateServiceOptions): UpdateService | null;
   /** Opens a page of the web where nobody sees it. It has nothing of the application's: no messages, no stored data. */
   openHiddenPage(options: HiddenPageOptions): Promise<HiddenPage>;
+  /** Waits for this work before the process ends, however the window went. */
+  finishFirst(work: () => Promise<unknown>): void;
   /** Closes the window, which may refuse, and then ends the application. */
   quit(): void;
 }

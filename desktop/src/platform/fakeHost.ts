@@ -72,6 +72,7 @@ export class FakeHost implements DesktopHost {
   answerPage: (url: string) => Promise<PageResponse> = async () => ({ status: 404, headers: {}, body: "" });
   allowPermission: (request: PermissionRequest) => boolean = () => false;
   placeDownload: (suggestedName: string) => Promise<string | null> = async () => null;
+  lastWork: () => Promise<unknown> = async () => {};
 
   constructor(userData: string, argv: string[] = []) {
     this.userData = userData;
@@ -95,6 +96,10 @@ export class FakeHost implements DesktopHost {
 
   placeDownloads(choose: (suggestedName: string) => Promise<string | null>): void {
     this.placeDownload = choose;
+  }
+
+  finishFirst(work: () => Promise<unknown>): void {
+    this.lastWork = work;
   }
 
   setMenu(menu: MenuItem[] | null): void {

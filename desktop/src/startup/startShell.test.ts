@@ -13,7 +13,8 @@ const opened = (page: FakeContents) =>
 
 test("drawings of every start wait until the page is ready", async () => {
   const { host, folder, page, window } = await startTestShell(["--new", "first.pdf", "notes.txt"]);
-  for (const name of ["first.pdf", "NEXT.PDF", "third.pdf"]) await writeFile(join(folder, name), name);
+  for (const name of ["NEXT.PDF", "third.pdf"]) await writeFile(join(folder, name), name);
+  await writeFile(join(folder, "first.pdf"), new Uint8Array(2 ** 25)); // the others are read far sooner
   const startAgain = (...names: string[]) =>
     host.events.emit("second-instance", { argv: ["quorvel", ...names], workingFolder: folder });
   startAgain("--flag", "notes.txt", "NEXT.PDF");
@@ -21,7 +22,7 @@ test("drawings of every start wait until the page is ready", async () => {
   expect(opened(page)).toEqual([]);
   host.send("desktop:ready", []);
   await vi.waitUntil(() => opened(page).length === 2);
-  expect(opened(page).sort()).toEqual(["NEXT.PDF", "first.pdf"]);
+  expect(opened(page)).toEqual(["first.pdf", "NEXT.PDF"]);
 
   window.isFocused = false;
   host.dialogs.isOpen = true;

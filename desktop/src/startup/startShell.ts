@@ -36,7 +36,7 @@ export async function startShell(host: DesktopHost, options: StartOptions): Prom
   const shell = makeShell(host);
   const { page, window, drawings } = shell;
   const openNamed = (argv: readonly string[], workingFolder: string) => {
-    for (const path of pdfPathsFromArgv(argv, workingFolder)) void drawings.open(path);
+    void drawings.open(...pdfPathsFromArgv(argv, workingFolder));
   };
   stopWaiting();
   host.events.on("second-instance", ({ argv, workingFolder }) => {
@@ -46,7 +46,8 @@ export async function startShell(host: DesktopHost, options: StartOptions): Prom
   host.events.on("open-file", ({ path }) => void drawings.open(path));
   host.events.on("all-windows-closed", () => host.quit());
   host.events.on("contents-created", (contents) => guardContents(host, contents));
-  serveWebRoot(host, options.webRoot);
+  const holdProgram = serveWebRoot(host, options.webRoot);
+  if (!host.packaged) page.events.once("ready", () => void holdProgram());
   lockDownSession(host, () => page.contents);
   host.colourScheme.set(shell.theme.mode === "grey" ? "dark" : shell.theme.mode);
   page.answerStart(() => ({

@@ -1,8 +1,9 @@
 import { protectionHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import { askForPassword, needsPasswordText } from "@app/state/engine-access/passwordPrompt";
+import { unlockWithPassword } from "@quorvel/forms/digital/encryption/opening-worker/unlockWithPassword";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { isStringValue } from "@quorvel/pdf/objects/syntax";
-import { type DocumentSecurity, decryptWithPassword } from "@quorvel/pdf/security/document-security";
+import type { DocumentSecurity } from "@quorvel/pdf/security/document-security";
 
 /** A protected file without its protection, and what puts that back. */
 export interface UnlockedFile {
@@ -30,14 +31,14 @@ export async function openProtectedBytes(
   name: string,
   signal?: AbortSignal,
 ): Promise<UnlockedFile | null> {
-  const result = decryptWithPassword(bytes);
+  const result = await unlockWithPassword(bytes);
   if (result.status === "unlocked") return result;
   if (result.status === "unsupported") return (await protectionHooks.openForCertificate?.(bytes, name, signal)) ?? null;
   if (result.status === "plain") return null;
 
   const keys = await fileIdentityKeys(bytes, trailerIdBytes(bytes));
   for (const password of rememberedPasswords(keys)) {
-    const opened = decryptWithPassword(bytes, password);
+    const opened = await unlockWithPassword(bytes, password);
     if (opened.status !== "unlocked") continue;
     rememberPassword(keys, password);
     return opened;
@@ -45,7 +46,7 @@ export async function openProtectedBytes(
   for (let incorrect = false; ; incorrect = true) {
     const password = await askForPassword(name, incorrect, signal);
     if (password === null) throw new Error(needsPasswordText);
-    const opened = decryptWithPassword(bytes, password);
+    const opened = await unlockWithPassword(bytes, password);
     if (opened.status === "password") continue;
     if (opened.status !== "unlocked") return null;
     rememberPassword(keys, password);

@@ -120,7 +120,9 @@ export interface InnerLabelOperations {
   toolDisplay(): LabelDisplay & ((worldUnit: LengthUnit) => LabelUnits | null);
   syncToolDisplay(): void;
   /** The rises of a new perimeter, in metres. */
-  risesFor(markup: Annotation, worldUnit: LengthUnit): readonly number[] | null;
+  risesFor(markup: Annotation): readonly number[] | null;
+  /** What people type for the tool in hand is in feet, not in metres, whatever the scale where they draw. */
+  typesFeet(): boolean;
 }
 
 export interface InnerPageScaleOperations {

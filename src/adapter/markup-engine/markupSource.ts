@@ -1,12 +1,25 @@
 import { liveTextBoxFor, onLiveTextBoxChange, onTextEditChange, textEditState } from "@app/state/textEditing";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { updateAnnotation } from "@quorvel/annotations/model/operations";
+import { ORIGIN } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { MarkupSource } from "@quorvel/viewer/layers/markup-and-highlight";
+import type { MovingMarkups } from "@quorvel/tools/drawing/base";
+import type { LivePreview, MarkupSource } from "@quorvel/viewer/layers/markup-and-highlight";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
 import type { Adapter } from "../engine/adapter";
 import type { MarkupEngine, OpenDrawing } from "../engine/openDrawing";
 import { highlightFrame } from "./highlightedBox";
+
+/** Markups that a drag moves as one. */
+interface ShiftedMarkups {
+  readonly moving: MovingMarkups;
+  readonly unitsPerPixel: number;
+  readonly live: LivePreview;
+  /** Labels and symbols that go along, and those of the markups that stay. */
+  readonly along: readonly DrawingItem[];
+  readonly resting: readonly DrawingItem[];
+}
 
 /** What the markup layer of the viewer paints for the drawing in front. */
 export function markupSourceOf(adapter: Adapter, open: OpenDrawing, mk: MarkupEngine): MarkupSource {
@@ -19,10 +32,28 @@ export function markupSourceOf(adapter: Adapter, open: OpenDrawing, mk: MarkupEn
       markups.flatMap((markup) => displayed(markup) ?? []),
     );
 
+  let shifted: ShiftedMarkups | null = null;
+
+  /** Made once for a drag: no step of it looks at each of the thousands that it moves. */
+  function shiftedOn(page: PageIndex, unitsPerPixel: number): ShiftedMarkups | null {
+    const moving = tools.shift?.moving;
+    if (moving?.page !== page) return null;
+    if (shifted?.moving === moving && shifted.unitsPerPixel === unitsPerPixel) return shifted;
+    const { ids } = moving;
+    const markups = adapter.drawable(page).filter(({ id }) => ids.has(id));
+    const live = { ids, annotations: asShown(page, unitsPerPixel, markups), key: [moving] };
+    const along = takeoff.overlayOf(page, unitsPerPixel, adapter.withoutOwnLooks(markups));
+    shifted = { moving, unitsPerPixel, live, along, resting: takeoff.overlay(page, unitsPerPixel) };
+    return shifted;
+  }
+
   return {
     annotationsOn: (page, unitsPerPixel) => asShown(page, unitsPerPixel, adapter.onSheet(page)),
+    keyOn: (page) => adapter.drawable(page),
 
     liveOn(page, unitsPerPixel) {
+      const shift = shiftedOn(page, unitsPerPixel);
+      if (shift) return { ...shift.live, shift: { by: tools.shift?.by ?? ORIGIN, overlay: shift.along } };
       const ids = tools.previewIds;
       if (ids.size === 0) return null;
       const markups = adapter.onSheet(page);
@@ -43,7 +74,7 @@ export function markupSourceOf(adapter: Adapter, open: OpenDrawing, mk: MarkupEn
       const { id } = textEditState();
       const isTyping = id !== null && selection.has(id);
       return [
-        ...takeoff.overlay(page, unitsPerPixel),
+        ...(shiftedOn(page, unitsPerPixel)?.resting ?? takeoff.overlay(page, unitsPerPixel)),
         ...(highlight?.page === page ? [highlightFrame(highlight.box, unitsPerPixel)] : []),
         ...(isTyping ? (tools.active?.overlay(page, unitsPerPixel) ?? []) : tools.overlay(page, unitsPerPixel)),
       ];

@@ -114,7 +114,7 @@ function toolContext(adapter: Adapter, open: OpenDrawing, viewer: PdfViewer, par
     },
     idGenerator: newId,
     clock: systemClock,
-    requestRedraw: (page) => viewer.markup.invalidate(page),
+    requestRedraw: (page) => viewer.markup.overlayChanged(page),
     setCursor: (cursor) => viewer.setCursor(cursor),
     scrollBy: (dx, dy) => viewer.scrollBy(dx, dy),
     markupRange: (markup, end, point) => textMarkupRange(text, markup, end, point),

@@ -74,7 +74,7 @@ export function editOperations(adapter: Adapter): EditOperations {
     addReply(id, text, author, rich) {
       const mk = engineFor("annotations");
       const parent = mk.store.get(id);
-      if (!parent) return;
+      if (!parent) throw new Error("the markup is gone");
       const reply = makeReply(parent, { contents: text, author: author || null });
       const richContents = rich?.length ? runsToRichText(rich) : null;
       asStep(mk, () => mk.store.add({ ...reply, richContents }, { source: "reply" }));
@@ -156,7 +156,10 @@ export function editOperations(adapter: Adapter): EditOperations {
       const rights = { user: mk?.store.currentUser ?? null };
       return (mk?.selection.annotations ?? []).every((markup) => canEditMarkup(unlocked(markup), rights));
     },
-    markupDragging: () => (state.doc?.mk?.tools.previewIds.size ?? 0) > 0,
+    markupDragging() {
+      const tools = state.doc?.mk?.tools;
+      return tools !== undefined && (tools.previewIds.size > 0 || tools.shift !== null);
+    },
 
     prepareIncomingMarkup: (markup) => reformatted(adapter, fitted(markup)),
     exportMarkupRecords(ids) {

@@ -169,6 +169,8 @@ export function layerOperations(adapter: Adapter): LayerOperations & InnerLayerO
     onSheet(page) {
       const markups = adapter.drawable(page);
       const mk = state.doc?.mk;
+      const moving = mk?.tools.shift?.moving;
+      if (moving) return markups.filter(({ id }) => !moving.ids.has(id)); // they are shown by a picture
       if (!mk || mk.tools.previewIds.size === 0) return markups;
       const { previewIds } = mk.tools;
       return mk.tools.shownOn(page, markups).map((markup) => {

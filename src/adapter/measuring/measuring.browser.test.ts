@@ -1,4 +1,5 @@
 import { appStore } from "@app/state/app-store";
+import { toolEventHooks } from "@app/state/engine-access";
 import { measureStore } from "@app/state/panel-stores";
 import { labelOffsetOf } from "@quorvel/annotations/model/operations";
 import { rectCentre } from "@quorvel/core/geometry";
@@ -87,11 +88,14 @@ test("what is measured in a part of the sheet has the scale of that part", () =>
   adapter.setPageScale(1, null);
   screen.choose("length");
   screen.click(100, 200);
+  const drafts: (string | undefined)[] = [];
+  toolEventHooks.draft = (draft) => void drafts.push(draft?.contents);
   screen.hover(172, 200);
-  expect(adapter.state.doc?.mk?.tools.active?.previews?.[0]?.contents).toBe("25.4 mm");
+  toolEventHooks.draft = undefined;
+  expect(drafts).toEqual(["0.03 m"]);
   screen.click(172, 200);
   expect(appStore.get().toast?.text).toBe("Page 1 has no scale here yet.");
-  expect(rows()[2].measurement).toMatchObject({ display: "25.4 mm", noScale: true });
+  expect(rows()[2].measurement).toMatchObject({ display: "0.03 m", noScale: true });
   adapter.setPageScale(1, customScale(1, "mm", 100, "mm"));
   expect(rows()[2].measurement?.value).toBeCloseTo(2.54, 6);
 

@@ -176,6 +176,39 @@ describe("saving", () => {
     expect([toast(), shell.written.length]).toEqual([error, 2]);
   });
 
+  test("a drawing that is too big to be held goes elsewhere part by part", async () => {
+    const shell = fakeDesktop();
+    const parts: number[] = [];
+    let room = 2;
+    const streamSave = {
+      begin: vi.fn(async () => ({ id: "1", name: "copy.pdf" })),
+      append: async (_: string, part: Uint8Array) => parts.push(part.length) <= room,
+      end: vi.fn(async () => ({ token: "copy!", name: "copy.pdf", state: { size: 9_000_000, digest: "" } })),
+      abort: vi.fn(),
+    };
+    Object.assign(shell.desktop, { streamSave });
+    await openFromShell(shell.desktop, opened("big.pdf"));
+    const drawing = frontDrawing()!;
+    Object.assign(drawing, { bytes: null, disk: null, file: new Blob(["big"]) });
+    noteChange(drawing);
+    setCurrentAdapter({ ...engine, savedSource: async () => new Blob([new Uint8Array(9_000_000)]) });
+    expect([await saveDrawingAs(shell.desktop), names(), drawing.token]).toEqual([true, "copy.pdf", "copy!"]);
+    expect([parts, drawing.file?.size]).toEqual([[8_388_608, 611_392], 9_000_000]);
+    expect([streamSave.begin.mock.lastCall, streamSave.end.mock.lastCall]).toEqual([
+      ["big.pdf", "big.pdf!", true],
+      ["1", true],
+    ]);
+
+    room = 3;
+    noteChange(drawing);
+    expect([await saveDrawingAs(shell.desktop), names()]).toEqual([false, "copy.pdf*"]);
+    expect(toast()).toBe("copy.pdf could not be saved. The disk may be full.");
+    const torn = { size: 9, slice: () => ({ size: 9, arrayBuffer: () => Promise.reject(new Error("torn")) }) };
+    setCurrentAdapter({ ...engine, savedSource: async () => torn });
+    expect([await saveDrawingAs(shell.desktop), names()]).toEqual([false, "copy.pdf*"]);
+    expect(streamSave.abort).toHaveBeenCalledWith("1");
+  });
+
   test("what has no file is asked for one, which it keeps", async () => {
     const shell = fakeDesktop();
     await openFromShell(shell.desktop, opened("a.pdf"));
@@ -240,6 +273,14 @@ test("the shell is told of what is unsaved, and has everything saved before it c
   expect([await saveAll(), names(), written.length]).toEqual([false, "a.pdf* b.pdf* c.pdf", 2]);
   expect([await saveAll(), names(), reports.at(-1)?.unsaved]).toEqual([true, "a.pdf b.pdf c.pdf", []]);
   expect([await saveAll(), written.length]).toEqual([true, 4]);
+
+  const drawnMeanwhile = async () => {
+    noteChange(all[1]!);
+    return { bytes: bytes("whole"), breaks: [] };
+  };
+  setCurrentAdapter({ ...engine, savePdfAppend: async () => null, savePdfReport: drawnMeanwhile });
+  noteChange(all[0]!);
+  expect([await saveAll(), names()]).toEqual([false, "a.pdf b.pdf* c.pdf"]);
 });
 
 test("the desktop's menu works on the page", async () => {

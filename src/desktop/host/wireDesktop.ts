@@ -12,7 +12,7 @@ const SHELL_SERVICES: readonly ((desktop: QuorvelDesktop) => void)[] = [
   followState,
 ];
 
-/** Joins the page to the desktop shell, once. The shell keeps its drawings until the page can open them. */
+/** Joins the page to the desktop shell, once. The shell reads its drawings while the page gets ready to open them. */
 export async function wireDesktop(desktop: QuorvelDesktop, engineStarted: Promise<unknown>): Promise<void> {
   desktopHooks.openFile = (file) => desktop.openPicked(file);
   desktopHooks.openDialog = async () => desktop.openDialog();
@@ -20,11 +20,11 @@ export async function wireDesktop(desktop: QuorvelDesktop, engineStarted: Promis
   desktopHooks.saveAs = () => saveDrawingAs(desktop);
   desktopHooks.onDisk = () => activeDrawing()?.token != null;
   desktopHooks.exportXfdf = (all) => exportXfdfToDisk(desktop, all);
-  desktop.onOpen((file) => void openFromShell(desktop, file));
+  const canOpen = Promise.all([engineStarted, tabsInstalled]);
+  desktop.onOpen((file) => void canOpen.then(() => openFromShell(desktop, file)));
   desktop.onCommand((command) => runShellCommand(desktop, command));
   desktop.onSaveAll(() => saveAllDrawings(desktop));
   for (const start of SHELL_SERVICES) start(desktop);
-
-  await Promise.all([engineStarted, tabsInstalled]);
   desktop.ready();
+  await canOpen;
 }

@@ -56,6 +56,7 @@ test("local storage keeps the last 12 drafts, and makes room for the newest", ()
   for (const key of ["a", "b", "c"]) expect(writeLocalDraft(small, key, draft(key, "x".repeat(1000)))).toBeNull();
   expect(localDraftKeys(small)).toEqual(["c", "b"]);
   expect(writeLocalDraft(small, "d", draft("d", "x".repeat(2600)))).toBe("browser storage is full or blocked");
+  expect([localDraftKeys(small), readLocalDraft(small, "b")?.name]).toEqual([["c", "b"], "b"]);
   expect(writeLocalDraft(storage, "e", draft("e", "x".repeat(3_000_001)))).toMatch(/^too many markups/);
   expect(writeLocalDraft(null, "e", draft("e"))).toBe("this browser does not allow saving");
   storage.items.set("quorvel-markup.draft.f", '{"name":"f","at":"now"}');

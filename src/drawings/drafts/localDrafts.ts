@@ -30,16 +30,28 @@ export function readLocalDraft(storage: LocalStorage | null, key: string): Draft
   }
 }
 
-/** Makes room by dropping the oldest drafts. Gives a sentence's end when it fails: why the draft isn't kept. */
+/**
+ * Makes room by dropping the oldest drafts, and none when that doesn't help. Gives a sentence's end when it fails: why the
+ * draft isn't kept.
+ */
 export function writeLocalDraft(storage: LocalStorage | null, key: string, record: DraftRecord): string | null {
   if (!storage) return "this browser does not allow saving";
   if (record.xfdf.length > MAX_XFDF) return "too many markups to keep in the browser; download the PDF";
   const others = localDraftKeys(storage).filter((other) => other !== key);
+  const before = localDraftKeys(storage);
   const text = JSON.stringify(record);
+  const dropped: { readonly item: string; readonly text: string }[] = [];
   while (!isWritten(storage, DRAFT_PREFIX + key, text)) {
     const oldest = others.pop();
-    if (oldest === undefined) return FULL;
-    removeItem(storage, DRAFT_PREFIX + oldest);
+    if (oldest === undefined) {
+      for (const { item, text } of dropped) isWritten(storage, item, text);
+      writeList(storage, before);
+      return FULL;
+    }
+    const item = DRAFT_PREFIX + oldest;
+    const draft = storage.getItem(item);
+    if (draft !== null) dropped.push({ item, text: draft });
+    removeItem(storage, item);
     writeList(storage, others);
   }
   listDraft(storage, key);

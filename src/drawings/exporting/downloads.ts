@@ -11,7 +11,7 @@ const BYTE_ORDER_MARK = "\uFEFF";
 /** The browser reads the address a moment after the click. */
 const RELEASE_MS = 1000;
 
-export type DownloadData = Uint8Array | Blob | string | readonly (Uint8Array | string)[];
+export type DownloadData = Uint8Array | Blob | string | readonly (Uint8Array | Blob | string)[];
 
 /** Hands a file to the browser's downloads. False when the drawing's live session forbids it, which the person was told. */
 export function downloadBlob(

@@ -15,6 +15,8 @@ import { type OpenRequest, openInTurn, refuseToOpen } from "./openInTurn";
 
 /** From this size on a file's pages are shown before it has been read. */
 const PREVIEW_MIN_BYTES = 16 * 1024 * 1024;
+/** A bigger one that can't be worked on part by part would take the page down, and the other drawings with it. */
+const MAX_WHOLE_BYTES = 1024 ** 3;
 
 /** Opens what the person picked or dropped, one drawing after another. */
 export async function openPdfFiles(files: readonly File[]): Promise<void> {
@@ -70,6 +72,7 @@ export async function openFrom(
     const drawing = await adapter.openLazyFile(file, name, turn, known);
     if (drawing) return drawing;
   }
+  if (file.size > MAX_WHOLE_BYTES) throw new Error(`${name} is larger than 1 GB, and can't be read part by part.`);
   const bytes =
     (preview && (await restOf(preview, signal))) ?? (await unlessGivenUp(readFileBytes(file), signal, UNREAD));
   const draftKey = await draftKeyForOpening(name, bytes);

@@ -51,6 +51,15 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
+test("a file that is too big to be held is refused before it is read", async () => {
+  const read = vi.fn();
+  const file = Object.assign(pdf("huge.pdf", 1024 * MIB + 1), { slice: read, arrayBuffer: read });
+  setCurrentAdapter(fakeAdapter({ openLazyFile: async () => null }));
+  expect(await openPdfFile(file)).toBe(false);
+  expect(page()).toEqual(["error", "huge.pdf is larger than 1 GB, and can't be read part by part."]);
+  expect(read).not.toHaveBeenCalled();
+});
+
 test("of many files the first 12 PDFs are opened, in their order", async () => {
   const files = Array.from({ length: 14 }, (_, n) => pdf(`${n}.pdf`));
   await openPdfFiles([pdf("notes.txt"), ...files]);

@@ -401,7 +401,7 @@ export class DraftKeeper {
     const takeKey = await newDraftKey(name, file);
     const place = { key: takeKey(), pageIds: drawing.pageIds };
     drawing.drafts = [...drawing.drafts, place];
-    if (drawing.changes !== changes) await this.keepWhole();
+    if (drawing.changes !== changes) await this.keepWhole().catch(() => {}); // no reason not to save: it is tried again
     return place;
   }
 

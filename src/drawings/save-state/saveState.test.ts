@@ -171,6 +171,20 @@ test("a save that fails is told as one, and the drawing stays unsaved", async ()
   noteSaved(drawing, drawing.changes);
 });
 
+test("drafts that can't be kept hold no save up", async () => {
+  await openDrawing();
+  draw("a");
+  vi.spyOn(draftStorage(), "keep").mockRejectedValue(new Error("the disk is full"));
+  const write = vi.fn();
+  const isSaved = await runSave(drawing, async (_, announce) => {
+    draw("b");
+    await announce([new Uint8Array([1])]);
+    write();
+    return { ok: true };
+  });
+  expect([isSaved, write.mock.calls.length, appStore.get().dirty]).toEqual([true, 1, true]);
+});
+
 test("the badge tells in a word how safe the drawing is", () => {
   const at = new Date(2026, 0, 5, 9, 7).getTime();
   const time = new Date(at).toLocaleTimeString([], { hour: "2-digit", minute: "2-digit" });

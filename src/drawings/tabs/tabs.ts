@@ -86,6 +86,7 @@ export async function replaceActive(bytes: Uint8Array, name: string, within?: Tu
         const { id, token, seen, page, zoom } = before;
         const drawing = await adapter.open(bytes, name, turn, { id, token, seen, page, zoom });
         drawing.disk = null;
+        drawing.lock ??= before.lock;
         viewerStore.set({ tabs: patchTab(viewerStore.get().tabs, id, { drawing, name }) });
         noteChange(drawing);
       });

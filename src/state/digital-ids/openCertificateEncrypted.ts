@@ -1,11 +1,10 @@
 import {
   type CertificateOpenResult,
-  decryptWithCertificate,
-  decryptWithSeed,
   namesRecipient,
   readRecipients,
   recipientKeyOf,
 } from "@quorvel/forms/digital/encryption/encrypted-files";
+import { unlockWithId, unlockWithSeed } from "@quorvel/forms/digital/encryption/opening-worker";
 import { readPkcs12 } from "@quorvel/forms/digital/keys/pkcs12";
 import { askCertificatePrompt, type CertificateAnswer, type CertificatePrompt } from "./certificatePrompt";
 import {
@@ -100,7 +99,7 @@ async function openWithShell(
     envelopes.filter(({ length }) => length > 0).map((envelope) => envelope.slice()),
   );
   if (!answer.ok) return answer.reason === "unsupported" ? refuse(answer.message ?? "unsupported key") : "recipient";
-  return unlocked(await decryptWithSeed(bytes, answer.seed, answer.p));
+  return unlocked(await unlockWithSeed(bytes, answer.seed, answer.p));
 }
 
 /** `lacking` is the stored ID whose certificate isn't kept yet. */
@@ -115,7 +114,7 @@ async function openWithFile(
   try {
     // Only a convenience: the drawing opens without it.
     if (lacking) await keepIdCertificate(lacking, id.certificate.der).catch(() => false);
-    return unlocked(await decryptWithCertificate(bytes, id));
+    return unlocked(await unlockWithId(bytes, id));
   } finally {
     id.privateKey.fill(0);
   }

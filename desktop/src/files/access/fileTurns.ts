@@ -29,6 +29,11 @@ export class FileTurns {
     return turn;
   }
 
+  /** Done once everything is written that was begun. */
+  async settled(): Promise<void> {
+    await Promise.allSettled(Array.from(this.#files.values(), ({ lastWrite }) => lastWrite));
+  }
+
   #of(path: string): Turns {
     const key = pathKey(path);
     const turns = this.#files.get(key) ?? { lastWrite: Promise.resolve(), reads: new Set() };

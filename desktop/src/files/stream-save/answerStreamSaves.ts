@@ -2,7 +2,7 @@ import type { Shell } from "../../startup/shell";
 import { displayName } from "../access";
 import { StreamSaves } from "./streamSaves";
 
-/** Lets the page save a big combined file part by part. It knows the save by an id, and never its path. */
+/** Lets the page save a big file part by part. It knows the save by an id, and never its path. */
 export function answerStreamSaves({ host, page, window, drawings }: Shell): void {
   const saves = new StreamSaves((target, move) =>
     drawings.turns.take(target, async () => {
@@ -11,9 +11,9 @@ export function answerStreamSaves({ host, page, window, drawings }: Shell): void
     }),
   );
 
-  page.answer("desktop:stream-save-begin", async (suggestedName, near) => {
+  page.answer("desktop:stream-save-begin", async (suggestedName, near, isOpen) => {
     const target = await drawings.chooseTarget({
-      title: "Save the combined file as",
+      title: isOpen === true ? "Save drawing as" : "Save the combined file as",
       suggestedName: typeof suggestedName === "string" ? suggestedName : "Combined",
       kind: "pdf",
       near,
@@ -32,12 +32,13 @@ export function answerStreamSaves({ host, page, window, drawings }: Shell): void
       () => false, // the page tells the person
     ),
   );
-  page.answer("desktop:stream-save-end", async (id) => {
+  page.answer("desktop:stream-save-end", async (id, isOpen) => {
     const target = saves.targetOf(id);
     if (!target) return null;
     try {
       const path = await saves.end(id);
-      await drawings.openForPage(path);
+      if (isOpen === true) drawings.noteUse(path);
+      else await drawings.openForPage(path);
       return await drawings.savedAs(path);
     } catch (error) {
       window.showError((error as Error).message, target);

@@ -68,9 +68,14 @@ export interface PageRequests {
     kind: SaveKind,
     near: FileToken | null,
   ) => SavedAs | null;
-  "desktop:stream-save-begin": (suggestedName: string, near: FileToken | null) => { id: string; name: string } | null;
+  /** A file that is written part by part: a combined one, which opens when it is whole, or a copy of an open drawing. */
+  "desktop:stream-save-begin": (
+    suggestedName: string,
+    near: FileToken | null,
+    isOpen?: boolean,
+  ) => { id: string; name: string } | null;
   "desktop:stream-save-append": (id: string, part: Uint8Array) => boolean;
-  "desktop:stream-save-end": (id: string) => SavedAs | null;
+  "desktop:stream-save-end": (id: string, isOpen?: boolean) => SavedAs | null;
   "desktop:stream-save-abort": (id: string) => void;
   "desktop:ids-list": () => DigitalIdList;
   "desktop:ids-add": (bytes: Uint8Array, password: string) => AddedId;

@@ -31,10 +31,10 @@ export interface OpenFileOptions {
 export async function openFile(content: Uint8Array | BlobLike, options: OpenFileOptions): Promise<ShownFile> {
   const { name, signal, onPassword } = options;
   const lost = new AbortController();
-  const lostText = `${name} can't be read any more. It may have been moved or changed: open it again.`;
+  const lostText = `${name} can't be read any more. It may have been moved or changed`;
   const tellLost = () => {
     lost.abort();
-    showToast(lostText, "error");
+    showToast(`${lostText}: close it and open it again.`, "error");
   };
   const source = content instanceof Uint8Array ? null : new SteadyFile(content, tellLost);
   const ranges: MemoryRangeSource[] = [];
@@ -63,7 +63,7 @@ export async function openFile(content: Uint8Array | BlobLike, options: OpenFile
   const backend = await open().catch((error) => {
     source?.close();
     signal?.throwIfAborted();
-    if (lost.signal.aborted) throw new Error(lostText);
+    if (lost.signal.aborted) throw new Error(`${lostText}: open it again.`);
     throw new Error(error instanceof PasswordCancelledError ? needsPasswordText : damagedText(name), { cause: error });
   });
   if (backend.pageCount === 0) {

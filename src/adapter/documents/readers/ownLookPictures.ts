@@ -8,6 +8,7 @@ import {
   multiplyMatrices,
   rectArea,
   rectHeight,
+  rectsEqual,
   rectWidth,
 } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
@@ -25,6 +26,8 @@ export const OWN_LOOK_LIMITS = {
   pixelsOfOne: 4_000_000,
 } as const;
 
+/** Page units. Thousands that were moved together are told by that alone. */
+const MOVED_LEAST = 0.01;
 /** Pictures that no paint of the last moment used give way to others. */
 const UNUSED_MS = 1000;
 const STAMP_KEY = MARKUP_DATA_KEYS.ownLook;
@@ -97,7 +100,8 @@ export class OwnLookCache implements OwnLookPictures {
     if (!entry) return false;
     const known = this.#unedited.get(markup);
     if (known !== undefined) return known;
-    const isSame = markup.page === entry.appearance.page && looksAsStamped(markup, entry.stamp);
+    const isMoved = markup.type !== "freetext" && !rectsEqual(markup.rect, entry.original.rect, MOVED_LEAST);
+    const isSame = !isMoved && markup.page === entry.appearance.page && looksAsStamped(markup, entry.stamp);
     this.#unedited.set(markup, isSame);
     return isSame;
   }

@@ -22,7 +22,13 @@ export function savingOperations(adapter: Adapter): SavingOperations {
     takeSavePicture: () => takePicture(adapter),
     savePdfAppend: async (options = {}) => appendPlan(await pictureOf(options)),
     savePdfReport: async (options = {}) => saveReport(await pictureOf(options), options.hideMarkups),
-    savePdfParts: async (options = {}) => saveParts(await pictureOf(options), options.hideMarkups),
+    async savePdfParts(options = {}) {
+      const picture = await pictureOf(options);
+      const { bytes } = picture;
+      const isOnDisk = bytes instanceof Blob;
+      const update = isOnDisk ? await rangedUpdate(bytes, writtenOf(picture, options.hideMarkups)) : null;
+      return isOnDisk && update ? { parts: [bytes, update], breaks: [] } : saveParts(picture, options.hideMarkups);
+    },
     savePdf: async () => (await saveReport(await takePicture(adapter))).bytes,
     async savePlainPdf(options = {}) {
       const picture = await pictureOf(options);
@@ -31,8 +37,8 @@ export function savingOperations(adapter: Adapter): SavingOperations {
       return written === bytes && !options.incremental ? bytes.slice() : written;
     },
 
-    async savedSource() {
-      const picture = await takePicture(adapter);
+    async savedSource(options = {}) {
+      const picture = await pictureOf(options);
       const { drawing, bytes } = picture;
       const isHeld = bytes instanceof Uint8Array;
       const size = isHeld ? bytes.length : bytes.size;

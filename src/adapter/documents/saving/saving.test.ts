@@ -277,6 +277,28 @@ test("every save of a drawing that isn't held is added to its file, which is nev
   expect(counting.read).toBeLessThan(100_000);
 });
 
+test("a big drawing is copied with what is new in it, and never held whole", async () => {
+  const end = latin1Text(PLAN).lastIndexOf("startxref");
+  const gap = withAppendedBytes(bytesAsBlob(PLAN), new Uint8Array(2 ** 27));
+  const counting = countingSource(withAppendedBytes(gap, PLAN.subarray(end)));
+  const { drawing, store, saving } = await openPlan(PLAN);
+  Object.assign(drawing, { bytes: null, disk: null, file: counting.src });
+  store.add([square("new")]);
+  const copy = (await saving.savedSource())!;
+  const { size } = counting.src;
+  expect(copy.size).toBeGreaterThan(size);
+  expect(latin1Text(new Uint8Array(await copy.slice(size, copy.size).arrayBuffer()))).toContain(`name="new"`);
+  expect(counting.read).toBeLessThan(2 ** 22);
+
+  const onDisk = new Blob([PLAN as Uint8Array<ArrayBuffer>]);
+  drawing.file = onDisk;
+  const { parts } = await saving.savePdfParts();
+  expect([parts[0], await idsIn(new Uint8Array(await new Blob(parts as BlobPart[]).arrayBuffer()))]).toEqual([
+    onDisk,
+    ["seal", "note", "new"],
+  ]);
+});
+
 test("a copy leaves hidden markups out for good, or hides all of them without another look", async () => {
   const { store, saving } = await openPlan(PLAN);
   store.add([square("new")]);
@@ -286,7 +308,7 @@ test("a copy leaves hidden markups out for good, or hides all of them without an
   const without = await saving.savePlainPdf({ hideMarkups: "leave-out-all" });
   expect(latin1Text(without)).not.toMatch(/seal|Check/);
   const { parts } = await saving.savePdfParts({ hideMarkups: true });
-  const hidden = joinBytes([...parts]);
+  const hidden = joinBytes(parts as Uint8Array[]);
   expect((await markupsIn(hidden)).map(({ flags }) => flags.hidden)).toEqual([true, true, true]);
   expect(objectIn(hidden, 10)).toMatch(/\/F 6\b[\s\S]*\/N 5 0 R/);
 });

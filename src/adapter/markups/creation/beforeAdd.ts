@@ -8,7 +8,6 @@ import { colourFromHex } from "@quorvel/annotations/drawing/borderStyles";
 import { DYNAMIC_STAMP_KEY, MARKUP_DATA_KEYS, MEASURING_KEYS, RISE_KEY } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, MarkupData, MarkupMeasure } from "@quorvel/annotations/model/markupRecord";
 import { type MarkupPatch, takeoffKindOf, updateAnnotation } from "@quorvel/annotations/model/operations";
-import { isImperialUnit } from "@quorvel/measure/units";
 import type { Tool } from "@quorvel/tools/drawing/base";
 import type { Adapter } from "../../engine/adapter";
 import { isNoScale, noScaleSettings } from "../../measuring/page-scales/noScale";
@@ -67,7 +66,7 @@ function measuredFields(
     showToast(`Page ${markup.page + 1} has no scale here yet.`, "error");
   const settings = found ?? noScaleSettings(precision);
   const { unit } = settings.scale.world;
-  const rises = adapter.risesFor(markup, unit);
+  const rises = adapter.risesFor(markup);
   return {
     measure: { ...measure, settings },
     data: {
@@ -77,7 +76,7 @@ function measuredFields(
       [MARKUP_DATA_KEYS.precision]: precision,
       ...(rises && { [RISE_KEY]: [...rises] }),
       ...runData(adapter, markup),
-      ...thicknessData(markup, isImperialUnit(unit)),
+      ...thicknessData(markup, adapter.typesFeet()),
     },
   };
 }

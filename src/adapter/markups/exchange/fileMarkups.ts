@@ -10,6 +10,7 @@ import { carryOwnLookFingerprint, stampOwnLook } from "../../checks-and-waits/ow
 import { noteAsRead } from "../../documents/saving/asRead";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
+import { publishInPieces } from "../rows/publishing";
 import { addFileElements } from "./drawingElements";
 import { preparedMarkups, slicePause } from "./incomingMarkups";
 import { addMissingLayers } from "./markupLayerNames";
@@ -35,8 +36,8 @@ export function fileMarkupOperations(adapter: Adapter): Pick<ExchangeOperations,
         if (!markups || !isInFront()) return 0;
         adapter.keepGeoMeasures(open, read.geoMeasures);
         takeMarkups(adapter, open, { markups, contents, read });
-        await yieldToLoop(); // thousands of rows take as long again
-        if (isInFront()) adapter.publish();
+        await yieldToLoop();
+        if (isInFront()) await publishInPieces(adapter, slicePause());
         return markups.length;
       } catch (error) {
         console.error("markups in the PDF could not be read", error);

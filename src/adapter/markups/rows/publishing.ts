@@ -45,6 +45,28 @@ export function publishChanged(adapter: Adapter): void {
   publishRows(adapter, true);
 }
 
+/** For thousands of new markups: their rows are made piece by piece, and shown all at once. */
+export async function publishInPieces(adapter: Adapter, pause: () => Promise<void>): Promise<void> {
+  const open = adapter.state.doc;
+  if (!open) return;
+  const { store } = open.drawing;
+  const markups = store.all();
+  publishScaleRatios(markups, open.pageScales.values());
+  const { statusModels } = hubStore.get();
+  const { scaleRatios } = appStore.get();
+  const before = madeRows.get(open);
+  const made = new Map<string, MadeRow>();
+  for (const { markup, belongings } of listed(markups)) {
+    await pause();
+    // Whoever published meanwhile has shown them all.
+    if (adapter.state.doc !== open || madeRows.get(open) !== before) return;
+    const row = markupRow(adapter, markup, belongings);
+    made.set(markup.id, { row, markup, children: store.childrenOf(markup.id) });
+  }
+  madeRows.set(open, { byId: made, statusModels, scaleRatios });
+  publishChanged(adapter);
+}
+
 function publishRows(adapter: Adapter, keepsOthers: boolean): void {
   const open = adapter.state.doc;
   if (!open) return;

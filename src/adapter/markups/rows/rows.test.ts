@@ -8,6 +8,7 @@ import { makeScale } from "@quorvel/measure/scales";
 import { defaultPrecision } from "@quorvel/measure/units";
 import { expect, test, vi } from "vitest";
 import { testDrawing } from "../testDrawing";
+import { publishInPieces } from "./publishing";
 
 const box = { x1: 10, y1: 20, x2: 110, y2: 70 };
 const square = (id: string, more = {}) => createAnnotation("square", { id, page: 0, box, rotation: 0, ...more });
@@ -185,4 +186,18 @@ test("a scale is told more exactly once another one would read the same", () => 
   expect(row("a")?.measurement?.scale).toBe("1:100");
   store.add(scaled("b", 100));
   expect(row("a")?.measurement?.scale).toBe("1:100.02");
+});
+
+test("rows that are made piece by piece are the same, and give way to a newer list", async () => {
+  const { adapter, store } = testDrawing(square("a", { contents: "one" }), note("b", null));
+  adapter.publish();
+  const before = appStore.get().markups;
+  await publishInPieces(adapter, async () => {});
+  expect(appStore.get().markups).toEqual(before);
+  let isFirst = true;
+  await publishInPieces(adapter, async () => {
+    if (isFirst) store.update("a", { contents: "two" });
+    isFirst = false;
+  });
+  expect(appStore.get().markups.map(({ contents }) => contents)).toEqual(["two", ""]);
 });

@@ -73,12 +73,14 @@ test("the tool fills the smaller of both outlines, with its islands cut out", as
   const store = storeOf(squareAt("small", 10, 10));
   const told = { onMiss: vi.fn(), onIslands: vi.fn() };
   const settings = { scale: makeScale(1, "mm", 1, "mm"), precision: defaultPrecision };
-  const lines = [...room, ...segmentsOfRing(box(60, 10, 80, 30))];
+  // A column, and the frame round the number of a door, which stays in the area.
+  const lines = [...room, ...segmentsOfRing(box(60, 10, 80, 30)), ...segmentsOfRing(box(60, 40, 80, 50))];
   let isOpen = true;
   const tool = new DynamicFillTool({
     settings,
     markups: () => [...store.all()].filter(({ type }) => type === "square"),
     pageLines: async () => lines,
+    pageTexts: async () => [{ x1: 62, y1: 41, x2: 78, y2: 49 }],
     isOpen: () => isOpen,
     ...told,
   });

@@ -1,6 +1,6 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { checkCutout, ringsToNumbers, TAKEOFF_KEYS } from "@quorvel/annotations/model/operations";
-import { type Point, polygonArea } from "@quorvel/core/geometry";
+import { type Point, polygonArea, type Rect, rectArea, rectCentre } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { ToolContext, ToolEmitter } from "@quorvel/tools/drawing/base";
 import { type AreaToolOptions, LabelledAreaTool } from "@quorvel/tools/drawing/measured-path";
@@ -11,6 +11,7 @@ import {
   type FillProblem,
   type FoundRing,
   type Ring,
+  ringHolds,
   ringOfMarkup,
   type Segment,
   segmentsOfRing,
@@ -22,6 +23,8 @@ export interface DynamicFillOptions extends AreaToolOptions {
   readonly markups: (page: PageIndex) => readonly Annotation[];
   /** The lines of the drawing itself; null for a page that can't be read. */
   readonly pageLines?: (page: PageIndex) => Promise<readonly Segment[] | null>;
+  /** The boxes of the page's lines of text. */
+  readonly pageTexts?: (page: PageIndex) => Promise<readonly Rect[]>;
   /** The widest gap that is closed, in page units. */
   readonly gap?: () => number;
   readonly onMiss?: (problem: FillProblem) => void;
@@ -29,6 +32,17 @@ export interface DynamicFillOptions extends AreaToolOptions {
   readonly onIslands?: (count: number) => void;
   /** False once the drawing was left: what is found by then is dropped. */
   readonly isOpen?: () => boolean;
+}
+
+/** More of an island than this is covered by its text: it is the frame or the ground of a label, and no column. */
+const TEXT_SHARE = 1 / 2;
+
+function isRoundText(island: Ring, texts: readonly Rect[]): boolean {
+  const inside = texts.filter((text) => {
+    const { x, y } = rectCentre(text);
+    return ringHolds(island, x, y);
+  });
+  return inside.reduce((sum, text) => sum + rectArea(text), 0) > TEXT_SHARE * polygonArea(island);
 }
 
 type Filling = FoundRing & { readonly islands?: readonly Ring[] };
@@ -75,6 +89,10 @@ export class DynamicFillTool extends LabelledAreaTool {
     try {
       const segments = [...((await lines) ?? []), ...rings.flatMap(segmentsOfRing)];
       found = this.#better(shape, segments, point);
+      const texts = found.ok && found.islands?.length ? await this.#options.pageTexts?.(page) : null;
+      if (texts && found.ok) {
+        found = { ...found, islands: found.islands?.filter((island) => !isRoundText(island, texts)) };
+      }
     } catch (error) {
       console.warn("The lines of the page can't be filled:", error);
     } finally {

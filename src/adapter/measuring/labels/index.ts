@@ -1,6 +1,7 @@
 import { labelOptionsFor } from "@app/model/measuring/measurementLabels";
 import { labelUnitsFor, risesInMetres } from "@app/model/measuring/quantity-units";
 import { toImperialPrecision } from "@app/model/measuring/rules";
+import { appStore } from "@app/state/app-store";
 import type { LabelOperations } from "@app/state/engine-access/operations/labels";
 import { measureStore } from "@app/state/panel-stores";
 import { bulgesOf } from "@quorvel/annotations/geometry/paths";
@@ -49,7 +50,7 @@ export function labelOperations(adapter: Adapter): LabelOperations & InnerLabelO
       const choice = state.toolOptions.precision;
       const { scale, precision } = adapter.chestSettings() ?? adapter.settingsFor(draft) ?? noScaleSettings(choice);
       const { unit } = scale.world;
-      const rises = adapter.risesFor(draft, unit);
+      const rises = adapter.risesFor(draft);
       const options = {
         [MARKUP_DATA_KEYS.units]: unitsOfTools(unit),
         [MARKUP_DATA_KEYS.precision]: choice,
@@ -73,9 +74,10 @@ export function labelOperations(adapter: Adapter): LabelOperations & InnerLabelO
       if (active instanceof DrawingTool && active.display) active.setDisplay(adapter.toolDisplay());
     },
 
-    risesFor(markup: Annotation, worldUnit) {
+    risesFor(markup: Annotation) {
       if (markup.type !== "polyline" || markup.measure?.kind !== "perimeter") return null;
-      return risesInMetres(measureStore.get().rise, isImperialUnit(worldUnit));
+      return risesInMetres(measureStore.get().rise, adapter.typesFeet());
     },
+    typesFeet: () => isImperialUnit(adapter.settingsForPage(appStore.get().page - 1).scale.world.unit),
   };
 }

@@ -3,6 +3,7 @@ import { appStore, showToast } from "@app/state/app-store";
 import { measureStore } from "@app/state/panel-stores";
 import type { CountStyle } from "@quorvel/annotations/drawing/count-markers";
 import { unitSystemOf } from "@quorvel/annotations/model/operations";
+import { rectFromPoints } from "@quorvel/core/geometry";
 import { arcThroughPoints } from "@quorvel/measure/geometry/measureGeometry";
 import type { LengthUnit } from "@quorvel/measure/units";
 import type { Tool } from "@quorvel/tools/drawing/base";
@@ -74,6 +75,7 @@ export function makeMeasuringTool(host: TakeoffHost, name: ToolKind, parts: Meas
         ...measured,
         markups: (page) => host.drawable(page),
         pageLines: (page) => host.pageLines(page),
+        pageTexts: async (page) => (await host.text?.get(page))?.lines.map(({ quad }) => rectFromPoints(quad)) ?? [],
         gap: () => measureStore.get().fillGap,
         onMiss: (problem) => showToast(FILL_MESSAGES[problem], "error"),
         onIslands: (count) => showToast(`Filled, with ${count} ${count === 1 ? "island" : "islands"} cut out.`),

@@ -1,12 +1,18 @@
 import { measureStore } from "@app/state/panel-stores";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
 import { boxCorners } from "@quorvel/annotations/geometry/bounds";
 import { isMeasured } from "@quorvel/annotations/measuring/labels/captions";
-import { captionOffsetAt, labelOffsetPatch } from "@quorvel/annotations/measuring/labels/movedLabels";
-import { isShown, labelTextBox, type PlacedLabel } from "@quorvel/annotations/measuring/labels/placement";
+import {
+  captionOffsetAt,
+  labelDrawingItems,
+  labelOffsetPatch,
+} from "@quorvel/annotations/measuring/labels/movedLabels";
+import { isShown, labelTextBox, type PlacedLabel, pixelUnits } from "@quorvel/annotations/measuring/labels/placement";
 import type { ViewportSet } from "@quorvel/annotations/measuring/quantities";
 import {
   type MeasureOverlay,
   type MeasureOverlayOptions,
+  measureFigures,
   measureOverlayItems,
 } from "@quorvel/annotations/measuring/takeoff";
 import { countStyleOf, isCountMarker } from "@quorvel/annotations/model/data-records";
@@ -69,6 +75,14 @@ export class PageLabels {
     this.#fresh.add(page);
     queueMicrotask(() => this.#fresh.delete(page));
     return overlay;
+  }
+
+  /** What is shown with these markups of a page, their labels where they stand. */
+  itemsOf(page: PageIndex, unitsPerPixel: number, markups: readonly Annotation[]): readonly DrawingItem[] {
+    const options = { ...this.#options(page), unitsPerPixel };
+    const ids = new Set(markups.map(({ id }) => id));
+    const labels = this.placedOn(page).filter(({ id }) => ids.has(id));
+    return [...measureFigures(markups, options), ...labelDrawingItems(labels, pixelUnits(options))];
   }
 
   #options(page: PageIndex): Omit<MeasureOverlayOptions, "unitsPerPixel"> {

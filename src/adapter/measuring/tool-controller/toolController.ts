@@ -113,6 +113,10 @@ export class ToolController implements TakeoffController {
     return this.#labels.layout(page, unitsPerPixel).ops;
   }
 
+  overlayOf(page: PageIndex, unitsPerPixel: number, markups: readonly Annotation[]) {
+    return this.#labels.itemsOf(page, unitsPerPixel, markups);
+  }
+
   withGaps(page: PageIndex, unitsPerPixel: number | undefined, markups: readonly Annotation[]) {
     if (!unitsPerPixel || !(unitsPerPixel > 0)) return markups;
     return applyLabelFit(markups, this.#labels.layout(page, unitsPerPixel).labels);

@@ -2,11 +2,15 @@ import { signatureBreakWarning } from "@app/drawings/exporting";
 import type { AnnounceFile, SaveWriter } from "@app/drawings/save-state";
 import type { Drawing, SavePicture } from "@app/state/drawing";
 import { currentAdapter, sessionRefuses } from "@app/state/engine-access";
-import type { FileState, FileToken, QuorvelDesktop } from "@quorvel/core/bridge";
+import type { FileState, FileToken, QuorvelDesktop, SavedAs } from "@quorvel/core/bridge";
+import { type BlobLike, readByteRange } from "@quorvel/pdf/files/byteRangeSources";
 import { fileOnShell } from "../opening/fileOnShell";
 import { noteSaveTimes } from "./saveTimes";
 
 type Answer = ReturnType<SaveWriter>;
+
+/** What goes over at once of a drawing that is too big to be held. */
+const PART_BYTES = 8 * 1024 ** 2;
 
 /** Writes a drawing into its file, or where the person says when it has none. */
 export function writeToItsFile(desktop: QuorvelDesktop): SaveWriter {
@@ -24,12 +28,35 @@ export function writeAsNewFile(desktop: QuorvelDesktop): SaveWriter {
   return async (picture, announce) => {
     const { drawing, token } = picture;
     if (sessionRefuses("saveCopy", drawing)) return null;
+    const source = drawing.bytes ? null : await currentAdapter().savedSource({ picture });
+    if (source) return writeInParts(desktop, picture, source);
     const { bytes, breaks } = await currentAdapter().savePdfReport({ picture });
     if (!agreesToBreak(breaks)) return null;
     await announce([bytes]);
-    const saved = await desktop.saveAs(bytes, drawing.name, "pdf", token);
-    return saved && { ok: true, name: saved.name, ...writtenWhole(desktop, drawing, saved.token, saved.state) };
+    return savedAs(desktop, drawing, await desktop.saveAs(bytes, drawing.name, "pdf", token));
   };
+}
+
+/** Copies a big drawing, with what is new in it, to where the person says. */
+async function writeInParts(desktop: QuorvelDesktop, { drawing, token }: SavePicture, source: BlobLike): Answer {
+  const { streamSave } = desktop;
+  const save = await streamSave.begin(drawing.name, token, true);
+  if (!save) return null;
+  try {
+    for (let start = 0; start < source.size; start += PART_BYTES) {
+      const isWritten = await streamSave.append(save.id, await readByteRange(source, start, start + PART_BYTES));
+      if (!isWritten) return { ok: false, error: `${save.name} could not be saved. The disk may be full.` };
+    }
+  } catch (error) {
+    await streamSave.abort(save.id);
+    throw error;
+  }
+  return savedAs(desktop, drawing, await streamSave.end(save.id, true));
+}
+
+/** Null when the person cancelled, or was told by the shell why nothing was written. */
+function savedAs(desktop: QuorvelDesktop, drawing: Drawing, saved: SavedAs | null) {
+  return saved && { ok: true as const, name: saved.name, ...writtenWhole(desktop, drawing, saved.token, saved.state) };
 }
 
 /** One save into the file that the drawing came from. */

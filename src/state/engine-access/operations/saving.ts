@@ -28,9 +28,9 @@ export interface AppendPlan extends Pick<SaveReport, "breaks"> {
   readonly update: Uint8Array;
 }
 
-/** The whole file in one or two parts, one after the other. */
+/** The whole file in one or two parts, one after the other. A big one on the disk stays there. */
 export interface SaveParts extends Pick<SaveReport, "breaks"> {
-  readonly parts: readonly Uint8Array[];
+  readonly parts: readonly (Uint8Array | Blob)[];
 }
 
 /** The file of a protected drawing as it was opened, and what works with its key. */
@@ -61,7 +61,7 @@ export interface SavingOperations {
   /** Never encrypted, and no revision of a signed file; with `incremental` an update after the drawing's bytes. */
   savePlainPdf(options?: SaveOptions & { readonly incremental?: boolean }): Promise<Uint8Array>;
   /** Reads a big plain drawing as a save would write it, without building it; null for others. */
-  savedSource(): Promise<BlobLike | null>;
+  savedSource(options?: Pick<SaveOptions, "picture">): Promise<BlobLike | null>;
   /** A signed drawing's current bytes as a revision after the signed ones, without markups; null when there is nothing to add. */
   signedUpdate(): Promise<Uint8Array | null>;
 
