@@ -12,6 +12,8 @@ export default defineConfig({
   optimizeDeps: {
     include: [
       "@cantoo/pdf-lib",
+      "@noble/curves/abstract/modular.js",
+      "@noble/curves/utils.js",
       "fflate",
       "lucide-react",
       "react",

@@ -130,6 +130,9 @@ async function withTypedValues(bytes: Uint8Array): Promise<Uint8Array> {
   const { fillFields } = await import("@quorvel/forms/fields/writing");
   const filled = await fillFields(bytes, typed, pdfFontFetcher());
   written = { from: bytes, typed, bytes: filled.bytes };
+  // What was typed into a field of a page that is gone went with it.
+  const lost = filled.missing.filter((name) => shown?.form.field(name)?.widgets.length);
+  if (lost.length > 0) showToast(`The file has no place for what was typed into ${lost.join(", ")}.`, "error");
   return filled.bytes;
 }
 

@@ -15,6 +15,7 @@ import { Notice } from "@app/widgets/notices";
 import { useEffect, useState } from "react";
 import { PasswordInput } from "../signing-dialogs/PasswordInput";
 import { type PickedBytes, PickFileField } from "../signing-dialogs/PickFileField";
+import { idFileName } from "./idFileName";
 import type { DialogMessage } from "./ProtectDialog";
 
 const dayText = (time: number) => new Date(time).toISOString().slice(0, 10);
@@ -113,10 +114,6 @@ async function exportDigitalId({ id, subject }: ListedId): Promise<void> {
   if (!bytes) throw new Error("The digital ID is gone.");
   const type = isInShell ? "application/pkix-cert" : "application/x-pkcs12";
   downloadBlob(bytes, `${idFileName(subject)}${isInShell ? ".cer" : ".pfx"}`, type);
-}
-
-export function idFileName(subject: string): string {
-  return subject.replace(/[\\/:*?"<>|]+/g, " ").trim() || "digital-id";
 }
 
 function AddId({ onMessage }: { readonly onMessage: (message: DialogMessage) => void }) {

@@ -1,15 +1,9 @@
 import { PasswordInput } from "../signing-dialogs/PasswordInput";
+import { passwordStrength } from "./passwordStrength";
 
 export const MAX_PASSWORD = 127;
 /** Keeps the line that the strength will stand on. */
 const NO_HINT = "\u00a0";
-
-export function passwordStrength(password: string): "" | "Weak" | "Medium" | "Strong" {
-  if (!password) return "";
-  const classes = [/[a-z]/, /[A-Z]/, /\d/, /[^a-zA-Z\d]/].filter((kind) => kind.test(password)).length;
-  if (password.length >= 12 && classes >= 3) return "Strong";
-  return password.length >= 8 && classes >= 2 ? "Medium" : "Weak";
-}
 
 interface PasswordFieldProps {
   readonly label: string;

@@ -34,7 +34,7 @@ export function SignaturesPanel() {
       </PanelHead>
       <div className="body">
         {checking && <Empty text="Checking" />}
-        {banner && <Notice tone="error" text={banner} />}
+        {banner && <Notice {...banner} />}
         {error !== null && <Notice tone="error" text="Signatures could not be read." />}
         {isEmpty && !checking && error === null && (
           <Empty text={isReady ? "No digital signatures." : "Open a drawing to see its signatures."} />
@@ -93,7 +93,7 @@ function Seals({ seals }: { readonly seals: readonly SealCheck[] }) {
   const note = sealNote(seals);
   return (
     <>
-      {note && <Notice tone={note.tone === "bad" ? "error" : "warn"} text={note.text} />}
+      {note && <Notice {...note} />}
       <ul className="cards" aria-label="Seals">
         {seals.map(({ state, text, page, field }, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: copies of a seal have nothing but their place

@@ -136,25 +136,29 @@ function capitalised(text: string): string {
   return `${text[0].toUpperCase()}${text.slice(1)}`;
 }
 
-/** The worst that has to be said of all signatures; empty when there is nothing. */
-export function signatureBanner(checks: readonly SignatureCheck[]): string {
-  const summaries = checks.map(signatureSummary);
-  if (summaries.some((summary) => !summary.unchanged && !summary.readsTwoWays && !summary.isUncheckable)) {
-    return "A signed part of this file has changed: at least one signature is broken.";
-  }
-  if (summaries.some(({ readsTwoWays }) => readsTwoWays)) {
-    return "A signature cannot be verified: the file reads two ways.";
-  }
-  if (summaries.some(({ changedAfter }) => changedAfter)) {
-    return "Changes were made after signing. The signed version is intact, but what you see includes later edits.";
-  }
-  return "";
+/** What has to be said of all signatures, or all seals, together. */
+export interface Warning {
+  readonly text: string;
+  readonly tone: "warn" | "error";
 }
 
-export function sealNote(seals: readonly SealCheck[]): { readonly text: string; readonly tone: Tone } | null {
+export function signatureBanner(checks: readonly SignatureCheck[]): Warning | null {
+  const summaries = checks.map(signatureSummary);
+  if (summaries.some((summary) => !summary.unchanged && !summary.readsTwoWays && !summary.isUncheckable)) {
+    return { text: "A signed part of this file has changed: at least one signature is broken.", tone: "error" };
+  }
+  if (summaries.some(({ readsTwoWays }) => readsTwoWays)) {
+    return { text: "A signature cannot be verified: the file reads two ways.", tone: "error" };
+  }
+  if (!summaries.some(({ changedAfter }) => changedAfter)) return null;
+  const text = "Changes were made after signing. The signed version is intact, but what you see includes later edits.";
+  return { text, tone: "warn" };
+}
+
+export function sealNote(seals: readonly SealCheck[]): Warning | null {
   const isBad = ({ state, text }: SealCheck) =>
     ["changed", "different", "unreadable"].includes(state) || (state === "expired" && text.startsWith("Not valid"));
-  if (seals.some(isBad)) return { text: "A seal in this file is not valid.", tone: "bad" };
+  if (seals.some(isBad)) return { text: "A seal in this file is not valid.", tone: "error" };
   const isDoubtful = ({ state }: SealCheck) => ["warning", "expired", "unverifiable"].includes(state);
   return seals.some(isDoubtful) ? { text: "A seal in this file has problems.", tone: "warn" } : null;
 }

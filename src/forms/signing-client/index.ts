@@ -1,6 +1,6 @@
 /** The signatures of the drawing in front: what is known of them, and what the person does about them. */
 export { addValidation } from "./addingValidation";
-export { ensureChecked, installSignatures, recheck } from "./checking";
+export { ensureChecked } from "./checking";
 export { type PlacedSignature, placedSignatures } from "./placedSignatures";
 export { desktopSigns, storeCertificates } from "./routeSignRequest";
 export {

@@ -96,7 +96,7 @@ function SignForm({ request }: { readonly request: SigningRequest }) {
   const chooseTarget = (value: string) => {
     if (value === "new") {
       closeSign();
-      drawFieldToSign();
+      drawFieldToSign(wishes.certify || undefined);
       return;
     }
     setChosenValue(value);

@@ -1,6 +1,7 @@
-import { chooseRibbonTab } from "@app/commands/tool-choice";
+import { chooseRibbonTab, chooseTool } from "@app/commands/tool-choice";
 import { appStore, showToast } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
+import type { DocMdpLevel } from "@quorvel/forms/digital/verification/revisions";
 import { designStore, setCreateKind } from "../design/designStore";
 import { formsStore } from "../formsStore";
 import { openSign, type PlacedSignature, type SignaturesState, type SignTarget } from "../signing-client";
@@ -47,10 +48,10 @@ function signatureFields(): readonly { readonly name: string; readonly page: num
 }
 
 /** Lets the person draw a field for the signature, and goes on with signing it. */
-export function drawFieldToSign(): void {
+export function drawFieldToSign(certify?: DocMdpLevel): void {
   const drawing = frontDrawing();
   const known = new Set(signatureFields().map(({ name }) => name));
-  const { ribbon } = appStore.get();
+  const { ribbon, tool } = appStore.get();
   chooseRibbonTab("forms");
   if (designStore.get().createKind !== "signature") setCreateKind("signature");
   showToast("Drag a box on the sheet for the signature.");
@@ -65,7 +66,8 @@ export function drawFieldToSign(): void {
     if (!added) return;
     stop();
     chooseRibbonTab(ribbon);
-    openSign(added.name);
+    if (appStore.get().tool !== tool) chooseTool(tool); // the tab has brought one of its own
+    openSign(added.name, certify);
   };
   const stops = [formsStore.subscribe(follow), appStore.subscribe(follow)];
   const stop = () => {

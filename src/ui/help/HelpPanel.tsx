@@ -7,7 +7,7 @@ import { Button } from "@app/widgets/button";
 import { SearchField } from "@app/widgets/field";
 import { Icon } from "@app/widgets/icon";
 import { Empty } from "@app/widgets/notices";
-import { useFocusReturn } from "@app/widgets/popup";
+import { useEscape, useFocusReturn } from "@app/widgets/popup";
 import { useShortcutHints } from "@app/widgets/shortcut-hints";
 import { KeyCaps } from "@app/widgets/status";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
@@ -16,15 +16,18 @@ import { type HelpResult, helpCommands, helpQueryForField, MAX_QUERY_CHARS, sear
 import { endShowMe, showMe } from "./showMe";
 import type { HelpTarget, HelpTopic } from "./topics";
 
-/** Beside the drawing, like the other side panels. */
+/** Beside the drawing, like the other side panels. Asked for in a dialog it stands in that, as nothing behind it works. */
 export function HelpHost() {
   const isOpen = useViewerStore(({ help }) => help);
-  return isOpen && createPortal(<HelpPanel />, document.querySelector(".workspace") ?? document.body);
+  useViewerStore(({ helpField }) => helpField); // another field may be in another dialog
+  if (!isOpen) return null;
+  const dialog = [...document.querySelectorAll<HTMLDialogElement>("dialog[open]")].at(-1) ?? null;
+  return createPortal(<HelpPanel dialog={dialog} />, dialog ?? document.querySelector(".workspace") ?? document.body);
 }
 
 const close = () => viewerStore.set({ help: false, helpField: null });
 
-function HelpPanel() {
+function HelpPanel({ dialog }: { readonly dialog: HTMLDialogElement | null }) {
   const panel = useRef<HTMLElement>(null);
   const [commands] = useState(helpCommands);
   const { key } = useShortcutHints();
@@ -45,6 +48,11 @@ function HelpPanel() {
   useEffect(() => searchInput(panel.current!)?.focus(), []);
   useEffect(() => endShowMe, []);
   useCloseByEscape();
+  useEscape(dialog !== null, close);
+  useEffect(() => {
+    dialog?.addEventListener("close", close);
+    return () => dialog?.removeEventListener("close", close);
+  }, [dialog]);
 
   const point = async (target: HelpTarget) => {
     setShown(null);

@@ -72,6 +72,23 @@ test("a topic shows its control; Escape takes the ring away first, then the pane
   expect(viewerStore.get().help).toBe(false);
 });
 
+test("help that is asked for in a dialog can be used there, and goes with it", async () => {
+  viewerStore.set({ help: false });
+  const dialog = document.createElement("dialog");
+  dialog.innerHTML = "<input>";
+  host.append(dialog);
+  dialog.showModal();
+  viewerStore.set({ help: true, helpField: "Scale" });
+  await expect.element(page.getByRole("textbox", { name: "Search help" })).toHaveFocus();
+  await userEvent.keyboard("{Escape}{Escape}");
+  await vi.waitFor(() => expect(document.activeElement).toBe(dialog.firstElementChild));
+  expect([viewerStore.get().help, dialog.open]).toEqual([false, true]);
+  viewerStore.set({ help: true });
+  await vi.waitFor(() => expect(dialog.querySelector("aside")).not.toBeNull());
+  dialog.close();
+  await vi.waitFor(() => expect(viewerStore.get().help).toBe(false));
+});
+
 test("a menu that was opened in vain closes again", async () => {
   const asked: unknown[] = [];
   const listener = (event: Event) => asked.push((event as CustomEvent).detail);

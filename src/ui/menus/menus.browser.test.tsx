@@ -1,11 +1,12 @@
 import "@app/widgets/look";
+import { designStore } from "@app/forms/design/designStore";
 import { appStore, EMPTY_DOC } from "@app/state/app-store";
 import { desktopHooks, setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { viewerStore } from "@app/state/viewer-store";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { userEvent } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 import { handleViewKey, runCommand, setShortcuts } from "./commands";
 import { AppMenuBar } from "./menu-bar";
 
@@ -158,6 +159,16 @@ test("the pointer opens menus and submenus, and a press elsewhere closes them", 
   await userEvent.click(file!);
   document.body.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
   await vi.waitFor(() => expect(menus()).toEqual([]));
+});
+
+test("fields that are being designed can be duplicated and deleted", async () => {
+  root.render(<AppMenuBar />);
+  designStore.set({ isEditing: true, selected: ["Sheet"] });
+  await userEvent.click(page.getByRole("menuitem", { name: "Edit", exact: true }));
+  const isOff = (id: string) => document.querySelector<HTMLButtonElement>(`.app-menu [data-help=${id}]`)!.disabled;
+  expect(["copy", "duplicate", "delete"].map(isOff)).toEqual([true, false, false]);
+  designStore.set({ isEditing: false, selected: [] });
+  await userEvent.keyboard("{Escape}{Escape}");
 });
 
 test("the command search finds, runs and remembers", async () => {

@@ -53,14 +53,14 @@ test("every setting that the search lists can be found and focused", async () =>
 
 test("a command gets the key that is pressed, and takes it from another one when told to", async () => {
   open("keys");
-  await button("Change Undo").click();
+  await page.getByRole("button", { name: "Change Undo" }).click();
   await userEvent.keyboard("{Shift}{Control>}w{/Control}");
   await expect.element(page.getByRole("alert")).toHaveTextContent("Ctrl+W cannot be used: the browser");
   await userEvent.keyboard("{Control>}d{/Control}");
   await button("Replace").click();
   expect(viewerStore.get().shortcuts).toEqual({ undo: "Ctrl+D", duplicate: "" });
   await button("Reset Undo").click();
-  await button("Change Undo").click();
+  await page.getByRole("button", { name: "Change Undo" }).click();
   await userEvent.keyboard("{Escape}");
   expect(onClose).not.toHaveBeenCalled();
   expect(viewerStore.get().shortcuts).toEqual({ duplicate: "" });

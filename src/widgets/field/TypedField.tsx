@@ -1,3 +1,4 @@
+import { useKeepWhenTypingEnds } from "@app/state/textEditing";
 import { type ComponentProps, useState } from "react";
 import { classNames } from "../classNames";
 import { useEscape } from "../popup";
@@ -29,6 +30,7 @@ export function TypedField<Value>({ label, value, read, onCommit, unit, small, .
     const taken = read(typed);
     if (taken !== null) onCommit(taken);
   };
+  useKeepWhenTypingEnds(typed !== null && typed !== value, take);
   return (
     <span className={classNames("typed", unit && "with-unit")}>
       <input
@@ -41,7 +43,7 @@ export function TypedField<Value>({ label, value, read, onCommit, unit, small, .
         onChange={(event) => setTyped(event.target.value)}
         onBlur={take}
         onKeyDown={(event) => {
-          if (event.key !== "Enter") return;
+          if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
           event.preventDefault();
           take();
         }}

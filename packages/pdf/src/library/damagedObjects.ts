@@ -37,6 +37,7 @@ interface Parser {
   };
   parseHeader(): PDFHeader;
   maybeParseTrailerDict(): void;
+  maybeParseTrailer(): unknown;
   skipJibberish(): void;
   parseIndirectObjectHeader(): PDFRef;
   skipWhitespaceAndComments(): void;
@@ -58,6 +59,7 @@ interface DamagedObject {
 export const UNREAD_KEY = "QuorvelUnread";
 
 const END = "endobj";
+const START = "startxref";
 const [SLASH, OPEN_SQUARE, CLOSE_SQUARE, LESS, GREATER] = [0x2f, 0x5b, 0x5d, 0x3c, 0x3e];
 
 const damagedObjects = new WeakMap<PDFContext, DamagedObject[]>();
@@ -97,7 +99,7 @@ function headerOf(parser: Parser): PDFRef | null {
 
 /** A damaged header or trailer tells little that isn't known otherwise. */
 function passOverDamagedEnds(): void {
-  const { parseHeader, maybeParseTrailerDict } = PDFParser.prototype as unknown as Parser;
+  const { parseHeader, maybeParseTrailerDict, maybeParseTrailer } = PDFParser.prototype as unknown as Parser;
   Object.assign(PDFParser.prototype, {
     parseHeader(this: Parser): PDFHeader {
       try {
@@ -107,6 +109,14 @@ function passOverDamagedEnds(): void {
         this.skipJibberish();
         return PDFHeader.forVersion(1, 7);
       }
+    },
+    /** Where the file once broke off, the next object's number is none of the trailer's. */
+    maybeParseTrailer(this: Parser): unknown {
+      this.skipWhitespaceAndComments();
+      const { bytes } = this.bytes;
+      const end = this.bytes.offset() + START.length;
+      const isCut = holdsAt(bytes, START, this.bytes.offset()) && startsObject(bytes, end);
+      return isCut ? this.bytes.moveTo(end) : maybeParseTrailer.call(this);
     },
     maybeParseTrailerDict(this: Parser): void {
       const start = this.bytes.offset();

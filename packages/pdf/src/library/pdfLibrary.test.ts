@@ -128,3 +128,10 @@ test("a file that would take all time or memory is refused", async () => {
   const entries = `/Type /ObjStm /N 1 /First 4 /Filter /FlateDecode /Length ${data.length}`;
   await expect(open({ 5: `<< ${entries} >>\nstream\n${data}\nendstream` })).rejects.toThrow("too large");
 });
+
+test("an update of a file that broke off behind its table counts", async () => {
+  const file = new TestFile().object(1, "<< /Pages 2 0 R >>").object(2, "<< /Kids [3 0 R] >>").object(3, PAGE);
+  file.write("trailer\n<< /Root 1 0 R >>\nstartxref\n").object(1, "<< /Pages 2 0 R /Lang (en) >>");
+  const { catalog } = await loadPdf(file.table([1, 2, 3], "/Size 4 /Root 1 0 R").bytes());
+  expect(catalog.has(PDFName.of("Lang"))).toBe(true);
+});

@@ -106,10 +106,10 @@ function DrawingName() {
   );
   if (isInFront || phase !== "ready") {
     return (
-      <span className="name" title={name}>
+      <h1 className="name" title={name}>
         <span className="cut">{name}</span>
         {unsavedMark}
-      </span>
+      </h1>
     );
   }
   return (

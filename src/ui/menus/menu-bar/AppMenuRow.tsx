@@ -32,6 +32,8 @@ export function AppMenuRow({ entry, isActive, isOpen, onPick, onHover }: AppMenu
       <span>
         <MarkedLabel label={label} />
       </span>
+      {/* The blank parts the two words for those who say what they see. */}
+      {hint && " "}
       {hint && <kbd>{hint}</kbd>}
       {submenu && <kbd>{"\u203a"}</kbd>}
     </button>

@@ -3,6 +3,7 @@
  * shows nothing; whoever builds it hands it on here, a dialog so that it comes when it is first opened:
  * `export const SettingsDialog = later(async () => (await import("@app/ui/settings/settings-dialog")).SettingsDialog);`
  */
+import { useDesign } from "@app/forms/design/designStore";
 import { useCommentPanelStore } from "@app/markuplist/comments/commentPanelStore";
 import { notBuilt } from "@quorvel/core/notBuilt";
 import type { ComponentType } from "react";
@@ -58,5 +59,7 @@ export const useIsSetOpen: () => boolean = () => false;
 export const startJoinSheets: () => void = notBuilt;
 export const rebuildMatchlines: () => void = notBuilt;
 
-// src/forms: whether fields are selected while a form is being designed
-export const useHasSelectedFields: () => boolean = () => false;
+/** Whether fields are selected while a form is being designed. */
+export function useHasSelectedFields(): boolean {
+  return useDesign(({ isEditing, selected }) => isEditing && selected.length > 0);
+}

@@ -4,6 +4,7 @@ import type { MarkupRow } from "@app/model/markupRow";
 import { appStore, EMPTY_DOC } from "@app/state/app-store";
 import { type MarkupEdit, setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { noteWishes, renameInPanel } from "@app/state/noteFocus";
 import { endTextEdit } from "@app/state/textEditing";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -110,6 +111,30 @@ test("a reply is sent with Enter, and waits unsent where people leave it", async
   expect(commentPanelStore.get().drafts).toEqual({});
   await vi.waitFor(() => expect(document.activeElement?.textContent).toBe(""));
   setReplyDraft("a", "");
+});
+
+test("a reply that can't be stored stays in its field", async () => {
+  addReply.mockImplementationOnce(() => {
+    throw new Error("the markup is gone");
+  });
+  await show([row("a")], ["a"]);
+  await userEvent.click(replyField());
+  await userEvent.keyboard("Half an hour of work{Enter}");
+  expect(appStore.get().toast?.text).toBe("Adding a reply failed: the markup is gone");
+  expect(commentPanelStore.get().drafts.a).toBe("Half an hour of work");
+  expect(document.activeElement?.textContent).toBe("Half an hour of work");
+  setReplyDraft("a", "");
+});
+
+test("a name that is being typed is stored when the drawing is left; other people's markups keep theirs", async () => {
+  await show([row("a"), row("b", { notMine: true })]);
+  renameInPanel("b");
+  await vi.waitFor(() => expect(noteWishes.get().renamed).toBeNull());
+  renameInPanel("a");
+  await expect.element(page.getByRole("textbox", { name: "Markup name" })).toBeVisible();
+  await userEvent.keyboard("Lintel");
+  endTextEdit();
+  expect(updates.mock.calls).toEqual([[["a"], { subject: "Lintel" }]]);
 });
 
 test("pasted text comes without its looks, and no longer than a comment", async () => {

@@ -5,6 +5,7 @@ import { appStore, EMPTY_DOC } from "@app/state/app-store";
 import { setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { currentColumnDefs, setColumnDefs } from "@app/state/panel-stores";
+import { endTextEdit } from "@app/state/textEditing";
 import { columnValuesKey } from "@quorvel/annotations/model/dataKeys";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { AnnotationStore } from "@quorvel/annotations/model/store";
@@ -115,4 +116,33 @@ test("values are typed down a column of one's own, and locked markups keep their
   const values = ["m0", "m1", "m2"].map((id) => store.get(id)?.data[columnValuesKey]);
   expect(values).toEqual([{ rate: 1250 }, undefined, { rate: 7 }]);
   expect(document.activeElement).toBe(document.body);
+});
+
+test("a value that is still being typed goes along when the drawing is saved or left", async () => {
+  setColumnDefs({
+    ...currentColumnDefs(),
+    columns: [
+      { id: "rate", name: "Rate", type: "text" },
+      { id: "due", name: "Due", type: "date" },
+    ],
+  });
+  store.add(createAnnotation("square", { id: "m0", page: 0, box: { x1: 0, y1: 0, x2: 9, y2: 9 }, rotation: 0 }));
+  show(rows(1));
+  await userEvent.click(page.getByLabelText("Rate"));
+  await userEvent.keyboard("high");
+  endTextEdit();
+  await userEvent.fill(page.getByLabelText("Due", { exact: true }), "2026-05-20");
+  endTextEdit();
+  expect(store.get("m0")?.data[columnValuesKey]).toEqual({ rate: "high", due: "2026-05-20" });
+});
+
+test("of thousands of totals only those in view are drawn", async () => {
+  const measurement = { kind: "length", value: 1, unit: "m", display: "1 m", scale: "1:50" } as const;
+  show(rows(3000).map((row, at) => ({ ...row, subject: `Wall ${at}`, measurement })));
+  await userEvent.click(button("Summary"));
+  const table = page.getByRole("table", { name: "Measurement summary" });
+  await expect.element(table.getByText("Wall 0", { exact: true })).toBeVisible();
+  expect(host.querySelectorAll("tr[data-at]").length).toBeLessThan(80);
+  host.querySelector(".body")!.scrollTop = 1e6;
+  await expect.element(table.getByText("Wall 2999", { exact: true })).toBeInViewport();
 });

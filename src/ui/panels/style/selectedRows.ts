@@ -1,4 +1,5 @@
 import type { MarkupRow } from "@app/model/markupRow";
+import { rowsById } from "@app/model/rowsById";
 import { commonStyleProperties, type StyleProperty } from "@app/model/tool-registry";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useMemo } from "react";
@@ -14,8 +15,8 @@ export function useSelectedRows(): readonly MarkupRow[] {
 
 export function selectedRows(markups: readonly MarkupRow[], selection: readonly string[]): readonly MarkupRow[] {
   if (selection.length === 0) return NO_ROWS;
-  const places = new Map(selection.map((id, place) => [id, place]));
-  return markups.filter(({ id }) => places.has(id)).sort((a, b) => places.get(a.id)! - places.get(b.id)!);
+  const byId = rowsById(markups);
+  return selection.flatMap((id) => byId.get(id) ?? []);
 }
 
 /** What can be changed on all of them together: nothing where one is locked or somebody else's. */

@@ -204,12 +204,11 @@ function ShortcutRow({ command, keys, isChanged, isChanging, onToggle, onLeave, 
         <button
           type="button"
           className="key"
-          aria-label={`Change ${label}`}
           aria-pressed={isChanging}
           onClick={onToggle}
           onBlur={isChanging ? onLeave : undefined}
         >
-          {isChanging ? "Press keys" : <Keys keys={keys} />}
+          <span className="unseen">{`Change ${label}`}</span> {isChanging ? "Press keys" : <Keys keys={keys} />}
         </button>
       </td>
       <td>

@@ -19,7 +19,8 @@ function OpenShortcutSheet() {
   const groups = [...new Set(commands.map(({ group }) => group))];
   return (
     <DialogShell title="Keyboard shortcuts" onClose={close} wide>
-      <div className="shortcut-sheet">
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it */}
+      <section className="shortcut-sheet" aria-label="Commands and their keys" tabIndex={0}>
         {groups.map((name) => (
           <section key={name}>
             <h3>{name}</h3>
@@ -37,7 +38,7 @@ function OpenShortcutSheet() {
             </dl>
           </section>
         ))}
-      </div>
+      </section>
     </DialogShell>
   );
 }

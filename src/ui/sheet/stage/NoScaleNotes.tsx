@@ -2,6 +2,7 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine } from "@app/state/engine-access";
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
 import { halfPixels, useOnSheet } from "@app/widgets/view-aids/useOnSheet";
+import { useMemo } from "react";
 
 const NOTE = "No scale set";
 const MIN_FONT_SIZE = 9;
@@ -24,7 +25,8 @@ type Label = ClientRect & { readonly id: string };
 
 /** Says under each measurement on a page without a scale why it reads so. */
 export function NoScaleNotes() {
-  const isActive = useAppStore(({ markups }) => markups.some(({ measurement }) => measurement?.noScale));
+  const markups = useAppStore((state) => state.markups);
+  const isActive = useMemo(() => markups.some(({ measurement }) => measurement?.noScale), [markups]);
   const [layer, labels] = useOnSheet<readonly Label[]>(isActive, {
     measure: (origin) => {
       const rects = callEngine("Placing the no-scale notes", (adapter) => adapter.noScaleLabelClientRects()) ?? [];

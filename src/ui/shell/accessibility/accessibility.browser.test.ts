@@ -3,6 +3,7 @@ import { appStore, showToast } from "@app/state/app-store";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import {
+  installFocusKeeper,
   installKeyboardDrawing,
   installLiveRegion,
   installPageGroupLabels,
@@ -25,13 +26,14 @@ beforeEach(() => {
       <section class="viewport" data-testid="viewport" style="height: 100%">
         <div tabindex="0" style="height: 100%; overflow: scroll"><div class="page" data-page="1">Sheet</div></div>
       </section>
+      <div role="dialog" aria-label="A card"></div>
     </main>`;
   document.body.append(host);
   const pages = [1, 2].map((number) => ({ number, width: 9, height: 9, label: "" }));
   appStore.set({ doc: { phase: "ready", name: "plan.pdf", error: null, pages }, tool: "length" });
   installSkipLink();
   installKeyboardDrawing();
-  offs.push(installLiveRegion(), installRovingTabIndex(), installPageGroupLabels());
+  offs.push(installLiveRegion(), installRovingTabIndex(), installPageGroupLabels(), installFocusKeeper());
 });
 afterEach(() => {
   for (const off of offs.splice(0)) off();
@@ -52,6 +54,44 @@ test("a toolbar is one tab stop with arrow keys inside, and what opens from it k
   expect(focused()).toBe("One");
   await userEvent.keyboard("{Escape}");
   await vi.waitFor(() => expect(document.activeElement!.className).toBe("stage"));
+});
+
+test("a bar that forgets its tab stop has one again before the next key", async () => {
+  const [first, , third] = host.querySelectorAll("button");
+  first!.focus();
+  host.querySelector("[role=toolbar]")!.addEventListener("focusout", () => third!.removeAttribute("tabindex"));
+  first!.blur();
+  expect(third!.getAttribute("tabindex")).toBe("-1");
+});
+
+test("when what has the focus goes or hides, those who work by keyboard are not lost", async () => {
+  const [first] = host.querySelectorAll("button");
+  const panel = document.createElement("div");
+  panel.innerHTML = "<input><button>Close</button>";
+  host.append(panel);
+  first!.focus();
+  for (const control of panel.querySelectorAll<HTMLElement>("input, button")) control.focus();
+  await userEvent.keyboard("{Shift}");
+  panel.remove();
+  await vi.waitFor(() => expect(document.activeElement).toBe(first));
+  first!.parentElement!.style.display = "none";
+  host.append(document.createElement("p"));
+  await vi.waitFor(() => expect(focused()).toBe("Sheet"));
+});
+
+test("a shape that is drawn from corner to corner is held between its two points", async () => {
+  const input = host.querySelector<HTMLElement>("[tabindex='0']:not(button)")!;
+  const sent: string[] = [];
+  for (const type of ["pointerdown", "pointerup", "pointercancel"]) {
+    input.addEventListener(type, () => sent.push(type.slice("pointer".length)));
+  }
+  appStore.set({ tool: "rectangle" });
+  await userEvent.keyboard("{F6}  {ArrowRight}");
+  expect(sent).toEqual(["down"]);
+  await userEvent.keyboard(" ");
+  expect(sent).toEqual(["down", "up"]);
+  await userEvent.keyboard(" {Escape}");
+  expect(sent.slice(2)).toEqual(["down", "cancel"]);
 });
 
 test("points are placed by keys", async () => {

@@ -12,7 +12,7 @@ export function drawingPlace(): DrawingPlace | null {
   return { stage, input: viewport?.querySelector<HTMLElement>(":scope > [tabindex='0']") ?? viewport ?? stage };
 }
 
-/** Whether a dialog or a menu is open: what lies behind it must stay as it is. */
+/** Whether a modal dialog or a menu is open: what lies behind it must stay as it is. Cards and prompts hold up nothing. */
 export function isLayerOpen(): boolean {
-  return document.querySelector('dialog[open], [role="dialog"], [role="menu"]') !== null;
+  return document.querySelector('dialog[open], [role="dialog"][aria-modal="true"], [role="menu"]') !== null;
 }

@@ -16,6 +16,11 @@ const POINT_TOOLS: readonly ToolKind[] = [
 ];
 const STROKE_TOOLS: readonly ToolKind[] = ["ink", "freeText"];
 
+/** Point tools that draw from a press to its release: Space gives one at each of the two points. */
+const CORNER_TOOLS: readonly ToolKind[] = [
+  ...(["rectangle", "ellipse", "rectArea", "ellipseArea", "cutout", "wallOpening", "cloudPlus"] as const),
+];
+
 const TEXTS: { readonly [kind in DrawingKind]: { readonly on: string; readonly hint: string } } = {
   point: {
     on: "Keyboard drawing on. Arrow keys move the cross, Space places a point, Enter finishes, Escape leaves.",
@@ -42,7 +47,7 @@ const ARROWS: { readonly [key: string]: Point } = {
   ArrowDown: { x: 0, y: 1 },
 };
 
-const NOT_THE_DRAWING = 'button, a, nav, [role="navigation"], [role="toolbar"], [role="menu"]';
+const NOT_THE_DRAWING = 'button, a, nav, [role="navigation"], [role="toolbar"], [role="menu"], [role="dialog"]';
 
 let isInstalled = false;
 
@@ -66,6 +71,8 @@ class KeyboardDrawing {
   /** In window coordinates; null while it is off. */
   #cross: Point | null = null;
   #isPressed = false;
+  /** The press is the first corner of a shape, which isn't drawn before there is a second. */
+  #isCorner = false;
   #pointer: Point | null = null;
   readonly #cursor = new KeyboardCursor();
 
@@ -95,6 +102,7 @@ class KeyboardDrawing {
       const step = shiftKey ? FINE_STEP : ctrlKey ? LONG_STEP : STEP;
       this.#move({ x: arrow.x * step, y: arrow.y * step }, kind);
     } else if (key === " " && this.#cross) this.#press(kind);
+    else if (key === "Enter" && this.#isCorner) this.#press(kind);
     else if (key === " " && !ctrlKey && !shiftKey) this.#start(kind);
     else return;
     event.preventDefault();
@@ -128,31 +136,33 @@ class KeyboardDrawing {
   }
 
   #press(kind: DrawingKind): void {
-    if (kind === "stroke" && this.#isPressed) {
+    if (this.#isPressed) {
       this.#release();
-      announceLive("Stroke finished.");
+      announceLive(kind === "point" ? "Point placed." : "Stroke finished.");
       return;
     }
     this.#send("pointermove");
     this.#isPressed = true;
+    this.#isCorner = CORNER_TOOLS.includes(appStore.get().tool);
     this.#send("pointerdown");
-    if (kind === "point") this.#release();
+    if (kind === "point" && !this.#isCorner) this.#release();
     announceLive(kind === "point" ? "Point placed." : "Stroke started. Arrow keys draw, Space finishes.");
   }
 
-  #release(): void {
+  #release(type: "pointerup" | "pointercancel" = "pointerup"): void {
     this.#isPressed = false;
-    this.#send("pointerup");
+    this.#isCorner = false;
+    this.#send(type);
   }
 
   #end(): void {
-    if (this.#isPressed) this.#release();
+    if (this.#isPressed) this.#release(this.#isCorner ? "pointercancel" : "pointerup");
     this.#cross = null;
     this.#cursor.hide();
     announceLive("Keyboard drawing off.");
   }
 
-  #send(type: "pointermove" | "pointerdown" | "pointerup"): void {
+  #send(type: "pointermove" | "pointerdown" | "pointerup" | "pointercancel"): void {
     const { x, y } = this.#cross!;
     drawingPlace()?.input.dispatchEvent(
       new PointerEvent(type, {

@@ -5,6 +5,7 @@ import { TabsBar } from "@app/ui/sheet/chips-and-bars/TabsBar";
 import { Stage } from "@app/ui/sheet/stage";
 import { AuthorNamePrompt, DiscardDrawingConfirm, ToastView } from "../prompts";
 import { EngineBanner } from "./EngineBanner";
+import { Guarded } from "./Guarded";
 import { LeftSlot, RightSlot } from "./panels";
 import * as slots from "./slots";
 import { useFrameServices } from "./useFrameServices";
@@ -15,15 +16,29 @@ export function AppShell() {
   const isWide = useAppStore(({ panels }) => panels.right === "notes" && panels.notesWide);
   return (
     <div className="frame">
-      <slots.AppMenuBar />
-      <slots.AppHeader />
-      <slots.ToolsRow />
-      <TabsBar />
+      <Guarded>
+        <slots.AppMenuBar />
+      </Guarded>
+      <Guarded>
+        <slots.AppHeader />
+      </Guarded>
+      <Guarded>
+        <slots.ToolsRow />
+      </Guarded>
+      <Guarded>
+        <TabsBar />
+      </Guarded>
       <EngineBanner />
       <div className="workspace" data-wide-list={isWide || undefined}>
-        <LeftSlot />
-        <Stage viewportRef={mountEngine} />
-        <RightSlot />
+        <Guarded>
+          <LeftSlot />
+        </Guarded>
+        <Guarded>
+          <Stage viewportRef={mountEngine} />
+        </Guarded>
+        <Guarded>
+          <RightSlot />
+        </Guarded>
         <slots.SessionDock />
       </div>
 
@@ -35,9 +50,15 @@ export function AppShell() {
       <slots.SigningDialogs />
       <slots.HubDialogs />
       <slots.HubRoot />
-      <ToastView />
-      <AuthorNamePrompt />
-      <DiscardDrawingConfirm />
+      <Guarded>
+        <ToastView />
+      </Guarded>
+      <Guarded>
+        <AuthorNamePrompt />
+      </Guarded>
+      <Guarded>
+        <DiscardDrawingConfirm />
+      </Guarded>
       <slots.PasswordPrompt />
     </div>
   );

@@ -27,6 +27,7 @@ export {
   duplicateSelection,
   redoCommand,
   selectMarkups,
+  selectPageMarkups,
   setAuthorName,
   undoCommand,
 } from "@app/commands/markup-and-view";

@@ -139,8 +139,8 @@ test("PDFs are opened wherever they are dropped, unless somebody else took them"
     const dataTransfer = new DataTransfer();
     for (const name of names) dataTransfer.items.add(new File([], name));
     const event = new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true });
-    host.querySelector(".workspace")!.dispatchEvent(event);
-    return done.splice(0).join();
+    const isLeft = host.querySelector(".workspace")!.dispatchEvent(event);
+    return done.splice(0).join() + (isLeft ? " and the browser opens it" : "");
   };
   expect([drop("a.PDF", "photo.png", "b.pdf"), drop("photo.png")]).toEqual(["openPdfFiles a.PDF,b.pdf", ""]);
   const refuse = (event: Event) => event.preventDefault();

@@ -46,6 +46,8 @@ function modAction(event: KeyboardEvent, key: string): KeyAction | null {
       return { run: commands.redoCommand };
     case "d":
       return { run: commands.duplicateSelection };
+    case "a":
+      return event.shiftKey || event.altKey || isModalOpen() ? null : { run: commands.selectPageMarkups };
     case "c":
       return copyAction();
     case "v":

@@ -39,7 +39,9 @@ export const SearchPanel = later(async () => (await import("@app/search/panel"))
 export const FieldPanel = later(async () => (await import("@app/forms/FieldPanel")).FieldPanel);
 export const QuantitiesPanel = later(async () => (await import("@app/measure/quantities-panel")).QuantitiesPanel);
 export const RedactionPanel: ComponentType = missing;
-export const SignaturesPanel = later(async () => (await import("@app/forms/signatures-panel")).SignaturesPanel);
+export const SignaturesPanel = later(
+  async () => (await import("@app/forms/signatures-panel/SignaturesPanel")).SignaturesPanel,
+);
 export const SessionDock: ComponentType = missing;
 
 // Over the drawing, while one is ready. They stand in the layer of the stage, whose pixels are those of the window.
@@ -80,6 +82,7 @@ export const HubRoot: ComponentType = missing;
 /** Asks for a drawing's password, or for a digital ID. */
 export const PasswordPrompt = later(
   async () => (await import("@app/forms/signing-dialogs/PasswordPrompt")).PasswordPrompt,
+  { isUrgent: true },
 );
 
 // In place of the frame.

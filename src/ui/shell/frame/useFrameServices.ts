@@ -3,14 +3,15 @@ import { callEngine } from "@app/state/engine-access";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { installMenuCommands } from "@app/ui/menus/commands";
 import { installViewInput } from "@app/ui/sheet/pointer-input";
-import { useEffect } from "react";
+import { useEffect, useLayoutEffect } from "react";
 import { frameServices } from "./commands";
 import { installFileDrop } from "./fileDrop";
 import { onFrameKey } from "./frameKeys";
 
 /** Everything that works for the whole window, for as long as the frame is there. */
 export function useFrameServices(): void {
-  useEffect(() => {
+  // Before the browser shows the frame: the first drawing waits for them.
+  useLayoutEffect(() => {
     const offs = [
       callEngine("Copying and pasting", (adapter) => adapter.installClipboard()),
       ...[installMenuCommands, installViewInput, ...frameServices].map((start) => start()),

@@ -15,6 +15,7 @@ import { installProfileColumns } from "@app/ui/settings/profiles";
 import { installDialogFocusReturn } from "@app/widgets/view-aids";
 import { createRoot } from "react-dom/client";
 import {
+  installFocusKeeper,
   installKeyboardDrawing,
   installLiveRegion,
   installPageGroupLabels,
@@ -22,6 +23,7 @@ import {
   installSkipLink,
 } from "../accessibility";
 import { AppShell } from "../frame/AppShell";
+import { putPictureFirst } from "../frame/firstPicture";
 import { RemoteSigningPage } from "../frame/slots";
 import { loadFontFaces } from "./fontFaces";
 import { registerServiceWorker } from "./registerServiceWorker";
@@ -39,6 +41,7 @@ function offerPageActions(): void {
 const PAGE_SERVICES: readonly (() => unknown)[] = [
   ...[offerPageActions, offerSpaceSummaries, installSaveWatch, installDialogFocusReturn, installProfileColumns],
   ...[installSkipLink, installLiveRegion, installKeyboardDrawing, installRovingTabIndex, installPageGroupLabels],
+  installFocusKeeper,
   ...[offerSymbolGlyphs, offerCertificateOpening, registerServiceWorker],
 ];
 
@@ -55,7 +58,9 @@ export function startPage(): void {
 export function startApp(): void {
   void loadFontFaces();
   for (const start of PAGE_SERVICES) start();
-  openFirstDrawings(checkEnginePackages()).catch((error) => console.error("The engine could not be started:", error));
+  const opening = openFirstDrawings(checkEnginePackages());
+  opening.catch((error) => console.error("The engine could not be started:", error));
+  putPictureFirst(opening);
   createRoot(document.getElementById("root")!).render(<AppShell />);
 }
 

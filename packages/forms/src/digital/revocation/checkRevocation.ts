@@ -35,8 +35,9 @@ export async function checkRevocation(
   const named = lists.filter((list) => sameName(list.issuer, issuer.subject));
   for (const list of named.toSorted((a, b) => b.thisUpdate - a.thisUpdate)) {
     const revokedAt = list.revoked.get(certificate.serial);
-    const isWhole = isAbout(list, certificate);
-    if (revokedAt === undefined && !isWhole) continue;
+    // Authorities drop certificates from their lists once they have expired.
+    const tellsAll = isAbout(list, certificate) && list.thisUpdate <= certificate.notAfter;
+    if (revokedAt === undefined && !tellsAll) continue;
     if (!(await isIssuedBy(list, issuer))) continue;
     const answer = { source, method: "crl", thisUpdate: list.thisUpdate } as const;
     if (revokedAt !== undefined) return { state: "revoked", revokedAt, ...answer };

@@ -16,6 +16,7 @@ import {
   savePdf,
   textString,
 } from "@quorvel/pdf/library/pdfLibrary";
+import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { appendObjects, reserveNumbers } from "../../digital/signing/update/objectsUpdate";
 import { looksSigned } from "../../digital/verification/looksSigned";
 import { hasFieldFlag } from "../fieldFlags";
@@ -46,7 +47,10 @@ export async function fillFields(
   loadFont: FontFileLoader | null = null,
 ): Promise<FilledFile> {
   if (values.size === 0) return { bytes, missing: [] };
-  const document = await loadPdf(bytes);
+  const objects = PdfObjects.open(bytes);
+  // The library would write plain texts between encrypted ones, and nobody could read them again.
+  if (objects.encrypted) throw new Error("The form of an encrypted file can't be filled in");
+  const document = await loadPdf(bytes, objects);
   reserveNumbers(document, bytes);
   const writer = new FieldWriter(document);
   const fields = fileFields(document);

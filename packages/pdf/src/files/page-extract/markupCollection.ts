@@ -1,9 +1,13 @@
+import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import { isDictValue, isRefValue, type PdfDict, type PdfValue } from "../../objects/syntax";
 import { ObjectCollector } from "../ranged-reader/collector";
 import type { ObjectLookup } from "../ranged-reader/lookup";
 import { locate, prefetchReferences } from "../ranged-reader/spans";
 import type { RangedReaderState } from "../ranged-reader/state";
 import type { ObjectSpan } from "./minimalPdf";
+
+/** Thousands of annotations in memory would keep the page from answering. */
+const pause = pauseEvery(12);
 
 const MAX_LABEL_NODES = 512;
 const MAX_LABEL_DEPTH = 8;
@@ -61,6 +65,7 @@ export class MarkupCollection {
         this.isComplete = false;
         break;
       }
+      await pause();
       const annotation = isRefValue(entry) ? await this.#takeObject(entry.num) : await this.#takeDirect(entry);
       if (annotation) taken.push(annotation);
     }
@@ -103,6 +108,7 @@ export class MarkupCollection {
   /** Gives every annotation taken whose appearance isn't here an empty one, unless that would be very large. */
   async addPlaceholders(): Promise<void> {
     for (const { entries } of this.#taken) {
+      await pause();
       const appearance = await this.#lookup.resolve(entries.get("AP"));
       const normal = isDictValue(appearance) ? appearance.entries.get("N") : undefined;
       if (!isRefValue(normal) || this.objects.has(normal.num)) continue;

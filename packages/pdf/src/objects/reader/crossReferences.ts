@@ -50,7 +50,10 @@ function addHybridEntries(state: ReaderState, trailer: PdfDict | null, entries: 
   if (offset === undefined) return true;
   const hybrid = readSection(state, offset);
   for (const [num, entry] of hybrid.entries) {
-    if (isFree(entries.get(num))) entries.set(num, entry);
+    if (!isFree(entries.get(num))) continue;
+    // Old readers are told that it is free. A newer section may still hold it otherwise.
+    if (entries.has(num) && !isFree(entry) && !state.xref.has(num)) state.disputed.set(num, `free beside ${offset}`);
+    entries.set(num, entry);
   }
   return hybrid.isWhole;
 }

@@ -102,6 +102,15 @@ export class PdfObjects {
     return !this.state.work.lossy;
   }
 
+  /**
+   * The objects that other readers may find elsewhere, by number, with what the cross-reference data says of each: they don't
+   * stand where it points, or it tells old readers that they are free. Number 0 stands for data that isn't whole. Complete
+   * only after everything was read.
+   */
+  get disputed(): ReadonlyMap<number, string> {
+    return this.state.isChainWhole ? this.state.disputed : new Map(this.state.disputed).set(0, "rebuilt");
+  }
+
   /** What an encrypted file says about its security, also when it stays locked; null for any other file. */
   get securityHandler(): { readonly filter: string | null; readonly v: number | null } | null {
     const { state } = this;

@@ -13,7 +13,7 @@ import {
 import { decryptValue } from "./decryptValue";
 import { type IndirectObject, parseIndirectObject } from "./indirectObject";
 import { type ScannedHeaders, scanHeaders } from "./scan";
-import { isReadable, MAX_DECODED_TOTAL, type ObjectStreamIndex, type ReaderState } from "./state";
+import { isReadable, MAX_DECODED_TOTAL, type ObjectStreamIndex, type ReaderState, type XrefEntry } from "./state";
 
 const MAX_REF_CHAIN = 16;
 const MAX_OBJECTS_PER_STREAM = 1_000_000;
@@ -112,10 +112,11 @@ export function objectStream(state: ReaderState, num: number, lengthDepth = 0): 
 
 function load(state: ReaderState, num: number): PdfValue | undefined {
   const entry = state.xref.get(num);
-  if (entry?.kind === "stream") return memberOf(state, entry.stream, num);
+  if (entry?.kind === "stream") return memberOf(state, entry, num);
   if (entry && entry.offset <= 0) return undefined;
   if (!entry && state.isChainWhole) return undefined;
   const listed = entry && parseAt(state, entry.offset);
+  if (entry && (listed?.num !== num || listed.gen !== entry.gen)) state.disputed.set(num, `at ${entry.offset}`);
   const object = listed?.num === num ? listed : scannedObject(state, num);
   return object && decryptObject(state, object);
 }
@@ -143,15 +144,23 @@ function lengthOf(state: ReaderState, length: PdfValue | undefined, depth: numbe
 /** Read past the cache, since the object that needs it may be read with half of the cross-reference data. */
 function lengthObject(state: ReaderState, num: number, depth: number): PdfValue | undefined {
   const entry = state.xref.get(num);
-  if (entry?.kind === "stream") return memberOf(state, entry.stream, num, depth);
+  if (entry?.kind === "stream") return memberOf(state, entry, num, depth);
   const offset = entry ? entry.offset : state.scanned?.last.get(num)?.offset;
   const object = offset === undefined ? undefined : parseAt(state, offset, depth);
   return object?.num === num ? object.value : undefined;
 }
 
-function memberOf(state: ReaderState, streamNum: number, num: number, lengthDepth = 0): PdfValue | undefined {
-  const stream = isReadable(state) ? objectStream(state, streamNum, lengthDepth) : null;
-  const offset = stream?.offsets.get(num);
+function memberOf(
+  state: ReaderState,
+  entry: XrefEntry & { readonly kind: "stream" },
+  num: number,
+  lengthDepth = 0,
+): PdfValue | undefined {
+  const stream = isReadable(state) ? objectStream(state, entry.stream, lengthDepth) : null;
+  const listed = stream?.members[entry.index];
+  const isThere = listed?.num === num;
+  if (!isThere && state.isChainWhole) state.disputed.set(num, `${entry.index} in ${entry.stream}`);
+  const offset = isThere ? listed.offset : stream?.offsets.get(num);
   if (!stream || offset === undefined) return undefined;
   return new Parser(new Lexer(stream.data, stream.first + offset, stream.data.length, state.work)).value();
 }
@@ -174,12 +183,14 @@ function indexMembers(state: ReaderState, dict: PdfDict): ObjectStreamIndex | nu
   const data = count < 0 || first < 0 ? null : decodeOwnStream(state, dict);
   if (!data) return null;
   const offsets = new Map<number, number>();
+  const members: { num: number; offset: number }[] = [];
   const lexer = new Lexer(data, 0, Math.min(first, data.length), state.work);
   for (let i = 0; i < Math.min(count, MAX_OBJECTS_PER_STREAM); i++) {
     const num = lexer.token();
     const offset = lexer.token();
     if (num?.kind !== "int" || offset?.kind !== "int") break;
+    members.push({ num: num.n, offset: offset.n });
     if (num.n <= MAX_OBJECT_NUMBER && !offsets.has(num.n)) offsets.set(num.n, offset.n);
   }
-  return { data, offsets, first };
+  return { data, offsets, members, first };
 }

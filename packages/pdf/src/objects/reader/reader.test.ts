@@ -226,3 +226,21 @@ test("reads something or nothing of a damaged file, and never fails", () => {
   }
   expect(PdfObjects.open(new Uint8Array())).toMatchObject({ trailer: null, encrypted: false });
 });
+
+test("an object stream may hold a number twice, and objects that other readers find elsewhere are told", () => {
+  const file = new TestFile().object(1, CATALOG).object(9, "(plain)");
+  const data = "4 0 4 8 6 17 (first) (second) (other) ";
+  file.stream(5, "/Type /ObjStm /N 3 /First 13", data);
+  const start = file.text.length;
+  const rows = [
+    [1, 1, file.offsets.get(1)!, 0],
+    [4, 2, 5, 1],
+    [5, 1, file.offsets.get(5)!, 0],
+    [6, 2, 5, 0],
+    [9, 1, file.offsets.get(9)! + 2, 0],
+  ] as const;
+  file.crossReferences(8, rows, "/Size 10 /Root 1 0 R").end(start);
+  const reader = PdfObjects.open(file.bytes());
+  expect([4, 6, 9].map((num) => reader.text(reader.get(num)))).toEqual(["second", "other", "plain"]);
+  expect([...reader.disputed.keys()]).toEqual([6, 9]);
+});

@@ -6,7 +6,7 @@ import type { ScannedHeaders } from "./scan";
 export type XrefEntry =
   /** `offset` is where the object's header stands; 0 and less mark a free number. */
   | { readonly kind: "offset"; readonly offset: number; readonly gen: number }
-  /** `index` is the place in the object stream; lookups go by object number. */
+  /** `index` is the place in the object stream. Where another object stands there, the lookup goes by number. */
   | { readonly kind: "stream"; readonly stream: number; readonly index: number };
 
 /** The decoded data of an object stream and where its members stand in it. */
@@ -14,6 +14,8 @@ export interface ObjectStreamIndex {
   readonly data: Uint8Array;
   /** By object number, counted from `first`. */
   readonly offsets: ReadonlyMap<number, number>;
+  /** The same in the order of the stream's own list, which may hold a number twice. */
+  readonly members: readonly { readonly num: number; readonly offset: number }[];
   readonly first: number;
 }
 
@@ -32,6 +34,8 @@ export interface ReaderState {
   /** Null marks an object stream that can't be used. */
   readonly streams: Map<number, ObjectStreamIndex | null>;
   scanned: ScannedHeaders | null;
+  /** See `PdfObjects.disputed`. */
+  readonly disputed: Map<number, string>;
   trailer: PdfDict | null;
   encrypted: boolean;
   /** Null while the file isn't decrypted. */
@@ -65,6 +69,7 @@ export function newReaderState(bytes: Uint8Array, plain: ReadonlySet<number> = n
     cache: new Map(),
     streams: new Map(),
     scanned: null,
+    disputed: new Map(),
     trailer: null,
     encrypted: false,
     crypt: null,

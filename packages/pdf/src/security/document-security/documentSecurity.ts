@@ -1,6 +1,7 @@
 import type { PdfDict, PdfValue } from "../../objects/syntax";
-import type { StandardDecryptor } from "../standard-handler";
+import { type DecryptorParts, StandardDecryptor } from "../standard-handler";
 import { drawBytes, type RandomSource } from "../standard-handler/randomSource";
+import { mapStrings } from "./values";
 
 /** Every object number that a lock gives out lies below it. */
 const OBJECT_NUMBER_END = 8_388_607;
@@ -48,6 +49,12 @@ export interface DocumentSecurityParts {
   readonly header: string;
 }
 
+/** A lock as plain data that another thread can take. */
+export interface SentSecurity extends Omit<DocumentSecurityParts, "handler"> {
+  readonly handler: DecryptorParts;
+  readonly next: number;
+}
+
 /** The lock of an unlocked file: all that is needed to save it encrypted again under its own protection. */
 export class DocumentSecurity {
   readonly parts: DocumentSecurityParts;
@@ -64,6 +71,17 @@ export class DocumentSecurity {
   ) {
     this.parts = { handler, encrypt, id, encryptMetadata, header };
     this.#next = Math.max(1, next);
+  }
+
+  static received({ handler, encrypt, id, encryptMetadata, header, next }: SentSecurity): DocumentSecurity {
+    return new DocumentSecurity(StandardDecryptor.fromParts(handler), encrypt, id, encryptMetadata, header, next);
+  }
+
+  toSend(): SentSecurity {
+    const { handler, encrypt, id } = this.parts;
+    // Strings may be views of the whole file, which would go along.
+    const own = <Value extends PdfValue>(value: Value) => mapStrings(value, (bytes) => bytes.slice()) as Value;
+    return { ...this.parts, encrypt: own(encrypt), id: id && own(id), handler: handler.toParts(), next: this.#next };
   }
 
   get role(): "user" | "owner" {

@@ -9,6 +9,11 @@ import { unlockRevision6 } from "./revision6";
 /** Marks the object keys of AES with 128 bits. */
 const AES_SALT = Uint8Array.of(0x73, 0x41, 0x6c, 0x54);
 
+/** What a handler is made of, the file key included: plain data that another thread can take. */
+export interface DecryptorParts extends UnlockedKey {
+  readonly countsPadding: boolean;
+}
+
 /**
  * Decrypts and encrypts the strings and streams of a file's objects. It holds the file key, never the password.
  */
@@ -57,6 +62,22 @@ export class StandardDecryptor {
       { key: key.slice(), role: "user", permissions: permissions | 0, revision, streamMethod: method, stringMethod },
       true,
     );
+  }
+
+  static fromParts({ countsPadding, ...unlocked }: DecryptorParts): StandardDecryptor {
+    return new StandardDecryptor(unlocked, countsPadding);
+  }
+
+  toParts(): DecryptorParts {
+    return {
+      key: this.#key.slice(),
+      role: this.role,
+      permissions: this.permissions,
+      revision: this.revision,
+      streamMethod: this.#streamMethod,
+      stringMethod: this.#stringMethod,
+      countsPadding: this.#countsPadding,
+    };
   }
 
   get usesRc4(): boolean {

@@ -23,8 +23,8 @@ export function ReplyBox({ markupId, draft, runs, setDraft, onTyping, children }
 
   const send = (byKey: boolean) => {
     const text = runsText(latest.current);
-    if (text.trim() === "") return;
-    replyToMarkup(markupId, text, hasRunStyle(latest.current) ? latest.current : null);
+    const rich = hasRunStyle(latest.current) ? latest.current : null;
+    if (!replyToMarkup(markupId, text, rich)) return;
     latest.current = [];
     setDraft("");
     setSent(({ count }) => ({ count: count + 1, byKey }));

@@ -5,6 +5,7 @@ import type { MarkupRow } from "@app/model/markupRow";
 import { countText } from "@app/model/wording";
 import { callEngine } from "@app/state/engine-access";
 import { noteWishes, renameInPanel } from "@app/state/noteFocus";
+import { useKeepWhenTypingEnds } from "@app/state/textEditing";
 import { useStore } from "@app/state/useStore";
 import { classNames } from "@app/widgets/classNames";
 import { Icon } from "@app/widgets/icon";
@@ -33,8 +34,13 @@ interface CommentRowProps {
 export const CommentRow = memo(function CommentRow(props: CommentRowProps) {
   const { row, isExpanded, isPicked, isMulti, isUnread, onToggle } = props;
   const card = commentCard(row, props.now);
-  const isRenamed = useStore(noteWishes, ({ renamed }) => renamed === row.id) && !row.locked;
+  const isRenameAsked = useStore(noteWishes, ({ renamed }) => renamed === row.id);
+  const isRenamed = isRenameAsked && mayRename(row);
   const { id, kind, page } = row;
+  // The wish must not come true later, when the markup is unlocked.
+  useEffect(() => {
+    if (isRenameAsked && !isRenamed) renameInPanel(null);
+  }, [isRenameAsked, isRenamed]);
   useEffect(() => {
     if (isExpanded && isUnread) markRead([id]);
   }, [isExpanded, isUnread, id]);
@@ -42,7 +48,7 @@ export const CommentRow = memo(function CommentRow(props: CommentRowProps) {
   const label = `${isUnread ? "Unread: " : ""}${card.title}, ${typeLabel(kind)} on page ${page}, by ${card.author}`;
   const content = <RowContent {...props} isRenamed={isRenamed} />;
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key !== "F2" || row.locked) return;
+    if (event.key !== "F2" || !mayRename(row)) return;
     event.preventDefault();
     renameInPanel(id);
   };
@@ -73,6 +79,10 @@ export const CommentRow = memo(function CommentRow(props: CommentRowProps) {
     </li>
   );
 });
+
+function mayRename({ locked, notMine }: MarkupRow): boolean {
+  return !locked && !notMine;
+}
 
 function RowContent({
   row,
@@ -105,8 +115,8 @@ function RowContent({
           // biome-ignore lint/a11y/noStaticElementInteractions: F2 does the same
           <b
             className="cut"
-            title={row.locked ? undefined : "Double click to rename"}
-            onDoubleClick={() => !row.locked && renameInPanel(row.id)}
+            title={mayRename(row) ? "Double click to rename" : undefined}
+            onDoubleClick={() => mayRename(row) && renameInPanel(row.id)}
           >
             {card.title}
           </b>
@@ -178,6 +188,7 @@ function NameField({ row, title }: { readonly row: MarkupRow; readonly title: st
     }
     renameInPanel(null);
   };
+  useKeepWhenTypingEnds(true, () => end(true));
   return (
     <input
       className="input small"
@@ -191,6 +202,7 @@ function NameField({ row, title }: { readonly row: MarkupRow; readonly title: st
       onBlur={() => end(true)}
       onKeyDown={(event) => {
         event.stopPropagation();
+        if (event.nativeEvent.isComposing) return;
         if (event.key === "Enter") end(true);
         if (event.key === "Escape") end(false);
       }}

@@ -27,7 +27,7 @@ import { PickedBar } from "./PickedBar";
 
 /** Every markup of the drawing with what people say about it. */
 export function CommentsPanel({ side = "right" }: { readonly side?: "left" | "right" }) {
-  const rows = useAppStore(({ markups }) => markups);
+  const rows = useRows();
   const phase = useAppStore(({ doc }) => doc.phase);
   const multi = useCommentPanelStore((state) => state.multi);
   const unread = useUnreadIds();
@@ -71,6 +71,15 @@ export function CommentsPanel({ side = "right" }: { readonly side?: "left" | "ri
       <Contents phase={phase} rows={rows} groups={groups} />
     </section>
   );
+}
+
+/** From here on a change of the list may show a little after what made it. */
+const LONG_LIST = 2000;
+
+function useRows(): readonly MarkupRow[] {
+  const markups = useAppStore((state) => state.markups);
+  const later = useDeferredValue(markups);
+  return markups.length > LONG_LIST && later.length > 0 ? later : markups;
 }
 
 function Count({ shown, total }: { readonly shown: number; readonly total: number }) {

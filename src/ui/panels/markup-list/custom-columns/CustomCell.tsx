@@ -86,7 +86,7 @@ const TYPED_IN = "input:not([type='checkbox'], [type='date'])";
 /** Enter goes down the column, Shift and Enter up. */
 function moveOnEnter(event: KeyboardEvent<HTMLTableCellElement>): void {
   const editor = event.target as HTMLElement;
-  if (event.key !== "Enter" || !editor.matches(TYPED_IN)) return;
+  if (event.key !== "Enter" || event.nativeEvent.isComposing || !editor.matches(TYPED_IN)) return;
   const next = nextCellEditor(editor, event.shiftKey ? -1 : 1);
   if (!next) editor.blur();
   next?.focus();

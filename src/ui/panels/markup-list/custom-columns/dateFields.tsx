@@ -1,5 +1,6 @@
 import { datePatternOf, formatIsoDate, parseLocalDate } from "@app/model/columns/columnStore";
 import { dateLocale } from "@app/model/stamps";
+import { useKeepWhenTypingEnds } from "@app/state/textEditing";
 import { BarButton } from "@app/widgets/bar-controls";
 import { useEscape } from "@app/widgets/popup";
 import { type KeyboardEvent, useId, useRef, useState } from "react";
@@ -99,6 +100,7 @@ export function DateCell({ label, value, onCommit }: DateCellProps) {
     if (date !== value) onCommit(date || null);
     return true;
   };
+  useKeepWhenTypingEnds(typed !== null, take);
   return (
     <>
       <span className="date-field">

@@ -1,4 +1,11 @@
-import { readZoneShares, type ZoneShareResult, zoneShareText, zoneSummaryRows } from "@app/measure/spaces/zones";
+import { readSpaceMarkups } from "@app/measure/spaces/analysis/spaceMarkups";
+import {
+  readZoneShares,
+  type ZoneShareResult,
+  type ZoneShares,
+  zoneShareText,
+  zoneSummaryRows,
+} from "@app/measure/spaces/zones";
 import type { MarkupRow } from "@app/model/markupRow";
 import { twoPlaces } from "@app/model/measuring/quantity-units";
 import { showToast } from "@app/state/app-store";
@@ -11,6 +18,8 @@ interface ZoneTotalsProps {
   readonly onChange: (isOn: boolean) => void;
 }
 
+const NO_SHARES: ZoneShares = { zones: [], items: [], limited: false, overlap: false };
+
 const grouped = new Intl.NumberFormat("en-GB", { minimumFractionDigits: 1, maximumFractionDigits: 2 });
 
 /** Counts stand as they are: "7", "2.5"; everything else as "1,250.0". */
@@ -21,11 +30,12 @@ function zoneNumberText(value: number, measureLabel: string): string {
 
 /** The measured totals parted by the spaces that the markups lie in. */
 export function ZoneTotals({ markups, isOn, onChange }: ZoneTotalsProps) {
-  const shares = useMemo(() => readZoneShares(markups), [markups]);
-  const rows = useMemo(() => (isOn ? zoneSummaryRows(shares) : []), [shares, isOn]);
-  useLimitNote(isOn && shares.limited);
+  const hasZones = useMemo(() => isOn || readSpaceMarkups(markups).spaces.length > 0, [markups, isOn]);
+  const shares = useMemo(() => (isOn ? readZoneShares(markups) : NO_SHARES), [markups, isOn]);
+  const rows = useMemo(() => zoneSummaryRows(shares), [shares]);
+  useLimitNote(shares.limited);
   const { zones, items, overlap } = shares;
-  if (!isOn && zones.length === 0) return null;
+  if (!hasZones) return null;
   return (
     <div className={isOn ? "zones body" : "zones"}>
       <Pill

@@ -2,49 +2,83 @@ import { summaryTotalText } from "@app/markuplist/table-model";
 import { areaUnitText, cubicUnit, twoPlaces } from "@app/model/measuring/quantity-units";
 import { fromGroupsText, type MeasurementTotalRow, type TotalPart } from "@app/model/measuring/rules";
 import { formatNumber } from "@quorvel/measure/units";
-import { Fragment, useState } from "react";
+import { useMemo, useRef, useState } from "react";
+import { useRowWindow } from "./useRowWindow";
 
 function keyOf({ subject, measureLabel, scale, unit }: MeasurementTotalRow): string {
   return [subject, measureLabel, scale, unit].join("|");
 }
 
-/** What the whole drawing measures, by subject. */
+/** A total, or one of the groups that it was made from. */
+interface SummaryEntry {
+  readonly key: string;
+  readonly row: MeasurementTotalRow;
+  readonly part?: TotalPart;
+}
+
+function entriesOf(rows: readonly MeasurementTotalRow[], open: ReadonlySet<string>): readonly SummaryEntry[] {
+  return rows.flatMap((row) => {
+    const key = keyOf(row);
+    const parts = open.has(key) ? (row.parts ?? []) : [];
+    return [{ key, row }, ...parts.map((part) => ({ key: `${key}|${part.scale}|${part.unit}`, row, part }))];
+  });
+}
+
+/** What the whole drawing measures, by subject. Of thousands of subjects only those near the scrolled place are drawn. */
 export function SummaryTable({ rows }: { readonly rows: readonly MeasurementTotalRow[] }) {
+  const box = useRef<HTMLDivElement>(null);
   const [open, setOpen] = useState<ReadonlySet<string>>(new Set());
+  const [focusedKey, setFocusedKey] = useState<string | null>(null);
+  const entries = useMemo(() => entriesOf(rows, open), [rows, open]);
+  const focused = focusedKey === null ? -1 : entries.findIndex(({ key }) => key === focusedKey);
+  const { segments, rowHeight } = useRowWindow(box, entries.length, focused < 0 ? null : focused);
   const toggle = (key: string) => {
     const next = new Set(open);
     if (!next.delete(key)) next.add(key);
     setOpen(next);
   };
+  const drawEntry = ({ key, row, part }: SummaryEntry, at: number) =>
+    part ? (
+      <PartLine key={key} at={at} part={part} measureLabel={row.measureLabel} />
+    ) : (
+      <SummaryLine key={key} at={at} row={row} isOpen={open.has(key)} onToggle={() => toggle(key)} />
+    );
   return (
-    <div className="body">
-      <table className="table summary" aria-label="Measurement summary">
+    <div ref={box} className="body">
+      <table className="table summary" aria-label="Measurement summary" aria-rowcount={entries.length}>
         <thead>
           <tr>
             <th scope="col">Subject</th>
-            <th scope="col">Measurement</th>
-            <th scope="col">Scale</th>
-            <th scope="col" className="number">
+            <th scope="col" className="measure">
+              Measurement
+            </th>
+            <th scope="col" className="scale">
+              Scale
+            </th>
+            <th scope="col" className="number items">
               Items
             </th>
-            <th scope="col" className="number">
+            <th scope="col" className="number total">
               Total
             </th>
           </tr>
         </thead>
-        <tbody>
-          {rows.map((row) => {
-            const key = keyOf(row);
-            return (
-              <Fragment key={key}>
-                <SummaryLine row={row} isOpen={open.has(key)} onToggle={() => toggle(key)} />
-                {open.has(key) &&
-                  row.parts?.map((part) => (
-                    <PartLine key={`${part.scale}|${part.unit}`} part={part} measureLabel={row.measureLabel} />
-                  ))}
-              </Fragment>
-            );
-          })}
+        <tbody
+          onFocus={({ target }) => {
+            const at = Number(target.closest<HTMLElement>("tr[data-at]")?.dataset.at ?? -1);
+            setFocusedKey(entries[at]?.key ?? null);
+          }}
+          onBlur={() => setFocusedKey(null)}
+        >
+          {segments.flatMap(({ kind, from, to }) =>
+            kind === "rows"
+              ? entries.slice(from, to).map((entry, index) => drawEntry(entry, from + index))
+              : [
+                  <tr key={`gap ${from}`} className="gap" aria-hidden>
+                    <td colSpan={5} style={{ height: (to - from) * rowHeight }} />
+                  </tr>,
+                ],
+          )}
         </tbody>
       </table>
     </div>
@@ -52,15 +86,17 @@ export function SummaryTable({ rows }: { readonly rows: readonly MeasurementTota
 }
 
 interface SummaryLineProps {
+  /** Its place among the lines. */
+  readonly at: number;
   readonly row: MeasurementTotalRow;
   readonly isOpen: boolean;
   readonly onToggle: () => void;
 }
 
-function SummaryLine({ row, isOpen, onToggle }: SummaryLineProps) {
+function SummaryLine({ at, row, isOpen, onToggle }: SummaryLineProps) {
   const groups = fromGroupsText(row);
   return (
-    <tr>
+    <tr data-at={at} aria-rowindex={at + 1}>
       <td>
         {row.subject}
         {row.reason && <span className="detail">Separate row: {row.reason}</span>}
@@ -103,9 +139,15 @@ function extraTotals({ area, areaUnit, length, lengthUnit, volume, volumeUnit, u
   ].filter(Boolean);
 }
 
-function PartLine({ part, measureLabel }: { readonly part: TotalPart; readonly measureLabel: string }) {
+interface PartLineProps {
+  readonly at: number;
+  readonly part: TotalPart;
+  readonly measureLabel: string;
+}
+
+function PartLine({ at, part, measureLabel }: PartLineProps) {
   return (
-    <tr className="part">
+    <tr className="part" data-at={at} aria-rowindex={at + 1}>
       <td colSpan={2}>
         {part.scale || "No scale"}, {part.unit}
       </td>

@@ -1,9 +1,16 @@
 import type { DigestName } from "./algorithms";
 import { own } from "./bytes";
 
+/** Pages that came without https have no provider. */
+export function provider(): SubtleCrypto {
+  const subtle: SubtleCrypto | undefined = crypto.subtle;
+  if (!subtle) throw new Error("Web Crypto is not available here");
+  return subtle;
+}
+
 /** The provider takes its own copy at once, so nothing is copied here unless the memory is shared. */
 export async function digest(name: DigestName, data: Uint8Array): Promise<Uint8Array> {
-  return new Uint8Array(await crypto.subtle.digest(name, hasOwnMemory(data) ? data : own(data)));
+  return new Uint8Array(await provider().digest(name, hasOwnMemory(data) ? data : own(data)));
 }
 
 function hasOwnMemory(data: Uint8Array): data is Uint8Array<ArrayBuffer> {

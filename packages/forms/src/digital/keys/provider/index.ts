@@ -11,6 +11,6 @@ export {
   signatureAlgorithmFor,
 } from "./algorithms";
 export { base64ToBytes, bytesToBase64, equalBytes, fromHex, hex, own } from "./bytes";
-export { digest, hmac, type Pbkdf2Options, pbkdf2 } from "./digests";
+export { digest, hmac, type Pbkdf2Options, pbkdf2, provider } from "./digests";
 export { type CmsSigner, derEcSignature, importSigningKey, keySigner, type SigningKey } from "./signingKeys";
-export { type SignatureVerdict, verifySignature } from "./verifySignature";
+export { digestOfSignature, type SignatureVerdict, verifySignature } from "./verifySignature";

@@ -80,6 +80,12 @@ function rsaScheme(
   return { keyParameters: { name, hash: digest }, parameters: name, spki: key, signature };
 }
 
+/** The digest that a signature was made with; null for one that can't be computed here. */
+export function digestOfSignature({ oid, params }: Algorithm, digestOid: string): DigestName | null {
+  if (oid !== RSASSA_PSS) return signatureDigest("rsa", oid, digestOid) ?? signatureDigest("ec", oid, digestOid);
+  return readPssParameters(params)?.digest ?? null;
+}
+
 /** The provider refuses keys that are marked as being for RSASSA-PSS only. */
 function plainRsaKey(spki: Uint8Array): Uint8Array {
   const key = child(parseDer(spki), 1, "public key");

@@ -4,7 +4,7 @@ import { encode, w } from "../../asn1/derWriter";
 import { parseCertificate } from "../../certificates/parseCertificate";
 import { PURPOSE } from "../../certificates/purposes";
 import type { ParsedCertificate } from "../../certificates/types";
-import { digest, importSigningKey, keySigner } from "../provider";
+import { digest, importSigningKey, keySigner, provider } from "../provider";
 import { TEST_UNIT, UNIT_NAME } from "./isTestCertificate";
 
 /** PKCS#8 and SubjectPublicKeyInfo bytes. */
@@ -16,7 +16,7 @@ export interface KeyPair {
 export async function generateKeyPair(kind: "rsa" | "ec" = "rsa", modulusLength = 2048): Promise<KeyPair> {
   const rsa = { modulusLength, publicExponent: Uint8Array.of(1, 0, 1), name: "RSASSA-PKCS1-v1_5", hash: "SHA-256" };
   const parameters = kind === "rsa" ? rsa : { name: "ECDSA", namedCurve: "P-256" };
-  const pair = await crypto.subtle.generateKey(parameters, true, ["sign", "verify"]);
+  const pair = await provider().generateKey(parameters, true, ["sign", "verify"]);
   return {
     privateKey: new Uint8Array(await crypto.subtle.exportKey("pkcs8", pair.privateKey)),
     spki: new Uint8Array(await crypto.subtle.exportKey("spki", pair.publicKey)),

@@ -9,7 +9,13 @@ import { type DigestName, digest, importSigningKey, keySigner, verifySignature }
 import { requestTimestamp, type TimestampFetch } from "../../time-stamps";
 import { addValidationData } from "../../validation-data";
 import { looksSigned } from "../../verification/looksSigned";
-import { ratePermission, type SignatureEntry, scanSignatureObjects } from "../../verification/revisions";
+import {
+  changesAfter,
+  ratePermission,
+  type SignatureEntry,
+  scanPdfSignatures,
+  scanSignatureObjects,
+} from "../../verification/revisions";
 import { addAuditPage, auditRecord, sha256Text, tokenTime } from "../audit";
 import { appendObjects, reserveNumbers } from "../update";
 import { DocumentChanges } from "./documentChanges";
@@ -70,7 +76,7 @@ export async function signPdf(bytes: Uint8Array, options: SignOptions): Promise<
   const signer = await signerOf(options);
   const document = await openDocument(bytes, objects);
   reserveNumbers(document, bytes);
-  return new Signing(bytes, document, signer, options, isSigned).run(earlier);
+  return new Signing(bytes, document, signer, options, isSigned, earlier).run();
 }
 
 async function openDocument(bytes: Uint8Array, objects: PdfObjects): Promise<PDFDocument> {
@@ -112,6 +118,7 @@ class Signing {
     private readonly signer: CmsSigner,
     private readonly options: SignOptions,
     private readonly isSigned: boolean,
+    private readonly earlier: readonly SignatureEntry[],
   ) {
     this.#time = signingTime(options);
     this.#name = displayName(options.certificate.subject);
@@ -120,10 +127,10 @@ class Signing {
     if (timestampUrl && fetch) this.#timestamp = (data) => requestTimestamp(timestampUrl, data, fetch);
   }
 
-  async run(earlier: readonly SignatureEntry[]): Promise<SignedPdf> {
+  async run(): Promise<SignedPdf> {
     const { certificate, chain, certify, reason, location, audit, validation, lockUpdate, lockedBefore } = this.options;
     const { name, field, widget } = await fieldToSign(this.#changes, this.options);
-    for (const signature of earlier) refuseIfForbidden(signature, name);
+    for (const signature of this.earlier) refuseIfForbidden(signature, name);
     await dressWidget(this.#changes, widget, this.options.appearance, { name: this.#name, time: this.#time, reason });
     const hashBefore = audit ? await sha256Text(lockedBefore ?? this.bytes) : "";
     // Another page would break the signatures that are there.
@@ -206,12 +213,26 @@ class Signing {
       this.#changes.set({ dict: catalog, object: root }, "Perms", context.obj({ DocMDP: signature }));
     }
     const plain = await appendObjects(this.bytes, this.document, this.#changes.objects);
+    await this.#refuseToBreak(plain);
     const file = lockUpdate ? await lockUpdate(plain) : plain;
     const before = lockUpdate ? (lockedBefore ?? new Uint8Array()) : this.bytes;
     const isContinued = !lockUpdate || sameBytes(file.subarray(0, before.length), before);
     const place = isContinued ? SignaturePlace.find(file, before.length, reserved) : null;
     if (!place) throw new SignError("The encrypted drawing could not be prepared for signing", "encrypted");
     return { file, place };
+  }
+
+  /** Looks at what was written as a reader of the earlier signatures will: damaged files can be read in other ways. */
+  async #refuseToBreak(written: Uint8Array): Promise<void> {
+    if (this.earlier.length === 0) return;
+    const changes = await changesAfter(written, this.bytes.length).catch(() => null);
+    const { signatures } = await scanPdfSignatures(written, undefined, this.options.lockedBefore);
+    const isKept = ({ sigObject, docMdp, lock, field }: SignatureEntry) =>
+      signatures.some((signature) => signature.sigObject === sigObject) &&
+      (!changes || ["unmodified", "allowed"].includes(ratePermission(changes, docMdp, lock, field).status));
+    if (!this.earlier.every(isKept)) {
+      throw new SignError("This file can't be signed without breaking an earlier signature", "signed");
+    }
   }
 
   async #signature(signed: Uint8Array, { chain, value }: SignatureArchive): Promise<Uint8Array> {

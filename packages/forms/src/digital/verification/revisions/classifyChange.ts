@@ -34,34 +34,41 @@ export class ChangeClassifier {
 
   /** Null for a change that doesn't matter. `before` is undefined for an object that the signed revision lacks. */
   classify(num: number, after: PdfValue, before: PdfValue | undefined): Change | null {
-    const isInPages = this.#before.pageTree.has(num) || this.#after.pageTree.has(num);
+    const isShown = this.#before.shown.has(num) || this.#after.shown.has(num);
+    const isInUse = this.#before.inUse.has(num) || this.#after.inUse.has(num);
     const roles = before === undefined ? this.#after : this.#before;
-    if (!isInPages && this.#isBookkeeping(num, after, before)) return null;
-    if (!isInPages && roles.validation.has(num)) return { kind: "validation", type: "Validation data" };
+    // What the document also uses otherwise must not change under the name of something harmless.
+    if (!isShown && !isInUse) {
+      if (this.#isBookkeeping(num, after, before)) return null;
+      if (roles.validation.has(num)) return { kind: "validation", type: "Validation data" };
+    }
     if (after === null && isPlainDict(before) && this.#category(before, this.signed) === "annotation") {
       return { kind: "annotation", type: `${this.#name(before, "Subtype", this.signed) ?? "Unknown"} annotation` };
     }
     if (!isDictValue(after)) return { kind: "content", type: "Object" };
     const type = this.#name(after, "Type");
     const ownName = type ?? this.#name(after, "Subtype");
+    const other: Change = { kind: "content", type: ownName ?? (after.stream ? "Stream" : "Object") };
     if (before !== undefined && this.#category(before, this.signed) !== this.#category(after, this.now)) {
       return { kind: "content", type: ownName ?? "Object" };
     }
-    if (isInPages && type !== "Page") {
+    const earlier = isPlainDict(before) ? before : undefined;
+    if (num === this.#after.rootNumber) return this.#catalogChange(after, earlier);
+    if (type === "Page") return this.#pageChange(after, earlier);
+    if (isShown) {
       const fallback = after.stream ? "Page content" : "Page resource";
       return { kind: "content", type: type === "Pages" ? "Page tree" : (ownName ?? fallback) };
     }
-    if (after.stream && type === "Metadata") return { kind: "validation", type: "Metadata" };
-    const earlier = isPlainDict(before) ? before : undefined;
+    if (type === "Catalog") return this.#catalogChange(after, earlier);
+    const isForm = num === this.#after.formNumber || (!isInUse && type === undefined && after.entries.has("Fields"));
+    if (isForm) return { kind: this.#keepsXfa() ? "form" : "content", type: "Form" };
+    if (after.stream && type === "Metadata" && !isInUse) return { kind: "validation", type: "Metadata" };
     return (
-      this.#signatureChange(after) ??
-      this.#fieldChange(after, earlier) ??
+      this.#lookChange(num, after, before === undefined) ??
+      (isInUse ? null : this.#signatureChange(after)) ??
+      (isInUse && !roles.fields.has(num) ? null : this.#fieldChange(after, earlier)) ??
       this.#annotationChange(after) ??
-      this.#structureChange(num, after, earlier) ??
-      this.#lookChange(num, after, before === undefined) ?? {
-        kind: "content",
-        type: ownName ?? (after.stream ? "Stream" : "Object"),
-      }
+      other
     );
   }
 
@@ -74,8 +81,6 @@ export class ChangeClassifier {
     if (!isDictValue(after)) return false;
     const type = this.#name(after, "Type");
     if (after.stream) return type === "XRef" || type === "ObjStm";
-    // What the document also uses otherwise must not change unseen.
-    if (this.#before.inUse.has(num) || this.#after.inUse.has(num)) return false;
     return before === undefined
       ? this.#after.description === num && type === undefined
       : this.#before.description === num;
@@ -94,8 +99,11 @@ export class ChangeClassifier {
 
   #isField(dict: PdfDict, objects: PdfObjects): boolean {
     const { entries } = dict;
+    const subtype = this.#name(dict, "Subtype", objects);
+    // A field is no other annotation, and no action.
+    if (dict.stream || entries.has("S") || (subtype !== undefined && subtype !== "Widget")) return false;
     const isNamed = entries.has("T") && (entries.has("Kids") || entries.has("Parent"));
-    return entries.has("FT") || isNamed || this.#name(dict, "Subtype", objects) === "Widget";
+    return entries.has("FT") || isNamed || subtype === "Widget";
   }
 
   #isAnnotation(dict: PdfDict, objects: PdfObjects): boolean {
@@ -111,33 +119,40 @@ export class ChangeClassifier {
 
   #fieldChange(after: PdfDict, before: PdfDict | undefined): Change | null {
     if (!this.#isField(after, this.now)) return null;
-    const { name, type } = this.#fieldOf(after);
+    const { name, type } = this.#fieldOf(after, this.now);
+    const earlierName = before && this.#fieldOf(before, this.signed).name;
     const value = this.now.resolve(after.entries.get("V"));
     const earlier = this.signed.resolve(before?.entries.get("V"));
     const hasOtherValue = !isSameShape(value, earlier);
     const looksOther = before !== undefined && SHOWN_ENTRIES.some((key) => !sameEntry(before, after, key));
-    if (name && (hasOtherValue || looksOther)) this.changedFields.add(name);
+    const isRenamed = before !== undefined && earlierName !== name;
+    // Under another name a field would be rid of the locks on it.
+    if (hasOtherValue || looksOther || isRenamed) this.#noteFields(name, earlierName);
     if (type !== "Sig") {
-      // To add, move or resize a field is more than to fill it in: it could cover what was signed.
-      const isFilledIn = before !== undefined && sameEntry(before, after, "Rect");
+      // To add, move, resize or rename a field is more than to fill it in: it could cover what was signed.
+      const isFilledIn = before !== undefined && !isRenamed && sameEntry(before, after, "Rect");
       return { kind: isFilledIn ? "form" : "annotation", type: name ? `Field ${name}` : "Form field" };
     }
     const label = name ? `Signature field ${name}` : "Signature field";
     // Once it is signed, a field keeps its signature, and the lock that the signature put on others.
     const wasSigned = before !== undefined && isPlainDict(earlier);
-    const isReplaced = wasSigned && !(sameEntry(before, after, "V") && sameEntry(before, after, "Lock"));
+    const isReplaced = wasSigned && !(sameEntry(before, after, "V") && sameEntry(before, after, "Lock") && !isRenamed);
     return { kind: isReplaced ? "content" : "signature", type: label };
   }
 
+  #noteFields(...names: readonly (string | undefined)[]): void {
+    for (const name of names) if (name) this.changedFields.add(name);
+  }
+
   /** A field's full name and type, which may stand with its parents. */
-  #fieldOf(field: PdfDict): { name: string; type: string | undefined } {
+  #fieldOf(field: PdfDict, objects: PdfObjects): { name: string; type: string | undefined } {
     const names: string[] = [];
     let type: string | undefined;
     let dict: PdfDict | undefined = field;
     for (let step = 0; dict && step < MAX_PARENTS; step++) {
-      names.unshift(this.now.text(dict.entries.get("T")) ?? "");
-      type ??= this.#name(dict, "FT");
-      dict = this.now.dict(dict.entries.get("Parent"));
+      names.unshift(objects.text(dict.entries.get("T")) ?? "");
+      type ??= this.#name(dict, "FT", objects);
+      dict = objects.dict(dict.entries.get("Parent"));
     }
     return { name: names.filter(Boolean).join("."), type };
   }
@@ -145,14 +160,6 @@ export class ChangeClassifier {
   #annotationChange(after: PdfDict): Change | null {
     if (after.stream || !this.#isAnnotation(after, this.now)) return null;
     return { kind: "annotation", type: `${this.#name(after, "Subtype") ?? "Unknown"} annotation` };
-  }
-
-  #structureChange(num: number, after: PdfDict, before: PdfDict | undefined): Change | null {
-    const type = this.#name(after, "Type");
-    if (type === "Page") return this.#pageChange(after, before);
-    if (type === "Catalog") return this.#catalogChange(after, before);
-    const isForm = after.entries.has("Fields") && type === undefined && num !== this.#after.rootNumber;
-    return isForm ? { kind: "form", type: "Form" } : null;
   }
 
   #pageChange(after: PdfDict, before: PdfDict | undefined): Change {
@@ -163,12 +170,16 @@ export class ChangeClassifier {
     const earlierTexts = new Set(earlier.map(serialiseValue));
     const isShared = isRefValue(after.entries.get("Annots"));
     const added = isShared ? [] : listed.filter((item) => !earlierTexts.has(serialiseValue(item)));
-    const isNothingMissing = earlier.every((item) => listedTexts.has(serialiseValue(item)));
+    const missing = earlier.filter((item) => !listedTexts.has(serialiseValue(item)));
+    for (const item of missing) {
+      const dict = this.signed.dict(item);
+      if (dict && this.#isField(dict, this.signed)) this.#noteFields(this.#fieldOf(dict, this.signed).name);
+    }
     const onlyFields = added.every((item) => {
       const dict = this.now.resolve(item);
       return isPlainDict(dict) && this.#name(dict, "Subtype") === "Widget";
     });
-    return { kind: isNothingMissing && onlyFields ? "form" : "annotation", type: "Page annotations" };
+    return { kind: missing.length === 0 && onlyFields ? "form" : "annotation", type: "Page annotations" };
   }
 
   #catalogChange(after: PdfDict, before: PdfDict | undefined): Change {
@@ -176,15 +187,24 @@ export class ChangeClassifier {
       return { kind: "validation", type: "Catalog security store" };
     }
     const isFormOnly = before && sameBut(["AcroForm", "Perms", "DSS", "Metadata"], before, after);
-    if (isFormOnly && this.#keepsCertification(before, after)) return { kind: "form", type: "Catalog form entries" };
+    if (isFormOnly && this.#keepsXfa() && this.#keepsCertification(before, after))
+      return { kind: "form", type: "Catalog form entries" };
     return { kind: "content", type: "Catalog" };
   }
 
-  /** Whoever could name another signature as the certification would be rid of the rules of the first. */
+  /** Viewers that know such forms show them in place of the pages. */
+  #keepsXfa(): boolean {
+    return isSameShape(this.#before.xfa, this.#after.xfa);
+  }
+
+  /**
+   * Whoever could name another signature as the certification would be rid of the rules of the first. None comes after a
+   * signature either.
+   */
   #keepsCertification(before: PdfDict, after: PdfDict): boolean {
     const earlier = this.signed.dict(before.entries.get("Perms"))?.entries.get("DocMDP");
     const current = this.now.dict(after.entries.get("Perms"))?.entries.get("DocMDP");
-    return earlier === undefined || isSameShape(earlier, current);
+    return isSameShape(earlier, current);
   }
 
   /** Whether it holds validation data and nothing else. */
@@ -199,21 +219,22 @@ export class ChangeClassifier {
   }
 
   #lookChange(num: number, after: PdfDict, isAdded: boolean): Change | null {
-    const { markupLooks, fieldLooks, widgetOfLook } = isAdded ? this.#after : this.#before;
-    if (!markupLooks.has(num) && !fieldLooks.has(num)) return null;
+    const isMarkupLook = this.#before.markupLooks.has(num) || this.#after.markupLooks.has(num);
+    if (!isMarkupLook && !this.#before.fieldLooks.has(num) && !this.#after.fieldLooks.has(num)) return null;
     const isForm = this.#name(after, "Subtype") === "Form";
     const isFont = this.#name(after, "Type") === "Font";
     const type = isForm ? "Appearance" : isFont ? "Font" : "Appearance resource";
+    // The signed revision may have referred to it already, for it to be filled in later.
+    if (isAdded && !this.#before.inUse.has(num)) return { kind: "appearance", type };
     // A markup that looks different is a changed markup, even when its own object stays the same.
-    if (!isAdded && markupLooks.has(num)) return { kind: "annotation", type };
-    const widget = isAdded ? undefined : widgetOfLook.get(num);
-    const name = widget && this.#fieldOf(widget).name;
-    if (name) this.changedFields.add(name);
+    if (isMarkupLook) return { kind: "annotation", type };
+    for (const widget of this.#before.widgetsShowing(num)) this.#noteFields(this.#fieldOf(widget, this.signed).name);
     return { kind: "appearance", type };
   }
 }
 
-function isSignature({ entries }: PdfDict, type: string | undefined): boolean {
+function isSignature({ entries, stream }: PdfDict, type: string | undefined): boolean {
+  if (stream || entries.has("Subtype")) return false;
   return type === "Sig" || type === "DocTimeStamp" || entries.has("ByteRange");
 }
 

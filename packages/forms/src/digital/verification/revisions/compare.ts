@@ -1,6 +1,7 @@
 import { isDictValue, isRefValue, type PdfValue } from "@quorvel/pdf/objects/syntax";
 import { ChangeClassifier } from "./classifyChange";
-import { openRevision, reachableObjects, readAhead, sameValue } from "./revisionValues";
+import { hiddenObjects } from "./hiddenObjects";
+import { isSameShape, openRevision, reachableObjects, readAhead, sameValue } from "./revisionValues";
 import type { ObjectChange, RevisionChanges, RevisionObjects } from "./types";
 
 /** What was changed in a file behind its first `end` bytes. `now` is the whole file, where it is open already. */
@@ -26,7 +27,8 @@ export function compareRevisions(signed: RevisionObjects, now: RevisionObjects):
   const signedNumbers = generationsOf(signed);
   const currentNumbers = generationsOf(now);
 
-  for (const num of reachableObjects(now)) {
+  const reached = reachableObjects(now);
+  for (const num of reached) {
     if (currentNumbers.has(num)) continue;
     const before = signed.objects.get(num);
     const after = now.objects.get(num);
@@ -40,7 +42,8 @@ export function compareRevisions(signed: RevisionObjects, now: RevisionObjects):
   for (const [num, gen] of currentNumbers) {
     const isListed = signedNumbers.get(num) === gen;
     const isRoot = isRefValue(currentRoot) && currentRoot.num === num && currentRoot.gen === gen;
-    const stored = isListed ? signed.objects.get(num) : isRoot ? signed.objects.resolve(signedRoot) : undefined;
+    // The document starts at its root, whichever object that is now.
+    const stored = isRoot ? signed.objects.resolve(signedRoot) : isListed ? signed.objects.get(num) : undefined;
     const before = isContainer(stored, signed) ? undefined : stored;
     const after = now.objects.get(num);
     if (after === undefined) {
@@ -50,6 +53,16 @@ export function compareRevisions(signed: RevisionObjects, now: RevisionObjects):
       add(num, before === undefined, classifier.classify(num, after, before));
     }
   }
+
+  const content = (type: string) => ({ kind: "content", type }) as const;
+  if (!isRefValue(currentRoot)) add(0, false, content("Catalog"));
+  const [wasLocked, isLocked] = [signed, now].map(({ objects }) => objects.trailer?.entries.get("Encrypt") ?? null);
+  if (!isSameShape(wasLocked, isLocked)) add(0, false, content("Encryption"));
+  const disputed = signed.objects.disputed;
+  for (const [num, place] of now.objects.disputed) {
+    if (disputed.get(num) !== place) add(num, false, content("Ambiguous object"));
+  }
+  for (const num of hiddenObjects(signed, now, reached)) add(num, false, content("Hidden object"));
 
   if (!signed.objects.complete || !now.objects.complete) throw new Error("a revision could not be read whole");
   changes.sort((a, b) => a.object - b.object);

@@ -8,6 +8,20 @@ const MAX_PAGES = 100_000;
 /** Types of objects that a page's look is never part of, though it may refer to them. */
 const STRUCTURE_TYPES = new Set(["Page", "Pages", "Annot", "Catalog", "Sig"]);
 const BACK_REFERENCES = new Set(["P", "Parent", "Annots"]);
+/** What the catalog has for the form, the signatures and for finding one's way. All else belongs to what is shown. */
+const NOT_SHOWN = new Set(["AcroForm", "Perms", "DSS", "Metadata", "StructTreeRoot", "Outlines"]);
+/** By these an action names the fields and annotations that it works on. */
+const ACTION_TARGETS = new Set(["T", "Fields", "AN", "Annotation", "TA"]);
+
+/** How far the resources of a picture reach. */
+const withinLooks = (objects: PdfObjects) => ({
+  object: (target: PdfValue | undefined) =>
+    !isDictValue(target) || !STRUCTURE_TYPES.has(objects.name(target.entries.get("Type")) ?? ""),
+  entry: (key: string) => !BACK_REFERENCES.has(key),
+});
+
+/** The pictures behind these count as using a resource without a search: a hostile form has any number of them. */
+const MAX_SEARCHED_LOOKS = 5000;
 
 /** Pictures of annotations, and the resources that they name. */
 interface Looks {
@@ -19,8 +33,16 @@ interface Looks {
 export class ObjectRoles {
   readonly root: PdfDict | null;
   readonly rootNumber: number | null;
-  /** The pages and all that they show, without their annotations. */
-  readonly pageTree: ReadonlySet<number>;
+  /**
+   * The pages and all that they show, without their annotations; all else that the catalog leads to, such as layers; and the
+   * rules of signatures.
+   */
+  readonly shown: ReadonlySet<number>;
+  readonly formNumber: number | null;
+  /** A form of its own kind, which some viewers show in place of the pages. */
+  readonly xfa: PdfValue | undefined;
+  /** The fields of the form and their widgets. */
+  readonly fields = new Set<number>();
   /** The store of validation data. */
   readonly validation = new Set<number>();
   /** How markups look. */
@@ -29,27 +51,78 @@ export class ObjectRoles {
   readonly fieldLooks: ReadonlySet<number>;
   /** The widget that each picture of a field belongs to. */
   readonly widgetOfLook = new Map<number, PdfDict>();
-  /** All that the catalog leads to. */
+  /** All that the catalog leads to, except where it does so for a field's value, validation data or a description. */
   readonly inUse: ReadonlySet<number>;
   /** The document's description. */
   readonly description: number | null;
+
+  readonly #widgets: PdfValue[] = [];
 
   constructor(private readonly objects: PdfObjects) {
     const root = objects.trailer?.entries.get("Root");
     const catalog = isRefValue(root) ? objects.resolve(root) : undefined;
     this.rootNumber = isRefValue(root) ? root.num : null;
     this.root = isPlainDict(catalog) ? catalog : null;
-    const pages = this.root?.entries.get("Pages");
-    this.pageTree = objectsUnder(objects, [pages], {
-      entry: (key, dict) => key !== "Annots" || objects.name(dict.entries.get("Type")) !== "Page",
-    });
+    const entries = this.root?.entries;
+    const form = entries?.get("AcroForm");
+    this.formNumber = isRefValue(form) ? form.num : null;
+    this.xfa = objects.dict(form)?.entries.get("XFA");
     this.#findValidation();
-    const looks = this.#findLooks(pages);
+    const looks = this.#findLooks(entries?.get("Pages"));
     this.markupLooks = this.#withResources(looks.markup);
     this.fieldLooks = this.#withResources(looks.field);
+    const rules = this.#findFields(objects.array(objects.dict(form)?.entries.get("Fields")) ?? []);
+    const parts = [...(entries ?? [])].flatMap(([key, value]) => (NOT_SHOWN.has(key) ? [] : [value]));
+    const shown = objectsUnder(objects, parts, {
+      entry: (key, dict) =>
+        !(key === "Annots" && objects.name(dict.entries.get("Type")) === "Page") &&
+        !(ACTION_TARGETS.has(key) && dict.entries.has("S")) &&
+        key !== "SE",
+    });
+    this.shown = new Set([...shown, ...rules]);
     const info = objects.trailer?.entries.get("Info");
     this.description = isRefValue(info) ? info.num : null;
-    this.inUse = objectsUnder(objects, [root]);
+    this.inUse = objectsUnder(objects, [root], {
+      entry: (key, dict) =>
+        key !== "V" && key !== "Metadata" && !(dict === this.root && (key === "DSS" || key === "Perms")),
+    });
+  }
+
+  /** The widgets that a picture or a resource is used to show, or may be. */
+  widgetsShowing(resource: number): PdfDict[] {
+    const known = this.widgetOfLook.get(resource);
+    if (known) return [known];
+    const widgets = new Set<PdfDict>();
+    let left = MAX_SEARCHED_LOOKS;
+    for (const [look, widget] of this.widgetOfLook) {
+      if (widgets.has(widget)) continue;
+      const resources = this.objects.dict(this.objects.get(look))?.entries.get("Resources");
+      if (left-- <= 0 || objectsUnder(this.objects, [resources], withinLooks(this.objects)).has(resource)) {
+        widgets.add(widget);
+      }
+    }
+    return [...widgets];
+  }
+
+  /** Lists the fields under these, and gives the objects that tell what signatures lock and allow. */
+  #findFields(list: readonly PdfValue[]): ReadonlySet<number> {
+    const { objects } = this;
+    const seen = new Set<PdfDict>();
+    const rules: (PdfValue | undefined)[] = [];
+    const pending = [...list, ...this.#widgets];
+    while (pending.length > 0) {
+      const value = pending.pop();
+      const field = objects.dict(value);
+      if (isRefValue(value)) this.fields.add(value.num);
+      if (!field || seen.has(field)) continue;
+      seen.add(field);
+      const signature = objects.resolve(field.entries.get("V"));
+      if (isPlainDict(signature)) rules.push(field.entries.get("Lock"), signature.entries.get("Reference"));
+      const parent = field.entries.get("Parent");
+      for (const kid of objects.array(field.entries.get("Kids")) ?? []) pending.push(kid);
+      if (parent !== undefined) pending.push(parent);
+    }
+    return objectsUnder(objects, rules, { entry: (key) => key !== "Data" });
   }
 
   /** A value that is a plain dictionary, and the number of its object. */
@@ -94,6 +167,7 @@ export class ObjectRoles {
         const annotation = this.objects.dict(item);
         if (!annotation) continue;
         const isField = this.objects.name(annotation.entries.get("Subtype")) === "Widget";
+        if (isField) this.#widgets.push(item);
         this.#findLook(annotation, isField ? field : markup, isField);
       }
     }
@@ -122,7 +196,8 @@ export class ObjectRoles {
   }
 
   #findLook(annotation: PdfDict, found: Looks, isField: boolean): void {
-    const looks = this.#plainDict(annotation.entries.get("AP"), found.objects);
+    const own = new Set<number>();
+    const looks = this.#plainDict(annotation.entries.get("AP"), own);
     const pictures: (PdfValue | undefined)[] = [];
     for (const key of ["N", "R", "D"]) {
       const look = looks?.entries.get(key);
@@ -130,18 +205,20 @@ export class ObjectRoles {
       if (!isPlainDict(states)) {
         pictures.push(look);
       } else if ([...states.entries.values()].every((state) => this.#isForm(state))) {
-        if (isRefValue(look)) found.objects.add(look.num);
+        if (isRefValue(look)) own.add(look.num);
         pictures.push(...states.entries.values());
       }
     }
-    const character = this.#plainDict(annotation.entries.get("MK"), found.objects);
+    const character = this.#plainDict(annotation.entries.get("MK"), own);
     for (const key of ["I", "RI", "IX"]) pictures.push(character?.entries.get(key));
     for (const picture of pictures) {
       if (!this.#isForm(picture)) continue;
       found.resources.push(this.objects.dict(picture)?.entries.get("Resources"));
-      if (!isRefValue(picture)) continue;
-      found.objects.add(picture.num);
-      if (isField) this.widgetOfLook.set(picture.num, annotation);
+      if (isRefValue(picture)) own.add(picture.num);
+    }
+    for (const num of own) {
+      found.objects.add(num);
+      if (isField) this.widgetOfLook.set(num, annotation);
     }
   }
 
@@ -154,11 +231,6 @@ export class ObjectRoles {
 
   /** One walk for all of them: a hostile file could have every picture share one long list. */
   #withResources({ objects: found, resources }: Looks): ReadonlySet<number> {
-    const { objects } = this;
-    const shared = objectsUnder(objects, resources, {
-      object: (target) => !isDictValue(target) || !STRUCTURE_TYPES.has(objects.name(target.entries.get("Type")) ?? ""),
-      entry: (key) => !BACK_REFERENCES.has(key),
-    });
-    return new Set([...found, ...shared]);
+    return new Set([...found, ...objectsUnder(this.objects, resources, withinLooks(this.objects))]);
   }
 }

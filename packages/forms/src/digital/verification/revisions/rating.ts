@@ -24,5 +24,7 @@ export function ratePermission(
 
 function covers(lock: FieldLock | null, name: string): boolean {
   if (!lock) return false;
-  return lock.action === "All" || lock.fields.includes(name) === (lock.action === "Include");
+  // A field that has others under it stands for them all.
+  const isNamed = lock.fields.some((field) => name === field || name.startsWith(`${field}.`));
+  return lock.action === "All" || isNamed === (lock.action === "Include");
 }

@@ -124,11 +124,14 @@ export function sameValue(
   return hasSameEntries && sameData(storedData(a, aRevision), storedData(b, bRevision));
 }
 
+/** Whether one revision is the beginning of the other, in the same memory. */
+export function isOneFile({ bytes: a }: RevisionObjects, { bytes: b }: RevisionObjects): boolean {
+  return a.buffer === b.buffer && a.byteOffset === b.byteOffset;
+}
+
 /** A revision is mostly a view of the file that it is compared with, and then most streams are the very same bytes. */
 function isSamePlace(a: PdfDict, aRevision: RevisionObjects, b: PdfDict, bRevision: RevisionObjects): boolean {
-  const isOneFile =
-    aRevision.bytes.buffer === bRevision.bytes.buffer && aRevision.bytes.byteOffset === bRevision.bytes.byteOffset;
-  return isOneFile && a.stream!.start === b.stream!.start && a.stream!.end === b.stream!.end;
+  return isOneFile(aRevision, bRevision) && a.stream!.start === b.stream!.start && a.stream!.end === b.stream!.end;
 }
 
 /** Programs that write a file anew put a stream's length into its dictionary, where it was an object of its own. */

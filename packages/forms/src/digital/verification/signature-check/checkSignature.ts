@@ -73,7 +73,8 @@ export async function checkSignature(
 
   const { certificate, timestamp, brought } = message;
   const times = timesOf(message, readPdfDate(entry.m), now);
-  const pool = [...data.certs, ...brought.certs];
+  // The signer's own come first: whoever adds to the file's store could else keep them from being tried.
+  const pool = [...brought.certs, ...data.certs];
   const purpose = entry.type === "DocTimeStamp" ? "timeStamping" : "documentSigning";
   const chain = certificate && (await signerChain(certificate, pool, options, times.trustTime, purpose));
   const validation = {
@@ -96,7 +97,8 @@ export async function checkSignature(
     trust: trustOf(chain),
     permission: changed?.permission ?? UNMODIFIED,
     revocation,
-    isTimeTrusted,
+    // Nor can a time stamp vouch for its own time once its key was revoked.
+    isTimeTrusted: isTimeTrusted && !(purpose === "timeStamping" && revocation.isRevokedSince),
   };
   return {
     ...baseOf(entry, index),
@@ -196,7 +198,8 @@ async function isAuthorityTrusted(
   const chain = await signerChain(authority, certs, options, time, "timeStamping");
   if (!chain.trusted) return false;
   const { revocation } = await checkPathRevocation(chain, { ...validation, certs }, time, now);
-  return revocation.state !== "revoked";
+  // A stolen key stamps any time, also one from before it was revoked.
+  return revocation.state !== "revoked" && !revocation.isRevokedSince;
 }
 
 function trustOf(chain: ChainResult | null): SignatureCheck["trust"] {

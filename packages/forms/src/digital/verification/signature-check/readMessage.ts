@@ -1,7 +1,14 @@
 import { isContext, isUniversal, parseDer, stringBytes, TAG } from "../../asn1/derReader";
 import { type ParsedCertificate, readableCertificates } from "../../certificates";
 import { CMS, checkSigner, parseSignedData, type SignerInfo } from "../../cms";
-import { type DigestName, digest, equalBytes, RSA_ENCRYPTION, verifySignature } from "../../keys/provider";
+import {
+  type DigestName,
+  digest,
+  digestOfSignature,
+  equalBytes,
+  RSA_ENCRYPTION,
+  verifySignature,
+} from "../../keys/provider";
 import { readCrls, readOcspResponses } from "../../revocation";
 import { checkTimestampToken, type TimestampCheck } from "../../time-stamps";
 import type { SignatureEntry } from "../revisions";
@@ -125,16 +132,17 @@ async function readCmsSignature(
 
 function stateOf(
   check: Awaited<ReturnType<typeof checkSigner>>,
-  { signedAttrsDer }: SignerInfo,
+  { signedAttrsDer, signatureAlgorithm }: SignerInfo,
   isDigestSigned: boolean,
 ): SignatureCheck["digest"] {
-  const { digest: name, digestMatches, signature } = check;
+  const { digest: name, digestOid, digestMatches, signature } = check;
   if (name === null) return "unsupported";
   if (signature === "invalid") return "invalid";
   // Without signed attributes the signature alone vouches for the content, and it may be of a kind that can't be checked.
   if (!digestMatches) return signedAttrsDer === null && signature === "unsupported" ? "unsupported" : "invalid";
   if (signature === "unsupported") return "unsupported";
-  return name === "SHA-1" || isDigestSigned ? "weak" : "valid";
+  const isWeak = name === "SHA-1" || digestOfSignature(signatureAlgorithm, digestOid) === "SHA-1";
+  return isWeak || isDigestSigned ? "weak" : "valid";
 }
 
 /** The revocation answers that some signers put under their signature. */

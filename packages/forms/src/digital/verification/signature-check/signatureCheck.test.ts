@@ -105,6 +105,115 @@ test.each<[string, (file: TestFile) => TestFile, string, Objects?]>([
   if (expected.includes("cannot-verify")) expect(checks[0]).toMatchObject({ field: "", reason: null });
 });
 
+const CATALOG = CONTRACT[1]!;
+const FIELD = CONTRACT[6]!;
+const SIGNED_FIELD = CONTRACT[7]!;
+/** A second set of pages that waits in the signed file. */
+const OTHER_PAGES = {
+  20: "<< /Type /Pages /Kids [21 0 R] /Count 1 >>",
+  21: PAGE.replace("2 0 R", "20 0 R").replace("4 0 R", "22 0 R"),
+  22: stream("", "0 0 1 1 re f"),
+};
+const withStamp = (look: string, data: string): Objects => ({
+  3: PAGE.replace("6 0 R", "6 0 R 20 0 R"),
+  20: "<< /Type /Annot /Subtype /Stamp /Rect [0 0 9 9] /AP << /N 21 0 R >> >>",
+  21: stream(`${look} /BBox [0 0 9 9]`, data),
+});
+const locking = (lock: string) => ({ 7: SIGNED_FIELD.replace(" /P", ` /Lock ${lock} /P`) });
+const LOCKS_PRICE = locking("<< /Action /Include /Fields [(price)] >>");
+const raised = FIELD.replace("100", "900");
+const previousTable = ({ text }: TestFile) => /startxref\n(\d+)\n%%EOF\n$/.exec(text)![1]!;
+const tableOf = (file: TestFile, row: string, more = "") => {
+  const [start, previous] = [file.text.length, previousTable(file)];
+  file.write(`xref\n${row}\ntrailer\n<< /Size 40 /Root 1 0 R /Prev ${previous}${more} >>\n`);
+  return file.end(start);
+};
+const place = (file: TestFile, num: number, shift = 0) => String(file.offsets.get(num)! + shift).padStart(10, "0");
+
+/** What somebody prepared before the file was signed, and then did to it: none of it may pass. */
+test.each<[string, Objects, (file: TestFile) => TestFile]>([
+  [
+    "another root",
+    { ...OTHER_PAGES, 19: CATALOG.replace("2 0", "20 0") },
+    (f) => revise(f, {}, "/Size 40 /Root 19 0 R"),
+  ],
+  ["a root in the trailer", OTHER_PAGES, (f) => revise(f, {}, `/Size 40 /Root ${CATALOG.replace("2 0 R", "20 0 R")}`)],
+  ...["/FT /Tx", "/ByteRange []"].flatMap((mark): [string, Objects, (file: TestFile) => TestFile][] => {
+    const page = PAGE.replace("/Type", `${mark} /Type`);
+    const catalog = CATALOG.replace("/Type", `${mark} /Type`);
+    const layers = (state: string) => `<< ${mark} /OCGs [21 0 R] /D << /${state} [21 0 R] >> >>`;
+    return [
+      [`a page with ${mark}`, { ...OTHER_PAGES, 3: page }, update({ 3: page.replace("4 0 R", "22 0 R") })],
+      [`a catalog with ${mark}`, { ...OTHER_PAGES, 1: catalog }, update({ 1: catalog.replace("2 0 R", "20 0 R") })],
+      [
+        `layers with ${mark}`,
+        { 1: CATALOG.replace("/Pages", "/OCProperties 20 0 R /Pages"), 20: layers("OFF"), 21: "<< /Type /OCG >>" },
+        update({ 20: layers("ON") }),
+      ],
+    ];
+  }),
+  [
+    "layers listed as validation data",
+    { 1: CATALOG.replace("/Pages", "/OCProperties 20 0 R /DSS << /VRI 20 0 R >> /Pages"), 20: "<< /D << >> >>" },
+    update({ 20: "<< /D << /BaseState /OFF >> >>" }),
+  ],
+  [
+    "another kind of form",
+    { 20: stream("", "<xdp/>") },
+    update({ 5: CONTRACT[5]!.replace("/Fields", "/XFA 20 0 R /Fields") }),
+  ],
+  ...["/Type /ObjStm /N 0 /First 0", "/Type /Metadata"].map((look): [string, Objects, (file: TestFile) => TestFile] => [
+    `a stamp's picture with ${look}`,
+    { ...certified(2), ...withStamp(look, "100") },
+    update({ 21: withStamp(look, "900")[21]! }),
+  ]),
+  [
+    "an exchanged lock",
+    { ...locking("20 0 R"), 20: "<< /Action /Include /Fields [(price)] >>" },
+    update({ 6: raised, 20: "<< /Action /Include /Fields [] >>" }),
+  ],
+  ["a locked field with another name", LOCKS_PRICE, update({ 6: raised.replace("price", "other") })],
+  ["a locked field taken off its page", LOCKS_PRICE, update({ 3: PAGE.replace("6 0 R ", "") })],
+  [
+    "a field under a locked one",
+    {
+      ...locking("<< /Action /Include /Fields [(money)] >>"),
+      5: CONTRACT[5]!.replace("6 0 R", "20 0 R"),
+      6: FIELD.replace("/FT", "/Parent 20 0 R /FT"),
+      20: "<< /T (money) /Kids [6 0 R] >>",
+    },
+    update({ 6: raised.replace("/FT", "/Parent 20 0 R /FT") }),
+  ],
+  [
+    "another font for a locked field",
+    {
+      ...LOCKS_PRICE,
+      6: FIELD.replace("/FT", "/AP << /N 21 0 R >> /FT"),
+      20: "<< /Type /Font /Subtype /Type1 /BaseFont /Courier >>",
+      21: stream("/Subtype /Form /BBox [0 0 9 9] /Resources << /Font << /F 20 0 R >> >>", "(100) Tj"),
+    },
+    update({ 20: "<< /Type /Font /Subtype /Type3 >>" }),
+  ],
+  ["page content that only a rebuilt file shows", {}, (f) => hide(f, { 4: stream("", "0 0 1 1 re f") })],
+  ["a table that points beside an object", {}, (f) => tableOf(f, `4 1\n${place(f, 4, 3)} 00000 n `)],
+  [
+    "an object that only some readers take for free",
+    { 3: PAGE.replace("4 0 R", "[4 0 R 20 0 R]"), 20: stream("", "0 0 1 1 re f") },
+    (f) => {
+      const previous = previousTable(f);
+      const start = f.text.length;
+      f.crossReferences(30, [[20, 1, f.offsets.get(20)!, 0]], "/Size 40 /Root 1 0 R").end(Number(previous));
+      return tableOf(f, "20 1\n0000000000 00001 f ", ` /XRefStm ${start}`);
+    },
+  ],
+])("a signed file doesn't pass with %s", async (_, prepared, change) => {
+  const file = await signed(prepared);
+  expect(await checkOf(file)).toMatchObject([{ badge: "valid" }]);
+  const [check] = await checkOf(change(file));
+  expect(check!.badge).not.toBe("valid");
+  expect(check!.permission.status).toMatch(/warning|disallowed/);
+});
+
 test("a signature that only some readers would find is listed as one that can't be verified", async () => {
   const file = await signed();
   const objects = { 7: CONTRACT[7]!.replace("8 0 R", "21 0 R"), 21: dictionaryOf(file) };

@@ -1,2 +1,0 @@
-export { PasswordPrompt } from "./PasswordPrompt";
-export { SignDigitallyDialog } from "./SignDigitallyDialog";

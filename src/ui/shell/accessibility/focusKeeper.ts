@@ -1,0 +1,53 @@
+import { isTextEntryTarget } from "@app/model/shortcuts";
+import { drawingPlace } from "./drawingPlace";
+import { oncePerFrame } from "./frameUpdates";
+
+const MAX_REMEMBERED = 16;
+
+/**
+ * For people who work by keyboard: when what has the focus goes or hides, the focus goes to what had it before, or else to
+ * the drawing. Texts never get it this way, as the next key may be meant for a tool. Gives the function that ends it.
+ */
+export function installFocusKeeper(): () => void {
+  let recent: HTMLElement[] = [];
+  let isByKey = false;
+  const updates = oncePerFrame(() => {
+    const last = recent.at(-1);
+    const { activeElement } = document;
+    const isKept = activeElement && activeElement !== document.body && isShown(activeElement);
+    if (!isByKey || !last || isShown(last) || isKept) return;
+    const dialog = [...document.querySelectorAll<HTMLElement>("dialog[open]")].at(-1);
+    const canTake = (element: HTMLElement) =>
+      isShown(element) &&
+      !element.matches(":disabled") &&
+      !isTextEntryTarget(element) &&
+      (dialog?.contains(element) ?? true);
+    const next = recent.findLast(canTake) ?? (dialog ? dialog.querySelector("button") : drawingPlace()?.input);
+    next?.focus({ preventScroll: true });
+  });
+  const onFocus = ({ target }: FocusEvent) => {
+    if (target instanceof HTMLElement && target !== recent.at(-1)) recent = [...recent, target].slice(-MAX_REMEMBERED);
+  };
+  const onKey = () => {
+    isByKey = true;
+  };
+  const onPress = () => {
+    isByKey = false;
+  };
+  const changes = new MutationObserver(updates.ask);
+  changes.observe(document.body, { childList: true, subtree: true });
+  document.addEventListener("focusin", onFocus);
+  window.addEventListener("keydown", onKey, true);
+  window.addEventListener("pointerdown", onPress, true);
+  return () => {
+    updates.stop();
+    changes.disconnect();
+    document.removeEventListener("focusin", onFocus);
+    window.removeEventListener("keydown", onKey, true);
+    window.removeEventListener("pointerdown", onPress, true);
+  };
+}
+
+function isShown(element: Element): boolean {
+  return element.isConnected && element.checkVisibility({ visibilityProperty: true });
+}

@@ -1,0 +1,146 @@
+import "@app/widgets/look";
+import { checkEnginePackages } from "@app/adapter/engine";
+import { openProtection, saveProtectedCopy, saveUnprotectedCopy } from "@app/commands/document-tools/protectedCopies";
+import { openBytes } from "@app/drawings/opening";
+import { activate, close } from "@app/drawings/tabs";
+import { addPicture } from "@app/forms/filling/fillMarkups";
+import { ensureChecked, makeTestIdFile, type SignOptions, sign, signaturesStore } from "@app/forms/signing-client";
+import { appStore } from "@app/state/app-store";
+import { frontDrawing, isUnsaved, noteSaved } from "@app/state/drawing";
+import { currentAdapter } from "@app/state/engine-access";
+import { viewerStore } from "@app/state/viewer-store";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { BLACK } from "@quorvel/core/geometry";
+import { testForm } from "@quorvel/forms/fields/testForm";
+import { DEFAULT_PERMISSIONS } from "@quorvel/pdf/security/password-protection";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
+import { AppShell } from "./AppShell";
+
+const soon = (check: () => unknown) => vi.waitFor(check, 20_000);
+const downloads = new Map<string, Promise<Uint8Array>>();
+let root: Root;
+let host: HTMLElement;
+
+beforeEach(async () => {
+  downloads.clear();
+  vi.spyOn(HTMLAnchorElement.prototype, "click").mockImplementation(function (this: HTMLAnchorElement) {
+    downloads.set(
+      this.download,
+      fetch(this.href).then(async (file) => new Uint8Array(await file.arrayBuffer())),
+    );
+  });
+  appStore.reset();
+  host = document.createElement("div");
+  host.id = "root";
+  document.body.append(host);
+  root = createRoot(host);
+  await checkEnginePackages();
+  root.render(<AppShell />);
+  await soon(() => expect(document.querySelector(".viewport")).not.toBeNull());
+});
+afterEach(async () => {
+  for (const { id, drawing } of viewerStore.get().tabs.tabs) {
+    noteSaved(drawing, drawing.changes);
+    await close(id);
+  }
+  root.unmount();
+  host.remove();
+  vi.restoreAllMocks();
+});
+
+const FORM = testForm({ price: { entries: "/FT /Tx" } });
+
+async function signer(): Promise<SignOptions> {
+  const { p12 } = await makeTestIdFile("Ada Lane", "secret");
+  return {
+    identity: { kind: "pkcs12", bytes: p12, password: "secret" },
+    target: { kind: "invisible" },
+    ...{ reason: "", location: "", timestampUrl: "" },
+    ...{ certify: null, validation: false, auditPage: false, auditRecord: false, seal: false },
+  };
+}
+
+/** Each signature of the drawing in front: whether its content is unchanged, and what came later. */
+async function checked(): Promise<readonly string[]> {
+  await ensureChecked();
+  return signaturesStore.get().signatures.map(({ digest, permission }) => `${digest} ${permission.status}`);
+}
+
+function drawRectangle(): void {
+  const box = { x1: 10, y1: 10, x2: 40, y2: 40 };
+  currentAdapter()
+    .requireMarkupEngine()
+    .store.add(createAnnotation("square", { page: 0, box, rotation: 0, colour: BLACK }));
+}
+
+test("a drawing is signed with its markups, filled in, and signed again", { timeout: 60_000 }, async () => {
+  const plan = (await openBytes(FORM, "plan.pdf"))!;
+  await soon(() => expect(plan.ownMarkups).toBe("read"));
+  drawRectangle();
+  const strokes = [
+    [
+      { x: 0, y: 0 },
+      { x: 90, y: 30 },
+    ],
+  ];
+  const place = { page: 0, box: { x1: 50, y1: 50, x2: 150, y2: 90 }, rotation: 0 } as const;
+  addPicture("signature", { kind: "ink", strokes, colour: "#000000", width: 2 }, place);
+  const picture = plan.store.all().find(({ type }) => type === "ink")!;
+  const options = await signer();
+  const target = { kind: "placed", id: picture.id } as const;
+
+  const wrong = { ...options.identity, password: "wrong" } as SignOptions["identity"];
+  expect(await sign({ ...options, target, identity: wrong })).toBe("Wrong password");
+  expect([plan.store.has(picture.id), isUnsaved(plan), downloads.size]).toEqual([true, true, 0]);
+
+  expect(await sign({ ...options, target, certify: 2 })).toBeNull();
+  expect([plan.store.all().map(({ type }) => type), isUnsaved(plan)]).toEqual([["square"], false]);
+  const certified = frontDrawing()!;
+  expect(certified.name).toBe("plan (signed).pdf");
+  await soon(() => expect(certified.store.all().map(({ type }) => type)).toEqual(["square"]));
+  expect(await checked()).toEqual(["valid unmodified"]);
+
+  const entry = await soon(
+    () => document.querySelector<HTMLInputElement>('.qv-field [aria-label="price"]')!.focus() ?? 1,
+  );
+  expect(entry).toBe(1);
+  await userEvent.keyboard("125");
+  drawRectangle(); // the certification doesn't allow it, so it stays out
+  expect(await sign(options)).toBeNull();
+  expect([frontDrawing()!.name, isUnsaved(certified)]).toEqual(["plan (signed) (signed).pdf", true]);
+  expect(await checked()).toEqual(["valid allowed", "valid unmodified"]);
+  await soon(() =>
+    expect(document.querySelector<HTMLInputElement>('.qv-field [aria-label="price"]')?.value).toBe("125"),
+  );
+
+  await activate(plan.id);
+  expect(await checked()).toEqual([]);
+});
+
+test("a protected copy asks for its password, and only its owner takes the protection off", {
+  timeout: 60_000,
+}, async () => {
+  await openBytes(FORM, "plan.pdf");
+  const permissions = { ...DEFAULT_PERMISSIONS, modify: false };
+  const passwords = { openPassword: "open", permissionsPassword: "owner", permissions };
+  expect(await saveProtectedCopy(passwords)).toBeNull();
+  const opening = openBytes((await downloads.get("plan (protected).pdf"))!, "locked.pdf");
+  for (const typed of ["wrong", "open"]) {
+    await soon(() => expect(document.querySelector("dialog")?.textContent).toContain("locked.pdf needs a password"));
+    await userEvent.keyboard(`${typed}{Enter}`);
+    if (typed === "wrong")
+      await soon(() => expect(document.querySelector("dialog")?.textContent).toContain("Try again"));
+  }
+  expect(await opening).not.toBeNull();
+  expect(openProtection()).toEqual({ protected: true, owner: false });
+  expect(await saveUnprotectedCopy("open")).toBe("That is not the permissions password.");
+  expect(await saveProtectedCopy(passwords)).toBe("Type the permissions password.");
+
+  expect(await sign(await signer())).toBeNull();
+  expect(await checked()).toEqual(["valid unmodified"]);
+  expect(openProtection().protected).toBe(true);
+  expect(await saveUnprotectedCopy("owner")).toBeNull();
+  expect([...downloads.keys()].at(-1)).toBe("locked (signed) (unprotected).pdf");
+});
