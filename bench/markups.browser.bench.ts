@@ -1,99 +1,118 @@
-import { makeAdapter } from "@app/adapter/engine";
-import type { Adapter } from "@app/adapter/engine/adapter";
-import { startEngine } from "@app/adapter/engine/startUp";
-import { inTurn } from "@app/state/drawing";
-import { loadRenderer, RENDERER_WORKER_SCRIPT } from "@quorvel/viewer/document/renderer";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { Point } from "@quorvel/core/geometry";
+import { blocksFromNow, framesWhile, openInFrame, pause, timeToFrame } from "./frame";
 import { sheetWithMarkups } from "./manyMarkups";
+import { openInPlainViewer, savePlainly } from "./plainViewer";
 import type { Result } from "./timing";
 
 const MARKUPS = 10_000;
+const SELECTED = 5000;
 const MOST_BLOCKED_MS = 100;
-const FRAMES_A_SECOND = 30;
-const PAN_MS = 3000;
+const FRAME_MS = 1000 / 60;
+const STEPS = 20;
 
-/** A sheet with thousands of markups by another program, from its opening until it is panned. */
+type Shown = Awaited<ReturnType<typeof openInFrame>>;
+
+/** Sheets with thousands of markups by another program, in the application's window and in the plain viewer. */
 export async function run(argument = String(MARKUPS)): Promise<Result[]> {
   const count = Number(argument);
   const bytes = sheetWithMarkups(count);
-  const bare = await drawBarely(bytes);
+  const plain = await inPlainViewer(bytes);
+  return [...(await openingRows(bytes, count, plain)), ...(await selectionRows())];
+}
+
+interface Plain {
+  readonly open: number;
+  readonly block: number;
+  readonly frames: number;
+  readonly save: number;
+}
+
+async function inPlainViewer(bytes: Uint8Array): Promise<Plain> {
   const blocks = blocksFromNow();
-  const started = performance.now();
-  const { adapter, close } = await open(bytes);
-  const opened = performance.now() - started;
-  await adapter.settleBackgroundWork();
-  const read = performance.now() - started;
-  const just = await frames(adapter);
-  await pause(2000);
-  const later = await frames(adapter);
+  const plain = await openInPlainViewer(bytes);
+  plain.viewer.currentScale *= 2;
+  const frames = await framesWhile((dx, dy) => plain.container.scrollBy(dx, dy));
   const block = blocks();
-  const found = adapter.state.doc?.drawing.store.size;
-  await close();
-  if (found !== count) throw new Error(`${found} markups were read`);
+  const save = await savePlainly(plain);
+  await plain.close();
+  return { open: plain.time, block, frames, save };
+}
+
+async function openingRows(bytes: Uint8Array, count: number, plain: Plain): Promise<Result[]> {
+  await openInFrame(sheetWithMarkups(1), "first.pdf");
+  const blocks = blocksFromNow();
+  const begun = performance.now();
+  const shown = await openInFrame(bytes, "markups.pdf");
+  const { viewer, adapter, drawing } = shown;
+  await adapter.settleBackgroundWork();
+  const read = performance.now() - begun;
+  if (drawing.store.size !== count) throw new Error(`${drawing.store.size} markups were read`);
+  viewer.setZoom(2 * viewer.zoom);
+  const pan = (dx: number, dy: number) => viewer.scrollBy(dx, dy);
+  const just = await framesWhile(pan);
+  await pause(2000);
+  const later = await framesWhile(pan);
+  const block = blocks();
+  viewer.fit("page");
+  const saved = await saveOne(shown);
   const sheet = `a sheet with ${count.toLocaleString("en")} markups`;
   return [
-    { name: `Open ${sheet}`, ours: opened, reference: bare },
-    { name: `Read the markups of ${sheet}`, ours: read, reference: bare },
+    { name: `Open ${sheet}`, ours: shown.time, reference: plain.open },
+    { name: `Read the markups of ${sheet}`, ours: read, reference: plain.open },
     { name: `Longest block with ${sheet}`, ours: block, reference: MOST_BLOCKED_MS },
-    { name: `Pan ${sheet}, just opened`, ours: just, reference: FRAMES_A_SECOND, unit: "frames a second" },
-    { name: `Pan ${sheet}`, ours: later, reference: FRAMES_A_SECOND, unit: "frames a second" },
+    { name: `Longest block with ${sheet}, against the plain viewer's`, ours: block, reference: plain.block },
+    { name: `Pan ${sheet}, just opened`, ours: just, reference: plain.frames, unit: "frames a second" },
+    { name: `Pan ${sheet}`, ours: later, reference: plain.frames, unit: "frames a second" },
+    { name: `Save one changed markup of ${sheet}`, ours: saved, reference: plain.save },
   ];
 }
 
-async function open(bytes: Uint8Array) {
-  const host = document.createElement("div");
-  host.style.cssText = "position:fixed;inset:0;width:1440px;height:900px";
-  document.body.append(host);
-  const adapter = makeAdapter();
-  await startEngine(adapter);
-  adapter.mount(host);
-  await inTurn((turn) => adapter.open(bytes, "markups.pdf", turn));
-  const close = async () => {
-    await inTurn((turn) => adapter.close(turn));
-    host.remove();
-  };
-  return { adapter, close };
-}
-
-async function drawBarely(bytes: Uint8Array): Promise<number> {
-  const library = await loadRenderer();
-  library.GlobalWorkerOptions.rendererSrc = RENDERER_WORKER_SCRIPT;
-  const started = performance.now();
-  const task = library.getDocument({ data: bytes.slice() });
-  const page = await (await task.promise).getPage(1);
-  const viewport = page.getViewport({ scale: 0.6 });
-  const canvas = document.createElement("canvas");
-  canvas.width = viewport.width;
-  canvas.height = viewport.height;
-  await page.render({ canvas, viewport, annotationMode: 1 }).promise;
-  const time = performance.now() - started;
-  await task.destroy();
+/** All that the page does for a save, up to the bytes that are put behind the file. */
+async function saveOne({ adapter, drawing }: Shown): Promise<number> {
+  const [{ id }] = drawing.store.all();
+  drawing.store.update(id, (markup) => ({ ...markup, contents: "Changed" }));
+  await pause(3000); // the draft is written, too
+  const begun = performance.now();
+  const plan = await adapter.savePdfAppend({ picture: await adapter.takeSavePicture() });
+  const time = performance.now() - begun;
+  if (!plan || plan.update.length > 4096) throw new Error(`${plan?.update.length} bytes would be added`);
   return time;
 }
 
-/** The longest time that the page didn't answer, from the call on. */
-function blocksFromNow(): () => number {
-  const blocks = [0];
-  const observer = new PerformanceObserver((list) => blocks.push(...list.getEntries().map((task) => task.duration)));
-  observer.observe({ type: "longtask" });
-  return () => {
-    observer.disconnect();
-    return Math.max(...blocks);
+/** Moves thousands of selected markups with the pointer. */
+async function selectionRows(): Promise<Result[]> {
+  const { adapter, viewer, drawing } = await openInFrame(sheetWithMarkups(SELECTED), "selected.pdf");
+  await adapter.settleBackgroundWork();
+  await pause(3000);
+  const markups = drawing.store.all();
+  adapter.select(markups.map(({ id }) => id));
+  await pause(2000);
+  const start = placeOn(markups[markups.length >> 1], adapter);
+  const point = (type: string, step: number, buttons: number) => () => {
+    const [clientX, clientY] = [start.x + 3 * step, start.y + 2 * step];
+    const button = type === "pointermove" ? -1 : 0;
+    const event = { clientX, clientY, button, buttons, pointerId: 1, pointerType: "mouse", isPrimary: true };
+    viewer.element.dispatchEvent(new PointerEvent(type, { ...event, bubbles: true, cancelable: true }));
   };
+  await timeToFrame(point("pointermove", 0, 0));
+  const press = await timeToFrame(point("pointerdown", 0, 1));
+  const steps: number[] = [];
+  for (let step = 1; step <= STEPS; step++) steps.push(await timeToFrame(point("pointermove", step, 1)));
+  const release = await timeToFrame(point("pointerup", STEPS, 0));
+  const moved = drawing.store.all().filter((markup, index) => markup.rect.x1 !== markups[index].rect.x1);
+  if (moved.length !== SELECTED) throw new Error(`${moved.length} markups were moved`);
+  const name = `${SELECTED.toLocaleString("en")} selected markups`;
+  return [
+    { name: `Press on ${name}`, ours: press, reference: FRAME_MS },
+    { name: `Longest step of moving ${name}`, ours: Math.max(...steps), reference: FRAME_MS },
+    { name: `Let go of ${name}`, ours: release, reference: FRAME_MS },
+  ];
 }
 
-/** Frames a second while the sheet is moved under the pointer, at twice the size that fits. */
-async function frames({ state }: Adapter): Promise<number> {
-  state.viewer?.setZoom(1.2);
-  let shown = 0;
-  const started = performance.now();
-  while (performance.now() - started < PAN_MS) {
-    await new Promise(requestAnimationFrame);
-    state.viewer?.scrollBy(shown % 200 < 100 ? 12 : -12, shown % 120 < 60 ? 8 : -8);
-    shown++;
-  }
-  return (1000 * shown) / (performance.now() - started);
-}
-
-function pause(ms: number): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, ms));
+/** In the middle of what is drawn of a markup. */
+function placeOn({ page, rect }: Annotation, adapter: Shown["adapter"]): Point {
+  const place = adapter.pdfToClient(page, rect.x1 + 1, (rect.y1 + rect.y2) / 2);
+  if (!place) throw new Error("the markup isn't on the screen");
+  return place;
 }

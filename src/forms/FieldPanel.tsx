@@ -7,7 +7,7 @@ import { SearchField } from "@app/widgets/field";
 import { Icon, type IconName } from "@app/widgets/icon";
 import { Empty, Notice } from "@app/widgets/notices";
 import { PanelHead } from "@app/widgets/panel";
-import { type FieldKind, type FormField, hasFlag, isFillable, listOf } from "@quorvel/forms/fields/model";
+import { chosenOf, type FieldKind, type FormField, hasFlag, isFillable } from "@quorvel/forms/fields/model";
 import { useState } from "react";
 import { FieldProperties } from "./design/FieldProperties";
 import { useForms } from "./formsStore";
@@ -41,7 +41,7 @@ export function FieldPanel() {
         <BarButton
           icon="eraser"
           label="Clear the form"
-          disabled={!fields.some((field) => isFillable(field) && listOf(field.value).length > 0)}
+          disabled={!fields.some((field) => isFillable(field) && chosenOf(field).length > 0)}
           onClick={() => resetForm()}
         />
       </PanelHead>
@@ -82,7 +82,7 @@ function emptyText(isReady: boolean, isRead: boolean): string {
 }
 
 function isMissing(field: FormField): boolean {
-  return hasFlag(field, "required") && isFillable(field) && listOf(field.value).length === 0;
+  return hasFlag(field, "required") && isFillable(field) && chosenOf(field).length === 0;
 }
 
 function FieldRow({ field, shown }: { readonly field: FormField; readonly shown: string }) {

@@ -100,6 +100,15 @@ test("typed sizes change what was drawn, and nothing leaves the page", () => {
   expect(setLineAngle(line, 10)).toBe(false);
 });
 
+test("what is typed for a tool is in the unit that its fields show, also where another scale holds", () => {
+  choosePageScale(1, oneTo100);
+  addViewport(1, { x1: 0, y1: 0, x2: 300, y2: 400 }, customScale(0.125, "in", 1, "ft"), "Detail");
+  measureStore.set({ rise: "3.048", lengthWidth: "0.3048", lengthDepth: "0.3048" });
+  draw("polylength", [50, 80], [150, 80]);
+  expect(rows()[0]?.measurement).toMatchObject({ unit: "ft", rise: { total: expect.closeTo(10, 6) } });
+  expect(rows()[0]?.measurement?.thickness).toMatchObject({ width: expect.closeTo(1, 6), depth: expect.closeTo(1, 6) });
+});
+
 test("a new scale asks about what was measured before", async () => {
   choosePageScale(1, oneTo100);
   const [first] = [draw("length", [100, 100], [200, 100]), draw("length", [100, 200], [200, 200])];

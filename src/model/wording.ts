@@ -23,3 +23,9 @@ export function fileTypeTag(name: string): string {
   const ending = name.slice(dot + 1);
   return dot > 0 && ending.length <= 5 ? ending.toUpperCase() : "FILE";
 }
+
+/** A file's name, cut off where it is long, without characters that can't be seen or change how the text beside them runs. */
+export function shownFileName(name: string, longest = 60): string {
+  const clean = [...name.normalize("NFC").replace(/[\p{Cc}\p{Cf}]/gu, "")];
+  return clean.length > longest ? `${clean.slice(0, longest - 3).join("")}...` : clean.join("");
+}

@@ -23,9 +23,7 @@ const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
 
   // Adding, turning and removing pages, and everything else that makes another file of a drawing
   ...["longPage", "lightCopy", "documentTools"],
-  ...["pageCommands", "document:ocr"],
-  ...["page:insertFile", "page:insertFromClipboard", "page:insertWebPage", "page:replace", "page:extract"],
-  ...["page:crop", "page:labels", "page:actions", "importAsLayer"],
+  ...["document:ocr", "page:insertWebPage", "page:actions"],
 
   // What tagged drawings tell about their objects
   "panel:objects",

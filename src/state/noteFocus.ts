@@ -32,6 +32,14 @@ export function focusNoteInPanel(id: string | null): void {
   noteWishes.set({ inPanel: id });
 }
 
+/** Shows what is said about the selected markup. The first comment on it can be typed at once. */
+export function commentOnSelection(): void {
+  const { selection, markups } = appStore.get();
+  const rows = markups.filter(({ id }) => selection.includes(id));
+  if (rows.length === 1 && !rows[0]!.contents) focusNoteInPanel(rows[0]!.id);
+  showRightPanel("notes");
+}
+
 export function focusNoteOnSheet(id: string | null): void {
   noteWishes.set({ onSheet: id });
 }

@@ -1,6 +1,6 @@
 import type { Annotation, FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
 import { pointsEqual, type Rect, rectsEqual } from "@quorvel/core/geometry";
-import { useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
+import { useEffect, useEffectEvent } from "react";
 import { Store } from "./store";
 import { useStore } from "./useStore";
 
@@ -37,17 +37,9 @@ export function keepWhenTypingEnds(keep: () => void): () => void {
   };
 }
 
-/** The same for a field that stores what was typed once it is left. */
-export function useKeepWhenTypingEnds(isTyping: boolean, store: () => void): void {
-  const isStored = useRef(false);
-  useLayoutEffect(() => {
-    isStored.current = false;
-  });
-  const keep = useEffectEvent(() => {
-    if (isStored.current) return;
-    isStored.current = true;
-    store();
-  });
+/** The same for a field that stores what was typed once it is left. After a save the person may type on in it. */
+export function useKeepWhenTypingEnds(isTyping: boolean, store: () => unknown): void {
+  const keep = useEffectEvent(() => void store());
   useEffect(() => (isTyping ? keepWhenTypingEnds(() => keep()) : undefined), [isTyping]);
 }
 

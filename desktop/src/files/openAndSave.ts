@@ -16,6 +16,7 @@ import type { DevelopmentSwitches } from "../startup/developmentSwitches";
 import type { Shell } from "../startup/shell";
 import { type MainWindow, PRODUCT } from "../window/mainWindow";
 import {
+  asOnlyWriter,
   atomicWriteReleasing,
   displayName,
   FileRegistry,
@@ -148,7 +149,7 @@ export class DrawingFiles {
     if (!path) return NO_FILE;
     if (this.#switches.appendIsOff) return { ok: false, error: "append is off", mismatch: true };
     const before = parseFileState(seen);
-    return this.turns.take(path, async () => {
+    const write = async (): Promise<AppendResult> => {
       if (!before || !(await this.#known.holds(path, before))) return this.#mismatch(path);
       const result = await appendUpdate(path, expectedSize, update, before.size);
       await this.ranges.close(path); // it knows the old size
@@ -159,7 +160,8 @@ export class DrawingFiles {
         ? await this.#known.noteAppended(path, before, update as Uint8Array)
         : await this.#known.noteOnDisk(path, result.size);
       return { ...result, state };
-    });
+    };
+    return this.turns.take(path, () => asOnlyWriter(path, write));
   }
 
   async saveAs(bytes: unknown, suggestedName: unknown, kind: unknown, near: unknown): Promise<SavedAs | null> {

@@ -18,6 +18,12 @@ export function selectMarkups(ids: readonly string[], reveal = false): void {
   });
 }
 
+/** All that can be selected on the page in front. */
+export function selectPageMarkups(): void {
+  const { markups, page } = appStore.get();
+  selectMarkups(markups.filter((markup) => markup.page === page).map(({ id }) => id));
+}
+
 export function updateSelectedMarkups(edit: MarkupEdit): void {
   const { selection } = appStore.get();
   if (selection.length > 0) callEngine("Changing the markup", (adapter) => adapter.updateMarkups(selection, edit));
@@ -43,12 +49,17 @@ export function setMarkupStatus(id: string, status: ReviewStatus): void {
   callEngine("Setting the status", (adapter) => adapter.updateMarkups([id], { status }));
 }
 
-export function replyToMarkup(id: string, typed: string, rich?: readonly RichTextRun[] | null): void {
+/** True once the reply is there: what was typed must not go before. */
+export function replyToMarkup(id: string, typed: string, rich?: readonly RichTextRun[] | null): boolean {
   const text = typed.trim();
-  if (!text) return;
+  if (!text) return false;
   const { author } = appStore.get();
-  // The runs count the characters of the text as it was typed.
-  callEngine("Adding a reply", (adapter) => adapter.addReply(id, text, author, text === typed ? rich : null));
+  const isAdded = callEngine("Adding a reply", (adapter) => {
+    // The runs count the characters of the text as it was typed.
+    adapter.addReply(id, text, author, text === typed ? rich : null);
+    return true;
+  });
+  return isAdded ?? false;
 }
 
 /** Adds the person's reaction, or takes it back. */

@@ -1,8 +1,7 @@
 /** What changes the layers that the PDF itself has. */
-import { countText } from "@app/model/wording";
+import { countText, shownFileName } from "@app/model/wording";
 import { appStore, showToast } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
-import { notBuilt } from "@quorvel/core/notBuilt";
 import type { LayerConfiguration } from "@quorvel/editing/pages/layers/layerConfigs";
 import { bytesForEdit, op, reopenWith } from "./command-frame";
 
@@ -81,4 +80,14 @@ export interface LayerImport {
   readonly copyLayers: boolean;
 }
 
-export const importAsLayer: (request: LayerImport) => Promise<boolean> = notBuilt;
+export function importAsLayer({ file, sourcePage, name, ...placing }: LayerImport): Promise<boolean> {
+  return op("Import as layer", async () => {
+    const { importAsLayer: drawAsLayer, LAYER_LIMITS } = await import("@quorvel/editing/pages/layers/list-and-import");
+    if (file.size > LAYER_LIMITS.sourceBytes) throw new Error(`${file.name} is too large (over 64 MB)`);
+    const source = new Uint8Array(await file.arrayBuffer());
+    const place = { page: appStore.get().page - 1, sourcePage: sourcePage - 1 };
+    const { bytes } = await drawAsLayer(await bytesForEdit(), { ...placing, ...place, name, source });
+    await reopenWith(name ? `Import ${name}`.slice(0, MAX_STEP_NAME) : "Import layer", bytes);
+    showToast(`Imported ${shownFileName(file.name)} as a layer`);
+  });
+}

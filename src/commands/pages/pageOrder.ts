@@ -63,7 +63,8 @@ export function rotatePages(pages: readonly PageNumber[], degrees: 90 | -90 | 18
   });
 }
 
-async function changeOrder(what: string, plan: PagePlan): Promise<PageMap> {
+/** Shows the drawing with its pages as a plan says, as a step that can be undone. */
+export async function changeOrder(what: string, plan: PagePlan): Promise<PageMap> {
   assertPagesUnlocked();
   const { applyPlan } = await import("@quorvel/editing/pages/sequence/apply-plan");
   const { bytes, map } = await applyPlan(await bytesForEdit(), plan);

@@ -24,12 +24,27 @@ export function chooseRibbonTab(tab: RibbonTab): void {
   const next = toolForTabSwitch(ribbon, tab, tool, lastToolsOfTabs());
   appStore.set({ ribbon: tab, popup: null });
   if (tab !== ribbon && ribbonHooks.pickOwn?.(tab)) return;
-  if (next) chooseTool(next);
+  if (!next) return;
+  chooseTool(next);
+  broughtByTab = next;
 }
+
+/** The tool that came with its ribbon tab and that nobody has pressed since. */
+let broughtByTab: ToolKind | null = null;
+
+/** What a tool's button does: it takes the tool up, or lays aside what people took up with it. */
+export function pressTool(tool: ToolKind): void {
+  const isLaidAside = appStore.get().tool === tool && broughtByTab !== tool;
+  chooseTool(isLaidAside ? "select" : tool);
+}
+
+/** The subject that the last saved tool brought along, and the stamp that was placed last. */
+const lent = { bySavedTool: "", byStamp: "" };
 
 /** Takes up a tool, plain or with all that a saved one brings along. */
 export function chooseTool(tool: ToolKind, saved?: SavedTool): void {
   const kind = saved?.tool ?? tool;
+  broughtByTab = null;
   appStore.set(saved ? takeSaved(saved) : takePlain(kind));
   if (saved) addLayerOf(saved);
   else applyToolColumns(null);
@@ -44,12 +59,25 @@ export function chooseTool(tool: ToolKind, saved?: SavedTool): void {
 }
 
 function takePlain(tool: ToolKind): AppPatch {
-  return { tool, style: toolStyleFor(appStore.get().toolStyles, tool), activeSavedTool: null };
+  const style = toolStyleFor(appStore.get().toolStyles, tool);
+  return { tool, style, subject: subjectForPlain(tool), activeSavedTool: null };
+}
+
+/** A typed subject stays. That of a stamp or of a saved tool would give a wrong name to what others draw. */
+function subjectForPlain(tool: ToolKind): string {
+  const { tool: last, subject } = appStore.get();
+  if (last !== "stamp" && tool === "stamp") return subject || lent.byStamp;
+  if (last === "stamp" && tool !== "stamp") {
+    lent.byStamp = subject;
+    return "";
+  }
+  return subject === lent.bySavedTool ? "" : subject;
 }
 
 function takeSaved(saved: SavedTool): AppPatch {
   const { id, tool, style, subject, layer, measure, columns, countShape, countCode = "" } = saved;
   applyToolColumns(columns);
+  lent.bySavedTool = subject;
   if (tool === "count" && countShape) {
     measureStore.set(({ countStyle }) => ({ countStyle: { ...countStyle, shape: countShape, label: countCode } }));
   }
@@ -100,6 +128,7 @@ export function installToolMemory(): () => void {
   if (start) {
     appStore.set({ ribbon: start.tab });
     if (start.tool !== appStore.get().tool) chooseTool(start.tool);
+    broughtByTab = start.tool;
   }
   let { tool, ribbon } = appStore.get();
   return appStore.subscribe(() => {

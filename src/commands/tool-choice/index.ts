@@ -3,6 +3,7 @@ export {
   chooseRibbonTab,
   chooseTool,
   installToolMemory,
+  pressTool,
   setSnapModes,
   setTextFont,
   setToolStyle,

@@ -1,6 +1,7 @@
 import { activeDrawing, tabsInstalled } from "@app/drawings/tabs";
 import { desktopHooks } from "@app/state/engine-access";
 import type { QuorvelDesktop } from "@quorvel/core/bridge";
+import { openShellDrawings } from "../firstDrawings";
 import { relieveMemoryWhenIdle, showNotices } from "./notices";
 import { followState, openFromShell } from "./opening";
 import { exportXfdfToDisk, runShellCommand, saveAllDrawings, saveDrawing, saveDrawingAs } from "./saving";
@@ -21,7 +22,7 @@ export async function wireDesktop(desktop: QuorvelDesktop, engineStarted: Promis
   desktopHooks.onDisk = () => activeDrawing()?.token != null;
   desktopHooks.exportXfdf = (all) => exportXfdfToDisk(desktop, all);
   const canOpen = Promise.all([engineStarted, tabsInstalled]);
-  desktop.onOpen((file) => void canOpen.then(() => openFromShell(desktop, file)));
+  openShellDrawings(desktop, (file) => void canOpen.then(() => openFromShell(desktop, file)));
   desktop.onCommand((command) => runShellCommand(desktop, command));
   desktop.onSaveAll(() => saveAllDrawings(desktop));
   for (const start of SHELL_SERVICES) start(desktop);

@@ -12,5 +12,5 @@ export {
 export { draftKey, type FileParts, keptFileId } from "./keys";
 export { draftNames } from "./localDrafts";
 export { MemoryDurableStore } from "./memoryStore";
-export { isSameBeside, mergedBeside, movedBeside, type PageWay, pageWay } from "./pageWays";
+export { broughtBeside, isSameBeside, mergedBeside, movedBeside, type PageWay, pageWay } from "./pageWays";
 export type { DraftRecord, DurableStore, JournalRecord, KeptFileMeta } from "./records";

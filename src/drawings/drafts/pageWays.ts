@@ -1,3 +1,4 @@
+import { newId } from "@quorvel/annotations/model/markupRecord";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { makeElement, textOf, type XmlElement } from "@quorvel/core/xml/guardedXml";
 
@@ -32,6 +33,20 @@ export function movedBeside(elements: readonly XmlElement[], way: PageWay): XmlE
       return isThere && { ...entry, ...Object.fromEntries(members.map((name, at) => [name, pages[at] + first])) };
     });
     return listElement(element.name, moved.filter(isPlainObject));
+  });
+}
+
+/** What other files have for pages of theirs that join a drawing, under ids that nothing in it has. */
+export function broughtBeside(
+  files: readonly { readonly elements: readonly XmlElement[]; readonly way: PageWay }[],
+): XmlElement[] {
+  const moved = files.flatMap(({ elements, way }) => movedBeside(elements, way));
+  return Array.from(PAGED_ELEMENTS.keys(), (name) => {
+    const entries = moved.flatMap((element) => (element.name === name ? (entriesOf(element) ?? []) : []));
+    return listElement(
+      name,
+      entries.map((entry) => ("id" in entry ? { ...entry, id: newId() } : entry)),
+    );
   });
 }
 

@@ -18,6 +18,8 @@ export interface ShownChange {
   readonly replaces?: ReadonlySet<Annotation> | null;
   /** With `replaces`: scales and such stay as they are now. */
   readonly keepsBeside?: boolean;
+  /** The new pages have markups of their own, which are read once they are shown. */
+  readonly bringsAnnotations?: boolean;
 }
 
 const SILENT = { origin: "import", source: "import", keepDates: true } as const;
@@ -36,12 +38,15 @@ export async function showChanged(drawing: Drawing, change: ShownChange, turn: T
   await adapter.leaveDrawing(turn);
   const before = stateWithContents(drawing);
   const heldIds = new Set(drawing.heldIds);
+  const { ownMarkups } = drawing;
   putPages(drawing, change);
+  if (change.bringsAnnotations && ownMarkups === "read") drawing.ownMarkups = "unread";
   noteChange(drawing);
   try {
     await adapter.showDrawing(drawing, turn);
   } catch (error) {
     putBack(drawing, before, heldIds);
+    drawing.ownMarkups = ownMarkups;
     noteChange(drawing);
     await adapter.showDrawing(drawing, turn).catch(() => {}); // the page shows why
     throw error;

@@ -16,7 +16,7 @@ async function design(label: string, change: (designer: FormDesigner) => void): 
   });
 }
 
-/** What was typed into a deleted field may come back with it, so no other field may get its name. */
+/** What was typed into a deleted or renamed field may come back with it, so no other field may get its name. */
 function takenNames(): Iterable<string> {
   return typedValuesOf(frontDrawing()?.forms).keys();
 }
@@ -53,6 +53,6 @@ export async function placeFields(rects: ReadonlyMap<string, readonly (Rect | nu
 }
 
 export async function changeField(name: string, change: FieldChange): Promise<void> {
-  const isDone = await design("Change field", (designer) => designer.change(name, change));
+  const isDone = await design("Change field", (designer) => designer.change(name, change, takenNames()));
   if (isDone && change.name) selectFields([change.name]);
 }

@@ -1,4 +1,5 @@
 import type { MarkupRow } from "@app/model/markupRow";
+import { rowsById } from "@app/model/rowsById";
 import { dateLocale } from "@app/model/stamps";
 import type { MarkupGroupKey } from "@quorvel/annotations/markup-list/ordering";
 import {
@@ -8,6 +9,7 @@ import {
 } from "@quorvel/annotations/markup-list/orderingAndFilters";
 import { latestActivity, type MarkupListRow, type MarkupSortKey } from "@quorvel/annotations/markup-list/rows";
 import { MARKUP_TYPE_NAMES, REVIEW_STATUS_NAMES } from "@quorvel/annotations/model/markupRecord";
+import { isLegend } from "../legend/legendRows";
 import type { CommentFilter } from "./commentPanelStore";
 
 /** How markups become the cards of the comments panel, and in which groups they stand. */
@@ -72,7 +74,7 @@ export function groupComments(
   filter: CommentFilter,
   { now, labelOf = String, colourName = (colour) => colour }: GroupingOptions,
 ): CommentGroup[] {
-  const byId = new Map(rows.map((row) => [row.id, row]));
+  const byId = rowsById(rows);
   const passing = filterMarkupRows(withReactions(rows, filter).map(listRowOf), filter, typeLabel);
   const numbers = sort === "number" ? numberComments(rows) : undefined;
   return groupMarkupRows(passing, sort, { typeLabel, numbers, now }).map(({ key, items }, index) => ({
@@ -190,7 +192,7 @@ export function commentCard(row: MarkupRow, now: number): CommentCard {
   return {
     title: subject || label,
     value: listed.value,
-    text: row.contents.trim(),
+    text: isLegend(row) ? "" : row.contents.trim(), // a legend's words are those of its table
     author: row.author || "Unknown",
     when: shortTime(time, now),
     whenFull: fullTime(time),

@@ -43,7 +43,7 @@ export function QuantitiesPanel() {
         />
         <BarButton
           label="Every item as CSV"
-          face={<>Items</>}
+          face="Items"
           disabled={hasNothing}
           onClick={() => exportQuantitiesCsv(true)}
         />

@@ -63,6 +63,12 @@ describe("rows", () => {
     expect([...texts, ...skipped.map(({ reason }) => reason)]).toEqual([told]);
   });
 
+  test("where a comma is the decimal sign, no number with a comma or a point is guessed at", () => {
+    const lines = ["12,5", "1,234", "1.234", "7"].map((quantity) => ["Pipe", quantity, "m"]);
+    const { rows, skipped } = plan([HEAD, ...lines]);
+    expect([rows.map(({ quantity }) => quantity), skipped.length]).toEqual([[7], 3]);
+  });
+
   test("go to their pages, or are kept without one", () => {
     const pages = ["Page 3", "2.0", "", "A-101", "0", "7"].map((page, i) => [`${i}`, "1", "m", "", page]);
     const { rows, message } = plan([HEAD, ...pages]);

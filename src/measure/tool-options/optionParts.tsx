@@ -1,4 +1,5 @@
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { currentAdapter } from "@app/state/engine-access";
 import { type MeasureState, measureStore } from "@app/state/panel-stores";
 import { useStore } from "@app/state/useStore";
 import { isImperialUnit } from "@quorvel/measure/units";
@@ -8,9 +9,14 @@ export function useMeasureInput<Value>(selector: (state: MeasureState) => Value)
   return useStore(measureStore, selector);
 }
 
-/** The unit of lengths that are typed: that of the page's scale. */
+/** The unit of lengths that are typed: that of the scale which the tool has on the page in view. */
 export function useInputUnit(): "ft" | "m" {
-  return useAppStore(({ scales, page }) => (isImperialUnit(scales[page]?.worldUnit) ? "ft" : "m"));
+  const page = useAppStore((state) => state.page);
+  // These decide about that scale.
+  useAppStore((state) => state.scales);
+  useAppStore((state) => state.activeSavedTool);
+  useMeasureInput((state) => state.viewports);
+  return isImperialUnit(currentAdapter().settingsForPage(page - 1).scale.world.unit) ? "ft" : "m";
 }
 
 /** A label and its field, side by side in the row. */

@@ -1,7 +1,6 @@
-import { toolsById } from "@app/commands/tool-choice";
+import { pressTool, toolsById } from "@app/commands/tool-choice";
 import type { ToolKind } from "@app/model/tool-registry";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { chooseTool } from "@app/ui/shell/frame/commands";
 import { BarButton } from "@app/widgets/bar-controls";
 import { useShortcutHints } from "@app/widgets/shortcut-hints";
 import { useIsReady } from "./useIsReady";
@@ -30,7 +29,7 @@ export function ToolButton({ tool, worded, mark }: ToolButtonProps) {
       mark={mark}
       pressed={isCurrent}
       disabled={!isReady}
-      onClick={() => chooseTool(isCurrent ? "select" : tool)}
+      onClick={() => pressTool(tool)}
     />
   );
 }

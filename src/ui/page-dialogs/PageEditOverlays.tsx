@@ -1,11 +1,39 @@
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import type { PageDialogState } from "@app/state/panel-stores/pagePanelStore";
+import { BoxOverlay } from "./crop-and-long-page/BoxOverlay";
 import { DeletePagesDialog } from "./insert-and-remove/DeletePagesDialog";
+import { ExtractPagesDialog } from "./insert-and-remove/ExtractPagesDialog";
 import { InsertBlankDialog } from "./insert-and-remove/InsertBlankDialog";
+import { InsertFileDialog } from "./insert-and-remove/InsertFileDialog";
+import { ReplacePagesDialog } from "./insert-and-remove/ReplacePagesDialog";
+import { PageLabelsDialog } from "./page-labels/PageLabelsDialog";
 
-/** The dialogs about pages. The pages panel's store says which one is open, and for which pages. */
+/** The dialogs about pages, and boxes drawn on them. The pages panel's store says which is open, and for which pages. */
 export function PageEditOverlays() {
   const dialog = usePagePanelStore((state) => state.dialog);
-  if (dialog?.kind === "insert") return <InsertBlankDialog pages={dialog.pages} where={dialog.where ?? "after"} />;
-  if (dialog?.kind === "delete") return <DeletePagesDialog pages={dialog.pages} />;
-  return null;
+  return (
+    <>
+      <BoxOverlay />
+      {dialog && <PageDialog {...dialog} />}
+    </>
+  );
+}
+
+function PageDialog({ kind, pages, where = "after", file, box }: PageDialogState) {
+  switch (kind) {
+    case "insert":
+      return <InsertBlankDialog pages={pages} where={where} />;
+    case "insertFile":
+      return <InsertFileDialog pages={pages} where={where} file={file} />;
+    case "replace":
+      return <ReplacePagesDialog pages={pages} file={file} />;
+    case "extract":
+      return <ExtractPagesDialog pages={pages} />;
+    case "delete":
+      return <DeletePagesDialog pages={pages} />;
+    case "labels":
+      return <PageLabelsDialog key={box ? "read" : "numbered"} pages={pages} box={box} />;
+    default:
+      return null;
+  }
 }

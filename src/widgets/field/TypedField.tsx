@@ -1,5 +1,5 @@
 import { useKeepWhenTypingEnds } from "@app/state/textEditing";
-import { type ComponentProps, useState } from "react";
+import { type ComponentProps, useRef, useState } from "react";
 import { classNames } from "../classNames";
 import { useEscape } from "../popup";
 
@@ -22,15 +22,24 @@ interface TypedFieldProps<Value>
 /** A field that counts once it is left or Enter is pressed. Escape, or a text that can't be read, puts the value back. */
 export function TypedField<Value>({ label, value, read, onCommit, unit, small, ...input }: TypedFieldProps<Value>) {
   const [typed, setTyped] = useState<string | null>(null);
-  const putBack = () => setTyped(null);
-  useEscape(typed !== null && typed !== value, putBack);
-  const take = () => {
-    putBack();
-    if (typed === null || typed === value) return;
-    const taken = read(typed);
-    if (taken !== null) onCommit(taken);
+  const stored = useRef<string | null>(null);
+  const putBack = () => {
+    setTyped(null);
+    stored.current = null;
   };
-  useKeepWhenTypingEnds(typed !== null && typed !== value, take);
+  useEscape(typed !== null && typed !== value, putBack);
+  const store = () => {
+    if (typed === null || typed === value || typed === stored.current) return;
+    const taken = read(typed);
+    if (taken === null) return;
+    stored.current = typed;
+    onCommit(taken);
+  };
+  const take = () => {
+    store();
+    putBack();
+  };
+  useKeepWhenTypingEnds(typed !== null, store);
   return (
     <span className={classNames("typed", unit && "with-unit")}>
       <input

@@ -1,3 +1,5 @@
+import { shownFileName } from "@app/model/wording";
+
 export interface FilePickLimits {
   readonly files: number;
   readonly eachBytes: number;
@@ -19,7 +21,6 @@ export interface LimitedPick<File extends PickedFile> {
 }
 
 const KB = 1024;
-const MAX_SHOWN_NAME = 60;
 
 /** Takes as many of the picked files as the limits allow. `alreadyTaken` files count towards their number. */
 export function limitFilePick<File extends PickedFile>(
@@ -51,19 +52,13 @@ function noteAbout(skipped: readonly { name: string; why: SkipReason }[], limits
     total: `over ${sizeText(limits.totalBytes)} together`,
   };
   const why = [...new Set(skipped.map((file) => reasons[file.why]))].join(", ");
-  return `${subject(skipped.map(({ name }) => shownName(name)))} left out: ${why}`;
+  return `${subject(skipped.map(({ name }) => shownFileName(name)))} left out: ${why}`;
 }
 
 function subject(names: readonly string[]): string {
   if (names.length === 1) return `${names[0]} was`;
   if (names.length > 3) return `${names.slice(0, 3).join(", ")} and ${names.length - 3} more were`;
   return `${names.slice(0, -1).join(", ")} and ${names.at(-1)} were`;
-}
-
-/** Without characters that can't be seen or change how the text beside them runs. */
-function shownName(name: string): string {
-  const clean = [...name.normalize("NFC").replace(/[\p{Cc}\p{Cf}]/gu, "")];
-  return clean.length > MAX_SHOWN_NAME ? `${clean.slice(0, MAX_SHOWN_NAME - 3).join("")}...` : clean.join("");
 }
 
 function sizeText(bytes: number): string {

@@ -1,17 +1,13 @@
-import { createHash, randomUUID } from "node:crypto";
-import { open, readdir, readlink, realpath, rm, stat } from "node:fs/promises";
-import { hostname } from "node:os";
-import { basename, dirname, join, resolve } from "node:path";
+import { randomUUID } from "node:crypto";
+import { open, readdir, rm, stat } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { asOnlyWriter } from "./onlyWriter";
 import { displayName } from "./paths";
 import { putInPlace } from "./putInPlace";
+import { behindLinks, isRunning, MACHINE, NAME_LENGTH } from "./unfinishedFiles";
 
 const MAYBE_OPEN_ELSEWHERE = "may be open in another program";
-
-/** What of a long name the temporary file takes: a file's name has room for 255 bytes, and a letter may need 3. */
-const NAME_LENGTH = 70;
-/** Tells the unfinished files of this machine from others in a shared folder. */
-const MACHINE = createHash("sha256").update(hostname()).digest("hex").slice(0, 8);
 
 /** How the names of files end that are being written. */
 const UNFINISHED = ".saving";
@@ -59,10 +55,12 @@ export async function atomicWrite(
   const { file, temporary, mode } = await savingPlace(target);
   try {
     await writeFlushed(temporary, bytes, mode);
-    const isAllowed = await mayReplace();
-    if (isAllowed) await putInPlace(temporary, file);
-    else await rm(temporary, { force: true });
-    return isAllowed;
+    return await asOnlyWriter(file, async () => {
+      const isAllowed = await mayReplace();
+      if (isAllowed) await putInPlace(temporary, file);
+      else await rm(temporary, { force: true });
+      return isAllowed;
+    });
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {});
     throw new Error(saveErrorMessage(target, error));
@@ -104,25 +102,6 @@ async function clearAbandoned(folder: string, start: string): Promise<void> {
     return owner && !isRunning(Number(owner[1]));
   };
   await Promise.all(names.filter(isAbandoned).map((name) => rm(join(folder, name), { force: true }).catch(() => {})));
-}
-
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code !== "ESRCH";
-  }
-}
-
-/** Where a link leads, even when no file is there yet: a file in the link's own place would part it from the others. */
-async function behindLinks(path: string): Promise<string> {
-  try {
-    return await realpath(path);
-  } catch (error) {
-    const isMissing = (error as NodeJS.ErrnoException).code === "ENOENT";
-    const link = isMissing ? await readlink(path).catch(() => null) : null;
-    return link === null ? path : behindLinks(resolve(await realpath(dirname(path)), link));
-  }
 }
 
 /** Writes a new file, and waits until the disk has it. */

@@ -11,6 +11,7 @@ export {
 } from "./atomicWrite";
 export { FileRegistry, pathKey } from "./fileRegistry";
 export { FileTurns } from "./fileTurns";
+export { asOnlyWriter } from "./onlyWriter";
 export { displayName, isAcceptablePickedPath, isPdfPath, pdfPathsFromArgv } from "./paths";
 export { placeNoOverwrite } from "./placeNoOverwrite";
 export { putInPlace } from "./putInPlace";

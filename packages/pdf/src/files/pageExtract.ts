@@ -37,6 +37,8 @@ export interface PageRange {
 export interface MarkupFileOptions {
   /** Entries of the catalogue to take over. */
   readonly catalogKeys?: readonly string[];
+  /** For whoever asks for the catalogue alone: a page may have thousands of annotations. */
+  readonly leavesMarkups?: boolean;
 }
 
 /** A small stand-alone PDF of some pages' annotations. */
@@ -55,7 +57,7 @@ export interface MarkupFile {
 export async function markupFile(
   state: RangedReaderState,
   { from, to }: PageRange,
-  { catalogKeys = [] }: MarkupFileOptions = {},
+  { catalogKeys = [], leavesMarkups = false }: MarkupFileOptions = {},
 ): Promise<MarkupFile | null> {
   const first = Math.max(0, Math.floor(from));
   const end = Math.min(Math.floor(to), first + state.limits.maxMarkupPages);
@@ -71,7 +73,9 @@ export async function markupFile(
   if (walk.pages.length === 0) return null;
 
   const pages: NewPage[] = [];
-  for (const page of walk.pages) pages.push({ ...page, annotations: await markups.takeAnnotations(page.dict) });
+  for (const page of walk.pages) {
+    pages.push({ ...page, annotations: leavesMarkups ? [] : await markups.takeAnnotations(page.dict) });
+  }
   for (const { dict } of pages) {
     await markups.takeValue(dict.entries.get("VP") ?? null, state.limits.maxBytesPerMarkup);
   }

@@ -1,10 +1,11 @@
 import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { PageRotation } from "@quorvel/core/geometry";
+import { moveRect, type PageRotation } from "@quorvel/core/geometry";
+import { groupBy } from "@quorvel/core/groupBy";
 import { type EditHandle, editHandles, type HandleContext } from "../editing/editHandles";
-import { handleItems, selectionOutline } from "../editing/editingOverlays";
+import { frameItem, handleItems, joinedOutlines, selectionOutline } from "../editing/editingOverlays";
 import { canEditMarkup } from "../selection/markupSelection";
-import type { ToolContext } from "./base";
+import type { MarkupShift, ToolContext } from "./base";
 
 /** How a page is shown. */
 export interface OverlayPage {
@@ -21,8 +22,13 @@ function asEdited(markups: readonly Annotation[], previews: readonly Annotation[
 
 /** The selected markups of a page as a running edit shows them. */
 function selectedOn({ selection }: ToolContext, page: number, previews: readonly Annotation[]): Annotation[] {
-  return asEdited(selection.annotations, previews).filter((markup) => markup.page === page);
+  const { annotations } = selection;
+  const shown = previews.length > 0 ? asEdited(annotations, previews) : annotations;
+  return shown.filter((markup) => markup.page === page);
 }
+
+/** Of so many selected markups each has its own outline and handles. They would cover more. */
+const MOST_WITH_HANDLES = 200;
 
 /** Their outlines and edit handles. */
 export function selectionItems(
@@ -31,12 +37,35 @@ export function selectionItems(
   previews: readonly Annotation[],
 ): DrawingItem[] {
   const { unitsPerPixel } = page;
+  if (context.selection.size > MOST_WITH_HANDLES) return outlinesOfMany(context, page);
   const rights = { user: context.store.currentUser };
+  const selected = selectedOn(context, page.index, previews);
   const handles = handleContextFor(context, page);
-  return selectedOn(context, page.index, previews).flatMap((markup) => [
+  return selected.flatMap((markup) => [
     selectionOutline(markup, unitsPerPixel, canEditMarkup(markup, rights)),
     ...(handles ? handleItems(editHandles(markup, handles), unitsPerPixel) : []),
   ]);
+}
+
+interface KnownOutlines {
+  readonly page: number;
+  readonly unitsPerPixel: number;
+  readonly items: DrawingItem[];
+}
+
+/** By the selected markups: each paint asks for them several times. */
+const knownOutlines = new WeakMap<readonly Annotation[], KnownOutlines>();
+
+function outlinesOfMany({ selection, store }: ToolContext, { index: page, unitsPerPixel }: OverlayPage): DrawingItem[] {
+  const { annotations } = selection;
+  const known = knownOutlines.get(annotations);
+  if (known?.page === page && known.unitsPerPixel === unitsPerPixel) return known.items;
+  const rights = { user: store.currentUser };
+  const onPage = annotations.filter((markup) => markup.page === page);
+  const byRight = groupBy(onPage, (markup) => canEditMarkup(markup, rights));
+  const items = Array.from(byRight, ([editable, markups]) => joinedOutlines(markups, unitsPerPixel, editable));
+  knownOutlines.set(annotations, { page, unitsPerPixel, items });
+  return items;
 }
 
 /** The edit handles among the `selectionItems`, in their order. */
@@ -50,12 +79,18 @@ export function selectionHandles(
   return selectedOn(context, page.index, previews).flatMap((markup) => editHandles(markup, handles));
 }
 
+/** One frame for all that a drag moves as one. */
+export function shiftItems({ moving, by }: MarkupShift, page: number, unitsPerPixel: number): DrawingItem[] {
+  return moving.page === page ? [frameItem(moveRect(moving.bounds, by.x, by.y), unitsPerPixel)] : [];
+}
+
+/** Null where the selected markups have no handles. */
 export function handleContextFor(
   context: ToolContext,
   { index, unitsPerPixel, rotation }: OverlayPage,
 ): HandleContext | null {
   const page = context.page(index);
-  if (!page) return null;
+  if (!page || context.selection.size > MOST_WITH_HANDLES) return null;
   return {
     zoom: unitsPerPixel > 0 ? 1 / unitsPerPixel : 1,
     viewRotation: rotation ?? page.rotation,

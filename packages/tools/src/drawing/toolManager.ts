@@ -4,12 +4,19 @@ import { Emitter } from "@quorvel/core/events/emitter";
 import type { PageRotation, Point } from "@quorvel/core/geometry";
 import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import { type EditHandle, type HandleKind, handleAt } from "../editing/editHandles";
-import type { Tool, ToolContext, ToolEmitter, ToolEvents } from "./base";
+import type { MarkupShift, Tool, ToolContext, ToolEmitter, ToolEvents } from "./base";
 import { setOwnSettingsHook, setToolOptions, type ToolOptions, toolOptions } from "./defaults";
 import { InkTool, PanTool } from "./ink-select-pan";
 import { PathTool } from "./point-by-point";
 import { axisDistance } from "./pointerDrag";
-import { handleContextFor, type OverlayPage, selectionHandles, selectionItems, withPreviews } from "./selectionOverlay";
+import {
+  handleContextFor,
+  type OverlayPage,
+  selectionHandles,
+  selectionItems,
+  shiftItems,
+  withPreviews,
+} from "./selectionOverlay";
 
 export interface ToolManagerOptions extends Partial<ToolOptions> {
   /** Milliseconds; a press held longer is no tap. */
@@ -323,10 +330,12 @@ export class ToolManager {
   overlay(page: number, unitsPerPixel: number): DrawingItem[] {
     const tool = this.#active;
     if (!tool) return [];
+    const drawn = tool.overlay(page, unitsPerPixel);
+    if (this.shift) return [...shiftItems(this.shift, page, unitsPerPixel), ...drawn];
     const selected = tool.editsSelection
       ? selectionItems(this.#context, this.#shown(page, unitsPerPixel), this.#previews)
       : [];
-    return [...selected, ...tool.overlay(page, unitsPerPixel)];
+    return [...selected, ...drawn];
   }
 
   /** The kinds of the edit handles that `overlay` draws, in its order. */
@@ -350,6 +359,11 @@ export class ToolManager {
 
   get #previews(): readonly Annotation[] {
     return this.#active?.previews ?? [];
+  }
+
+  /** The markups that a running edit moves as one. */
+  get shift(): MarkupShift | null {
+    return this.#active?.shift ?? null;
   }
 
   previewsOn(page: number): Annotation[] {

@@ -75,6 +75,20 @@ export function selectionOutline(markup: Annotation, unitsPerPixel: number, edit
   return overlayItem(pathFromPoints(corners, true), stroke);
 }
 
+/** The outlines of so many markups that dashes and handles would only slow them down, in one path. */
+export function joinedOutlines(markups: readonly Annotation[], unitsPerPixel: number, editable: boolean): PathItem {
+  // Drawn round to the first corner: canvases take ever longer to close one more of thousands of figures.
+  const path = markups.flatMap(({ rect }) => {
+    const corners = rectCorners(rect);
+    return pathFromPoints([...corners, corners[0]], false);
+  });
+  return overlayItem(path, strokeOf(withAlpha(editable ? HANDLE_BLUE : RED, 0.5), 1, unitsPerPixel));
+}
+
+export function frameItem(rect: Rect, unitsPerPixel: number): PathItem {
+  return overlayItem(pathFromPoints(rectCorners(rect), true), strokeOf(HANDLE_BLUE, 1, unitsPerPixel, [4, 2]));
+}
+
 export function handleItems(handles: readonly EditHandle[], unitsPerPixel: number, handlePixels = 10): PathItem[] {
   const half = (handlePixels / 2) * unitsPerPixel;
   const outline = strokeOf(HANDLE_BLUE, 1, unitsPerPixel);

@@ -124,11 +124,8 @@ export class MarkupHistory {
     const commands = this.#pending.take();
     if (!commands) return;
     const [before, after] = [this.#stackingBefore, this.#stacking];
-    const step = {
-      forward: writeXfdfCommands(commands.forward),
-      inverse: writeXfdfCommands(commands.inverse),
-      ...(before.some((id, place) => id !== after[place]) && { stacking: { before, after } }),
-    };
+    const isRestacked = before.some((id, place) => id !== after[place]);
+    const step = new NewStep(commands.forward, commands.inverse, isRestacked ? { before, after } : undefined);
     const steps = [...this.#steps.slice(0, this.#cursor + 1), step].slice(-this.#limit);
     this.#moveTo(steps, steps.length - 1);
   }
@@ -160,7 +157,8 @@ export class MarkupHistory {
   snapshot(doneOnly = false): HistorySnapshot {
     this.flush();
     const steps = doneOnly ? this.#steps.slice(0, this.#cursor + 1) : this.#steps;
-    return { steps: steps.map((step) => ({ ...step })), cursor: this.#cursor };
+    const texts = steps.map(({ forward, inverse, stacking }) => ({ forward, inverse, ...(stacking && { stacking }) }));
+    return { steps: texts, cursor: this.#cursor };
   }
 
   /** Pending changes are dropped, not made into a step. */
@@ -188,10 +186,10 @@ export class MarkupHistory {
   pagesMoved(moves: ReadonlyMap<number, number>): void {
     if (moves.size === 0) return;
     this.flush();
-    const steps = this.#steps.map((step) => ({
-      ...step,
-      forward: withMovedPages(step.forward, moves),
-      inverse: withMovedPages(step.inverse, moves),
+    const steps = this.#steps.map(({ forward, inverse, stacking }) => ({
+      forward: withMovedPages(forward, moves),
+      inverse: withMovedPages(inverse, moves),
+      stacking,
     }));
     this.#moveTo(steps, this.#cursor);
   }
@@ -261,6 +259,31 @@ export class MarkupHistory {
   }
 }
 
+/** Its texts are written when they are first read: nobody who moves thousands of markups should wait for them. */
+class NewStep implements HistoryStep {
+  #forward: XfdfCommands | string;
+  #inverse: XfdfCommands | string;
+
+  constructor(
+    forward: XfdfCommands,
+    inverse: XfdfCommands,
+    readonly stacking: HistoryStep["stacking"],
+  ) {
+    this.#forward = forward;
+    this.#inverse = inverse;
+  }
+
+  get forward(): string {
+    if (typeof this.#forward !== "string") this.#forward = writeXfdfCommands(this.#forward);
+    return this.#forward;
+  }
+
+  get inverse(): string {
+    if (typeof this.#inverse !== "string") this.#inverse = writeXfdfCommands(this.#inverse);
+    return this.#inverse;
+  }
+}
+
 function idsOf(store: AnnotationStore): string[] {
   return store.all().map(({ id }) => id);
 }
@@ -290,7 +313,7 @@ function withoutPages(step: HistoryStep, removed: ReadonlySet<number>): HistoryS
       delete: deletions.filter(stays),
     });
   };
-  return { ...step, forward: rest(forward), inverse: rest(inverse) };
+  return { forward: rest(forward), inverse: rest(inverse), stacking: step.stacking };
 }
 
 function withMovedPages(text: string, moves: ReadonlyMap<number, number>): string {

@@ -78,6 +78,10 @@ function isRemoval(change: MarkupChange): change is { before: Annotation; after:
   return change.before !== null && change.after === null;
 }
 
-function isSameRecord(a: Annotation, b: Annotation): boolean {
-  return JSON.stringify(a) === JSON.stringify(b);
+/** Most differ in a number or a text, if only the time of the change: thousands are told apart by that. */
+export function isSameRecord(a: Annotation, b: Annotation): boolean {
+  if (a === b) return true;
+  const isOther = ([name, value]: [string, unknown]) =>
+    (typeof value === "number" || typeof value === "string") && value !== b[name as keyof Annotation];
+  return !Object.entries(a).some(isOther) && JSON.stringify(a) === JSON.stringify(b);
 }

@@ -164,6 +164,7 @@ export class MarkupSelection {
   readonly #store: AnnotationStore;
   readonly #stopListening: () => void;
   #ids: ReadonlySet<string> = new Set();
+  #read: { readonly revision: number; readonly markups: readonly Annotation[] } | null = null;
 
   constructor(store: AnnotationStore) {
     this.#store = store;
@@ -182,9 +183,13 @@ export class MarkupSelection {
     return this.#ids.has(id);
   }
 
-  /** As the store holds them now. */
-  get annotations(): Annotation[] {
-    return this.ids.map((id) => this.#store.get(id)).filter((markup) => markup !== undefined);
+  /** As the store holds them now. Every frame asks for them, and thousands may be selected. */
+  get annotations(): readonly Annotation[] {
+    const { revision } = this.#store;
+    if (this.#read?.revision !== revision) {
+      this.#read = { revision, markups: this.ids.flatMap((id) => this.#store.get(id) ?? []) };
+    }
+    return this.#read.markups;
   }
 
   /** Each markup brings its whole group. */
@@ -219,15 +224,21 @@ export class MarkupSelection {
   #withGroups(ids: readonly string[]): Set<string> {
     const isReachable = reachableMarkups(this.#store);
     const canSelect = (markup: Annotation | undefined) => markup && isSelectableMarkup(markup) && isReachable(markup);
-    const given = ids.filter((id) => canSelect(this.#store.get(id)));
-    const others = groupsOf(this.#store, given).flat().filter(canSelect);
-    return new Set([...given, ...others.map((markup) => markup.id)]);
+    const chosen = new Set(ids.filter((id) => canSelect(this.#store.get(id))));
+    const heads = new Set(Array.from(chosen, (id) => groupHead(this.#store, id)!.id));
+    for (const head of heads) {
+      // Most of thousands of markups are in no group.
+      if (chosen.has(head) && this.#store.childrenOf(head).length === 0) continue;
+      for (const markup of groupMembers(this.#store, head)) if (canSelect(markup)) chosen.add(markup.id);
+    }
+    return chosen;
   }
 
   #replace(ids: Iterable<string>): void {
     const before = this.#ids;
     const after = new Set(ids);
     this.#ids = after;
+    this.#read = null;
     const added = [...after].filter((id) => !before.has(id));
     const removed = [...before].filter((id) => !after.has(id));
     if (added.length + removed.length === 0) return;

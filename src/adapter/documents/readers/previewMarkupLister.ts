@@ -132,7 +132,7 @@ export class PreviewMarkupLister {
     const reader = labels && this.#isCurrent() ? await this.#rangedReader() : null;
     if (!reader) return;
     try {
-      const file = await reader.markupFile({ from: 0, to: 1 }, { catalogKeys: ["PageLabels"] });
+      const file = await reader.markupFile({ from: 0, to: 1 }, { catalogKeys: ["PageLabels"], leavesMarkups: true });
       const ranges = file ? await readPageLabelRanges(file.bytes) : [];
       const texts = pageLabels(backend.pageCount, ranges);
       if (ranges.length > 0 && hasCustomLabels(texts) && this.#isCurrent()) this.host.labels?.(texts);

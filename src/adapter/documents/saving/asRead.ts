@@ -15,10 +15,21 @@ const filesRead = new WeakMap<Drawing, AsRead>();
 /** Undo brings markups back as they were, but as other records. */
 const compared = new WeakMap<Annotation, boolean>();
 
-/** To be told when the markups of a drawing's own file were read. */
+/** Whether this is known of a drawing: then what is read later came with new pages. */
+export function wasRead(drawing: Drawing): boolean {
+  return filesRead.has(drawing);
+}
+
+/** To be told when the markups of a drawing's own file were read, and those of pages that were put in. */
 export function noteAsRead(drawing: Drawing, markups: readonly Annotation[], beside: readonly XmlElement[]): void {
+  const former = filesRead.get(drawing);
+  const read = markups.map((markup) => [markup.id, markup] as const);
+  if (former) {
+    filesRead.set(drawing, { markups: new Map([...former.markups, ...read]), beside: null });
+    return;
+  }
   filesRead.set(drawing, {
-    markups: new Map(markups.map((markup) => [markup.id, markup])),
+    markups: new Map(read),
     beside: drawing.changes === 0 ? textOf([...beside, ...unannotated(markups)]) : null,
   });
 }

@@ -7,13 +7,14 @@ import { readXfdfTree, type XfdfContents } from "@quorvel/annotations/xfdf/docum
 import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import { awaitFirstPaint } from "../../checks-and-waits/firstPaint";
 import { carryOwnLookFingerprint, stampOwnLook } from "../../checks-and-waits/ownLook";
-import { noteAsRead } from "../../documents/saving/asRead";
+import { noteAsRead, wasRead } from "../../documents/saving/asRead";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { publishInPieces } from "../rows/publishing";
 import { addFileElements } from "./drawingElements";
 import { preparedMarkups, slicePause } from "./incomingMarkups";
 import { addMissingLayers } from "./markupLayerNames";
+import { appearancesOf } from "./ownLooks";
 
 /** Reads the markups that a drawing's file brought along. */
 export function fileMarkupOperations(adapter: Adapter): Pick<ExchangeOperations, "importPdfMarkups"> {
@@ -42,8 +43,10 @@ export function fileMarkupOperations(adapter: Adapter): Pick<ExchangeOperations,
       } catch (error) {
         console.error("markups in the PDF could not be read", error);
         if (!isInFront() || drawing.ownMarkups === "read") return 0;
-        drawing.ownMarkups = "failed";
-        showToast(`The markups in ${drawing.name} can't be read. They stay in the file as they are.`, "error");
+        const areOfNewPages = wasRead(drawing);
+        drawing.ownMarkups = areOfNewPages ? "read" : "failed";
+        const place = areOfNewPages ? "on the new pages" : `in ${drawing.name}`;
+        showToast(`The markups ${place} can't be read. They stay in the file as they are.`, "error");
         return 0;
       }
     },
@@ -106,11 +109,13 @@ function takeMarkups(adapter: Adapter, open: OpenDrawing, { markups, contents, r
     open.importHold = false;
   }
   drawing.ownMarkups = "read";
-  const warnings = addFileElements(open, contents?.other ?? []);
+  // With new pages only their markups are news: the rest of the file still tells of the pages as they were.
+  const areOfNewPages = wasRead(drawing);
+  const warnings = areOfNewPages ? [] : addFileElements(open, contents?.other ?? []);
   if (warnings.length > 0) showToast(warnings.join(" "), "error");
   noteAsRead(drawing, added, adapter.otherElements(open));
   addMissingLayers(adapter, added);
-  adapter.attachOwnLooks(open, read.appearances);
+  adapter.attachOwnLooks(open, areOfNewPages ? appearancesOf(drawing.looks) : read.appearances);
   if (read.optional.size > 0) {
     const apply = open.oc.then((config) => adapter.state.doc === open && adapter.applyLayerHidden(open, config));
     apply.catch((error) => console.error("The layers of the markups could not be read:", error));

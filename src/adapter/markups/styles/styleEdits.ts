@@ -19,6 +19,8 @@ import { isOfCloudPlus } from "./styleOfMarkup";
 const CLOUD_INTENTS: readonly (string | null)[] = ["PolygonCloud", "SquareCloud"];
 const CLOUD_TOOLS: readonly (string | null)[] = ["cloud", "cloudPlus", "cloud-plus"];
 const LEAST_FILL_OPACITY = 0.05;
+/** The plan stays readable under a measured area that gets its first fill. */
+export const MEASURED_FILL_OPACITY = 0.35;
 
 /** Drawn as a cloud, not as a shape that got a cloudy border. */
 function isDrawnAsCloud(markup: Annotation): boolean {
@@ -64,7 +66,8 @@ function fillChanges(markup: Annotation, edit: StyleEdit): MarkupPatch {
   const { fillColor, fillOpacity, hatch, hatchSpacing, hatchWidth, hatchAngle } = edit;
   let fill = markup.fillColour;
   if (fillColor !== undefined) {
-    fill = fillColor ? colourFromHex(fillColor, isTransparent(fill) ? 1 : fill.a) : TRANSPARENT;
+    const firstOpacity = markup.measure ? MEASURED_FILL_OPACITY : 1;
+    fill = fillColor ? colourFromHex(fillColor, isTransparent(fill) ? firstOpacity : fill.a) : TRANSPARENT;
   }
   if (fillOpacity !== undefined && !isTransparent(fill)) {
     fill = withAlpha(fill, clamp(fillOpacity, LEAST_FILL_OPACITY, 1));

@@ -4,8 +4,10 @@ import { borderForDash, cloudyBorder, colourFromHex } from "@quorvel/annotations
 import type { MarkupBorder } from "@quorvel/annotations/model/markupRecord";
 import { TRANSPARENT } from "@quorvel/core/geometry";
 import { applyStyle, type DrawStyle, type DrawStylePatch, defaultDrawStyle } from "@quorvel/tools/drawing/defaults";
+import { MEASURED_FILL_OPACITY } from "../../markups/styles/styleEdits";
 import { borderColourOf, textBorderWidth } from "./styleFields";
 import { engineTextStyle } from "./textLook";
+import { isMeasuringTool } from "./toolLists";
 
 const hatched: ReadonlySet<string> = new Set<ToolKind>([
   "rectangle",
@@ -36,7 +38,7 @@ export function engineStyleOf(tool: ToolKind, style: ToolStyle): DrawStyle {
   const defaults = defaultDrawStyle(engineTools[tool].engine ?? tool);
   return applyStyle(defaults, {
     colour: colourFromHex(isText ? borderColourOf(style) : style.color),
-    fillColour: style.fill ? colourFromHex(style.fill) : TRANSPARENT,
+    fillColour: style.fill ? colourFromHex(style.fill, fillOpacityOf(tool, style)) : TRANSPARENT,
     strokeWidth,
     opacity: style.opacity,
     border: isText && strokeWidth === 0 ? null : borderOf(tool, style),
@@ -44,6 +46,10 @@ export function engineStyleOf(tool: ToolKind, style: ToolStyle): DrawStyle {
     ...(withEndings.has(tool) && endingsOf(style)),
     font: { ...defaults.font, ...fontOf(tool, style) },
   });
+}
+
+function fillOpacityOf(tool: ToolKind, { hatch }: ToolStyle): number {
+  return isMeasuringTool(tool) && !hatch ? MEASURED_FILL_OPACITY : 1;
 }
 
 /** Null for the tool's own border. */

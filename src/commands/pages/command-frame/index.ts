@@ -16,7 +16,15 @@ export {
 } from "./bytes";
 export { measureStep, type OpOptions, op, pageCount } from "./op";
 export { refreshFacts, watchDocument } from "./pageFacts";
-export { editByAppend, type PageUpdate, remapSelection, reopenWith, replaceBytes, toIndexes } from "./reopening";
+export {
+  editByAppend,
+  type PageUpdate,
+  remapSelection,
+  reopenWith,
+  reopenWithNewPages,
+  replaceBytes,
+  toIndexes,
+} from "./reopening";
 
 /** For parts of the application that change a drawing's file in their own way. */
 export const docToolHooks = { op, reopenWith, sess };

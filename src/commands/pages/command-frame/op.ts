@@ -12,6 +12,8 @@ export interface PageWork {
   readonly turn: Turn;
   /** The markups that were there when it began: what is drawn meanwhile stays, whatever the change does. */
   readonly known: ReadonlySet<Annotation>;
+  /** Its new pages may have markups that the drawing hasn't read yet. */
+  readonly bringsAnnotations?: boolean;
 }
 
 export interface OpOptions {
@@ -34,7 +36,7 @@ export async function op(
   pagePanelStore.set({ busy: label, menu: null });
   try {
     await onPages(async (work) => {
-      running = work;
+      running = { ...work, bringsAnnotations };
       try {
         await measureStep(`edit ${label}`, () => action(work.turn));
       } finally {

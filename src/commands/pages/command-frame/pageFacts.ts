@@ -27,14 +27,19 @@ export async function refreshFacts(): Promise<void> {
   try {
     await awaitFirstPaint(viewer);
     const reader = isCurrent() ? await objectsOf(drawing, backend) : null;
-    const file = await reader?.markupFile({ from: 0, to: 1 }, { catalogKeys: ["PageLabels"] });
+    const file = await reader?.markupFile({ from: 0, to: 1 }, { catalogKeys: ["PageLabels"], leavesMarkups: true });
     const labelRanges = file ? await readPageLabelRanges(file.bytes) : [];
     const labels = pageLabels(backend.pageCount, labelRanges);
     if (!isCurrent()) return;
     const { doc } = appStore.get();
+    const hadCustomLabels = hasCustomLabels(pagePanelStore.get().facts?.labels ?? []);
     pagePanelStore.set({ facts: { labels, labelRanges }, factsError: null });
-    const isShown = doc.phase === "ready" && doc.pages.length === labels.length;
-    if (isShown && hasCustomLabels(labels)) appStore.set({ doc: withPageLabels(doc, labels) });
+    if (doc.phase !== "ready" || doc.pages.length !== labels.length) return;
+    if (hasCustomLabels(labels)) appStore.set({ doc: withPageLabels(doc, labels) });
+    else if (hadCustomLabels) {
+      const names = doc.pages.map(({ number }) => `Sheet ${number}`);
+      appStore.set({ doc: withPageLabels(doc, names) });
+    }
   } catch (error) {
     if (isCurrent())
       pagePanelStore.set({ facts: null, factsError: error instanceof Error ? error.message : String(error) });

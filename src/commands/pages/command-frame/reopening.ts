@@ -10,6 +10,7 @@ import { appStore } from "@app/state/app-store";
 import { type Drawing, newPageIds, noteChange } from "@app/state/drawing";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { PageNumber } from "@quorvel/core/pageCounting";
+import type { XmlElement } from "@quorvel/core/xml/guardedXml";
 import { type PageMap, remapCurrent, remapPages } from "@quorvel/editing/pages/sequence/pagePlan";
 import { type BlobLike, withAppendedBytes } from "@quorvel/pdf/files/byteRangeSources";
 import { assertPagesUnlocked, sess } from "./bytes";
@@ -24,29 +25,41 @@ export function reopenWith(what: string, bytes: Uint8Array, map?: PageMap | null
   return onPages((work) => reopen(work, { what, map, xfdf }, { bytes, file: null }));
 }
 
+/** The same for pages of other files. Their scales and viewports, counted as they are afterwards, come along. */
+export function reopenWithNewPages(
+  what: string,
+  bytes: Uint8Array,
+  map: PageMap,
+  scales: readonly XmlElement[],
+): Promise<void> {
+  return onPages((work) => reopen(work, { what, map, scales }, { bytes, file: null }));
+}
+
 interface Reopening {
   readonly what: string;
   readonly map?: PageMap | null;
   readonly xfdf?: string;
+  readonly scales?: readonly XmlElement[];
 }
 
 async function reopen(
-  { drawing, turn, known }: PageWork,
-  { what, map, xfdf }: Reopening,
+  { drawing, turn, known, bringsAnnotations }: PageWork,
+  { what, map, xfdf, scales }: Reopening,
   content: Pick<Drawing, "bytes" | "file">,
 ): Promise<void> {
   assertPagesUnlocked();
   const current = appStore.get().page;
   const page = map ? remapCurrent(current - 1, map) + 1 : current;
   const pageIds = map ? movedPageIds(drawing.pageIds, map) : drawing.pageIds;
-  const contents = xfdf === undefined ? null : givenContents(drawing, xfdf);
+  const given = xfdf === undefined ? null : givenContents(drawing, xfdf);
+  const contents = given ?? (scales ? { markups: [], looks: new Map(), beside: scales } : null);
   const history = markupHistory(); // it can still be read when the drawing has been left
-  const change = { to: { ...content, pageIds, page, contents }, replaces: contents && known };
+  const change = { to: { ...content, pageIds, page, contents }, replaces: given && known, bringsAnnotations };
   const before = await measureStep("reopen", () => showChanged(drawing, change, turn));
-  const given = contents?.beside ?? [];
-  const former = before.contents?.beside.filter(({ name }) => given.some((element) => element.name === name)) ?? [];
-  const changesBeside = !isSameBeside(given, former);
-  recordPageChange({ what, before, changesMarkups: contents !== null, changesBeside }, history);
+  const beside = given?.beside ?? [];
+  const former = before.contents?.beside.filter(({ name }) => beside.some((element) => element.name === name)) ?? [];
+  const changesBeside = !isSameBeside(beside, former);
+  recordPageChange({ what, before, changesMarkups: given !== null, changesBeside }, history);
   pagePanelStore.set(({ selected, version }) => ({
     selected: map ? remapSelection(selected, map) : selected,
     version: version + 1,

@@ -18,7 +18,7 @@ export function NameFromSheet({ markup }: { readonly markup: Annotation }) {
   const subject = markup.subject ?? "";
   const input = useRef<HTMLInputElement>(null);
   const [typed, setTyped] = useState<string | null>(null);
-  /** What is in the field was suggested, and isn't taken yet. */
+  /** What is in the field was suggested: another suggestion may still take its place. */
   const [isSuggested, setIsSuggested] = useState(false);
   const [numbers, setNumbers] = useState<readonly string[]>([]);
   const [note, setNote] = useState("");
@@ -94,8 +94,7 @@ export function NameFromSheet({ markup }: { readonly markup: Annotation }) {
           onBlur={({ relatedTarget, currentTarget }) => {
             // The buttons below offer other names for the same field.
             if (isSuggested && currentTarget.closest(".name-from-sheet")?.contains(relatedTarget)) return;
-            if (isSuggested) putBack();
-            else if (typed !== null) take();
+            if (typed !== null) take();
           }}
         />
       </FieldRow>

@@ -22,7 +22,7 @@ export function ScaleControl() {
   return (
     <>
       <i className="divider" />
-      <span className="scale-control" data-missing={isMissing || undefined}>
+      <span className="scale-control" data-help="scale" data-missing={isMissing || undefined}>
         <BarButton
           ref={button}
           label={isMissing ? "No scale. Set scale" : `Scale: ${text}. Change scale`}

@@ -19,7 +19,7 @@ export interface ScaleFacts {
   readonly text: string;
   /** The tool in hand needs a scale, and there is none. */
   readonly isMissing: boolean;
-  /** A measuring tool is in hand, a measurement is selected, or the page still has to get its scale. */
+  /** A measuring tool is in hand, a measurement is selected, or the measuring tools are shown. */
   readonly isWanted: boolean;
   readonly needsNote: boolean;
 }
@@ -49,7 +49,7 @@ export function useScaleFacts(): ScaleFacts {
     viewports,
     text: selectedScale || pageText,
     isMissing: isBare && !toolScale && !selectedScale && carriesQuantityLabel(tool),
-    isWanted: isMeasuring(tool) || selected.length > 0 || (ribbon === "measure" && isReady && isBare),
+    isWanted: isMeasuring(tool) || selected.length > 0 || (ribbon === "measure" && isReady),
     needsNote: needsNoScaleNote(tool, {
       hasScale: pageScale !== null || toolScale !== null,
       hasViewports: viewports.length > 0,

@@ -61,9 +61,11 @@ export function importTakeoffRows(file: TakeoffFile, choices: TakeoffChoices): T
   const skipped: SkippedRow[] = [];
   const known = new Set(existing);
   let already = 0;
+  const quantities = choices.mapping.indexOf("quantity");
+  const hasDecimalCommas = file.rows.some(({ cells }) => DECIMAL_COMMA.test(cells[quantities] ?? ""));
   for (const { line, cells } of file.rows) {
     if (cells.every((cell) => !cell.trim())) continue;
-    const row = readRow(line, cells, choices);
+    const row = readRow(line, cells, choices, hasDecimalCommas);
     if ("type" in row) {
       const key = duplicateKey(source, row);
       if (known.has(key)) already++;
@@ -80,9 +82,16 @@ export function importTakeoffRows(file: TakeoffFile, choices: TakeoffChoices): T
   return { source, rows, skipped, already, totals: importedTotals(rows), message: `${details.join("; ")}.` };
 }
 
+/** Beside such numbers "1,234" is little more than one, and "1.234" a thousand. */
+const DECIMAL_COMMA = /\d,\d{1,2}(?!\d)|\d,\d{4}|\.\d{3},/;
 const QUANTITY = new RegExp(`^(${NUMBER})\\s*(.*)$`, "s");
 
-function readRow(line: number, cells: readonly string[], choices: TakeoffChoices): TakeoffRow | SkippedRow {
+function readRow(
+  line: number,
+  cells: readonly string[],
+  choices: TakeoffChoices,
+  hasDecimalCommas: boolean,
+): TakeoffRow | SkippedRow {
   const { mapping, target } = choices;
   const cellOf = (role: TakeoffRole) => cells[mapping.indexOf(role)]?.replace(/\s+/g, " ").trim() ?? "";
   const skip = (reason: string): SkippedRow => ({ line, reason });
@@ -92,7 +101,8 @@ function readRow(line: number, cells: readonly string[], choices: TakeoffChoices
   if (!typed) return skip("No quantity");
   const [, digits, rest = ""] = QUANTITY.exec(typed) ?? [];
   // What goes on after the number may be the other half of it: "12,5".
-  if (!digits || /^[\d.,]/.test(rest)) return skip(`"${typed.slice(0, 24)}" is not a number`);
+  const isDoubtful = hasDecimalCommas && /[.,]/.test(digits ?? "");
+  if (!digits || isDoubtful || /^[\d.,]/.test(rest)) return skip(`"${typed.slice(0, 24)}" is not a number`);
   const value = Number(digits.replace(/[,\s]/g, ""));
 
   const unitText = cellOf("units") || rest;

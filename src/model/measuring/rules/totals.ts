@@ -98,20 +98,28 @@ export function measurementTotalsBySubject(rows: readonly TotalledRow[]): Measur
 
 function groupRows(rows: readonly TotalledRow[]): Group[] {
   const groups = new Map<string, Group>();
+  // Thousands of rows are written alike: only the first of them is looked at closely.
+  const asWritten = new Map<string, Group>();
   for (const { subject, measurement, runParts } of mergeRunRows(rows)) {
     if (!measurement || !Number.isFinite(measurement.value)) continue;
-    const subjectKey = groupKey(subject);
-    const measureLabel = measureLabelOf(measurement.kind);
-    const key = JSON.stringify([subjectKey, measureLabel, unitGroupKey(measurement.unit)]);
-    let group = groups.get(key);
-    if (!group) {
-      group = { subject: displayName(subject), subjectKey, measureLabel, measurements: [], runParts: [] };
-      groups.set(key, group);
-    }
+    const written = `${measurement.kind}\n${measurement.unit}\n${subject}`;
+    const group = asWritten.get(written) ?? groupOf(groups, subject, measurement);
+    asWritten.set(written, group);
     group.measurements.push(measurement);
     if (runParts) group.runParts.push(runParts);
   }
   return [...groups.values()];
+}
+
+function groupOf(groups: Map<string, Group>, subject: string, { kind, unit }: MarkupMeasurement): Group {
+  const subjectKey = groupKey(subject);
+  const measureLabel = measureLabelOf(kind);
+  const key = JSON.stringify([subjectKey, measureLabel, unitGroupKey(unit)]);
+  const group = groups.get(key) ?? {
+    ...{ subject: displayName(subject), subjectKey, measureLabel, measurements: [], runParts: [] },
+  };
+  groups.set(key, group);
+  return group;
 }
 
 /** Everything is told in the units of the group's first measurement. */
@@ -181,7 +189,7 @@ function riseOf(measurements: readonly MarkupMeasurement[], unit: string): Parti
 
 /** One for each scale and unit that the measurements were made in. */
 function partsOf(measurements: readonly MarkupMeasurement[], unit: string, total: number): TotalPart[] {
-  const sources = groupBy(measurements, (measurement) => JSON.stringify([measurement.scale, measurement.unit]));
+  const sources = groupBy(measurements, ({ scale, unit: own }) => `${scale}\n${own}`);
   const parts = [...sources.values()].map((source) => {
     const ownTotal = sum(source, ({ value }) => value);
     const converted = ownTotal * factorTo(unit, source[0]);

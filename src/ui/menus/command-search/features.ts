@@ -20,15 +20,12 @@ export const toolsWithoutDocument: ReadonlySet<string> = new Set();
 // src/search/symbols/dialog
 export const openFindSimilar: () => void = notBuilt;
 
+export { endBox, startBox } from "@app/commands/pages/cropLabelsSelection";
+export { insertFromClipboard } from "@app/commands/pages/insert-replace-extract";
+export { rotatePages } from "@app/commands/pages/pageOrder";
 export { formFieldKinds, setCreateKind } from "@app/forms/design/designStore";
 export type { FillMark } from "@app/forms/filling/fillStore";
 export { chooseFillMark } from "@app/forms/filling/fillTools";
 
-// src/commands/pages
-/** Both put pages in before this one. */
-export const insertFromClipboard: (at: PageNumber) => Promise<boolean> = notBuilt;
-export { rotatePages } from "@app/commands/pages/pageOrder";
-export const startBox: (purpose: "crop", pages: readonly PageNumber[]) => void = notBuilt;
-export const endBox: () => void = notBuilt;
 // src/ui/document-tools
 export const openWebPageDialog: (mode: "insert", afterPage: PageNumber) => void = notBuilt;

@@ -1,6 +1,7 @@
 import type { DialogIconName } from "@app/model/tool-registry";
 import { dialogIcons } from "@app/model/tool-registry/icons";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { isOffered } from "@app/state/isOffered";
 import { type PageDialogState, pagePanelStore } from "@app/state/panel-stores";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { BarButton } from "@app/widgets/bar-controls";
@@ -37,7 +38,9 @@ export function usePageCommands(): { readonly commands: readonly PageCommand[]; 
       run: open({ kind: "insertFile", pages: [last], where: "after" }),
     },
     { icon: "insertFile", label: "Insert picture from clipboard", run: () => insertFromClipboard(last + 1) },
-    { icon: "insertFile", label: "Insert web page", run: () => openWebPageDialog("insert", last) },
+    ...(isOffered("page:insertWebPage")
+      ? [{ icon: "insertFile", label: "Insert web page", run: () => openWebPageDialog("insert", last) } as const]
+      : []),
     { icon: "replace", label: "Replace pages", run: open({ kind: "replace", pages }) },
     { icon: "extract", label: "Extract pages", run: open({ kind: "extract", pages }) },
     { icon: "rotateCcw", label: "Rotate page counter-clockwise", run: () => rotatePages(pages, -90) },

@@ -129,7 +129,10 @@ test("a value that is still being typed goes along when the drawing is saved or 
   store.add(createAnnotation("square", { id: "m0", page: 0, box: { x1: 0, y1: 0, x2: 9, y2: 9 }, rotation: 0 }));
   show(rows(1));
   await userEvent.click(page.getByLabelText("Rate"));
-  await userEvent.keyboard("high");
+  await userEvent.keyboard("hi");
+  endTextEdit();
+  expect(store.get("m0")?.data[columnValuesKey]).toEqual({ rate: "hi" });
+  await userEvent.keyboard("gh");
   endTextEdit();
   await userEvent.fill(page.getByLabelText("Due", { exact: true }), "2026-05-20");
   endTextEdit();

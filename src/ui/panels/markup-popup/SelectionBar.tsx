@@ -3,12 +3,12 @@ import {
   duplicateSelection,
   groupSelection,
   showLeftPanel,
-  showRightPanel,
   updateSelectedMarkups,
 } from "@app/commands/markup-and-view";
 import type { MarkupRow } from "@app/model/markupRow";
 import { callEngine } from "@app/state/engine-access";
 import { isOffered } from "@app/state/isOffered";
+import { commentOnSelection } from "@app/state/noteFocus";
 import { openSelectionMenu } from "@app/ui/sheet/menu-actions";
 import { barKeys } from "@app/widgets/arrowKeys";
 import { BarButton } from "@app/widgets/bar-controls";
@@ -30,7 +30,7 @@ export function SelectionBar({ rows, style, ref }: SelectionBarProps) {
   const mayEdit = callEngine("Markup popup", (adapter) => adapter.selectionMayEdit()) ?? false;
   return (
     <div ref={ref} className="pop float-bar" role="toolbar" aria-label="Selected markup" style={style} {...barKeys}>
-      <BarButton icon="notes" label="Comment" onClick={() => showRightPanel("notes")} />
+      <BarButton icon="notes" label="Comment" onClick={commentOnSelection} />
       {mayEdit && <EditButtons rows={rows} keyOf={keyOf} />}
     </div>
   );

@@ -3,8 +3,8 @@ import { deletePages, rotatePages } from "@app/commands/pages/pageOrder";
 import { isToolKind } from "@app/model/tool-registry";
 import { appStore } from "@app/state/app-store";
 import { callEngine, formCommandHooks, menuHooks, type PastePosition } from "@app/state/engine-access";
-import { renameInPanel } from "@app/state/noteFocus";
-import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
+import { commentOnSelection, renameInPanel } from "@app/state/noteFocus";
+import { showLeftPanel } from "@app/state/sidePanels";
 import { type ContextMenuState, viewerStore } from "@app/state/viewer-store";
 import { chooseTool, deleteSelection, duplicateSelection } from "@app/ui/shell/frame/commands";
 import { pageToView } from "@quorvel/core/geometry";
@@ -45,7 +45,7 @@ const actions: { readonly [id: string]: MenuAction } = {
   rotatePageCw: (menu) => rotatePages([pageOf(menu)], 90),
   rotatePageCcw: (menu) => rotatePages([pageOf(menu)], -90),
   deletePage: (menu) => deletePages([pageOf(menu)]),
-  comment: () => showRightPanel("notes"),
+  comment: commentOnSelection,
   rename: () => renameInPanel(appStore.get().selection[0] ?? null),
   style: () => showLeftPanel("style"),
   zoomSelection: () => features.zoomToSelection(),

@@ -36,8 +36,8 @@ export function Stage({ viewportRef }: StageProps) {
           data-look={look}
           aria-label="Drawing"
           aria-hidden={!showsSheets}
-          // The keyboard pans, draws and selects in it.
-          tabIndex={isReady ? 0 : undefined}
+          // What scrolls in it takes the keys, and is the place where Tab stops.
+          tabIndex={isReady ? -1 : undefined}
         />
         {isReady && <StageOverlays surfaces={surfaces} />}
         {!showsSheets && <OpeningScreen />}

@@ -45,7 +45,7 @@ test("each phase has its own screen", async () => {
   expect(host.querySelector(".page-bar")?.clientHeight).toBeGreaterThan(20);
 
   appStore.set({ doc: READY });
-  await expect.element(page.getByRole("region", { name: "Drawing" })).toHaveAttribute("tabindex", "0");
+  await expect.element(page.getByRole("region", { name: "Drawing" })).toHaveAttribute("tabindex", "-1");
   expect(host.querySelector(".opening")).toBeNull();
 });
 

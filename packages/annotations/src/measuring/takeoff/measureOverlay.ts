@@ -60,6 +60,12 @@ const sharedLabelCache = newLabelCache();
 
 /** What lies over a page while measuring: viewports, cut-outs, count markers, radii and the labels of measurements. */
 export function measureOverlayItems(markups: readonly Annotation[], options: MeasureOverlayOptions): MeasureOverlay {
+  const labels = measureLabels(markups, options);
+  return { ops: [...measureFigures(markups, options), ...labelDrawingItems(labels, pixelUnits(options))], labels };
+}
+
+/** The same without the labels. */
+export function measureFigures(markups: readonly Annotation[], options: MeasureOverlayOptions): DrawingItem[] {
   const { viewports = [], scaleText = plainScaleText, allForCounts = markups, bounds, viewRotation } = options;
   const unit = pixelUnits(options);
   const numbers = countNumbers(allForCounts);
@@ -80,8 +86,7 @@ export function measureOverlayItems(markups: readonly Annotation[], options: Mea
     frames.push(...cutoutItems(markup, unit));
     markers.push(...radiusItems(markup, unit));
   }
-  const labels = measureLabels(markups, options);
-  return { ops: [...frames, ...markers, ...labelDrawingItems(labels, unit)], labels };
+  return [...frames, ...markers];
 }
 
 /** The labels of the measured markups among those of a page. */

@@ -53,17 +53,24 @@ export function compareCountOrder(a: Annotation, b: Annotation): number {
   return (a.createdAt ?? 0) - (b.createdAt ?? 0) || a.id.localeCompare(b.id);
 }
 
+/** Every page that is painted asks for the numbers of the whole drawing. */
+const knownNumbers = new WeakMap<readonly Annotation[], ReadonlyMap<string, number>>();
+
 /** The number of each marker in its group, by id. */
-export function countNumbers(markups: readonly Annotation[]): Map<string, number> {
+export function countNumbers(markups: readonly Annotation[]): ReadonlyMap<string, number> {
+  const known = knownNumbers.get(markups);
+  if (known) return known;
   const markers = markups.filter(isCountMarker).sort(compareCountOrder);
   const counts = new Map<string, number>();
-  return new Map(
+  const numbers = new Map(
     markers.map((marker) => {
       const number = (counts.get(groupKey(marker)) ?? 0) + 1;
       counts.set(groupKey(marker), number);
       return [marker.id, number];
     }),
   );
+  knownNumbers.set(markups, numbers);
+  return numbers;
 }
 
 export function countSummary(markups: readonly Annotation[]): CountSummary[] {

@@ -42,6 +42,7 @@ export class AnnotationStore {
   #order: string[] = [];
   #transaction: Transaction | null = null;
   #sequence = 0;
+  #revision = 0;
 
   #all: readonly Annotation[] | null = null;
   #pages: Map<number, readonly Annotation[]> | null = null;
@@ -55,6 +56,11 @@ export class AnnotationStore {
 
   get size(): number {
     return this.#records.size;
+  }
+
+  /** Differs after every change, also within a transaction: what was read is good for as long as it stays. */
+  get revision(): number {
+    return this.#revision;
   }
 
   get(id: string): Annotation | undefined {
@@ -262,6 +268,7 @@ export class AnnotationStore {
   }
 
   #dropCaches(): void {
+    this.#revision++;
     this.#all = null;
     this.#pages = null;
     this.#children = null;

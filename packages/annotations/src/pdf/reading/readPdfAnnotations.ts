@@ -50,12 +50,14 @@ export interface PdfAnnotations {
 /** The markups of a file, which must not be encrypted. */
 export async function readPdfAnnotations(bytes: Uint8Array): Promise<PdfAnnotations> {
   const document = await loadPdf(bytes);
+  await pause();
   const entries = markupEntries(document);
+  await pause();
   noteIdStamps(bytes, entries);
-
   const replies = new ReplyTargets(entries);
   const markups = entries.filter((entry) => !replies.reviewedBy(entry));
   const elements = await elementsOf(document, markups, replies);
+  await pause();
   const other = otherElements(document);
   const isEmpty = elements.size + other.length === 0;
   const tree = isEmpty ? null : xfdfRoot([makeElement("annots", [], [...elements.values()]), ...other]);
@@ -68,7 +70,7 @@ export async function readPdfAnnotations(bytes: Uint8Array): Promise<PdfAnnotati
     statuses: reviewStatuses(entries, replies),
     foreign: new Set([...elements.keys()].filter((entry) => !entry.own).map(({ id }) => id)),
     geoMeasures: readGeoMeasures(document),
-    ...looksOf(document, [...elements.keys()]),
+    ...(await looksOf(document, [...elements.keys()])),
   };
 }
 
@@ -120,15 +122,16 @@ function ownMarkup(written: XmlElement, entry: MarkupEntry, source: Source): Xml
     : withAttribute(named, "inreplyto", parent);
 }
 
-function looksOf(
+async function looksOf(
   document: PDFDocument,
   entries: readonly MarkupEntry[],
-): Pick<PdfAnnotations, "appearances" | "optional" | "printOnly"> {
+): Promise<Pick<PdfAnnotations, "appearances" | "optional" | "printOnly">> {
   const appearances: KeptAppearance[] = [];
   const printOnly: string[] = [];
   const optional = new Map<string, OptionalContentMembership>();
   const budget = layerReadBudget();
   for (const entry of entries) {
+    await pause();
     const membership = readOptionalContent(document, entry.annotation, budget);
     if (membership) optional.set(entry.id, membership);
     if (appearances.length >= MARKUP_SOURCE_LIMITS.perFile) continue;
@@ -140,7 +143,7 @@ function looksOf(
 }
 
 /** What the drawing holds beside markups; the scales of files that other programs wrote. */
-function otherElements(document: PDFDocument): XmlElement[] {
+export function otherElements(document: PDFDocument): XmlElement[] {
   const text = textIn(document.catalog, OTHER_XFDF_KEY);
   if (!text) return readMeasureElements(document);
   const wrapped = parsedXml(`<other>${text}</other>`);

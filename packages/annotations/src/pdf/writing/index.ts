@@ -1,6 +1,8 @@
 export { markupsAsUpdate } from "../save-update/markupUpdate";
+
 export { dropUnreachableObjects } from "./objectGraph";
 export type { MarkupWriteOptions } from "./options";
 export { pdfWithMarkups } from "./saving";
+export { type JoiningFile, joiningFile, withBeside } from "./travellingPages";
 export { hasUnlistedMarkupAnnotations } from "./unlisted";
 export { writeMarkupAnnotations } from "./writeMarkupAnnotations";

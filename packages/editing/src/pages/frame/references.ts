@@ -24,8 +24,15 @@ export function collectGarbage(document: PDFDocument): number {
   return deleted;
 }
 
-/** Cuts every link to objects that are about to go. A destination keeps its view but points at no page. */
-export function severReferences({ context }: PDFDocument, dead: ReadonlySet<PDFRef>): void {
+/**
+ * Cuts every link to objects that are about to go. A destination keeps its view but points at no page, or at the heir of its
+ * page where there is one.
+ */
+export function severReferences(
+  { context }: PDFDocument,
+  dead: ReadonlySet<PDFRef>,
+  heirs: ReadonlyMap<PDFObject, PDFRef> = new Map(),
+): void {
   if (dead.size === 0) return;
   const { Root, Info } = context.trailerInfo;
   const visited = new Set<PDFObject>();
@@ -35,13 +42,18 @@ export function severReferences({ context }: PDFDocument, dead: ReadonlySet<PDFR
     const object = value instanceof PDFRef ? context.lookup(value) : value;
     if (!object || visited.has(object)) continue;
     visited.add(object);
-    const living = livingParts(context, object instanceof PDFStream ? object.dict : object, isDead);
+    const living = livingParts(context, object instanceof PDFStream ? object.dict : object, isDead, heirs);
     for (const part of living) pending.push(part);
   }
 }
 
 /** Takes the dead references out of a dictionary or a list and gives what stays in it. */
-function livingParts(context: PDFContext, object: PDFObject, isDead: (value: PDFObject) => boolean): PDFObject[] {
+function livingParts(
+  context: PDFContext,
+  object: PDFObject,
+  isDead: (value: PDFObject) => boolean,
+  heirs: ReadonlyMap<PDFObject, PDFRef>,
+): PDFObject[] {
   if (object instanceof PDFDict) {
     for (const [key, value] of object.entries()) {
       if (isDead(value)) object.delete(key);
@@ -51,7 +63,7 @@ function livingParts(context: PDFContext, object: PDFObject, isDead: (value: PDF
   }
   if (!(object instanceof PDFArray)) return [];
   if (object.size() >= 2 && isDead(object.get(0)) && object.lookup(1) instanceof PDFName) {
-    object.set(0, PDFNull);
+    object.set(0, heirs.get(object.get(0)) ?? PDFNull);
     return [];
   }
   for (let index = object.size() - 1; index >= 0; index--) if (isDead(object.get(index))) object.remove(index);

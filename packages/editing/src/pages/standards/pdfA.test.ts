@@ -67,6 +67,13 @@ test("what can go without being seen is taken out, and all that looks like it st
   expect(layers).toMatch(/\/Order \[ \d+ 0 R \].*Mine/);
 });
 
+test("only what was mended is told", async () => {
+  const field = "<< /Type /Annot /Subtype /Widget /FT /Tx /T (a) /F 4 /Rect [0 0 9 9] /AP << /N 5 0 R >> >>";
+  const look = testStream("", "/Subtype /Form /BBox [0 0 9 9]");
+  const { fixed } = await converted(testPdf({ 3: testPage("/Annots [4 0 R]"), 4: field, 5: look }));
+  expect(fixed).toEqual([]);
+});
+
 test("the file says what it is, and keeps the identifier that it began with", async () => {
   const info = "<< /Title (Plan <1>) /CreationDate (never) /Trapped /False >>";
   const file = testPdf({ 3: testPage(), 4: info }, "", "/Info 4 0 R /ID [<AB> <CD>]");

@@ -2,7 +2,18 @@ import { type Rect, rectCentre, rectHeight, rectWidth } from "@quorvel/core/geom
 import { cssFont } from "@quorvel/fonts/measuring/text-width";
 import type { PageWidget, WidgetAppearance } from "@quorvel/viewer/document/widgets";
 import { familyOf, LINE_HEIGHT, lineSize, USUAL_SIZE } from "../fieldFonts";
-import { type FormField, type FormModel, hasFlag, isFillable, isPressed, isToggle, listOf, onStateOf } from "../model";
+import {
+  chosenOf,
+  type FormField,
+  type FormModel,
+  hasFlag,
+  isFillable,
+  isPressed,
+  isSameValue,
+  isToggle,
+  listOf,
+  onStateOf,
+} from "../model";
 
 type Entry = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
@@ -50,7 +61,7 @@ export class FieldControl {
   /** Whether the file's picture of it no longer tells what it holds. */
   get isChanged(): boolean {
     const field = this.#field;
-    return field !== null && listOf(field.value).join("\n") !== listOf(field.stored).join("\n");
+    return field !== null && !isSameValue(field, field.value, field.stored);
   }
 
   /** Whether it is seen in place of the file's picture. */
@@ -58,7 +69,7 @@ export class FieldControl {
     const field = this.#field;
     if (!field || isPressed(field)) return false;
     const isTyping = this.#entry !== null && document.activeElement === this.#entry;
-    const hasNoPicture = this.widget.appearance?.normal !== true && listOf(field.value).length > 0;
+    const hasNoPicture = this.widget.appearance?.normal !== true && chosenOf(field).length > 0;
     return this.isChanged || ((isTyping || hasNoPicture) && !isToggle(field));
   }
 

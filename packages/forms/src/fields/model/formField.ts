@@ -89,12 +89,18 @@ function kindOf({ fieldType, fieldFlags }: PageWidget): FieldKind | null {
   }
 }
 
-export function isSameValue(a: FieldValue, b: FieldValue): boolean {
-  return listOf(a).join("\n") === listOf(b).join("\n");
+export function isSameValue(field: Pick<FormField, "type">, a: FieldValue, b: FieldValue): boolean {
+  const [first, second] = [a, b].map((value) => chosenOf({ type: field.type, value }));
+  return first.length === second.length && first.every((text, index) => text === second[index]);
 }
 
-/** The chosen values; none for an empty one. */
+/** The chosen or typed values; none for an empty one. */
 export function listOf(value: FieldValue): readonly string[] {
-  if (value === null || value === "" || value === OFF) return [];
+  if (value === null || value === "") return [];
   return typeof value === "string" ? [value] : value;
+}
+
+/** The same, and none for a check box or radio button that is off. In other fields "Off" is a text like any other. */
+export function chosenOf({ type, value }: Pick<FormField, "type" | "value">): readonly string[] {
+  return isToggle({ type }) && value === OFF ? [] : listOf(value);
 }

@@ -67,6 +67,16 @@ test.each([
   expect(form.displayValue("a")).toBe(shown);
 });
 
+test("the word for a check box that is off is a text like any other elsewhere", async () => {
+  const form = await modelOf([widget("switch"), widget("box", { fieldType: "Btn", value: null })]);
+  expect([form.setValue("switch", "Off"), form.displayValue("switch"), form.typedText("switch")]).toEqual([
+    true,
+    "Off",
+    "Off",
+  ]);
+  expect([form.setValue("box", "Off"), form.displayValue("box")]).toEqual([false, ""]);
+});
+
 test("check boxes and radio buttons take each other's place", async () => {
   const toggle = (fieldName: string, id: string, state: string, fieldFlags = 0) =>
     widget(fieldName, { id, fieldType: "Btn", fieldFlags, value: "Off", appearanceStates: ["Off", state] });

@@ -3,6 +3,7 @@ import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
 import type { PageWidget } from "@quorvel/viewer/document/widgets";
 import { valueFormat } from "./displayFormat";
 import {
+  chosenOf,
   type FieldValue,
   type FormField,
   fieldOf,
@@ -116,7 +117,7 @@ export class FormModel {
   displayValue(name: string): string | null {
     const field = this.#fields.get(name);
     if (!field) return null;
-    const texts = listOf(field.value).map(
+    const texts = chosenOf(field).map(
       (value) => field.options.find((option) => option.value === value)?.display ?? value,
     );
     return field.type === "text" ? valueFormat(field).show(texts.join("")) : texts.join(", ");
@@ -137,7 +138,7 @@ export class FormModel {
   /** False where nothing changes, and where people can't change it. */
   setValue(name: string, value: FieldValue): boolean {
     const field = this.#fields.get(name);
-    if (!field || !isFillable(field) || isSameValue(field.value, value)) return false;
+    if (!field || !isFillable(field) || isSameValue(field, field.value, value)) return false;
     this.#put(field, value);
     this.calculate();
     return true;
@@ -172,7 +173,8 @@ export class FormModel {
       if (!field || result === undefined) continue;
       // A total that can't be worked out any more must not go on standing there.
       const value = result === null ? "" : String(Number(result.toPrecision(DIGITS)));
-      const isSame = isSameValue(field.value, value) || (value !== "" && numberIn(field.value) === Number(value));
+      const isSame =
+        isSameValue(field, field.value, value) || (value !== "" && numberIn(field.value) === Number(value));
       if (!isSame) this.#put(field, value);
     }
   }
@@ -181,7 +183,7 @@ export class FormModel {
   restore(values: Iterable<readonly [name: string, value: FieldValue]>): void {
     for (const [name, value] of values) {
       const field = this.#fields.get(name);
-      if (field && !isSameValue(field.value, value)) this.#put(field, value);
+      if (field && !isSameValue(field, field.value, value)) this.#put(field, value);
     }
   }
 
@@ -189,7 +191,8 @@ export class FormModel {
   reset(names: readonly string[] = [...this.#fields.keys()]): void {
     for (const name of names) {
       const field = this.#fields.get(name);
-      if (field && isFillable(field) && !isSameValue(field.value, field.initial)) this.#put(field, field.initial);
+      if (field && isFillable(field) && !isSameValue(field, field.value, field.initial))
+        this.#put(field, field.initial);
     }
     this.calculate();
   }

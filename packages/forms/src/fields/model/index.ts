@@ -1,10 +1,12 @@
 export {
+  chosenOf,
   type FieldKind,
   type FieldValue,
   type FormField,
   hasFlag,
   isFillable,
   isPressed,
+  isSameValue,
   isToggle,
   listOf,
   OFF,

@@ -183,10 +183,10 @@ export class FormDesigner {
     }
   }
 
-  /** Throws a sentence where the name can't be given. */
-  change(name: string, { name: wanted, tooltip, flags, options }: FieldChange): void {
+  /** Throws a sentence where the name can't be given, which may be taken beside those in the file. */
+  change(name: string, { name: wanted, tooltip, flags, options }: FieldChange, taken: Iterable<string> = []): void {
     for (const field of this.#fields.get(name) ?? []) {
-      if (wanted !== undefined && wanted !== name) this.#rename(field, wanted);
+      if (wanted !== undefined && wanted !== name) this.#rename(field, wanted, new Set(taken));
       if (tooltip !== undefined) this.#set(field, "TU", textString(tooltip));
       if (flags) {
         let bits = numberIn(inherited(this.document, field, "Ff")) ?? 0;
@@ -200,12 +200,13 @@ export class FormDesigner {
     }
   }
 
-  #rename(field: FileField, wanted: string): void {
+  #rename(field: FileField, wanted: string, taken: ReadonlySet<string>): void {
     const group = field.name.includes(".") ? field.name.slice(0, field.name.lastIndexOf(".") + 1) : "";
     const own = wanted.startsWith(group) ? wanted.slice(group.length) : wanted;
     if (!own.trim()) throw new Error("A field needs a name");
     if (own.includes(".")) throw new Error("The name of a field can't have a dot");
     if (this.#names.has(group + own)) throw new Error(`There is a field "${group + own}" already`);
+    if (taken.has(group + own)) throw new Error(`Another field was called "${group + own}" before: choose a new name`);
     this.#set(field, "T", textString(own));
   }
 

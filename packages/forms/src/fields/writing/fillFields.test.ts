@@ -43,7 +43,7 @@ test("other programs read and show what was filled in, and the file before it st
     new Map([
       ["name", typed("1234.5", "€1,234.50")],
       ["notes", typed("first (line)\nsecond \\ line")],
-      ["code", typed("AB12")],
+      ["code", typed("Off")],
       ["secret", typed("hunter2")],
       ["agreed", typed("Yes")],
       ["trade", typed("m")],
@@ -55,7 +55,7 @@ test("other programs read and show what was filled in, and the file before it st
   expect(bytes.subarray(0, FORM.length)).toEqual(FORM);
   expect(ask(bytes, "qpdf", "--check", "form.pdf")).toContain("No syntax or stream encoding errors");
   const shown = ask(bytes, "pdftotext", "-layout", "form.pdf", "-").replace(/\s+/g, " ");
-  expect(shown.trim()).toBe("€1,234.50 first (line) second \\ line A B 1 2 Mechanical A1");
+  expect(shown.trim()).toBe("€1,234.50 first (line) second \\ line O f f Mechanical A1");
 
   const document = await loadPdf(bytes);
   const values = Array.from(fileFields(document), ([name, [field]]) => {
@@ -65,7 +65,7 @@ test("other programs read and show what was filled in, and the file before it st
   expect(Object.fromEntries(values)).toEqual({
     name: "1234.5",
     notes: "first (line)\nsecond \\ line",
-    code: "AB12",
+    code: "Off",
     secret: "undefined",
     agreed: "/Yes",
     trade: "m",
@@ -121,6 +121,7 @@ test("fields of every kind are drawn, changed, copied and deleted, for other pro
     designer.duplicate(["Dropdown 1"]);
     designer.remove(["Text 3", "List 1"]);
     expect(() => designer.change("Check box 1", { name: "Signature 1" })).toThrow("There is a field");
+    expect(() => designer.change("Check box 1", { name: "Old" }, ["Old"])).toThrow("choose a new name");
   });
   const names = [...fileFields(await loadPdf(changed)).keys()];
   expect(names).toEqual(["Client", "Check box 1", "Choice 1", "Dropdown 1", "Signature 1", "Dropdown 2"]);

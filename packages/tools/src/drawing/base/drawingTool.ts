@@ -12,7 +12,7 @@ import { isMovableMarkup } from "../../selection/movableMarkup";
 import { clampToCropBox, type EngineToolName, pointerUnitsPerPixel, toolOptions } from "../defaults";
 import { handleContextFor } from "../selectionOverlay";
 import { DraftingTool, type DraftingToolOptions } from "./draftingTool";
-import { type CopyPress, SelectionEditing } from "./selectionEditing";
+import { type CopyPress, type MarkupShift, SelectionEditing } from "./selectionEditing";
 import type { ToolContext, ToolEmitter, ToolSnapHit } from "./tool";
 
 export interface DrawingToolOptions extends DraftingToolOptions {
@@ -107,6 +107,10 @@ export abstract class DrawingTool extends DraftingTool {
 
   get previews(): readonly Annotation[] {
     return this.#editing?.previews ?? [];
+  }
+
+  get shift(): MarkupShift | null {
+    return this.#editing?.shift ?? null;
   }
 
   /** True while an edit of selected markups is under way. */

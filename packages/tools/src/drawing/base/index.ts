@@ -1,4 +1,5 @@
 export type { DraftingToolOptions } from "./draftingTool";
 export type { LabelDisplay } from "./draftLabels";
 export * from "./drawingTool";
+export type { MarkupShift, MovingMarkups } from "./selectionEditing";
 export * from "./tool";

@@ -1,5 +1,5 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { type PageView, type Point, viewToPage } from "@quorvel/core/geometry";
+import { type PageView, type Point, type Rect, rectUnionAll, viewToPage } from "@quorvel/core/geometry";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import { beginMove, type EditGesture, type GestureOptions } from "../../editing/gestures";
 import { duplicateMarkups, insertVertex } from "../../editing/markupOperations";
@@ -28,12 +28,30 @@ interface RunningEdit {
   readonly copies?: { readonly ids: readonly string[]; readonly originals: readonly string[]; release(): void };
 }
 
+/** Markups that move as one, because there are too many to draw each of them anew for every step. */
+export interface MovingMarkups {
+  /** As they were before. */
+  readonly markups: readonly Annotation[];
+  readonly ids: ReadonlySet<string>;
+  readonly page: number;
+  readonly bounds: Rect;
+}
+
+export interface MarkupShift {
+  /** The same for the whole drag. */
+  readonly moving: MovingMarkups;
+  readonly by: Point;
+}
+
 const COPY_DRAG_PIXELS = 3;
+/** As many are moved one by one, so that their labels follow what they lie on. */
+const MOST_MOVED_SINGLY = 200;
 
 /** The drag that moves, copies or reshapes selected markups, whichever tool is active. */
 export class SelectionEditing {
   #copyPress: CopyPress | null = null;
   #edit: RunningEdit | null = null;
+  #moving: MovingMarkups | null = null;
 
   constructor(
     private readonly context: ToolContext,
@@ -44,11 +62,24 @@ export class SelectionEditing {
     return this.#edit !== null || this.#copyPress !== null;
   }
 
+  /** The markups as the edit shows them; none while they are shown by their `shift`. */
   get previews(): readonly Annotation[] {
-    return this.#edit?.gesture.started ? this.#edit.gesture.preview : [];
+    return this.#edit?.gesture.started && !this.shift ? this.#edit.gesture.preview : [];
+  }
+
+  get shift(): MarkupShift | null {
+    const { gesture, page } = this.#edit ?? {};
+    if (!gesture?.started || !gesture.shift || gesture.originals.length <= MOST_MOVED_SINGLY) return null;
+    const { originals: markups } = gesture;
+    if (this.#moving?.markups !== markups) {
+      const bounds = rectUnionAll(markups.map(({ rect }) => rect));
+      this.#moving = { markups, ids: new Set(gesture.ids), page: page!, bounds };
+    }
+    return { moving: this.#moving, by: gesture.shift };
   }
 
   start(gesture: EditGesture, page: number): void {
+    this.#moving = null;
     this.#edit = { gesture, page, pages: new Set([page]), over: null };
   }
 

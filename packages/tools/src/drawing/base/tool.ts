@@ -9,6 +9,7 @@ import type { MarkupHistory } from "../../editing/markupHistory";
 import type { MarkupSelection } from "../../selection/markupSelection";
 import type { SnapHit } from "../../snapping/pageSnapper";
 import type { DrawStyle, DrawStylePatch } from "../defaults/drawStyle";
+import type { MarkupShift } from "./selectionEditing";
 
 export type ToolSnapHit = Pick<SnapHit, "kind" | "point">;
 
@@ -92,6 +93,8 @@ export interface Tool {
   restoreCursor?(): void;
   /** The markups as a running edit shows them. */
   readonly previews?: readonly Annotation[];
+  /** What a running edit moves as one; there are no previews then. */
+  readonly shift?: MarkupShift | null;
   /** The selected markups show outlines and handles under this tool. */
   readonly editsSelection?: boolean;
   /** False keeps the viewer from scrolling when a drag reaches its edge. */

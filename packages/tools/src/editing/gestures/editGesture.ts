@@ -1,17 +1,25 @@
 import { annotationRect } from "@quorvel/annotations/geometry/bounds";
+import { moveMarkup } from "@quorvel/annotations/geometry/bounds/edits";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { updateAnnotation } from "@quorvel/annotations/model/operations";
 import type { AnnotationStore, StoreChange } from "@quorvel/annotations/model/store";
-import { type Point, pointDistance } from "@quorvel/core/geometry";
+import { type Point, pointDistance, rectsEqual } from "@quorvel/core/geometry";
 import { canEditMarkup, isCommentReply, reachableMarkups, runStoreChange } from "../../selection/markupSelection";
+import { isSameRecord } from "../pendingChanges";
 import type { GestureModifiers, GestureOptions, OverPage } from "./types";
 
 const DEFAULT_THRESHOLD = 0.1;
 
+/** All markups went as far. Thousands are moved one by one only when the drag ends, or somebody asks for them. */
+export interface Shift {
+  readonly by: Point;
+}
+
 /** One drag that edits markups: shown while it runs, stored when it is committed. */
 export abstract class EditGesture {
   abstract readonly kind: "move" | "handle";
-  #current: readonly Annotation[];
+  #current: readonly Annotation[] | Shift;
+  #moved: (Shift & { readonly markups: readonly Annotation[] }) | null = null;
   #active = false;
   #finished = false;
 
@@ -27,8 +35,12 @@ export abstract class EditGesture {
     this.#current = originals;
   }
 
-  /** The edited markups, in the order of the originals; null keeps the last ones. */
-  protected abstract edited(point: Point, modifiers: GestureModifiers, over?: OverPage): readonly Annotation[] | null;
+  /** The edited markups, in the order of the originals, or how far all were moved; null keeps the last ones. */
+  protected abstract edited(
+    point: Point,
+    modifiers: GestureModifiers,
+    over?: OverPage,
+  ): readonly Annotation[] | Shift | null;
 
   get ids(): readonly string[] {
     return this.originals.map(({ id }) => id);
@@ -40,7 +52,18 @@ export abstract class EditGesture {
   }
 
   get preview(): readonly Annotation[] {
-    return this.#current;
+    const current = this.#current;
+    if (!("by" in current)) return current;
+    if (this.#moved?.by !== current.by) {
+      const { x, y } = current.by;
+      this.#moved = { by: current.by, markups: this.originals.map((markup) => moveMarkup(markup, x, y)) };
+    }
+    return this.#moved.markups;
+  }
+
+  /** How far all markups were moved, when that is the whole edit. */
+  get shift(): Point | null {
+    return "by" in this.#current ? this.#current.by : null;
   }
 
   update(point: Point, modifiers: GestureModifiers, over?: OverPage): void {
@@ -55,7 +78,7 @@ export abstract class EditGesture {
   commit(): StoreChange | null {
     const { started } = this;
     this.#finished = true;
-    return started ? storeEdits(this.store, this.originals, this.#current, this.source, this.options) : null;
+    return started ? storeEdits(this.store, this.originals, this.preview, this.source, this.options) : null;
   }
 
   cancel(): void {
@@ -96,7 +119,7 @@ export function storeEdits(
   const changed = edited.flatMap((markup, index) => {
     const stored = stillEditable.get(markup.id);
     const original = originals[index];
-    if (!stored || markup === original || JSON.stringify(markup) === JSON.stringify(original)) return [];
+    if (!stored || (rectsEqual(markup.rect, original.rect) && isSameRecord(markup, original))) return [];
     return [{ before: stored, after: withEdits(stored, original, markup) }];
   });
   if (changed.length === 0) return null;

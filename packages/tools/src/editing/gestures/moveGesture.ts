@@ -22,7 +22,7 @@ import {
 } from "@quorvel/core/geometry";
 import { isMovableMarkup } from "../../selection/movableMarkup";
 import { movedToPage } from "../markupOperations";
-import { EditGesture, editableMarkups, storeEdits } from "./editGesture";
+import { EditGesture, editableMarkups, type Shift, storeEdits } from "./editGesture";
 import type { GestureModifiers, GestureOptions, MoveOptions, OverPage } from "./types";
 
 const DEFAULT_PADDING = 2;
@@ -46,7 +46,9 @@ export function nudgeMarkups(
   options: MoveOptions,
 ): StoreChange | null {
   const markups = movableMarkups(store, ids, options);
-  return storeEdits(store, markups, moveInside(markups, { x: dx, y: dy }, options), "nudge", options);
+  const { x, y } = deltaInside(markups, { x: dx, y: dy }, options);
+  const moved = markups.map((markup) => moveMarkup(markup, x, y));
+  return storeEdits(store, markups, moved, "nudge", options);
 }
 
 function movableMarkups(store: AnnotationStore, ids: readonly string[], { admin }: MoveOptions): Annotation[] {
@@ -56,13 +58,13 @@ function movableMarkups(store: AnnotationStore, ids: readonly string[], { admin 
 class MoveGesture extends EditGesture {
   readonly kind = "move";
 
-  protected edited(point: Point, { shift }: GestureModifiers, over?: OverPage): readonly Annotation[] {
+  protected edited(point: Point, { shift }: GestureModifiers, over?: OverPage): readonly Annotation[] | Shift {
     const carried = over && this.#carried(over);
     if (carried) return carried;
     const { x, y } = subtractPoints(point, this.start);
     const isLevel = Math.abs(x) >= Math.abs(y);
     const delta = shift ? { x: isLevel ? x : 0, y: isLevel ? 0 : y } : { x, y };
-    return moveInside(this.originals, delta, this.options);
+    return { by: deltaInside(this.originals, delta, this.options) };
   }
 
   /** The markups on another page; null when they can't go there together. */
@@ -120,8 +122,8 @@ function roomOn({ cropBox }: PageGeometry, { pagePadding = DEFAULT_PADDING }: Mo
   return inflateRect(cropBox, -pagePadding);
 }
 
-/** Moves markups together, as far as those that fit on their page stay there. */
-function moveInside(markups: readonly Annotation[], delta: Point, options: MoveOptions): Annotation[] {
+/** How far markups can go together, so that those that fit on their page stay there. */
+function deltaInside(markups: readonly Annotation[], delta: Point, options: MoveOptions): Point {
   let { x, y } = delta;
   for (const { page, rect } of markups) {
     const geometry = options.pages(page);
@@ -131,5 +133,5 @@ function moveInside(markups: readonly Annotation[], delta: Point, options: MoveO
     x = clamp(x, Math.min(0, room.x1 - rect.x1), Math.max(0, room.x2 - rect.x2));
     y = clamp(y, Math.min(0, room.y1 - rect.y1), Math.max(0, room.y2 - rect.y2));
   }
-  return markups.map((markup) => moveMarkup(markup, x, y));
+  return { x, y };
 }

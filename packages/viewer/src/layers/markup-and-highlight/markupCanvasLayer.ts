@@ -11,12 +11,15 @@ import {
   type Matrix,
   matrixScale,
   multiplyMatrices,
+  ORIGIN,
   type PageView,
+  type Point,
   type Rect,
   rectContainsRect,
   rectHeight,
   rectWidth,
   transformRect,
+  viewSize,
 } from "@quorvel/core/geometry";
 import { isSameList } from "@quorvel/core/isSameList";
 import {
@@ -33,6 +36,7 @@ import { freeCanvas } from "../../rendering/picture-cache";
 import type { PageImage } from "../../viewer/page-pictures";
 import { type OverlaySettings, PageOverlays, type PaintCull } from "../pageOverlays";
 import { DrawingLists } from "./drawingLists";
+import { GradualPicture, LargeEdit, type MovedPicture, pixelShift } from "./largeEdit";
 import type { LivePreview, MarkupPictures, MarkupSource } from "./markupSource";
 
 export interface MarkupLayerSettings extends OverlaySettings {
@@ -62,8 +66,19 @@ interface Paint {
   readonly area: Rect;
 }
 
+/** The markups of a page with thousands of them, without what the tools show over them. */
+interface RestingPicture {
+  readonly canvas: HTMLCanvasElement;
+  readonly key: readonly unknown[];
+  /** How many of its pixels are there by now. */
+  pixels: number;
+}
+
 /** How many markups are painted between two frames. */
 const MARKUPS_A_STEP = 1000;
+
+/** How long one frame goes on painting what an edit of thousands needs. */
+const EDIT_SLICE_MS = 8;
 
 /** In the canvas's pixels: strokes, line endings and symbols of a fixed size reach beyond a markup's rectangle. */
 const REACH = 48;
@@ -85,6 +100,8 @@ export class MarkupCanvasLayer extends PageOverlays {
   readonly #kept = new Map<number, KeptCanvases>();
   /** The markups of pages with thousands of them, until they change. */
   readonly #painted = new Map<number, { readonly unitsPerPixel: number; readonly markups: readonly Annotation[] }>();
+  readonly #resting = new Map<number, RestingPicture>();
+  readonly #largeEdits = new Map<number, LargeEdit>();
   /** Pages whose last paint read the page picture. */
   #blended = new Set<number>();
   #awaitsFonts = false;
@@ -146,8 +163,8 @@ export class MarkupCanvasLayer extends PageOverlays {
   /** Thousands of markups would hold up input, but what is being edited is painted at once. */
   protected override paintStepsOf(page: number): number {
     const unitsPerPixel = 1 / (this.viewOf(page)?.zoom ?? 1);
-    if (this.#source.liveOn?.(page, unitsPerPixel)) return 1;
-    this.#painted.delete(page);
+    if (this.#source.liveOn?.(page, unitsPerPixel) || this.#restingOn(page)) return 1;
+    this.#dropResting(page);
     return Math.ceil(this.#markupsOn(page, unitsPerPixel).length / MARKUPS_A_STEP) || 1;
   }
 
@@ -160,6 +177,12 @@ export class MarkupCanvasLayer extends PageOverlays {
     return markups;
   }
 
+  /** Has what the tools show painted anew. The markups under it are the same. */
+  overlayChanged(page: number): void {
+    if (this.#restingOn(page) || this.#largeEdits.has(page)) super.invalidate(page);
+    else this.invalidate(page);
+  }
+
   backdropChanged(page: number): void {
     if (!this.#blended.has(page)) return;
     this.#dropKept(page);
@@ -168,21 +191,27 @@ export class MarkupCanvasLayer extends PageOverlays {
 
   override invalidate(page?: number): void {
     if (page === undefined) {
-      for (const kept of this.keptPages) this.#dropKept(kept);
+      for (const kept of [...this.keptPages, ...this.#largeEdits.keys()]) this.#dropKept(kept);
+      for (const resting of [...this.#resting.keys()]) this.#dropResting(resting);
       this.#lists.clear();
       this.#painted.clear();
-    } else this.#painted.delete(page);
+    } else {
+      this.#dropResting(page);
+      this.#painted.delete(page);
+    }
     super.invalidate(page);
   }
 
   override unmount(page: number): void {
     super.unmount(page);
+    this.#dropResting(page);
     this.#painted.delete(page);
     this.#dropKept(page);
     this.#blended.delete(page);
   }
 
   remapPages(oldToNew: ReadonlyMap<number, number>): void {
+    for (const page of [...this.#resting.keys()]) this.#dropResting(page);
     this.#painted.clear();
     this.rekeyMounted(oldToNew);
     const { held, dropped } = remapPageMap(this.#kept, oldToNew);
@@ -208,14 +237,24 @@ export class MarkupCanvasLayer extends PageOverlays {
     const paint: Paint = { context, matrix, canvas, shown, backdrop, cull, area };
     const markups = this.#markupsOn(page, unitsPerPixel);
     const live = this.#source.liveOn?.(page, unitsPerPixel);
-    if (live) {
+    if (live && (live.shift || markups.length > MARKUPS_A_STEP)) {
+      this.#paintLargeEdit(page, paint, markups, live);
+      if (wasBlended) this.#blended.add(page);
+    } else if (live) {
       const { below, above } = this.#keptCanvases(page, paint, markups, live, wasBlended);
       if (below) context.drawImage(below, 0, 0);
       this.#paintMarkups(paint, live.annotations);
       if (above) context.drawImage(above, 0, 0);
     } else {
       this.#dropKept(page);
-      this.#paintMarkups(paint, markups);
+      const resting = this.#restingOn(page);
+      if (resting) {
+        context.drawImage(resting, 0, 0);
+        if (wasBlended) this.#blended.add(page);
+      } else {
+        this.#paintMarkups(paint, markups);
+        if (markups.length > MARKUPS_A_STEP) this.#keepResting(page, paint);
+      }
     }
     this.#paintOverlay(paint, page);
   }
@@ -293,7 +332,120 @@ export class MarkupCanvasLayer extends PageOverlays {
     return canvas;
   }
 
+  /** Where the page's canvas lies, and what is on it. */
+  #restingKey(page: number): readonly unknown[] {
+    const { zoom, rotation } = this.viewOf(page) ?? {};
+    const { x1, y1 } = this.areaOf(page) ?? {};
+    const { width, height } = this.canvasOf(page) ?? {};
+    return [zoom, rotation, x1, y1, width, height, this.#source.keyOn?.(page)];
+  }
+
+  /** The picture of the page's markups, if there is a whole one that still holds. */
+  #restingOn(page: number): HTMLCanvasElement | null {
+    const resting = this.#resting.get(page);
+    if (!resting || resting.pixels < resting.canvas.width * resting.canvas.height) return null;
+    return isSameList(resting.key, this.#restingKey(page)) ? resting.canvas : null;
+  }
+
+  /** Takes over the part of a page that was just painted. */
+  #keepResting(page: number, { canvas, cull }: Paint): void {
+    const key = this.#restingKey(page);
+    const before = this.#resting.get(page);
+    if (!before || !isSameList(before.key, key)) this.#dropResting(page);
+    const resting = this.#resting.get(page) ?? { canvas: this.#canvasLike(canvas), key, pixels: 0 };
+    this.#resting.set(page, resting);
+    if (cull?.isOutside) return;
+    const { x1, y1, x2, y2 } = cull?.rect ?? wholeCanvas(canvas);
+    const [across, down] = [x2 - x1, y2 - y1];
+    if (across <= 0 || down <= 0) return;
+    resting.canvas.getContext("2d")?.drawImage(canvas, x1, y1, across, down, x1, y1, across, down);
+    resting.pixels += across * down;
+  }
+
+  #dropResting(page: number): void {
+    const resting = this.#resting.get(page);
+    if (resting) freeCanvas(resting.canvas);
+    this.#resting.delete(page);
+  }
+
+  /** Until all that the edit needs is painted, the page's markups are shown as they were before it. */
+  #paintLargeEdit(page: number, paint: Paint, markups: readonly Annotation[], live: LivePreview): void {
+    const { context, canvas, matrix } = paint;
+    const edit = this.#largeEditOn(page, paint, markups, live);
+    const shift = live.shift ? pixelShift(matrix, live.shift.by) : null;
+    const reach = this.#isWhole(page) ? Number.POSITIVE_INFINITY : Math.min(canvas.width, canvas.height) / 8;
+    const paintAt = (at: Point) => this.#movedPicture(page, paint, live, at);
+    edit.advance(performance.now() + EDIT_SLICE_MS, shift, reach, paintAt);
+    const isShown = edit.rest?.isDone !== false && (!shift || edit.moved !== null);
+    if (isShown) {
+      if (edit.rest) context.drawImage(edit.rest.canvas, 0, 0);
+      if (!shift) this.#paintMarkups(paint, live.annotations);
+      else if (edit.moved) {
+        const { picture, at } = edit.moved;
+        context.drawImage(picture.canvas, shift.x - at.x, shift.y - at.y);
+      }
+    } else {
+      const before = this.#resting.get(page)?.canvas ?? edit.rest?.canvas;
+      if (before) context.drawImage(before, 0, 0);
+    }
+    if (edit.isPending(shift)) super.invalidate(page);
+  }
+
+  #largeEditOn(page: number, paint: Paint, markups: readonly Annotation[], live: LivePreview): LargeEdit {
+    const { width, height } = paint.canvas;
+    const key = [...live.key, ...paint.matrix, width, height, live.ids.size, live.ids.values().next().value];
+    const known = this.#largeEdits.get(page);
+    if (known && isSameList(known.key, key)) return known;
+    known?.dispose();
+    const resting = markups.filter(({ id }) => !live.ids.has(id));
+    const edit = new LargeEdit(key, resting.length > 0 ? this.#gradualPicture(paint, resting) : null);
+    this.#largeEdits.set(page, edit);
+    return edit;
+  }
+
+  #isWhole(page: number): boolean {
+    const view = this.viewOf(page);
+    const area = this.areaOf(page);
+    if (!view || !area) return false;
+    const { width, height } = viewSize(view);
+    return area.x1 <= 0 && area.y1 <= 0 && area.x2 >= width && area.y2 >= height;
+  }
+
+  /** When everything moves, the picture of the page is theirs to begin with. */
+  #movedPicture(page: number, paint: Paint, live: LivePreview, shift: Point): MovedPicture {
+    const edit = this.#largeEdits.get(page);
+    const all = edit?.moved || edit?.rest ? null : this.#restingOn(page);
+    const at = all ? ORIGIN : shift;
+    const content = { at, overlay: live.shift?.overlay, from: all };
+    return { at, picture: this.#gradualPicture({ ...paint, backdrop: null }, all ? [] : live.annotations, content) };
+  }
+
+  #gradualPicture(
+    paint: Paint,
+    markups: readonly Annotation[],
+    { at = ORIGIN, overlay = [], from = null }: MovedContent = {},
+  ): GradualPicture {
+    const canvas = this.#canvasLike(paint.canvas);
+    const context = canvas.getContext("2d");
+    if (!context) return new GradualPicture(canvas, 0, () => {});
+    if (from) context.drawImage(from, 0, 0);
+    const [a, b, c, d, e, f] = paint.matrix;
+    const matrix: Matrix = [a, b, c, d, e + at.x, f + at.y];
+    const apart: Paint = { ...paint, context, canvas, matrix, cull: null, area: pageArea(matrix, wholeCanvas(canvas)) };
+    return new GradualPicture(canvas, markups.length + overlay.length, (start, end) => {
+      this.#paintMarkups(apart, markups.slice(start, end));
+      const items = overlay.slice(Math.max(0, start - markups.length), Math.max(0, end - markups.length));
+      paintDrawingList(context, items, matrix, this.#images);
+    });
+  }
+
+  #canvasLike({ width, height }: HTMLCanvasElement): HTMLCanvasElement {
+    return Object.assign(this.newCanvas(), { width, height });
+  }
+
   #dropKept(page: number): void {
+    this.#largeEdits.get(page)?.dispose();
+    this.#largeEdits.delete(page);
     const kept = this.#kept.get(page);
     if (kept?.below) freeCanvas(kept.below);
     if (kept?.above) freeCanvas(kept.above);
@@ -327,6 +479,14 @@ export class MarkupCanvasLayer extends PageOverlays {
     const items: readonly DrawingItem[] = this.#lists.of(markup, shown);
     paintDrawingList(context, items, matrix, this.#images, backdrop);
   }
+}
+
+interface MovedContent {
+  /** How far they have gone already, in pixels. */
+  readonly at?: Point;
+  readonly overlay?: readonly DrawingItem[];
+  /** What is painted of them already. */
+  readonly from?: HTMLCanvasElement | null;
 }
 
 /** Roughly how far a free text may run out of a box that has too little room for it; its letters are half as wide as high. */

@@ -1,6 +1,6 @@
 import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { Matrix, Rect } from "@quorvel/core/geometry";
+import type { Matrix, Point, Rect } from "@quorvel/core/geometry";
 
 /** What the markup layer paints. `unitsPerPixel` is the size of a CSS pixel on the page. */
 export interface MarkupSource {
@@ -10,6 +10,8 @@ export interface MarkupSource {
   liveOn?(page: number, unitsPerPixel: number): LivePreview | null;
   /** Painted over everything: handles, drafts, snap marks. */
   overlayOn?(page: number, unitsPerPixel: number): readonly DrawingItem[];
+  /** While it stays the same, so do the markups of the page, as long as nobody has them painted anew. */
+  keyOn?(page: number): unknown;
 }
 
 export interface LivePreview {
@@ -19,6 +21,12 @@ export interface LivePreview {
   readonly annotations: readonly Annotation[];
   /** While these values stay the same, so do all other markups of the page. */
   readonly key: readonly unknown[];
+  /** Set for those that are moved as one: `annotations` stand where they were before. */
+  readonly shift?: {
+    readonly by: Point;
+    /** What goes along with them. */
+    readonly overlay: readonly DrawingItem[];
+  };
 }
 
 export interface OwnLook {

@@ -179,16 +179,20 @@ function NameField({ row, title }: { readonly row: MarkupRow; readonly title: st
   const before = row.subject || title;
   const [name, setName] = useState(before);
   const isOver = useRef(false);
+  const stored = useRef(before.trim());
+  const store = () => {
+    const subject = name.trim();
+    if (subject === stored.current) return;
+    stored.current = subject;
+    callEngine("Renaming", (adapter) => adapter.updateMarkups([row.id], { subject }));
+  };
   const end = (isKept: boolean) => {
     if (isOver.current) return;
     isOver.current = true;
-    const subject = name.trim();
-    if (isKept && subject !== before.trim()) {
-      callEngine("Renaming", (adapter) => adapter.updateMarkups([row.id], { subject }));
-    }
+    if (isKept) store();
     renameInPanel(null);
   };
-  useKeepWhenTypingEnds(true, () => end(true));
+  useKeepWhenTypingEnds(true, store);
   return (
     <input
       className="input small"

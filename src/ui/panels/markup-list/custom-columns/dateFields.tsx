@@ -82,25 +82,30 @@ interface DateCellProps {
 export function DateCell({ label, value, onCommit }: DateCellProps) {
   const [typed, setTyped] = useState<string | null>(null);
   const [isRefused, setIsRefused] = useState(false);
+  const stored = useRef<string | null>(null);
   const errorId = useId();
   const putBack = () => {
     setTyped(null);
+    stored.current = null;
     setIsRefused(false);
   };
   useEscape(typed !== null, putBack);
   /** False when it can't be read. */
-  const take = (): boolean => {
-    if (typed === null) return true;
+  const store = (): boolean => {
+    if (typed === null || typed === stored.current) return true;
     const date = typed.trim() === "" ? "" : readDate(typed);
-    if (date === null) {
-      setIsRefused(true);
-      return false;
-    }
-    putBack();
+    if (date === null) return false;
+    stored.current = typed;
     if (date !== value) onCommit(date || null);
     return true;
   };
-  useKeepWhenTypingEnds(typed !== null, take);
+  const take = (): boolean => {
+    const isRead = store();
+    if (isRead) putBack();
+    else setIsRefused(true);
+    return isRead;
+  };
+  useKeepWhenTypingEnds(typed !== null, store);
   return (
     <>
       <span className="date-field">

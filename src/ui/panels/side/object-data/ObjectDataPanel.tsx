@@ -9,7 +9,7 @@ import {
   selectObject,
 } from "@app/measure/geo/geoStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { frontDrawing } from "@app/state/drawing";
+import { frontDrawing, onFrontChange } from "@app/state/drawing";
 import { currentAdapter, goTo } from "@app/state/engine-access";
 import { useStore } from "@app/state/useStore";
 import { FactRow } from "@app/widgets/card";
@@ -53,6 +53,8 @@ export function ObjectDataPanel() {
     };
   }, []);
   useEscape(selected !== null, () => selectObject(null));
+  // A place on another drawing.
+  useEffect(() => onFrontChange(() => setPosition(null)), []);
 
   if (!isReady) return <Empty text="Open a drawing to see its object data." />;
   if (data === null || data === "reading") return <Empty text="Reading..." />;

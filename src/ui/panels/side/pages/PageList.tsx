@@ -221,7 +221,7 @@ function usePageDrag({ cells, columns }: ThumbLayout, isEditable: boolean) {
     },
     onDragOver(event: DragEvent<HTMLElement>) {
       const { types } = event.dataTransfer;
-      const bringsFiles = types.includes("Files") && insertFilesAt !== null;
+      const bringsFiles = types.includes("Files");
       if (!isEditable || !(bringsFiles || types.includes(PAGES_TYPE))) return;
       event.preventDefault();
       event.stopPropagation();
@@ -240,7 +240,7 @@ function usePageDrag({ cells, columns }: ThumbLayout, isEditable: boolean) {
       const files = [...event.dataTransfer.files];
       const pages = event.dataTransfer.getData(PAGES_TYPE).split(",").map(Number).filter(Boolean);
       end();
-      if (files.length > 0) insertFilesAt?.(files, to);
+      if (files.length > 0) insertFilesAt(files, to);
       else if (pages.length > 0) void movePages(pages, to);
     },
     onDragEnd: end,

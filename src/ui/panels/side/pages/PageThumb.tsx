@@ -45,7 +45,7 @@ export const PageThumb = memo(function PageThumb({
   const { page, pageId } = request;
   const paper = useRef<HTMLSpanElement>(null);
   useThumbnail(paper, { ...request, width: roundThumbPixels(cell.picture.width) });
-  const name = label === String(page) ? `Page ${label}` : `Page ${label} (${page})`;
+  const name = label === String(page) ? `Page ${label}` : `Page ${label} ${page}`;
   const state = isSelecting
     ? { role: "checkbox", "aria-checked": isSelected }
     : { "aria-pressed": isSelected, "aria-current": isCurrent ? ("page" as const) : undefined };
@@ -84,7 +84,7 @@ export const PageThumb = memo(function PageThumb({
         <span className="name">
           <b className="cut" title={label}>
             {label}
-          </b>
+          </b>{" "}
           {label !== String(page) && <span className="count">{page}</span>}
         </span>
       </button>

@@ -4,7 +4,6 @@ import { rotatePages } from "@app/commands/pages/pageOrder";
 import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { isOffered } from "@app/state/isOffered";
 import { pageLabelsOrNumbers, pagePanelStore, selectionForPage, setThumbWidth } from "@app/state/panel-stores";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { clampThumbWidth, gridThumbWidth, maxThumbWidth, thumbsInGrid } from "@app/state/panel-stores/thumbnailSizes";
@@ -41,10 +40,10 @@ export function PagesPanel() {
 
   const onPaste = (event: ClipboardEvent) => {
     const hasFile = [...event.clipboardData.items].some(({ kind }) => kind === "file");
-    if (!hasFile || !isEditable || !isOffered("page:insertFromClipboard")) return;
+    if (!hasFile || !isEditable) return;
     event.preventDefault();
     event.stopPropagation();
-    void insertFromClipboard((selected.at(-1) ?? appStore.get().page) + 1);
+    void insertFromClipboard((selected.at(-1) ?? appStore.get().page) + 1, event.clipboardData.items);
   };
   return (
     <section className="pages" aria-label="Pages" onPaste={onPaste}>
@@ -125,14 +124,12 @@ function PagesBar({ count, width, isEditable }: PagesBarProps) {
             disabled={isOff}
             onClick={() => void rotatePages(selected, 90)}
           />
-          {isOffered("page:extract") && (
-            <BarButton
-              icon="extract"
-              label="Extract"
-              disabled={isOff}
-              onClick={() => openPageDialog("extract", selected)}
-            />
-          )}
+          <BarButton
+            icon="extract"
+            label="Extract"
+            disabled={isOff}
+            onClick={() => openPageDialog("extract", selected)}
+          />
           <BarButton
             icon="trash"
             label="Delete pages"

@@ -27,6 +27,8 @@ export function isForbiddenAction(value: PDFObject | undefined): value is PDFDic
 }
 
 const TRIGGER_HOLDERS = ["Catalog", "Page", "Annot"];
+/** What actions can wait for, by the names of their entries. */
+const TRIGGERS = new Set("E X D U Fo Bl PO PC PV PI O C K F V WC WS DS WP DP".split(" "));
 
 /**
  * Whether a dictionary has actions that run by themselves: when a page opens, or the pointer passes. In lists of fonts and
@@ -37,8 +39,7 @@ export function hasTriggers(dict: PDFDict): boolean {
   if (triggers === undefined) return false;
   if (TRIGGER_HOLDERS.includes(nameEntry(dict, "Type") ?? "")) return true;
   if (!(triggers instanceof PDFDict)) return false;
-  const actions = triggers.keys().map((key) => triggers.lookup(key));
-  return actions.every((action) => action instanceof PDFDict && nameEntry(action, "S") !== null);
+  return triggers.keys().every((key) => TRIGGERS.has(key.decodeText()) && !(triggers.lookup(key) instanceof PDFArray));
 }
 
 /** Whether an entry changes the colours of what is drawn on the way to a device. */

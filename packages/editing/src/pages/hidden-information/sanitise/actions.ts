@@ -29,8 +29,8 @@ export function removeActionsWhere(dict: PDFDict, isUnwanted: (action: PDFObject
   const isRemoved = (value: PDFObject | undefined) => isUnwanted(dict.context.lookup(value));
   let removed = 0;
   for (const key of [PDFName.of("A"), PDFName.of("Next")]) {
-    const list = dict.lookup(key);
-    if (isRemoved(dict.get(key))) {
+    const [stored, list] = [dict.get(key), dict.lookup(key)];
+    if (stored && isRemoved(stored)) {
       dict.delete(key);
       removed++;
     } else if (list instanceof PDFArray) {

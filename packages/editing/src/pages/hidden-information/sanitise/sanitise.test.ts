@@ -64,6 +64,20 @@ test("everything that is removed is counted and gone from the file", async () =>
   expect(text).not.toMatch(/unseen|note|clip|joined|web|field|typed|xmp|bookmark|run|someone|secret|UseOutlines/);
 });
 
+test("a comment that only the tags of the document still know goes as well", async () => {
+  const tags = "/StructTreeRoot << /K << /S /Annot /K << /Type /OBJR /Obj 4 0 R >> >> >>";
+  const comment = "<< /Type /Annot /Subtype /Text /Rect [0 0 9 9] /Contents (taken back) >>";
+  const { bytes } = await sanitise(testPdf({ 3: testPage(), 4: comment }, tags), only({ markups: true }));
+  expect(await textOf(bytes)).not.toContain("taken back");
+});
+
+test("fonts that are called like what is removed stay", async () => {
+  const fonts = "/AA 5 0 R /AF 5 0 R";
+  const font = "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>";
+  const { bytes } = await sanitise(testPdf({ 3: testPage(`/Resources << /Font << ${fonts} >> >>`), 5: font }));
+  expect(await textOf(bytes)).toMatch(/\/AA \d+ 0 R\s+\/AF \d+ 0 R/);
+});
+
 test.each([
   [{ markups: true }, { markups: 2 }, /clip|a note/],
   [{ attachments: true }, { attachments: 2 }, /clip|joined/],

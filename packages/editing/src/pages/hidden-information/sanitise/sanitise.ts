@@ -1,5 +1,6 @@
-import { PDFDict, type PDFDocument, PDFName, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { PDFArray, PDFDict, type PDFDocument, PDFName, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { forEachDictionary } from "../../content/streams";
+import { hasTriggers } from "../../files/document-facts/archiveRules";
 import {
   clearSignatures,
   collectGarbage,
@@ -84,6 +85,9 @@ export async function sanitise(bytes: Uint8Array, options: SanitiseOptions = {})
 
 const MAX_BOOKMARKS = 1_000_000;
 
+/** The last two tell of the files that were placed on a page: their paths, and what made them. */
+const METADATA_KEYS = ["Metadata", "PieceInfo", "SpiderInfo", "PTEX.FileName", "PTEX.InfoDict"];
+
 class Sanitiser {
   readonly removed: Partial<Record<SanitiseCategory | "signatures", number>> = {};
   readonly partial = { pages: 0, judged: 0, left: 0 };
@@ -167,6 +171,11 @@ class Sanitiser {
       },
       this.#dead,
     );
+    // Those that were taken off their pages earlier may still be kept by the tags of the document.
+    for (const [ref, object] of this.document.context.enumerateIndirectObjects()) {
+      const isAnnotation = object instanceof PDFDict && nameEntry(object, "Type") === "Annot";
+      if (isAnnotation && this.#isOn(this.#categoryOf(nameEntry(object, "Subtype")))) this.#dead.add(ref);
+    }
     if (isAnyRemoved) removeThumbnails(this.document);
   }
 
@@ -225,10 +234,10 @@ class Sanitiser {
     if (!(scripts || links || metadata || attachments)) return;
     const kinds = new Set([...(scripts ? SCRIPTING_ACTIONS : []), ...(links ? ["URI"] : [])]);
     const isWhole = forEachDictionary(this.document, (dict) => {
-      if (attachments) dict.delete(PDFName.of("AF"));
-      if (scripts) this.#count("scripts", deleteEntries(dict, ["AA"]));
+      if (attachments && listsFiles(dict)) dict.delete(PDFName.of("AF"));
+      if (scripts && hasTriggers(dict)) this.#count("scripts", deleteEntries(dict, ["AA"]));
       if (kinds.size > 0) this.#count(scripts ? "scripts" : "links", removeActions(dict, kinds));
-      if (metadata) this.#count("metadata", deleteEntries(dict, ["Metadata", "PieceInfo", "SpiderInfo"]));
+      if (metadata) this.#count("metadata", deleteEntries(dict, METADATA_KEYS));
     });
     if (!isWhole) this.unread++;
   }
@@ -246,6 +255,13 @@ class Sanitiser {
 
 function deleteEntries(dict: PDFDict, keys: readonly string[]): number {
   return keys.filter((key) => dict.delete(PDFName.of(key))).length;
+}
+
+/** Whether a dictionary names files that belong to it. In lists of fonts and the like the same key is but a name. */
+function listsFiles(dict: PDFDict): boolean {
+  const value = entryOf(dict, "AF");
+  const files = value instanceof PDFArray ? value.asArray().map((_, index) => value.lookup(index)) : [value];
+  return files.some((file) => file instanceof PDFDict && ["EF", "F", "UF"].some((key) => file.has(PDFName.of(key))));
 }
 
 function countBookmarks(outlines: PDFDict): number {

@@ -6,7 +6,7 @@ import { DestinationLookup, destinationPlace, resolveDest } from "../../navigati
 import { flattenOutline, readOutline } from "../../navigation/outlines";
 import { testPage, testPdf, testStream } from "../../testPdfs";
 import { pageLabels, readLabelRanges } from "../pageLabels";
-import { planDelete, planInsertFrom, planMove, planSubset } from "../pagePlan";
+import { planDelete, planInsertFrom, planMove, planReplace, planSubset } from "../pagePlan";
 import { applyPlan, extractPages } from ".";
 
 const link = (target: string) => `<< /Type /Annot /Subtype /Link /Rect [0 0 9 9] ${target} >>`;
@@ -60,6 +60,20 @@ test("links, bookmarks, labels and fields go with the pages or are gone", async 
   expect(String(dictEntry(document.catalog, "AcroForm")?.get(PDFName.of("Fields")))).toMatch(/^\[ \d+ 0 R \]$/);
   const objects = document.context.enumerateIndirectObjects().map(([, object]) => String(object));
   expect(objects.filter((object) => /\/Contents|\/T \(two\)/.test(object))).toEqual([]);
+});
+
+test("what led to a page leads to the one that carries on in its place", async () => {
+  const { bytes } = await applyPlan(DRAWING, planReplace(3, [1, 2], 0, [0], true), [testPdf({ 3: testPage() })]);
+  expect(await linksOf(bytes)).toEqual([[1, undefined], []]);
+  expect((await readOutline(bytes)).items).toMatchObject([{ title: "Sheet 2", dest: { page: 1 } }]);
+});
+
+test("a page that stands in the place of the page tree can be moved and dropped", async () => {
+  const damaged = testPdf({ 2: testPage("", "0 0 10 9") });
+  const { bytes } = await applyPlan(damaged, planInsertFrom(1, 0, 0, [0]), [DRAWING]);
+  expect(faultsOf(bytes)).toBe("");
+  expect(await widths(bytes)).toEqual([10, 10]);
+  expect(await widths((await applyPlan(damaged, planReplace(1, [0], 0, [1], false), [DRAWING])).bytes)).toEqual([20]);
 });
 
 test("a page that stands twice has its annotations once", async () => {

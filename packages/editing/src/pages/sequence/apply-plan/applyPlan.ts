@@ -1,5 +1,7 @@
+import { isMarkupAnnotation, pageAnnotations } from "@quorvel/annotations/pdf/reading";
 import {
   PDFArray,
+  PDFDict,
   type PDFDocument,
   PDFName,
   PDFNumber,
@@ -13,6 +15,7 @@ import {
   clearSignatures,
   collectGarbage,
   loadPdf,
+  nameEntry,
   PagesError,
   pageNode,
   savePdf,
@@ -98,9 +101,10 @@ export async function applyPlanToDoc(
 
   const kept = new Set(plan.slots.flatMap((slot) => (slot.kind === "keep" ? [slot.index] : [])));
   if (files.size > 0) joinLinks(document, oldPages, kept, files, options);
-  dropPages(document, oldPages, kept);
-  bringOutlines(document, plan, files, options);
+  carryMarkups(document, plan, oldPages, kept);
   const map = mapOfPlan(plan);
+  dropPages(document, oldPages, kept, map);
+  bringOutlines(document, plan, files, options);
   if (labels.length > 0) writeLabelRanges(document, remapLabelRanges(labels, map));
   collectGarbage(document);
   return map;
@@ -196,14 +200,51 @@ function remotePlace(destination: PDFObject | undefined): NamedDestination | nul
   return page instanceof PDFNumber ? { page: page.asNumber(), view: viewOf(destination as PDFArray) } : null;
 }
 
-/** Cuts the old pages that no longer stand in the document out of all that leads to them. */
-function dropPages(document: PDFDocument, oldPages: readonly PDFRef[], kept: ReadonlySet<number>): void {
+/** What people have put on a replaced page lies on the one that carries on in its place. */
+function carryMarkups(
+  document: PDFDocument,
+  { slots }: PagePlan,
+  oldPages: readonly PDFRef[],
+  kept: ReadonlySet<number>,
+): void {
+  const { context } = document;
+  const pages = document.getPages();
+  for (const [place, slot] of slots.entries()) {
+    if (slot.kind !== "import" || slot.carries === undefined || kept.has(slot.carries)) continue;
+    const { node, ref } = pages[place];
+    const carried = pageAnnotations(pageNode(document, oldPages[slot.carries])).filter((stored) => {
+      const annotation = context.lookup(stored);
+      return annotation instanceof PDFDict && isOfPeople(annotation);
+    });
+    if (carried.length === 0) continue;
+    for (const stored of carried) (context.lookup(stored) as PDFDict).set(PDFName.of("P"), ref);
+    node.set(PDFName.of("Annots"), context.obj([...pageAnnotations(node), ...carried]));
+  }
+}
+
+function isOfPeople(annotation: PDFDict): boolean {
+  return isMarkupAnnotation(annotation) || ["Popup", "FileAttachment"].includes(nameEntry(annotation, "Subtype") ?? "");
+}
+
+/** Cuts the old pages that no longer stand in the document out of all that leads to them, or leads it to what took their place. */
+function dropPages(
+  document: PDFDocument,
+  oldPages: readonly PDFRef[],
+  kept: ReadonlySet<number>,
+  { oldToNew }: PageMap,
+): void {
   const dropped = oldPages.filter((_, index) => !kept.has(index));
   if (dropped.length === 0) return;
   const listed = (page: PDFRef) => annotationsOf(pageNode(document, page));
   const living = new Set(document.getPages().flatMap(({ node }) => annotationsOf(node)));
   const annotations = dropped.flatMap(listed).filter((annotation) => !living.has(annotation));
-  severReferences(document, new Set([...dropped, ...annotations]));
+  const pages = document.getPages();
+  const heirs = new Map<PDFRef, PDFRef>();
+  for (const [index, page] of oldPages.entries()) {
+    const place = oldToNew[index];
+    if (place !== null && !kept.has(index)) heirs.set(page, pages[place].ref);
+  }
+  severReferences(document, new Set([...dropped, ...annotations]), heirs);
   removeDeadLinks(document);
   pruneEmptyFields(document);
 }

@@ -134,6 +134,10 @@ export class ChangeClassifier {
       return { kind: isFilledIn ? "form" : "annotation", type: name ? `Field ${name}` : "Form field" };
     }
     const label = name ? `Signature field ${name}` : "Signature field";
+    // A place to sign at has no look yet: one that has could cover what was signed.
+    if (before === undefined && !isPlainDict(value) && after.entries.has("AP")) {
+      return { kind: "annotation", type: label };
+    }
     // Once it is signed, a field keeps its signature, and the lock that the signature put on others.
     const wasSigned = before !== undefined && isPlainDict(earlier);
     const isReplaced = wasSigned && !(sameEntry(before, after, "V") && sameEntry(before, after, "Lock") && !isRenamed);

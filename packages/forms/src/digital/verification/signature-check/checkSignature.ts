@@ -17,6 +17,7 @@ import {
   type RevisionObjects,
   ratePermission,
   readAhead,
+  scanSignatureObjects,
   validByteRange,
 } from "../revisions";
 import { checkPathRevocation, type ReadValidation } from "./pathRevocation";
@@ -39,6 +40,8 @@ export interface SignatureData extends ReadValidation {
   /** The whole file; null when it can't be opened. */
   readonly full: RevisionObjects | null;
   readonly unlocked?: UnlockedFile;
+  /** Other fields refer to the same signature. */
+  readonly isShared?: boolean;
 }
 
 const MAX_UNLOCKED_REVISIONS = 16;
@@ -66,8 +69,10 @@ export async function checkSignature(
 
   const coversWholeFile = bytes.subarray(signedEnd(entry)).every((byte) => PADDING.has(byte));
   const changed = coversWholeFile ? null : await rateChanges(bytes, entry, data);
-  // The dictionary itself was exchanged after signing, and with it what it says of the signature and allows.
-  if (changed?.changes.some(({ object }) => object === entry.sigObject)) {
+  // The dictionary itself was exchanged after signing, and with it what it says of the signature and allows. Or somebody let
+  // another field refer to it, which then seems signed.
+  const isExchanged = changed?.changes.some(({ object }) => object === entry.sigObject);
+  if (isExchanged || (data.isShared && changed && !(await wasInField(bytes, entry, data)))) {
     return failure(disagreeing(entry), index, "cannot-verify", now);
   }
 
@@ -230,7 +235,26 @@ async function changesSince(
   { full, unlocked }: SignatureData,
 ): Promise<RevisionChanges> {
   if (!unlocked) return changesAfter(bytes, end, full ?? undefined);
-  const { revisions, unlock, now } = unlocked;
+  return compareRevisions(await unlockedRevision(bytes, end, unlocked), unlocked.now);
+}
+
+/** Whether the signature stood in this field already when it was made. */
+async function wasInField(bytes: Uint8Array, entry: ReadEntry, { unlocked }: SignatureData): Promise<boolean> {
+  const end = signedEnd(entry);
+  try {
+    const signed = unlocked ? await unlockedRevision(bytes, end, unlocked) : openRevision(bytes.subarray(0, end));
+    const { signatures } = scanSignatureObjects(signed.objects, signed.bytes);
+    return signatures.some(({ sigObject, field }) => sigObject === entry.sigObject && field === entry.field);
+  } catch {
+    return false; // nobody can tell
+  }
+}
+
+async function unlockedRevision(
+  bytes: Uint8Array,
+  end: number,
+  { revisions, unlock }: UnlockedFile,
+): Promise<RevisionObjects> {
   let revision = revisions.get(end);
   if (!revision) {
     if (revisions.size >= MAX_UNLOCKED_REVISIONS) throw new Error("Too many revisions are encrypted");
@@ -240,7 +264,7 @@ async function changesSince(
     revisions.set(end, revision);
     await readAhead(revision.objects);
   }
-  return compareRevisions(revision, now);
+  return revision;
 }
 
 function badgeOf({

@@ -13,7 +13,8 @@ export async function checkSignatures(bytes: Uint8Array, options: SignatureCheck
   const { read, store, context } = await openFile(bytes, options);
   const signatures: SignatureCheck[] = [];
   for (const [index, entry] of read.signatures.entries()) {
-    const data = { ...context, ...(await readValidation(store, entry.contents)) };
+    const isShared = read.signatures.some((other) => other !== entry && other.sigObject === entry.sigObject);
+    const data = { ...context, isShared, ...(await readValidation(store, entry.contents)) };
     signatures.push(await checkSignature(bytes, entry, index, options, data));
   }
   return { signatures, unsigned: read.unsigned };

@@ -223,6 +223,15 @@ test("a signature that only some readers would find is listed as one that can't 
   ]);
 });
 
+test("a signature doesn't count for a field that got it later", async () => {
+  const file = await signed({ 5: CONTRACT[5]!.replace("7 0 R", "7 0 R 20 0 R"), 20: "<< /FT /Sig /T (builder) >>" });
+  const checks = await checkOf(revise(file, { 20: "<< /FT /Sig /T (builder) /V 8 0 R >>" }));
+  expect(checks.map(({ badge, document }) => [badge, document])).toEqual([
+    ["valid", "ok"],
+    ["invalid", "cannot-verify"],
+  ]);
+});
+
 test("two people sign one after the other", async () => {
   const first = await signed();
   const second = revise(first, {

@@ -1,0 +1,64 @@
+/** What goes with the pages of a drawing when they join another file. */
+import { serializeXml, withAttribute, type XmlElement } from "@quorvel/core/xml/guardedXml";
+import { loadPdf, type PDFDocument, PDFName, savePdf, textString } from "@quorvel/pdf/library/pdfLibrary";
+import { newId } from "../../model/markupRecord";
+import { OWN_XFDF_KEY } from "../ownKeys";
+import { type MarkupEntry, markupEntries } from "../reading/markupEntries";
+import { otherElements } from "../reading/readPdfAnnotations";
+import { textIn } from "../reading/values";
+import { writeOtherElements } from "./drawingEntries";
+import { xmlValue } from "./entries";
+
+export interface JoiningFile {
+  /** The very bytes that were given when all ids in them were free. */
+  readonly bytes: Uint8Array;
+  /** What the file holds beside its markups, for its own pages. */
+  readonly beside: readonly XmlElement[];
+}
+
+/**
+ * A file whose markups have ids of their own, so that its pages can join a drawing that has, or had, the same ones: another
+ * state of it, say. The ids that they have then are taken, too.
+ */
+export async function joiningFile(bytes: Uint8Array, taken: Set<string>): Promise<JoiningFile> {
+  const document = await loadPdf(bytes);
+  const beside = otherElements(document);
+  const hasChanged = !document.isEncrypted && takeFreeIds(document, taken);
+  return { bytes: hasChanged ? await savePdf(document) : bytes, beside };
+}
+
+const USUAL_ID = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g;
+
+function takeFreeIds(document: PDFDocument, taken: Set<string>): boolean {
+  const entries = markupEntries(document);
+  const renamed = entries.filter((entry) => !saysItsId(entry) || taken.has(entry.id));
+  const newIds = new Map(renamed.map(({ id }) => [id, newId()]));
+  for (const { annotation, id } of renamed) annotation.set(PDFName.of("NM"), textString(newIds.get(id)!));
+  for (const { annotation, own, id } of newIds.size > 0 ? entries : []) {
+    if (!own) continue;
+    const name = newIds.get(id);
+    const text = serializeXml(name ? withAttribute(own, "name", name) : own);
+    // Markups name each other.
+    const linked = text.replace(USUAL_ID, (known) => newIds.get(known) ?? known);
+    if (name || linked !== text) annotation.set(PDFName.of(OWN_XFDF_KEY), xmlValue(linked));
+  }
+  for (const { id } of entries) taken.add(newIds.get(id) ?? id);
+  return newIds.size > 0;
+}
+
+/** Other annotations are known by their place, which is another one in the drawing. */
+function saysItsId({ annotation, own, id, givenId }: MarkupEntry): boolean {
+  return id === givenId && (own !== null || textIn(annotation, "NM") === id);
+}
+
+/** Changes what a file holds beside its markups, where it holds something: a part of a drawing counts its pages anew. */
+export async function withBeside(
+  bytes: Uint8Array,
+  change: (elements: readonly XmlElement[]) => readonly XmlElement[],
+): Promise<Uint8Array> {
+  const document = await loadPdf(bytes);
+  const elements = otherElements(document);
+  if (elements.length === 0) return bytes;
+  writeOtherElements(document, change(elements));
+  return savePdf(document);
+}

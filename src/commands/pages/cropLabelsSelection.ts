@@ -1,0 +1,123 @@
+/** Cropping and labelling pages, and which pages views and prints are about. */
+import { chooseTool } from "@app/commands/tool-choice";
+import { countText } from "@app/model/wording";
+import { appStore, showToast } from "@app/state/app-store";
+import { type BoxRequest, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import type { Rect } from "@quorvel/core/geometry";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import type { CropSpec } from "@quorvel/editing/pages/sequence/pageGeometry";
+import type { LabelRange } from "@quorvel/editing/pages/sequence/pageLabels";
+import { planInsertFrom } from "@quorvel/editing/pages/sequence/pagePlan";
+import type { ViewMode } from "@quorvel/viewer/layout/viewModes";
+import {
+  assertPagesUnlocked,
+  bytesForEdit,
+  op,
+  pageCount,
+  reopenWith,
+  replaceBytes,
+  sess,
+  toIndexes,
+} from "./command-frame";
+import { bringPages } from "./insert-replace-extract/bringPages";
+
+export { clickSelection, type PageSelection, pagesOfSelection, selectionForMenu } from "./pageSelection";
+
+export function cropPages(pages: readonly PageNumber[], crop: CropSpec): Promise<boolean> {
+  return op("Crop pages", async () => {
+    assertPagesUnlocked();
+    const geometry = await import("@quorvel/editing/pages/sequence/pageGeometry");
+    const bytes = await geometry.cropPages(await bytesForEdit(), toIndexes(pages), crop);
+    const what = crop.kind === "reset" ? "Remove crop on" : "Crop";
+    await reopenWith(`${what} ${countText(pages.length, "page")}`, bytes);
+  });
+}
+
+/** Lets the person draw a box on a page, for these pages. */
+export function startBox(purpose: BoxRequest["purpose"], pages: readonly PageNumber[]): void {
+  chooseTool("select");
+  pagePanelStore.set({ box: { purpose, pages, page: null, rect: null }, dialog: null, menu: null });
+}
+
+export function endBox(): void {
+  pagePanelStore.set({ box: null });
+}
+
+/** Gives all pages their labels anew. No ranges at all leave them their numbers. */
+export function setLabels(ranges: readonly LabelRange[], what = "Change page labels"): Promise<boolean> {
+  return op("Page labels", async () => {
+    assertPagesUnlocked();
+    const { writeLabels } = await import("@quorvel/editing/pages/sequence/pageLabels");
+    await replaceBytes(what, await writeLabels(await bytesForEdit(), ranges));
+  });
+}
+
+/**
+ * What is written at the same place of each page; empty where nothing is, or where it can't be read. It stops early when
+ * nobody wants the texts any more.
+ */
+export async function textsInBox(
+  pages: readonly PageNumber[],
+  rect: Rect,
+  isWanted: () => boolean = () => true,
+): Promise<string[]> {
+  const texts: string[] = [];
+  for (const page of pages) {
+    if (!isWanted()) return texts;
+    pagePanelStore.set({ progress: { done: texts.length, total: pages.length } });
+    texts.push(await textAt(page, rect));
+  }
+  if (isWanted()) pagePanelStore.set({ progress: null });
+  return texts;
+}
+
+async function textAt(page: PageNumber, rect: Rect): Promise<string> {
+  try {
+    return await sess().textInRect(page, rect);
+  } catch {
+    return "";
+  }
+}
+
+/** Puts the pages of an index before the first sheet. */
+export function insertSheetIndex(index: Uint8Array): Promise<boolean> {
+  return op(
+    "Insert sheet index",
+    async () => {
+      const { readPageInfo } = await import("@quorvel/editing/pages/sequence/pageGeometry");
+      const pages = (await readPageInfo(index)).map((_, page) => page);
+      const plan = planInsertFrom(pageCount(), 0, 0, pages);
+      await bringPages("Insert sheet index", plan, { name: "Sheet index", bytes: index });
+      showToast(`Inserted ${countText(pages.length, "index page")} at the start`);
+    },
+    { bringsAnnotations: true },
+  );
+}
+
+/** The pages that are seen together with one in a layout. */
+export function spreadPages(page: PageNumber, count: number, layout: ViewMode): PageNumber[] {
+  if (!/^(facing|cover)/.test(layout)) return [page];
+  const isCover = layout.startsWith("cover");
+  if (isCover && page === 1) return [1];
+  const isFirst = (page % 2 === 0) === isCover;
+  const first = isFirst ? page : page - 1;
+  return first < count ? [first, first + 1] : [first];
+}
+
+export type PrintChoice =
+  { readonly range: "all" | "current" | "view" } | { readonly range: "pages"; readonly pages: readonly PageNumber[] };
+
+export function printPages(choice: PrintChoice): PageNumber[] {
+  const { page, layout, doc } = appStore.get();
+  const count = doc.pages.length;
+  switch (choice.range) {
+    case "all":
+      return Array.from({ length: count }, (_, index) => index + 1);
+    case "current":
+      return spreadPages(page, count, layout);
+    case "view":
+      return [page];
+    default:
+      return [...choice.pages];
+  }
+}

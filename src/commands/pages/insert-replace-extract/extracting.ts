@@ -1,0 +1,45 @@
+import { keepCopy } from "@app/commands/document-tools/keepCopy";
+import { allMarkupsHidden, drawingBaseName, hiddenLeftOutText, hideModeOfView } from "@app/drawings/exporting";
+import { countText } from "@app/model/wording";
+import { showToast } from "@app/state/app-store";
+import { frontDrawing } from "@app/state/drawing";
+import { sessionRefuses } from "@app/state/engine-access";
+import { pageLabelsOrNumbers, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import { planDelete } from "@quorvel/editing/pages/sequence/pagePlan";
+import { formatPageRange } from "@quorvel/editing/pages/sequence/pageRanges";
+import { assertPagesUnlocked, op, pageCount, sess, toIndexes } from "../command-frame";
+import { changeOrder } from "../pageOrder";
+import { partOfDrawing } from "./partOfDrawing";
+
+/**
+ * Gives the person these pages as a new PDF, which is protected as the drawing is. With `removes` they go from the drawing,
+ * but only once the new file is kept.
+ */
+export async function extractPages(
+  pages: readonly PageNumber[],
+  withMarkups: boolean,
+  removes: boolean,
+): Promise<boolean> {
+  let isKept = false;
+  const isDone = await op("Extract pages", async () => {
+    const drawing = frontDrawing();
+    if (!drawing) throw new Error("no drawing is open");
+    const indexes = toIndexes(pages);
+    const removal = removes ? planDelete(pageCount(), indexes) : null;
+    if (removal) assertPagesUnlocked();
+    if (sessionRefuses("saveCopy", drawing)) return;
+
+    const hidden = withMarkups ? sess().hiddenMarkupCount(allMarkupsHidden(), indexes) : 0;
+    const whole = await sess().savePlainPdf({ hideMarkups: withMarkups ? hideModeOfView() : "leave-out-all" });
+    const part = await sess().lockBytes(await partOfDrawing(whole, indexes));
+    const range = formatPageRange(indexes, pageLabelsOrNumbers(pagePanelStore.get().facts, pageCount()));
+    isKept = (await keepCopy(drawing, part, `${drawingBaseName(drawing.name)} (pages ${range}).pdf`)) !== null;
+    if (!isKept) return;
+    if (hidden > 0) showToast(hiddenLeftOutText(hidden));
+    if (!removal) return;
+    await changeOrder(`Extract and delete ${countText(pages.length, "page")}`, removal);
+    pagePanelStore.set({ selected: [], anchor: null });
+  });
+  return isDone && isKept;
+}

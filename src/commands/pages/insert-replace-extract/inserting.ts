@@ -1,0 +1,95 @@
+import { countText } from "@app/model/wording";
+import { showToast } from "@app/state/app-store";
+import { goTo } from "@app/state/engine-access";
+import { type InsertSource, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import { planInsertFrom, planReplace } from "@quorvel/editing/pages/sequence/pagePlan";
+import { assertPagesUnlocked, op, pageCount, toIndexes } from "../command-frame";
+import { bringAllPages, bringPages } from "./bringPages";
+import { clipboardImage } from "./clipboardImage";
+import { readSource } from "./sources";
+
+const BRINGS = { bringsAnnotations: true } as const;
+
+/** Puts pages of another file before page `at`; whatever is beyond the last page stands for the end. */
+export function insertFromFile(source: InsertSource, pages: readonly PageNumber[], at: PageNumber): Promise<boolean> {
+  return op(
+    "Insert pages",
+    async () => {
+      const chosen = pages.filter((page) => Number.isInteger(page) && page >= 1 && page <= source.pageCount);
+      if (chosen.length === 0) return;
+      const count = pageCount();
+      const what = countText(chosen.length, "page");
+      const plan = planInsertFrom(count, at - 1, 0, toIndexes(chosen));
+      const note = await bringPages(`Insert ${what}`, plan, source);
+      showInserted(Math.min(Math.max(at, 1), count + 1), chosen.length);
+      showToast(`Inserted ${what} from ${source.name}${note}`);
+    },
+    BRINGS,
+  );
+}
+
+/** Puts every page of the files, in their order, before page `at`. All of them are one step to undo. */
+export function insertFiles(files: readonly File[], at: PageNumber): Promise<boolean> {
+  return op(
+    "Insert pages",
+    async () => {
+      assertPagesUnlocked();
+      if (files.length === 0) return;
+      const count = pageCount();
+      const first = Math.min(Math.max(at, 1), count + 1);
+      let total = 0;
+      const steps = [];
+      for (const file of files) {
+        const source = await readSource(file);
+        const pages = Array.from({ length: source.pageCount }, (_, page) => page);
+        steps.push({ plan: planInsertFrom(count + total, first - 1 + total, 0, pages), source });
+        total += pages.length;
+      }
+      const what = countText(total, "page");
+      const note = await bringAllPages(`Insert ${what}`, steps);
+      showInserted(first, total);
+      showToast(`Inserted ${what}${note}`);
+    },
+    BRINGS,
+  );
+}
+
+function showInserted(first: PageNumber, count: number): void {
+  goTo(first);
+  pagePanelStore.set({ selected: Array.from({ length: count }, (_, index) => first + index), anchor: first });
+}
+
+/** Puts the picture on the clipboard before page `at`, as a page of its own. A paste event has it in its items. */
+export async function insertFromClipboard(at: PageNumber, items?: DataTransferItemList): Promise<boolean> {
+  const picture = await clipboardImage(items);
+  if (!picture) {
+    showToast("There is no picture on the clipboard.");
+    return false;
+  }
+  try {
+    return await insertFromFile(await readSource(picture), [1], at);
+  } catch (error) {
+    showToast((error as Error).message || "The picture could not be inserted.", "error");
+    return false;
+  }
+}
+
+/** Puts pages of another file in place of these. With `carry` the new ones take over their markups and scales. */
+export function replacePages(
+  pages: readonly PageNumber[],
+  source: InsertSource,
+  replacements: readonly PageNumber[],
+  carry: boolean,
+): Promise<boolean> {
+  return op(
+    "Replace pages",
+    async () => {
+      const what = countText(pages.length, "page");
+      const plan = planReplace(pageCount(), toIndexes(pages), 0, toIndexes(replacements), carry);
+      const note = await bringPages(`Replace ${what}`, plan, source);
+      showToast(`Replaced ${what} from ${source.name}${note}`);
+    },
+    BRINGS,
+  );
+}

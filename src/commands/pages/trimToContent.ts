@@ -1,0 +1,43 @@
+import { countText } from "@app/model/wording";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import type { Rect } from "@quorvel/core/geometry";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import { assertPagesUnlocked, bytesForEdit, op, reopenWith, sess, toIndexes } from "./command-frame";
+
+const PICTURE_WIDTH = 600;
+
+/** Crops each page to what is drawn on it. Empty ones stay as they are. */
+export function trimToContent(pages: readonly PageNumber[]): Promise<boolean> {
+  return op("Trim to content", async () => {
+    assertPagesUnlocked();
+    const boxes = new Map<number, Rect>();
+    for (const [done, page] of pages.entries()) {
+      pagePanelStore.set({ progress: { done, total: pages.length } });
+      const box = await drawnBox(page);
+      if (box) boxes.set(page - 1, box);
+    }
+    if (boxes.size === 0) throw new Error("nothing is drawn on the chosen pages");
+    const { cropPages } = await import("@quorvel/editing/pages/sequence/pageGeometry");
+    const bytes = await cropPages(await bytesForEdit(), toIndexes(pages), { kind: "boxes", boxes });
+    await reopenWith(`Trim ${countText(boxes.size, "page")}`, bytes);
+  });
+}
+
+/** Null for an empty page, and where no picture of it can be made. */
+async function drawnBox(page: PageNumber): Promise<Rect | null> {
+  const geometry = sess()
+    .engineHandles()
+    ?.backend.geometry(page - 1);
+  if (!geometry) throw new Error("the page sizes could not be read");
+  const canvas = document.createElement("canvas");
+  await sess().renderThumbnail(page, canvas, PICTURE_WIDTH);
+  const { width, height } = canvas;
+  const pixels = width > 0 && height > 0 && canvas.getContext("2d")?.getImageData(0, 0, width, height).data;
+  if (!pixels) return null;
+  const [{ boxToFractions, inkBounds }, { viewFractionToUser }] = await Promise.all([
+    import("@quorvel/editing/pages/output/print-pdf"),
+    import("@quorvel/editing/pages/sequence/pageGeometry"),
+  ]);
+  const ink = inkBounds(pixels, width, height);
+  return ink && viewFractionToUser(boxToFractions(ink, width, height), geometry.cropBox, geometry.rotation);
+}

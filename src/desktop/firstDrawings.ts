@@ -1,0 +1,25 @@
+import type { OpenedFile, QuorvelDesktop } from "@quorvel/core/bridge";
+
+type Open = (file: OpenedFile) => void;
+
+/** What the shell sent before there was anybody to open it. */
+const waiting: OpenedFile[] = [];
+let isAsked = false;
+let opener: Open | null = null;
+
+/** Has the shell read its drawings while the page's own code is still on its way. */
+export function askForDrawings(desktop: Pick<QuorvelDesktop, "onOpen" | "ready">): void {
+  isAsked = true;
+  desktop.onOpen((file) => (opener ? opener(file) : waiting.push(file)));
+  desktop.ready();
+}
+
+/** Opens every drawing that the shell sends, those first that it sent already. */
+export function openShellDrawings(desktop: Pick<QuorvelDesktop, "onOpen">, open: Open): void {
+  if (!isAsked) {
+    desktop.onOpen(open);
+    return;
+  }
+  opener = open;
+  for (const file of waiting.splice(0)) open(file);
+}

@@ -1,0 +1,65 @@
+import { insertFromFile } from "@app/commands/pages/insert-replace-extract";
+import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
+import { Button } from "@app/widgets/button";
+import { closePageDialog, countText, DialogShell, PageRangeField, usePageRangeText } from "@app/widgets/dialog-shell";
+import { Choice } from "@app/widgets/field";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import { useState } from "react";
+import { allPagesOf, type SourcePages, SourcePicker } from "./SourcePicker";
+
+interface InsertFileDialogProps {
+  readonly pages: readonly PageNumber[];
+  readonly where: "before" | "after";
+  readonly file?: InsertSource;
+}
+
+export function InsertFileDialog({ pages, where: firstWhere, file }: InsertFileDialogProps) {
+  const range = usePageRangeText(pages);
+  const isBusy = usePagePanelStore(({ busy }) => busy !== null);
+  const [where, setWhere] = useState(firstWhere);
+  const [chosen, setChosen] = useState<SourcePages>(() => ({
+    source: file ?? null,
+    pages: file ? allPagesOf(file) : [],
+  }));
+  const { source } = chosen;
+  const [place] = range.pages;
+  const insert = () => {
+    if (!source || place === undefined) return;
+    const at = where === "before" ? place : place + 1;
+    void insertFromFile(source, chosen.pages, at).then((isDone) => isDone && closePageDialog());
+  };
+  return (
+    <DialogShell
+      wide
+      title="Insert pages from a file"
+      onClose={closePageDialog}
+      footer={
+        <>
+          <span className="fill" />
+          <Button onClick={closePageDialog}>Cancel</Button>
+          <Button
+            kind="primary"
+            busy={isBusy}
+            disabled={!source || chosen.pages.length === 0 || place === undefined}
+            onClick={insert}
+          >
+            Insert {chosen.pages.length > 0 && countText(chosen.pages.length, "page")}
+          </Button>
+        </>
+      }
+    >
+      <SourcePicker chosen={chosen} onChange={setChosen} />
+      <Choice
+        label="Before or after"
+        value={where}
+        onChange={setWhere}
+        choices={[
+          { value: "before", label: "Before page" },
+          { value: "after", label: "After page" },
+        ]}
+      />
+      <PageRangeField label="" value={range.text} onChange={range.setText} count={range.count} labels={range.labels} />
+    </DialogShell>
+  );
+}

@@ -1,0 +1,61 @@
+import { replacePages } from "@app/commands/pages/insert-replace-extract";
+import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
+import { Button } from "@app/widgets/button";
+import { closePageDialog, countText, DialogShell, PageRangeField, usePageRangeText } from "@app/widgets/dialog-shell";
+import { CheckRow } from "@app/widgets/field";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import { useState } from "react";
+import { type SourcePages, SourcePicker } from "./SourcePicker";
+
+interface ReplacePagesDialogProps {
+  readonly pages: readonly PageNumber[];
+  readonly file?: InsertSource;
+}
+
+export function ReplacePagesDialog({ pages, file }: ReplacePagesDialogProps) {
+  const range = usePageRangeText(pages);
+  const isBusy = usePagePanelStore(({ busy }) => busy !== null);
+  const [keepsMarkups, setKeepsMarkups] = useState(true);
+  const [chosen, setChosen] = useState<SourcePages>({ source: file ?? null, pages: [] });
+  const { source } = chosen;
+  const replaced = range.pages.length;
+  const isReady = source !== null && chosen.pages.length > 0 && replaced > 0;
+  const replace = () => {
+    if (!source) return;
+    const isDone = replacePages(range.pages, source, chosen.pages, keepsMarkups);
+    void isDone.then((done) => done && closePageDialog());
+  };
+  const place = range.labels[range.pages[0]! - 1];
+  const hint =
+    replaced === chosen.pages.length
+      ? "Each page is swapped in place, in order."
+      : `The ${countText(chosen.pages.length, "new page")} go${chosen.pages.length === 1 ? "es" : ""} where page ${place} is.`;
+  return (
+    <DialogShell
+      wide
+      title="Replace pages"
+      onClose={closePageDialog}
+      footer={
+        <>
+          <span className="fill" />
+          <Button onClick={closePageDialog}>Cancel</Button>
+          <Button kind="primary" busy={isBusy} disabled={!isReady} onClick={replace}>
+            Replace {replaced > 0 && countText(replaced, "page")}
+          </Button>
+        </>
+      }
+    >
+      <PageRangeField
+        label="Replace"
+        value={range.text}
+        onChange={range.setText}
+        count={range.count}
+        labels={range.labels}
+        hint={isReady ? hint : undefined}
+      />
+      <SourcePicker chosen={chosen} onChange={setChosen} />
+      <CheckRow label="Keep markups and scale on the new pages" value={keepsMarkups} onChange={setKeepsMarkups} />
+    </DialogShell>
+  );
+}

@@ -1,0 +1,146 @@
+import "./sourcePicker.css";
+import { readSources, renderSourceThumb } from "@app/commands/pages/insert-replace-extract";
+import { togglePage } from "@app/commands/pages/pageSelection";
+import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
+import { Button } from "@app/widgets/button";
+import { countText, formatFileSize } from "@app/widgets/dialog-shell";
+import { Notice } from "@app/widgets/notices";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import { type DragEvent, useEffect, useRef, useState } from "react";
+
+const MAX_TILES = 200;
+const TILE_WIDTH = 96;
+const TYPES = "application/pdf,.pdf,image/png,image/jpeg,.png,.jpg,.jpeg";
+
+/** The pages that were chosen of another file. */
+export interface SourcePages {
+  readonly source: InsertSource | null;
+  /** In ascending order. */
+  readonly pages: readonly PageNumber[];
+}
+
+export function allPagesOf({ pageCount }: InsertSource): PageNumber[] {
+  return Array.from({ length: pageCount }, (_, index) => index + 1);
+}
+
+interface SourcePickerProps {
+  readonly chosen: SourcePages;
+  readonly onChange: (chosen: SourcePages) => void;
+}
+
+/** Takes files from the disk, joins them, and lets the person choose among their pages. */
+export function SourcePicker({ chosen: { source, pages }, onChange }: SourcePickerProps) {
+  const picker = useRef<HTMLInputElement>(null);
+  const [isReading, setIsReading] = useState(false);
+  const [problem, setProblem] = useState<string | null>(null);
+
+  const take = async (files: readonly File[]) => {
+    if (files.length === 0 || isReading) return;
+    setProblem(null);
+    setIsReading(true);
+    try {
+      const read = await readSources(files);
+      onChange({ source: read.source, pages: allPagesOf(read.source) });
+      setProblem(read.note);
+    } catch (error) {
+      setProblem((error as Error).message);
+    } finally {
+      setIsReading(false);
+    }
+  };
+  const drop = (event: DragEvent) => {
+    event.preventDefault();
+    event.stopPropagation();
+    void take([...event.dataTransfer.files]);
+  };
+  const tiles = source ? allPagesOf(source).slice(0, MAX_TILES) : [];
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: files can be dropped anywhere on it; its button does the same
+    <div className="source-picker" onDragOver={(event) => event.preventDefault()} onDrop={drop}>
+      <div className="line">
+        <span className="fill">
+          {source ? sourceText(source, pages.length) : "Choose PDFs or pictures, or drop them here"}
+        </span>
+        <Button busy={isReading} onClick={() => picker.current?.click()}>
+          {source ? "Change" : "Choose file"}
+        </Button>
+        <input
+          ref={picker}
+          type="file"
+          hidden
+          multiple
+          aria-label="Files to take pages from"
+          accept={TYPES}
+          onChange={({ currentTarget }) => {
+            const files = [...(currentTarget.files ?? [])];
+            currentTarget.value = ""; // so that the same file can be chosen again
+            void take(files);
+          }}
+        />
+      </div>
+      {problem && <Notice tone="error" text={problem} />}
+      {source?.parts && (
+        <ul className="files" aria-label="Files joined">
+          {source.parts.map(({ name, pages: count, size }, index) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: the same file can be there twice
+            <li key={index}>
+              <span className="fill cut">{name}</span>
+              <span className="quiet">{countText(count, "page")}</span>
+              <span className="quiet">{formatFileSize(size)}</span>
+            </li>
+          ))}
+        </ul>
+      )}
+      {source && (
+        <>
+          <div className="line">
+            <Button onClick={() => onChange({ source, pages: allPagesOf(source) })}>All</Button>
+            <Button onClick={() => onChange({ source, pages: [] })}>None</Button>
+          </div>
+          {/* biome-ignore lint/a11y/useSemanticElements: a fieldset can't be laid out as a grid that scrolls */}
+          <div className="tiles" role="group" aria-label="Pages of the chosen file">
+            {tiles.map((page) => (
+              <label key={page} className="tile">
+                <SourceThumb source={source} page={page} />
+                <span className="tick">
+                  <input
+                    type="checkbox"
+                    checked={pages.includes(page)}
+                    onChange={() => onChange({ source, pages: togglePage(pages, page) })}
+                  />
+                  {page}
+                </span>
+              </label>
+            ))}
+          </div>
+        </>
+      )}
+    </div>
+  );
+}
+
+function sourceText({ name, pageCount, fileCount, parts = [] }: InsertSource, chosen: number): string {
+  const size = parts.reduce((total, part) => total + part.size, 0);
+  const title = fileCount ? countText(fileCount, "file") : name;
+  return `${title}, ${countText(chosen, "page")} of ${pageCount}${fileCount ? `, ${formatFileSize(size)}` : ""}`;
+}
+
+/** Drawn once it comes into view. */
+function SourceThumb({ source, page }: { readonly source: InsertSource; readonly page: PageNumber }) {
+  const canvas = useRef<HTMLCanvasElement>(null);
+  useEffect(() => {
+    const element = canvas.current!;
+    const seen = new IntersectionObserver((entries) => {
+      if (!entries.some(({ isIntersecting }) => isIntersecting)) return;
+      seen.disconnect();
+      renderSourceThumb(source, page, element, TILE_WIDTH).catch(() => {}); // the tile stays blank
+    });
+    seen.observe(element);
+    return () => seen.disconnect();
+  }, [source, page]);
+  return (
+    <span className="paper">
+      <canvas ref={canvas} aria-hidden="true" />
+    </span>
+  );
+}

@@ -1,0 +1,150 @@
+import "./pageLabels.css";
+import { setLabels, startBox, textsInBox } from "@app/commands/pages/cropLabelsSelection";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { type PageDialogState, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { Button } from "@app/widgets/button";
+import { closePageDialog, DialogShell, PageRangeField, usePageRangeText } from "@app/widgets/dialog-shell";
+import { Choice, Field } from "@app/widgets/field";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import { hasCustomLabels, type LabelStyle, pageLabels } from "@quorvel/editing/pages/sequence/pageLabels";
+import { useEffect, useMemo, useState } from "react";
+import { firstNumber, LABEL_STYLE_CHOICES, labelledByTexts, numberedPages } from "./newLabels";
+
+const SHOWN_LABELS = 6;
+const MAX_PREFIX = 40;
+
+interface PageLabelsDialogProps {
+  readonly pages: readonly PageNumber[];
+  readonly box?: PageDialogState["box"];
+}
+
+/** Numbers pages anew, or names them by what is written at one place of each. */
+export function PageLabelsDialog({ pages: firstPages, box }: PageLabelsDialogProps) {
+  const count = useAppStore(({ doc }) => doc.pages.length);
+  const [initial] = useState(() =>
+    firstPages.length > 1 ? firstPages : Array.from({ length: count }, (_, index) => index + 1),
+  );
+  const range = usePageRangeText(initial);
+  const { pages } = range;
+  const isBusy = usePagePanelStore(({ busy }) => busy !== null);
+  const ranges = usePagePanelStore(({ facts }) => facts?.labelRanges);
+  const [style, setStyle] = useState<LabelStyle>("decimal");
+  const [prefix, setPrefix] = useState("");
+  const [start, setStart] = useState("1");
+  const texts = useTextsInBox(pages, box);
+
+  const newRanges = useMemo(() => {
+    if (pages.length === 0) return null;
+    const known = { ranges: ranges ?? [], count };
+    if (box) return texts && labelledByTexts(known, pages, texts);
+    return numberedPages(known, pages, { style, prefix, first: firstNumber(start) });
+  }, [pages, ranges, count, box, texts, style, prefix, start]);
+  const labels = newRanges ? pageLabels(count, newRanges) : range.labels;
+
+  const closeWhenDone = (isDone: boolean) => isDone && closePageDialog();
+  return (
+    <DialogShell
+      title="Page labels"
+      onClose={closePageDialog}
+      footer={
+        <>
+          {hasCustomLabels(range.labels) && (
+            <Button disabled={isBusy} onClick={() => void setLabels([], "Reset page labels").then(closeWhenDone)}>
+              Reset to numbers
+            </Button>
+          )}
+          <span className="fill" />
+          <Button onClick={closePageDialog}>Cancel</Button>
+          <Button
+            kind="primary"
+            busy={isBusy}
+            disabled={!newRanges}
+            onClick={() => newRanges && void setLabels(newRanges).then(closeWhenDone)}
+          >
+            Apply
+          </Button>
+        </>
+      }
+    >
+      <PageRangeField
+        label="Pages"
+        value={range.text}
+        onChange={range.setText}
+        count={range.count}
+        labels={range.labels}
+      />
+      {box ? (
+        <div className="read-labels">
+          <ReadingState isRead={texts !== null} />
+          <Button onClick={() => startBox("labels", pages)}>Draw again</Button>
+          <Button onClick={() => pagePanelStore.set({ dialog: { kind: "labels", pages } })}>Number instead</Button>
+        </div>
+      ) : (
+        <>
+          <Field label="Style">
+            <Choice label="Style" value={style} onChange={setStyle} choices={LABEL_STYLE_CHOICES} />
+          </Field>
+          <Field label="Prefix">
+            <input
+              className="input"
+              placeholder="M-"
+              maxLength={MAX_PREFIX}
+              value={prefix}
+              onChange={(event) => setPrefix(event.target.value)}
+            />
+          </Field>
+          <Field label="Start at">
+            <input
+              className="input"
+              type="number"
+              min={1}
+              disabled={style === "none"}
+              value={start}
+              onChange={(event) => setStart(event.target.value)}
+            />
+          </Field>
+          <Button icon="labelsFromText" disabled={pages.length === 0} onClick={() => startBox("labels", pages)}>
+            Read labels from a box on the drawing
+          </Button>
+        </>
+      )}
+      <p className="label-preview" aria-live="polite">
+        {pages.slice(0, SHOWN_LABELS).map((page) => (
+          <span key={page} className="chip">
+            {labels[page - 1] || "(blank)"}
+          </span>
+        ))}
+        {pages.length > SHOWN_LABELS && <span className="quiet">and {pages.length - SHOWN_LABELS} more</span>}
+      </p>
+    </DialogShell>
+  );
+}
+
+function ReadingState({ isRead }: { readonly isRead: boolean }) {
+  const progress = usePagePanelStore((state) => state.progress);
+  const reading = progress ? `Reading ${progress.done + 1} of ${progress.total}` : "Reading";
+  return (
+    <span className="fill quiet" role="status">
+      {isRead ? "Labels read from the box on each page" : reading}
+    </span>
+  );
+}
+
+/** What is written inside the box on each page; null until it is read. */
+function useTextsInBox(pages: readonly PageNumber[], box: PageDialogState["box"]): readonly string[] | null {
+  const key = pages.join();
+  const [read, setRead] = useState<{ readonly key: string; readonly texts: readonly string[] } | null>(null);
+  useEffect(() => {
+    if (!box || !key) return;
+    let isWanted = true;
+    void textsInBox(key.split(",").map(Number), box.rect, () => isWanted).then((texts) => {
+      if (isWanted) setRead({ key, texts });
+    });
+    return () => {
+      isWanted = false;
+      pagePanelStore.set({ progress: null });
+    };
+  }, [key, box]);
+  return read?.key === key ? read.texts : null;
+}

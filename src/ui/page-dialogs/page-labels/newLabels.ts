@@ -1,0 +1,65 @@
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import {
+  type LabelNumbering,
+  type LabelRange,
+  type LabelStyle,
+  pageLabels,
+  setLabelRange,
+} from "@quorvel/editing/pages/sequence/pageLabels";
+
+const MAX_TEXT = 60;
+
+export const LABEL_STYLE_CHOICES: readonly { readonly value: LabelStyle; readonly label: string }[] = [
+  { value: "decimal", label: "1, 2, 3" },
+  { value: "roman-lower", label: "i, ii, iii" },
+  { value: "roman-upper", label: "I, II, III" },
+  { value: "letters-lower", label: "a, b, c" },
+  { value: "letters-upper", label: "A, B, C" },
+  { value: "none", label: "Prefix only" },
+];
+
+/** What the labels of a drawing are worked out from. */
+export interface KnownLabels {
+  readonly ranges: readonly LabelRange[];
+  readonly count: number;
+}
+
+/** Numbers the pages one after the other, also where others stand between them. */
+export function numberedPages(
+  { ranges, count }: KnownLabels,
+  pages: readonly PageNumber[],
+  { style, prefix, first }: LabelNumbering,
+): LabelRange[] {
+  let numbered = [...ranges];
+  for (let at = 0; at < pages.length; ) {
+    let end = at;
+    while (pages[end + 1] === pages[end]! + 1) end++;
+    const numbering = { style, prefix, first: first + at };
+    numbered = setLabelRange(numbered, count, pages[at]! - 1, pages[end]! - 1, numbering);
+    at = end + 1;
+  }
+  return numbered;
+}
+
+/** Gives each page the text that was read on it. One without a text keeps its label. */
+export function labelledByTexts(
+  { ranges, count }: KnownLabels,
+  pages: readonly PageNumber[],
+  texts: readonly string[],
+): LabelRange[] {
+  const current = pageLabels(count, ranges);
+  return pages.reduce<LabelRange[]>(
+    (labelled, page, index) => {
+      const text = (texts[index] ?? "").replace(/\s+/g, " ").trim();
+      const prefix = [...text].slice(0, MAX_TEXT).join("") || (current[page - 1] ?? "");
+      return setLabelRange(labelled, count, page - 1, page - 1, { style: "none", prefix, first: 1 });
+    },
+    [...ranges],
+  );
+}
+
+/** The number that a typed text stands for, 1 where it stands for none. */
+export function firstNumber(typed: string): number {
+  const number = Math.round(Number(typed));
+  return Number.isFinite(number) ? Math.max(1, number) : 1;
+}
