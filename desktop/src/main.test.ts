@@ -99,6 +99,9 @@ describe.skipIf(missing.length > 0)(`the whole application (needs ${missing.join
     expect(others).toEqual([refusals, false, "That address cannot be opened."]);
     const refusal = { ok: false, error: "This drawing has no file to save to. Use Save As." };
     expect(answers).toEqual(wrong.flatMap(() => [refusal, refusal, null, null]));
+    // It would answer in the host's place at every start to come.
+    const worker = 'navigator.serviceWorker.register("/service-worker.js").then(() => "taken", () => "refused")';
+    expect(await app.evaluate(worker)).toBe("refused");
     expect(await app.evaluate("document.title")).toBe("Quorvel PDF");
     await app.close();
     expect((await readFile(plan)).equals(before)).toBe(true);

@@ -93,6 +93,8 @@ export class PageServer {
     if (path === HOST_PATHS.start) return startPage(this.#startColour);
     if (!sameKey(readCookie(request), this.cookieKey)) return REFUSED;
     this.#strangers.trust(request.socket);
+    // What a page puts between itself and the host would still be there at the next start.
+    if (request.headers["service-worker"]) return REFUSED;
     if (!path.startsWith("/.host/")) return this.#answerPage(APP_ORIGIN + path);
 
     const document = request.headers[DOCUMENT_HEADER];

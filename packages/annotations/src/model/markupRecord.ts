@@ -314,6 +314,9 @@ export function statusText({ status, customStatus = [] }: StatusRow): string {
   return [REVIEW_STATUS_NAMES[status], ...customStatus.map(({ setName, value }) => `${setName}: ${value}`)].join(", ");
 }
 
+/** The author of markups whose author gave no name. They are nobody's: everyone may change them. */
+export const UNNAMED_AUTHOR = "Reviewer";
+
 /** Display names by tool kind, which tells markups apart more finely than the record's `type`. */
 export const MARKUP_TYPE_NAMES = {
   line: "Line",

@@ -39,6 +39,7 @@ describe("stored page scales", () => {
   test.each([
     [makeScale(1, "mm", 100.02, "mm"), "1:100", "mm"],
     [makeScale(1, "mm", 100.2, "mm"), "1:100.2", "mm"],
+    [makeScale(1, "m", 200, "m"), "1:200", "m"],
     [makeScale(0.25, "in", 1, "ft-in"), `1/4" = 1'-0"`, "ft"],
     [makeScale(1, "m", 2, "pt"), "1 m = 2 pt", "m"],
   ])("come from measured ones: %o", (scale, label, worldUnit) => {

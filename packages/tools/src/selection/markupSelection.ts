@@ -1,4 +1,4 @@
-import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { type Annotation, UNNAMED_AUTHOR } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore, ChangeOrigin, StoreChange } from "@quorvel/annotations/model/store";
 import { Emitter } from "@quorvel/core/events/emitter";
 
@@ -29,7 +29,7 @@ export interface EditRights {
 }
 
 export function mayEditByAuthor({ author }: Annotation, { user, admin = false }: EditRights): boolean {
-  return admin || !author || author === user;
+  return admin || !author || author === UNNAMED_AUTHOR || author === user;
 }
 
 /** The one rule of who may change a markup: locked and read-only ones are closed to everybody. */

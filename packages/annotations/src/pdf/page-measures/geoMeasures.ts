@@ -1,11 +1,7 @@
-import { Emitter } from "@quorvel/core/events/emitter";
 import { MAX_WKT_LENGTH } from "@quorvel/measure/geo/coordinate-systems";
 import type { GeoMeasure } from "@quorvel/measure/geo/regions";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { dictEntry, dictsEntry, nameEntry, numberEntry, numbersEntry, textEntry } from "./entries";
-
-/** By page index, counted from 0; pages without measures are left out. */
-export type GeoMeasures = ReadonlyMap<number, readonly GeoMeasure[]>;
 
 const MAX_PAGE_MEASURES = 256;
 const MAX_FILE_MEASURES = 4096;
@@ -63,20 +59,4 @@ function coordinateSystemOf(measure: PDFDict, key: "GCS" | "DCS"): GeoMeasure["g
     epsg: Number.isInteger(epsg) ? epsg : null,
     wkt: wkt !== null && wkt.length <= MAX_WKT_LENGTH ? wkt : null,
   };
-}
-
-const events = new Emitter<{ published: GeoMeasures }>();
-let current: GeoMeasures = new Map();
-
-/** Makes these the measures of the drawing in front. */
-export function publishGeoMeasures(measures: GeoMeasures): void {
-  current = measures;
-  events.emit("published", measures);
-}
-
-/** Calls back at once with the current measures and then with every new map; gives the way to stop it. */
-export function subscribeGeoMeasures(callback: (measures: GeoMeasures) => void): () => void {
-  const stop = events.on("published", callback);
-  callback(current);
-  return stop;
 }

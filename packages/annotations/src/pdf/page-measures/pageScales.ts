@@ -3,6 +3,7 @@ import { type DrawingScale, isPositive, isValidScale, type Scale, scaleText } fr
 import { convertLength, type LengthUnit, significantText } from "@quorvel/measure/units";
 import { cleanReviewText, MARKUP_LIMITS } from "../../model/reviewData";
 
+const METRIC_UNITS: readonly LengthUnit[] = ["mm", "cm", "m", "km"];
 const PAGE_UNITS = ["pt", "in", "mm", "cm"] as const;
 const WORLD_UNITS = ["mm", "cm", "m", "km", "in", "ft", "yd", "mi"] as const;
 
@@ -57,9 +58,17 @@ export function pageScaleFromMeasure(scale: Scale): DrawingScale | null {
     pageUnit: page.unit,
     worldValue: world.value,
     worldUnit: world.unit,
-    label: page.unit === world.unit ? ratioLabel(world.value / page.value) : scaleText(scale),
+    label:
+      page.unit === world.unit || isMetric(scale)
+        ? ratioLabel(convertLength(world.value, world.unit, page.unit) / page.value)
+        : scaleText(scale),
     source: "custom",
   };
+}
+
+/** People write such scales as 1:200. */
+function isMetric({ page, world }: Scale): boolean {
+  return [page.unit, world.unit].every((unit) => METRIC_UNITS.includes(unit));
 }
 
 function sideIn<Unit extends LengthUnit>(units: readonly Unit[], value: number, unit: LengthUnit, other: Unit) {

@@ -10,34 +10,13 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { OWN_XFDF_KEY } from "../ownKeys";
 import { nameEntry } from "../page-measures/entries";
+import { isMarkupSubtype } from "./markupSubtypes";
 import { textIn, textOrNameIn } from "./values";
 
-/** The XFDF element of each annotation subtype that becomes a markup. */
-export const MARKUP_SUBTYPES = {
-  Square: "square",
-  Circle: "circle",
-  Line: "line",
-  PolyLine: "polyline",
-  Polygon: "polygon",
-  Ink: "ink",
-  FreeText: "freetext",
-  Text: "text",
-  Stamp: "stamp",
-  Caret: "caret",
-  Highlight: "highlight",
-  Underline: "underline",
-  StrikeOut: "strikeout",
-  Squiggly: "squiggly",
-} as const;
-
-export type MarkupSubtype = keyof typeof MARKUP_SUBTYPES;
+export * from "./markupSubtypes";
 
 /** Stands in place of an annotation that wasn't read, because it is right as it is. */
 export const SETTLED_ELEMENT = "settled";
-
-export function isMarkupSubtype(subtype: string | null): subtype is MarkupSubtype {
-  return subtype !== null && Object.hasOwn(MARKUP_SUBTYPES, subtype);
-}
 
 export function isMarkupAnnotation(annotation: PDFDict): boolean {
   return annotation.has(PDFName.of(OWN_XFDF_KEY)) || isMarkupSubtype(nameEntry(annotation, "Subtype"));

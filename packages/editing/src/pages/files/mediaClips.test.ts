@@ -1,7 +1,8 @@
 import { zlibSync } from "fflate";
 import { expect, test } from "vitest";
 import { testPage, testPdf, testStream } from "../testPdfs";
-import { mediaTypeOf, readMediaClips, readSoundClips } from "./mediaClips";
+import { readMediaClips, readSoundClips } from "./mediaClips";
+import { mediaTypeOf } from "./mediaTypes";
 
 const RECT = "/Rect [30 40 10 20]";
 const film = (data: string, entries = "") => testStream(`\x00\x00\x00\x18ftypmp42${data}`, entries);

@@ -102,6 +102,11 @@ export class PdfObjects {
     return !this.state.work.lossy;
   }
 
+  /** True once anything was read that another program may take otherwise, so only to be relied on after everything was read. */
+  get ambiguous(): boolean {
+    return this.state.work.ambiguous === true;
+  }
+
   /**
    * The objects that other readers may find elsewhere, by number, with what the cross-reference data says of each: they don't
    * stand where it points, or it tells old readers that they are free. Number 0 stands for data that isn't whole. Complete

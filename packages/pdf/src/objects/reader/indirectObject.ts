@@ -26,7 +26,10 @@ export function parseIndirectObject(
   if (!header) return undefined;
   const value = nextIs(parser, "endobj") ? null : (parser.value() ?? null);
   const isStream = isDictValue(value) && parser.pending === 0 && nextIs(parser, "stream");
-  if (!isStream) return { ...header, value };
+  if (!isStream) {
+    if (!nextIs(parser, "endobj")) work.ambiguous = true;
+    return { ...header, value };
+  }
   const span = streamData(bytes, parser.lexer.pos, lengthOf(value.entries.get("Length")), work);
   return { ...header, value: { ...value, stream: { ...span, ...header } } };
 }

@@ -131,12 +131,14 @@ export class Lexer {
       case LESS:
         return this.follows(LESS) ? this.passed(2, OPEN_DICT) : { kind: "value", v: this.hex() };
       case GREATER:
+        if (!this.follows(GREATER)) this.markAmbiguous();
         return this.passed(this.follows(GREATER) ? 2 : 1, CLOSE_DICT);
       case OPEN_SQUARE:
         return this.passed(1, OPEN_ARRAY);
       case CLOSE_SQUARE:
         return this.passed(1, CLOSE_ARRAY);
       default:
+        this.markAmbiguous();
         return this.passed(1, "stray");
     }
   }
@@ -178,6 +180,10 @@ export class Lexer {
   private dropped(): Token {
     if (this.work) this.work.lossy = true;
     return { kind: "value", v: null };
+  }
+
+  private markAmbiguous(): void {
+    if (this.work) this.work.ambiguous = true;
   }
 
   private skipComment(): void {

@@ -83,6 +83,7 @@ export class Parser {
       const key = this.keyFrom(token);
       if (key === undefined) continue;
       const first = this.member(">>");
+      if (!first || entries.has(key)) this.markAmbiguous();
       if (!first) break;
       if (depth > MAX_DEPTH) {
         this.drop(first);
@@ -99,7 +100,10 @@ export class Parser {
 
   private keyFrom(token: Token): string | undefined {
     if (token.kind === "open") this.skipContainer();
-    if (token.kind !== "value" || !isNameValue(token.v)) return undefined;
+    if (token.kind !== "value" || !isNameValue(token.v)) {
+      this.markAmbiguous();
+      return undefined;
+    }
     if (hidesItsBytes(token.v)) this.markLossy();
     return token.v.name;
   }
@@ -111,12 +115,14 @@ export class Parser {
       if (!token || this.endsObject(token)) return undefined;
       if (token.kind !== "close") return token;
       if (token.c === closing) return undefined;
+      this.markAmbiguous();
     }
     return undefined;
   }
 
   private endsObject(token: Token): boolean {
     this.cut = token.kind === "word" && (token.w === "endobj" || token.w === "stream" || token.w === "obj");
+    if (this.cut) this.markAmbiguous();
     return this.cut;
   }
 
@@ -136,6 +142,10 @@ export class Parser {
 
   private markLossy(): void {
     if (this.lexer.work) this.lexer.work.lossy = true;
+  }
+
+  private markAmbiguous(): void {
+    if (this.lexer.work) this.lexer.work.ambiguous = true;
   }
 }
 

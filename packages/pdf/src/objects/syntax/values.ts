@@ -49,6 +49,8 @@ export interface WorkBudget {
   left: number;
   /** Set once something read was dropped or cut, and never cleared. */
   lossy: boolean;
+  /** Set once something was read that another program may take otherwise, such as a key that is given twice. */
+  ambiguous?: boolean;
 }
 
 export function nameValue(name: string): PdfName {

@@ -203,6 +203,8 @@ export interface PageRenderOptions {
   readonly viewport: PageViewport;
   readonly transform?: readonly number[];
   readonly annotationMode?: number;
+  /** "display" unless it is given. */
+  readonly intent?: "display" | "print";
   readonly annotationCanvasMap?: Map<string, AnnotationCanvas | AnnotationCanvas[]>;
   readonly background?: string;
   readonly optionalContentConfigPromise?: Promise<OptionalContentConfig>;

@@ -1,4 +1,4 @@
-import { isMarkupSubtype } from "@quorvel/annotations/pdf/reading";
+import { isMarkupSubtype } from "@quorvel/annotations/pdf/reading/markupSubtypes";
 import { type Rect, rectArea, rectFromArray, rectHeight, rectWidth } from "@quorvel/core/geometry";
 import { widgetRenderScale } from "../../widget-looks/icon-looks";
 import { drawAnnotations, isHidden } from "./drawAnnotations";

@@ -22,7 +22,7 @@ const FULL = testPdf(
     14: "<< /Title (a bookmark) /Parent 13 0 R /A << /S /URI /URI (http://web) /Next [<< /S /Launch /F (run) >>] >> >>",
     15: "<< /Author (someone) /Title (secret) >>",
   },
-  "/AcroForm << /Fields [9 0 R] >> /Outlines 13 0 R /PageMode /UseOutlines /AF [11 0 R] " +
+  "/URI << /Base (http://web) >> /AcroForm << /Fields [9 0 R] >> /Outlines 13 0 R /PageMode /UseOutlines /AF [11 0 R] " +
     "/Names << /EmbeddedFiles << /Names [(a) 11 0 R] >> /JavaScript << /Names [] >> >> /OpenAction [3 0 R /Fit]",
   "/Info 15 0 R",
 );

@@ -112,6 +112,7 @@ class Sanitiser {
     if (this.#isOn("attachments")) this.#removeAttachments();
     if (this.#isOn("bookmarks")) this.#removeBookmarks();
     if (this.#isOn("scripts")) this.#removeDocumentScripts();
+    if (this.#isOn("links")) this.#deleteFromCatalog("URI"); // the address that those of the links began with
     this.#removeEntries();
     if (this.#isOn("metadata")) this.#removeInfo();
     severReferences(document, this.#dead);

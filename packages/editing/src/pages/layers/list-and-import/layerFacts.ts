@@ -1,6 +1,5 @@
 import { layerIdOf } from "@quorvel/annotations/pdf/optionalContent";
 import {
-  loadPdf,
   PDFArray,
   PDFDict,
   type PDFDocument,
@@ -10,6 +9,7 @@ import {
   PDFRef,
   PDFString,
 } from "@quorvel/pdf/library/pdfLibrary";
+import { loadPdf } from "../../frame/files";
 
 /** What the default configuration of a PDF says of its layers, by their ids. */
 export interface LayerFacts {

@@ -56,12 +56,12 @@ describe("writing", () => {
       `<x:xmpmeta xmlns:x="adobe:ns:meta/"><rdf:RDF xmlns:rdf="r"><rdf:Description rdf:about="" ${inside}` +
       "</rdf:Description></rdf:RDF></x:xmpmeta>";
     const own = packet(
-      'xmlns:d="http://purl.org/dc/elements/1.1/" xmlns:q="urn:q"><d:title>Old</d:title><q:job>7</q:job>',
+      'xmlns:d="http://purl.org/dc/elements/1.1/" xmlns:q="urn:q"><d:title>Old</d:title><d:creator/><q:job>7</q:job>',
     );
     const withPacket = (xml: string) =>
       testPdf({ 3: testPage(), 4: testStream(xml, "/Type /Metadata /Subtype /XML") }, "/Metadata 4 0 R");
     const kept = new TextDecoder("latin1").decode((await writeDocProps(withPacket(own), NEW, NOW)).bytes);
-    expect([kept.includes("<q:job>7</q:job>"), kept.includes("Old"), kept.includes("<dc:creator>")]).toEqual([
+    expect([kept.includes("<q:job>7</q:job>"), /Old|<d:creator/.test(kept), kept.includes("<dc:creator>")]).toEqual([
       true,
       false,
       true,

@@ -146,7 +146,7 @@ function unescaped(text: string): string {
 function withoutProperty(text: string, name: string): string {
   const pattern = name.replace(/[.-]/g, "\\$&");
   const attribute = new RegExp(`(<rdf:Description(?=\\s)[^<>]*?)\\s${pattern}\\s*=\\s*(?:"[^"]*"|'[^']*')`, "g");
-  const start = new RegExp(`<${pattern}(?:\\s[^<>]*)?>`, "g");
+  const start = new RegExp(`<${pattern}(?:\\s[^<>]*|/)?>`, "g");
   const kept: string[] = [];
   let at = 0;
   for (let tag = start.exec(text); tag; tag = start.exec(text)) {

@@ -22,6 +22,11 @@ export interface P12KdfOptions {
 const HASHES = { "SHA-1": sha1, "SHA-256": sha256, "SHA-384": sha384, "SHA-512": sha512 } as const;
 const ITERATIONS_PER_LOOK = 1024;
 
+/** How many bytes a digest has. */
+export function digestLength(name: DigestName): number {
+  return HASHES[name].outputLen;
+}
+
 /** The form of a password that old files derive their keys from: UTF-16 with a zero at the end. */
 export function bmpPassword(password: string): Uint8Array {
   const bytes = new Uint8Array(2 * password.length + 2);

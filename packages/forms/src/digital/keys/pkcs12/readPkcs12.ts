@@ -21,7 +21,7 @@ import type { ParsedCertificate } from "../../certificates/types";
 import { digestNameOf, equalBytes, hex, hmac } from "../provider";
 import { decryptKey, decryptWithPassword, type PasswordForms } from "./decryption";
 import { P12 } from "./identifiers";
-import { bmpPassword, KEY_PURPOSE, p12Kdf } from "./keyDerivation";
+import { bmpPassword, digestLength, KEY_PURPOSE, p12Kdf } from "./keyDerivation";
 import { Pkcs12Error } from "./pkcs12Error";
 
 /** What a certificate file holds. */
@@ -104,7 +104,9 @@ async function opening({ content, mac }: Pkcs12File, passwords: readonly Passwor
   }
   const expected = stringBytes(expect(info!.children[1], TAG.OCTET_STRING, "a digest"));
   const salt = stringBytes(expect(saltNode, TAG.OCTET_STRING, "a salt"));
-  const length = expected.length;
+  const length = digestLength(digest);
+  // A longer key would take a longer time, without an end for a file made to that purpose.
+  if (expected.length !== length) throw new Pkcs12Error("This certificate file is damaged", "format");
   for (const password of passwords) {
     const options = { digest, password: password.bmp, salt, iterations, length };
     const key = await p12Kdf({ ...options, purpose: KEY_PURPOSE.mac });

@@ -1,4 +1,5 @@
 import { afterAll, describe, expect, test } from "vitest";
+import { w } from "../../asn1/derWriter";
 import { formatName, maySignDocuments, verifyIssued } from "../../certificates";
 import { authorityFile, certificateOf } from "../../test-files/authority";
 import { hasOpenssl, Openssl } from "../../test-files/openssl";
@@ -31,6 +32,13 @@ test("a test certificate says what it is and how long it holds", async () => {
   expect(certificate.notBefore).toBe(Date.UTC(2027, 0, 1, 11, 59, 30));
   expect(certificate.notAfter - certificate.notBefore).toBe(3650 * 86_400_000);
   expect(certificate.serial).toMatch(/^[0-9a-f]{31,32}$/);
+});
+
+test("a file can't ask for an endless check of its password", async () => {
+  const info = w.seq(w.oid("1.2.840.113549.1.7.1"), w.explicit(0, w.octets(w.seq())));
+  const sha1 = w.seq(w.oid("1.3.14.3.2.26"), w.null());
+  const check = w.seq(w.seq(sha1, w.octets(new Uint8Array(500_000))), w.octets(new Uint8Array(8)), w.int(10_000_000));
+  await expect(readPkcs12(w.seq(w.int(3), info, check), "a")).rejects.toMatchObject({ code: "format" });
 });
 
 const LEGACY = ["-legacy", "-provider", "default", "-provider", "legacy"];

@@ -1,8 +1,10 @@
 import type { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { isDictValue, isRefValue, type PdfDict, type PdfValue } from "@quorvel/pdf/objects/syntax";
+import { annotationLists } from "./annotationLists";
 import { ObjectRoles } from "./objectRoles";
 import { isPlainDict, isSameShape, serialiseValue } from "./revisionValues";
-import type { ObjectChange } from "./types";
+import { scanSignatureObjects } from "./scan";
+import type { ObjectChange, RevisionObjects } from "./types";
 
 type Change = Pick<ObjectChange, "kind" | "type">;
 
@@ -23,13 +25,18 @@ export class ChangeClassifier {
   readonly changedFields = new Set<string>();
   readonly #before: ObjectRoles;
   readonly #after: ObjectRoles;
+  readonly #revisions: readonly [signed: RevisionObjects, now: RevisionObjects];
+  readonly #signed: PdfObjects;
+  readonly #now: PdfObjects;
+  #newSignatures: ReadonlySet<number> | null = null;
+  #annotationLists: readonly [signed: ReadonlyMap<number, number>, now: ReadonlyMap<number, number>] | null = null;
 
-  constructor(
-    private readonly signed: PdfObjects,
-    private readonly now: PdfObjects,
-  ) {
-    this.#before = new ObjectRoles(signed);
-    this.#after = new ObjectRoles(now);
+  constructor(signed: RevisionObjects, now: RevisionObjects) {
+    this.#revisions = [signed, now];
+    this.#signed = signed.objects;
+    this.#now = now.objects;
+    this.#before = new ObjectRoles(signed.objects);
+    this.#after = new ObjectRoles(now.objects);
   }
 
   /** Null for a change that doesn't matter. `before` is undefined for an object that the signed revision lacks. */
@@ -42,14 +49,15 @@ export class ChangeClassifier {
       if (this.#isBookkeeping(num, after, before)) return null;
       if (roles.validation.has(num)) return { kind: "validation", type: "Validation data" };
     }
-    if (after === null && isPlainDict(before) && this.#category(before, this.signed) === "annotation") {
-      return { kind: "annotation", type: `${this.#name(before, "Subtype", this.signed) ?? "Unknown"} annotation` };
+    if (after === null && isPlainDict(before) && this.#category(before, this.#signed) === "annotation") {
+      return { kind: "annotation", type: `${this.#name(before, "Subtype", this.#signed) ?? "Unknown"} annotation` };
     }
+    if (Array.isArray(after)) return this.#listChange(num, after, before);
     if (!isDictValue(after)) return { kind: "content", type: "Object" };
     const type = this.#name(after, "Type");
     const ownName = type ?? this.#name(after, "Subtype");
     const other: Change = { kind: "content", type: ownName ?? (after.stream ? "Stream" : "Object") };
-    if (before !== undefined && this.#category(before, this.signed) !== this.#category(after, this.now)) {
+    if (before !== undefined && this.#category(before, this.#signed) !== this.#category(after, this.#now)) {
       return { kind: "content", type: ownName ?? "Object" };
     }
     const earlier = isPlainDict(before) ? before : undefined;
@@ -72,7 +80,7 @@ export class ChangeClassifier {
     );
   }
 
-  #name(dict: PdfDict, key: string, objects = this.now): string | undefined {
+  #name(dict: PdfDict, key: string, objects = this.#now): string | undefined {
     return objects.name(dict.entries.get(key));
   }
 
@@ -118,11 +126,11 @@ export class ChangeClassifier {
   }
 
   #fieldChange(after: PdfDict, before: PdfDict | undefined): Change | null {
-    if (!this.#isField(after, this.now)) return null;
-    const { name, type } = this.#fieldOf(after, this.now);
-    const earlierName = before && this.#fieldOf(before, this.signed).name;
-    const value = this.now.resolve(after.entries.get("V"));
-    const earlier = this.signed.resolve(before?.entries.get("V"));
+    if (!this.#isField(after, this.#now)) return null;
+    const { name, type } = this.#fieldOf(after, this.#now);
+    const earlierName = before && this.#fieldOf(before, this.#signed).name;
+    const value = this.#now.resolve(after.entries.get("V"));
+    const earlier = this.#signed.resolve(before?.entries.get("V"));
     const hasOtherValue = !isSameShape(value, earlier);
     const looksOther = before !== undefined && SHOWN_ENTRIES.some((key) => !sameEntry(before, after, key));
     const isRenamed = before !== undefined && earlierName !== name;
@@ -134,14 +142,26 @@ export class ChangeClassifier {
       return { kind: isFilledIn ? "form" : "annotation", type: name ? `Field ${name}` : "Form field" };
     }
     const label = name ? `Signature field ${name}` : "Signature field";
-    // A place to sign at has no look yet: one that has could cover what was signed.
-    if (before === undefined && !isPlainDict(value) && after.entries.has("AP")) {
-      return { kind: "annotation", type: label };
+    const isSigned = isPlainDict(value);
+    if (before !== undefined && isPlainDict(earlier)) {
+      // Once it is signed, a field keeps its signature with its look, and the lock that the signature put on others.
+      const isKept = !isRenamed && ["V", "Lock", "AP", "Rect"].every((key) => sameEntry(before, after, key));
+      return { kind: isKept ? "signature" : "content", type: label };
     }
-    // Once it is signed, a field keeps its signature, and the lock that the signature put on others.
-    const wasSigned = before !== undefined && isPlainDict(earlier);
-    const isReplaced = wasSigned && !(sameEntry(before, after, "V") && sameEntry(before, after, "Lock") && !isRenamed);
-    return { kind: isReplaced ? "content" : "signature", type: label };
+    // A look of its own could cover what was signed, so somebody has to sign with it.
+    const isBare = before === undefined ? !after.entries.has("AP") : !looksOther;
+    return { kind: isBare || this.#isNewlySigned(after, isSigned) ? "signature" : "annotation", type: label };
+  }
+
+  /** Whether a widget shows a new signature that is listed, and so checked, like any other. */
+  #isNewlySigned(widget: PdfDict, isSigned: boolean): boolean {
+    const holder = isSigned ? widget : this.#now.dict(widget.entries.get("Parent"));
+    const value = holder?.entries.get("V");
+    if (!isRefValue(value) || (this.#signed.get(value.num) ?? null) !== null) return false;
+    this.#newSignatures ??= new Set(
+      scanSignatureObjects(this.#now, this.#revisions[1].bytes).signatures.flatMap(({ sigObject }) => sigObject ?? []),
+    );
+    return this.#newSignatures.has(value.num);
   }
 
   #noteFields(...names: readonly (string | undefined)[]): void {
@@ -149,41 +169,61 @@ export class ChangeClassifier {
   }
 
   /** A field's full name and type, which may stand with its parents. */
-  #fieldOf(field: PdfDict, objects: PdfObjects): { name: string; type: string | undefined } {
+  #fieldOf(field: PdfDict, objects: PdfObjects): { name: string; type: string | undefined; isSigned: boolean } {
     const names: string[] = [];
     let type: string | undefined;
+    let isSigned = false;
     let dict: PdfDict | undefined = field;
     for (let step = 0; dict && step < MAX_PARENTS; step++) {
       names.unshift(objects.text(dict.entries.get("T")) ?? "");
       type ??= this.#name(dict, "FT", objects);
+      isSigned ||= isPlainDict(objects.resolve(dict.entries.get("V")));
       dict = objects.dict(dict.entries.get("Parent"));
     }
-    return { name: names.filter(Boolean).join("."), type };
+    return { name: names.filter(Boolean).join("."), type, isSigned: isSigned && type === "Sig" };
   }
 
   #annotationChange(after: PdfDict): Change | null {
-    if (after.stream || !this.#isAnnotation(after, this.now)) return null;
+    if (after.stream || !this.#isAnnotation(after, this.#now)) return null;
     return { kind: "annotation", type: `${this.#name(after, "Subtype") ?? "Unknown"} annotation` };
   }
 
   #pageChange(after: PdfDict, before: PdfDict | undefined): Change {
     if (!before || !sameBut(["Annots"], before, after)) return { kind: "content", type: "Page" };
-    const listed = this.now.array(after.entries.get("Annots")) ?? [];
-    const earlier = this.signed.array(before.entries.get("Annots")) ?? [];
+    const listed = this.#now.array(after.entries.get("Annots")) ?? [];
+    const earlier = this.#signed.array(before.entries.get("Annots")) ?? [];
     const listedTexts = new Set(listed.map(serialiseValue));
-    const earlierTexts = new Set(earlier.map(serialiseValue));
-    const isShared = isRefValue(after.entries.get("Annots"));
-    const added = isShared ? [] : listed.filter((item) => !earlierTexts.has(serialiseValue(item)));
-    const missing = earlier.filter((item) => !listedTexts.has(serialiseValue(item)));
-    for (const item of missing) {
-      const dict = this.signed.dict(item);
-      if (dict && this.#isField(dict, this.signed)) this.#noteFields(this.#fieldOf(dict, this.signed).name);
+    for (const item of earlier) {
+      if (listedTexts.has(serialiseValue(item))) continue;
+      const dict = this.#signed.dict(item);
+      if (dict && this.#isField(dict, this.#signed)) this.#noteFields(this.#fieldOf(dict, this.#signed).name);
     }
-    const onlyFields = added.every((item) => {
-      const dict = this.now.resolve(item);
-      return isPlainDict(dict) && this.#name(dict, "Subtype") === "Widget";
-    });
-    return { kind: missing.length === 0 && onlyFields ? "form" : "annotation", type: "Page annotations" };
+    const gained = entriesGained(earlier, listed);
+    const isForm = gained?.every((item) => this.#isNewSignatureField(item));
+    return { kind: isForm ? "form" : "annotation", type: "Page annotations" };
+  }
+
+  /** Some programs let a page's list of annotations grow where it stands. Any other list may mean anything. */
+  #listChange(num: number, after: readonly PdfValue[], before: PdfValue | undefined): Change {
+    const other: Change = { kind: "content", type: "Object" };
+    this.#annotationLists ??= [annotationLists(this.#revisions[0]), annotationLists(this.#revisions[1])];
+    const [earlierLists, lists] = this.#annotationLists;
+    const page = lists.get(num);
+    if (page === undefined || (before !== undefined && earlierLists.get(num) !== page)) return other;
+    const earlierPage = this.#signed.dict(this.#signed.get(page));
+    if (!earlierPage) return other;
+    const gained = entriesGained(this.#signed.array(earlierPage.entries.get("Annots")) ?? [], after);
+    if (!gained) return other;
+    const isForm = gained.every((item) => this.#isNewSignatureField(item));
+    return { kind: isForm ? "form" : "annotation", type: "Page annotations" };
+  }
+
+  /** Whatever the signed revision held already was left off its pages on purpose. */
+  #isNewSignatureField(item: PdfValue): boolean {
+    if (!isRefValue(item) || (this.#signed.get(item.num) ?? null) !== null) return false;
+    const widget = this.#now.resolve(item);
+    if (!isPlainDict(widget) || this.#name(widget, "Subtype") !== "Widget") return false;
+    return this.#fieldOf(widget, this.#now).type === "Sig";
   }
 
   #catalogChange(after: PdfDict, before: PdfDict | undefined): Change {
@@ -206,19 +246,19 @@ export class ChangeClassifier {
    * signature either.
    */
   #keepsCertification(before: PdfDict, after: PdfDict): boolean {
-    const earlier = this.signed.dict(before.entries.get("Perms"))?.entries.get("DocMDP");
-    const current = this.now.dict(after.entries.get("Perms"))?.entries.get("DocMDP");
+    const earlier = this.#signed.dict(before.entries.get("Perms"))?.entries.get("DocMDP");
+    const current = this.#now.dict(after.entries.get("Perms"))?.entries.get("DocMDP");
     return isSameShape(earlier, current);
   }
 
   /** Whether it holds validation data and nothing else. */
   #isStore(value: PdfValue | undefined): boolean {
-    const store = this.now.resolve(value);
+    const store = this.#now.resolve(value);
     if (!isPlainDict(store) || store.entries.size === 0) return false;
     return [...store.entries].every(([key, entry]) => {
-      if (key === "Type") return this.now.name(entry) === "DSS";
-      if (key === "VRI") return isPlainDict(this.now.resolve(entry));
-      return STORE_LISTS.includes(key) && this.now.array(entry) !== undefined;
+      if (key === "Type") return this.#now.name(entry) === "DSS";
+      if (key === "VRI") return isPlainDict(this.#now.resolve(entry));
+      return STORE_LISTS.includes(key) && this.#now.array(entry) !== undefined;
     });
   }
 
@@ -232,8 +272,10 @@ export class ChangeClassifier {
     if (isAdded && !this.#before.inUse.has(num)) return { kind: "appearance", type };
     // A markup that looks different is a changed markup, even when its own object stays the same.
     if (isMarkupLook) return { kind: "annotation", type };
-    for (const widget of this.#before.widgetsShowing(num)) this.#noteFields(this.#fieldOf(widget, this.signed).name);
-    return { kind: "appearance", type };
+    const fields = this.#before.widgetsShowing(num).map((widget) => this.#fieldOf(widget, this.#signed));
+    for (const field of fields) this.#noteFields(field.name);
+    // Nor may a signature show another name than it was made with.
+    return { kind: fields.some(({ isSigned }) => isSigned) ? "content" : "appearance", type };
   }
 }
 
@@ -250,4 +292,15 @@ function sameEntry(a: PdfDict, b: PdfDict, key: string): boolean {
 function sameBut(keys: readonly string[], a: PdfDict, b: PdfDict): boolean {
   const others = ({ entries }: PdfDict) => new Map([...entries].filter(([key]) => !keys.includes(key)));
   return isSameShape({ kind: "dict", entries: others(a) }, { kind: "dict", entries: others(b) });
+}
+
+/** What a list gained, if it kept all its entries in their order; else null. */
+function entriesGained(earlier: readonly PdfValue[], listed: readonly PdfValue[]): PdfValue[] | null {
+  let kept = 0;
+  const gained = listed.filter((item) => {
+    const isKept = kept < earlier.length && isSameShape(item, earlier[kept]);
+    if (isKept) kept++;
+    return !isKept;
+  });
+  return kept === earlier.length ? gained : null;
 }

@@ -19,7 +19,7 @@ export async function changesAfter(bytes: Uint8Array, end: number, now?: Revisio
  * would never come to. Throws when either can't be read whole, since a part that was left out could hide a change.
  */
 export function compareRevisions(signed: RevisionObjects, now: RevisionObjects): RevisionChanges {
-  const classifier = new ChangeClassifier(signed.objects, now.objects);
+  const classifier = new ChangeClassifier(signed, now);
   const changes: ObjectChange[] = [];
   const add = (object: number, added: boolean, change: Pick<ObjectChange, "kind" | "type"> | null) => {
     if (change) changes.push({ object, ...change, added });
@@ -65,8 +65,31 @@ export function compareRevisions(signed: RevisionObjects, now: RevisionObjects):
   for (const num of hiddenObjects(signed, now, reached)) add(num, false, content("Hidden object"));
 
   if (!signed.objects.complete || !now.objects.complete) throw new Error("a revision could not be read whole");
-  changes.sort((a, b) => a.object - b.object);
-  return { changes, changedFields: [...classifier.changedFields].sort() };
+  const used = withoutLeftovers(changes, now, reached);
+  used.sort((a, b) => a.object - b.object);
+  return { changes: used, changedFields: [...classifier.changedFields].sort() };
+}
+
+/** What a program that repairs a damaged file may look for, though nothing leads to it. */
+const SOUGHT_TYPES = ["Catalog", "Pages", "Page"];
+
+/**
+ * Some programs leave new objects behind that nothing refers to. Those change nothing, unless another program could read a
+ * reference to them where this one found none.
+ */
+function withoutLeftovers(
+  changes: readonly ObjectChange[],
+  { objects }: RevisionObjects,
+  reached: ReadonlySet<number>,
+): ObjectChange[] {
+  const isLeftover = ({ object, added }: ObjectChange) => {
+    const value = objects.get(object);
+    if (!added || reached.has(object) || value === undefined) return false;
+    return !isDictValue(value) || !SOUGHT_TYPES.includes(objects.name(value.entries.get("Type")) ?? "");
+  };
+  const isReadAlike = () =>
+    !objects.ambiguous && objects.objectNumbers().every(({ num }) => objects.get(num) !== undefined);
+  return changes.some(isLeftover) && isReadAlike() ? changes.filter((change) => !isLeftover(change)) : [...changes];
 }
 
 function generationsOf({ objects }: RevisionObjects): Map<number, number> {
