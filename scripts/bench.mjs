@@ -48,6 +48,7 @@ async function runInBrowser() {
     root: ROOT,
     configFile,
     logLevel: "error",
+    cacheDir: join(ROOT, "node_modules", ".vite-bench"), // another server may be writing to the usual one
     optimizeDeps: { entries: inBrowser.map((name) => `bench/${name}`) },
     server: { port: 0, hmr: false, watch: null }, // a page that loads anew loses its figures
   });

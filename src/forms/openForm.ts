@@ -3,7 +3,7 @@ import type { ToolKind } from "@app/model/tool-registry";
 import { appStore, showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing, noteChange } from "@app/state/drawing";
 import { formHooks, type OpenedForm } from "@app/state/engine-access/hooks/adapterHooks";
-import { pdfFontFetcher } from "@quorvel/annotations/pdf/appearanceFonts";
+import { pdfFontFetcher } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
 import { FormsLayer } from "@quorvel/forms/fields/layer";
 import type { FieldValue } from "@quorvel/forms/fields/model";
 import { type TypedValues, typedValuesOf } from "@quorvel/forms/fields/typedValues";

@@ -127,6 +127,23 @@ test("a new scale asks about what was measured before", async () => {
   scaleScopeStore.set({ applyTo: "page" });
 });
 
+test("a page's scale and what was measured by it come back in one step", async () => {
+  draw("length", [100, 100], [200, 100]);
+  const state = () => [appStore.get().scales[1]?.label, ...figures()];
+  const states = [state()];
+  for (const scale of [oneTo100, oneTo50, null]) {
+    choosePageScale([1, 2], scale);
+    states.push(state());
+  }
+  expect(states.slice(1)).toEqual([
+    ["1:100", "7.06 m 1:100"],
+    ["1:50", "3.53 m 1:50"],
+    [undefined, "3.53 m 1:50"],
+  ]);
+  for (const before of states.slice(0, -1).reverse()) expect([await undo(), state()]).toEqual([true, before]);
+  for (const after of states.slice(1)) expect([await redo(), state()]).toEqual([true, after]);
+});
+
 test("a scale is deleted with all that was measured by it, and comes back in one step", async () => {
   choosePageScale(1, oneTo100);
   choosePageScale(2, oneTo50);

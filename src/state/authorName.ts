@@ -1,9 +1,10 @@
+import { UNNAMED_AUTHOR } from "@quorvel/annotations/model/markupRecord";
 import { appStore } from "./app-store/appStore";
 import { Store } from "./store";
 import { useStore } from "./useStore";
 
 /** What markups carry for people who gave no name. */
-export const DEFAULT_AUTHOR = "Reviewer";
+export const DEFAULT_AUTHOR = UNNAMED_AUTHOR;
 
 interface NameRequest {
   readonly answer: (name: string) => void;

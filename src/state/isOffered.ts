@@ -13,7 +13,7 @@ const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
   ...["ribbon:redact", "panel:redaction", "tool:redact", "textRedact"],
 
   // Changing what a page shows
-  ...["ribbon:edit", "tool:contentEdit", "tool:addText", "tool:addImage"],
+  ...["ribbon:edit", "tool:contentEdit", "tool:addText", "tool:addImage", "tool:snip", "snapshot"],
 
   // Working on one drawing together
   ...["session", "library", "sideFolder"],

@@ -3,7 +3,7 @@ import {
   hiddenByLayers,
   type LayerLookup,
   type OptionalContentMembership,
-} from "@quorvel/annotations/pdf/optionalContent";
+} from "@quorvel/annotations/pdf/optional-content/membership";
 
 const NONE: ReadonlySet<string> = new Set();
 

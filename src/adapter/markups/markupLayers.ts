@@ -6,14 +6,11 @@ import {
   hiddenByLayers,
   type LayerLookup,
   type OptionalContentMembership,
-} from "@quorvel/annotations/pdf/optionalContent";
+} from "@quorvel/annotations/pdf/optional-content/membership";
 import { isSameList } from "@quorvel/core/isSameList";
-import { layerFactsOf } from "@quorvel/editing/pages/layers/list-and-import/layerFacts";
-import { loadPdf } from "@quorvel/pdf/library/pdfLibrary";
 import type { OptionalContentConfig, OptionalContentGroup } from "@quorvel/viewer/document/renderer/types";
 import { awaitFirstPaint } from "../checks-and-waits/firstPaint";
 import { setHiddenWidgets } from "../checks-and-waits/hiddenWidgets";
-import { widgetLayerMemberships } from "../documents/readers/widgetLayers";
 import type { Adapter } from "../engine/adapter";
 import type { InnerLayerOperations } from "../engine/innerOperations";
 import type { OpenDrawing } from "../engine/openDrawing";
@@ -214,6 +211,7 @@ async function readLayerObjects(
   const isCurrent = () => state.doc === open && open.drawing.bytes === bytes;
   if (!bytes || !isCurrent()) return;
   try {
+    const { layerFactsOf, loadPdf, widgetLayerMemberships } = await import("../documents/readers/layerObjects");
     const document = await loadPdf(bytes);
     if (!isCurrent()) return;
     open.annotationLayers = widgetLayerMemberships(document);

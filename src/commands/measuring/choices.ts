@@ -5,6 +5,7 @@ import { applyToolToEngine, callEngine } from "@app/state/engine-access";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { LabelUnitChoice } from "@quorvel/measure/geometry/measureGeometry";
 import type { DrawingScale } from "@quorvel/measure/scales";
+import { changePageScale } from "./pageScaleStep";
 
 /** The units of new measurements, and of those that share the scale of the page in view. */
 export function chooseUnits(units: LabelUnitChoice): void {
@@ -26,12 +27,12 @@ export function choosePrecision(precision: number): void {
   }
 }
 
-/** Null takes the pages' scale away. */
+/** Null takes the pages' scale away. One undo brings back the former one, and what was measured by it. */
 export function choosePageScale(pages: PageNumber | readonly PageNumber[], scale: DrawingScale | null): void {
   const { measure } = appStore.get();
   const precision = precisionForScale(measure.precision, measure.units, scale);
   appStore.set({ calibration: null });
-  callEngine("Setting the scale", (adapter) => adapter.setPageScale(pages, scale));
+  callEngine("Setting the scale", () => changePageScale(typeof pages === "number" ? [pages] : pages, scale));
   if (precision !== measure.precision) setMeasure({ precision });
 }
 

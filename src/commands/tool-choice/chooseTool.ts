@@ -9,7 +9,7 @@ import {
   withToolStyle,
 } from "@app/model/saved-tools";
 import type { ToolKind } from "@app/model/tool-registry";
-import { type AppPatch, appStore, type RibbonTab, type SnapModes } from "@app/state/app-store";
+import { type AppPatch, type AppState, appStore, type RibbonTab, type SnapModes } from "@app/state/app-store";
 import { browserStorage } from "@app/state/browserStorage";
 import { applyToolToEngine, callEngine, ribbonHooks, startTabHooks } from "@app/state/engine-access";
 import { applyToolColumns, markToolSetsHintDone, measureStore } from "@app/state/panel-stores";
@@ -26,16 +26,15 @@ export function chooseRibbonTab(tab: RibbonTab): void {
   if (tab !== ribbon && ribbonHooks.pickOwn?.(tab)) return;
   if (!next) return;
   chooseTool(next);
-  broughtByTab = next;
+  broughtByTab = { tool: next, markups: appStore.get().markups };
 }
 
-/** The tool that came with its ribbon tab and that nobody has pressed since. */
-let broughtByTab: ToolKind | null = null;
+/** The tool that came with its ribbon tab, and the markups of that moment. */
+let broughtByTab: Pick<AppState, "tool" | "markups"> | null = null;
 
-/** What a tool's button does: it takes the tool up, or lays aside what people took up with it. */
-export function pressTool(tool: ToolKind): void {
-  const isLaidAside = appStore.get().tool === tool && broughtByTab !== tool;
-  chooseTool(isLaidAside ? "select" : tool);
+/** Nobody has pressed this tool's button or drawn with it yet: who presses it now wants to draw. */
+export function cameWithTab(tool: ToolKind): boolean {
+  return broughtByTab?.tool === tool && broughtByTab.markups === appStore.get().markups;
 }
 
 /** The subject that the last saved tool brought along, and the stamp that was placed last. */
@@ -128,7 +127,6 @@ export function installToolMemory(): () => void {
   if (start) {
     appStore.set({ ribbon: start.tab });
     if (start.tool !== appStore.get().tool) chooseTool(start.tool);
-    broughtByTab = start.tool;
   }
   let { tool, ribbon } = appStore.get();
   return appStore.subscribe(() => {

@@ -1,9 +1,9 @@
 export { applyToolToEngine } from "@app/state/engine-access";
 export {
+  cameWithTab,
   chooseRibbonTab,
   chooseTool,
   installToolMemory,
-  pressTool,
   setSnapModes,
   setTextFont,
   setToolStyle,

@@ -1,5 +1,5 @@
 import { toEngineScale } from "@app/adapter/engine/engineScale";
-import { choosePageScale, pagesWithScale, scaleDeletedText } from "@app/commands/measuring";
+import { pagesWithScale, scaleDeletedText } from "@app/commands/measuring";
 import { markupHistory, recordCustomSteps } from "@app/drawings/undo-timeline";
 import { appStore, showToast } from "@app/state/app-store";
 import { callEngine, currentAdapter } from "@app/state/engine-access";
@@ -77,13 +77,14 @@ class ScaleRemoval {
     changeViewports((viewports) => {
       for (const { id } of this.usage.viewports) viewports.remove(id);
     });
-    choosePageScale(this.usage.pages, null);
+    currentAdapter().setPageScale(this.usage.pages, null);
   }
 
   undo(): void {
-    const store = currentAdapter().annotationStore();
+    const adapter = currentAdapter();
+    const store = adapter.annotationStore();
     if (!store) throw new Error("no drawing is open");
-    for (const [scale, pages] of this.#pagesByScale) choosePageScale(pages, scale);
+    for (const [scale, pages] of this.#pagesByScale) adapter.setPageScale(pages, scale, { onlyPages: true });
     changeViewports((viewports) => {
       for (const viewport of this.usage.viewports) viewports.put(viewport);
     });

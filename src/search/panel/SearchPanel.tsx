@@ -71,7 +71,9 @@ function SearchForm() {
       <div className="steps">
         <SearchOptions />
         <span className="count fill" role="status">
-          {statusOf(query, hits.length, current, busy, error)}
+          {field.typed !== query && field.typed.trim() && !busy
+            ? "Press Enter to search"
+            : statusOf(query, hits.length, current, busy, error)}
         </span>
         <StepButton label="Previous match" icon="chevronUp" steps={-1} disabled={hits.length === 0} />
         <StepButton label="Next match" icon="chevronDown" steps={1} disabled={hits.length === 0} />

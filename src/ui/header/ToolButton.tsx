@@ -1,6 +1,7 @@
-import { pressTool, toolsById } from "@app/commands/tool-choice";
+import { cameWithTab, toolsById } from "@app/commands/tool-choice";
 import type { ToolKind } from "@app/model/tool-registry";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { chooseTool } from "@app/ui/shell/frame/commands";
 import { BarButton } from "@app/widgets/bar-controls";
 import { useShortcutHints } from "@app/widgets/shortcut-hints";
 import { useIsReady } from "./useIsReady";
@@ -29,7 +30,7 @@ export function ToolButton({ tool, worded, mark }: ToolButtonProps) {
       mark={mark}
       pressed={isCurrent}
       disabled={!isReady}
-      onClick={() => pressTool(tool)}
+      onClick={() => chooseTool(isCurrent && !cameWithTab(tool) ? "select" : tool)}
     />
   );
 }

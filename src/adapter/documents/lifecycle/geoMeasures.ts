@@ -1,6 +1,6 @@
 import { onDrawingChange } from "@app/state/drawing";
 import type { Drawing } from "@app/state/drawing/drawing";
-import { type GeoMeasures, publishGeoMeasures } from "@quorvel/annotations/pdf/pageMeasures";
+import { type GeoMeasures, publishGeoMeasures } from "@quorvel/annotations/pdf/page-measures/currentGeoMeasures";
 import type { Adapter } from "../../engine/adapter";
 import type { InnerLifecycleOperations } from "../../engine/innerOperations";
 import type { OpenDrawing } from "../../engine/openDrawing";

@@ -1,6 +1,5 @@
 import { scanFile, showToast } from "@app/state/app-store";
 import { askForPassword, needsPasswordText } from "@app/state/engine-access/passwordPrompt";
-import { updateTarget } from "@quorvel/annotations/pdf/writing/fileUpdate";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
 import { type BlobLike, blobByteReader, type MemoryRangeSource } from "@quorvel/pdf/files/byteRangeSources";
 import { MARKUP_FILE_LIMITS, RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
@@ -83,6 +82,7 @@ export async function openFile(content: Uint8Array | BlobLike, options: OpenFile
 /** What the viewer reads of a file that needn't be held; null for one that can't be read, or added to, without that. */
 export async function readableByParts(file: BlobLike): Promise<BlobLike | null> {
   const reader = await rangedReader(file);
+  const { updateTarget } = await import("@quorvel/annotations/pdf/writing/fileUpdate");
   const end = reader && (await updateTarget(file, reader));
   return reader && end && withReachablePages(file, reader, end);
 }

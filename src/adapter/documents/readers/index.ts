@@ -10,7 +10,6 @@ import { PreviewMarkupLister } from "./previewMarkupLister";
 export { type KeptLook, OwnLookCache } from "./ownLookPictures";
 export { drawAppearances } from "./previewMarkupLister";
 export { loadTextFonts, pageTextMeasurer } from "./textMeasuring";
-export { widgetLayerMemberships } from "./widgetLayers";
 
 /** What is read of a drawing before it is open. */
 export function readerOperations(adapter: Adapter): ReaderOperations {

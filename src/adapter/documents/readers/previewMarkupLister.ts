@@ -2,7 +2,7 @@ import { measureOverlayItems } from "@quorvel/annotations/measuring/takeoff";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { KeptAppearance } from "@quorvel/annotations/pdf/reading";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { hasCustomLabels, pageLabels } from "@quorvel/editing/pages/sequence/pageLabels";
+import { hasCustomLabels, pageLabels } from "@quorvel/editing/pages/sequence/labelTexts";
 import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
 import { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
 import type { SearchHit } from "@quorvel/text/search/searchHit";
@@ -11,7 +11,6 @@ import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
 import { awaitFirstPaint } from "../../checks-and-waits/firstPaint";
 import { OwnLookCache } from "./ownLookPictures";
-import { readPageLabelRanges } from "./pageLabelRanges";
 import { readRangeMarkups } from "./rangeMarkups";
 import { searchPreviewPages } from "./searchPreviewPages";
 
@@ -133,6 +132,7 @@ export class PreviewMarkupLister {
     if (!reader) return;
     try {
       const file = await reader.markupFile({ from: 0, to: 1 }, { catalogKeys: ["PageLabels"], leavesMarkups: true });
+      const { readPageLabelRanges } = await import("./pageLabelRanges");
       const ranges = file ? await readPageLabelRanges(file.bytes) : [];
       const texts = pageLabels(backend.pageCount, ranges);
       if (ranges.length > 0 && hasCustomLabels(texts) && this.#isCurrent()) this.host.labels?.(texts);

@@ -5,10 +5,9 @@ import { bytesAsBlob, withAppendedBytes } from "@quorvel/pdf/files/byteRangeSour
 import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
 import { isSignedFileBytes, signedOriginal, signedRevision } from "../../checks-and-waits/signedOriginals";
 import type { Adapter } from "../../engine/adapter";
-import { appendPlan, rangedUpdate } from "./appending";
 import { protectionOperations } from "./protection";
 import { takePicture } from "./takePicture";
-import { bytesOf, plainFile, saveParts, saveReport } from "./wholeFiles";
+import { appendPlan, bytesOf, plainFile, rangedUpdate, saveParts, saveReport } from "./writers";
 import { writtenOf } from "./written";
 
 /** The drawing as bytes. Where they go is decided elsewhere. */

@@ -3,7 +3,7 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { formHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import { exportColumnDefs, loadColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { measureStore } from "@app/state/panel-stores/measureStore";
-import { readPageScales } from "@quorvel/annotations/pdf/pageMeasures";
+import { readPageScales } from "@quorvel/annotations/pdf/page-measures/pageScales";
 import { makeElement, type XmlElement } from "@quorvel/core/xml/guardedXml";
 import { readTypedValues, typedValuesOf, typedValuesText } from "@quorvel/forms/fields/typedValues";
 import { MATCHLINE_LIMITS, parseMatchlines } from "../../../model/measuring/rules";

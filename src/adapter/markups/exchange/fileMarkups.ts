@@ -2,7 +2,7 @@ import { appStore, showToast } from "@app/state/app-store";
 import type { ExchangeOperations } from "@app/state/engine-access/operations/exchange";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { type PdfAnnotations, readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
+import type { PdfAnnotations } from "@quorvel/annotations/pdf/reading";
 import { readXfdfTree, type XfdfContents } from "@quorvel/annotations/xfdf/documents";
 import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import { awaitFirstPaint } from "../../checks-and-waits/firstPaint";
@@ -28,6 +28,7 @@ export function fileMarkupOperations(adapter: Adapter): Pick<ExchangeOperations,
       try {
         if (state.viewer) await awaitFirstPaint(state.viewer);
         if (!isInFront()) return 0;
+        const { readPdfAnnotations } = await import("@quorvel/annotations/pdf/reading");
         const read = await readPdfAnnotations(await adapter.markupSource(open));
         const userUnitOf = (page: number) => userUnit(open, page);
         const contents = read.tree && (await readXfdfTree(read.tree, { userUnitOf }, slicePause()));

@@ -2,7 +2,6 @@ import type { FoundLook } from "@app/state/drawing/drawing";
 import { hideMeasureCaption } from "@quorvel/annotations/measuring/labels/movedLabels";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
 import { drawAppearances, type KeptLook, OwnLookCache } from "../../documents/readers";
 import type { Adapter } from "../../engine/adapter";
 import type { InnerExchangeOperations } from "../../engine/innerOperations";
@@ -41,6 +40,7 @@ export function lookOperations(adapter: Adapter): LookOperations {
     async reattachOwnLooks(open) {
       try {
         await adapter.settleBackgroundWork();
+        const { readPdfAnnotations } = await import("@quorvel/annotations/pdf/reading");
         const { appearances, optional } = await readPdfAnnotations(await adapter.markupSource(open));
         if (state.doc !== open) return;
         const { looks, store } = open.drawing;

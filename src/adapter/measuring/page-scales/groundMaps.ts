@@ -1,5 +1,5 @@
 import { bulgedPolygonPath, bulgedPolylinePath, flattenPath } from "@quorvel/annotations/geometry/paths";
-import { subscribeGeoMeasures } from "@quorvel/annotations/pdf/pageMeasures";
+import { subscribeGeoMeasures } from "@quorvel/annotations/pdf/page-measures/currentGeoMeasures";
 import { type Point, polygonArea, polylineLength } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { GeoRegion, geodesicArea, geodesicLength, regionAt } from "@quorvel/measure/geo/regions";

@@ -91,7 +91,7 @@ export function pageScaleOperations(adapter: Adapter): PageScaleOperations & Inn
       return changed.length;
     },
 
-    setPageScale(pageNumbers, scale) {
+    setPageScale(pageNumbers, scale, { onlyPages = false } = {}) {
       adapter.requireEngine("measure");
       const open = adapter.needDoc();
       const pages = typeof pageNumbers === "number" ? [pageNumbers] : pageNumbers;
@@ -102,7 +102,7 @@ export function pageScaleOperations(adapter: Adapter): PageScaleOperations & Inn
       }
       appStore.set({ scales: Object.fromEntries(open.pageScales) });
       if (scale || [...before.values()].some(Boolean)) noteChange(open.drawing);
-      if (scale && open.mk) {
+      if (scale && open.mk && !onlyPages) {
         const followers = pages.flatMap((page) => followersOf(open, page, scale, before.get(page)));
         putRelabelled(open.mk, followers, "rescale");
       }

@@ -1,7 +1,7 @@
 import { frontDrawing } from "@app/state/drawing";
 import { currentAdapter, type MarkupAdapter } from "@app/state/engine-access";
 import { withFormValues } from "@app/state/engine-access/hooks/adapterHooks";
-import { carryIdStampState, stampAnnotationIds } from "@quorvel/annotations/pdf/reading";
+import { carryIdStampState } from "@quorvel/annotations/pdf/reading/idStampState";
 import type { DocumentSecurity } from "@quorvel/pdf/security/document-security";
 
 /** The adapter, for commands that other parts of the application run on a drawing. */
@@ -37,6 +37,7 @@ let givenForEdit: Uint8Array | null = null;
 export async function bytesForEdit(): Promise<Uint8Array> {
   await sess().settleBackgroundWork();
   const bytes = await withFormValues(currentBytes() ?? (await wholeBytes()));
+  const { stampAnnotationIds } = await import("@quorvel/annotations/pdf/reading");
   givenForEdit = (await stampAnnotationIds(bytes)) ?? bytes;
   return givenForEdit;
 }

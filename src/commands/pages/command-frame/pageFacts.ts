@@ -1,9 +1,8 @@
 import { awaitFirstPaint } from "@app/adapter/checks-and-waits/firstPaint";
-import { readPageLabelRanges } from "@app/adapter/documents/readers/pageLabelRanges";
 import { appStore, withPageLabels } from "@app/state/app-store";
 import { type Drawing, frontDrawing, onDrawingChange, onFrontChange } from "@app/state/drawing";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
-import { hasCustomLabels, pageLabels } from "@quorvel/editing/pages/sequence/pageLabels";
+import { hasCustomLabels, pageLabels } from "@quorvel/editing/pages/sequence/labelTexts";
 import { blobByteReader, bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
 import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
@@ -28,6 +27,7 @@ export async function refreshFacts(): Promise<void> {
     await awaitFirstPaint(viewer);
     const reader = isCurrent() ? await objectsOf(drawing, backend) : null;
     const file = await reader?.markupFile({ from: 0, to: 1 }, { catalogKeys: ["PageLabels"], leavesMarkups: true });
+    const { readPageLabelRanges } = await import("@app/adapter/documents/readers/pageLabelRanges");
     const labelRanges = file ? await readPageLabelRanges(file.bytes) : [];
     const labels = pageLabels(backend.pageCount, labelRanges);
     if (!isCurrent()) return;

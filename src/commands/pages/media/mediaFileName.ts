@@ -1,4 +1,4 @@
-import { mediaEndingOf } from "@quorvel/editing/pages/files/mediaClips";
+import { mediaEndingOf } from "@quorvel/editing/pages/files/mediaTypes";
 
 const MAX_CHARACTERS = 100;
 

@@ -1,5 +1,5 @@
 import { callEngine, toolMakerHooks } from "@app/state/engine-access";
-import { subscribeGeoMeasures } from "@quorvel/annotations/pdf/pageMeasures";
+import { subscribeGeoMeasures } from "@quorvel/annotations/pdf/page-measures/currentGeoMeasures";
 import { GeoRegion } from "@quorvel/measure/geo/regions";
 import { geoStore } from "../geoStore";
 import { GeoPointTool } from "./geoPointTool";

@@ -1,5 +1,6 @@
 import "./scaleControl.css";
 import { chooseTool } from "@app/commands/tool-choice";
+import { scaleRatioText } from "@app/model/measuring/quantity-units";
 import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
@@ -27,7 +28,7 @@ export function ScaleControl() {
           ref={button}
           label={isMissing ? "No scale. Set scale" : `Scale: ${text}. Change scale`}
           help={isMissing ? "Set scale" : "Scale"}
-          word="Scale"
+          word={text === scaleRatioText(null) ? undefined : "Scale"}
           face={
             <>
               {text}

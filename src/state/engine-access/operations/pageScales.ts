@@ -5,8 +5,12 @@ import type { DrawingScale, MeasureSettings } from "@quorvel/measure/scales";
 
 /** The scales of pages, and the measurements that follow them. What counts markups gives how many changed. */
 export interface PageScaleOperations {
-  /** Null takes the scale away. Measurements that follow the page's scale move along. */
-  setPageScale(pageNumbers: PageNumber | readonly PageNumber[], scale: DrawingScale | null): void;
+  /** Null takes the scale away. Measurements that follow the page's scale move along, but for `onlyPages`. */
+  setPageScale(
+    pageNumbers: PageNumber | readonly PageNumber[],
+    scale: DrawingScale | null,
+    options?: { readonly onlyPages?: boolean },
+  ): void;
   relabelPrecision(precision: number, pageNumber: PageNumber): number;
   relabelUnits(units: LabelUnitChoice, pageNumber: PageNumber, precision?: number): number;
   /** The measurements of a page that carry another scale than the one that holds where they lie; counts only, unless `apply`. */

@@ -27,7 +27,7 @@ const SIDES = [
 /** Crops pages by margins, which can be typed, drawn on a page or taken from a size of sheet. */
 export function CropBar({ place }: { readonly place?: CSSProperties }) {
   const box = usePagePanelStore((state) => state.box);
-  const version = usePagePanelStore((state) => state.version);
+  usePagePanelStore((state) => state.version); // a page edit can change the boxes of pages
   const facts = usePagePanelStore((state) => state.facts);
   const isBusy = usePagePanelStore(({ busy }) => busy !== null);
   const count = useAppStore(({ doc }) => doc.pages.length);
@@ -73,7 +73,7 @@ export function CropBar({ place }: { readonly place?: CSSProperties }) {
   }
 
   return (
-    <section key={version} className="pop box-bar" style={place} aria-label="Crop">
+    <section className="pop box-bar" style={place} aria-label="Crop">
       <div className="line">
         <h2 className="fill">Crop</h2>
         <BarButton small icon="close" label="Close" onClick={endBox} />

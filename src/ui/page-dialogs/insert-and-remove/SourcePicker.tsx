@@ -139,8 +139,8 @@ function SourceThumb({ source, page }: { readonly source: InsertSource; readonly
     return () => seen.disconnect();
   }, [source, page]);
   return (
-    <span className="paper">
-      <canvas ref={canvas} aria-hidden="true" />
+    <span className="paper" aria-hidden="true">
+      <canvas ref={canvas} />
     </span>
   );
 }

@@ -1,4 +1,5 @@
 import "@app/widgets/look";
+import { fetchWriters } from "@app/adapter/documents/saving/writers";
 import { checkEnginePackages } from "@app/adapter/engine";
 import { copyOfOpenPdf, downloadBlob, saveMarkupsAsXfdf } from "@app/drawings/exporting";
 import { bringBackLostDrawings } from "@app/drawings/lostDrawings";
@@ -23,7 +24,7 @@ import {
   installSkipLink,
 } from "../accessibility";
 import { AppShell } from "../frame/AppShell";
-import { putPictureFirst } from "../frame/firstPicture";
+import { firstPictureShown, putPictureFirst } from "../frame/firstPicture";
 import { RemoteSigningPage } from "../frame/slots";
 import { loadFontFaces } from "./fontFaces";
 import { registerServiceWorker } from "./registerServiceWorker";
@@ -61,7 +62,14 @@ export function startApp(): void {
   const opening = openFirstDrawings(checkEnginePackages());
   opening.catch((error) => console.error("The engine could not be started:", error));
   putPictureFirst(opening);
+  void firstPictureShown().then(fetchEngineRest);
   createRoot(document.getElementById("root")!).render(<AppShell />);
+}
+
+/** What reads and writes the markups of files has to be there when it is needed, whatever becomes of the server. */
+async function fetchEngineRest(): Promise<void> {
+  const parts = [fetchWriters(), import("@quorvel/annotations/pdf/reading")];
+  await Promise.all(parts).catch(() => {}); // whoever needs them asks again, and tells what is wrong
 }
 
 /** Those that the desktop shell has. In a browser those that this window had before, or else the one that is served. */

@@ -1,0 +1,17 @@
+/** What writes files. It is fetched after the first picture, long before a save needs it. */
+const appending = () => import("./appending");
+const wholeFiles = () => import("./wholeFiles");
+
+type Appending = Awaited<ReturnType<typeof appending>>;
+type WholeFiles = Awaited<ReturnType<typeof wholeFiles>>;
+
+export const appendPlan: Appending["appendPlan"] = async (...given) => (await appending()).appendPlan(...given);
+export const rangedUpdate: Appending["rangedUpdate"] = async (...given) => (await appending()).rangedUpdate(...given);
+export const bytesOf: WholeFiles["bytesOf"] = async (...given) => (await wholeFiles()).bytesOf(...given);
+export const plainFile: WholeFiles["plainFile"] = async (...given) => (await wholeFiles()).plainFile(...given);
+export const saveParts: WholeFiles["saveParts"] = async (...given) => (await wholeFiles()).saveParts(...given);
+export const saveReport: WholeFiles["saveReport"] = async (...given) => (await wholeFiles()).saveReport(...given);
+
+export async function fetchWriters(): Promise<void> {
+  await Promise.all([appending(), wholeFiles()]);
+}

@@ -1,0 +1,182 @@
+import { makeAdapter } from "@app/adapter/engine";
+import type { Adapter } from "@app/adapter/engine/adapter";
+import { startEngine } from "@app/adapter/engine/startUp";
+import { installTimeline, redo, undo } from "@app/drawings/undo-timeline";
+import { appStore } from "@app/state/app-store";
+import { type Drawing, inTurn } from "@app/state/drawing";
+import { setCurrentAdapter } from "@app/state/engine-access";
+import { pagePanelStore } from "@app/state/panel-stores";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
+import { readXfdf } from "@quorvel/annotations/xfdf/documents";
+import { customScale } from "@quorvel/measure/scales";
+import { TestFile } from "@quorvel/pdf/objects/testFiles";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { watchDocument } from "./command-frame";
+import { cropPages, setLabels } from "./cropLabelsSelection";
+import {
+  extractPages,
+  insertFiles,
+  insertFromFile,
+  readSource,
+  readSources,
+  replacePages,
+} from "./insert-replace-extract";
+import { trimToContent } from "./trimToContent";
+
+const keepCopy = vi.hoisted(() => vi.fn());
+vi.mock("@app/commands/document-tools/keepCopy", () => ({ keepCopy }));
+
+/** Three sheets; a colleague's stamp is on the second, with a look that only its file knows. */
+function plan(): Uint8Array {
+  const file = new TestFile();
+  file.object(1, "<< /Type /Catalog /Pages 2 0 R >>");
+  file.object(2, "<< /Type /Pages /Kids [3 0 R 4 0 R 5 0 R] /Count 3 /MediaBox [0 0 400 300] >>");
+  for (const page of [3, 4, 5]) {
+    const marks = page === 4 ? "/Annots [10 0 R]" : "";
+    file.object(page, `<< /Type /Page /Parent 2 0 R /Contents 21 0 R ${marks} >>`);
+  }
+  file.object(10, "<< /Type /Annot /Subtype /Stamp /Rect [10 10 60 40] /NM (seal) /F 4 /AP << /N 20 0 R >> >>");
+  file.stream(20, "/Type /XObject /Subtype /Form /BBox [0 0 50 30] /Resources << >>", "1 0 0 rg 0 0 50 30 re f");
+  file.stream(21, "", "100 100 100 50 re f");
+  return file.table([...file.offsets.keys()], "/Size 22 /Root 1 0 R").bytes();
+}
+const planFile = (name = "plan.pdf") => new File([plan() as BlobPart], name, { type: "application/pdf" });
+
+let adapter: Adapter;
+let host: HTMLElement;
+let drawing: Drawing;
+const offs: (() => void)[] = [];
+
+beforeAll(async () => {
+  adapter = makeAdapter();
+  setCurrentAdapter(adapter);
+  await startEngine(adapter);
+  offs.push(installTimeline(), watchDocument());
+});
+afterAll(() => {
+  for (const off of offs) off();
+});
+beforeEach(async () => {
+  keepCopy.mockReset().mockResolvedValue({ name: "copy.pdf" });
+  host = document.createElement("div");
+  host.style.cssText = "width:800px;height:600px;position:relative";
+  document.body.append(host);
+  adapter.mount(host);
+  drawing = await inTurn((turn) => adapter.open(plan(), "plan.pdf", turn));
+  await vi.waitFor(() => expect(drawing.ownMarkups).toBe("read"), 5000);
+});
+afterEach(async () => {
+  await inTurn((turn) => adapter.close(turn));
+  host.remove();
+});
+
+function draw(id: string, page: number): void {
+  const box = { x1: 0, y1: 0, x2: 90, y2: 90 };
+  drawing.store.add([createAnnotation("square", { page, box, rotation: 0 }, { idGenerator: () => id })]);
+  adapter.engineHandles()?.markup?.history.flush();
+}
+const pageCount = () => appStore.get().doc.pages.length;
+/** The kinds of markups by page, in the drawing and in the file that a save would write. */
+async function marks(): Promise<string> {
+  await adapter.settleBackgroundWork();
+  const shown = kinds(drawing.store.all());
+  expect(kinds(await markupsIn(await adapter.savePlainPdf()))).toBe(shown);
+  return shown;
+}
+const kinds = (markups: readonly { readonly type: string; readonly page: number }[]) =>
+  markups
+    .map(({ type, page }) => `${type}${page + 1}`)
+    .sort()
+    .join(" ");
+async function markupsIn(file: Uint8Array) {
+  const { xfdf } = await readPdfAnnotations(file);
+  return xfdf ? readXfdf(xfdf).annotations : [];
+}
+
+test("pages of another state of the drawing bring their markups beside those that are there", async () => {
+  draw("mine", 0);
+  const source = await readSource(planFile());
+  expect(await insertFromFile(source, [2, 3], 1)).toBe(true);
+  expect([await marks(), pageCount(), pagePanelStore.get().selected]).toEqual(["square3 stamp1 stamp4", 5, [1, 2]]);
+  expect(appStore.get().toast?.text).toMatch(/^Inserted 2 pages from plan.pdf/);
+  const [stamp] = drawing.store.all().filter(({ page }) => page === 0);
+  expect(drawing.looks.get(stamp!.id)?.appearance).not.toBeNull();
+  drawing.store.remove(stamp!.id);
+  adapter.engineHandles()?.markup?.history.flush();
+  expect(await marks()).toBe("square3 stamp4");
+
+  await undo();
+  await undo();
+  expect([await marks(), pageCount()]).toEqual(["square1 stamp2", 3]);
+  await redo();
+  expect([await marks(), pageCount()]).toEqual(["square3 stamp1 stamp4", 5]);
+});
+
+test("files that are dropped come in their order, as one step, with the scales of their pages", async () => {
+  adapter.setPageScale(2, customScale(1, "mm", 7, "mm"));
+  const scaled = new File([(await adapter.savePlainPdf()) as BlobPart], "scaled.pdf");
+  expect(await insertFiles([planFile("a.pdf"), scaled], 3)).toBe(true);
+  expect([await marks(), pageCount()]).toEqual(["stamp2 stamp4 stamp7", 9]);
+  expect(Object.entries(appStore.get().scales).map(([page, { worldValue }]) => [page, worldValue])).toEqual([
+    ["2", 7],
+    ["7", 7],
+  ]);
+  await undo();
+  expect([await marks(), pageCount(), Object.keys(appStore.get().scales)]).toEqual(["stamp2", 3, ["2"]]);
+});
+
+test("a replaced page hands on what people put on it, or takes it along", async () => {
+  draw("mine", 1);
+  adapter.setPageScale(2, customScale(1, "mm", 7, "mm"));
+  const { source, note } = await readSources([planFile("new.pdf"), new File(["x"], "x.txt")]);
+  expect(note).toBe("x.txt is not a PDF or a PNG or JPEG picture");
+  expect(await replacePages([2], source, [1], true)).toBe(true);
+  expect([await marks(), appStore.get().scales[2]?.worldValue]).toEqual(["square2 stamp2", 7]);
+  const saved = new TextDecoder("latin1").decode(await adapter.savePlainPdf());
+  expect(saved).toContain("1 0 0 rg 0 0 50 30 re f"); // only the file knew what the stamp looks like
+  await undo();
+  expect(await replacePages([2, 3], source, [1], false)).toBe(true);
+  expect([await marks(), pageCount()]).toEqual(["", 2]);
+  await undo();
+  expect([await marks(), pageCount()]).toEqual(["square2 stamp2", 3]);
+});
+
+test("extracted pages go from the drawing only once their file is kept", async () => {
+  draw("mine", 1);
+  adapter.setPageScale(2, customScale(1, "mm", 7, "mm"));
+  keepCopy.mockResolvedValue(null);
+  expect([await extractPages([2], true, true), pageCount()]).toEqual([false, 3]);
+  keepCopy.mockResolvedValue({ name: "part.pdf" });
+  expect([await extractPages([2], false, false), pageCount()]).toEqual([true, 3]);
+  expect([await extractPages([2], true, true), pageCount(), await marks()]).toEqual([true, 2, ""]);
+
+  const [, [, bare], [, part, name]] = keepCopy.mock.calls;
+  expect([name, kinds(await markupsIn(bare)), kinds(await markupsIn(part))]).toEqual([
+    ...["plan (pages 2).pdf", "", "square1 stamp1"],
+  ]);
+  const opened = await inTurn((turn) => adapter.open(part, "part.pdf", turn));
+  await vi.waitFor(() => expect(opened.ownMarkups).toBe("read"), 5000);
+  expect(appStore.get().scales[1]?.worldValue).toBe(7);
+});
+
+test("pages are cropped, trimmed and labelled, and all of it can be undone", async () => {
+  const size = () => Object.values(appStore.get().doc.pages[0]!).slice(1, 3).map(Math.round);
+  await cropPages([1], { kind: "margins", margins: { top: 10, right: 20, bottom: 30, left: 40 } });
+  expect(size()).toEqual([340, 260]);
+  await trimToContent([1, 2]);
+  expect(size().every((side, index) => Math.abs(side - [103, 53][index]!) <= 2)).toBe(true);
+  expect(await cropPages([1], { kind: "margins", margins: { top: 900, right: 0, bottom: 0, left: 0 } })).toBe(false);
+  expect(appStore.get().toast?.text).toBe("Crop pages failed: The crop leaves nothing of page 1.");
+  await undo();
+  await undo();
+  expect(size()).toEqual([400, 300]);
+
+  const labels = () => appStore.get().doc.pages.map(({ label }) => label);
+  await setLabels([{ start: 0, style: "decimal", prefix: "M-", first: 1 }]);
+  await vi.waitFor(() => expect(labels()).toEqual(["M-1", "M-2", "M-3"]), 3000);
+  await setLabels([], "Reset page labels");
+  await vi.waitFor(() => expect(labels()).toEqual(["Sheet 1", "Sheet 2", "Sheet 3"]), 3000);
+  await undo();
+  await vi.waitFor(() => expect(labels()).toEqual(["M-1", "M-2", "M-3"]), 3000);
+});
