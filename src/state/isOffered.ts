@@ -34,14 +34,8 @@ const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
   // Ways to look at a drawing
   "articles",
 
-  // Printing
-  "print",
-
   // What the panels do with the selected markups
   ...["findSimilar"],
-
-  // Tool sets of other programs
-  "btxToolSets",
 ]);
 
 /** Whether something is there for people to use: it decides for every place that shows commands. */

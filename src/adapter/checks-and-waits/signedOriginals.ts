@@ -1,6 +1,6 @@
 import type { Drawing } from "@app/state/drawing/drawing";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
-import type { RevisionResult } from "@quorvel/forms/digital/verification/seals-and-findings/writeAsRevision";
+import { doFileWork } from "./file-work";
 
 /** Big files take a moment to look through, and they are asked for at every save. */
 const answers = new WeakMap<Uint8Array, boolean>();
@@ -20,8 +20,7 @@ export function signedOriginal({ disk }: Pick<Drawing, "disk">): Uint8Array | nu
 }
 
 /** The bytes as a revision after the signed ones; null when there is nothing to add, or nothing signed. */
-export async function signedRevision(original: Uint8Array | null, bytes: Uint8Array): Promise<RevisionResult | null> {
+export async function signedRevision(original: Uint8Array | null, bytes: Uint8Array): Promise<Uint8Array | null> {
   if (!original || original === bytes || !isSignedFileBytes(original)) return null;
-  const { writeAsRevision } = await import("@quorvel/forms/digital/verification/seals-and-findings/writeAsRevision");
-  return writeAsRevision(original, bytes);
+  return (await doFileWork({ kind: "revise", original, edited: bytes, encrypted: null }, null)).bytes;
 }

@@ -13,8 +13,10 @@ import { customScale } from "@quorvel/measure/scales";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { watchDocument } from "./command-frame";
-import { cropPages, setLabels } from "./cropLabelsSelection";
+import { cropPages, insertSheetIndex, setLabels } from "./cropLabelsSelection";
+import { importAsLayer } from "./drawingLayers";
 import {
+  clipboardImage,
   extractPages,
   insertFiles,
   insertFromFile,
@@ -179,4 +181,26 @@ test("pages are cropped, trimmed and labelled, and all of it can be undone", asy
   await vi.waitFor(() => expect(labels()).toEqual(["Sheet 1", "Sheet 2", "Sheet 3"]), 3000);
   await undo();
   await vi.waitFor(() => expect(labels()).toEqual(["M-1", "M-2", "M-3"]), 3000);
+});
+
+test("an index comes first, and a page of another file becomes a layer", async () => {
+  expect(await insertSheetIndex(plan())).toBe(true);
+  expect([appStore.get().toast?.text, await marks()]).toEqual([
+    ...["Inserted 3 index pages at the start", "stamp2 stamp5"],
+  ]);
+  const placing = { position: "centre", size: "fit", copyLayers: false } as const;
+  expect(await importAsLayer({ ...placing, file: planFile("old.pdf"), sourcePage: 3, name: "Old state" })).toBe(true);
+  await vi.waitFor(() => expect(appStore.get().pdfLayers.map(({ name }) => name)).toEqual(["Old state"]), 3000);
+  expect(pageCount()).toBe(6);
+});
+
+test.each([
+  [["a.txt", "text/plain"], null],
+  [["shot.PNG", "image/png"], "shot.PNG"],
+  [["shot", "image/jpeg"], "Pasted image.jpg"],
+])("of the pasted file %o comes the picture %s", async ([name, type], expected) => {
+  const { items } = new DataTransfer();
+  items.add("some text", "text/plain");
+  items.add(new File(["x"], name!, { type }));
+  expect((await clipboardImage(items))?.name ?? null).toBe(expected);
 });

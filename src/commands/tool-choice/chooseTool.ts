@@ -9,7 +9,7 @@ import {
   withToolStyle,
 } from "@app/model/saved-tools";
 import type { ToolKind } from "@app/model/tool-registry";
-import { type AppPatch, type AppState, appStore, type RibbonTab, type SnapModes } from "@app/state/app-store";
+import { type AppPatch, appStore, type RibbonTab, type SnapModes } from "@app/state/app-store";
 import { browserStorage } from "@app/state/browserStorage";
 import { applyToolToEngine, callEngine, ribbonHooks, startTabHooks } from "@app/state/engine-access";
 import { applyToolColumns, markToolSetsHintDone, measureStore } from "@app/state/panel-stores";
@@ -24,17 +24,28 @@ export function chooseRibbonTab(tab: RibbonTab): void {
   const next = toolForTabSwitch(ribbon, tab, tool, lastToolsOfTabs());
   appStore.set({ ribbon: tab, popup: null });
   if (tab !== ribbon && ribbonHooks.pickOwn?.(tab)) return;
-  if (!next) return;
-  chooseTool(next);
-  broughtByTab = { tool: next, markups: appStore.get().markups };
+  if (next === "stamp") offerStamps();
+  else if (next) offerTool(next);
 }
 
-/** The tool that came with its ribbon tab, and the markups of that moment. */
-let broughtByTab: Pick<AppState, "tool" | "markups"> | null = null;
+/** A stamp says "Approved" or worse: none is placed before the person has picked one. */
+function offerStamps(): void {
+  chooseTool("select");
+  showLeftPanel("stamps");
+}
+
+/** The tool that was offered last, and how many markups there were. */
+let offered: { readonly tool: ToolKind; readonly count: number } | null = null;
+
+/** Takes up a tool that the person will probably want next, without having asked for it. */
+export function offerTool(tool: ToolKind): void {
+  chooseTool(tool);
+  offered = { tool, count: appStore.get().markups.length };
+}
 
 /** Nobody has pressed this tool's button or drawn with it yet: who presses it now wants to draw. */
-export function cameWithTab(tool: ToolKind): boolean {
-  return broughtByTab?.tool === tool && broughtByTab.markups === appStore.get().markups;
+export function isOnlyOffered(tool: ToolKind): boolean {
+  return offered?.tool === tool && offered.count === appStore.get().markups.length;
 }
 
 /** The subject that the last saved tool brought along, and the stamp that was placed last. */
@@ -43,7 +54,11 @@ const lent = { bySavedTool: "", byStamp: "" };
 /** Takes up a tool, plain or with all that a saved one brings along. */
 export function chooseTool(tool: ToolKind, saved?: SavedTool): void {
   const kind = saved?.tool ?? tool;
-  broughtByTab = null;
+  if (kind === "stamp" && !saved && !subjectForPlain(kind)) {
+    offerStamps();
+    return;
+  }
+  offered = null;
   appStore.set(saved ? takeSaved(saved) : takePlain(kind));
   if (saved) addLayerOf(saved);
   else applyToolColumns(null);

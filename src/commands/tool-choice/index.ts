@@ -1,9 +1,10 @@
 export { applyToolToEngine } from "@app/state/engine-access";
 export {
-  cameWithTab,
   chooseRibbonTab,
   chooseTool,
   installToolMemory,
+  isOnlyOffered,
+  offerTool,
   setSnapModes,
   setTextFont,
   setToolStyle,

@@ -1,4 +1,4 @@
-import { cameWithTab, toolsById } from "@app/commands/tool-choice";
+import { isOnlyOffered, toolsById } from "@app/commands/tool-choice";
 import type { ToolKind } from "@app/model/tool-registry";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { chooseTool } from "@app/ui/shell/frame/commands";
@@ -30,7 +30,7 @@ export function ToolButton({ tool, worded, mark }: ToolButtonProps) {
       mark={mark}
       pressed={isCurrent}
       disabled={!isReady}
-      onClick={() => chooseTool(isCurrent && !cameWithTab(tool) ? "select" : tool)}
+      onClick={() => chooseTool(isCurrent && !isOnlyOffered(tool) ? "select" : tool)}
     />
   );
 }

@@ -6,13 +6,16 @@ import { ExtractPagesDialog } from "./insert-and-remove/ExtractPagesDialog";
 import { InsertBlankDialog } from "./insert-and-remove/InsertBlankDialog";
 import { InsertFileDialog } from "./insert-and-remove/InsertFileDialog";
 import { ReplacePagesDialog } from "./insert-and-remove/ReplacePagesDialog";
+import { PrintDialog } from "./PrintDialog";
 import { PageLabelsDialog } from "./page-labels/PageLabelsDialog";
+import { Paperclips } from "./paperclips/Paperclips";
 
 /** The dialogs about pages, and boxes drawn on them. The pages panel's store says which is open, and for which pages. */
 export function PageEditOverlays() {
   const dialog = usePagePanelStore((state) => state.dialog);
   return (
     <>
+      <Paperclips />
       <BoxOverlay />
       {dialog && <PageDialog {...dialog} />}
     </>
@@ -33,6 +36,8 @@ function PageDialog({ kind, pages, where = "after", file, box }: PageDialogState
       return <DeletePagesDialog pages={pages} />;
     case "labels":
       return <PageLabelsDialog key={box ? "read" : "numbered"} pages={pages} box={box} />;
+    case "print":
+      return <PrintDialog />;
     default:
       return null;
   }

@@ -17,7 +17,7 @@ interface DialogShellProps {
   readonly holdsBackdrop?: boolean;
 }
 
-const FIRST_CONTROL = ":is(input, select, textarea, .btn.primary):not(:disabled)";
+const FIRST_CONTROL = ":is(input, select, textarea, .btn.primary):not(:disabled, [hidden])";
 
 /** The frame of every dialog. Whatever lies behind it can't be reached while it is open. */
 export function DialogShell({

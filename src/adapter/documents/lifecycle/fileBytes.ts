@@ -2,8 +2,11 @@ import { readFileBytes } from "@app/state/app-store";
 import type { Drawing } from "@app/state/drawing/drawing";
 import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 import { newestWholeState, withLostEnd, withoutLostPages } from "@quorvel/pdf/files/lostEnd";
+import { hasClearPages, withRightIndex } from "@quorvel/pdf/files/rightIndex";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
+import type { RendererLibrary } from "@quorvel/viewer/document/renderer";
 import { openProtectedBytes } from "../protectedOpening";
+import { savableForm } from "./damagedFile";
 
 /** Browsers hold little more than this in one piece. */
 const MAX_WHOLE_BYTES = 2 ** 30;
@@ -16,7 +19,12 @@ export interface ReadableBytes extends Pick<Drawing, "lock" | "disk"> {
 }
 
 /** Makes a file's bytes ready to be shown: without their protection, and mended where that is possible. */
-export async function readableBytes(given: Uint8Array, name: string, signal?: AbortSignal): Promise<ReadableBytes> {
+export async function readableBytes(
+  given: Uint8Array,
+  name: string,
+  signal?: AbortSignal,
+  library?: RendererLibrary,
+): Promise<ReadableBytes> {
   if (given.length === 0) throw new Error(`${name} could not be opened: the file is empty.`);
   const whole = newestWholeState(given);
   const objects = PdfObjects.open(whole);
@@ -29,7 +37,12 @@ export async function readableBytes(given: Uint8Array, name: string, signal?: Ab
     throw new Error(`${name} can't be opened: the file uses the ${handler} security handler.`);
   }
   const plain = unlocked?.bytes ?? ended;
-  const bytes = withoutLostPages(plain, plain === whole ? objects : PdfObjects.open(plain));
+  const found = plain === whole ? objects : PdfObjects.open(plain);
+  const indexed = withRightIndex(plain, found);
+  const mended = withoutLostPages(indexed, indexed === plain ? found : PdfObjects.open(indexed));
+  const isClear = mended === plain && hasClearPages(found);
+  const bytes = isClear ? plain : await savableForm(plain, mended, library);
+  signal?.throwIfAborted();
   const isMended = ended !== whole || bytes !== plain;
   return {
     bytes,

@@ -55,7 +55,7 @@ export function savingOperations(adapter: Adapter): SavingOperations {
       const original = open && signedOriginal(open.drawing);
       if (!original) return null;
       const bytes = await withFormValues(await adapter.readWhole(open));
-      return (await signedRevision(original, bytes))?.bytes ?? null;
+      return signedRevision(original, bytes);
     },
 
     hiddenMarkupCount: (allHidden, pages) => countLeftOut(markupsInFront(), allHidden, pages),

@@ -1,5 +1,5 @@
 import type { SavingOperations } from "@app/state/engine-access/operations/saving";
-import { decryptWithHandler, encryptCopy, encryptedUpdate } from "@quorvel/pdf/security/document-security";
+import { decryptFile, encryptFile, updateEncryptedFile } from "../../checks-and-waits/file-work";
 import type { Adapter } from "../../engine/adapter";
 
 type ProtectionOperations = Pick<SavingOperations, "protection" | "lockBytes" | "lockUpdate" | "signedBytes">;
@@ -14,11 +14,11 @@ export function protectionOperations({ state }: Adapter): ProtectionOperations {
     protection: () => state.doc?.drawing.lock ?? null,
     async lockBytes(bytes) {
       const lock = state.doc?.drawing.lock;
-      return lock ? encryptCopy(bytes, lock) : bytes;
+      return lock ? encryptFile(bytes, lock) : bytes;
     },
     lockUpdate() {
       const file = locked();
-      return file && (async (plain) => encryptedUpdate(file.disk.bytes, file.disk.plain, plain, file.lock));
+      return file && ((plain) => updateEncryptedFile(file.disk.bytes, file.disk.plain, plain, file.lock));
     },
     signedBytes() {
       const file = locked();
@@ -27,9 +27,9 @@ export function protectionOperations({ state }: Adapter): ProtectionOperations {
       return {
         bytes: disk.bytes,
         plain: disk.plain,
-        unlock: async (bytes) => decryptWithHandler(bytes, lock),
-        update: async (plainBase, plain) => encryptedUpdate(disk.bytes, plainBase, plain, lock),
-        updateOn: async (base, plainBase, plain) => encryptedUpdate(base, plainBase, plain, lock),
+        unlock: (bytes) => decryptFile(bytes, lock),
+        update: (plainBase, plain) => updateEncryptedFile(disk.bytes, plainBase, plain, lock),
+        updateOn: (base, plainBase, plain) => updateEncryptedFile(base, plainBase, plain, lock),
       };
     },
   };

@@ -3,18 +3,10 @@ import type { SavePicture } from "@app/state/drawing/savePicture";
 import type { SaveParts, SaveReport, WrittenMarkups } from "@app/state/engine-access/operations/saving";
 import { markupsAsUpdate, pdfWithMarkups } from "@quorvel/annotations/pdf/writing";
 import { scanPdfSignatures } from "@quorvel/forms/digital/verification/revisions";
-import {
-  type EncryptedRevisions,
-  type SignatureStatus,
-  writeAsRevision,
-} from "@quorvel/forms/digital/verification/seals-and-findings/writeAsRevision";
-import {
-  type DocumentSecurity,
-  decryptWithHandler,
-  encryptCopy,
-  encryptedUpdate,
-} from "@quorvel/pdf/security/document-security";
+import type { SignatureStatus } from "@quorvel/forms/digital/verification/seals-and-findings/writeAsRevision";
+import type { DocumentSecurity } from "@quorvel/pdf/security/document-security";
 import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { doFileWork, encryptFile, updateEncryptedFile } from "../../checks-and-waits/file-work";
 import { isSignedFileBytes } from "../../checks-and-waits/signedOriginals";
 import { wholeBytes } from "../lifecycle/fileBytes";
 import { type Written, writtenOf } from "./written";
@@ -40,7 +32,7 @@ export async function saveReport(picture: SavePicture, mode?: WrittenMarkups): P
     const base = signed ?? { bytes, plain: bytes, from: bytes };
     return signedReport(base, plain, lock);
   }
-  return { bytes: lock ? encryptCopy(plain, lock) : plain, breaks: [] };
+  return { bytes: lock ? await encryptFile(plain, lock) : plain, breaks: [] };
 }
 
 /** Spares a big plain drawing another copy. */
@@ -62,22 +54,23 @@ export async function bytesOf({ bytes }: Pick<SavePicture, "bytes">): Promise<Ui
 async function signedReport(base: FileOnDisk, plain: Uint8Array, lock: DocumentSecurity | null): Promise<SaveReport> {
   const isEncrypted = lock !== null && base.bytes !== base.plain;
   try {
-    const encrypted = isEncrypted ? encryptedRevisions(base.bytes, lock) : undefined;
-    const { bytes, signatures } = await writeAsRevision(base.plain, plain, { encrypted });
+    const encrypted = isEncrypted ? base.bytes : null;
+    const work = { kind: "revise", original: base.plain, edited: plain, encrypted } as const;
+    const { bytes, signatures } = await doFileWork(work, lock);
+    if (!bytes) throw new Error("Nothing was written");
     if (!lock) return { bytes, breaks: brokenFields(signatures) };
     if (isEncrypted) {
-      return { bytes: encryptedUpdate(base.bytes, base.plain, bytes, lock), breaks: brokenFields(signatures) };
+      return {
+        bytes: await updateEncryptedFile(base.bytes, base.plain, bytes, lock),
+        breaks: brokenFields(signatures),
+      };
     }
   } catch (error) {
     console.error("The signed file can't be continued, so it is written anew:", error);
   }
   // Without its signatures, when the person agrees, the work still has somewhere to go.
   const { signatures } = await scanPdfSignatures(base.plain);
-  return { bytes: lock ? encryptCopy(plain, lock) : plain, breaks: signatures.map(({ field }) => field) };
-}
-
-function encryptedRevisions(original: Uint8Array, lock: DocumentSecurity): EncryptedRevisions {
-  return { original, unlock: (bytes) => decryptWithHandler(bytes, lock) };
+  return { bytes: lock ? await encryptFile(plain, lock) : plain, breaks: signatures.map(({ field }) => field) };
 }
 
 function brokenFields(signatures: readonly SignatureStatus[]): string[] {

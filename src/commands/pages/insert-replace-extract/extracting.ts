@@ -5,12 +5,15 @@ import { showToast } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
 import { sessionRefuses } from "@app/state/engine-access";
 import { pageLabelsOrNumbers, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
-import type { PageNumber } from "@quorvel/core/pageCounting";
+import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import { planDelete } from "@quorvel/editing/pages/sequence/pagePlan";
 import { formatPageRange } from "@quorvel/editing/pages/sequence/pageRanges";
 import { assertPagesUnlocked, op, pageCount, sess, toIndexes } from "../command-frame";
 import { changeOrder } from "../pageOrder";
 import { partOfDrawing } from "./partOfDrawing";
+
+/** The longest list of pages that a file's name can hold. */
+const MAX_RANGE = 80;
 
 /**
  * Gives the person these pages as a new PDF, which is protected as the drawing is. With `removes` they go from the drawing,
@@ -33,8 +36,7 @@ export async function extractPages(
     const hidden = withMarkups ? sess().hiddenMarkupCount(allMarkupsHidden(), indexes) : 0;
     const whole = await sess().savePlainPdf({ hideMarkups: withMarkups ? hideModeOfView() : "leave-out-all" });
     const part = await sess().lockBytes(await partOfDrawing(whole, indexes));
-    const range = formatPageRange(indexes, pageLabelsOrNumbers(pagePanelStore.get().facts, pageCount()));
-    isKept = (await keepCopy(drawing, part, `${drawingBaseName(drawing.name)} (pages ${range}).pdf`)) !== null;
+    isKept = (await keepCopy(drawing, part, `${drawingBaseName(drawing.name)} (${pagesText(indexes)}).pdf`)) !== null;
     if (!isKept) return;
     if (hidden > 0) showToast(hiddenLeftOutText(hidden));
     if (!removal) return;
@@ -42,4 +44,10 @@ export async function extractPages(
     pagePanelStore.set({ selected: [], anchor: null });
   });
   return isDone && isKept;
+}
+
+function pagesText(pages: readonly PageIndex[]): string {
+  const range = formatPageRange(pages, pageLabelsOrNumbers(pagePanelStore.get().facts, pageCount()));
+  if (range.length > MAX_RANGE) return countText(pages.length, "page");
+  return `pages ${range.replace(/[\\/:*?"<>|\p{Cc}]/gu, "_")}`; // labels can have what file names can't
 }

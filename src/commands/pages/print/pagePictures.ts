@@ -71,7 +71,7 @@ async function pictureOf(page: RendererPage, { dpi, quality, grey }: PictureOpti
   const viewport = page.getViewport({ scale });
   const canvas = new OffscreenCanvas(Math.ceil(viewport.width), Math.ceil(viewport.height));
   try {
-    const canvasContext = canvas.getContext("2d");
+    const canvasContext = canvas.getContext("2d", { willReadFrequently: grey });
     if (!canvasContext) throw new Error("no canvas");
     await page.render({ canvasContext, viewport, background: "#fff", ...PRINT_RENDER }).promise;
     if (grey) makeGrey(canvasContext);

@@ -2,12 +2,13 @@ import "./boxes.css";
 import { endBox } from "@app/commands/pages/cropLabelsSelection";
 import { currentAdapter } from "@app/state/engine-access";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { type BoxRequest, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { Button } from "@app/widgets/button";
 import { useEscape } from "@app/widgets/popup";
 import { halfPixels, useOnSheet } from "@app/widgets/view-aids/useOnSheet";
 import { type Rect, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry";
 import { type CSSProperties, useEffect } from "react";
+import { followPinning, PinBar } from "../paperclips/pinning";
 import { CropBar } from "./CropBar";
 import { draggedBox, followBoxDrawing } from "./drawBox";
 
@@ -16,20 +17,21 @@ const LEAST_BAR = 240;
 /** On a smaller view the bars stay where their sheet puts them. */
 const NARROW_VIEW = 600;
 
-/** Lets the person draw a box on a page, shows it there, and has the bar that says what it is for. */
+/** Lets the person draw a box on a page, or click the place of files, and has the bar that says what it is for. */
 export function BoxOverlay() {
   const box = usePagePanelStore((state) => state.box);
-  return box && box.purpose !== "pin" ? <OpenBoxOverlay purpose={box.purpose} /> : null;
+  return box ? <OpenBoxOverlay purpose={box.purpose} /> : null;
 }
 
-function OpenBoxOverlay({ purpose }: { readonly purpose: "crop" | "labels" }) {
+function OpenBoxOverlay({ purpose }: Pick<BoxRequest, "purpose">) {
   const version = usePagePanelStore((state) => state.version);
   useEscape(true, endBox);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a page edit shows the drawing anew
   useEffect(() => {
     const sheets = sheetsElement();
-    return sheets ? followBoxDrawing(sheets) : undefined;
-  }, [version]);
+    if (!sheets) return undefined;
+    return purpose === "pin" ? followPinning(sheets) : followBoxDrawing(sheets);
+  }, [version, purpose]);
   const [layer, shown] = useOnSheet(true, {
     measure: () => placeOnScreen(),
     keyOf: ({ view, drawn }) => halfPixels(...Object.values(view), ...Object.values(drawn ?? {})),
@@ -43,9 +45,9 @@ function OpenBoxOverlay({ purpose }: { readonly purpose: "crop" | "labels" }) {
           <div className="drawn-box" style={place(shown.drawn, shown.view)} />
         </div>
       )}
-      {purpose === "crop" ? (
-        <CropBar place={bar} />
-      ) : (
+      {purpose === "crop" && <CropBar place={bar} />}
+      {purpose === "pin" && <PinBar place={bar} />}
+      {purpose === "labels" && (
         <section className="pop box-bar" style={bar} aria-label="Page labels">
           <p>Drag a box around the sheet number on any page</p>
           <Button onClick={endBox}>Cancel</Button>

@@ -55,7 +55,7 @@ export function DeletePagesDialog({ pages }: { readonly pages: readonly PageNumb
       <p>
         {pages.length === 1 ? "Page" : "Pages"} {text}
         {lost > 0 && ` and ${countText(lost, "markup")} on ${pages.length === 1 ? "it" : "them"}`} will be removed. Undo
-        brings them back.
+        brings {pages.length === 1 && lost === 0 ? "it" : "them"} back.
       </p>
     </DialogShell>
   );

@@ -84,6 +84,7 @@ test("keys of the whole window", async () => {
     "Control+Shift+Z": "redoCommand!",
     "Control+y": "redoCommand!",
     "Control+d": "duplicateSelection!",
+    "Control+a": "selectPageMarkups!",
     "Control+v": "pasteByKey",
     "Control+c": "hintNoTextCopy",
     "Control+=": "zoomBy 1.25!",

@@ -95,7 +95,7 @@ test("a drawing is signed with its markups, filled in, and signed again", { time
   expect(await sign({ ...options, target, identity: wrong })).toBe("Wrong password");
   expect([plan.store.has(picture.id), isUnsaved(plan), downloads.size]).toEqual([true, true, 0]);
 
-  expect(await sign({ ...options, target, certify: 2 })).toBeNull();
+  expect(await sign({ ...options, target, certify: 3 })).toBeNull();
   expect([plan.store.all().map(({ type }) => type), isUnsaved(plan)]).toEqual([["square"], false]);
   const certified = frontDrawing()!;
   expect(certified.name).toBe("plan (signed).pdf");
@@ -107,10 +107,20 @@ test("a drawing is signed with its markups, filled in, and signed again", { time
   );
   expect(entry).toBe(1);
   await userEvent.keyboard("125");
-  drawRectangle(); // the certification doesn't allow it, so it stays out
+  drawRectangle(); // stays out of a file that is signed already
   expect(await sign(options)).toBeNull();
   expect([frontDrawing()!.name, isUnsaved(certified)]).toEqual(["plan (signed) (signed).pdf", true]);
   expect(await checked()).toEqual(["valid allowed", "valid unmodified"]);
+  await soon(() =>
+    expect(document.querySelector<HTMLInputElement>('.qv-field [aria-label="price"]')?.value).toBe("125"),
+  );
+
+  drawRectangle();
+  const saved = await currentAdapter().savePdfReport();
+  expect(saved.breaks).toEqual([]);
+  const copy = (await openBytes(saved.bytes, "copy.pdf"))!;
+  await soon(() => expect(copy.store.all().map(({ type }) => type)).toEqual(["square", "square"]));
+  expect(await checked()).toEqual(["valid allowed", "valid allowed"]);
   await soon(() =>
     expect(document.querySelector<HTMLInputElement>('.qv-field [aria-label="price"]')?.value).toBe("125"),
   );

@@ -6,7 +6,9 @@ import { later } from "@app/ui/shell/frame/later";
 import type { ComponentType } from "react";
 
 /** src/ui/page-dialogs: the files attached to the drawing. */
-export const AttachedFilesPanel: ComponentType | null = null;
+export const AttachedFilesPanel: ComponentType | null = later(
+  async () => (await import("@app/ui/page-dialogs/AttachedFilesPanel")).AttachedFilesPanel,
+);
 /** src/toolchest: the saved tools. */
 export const ToolChestPanel: ComponentType | null = later(
   async () => (await import("@app/toolchest/panel")).ToolChestPanel,

@@ -68,6 +68,29 @@ test("what led to a page leads to the one that carries on in its place", async (
   expect((await readOutline(bytes)).items).toMatchObject([{ title: "Sheet 2", dest: { page: 1 } }]);
 });
 
+test("what people put on a replaced page lies on the one that carries on in its place", async () => {
+  const note = "<< /Type /Annot /Subtype /Text /NM (note) /Rect [0 0 9 9] /P 3 0 R >>";
+  const marked = testPdf({
+    3: testPage(`/Annots [5 0 R ${note} ${link("/A << /S /URI /URI (a:b) >>")}]`),
+    4: testPage(),
+    5: note,
+  });
+  for (const [carries, count] of [
+    [true, 2],
+    [false, 0],
+  ] as const) {
+    const { bytes } = await applyPlan(marked, planReplace(2, [0], 0, [0], carries), [testPdf({ 3: testPage() })]);
+    expect(faultsOf(bytes)).toBe("");
+    const [page] = (await loadPdf(bytes)).getPages();
+    const notes =
+      page!.node
+        .Annots()
+        ?.asArray()
+        .map((_, index) => page!.node.Annots()!.lookup(index, PDFDict)) ?? [];
+    expect(notes.map((annotation) => `${annotation.get(PDFName.of("P"))}`)).toEqual(Array(count).fill(`${page!.ref}`));
+  }
+});
+
 test("a page that stands in the place of the page tree can be moved and dropped", async () => {
   const damaged = testPdf({ 2: testPage("", "0 0 10 9") });
   const { bytes } = await applyPlan(damaged, planInsertFrom(1, 0, 0, [0]), [DRAWING]);

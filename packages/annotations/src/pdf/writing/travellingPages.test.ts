@@ -1,0 +1,46 @@
+import { makeElement } from "@quorvel/core/xml/guardedXml";
+import { plainFile } from "@quorvel/pdf/security/testFiles";
+import { faultsOf } from "@quorvel/pdf/testFaults";
+import { expect, test } from "vitest";
+import { createAnnotation } from "../../model/operations";
+import { readXfdf } from "../../xfdf/documents";
+import { readPdfAnnotations } from "../reading";
+import { joiningFile, pdfWithMarkups, withBeside } from ".";
+
+const PLAN = plainFile(
+  {
+    1: "<< /Type /Catalog /Pages 2 0 R >>",
+    2: "<< /Type /Pages /Kids [3 0 R] /Count 1 >>",
+    3: "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 800 500] /Annots [4 0 R 5 0 R] >>",
+    4: "<< /Type /Annot /Subtype /Text /NM (theirs) /Rect [0 0 9 9] >>",
+    5: "<< /Type /Annot /Subtype /Text /Rect [0 0 9 9] >>",
+  },
+  "/Root 1 0 R",
+);
+const box = { x1: 1, y1: 1, x2: 9, y2: 9 };
+const square = (id: string, more = {}) => createAnnotation("square", { id, page: 0, box, rotation: 0, ...more });
+
+test("markups that join a drawing get ids that it never had, and go on naming each other", async () => {
+  const parent = "11111111-2222-4333-8444-555555555555";
+  const reply = square("reply", { inReplyTo: parent });
+  const written = await pdfWithMarkups(PLAN, [square(parent), reply], { fonts: null, heldIds: new Set<string>() });
+  const taken = new Set([parent, "theirs"]);
+  const { bytes } = await joiningFile(written, taken);
+  expect(faultsOf(bytes)).toBe("");
+  const joined = readXfdf((await readPdfAnnotations(bytes)).xfdf!).annotations;
+  const ids = joined.map(({ id }) => id);
+  expect(ids.filter((id) => id === parent || id === "theirs" || id.startsWith("pdf-"))).toEqual([]);
+  expect(ids.every((id) => taken.has(id))).toBe(true);
+  const kept = joined.find(({ id }) => id === "reply");
+  expect(ids).toContain(kept?.inReplyTo);
+
+  expect((await joiningFile(bytes, new Set())).bytes).toBe(bytes);
+});
+
+test("a part of a drawing can tell its scales for its own pages", async () => {
+  const other = [makeElement("scales", [], ["2"])];
+  const written = await pdfWithMarkups(PLAN, [], { fonts: null, heldIds: new Set<string>(), other });
+  const changed = await withBeside(written, () => [makeElement("scales", [], ["1"])]);
+  expect((await joiningFile(changed, new Set())).beside).toMatchObject([{ name: "scales", children: ["1"] }]);
+  expect(await withBeside(PLAN, () => other)).toBe(PLAN);
+});

@@ -1,0 +1,55 @@
+import type {
+  EncryptedRevisions,
+  SignatureStatus,
+} from "@quorvel/forms/digital/verification/seals-and-findings/writeAsRevision";
+import {
+  type DocumentSecurity,
+  decryptWithHandler,
+  encryptCopy,
+  encryptedUpdate,
+} from "@quorvel/pdf/security/document-security";
+
+/** Work on whole files that takes seconds for a big one. */
+export type FileWork =
+  | { readonly kind: "encrypt"; readonly plain: Uint8Array }
+  /** Continues an encrypted file by what differs between two plain copies. */
+  | {
+      readonly kind: "update";
+      readonly original: Uint8Array;
+      readonly plainOriginal: Uint8Array;
+      readonly plain: Uint8Array;
+    }
+  | { readonly kind: "decrypt"; readonly bytes: Uint8Array }
+  /** Continues a signed file. `encrypted` is the file as it was opened, if that was encrypted. */
+  | {
+      readonly kind: "revise";
+      readonly original: Uint8Array;
+      readonly edited: Uint8Array;
+      readonly encrypted: Uint8Array | null;
+    };
+
+export interface FileResult {
+  /** Null for a file that the lock doesn't open. */
+  readonly bytes: Uint8Array | null;
+  /** Of a signed file that was continued. */
+  readonly signatures: readonly SignatureStatus[];
+}
+
+export async function runFileWork(work: FileWork, lock: DocumentSecurity | null): Promise<FileResult> {
+  if (work.kind === "revise") {
+    const { writeAsRevision } = await import("@quorvel/forms/digital/verification/seals-and-findings/writeAsRevision");
+    const encrypted: EncryptedRevisions | undefined =
+      work.encrypted && lock
+        ? { original: work.encrypted, unlock: (bytes) => decryptWithHandler(bytes, lock) }
+        : undefined;
+    return writeAsRevision(work.original, work.edited, { encrypted });
+  }
+  return { bytes: withLock(work, lock), signatures: [] };
+}
+
+function withLock(work: Exclude<FileWork, { kind: "revise" }>, lock: DocumentSecurity | null): Uint8Array | null {
+  if (!lock) throw new Error("The file has no protection");
+  if (work.kind === "encrypt") return encryptCopy(work.plain, lock);
+  if (work.kind === "decrypt") return decryptWithHandler(work.bytes, lock);
+  return encryptedUpdate(work.original, work.plainOriginal, work.plain, lock);
+}

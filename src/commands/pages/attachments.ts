@@ -1,0 +1,162 @@
+/** The files that a drawing carries: attached to it as a whole, in a portfolio, or pinned to its pages. */
+import { chooseTool } from "@app/commands/tool-choice";
+import { downloadBlob } from "@app/drawings/exporting";
+import { countText, shownFileName } from "@app/model/wording";
+import { showToast } from "@app/state/app-store";
+import { reportEngineFailure } from "@app/state/engine-access";
+import { type PinnedFile, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { type FilePickLimits, type LimitedPick, limitFilePick } from "@app/widgets/view-aids/limitFilePick";
+import type { Point } from "@quorvel/core/geometry";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import type { DocumentFacts } from "@quorvel/editing/pages/files/document-facts";
+import {
+  assertPagesUnlocked,
+  bytesForEdit,
+  currentBytes,
+  op,
+  reopenWith,
+  replaceBytes,
+  wholeBytes,
+} from "./command-frame";
+import { FileReading } from "./fileReading";
+import { readThroughWorker } from "./workerClient";
+
+export type CarriedFiles = Pick<DocumentFacts, "attachments" | "portfolio">;
+
+const ATTACH_PICK_LIMITS: FilePickLimits = { files: 50, eachBytes: 26_214_400, totalBytes: 104_857_600 };
+const UNKNOWN_TYPE = "application/octet-stream";
+
+const attachments = () => import("@quorvel/editing/pages/files/attachments");
+const portfolios = () => import("@quorvel/editing/pages/files/portfolio");
+
+const reading = new FileReading<CarriedFiles>({
+  name: "attached files",
+  read: (bytes) => readThroughWorker(bytes, "facts"),
+});
+
+/** The files of the drawing in front, while somebody follows them. */
+export const carriedFilesStore = reading.store;
+export const followCarriedFiles = reading.follow;
+
+export function readCarriedFilesNow(): Promise<void> {
+  return reading.readNow(true);
+}
+
+export function addAttachments(files: readonly File[]): Promise<boolean> {
+  return op("Add attachments", async () => {
+    assertPagesUnlocked();
+    const bytes = await bytesForEdit();
+    const { addAttachments: attach, listAttachments } = await attachments();
+    const { embedded } = await listAttachments(bytes);
+    const { kept, note } = limitFilePick(files, ATTACH_PICK_LIMITS, embedded.length);
+    if (kept.length === 0) throw new Error(note ?? "Choose at least one file");
+    const count = countText(kept.length, "file");
+    await replaceBytes(`Attach ${count}`, (await attach(bytes, await contentsOf(kept))).bytes);
+    const done = `Attached ${count}`;
+    if (note) showToast(`${done}. ${note}.`, "error");
+    else showToast(done);
+  });
+}
+
+export function removeAttachment(key: string): Promise<boolean> {
+  return op("Remove attachment", async () => {
+    const { removeAttachments } = await attachments();
+    await replaceBytes(`Remove ${key}`, await removeAttachments(await bytesForEdit(), [key]));
+  });
+}
+
+/** Takes the keys of all files of the portfolio in their new order. */
+export function reorderPortfolioFiles(keys: readonly string[]): Promise<boolean> {
+  return op("Reorder portfolio", async () => {
+    const { reorderPortfolio } = await portfolios();
+    await replaceBytes("Reorder portfolio files", await reorderPortfolio(await bytesForEdit(), keys));
+  });
+}
+
+export function renamePortfolioItem(key: string, name: string): Promise<boolean> {
+  return op("Rename portfolio file", async () => {
+    const { renamePortfolioFile } = await portfolios();
+    await replaceBytes("Rename portfolio file", await renamePortfolioFile(await bytesForEdit(), key, name));
+  });
+}
+
+export function downloadAttachment(key: string, fileName: string, mime: string | null): Promise<boolean> {
+  return download(fileName, mime ?? UNKNOWN_TYPE, async (bytes) => (await attachments()).readAttachment(bytes, key));
+}
+
+/** Paperclips are named by their object in the file: "12 0 R". */
+export function downloadPageAttachment(reference: string, fileName: string): Promise<boolean> {
+  const read = async (bytes: Uint8Array) => (await attachments()).readPageAttachment(bytes, reference);
+  return download(fileName, UNKNOWN_TYPE, read);
+}
+
+/** Reading changes nothing, so it waits for no other command. */
+async function download(
+  fileName: string,
+  mime: string,
+  read: (bytes: Uint8Array) => Promise<Uint8Array>,
+): Promise<boolean> {
+  try {
+    return downloadBlob(await read(currentBytes() ?? (await wholeBytes())), fileName, mime);
+  } catch (error) {
+    reportEngineFailure("Download attachment", error);
+    return false;
+  }
+}
+
+/** Lets the person click the place on a page where these files are pinned. */
+export async function startPin(files: readonly File[]): Promise<boolean> {
+  try {
+    const { PAGE_ATTACH_LIMITS } = await attachments();
+    const { kept, note }: LimitedPick<File> = limitFilePick(files, PAGE_ATTACH_LIMITS);
+    if (kept.length === 0) throw new Error(note ?? "Choose at least one file");
+    const pin = { names: kept.map(({ name }) => shownFileName(name)), files: await contentsOf(kept) };
+    chooseTool("select");
+    const box = { purpose: "pin", pages: [], page: null, rect: null, pin } as const;
+    pagePanelStore.set({ box, dialog: null, menu: null });
+    if (note) showToast(`${note}.`, "error");
+    return true;
+  } catch (error) {
+    showToast(error instanceof Error ? error.message : String(error), "error");
+    return false;
+  }
+}
+
+/** Pins the files that wait for their place. */
+export async function pinFiles(page: PageNumber, place: Point): Promise<boolean> {
+  const files = pagePanelStore.get().box?.pin?.files ?? [];
+  if (files.length === 0) return false;
+  return op("Pin files", async () => {
+    const { addPageAttachments } = await attachments();
+    const { bytes, count } = await addPageAttachments(await bytesForEdit(), page - 1, place, files);
+    await reopenWith(`Pin ${countText(count, "file")} to page`, bytes);
+    showToast(`Pinned ${countText(count, "file")} to page ${page}`);
+  });
+}
+
+/** The new place is a box in the space of the paperclip's page. */
+export function movePageAttachment(reference: string, rect: readonly number[]): Promise<boolean> {
+  return op("Move paperclip", async () => {
+    const { setPageAttachmentRect } = await attachments();
+    await reopenWith("Move paperclip", await setPageAttachmentRect(await bytesForEdit(), reference, rect));
+  });
+}
+
+export function deletePageAttachment(reference: string): Promise<boolean> {
+  return op("Delete paperclip", async () => {
+    const { removePageAttachment } = await attachments();
+    await reopenWith("Delete paperclip", await removePageAttachment(await bytesForEdit(), reference));
+    showToast("Paperclip deleted");
+  });
+}
+
+async function contentsOf(files: readonly File[]): Promise<PinnedFile[]> {
+  return Promise.all(
+    files.map(async (file) => ({
+      name: file.name,
+      data: new Uint8Array(await file.arrayBuffer()),
+      mime: file.type,
+      modified: file.lastModified > 0 ? new Date(file.lastModified) : new Date(),
+    })),
+  );
+}

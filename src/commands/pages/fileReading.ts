@@ -1,0 +1,80 @@
+import { type Drawing, frontDrawing, onDrawingChange, onFrontChange } from "@app/state/drawing";
+import { currentAdapter } from "@app/state/engine-access";
+import { Store } from "@app/state/store";
+
+export interface ReadItems<Items> {
+  /** Null while they aren't read. */
+  readonly items: Items | null;
+  /** The drawing is so large that they are read only when somebody asks for them. */
+  readonly isLarge: boolean;
+  /** A sentence when they can't be read. */
+  readonly error: string | null;
+}
+
+interface FileReadingOptions<Items> {
+  /** As people call them: "bookmarks". */
+  readonly name: string;
+  readonly read: (bytes: Uint8Array) => Promise<Items>;
+  /** What was shown before may go on in what was read now. */
+  readonly carry?: (before: Items | null, now: Items) => Items;
+}
+
+/** What a panel shows out of the file of the drawing in front: read while somebody follows it, and anew after changes. */
+export class FileReading<Items> {
+  readonly store = new Store<ReadItems<Items>>({ items: null, isLarge: false, error: null });
+  /** The drawing and its bytes or file that the store speaks of. */
+  #shown: { readonly drawing: Drawing; readonly content: unknown } | null = null;
+  #isPaused = false;
+
+  constructor(private readonly options: FileReadingOptions<Items>) {}
+
+  /** Gives the function that ends it. */
+  readonly follow = (): (() => void) => {
+    const read = () => void (this.#isPaused || this.readNow());
+    const offs = [onFrontChange(read), onDrawingChange((drawing) => drawing === frontDrawing() && read())];
+    read();
+    return () => {
+      for (const off of offs) off();
+    };
+  };
+
+  /** While the work runs, changes of the drawing don't make the store read: it is told what the items are. */
+  async during(items: Items, work: () => Promise<void>): Promise<void> {
+    this.#isPaused = true;
+    try {
+      await work();
+    } finally {
+      this.#isPaused = false;
+    }
+    this.store.set({ items });
+    await this.readNow(true);
+  }
+
+  /** Reads the items where they have changed. Those of a large drawing are read only when `isAsked`. */
+  async readNow(isAsked = false): Promise<void> {
+    const { store } = this;
+    const drawing = frontDrawing();
+    if (!drawing) return; // it is being shown anew, or another one comes
+    const content = drawing.bytes ?? drawing.file;
+    const isShown = this.#shown?.drawing === drawing && this.#shown.content === content;
+    if (isShown && !(isAsked && store.get().isLarge)) return;
+    if (this.#shown?.drawing !== drawing) store.set({ items: null, isLarge: false, error: null });
+    const reading = { drawing, content };
+    this.#shown = reading;
+    if (!drawing.bytes && !isAsked) {
+      store.set({ items: null, isLarge: true, error: null });
+      return;
+    }
+    const { name, read, carry = (_, now) => now } = this.options;
+    try {
+      store.set({ isLarge: false });
+      const bytes = drawing.bytes ?? (await currentAdapter().readDocumentBytes());
+      const items = bytes && (await read(bytes));
+      if (this.#shown === reading) store.set((before) => ({ items: items && carry(before.items, items), error: null }));
+    } catch (error) {
+      if (this.#shown !== reading) return;
+      const reason = error instanceof Error ? error.message : String(error);
+      store.set({ items: null, isLarge: false, error: `The ${name} can't be read: ${reason}` });
+    }
+  }
+}

@@ -1,0 +1,149 @@
+import { allMarkupsHidden, drawingBaseName, hideModeOfView, recordsForExport } from "@app/drawings/exporting";
+import type { MarkupRow } from "@app/model/markupRow";
+import { appStore } from "@app/state/app-store";
+import { withFormValues } from "@app/state/engine-access/hooks/adapterHooks";
+import { pageLabelsOrNumbers, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { MARKUP_TYPE_NAMES, statusText } from "@quorvel/annotations/model/markupRecord";
+import { type Rect, rectFromTwoPoints } from "@quorvel/core/geometry";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import { orient, PAPER_SIZES, type PaperSize } from "@quorvel/editing/pages/frame";
+import type { CommentSummaryEntry } from "@quorvel/editing/pages/output/print-pdf";
+import { currentBytes, pageCount, sess, toIndexes, wholeBytes } from "../command-frame";
+import { type PrintChoice, printPages } from "../cropLabelsSelection";
+import { grayPageImages } from "./pagePictures";
+
+export type PrintLayout =
+  | { readonly kind: "booklet"; readonly binding: "left" | "right" }
+  | { readonly kind: "poster"; readonly paper: PaperSize["id"]; readonly scale: number };
+
+export type PrintOptions = PrintChoice & {
+  readonly markups: boolean;
+  /** Lists the comments behind the pages. */
+  readonly comments: boolean;
+  /** Blank for none. */
+  readonly watermark: string;
+  readonly grayscale: boolean;
+  readonly quality: "normal" | "high";
+  readonly layout: PrintLayout | null;
+  /** Saves the print as a PDF in place of printing it. */
+  readonly download: boolean;
+  /** Pages of several sizes are printed on paper of their own, unless this is false. */
+  readonly paperByPdf?: boolean;
+};
+
+export interface BuiltPrint {
+  readonly bytes: Uint8Array;
+  /** How many sheets its layout takes; null where each page has its own. */
+  readonly sheets: number | null;
+}
+
+/** The PDF that goes to the printer. */
+export async function buildPrint(options: PrintOptions): Promise<BuiltPrint> {
+  const markups = options.markups && !allMarkupsHidden();
+  await sess().settleBackgroundWork();
+  const pages = printPages(options);
+  if (pages.length === 0) throw new Error("no pages are chosen");
+  const clip = options.range === "view" ? visiblePartOfPage(pages[0]) : null;
+  const text = options.watermark.trim();
+  const { buildPrintPdf, imagesToPdf } = await import("@quorvel/editing/pages/output/print-pdf");
+  const bytes = await buildPrintPdf(await drawingToPrint(markups), {
+    pages: toIndexes(pages),
+    annotations: markups ? "all" : "forms-only",
+    ...(clip && { clip: { position: 0, box: clip } }),
+    ...(text && { watermark: { text } }),
+    ...(markups && options.comments && { summary: commentSummaryRows(pages) }),
+    summaryTitle: `Comments: ${drawingBaseName()}`,
+  });
+  const printed = options.grayscale
+    ? await imagesToPdf(await grayPageImages(bytes, options.quality === "high" ? 300 : 150))
+    : bytes;
+  return options.layout ? impose(printed, options.layout) : { bytes: printed, sheets: null };
+}
+
+/** The drawing with what its fields hold, and with the layers that it prints. */
+async function drawingToPrint(markups: boolean): Promise<Uint8Array> {
+  const bytes = markups
+    ? await sess().savePlainPdf({ hideMarkups: hideModeOfView() })
+    : await withFormValues(currentBytes() ?? (await wholeBytes()));
+  const layers = appStore.get().pdfLayers.filter(({ group }) => !group);
+  if (layers.length === 0) return bytes;
+  const { withPrintLayers } = await import("@quorvel/annotations/pdf/optionalContent");
+  return withPrintLayers(bytes, layers);
+}
+
+/** Puts the pages on sheets of another size, and tells how many there are. */
+export async function impose(bytes: Uint8Array, layout: PrintLayout): Promise<BuiltPrint> {
+  const [{ makeBooklet, makePoster }, { readPageInfo }, { flattenPdf }] = await Promise.all([
+    import("@quorvel/editing/pages/output/imposition"),
+    import("@quorvel/editing/pages/sequence/pageGeometry"),
+    import("@quorvel/editing/pages/output/flatten"),
+  ]);
+  // Only what is in the pages themselves comes along.
+  const flat = await flattenPdf(bytes, { markups: true, fields: true, allowSigned: true, forPrint: true });
+  const infos = await readPageInfo(flat.bytes);
+  const pages = infos.map(({ index }) => index);
+  if (layout.kind === "booklet") return makeBooklet(flat.bytes, pages, layout.binding);
+  const paper = PAPER_SIZES.find(({ id }) => id === layout.paper) ?? PAPER_SIZES.find(({ id }) => id === "A4")!;
+  const [first] = infos;
+  const sheet = orient(paper, first && first.width > first.height ? "landscape" : "portrait");
+  return makePoster(flat.bytes, pages, { sheet, scale: layout.scale });
+}
+
+/** What the window shows of a page, in its own space; null when that can't be told. */
+export function visiblePartOfPage(page: PageNumber): Rect | null {
+  const handles = sess().engineHandles();
+  if (!handles) return null;
+  const { x1, y1, x2, y2 } = handles.backend.geometry(page - 1).cropBox;
+  const corners = [
+    [x1, y1],
+    [x2, y1],
+    [x2, y2],
+    [x1, y2],
+  ].map(([x, y]) => sess().pdfToClient(page - 1, x, y));
+  const seen = corners.filter((corner) => corner !== null);
+  if (seen.length < corners.length) return null;
+  const view = handles.viewer.element.getBoundingClientRect();
+  const [xs, ys] = [seen.map(({ x }) => x), seen.map(({ y }) => y)];
+  // A pixel inside the edges, so that both corners are sure to be on the page.
+  const left = Math.max(view.left, Math.min(...xs)) + 1;
+  const right = Math.min(view.right, Math.max(...xs)) - 1;
+  const top = Math.max(view.top, Math.min(...ys)) + 1;
+  const bottom = Math.min(view.bottom, Math.max(...ys)) - 1;
+  if (left >= right || top >= bottom) return null;
+  const [from, to] = [sess().clientToPdf(left, top), sess().clientToPdf(right, bottom)];
+  return from?.page === page && to?.page === page ? rectFromTwoPoints(from, to) : null;
+}
+
+const DAY_LENGTH = "2026-12-31".length;
+
+/** What is said about these pages. Hidden markups are left out, as they are on the pages. */
+export function commentSummaryRows(pages: readonly PageNumber[]): CommentSummaryEntry[] {
+  const labels = pageLabelsOrNumbers(pagePanelStore.get().facts, pageCount());
+  const printed = new Set(pages);
+  return recordsForExport()
+    .records.filter(({ page }) => printed.has(page))
+    .toSorted((a, b) => a.page - b.page || compareTexts(a.created, b.created))
+    .map((row) => summaryEntry(row, labels[row.page - 1]));
+}
+
+function summaryEntry(row: MarkupRow, page: string): CommentSummaryEntry {
+  const { kind, author, created, subject, contents, measurement, replies } = row;
+  return {
+    page,
+    type: MARKUP_TYPE_NAMES[kind],
+    author,
+    date: created.slice(0, DAY_LENGTH),
+    status: row.status === "open" && !row.customStatus?.length ? "" : statusText(row),
+    subject,
+    text: [contents, measurement?.display].filter(Boolean).join("\n"),
+    replies: replies.map((reply) => ({
+      author: reply.author,
+      date: reply.date.slice(0, DAY_LENGTH),
+      text: reply.text,
+    })),
+  };
+}
+
+function compareTexts(a: string, b: string): number {
+  return a < b ? -1 : Number(a > b);
+}
