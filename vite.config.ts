@@ -1,5 +1,6 @@
 import { defineConfig } from "vite";
 import { pageAssets } from "./scripts/pageAssets.mjs";
+import { pageChunks } from "./scripts/pageChunks.mjs";
 import { serviceWorker } from "./src/build/service-worker";
 
 export default defineConfig({
@@ -11,6 +12,6 @@ export default defineConfig({
     target: "chrome120",
     chunkSizeWarningLimit: 4000,
     // Marks for servers that render pages, which this page has none of.
-    rolldownOptions: { checks: { moduleLevelDirective: false } },
+    rolldownOptions: { checks: { moduleLevelDirective: false }, output: { codeSplitting: pageChunks() } },
   },
 });

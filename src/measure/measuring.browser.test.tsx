@@ -144,6 +144,23 @@ test("a page's scale and what was measured by it come back in one step", async (
   for (const after of states.slice(1)) expect([await redo(), state()]).toEqual([true, after]);
 });
 
+test.each(["page", "viewport"])("so do the scale of a %s and the measurement that it was chosen for", async (where) => {
+  choosePageScale(1, oneTo100);
+  if (where === "viewport") addViewport(1, { x1: 0, y1: 0, x2: 300, y2: 400 }, oneTo100, "Detail");
+  const line = draw("length", [50, 100], [150, 100]);
+  const state = () => [
+    appStore.get().scales[1]?.label,
+    ...measureStore.get().viewports,
+    ...figures(),
+  ];
+  const before = state();
+  setMeasurementScale(line, oneTo50);
+  const after = state();
+  expect(after).not.toEqual(before);
+  expect([await undo(), state()]).toEqual([true, before]);
+  expect([await redo(), state()]).toEqual([true, after]);
+});
+
 test("a scale is deleted with all that was measured by it, and comes back in one step", async () => {
   choosePageScale(1, oneTo100);
   choosePageScale(2, oneTo50);

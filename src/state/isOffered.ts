@@ -22,8 +22,12 @@ const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
   ...["openSet", "openSetFile", "saveSetFile", "saveSetMembers", "joinSheets", "rebuildMatchlines"],
 
   // Adding, turning and removing pages, and everything else that makes another file of a drawing
-  ...["longPage", "lightCopy", "documentTools"],
-  ...["document:ocr", "page:insertWebPage", "page:actions"],
+  ...["longPage", "lightCopy"],
+  ...["page:insertWebPage", "page:actions"],
+  ...["document:portfolio", "document:ocr", "document:table", "document:lightCopy", "document:export"],
+  ...["document:createPdf", "document:batch", "document:a11y-tag", "document:a11y-order", "document:a11y-check"],
+  ...["document:pdfx1a", "document:pdfx3", "document:pdfx", "document:pdfe", "document:webpage"],
+  ...["document:spell", "document:save-image", "document:save-ps", "document:together"],
 
   // What tagged drawings tell about their objects
   "panel:objects",

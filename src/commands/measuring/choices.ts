@@ -27,12 +27,21 @@ export function choosePrecision(precision: number): void {
   }
 }
 
-/** Null takes the pages' scale away. One undo brings back the former one, and what was measured by it. */
-export function choosePageScale(pages: PageNumber | readonly PageNumber[], scale: DrawingScale | null): void {
+/**
+ * Null takes the pages' scale away. One undo brings back the former one, and what was measured by it. `alsoChange` may
+ * measure more markups anew, which belong to the same step.
+ */
+export function choosePageScale(
+  pages: PageNumber | readonly PageNumber[],
+  scale: DrawingScale | null,
+  alsoChange?: () => void,
+): void {
   const { measure } = appStore.get();
   const precision = precisionForScale(measure.precision, measure.units, scale);
   appStore.set({ calibration: null });
-  callEngine("Setting the scale", () => changePageScale(typeof pages === "number" ? [pages] : pages, scale));
+  callEngine("Setting the scale", () =>
+    changePageScale(typeof pages === "number" ? [pages] : pages, scale, alsoChange),
+  );
   if (precision !== measure.precision) setMeasure({ precision });
 }
 

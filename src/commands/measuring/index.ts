@@ -1,6 +1,7 @@
 export { showsMeasureDetails } from "@app/state/floatingSurfaces";
 export * from "./choices";
 export * from "./detailFields";
+export { rescaleWithMarkups } from "./pageScaleStep";
 export * from "./placesInBounds";
 export * from "./precision";
 export * from "./scaleMenu";

@@ -6,45 +6,64 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { DrawingScale } from "@quorvel/measure/scales";
 
-type ScalesByPage = ReadonlyMap<PageNumber, DrawingScale | null>;
-
-/** Changes the scale of pages as one step: undo gives back their scales and what the measurements read before. */
-export function changePageScale(pages: readonly PageNumber[], scale: DrawingScale | null): void {
-  const adapter = currentAdapter();
-  const history = markupHistory();
-  const earlier = history?.snapshot();
-  const before = adapter.annotationStore()?.all() ?? [];
-  const scales: ScalesByPage = new Map(pages.map((page) => [page, appStore.get().scales[page] ?? null]));
-  adapter.setPageScale(pages, scale);
-
-  const now = new Map(
-    adapter
-      .annotationStore()
-      ?.all()
-      .map((markup) => [markup.id, markup]),
-  );
-  const changed = before.filter((markup) => now.get(markup.id) !== markup);
-  if (changed.length === 0 && [...scales.values()].every((former) => former?.label === scale?.label)) return;
-  // The measurements that moved along are part of this step, and none of their own.
-  if (earlier) history?.restore(earlier);
-  const after = changed.flatMap(({ id }) => now.get(id) ?? []);
-  const newScales: ScalesByPage = new Map(pages.map((page) => [page, scale]));
-  recordCustomSteps([
-    {
-      what: scale ? "Set scale" : "Remove scale",
-      undo: () => putBack(scales, changed, "undo"),
-      redo: () => putBack(newScales, after, "redo"),
-    },
-  ]);
+/** The measurements that a new scale changed. */
+export interface RescaledMarkups {
+  readonly count: number;
+  undo(): void;
+  redo(): void;
 }
 
-function putBack(scales: ScalesByPage, measurements: readonly Annotation[], origin: "undo" | "redo"): void {
-  const adapter = currentAdapter();
-  const store = adapter.annotationStore();
+/**
+ * Changes a scale with the measurements that go along. They are no step of their own afterwards: whoever records the
+ * change of the scale puts them back with it.
+ */
+export function rescaleWithMarkups(work: () => void): RescaledMarkups {
+  const history = markupHistory();
+  const earlier = history?.snapshot();
+  const markups = () => currentAdapter().annotationStore()?.all() ?? [];
+  const all = markups();
+  work();
+  const now = new Map(markups().map((markup) => [markup.id, markup]));
+  const before = all.filter((markup) => now.get(markup.id) !== markup);
+  const after = before.flatMap(({ id }) => now.get(id) ?? []);
+  if (before.length > 0 && earlier) history?.restore(earlier);
+  return { count: before.length, undo: () => putBack(before, "undo"), redo: () => putBack(after, "redo") };
+}
+
+function putBack(measurements: readonly Annotation[], origin: "undo" | "redo"): void {
+  const store = currentAdapter().annotationStore();
   if (!store) throw new Error("no drawing is open");
-  measureStore.set({ rescaleOffer: null });
-  for (const [page, scale] of scales) adapter.setPageScale(page, scale, { onlyPages: true });
   // What somebody else has deleted since stays deleted.
   const present = measurements.filter(({ id }) => store.has(id));
   store.put(present, { origin, source: "rescale", keepDates: true });
+}
+
+/**
+ * Changes the scale of pages as one step: undo gives back their scales and what the measurements read before. `alsoChange`
+ * may measure more of them anew.
+ */
+export function changePageScale(pages: readonly PageNumber[], scale: DrawingScale | null, alsoChange = () => {}): void {
+  const former = new Map(pages.map((page) => [page, appStore.get().scales[page] ?? null]));
+  const rescaled = rescaleWithMarkups(() => {
+    currentAdapter().setPageScale(pages, scale);
+    alsoChange();
+  });
+  if (rescaled.count === 0 && [...former.values()].every((before) => before?.label === scale?.label)) return;
+  const set = (scales: ReadonlyMap<PageNumber, DrawingScale | null>) => {
+    measureStore.set({ rescaleOffer: null });
+    for (const [page, value] of scales) currentAdapter().setPageScale(page, value, { onlyPages: true });
+  };
+  recordCustomSteps([
+    {
+      what: scale ? "Set scale" : "Remove scale",
+      undo: () => {
+        set(former);
+        rescaled.undo();
+      },
+      redo: () => {
+        set(new Map(pages.map((page) => [page, scale])));
+        rescaled.redo();
+      },
+    },
+  ]);
 }

@@ -1,7 +1,7 @@
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
 
-type SecurityDialog = "Protect" | "Unprotect";
+type SecurityDialog = "Protect" | "Unprotect" | "Split";
 
 const store = new Store<{ readonly open: SecurityDialog | null }>({ open: null });
 

@@ -8,7 +8,7 @@ import {
   knownLengthScale,
   unitInText,
 } from "@app/commands/measuring";
-import { chooseTool } from "@app/commands/tool-choice";
+import { offerTool } from "@app/commands/tool-choice";
 import { isFractionPrecision } from "@app/model/measuring/rules";
 import { appStore, type Calibration } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
@@ -81,7 +81,7 @@ export function CalibrateCard() {
 
   const stop = () => {
     if (calibration) cancelCalibration();
-    chooseTool("length");
+    offerTool("length");
   };
   useEscape(true, stop);
 

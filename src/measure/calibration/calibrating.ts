@@ -1,5 +1,5 @@
 import { choosePageScale } from "@app/commands/measuring";
-import { chooseTool } from "@app/commands/tool-choice";
+import { offerTool } from "@app/commands/tool-choice";
 import { appStore } from "@app/state/app-store";
 import { callEngine } from "@app/state/engine-access";
 import { measureStore } from "@app/state/panel-stores";
@@ -14,7 +14,7 @@ export function applyCalibration(page: PageNumber, scale: DrawingScale): void {
   if (viewport) setViewportScale(viewport.id, scale);
   else choosePageScale(page, scale);
   forgetCalibration();
-  chooseTool("length");
+  offerTool("length");
   offerRescale(page, scale);
 }
 

@@ -1,4 +1,5 @@
 import { toEngineScale } from "@app/adapter/engine/engineScale";
+import { rescaleWithMarkups } from "@app/commands/measuring";
 import { recordCustomSteps } from "@app/drawings/undo-timeline";
 import { frontDrawing, noteChange } from "@app/state/drawing";
 import { callEngine, currentAdapter } from "@app/state/engine-access";
@@ -30,13 +31,19 @@ export function addViewport(page: PageNumber, box: Rect, scale: DrawingScale, na
   return added != null;
 }
 
-export function setViewportScale(id: string, scale: DrawingScale): void {
+/** `alsoChange` may measure markups anew, which belong to the same step. */
+export function setViewportScale(id: string, scale: DrawingScale, alsoChange = () => {}): void {
   callEngine("Setting the viewport scale", () => {
-    const [before, after] = changeViewports((viewports) => [
-      viewports.get(id),
-      viewports.update(id, { scale: toEngineScale(scale) }),
-    ]);
-    if (before && after) recordStep("Change viewport scale", before, after);
+    let change: readonly (Viewport | null | undefined)[] = [];
+    const rescaled = rescaleWithMarkups(() => {
+      change = changeViewports((viewports) => [
+        viewports.get(id),
+        viewports.update(id, { scale: toEngineScale(scale) }),
+      ]);
+      alsoChange();
+    });
+    const [before, after] = change;
+    if (before && after) recordStep("Change viewport scale", before, after, rescaled);
   });
 }
 
@@ -51,13 +58,26 @@ export function removeViewport(id: string): void {
   });
 }
 
-function recordStep(what: string, before: Viewport | null, after: Viewport | null): void {
-  const show = (viewport: Viewport | null, other: Viewport | null) => () => {
+function recordStep(
+  what: string,
+  before: Viewport | null,
+  after: Viewport | null,
+  rescaled?: ReturnType<typeof rescaleWithMarkups>,
+): void {
+  const show = (viewport: Viewport | null, other: Viewport | null) => {
     dropRescaleOffer();
     changeViewports((viewports) => {
       if (viewport) viewports.put(viewport);
       else if (other) viewports.remove(other.id);
     });
   };
-  recordCustomSteps([{ what, undo: show(before, after), redo: show(after, before) }]);
+  const undo = () => {
+    show(before, after);
+    rescaled?.undo();
+  };
+  const redo = () => {
+    show(after, before);
+    rescaled?.redo();
+  };
+  recordCustomSteps([{ what, undo, redo }]);
 }

@@ -1,4 +1,4 @@
-import { MAX_SAVED_TOOLS } from "@app/model/saved-tools";
+import { MAX_SAVED_TOOLS, newSavedToolId } from "@app/model/saved-tools";
 import { countText } from "@app/model/wording";
 import { appStore, showToast } from "@app/state/app-store";
 import { readBtx } from "../btx/file";
@@ -99,7 +99,10 @@ export function readImportedToolSet({ bytes, pictures }: ChestFile, mode: Import
         );
   const cleaned = fromChestDocument({ schema: 2, sets: [{ ...set, title: name }] });
   if (!cleaned.ok) throw new Error(cleaned.reason);
-  return { set: cleaned.sets[0] ?? { name, collapsed: false }, tools: cleaned.tools, skipped, taken };
+  const imported = cleaned.sets[0] ?? { name, collapsed: false };
+  // A set that was exported from here brings back the id of the one that is still here.
+  const isIdTaken = sets.some((other) => other.id === imported.id && other.name !== name);
+  return { set: isIdTaken ? { ...imported, id: newSavedToolId() } : imported, tools: cleaned.tools, skipped, taken };
 }
 
 export function importIntoChest(file: ChestFile, mode: ImportMode): void {
@@ -115,7 +118,7 @@ export function importIntoChest(file: ChestFile, mode: ImportMode): void {
   const isStored = asChestStep("Import .btx", () =>
     setChestLists({
       sets: replaced
-        ? before.sets.map((old) => (old === replaced ? { ...set, collapsed: old.collapsed } : old))
+        ? before.sets.map((old) => (old.name === replaced.name ? { ...set, collapsed: old.collapsed } : old))
         : [...before.sets, set],
       tools: [...kept, ...tools],
     }),

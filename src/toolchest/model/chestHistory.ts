@@ -23,10 +23,12 @@ interface ChestStep {
 }
 
 /** The last step of each list is the next one to go. */
-export const chestHistory = new Store<{ readonly done: readonly ChestStep[]; readonly undone: readonly ChestStep[] }>({
-  done: [],
-  undone: [],
-});
+export const chestHistory = new Store<{
+  readonly done: readonly ChestStep[];
+  readonly undone: readonly ChestStep[];
+  /** Whether the chest was edited after the drawing was: what people take back is what they did last. */
+  readonly isLatest: boolean;
+}>({ done: [], undone: [], isLatest: false });
 
 /** A name as the labels of steps tell it. */
 export function shownName(name: string): string {
@@ -51,7 +53,7 @@ export function asChestStep<Result>(label: string, change: () => Result): Result
 function record(step: ChestStep): void {
   const { before, after } = step;
   if (isSameList(before.tools, after.tools) && haveSameSets(before.sets, after.sets)) return;
-  chestHistory.set(({ done }) => ({ done: [...done, step].slice(-MAX_STEPS), undone: [] }));
+  chestHistory.set(({ done }) => ({ done: [...done, step].slice(-MAX_STEPS), undone: [], isLatest: true }));
 }
 
 /** Folding a set is no edit. */
@@ -67,7 +69,11 @@ export function undoChest(): void {
   if (!step) return;
   const now = chestLists();
   putBack(crossStep(now, step.after, step.before));
-  chestHistory.set({ done: done.slice(0, -1), undone: [...undone, { ...step, after: upToDate(step, now) }] });
+  chestHistory.set({
+    done: done.slice(0, -1),
+    undone: [...undone, { ...step, after: upToDate(step, now) }],
+    isLatest: true,
+  });
   showToast(`Undone: ${step.label}.`);
 }
 
@@ -76,7 +82,7 @@ export function redoChest(): void {
   const step = undone.at(-1);
   if (!step) return;
   putBack(crossStep(chestLists(), step.before, step.after));
-  chestHistory.set({ done: [...done, step], undone: undone.slice(0, -1) });
+  chestHistory.set({ done: [...done, step], undone: undone.slice(0, -1), isLatest: true });
   showToast(`Redone: ${step.label}.`);
 }
 

@@ -35,7 +35,7 @@ export function ToolChestPanel() {
   useEffect(() => () => chestStore.set({ newSet: null }), []);
 
   return (
-    <section className="tool-chest" aria-label="Tool chest" onKeyDown={onHistoryKey}>
+    <section className="tool-chest" aria-label="Tool chest" tabIndex={-1} onKeyDown={onHistoryKey}>
       <PanelHead title="Tool chest" count={tools.length > 0 ? tools.length : undefined}>
         <HistoryButtons />
         <BarButton icon="folderPlus" label="New tool set" onClick={() => setIsNaming(true)} />
@@ -92,17 +92,21 @@ function isTyping({ target }: KeyboardEvent): boolean {
   return target instanceof HTMLTextAreaElement || (target instanceof HTMLElement && target.isContentEditable);
 }
 
-function onHistoryKey(event: KeyboardEvent): void {
+function onHistoryKey(event: KeyboardEvent<HTMLElement>): void {
   const key = event.key.toLowerCase();
   if (!(event.ctrlKey || event.metaKey) || event.altKey || isTyping(event)) return;
   const isRedo = event.shiftKey ? key === "z" : key === "y";
   const isUndo = key === "z" && !event.shiftKey;
-  const { done, undone } = chestHistory.get();
+  const { done, undone, isLatest } = chestHistory.get();
+  if (!isLatest) return;
   if (isUndo && done.length > 0) undoChest();
   else if (isRedo && undone.length > 0) redoChest();
   else return;
   event.preventDefault();
   event.stopPropagation();
+  // The row that had the focus may be gone, and the next key is meant for the chest as well.
+  const panel = event.currentTarget;
+  setTimeout(() => document.activeElement === document.body && panel.focus());
 }
 
 const NOT_SAVED: ReadonlySet<ToolKind> = new Set<ToolKind>(["select", "pan", "eraser"]);

@@ -64,6 +64,11 @@ test("the keyboard goes from tool to tool, renames them and takes it back", asyn
   expect(chest()).toBe("Doors Gate Hatch; Pipes Tap");
   await userEvent.keyboard("{Control>}{Shift>}z{/Shift}{/Control}");
   expect(chest()).toContain("Shutter");
+
+  // What was drawn since goes first, and that is no matter of the chest.
+  chestHistory.set({ isLatest: false });
+  await userEvent.keyboard("{Control>}z{/Control}");
+  expect(chest()).toContain("Shutter");
 });
 
 test("tools and sets are dragged to their places", async () => {

@@ -118,6 +118,16 @@ test.each<[string, string, [number, number, readonly number[]][]]>([
       [12, 2, CLEAR],
     ],
   ],
+  [
+    "inks have the colours that they stand for",
+    "/Ink cs 1 scn 0 0 5 10 re f /Table cs 1 sc 5 0 5 10 re f /Mixed cs 1 scn 10 0 5 10 re f 0 g 15 0 5 10 re f",
+    [
+      [1, 1, RED],
+      [6, 1, BLUE],
+      [11, 1, RED],
+      [16, 1, BLACK],
+    ],
+  ],
   ["damaged content is passed over", "1 0 rg ] >> /X Do /Y gs (a Tj", []],
 ])("%s: %s", (_, content, expected) => {
   const picture = encodePng({ width: 1, height: 2, channels: 3, data: Uint8Array.of(255, 0, 0, 0, 0, 255) });
@@ -126,9 +136,17 @@ test.each<[string, string, [number, number, readonly number[]][]]>([
     T: "<</PatternType 1/PaintType 1/BBox[0 0 2 2]/XStep 2/YStep 2>>stream\n0 0 1 rg 0 0 1 1 re f",
     M: "<</SMask<</S/Alpha/G/BBObjPtr_half>>>>",
     half: "<</BBox[0 0 10 10]>>stream\n0 0 10 10 re f",
+    mix: "<</FunctionType 4/Domain[0 1]/Range[0 1 0 1 0 1]>>stream\n{0 0}",
   };
+  const red = "<</FunctionType 2/Domain[0 1]/N 1/C0[1 1 1]/C1[1 0 0]>>";
+  const spaces = `/Ink[/Separation/Spot/DeviceRGB ${red}]/Table[/Indexed/DeviceRGB 1<FF00000000FF>]`;
+  const mixed = "/Mixed[/Separation/Spot/DeviceRGB/BBObjPtr_mix]";
   const named = "/XObject<</P/BBObjPtr_P/F/BBObjPtr_F/look/BBObjPtr_look>>/Pattern<</T/BBObjPtr_T>>";
-  const item = toolOf(content, resources, `/Resources<<${named}/ExtGState<</G/BBObjPtr_G/M/BBObjPtr_M>>>>`);
+  const item = toolOf(
+    content,
+    resources,
+    `/Resources<<${named}/ColorSpace<<${spaces}${mixed}>>/ExtGState<</G/BBObjPtr_G/M/BBObjPtr_M>>>>`,
+  );
   for (const [x, y, colour] of expected) expect(colourAt(item, x, y)).toEqual(colour);
   if (expected.length === 0) expect(appearancePicture(item)).toBeNull();
 });

@@ -17,6 +17,7 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { StoreChange } from "@quorvel/annotations/model/store";
 import { isSameList } from "@quorvel/core/isSameList";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { chestHistory } from "../model/chestHistory";
 import { isNumbering, type NumberingTool, putCounters } from "./counters";
 import { finishPlacement } from "./placedMarkups";
 import { afterPress } from "./pointerPress";
@@ -105,6 +106,7 @@ export class DrawingNumbers {
       this.#learnSoon();
       return;
     }
+    if (origin !== "remote") chestHistory.set({ isLatest: false });
     if (added.length + removed.length === 0 || this.#tools().length + this.#deleted.size === 0) return;
     const isWritten = origin === "undo" || origin === "redo";
     afterPress(() => {

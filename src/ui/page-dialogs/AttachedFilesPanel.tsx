@@ -50,6 +50,7 @@ export function AttachedFilesPanel() {
 function CarriedFilesList({ attachments, portfolio }: CarriedFiles) {
   const { embedded, onPages } = attachments;
   const isBusy = usePagePanelStore(({ busy }) => busy !== null);
+  const summary = countAndSize(embedded);
   const picker = useRef<HTMLInputElement>(null);
   const isPinning = useRef(false);
   const [isDropTarget, setDropTarget] = useState(false);
@@ -85,7 +86,9 @@ function CarriedFilesList({ attachments, portfolio }: CarriedFiles) {
       onDrop={drop}
     >
       <div className="head">
-        <span className="count fill">{countAndSize(embedded)}</span>
+        <span className="count cut fill" title={summary}>
+          {summary}
+        </span>
         <BarButton icon="setDest" label="Pin files to a page" disabled={isBusy} onClick={() => pick(true)} />
         <Button icon="attach" disabled={isBusy} onClick={() => pick(false)}>
           Attach
@@ -156,7 +159,7 @@ function EmbeddedFiles({ files, portfolio, isBusy }: EmbeddedFilesProps) {
             ) : (
               <NameButton name={name} help={description || `Download ${name}`} onClick={get}>
                 <FolderChip folder={entries.get(key)?.folder ?? ""} />
-                <span className="count">{sizeAndDay(file)}</span>
+                <span className="count cut">{sizeAndDay(file)}</span>
               </NameButton>
             )}
             {asked === key ? (
@@ -235,7 +238,7 @@ function PinnedFiles({ files }: { readonly files: readonly PageAttachment[] }) {
             <li key={ref || index}>
               <TypeTag name={name} />
               <NameButton name={name} help={description || "Go to it"} onClick={() => goTo(page + 1)}>
-                {description !== name && <span className="count">{description}</span>}
+                {description !== name && <span className="count cut">{description}</span>}
               </NameButton>
               <span className="actions">
                 <BarButton

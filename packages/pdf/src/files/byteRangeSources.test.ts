@@ -109,6 +109,14 @@ test("answers the renderer's requests from memory", async () => {
     abort() {}
   }
   vi.useFakeTimers();
+  // An object of many chunks: each request begins where the answer before it ended.
+  const long = memoryRangeTransport(Transport, new MemoryRangeSource(new Uint8Array(64 * MiB)));
+  for (let begin = 0; begin < 64 * MiB; begin += long.chunks.at(-1)![1]) {
+    long.requestDataRange(begin, begin + 65_536);
+    await vi.runAllTimersAsync();
+  }
+  expect(long.chunks.map(([, length]) => length / 65_536)).toEqual([1, 2, 4, 8, 16, 32, 64, 128, 256, 256, 256, 1]);
+
   const transport = memoryRangeTransport(Transport, new MemoryRangeSource(new Uint8Array(100_000)));
   expect([transport.length, transport.initialData?.length]).toEqual([100_000, 65_536]);
   transport.requestDataRange(65_536, 131_072);

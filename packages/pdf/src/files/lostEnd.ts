@@ -52,18 +52,23 @@ export function withLostEnd(bytes: Uint8Array, objects: PdfObjects): Uint8Array 
 
 /** Takes pages that aren't there out of a file with an end: they would be shown blank, and nothing is saved on them. */
 export function withoutLostPages(bytes: Uint8Array, objects: PdfObjects): Uint8Array {
-  const { trailer } = objects;
-  const lastSection = tailStartxref(bytes);
-  if (!trailer || lastSection === null || objects.encrypted) return bytes;
+  if (objects.encrypted) return bytes;
   const branches = branchesWithLosses(objects);
   // A page that was too much to be read isn't lost.
-  if (branches.length === 0 || !objects.complete) return bytes;
+  return objects.complete ? withObjects(bytes, objects, branches) : bytes;
+}
+
+/** A file with other values of some of its objects behind it, where it has an end. */
+export function withObjects(bytes: Uint8Array, objects: PdfObjects, items: readonly CopyItem[]): Uint8Array {
+  const { trailer } = objects;
+  const lastSection = tailStartxref(bytes);
+  if (!trailer || lastSection === null || items.length === 0) return bytes;
   const carried = [...trailer.entries].filter(([key]) => key === "Root" || key === "Info" || key === "ID");
   const highest = objects.objectNumbers().at(-1)?.num ?? 0;
   const next = Math.max(highest + 1, objects.number(trailer.entries.get("Size")) ?? 0);
   const usesStreams = objects.name(trailer.entries.get("Type")) === "XRef";
   const entries: TrailerEntry[] = [["Size", next], ["Prev", lastSection], ...carried];
-  return appendUpdateSection(bytes, branches, entries, usesStreams ? next : null);
+  return appendUpdateSection(bytes, items, entries, usesStreams ? next : null);
 }
 
 /** The page tree without the pages that are lost: those behind them wouldn't be shown, and nothing is saved on them. */

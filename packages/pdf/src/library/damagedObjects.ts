@@ -287,6 +287,10 @@ export function noteDamagedObjects({ context }: PDFDocument): void {
   }
 }
 
+export function noteLosses({ context }: PDFDocument): void {
+  incomplete.add(context);
+}
+
 /** A file that is written anew has only what was read. */
 export function refuseLosses({ context }: PDFDocument): void {
   if (incomplete.has(context)) throw new Error("The PDF is damaged, and parts of it would be lost");

@@ -19,9 +19,9 @@ import {
 } from "@cantoo/pdf-lib";
 import { PdfObjects } from "../objects/reader";
 import { MAX_OBJECT_NUMBER } from "../objects/syntax";
-import { repairedCopy } from "../security/document-security/decryptCopy";
+import { readableCopy, repairedCopy } from "../security/document-security/decryptCopy";
 import { refusedStreams } from "./boundedDecoding";
-import { noteDamagedObjects, readPackedObjects, refuseLosses, withStoredDamage } from "./damagedObjects";
+import { noteDamagedObjects, noteLosses, readPackedObjects, refuseLosses, withStoredDamage } from "./damagedObjects";
 import { highestReference } from "./looseReferences";
 import "./packedWriting";
 import { withReader } from "./wholeFileReading";
@@ -69,7 +69,13 @@ export async function loadPdf(
   const refusedBefore = refusedStreams();
   const open = (file: Uint8Array) => opened(file, reader, objectsPerTick);
   // Our own reader finds its way through damage that stops the library.
-  const document = await open(bytes).catch(() => open(repairedCopy(bytes, reader)));
+  const document = await open(bytes)
+    .catch(() => open(repairedCopy(bytes, reader)))
+    .catch(async () => {
+      const part = await open(readableCopy(bytes, reader));
+      noteLosses(part);
+      return part;
+    });
   if (refusedStreams() > refusedBefore) throw new Error("The PDF holds objects that are too large to be read");
   return document;
 }
@@ -125,6 +131,7 @@ function typePages(document: PDFDocument): ReadonlySet<unknown> {
   const { context } = document;
   const root: unknown = document.catalog;
   if (!(root instanceof PDFDict)) throw new Error("The PDF has no catalog");
+  if (!(root.lookup(PDFName.of("Pages")) instanceof PDFDict)) throw new Error("The PDF has no pages");
   const pending = [root.get(PDFName.of("Pages"))];
   const tree = new Set<unknown>([context.trailerInfo.Root]);
   for (let ref = pending.pop(); ref; ref = pending.pop()) {

@@ -213,4 +213,19 @@ describe("what the pages show", () => {
     expect(manager.shownOn(1, [])).toMatchObject([{ id: "a", page: 1, box: { x1: 150, y1: 200 } }]);
     expect([[...manager.previewIds], manager.previewsOn(0)]).toEqual([["a"], []]);
   });
+
+  test("hundreds of selected markups have one outline, and follow the pointer as one", () => {
+    const markups = Array.from({ length: 300 }, (_, index) => squareAt(`m${index}`, 10 + index, 50));
+    const { manager, send, context, store } = setUp({}, storeOf(...markups));
+    context.selection.set(markups.map(({ id }) => id));
+    manager.activate("rectangle");
+    expect([manager.overlay(0, 1).length, manager.handleKindsDrawn(0, 1)]).toEqual([1, []]);
+    send("down", 10, 55);
+    send("move", 40, 65);
+    expect(manager.shift).toMatchObject({ by: { x: 30, y: 10 }, moving: { page: 0, bounds: { x1: 9.5 } } });
+    expect([manager.previewIds.size, manager.shownOn(0, markups)]).toEqual([0, markups]);
+    send("up", 40, 65);
+    expect(manager.shift).toBeNull();
+    expect(store.all().map(({ rect }) => rect.x1)).toEqual(markups.map(({ rect }) => rect.x1 + 30));
+  });
 });

@@ -10,7 +10,7 @@ addEventListener("message", async ({ data: { work, security } }: MessageEvent<Fi
     const reply: FileWorkReply = {
       result: { bytes: isSame ? null : bytes, signatures },
       isSame,
-      numbers: lock && lock.numbers,
+      numbers: lock?.numbers ?? null,
     };
     postMessage(reply, { transfer: bytes && !isSame ? [bytes.buffer] : [] });
   } catch (error) {

@@ -56,7 +56,7 @@ async function written(work: FileWork, lock: DocumentSecurity): Promise<Uint8Arr
 }
 
 async function runBeside(work: FileWork, lock: DocumentSecurity | null): Promise<FileResult> {
-  const reply = sizeOf(work) < WORKER_MIN_BYTES ? null : await askWorker({ work, security: lock && lock.toSend() });
+  const reply = sizeOf(work) < WORKER_MIN_BYTES ? null : await askWorker({ work, security: lock?.toSend() ?? null });
   // A save never fails because its worker doesn't start, as when the page's server is gone.
   if (!reply) return runFileWork(work, lock);
   if ("error" in reply) throw new Error(reply.error);

@@ -1,7 +1,7 @@
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { markupsAsUpdate, pdfWithMarkups } from "@quorvel/annotations/pdf/writing";
+import { withClearObjects } from "@quorvel/pdf/files/rightIndex";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
-import { repairedCopy } from "@quorvel/pdf/security/document-security/decryptCopy";
 import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { type FoundPages, pagesFound, writtenByRenderer } from "@quorvel/viewer/document/foundPages";
 import type { RendererLibrary } from "@quorvel/viewer/document/renderer";
@@ -19,10 +19,10 @@ export async function savableForm(
   library?: RendererLibrary,
 ): Promise<Uint8Array> {
   const before = await pagesFound(stored, library);
-  if (!before) return mended;
+  if (!before?.some((page) => page)) return mended; // it won't be shown either
   const forms = [
     () => mended,
-    () => repairedCopy(mended, PdfObjects.open(mended)),
+    () => withClearObjects(mended, PdfObjects.open(mended)),
     () => writtenByRenderer(stored, library),
   ];
   for (const form of forms) {
@@ -37,7 +37,7 @@ export async function savableForm(
 }
 
 async function keepsSaves(bytes: Uint8Array, before: FoundPages, library?: RendererLibrary): Promise<boolean> {
-  const drawnOn = new Set([0, before.length - 1]);
+  const drawnOn = new Set([before.findIndex((page) => page), before.findLastIndex((page) => page)]);
   const box = { x1: 10, y1: 10, x2: 20, y2: 20 };
   const markups = Array.from(drawnOn, (page) =>
     createAnnotation("square", { id: `trial-${page}`, page, box, rotation: 0 }),
@@ -46,9 +46,11 @@ async function keepsSaves(bytes: Uint8Array, before: FoundPages, library?: Rende
   const update = await markupsAsUpdate(bytes, markups, options);
   const saved = update ? joinBytes([bytes, update]) : await pdfWithMarkups(bytes, markups, options);
   const after = await pagesFound(saved, library);
-  return before.every((kinds, page) =>
-    holdsAll(after?.[page] ?? [], drawnOn.has(page) ? [...kinds, TRIAL_KIND] : kinds),
-  );
+  return before.every((kinds, page) => {
+    const found = after?.[page];
+    if (found === undefined) return false;
+    return kinds === null || holdsAll(found ?? [], drawnOn.has(page) ? [...kinds, TRIAL_KIND] : kinds);
+  });
 }
 
 function holdsAll(found: readonly string[], wanted: readonly string[]): boolean {

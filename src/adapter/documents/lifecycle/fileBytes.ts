@@ -6,7 +6,6 @@ import { hasClearPages, withRightIndex } from "@quorvel/pdf/files/rightIndex";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import type { RendererLibrary } from "@quorvel/viewer/document/renderer";
 import { openProtectedBytes } from "../protectedOpening";
-import { savableForm } from "./damagedFile";
 
 /** Browsers hold little more than this in one piece. */
 const MAX_WHOLE_BYTES = 2 ** 30;
@@ -41,7 +40,8 @@ export async function readableBytes(
   const indexed = withRightIndex(plain, found);
   const mended = withoutLostPages(indexed, indexed === plain ? found : PdfObjects.open(indexed));
   const isClear = mended === plain && hasClearPages(found);
-  const bytes = isClear ? plain : await savableForm(plain, mended, library);
+  // Only damaged files need the object library before their first picture.
+  const bytes = isClear ? plain : await (await import("./damagedFile")).savableForm(plain, mended, library);
   signal?.throwIfAborted();
   const isMended = ended !== whole || bytes !== plain;
   return {

@@ -1,6 +1,7 @@
 /** What writes files. It is fetched after the first picture, long before a save needs it. */
 const appending = () => import("./appending");
 const wholeFiles = () => import("./wholeFiles");
+const revisions = () => import("@quorvel/forms/digital/verification/seals-and-findings/writeAsRevision");
 
 type Appending = Awaited<ReturnType<typeof appending>>;
 type WholeFiles = Awaited<ReturnType<typeof wholeFiles>>;
@@ -13,5 +14,5 @@ export const saveParts: WholeFiles["saveParts"] = async (...given) => (await who
 export const saveReport: WholeFiles["saveReport"] = async (...given) => (await wholeFiles()).saveReport(...given);
 
 export async function fetchWriters(): Promise<void> {
-  await Promise.all([appending(), wholeFiles()]);
+  await Promise.all([appending(), wholeFiles(), revisions()]);
 }

@@ -9,7 +9,7 @@ import { op, sess } from "../command-frame";
 import { buildPrint, type PrintOptions } from "./buildPrint";
 import { printOnOwnPaper, printPdfInFrame } from "./hiddenFrame";
 
-export type { PrintLayout, PrintOptions } from "./buildPrint";
+export { buildPrint, type PrintLayout, type PrintOptions } from "./buildPrint";
 export { printSheets } from "./printSheets";
 
 /** Hands the drawing to the browser's own print dialog, or saves the print as a PDF. */

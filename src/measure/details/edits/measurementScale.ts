@@ -2,7 +2,7 @@ import { toEngineScale } from "@app/adapter/engine/engineScale";
 import { isMeasuredMarkup, rescaledMarkup } from "@app/adapter/measuring/page-scales/rescaling";
 import { choosePageScale } from "@app/commands/measuring";
 import { appStore } from "@app/state/app-store";
-import { callEngine } from "@app/state/engine-access";
+import { callEngine, currentAdapter } from "@app/state/engine-access";
 import { type DrawingScale, scaleKey } from "@quorvel/measure/scales";
 import { offerRescale } from "../../scale/rescaleOffer";
 import { setViewportScale } from "../../scale/viewports";
@@ -21,18 +21,17 @@ export function setMeasurementScale(id: string, scale: DrawingScale): boolean {
   });
   if (!found) return false;
   const page = found.markup.page + 1;
-  if (found.viewport) setViewportScale(found.viewport.id, scale);
-  else choosePageScale(page, scale);
-
-  callEngine("Setting the scale", (adapter) => {
-    const store = adapter.annotationStore();
+  const measureAnew = () => {
+    const store = currentAdapter().annotationStore();
     const markup = store?.get(id);
     const wanted = toEngineScale(scale);
     if (!store || !markup || !isMeasuredMarkup(markup)) return;
     if (scaleKey(markup.measure.settings.scale) === scaleKey(wanted)) return;
     const rescaled = rescaledMarkup(markup, wanted, appStore.get().measure.precision);
     store.put([rescaled], { source: "measure-detail", keepDates: true });
-  });
+  };
+  if (found.viewport) setViewportScale(found.viewport.id, scale, measureAnew);
+  else choosePageScale(page, scale, measureAnew);
   offerRescale(page, scale);
   return true;
 }

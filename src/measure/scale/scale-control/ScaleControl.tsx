@@ -20,15 +20,16 @@ export function ScaleControl() {
   const facts = useScaleFacts();
   const { text, viewports, isMissing, needsNote, page } = facts;
   if (!facts.isWanted) return null;
+  const isUnset = text === scaleRatioText(null);
   return (
     <>
       <i className="divider" />
       <span className="scale-control" data-help="scale" data-missing={isMissing || undefined}>
         <BarButton
           ref={button}
-          label={isMissing ? "No scale. Set scale" : `Scale: ${text}. Change scale`}
-          help={isMissing ? "Set scale" : "Scale"}
-          word={text === scaleRatioText(null) ? undefined : "Scale"}
+          label={isUnset ? "No scale. Set scale" : `Scale: ${text}. Change scale`}
+          help={isUnset ? "Set scale" : "Scale"}
+          word={isUnset ? undefined : "Scale"}
           face={
             <>
               {text}

@@ -6,6 +6,7 @@ import type { RasterFont } from "../fonts/rasterFont";
 import { isOutOfTime, type RasterBudget } from "./budget";
 import type { RasterCanvas, Shader, WorkMeter } from "./canvas";
 import type { DrawnImage } from "./images";
+import type { InkColour } from "./inks";
 import { contentOf, readStoredStream, readStoredValue, resourceIdOf } from "./streamObject";
 
 /** How much one picture may read and draw. */
@@ -32,6 +33,7 @@ export class RasterContext {
   /** Something was drawn that no picture of the tool shows. */
   hasShapes = false;
   readonly fonts = new Map<MarkupDictionary, RasterFont | null>();
+  readonly inks = new Map<MarkupDictValue | undefined, InkColour | null>();
   readonly images = new Map<string, DrawnImage | null>();
   readonly meshes = new Map<string, Shader | null>();
   readonly tiles = new Map<string, Shader | null>();

@@ -10,12 +10,16 @@ import {
 import { type MarkupDictionary, numbersOf } from "../../btx/dictionary/entries";
 import type { Painting, Shader } from "./canvas";
 import type { RasterContext, StreamObject } from "./context";
+import type { InkColour } from "./inks";
 
 export interface GraphicsState {
   /** To the picture's pixels. */
   readonly matrix: Matrix;
   readonly stroke: Colour;
   readonly fill: Colour;
+  /** What the numbers of the present colour spaces stand for, where they are no plain colours. */
+  readonly strokeInk: InkColour | null;
+  readonly fillInk: InkColour | null;
   /** Fills in place of the colour. */
   readonly shader: Shader | null;
   readonly fillsPatterns: boolean;
@@ -32,6 +36,7 @@ export interface GraphicsState {
 export function initialState(matrix: Matrix, clip: Rect): GraphicsState {
   return {
     ...{ matrix, clip, stroke: BLACK, fill: BLACK, shader: null, fillsPatterns: false, mask: null },
+    ...{ strokeInk: null, fillInk: null },
     ...{ lineWidth: 1, cap: 0, join: 0, strokeAlpha: 1, fillAlpha: 1 },
   };
 }

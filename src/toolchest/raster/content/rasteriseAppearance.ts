@@ -27,6 +27,7 @@ import {
   strokePainting,
 } from "./graphicsState";
 import { drawImage, isImage, readImage } from "./images";
+import { type InkColour, inkColour } from "./inks";
 import { PathBuilder } from "./pathBuilder";
 import { inSamples, patternShader, softMask } from "./patterns";
 import { resourceIdOf } from "./streamObject";
@@ -95,7 +96,7 @@ function keepLast<Value>(list: Value[], value: Value, most: number): void {
   if (list.length > most) list.shift();
 }
 
-type ResourceKind = "XObject" | "ExtGState" | "Font" | "Shading" | "Pattern";
+type ResourceKind = "ColorSpace" | "XObject" | "ExtGState" | "Font" | "Shading" | "Pattern";
 
 /** Runs the operators of one content stream (ISO 32000-1, 8 and 9). What it can't read draws nothing. */
 class ContentPainter {
@@ -177,18 +178,23 @@ class ContentPainter {
       case "RG":
       case "G":
       case "K":
+        this.change({ stroke: colourOfComponents(values)!, strokeInk: null });
+        return true;
       case "SC":
       case "SCN":
-        this.change({ stroke: colourOfComponents(values) ?? this.state.stroke });
+        this.change({ stroke: colourOfComponents(this.state.strokeInk?.(values) ?? values) ?? this.state.stroke });
+        return true;
+      case "CS":
+        this.change({ strokeInk: this.ink(names[0]) });
         return true;
       case "rg":
       case "g":
       case "k":
-        this.change({ fill: colourOfComponents(values)!, shader: null, fillsPatterns: false });
+        this.change({ fill: colourOfComponents(values)!, shader: null, fillsPatterns: false, fillInk: null });
         return true;
       case "cs": {
         const fillsPatterns = names[0] === "Pattern";
-        this.change(fillsPatterns ? { fillsPatterns } : { fillsPatterns, shader: null });
+        this.change(fillsPatterns ? { fillsPatterns } : { fillsPatterns, shader: null, fillInk: this.ink(names[0]) });
         return true;
       }
       case "sc":
@@ -206,8 +212,19 @@ class ContentPainter {
       const use = { value, components, matrix: this.matrix, depth: this.depth };
       this.change({ shader: patternShader(this.context, use, rasteriseAppearance) });
     } else if (!this.state.fillsPatterns) {
-      this.change({ fill: colourOfComponents(components) ?? this.state.fill, shader: null });
+      const { fill, fillInk } = this.state;
+      this.change({ fill: colourOfComponents(fillInk?.(components) ?? components) ?? fill, shader: null });
     }
+  }
+
+  private ink(name: string | undefined): InkColour | null {
+    const space = name === undefined ? undefined : this.resource("ColorSpace", name);
+    const { inks } = this.context;
+    const known = inks.get(space);
+    if (known !== undefined || space === undefined) return known ?? null;
+    const ink = inkColour(this.context, space);
+    inks.set(space, ink);
+    return ink;
   }
 
   private buildPath(operator: string, values: readonly number[]): boolean {

@@ -3,6 +3,7 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { isOffered } from "@app/state/isOffered";
 import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { DocumentToolsButton } from "@app/ui/document-tools/menu/DocumentToolsButton";
 import { chooseTool } from "@app/ui/shell/frame/commands";
 import { barKeys } from "@app/widgets/arrowKeys";
 import { BarButton } from "@app/widgets/bar-controls";
@@ -42,6 +43,7 @@ export function AppHeader() {
       <SaveStateChip />
       <div className="header-group" role="toolbar" aria-label="Search and comments" {...barKeys}>
         <LibrarySaveButton />
+        <DocumentToolsButton />
         <PanelButtons />
       </div>
     </section>

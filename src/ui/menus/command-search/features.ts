@@ -6,16 +6,8 @@ import { notBuilt } from "@quorvel/core/notBuilt";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 
 export { quickSearch, searchAndShowHit } from "@app/commands/markup-and-view";
+export { documentTools, toolsWithoutDocument } from "@app/ui/document-tools/catalogue";
 export { settingsSearchIndex } from "@app/ui/settings/settings-dialog/searchIndex";
-
-// src/ui/document-tools/catalogue.ts
-interface DocumentTool {
-  readonly id: string;
-  readonly label: string;
-  readonly open: () => unknown;
-}
-export const documentTools: readonly DocumentTool[] = [];
-export const toolsWithoutDocument: ReadonlySet<string> = new Set();
 
 // src/search/symbols/dialog
 export const openFindSimilar: () => void = notBuilt;

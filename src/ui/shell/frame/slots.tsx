@@ -68,7 +68,9 @@ export const RichTextEditor = later(
 );
 /** Menus of the sheet, link dialogs, chips, small dialogs and help. */
 export const SheetOverlays = later(async () => (await import("@app/ui/sheet/SheetOverlays")).SheetOverlays);
-export const DocumentToolDialogs: ComponentType = missing;
+export const DocumentToolDialogs = later(
+  async () => (await import("@app/ui/document-tools/menu/DocumentToolDialogs")).DocumentToolDialogs,
+);
 export const PageEditOverlays = later(
   async () => (await import("@app/ui/page-dialogs/PageEditOverlays")).PageEditOverlays,
 );

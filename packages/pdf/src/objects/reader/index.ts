@@ -1,8 +1,9 @@
 import type { StandardDecryptor } from "../../security/standard-handler";
 import { findTrailer, lastTrailer, repairRoot, repairSize, repairStreams } from "../repair-reading";
 import { storedBytes } from "../stream-decoding";
-import { decodeTextString, firstAbove, type PdfDict, type PdfValue } from "../syntax";
+import { decodeTextString, firstAbove, type PdfDict, type PdfValue, type WorkBudget } from "../syntax";
 import { readCrossReferences } from "./crossReferences";
+import { parseIndirectObject } from "./indirectObject";
 import {
   arrayOf,
   decodeRequestedStream,
@@ -17,6 +18,7 @@ import {
   stringBytesOf,
 } from "./lookup";
 import { highestReferenceIn } from "./references";
+import { type ScannedHeader, startsObject } from "./scan";
 import { openSecurity } from "./security";
 import { emptyCaches, isReadable, newReaderState, type ReaderState, type XrefEntry } from "./state";
 
@@ -198,6 +200,34 @@ export class PdfObjects {
   /** The numbers of the objects that stand in object streams. */
   packedNumbers(): number[] {
     return [...this.state.xref].flatMap(([num, entry]) => (entry.kind === "stream" ? [num] : []));
+  }
+
+  /** Whether the cross-reference data leads to every object that it lists, so that all programs find the same ones. */
+  get isIndexRight(): boolean {
+    const { isChainWhole, xref, bytes } = this.state;
+    if (!isChainWhole) return false;
+    for (const [num, entry] of xref) {
+      if (entry.kind === "offset" && entry.offset > 0 && !startsObject(bytes, entry.offset, num, entry.gen))
+        return false;
+    }
+    return true;
+  }
+
+  /** Where an object stands in the file; null for one that isn't there, or is in an object stream. */
+  placeOf(num: number): ScannedHeader | null {
+    const entry = this.state.xref.get(num);
+    if (entry?.kind === "stream") return null;
+    if (entry && startsObject(this.state.bytes, entry.offset, num, entry.gen)) return entry;
+    return scannedHeaders(this.state).last.get(num) ?? null;
+  }
+
+  /** Whether all programs read an object in the same way. Of those in object streams that isn't known. */
+  isClear(num: number): boolean {
+    const place = this.placeOf(num);
+    if (!place) return false;
+    const work: WorkBudget = { left: this.state.bytes.length, lossy: false };
+    const object = parseIndirectObject(this.state.bytes, place.offset, work, (length) => this.number(length));
+    return object !== undefined && !work.lossy && !work.ambiguous;
   }
 
   /** Whether the file says that a number is no longer in use, though the object may still stand in it. */

@@ -33,6 +33,19 @@ export function scanHeaders(bytes: Uint8Array): ScannedHeaders {
   return { offsets, last };
 }
 
+/** Whether the header of just this object stands at a place, or behind whitespace there. */
+export function startsObject(bytes: Uint8Array, place: number, num: number, gen: number): boolean {
+  let at = place;
+  for (const number of [num, gen]) {
+    while (isWhitespace(bytes[at])) at++;
+    const start = at;
+    while (isDigit(bytes[at])) at++;
+    if (at === start || integerIn(bytes, start, at) !== number) return false;
+  }
+  while (isWhitespace(bytes[at])) at++;
+  return holdsAt(bytes, "obj", at);
+}
+
 /** How far the last letter of the next "obj" is away at least, when this byte isn't one. */
 function stepFrom(byte: number): number {
   if (byte === B) return 1;

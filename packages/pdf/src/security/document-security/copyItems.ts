@@ -16,14 +16,23 @@ export interface CollectedItems {
   readonly highest: number;
 }
 
-/** Every object of a file; streams with their stored bytes, decrypted where the reader decrypts. */
-export function collectItems(reader: PdfObjects, skipped: number | null, missingStream: string): CollectedItems {
+/**
+ * Every object of a file; streams with their stored bytes, decrypted where the reader decrypts. Fails when one can't be read,
+ * unless only what can be is asked for.
+ */
+export function collectItems(
+  reader: PdfObjects,
+  skipped: number | null,
+  missingStream: string,
+  onlyReadable = false,
+): CollectedItems {
   const items: CopyItem[] = [];
   let highest = 0;
   for (const { num, gen } of reader.objectNumbers()) {
     highest = Math.max(highest, num);
     if (num === skipped) continue;
     const value = reader.get(num);
+    if (value === undefined && onlyReadable) continue;
     if (value === undefined) throw new CopyError(`object ${num} could not be read`);
     if (!isDictValue(value) || !value.stream) {
       items.push({ num, gen, value });
@@ -32,6 +41,7 @@ export function collectItems(reader: PdfObjects, skipped: number | null, missing
     const type = reader.name(value.entries.get("Type"));
     if (type === "ObjStm" || type === "XRef") continue;
     const data = reader.rawStreamData(value);
+    if (!data && onlyReadable) continue;
     if (!data) throw new CopyError(`stream ${num} could not be ${missingStream}`);
     items.push({ num, gen, value, data, type });
   }

@@ -44,6 +44,13 @@ export function repairedCopy(bytes: Uint8Array, reader: PdfObjects): Uint8Array 
   return rewriteWhole(headerVersion(bytes), items, trailerEntries(entries.get("Root"), entries.get("Info"), id), false);
 }
 
+/** The same with what can be read of the file, for those who only look at it. */
+export function readableCopy(bytes: Uint8Array, reader: PdfObjects): Uint8Array {
+  const { items } = collectItems(reader, null, "read", true);
+  const root = reader.trailer?.entries.get("Root");
+  return rewriteWhole(headerVersion(bytes), items, trailerEntries(root, undefined, null), false);
+}
+
 function headerVersion(bytes: Uint8Array): string {
   const start = latin1Text(bytes.subarray(0, 16));
   return /^%PDF-(\d\.\d)/.exec(start)?.[1] ?? "1.7";

@@ -49,10 +49,15 @@ export interface DocumentSecurityParts {
   readonly header: string;
 }
 
-/** A lock as plain data that another thread can take. */
-export interface SentSecurity extends Omit<DocumentSecurityParts, "handler"> {
-  readonly handler: DecryptorParts;
+/** Which object numbers a lock gave out. */
+export interface GivenNumbers {
   readonly next: number;
+  readonly jumped: boolean;
+}
+
+/** A lock as plain data that another thread can take. */
+export interface SentSecurity extends Omit<DocumentSecurityParts, "handler">, GivenNumbers {
+  readonly handler: DecryptorParts;
 }
 
 /** The lock of an unlocked file: all that is needed to save it encrypted again under its own protection. */
@@ -73,15 +78,27 @@ export class DocumentSecurity {
     this.#next = Math.max(1, next);
   }
 
-  static received({ handler, encrypt, id, encryptMetadata, header, next }: SentSecurity): DocumentSecurity {
-    return new DocumentSecurity(StandardDecryptor.fromParts(handler), encrypt, id, encryptMetadata, header, next);
+  static received({ handler, encrypt, id, encryptMetadata, header, ...numbers }: SentSecurity): DocumentSecurity {
+    const lock = new DocumentSecurity(StandardDecryptor.fromParts(handler), encrypt, id, encryptMetadata, header);
+    lock.continueAfter(numbers);
+    return lock;
+  }
+
+  get numbers(): GivenNumbers {
+    return { next: this.#next, jumped: this.#jumped };
+  }
+
+  /** Takes over what this lock gave out in another thread. */
+  continueAfter({ next, jumped }: GivenNumbers): void {
+    this.#next = Math.max(this.#next, next);
+    this.#jumped ||= jumped;
   }
 
   toSend(): SentSecurity {
     const { handler, encrypt, id } = this.parts;
     // Strings may be views of the whole file, which would go along.
     const own = <Value extends PdfValue>(value: Value) => mapStrings(value, (bytes) => bytes.slice()) as Value;
-    return { ...this.parts, encrypt: own(encrypt), id: id && own(id), handler: handler.toParts(), next: this.#next };
+    return { ...this.parts, encrypt: own(encrypt), id: id && own(id), handler: handler.toParts(), ...this.numbers };
   }
 
   get role(): "user" | "owner" {

@@ -1,7 +1,13 @@
 export { ByteSink } from "./byteSink";
 export { type TrailerEntry, type WrittenObject, writeUpdateEnd } from "./crossReferenceSection";
 export { type DecryptedCopy, decryptCopy } from "./decryptCopy";
-export { DocumentSecurity, type DocumentSecurityParts, type Permission, type SentSecurity } from "./documentSecurity";
+export {
+  DocumentSecurity,
+  type DocumentSecurityParts,
+  type GivenNumbers,
+  type Permission,
+  type SentSecurity,
+} from "./documentSecurity";
 export { encryptCopy } from "./encryptCopy";
 export { encryptedUpdate } from "./encryptedUpdate";
 export { appendUpdateSection, type CopyItem, rewriteWhole } from "./fileWriter";

@@ -75,6 +75,8 @@ export interface RendererDocument {
   /** Counted from 1. */
   getPage(pageNumber: number): Promise<RendererPage>;
   getData(): Promise<Uint8Array>;
+  /** Writes a new file. Null stands for this document itself. */
+  extractPages(pages: readonly { readonly document: null }[]): Promise<Uint8Array | null>;
   getDownloadInfo(): Promise<{ readonly length: number }>;
   getDestination(name: string): Promise<readonly unknown[] | null>;
   /** Counted from 0. */

@@ -52,6 +52,37 @@ test("while markups are edited, the others are painted once", () => {
   expect(layer.keptPages).toEqual([]);
 });
 
+test("thousands of markups are painted once for all that the tools show over them, and move as one picture", () => {
+  const far = Array.from({ length: 1500 }, (_, index) => square(`far ${index}`, 5000));
+  const markups = [square("a", 0), ...far, square("b", 100)];
+  let live: LivePreview | null = null;
+  const source = { annotationsOn: () => markups, liveOn: () => live, keyOn: () => markups };
+  const layer = new MarkupCanvasLayer(source, settings);
+  layer.mount(0, page, VIEW, REGION);
+  for (let step = 0; step < 3; step++) layer.flush();
+  const { builds, reused } = layer;
+  layer.overlayChanged(0);
+  layer.flush();
+  expect([layer.builds, layer.reused]).toEqual([builds, reused]);
+  const isPainted = (...places: number[]) => places.map((x) => pixel(layer, x, 50)[3] === 255);
+  expect(isPainted(10, 50, 110, 150)).toEqual([true, false, true, false]);
+
+  const shiftBy = (x: number, moved: readonly Annotation[]) => {
+    const ids = new Set(moved.map(({ id }) => id));
+    live = { ids, annotations: moved, key: [moved], shift: { by: { x, y: 0 }, overlay: [] } };
+    layer.overlayChanged(0);
+    for (let step = 0; step < 99; step++) layer.flush();
+  };
+  shiftBy(40, markups);
+  expect(isPainted(10, 50, 110, 150)).toEqual([false, true, false, true]);
+  shiftBy(40, markups.slice(1));
+  expect(isPainted(10, 50, 110, 150)).toEqual([true, false, false, true]);
+  live = null;
+  layer.invalidate();
+  for (let step = 0; step < 3; step++) layer.flush();
+  expect(isPainted(10, 50, 110, 150)).toEqual([true, false, true, false]);
+});
+
 test("a highlight darkens the page's picture, and is painted again when that changes", () => {
   const picture = document.createElement("canvas");
   picture.width = 200;

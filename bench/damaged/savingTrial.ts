@@ -1,0 +1,170 @@
+/** Opens a file, draws on it, saves it twice and reads it again, as the application does. */
+import "./newerNode";
+import { readableBytes } from "@app/adapter/documents/lifecycle/fileBytes";
+import { appendPlan } from "@app/adapter/documents/saving/appending";
+import { saveReport } from "@app/adapter/documents/saving/wholeFiles";
+import { type Drawing, makeDrawing, newPageIds } from "@app/state/drawing/drawing";
+import type { SavePicture } from "@app/state/drawing/savePicture";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
+import { readXfdf } from "@quorvel/annotations/xfdf/documents";
+import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import type { RendererLibrary } from "@quorvel/viewer/document/renderer";
+import type { Variant } from "./damage";
+
+const MOST_PAGES = 8;
+const PASSWORD_MS = 4000;
+const MARKUP_SIZE = 47;
+/** The step in which the renderer sees a file for the first time. */
+export const FIRST_LOOK = "show";
+
+// The libraries tell at length what is wrong with a file.
+Object.assign(console, { log() {}, warn() {} });
+
+/** The one that runs in Node. */
+const renderer = import("pdfjs-dist/legacy/build/pdf.mjs") as unknown as Promise<RendererLibrary>;
+
+/** What a person sees of a page. */
+interface ShownPage {
+  readonly isReadable: boolean;
+  /** The annotations, each by its kind and place. */
+  readonly annotations: readonly string[];
+  readonly operations: number;
+}
+
+interface Shown {
+  readonly count: number;
+  readonly pages: readonly ShownPage[];
+}
+
+export type Outcome = "saved" | "refused" | "not shown";
+
+/** Tells what is done now, so that a hang is found. */
+type Tell = (step: string) => void;
+
+/** Throws with the fault when something was lost. */
+export async function trySaving({ name, bytes: given }: Variant, tell: Tell): Promise<Outcome> {
+  tell("open");
+  const opened = await opening(given, name);
+  if (!opened) return "refused";
+  const { isCutOff: _, ...readable } = opened;
+  tell(FIRST_LOOK);
+  const before = await shown(readable.bytes).catch(() => null);
+  if (!before?.pages.some(({ isReadable }) => isReadable)) return "not shown";
+  if (readable.bytes !== given && !readable.lock) {
+    tell(FIRST_LOOK);
+    const unmended = await shown(given).catch(() => null);
+    if (unmended) expectAll(unmended, before, -1, 0, "mended");
+  }
+
+  tell("read");
+  const read = await readPdfAnnotations(readable.bytes);
+  const markups = read.xfdf ? readXfdf(read.xfdf).annotations : [];
+  const drawing = makeDrawing({ ...readable, name, pageIds: newPageIds(before.count) });
+  drawing.store.add(markups, { origin: "import", keepDates: true });
+  const asRead = new Set(drawing.store.all());
+  const objects = new Map(read.appearances.map(({ id, pdfId }) => [id, pdfId]));
+  const options: SavePicture["options"] = {
+    fonts: null,
+    heldIds: drawing.heldIds,
+    untouched: (markup) => asRead.has(markup),
+    keepOwn: (markup) => asRead.has(markup) && objects.has(markup.id),
+    objectOf: (id) => objects.get(id),
+  };
+
+  const page = before.pages.findLastIndex(({ isReadable }) => isReadable);
+  for (const [index, id] of ["first", "second"].entries()) {
+    const place = 11 + index * 61;
+    const box = { x1: place, y1: place, x2: place + MARKUP_SIZE, y2: place + MARKUP_SIZE };
+    drawing.store.add([createAnnotation("square", { id, page, box, rotation: 0 })]);
+    tell(`save ${id}`);
+    const saved = await save(drawing, options);
+    tell(`open the ${id} save`);
+    const again = await opening(saved, name);
+    if (!again) throw new Error(`the ${id} save can't be opened`);
+    expectAll(before, await shown(again.bytes), page, index + 1, `${id} save`);
+    const { xfdf } = await readPdfAnnotations(again.bytes);
+    const found = xfdf ? readXfdf(xfdf).annotations : [];
+    const wanted = drawing.store.all();
+    const isThere = found.some((markup) => markup.id === id);
+    if (!isThere || found.length < wanted.length) {
+      throw new Error(`${id} save: our reader finds ${found.length} of ${wanted.length} markups`);
+    }
+  }
+  return "saved";
+}
+
+/** Null for a file that is refused in a sentence or asks for a password. */
+async function opening(bytes: Uint8Array, name: string) {
+  const aborter = new AbortController();
+  const asks = new Promise<null>((resolve) => {
+    setTimeout(resolve, PASSWORD_MS, null);
+  });
+  try {
+    return await Promise.race([readableBytes(bytes, name, aborter.signal, await renderer), asks]);
+  } catch (error) {
+    if (error instanceof Error && /opened/.test(error.message)) return null;
+    throw error;
+  } finally {
+    aborter.abort();
+  }
+}
+
+/** What a save leaves on the disk. */
+async function save(drawing: Drawing, options: SavePicture["options"]): Promise<Uint8Array> {
+  const bytes = drawing.bytes!;
+  const markups: readonly Annotation[] = drawing.store.all();
+  const picture: SavePicture = { drawing, token: null, bytes, markups, options, changes: 0 };
+  const plan = await appendPlan(picture);
+  const file = plan
+    ? joinBytes([drawing.disk!.bytes.subarray(0, plan.baseSize), plan.update])
+    : (await saveReport(picture)).bytes;
+  if (!drawing.lock) drawing.disk = { bytes: file, plain: file, from: bytes };
+  return file;
+}
+
+function expectAll(before: Shown, after: Shown, page: number, added: number, where: string): void {
+  if (after.count < before.count) throw new Error(`${where}: ${after.count} of ${before.count} pages are shown`);
+  for (const [index, { annotations, operations }] of before.pages.entries()) {
+    const now = after.pages[index];
+    const left = [...now.annotations];
+    const lost = annotations.filter((annotation) => {
+      const at = left.indexOf(annotation);
+      if (at >= 0) left.splice(at, 1);
+      return at < 0;
+    });
+    const sheet = `${where}: page ${index + 1}`;
+    if (lost.length > 0) throw new Error(`${sheet} lacks ${lost.length} annotations: ${lost.slice(0, 3)}`);
+    if (now.operations < operations) throw new Error(`${sheet} shows ${now.operations} of ${operations} operations`);
+    const drawn = left.filter((annotation) => annotation.startsWith("Square")).length;
+    const expected = index === page ? added : 0;
+    if (drawn < expected || (drawn > expected && page >= 0))
+      throw new Error(`${sheet} has ${drawn} of ${expected} new markups`);
+  }
+}
+
+async function shown(bytes: Uint8Array): Promise<Shown> {
+  const { getDocument } = await renderer;
+  const document = await getDocument({ data: bytes.slice() }).promise;
+  try {
+    const pages: ShownPage[] = [];
+    for (let number = 1; number <= Math.min(MOST_PAGES, document.numPages); number++) pages.push(await pageOf(number));
+    return { count: document.numPages, pages };
+  } finally {
+    await document.loadingTask.destroy();
+  }
+
+  async function pageOf(number: number): Promise<ShownPage> {
+    const page = await document.getPage(number).catch(() => null);
+    const annotations = (await page?.getAnnotations().catch(() => [])) ?? [];
+    const operations = await page?.getOperatorList().catch(() => null);
+    return {
+      isReadable: page !== null,
+      annotations: annotations
+        .filter(({ subtype }) => subtype !== "Popup") // it shows nothing by itself
+        .map(({ subtype, rect }) => `${subtype} at ${rect.map(Math.round).join(" ")}`),
+      operations: operations?.fnArray.length ?? 0,
+    };
+  }
+}

@@ -1,0 +1,49 @@
+import { testForm } from "@quorvel/forms/fields/testForm";
+import { loadPdf, savePdf } from "@quorvel/pdf/library/pdfLibrary";
+import { decryptWithHandler, decryptWithPassword } from "@quorvel/pdf/security/document-security";
+import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
+import { sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { encryptFile, updateEncryptedFile } from ".";
+
+test("a big protected file is encrypted beside the page, which goes on", { timeout: 60_000 }, async () => {
+  const document = await loadPdf(testForm({ price: { entries: "/FT /Tx" } }));
+  const picture = crypto.getRandomValues(new Uint8Array(65_536));
+  for (let part = 0; part < 320; part++) document.context.register(document.context.stream(picture.slice()));
+  const stored = protectWithPasswords(await savePdf(document), { openPassword: "open" });
+  const opened = decryptWithPassword(stored, "open");
+  if (opened.status !== "unlocked") expect.fail(opened.status);
+  const { bytes: plain, lock } = opened;
+  const isPlain = (copy: Uint8Array) => sameBytes(decryptWithHandler(copy, lock)!, plain);
+  let workers = 0;
+  const CountedWorker = class extends Worker {
+    constructor(...given: ConstructorParameters<typeof Worker>) {
+      super(...given);
+      workers++;
+    }
+  };
+  vi.stubGlobal("Worker", CountedWorker);
+  onTestFinished(() => void vi.unstubAllGlobals());
+
+  let longest = 0;
+  let last = performance.now();
+  const timer = setInterval(() => {
+    longest = Math.max(longest, performance.now() - last);
+    last = performance.now();
+  });
+  const copies = await Promise.all([encryptFile(plain, lock), encryptFile(plain, lock)]);
+  clearInterval(timer);
+  for (const copy of copies) expect(isPlain(copy)).toBe(true);
+  expect(workers).toBe(2);
+  expect((await updateEncryptedFile(stored, plain, plain, lock)) === stored).toBe(true);
+
+  // The worker can't be fetched when the page's server is gone.
+  const LostWorker = class {
+    onerror = () => {};
+    postMessage = () => this.onerror();
+    terminate() {}
+  };
+  vi.stubGlobal("Worker", LostWorker);
+  expect(isPlain(await encryptFile(plain, lock))).toBe(true);
+  expect(longest).toBe(0);
+});

@@ -1,0 +1,48 @@
+import { sess } from "@app/commands/pages/command-frame";
+import type { PdfAPart, PdfAReport } from "@quorvel/editing/pages/files/document-facts";
+import type { PrintReport } from "@quorvel/editing/pages/standards/printCheck";
+import { changeDrawing } from "./changeDrawing";
+import { standardFonts } from "./standardFonts";
+
+export type PdfAOutcome =
+  | { readonly ok: true; readonly fixed: readonly string[]; readonly report: PdfAReport }
+  | { readonly ok: false; readonly reasons: readonly string[]; readonly report: PdfAReport };
+
+/** The drawing as a save would write it, since markups can break the rules, too. */
+const written = () => sess().savePlainPdf();
+
+/**
+ * Converts the drawing in front. Null when it was refused or failed, which the person is told. The report is on what a save
+ * writes now: markups are written as they are, and hidden ones break the standard again.
+ */
+export async function pdfaOpenDrawing(part: PdfAPart, allowSigned: boolean): Promise<PdfAOutcome | null> {
+  const outcome = await convert(part, allowSigned);
+  return outcome?.ok ? { ...outcome, report: await pdfaCheckOpenDrawing(part).catch(() => outcome.report) } : outcome;
+}
+
+function convert(part: PdfAPart, allowSigned: boolean): Promise<PdfAOutcome | null> {
+  return changeDrawing<PdfAOutcome>(
+    "PDF/A",
+    async (before) => {
+      const { PdfAError, toPdfA } = await import("@quorvel/editing/pages/standards/pdfA");
+      try {
+        const made = await toPdfA(before, { part, allowSigned, fonts: await standardFonts() });
+        return { bytes: made.bytes, result: { ok: true, fixed: made.fixed, report: made.report } };
+      } catch (error) {
+        if (!(error instanceof PdfAError)) throw error;
+        return { bytes: before, result: { ok: false, reasons: error.reasons, report: error.report } };
+      }
+    },
+    { read: written, startsAfresh: true },
+  );
+}
+
+export async function pdfaCheckOpenDrawing(part: PdfAPart): Promise<PdfAReport> {
+  const { preflight } = await import("@quorvel/editing/pages/files/document-facts");
+  return preflight(await written(), part, { fonts: await standardFonts() });
+}
+
+export async function printCheckOfDrawing(): Promise<PrintReport> {
+  const { printCheck } = await import("@quorvel/editing/pages/standards/printCheck");
+  return printCheck(await written());
+}

@@ -1,0 +1,158 @@
+import { broughtBeside } from "@app/drawings/drafts";
+import { openBytes } from "@app/drawings/opening";
+import { countText } from "@app/model/wording";
+import { showToast } from "@app/state/app-store";
+import { noteChange } from "@app/state/drawing";
+import { askForPassword, reportEngineFailure } from "@app/state/engine-access";
+import type { JoiningFile } from "@quorvel/annotations/pdf/writing";
+import type { QuorvelDesktop } from "@quorvel/core/bridge";
+import type { CombineEntry, CombineOptions, CombineResult } from "@quorvel/editing/pages/files/combineFiles";
+import type { PdfSink } from "@quorvel/editing/pages/files/pdfWriter";
+import { PagesError } from "@quorvel/editing/pages/frame";
+import { readFileChunked } from "./readFileChunked";
+
+/** A file that waits to be combined. */
+export interface CombineSource {
+  readonly id: number;
+  readonly name: string;
+  /** Read again when its turn comes; or, for one that needed a password, what that gave. */
+  readonly content: File | Uint8Array;
+  readonly pages: number;
+  readonly signed: boolean;
+  /** Of the picked file. */
+  readonly size: number;
+}
+
+const PASSWORD_TRIES = 3;
+
+/** Reads a picked file. Fails with a sentence. */
+export async function openFileForCombine(file: File, id: number): Promise<CombineSource> {
+  const { name, size } = file;
+  const [{ COMBINE_LIMITS }, { hasSignature }, { loadPdf }] = await Promise.all([
+    import("@quorvel/editing/pages/files/combineFiles"),
+    import("@quorvel/editing/pages/files/document-facts"),
+    import("@quorvel/editing/pages/frame"),
+  ]);
+  if (size > COMBINE_LIMITS.fileBytes) throw new Error(`${name} is larger than 1 GB.`);
+  const unreadable = (cause: unknown) => new Error(`${name} could not be read as a PDF.`, { cause });
+  const { bytes } = await readFileChunked(file).catch((error) => Promise.reject(unreadable(error)));
+  const plain = await loadPdf(bytes).catch((error) => {
+    if (error instanceof PagesError && error.code === "encrypted") return null;
+    throw unreadable(error);
+  });
+  const content = plain ? file : await unlocked(bytes, name);
+  const document = plain ?? (await loadPdf(content as Uint8Array).catch((error) => Promise.reject(unreadable(error))));
+  return { id, name, content, pages: document.getPageCount(), signed: hasSignature(document), size };
+}
+
+async function unlocked(bytes: Uint8Array, name: string): Promise<Uint8Array> {
+  const { decryptWithPassword } = await import("@quorvel/pdf/security/document-security");
+  let result = decryptWithPassword(bytes);
+  for (let tries = 0; result.status === "password"; tries++) {
+    if (tries === PASSWORD_TRIES) throw new Error(`${name} was not added: the password was wrong three times.`);
+    const password = await askForPassword(name, tries > 0);
+    if (password === null) throw new Error(`${name} needs a password, so it was not added.`);
+    result = decryptWithPassword(bytes, password);
+  }
+  if (result.status === "unlocked") return result.bytes;
+  throw new Error(`${name} is protected in a way that cannot be combined. Save an unprotected copy first.`);
+}
+
+/** Larger results go to the disk while they are made, where there is a shell that writes them. */
+const STREAM_FROM_BYTES = 67_108_864;
+const RESULT_NAME = "Combined.pdf";
+const CANCELLED = "Combine was cancelled. Nothing was changed.";
+
+/** Joins files to a new drawing. False when nothing came of it, which the person is told. */
+export async function combineFiles(
+  sources: readonly CombineSource[],
+  options: Pick<CombineOptions, "signal" | "onProgress"> = {},
+): Promise<boolean> {
+  const desktop = globalThis.window?.quorvelDesktop;
+  const size = sources.reduce((total, source) => total + source.size, 0);
+  try {
+    const made = await (desktop && size >= STREAM_FROM_BYTES
+      ? combineToDisk(desktop.streamSave, sources, options)
+      : combineInMemory(sources, options));
+    if (!made) return false;
+    const { place, renamed } = made;
+    const fields = renamed === 1 ? "1 form field was renamed" : `${renamed} form fields were renamed`;
+    showToast(`Combined ${countText(sources.length, "file")}${place}${renamed > 0 ? `. ${fields}` : ""}`);
+    return true;
+  } catch (error) {
+    if (options.signal?.aborted) showToast(CANCELLED);
+    else reportEngineFailure("Combine files", error);
+    return false;
+  }
+}
+
+interface Combined {
+  /** The end of the sentence that tells where the result is. */
+  readonly place: string;
+  readonly renamed: number;
+}
+
+async function combineInMemory(sources: readonly CombineSource[], options: CombineOptions): Promise<Combined | null> {
+  const [{ combinePdfs }, { joiningFile, pdfWithMarkups }] = await Promise.all([
+    import("@quorvel/editing/pages/files/combineFiles"),
+    import("@quorvel/annotations/pdf/writing"),
+  ]);
+  const takenIds = new Set<string>();
+  const beside: JoiningFile["beside"][] = [];
+  const entries = entriesOf(sources, options.signal, async (bytes) => {
+    const joining = await joiningFile(bytes, takenIds);
+    beside.push(joining.beside);
+    return joining.bytes;
+  });
+  const { bytes, starts, renamed } = await combinePdfs(entries, options);
+  const scales = broughtBeside(beside.map((elements, index) => ({ elements, way: (page) => starts[index] + page })));
+  const hasScales = beside.some((elements) => elements.length > 0);
+  const whole = hasScales ? await pdfWithMarkups(bytes, [], { heldIds: new Set(), other: scales }) : bytes;
+  const drawing = await openBytes(whole, RESULT_NAME);
+  if (!drawing) return null; // the page shows why
+  drawing.disk = null; // nobody has this file yet
+  noteChange(drawing);
+  return { place: "", renamed: renamed.length };
+}
+
+async function combineToDisk(
+  streamSave: QuorvelDesktop["streamSave"],
+  sources: readonly CombineSource[],
+  options: CombineOptions,
+): Promise<Combined | null> {
+  const save = await streamSave.begin(RESULT_NAME, null);
+  if (!save) {
+    showToast(CANCELLED);
+    return null;
+  }
+  const unwritten = () => new Error(`${save.name} could not be written.`);
+  const sink: PdfSink = {
+    async write(part) {
+      if (!(await streamSave.append(save.id, part))) throw unwritten();
+    },
+  };
+  let combined: CombineResult;
+  try {
+    const { combinePdfs } = await import("@quorvel/editing/pages/files/combineFiles");
+    combined = await combinePdfs(entriesOf(sources, options.signal), { ...options, sink });
+  } catch (error) {
+    await streamSave.abort(save.id);
+    throw error;
+  }
+  const saved = await streamSave.end(save.id);
+  if (!saved) throw unwritten();
+  return { place: ` into ${saved.name}`, renamed: combined.renamed.length };
+}
+
+function entriesOf(
+  sources: readonly CombineSource[],
+  signal: AbortSignal | undefined,
+  prepare = async (bytes: Uint8Array) => bytes,
+): CombineEntry[] {
+  return sources.map(({ name, content, size }) => ({
+    name,
+    size,
+    load: async () =>
+      prepare(content instanceof Uint8Array ? content : (await readFileChunked(content, { signal })).bytes),
+  }));
+}

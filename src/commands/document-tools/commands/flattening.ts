@@ -1,0 +1,46 @@
+import { bytesForEdit, sess } from "@app/commands/pages/command-frame";
+import { hideModeOfView } from "@app/drawings/exporting";
+import { countText } from "@app/model/wording";
+import { appStore, showToast } from "@app/state/app-store";
+import type { FlattenResult } from "@quorvel/editing/pages/output/flatten";
+import { changeDrawing } from "./changeDrawing";
+
+export interface FlattenChoice {
+  readonly scope: "current" | "all";
+  readonly markups: boolean;
+  readonly fields: boolean;
+  readonly allowSigned: boolean;
+}
+
+/** Makes markups and form fields part of the pages. Hidden markups stay as they are. */
+export async function flattenOpenDrawing({ scope, markups, fields, allowSigned }: FlattenChoice): Promise<boolean> {
+  const pages = scope === "current" ? [appStore.get().page - 1] : undefined;
+  const written = async () => {
+    const { withMarkupIds } = await import("./remainingMarkups");
+    return withMarkupIds(await sess().savePlainPdf({ hideMarkups: hideModeOfView() }));
+  };
+  const flat = await changeDrawing(
+    "Flatten",
+    async (before) => {
+      const [{ flattenPdf }, { remainingMarkups }] = await Promise.all([
+        import("@quorvel/editing/pages/output/flatten"),
+        import("./remainingMarkups"),
+      ]);
+      const { bytes, ...result } = await flattenPdf(before, { markups, fields, pages, allowSigned });
+      if (result.drawn === 0) return { bytes: before, result };
+      return { bytes, result, xfdf: markups ? await remainingMarkups(before, bytes) : undefined };
+    },
+    { read: markups ? written : bytesForEdit },
+  );
+  if (flat) showToast(flattenedText(flat));
+  return flat !== null;
+}
+
+export function flattenedText({ drawn, pages, signatures, left }: Omit<FlattenResult, "dropped">): string {
+  const done =
+    drawn > 0 ? `Flattened ${countText(drawn, "item")} into ${countText(pages, "page")}` : "Nothing to flatten";
+  const kept =
+    signatures > 1 ? `. ${signatures} signatures were kept as fields` : ". The signature was kept as a field";
+  const unseen = left > 0 ? `. ${countText(left, "item")} could not be drawn and stayed` : "";
+  return `${done}${signatures > 0 ? kept : ""}${unseen}`;
+}

@@ -1,0 +1,23 @@
+import { frontDrawing } from "@app/state/drawing";
+import { markupEntries, stampAnnotationIds } from "@quorvel/annotations/pdf/reading";
+import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { loadPdf } from "@quorvel/pdf/library/pdfLibrary";
+
+/** A file in which every markup says its own id, so that it is known again after a change. */
+export async function withMarkupIds(bytes: Uint8Array): Promise<Uint8Array> {
+  return (await stampAnnotationIds(bytes)) ?? bytes;
+}
+
+/**
+ * The markups of the drawing in front that a change of its file has left, as XFDF. With `all`, those that no file holds as
+ * annotations went too.
+ */
+export async function remainingMarkups(before: Uint8Array, after: Uint8Array, all = false): Promise<string> {
+  const [former, left] = await Promise.all([markupIds(before), markupIds(after)]);
+  const markups = frontDrawing()?.store.all() ?? [];
+  return writeXfdf(markups.filter(({ id }) => left.has(id) || !(all || former.has(id))));
+}
+
+async function markupIds(bytes: Uint8Array): Promise<ReadonlySet<string>> {
+  return new Set(markupEntries(await loadPdf(bytes)).map(({ id }) => id));
+}

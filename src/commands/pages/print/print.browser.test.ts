@@ -1,0 +1,102 @@
+import { TestScreen } from "@app/adapter/engine/testScreen";
+import { appStore } from "@app/state/app-store";
+import { hiddenMarkupHooks, setCurrentAdapter } from "@app/state/engine-access";
+import { pagePanelStore } from "@app/state/panel-stores";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
+import { readXfdf } from "@quorvel/annotations/xfdf/documents";
+import { readPageInfo } from "@quorvel/editing/pages/sequence/pageGeometry";
+import { TestFile } from "@quorvel/pdf/objects/testFiles";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { buildPrint, type PrintOptions, print } from ".";
+import { grayPageImages } from "./pagePictures";
+
+/** Six sheets with a red square. The last one lies on its side. */
+function plan(): Uint8Array {
+  const pages = [3, 4, 5, 6, 7, 8];
+  const file = new TestFile();
+  file.object(1, "<< /Type /Catalog /Pages 2 0 R >>");
+  file.object(2, `<< /Type /Pages /Kids [${pages.map((page) => `${page} 0 R`).join(" ")}] /Count 6 >>`);
+  for (const page of pages) {
+    const box = page === 8 ? "1191 842" : "842 1191";
+    file.object(page, `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 ${box}] /Contents 9 0 R >>`);
+  }
+  file.stream(9, "", "1 0 0 rg 0 0 400 400 re f");
+  return file.table([...file.offsets.keys()], "/Size 10 /Root 1 0 R").bytes();
+}
+
+const PLAIN: PrintOptions = {
+  ...{ range: "all", markups: true, comments: false, watermark: "", grayscale: false, quality: "normal" },
+  ...{ layout: null, download: false },
+};
+
+let screen: TestScreen;
+beforeEach(async () => {
+  screen = await TestScreen.start();
+  setCurrentAdapter(screen.adapter);
+  await screen.open(plan());
+  const place = { page: 1, box: { x1: 10, y1: 10, x2: 90, y2: 90 }, rotation: 0 } as const;
+  screen.adapter.annotationStore()!.add([createAnnotation("square", place)]);
+});
+afterEach(async () => {
+  vi.restoreAllMocks();
+  delete hiddenMarkupHooks.hideMarkups;
+  await screen.end();
+});
+
+async function markupsIn(bytes: Uint8Array): Promise<number> {
+  const { xfdf } = await readPdfAnnotations(bytes);
+  return xfdf ? readXfdf(xfdf).annotations.length : 0;
+}
+
+test("a print has the chosen pages, with markups and comments unless all are hidden", async () => {
+  const options: PrintOptions = { ...PLAIN, range: "pages", pages: [2, 3], comments: true };
+  const { bytes } = await buildPrint(options);
+  expect([(await readPageInfo(bytes)).length, await markupsIn(bytes)]).toEqual([3, 1]);
+  hiddenMarkupHooks.hideMarkups = () => true;
+  const hidden = (await buildPrint(options)).bytes;
+  expect([(await readPageInfo(hidden)).length, await markupsIn(hidden)]).toEqual([2, 0]);
+  await expect(buildPrint({ ...PLAIN, range: "pages", pages: [] })).rejects.toThrow("no pages are chosen");
+});
+
+test("what is on screen is all that is printed of a page", async () => {
+  const { viewer } = screen.adapter.engineHandles()!;
+  viewer.element.scrollTop += 100;
+  await vi.waitFor(() => expect(viewer.element.scrollTop).toBeGreaterThan(0));
+  const [page, ...others] = await readPageInfo((await buildPrint({ ...PLAIN, range: "view" })).bytes);
+  expect(others).toEqual([]);
+  expect(page.height).toBeLessThan(1190);
+  expect(page.cropBox.y2).toBeLessThan(1190);
+});
+
+test("a booklet takes a sheet for four pages, the list of comments included", async () => {
+  const booklet: PrintOptions = { ...PLAIN, layout: { kind: "booklet", binding: "left" } };
+  const four = { ...booklet, range: "pages", pages: [1, 2, 3, 4] } as const;
+  const sheets = await Promise.all([four, { ...four, comments: true }, booklet].map(buildPrint));
+  expect(sheets.map((built) => built.sheets)).toEqual([1, 2, 2]);
+});
+
+test("grey pages are as large as the paper and have no colour", async () => {
+  const [first, ...others] = await grayPageImages(plan(), 72);
+  expect([others.length, Math.round(first.width), Math.round(first.height)]).toEqual([5, 842, 1191]);
+  const picture = await createImageBitmap(new Blob([first.data as BlobPart]));
+  const context = new OffscreenCanvas(picture.width, picture.height).getContext("2d")!;
+  context.drawImage(picture, 0, 0);
+  const [red, green, blue] = context.getImageData(100, picture.height - 100, 1, 1).data;
+  expect([red, green, blue].every((part) => Math.abs(part - 76) < 4)).toBe(true);
+});
+
+test("pages of several sizes go to the printer on paper of their own", async () => {
+  const printed = vi.fn();
+  vi.spyOn(HTMLIFrameElement.prototype, "contentWindow", "get").mockReturnValue({
+    ...{ focus: () => {}, print: printed },
+  } as unknown as Window);
+  pagePanelStore.set({ dialog: { kind: "print", pages: [] } });
+  expect(await print(PLAIN)).toBe(true);
+  await vi.waitFor(() => expect(printed).toHaveBeenCalledTimes(1));
+  const frame = document.querySelector<HTMLIFrameElement>("iframe[data-print-sheets]");
+  expect([frame?.dataset.printSheets, pagePanelStore.get().dialog]).toEqual(["842x1191,1191x842", null]);
+  frame?.remove();
+  expect(await print({ ...PLAIN, range: "pages", pages: [] })).toBe(false);
+  expect(appStore.get().toast?.text).toBe("Print failed: no pages are chosen");
+});

@@ -1,0 +1,11 @@
+import { Store } from "./store";
+
+/** Which of a few dialogs is open, if any. Whoever opens one needs to know nothing else of it. */
+export class DialogSwitch<Dialog> extends Store<{ readonly open: Dialog | null }> {
+  constructor() {
+    super({ open: null });
+  }
+
+  /** Null closes it. */
+  readonly show = (dialog: Dialog | null): void => this.set({ open: dialog });
+}

@@ -1,0 +1,227 @@
+import "../documentTools.css";
+import { type CombineSource, combineFiles, openFileForCombine } from "@app/commands/document-tools/commands/combining";
+import { openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
+import { countText, formatFileSize } from "@app/model/wording";
+import { BarButton } from "@app/widgets/bar-controls";
+import { Button } from "@app/widgets/button";
+import { classNames } from "@app/widgets/classNames";
+import { DialogShell } from "@app/widgets/dialog-shell";
+import { Notice, Progress } from "@app/widgets/notices";
+import { limitFilePick } from "@app/widgets/view-aids/limitFilePick";
+import { COMBINE_LIMITS } from "@quorvel/editing/pages/files/combineFiles";
+import { type DragEvent, useRef, useState } from "react";
+
+const LIMITS = {
+  files: COMBINE_LIMITS.files,
+  eachBytes: COMBINE_LIMITS.fileBytes,
+  totalBytes: COMBINE_LIMITS.totalBytes,
+};
+
+const close = () => openFileToolDialog(null);
+
+interface RunProgress {
+  readonly done: number;
+  readonly total: number;
+  readonly name: string;
+}
+
+/** Joins files in the order that the person gives them. */
+export function CombineDialog() {
+  const [sources, setSources] = useState<readonly CombineSource[]>([]);
+  const [problem, setProblem] = useState<string | null>(null);
+  const [isReading, setIsReading] = useState(false);
+  const [progress, setProgress] = useState<RunProgress | null>(null);
+  const run = useRef<AbortController | null>(null);
+  const picker = useRef<HTMLInputElement>(null);
+  const lastId = useRef(0);
+
+  const add = async (files: readonly File[]) => {
+    if (files.length === 0 || isReading || progress) return;
+    const { kept, note } = limitFilePick(files, LIMITS, sources.length);
+    const problems = note ? [note] : [];
+    setProblem(null);
+    setIsReading(true);
+    for (const file of kept) {
+      try {
+        const source = await openFileForCombine(file, ++lastId.current);
+        setSources((before) => [...before, source]);
+      } catch (error) {
+        problems.push((error as Error).message);
+      }
+    }
+    setIsReading(false);
+    setProblem(problems.length > 0 ? problems.join(" ") : null);
+  };
+  const combine = async () => {
+    const control = new AbortController();
+    run.current = control;
+    setProgress({ done: 0, total: sources.length, name: "" });
+    const isDone = await combineFiles(sources, {
+      signal: control.signal,
+      onProgress: (done, total, name) => setProgress({ done, total, name }),
+    });
+    run.current = null;
+    setProgress(null);
+    if (isDone) close();
+  };
+  const cancel = () => (run.current ? run.current.abort() : close());
+  const signed = sources.filter((source) => source.signed).map(({ name }) => name);
+  return (
+    <DialogShell
+      wide
+      title="Combine files"
+      onClose={cancel}
+      holdsBackdrop={progress !== null || sources.length > 0}
+      footer={
+        <>
+          <span className="quiet" role="status">
+            {summaryOf(sources)}
+          </span>
+          <Button onClick={cancel}>Cancel</Button>
+          <Button
+            kind={sources.length > 0 ? "primary" : "plain"}
+            busy={progress !== null}
+            disabled={sources.length < 2 || isReading}
+            onClick={() => void combine()}
+          >
+            Combine
+          </Button>
+        </>
+      }
+    >
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: files can be dropped anywhere on it; its button does the same */}
+      <div
+        className="document-tool"
+        onDragOver={(event) => {
+          if (hasFiles(event)) event.preventDefault();
+        }}
+        onDrop={(event) => {
+          if (!hasFiles(event)) return;
+          event.preventDefault();
+          event.stopPropagation();
+          void add([...event.dataTransfer.files]);
+        }}
+      >
+        <SourceList sources={sources} isFixed={progress !== null} onChange={setSources} />
+        <div>
+          <Button
+            kind={sources.length > 0 ? "plain" : "primary"}
+            icon="insertFile"
+            busy={isReading}
+            disabled={progress !== null}
+            onClick={() => picker.current?.click()}
+          >
+            Add files
+          </Button>
+          <input
+            ref={picker}
+            type="file"
+            hidden
+            multiple
+            aria-label="Files to combine"
+            accept="application/pdf,.pdf"
+            onChange={({ currentTarget }) => {
+              const files = [...(currentTarget.files ?? [])];
+              currentTarget.value = ""; // so that the same file can be picked again
+              void add(files);
+            }}
+          />
+        </div>
+        {problem && <Notice tone="error" text={problem} />}
+        {signed.length > 0 && <Notice tone="warn" text={`The signature in ${signed.join(", ")} will not survive.`} />}
+        {progress && (
+          <Progress
+            label="Combine progress"
+            done={progress.done}
+            total={progress.total}
+            text={`${progress.done} of ${countText(progress.total, "file")}${progress.name && `, ${progress.name}`}`}
+          />
+        )}
+      </div>
+    </DialogShell>
+  );
+}
+
+const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes("Files");
+
+function summaryOf(sources: readonly CombineSource[]): string {
+  if (sources.length === 0) return "Add the files to join, or drop them here";
+  const pages = sources.reduce((total, source) => total + source.pages, 0);
+  const size = sources.reduce((total, source) => total + source.size, 0);
+  return `${countText(sources.length, "file")}, ${countText(pages, "page")}, ${formatFileSize(size)}`;
+}
+
+interface SourceListProps {
+  readonly sources: readonly CombineSource[];
+  readonly isFixed: boolean;
+  readonly onChange: (sources: readonly CombineSource[]) => void;
+}
+
+function SourceList({ sources, isFixed, onChange }: SourceListProps) {
+  const [dragged, setDragged] = useState<number | null>(null);
+  const [over, setOver] = useState<number | null>(null);
+  const endDrag = () => {
+    setDragged(null);
+    setOver(null);
+  };
+  if (sources.length === 0) return null;
+  return (
+    <ul className="files" aria-label="Files to join">
+      {sources.map(({ id, name, pages, size }, index) => (
+        <li
+          key={id}
+          className={classNames(over === index && dragged !== index && "target")}
+          draggable={!isFixed}
+          onDragStart={(event) => {
+            event.dataTransfer.effectAllowed = "move";
+            setDragged(index);
+          }}
+          onDragEnd={endDrag}
+          onDragOver={(event) => {
+            if (dragged === null) return;
+            event.preventDefault();
+            setOver(index);
+          }}
+          onDrop={(event) => {
+            if (dragged === null) return;
+            event.preventDefault();
+            onChange(movedItem(sources, dragged, index));
+            endDrag();
+          }}
+        >
+          <span className="fill cut" title={name}>
+            {name}
+          </span>
+          <span className="quiet">{countText(pages, "page")}</span>
+          <span className="quiet">{formatFileSize(size)}</span>
+          <BarButton
+            small
+            icon="up"
+            label={`Move ${name} up`}
+            disabled={isFixed || index === 0}
+            onClick={() => onChange(movedItem(sources, index, index - 1))}
+          />
+          <BarButton
+            small
+            icon="down"
+            label={`Move ${name} down`}
+            disabled={isFixed || index === sources.length - 1}
+            onClick={() => onChange(movedItem(sources, index, index + 1))}
+          />
+          <BarButton
+            small
+            icon="close"
+            label={`Remove ${name}`}
+            disabled={isFixed}
+            onClick={() => onChange(sources.filter((source) => source.id !== id))}
+          />
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+function movedItem<Item>(items: readonly Item[], from: number, to: number): readonly Item[] {
+  const others = items.toSpliced(from, 1);
+  return others.toSpliced(to, 0, items[from]);
+}

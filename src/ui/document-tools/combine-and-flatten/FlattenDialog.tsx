@@ -1,0 +1,69 @@
+import "../documentTools.css";
+import { openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
+import { flattenOpenDrawing } from "@app/commands/document-tools/commands/flattening";
+import { countText } from "@app/model/wording";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { Button } from "@app/widgets/button";
+import { DialogShell } from "@app/widgets/dialog-shell";
+import { CheckRow, RadioRows } from "@app/widgets/field";
+import { useState } from "react";
+import { SignedCheck, useSignedChangeGuard } from "../stamps/signedChangeGuard";
+
+const close = () => openFileToolDialog(null);
+
+export function FlattenDialog() {
+  const pageCount = useAppStore(({ doc }) => doc.pages.length);
+  const markupCount = useAppStore(({ markups }) => markups.length);
+  const isBusy = usePagePanelStore(({ busy }) => busy !== null);
+  const guard = useSignedChangeGuard();
+  const [scope, setScope] = useState<"all" | "current">("all");
+  const [markups, setMarkups] = useState(true);
+  const [fields, setFields] = useState(true);
+  const flatten = async () => {
+    if (await flattenOpenDrawing({ scope, markups, fields, allowSigned: guard.allow })) close();
+  };
+  return (
+    <DialogShell
+      title="Flatten"
+      onClose={close}
+      footer={
+        <>
+          <span className="fill" />
+          <Button onClick={close}>Cancel</Button>
+          <Button
+            kind="primary"
+            busy={isBusy}
+            disabled={!(markups || fields) || guard.blocked}
+            onClick={() => void flatten()}
+          >
+            Flatten
+          </Button>
+        </>
+      }
+    >
+      <RadioRows
+        label="Pages"
+        value={scope}
+        choices={[
+          { value: "all", label: `All ${countText(pageCount, "page")}` },
+          { value: "current", label: "This page" },
+        ]}
+        onChange={setScope}
+      />
+      <fieldset>
+        <legend>Burn in</legend>
+        <CheckRow
+          label={markupCount > 0 ? `Markups (${markupCount})` : "Markups"}
+          value={markups}
+          onChange={setMarkups}
+        />
+        <CheckRow label="Form fields" value={fields} onChange={setFields} />
+      </fieldset>
+      <p className="quiet">
+        After you save, flattened markups and fields cannot be edited again. Undo works until then.
+      </p>
+      <SignedCheck guard={guard} />
+    </DialogShell>
+  );
+}

@@ -1,0 +1,167 @@
+import { makeAdapter } from "@app/adapter/engine";
+import type { Adapter } from "@app/adapter/engine/adapter";
+import { startEngine } from "@app/adapter/engine/startUp";
+import { pdfaOpenDrawing } from "@app/commands/document-tools/commands/archiving";
+import { combineFiles, openFileForCombine } from "@app/commands/document-tools/commands/combining";
+import { flattenOpenDrawing } from "@app/commands/document-tools/commands/flattening";
+import { sanitiseOpenDrawing } from "@app/commands/document-tools/commands/sanitising";
+import { standardFonts } from "@app/commands/document-tools/commands/standardFonts";
+import { encryptInWorker } from "@app/commands/document-tools/encryption";
+import { watchDocument } from "@app/commands/pages/command-frame";
+import { installTimeline, undo } from "@app/drawings/undo-timeline";
+import { appStore } from "@app/state/app-store";
+import { type Drawing, frontDrawing, inTurn, isUnsaved } from "@app/state/drawing";
+import { answerPassword, pendingPassword, setCurrentAdapter } from "@app/state/engine-access";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { type PdfAReport, preflight } from "@quorvel/editing/pages/files/document-facts";
+import { loadPdf } from "@quorvel/editing/pages/frame";
+import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
+import { DEFAULT_PERMISSIONS } from "@quorvel/pdf/security/password-protection";
+import { unzipSync } from "fflate";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { saveSplitCopy } from "./split/splitCopies";
+import { addStampsCommand, hasStamps, removeStampsCommand } from "./stamps/stampCommands";
+
+let adapter: Adapter;
+let host: HTMLElement;
+let drawing: Drawing;
+const offs: (() => void)[] = [];
+/** Another program's markup that nobody but that program can draw, and a link. */
+const UNDRAWN = "<< /Type /Annot /Subtype /Polygon /NM (undrawn) /Rect [1 1 9 9] /Vertices [1 1 9 9 1 9] >>";
+const plan = testPdf(
+  { 3: testPage(`/Annots [${UNDRAWN}]`), 4: testPage() },
+  "/OpenAction << /S /JavaScript /JS (1) >>",
+);
+
+beforeAll(async () => {
+  adapter = makeAdapter();
+  setCurrentAdapter(adapter);
+  await startEngine(adapter);
+  offs.push(installTimeline(), watchDocument());
+});
+afterAll(() => {
+  for (const off of offs) off();
+});
+beforeEach(async () => {
+  host = document.createElement("div");
+  host.style.cssText = "width:800px;height:600px;position:relative";
+  document.body.append(host);
+  adapter.mount(host);
+  drawing = await inTurn((turn) => adapter.open(plan, "plan.pdf", turn));
+  await vi.waitFor(() => expect(drawing.ownMarkups).toBe("read"), 5000);
+  for (const [id, page] of [
+    ["a", 0],
+    ["hidden", 0],
+    ["b", 1],
+  ] as const) {
+    const square = createAnnotation(
+      "square",
+      { page, box: { x1: 10, y1: 10, x2: 90, y2: 90 }, rotation: 0 },
+      { idGenerator: () => id },
+    );
+    drawing.store.add([id === "hidden" ? { ...square, flags: { ...square.flags, hidden: true } } : square]);
+  }
+  adapter.engineHandles()?.markup?.history.flush();
+});
+afterEach(async () => {
+  await inTurn((turn) => adapter.close(turn));
+  host.remove();
+});
+
+const marks = () =>
+  drawing.store
+    .all()
+    .map(({ id }) => id)
+    .sort()
+    .join(" ");
+const toast = () => appStore.get().toast?.text;
+
+test("flattening takes only the markups that it has drawn", async () => {
+  const choice = { markups: true, fields: true, allowSigned: false };
+  expect(await flattenOpenDrawing({ ...choice, scope: "current" })).toBe(true);
+  expect([marks(), toast()]).toEqual([
+    "b hidden undrawn",
+    "Flattened 1 item into 1 page. 1 item could not be drawn and stayed",
+  ]);
+  expect(await flattenOpenDrawing({ ...choice, scope: "all" })).toBe(true);
+  expect(marks()).toBe("hidden undrawn");
+  expect(await flattenOpenDrawing({ ...choice, scope: "all" })).toBe(true);
+  expect(toast()).toBe("Nothing to flatten. 1 item could not be drawn and stayed");
+  await undo();
+  await undo();
+  expect(marks()).toBe("a b hidden undrawn");
+});
+
+const ALL = { metadata: true, markups: true, attachments: true, scripts: true, layers: true, hiddenText: true };
+const CHOICES = { ...ALL, forms: true, bookmarks: true, links: true };
+
+test("hidden information is gone from what is saved next", async () => {
+  expect(await sanitiseOpenDrawing({ ...CHOICES, markups: false }, false)).toMatchObject({ removed: { scripts: 1 } });
+  expect(marks()).toBe("a b hidden undrawn");
+  expect(await sanitiseOpenDrawing(CHOICES, false)).toMatchObject({ removed: { markups: 4 } });
+  expect([marks(), drawing.disk]).toEqual(["", null]);
+  const saved = await loadPdf((await adapter.savePdfReport()).bytes);
+  expect(saved.getPages().map(({ node }) => node.Annots()?.size() ?? 0)).toEqual([0, 0]);
+});
+
+test("a converted drawing keeps to the standard when it is saved, unless hidden markups break it again", async () => {
+  const broken = ({ rules }: PdfAReport) => rules.filter(({ pass }) => !pass).map(({ id }) => id);
+  drawing.store.remove(["undrawn"]);
+  const outcome = await pdfaOpenDrawing("2b", false);
+  expect([outcome?.ok, outcome && broken(outcome.report)]).toEqual([true, ["annot-flags"]]);
+  drawing.store.remove(["hidden"]);
+  const { bytes } = await adapter.savePdfReport();
+  expect(broken(await preflight(bytes, "2b", { fonts: await standardFonts() }))).toEqual([]);
+});
+
+test("stamps are added, replaced and removed", async () => {
+  const watermark = { kind: "Watermark", text: "DRAFT", pages: { range: "2" } } as const;
+  expect([await hasStamps("Watermark"), await removeStampsCommand("Watermark", false), toast()]).toEqual([
+    ...[false, true],
+    "No watermark to remove",
+  ]);
+  expect([await addStampsCommand(watermark, false), await hasStamps("Watermark"), marks()]).toEqual([
+    ...[true, true],
+    "a b hidden undrawn",
+  ]);
+  expect(await addStampsCommand({ ...watermark, pages: { range: "7" } }, false)).toBe(false);
+  await undo();
+  expect(await hasStamps("Watermark")).toBe(false);
+});
+
+test("each part of a split copy is a file of its own", async () => {
+  let saved: Promise<ArrayBuffer> | undefined;
+  const click = vi.spyOn(HTMLAnchorElement.prototype, "click").mockImplementation(function (this: HTMLAnchorElement) {
+    expect(this.download).toBe("plan (split).zip");
+    saved = fetch(this.href).then((file) => file.arrayBuffer());
+  });
+  const bates = { prefix: "P", start: 7, digits: 2 };
+  expect(await saveSplitCopy({ kind: "pages", every: 1 }, { bates })).toEqual({ ok: true, parts: 2, oversize: 0 });
+  click.mockRestore();
+  const files = unzipSync(new Uint8Array((await saved)!));
+  expect(Object.keys(files)).toEqual(["P07.pdf", "P08.pdf"]);
+  const annotations = (await loadPdf(files["P08.pdf"])).getPages().map(({ node }) => node.Annots()?.size());
+  expect(annotations).toEqual([1]);
+  expect(await saveSplitCopy({ kind: "bookmarks" })).toMatchObject({ ok: false });
+});
+
+test("files are joined to a drawing that is not saved yet, one of them with its password", async () => {
+  const passwords = { openPassword: "key", permissionsPassword: "", permissions: DEFAULT_PERMISSIONS };
+  const locked = await encryptInWorker(plan.slice(), { kind: "passwords", ...passwords });
+  const reading = openFileForCombine(new File([locked as BlobPart], "locked.pdf"), 1);
+  for (const password of ["no", "key"]) {
+    await vi.waitFor(() => expect(pendingPassword()?.incorrect).toBe(password === "key"), 5000);
+    answerPassword(password);
+  }
+  const sources = [await reading, await openFileForCombine(new File([plan as BlobPart], "plan.pdf"), 2)];
+  expect(sources.map(({ pages }) => pages)).toEqual([2, 2]);
+  await expect(openFileForCombine(new File(["text"], "notes.txt"), 3)).rejects.toThrow(
+    "notes.txt could not be read as a PDF.",
+  );
+  expect(await combineFiles(sources)).toBe(true);
+  const combined = frontDrawing()!;
+  expect([combined.name, combined.pageIds.length, isUnsaved(combined), combined.disk, toast()]).toEqual([
+    ...["Combined.pdf", 4, true, null],
+    "Combined 2 files",
+  ]);
+});

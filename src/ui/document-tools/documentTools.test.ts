@@ -1,0 +1,31 @@
+import { expect, test } from "vitest";
+import { byteText, reportUnit, shareText } from "./file-size/sizeTexts";
+import { batesFileNames } from "./split/partNames";
+import { PLAIN_LOOK, stampLook, stampMargins } from "./stamps/stampLook";
+
+test.each([
+  [{ colour: " E44234 ", opacity: 150 }, [0xe4 / 255, 0x42 / 255, 0x34 / 255], 1],
+  [{ colour: "#fff", opacity: -5 }, [0, 0, 0], 0],
+])("the look %j", (input, colour, opacity) => {
+  expect(stampLook({ ...PLAIN_LOOK, ...input })).toMatchObject({ colour, opacity });
+});
+
+test("margins are given in millimetres", () => {
+  expect(stampMargins(12.7, 25.4)).toEqual({ top: 36, bottom: 36, left: 72, right: 72 });
+});
+
+test("parts are named after the numbers of their first and last pages", () => {
+  const parts = [{ pages: [0, 1, 2] }, { pages: [3] }];
+  expect(batesFileNames(parts, { prefix: "ABC", start: 1, digits: 4 })).toEqual(["ABC0001-ABC0003.pdf", "ABC0004.pdf"]);
+  expect(batesFileNames(parts.slice(1), { prefix: "a/b: ", start: Number.NaN, digits: 99 })[0]).toBe(
+    "a_b_ 000000000000004.pdf",
+  );
+  const same = [{ pages: [0] }, { pages: [0] }, { pages: [0] }];
+  expect(batesFileNames(same, { start: 1, digits: 1 })).toEqual(["1.pdf", "1 (2).pdf", "1 (3).pdf"]);
+});
+
+test("sizes, shares and units", () => {
+  expect([1023, 1536, 2.5 * 1024 ** 2].map(byteText)).toEqual(["1023 bytes", "2 KB", "2.5 MB"]);
+  expect([shareText(1, 0), shareText(1, 16), shareText(1, 3)]).toEqual(["0%", "6.3%", "33%"]);
+  expect(["both", "imperial", "ft", "yards"].map(reportUnit)).toEqual(["metric", "in", "ft", "metric"]);
+});

@@ -1,0 +1,115 @@
+import "../documentTools.css";
+import { openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
+import { countText, formatFileSize } from "@app/model/wording";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { Button } from "@app/widgets/button";
+import { DialogShell } from "@app/widgets/dialog-shell";
+import { Field } from "@app/widgets/field";
+import { Notice, Progress } from "@app/widgets/notices";
+import { useState } from "react";
+import { saveSplitCopy } from "../split/splitCopies";
+import { cancelReduce, reduceFileSizeCommand, resetReduce, useReduce } from "./reducing";
+import { BYTES_PER_MB } from "./sizeTexts";
+
+const LEAST_TARGET = 0.01;
+
+function close(): void {
+  resetReduce();
+  openFileToolDialog(null);
+}
+
+/** Works towards a size, and offers to split the drawing where that can't be reached. */
+export function ReduceDialog() {
+  const isReady = useAppStore(({ doc }) => doc.phase === "ready");
+  const isBusy = usePagePanelStore(({ busy }) => busy !== null);
+  const { running, step, index, total, result, error } = useReduce();
+  const [typed, setTyped] = useState("25");
+  const [split, setSplit] = useState<string | null>(null);
+  const [isSplitting, setIsSplitting] = useState(false);
+  const target = Number(typed);
+  const isValid = typed.trim() !== "" && target >= LEAST_TARGET && Number.isFinite(target);
+
+  const splitBySize = async () => {
+    setIsSplitting(true);
+    const saved = await saveSplitCopy({ kind: "size", maxBytes: Math.round(target * BYTES_PER_MB) });
+    setIsSplitting(false);
+    if (!saved.ok) return setSplit(saved.reason);
+    const over = saved.oversize > 0 ? `, ${saved.oversize} still over the size (one page alone)` : "";
+    setSplit(`Saved ${countText(saved.parts, "part")}${over}.`);
+  };
+  return (
+    <DialogShell
+      title="Reduce file size"
+      onClose={close}
+      holdsBackdrop={running}
+      footer={
+        <>
+          <span className="fill" />
+          <Button onClick={running ? cancelReduce : close}>{result || error ? "Close" : "Cancel"}</Button>
+          {result?.splitParts && (
+            <Button busy={isSplitting} disabled={isBusy} onClick={() => void splitBySize()}>
+              {`Split so each part is under ${typed} MB`}
+            </Button>
+          )}
+          {!result && (
+            <Button
+              kind="primary"
+              busy={running}
+              disabled={isBusy || !isReady || !isValid}
+              onClick={() => void reduceFileSizeCommand(target)}
+            >
+              Reduce
+            </Button>
+          )}
+        </>
+      }
+    >
+      <div className="document-tool">
+        <Field
+          label="Target size (MB)"
+          hint="It drops what is free first (unused objects, duplicate streams, uncompressed streams), then lowers the pictures step by step until the copy is under the target. It stops at the first step that fits."
+        >
+          <input
+            type="number"
+            className="input"
+            min={LEAST_TARGET}
+            step="any"
+            value={typed}
+            disabled={running || result !== null}
+            onChange={(event) => setTyped(event.target.value)}
+          />
+        </Field>
+        {running && <Progress label={step} done={index} total={total} />}
+        {result && (
+          <>
+            <Notice tone={result.reached ? "info" : "warn"} text={result.message} />
+            {result.steps.length > 0 && (
+              <ul className="files" aria-label="Steps taken">
+                <StepRow name="Original" size={result.before} />
+                {result.steps.map(({ name, size }) => (
+                  <StepRow
+                    key={name}
+                    name={name === "free" ? "Dropped what is free" : `Pictures at ${name}`}
+                    size={size}
+                  />
+                ))}
+              </ul>
+            )}
+          </>
+        )}
+        {split && <Notice tone="info" text={split} />}
+        {error && <Notice tone="error" text={error} />}
+      </div>
+    </DialogShell>
+  );
+}
+
+function StepRow({ name, size }: { readonly name: string; readonly size: number }) {
+  return (
+    <li>
+      <span className="fill">{name}</span>
+      <span className="number">{formatFileSize(size)}</span>
+    </li>
+  );
+}

@@ -1,0 +1,38 @@
+import { docToolDialog, fileToolDialog } from "@app/commands/document-tools/commands/dialogs";
+import { useSecurityDialog } from "@app/forms/document-security/securityDialog";
+import { useOpenDialog } from "@app/state/useOpenDialog";
+import { later } from "@app/ui/shell/frame/later";
+import { stampDialog } from "../stamps/stampDialog";
+
+const FlattenDialog = later(async () => (await import("../combine-and-flatten/FlattenDialog")).FlattenDialog);
+const CombineDialog = later(async () => (await import("../combine-and-flatten/CombineDialog")).CombineDialog);
+const ReduceDialog = later(async () => (await import("../file-size/ReduceDialog")).ReduceDialog);
+const HeaderDialog = later(async () => (await import("../stamps/HeaderDialog")).HeaderDialog);
+const WatermarkDialog = later(async () => (await import("../stamps/WatermarkDialog")).WatermarkDialog);
+const BatesDialog = later(async () => (await import("../stamps/BatesDialog")).BatesDialog);
+const OptimiseDialog = later(async () => (await import("../file-size/OptimiseDialog")).OptimiseDialog);
+const PdfADialog = later(async () => (await import("../pdfa-and-sanitise/PdfADialog")).PdfADialog);
+const SanitiseDialog = later(async () => (await import("../pdfa-and-sanitise/SanitiseDialog")).SanitiseDialog);
+const SplitDialog = later(async () => (await import("../split/SplitDialog")).SplitDialog);
+
+/** The dialogs of the document tools, each while it is open. Those of files have the room to themselves. */
+export function DocumentToolDialogs() {
+  const fileTool = useOpenDialog(fileToolDialog);
+  const stamp = useOpenDialog(stampDialog);
+  const docTool = useOpenDialog(docToolDialog);
+  const security = useSecurityDialog();
+  if (fileTool?.kind === "flatten") return <FlattenDialog />;
+  if (fileTool?.kind === "combine") return <CombineDialog />;
+  if (fileTool?.kind === "reduce") return <ReduceDialog />;
+  return (
+    <>
+      {stamp === "Header" && <HeaderDialog />}
+      {stamp === "Watermark" && <WatermarkDialog />}
+      {stamp === "Bates" && <BatesDialog />}
+      {stamp === "Optimise" && <OptimiseDialog />}
+      {docTool === "PdfA" && <PdfADialog />}
+      {docTool === "Sanitise" && <SanitiseDialog />}
+      {security === "Split" && <SplitDialog />}
+    </>
+  );
+}

@@ -1,0 +1,175 @@
+import "../documentTools.css";
+import {
+  type PdfAOutcome,
+  pdfaCheckOpenDrawing,
+  pdfaOpenDrawing,
+  printCheckOfDrawing,
+} from "@app/commands/document-tools/commands/archiving";
+import { openDocToolDialog } from "@app/commands/document-tools/commands/dialogs";
+import { countText } from "@app/model/wording";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { Button } from "@app/widgets/button";
+import { DialogShell } from "@app/widgets/dialog-shell";
+import { RadioRows } from "@app/widgets/field";
+import { Icon } from "@app/widgets/icon";
+import { Notice } from "@app/widgets/notices";
+import type { PdfAPart, PdfAReport } from "@quorvel/editing/pages/files/document-facts";
+import type { PrintReport } from "@quorvel/editing/pages/standards/printCheck";
+import { useRef, useState } from "react";
+import { SignedCheck, useSignedChangeGuard } from "../stamps/signedChangeGuard";
+
+const close = () => openDocToolDialog(null);
+
+/** Checks the drawing against a standard for keeping files, and converts it. */
+export function PdfADialog() {
+  const isReady = useAppStore(({ doc }) => doc.phase === "ready");
+  const isBusy = usePagePanelStore(({ busy }) => busy !== null);
+  const guard = useSignedChangeGuard();
+  const [part, setPart] = useState<PdfAPart>("2b");
+  const [report, setReport] = useState<PdfAReport | null>(null);
+  const [print, setPrint] = useState<PrintReport | null>(null);
+  const [outcome, setOutcome] = useState<PdfAOutcome | null>(null);
+  const [problem, setProblem] = useState<string | null>(null);
+  const [isChecking, setIsChecking] = useState(false);
+  /** An answer for another standard than the chosen one is dropped. */
+  const asked = useRef(0);
+
+  const choose = (next: PdfAPart) => {
+    asked.current++;
+    setPart(next);
+    setReport(null);
+    setOutcome(null);
+    setProblem(null);
+    setIsChecking(false);
+  };
+  const check = async () => {
+    const question = ++asked.current;
+    setProblem(null);
+    setOutcome(null);
+    setIsChecking(true);
+    const [rules, printing] = await Promise.allSettled([pdfaCheckOpenDrawing(part), printCheckOfDrawing()]);
+    if (question !== asked.current) return;
+    setIsChecking(false);
+    setReport(rules.status === "fulfilled" ? rules.value : null);
+    if (rules.status === "rejected") setProblem((rules.reason as Error).message);
+    setPrint(printing.status === "fulfilled" ? printing.value : null);
+  };
+  const convert = async () => {
+    const question = ++asked.current;
+    setProblem(null);
+    const converted = await pdfaOpenDrawing(part, guard.allow);
+    if (!converted || question !== asked.current) return;
+    setOutcome(converted);
+    setReport(converted.report);
+  };
+  const isDone = outcome?.ok === true;
+  return (
+    <DialogShell
+      wide
+      title="PDF/A"
+      onClose={close}
+      footer={
+        <>
+          <span className="fill" />
+          <Button onClick={close}>{isDone ? "Close" : "Cancel"}</Button>
+          {!isDone && (
+            <>
+              <Button busy={isChecking} disabled={isBusy || !isReady} onClick={() => void check()}>
+                Check
+              </Button>
+              <Button
+                kind="primary"
+                busy={isBusy}
+                disabled={!isReady || isChecking || guard.blocked}
+                onClick={() => void convert()}
+              >
+                Convert
+              </Button>
+            </>
+          )}
+        </>
+      }
+    >
+      <div className="document-tool">
+        <RadioRows
+          label="Standard"
+          value={part}
+          disabled={isBusy}
+          choices={[
+            { value: "2b", label: "PDF/A-2b" },
+            { value: "3b", label: "PDF/A-3b" },
+          ]}
+          onChange={choose}
+        />
+        {outcome && (
+          <Notice tone={outcome.ok && outcome.report.pass ? "info" : "warn"} text={outcomeText(outcome, part)} />
+        )}
+        {problem && <Notice tone="error" text={problem} />}
+        {report ? (
+          <RuleList
+            label={`PDF/A-${part}`}
+            rules={report.rules.map((rule) => ({
+              ...rule,
+              mark: rule.pass ? "pass" : "fail",
+              note: rule.fixable ? "fixed by Convert" : "cannot be fixed",
+            }))}
+          />
+        ) : (
+          <p className="quiet">Check lists each rule. Convert fixes what it can and keeps the look.</p>
+        )}
+        {report && print && (
+          <RuleList
+            label="Print check"
+            rules={print.rules.map((rule) => ({ ...rule, mark: rule.pass ? "pass" : rule.level, note: "" }))}
+          />
+        )}
+        {!isDone && <SignedCheck guard={guard} label="This drawing is signed. Go ahead (the signature is removed)" />}
+      </div>
+    </DialogShell>
+  );
+}
+
+function outcomeText(outcome: PdfAOutcome, part: PdfAPart): string {
+  const broken = outcome.report.rules.filter(({ pass }) => !pass);
+  if (!outcome.ok) return `Not converted. ${countText(broken.length, "rule")} cannot be fixed here.`;
+  const fixed = outcome.fixed.length > 0 ? ` Fixed: ${outcome.fixed.join(", ")}.` : "";
+  const rules = broken.map(({ label }) => label).join(", ");
+  const again = rules && ` Its markups break the standard again when you save. Change them first: ${rules}.`;
+  return `Now PDF/A-${part}.${fixed}${again}`;
+}
+
+interface ListedRule {
+  readonly id: string;
+  readonly label: string;
+  readonly mark: "pass" | "fail" | "note";
+  readonly note: string;
+  readonly objects: readonly string[];
+}
+
+const MARKS = { pass: "check", fail: "close", note: "info" } as const;
+const FIRST_OBJECTS = 3;
+
+function RuleList({ label, rules }: { readonly label: string; readonly rules: readonly ListedRule[] }) {
+  return (
+    <section>
+      <h3>{label}</h3>
+      <ul className="rules" aria-label={label}>
+        {rules.map(({ id, label: text, mark, note, objects }) => {
+          const named = objects.slice(0, FIRST_OBJECTS).join(", ") + (objects.length > FIRST_OBJECTS ? ", ..." : "");
+          return (
+            <li key={id} className={mark} title={objects.join(", ") || undefined}>
+              <span role="img" aria-label={mark}>
+                <Icon name={MARKS[mark]} />
+              </span>
+              <span>
+                {text}
+                {mark !== "pass" && <span className="quiet">{` ${[note, named].filter(Boolean).join(" - ")}`}</span>}
+              </span>
+            </li>
+          );
+        })}
+      </ul>
+    </section>
+  );
+}

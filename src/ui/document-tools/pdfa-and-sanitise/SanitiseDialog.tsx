@@ -1,0 +1,113 @@
+import "../documentTools.css";
+import { openDocToolDialog } from "@app/commands/document-tools/commands/dialogs";
+import {
+  type OfferedCategory,
+  partialCheckText,
+  sanitiseOpenDrawing,
+} from "@app/commands/document-tools/commands/sanitising";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { Button } from "@app/widgets/button";
+import { DialogShell } from "@app/widgets/dialog-shell";
+import { CheckRow } from "@app/widgets/field";
+import { Notice } from "@app/widgets/notices";
+import type { SanitiseResult } from "@quorvel/editing/pages/hidden-information/sanitise";
+import { useState } from "react";
+import { SignedCheck, useSignedChangeGuard } from "../stamps/signedChangeGuard";
+
+const LABELS: Readonly<Record<OfferedCategory, string>> = {
+  metadata: "Metadata",
+  markups: "Comments and markups",
+  attachments: "Attachments",
+  scripts: "Scripts and actions",
+  layers: "Hidden layers",
+  hiddenText: "Hidden text",
+  forms: "Form fields",
+  bookmarks: "Bookmarks",
+  links: "Links",
+};
+const CATEGORIES = Object.keys(LABELS) as readonly OfferedCategory[];
+const OCR_REMARK = " (includes OCR text, so search stops working)";
+
+const close = () => openDocToolDialog(null);
+
+/** Takes out what readers of the drawing don't see, but what goes out with its file. */
+export function SanitiseDialog() {
+  const isReady = useAppStore(({ doc }) => doc.phase === "ready");
+  const isBusy = usePagePanelStore(({ busy }) => busy !== null);
+  const guard = useSignedChangeGuard();
+  const [choices, setChoices] = useState(
+    () => Object.fromEntries(CATEGORIES.map((category) => [category, true])) as Record<OfferedCategory, boolean>,
+  );
+  const [result, setResult] = useState<Omit<SanitiseResult, "bytes"> | null>(null);
+  const isAnyChosen = CATEGORIES.some((category) => choices[category]);
+  const remove = async () => setResult(await sanitiseOpenDrawing(choices, guard.allow));
+  return (
+    <DialogShell
+      title="Remove hidden information"
+      onClose={close}
+      footer={
+        <>
+          <span className="fill" />
+          <Button onClick={close}>{result ? "Close" : "Cancel"}</Button>
+          {!result && (
+            <Button
+              kind="primary"
+              busy={isBusy}
+              disabled={!isReady || !isAnyChosen || guard.blocked}
+              onClick={() => void remove()}
+            >
+              Remove
+            </Button>
+          )}
+        </>
+      }
+    >
+      <div className="document-tool">
+        {result ? (
+          <RemovedTable result={result} />
+        ) : (
+          <div>
+            {CATEGORIES.map((category) => (
+              <CheckRow
+                key={category}
+                label={`${LABELS[category]}${category === "hiddenText" ? OCR_REMARK : ""}`}
+                value={choices[category]}
+                onChange={(isChosen) => setChoices({ ...choices, [category]: isChosen })}
+              />
+            ))}
+          </div>
+        )}
+        {!result && <SignedCheck guard={guard} label="This drawing is signed. Go ahead (the signature is removed)" />}
+      </div>
+    </DialogShell>
+  );
+}
+
+function RemovedTable({
+  result: { removed, unread = 0, partial },
+}: {
+  readonly result: Omit<SanitiseResult, "bytes">;
+}) {
+  const labels: Readonly<Record<string, string>> = { ...LABELS, signatures: "Signatures" };
+  const left =
+    unread === 1
+      ? "1 part was left as it is because it could not be read."
+      : `${unread} parts were left as they are because they could not be read.`;
+  return (
+    <>
+      <table className="table" aria-label="What was removed">
+        <tbody>
+          {Object.entries(removed).map(([category, count]) => (
+            <tr key={category}>
+              <td>{labels[category]}</td>
+              <td className="number">{count > 0 ? `${count} removed` : "none found"}</td>
+            </tr>
+          ))}
+        </tbody>
+      </table>
+      {unread > 0 && <Notice tone="warn" text={left} />}
+      {partial && <Notice tone="warn" text={partialCheckText(partial)} />}
+    </>
+  );
+}

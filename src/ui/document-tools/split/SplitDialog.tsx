@@ -1,0 +1,218 @@
+import "../documentTools.css";
+import { openSecurityDialog } from "@app/forms/document-security/securityDialog";
+import { countText } from "@app/model/wording";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { Button } from "@app/widgets/button";
+import { DialogShell } from "@app/widgets/dialog-shell";
+import { Choice, Field } from "@app/widgets/field";
+import { Notice } from "@app/widgets/notices";
+import type { SplitRequest } from "@quorvel/editing/pages/files/splitFiles";
+import { hasCustomLabels } from "@quorvel/editing/pages/sequence/labelTexts";
+import { ambiguousRangeItems } from "@quorvel/editing/pages/sequence/pageRanges";
+import { type ReactNode, useId, useState } from "react";
+import { BYTES_PER_MB } from "../file-size/sizeTexts";
+import { NumberInput } from "../NumberInput";
+import { SignedCheck, useSignedChangeGuard } from "../stamps/signedChangeGuard";
+import { BATES_LIMITS } from "./partNames";
+import { saveSplitCopy } from "./splitCopies";
+
+type Rule = "pages" | "ranges" | "size" | "bookmarks";
+
+const close = () => openSecurityDialog(null);
+
+/** Saves the drawing as several files, and leaves it as it is. */
+export function SplitDialog() {
+  const isReady = useAppStore(({ doc }) => doc.phase === "ready");
+  const isBusy = usePagePanelStore(({ busy }) => busy !== null);
+  const facts = usePagePanelStore((state) => state.facts);
+  const labels = facts && hasCustomLabels(facts.labels) ? facts.labels : [];
+  const guard = useSignedChangeGuard();
+  const group = useId();
+  const [rule, setRule] = useState<Rule>("pages");
+  const [every, setEvery] = useState(1);
+  const [ranges, setRanges] = useState("");
+  const [megabytes, setMegabytes] = useState(5);
+  const [naming, setNaming] = useState<"parts" | "bates">("parts");
+  const [bates, setBates] = useState({ prefix: "", start: 1, digits: 6, suffix: "" });
+  const [isSplitting, setIsSplitting] = useState(false);
+  const [message, setMessage] = useState<{ readonly ok: boolean; readonly text: string } | null>(null);
+
+  const request = (): SplitRequest => {
+    if (rule === "pages") return { kind: "pages", every: Math.trunc(every) };
+    if (rule === "ranges") return { kind: "ranges", text: ranges };
+    return rule === "size" ? { kind: "size", maxBytes: Math.round(megabytes * BYTES_PER_MB) } : { kind: "bookmarks" };
+  };
+  const split = async () => {
+    setIsSplitting(true);
+    setMessage(null);
+    const options = { allowSigned: guard.allow, bates: naming === "bates" ? bates : null, labels };
+    const saved = await saveSplitCopy(request(), options);
+    setIsSplitting(false);
+    if (!saved.ok) return setMessage({ ok: false, text: saved.reason });
+    const { parts, oversize } = saved;
+    const one = oversize === 1 ? " 1 page is larger than the size on its own." : "";
+    const more = oversize > 1 ? ` ${oversize} pages are larger than the size on their own.` : "";
+    setMessage({ ok: true, text: `Saved ${countText(parts, "file")} in one zip.${one}${more}` });
+  };
+  const ruleRow = (value: Rule, label: string, field?: ReactNode) => (
+    <div className="line">
+      <label className="tick">
+        <input
+          type="radio"
+          name={group}
+          checked={rule === value}
+          onChange={() => {
+            setRule(value);
+            setMessage(null);
+          }}
+        />
+        {label}
+      </label>
+      {rule === value && field}
+    </div>
+  );
+  const ambiguous = rule === "ranges" ? ambiguousRangeItems(ranges, labels.length, labels) : [];
+  const isSaved = message?.ok === true;
+  return (
+    <DialogShell
+      title="Split"
+      onClose={close}
+      holdsBackdrop={isSplitting}
+      footer={
+        <>
+          <span className="fill" />
+          <Button onClick={close}>{isSaved ? "Close" : "Cancel"}</Button>
+          <Button
+            kind="primary"
+            busy={isSplitting}
+            disabled={!isReady || isBusy || guard.blocked}
+            onClick={() => void split()}
+          >
+            Split
+          </Button>
+        </>
+      }
+    >
+      <div className="document-tool">
+        <fieldset>
+          <legend>Split by</legend>
+          {ruleRow(
+            "pages",
+            "Number of pages",
+            <>
+              <NumberInput label="Pages per file" value={every} least={1} most={5000} step="any" onChange={setEvery} />
+              per file
+            </>,
+          )}
+          {ruleRow(
+            "ranges",
+            "Page ranges",
+            <input
+              className="input fill"
+              aria-label="Page ranges, one file each"
+              placeholder={rangesHint(labels)}
+              value={ranges}
+              spellCheck={false}
+              autoComplete="off"
+              onChange={({ target }) => setRanges(target.value)}
+            />,
+          )}
+          {ruleRow(
+            "size",
+            "File size",
+            <>
+              <NumberInput
+                label="Largest file in MB"
+                value={megabytes}
+                least={0.01}
+                most={1024}
+                step="any"
+                onChange={setMegabytes}
+              />
+              MB
+            </>,
+          )}
+          {ruleRow("bookmarks", "Top-level bookmarks")}
+        </fieldset>
+        {ambiguous.length > 0 && <Notice tone="info" text={ambiguousText(ambiguous)} />}
+        <Field label="File names">
+          <Choice
+            label="File names"
+            value={naming}
+            choices={[
+              { value: "parts", label: "Part numbers" },
+              { value: "bates", label: "Bates numbers" },
+            ]}
+            onChange={setNaming}
+          />
+        </Field>
+        {naming === "bates" && <BatesFields value={bates} onChange={setBates} />}
+        {!isSaved && (
+          <SignedCheck
+            guard={guard}
+            label="This drawing is signed. Go ahead (the signatures will not be valid in the copy)"
+          />
+        )}
+        {message ? (
+          <Notice tone={message.ok ? "info" : "warn"} text={message.text} />
+        ) : (
+          <p className="quiet">Markups, form fields and bookmarks go with their pages.</p>
+        )}
+      </div>
+    </DialogShell>
+  );
+}
+
+function rangesHint(labels: readonly string[]): string {
+  return labels.length > 0 ? `${labels[0]}-${labels[2] ?? labels.at(-1)}, 4` : "1-3, 4, 5-9";
+}
+
+function ambiguousText(items: readonly string[]): string {
+  const [labels, numbers] = items.length === 1 ? ["label", "number"] : ["labels", "numbers"];
+  return `${items.join(", ")}: read as page ${labels}, not page ${numbers}.`;
+}
+
+interface BatesFieldsProps {
+  readonly value: { readonly prefix: string; readonly start: number; readonly digits: number; readonly suffix: string };
+  readonly onChange: (value: BatesFieldsProps["value"]) => void;
+}
+
+function BatesFields({ value, onChange }: BatesFieldsProps) {
+  const affix = (key: "prefix" | "suffix", label: string) => (
+    <Field label={label}>
+      <input
+        className="input"
+        aria-label={`Bates ${key}`}
+        maxLength={BATES_LIMITS.affix}
+        value={value[key]}
+        autoComplete="off"
+        onChange={({ target }) => onChange({ ...value, [key]: target.value })}
+      />
+    </Field>
+  );
+  return (
+    <div className="columns">
+      {affix("prefix", "Prefix")}
+      <Field label="Start">
+        <NumberInput
+          label="Bates start number"
+          value={value.start}
+          least={0}
+          most={BATES_LIMITS.start}
+          onChange={(start) => onChange({ ...value, start })}
+        />
+      </Field>
+      <Field label="Digits">
+        <NumberInput
+          label="Bates digits"
+          value={value.digits}
+          least={1}
+          most={BATES_LIMITS.digits}
+          onChange={(digits) => onChange({ ...value, digits })}
+        />
+      </Field>
+      {affix("suffix", "Suffix")}
+    </div>
+  );
+}

@@ -1,0 +1,60 @@
+import { openDocumentIsSigned } from "@app/commands/document-tools/commands/changeDrawing";
+import { movedBeside } from "@app/drawings/drafts";
+import { copyOfOpenPdf, downloadBlob, drawingBaseName, hiddenLeftOutText } from "@app/drawings/exporting";
+import { type Refusal, refuse } from "@app/model/refusal";
+import { showToast } from "@app/state/app-store";
+import { frontDrawing } from "@app/state/drawing";
+import { currentAdapter, sessionAllows } from "@app/state/engine-access";
+import { storedZip } from "@quorvel/core/zip/storedZip";
+import { type SplitPart, type SplitRequest, splitPdf } from "@quorvel/editing/pages/files/splitFiles";
+import type { BatesNumbering } from "@quorvel/editing/pages/output/stamps";
+import { batesFileNames } from "./partNames";
+
+interface SavedParts {
+  readonly ok: true;
+  readonly parts: number;
+  /** Parts of one page that is larger than a part should be. */
+  readonly oversize: number;
+}
+
+export interface SplitOptions {
+  readonly allowSigned?: boolean;
+  /** Names the files after the numbers of their pages. */
+  readonly bates?: BatesNumbering | null;
+  /** The pages' labels, which typed ranges may name. */
+  readonly labels?: readonly string[];
+}
+
+/** Saves the drawing in front as several files in one zip. The drawing stays as it is. */
+export async function saveSplitCopy(
+  rule: SplitRequest,
+  { allowSigned = false, bates = null, labels = [] }: SplitOptions = {},
+): Promise<SavedParts | Refusal> {
+  const drawing = frontDrawing();
+  if (!drawing) return refuse("Open a drawing first.");
+  if (!sessionAllows("saveCopy", drawing)) return refuse("A copy cannot be saved in this session.");
+  if (!allowSigned && (await openDocumentIsSigned())) return refuse("This drawing is signed.");
+  try {
+    const { bytes, left } = await copyOfOpenPdf();
+    const base = drawingBaseName(drawing.name);
+    const parts = await splitPdf(bytes, rule, base, labels);
+    const names = bates ? batesFileNames(parts, bates) : parts.map(({ name }) => name);
+    const files = [];
+    for (const [index, part] of parts.entries()) files.push({ name: names[index], bytes: await finished(part) });
+    if (frontDrawing() !== drawing) return refuse("Another drawing was opened, so nothing was saved.");
+    if (!downloadBlob(storedZip(files), `${base} (split).zip`, "application/zip", drawing)) {
+      return refuse("The parts were not saved.");
+    }
+    showToast(`Split copy saved.${left > 0 ? ` ${hiddenLeftOutText(left)}` : ""}`);
+    return { ok: true, parts: parts.length, oversize: parts.filter(({ oversize }) => oversize).length };
+  } catch (error) {
+    return refuse((error as Error | null)?.message || "The drawing could not be split.");
+  }
+}
+
+/** A part with the scales of its own pages, protected as the drawing is. */
+async function finished({ bytes, pages }: SplitPart): Promise<Uint8Array> {
+  const { withBeside } = await import("@quorvel/annotations/pdf/writing");
+  const whole = await withBeside(bytes, (elements) => movedBeside(elements, (page) => pages.indexOf(page)));
+  return currentAdapter().lockBytes(whole);
+}

@@ -1,0 +1,102 @@
+import "../documentTools.css";
+import { Button } from "@app/widgets/button";
+import { Choice, Field } from "@app/widgets/field";
+import { Notice } from "@app/widgets/notices";
+import type { WatermarkSpec } from "@quorvel/editing/pages/output/stamps";
+import { useRef, useState } from "react";
+import { NumberInput } from "../NumberInput";
+import { pickedPicture, type StampPicture } from "./pickedPicture";
+import { LookRow, OpacityField, PagesRow, StampShell } from "./stampFields";
+import { ALL_PAGES, type StampLookInput, stampLook } from "./stampLook";
+
+const FIRST_LOOK: StampLookInput = { font: "Helvetica-Bold", size: 72, colour: "#e44234", opacity: 30 };
+
+export function WatermarkDialog() {
+  const [text, setText] = useState("DRAFT");
+  const [picture, setPicture] = useState<StampPicture | null>(null);
+  const [width, setWidth] = useState(50);
+  const [look, setLook] = useState(FIRST_LOOK);
+  const [rotation, setRotation] = useState(45);
+  const [place, setPlace] = useState<"above" | "behind">("above");
+  const [pages, setPages] = useState(ALL_PAGES);
+  const [problem, setProblem] = useState<string | null>(null);
+  const picker = useRef<HTMLInputElement>(null);
+  const take = async (file: File | undefined) => {
+    if (!file) return;
+    setProblem(null);
+    try {
+      setPicture(await pickedPicture(file));
+    } catch (error) {
+      setProblem((error as Error).message);
+    }
+  };
+  const spec = (): WatermarkSpec => ({
+    kind: "Watermark",
+    ...(picture ? { image: picture.bytes, imageScale: width / 100 } : { text }),
+    look: stampLook(look),
+    rotation,
+    behind: place === "behind",
+    pages,
+  });
+  return (
+    <StampShell kind="Watermark" spec={spec}>
+      <div className="line">
+        {picture ? (
+          <>
+            <span className="fill cut" title={picture.name}>
+              {picture.name}
+            </span>
+            <Button onClick={() => setPicture(null)}>Use text</Button>
+          </>
+        ) : (
+          <input
+            className="input fill"
+            aria-label="Watermark text"
+            value={text}
+            onChange={({ target }) => setText(target.value)}
+          />
+        )}
+        <Button onClick={() => picker.current?.click()}>Image...</Button>
+        <input
+          ref={picker}
+          type="file"
+          hidden
+          aria-label="Watermark image"
+          accept="image/png,image/jpeg,.png,.jpg,.jpeg"
+          onChange={({ target }) => {
+            void take(target.files?.[0]);
+            target.value = ""; // so that the same file can be picked again
+          }}
+        />
+      </div>
+      {picture ? (
+        <div className="columns">
+          <Field label="Width % of page">
+            <NumberInput label="Image width" value={width} least={5} most={100} onChange={setWidth} />
+          </Field>
+          <OpacityField value={look.opacity} onChange={(opacity) => setLook({ ...look, opacity })} />
+        </div>
+      ) : (
+        <LookRow look={look} onChange={setLook} />
+      )}
+      <div className="columns">
+        <Field label="Rotation">
+          <NumberInput label="Rotation" value={rotation} least={-180} most={180} onChange={setRotation} />
+        </Field>
+        <Field label="Place">
+          <Choice
+            label="Above or behind the page"
+            value={place}
+            choices={[
+              { value: "above", label: "Above the page" },
+              { value: "behind", label: "Behind the page" },
+            ]}
+            onChange={setPlace}
+          />
+        </Field>
+      </div>
+      <PagesRow pages={pages} onChange={setPages} />
+      {problem && <Notice tone="error" text={problem} />}
+    </StampShell>
+  );
+}

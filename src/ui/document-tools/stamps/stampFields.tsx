@@ -1,0 +1,177 @@
+import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { Button } from "@app/widgets/button";
+import { ColourPicker, Swatch } from "@app/widgets/colour-picker";
+import { DialogShell } from "@app/widgets/dialog-shell";
+import { Choice, Field } from "@app/widgets/field";
+import { Popup } from "@app/widgets/popup";
+import { STAMP_FONTS, type StampKind, type StampPages, type StampSpec } from "@quorvel/editing/pages/output/stamps";
+import { type ReactNode, useEffect, useRef, useState } from "react";
+import { NumberInput } from "../NumberInput";
+import { SignedCheck, useSignedChangeGuard } from "./signedChangeGuard";
+import { addStampsCommand, hasStamps, removeStampsCommand, STAMP_NAMES } from "./stampCommands";
+import { closeStampDialog } from "./stampDialog";
+import { FONT_LABELS, type StampLookInput } from "./stampLook";
+
+interface LookRowProps {
+  readonly look: StampLookInput;
+  readonly onChange: (look: StampLookInput) => void;
+}
+
+export function LookRow({ look, onChange }: LookRowProps) {
+  return (
+    <div className="columns look">
+      <Field label="Font">
+        <Choice
+          label="Font"
+          value={look.font}
+          choices={STAMP_FONTS.map((font) => ({ value: font, label: FONT_LABELS[font] }))}
+          onChange={(font) => onChange({ ...look, font })}
+        />
+      </Field>
+      <Field label="Size">
+        <NumberInput
+          label="Font size"
+          value={look.size}
+          least={4}
+          most={200}
+          onChange={(size) => onChange({ ...look, size })}
+        />
+      </Field>
+      <ColourField value={look.colour} onChange={(colour) => onChange({ ...look, colour })} />
+      <OpacityField value={look.opacity} onChange={(opacity) => onChange({ ...look, opacity })} />
+    </div>
+  );
+}
+
+interface OpacityFieldProps {
+  readonly value: number;
+  readonly onChange: (percent: number) => void;
+}
+
+export function OpacityField({ value, onChange }: OpacityFieldProps) {
+  return (
+    <Field label="Opacity %">
+      <NumberInput label="Opacity %" value={value} least={0} most={100} onChange={onChange} />
+    </Field>
+  );
+}
+
+interface ColourFieldProps {
+  readonly value: string;
+  readonly onChange: (colour: string) => void;
+}
+
+function ColourField({ value, onChange }: ColourFieldProps) {
+  const button = useRef<HTMLButtonElement>(null);
+  const [isOpen, setIsOpen] = useState(false);
+  return (
+    <div className="field">
+      <span aria-hidden="true">Colour</span>
+      <Button ref={button} label={`Colour: ${value}`} onClick={() => setIsOpen(!isOpen)}>
+        <Swatch colour={value} label={value} />
+      </Button>
+      {isOpen && (
+        <Popup anchor={button} label="Colour" onClose={() => setIsOpen(false)}>
+          <ColourPicker label="Colour" value={value} recent={[]} onPreview={onChange} onCommit={onChange} />
+        </Popup>
+      )}
+    </div>
+  );
+}
+
+interface PagesRowProps {
+  readonly pages: Required<StampPages>;
+  readonly onChange: (pages: Required<StampPages>) => void;
+}
+
+export function PagesRow({ pages, onChange }: PagesRowProps) {
+  return (
+    <div className="columns">
+      <Field label="Pages">
+        <input
+          className="input"
+          aria-label="Page range"
+          placeholder="All"
+          value={pages.range}
+          spellCheck={false}
+          autoComplete="off"
+          onChange={({ target }) => onChange({ ...pages, range: target.value })}
+        />
+      </Field>
+      <Field label="Which">
+        <Choice
+          label="Odd or even pages"
+          value={pages.subset}
+          choices={[
+            { value: "all", label: "All" },
+            { value: "odd", label: "Odd" },
+            { value: "even", label: "Even" },
+          ]}
+          onChange={(subset) => onChange({ ...pages, subset })}
+        />
+      </Field>
+    </div>
+  );
+}
+
+interface StampShellProps {
+  readonly kind: StampKind;
+  /** The stamp as it is chosen now. */
+  readonly spec: () => StampSpec;
+  readonly children: ReactNode;
+}
+
+/** The frame of the three dialogs: it adds the stamp, and removes those that are there. */
+export function StampShell({ kind, spec, children }: StampShellProps) {
+  const isBusy = usePagePanelStore(({ busy }) => busy !== null);
+  const guard = useSignedChangeGuard();
+  const isThere = useHasStamps(kind);
+  const closeWhenDone = (isDone: boolean) => {
+    if (isDone) closeStampDialog();
+  };
+  const isOff = isBusy || guard.blocked;
+  return (
+    <DialogShell
+      title={STAMP_NAMES[kind]}
+      onClose={closeStampDialog}
+      footer={
+        <>
+          {isThere && (
+            <Button disabled={isOff} onClick={() => void removeStampsCommand(kind, guard.allow).then(closeWhenDone)}>
+              Remove
+            </Button>
+          )}
+          <span className="fill" />
+          <Button onClick={closeStampDialog}>Cancel</Button>
+          <Button
+            kind="primary"
+            disabled={isOff}
+            busy={isBusy}
+            onClick={() => void addStampsCommand(spec(), guard.allow).then(closeWhenDone)}
+          >
+            {isThere ? "Update" : "Add"}
+          </Button>
+        </>
+      }
+    >
+      <div className="document-tool">
+        {children}
+        <SignedCheck guard={guard} />
+      </div>
+    </DialogShell>
+  );
+}
+
+function useHasStamps(kind: StampKind): boolean {
+  const [isThere, setIsThere] = useState(false);
+  useEffect(() => {
+    let isShown = true;
+    void hasStamps(kind).then((found) => {
+      if (isShown) setIsThere(found);
+    });
+    return () => {
+      isShown = false;
+    };
+  }, [kind]);
+  return isThere;
+}
