@@ -148,11 +148,7 @@ test.each(["page", "viewport"])("so do the scale of a %s and the measurement tha
   choosePageScale(1, oneTo100);
   if (where === "viewport") addViewport(1, { x1: 0, y1: 0, x2: 300, y2: 400 }, oneTo100, "Detail");
   const line = draw("length", [50, 100], [150, 100]);
-  const state = () => [
-    appStore.get().scales[1]?.label,
-    ...measureStore.get().viewports,
-    ...figures(),
-  ];
+  const state = () => [appStore.get().scales[1]?.label, ...measureStore.get().viewports, ...figures()];
   const before = state();
   setMeasurementScale(line, oneTo50);
   const after = state();

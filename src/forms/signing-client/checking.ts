@@ -1,7 +1,8 @@
 import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
-import type { Unlock } from "@quorvel/forms/digital/verification/signature-check";
+import { checkFile } from "./checkInWorker";
+import type { FileToCheck } from "./lookAtSignatures";
 import { NOTHING_FOUND, type SignaturesState, signaturesStore } from "./signaturesState";
 import { trustStore } from "./signingSettings";
 
@@ -10,13 +11,6 @@ interface Check {
   readonly drawing: Drawing;
   readonly content: Drawing["bytes"] | Drawing["file"];
   done: Promise<void>;
-}
-
-/** A file as it stands on the disk; an encrypted one with its plain copy. */
-interface CheckedFile {
-  readonly bytes: Uint8Array;
-  readonly plain?: Uint8Array;
-  readonly unlock?: Unlock;
 }
 
 let latest: Check | null = null;
@@ -77,7 +71,7 @@ async function run(check: Check): Promise<void> {
   signaturesStore.set({ checking: true, error: null });
   try {
     const file = await fileToCheck();
-    if (file) tell({ ...NOTHING_FOUND, ...(await lookAt(file)) });
+    if (file) tell({ ...NOTHING_FOUND, ...(await checkFile(file)) });
     else tell(NOTHING_FOUND);
   } catch (error) {
     console.error("The signatures could not be checked:", error);
@@ -90,32 +84,12 @@ async function run(check: Check): Promise<void> {
 }
 
 /** With page edits as a revision behind the signed bytes, as a save would write them. */
-async function fileToCheck(): Promise<CheckedFile | null> {
+async function fileToCheck(): Promise<FileToCheck | null> {
   const adapter = currentAdapter();
-  const encrypted = adapter.signedBytes();
-  if (encrypted) return encrypted;
-  const bytes = (await adapter.signedUpdate()) ?? (await adapter.readDocumentBytes());
-  return bytes && { bytes };
-}
-
-async function lookAt(file: CheckedFile): Promise<Partial<SignaturesState>> {
-  const { bytes, plain = bytes, unlock } = file;
-  const { checkSeals, checkSignatures, readStampedRecords, relayRevocationFetch, scanPdfSignatures } = await import(
-    "./checkingTools"
-  );
-  const stamped = await readStampedRecords(plain).catch(() => []);
-  // Another program may have packed the signatures away, where only reading the file's objects finds them.
-  if (!looksSigned(bytes)) {
-    const scan = await scanPdfSignatures(plain).catch(() => ({ signatures: [], unsigned: [] }));
-    if (scan.signatures.length === 0) {
-      return { stamped, unsigned: scan.unsigned, seals: await checkSeals(plain, []).catch(() => []) };
-    }
-  }
   const { online, relay } = signaturesStore.get();
-  const { signatures, unsigned } = await checkSignatures(bytes, {
-    trust: trustStore,
-    ...(unlock && { unlock }),
-    ...(online && { fetchRevocation: relayRevocationFetch(relay) }),
-  });
-  return { stamped, signatures, unsigned, seals: await checkSeals(plain, signatures).catch(() => []) };
+  const rules = { trust: trustStore.toJSON(), relay: online ? relay : null };
+  const [encrypted, lock] = [adapter.signedBytes(), adapter.protection()];
+  if (encrypted && lock) return { ...rules, bytes: encrypted.bytes, plain: encrypted.plain, security: lock.toSend() };
+  const bytes = (await adapter.signedUpdate()) ?? (await adapter.readDocumentBytes());
+  return bytes && { ...rules, bytes };
 }

@@ -1,8 +1,11 @@
 import type { SignRequest } from "@quorvel/core/bridge";
 import type { SigningWorkerReply, SigningWorkerRequest } from "@quorvel/forms/digital/signing/page-worker";
-import { CONTRACT, contract } from "@quorvel/forms/digital/test-files/signedFiles";
+import { certificateOf } from "@quorvel/forms/digital/test-files/authority";
+import { CONTRACT, contract, signAs, signFile } from "@quorvel/forms/digital/test-files/signedFiles";
 import { latin1Bytes } from "@quorvel/pdf/objects/testFiles";
 import { afterEach, expect, test, vi } from "vitest";
+import { lookAtSignatures } from "./lookAtSignatures";
+import { packChecks, unpackChecks } from "./packedChecks";
 import { routeSignRequest } from "./routeSignRequest";
 import { SigningWorkerClient } from "./signingWorker";
 import { readStampedRecords } from "./stampedRecords";
@@ -77,6 +80,14 @@ test("a failure of the shell is an answer, too", async () => {
     ok: false,
     error: "gone",
   });
+});
+
+test("what a worker finds out about signatures arrives whole, without the file", async () => {
+  const file = await signFile(contract(), (bytes) => signAs("rsa", bytes));
+  const trust = [Buffer.from(certificateOf("root").der).toString("base64")];
+  const found = await lookAtSignatures({ bytes: file.bytes(), trust, relay: null });
+  expect(found.signatures).toMatchObject([{ badge: "valid", signer: "Ada Müller" }]);
+  expect(unpackChecks(structuredClone(packChecks(found)))).toEqual(found);
 });
 
 test("records of signing requests are read from the file's catalogue", async () => {

@@ -2,6 +2,7 @@ import { makeAdapter } from "@app/adapter/engine";
 import type { Adapter } from "@app/adapter/engine/adapter";
 import { startEngine } from "@app/adapter/engine/startUp";
 import { pdfaOpenDrawing } from "@app/commands/document-tools/commands/archiving";
+import { openDocumentIsSigned } from "@app/commands/document-tools/commands/changeDrawing";
 import { combineFiles, openFileForCombine } from "@app/commands/document-tools/commands/combining";
 import { flattenOpenDrawing } from "@app/commands/document-tools/commands/flattening";
 import { sanitiseOpenDrawing } from "@app/commands/document-tools/commands/sanitising";
@@ -164,4 +165,19 @@ test("files are joined to a drawing that is not saved yet, one of them with its 
     ...["Combined.pdf", 4, true, null],
     "Combined 2 files",
   ]);
+});
+
+test("a signed drawing changes only when asked, and then nothing of it is left in the next save", async () => {
+  const signature = "<< /Type /Sig /ByteRange [0 1 2 3] /Contents <00> >>";
+  const action = "/OpenAction << /S /JavaScript /JS (secret) >>";
+  const signed = testPdf({ 3: testPage(), 4: signature }, action);
+  drawing = await inTurn((turn) => adapter.open(signed, "signed.pdf", turn));
+  await vi.waitFor(() => expect(drawing.ownMarkups).toBe("read"), 5000);
+  expect(await openDocumentIsSigned()).toBe(true);
+  expect([await sanitiseOpenDrawing(CHOICES, false), drawing.bytes]).toEqual([null, signed]);
+  expect(await sanitiseOpenDrawing(CHOICES, true)).toMatchObject({ removed: { scripts: 1 } });
+  const { bytes } = await adapter.savePdfReport();
+  const texts = (await loadPdf(bytes)).context.enumerateIndirectObjects().map(([, object]) => String(object));
+  expect(texts.filter((text) => /secret|ByteRange/.test(text))).toEqual([]);
+  expect(new TextDecoder("latin1").decode(bytes)).not.toContain("secret");
 });

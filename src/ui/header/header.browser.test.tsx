@@ -94,7 +94,7 @@ test("without a drawing only panels and tabs can be chosen", async () => {
   appStore.set({ doc: { ...READY, phase: "empty" } });
   await expect.element(button("Search")).toBeDisabled();
   const working = [...host.querySelectorAll("button:not(:disabled, [role='tab'])")];
-  expect(working.map((element) => element.ariaLabel)).toEqual(["Side panel", "Comments", "Style"]);
+  expect(working.map((element) => element.ariaLabel)).toEqual(["Side panel", "Document tools", "Comments", "Style"]);
   appStore.set(({ panels }) => ({ panels: { ...panels, left: "bookmarks" } }));
   await button("Side panel").click();
   expect(appStore.get().panels.left).toBe("thumbnails");

@@ -36,12 +36,15 @@ export async function openFileForCombine(file: File, id: number): Promise<Combin
   if (size > COMBINE_LIMITS.fileBytes) throw new Error(`${name} is larger than 1 GB.`);
   const unreadable = (cause: unknown) => new Error(`${name} could not be read as a PDF.`, { cause });
   const { bytes } = await readFileChunked(file).catch((error) => Promise.reject(unreadable(error)));
-  const plain = await loadPdf(bytes).catch((error) => {
-    if (error instanceof PagesError && error.code === "encrypted") return null;
-    throw unreadable(error);
-  });
-  const content = plain ? file : await unlocked(bytes, name);
-  const document = plain ?? (await loadPdf(content as Uint8Array).catch((error) => Promise.reject(unreadable(error))));
+  let document: Awaited<ReturnType<typeof loadPdf>>;
+  let content: CombineSource["content"] = file;
+  try {
+    document = await loadPdf(bytes);
+  } catch (error) {
+    if (!(error instanceof PagesError && error.code === "encrypted")) throw unreadable(error);
+    content = await unlocked(bytes, name);
+    document = await loadPdf(content);
+  }
   return { id, name, content, pages: document.getPageCount(), signed: hasSignature(document), size };
 }
 

@@ -11,6 +11,7 @@ import {
   refValue,
 } from "@quorvel/pdf/objects/syntax";
 import { OWN_XFDF_KEY } from "../ownKeys";
+import { pageAnnotations } from "../reading";
 import { PartialCopy } from "./partialCopy";
 import type { SettledMarkups } from "./settledMarkups";
 
@@ -76,7 +77,8 @@ export async function openMarkedPart(
   const document = await loadPdf(copy.bytes(root, size));
   const pages = document.getPages();
   const isSameTree = pages.length === leaves.length && pages.every(({ ref }, i) => ref.objectNumber === leaves[i].num);
-  if (!isSameTree) throw new Error("the page tree reads in two ways");
+  const hasSameLists = pages.every(({ node }, i) => pageAnnotations(node).length === lists[i].length);
+  if (!isSameTree || !hasSameLists) throw new Error("the pages read in two ways");
   return { document, settled, intact };
 }
 

@@ -130,7 +130,7 @@ function RowContent({
       )}
       <span className="by">
         <span className="cut" title={card.whenFull}>
-          {card.author}, {card.when}
+          <bdi>{card.author}</bdi>, {card.when}
           {showsPage && `, page ${row.page}`}
         </span>
         {hasDraft && !isExpanded && <i title="Reply not sent">Draft</i>}

@@ -1,0 +1,43 @@
+import { TrustStore } from "@quorvel/forms/digital/certificates/trustStore";
+import { relayRevocationFetch } from "@quorvel/forms/digital/signing/page-worker/relayFetches";
+import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
+import { scanPdfSignatures } from "@quorvel/forms/digital/verification/revisions";
+import { checkSeals } from "@quorvel/forms/digital/verification/seals-and-findings";
+import { checkSignatures } from "@quorvel/forms/digital/verification/signature-check";
+import { DocumentSecurity, decryptWithHandler, type SentSecurity } from "@quorvel/pdf/security/document-security";
+import type { SignaturesState } from "./signaturesState";
+import { readStampedRecords } from "./stampedRecords";
+
+export interface FileToCheck {
+  /** As it stands on the disk. */
+  readonly bytes: Uint8Array;
+  /** The plain copy of an encrypted file, and its lock. */
+  readonly plain?: Uint8Array;
+  readonly security?: SentSecurity;
+  /** As `TrustStore.toJSON` gives it. */
+  readonly trust: readonly string[];
+  /** Null unless issuers may be asked about revocation; else the address that passes such requests on. */
+  readonly relay: string | null;
+}
+
+export type FoundSignatures = Partial<Pick<SignaturesState, "signatures" | "seals" | "unsigned" | "stamped">>;
+
+/** All that is known of a file's signatures. It needs no page. */
+export async function lookAtSignatures(file: FileToCheck): Promise<FoundSignatures> {
+  const { bytes, plain = bytes, security, relay } = file;
+  const stamped = await readStampedRecords(plain).catch(() => []);
+  // Another program may have packed the signatures away, where only reading the file's objects finds them.
+  if (!looksSigned(bytes)) {
+    const scan = await scanPdfSignatures(plain).catch(() => ({ signatures: [], unsigned: [] }));
+    if (scan.signatures.length === 0) {
+      return { stamped, unsigned: scan.unsigned, seals: await checkSeals(plain, []).catch(() => []) };
+    }
+  }
+  const lock = security && DocumentSecurity.received(security);
+  const { signatures, unsigned } = await checkSignatures(bytes, {
+    trust: TrustStore.fromJSON(file.trust),
+    ...(lock && { unlock: (revision) => decryptWithHandler(revision, lock) }),
+    ...(relay !== null && { fetchRevocation: relayRevocationFetch(relay) }),
+  });
+  return { stamped, signatures, unsigned, seals: await checkSeals(plain, signatures).catch(() => []) };
+}
