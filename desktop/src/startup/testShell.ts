@@ -18,11 +18,12 @@ export interface TestShell {
 }
 
 /** The whole shell over a fake host and real files. The page has not said yet that it is ready. */
-export async function startTestShell(argv: string[] = []): Promise<TestShell> {
+export async function startTestShell(argv: string[] = [], packaged = true): Promise<TestShell> {
   const folder = await mkdtemp(join(tmpdir(), "quorvel-shell-"));
   onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
   const host = new FakeHost(folder);
   host.documents = folder;
+  host.packaged = packaged;
   const options = { webRoot: folder, bridgeScript: "", argv: ["quorvel", ...argv], workingFolder: folder };
   const shell = (await startShell(host, options))!;
   const window = host.window!;

@@ -28,6 +28,13 @@ test.each<[string, string, number, string[]]>([
   ["no character in two", "\u{1f3d7}\u{1f3d7}\u{1f3d7}", 3, ["\u{1f3d7}", "\u{1f3d7}", "\u{1f3d7}"]],
 ])("wraps %s", (_, text, limit, lines) => expect(wrap(text, limit)).toEqual(lines));
 
+test("lines of a million words are measured a few times only", () => {
+  const measure = vi.fn(columns);
+  const lines = wrapText("wall ".repeat(40_000), 77_777, font, measure);
+  expect(lines.map(({ length }) => length)).toEqual([77_774, 77_774, 44_450]);
+  expect(measure.mock.calls.filter(([text]) => text.length > 2000).length).toBeLessThan(100);
+});
+
 test("keeps a word that fits a line whole, though its hyphenated part would not", () => {
   const narrowI = (text: string) => columns(text) - text.replace(/[^i]/g, "").length / 2;
   expect(wrapText("to abc\u00adi", 3.5, font, narrowI)).toEqual(["to", "abc\u00adi"]);

@@ -14,6 +14,8 @@ const CLOSING_SIGNS = "、。，．・：；！？）］｝」』】〕〉》〗
 /** No line ends with these there. */
 const OPENING_SIGNS = "（［｛「『【〔〈《〖〘〚｟｢‘“([{";
 
+/** In characters. */
+const LONG_LINE = 1000;
 const SOFT_HYPHEN = "\u00ad";
 const HARD_BREAK = /\r\n|\r|\n/;
 const HELD_HYPHEN = "\u2011";
@@ -60,27 +62,59 @@ export function wrapText(
 
 type FitTest = (text: string, offset: number) => boolean;
 
+/** What stays whole on a line, with the blank before it. */
+interface Unit {
+  readonly text: string;
+  readonly offset: number;
+  readonly blank: "" | " ";
+}
+
+function unitsOf(paragraph: string, paragraphOffset: number, fits: FitTest): Unit[] {
+  let wordOffset = paragraphOffset;
+  return paragraph.split(" ").flatMap((word) => {
+    const start = wordOffset;
+    let offset = start;
+    wordOffset += word.length + 1;
+    return fitUnits(word, (piece, within) => fits(piece, start + within)).map((text): Unit => {
+      const unit: Unit = { text, offset, blank: offset === start && start > paragraphOffset ? " " : "" };
+      offset += text.length;
+      return unit;
+    });
+  });
+}
+
 function wrapParagraph(paragraph: string, paragraphOffset: number, fits: FitTest, lines: string[]): void {
+  const units = unitsOf(paragraph, paragraphOffset, fits);
   let line = "";
   let lineOffset = paragraphOffset;
-  let wordOffset = paragraphOffset;
-  for (const word of paragraph.split(" ")) {
-    let unitOffset = wordOffset;
-    for (const unit of fitUnits(word, (piece, within) => fits(piece, wordOffset + within))) {
-      const startsLaterWord = unitOffset === wordOffset && wordOffset > paragraphOffset;
-      const candidate = startsLaterWord ? `${line} ${unit}` : line + unit;
-      if (unit === "" || fits(withoutTrailingSpaces(candidate), lineOffset)) {
-        line = candidate;
-      } else {
-        const finished = withoutTrailingSpaces(line);
-        if (finished !== "") lines.push(visibleSoftHyphen(finished));
-        const cut = cutToFit(unit, unitOffset, fits, lines);
-        line = unit.slice(cut);
-        lineOffset = unitOffset + cut;
-      }
-      unitOffset += unit.length;
+  // In a tiny font a line holds a million words: measured after each of them, it would take days.
+  // So the steps double until one is too long, and halve from then on.
+  let atOnce = 1;
+  let isNearEnd = false;
+  for (let next = 0; next < units.length; ) {
+    const count = line.length < LONG_LINE ? 1 : atOnce;
+    const taken = units.slice(next, next + count);
+    const candidate = line + taken.map(({ blank, text }) => blank + text).join("");
+    const { text, offset } = taken[0]!;
+    if ((count === 1 && text === "") || fits(withoutTrailingSpaces(candidate), lineOffset)) {
+      line = candidate;
+      next += count;
+      atOnce = isNearEnd ? Math.ceil(count / 2) : 2 * count;
+      continue;
     }
-    wordOffset += word.length + 1;
+    if (count > 1) {
+      isNearEnd = true;
+      atOnce = Math.floor(count / 2);
+      continue;
+    }
+    const finished = withoutTrailingSpaces(line);
+    if (finished !== "") lines.push(visibleSoftHyphen(finished));
+    const cut = cutToFit(text, offset, fits, lines);
+    line = text.slice(cut);
+    lineOffset = offset + cut;
+    atOnce = 1;
+    isNearEnd = false;
+    next++;
   }
   lines.push(line);
 }

@@ -47,6 +47,13 @@ const hide = (file: TestFile, objects: Objects) => {
   return file.end(start);
 };
 const markup = { 3: PAGE.replace("6 0 R", "6 0 R 20 0 R"), 20: "<< /Type /Annot /Subtype /Ink /Rect [0 0 9 9] >>" };
+const LISTED_APART: Objects = { 3: PAGE.replace("[6 0 R 7 0 R]", "9 0 R"), 9: "[6 0 R 7 0 R]" };
+/** How other programs add a place for a signature. */
+const otherField = {
+  9: "[6 0 R 7 0 R 20 0 R]",
+  20: "<< /Type /Annot /Subtype /Widget /FT /Sig /T (builder) >>",
+  21: stream("/Subtype /Form /BBox [0 0 9 9]", "(nobody uses this) Tj"),
+};
 const filled = { 6: CONTRACT[6]!.replace("100", "200") };
 
 /** What was done to a signed file, and the badge, document, digest and permission of its signature after that. */
@@ -91,6 +98,13 @@ test.each<[string, (file: TestFile) => TestFile, string, Objects?]>([
   ],
   ["certified, a filled field", update(filled), "valid ok valid allowed", certified(2)],
   ["certified, a markup", update(markup), "invalid ok valid disallowed", certified(2)],
+  ["certified, a longer list", update(otherField), "valid ok valid allowed", { ...certified(2), ...LISTED_APART }],
+  [
+    "certified, a new list",
+    update({ ...otherField, 3: LISTED_APART[3]!, 9: "[20 0 R]" }),
+    "valid ok valid allowed",
+    { ...certified(2), 3: PAGE.replace("/Annots [6 0 R 7 0 R]", "") },
+  ],
   ["certified for markups, a markup", update(markup), "valid ok valid allowed", certified(3)],
   ["certified for nothing, a filled field", update(filled), "invalid ok valid disallowed", certified(1)],
 ])("a signed file with %s", async (_, change, expected, objects) => {
@@ -129,6 +143,57 @@ const tableOf = (file: TestFile, row: string, more = "") => {
   return file.end(start);
 };
 const place = (file: TestFile, num: number, shift = 0) => String(file.offsets.get(num)! + shift).padStart(10, "0");
+
+/** Ways to cover with a picture what a certified form says. */
+function forgedLooks(): [string, Objects, (file: TestFile) => TestFile][] {
+  const shown = "/Rect [0 0 99 99] /AP << /N 22 0 R >>";
+  const widget = `<< /Type /Annot /Subtype /Widget /FT /Tx ${shown} >>`;
+  const signature = (more: string) => widget.replace("/Tx", `/Sig ${more}`);
+  const free = "<< /Type /Annot /Subtype /Widget /FT /Sig /T (builder) /Rect [0 0 1 1] >>";
+  const cover = { 22: stream("/Type /XObject /Subtype /Form /BBox [0 0 99 99]", "0 0 99 99 re f") };
+  const listed = PAGE.replace("7 0 R", "7 0 R 20 0 R");
+  const longer = "[6 0 R 7 0 R 20 0 R]";
+  const dressed = { 7: SIGNED_FIELD.replace("/P ", "/AP << /N 22 0 R >> /P ") };
+  const twice = (mark: string) => ({ 3: PAGE.replace("/Contents 4 0 R", `/Contents ${mark} /Contents 4 0 R`) });
+  const cases: [string, Objects, Objects][] = [
+    ["a widget that waited for it", { 20: widget, ...cover }, { 3: listed }],
+    ["a widget that waited for a longer list", { ...LISTED_APART, 20: widget, ...cover }, { 9: longer }],
+    ["a widget in the list itself", {}, { 3: PAGE.replace("7 0 R", `7 0 R ${widget}`), ...cover }],
+    ["another list that waited for it", { 9: longer, 20: widget, ...cover }, { 3: LISTED_APART[3]! }],
+    ["a list that has a new text field", LISTED_APART, { 9: longer, 20: widget, ...cover }],
+    ["a list in another order", LISTED_APART, { 9: "[7 0 R 6 0 R]" }],
+    ["a list with something gone", LISTED_APART, { 9: "[7 0 R]" }],
+    [
+      "a list that is used otherwise too",
+      { ...LISTED_APART, 1: CATALOG.replace("/Pages", "/Other 9 0 R /Pages") },
+      { 9: longer, 20: free },
+    ],
+    ["a field that seems signed", {}, { 3: listed, 20: signature("/V << >> /Parent 7 0 R"), ...cover }],
+    [
+      "a field that seems signed elsewhere",
+      {},
+      { 3: listed, 20: signature("/V 21 0 R /Parent 7 0 R"), 21: "<< /Type /Sig >>", ...cover },
+    ],
+    ["a field signed by another's signature", {}, { 3: listed, 20: signature("/V 8 0 R /Parent 7 0 R"), ...cover }],
+    ["a look without a signature", { 3: listed, 20: free }, { 20: signature("/T (builder)"), ...cover }],
+    ["another look of the signature", { ...dressed, ...cover }, { 7: dressed[7].replace("22", "23"), 23: cover[22] }],
+    ["another picture of the signature", { ...dressed, ...cover }, { 22: cover[22].replace("0 0 99", "9 9 99") }],
+    ["content that some programs read", twice("20 0 R"), { 20: cover[22] }],
+    ["content behind a comment", twice("20 % 4\n0 R"), { 20: cover[22] }],
+    ["content behind a stray bracket", { 3: PAGE.replace(" >>", " > /Contents 20 0 R >>") }, { 20: cover[22] }],
+    ["content with an odd number", { 3: PAGE.replace("4 0 R", "4 0 R /Contents 20.0 0 R") }, { 20: cover[22] }],
+    ["another catalog that nothing leads to", OTHER_PAGES, { 23: CATALOG.replace("2 0 R", "20 0 R") }],
+  ];
+  return cases.map(([name, prepared, changes]) => [
+    name,
+    {
+      ...certified(2),
+      ...prepared,
+      ...(prepared[1] && { 1: prepared[1].replace(" >>", " /Perms << /DocMDP 8 0 R >> >>") }),
+    },
+    update(changes),
+  ]);
+}
 
 /** What somebody prepared before the file was signed, and then did to it: none of it may pass. */
 test.each<[string, Objects, (file: TestFile) => TestFile]>([
@@ -194,6 +259,7 @@ test.each<[string, Objects, (file: TestFile) => TestFile]>([
     },
     update({ 20: "<< /Type /Font /Subtype /Type3 >>" }),
   ],
+  ...forgedLooks(),
   ["page content that only a rebuilt file shows", {}, (f) => hide(f, { 4: stream("", "0 0 1 1 re f") })],
   ["a table that points beside an object", {}, (f) => tableOf(f, `4 1\n${place(f, 4, 3)} 00000 n `)],
   [
