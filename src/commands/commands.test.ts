@@ -1,3 +1,4 @@
+import { writeToolSetFile } from "@app/model/saved-tools";
 import { appStore } from "@app/state/app-store";
 import { ribbonHooks, setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
@@ -94,6 +95,15 @@ test("no success is told where saved tools could not be stored", async () => {
   expect(state().toast).toMatchObject({ kind: "error", text: "This browser does not allow saving tools." });
   await importToolsFile({ text: async () => "{" });
   expect(state().toast?.text).toBe("Tools not imported: The file is not valid JSON.");
+});
+
+test("a file with more tools than can be kept is not imported", async () => {
+  saveCurrentTool("Beam");
+  const { savedTools } = state();
+  const file = writeToolSetFile(Array(500).fill(savedTools[0]));
+  await importToolsFile({ text: async () => file });
+  expect(state().toast?.text).toBe("Tools not imported: At most 500 tools can be kept. Delete some first.");
+  expect(state().savedTools).toBe(savedTools);
 });
 
 test("comments on the left and the left panels give way to each other", () => {

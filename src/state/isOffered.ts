@@ -22,8 +22,8 @@ const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
   ...["openSet", "openSetFile", "saveSetFile", "saveSetMembers", "joinSheets", "rebuildMatchlines"],
 
   // Adding, turning and removing pages, and everything else that makes another file of a drawing
-  ...["longPage", "lightCopy"],
-  ...["page:insertWebPage", "page:actions"],
+  "lightCopy",
+  ...["page:insertWebPage"],
   ...["document:portfolio", "document:ocr", "document:table", "document:lightCopy", "document:export"],
   ...["document:createPdf", "document:batch", "document:a11y-tag", "document:a11y-order", "document:a11y-check"],
   ...["document:pdfx1a", "document:pdfx3", "document:pdfx", "document:pdfe", "document:webpage"],
@@ -34,9 +34,6 @@ const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
 
   // The start page
   "home",
-
-  // Ways to look at a drawing
-  "articles",
 
   // What the panels do with the selected markups
   ...["findSimilar"],

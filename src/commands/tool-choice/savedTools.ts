@@ -1,5 +1,6 @@
 import { downloadBlob } from "@app/drawings/exporting";
 import {
+  MAX_SAVED_TOOLS,
   mergeSavedTools,
   newSavedToolId,
   readToolSetFile,
@@ -49,7 +50,11 @@ export async function importToolsFile(file: Pick<File, "text">): Promise<void> {
   try {
     const read = readToolSetFile(await file.text());
     if (!read.ok) throw new Error(read.reason);
-    const isStored = setSavedTools(mergeSavedTools(appStore.get().savedTools, read.tools));
+    const { savedTools } = appStore.get();
+    if (savedTools.length + read.tools.length > MAX_SAVED_TOOLS) {
+      throw new Error(`At most ${MAX_SAVED_TOOLS} tools can be kept. Delete some first.`);
+    }
+    const isStored = setSavedTools(mergeSavedTools(savedTools, read.tools));
     if (isStored) showToast(`Imported ${countText(read.tools.length, "tool")}.`);
   } catch (error) {
     showToast(`Tools not imported: ${error instanceof Error ? error.message : String(error)}`, "error");

@@ -8,6 +8,7 @@ import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { XmlElement } from "@quorvel/core/xml/guardedXml";
 import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 import type { DocumentSecurity } from "@quorvel/pdf/security/document-security";
+import type { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
 
 /**
  * A drawing, from its opening until its tab closes, in front or not. Everything worth keeping stands here: the engine
@@ -34,6 +35,8 @@ export interface Drawing {
 
   /** One for the drawing's whole life. */
   readonly store: AnnotationStore;
+  /** What can be undone of them; null until the tools first worked on them. */
+  history: MarkupHistory | null;
   /** The id of every markup that the drawing ever held, the deleted ones too: no save touches others in the file. */
   readonly heldIds: Set<string>;
   /** The markups that the file brought along. */
@@ -111,6 +114,7 @@ export function makeDrawing(opened: NewDrawing): Drawing {
     disk: opened.disk ?? null,
     pageIds: opened.pageIds,
     store,
+    history: null,
     heldIds,
     ownMarkups: "unread",
     looks: new Map(),

@@ -35,7 +35,7 @@ export async function openFileForCombine(file: File, id: number): Promise<Combin
   ]);
   if (size > COMBINE_LIMITS.fileBytes) throw new Error(`${name} is larger than 1 GB.`);
   const unreadable = (cause: unknown) => new Error(`${name} could not be read as a PDF.`, { cause });
-  const { bytes } = await readFileChunked(file).catch((error) => Promise.reject(unreadable(error)));
+  const bytes = await readFileChunked(file).catch((error) => Promise.reject(unreadable(error)));
   let document: Awaited<ReturnType<typeof loadPdf>>;
   let content: CombineSource["content"] = file;
   try {
@@ -155,7 +155,6 @@ function entriesOf(
   return sources.map(({ name, content, size }) => ({
     name,
     size,
-    load: async () =>
-      prepare(content instanceof Uint8Array ? content : (await readFileChunked(content, { signal })).bytes),
+    load: async () => prepare(content instanceof Uint8Array ? content : await readFileChunked(content, signal)),
   }));
 }

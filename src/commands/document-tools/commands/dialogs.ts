@@ -2,7 +2,7 @@ import { DialogSwitch } from "@app/state/dialogSwitch";
 
 /** Tools that work on files, or on the drawing as a whole. */
 export interface FileToolDialog {
-  readonly kind: "flatten" | "combine" | "reduce" | "portfolio" | "batch";
+  readonly kind: "flatten" | "combine" | "reduce" | "portfolio" | "batch" | "xfdf";
 }
 
 export const fileToolDialog = new DialogSwitch<FileToolDialog>();

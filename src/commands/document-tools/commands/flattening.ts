@@ -1,5 +1,5 @@
 import { bytesForEdit, sess } from "@app/commands/pages/command-frame";
-import { hideModeOfView } from "@app/drawings/exporting";
+import { allMarkupsHidden } from "@app/drawings/exporting";
 import { countText } from "@app/model/wording";
 import { appStore, showToast } from "@app/state/app-store";
 import type { FlattenResult } from "@quorvel/editing/pages/output/flatten";
@@ -17,7 +17,7 @@ export async function flattenOpenDrawing({ scope, markups, fields, allowSigned }
   const pages = scope === "current" ? [appStore.get().page - 1] : undefined;
   const written = async () => {
     const { withMarkupIds } = await import("./remainingMarkups");
-    return withMarkupIds(await sess().savePlainPdf({ hideMarkups: hideModeOfView() }));
+    return withMarkupIds(await sess().savePlainPdf());
   };
   const flat = await changeDrawing(
     "Flatten",
@@ -26,7 +26,9 @@ export async function flattenOpenDrawing({ scope, markups, fields, allowSigned }
         import("@quorvel/editing/pages/output/flatten"),
         import("./remainingMarkups"),
       ]);
-      const { bytes, ...result } = await flattenPdf(before, { markups, fields, pages, allowSigned });
+      const seen = markups && !allMarkupsHidden();
+      const options = { markups: seen, fields, pages, allowSigned, keepsHidden: true };
+      const { bytes, ...result } = await flattenPdf(before, options);
       if (result.drawn === 0) return { bytes: before, result };
       return { bytes, result, xfdf: markups ? await remainingMarkups(before, bytes) : undefined };
     },
@@ -36,7 +38,7 @@ export async function flattenOpenDrawing({ scope, markups, fields, allowSigned }
   return flat !== null;
 }
 
-export function flattenedText({ drawn, pages, signatures, left }: Omit<FlattenResult, "dropped">): string {
+function flattenedText({ drawn, pages, signatures, left }: Omit<FlattenResult, "dropped">): string {
   const done =
     drawn > 0 ? `Flattened ${countText(drawn, "item")} into ${countText(pages, "page")}` : "Nothing to flatten";
   const kept =

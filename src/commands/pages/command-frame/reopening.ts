@@ -1,11 +1,5 @@
 import { isSameBeside } from "@app/drawings/drafts";
-import {
-  type DocumentState,
-  markupHistory,
-  recordDocChange,
-  recordPageChange,
-  showChanged,
-} from "@app/drawings/undo-timeline";
+import { type DocumentState, recordDocChange, recordPageChange, showChanged } from "@app/drawings/undo-timeline";
 import { appStore } from "@app/state/app-store";
 import { type Drawing, newPageIds, noteChange } from "@app/state/drawing";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
@@ -53,13 +47,12 @@ async function reopen(
   const pageIds = map ? movedPageIds(drawing.pageIds, map) : drawing.pageIds;
   const given = xfdf === undefined ? null : givenContents(drawing, xfdf);
   const contents = given ?? (scales ? { markups: [], looks: new Map(), beside: scales } : null);
-  const history = markupHistory(); // it can still be read when the drawing has been left
   const change = { to: { ...content, pageIds, page, contents }, replaces: given && known, bringsAnnotations };
   const before = await measureStep("reopen", () => showChanged(drawing, change, turn));
   const beside = given?.beside ?? [];
   const former = before.contents?.beside.filter(({ name }) => beside.some((element) => element.name === name)) ?? [];
   const changesBeside = !isSameBeside(beside, former);
-  recordPageChange({ what, before, changesMarkups: given !== null, changesBeside }, history);
+  recordPageChange(drawing, { what, before, changesMarkups: given !== null, changesBeside });
   pagePanelStore.set(({ selected, version }) => ({
     selected: map ? remapSelection(selected, map) : selected,
     version: version + 1,

@@ -57,7 +57,8 @@ export function needsFormValues(): boolean {
 
 /** Filled by the undo timeline. */
 export const historyHooks: {
-  changed?: (state: UndoState) => void;
+  /** Told of the last changes, too, that are made as a drawing is being left. */
+  changed?: (drawing: Drawing, state: UndoState) => void;
 } = {};
 
 /** Filled by the drafts. */

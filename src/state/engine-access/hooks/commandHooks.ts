@@ -24,8 +24,8 @@ export const desktopHooks: {
   /** True when the shell opens the picked or dropped file. */
   openFile?: (file: File) => boolean;
   openDialog?: () => Promise<void>;
-  /** Both tell whether the drawing was saved. */
-  save?: () => Promise<boolean>;
+  /** Both tell whether the drawing was saved. Closing a drawing has a turn already. */
+  save?: (within?: Turn) => Promise<boolean>;
   saveAs?: () => Promise<boolean>;
   /** The active tab came from a file on the disk. */
   onDisk?: () => boolean;

@@ -7,6 +7,9 @@ import { stampDialog } from "../stamps/stampDialog";
 const FlattenDialog = later(async () => (await import("../combine-and-flatten/FlattenDialog")).FlattenDialog);
 const CombineDialog = later(async () => (await import("../combine-and-flatten/CombineDialog")).CombineDialog);
 const ReduceDialog = later(async () => (await import("../file-size/ReduceDialog")).ReduceDialog);
+const SaveXfdfDialog = later(
+  async () => (await import("../../page-dialogs/lazy-panels/SaveXfdfDialog")).SaveXfdfDialog,
+);
 const HeaderDialog = later(async () => (await import("../stamps/HeaderDialog")).HeaderDialog);
 const WatermarkDialog = later(async () => (await import("../stamps/WatermarkDialog")).WatermarkDialog);
 const BatesDialog = later(async () => (await import("../stamps/BatesDialog")).BatesDialog);
@@ -24,6 +27,7 @@ export function DocumentToolDialogs() {
   if (fileTool?.kind === "flatten") return <FlattenDialog />;
   if (fileTool?.kind === "combine") return <CombineDialog />;
   if (fileTool?.kind === "reduce") return <ReduceDialog />;
+  if (fileTool?.kind === "xfdf") return <SaveXfdfDialog />;
   return (
     <>
       {stamp === "Header" && <HeaderDialog />}

@@ -6,14 +6,7 @@
 import { useDesign } from "@app/forms/design/designStore";
 import { useCommentPanelStore } from "@app/markuplist/comments/commentPanelStore";
 import { notBuilt } from "@quorvel/core/notBuilt";
-import type { ComponentType } from "react";
 import { later } from "../../shell/frame/later";
-
-const missing = () => null;
-
-interface DialogProps {
-  readonly onClose: () => void;
-}
 
 // The dialogs of the bar, each shown while it is open.
 
@@ -25,7 +18,6 @@ export const DestinationsDialog = later(async () => (await import("../document-d
 export const TakeoffImportDialog = later(
   async () => (await import("@app/measure/takeoff-import/dialog")).TakeoffImportDialog,
 );
-export const ArticlesDialog: ComponentType<DialogProps> = missing;
 
 export {
   downloadMarkupsCsv,

@@ -29,6 +29,7 @@ import {
   viewOf,
 } from "../navigation/destinations";
 import { makeOutlineItem, type OutlineItem, writeOutlineTo } from "../navigation/outlines";
+import { completeWebAddresses } from "../navigation/webAddresses";
 import { CarriedLayers, fileBaseKey, forgetStructure, settleCopiedFields } from "../sequence/apply-plan";
 import {
   hasCustomLabels,
@@ -194,6 +195,7 @@ class Combination {
     const title = name.replace(/\.pdf$/i, "");
     const labels = readLabelRanges(file);
     if (hasCustomLabels(pageLabels(pageCount, labels))) this.#hasLabels = true;
+    completeWebAddresses(file);
     // Destinations are read before their pages become numbers.
     const outline = wholeOutline(file);
     const names = namedDestinationsOf(file);

@@ -25,7 +25,7 @@ test("a portfolio lists its files in their order and folders", async () => {
   await expect(reorderPortfolio(bytes, [keys[0], keys[0], keys[1]])).rejects.toThrow(
     "The order must list every file of the portfolio once.",
   );
-  for (const name of [" ", "---", "aux.pdf", "\u200b"]) {
+  for (const name of [" ", "---", "aux.pdf", "aux.tar.gz", "\u200b"]) {
     await expect(renamePortfolioFile(bytes, keys[0], name)).rejects.toThrow("Type a name for the file.");
   }
 });

@@ -13,7 +13,7 @@ import {
   textString,
 } from "../frame";
 import { fileSpecificationPath } from "../navigation/destinations";
-import { baseName } from "../navigation/named-destinations";
+import { baseName, isDeviceName } from "../navigation/named-destinations";
 import { drawnPage, StandardFont, textOperators } from "../output/pageDrawing";
 import { carryOptionalContent } from "../sequence/apply-plan";
 import { cleanAttachmentName, EmbeddedFiles, embedFile, type FileToAttach } from "./attachments";
@@ -58,12 +58,6 @@ const SHOWN_NAME_CHARACTERS = 60;
 const MAX_TITLE_CHARACTERS = 100;
 
 const UNSEEN = /[\p{Cc}\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069:]/gu;
-const DEVICE = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])$/i;
-
-/** The name of a file without its extension. */
-function stemOf(name: string): string {
-  return name.replace(/(.)\.[^.]*$/, "$1").trim();
-}
 
 export function folderParts(path: string): string[] {
   return path
@@ -73,7 +67,7 @@ export function folderParts(path: string): string[] {
       return name.replace(/[. ]+$/, "");
     })
     .filter((name) => name !== "")
-    .map((name) => (DEVICE.test(stemOf(name)) ? `_${name}` : name));
+    .map((name) => (isDeviceName(name) ? `_${name}` : name));
 }
 
 export async function createPortfolio(
@@ -308,7 +302,7 @@ export async function renamePortfolioFile(bytes: Uint8Array, key: string, name: 
   if (!file) throw new PagesError("not-found", "That file is not in the portfolio any more.");
   const cleaned = cleanAttachmentName(name, PORTFOLIO_LIMITS.nameChars).replace(/^-+/, "");
   const isFallback = cleaned === "attachment" && !/attachment/i.test(name);
-  if (!name.trim() || isFallback || /^[. -]*$/.test(cleaned) || DEVICE.test(stemOf(cleaned))) {
+  if (!name.trim() || isFallback || /^[. -]*$/.test(cleaned) || isDeviceName(cleaned)) {
     throw new PagesError("range", "Type a name for the file.");
   }
   for (const entry of ["F", "UF"]) file.specification.set(PDFName.of(entry), textString(cleaned));

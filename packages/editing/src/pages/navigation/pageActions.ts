@@ -1,7 +1,5 @@
 /** What a file does when one of its pages opens or closes. Pages are counted from 0. */
-import { MAX_URI_LENGTH } from "@quorvel/annotations/pdf/links";
 import { PDFArray, type PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
-import { indexOf } from "@quorvel/pdf/objects/syntax";
 import {
   addressEntry,
   dictEntry,
@@ -14,49 +12,22 @@ import {
   savePdf,
 } from "../frame";
 import { DestinationLookup, resolveDest } from "./destinations";
+import {
+  MAX_URI_LENGTH,
+  type PageAction,
+  type PageActionEdit,
+  type PageActions,
+  safeUri,
+  type WritablePageAction,
+} from "./pageActionRules";
 
-export { MAX_URI_LENGTH };
-
-export type PageAction = WritablePageAction | { readonly kind: "unsupported"; readonly name: string };
-
-export type WritablePageAction =
-  { readonly kind: "goto"; readonly page: number } | { readonly kind: "uri"; readonly uri: string };
-
-export interface PageActions {
-  readonly open: PageAction | null;
-  readonly close: PageAction | null;
-}
-
-/** What isn't given stays as it is, and null takes it away. */
-export interface PageActionEdit {
-  readonly page: number;
-  readonly open?: WritablePageAction | null;
-  readonly close?: WritablePageAction | null;
-}
+export * from "./pageActionRules";
 
 /** Pages whose actions are read, and destinations that are looked up by name for them. */
 export const MAX_ACTION_PAGES = 20_000;
 export const MAX_NAMED_LOOKUPS = 64;
 
 const MAX_NAME_CHARACTERS = 40;
-
-/** Controls, white space and the marks that make an address look like another one. */
-const UNSAFE_CHARACTERS =
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what no address may hold.
-  /[\u0000-\u0020\u007f-\u009f\u00ad\u061c\u200b-\u200f\u2028-\u202e\u2060-\u2069\ufeff]/;
-
-/** An address as it is when it may be opened, else null. */
-export function safeUri(text: string): string | null {
-  if (text === "" || text.length > MAX_URI_LENGTH || UNSAFE_CHARACTERS.test(text) || !URL.canParse(text)) return null;
-  const { protocol, username, password } = new URL(text);
-  const isWeb = protocol === "http:" || protocol === "https:";
-  return isWeb && username === "" && password === "" ? text : null;
-}
-
-/** Whether it is worth reading a file for page actions. Object streams may hide them. */
-export function mayHavePageActions(bytes: Uint8Array): boolean {
-  return indexOf(bytes, "/AA") >= 0 || indexOf(bytes, "/ObjSt") >= 0;
-}
 
 export async function readPageActions(bytes: Uint8Array): Promise<PageActions[]> {
   return readPageActionsOf(await loadPdf(bytes));

@@ -63,6 +63,11 @@ test("a poster covers its sheets from the top left", async () => {
   expect(contents[3]).toContain("(Page 1  row 2 of 3  column 2 of 2) Tj");
   const filled = await makePoster(DRAWING, [2], { sheet, overlap: 0, tiles: { cols: 2, rows: 1 } });
   expect(filled.layout).toEqual([{ cols: 2, rows: 1, scale: 0.9 }]);
+
+  const inLargeUnits = testPdf({ 3: testPage("/UserUnit 2", "0 0 50 100") });
+  const large = await makePoster(inLargeUnits, [0], { sheet, overlap: 10 });
+  expect(large.layout).toEqual([{ cols: 2, rows: 3, scale: 1 }]);
+  expect((await drawnContents(large.bytes))[0]).toMatch(/^q 2 0 0 2 0 -100 cm/);
 });
 
 test.each([

@@ -10,7 +10,7 @@ import {
   type PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { contentBytes, contentText, decodedStreamBytes, pageContentStreams } from "../content/streams";
-import { loadPdf, ObjectCopier, PagesError, savePdf, setPages, settleInheritedAttributes } from "../frame";
+import { loadPdf, numberEntry, ObjectCopier, PagesError, savePdf, setPages, settleInheritedAttributes } from "../frame";
 import { carryOptionalContent } from "../sequence/apply-plan";
 import { type PageInfo, pageInfoOf } from "../sequence/pageGeometry";
 import { IMPOSE_LIMITS } from "./impositionLimits";
@@ -23,6 +23,8 @@ interface PlacedPage extends Size {
   readonly form: PDFRef;
   /** Draws it upright with its lower left corner at the origin. */
   readonly matrix: Matrix;
+  /** How many points its own unit stands for. */
+  readonly unit: number;
 }
 
 export interface BookletOrder {
@@ -124,7 +126,7 @@ export async function makePoster(bytes: Uint8Array, pages: readonly number[], op
   if (pages.length > IMPOSE_LIMITS.sourcePages) throw refused("Too many pages.");
   const document = await PDFDocument.create({ updateMetadata: false });
   const font = new StandardFont(document, "Helvetica");
-  const placed = await embedChosenPages(document, bytes, pages);
+  const placed = (await embedChosenPages(document, bytes, pages)).map(inRealSize);
   const layout = placed.map((page) => posterLayout(page, { ...options, overlap }));
   const sheets = layout.reduce((total, { cols, rows }) => total + cols * rows, 0);
   if (sheets > IMPOSE_LIMITS.sheets) throw refused("A poster is at most 1000 sheets.");
@@ -146,6 +148,12 @@ export async function makePoster(bytes: Uint8Array, pages: readonly number[], op
   }
   setPages(document, tiles);
   return { bytes: await savePdf(document), sheets, layout };
+}
+
+/** Very large pages count in larger units, and a poster of one has to be as large as the page. */
+function inRealSize({ width, height, matrix, unit, ...page }: PlacedPage): PlacedPage {
+  const enlarged = composeMatrices(matrix, [unit, 0, 0, unit, 0, 0]);
+  return { ...page, width: width * unit, height: height * unit, matrix: enlarged, unit: 1 };
 }
 
 function posterLayout(page: Size, options: PosterOptions & { readonly overlap: number }): PosterLayout {
@@ -230,17 +238,21 @@ async function embedChosenPages(
     Array.from(new Set(chosen), (index) => {
       const { width, height } = infos[index];
       const form = target.context.register(pageForm(target, copier, pages[index], infos[index]));
-      return [index, { form, width, height, matrix: uprightMatrix(infos[index]) }];
+      const unit = numberEntry(pages[index].node, "UserUnit") ?? 1;
+      return [index, { form, width, height, matrix: uprightMatrix(infos[index]), unit: unit > 0 ? unit : 1 }];
     }),
   );
   carryOptionalContent(target, source, copier, "");
   return chosen.map((index) => placed.get(index)!);
 }
 
+/** Brings values to where the form stands; within one document they stay what they are. */
+type ValueCopier = Pick<ObjectCopier, "copy">;
+
 /** What is shown of a page as a form, in the space of that page. */
 export function pageForm(
   { context }: PDFDocument,
-  copier: ObjectCopier,
+  copier: ValueCopier,
   { node, doc }: PDFPage,
   { cropBox, index }: PageInfo,
 ): PDFStream {
@@ -258,7 +270,7 @@ export function pageForm(
 }
 
 /** The stream as it is stored, without unpacking it. */
-function sameContent(context: PDFDocument["context"], copier: ObjectCopier, stream: PDFStream): PDFStream {
+function sameContent(context: PDFDocument["context"], copier: ValueCopier, stream: PDFStream): PDFStream {
   const dict = context.obj({});
   for (const key of ["Filter", "DecodeParms"].map((name) => PDFName.of(name))) {
     const value = stream.dict.get(key);

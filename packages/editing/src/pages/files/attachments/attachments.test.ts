@@ -1,6 +1,6 @@
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
-import { loadPdf } from "../../frame";
+import { annotationsOf, loadPdf } from "../../frame";
 import { testPage, testPdf, testStream } from "../../testPdfs";
 import {
   addAttachments,
@@ -65,6 +65,13 @@ test("files are pinned to the page as it lies", async () => {
   const removed = await removePageAttachment(bytes, pins[0].ref);
   expect((await listAttachments(removed)).onPages).toHaveLength(2);
   await expect(readPageAttachment(removed, "99 0 R")).rejects.toThrow("That paperclip is not on the page any more.");
+});
+
+test("the window of a pin goes with it", async () => {
+  const pin = "<< /Subtype /FileAttachment /Popup 5 0 R >>";
+  const bytes = testPdf({ 3: testPage("/Annots [4 0 R 5 0 R]"), 4: pin, 5: "<< /Subtype /Popup /Parent 4 0 R >>" });
+  const [page] = (await loadPdf(await removePageAttachment(bytes, "4 0 R"))).getPages();
+  expect(annotationsOf(page.node)).toEqual([]);
 });
 
 test("a pin without its file", async () => {

@@ -10,7 +10,7 @@ import {
   rectHeight,
   rectWidth,
 } from "@quorvel/core/geometry";
-import { PDFDict, type PDFDocument, PDFName, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { PDFDict, type PDFDocument, PDFName, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import {
   arrayEntry,
   collectGarbage,
@@ -164,8 +164,10 @@ export async function setPageAttachmentRect(
 
 export async function removePageAttachment(bytes: Uint8Array, reference: string): Promise<Uint8Array> {
   const document = await loadPdf(bytes);
-  const { ref } = findPaperclip(document, reference);
-  severReferences(document, new Set([ref]));
+  const { ref, dict } = findPaperclip(document, reference);
+  // Other programs give it a window for its text.
+  const popup = dict.get(PDFName.of("Popup"));
+  severReferences(document, new Set(popup instanceof PDFRef ? [ref, popup] : [ref]));
   collectGarbage(document);
   return savePdf(document);
 }

@@ -6,6 +6,10 @@ const FORBIDDEN = /[\u0000-\u001f\u007f<>:"/\\|?*]/g;
 /** Windows keeps these for devices, whatever follows the first dot. */
 const DEVICE = /^(con|prn|aux|nul|com\d|lpt\d)\s*(?=\.|$)/i;
 
+export function isDeviceName(name: string): boolean {
+  return DEVICE.test(name);
+}
+
 /** A name that every file system takes, without an extension. It may be empty. */
 export function cleanFileName(text: string): string {
   const name = text
@@ -15,7 +19,7 @@ export function cleanFileName(text: string): string {
     .replace(/^[. ]+/, "")
     .slice(0, MAX_CHARACTERS)
     .replace(/[. ]+$/, "");
-  return DEVICE.test(name) ? `_${name}` : name;
+  return isDeviceName(name) ? `_${name}` : name;
 }
 
 /** The last part of a path, written with slashes of either kind. */

@@ -1,2 +1,2 @@
-export { baseName, cleanFileName } from "./fileNames";
+export { baseName, cleanFileName, isDeviceName } from "./fileNames";
 export * from "./namedDestinations";

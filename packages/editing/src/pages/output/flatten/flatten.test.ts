@@ -51,6 +51,21 @@ test("what shows becomes part of the page, and the rest is told", async () => {
   expect(printed).toMatchObject({ drawn: 1 });
 });
 
+test("a note that stays keeps its replies and their windows", async () => {
+  const bytes = drawingWith([
+    markup("/Subtype /Text /Contents (Too low) /Popup 12 0 R"),
+    markup("/Subtype /Text /Contents (Raised) /IRT 10 0 R /F 2"),
+    markup("/Subtype /Popup /Parent 11 0 R"),
+    markup("/Subtype /Square /AP << /N 9 0 R >> /Popup 14 0 R"),
+    markup("/Subtype /Popup /Parent 13 0 R"),
+  ]);
+  const { bytes: flat, ...counts } = await flattenPdf(bytes);
+  expect(counts).toEqual({ drawn: 1, dropped: 0, pages: 1, signatures: 0, left: 1 });
+  const document = await loadPdf(flat);
+  const kept = annotationsOf(document.getPages()[0].node).map((ref) => String(document.context.lookup(ref)));
+  expect(kept.map((text) => /\((.*)\)|Popup/.exec(text)?.[0])).toEqual(["(Too low)", "(Raised)", "Popup"]);
+});
+
 test("fields without a look show their values", async () => {
   const cases: [entries: string, shown: RegExp | null][] = [
     ["/FT /Tx /V (a\nb) /DA (/Helv 0 Tf 1 0 0 rg)", /1 0 0 rg .* 6 Tf .*\(a b\) Tj/],

@@ -40,6 +40,8 @@ export interface FlattenOptions {
   readonly fields?: boolean;
   /** Counted from 0; every page without them. */
   readonly pages?: readonly number[];
+  /** Markups that the screen doesn't show stay as they are. Without it they go with the others. */
+  readonly keepsHidden?: boolean;
   /** Draws what is printed in place of what is seen. */
   readonly forPrint?: boolean;
   /** For fields whose letters the standard fonts don't have. The application's own fonts, unless it is given. */
@@ -89,10 +91,8 @@ export async function flattenDoc(document: PDFDocument, options: FlattenOptions 
     left -= entries.length;
     if (left < 0) throw new PagesError("size", "The file has too many annotations to flatten.");
     const { rotation } = infos[index];
-    return {
-      page: pages[index].node,
-      fates: entries.map((entry) => [entry, fateOf(document, entry, rotation, options)]),
-    };
+    const fates = new Map(entries.map((entry) => [entry, fateOf(document, entry, rotation, options)]));
+    return { page: pages[index].node, fates: entries.map((entry) => [entry, withOwner(document, entry, fates)]) };
   });
   const flattener = new Flattener(
     document,
@@ -113,13 +113,31 @@ type Fate =
   | { readonly appearance: PDFRef; readonly placement: string }
   | { readonly look: FieldLook };
 
+const MAX_OWNERS = 32;
+
+/** What goes along with an annotation, its window and the replies to it, stays with one that stays. */
+function withOwner({ context }: PDFDocument, entry: PDFObject, fates: ReadonlyMap<PDFObject, Fate>): Fate {
+  const fate = fates.get(entry)!;
+  if (fate !== "popup" && fate !== "dropped") return fate;
+  let owner: PDFObject | undefined = entry;
+  for (let level = 0; level < MAX_OWNERS && owner; level++) {
+    const annotation: PDFObject | undefined = context.lookup(owner);
+    if (!(annotation instanceof PDFDict)) break;
+    const isPopup = nameEntry(annotation, "Subtype") === "Popup";
+    owner = annotation.get(PDFName.of(isPopup ? "Parent" : "IRT"));
+    const itsFate = owner && fates.get(owner);
+    if (itsFate === "left" || itsFate === "stays") return "stays";
+  }
+  return fate;
+}
+
 interface PagePlan {
   readonly page: PDFPageLeaf;
   readonly fates: readonly (readonly [entry: PDFObject, fate: Fate])[];
 }
 
 function fateOf(document: PDFDocument, entry: PDFObject, pageRotation: number, options: FlattenOptions): Fate {
-  const { markups = true, fields = true, forPrint = false } = options;
+  const { markups = true, fields = true, forPrint = false, keepsHidden = false } = options;
   const annotation = document.context.lookup(entry);
   if (!(annotation instanceof PDFDict)) return "stays";
   const subtype = nameEntry(annotation, "Subtype");
@@ -130,6 +148,7 @@ function fateOf(document: PDFDocument, entry: PDFObject, pageRotation: number, o
   if (subtype === "Popup") return "popup";
   const flags = numberEntry(annotation, "F") ?? 0;
   const isSeen = (flags & (HIDDEN | NO_VIEW)) === 0;
+  if (keepsHidden && !isSeen && !isField && !annotation.has(PDFName.of("IRT"))) return "stays";
   const isDrawn = forPrint ? (flags & PRINT) !== 0 && (flags & HIDDEN) === 0 : isSeen;
   const rect = rectEntry(annotation, "Rect");
   const appearance = isField && isOutdated(document, annotation) ? null : normalAppearance(annotation);

@@ -2,6 +2,7 @@ import { type PDFDocument, PDFName, type PDFPageLeaf, type PDFRef } from "@quorv
 import { dictsEntry, loadPdf, ObjectCopier, PagesError, pageNode } from "../../frame";
 import { type NamedDestination, namedDestinationsOf } from "../../navigation/destinations";
 import { OUTLINE_LIMITS, type OutlineItem, readOutlineFrom } from "../../navigation/outlines";
+import { completeWebAddresses } from "../../navigation/webAddresses";
 import type { PagePlan } from "../pagePlan";
 import { CarriedLayers } from "./carriedLayers";
 import { settleCopiedFields } from "./formFields";
@@ -48,6 +49,7 @@ function importFrom(
   if (missing !== undefined) {
     throw new PagesError("range", `The other file has no page ${missing + 1} (it has ${pageCount}).`);
   }
+  completeWebAddresses(file);
   // Destinations are read before their pages become numbers.
   const outline = readOutlineFrom(file, OUTLINE_LIMITS).items;
   const names = namedDestinationsOf(file);

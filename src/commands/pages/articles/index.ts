@@ -1,0 +1,25 @@
+import { changeDrawing } from "@app/commands/document-tools/commands/changeDrawing";
+import type { Article } from "@app/state/engine-access";
+import { sess } from "../command-frame";
+import { articleBuilder } from "./articleBuilder";
+
+export { type ArticleBuilderState, articleBuilder, MAX_TITLE_CHARS } from "./articleBuilder";
+
+/** Writes the article that was put together into the drawing. Tells whether that was done; the person is told why not. */
+export async function createArticle(): Promise<boolean> {
+  const { title, parts } = articleBuilder.get();
+  const isDone = await changeDrawing("New article", async (before) => {
+    const { addArticle } = await import("./articleThreads");
+    return { bytes: await addArticle(before, title, parts), result: true };
+  });
+  if (!isDone) return false;
+  articleBuilder.cancel();
+  return true;
+}
+
+/** The articles of the drawing in front. Fails when its file can't be read. */
+export async function articlesInFront(): Promise<readonly Article[]> {
+  const [bytes, { readArticles }] = await Promise.all([sess().readDocumentBytes(), import("./articleThreads")]);
+  if (!bytes) throw new Error("no drawing is open");
+  return readArticles(bytes);
+}

@@ -1,0 +1,112 @@
+import { makeAdapter } from "@app/adapter/engine";
+import type { Adapter } from "@app/adapter/engine/adapter";
+import { startEngine } from "@app/adapter/engine/startUp";
+import { installTimeline, undo } from "@app/drawings/undo-timeline";
+import { appStore } from "@app/state/app-store";
+import { type Drawing, frontDrawing, inTurn } from "@app/state/drawing";
+import { setCurrentAdapter } from "@app/state/engine-access";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { readOutline } from "@quorvel/editing/pages/navigation/outlines";
+import { customScale } from "@quorvel/measure/scales";
+import { TestFile } from "@quorvel/pdf/objects/testFiles";
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { watchDocument } from "../command-frame";
+import { makeLongPage } from ".";
+
+/** Four sheets, the third turned, with a colleague's stamp on the second, links and bookmarks. */
+function plan(): Uint8Array {
+  const file = new TestFile();
+  file.object(1, "<< /Type /Catalog /Pages 2 0 R /Outlines 7 0 R >>");
+  file.object(2, "<< /Type /Pages /Kids [3 0 R 4 0 R 5 0 R 6 0 R] /Count 4 /MediaBox [0 0 400 300] >>");
+  const link = (to: string) => `<< /Type /Annot /Subtype /Link /Rect [0 0 9 9] ${to} >>`;
+  const entries = [
+    "",
+    `/Annots [10 0 R ${link("/Dest [5 0 R /XYZ 10 20 null]")} ${link("/Dest [3 0 R /Fit]")}]`,
+    "/Rotate 90",
+    "",
+  ];
+  entries.forEach((entry, index) => {
+    file.object(3 + index, `<< /Type /Page /Parent 2 0 R /Contents 21 0 R ${entry} >>`);
+  });
+  file.object(7, "<< /First 8 0 R /Last 9 0 R >>");
+  file.object(8, "<< /Title (Third) /Parent 7 0 R /Next 9 0 R /Dest [5 0 R /Fit] >>");
+  file.object(9, "<< /Title (Fourth) /Parent 7 0 R /Prev 8 0 R /Dest [6 0 R /Fit] >>");
+  file.object(10, "<< /Type /Annot /Subtype /Stamp /Rect [10 10 60 40] /NM (seal) /F 4 /AP << /N 20 0 R >> >>");
+  file.stream(20, "/Type /XObject /Subtype /Form /BBox [0 0 50 30] /Resources << >>", "1 0 0 rg 0 0 50 30 re f");
+  file.stream(21, "", "100 100 100 50 re f");
+  return file.table([...file.offsets.keys()], "/Size 22 /Root 1 0 R").bytes();
+}
+
+let adapter: Adapter;
+let host: HTMLElement;
+let drawing: Drawing;
+const offs: (() => void)[] = [];
+
+beforeAll(async () => {
+  adapter = makeAdapter();
+  setCurrentAdapter(adapter);
+  await startEngine(adapter);
+  offs.push(installTimeline(), watchDocument());
+});
+afterAll(() => {
+  for (const off of offs) off();
+});
+beforeEach(async () => {
+  host = document.createElement("div");
+  host.style.cssText = "width:800px;height:600px;position:relative";
+  document.body.append(host);
+  adapter.mount(host);
+  drawing = await inTurn((turn) => adapter.open(plan(), "plan.pdf", turn));
+  await vi.waitFor(() => expect(drawing.ownMarkups).toBe("read"), 5000);
+  draw("a", 0);
+  draw("c", 2);
+  for (const page of [2, 3, 4]) adapter.setPageScale(page, customScale(1, "mm", 7, "mm"));
+});
+afterEach(async () => {
+  await inTurn((turn) => adapter.close(turn));
+  host.remove();
+});
+
+function draw(id: string, page: number): void {
+  const box = { x1: 0, y1: 0, x2: 90, y2: 30 };
+  drawing.store.add([createAnnotation("square", { page, box, rotation: 0 }, { idGenerator: () => id })]);
+  adapter.engineHandles()?.markup?.history.flush();
+}
+const sizes = () => appStore.get().doc.pages.map(({ width, height }) => `${width}x${height}`);
+function places(): Record<string, string> {
+  const markups = frontDrawing()?.store.all() ?? [];
+  return Object.fromEntries(
+    markups.map(({ id, page, rect: { x1, y1, x2, y2 } }) => [id, `${page + 1}: ${[x1, y1, x2, y2].map(Math.round)}`]),
+  );
+}
+
+test("a long page takes the place of its pages, with all that lay on them", async () => {
+  const before = places();
+  expect(await makeLongPage([2, 3], "replace")).toBe(true);
+  // The turned sheet is 300 wide and 400 high, in the middle under the other one.
+  expect([sizes(), appStore.get().page]).toEqual([["400x300", "400x700", "400x300"], 2]);
+  const moved = places();
+  expect(Object.keys(moved).sort()).toEqual(["a", "c", "seal"]);
+  expect([moved.a, moved.seal]).toEqual([before.a, "2: 10,410,60,440"]);
+  expect(moved.c).toMatch(/^2: (49|50),(309|310|311),(80|81),(400|401)$/);
+  expect([1, 2, 3].map((page) => appStore.get().scales[page]?.worldValue)).toEqual([undefined, 7, 7]);
+  const { items } = await readOutline(drawing.bytes!);
+  expect(items.map(({ dest }) => [dest?.page, dest?.left, dest?.top])).toEqual([
+    [1, 50, 400],
+    [2, null, null],
+  ]);
+
+  await undo();
+  expect([sizes().length, places()]).toEqual([4, before]);
+});
+
+test("a long page can be a drawing of its own, and says what it lacks", async () => {
+  expect(await makeLongPage([2, 3], "new")).toBe(true);
+  expect(appStore.get().toast?.text).toBe("1 link to other places not carried; 1 bookmark to other places not carried");
+  const made = frontDrawing()!;
+  expect([made.name, sizes()]).toEqual(["plan (long page).pdf", ["400x700"]]);
+  await vi.waitFor(() => expect(made.ownMarkups).toBe("read"), 5000);
+  expect(Object.keys(places()).sort()).toEqual(["c", "seal"]);
+  expect(places().seal).toBe("1: 10,410,60,440");
+  expect(drawing.pageIds).toHaveLength(4);
+});
