@@ -1,5 +1,5 @@
 import type { PdfObjects } from "../objects/reader";
-import { indexOf, isDictValue, isRefValue, type PdfValue } from "../objects/syntax";
+import { indexOf, isDictValue, isRefValue, type PdfValue, refValue } from "../objects/syntax";
 import { ByteSink, type CopyItem, pdfValueText, type TrailerEntry } from "../security/document-security";
 import { type WrittenObject, writeFirstTable } from "../security/document-security/crossReferenceSection";
 import { withObjects } from "./lostEnd";
@@ -46,12 +46,30 @@ export function withRightIndex(bytes: Uint8Array, objects: PdfObjects): Uint8Arr
 export function withClearObjects(bytes: Uint8Array, objects: PdfObjects): Uint8Array {
   if (objects.encrypted) return bytes;
   const items = objects.objectNumbers().flatMap(({ num, gen }): CopyItem[] => {
-    if (objects.isClear(num)) return [];
-    const value = objects.get(num) ?? null;
+    const stored = objects.get(num) ?? null;
+    const value = withRightGenerations(objects, stored);
+    if (objects.isClear(num) && value === stored) return [];
     const data = isDictValue(value) && value.stream ? objects.rawStreamData(value) : null;
     return [{ num, gen, value, ...(data && { data }) }];
   });
   return withObjects(bytes, objects, items);
+}
+
+/** The very value when all its references are right. */
+function withRightGenerations(objects: PdfObjects, value: PdfValue): PdfValue {
+  if (isRefValue(value)) {
+    const gen = objects.placeOf(value.num)?.gen ?? 0;
+    return gen === value.gen ? value : refValue(value.num, gen);
+  }
+  if (Array.isArray(value)) {
+    const members = value.map((member) => withRightGenerations(objects, member));
+    return members.some((member, index) => member !== value[index]) ? members : value;
+  }
+  if (!isDictValue(value)) return value;
+  const entries = [...value.entries].map(([key, entry]) => [key, withRightGenerations(objects, entry)] as const);
+  return entries.some(([key, entry]) => entry !== value.entries.get(key))
+    ? { ...value, entries: new Map(entries) }
+    : value;
 }
 
 /** The objects that are read to judge a file. */
@@ -61,13 +79,15 @@ const MOST_JUDGED = 2000;
 export function hasClearPages(objects: PdfObjects): boolean {
   const pending = [objects.dict(objects.trailer?.entries.get("Root"))?.entries.get("Pages")];
   for (let left = MOST_JUDGED; pending.length > 0 && left > 0; left--) {
-    const entries = objects.dict(pending.pop())?.entries;
-    if (!entries) return false;
+    const node = pending.pop();
+    const entries = objects.dict(node)?.entries;
+    if (!entries || !isThere(objects, node!)) return false;
     const kids = objects.array(entries.get("Kids"));
     if (kids) {
       pending.push(...kids);
       continue;
     }
+    if (!isThere(objects, entries.get("Contents") ?? null)) return false;
     const stored = entries.get("Annots") ?? null;
     const annotations = stored === null ? [] : objects.array(stored);
     if (!annotations?.slice(0, left).every((annotation) => isThere(objects, annotation))) return false;
@@ -76,7 +96,10 @@ export function hasClearPages(objects: PdfObjects): boolean {
   return objects.complete && !objects.ambiguous;
 }
 
-/** An object that stands in the file itself is there, whatever it holds. */
+/** Some programs find an object by its number alone, and others want its generation to be right. */
 function isThere(objects: PdfObjects, value: PdfValue): boolean {
-  return !isRefValue(value) || objects.placeOf(value.num) !== null || objects.get(value.num) !== undefined;
+  if (!isRefValue(value)) return true;
+  const place = objects.placeOf(value.num);
+  // One that stands in the file itself is there, whatever it holds.
+  return value.gen === (place?.gen ?? 0) && (place !== null || objects.get(value.num) !== undefined);
 }

@@ -148,6 +148,12 @@ export class MarkupHistory {
     };
   }
 
+  /** Whoever holds it is gone: what they did becomes a step. */
+  endHolds(): void {
+    this.#dropHolds();
+    this.flush();
+  }
+
   clear(): void {
     this.#dropPending();
     this.#moveTo([], -1);
@@ -240,6 +246,10 @@ export class MarkupHistory {
   #dropPending(): void {
     this.#stopTimer();
     this.#pending = new PendingChanges();
+    this.#dropHolds();
+  }
+
+  #dropHolds(): void {
     this.#holds = 0;
     this.#holdGeneration++;
   }

@@ -22,6 +22,11 @@ export class IntList {
     return this.items[index];
   }
 
+  /** Makes an item at least so large. */
+  raise(index: number, value: number): void {
+    if (value > this.items[index]) this.items[index] = value;
+  }
+
   toArray(): Int32Array<ArrayBuffer> {
     return this.items.slice(0, this.length);
   }
@@ -48,6 +53,11 @@ export class DistinctRows {
     this.size++;
     if (2 * this.size > this.slots.length) this.grow();
     return true;
+  }
+
+  /** The row held that equals this one. */
+  equalOf(row: number): number {
+    return this.slots[this.slotOf(row)];
   }
 
   /** Where the row, or one equal to it, stands or belongs. */

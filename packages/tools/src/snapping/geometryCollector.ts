@@ -12,12 +12,15 @@ export const SEGMENT_FLAGS = { chord: 1, startsInsideCurve: 2, endsInsideCurve: 
 
 const MAX_COORDINATE = 0x7fffffff;
 const NO_SHAPE = -1;
+const MAX_INK = 255;
 
 export interface PaintStyle {
   readonly stroked: boolean;
   readonly filled: boolean;
   readonly strokeAlpha?: number;
   readonly fillAlpha?: number;
+  /** How heavily it is drawn: the width of its lines in page units times their darkness from 0 to 1. */
+  readonly ink?: number;
 }
 
 /** What a reader of a page's paths calls: `beginPath`, the path's commands, `endPath`, path after path. */
@@ -76,6 +79,8 @@ export interface CollectedGeometry {
   readonly segBy: Int32Array<ArrayBuffer>;
   readonly segShape: Int32Array<ArrayBuffer>;
   readonly segFlags: Uint8Array<ArrayBuffer>;
+  /** How heavily each segment is drawn, in hundredths of a page unit; where several lie on each other, the heaviest. */
+  readonly segInk: Uint8Array<ArrayBuffer>;
   readonly vertX: Int32Array<ArrayBuffer>;
   readonly vertY: Int32Array<ArrayBuffer>;
   readonly vertShape: Int32Array<ArrayBuffer>;
@@ -112,6 +117,7 @@ export class GeometryCollector implements PathBuilder {
   private readonly by = new IntList();
   private readonly segmentShapes = new IntList();
   private readonly flags = new IntList();
+  private readonly inks = new IntList();
   private readonly segments = new DistinctRows(
     (row) => hashPoint(this.ax.at(row), this.ay.at(row)) + hashPoint(this.bx.at(row), this.by.at(row)),
     (a, b) => this.joinsSamePoints(a, b),
@@ -122,6 +128,7 @@ export class GeometryCollector implements PathBuilder {
   private inPath = false;
   private matrix: Matrix = IDENTITY_MATRIX;
   private shape = NO_SHAPE;
+  private ink = 0;
   private current: Point | null = null;
   private start: Point = { x: 0, y: 0 };
   /** The subpath's start becomes a vertex only when something follows it. */
@@ -143,6 +150,7 @@ export class GeometryCollector implements PathBuilder {
     this.inPath = isVisible(style);
     this.matrix = copyMatrix(matrix);
     this.shape = NO_SHAPE;
+    this.ink = Math.min(Math.round((style.ink ?? 0) * UNITS), MAX_INK);
     this.current = null;
     this.pending = false;
   }
@@ -209,6 +217,7 @@ export class GeometryCollector implements PathBuilder {
       segBy: this.by.toArray(),
       segShape: this.segmentShapes.toArray(),
       segFlags: new Uint8Array(this.flags.toArray()),
+      segInk: new Uint8Array(this.inks.toArray()),
       vertX: this.vertices.x.toArray(),
       vertY: this.vertices.y.toArray(),
       vertShape: this.vertexShapes.toArray(),
@@ -301,11 +310,14 @@ export class GeometryCollector implements PathBuilder {
     this.ay.push(from.y);
     this.bx.push(to.x);
     this.by.push(to.y);
-    if (this.segments.add(this.ax.length - 1)) {
+    const row = this.ax.length - 1;
+    if (this.segments.add(row)) {
       this.segmentShapes.push(this.shape);
       this.flags.push(flags);
+      this.inks.push(this.ink);
       return;
     }
+    this.inks.raise(this.segments.equalOf(row), this.ink);
     for (const column of [this.ax, this.ay, this.bx, this.by]) column.pop();
   }
 

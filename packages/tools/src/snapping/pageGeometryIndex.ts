@@ -73,6 +73,8 @@ export interface PageSegment {
   readonly shapeId: number;
   /** Whether the segment is a piece of a curve. */
   readonly curve: boolean;
+  /** How heavily it is drawn: width in page units times darkness; 0 where that isn't known. */
+  readonly ink: number;
 }
 
 /** What one mode offers; in hundredths of a page unit, as all work in here. */
@@ -142,7 +144,7 @@ export class PageGeometryIndex {
   }
 
   segment(id: number): PageSegment {
-    const { segAx, segAy, segBx, segBy, segShape, segFlags } = this.g;
+    const { segAx, segAy, segBx, segBy, segShape, segFlags, segInk } = this.g;
     if (!(id in segAx)) throw new RangeError(`no segment ${id}`);
     return {
       ax: segAx[id] / UNITS,
@@ -151,6 +153,7 @@ export class PageGeometryIndex {
       by: segBy[id] / UNITS,
       shapeId: segShape[id],
       curve: (segFlags[id] & SEGMENT_FLAGS.chord) !== 0,
+      ink: segInk[id] / UNITS,
     };
   }
 

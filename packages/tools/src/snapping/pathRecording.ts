@@ -7,7 +7,7 @@ const CHUNK = 32_768;
 
 /** The first number of each recorded call; its arguments follow. Steps are written as in the renderer's own paths. */
 const CALL = { ...PATH_STEP, begin: -1, end: -2 } as const;
-const LONGEST_CALL = 9;
+const LONGEST_CALL = 10;
 
 /** Writes paths down as plain numbers, which cross to another thread quickly; `replayPaths` builds from them there. */
 export class PathRecorder implements PathBuilder {
@@ -16,9 +16,10 @@ export class PathRecorder implements PathBuilder {
 
   constructor(private readonly send: (numbers: Float64Array<ArrayBuffer>) => void) {}
 
-  beginPath({ stroked, filled, strokeAlpha = 1, fillAlpha = 1 }: PaintStyle, matrix: Matrix): void {
+  beginPath({ stroked, filled, strokeAlpha = 1, fillAlpha = 1, ink = 0 }: PaintStyle, matrix: Matrix): void {
     this.start(CALL.begin);
     this.addPoint(stroked ? strokeAlpha : 0, filled ? fillAlpha : 0);
+    this.numbers[this.used++] = ink;
     for (const number of matrix) this.numbers[this.used++] = number;
   }
 
@@ -78,7 +79,7 @@ export function replayPaths(numbers: ArrayLike<number>, builder: PathBuilder): v
   while (at < numbers.length) {
     switch (next()) {
       case CALL.begin: {
-        const style = { stroked: true, filled: true, strokeAlpha: next(), fillAlpha: next() };
+        const style = { stroked: true, filled: true, strokeAlpha: next(), fillAlpha: next(), ink: next() };
         builder.beginPath(style, [next(), next(), next(), next(), next(), next()]);
         break;
       }

@@ -1,49 +1,54 @@
-import { loadRenderer, type RendererDocument, type RendererLibrary } from "./renderer";
+import { type LoadingTask, loadRenderer, type RendererDocument, type RendererLibrary } from "./renderer";
 
-/** The kinds of the annotations on each page, but for popups, which belong to others; null for a page that can't be read. */
+/** The kinds of the annotations on each page; null for a page that can't be read. */
 export type FoundPages = readonly (readonly string[] | null)[];
 
 /** The pages looked at. */
 const MOST_PAGES = 100;
 /** Some damaged files keep the renderer busy for ever. */
-const MOST_MS = 5000;
+const MOST_MS = 3000;
 
-/** What the renderer finds in a file, beside the drawing that is shown; null when it can't open it in time. */
+/** What the renderer finds in a file that isn't shown: no pages where it refuses the file, null where that can't be told. */
 export function pagesFound(bytes: Uint8Array, library?: RendererLibrary): Promise<FoundPages | null> {
-  return withDocument(bytes, library, async (document) => {
+  return withDocument<FoundPages>(bytes, library, [], async (document) => {
     const pages: (string[] | null)[] = [];
     for (let number = 1; number <= document.numPages; number++) {
       const page = number <= MOST_PAGES ? await document.getPage(number).catch(() => null) : null;
       const annotations = (await page?.getAnnotations({ intent: "any" }).catch(() => null)) ?? [];
-      const kinds = annotations.map(({ subtype }) => `${subtype}`);
-      pages.push(page && kinds.filter((kind) => kind !== "Popup"));
+      const kinds = annotations.map(({ subtype }) => subtype);
+      pages.push(page && kinds.filter(isVisibleKind));
     }
     return pages;
   });
 }
 
+/** Popups belong to others, and what has no kind is never drawn. */
+const isVisibleKind = (kind: string | null) => kind !== null && kind !== "Popup";
+
 /** The file written anew with all pages as the renderer reads them, which loses layers; null when that fails. */
 export function writtenByRenderer(bytes: Uint8Array, library?: RendererLibrary): Promise<Uint8Array | null> {
-  return withDocument(bytes, library, async (document) => document.extractPages([{ document: null }]));
+  return withDocument(bytes, library, null, async (document) => document.extractPages([{ document: null }]));
 }
 
 async function withDocument<Result>(
   bytes: Uint8Array,
   library: RendererLibrary | undefined,
+  refused: Result,
   read: (document: RendererDocument) => Promise<Result>,
 ): Promise<Result | null> {
-  const { getDocument } = library ?? (await loadRenderer());
-  const task = getDocument({ data: bytes.slice(), disableWorkerRendering: true });
+  let task: LoadingTask | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
   const late = new Promise<null>((resolve) => {
     timer = setTimeout(resolve, MOST_MS, null);
   });
   try {
-    return await Promise.race([task.promise.then(read), late]);
+    const { getDocument } = library ?? (await loadRenderer());
+    task = getDocument({ data: bytes.slice(), disableWorkerRendering: true });
+    return await Promise.race([task.promise.then(read, () => refused), late]);
   } catch {
     return null;
   } finally {
     clearTimeout(timer);
-    void task.destroy().catch(() => {});
+    void task?.destroy().catch(() => {});
   }
 }

@@ -1,4 +1,4 @@
-import { makeColour, type PageRotation, type Point } from "@quorvel/core/geometry";
+import { makeColour, type PageRotation, type Point, rectsIntersect } from "@quorvel/core/geometry";
 import { setTextMeasurer } from "@quorvel/fonts/measuring/text-width";
 import { makeScale } from "@quorvel/measure/scales";
 import { expect, test } from "vitest";
@@ -10,6 +10,7 @@ import type { Annotation } from "../../model/markupRecord";
 import { createAnnotation } from "../../model/operations";
 import { sampleMeasures } from "../../pdf/testMeasures";
 import { refreshDerivedLabel } from "../labels/captions";
+import { SHEET_LABEL_SIZES } from "../labels/placement";
 import { measureOverlayItems } from "./measureOverlay";
 import { savedPage, withSavedLook } from "./savedLook";
 
@@ -28,13 +29,29 @@ function look(markup: Annotation, rotation: PageRotation = 0, number?: number) {
 
 test.each([0, 90] as const)("on a page turned by %d degrees, labels are those of the screen", (viewRotation) => {
   const markups = sampleMeasures(0).filter(({ type }) => type !== "text");
-  const view = { unitsPerPixel: 1, viewRotation, bounds: BOUNDS, labelCache: null };
+  const view = { ...SHEET_LABEL_SIZES, unitsPerPixel: 1, viewRotation, bounds: BOUNDS, labelCache: null };
   const shown = textsOf(measureOverlayItems(markups, view).ops).filter(({ font }) => font.colour.g !== 255);
   const page = savedPage(markups, BOUNDS, viewRotation);
   const saved = markups.flatMap((markup) => textsOf(markupDrawingList(withSavedLook(markup, page))));
   const isFirst = ({ text }: TextItem, other: TextItem) => (text < other.text ? -1 : 1);
   expect(saved.sort(isFirst)).toEqual(shown.sort(isFirst));
   expect(saved.filter(({ halo }) => halo).length).toBeGreaterThan(10);
+});
+
+test("on a large sheet the label of a room is as large as in a view of the whole sheet, and beside the room's name", () => {
+  const points = [at(400, 400), at(1000, 400), at(1000, 800), at(400, 800)];
+  const shape = { points, shape: "free", cloudArcs: "equal" } as const;
+  const room = createAnnotation("polygon", {
+    ...common,
+    ...shape,
+    measure: { kind: "area", settings, label: "24.0 m²" },
+  });
+  const sheet = { x1: 0, y1: 0, x2: 2384, y2: 1684 };
+  const name = { x1: 640, y1: 580, x2: 760, y2: 620 };
+  const [label] = savedPage([room], sheet, 0, [name]).labels.values();
+  expect(label.fontSize).toBeCloseTo(24);
+  expect(rectsIntersect(label.box, name)).toBe(false);
+  expect(rectsIntersect(savedPage([room], sheet, 0).labels.get(room.id)!.box, name)).toBe(true);
 });
 
 test("labels are saved in the same places whatever fonts the machine measures with", () => {

@@ -1,4 +1,4 @@
-import type { PageRotation, Rect } from "@quorvel/core/geometry";
+import { type PageRotation, type Rect, rectHeight, rectWidth, roundTo } from "@quorvel/core/geometry";
 import { withBuiltInWidths } from "@quorvel/fonts/measuring/text-width";
 import { countMarkerDrawing } from "../../drawing/count-markers/countMarkerDrawing";
 import { markupDrawingList } from "../../drawing/drawing-lists/markupDrawingList";
@@ -7,12 +7,15 @@ import { countStyleOf, isCountMarker, notePosition } from "../../model/data-reco
 import type { Annotation } from "../../model/markupRecord";
 import { isMeasured } from "../labels/captions";
 import { hideMeasureCaption, labelDrawingItems } from "../labels/movedLabels";
-import { applyLabelFit, isShown, newLabelCache, type PlacedLabel } from "../labels/placement";
+import { applyLabelFit, isShown, newLabelCache, type PlacedLabel, SHEET_LABEL_SIZES } from "../labels/placement";
 import { measureLabels } from "./measureOverlay";
 import { cutoutItems, radiusItems } from "./overlayItems";
 
-/** Other programs scale what is saved with the page, so it has the sizes of the screen at 100 %. */
-const UNIT = 1;
+/**
+ * Other programs scale what is saved with the page, so it has the sizes that it has on the screen while the whole sheet
+ * shows: that many pixels then lie along its long side.
+ */
+const SHEET_PIXELS = 1191;
 /** The next save places only those labels anew whose surroundings have changed. */
 const labelCache = newLabelCache();
 
@@ -20,16 +23,31 @@ const labelCache = newLabelCache();
 export interface SavedPage {
   readonly bounds: Rect | null;
   readonly rotation: PageRotation;
+  /** Page units per screen pixel. */
+  readonly unit: number;
   readonly labels: ReadonlyMap<string, PlacedLabel>;
 }
 
-export function savedPage(markups: readonly Annotation[], bounds: Rect | null, rotation: PageRotation): SavedPage {
-  const view = { unitsPerPixel: UNIT, viewRotation: rotation, bounds, labelCache };
+/** The obstacles are lines of text, which labels keep clear of. */
+export function savedPage(
+  markups: readonly Annotation[],
+  bounds: Rect | null,
+  rotation: PageRotation,
+  obstacles: readonly Rect[] = [],
+): SavedPage {
+  const unit = sheetUnit(bounds);
+  const view = { ...SHEET_LABEL_SIZES, unitsPerPixel: unit, viewRotation: rotation, bounds, obstacles, labelCache };
   // A hidden markup is in nobody's way, but has its label ready for when it shows.
   const hidden = markups.filter((markup) => !isShown(markup) && isMeasured(markup));
   const together = [markups, ...hidden.map((markup) => [unhidden(markup)])];
   const labels = withBuiltInWidths(() => together.flatMap((list) => measureLabels(list, view)));
-  return { bounds, rotation, labels: new Map(labels.map((label) => [label.id, label])) };
+  return { bounds, rotation, unit, labels: new Map(labels.map((label) => [label.id, label])) };
+}
+
+/** At least 1: small sheets are looked at in their own size. */
+function sheetUnit(bounds: Rect | null): number {
+  const longSide = bounds ? Math.max(rectWidth(bounds), rectHeight(bounds)) : 0;
+  return Math.max(1, roundTo(longSide / SHEET_PIXELS, 2));
 }
 
 /**
@@ -44,7 +62,7 @@ export function withSavedLook(markup: Annotation, page: SavedPage, number?: numb
       notePosition(markup),
       colour,
       countStyleOf(markup),
-      UNIT,
+      page.unit,
       opacity,
       number,
       page.bounds,
@@ -58,22 +76,22 @@ export function withSavedLook(markup: Annotation, page: SavedPage, number?: numb
   const [drawn] = applyLabelFit([hideMeasureCaption(visible) ?? visible], labels);
   const displayItems = [
     ...markupDrawingList(drawn, { viewRotation: page.rotation }),
-    ...cutoutItems(visible, UNIT),
-    ...radiusItems(visible, UNIT),
-    ...withoutHaloCopies(labelDrawingItems(labels, UNIT)),
+    ...cutoutItems(visible, page.unit),
+    ...radiusItems(visible, page.unit),
+    ...withoutHaloCopies(labelDrawingItems(labels, page.unit)),
   ];
   return { ...markup, displayItems };
 }
 
 /**
  * What such a look depends on beside the markup itself: the number of a count marker, 0 where it shows none, or the
- * rotation of the page for which the label stands upright, and which of its places its neighbours left it. Undefined
- * for other markups.
+ * rotation of the page for which the label stands upright, which of its places its neighbours left it, and its size.
+ * Undefined for other markups.
  */
 export function shownBeside(markup: Annotation, page: SavedPage, number?: number): number | number[] | undefined {
   if (isCountMarker(markup)) return countStyleOf(markup).numbered ? number : 0;
   const label = shownLabel(markup, page);
-  return label && [page.rotation, label.rank ?? -1];
+  return label && [page.rotation, label.rank ?? -1, roundTo(label.fontSize, 1)];
 }
 
 /** Another program may have turned it off. */

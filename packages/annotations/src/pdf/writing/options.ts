@@ -1,3 +1,4 @@
+import type { Rect } from "@quorvel/core/geometry";
 import type { XmlElement } from "@quorvel/core/xml/guardedXml";
 import type { Annotation, ReviewStatus } from "../../model/markupRecord";
 import type { ViewportEntry } from "../../model/moves-and-reactions";
@@ -42,6 +43,11 @@ export interface MarkupWriteOptions {
   readonly leavesBeside?: boolean;
   /** By page, counted from 0. */
   readonly viewports?: ReadonlyMap<number, readonly ViewportEntry[]>;
+  /**
+   * What the labels of measurements keep clear of, by page, counted from 0. On other pages labels stay where the file has
+   * them already.
+   */
+  readonly textLines?: ReadonlyMap<number, readonly Rect[]>;
   /** Some of the drawing's markups are not to be in the file, nor to be found in what it no longer uses. */
   readonly leftOut?: boolean;
 }

@@ -1,5 +1,6 @@
+import type { Rect } from "@quorvel/core/geometry";
 import { groupBy } from "@quorvel/core/groupBy";
-import type { PDFDict, PDFDocument, PDFPage } from "@quorvel/pdf/library/pdfLibrary";
+import { PDFArray, type PDFDict, type PDFDocument, PDFName, type PDFPage } from "@quorvel/pdf/library/pdfLibrary";
 import { type SavedPage, savedPage, shownBeside, withSavedLook } from "../../measuring/takeoff/savedLook";
 import type { Annotation } from "../../model/markupRecord";
 import { countNumbers } from "../../model/quantities/countSummary";
@@ -13,20 +14,21 @@ import type { MarkupWriteOptions } from "./options";
 interface KnownPage {
   readonly markups: readonly Annotation[];
   readonly shape: string;
+  readonly textLines: readonly Rect[] | undefined;
   readonly saved: SavedPage;
 }
 
 /** By their first markup: each save asks twice for every page, and most are as they were at the last one. */
 const knownPages = new WeakMap<Annotation, KnownPage>();
 
-function pageWith(markups: readonly Annotation[], page: PDFPage): SavedPage {
+function pageWith(markups: readonly Annotation[], page: PDFPage, textLines?: readonly Rect[]): SavedPage {
   const [bounds, rotation] = [pageBoxOf(page.node), pageRotationOf(page)];
   const shape = JSON.stringify([bounds, rotation]);
   const known = knownPages.get(markups[0]);
-  const isKnown = known?.shape === shape && known.markups.length === markups.length;
+  const isKnown = known?.shape === shape && known.textLines === textLines && known.markups.length === markups.length;
   if (isKnown && known.markups.every((markup, index) => markup === markups[index])) return known.saved;
-  const saved = savedPage(markups, bounds, rotation);
-  if (markups.length > 0) knownPages.set(markups[0], { markups, shape, saved });
+  const saved = savedPage(markups, bounds, rotation, textLines);
+  if (markups.length > 0) knownPages.set(markups[0], { markups, shape, textLines, saved });
   return saved;
 }
 
@@ -43,9 +45,11 @@ export class SavedLooks {
     private readonly options: MarkupWriteOptions,
   ) {
     const byPage = groupBy(markups, ({ page }) => page);
-    this.#pages = document.getPages().map((page, index) => pageWith(byPage.get(index) ?? [], page));
+    this.#pages = document
+      .getPages()
+      .map((page, index) => pageWith(byPage.get(index) ?? [], page, options.textLines?.get(index)));
     this.#numbers = countNumbers(markups);
-    const changed = markups.filter((markup) => !this.kept(markup) && !former.shows(markup, this.entries(markup)));
+    const changed = markups.filter((markup) => !this.kept(markup) && !this.#isInFile(markup));
     this.#drawn = new Map(changed.map((markup) => [markup, this.#lookOf(markup)]));
   }
 
@@ -67,6 +71,18 @@ export class SavedLooks {
   /** By these the annotation tells whether its appearance still shows the right thing. */
   entries(markup: Annotation): Entries {
     return { [SHOWN_KEY]: shownBeside(markup, this.#pages[markup.page], this.#numbers.get(markup.id)) };
+  }
+
+  #isInFile(markup: Annotation): boolean {
+    const entries = this.entries(markup);
+    if (this.former.shows(markup, entries)) return true;
+    const { textLines } = this.options;
+    if (!textLines || textLines.has(markup.page)) return false;
+    // Nobody knows here where the label would stand: the text that it keeps clear of was not read.
+    const shown = entries[SHOWN_KEY];
+    const rank = this.former.get(markup.id)?.lookup(PDFName.of(SHOWN_KEY));
+    if (!Array.isArray(shown) || !(rank instanceof PDFArray)) return false;
+    return this.former.shows(markup, { [SHOWN_KEY]: rank }) && `${rank.get(0)}` === `${shown[0]}`;
   }
 
   #lookOf(markup: Annotation): DrawnMarkup {

@@ -348,7 +348,9 @@ test("a measured circle keeps its size for others when its label reaches out of 
   const [annotation] = annotationsOf(document);
   expect(annotation.lookup(PDFName.of("Rect"), PDFArray).asRectangle().width).toBeGreaterThan(30);
   annotation.delete(PDFName.of(OWN_XFDF_KEY));
-  expect(await markupsOf(await savePdf(document))).toMatchObject([{ type: "circle", box: circle.box }]);
+  expect(await markupsOf(await savePdf(document))).toMatchObject([
+    { type: "circle", box: { x1: 100, y1: 100, x2: expect.closeTo(120), y2: expect.closeTo(120) } },
+  ]);
 });
 
 test("a numbered count marker is drawn anew when its number changes", async () => {

@@ -18,7 +18,7 @@ export class CoarsePainter {
   readonly #saved: GraphicsState[] = [];
   #isPathOpen = false;
   #isMatrixSet = false;
-  /** A canvas pixel's side in the content's units: nothing is drawn thinner. */
+  /** A canvas pixel's side in the content's units. */
   #pixelSide = 1;
   /** Paths painted. */
   painted = 0;
@@ -27,6 +27,8 @@ export class CoarsePainter {
     private readonly context: RenderContext,
     /** From page space to the canvas's pixels. */
     private readonly pageMatrix: Matrix,
+    /** In pixels: a canvas draws nothing thinner. */
+    private readonly thinnestLine = 1,
   ) {
     this.#applyColours();
   }
@@ -94,7 +96,7 @@ export class CoarsePainter {
     if (!this.#isPathOpen) return;
     if (fillRule) this.context.fill(fillRule);
     if (isStroked) {
-      this.context.lineWidth = Math.max(this.#state.lineWidth, this.#pixelSide);
+      this.context.lineWidth = Math.max(this.#state.lineWidth, this.thinnestLine * this.#pixelSide);
       this.context.stroke();
     }
     this.painted++;

@@ -36,6 +36,8 @@ export interface WalkerOptions {
   /** The file's own default when not given. */
   readonly hiddenGroups?: HiddenGroups | null;
   readonly decodedStreams?: DecodedStreams;
+  /** In the context's pixels; 1 when not given. */
+  readonly thinnestLine?: number;
 }
 
 /** How a walk ended: all done, a budget used up, or content that can't be read. */
@@ -111,7 +113,7 @@ export class PageContentWalker {
     options: WalkerOptions = {},
   ) {
     this.#startedAt = clock();
-    this.#painter = new CoarsePainter(context, matrix);
+    this.#painter = new CoarsePainter(context, matrix, options.thinnestLine);
     this.#hiddenGroups = options.hiddenGroups ?? defaultHiddenGroups(objects);
     this.#undecoded = contentStreams(objects, page);
     this.#decoded = new Map(options.decodedStreams);

@@ -3,6 +3,9 @@ import { rectAbout } from "../../../geometry/bounds/boxes";
 import { inlineBoxSize } from "../captions";
 import type { LabelSizeOptions, PlacedLabel } from "./types";
 
+/** The sizes of labels on the sheet. */
+export const SHEET_LABEL_SIZES = { fontPixels: 13, minFontPixels: 12, minRegionFontPixels: 10 } as const;
+
 /** Page units per screen pixel, whatever the view says. */
 export function pixelUnits({ unitsPerPixel }: Pick<LabelSizeOptions, "unitsPerPixel">): number {
   return unitsPerPixel > 0 ? unitsPerPixel : 1;

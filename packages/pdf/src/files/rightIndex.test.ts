@@ -1,0 +1,77 @@
+import { expect, test } from "vitest";
+import { PdfObjects } from "../objects/reader";
+import { refValue } from "../objects/syntax";
+import { TestFile } from "../objects/testFiles";
+import { faultsOf } from "../testFaults";
+import { hasClearPages, withClearObjects, withRightIndex } from "./rightIndex";
+
+const CATALOG = "<< /Type /Catalog /Pages 2 0 R >>";
+const PAGES = "<< /Type /Pages /Kids [3 0 R] /Count 1 >>";
+const PAGE = "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 9 9] /Annots [5 0 R] >>";
+
+function plan(page = PAGE, pages = PAGES, catalog = CATALOG): TestFile {
+  return new TestFile().object(1, catalog).object(2, pages).object(3, page).object(5, "<< /Subtype /Link >>");
+}
+
+const sound = (file: TestFile) => file.table([1, 2, 3, 5], "/Size 6 /Root 1 0 R").bytes();
+
+test.each<[string, () => Uint8Array]>([
+  [
+    "a wrong place",
+    () => {
+      const file = plan();
+      file.offsets.set(3, 12);
+      return sound(file);
+    },
+  ],
+  ["no table", () => plan().write("trailer\n<< /Root 1 0 R >>\nstartxref\n9\n%%EOF").bytes()],
+  [
+    "packed objects",
+    () =>
+      new TestFile()
+        .object(1, CATALOG)
+        .objectStream(4, { 2: PAGES, 3: PAGE, 5: "<< /Subtype /Link >>" })
+        .write("trailer\n<< /Root 1 0 R >>\n")
+        .end(9)
+        .bytes(),
+  ],
+  ["something before its header", () => Buffer.concat([Buffer.from("HTTP/1.1 200 OK\n\n"), sound(plan())])],
+])("a file with %s gets a right table behind its bytes", (_, make) => {
+  const damaged = make();
+  expect(PdfObjects.open(damaged).isIndexRight).toBe(false);
+  const mended = withRightIndex(damaged, PdfObjects.open(damaged));
+  const stored = damaged.subarray(Buffer.from(damaged).indexOf("%PDF"));
+  expect(Buffer.compare(mended.subarray(0, stored.length), stored)).toBe(0);
+  const objects = PdfObjects.open(mended);
+  expect([objects.isIndexRight, hasClearPages(objects)]).toEqual([true, true]);
+  expect(objects.dict(refValue(3))?.entries.get("Annots")).toEqual([refValue(5)]);
+  expect(faultsOf(mended)).toBe("");
+});
+
+test("a sound file stays as it is", () => {
+  const bytes = sound(plan());
+  expect(withRightIndex(bytes, PdfObjects.open(bytes))).toBe(bytes);
+  expect(hasClearPages(PdfObjects.open(bytes))).toBe(true);
+});
+
+test.each([
+  ["a list that isn't there", plan(PAGE.replace("[5 0 R]", "9 0 R"))],
+  ["an annotation that isn't there", plan(PAGE.replace("5 0 R", "5 0 R 9 0 R"))],
+  ["two lists", plan(PAGE.replace(">>", "/Annots [] >>"))],
+  ["a stray byte", plan(PAGE.replace("/Annots", "x /Annots"))],
+  ["another generation", plan(PAGE, PAGES, CATALOG.replace("2 0 R", "2 7 R"))],
+])("pages with %s can be read in more ways than one", (_, file) => {
+  expect(hasClearPages(PdfObjects.open(sound(file)))).toBe(false);
+});
+
+test.each([
+  ["a stray byte", plan(PAGE.replace("/Annots", "x /Annots"))],
+  ["another generation", plan(PAGE, PAGES.replace("3 0 R", "3 1 R"))],
+])("objects with %s are written behind the file as we read them", (_, file) => {
+  const damaged = sound(file);
+  const mended = withClearObjects(damaged, PdfObjects.open(damaged));
+  expect(Buffer.compare(mended.subarray(0, damaged.length), damaged)).toBe(0);
+  const objects = PdfObjects.open(mended);
+  expect(hasClearPages(objects)).toBe(true);
+  expect(objects.dict(refValue(3))?.entries.get("Annots")).toEqual([refValue(5)]);
+});
