@@ -1,5 +1,6 @@
 import { downloadBlob, PDF_TYPE } from "@app/drawings/exporting/downloads";
 import type { Drawing } from "@app/state/drawing";
+import { sessionRefuses } from "@app/state/engine-access";
 import type { FileState, FileToken } from "@quorvel/core/bridge";
 
 /** Where a copy of a drawing lies now. */
@@ -14,6 +15,7 @@ export interface KeptCopy {
  * drawing's live session forbids copies.
  */
 export async function keepCopy(drawing: Drawing, bytes: Uint8Array, name: string): Promise<KeptCopy | null> {
+  if (sessionRefuses("saveCopy", drawing)) return null;
   // A download of the desktop window can be cancelled without the page hearing of it.
   const desktop = globalThis.window?.quorvelDesktop;
   if (!desktop) return downloadBlob(bytes, name, PDF_TYPE, drawing) ? { name } : null;

@@ -126,6 +126,10 @@ test("files that are dropped come in their order, as one step, with the scales o
   ]);
   await undo();
   expect([await marks(), pageCount(), Object.keys(appStore.get().scales)]).toEqual(["stamp2", 3, ["2"]]);
+
+  const { source } = await readSources([planFile("a.pdf"), scaled]);
+  expect(await insertFromFile(source, [2, 5], 1)).toBe(true);
+  expect([await marks(), Object.keys(appStore.get().scales)]).toEqual(["stamp1 stamp2 stamp4", ["2", "4"]]);
 });
 
 test("a replaced page hands on what people put on it, or takes it along", async () => {

@@ -17,7 +17,7 @@ const SHELL_SERVICES: readonly ((desktop: QuorvelDesktop) => void)[] = [
 export async function wireDesktop(desktop: QuorvelDesktop, engineStarted: Promise<unknown>): Promise<void> {
   desktopHooks.openFile = (file) => desktop.openPicked(file);
   desktopHooks.openDialog = async () => desktop.openDialog();
-  desktopHooks.save = () => saveDrawing(desktop);
+  desktopHooks.save = (within) => saveDrawing(desktop, within);
   desktopHooks.saveAs = () => saveDrawingAs(desktop);
   desktopHooks.onDisk = () => activeDrawing()?.token != null;
   desktopHooks.exportXfdf = (all) => exportXfdfToDisk(desktop, all);

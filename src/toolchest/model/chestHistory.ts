@@ -68,22 +68,22 @@ export function undoChest(): void {
   const step = done.at(-1);
   if (!step) return;
   const now = chestLists();
-  putBack(crossStep(now, step.after, step.before));
+  const isStored = putBack(crossStep(now, step.after, step.before));
   chestHistory.set({
     done: done.slice(0, -1),
     undone: [...undone, { ...step, after: upToDate(step, now) }],
     isLatest: true,
   });
-  showToast(`Undone: ${step.label}.`);
+  if (isStored) showToast(`Undone: ${step.label}.`);
 }
 
 export function redoChest(): void {
   const { done, undone } = chestHistory.get();
   const step = undone.at(-1);
   if (!step) return;
-  putBack(crossStep(chestLists(), step.before, step.after));
+  const isStored = putBack(crossStep(chestLists(), step.before, step.after));
   chestHistory.set({ done: [...done, step], undone: undone.slice(0, -1), isLatest: true });
-  showToast(`Redone: ${step.label}.`);
+  if (isStored) showToast(`Redone: ${step.label}.`);
 }
 
 /** Tools that the step brought may have got a link or a numbering since, which redoing it brings back, too. */
@@ -93,10 +93,12 @@ function upToDate({ before, after }: ChestStep, now: ToolChestLists): ToolChestL
   return { ...after, tools: after.tools.map((tool) => (older.has(tool.id) ? tool : (present.get(tool.id) ?? tool))) };
 }
 
-function putBack(lists: ToolChestLists): void {
-  setChestLists(lists);
+/** False when the tools could not be stored, which the person is told. */
+function putBack(lists: ToolChestLists): boolean {
+  const isStored = setChestLists(lists);
   const { activeSavedTool } = appStore.get();
   if (activeSavedTool !== null && !lists.tools.some(({ id }) => id === activeSavedTool)) chooseTool("select");
+  return isStored;
 }
 
 /**

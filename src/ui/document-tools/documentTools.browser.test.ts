@@ -8,15 +8,17 @@ import { flattenOpenDrawing } from "@app/commands/document-tools/commands/flatte
 import { sanitiseOpenDrawing } from "@app/commands/document-tools/commands/sanitising";
 import { standardFonts } from "@app/commands/document-tools/commands/standardFonts";
 import { encryptInWorker } from "@app/commands/document-tools/encryption";
+import { keepCopy } from "@app/commands/document-tools/keepCopy";
 import { watchDocument } from "@app/commands/pages/command-frame";
 import { installTimeline, undo } from "@app/drawings/undo-timeline";
 import { appStore } from "@app/state/app-store";
 import { type Drawing, frontDrawing, inTurn, isUnsaved } from "@app/state/drawing";
-import { answerPassword, pendingPassword, setCurrentAdapter } from "@app/state/engine-access";
+import { answerPassword, pendingPassword, setCurrentAdapter, setSessionPermissions } from "@app/state/engine-access";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { type PdfAReport, preflight } from "@quorvel/editing/pages/files/document-facts";
 import { loadPdf } from "@quorvel/editing/pages/frame";
 import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
+import { customScale } from "@quorvel/measure/scales";
 import { DEFAULT_PERMISSIONS } from "@quorvel/pdf/security/password-protection";
 import { unzipSync } from "fflate";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
@@ -165,6 +167,35 @@ test("files are joined to a drawing that is not saved yet, one of them with its 
     ...["Combined.pdf", 4, true, null],
     "Combined 2 files",
   ]);
+});
+
+test("in the desktop window a large result goes to the disk with its scales and all its markups", async () => {
+  adapter.setPageScale(2, customScale(1, "mm", 7, "mm"));
+  const scaled = new File([(await adapter.savePlainPdf()) as BlobPart], "scaled.pdf");
+  const parts: Uint8Array[] = [];
+  const streamSave = {
+    begin: async () => ({ id: "1", name: "All.pdf" }),
+    append: async (_: string, part: Uint8Array) => parts.push(part) > 0,
+    end: async () => ({ name: "All.pdf" }),
+  };
+  vi.stubGlobal("quorvelDesktop", { streamSave });
+  const source = { ...(await openFileForCombine(scaled, 1)), size: 40_000_000 };
+  expect([await combineFiles([source, source]), toast()]).toEqual([true, "Combined 2 files into All.pdf"]);
+  vi.unstubAllGlobals();
+  const whole = new Uint8Array(await new Blob(parts as BlobPart[]).arrayBuffer());
+  drawing = await inTurn((turn) => adapter.open(whole, "All.pdf", turn));
+  await vi.waitFor(() => expect(drawing.ownMarkups).toBe("read"), 5000);
+  expect([drawing.store.all().length, Object.keys(appStore.get().scales)]).toEqual([8, ["2", "4"]]);
+});
+
+test("the desktop window keeps no copy that the session's owner forbids", async () => {
+  const saveAs = vi.fn(async () => ({ name: "copy.pdf" }));
+  vi.stubGlobal("quorvelDesktop", { saveAs });
+  setSessionPermissions(drawing, { saveCopy: false, print: true, markupAlert: false });
+  expect([await keepCopy(drawing, plan, "copy.pdf"), saveAs.mock.calls]).toEqual([null, []]);
+  setSessionPermissions(drawing, null);
+  expect(await keepCopy(drawing, plan, "copy.pdf")).toMatchObject({ name: "copy.pdf" });
+  vi.unstubAllGlobals();
 });
 
 test("a signed drawing changes only when asked, and then nothing of it is left in the next save", async () => {

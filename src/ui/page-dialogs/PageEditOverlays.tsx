@@ -1,22 +1,31 @@
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import type { PageDialogState } from "@app/state/panel-stores/pagePanelStore";
+import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { ArticleBuilder } from "./articles/ArticleBuilder";
+import { ArticleList } from "./articles/ArticleList";
 import { BoxOverlay } from "./crop-and-long-page/BoxOverlay";
+import { LongPageDialog } from "./crop-and-long-page/LongPageDialog";
 import { DeletePagesDialog } from "./insert-and-remove/DeletePagesDialog";
 import { ExtractPagesDialog } from "./insert-and-remove/ExtractPagesDialog";
 import { InsertBlankDialog } from "./insert-and-remove/InsertBlankDialog";
 import { InsertFileDialog } from "./insert-and-remove/InsertFileDialog";
 import { ReplacePagesDialog } from "./insert-and-remove/ReplacePagesDialog";
 import { PrintDialog } from "./PrintDialog";
+import { PageActionsHost } from "./page-actions/PageActionsHost";
 import { PageLabelsDialog } from "./page-labels/PageLabelsDialog";
 import { Paperclips } from "./paperclips/Paperclips";
 
-/** The dialogs about pages, and boxes drawn on them. The pages panel's store says which is open, and for which pages. */
+/** The dialogs about pages and articles, and boxes drawn on pages. The pages panel's store says which is open, and for which pages. */
 export function PageEditOverlays() {
   const dialog = usePagePanelStore((state) => state.dialog);
+  const showsArticles = useViewerStore((state) => state.dialog === "articles");
   return (
     <>
       <Paperclips />
       <BoxOverlay />
+      <PageActionsHost />
+      <ArticleBuilder />
+      {showsArticles && <ArticleList />}
       {dialog && <PageDialog {...dialog} />}
     </>
   );
@@ -38,7 +47,7 @@ function PageDialog({ kind, pages, where = "after", file, box }: PageDialogState
       return <PageLabelsDialog key={box ? "read" : "numbered"} pages={pages} box={box} />;
     case "print":
       return <PrintDialog />;
-    default:
-      return null;
+    case "longPage":
+      return <LongPageDialog pages={pages} />;
   }
 }

@@ -1,10 +1,9 @@
-import { broughtBeside } from "@app/drawings/drafts";
+import { joinFiles } from "@app/commands/pages/joinFiles";
 import { openBytes } from "@app/drawings/opening";
 import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
 import { noteChange } from "@app/state/drawing";
 import { askForPassword, reportEngineFailure } from "@app/state/engine-access";
-import type { JoiningFile } from "@quorvel/annotations/pdf/writing";
 import type { QuorvelDesktop } from "@quorvel/core/bridge";
 import type { CombineEntry, CombineOptions, CombineResult } from "@quorvel/editing/pages/files/combineFiles";
 import type { PdfSink } from "@quorvel/editing/pages/files/pdfWriter";
@@ -96,22 +95,8 @@ interface Combined {
 }
 
 async function combineInMemory(sources: readonly CombineSource[], options: CombineOptions): Promise<Combined | null> {
-  const [{ combinePdfs }, { joiningFile, pdfWithMarkups }] = await Promise.all([
-    import("@quorvel/editing/pages/files/combineFiles"),
-    import("@quorvel/annotations/pdf/writing"),
-  ]);
-  const takenIds = new Set<string>();
-  const beside: JoiningFile["beside"][] = [];
-  const entries = entriesOf(sources, options.signal, async (bytes) => {
-    const joining = await joiningFile(bytes, takenIds);
-    beside.push(joining.beside);
-    return joining.bytes;
-  });
-  const { bytes, starts, renamed } = await combinePdfs(entries, options);
-  const scales = broughtBeside(beside.map((elements, index) => ({ elements, way: (page) => starts[index] + page })));
-  const hasScales = beside.some((elements) => elements.length > 0);
-  const whole = hasScales ? await pdfWithMarkups(bytes, [], { heldIds: new Set(), other: scales }) : bytes;
-  const drawing = await openBytes(whole, RESULT_NAME);
+  const { bytes, renamed } = await joinFiles(entriesOf(sources, options.signal), options);
+  const drawing = await openBytes(bytes, RESULT_NAME);
   if (!drawing) return null; // the page shows why
   drawing.disk = null; // nobody has this file yet
   noteChange(drawing);
@@ -136,8 +121,7 @@ async function combineToDisk(
   };
   let combined: CombineResult;
   try {
-    const { combinePdfs } = await import("@quorvel/editing/pages/files/combineFiles");
-    combined = await combinePdfs(entriesOf(sources, options.signal), { ...options, sink });
+    combined = await joinFiles(entriesOf(sources, options.signal), { ...options, sink });
   } catch (error) {
     await streamSave.abort(save.id);
     throw error;
@@ -147,14 +131,10 @@ async function combineToDisk(
   return { place: ` into ${saved.name}`, renamed: combined.renamed.length };
 }
 
-function entriesOf(
-  sources: readonly CombineSource[],
-  signal: AbortSignal | undefined,
-  prepare = async (bytes: Uint8Array) => bytes,
-): CombineEntry[] {
+function entriesOf(sources: readonly CombineSource[], signal: AbortSignal | undefined): CombineEntry[] {
   return sources.map(({ name, content, size }) => ({
     name,
     size,
-    load: async () => prepare(content instanceof Uint8Array ? content : await readFileChunked(content, signal)),
+    load: async () => (content instanceof Uint8Array ? content : readFileChunked(content, signal)),
   }));
 }

@@ -70,8 +70,8 @@ function boxIn(list: PDFArray | null): Rect | null {
 }
 
 function hasArea(rect: Rect): boolean {
-  const isFinite = [rect.x1, rect.y1, rect.x2, rect.y2].every((value) => Math.abs(value) < MAX_COORDINATE);
-  return isFinite && rectWidth(rect) > 0 && rectHeight(rect) > 0;
+  const isInRange = [rect.x1, rect.y1, rect.x2, rect.y2].every((value) => Math.abs(value) < MAX_COORDINATE);
+  return isInRange && rectWidth(rect) > 0 && rectHeight(rect) > 0;
 }
 
 /** Gives the file with a new article. Fails with a sentence. */

@@ -1,4 +1,5 @@
 import { changeDrawing } from "@app/commands/document-tools/commands/changeDrawing";
+import { frontDrawing } from "@app/state/drawing";
 import type { Article } from "@app/state/engine-access";
 import { sess } from "../command-frame";
 import { articleBuilder } from "./articleBuilder";
@@ -10,7 +11,10 @@ export async function createArticle(): Promise<boolean> {
   const { title, parts } = articleBuilder.get();
   const isDone = await changeDrawing("New article", async (before) => {
     const { addArticle } = await import("./articleThreads");
-    return { bytes: await addArticle(before, title, parts), result: true };
+    const pageIds = frontDrawing()?.pageIds ?? [];
+    const placed = parts.map(({ pageId, rect }) => ({ page: pageIds.indexOf(pageId), rect }));
+    if (placed.some(({ page }) => page < 0)) throw new Error("a page of the article is no longer in the drawing");
+    return { bytes: await addArticle(before, title, placed), result: true };
   });
   if (!isDone) return false;
   articleBuilder.cancel();

@@ -3,14 +3,16 @@ import type { Adapter } from "@app/adapter/engine/adapter";
 import { startEngine } from "@app/adapter/engine/startUp";
 import { installTimeline, redo, undo } from "@app/drawings/undo-timeline";
 import { appStore } from "@app/state/app-store";
-import { type Drawing, frontDrawing, inTurn } from "@app/state/drawing";
+import { type Drawing, frontDrawing, inTurn, tabOf } from "@app/state/drawing";
 import { setCurrentAdapter } from "@app/state/engine-access";
 import { pagePanelStore } from "@app/state/panel-stores";
+import { insertTab, removeTab, viewerStore } from "@app/state/viewer-store";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { customScale } from "@quorvel/measure/scales";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { choosePageScale } from "../../measuring";
 import { deletePages, insertBlank, movePages, rotatePages } from "../pageOrder";
 import { bytesForEdit, op, reopenWith, watchDocument } from ".";
 
@@ -78,6 +80,45 @@ test("three changes are undone and redone in their order, and markups stay on th
   expect([marks(), pageCount(), appStore.get().history]).toEqual(["b1 c1", 2, { canUndo: true, canRedo: false }]);
 });
 
+test("each open drawing keeps what can be undone in it, and what can be redone", async () => {
+  const addTab = (added: Drawing) => viewerStore.set({ tabs: insertTab(viewerStore.get().tabs, tabOf(added)) });
+  const flags = () => Object.values(appStore.get().history);
+  const scale = () => appStore.get().scales[1]?.worldValue;
+  addTab(drawing);
+  draw("a", 1);
+  choosePageScale(1, customScale(1, "mm", 7, "mm"));
+  expect(await deletePages([3])).toBe(true);
+  draw("b", 0);
+  const other = await inTurn((turn) => adapter.open(plan, "other.pdf", turn));
+  addTab(other);
+  const look = async () => {
+    await inTurn((turn) => adapter.showDrawing(other, turn));
+    expect(await undo()).toBe(false);
+    expect([flags(), pagePanelStore.get().undo]).toEqual([[false, false], []]);
+    await inTurn((turn) => adapter.showDrawing(drawing, turn));
+  };
+
+  await look();
+  expect([marks(), pageCount(), scale(), flags()]).toEqual(["a2 b1", 2, 7, [true, false]]);
+  await undo();
+  expect([marks(), flags(), pagePanelStore.get().undo.length]).toEqual(["a2", [true, true], 1]);
+  await undo();
+  await look();
+  expect([pageCount(), scale(), flags()]).toEqual([3, 7, [true, true]]);
+  await undo();
+  expect([marks(), scale()]).toEqual(["a2", undefined]);
+  await undo();
+  await look();
+  expect([marks(), flags()]).toEqual(["", [false, true]]);
+  for (let step = 0; step < 4; step++) expect(await redo()).toBe(true);
+  expect([marks(), pageCount(), scale(), flags()]).toEqual(["a2 b1", 2, 7, [true, false]]);
+
+  await inTurn((turn) => adapter.showDrawing(other, turn));
+  viewerStore.set({ tabs: removeTab(viewerStore.get().tabs, drawing.id) });
+  expect(drawing.history?.state.size).toBe(0);
+  viewerStore.set({ tabs: { tabs: [], active: null } });
+});
+
 test("pages are put in, moved and turned, and their selection goes along", async () => {
   draw("a", 0);
   pagePanelStore.set({ selected: [1, 3] });
@@ -87,8 +128,11 @@ test("pages are put in, moved and turned, and their selection goes along", async
   expect([marks(), pagePanelStore.get().selected, pageCount()]).toEqual(["a5", [1, 2], 5]);
   await rotatePages([1], 90);
   expect(appStore.get().doc.pages[0]).toMatchObject({ width: 200, height: 300 });
+  pagePanelStore.set({ selected: [1, 4], dialog: { kind: "delete", pages: [4] } });
   for (let step = 0; step < 3; step++) await undo();
   expect([marks(), pageCount()]).toEqual(["a1", 3]);
+  // The first was a blank page, and the fourth is the third again.
+  expect([pagePanelStore.get().selected, pagePanelStore.get().dialog]).toEqual([[3], null]);
 });
 
 test("one command at a time, and what is drawn meanwhile stays", async () => {
@@ -109,6 +153,18 @@ test("one command at a time, and what is drawn meanwhile stays", async () => {
   await undo();
   expect(marks()).toBe("a1 b1 late2");
   expect(appStore.get().scales[1]?.worldValue).toBe(20);
+});
+
+test("what is drawn before a command's turn comes is part of what it changes", async () => {
+  let endSave = (_: boolean) => {};
+  drawing.writing = new Promise((end) => {
+    endSave = end;
+  });
+  const flattened = op("Flatten", async () => reopenWith("Flatten", await bytesForEdit(), null, writeXfdf([])));
+  draw("a", 0);
+  endSave(true);
+  drawing.writing = null;
+  expect([await flattened, marks()]).toEqual([true, ""]);
 });
 
 test("a change that can't be shown leaves the drawing as it was", async () => {

@@ -19,7 +19,6 @@ export { refreshFacts, watchDocument } from "./pageFacts";
 export {
   editByAppend,
   type PageUpdate,
-  remapSelection,
   reopenWith,
   reopenWithNewPages,
   replaceBytes,

@@ -59,14 +59,13 @@ export async function onPages<Result>(work: (pages: PageWork) => Promise<Result>
   const drawing = frontDrawing();
   if (!drawing) throw new Error("no drawing is open");
   const { pageIds, store } = drawing;
-  const known = new Set(store.all());
   return inTurn(async (turn) => {
     await drawing.writing;
     await measureStep("settle", () => sess().settleBackgroundWork());
     if (frontDrawing() !== drawing) throw new Error("another drawing was opened meanwhile");
     if (drawing.pageIds !== pageIds) throw new Error("the pages have changed meanwhile");
     if (isDraftOffered(drawing)) throw new Error("first restore or discard the unsaved changes that were found");
-    return work({ drawing, turn, known });
+    return work({ drawing, turn, known: new Set(store.all()) });
   });
 }
 

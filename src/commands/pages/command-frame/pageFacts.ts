@@ -1,7 +1,9 @@
 import { awaitFirstPaint } from "@app/adapter/checks-and-waits/firstPaint";
+import { pageWay } from "@app/drawings/drafts";
 import { appStore, withPageLabels } from "@app/state/app-store";
 import { type Drawing, frontDrawing, onDrawingChange, onFrontChange } from "@app/state/drawing";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import type { PageNumber } from "@quorvel/core/pageCounting";
 import { hasCustomLabels, pageLabels } from "@quorvel/editing/pages/sequence/labelTexts";
 import { blobByteReader, bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
 import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
@@ -55,9 +57,22 @@ function contentOf({ bytes, file }: Drawing): unknown {
   return bytes ?? file;
 }
 
+/** The selection goes along with its pages. What was asked about pages by their numbers would be about others now. */
+function followPages(before: readonly string[], now: readonly string[]): void {
+  const way = pageWay(before, now);
+  const moved = (pages: readonly PageNumber[]) => pages.map((page) => way(page - 1) + 1).filter((page) => page > 0);
+  pagePanelStore.set(({ selected, anchor, box }) => ({
+    selected: moved(selected).sort((a, b) => a - b),
+    anchor: anchor === null ? null : (moved([anchor])[0] ?? null),
+    dialog: null,
+    box: box?.purpose === "pin" ? box : null,
+  }));
+}
+
 /** Keeps the pages panel to the drawing in front. Gives the function that ends it. */
 export function watchDocument(): () => void {
   let last: Drawing | null = null;
+  let pageIds: readonly string[] = [];
   const follow = (drawing: Drawing | null) => {
     if (!drawing || drawing !== frontDrawing()) return;
     if (drawing !== last) {
@@ -65,7 +80,8 @@ export function watchDocument(): () => void {
         ...{ version: version + 1, selected: [], anchor: null, dialog: null, box: null },
         ...{ facts: null, factsError: null },
       }));
-    }
+    } else if (drawing.pageIds !== pageIds) followPages(pageIds, drawing.pageIds);
+    pageIds = drawing.pageIds;
     if (drawing !== last || contentOf(drawing) !== known) void refreshFacts();
     last = drawing;
   };

@@ -5,7 +5,7 @@ import { type Drawing, newPageIds, noteChange } from "@app/state/drawing";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { XmlElement } from "@quorvel/core/xml/guardedXml";
-import { type PageMap, remapCurrent, remapPages } from "@quorvel/editing/pages/sequence/pagePlan";
+import { type PageMap, remapCurrent } from "@quorvel/editing/pages/sequence/pagePlan";
 import { type BlobLike, withAppendedBytes } from "@quorvel/pdf/files/byteRangeSources";
 import { assertPagesUnlocked, sess } from "./bytes";
 import { measureStep, onPages, type PageWork } from "./op";
@@ -53,10 +53,7 @@ async function reopen(
   const former = before.contents?.beside.filter(({ name }) => beside.some((element) => element.name === name)) ?? [];
   const changesBeside = !isSameBeside(beside, former);
   recordPageChange(drawing, { what, before, changesMarkups: given !== null, changesBeside });
-  pagePanelStore.set(({ selected, version }) => ({
-    selected: map ? remapSelection(selected, map) : selected,
-    version: version + 1,
-  }));
+  pagePanelStore.set(({ version }) => ({ version: version + 1 }));
 }
 
 /** Pages that are new, or there twice, get names of their own. */
@@ -107,8 +104,4 @@ export async function editByAppend(
 
 export function toIndexes(pages: readonly PageNumber[]): number[] {
   return pages.map((page) => page - 1);
-}
-
-export function remapSelection(pages: readonly PageNumber[], map: PageMap): PageNumber[] {
-  return remapPages(toIndexes(pages), map).map((index) => index + 1);
 }

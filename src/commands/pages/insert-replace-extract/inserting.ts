@@ -1,5 +1,6 @@
 import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
+import { frontDrawing } from "@app/state/drawing";
 import { goTo } from "@app/state/engine-access";
 import { type InsertSource, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { PageNumber } from "@quorvel/core/pageCounting";
@@ -62,13 +63,16 @@ function showInserted(first: PageNumber, count: number): void {
 
 /** Puts the picture on the clipboard before page `at`, as a page of its own. A paste event has it in its items. */
 export async function insertFromClipboard(at: PageNumber, items?: DataTransferItemList): Promise<boolean> {
+  const drawing = frontDrawing();
   const picture = await clipboardImage(items);
   if (!picture) {
     showToast("There is no picture on the clipboard.");
     return false;
   }
   try {
-    return await insertFromFile(await readSource(picture), [1], at);
+    const source = await readSource(picture);
+    if (frontDrawing() !== drawing) throw new Error("Another drawing was opened, so the picture was not inserted.");
+    return await insertFromFile(source, [1], at);
   } catch (error) {
     showToast((error as Error).message || "The picture could not be inserted.", "error");
     return false;

@@ -3,6 +3,7 @@ import { shownFileName } from "@app/model/wording";
 import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
 import { limitFilePick } from "@app/widgets/view-aids/limitFilePick";
 import { IMPOSE_LIMITS } from "@quorvel/editing/pages/output/impositionLimits";
+import { joinFiles } from "../joinFiles";
 
 /** Of one pick. */
 export const SOURCE_LIMITS = { files: 12, eachBytes: 1_073_741_824, totalBytes: 2_147_483_648 } as const;
@@ -43,8 +44,7 @@ export async function readSources(
   const [{ source: first }] = read;
   if (read.length === 1) return { source: first, note };
 
-  const { combinePdfs } = await import("@quorvel/editing/pages/files/combineFiles");
-  const { bytes } = await combinePdfs(read.map(({ source }) => source));
+  const { bytes } = await joinFiles(read.map(({ source }) => source));
   const source = {
     name: `${shownFileName(first.name, MAX_FIRST_NAME)} and ${read.length - 1} more`,
     bytes,

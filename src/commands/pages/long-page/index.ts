@@ -1,23 +1,18 @@
 import { movedBeside } from "@app/drawings/drafts";
 import { drawingBaseName } from "@app/drawings/exporting";
 import { openBytes } from "@app/drawings/opening";
-import { appStore, showToast } from "@app/state/app-store";
+import { showToast } from "@app/state/app-store";
 import { frontDrawing, noteChange } from "@app/state/drawing";
 import { goTo, sessionRefuses } from "@app/state/engine-access";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
-import type { XmlElement } from "@quorvel/core/xml/guardedXml";
 import { assertPagesUnlocked, bytesForEdit, op, reopenWith, sess, toIndexes } from "../command-frame";
-import type { StackedPages } from "./stackPages";
 
 /** Whether the long page is a new drawing, or takes the place of the stacked pages. */
 export type LongPageMode = "new" | "replace";
 
 const LABEL = "One long page";
-const SCALES = "quorvel-page-scales";
-/** Drafts hold this; the file has it in its fields. */
-const TYPED_VALUES = "quorvel-typed-values";
 
 /** Puts pages under each other on a single one, with all that lies on them. */
 export async function makeLongPage(pages: readonly PageNumber[], mode: LongPageMode): Promise<boolean> {
@@ -47,17 +42,17 @@ async function longPageFile(chosen: readonly PageIndex[]): Promise<NewFile> {
     import("@quorvel/annotations/pdf/writing"),
     import("@quorvel/editing/pages/frame"),
   ]);
-  const { drawing, document, stacked, markups, elements, notes } = await stackInFront(chosen);
+  const { drawing, document, stacked, markups, measures, beside } = await stackInFront(chosen);
   const lost = await keepLongPage(document, stacked.at);
   const bytes = await pdfWithMarkups(
     await savePdf(document),
     markups.flatMap((markup) => (markup.page === stacked.at ? [{ ...markup, page: 0 }] : [])),
     {
       heldIds: drawing.heldIds,
-      other: movedBeside(elements, (page) => (page === stacked.at ? 0 : -1)),
+      other: movedBeside([...beside, ...measures], (page) => (page === stacked.at ? 0 : -1)),
     },
   );
-  tell([...lost, ...notes]);
+  tell(lost);
   return { bytes: await sess().lockBytes(bytes), name: `${drawingBaseName(drawing.name)} (long page).pdf` };
 }
 
@@ -67,20 +62,19 @@ async function replaceByLongPage(chosen: readonly PageIndex[]): Promise<void> {
     import("@quorvel/editing/pages/frame"),
     import("@quorvel/annotations/xfdf/documents"),
   ]);
-  const { document, stacked, markups, elements, notes } = await stackInFront(chosen);
-  const other = elements.filter(({ name }) => name === SCALES);
-  await reopenWith(LABEL, await savePdf(document), stacked.map, writeXfdf(markups, { other }));
+  const { document, stacked, markups, measures } = await stackInFront(chosen);
+  await reopenWith(LABEL, await savePdf(document), stacked.map, writeXfdf(markups, { other: measures }));
   pagePanelStore.set({ selected: [], anchor: null });
   goTo(stacked.at + 1);
-  tell(notes);
 }
 
 /** The drawing in front as it is with the long page in the place of the others. */
 async function stackInFront(chosen: readonly PageIndex[]) {
-  const [{ loadPdf }, { stackPages }, { markupOnLongPage }] = await Promise.all([
+  const [{ loadPdf }, { stackPages }, { markupOnLongPage }, { stackedElements }] = await Promise.all([
     import("@quorvel/editing/pages/frame"),
     import("./stackPages"),
     import("./markupOnLongPage"),
+    import("./stackedElements"),
   ]);
   const bytes = await bytesForEdit();
   const drawing = frontDrawing();
@@ -89,31 +83,11 @@ async function stackInFront(chosen: readonly PageIndex[]) {
   const document = await loadPdf(bytes);
   const stacked = await stackPages(document, chosen);
   const markups = drawing.store.all().map((markup): Annotation => {
-    const way = stacked.ways.get(markup.page);
-    if (way) return markupOnLongPage(markup, way, stacked.at);
+    const part = stacked.parts.get(markup.page);
+    if (part) return markupOnLongPage(markup, part.way, stacked.at);
     return { ...markup, page: stacked.map.oldToNew[markup.page] ?? markup.page };
   });
-  return { drawing, document, stacked, markups, ...besideOf(chosen, stacked) };
-}
-
-/** Scales go with their pages. The long page has one if all of its parts have the same. */
-function besideOf(
-  chosen: readonly PageIndex[],
-  { at, map, userUnit }: StackedPages,
-): { readonly elements: readonly XmlElement[]; readonly notes: readonly string[] } {
-  const { scales } = appStore.get();
-  const [first, ...others] = chosen.map((page) => JSON.stringify(scales[page + 1]));
-  const isShared = userUnit === 1 && others.every((scale) => scale === first);
-  const hasScales = chosen.some((page) => scales[page + 1]);
-  const { other } = sess().readXfdfForDocument(sess().exportXfdf([]));
-  const stays = (page: PageIndex) => map.oldToNew[page] ?? -1;
-  const elements = other.flatMap((element) => {
-    if (element.name === TYPED_VALUES) return [];
-    const way = (page: PageIndex) => (isShared && page === chosen[0] ? at : stays(page));
-    return movedBeside([element], element.name === SCALES ? way : stays);
-  });
-  const isLost = hasScales && !isShared;
-  return { elements, notes: isLost ? ["the pages have different scales, so the long page has none"] : [] };
+  return { drawing, document, stacked, markups, ...stackedElements(stacked) };
 }
 
 function tell(notes: readonly string[]): void {

@@ -73,6 +73,7 @@ function draw(id: string, page: number): void {
   adapter.engineHandles()?.markup?.history.flush();
 }
 const sizes = () => appStore.get().doc.pages.map(({ width, height }) => `${width}x${height}`);
+const scales = () => appStore.get().doc.pages.map(({ number }) => appStore.get().scales[number]?.worldValue);
 function places(): Record<string, string> {
   const markups = frontDrawing()?.store.all() ?? [];
   return Object.fromEntries(
@@ -89,7 +90,7 @@ test("a long page takes the place of its pages, with all that lay on them", asyn
   expect(Object.keys(moved).sort()).toEqual(["a", "c", "seal"]);
   expect([moved.a, moved.seal]).toEqual([before.a, "2: 10,410,60,440"]);
   expect(moved.c).toMatch(/^2: (49|50),(309|310|311),(80|81),(400|401)$/);
-  expect([1, 2, 3].map((page) => appStore.get().scales[page]?.worldValue)).toEqual([undefined, 7, 7]);
+  expect(scales()).toEqual([undefined, 7, 7]);
   const { items } = await readOutline(drawing.bytes!);
   expect(items.map(({ dest }) => [dest?.page, dest?.left, dest?.top])).toEqual([
     [1, 50, 400],
@@ -97,10 +98,11 @@ test("a long page takes the place of its pages, with all that lay on them", asyn
   ]);
 
   await undo();
-  expect([sizes().length, places()]).toEqual([4, before]);
+  expect([sizes().length, places(), scales()]).toEqual([4, before, [undefined, 7, 7, 7]]);
 });
 
 test("a long page can be a drawing of its own, and says what it lacks", async () => {
+  adapter.setPageScale(3, customScale(1, "mm", 9, "mm"));
   expect(await makeLongPage([2, 3], "new")).toBe(true);
   expect(appStore.get().toast?.text).toBe("1 link to other places not carried; 1 bookmark to other places not carried");
   const made = frontDrawing()!;
@@ -108,5 +110,13 @@ test("a long page can be a drawing of its own, and says what it lacks", async ()
   await vi.waitFor(() => expect(made.ownMarkups).toBe("read"), 5000);
   expect(Object.keys(places()).sort()).toEqual(["c", "seal"]);
   expect(places().seal).toBe("1: 10,410,60,440");
+  const viewports = adapter.state.doc?.mk?.takeoff.viewports.all() ?? [];
+  expect([scales(), viewports.map(({ box }) => Object.values(box))]).toEqual([
+    [undefined],
+    [
+      [0, 400, 400, 700],
+      [50, 0, 350, 400],
+    ],
+  ]);
   expect(drawing.pageIds).toHaveLength(4);
 });

@@ -54,6 +54,8 @@ test("more pages than a page can hold are refused", async () => {
     "The pages are too long to stack",
   );
   const two = await loadPdf(tall);
-  expect((await stackPages(two, [0, 1])).userUnit).toBe(2);
-  expect(two.getPages()[0].getHeight()).toBe(14400);
+  const { parts } = await stackPages(two, [0, 1]);
+  expect(parts.get(0)?.box).toEqual({ x1: 0, y1: 7200, x2: 4.5, y2: 14400 });
+  const [{ node }] = two.getPages();
+  expect([node.MediaBox().toString(), String(node.get(PDFName.of("UserUnit")))]).toEqual(["[ 0 0 4.5 14400 ]", "2"]);
 });

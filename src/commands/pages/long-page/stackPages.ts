@@ -1,7 +1,7 @@
 /** Pages of a file put under each other on one page. All that lies on them, or leads to them, goes along. */
 import { checkLongPageStack } from "@app/widgets/view-aids";
 import { pageAnnotations } from "@quorvel/annotations/pdf/reading";
-import { composeMatrices, type Matrix } from "@quorvel/core/geometry";
+import { composeMatrices, type Matrix, type Rect, transformRect } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { arrayEntry, numberEntry } from "@quorvel/editing/pages/frame";
 import { pageForm } from "@quorvel/editing/pages/output/imposition";
@@ -25,10 +25,14 @@ export interface StackedPages {
   readonly at: PageIndex;
   /** The long page is none of the old ones, and carries none. */
   readonly map: PageMap;
-  /** For each stacked page what takes a place on it to the long page. */
-  readonly ways: ReadonlyMap<PageIndex, Matrix>;
-  /** How many points a unit of the long page stands for. */
-  readonly userUnit: number;
+  readonly parts: ReadonlyMap<PageIndex, StackedPart>;
+}
+
+/** Where an old page is on the long one. */
+export interface StackedPart {
+  /** Takes a place on the old page to the long one. */
+  readonly way: Matrix;
+  readonly box: Rect;
 }
 
 interface PlacedPage {
@@ -89,7 +93,8 @@ export async function stackPages(document: PDFDocument, chosen: readonly PageInd
     oldToNew: oldToNew.map((place, index) => (index === at ? null : place)),
     newToOld: newToOld.map((old) => (old === at ? null : old)),
   };
-  return { at, map, ways: new Map(indexes.map((index, place) => [index, placed[place].way])), userUnit };
+  const parts = placed.map(({ info, way }) => [info.index, { way, box: transformRect(way, info.cropBox) }] as const);
+  return { at, map, parts: new Map(parts) };
 }
 
 function unitOf({ node }: PDFPage): number {

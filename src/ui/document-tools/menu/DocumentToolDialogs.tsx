@@ -1,8 +1,10 @@
 import { docToolDialog, fileToolDialog } from "@app/commands/document-tools/commands/dialogs";
-import { useSecurityDialog } from "@app/forms/document-security/securityDialog";
+import { openSecurityDialog, useSecurityDialog } from "@app/forms/document-security/securityDialog";
+import { frontDrawing, onFrontChange } from "@app/state/drawing";
 import { useOpenDialog } from "@app/state/useOpenDialog";
 import { later } from "@app/ui/shell/frame/later";
-import { stampDialog } from "../stamps/stampDialog";
+import { useEffect } from "react";
+import { closeStampDialog, stampDialog } from "../stamps/stampDialog";
 
 const FlattenDialog = later(async () => (await import("../combine-and-flatten/FlattenDialog")).FlattenDialog);
 const CombineDialog = later(async () => (await import("../combine-and-flatten/CombineDialog")).CombineDialog);
@@ -18,12 +20,26 @@ const PdfADialog = later(async () => (await import("../pdfa-and-sanitise/PdfADia
 const SanitiseDialog = later(async () => (await import("../pdfa-and-sanitise/SanitiseDialog")).SanitiseDialog);
 const SplitDialog = later(async () => (await import("../split/SplitDialog")).SplitDialog);
 
+/** What was chosen and allowed for one drawing holds for no other: keys and the shell can change it under a dialog. */
+function followDrawing(): () => void {
+  let last = frontDrawing();
+  return onFrontChange(({ drawing }) => {
+    if (!drawing || drawing === last) return;
+    last = drawing;
+    closeStampDialog();
+    docToolDialog.show(null);
+    openSecurityDialog(null);
+    if (fileToolDialog.get().open?.kind !== "combine") fileToolDialog.show(null);
+  });
+}
+
 /** The dialogs of the document tools, each while it is open. Those of files have the room to themselves. */
 export function DocumentToolDialogs() {
   const fileTool = useOpenDialog(fileToolDialog);
   const stamp = useOpenDialog(stampDialog);
   const docTool = useOpenDialog(docToolDialog);
   const security = useSecurityDialog();
+  useEffect(followDrawing, []);
   if (fileTool?.kind === "flatten") return <FlattenDialog />;
   if (fileTool?.kind === "combine") return <CombineDialog />;
   if (fileTool?.kind === "reduce") return <ReduceDialog />;

@@ -3,7 +3,7 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine } from "@app/state/engine-access";
 import { TabsBar } from "@app/ui/sheet/chips-and-bars/TabsBar";
 import { Stage } from "@app/ui/sheet/stage";
-import { AuthorNamePrompt, DiscardDrawingConfirm, ToastView } from "../prompts";
+import { AuthorNamePrompt, DiscardDrawingConfirm, SaveChangesDialog, ToastView } from "../prompts";
 import { EngineBanner } from "./EngineBanner";
 import { Guarded } from "./Guarded";
 import { LeftSlot, RightSlot } from "./panels";
@@ -58,6 +58,9 @@ export function AppShell() {
       </Guarded>
       <Guarded>
         <DiscardDrawingConfirm />
+      </Guarded>
+      <Guarded>
+        <SaveChangesDialog />
       </Guarded>
       <slots.PasswordPrompt />
     </div>

@@ -160,6 +160,7 @@ function drag(places: readonly Place[]): void {
 }
 
 async function draw([tool, kind, ...places]: Gesture, [left, bottom]: Place): Promise<void> {
+  if (tool === "stamp") appStore.set({ subject: "Approved" }); // none is placed before one was picked
   chooseTool(tool);
   // Panels that a tool or a comment opens take a part of the sheet off the screen.
   appStore.set({ panels: { ...appStore.get().panels, left: null, right: null } });

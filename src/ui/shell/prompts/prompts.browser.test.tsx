@@ -5,10 +5,11 @@ import { requireAuthorName } from "@app/state/authorName";
 import { requestDiscardConfirm } from "@app/state/discardConfirm";
 import { setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { askToSave } from "@app/state/saveQuestion";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
-import { AuthorNamePrompt, DiscardDrawingConfirm, ToastView } from ".";
+import { AuthorNamePrompt, DiscardDrawingConfirm, SaveChangesDialog, ToastView } from ".";
 import { cleanAuthorName, unnamedMarkupIds } from "./authorName";
 import { namePromptPlace, toastInBar } from "./places";
 
@@ -28,6 +29,7 @@ beforeEach(() => {
       <ToastView />
       <AuthorNamePrompt />
       <DiscardDrawingConfirm />
+      <SaveChangesDialog />
     </>,
   );
 });
@@ -107,6 +109,25 @@ test("a drawn shape is thrown away only when the person agrees", async () => {
   requestDiscardConfirm(3, discard);
   await page.getByRole("button", { name: "Discard" }).click();
   expect(discard).toHaveBeenCalledOnce();
+});
+
+test("before a drawing closes, Enter saves it, Escape keeps it, and no shortcut gets past the question", async () => {
+  const onKey = vi.fn();
+  window.addEventListener("keydown", onKey);
+  for (const [keys, answer] of [
+    ["{Enter}", "save"],
+    ["{Control>}s{/Control}{Escape}", "cancel"],
+    ["{Shift>}{Tab}{Tab}{/Shift}{Enter}", "discard"],
+  ]) {
+    const answered = askToSave("plan.pdf");
+    await expect.element(page.getByRole("dialog", { name: "Save changes to plan.pdf?" })).toBeVisible();
+    await expect.element(page.getByRole("button", { name: "Save", exact: true })).toHaveFocus();
+    await userEvent.keyboard(keys!);
+    expect(await answered).toBe(answer);
+    await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
+  }
+  expect(onKey).not.toHaveBeenCalled();
+  window.removeEventListener("keydown", onKey);
 });
 
 test("names and places", () => {

@@ -1,7 +1,8 @@
 import "@app/widgets/look";
 import { fetchWriters } from "@app/adapter/documents/saving/writers";
 import { checkEnginePackages } from "@app/adapter/engine";
-import { copyOfOpenPdf, downloadBlob, saveMarkupsAsXfdf } from "@app/drawings/exporting";
+import { openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
+import { copyOfOpenPdf, downloadBlob } from "@app/drawings/exporting";
 import { bringBackLostDrawings } from "@app/drawings/lostDrawings";
 import { openBytes, openPdfUrl } from "@app/drawings/opening";
 import { installSaveWatch } from "@app/drawings/save-state";
@@ -35,7 +36,7 @@ import { signTokenFromUrl } from "./signToken";
 function offerPageActions(): void {
   const openNext = (bytes: Uint8Array, name: string) => openBytes(bytes, name, { isQueued: true });
   setPageActions({ copyOfOpenPdf, downloadBlob, goTo, openBytes: openNext });
-  hiddenMarkupHooks.askXfdf = () => void saveMarkupsAsXfdf(false);
+  hiddenMarkupHooks.askXfdf = () => openFileToolDialog({ kind: "xfdf" });
 }
 
 /** What works for the whole page, for as long as it lives; started in this order. */

@@ -66,6 +66,10 @@ export interface CombineOptions {
   readonly sinkPartBytes?: number;
   readonly signal?: AbortSignal;
   readonly onProgress?: (done: number, total: number, name: string) => void;
+  /** May change a file before its pages are taken. */
+  readonly prepare?: (file: PDFDocument) => void;
+  /** May add to the whole before it is written. */
+  readonly complete?: (document: PDFDocument, starts: readonly number[]) => void;
 }
 
 export interface CombineResult {
@@ -125,13 +129,16 @@ async function combined(entries: readonly CombineEntry[], options: CombineOption
     checkSignal(signal);
     const bytes = "bytes" in entry ? entry.bytes : await entry.load();
     checkSize(entry, bytes.length);
-    combination.add(entry.name, await loadPdf(bytes), isSignedPdf(bytes));
+    const file = await loadPdf(bytes);
+    options.prepare?.(file);
+    combination.add(entry.name, file, isSignedPdf(bytes));
     if (writer) mark = await writeLargeStreamsEarly(document.context, writer, mark);
     onProgress?.(index + 1, entries.length, entry.name);
     await new Promise((resolve) => setTimeout(resolve, 0));
   }
   combination.finish();
   const { starts, renamed, signed } = combination;
+  options.complete?.(document, starts);
   if (!sink || !writer) {
     const bytes = await savePdf(document);
     return { bytes, written: bytes.length, starts, renamed, signed };

@@ -1,0 +1,48 @@
+import { type LongPageMode, makeLongPage } from "@app/commands/pages/long-page";
+import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { Button } from "@app/widgets/button";
+import { closePageDialog, countText, DialogShell, PageRangeField, usePageRangeText } from "@app/widgets/dialog-shell";
+import { RadioRows } from "@app/widgets/field";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import { useState } from "react";
+
+/** Puts pages under each other on one page. */
+export function LongPageDialog({ pages }: { readonly pages: readonly PageNumber[] }) {
+  const range = usePageRangeText(pages);
+  const isBusy = usePagePanelStore(({ busy }) => busy !== null);
+  const [mode, setMode] = useState<LongPageMode>("new");
+  const count = range.pages.length;
+  const stack = () => void makeLongPage(range.pages, mode).then((isDone) => isDone && closePageDialog());
+  return (
+    <DialogShell
+      title="One long page"
+      onClose={closePageDialog}
+      footer={
+        <>
+          <span className="fill" />
+          <Button onClick={closePageDialog}>Cancel</Button>
+          <Button kind="primary" busy={isBusy} disabled={count === 0} onClick={stack}>
+            Stack {count > 0 && countText(count, "page")}
+          </Button>
+        </>
+      }
+    >
+      <PageRangeField
+        label="Pages"
+        value={range.text}
+        onChange={range.setText}
+        count={range.count}
+        labels={range.labels}
+      />
+      <RadioRows
+        label="Result"
+        value={mode}
+        onChange={setMode}
+        choices={[
+          { value: "new", label: "As a new drawing" },
+          { value: "replace", label: "Replace these pages" },
+        ]}
+      />
+    </DialogShell>
+  );
+}

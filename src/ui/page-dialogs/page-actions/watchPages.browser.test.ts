@@ -1,0 +1,59 @@
+import { makeAdapter } from "@app/adapter/engine";
+import type { Adapter } from "@app/adapter/engine/adapter";
+import { startEngine } from "@app/adapter/engine/startUp";
+import { installTimeline } from "@app/drawings/undo-timeline";
+import { appStore } from "@app/state/app-store";
+import { inTurn } from "@app/state/drawing";
+import { goTo, setCurrentAdapter } from "@app/state/engine-access";
+import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { pageActionsState } from "./pageActionsState";
+import { readPageActionsCached } from "./readingActions";
+import { savePageActions } from "./savePageActions";
+import { watchPageActions } from "./watchPages";
+
+const address = (uri: string) => `<< /S /URI /URI (${uri}) >>`;
+/** Leaving page 1 leads to page 4; page 2 asks to open an address, and so does page 4. */
+const PLAN = testPdf({
+  3: testPage("/AA << /C << /S /GoTo /D [6 0 R /Fit] >> >>"),
+  4: testPage(`/AA << /O ${address("https://example.com/two")} >>`),
+  5: testPage(),
+  6: testPage(`/AA << /O ${address("https://example.com/four")} >>`),
+});
+
+let adapter: Adapter;
+const host = document.createElement("div");
+const offs: (() => void)[] = [];
+
+beforeAll(async () => {
+  host.style.cssText = "width:800px;height:600px;position:relative";
+  document.body.append(host);
+  adapter = makeAdapter();
+  setCurrentAdapter(adapter);
+  await startEngine(adapter);
+  offs.push(installTimeline(), watchPageActions());
+  adapter.mount(host);
+  const drawing = await inTurn((turn) => adapter.open(PLAN, "plan.pdf", turn));
+  await vi.waitFor(() => expect(drawing.ownMarkups).toBe("read"), 5000);
+});
+afterAll(async () => {
+  for (const off of offs) off();
+  await inTurn((turn) => adapter.close(turn));
+  host.remove();
+});
+
+test("pages do what they should when they are left and shown, and nothing after that", async () => {
+  expect(pageActionsState.get().link).toBeNull();
+  goTo(2);
+  await vi.waitFor(() => expect(pageActionsState.get().link).toBe("https://example.com/two"), 5000);
+  expect(appStore.get().page).toBe(4);
+  pageActionsState.set({ link: null });
+  goTo(3);
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect([appStore.get().page, pageActionsState.get().link]).toEqual([3, null]);
+
+  expect(await savePageActions({ page: 2, open: { kind: "goto", page: 0 }, close: null })).toBe(true);
+  expect(appStore.get().toast?.text).toBe("Page 3: actions saved");
+  expect((await readPageActionsCached())[2]).toEqual({ open: { kind: "goto", page: 0 }, close: null });
+  expect(appStore.get().page).toBe(3);
+});

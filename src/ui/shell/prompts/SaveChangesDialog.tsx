@@ -1,0 +1,42 @@
+import { type SaveQuestion, useSaveQuestion } from "@app/state/saveQuestion";
+import { Button } from "@app/widgets/button";
+import { DialogShell } from "@app/widgets/dialog-shell";
+import { useEffect } from "react";
+
+/** Asks what becomes of a drawing's changes before it is closed. */
+export function SaveChangesDialog() {
+  const question = useSaveQuestion();
+  return question && <SaveChanges {...question} />;
+}
+
+function SaveChanges({ drawingName, answer }: SaveQuestion) {
+  useEffect(() => {
+    document.addEventListener("keydown", keepFromWindow);
+    return () => document.removeEventListener("keydown", keepFromWindow);
+  }, []);
+  return (
+    <DialogShell
+      title={`Save changes to ${drawingName}?`}
+      closeLabel="Keep it open"
+      onClose={() => answer("cancel")}
+      holdsBackdrop
+      footer={
+        <>
+          <Button onClick={() => answer("discard")}>Don't save</Button>
+          <Button onClick={() => answer("cancel")}>Cancel</Button>
+          <Button kind="primary" onClick={() => answer("save")}>
+            Save
+          </Button>
+        </>
+      }
+    >
+      <p>{drawingName} has unsaved markups. They are lost if you don't save them.</p>
+    </DialogShell>
+  );
+}
+
+/** The window's shortcuts would save, change or close what the question is about. */
+function keepFromWindow(event: KeyboardEvent): void {
+  event.stopPropagation();
+  if (event.ctrlKey || event.metaKey) event.preventDefault();
+}
