@@ -1,14 +1,20 @@
+import { appStore } from "@app/state/app-store";
 import { type Drawing, frontDrawing, inTurn, isUnsaved, makeDrawing, newPageIds } from "@app/state/drawing";
+import { desktopHooks } from "@app/state/engine-access";
+import type { SaveAnswer } from "@app/state/saveQuestion";
 import { viewerStore } from "@app/state/viewer-store";
 import { groupBy } from "@quorvel/core/groupBy";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { DraftStorage, draftStorage, MemoryDurableStore, pageWay, readKeptWork } from "./drafts";
-import { draftKeyForOpening, installSaveWatch } from "./save-state";
+import { draftKeyForOpening, installSaveWatch, onSaved } from "./save-state";
 import { markupsWithWork, putMarkups } from "./save-state/layingOver";
 import { activate, close, installTabs } from "./tabs";
 import { contentOf, encode, lineOf, lock, type Mark, mended, plainOf, TestDisk } from "./testDisk";
 import { drawings, isKnown, marksOf, markupOf, nameOf, type PageWorld, TestPage } from "./testPage";
 import { installTimeline, undo } from "./undo-timeline";
+
+const ask = vi.hoisted(() => vi.fn<(drawingName: string) => Promise<SaveAnswer>>());
+vi.mock("@app/state/saveQuestion", () => ({ askToSave: ask }));
 
 /*
  * People draw, save, change tabs and edit pages faster than anything ends; writes fail; other programs write too. After
@@ -24,6 +30,8 @@ interface Waiting {
   readonly seen: Seen;
   readonly pages: readonly string[];
 }
+/** What undo takes back: a change of the pages, or what a markup was before; undefined when it wasn't there. */
+type Step = "pages" | { readonly id: string; readonly before: string | undefined };
 /** What the test knows of a drawing, beside the application. */
 interface Known {
   readonly mayOpenWith: readonly Waiting[];
@@ -36,6 +44,8 @@ interface Known {
   seen: Seen;
   /** Markups that went with their page. */
   readonly aside: Seen;
+  /** The last one is undone first. */
+  steps: Step[];
   typed: string;
   wasRead: boolean;
   /** Pages were edited in the moment of reading: what they had isn't known. */
@@ -139,7 +149,11 @@ async function run(seed: number, steps: number): Promise<void> {
       for (let n = pick(what === "render" ? 3 : 8); n >= 0; n--) await tick();
       if (what === "build") built = drawing!;
     },
-    fails: (what) => next() < (RISKS[what] ?? 0),
+    fails(what) {
+      const isFailing = next() < (RISKS[what] ?? 0);
+      if (isFailing && what === "bytes") know(frontDrawing()!).steps = []; // the page edit is taken back
+      return isFailing;
+    },
     async agrees(drawing) {
       await this.pause("question");
       const isAgreed = next() < 0.5;
@@ -148,14 +162,17 @@ async function run(seed: number, steps: number): Promise<void> {
       return isAgreed;
     },
   };
-  vi.stubGlobal("confirm", (question: string) => {
-    const isAgreed = next() < 0.5;
-    count(`discard: ${isAgreed}`);
-    for (const drawing of drawings().filter(({ name }) => question.startsWith(`${name} has unsaved`))) {
-      if (isAgreed && !(know(drawing).wasRead && drawing.ownMarkups === "read")) unsure.add(drawing.name);
+  ask.mockImplementation(async (name) => {
+    await world.pause("question");
+    const answer = one(["save", "discard", "cancel"] as const);
+    count(`unsaved: ${answer}`);
+    for (const drawing of drawings().filter((other) => other.name === name)) {
+      const isRead = know(drawing).wasRead && drawing.ownMarkups === "read";
+      if (answer === "discard" && !isRead) unsure.add(name);
     }
-    return isAgreed;
+    return answer;
   });
+  desktopHooks.save = (within) => page.save(undefined, within);
 
   let disk = new TestDisk(world, new Map());
   for (const path of paths) {
@@ -183,13 +200,16 @@ async function run(seed: number, steps: number): Promise<void> {
     const fits = waiting.filter((other) => nameOf(other.path) === nameOf(path) && other.file === mended(file));
     const its: Known = {
       ...{ mayOpenWith: fits.length > 0 ? fits : [ownOf(path, file)], pages, typed, pageIds: drawing.pageIds },
-      ...{ files: new Set([mended(file)]), agreed: new Set(), seen: new Map(), aside: new Map() },
+      ...{ files: new Set([mended(file)]), agreed: new Set(), seen: new Map(), aside: new Map(), steps: [] },
       ...{ wasRead: false, isUnsure: false, saved: toldBy(file), picture: toldBy(file) },
     };
     known.set(drawing, its);
     return its;
   };
   const look = () => {
+    const front = frontDrawing();
+    const isUndoable = front !== null && know(front).steps.length > 0;
+    if (appStore.get().history.canUndo !== isUndoable) throw fault(`undo in ${front?.token} should be ${isUndoable}`);
     for (const { drawing, dirty } of viewerStore.get().tabs.tabs) {
       const its = know(drawing);
       const pages = pagesOf(drawing);
@@ -385,14 +405,21 @@ async function run(seed: number, steps: number): Promise<void> {
     else if (what === 14) {
       const gone = pick(drawing.pageIds.length + 1);
       const kept = drawing.pageIds.map((_, page) => page).filter((page, _, { length }) => length < 2 || page !== gone);
-      start("edit pages", page.editPages(next() < 0.3 ? kept.reverse() : kept, next() < 0.5));
-    } else if (what === 15) start("undo", undo());
+      start(
+        "edit pages",
+        page.editPages(next() < 0.3 ? kept.reverse() : kept, next() < 0.5).then((done) => {
+          if (done) its.steps.push("pages");
+          return done;
+        }),
+      );
+    } else if (what === 15 || what === 16) for (let n = pick(8); n >= 0; n--) start("undo", undoLast(its));
     else if (what === 17) {
       its.typed = `${drawing.lock ? "secret" : ""}${pick(3)}`;
       page.type(its.typed);
     } else if (what === 18 && drawing.store.size > 0) {
       const { id } = one(drawing.store.all());
       drawing.store.remove(id);
+      its.steps.push({ id, before: its.seen.get(id) });
       its.seen.delete(id);
     } else if (what === 19 && next() < 0.5) {
       const there = [...disk.files.keys()].filter((path) => nameOf(path) === drawing.name);
@@ -410,6 +437,7 @@ async function run(seed: number, steps: number): Promise<void> {
           if (done) {
             changed.add(drawing.token!);
             redacted.add(drawing);
+            its.steps = [];
           }
           return done;
         }),
@@ -418,8 +446,29 @@ async function run(seed: number, steps: number): Promise<void> {
       if (drawing.writing) count("drawn while saving");
       const place = pick(drawing.pageIds.length);
       drawing.store.add(markupOf([`m${step}`, place, `${step}`]));
+      its.steps.push({ id: `m${step}`, before: undefined });
       its.seen.set(`m${step}`, `${pagesOf(drawing)[place]}:${step}`);
     }
+  };
+  let isUndoing = false;
+  /** Markups are back at once, however often the tab was changed. Pages take their time, and one undo waits for another. */
+  const undoLast = async (its: Known): Promise<boolean> => {
+    if (isUndoing) return undo();
+    const last = its.steps.at(-1);
+    if (last && last !== "pages") {
+      its.steps.pop();
+      if (last.before === undefined) its.seen.delete(last.id);
+      else its.seen.set(last.id, last.before);
+      return undo();
+    }
+    isUndoing = true;
+    const isDone = await undo();
+    isUndoing = false;
+    if (isDone) {
+      its.steps.splice(its.steps.lastIndexOf("pages"));
+      count("pages undone");
+    }
+    return isDone;
   };
   const changeByOthers = (path: string, step: number) => {
     if (disk.appending.has(path)) return;
@@ -432,6 +481,11 @@ async function run(seed: number, steps: number): Promise<void> {
   };
 
   const endTimeline = installTimeline();
+  const endSaved = onSaved((drawing) => {
+    // Its pages were parts of a file that is another one now.
+    const its = know(drawing);
+    if (!drawing.bytes) its.steps = its.steps.slice(its.steps.lastIndexOf("pages") + 1);
+  });
   try {
     for (let step = 0; step < steps; step++) {
       act(step);
@@ -448,10 +502,11 @@ async function run(seed: number, steps: number): Promise<void> {
       expect(toldBy(seen!.digest)).toBe(told(pagesOf(drawing), know(drawing).typed, know(drawing).seen));
     }
   } finally {
-    endTimeline();
     isOver = true;
     await settle();
     await inTurn(async (turn) => page.stop(turn));
+    endTimeline();
+    endSaved();
     await clearDrafts();
   }
 }

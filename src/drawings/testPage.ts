@@ -10,13 +10,14 @@ import {
   setFrontDrawing,
   type Turn,
 } from "@app/state/drawing";
-import { draftHooks, type MarkupAdapter, setCurrentAdapter } from "@app/state/engine-access";
+import { draftHooks, historyHooks, type MarkupAdapter, setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { viewerStore } from "@app/state/viewer-store";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import type { AnnotationStore } from "@quorvel/annotations/model/store";
 import { bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
+import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
 import { pageWay } from "./drafts";
 import { unlessGivenUp } from "./opening/openFiles";
 import { openInTurn } from "./opening/openInTurn";
@@ -99,9 +100,16 @@ export class TestPage {
   // ---- The engine
 
   #show(drawing: Drawing, turn: Turn): void {
-    this.#unlisten = drawing.store.events.on("change", ({ origin }) => {
-      if (origin !== "import") noteChange(drawing);
-    });
+    drawing.history ??= new MarkupHistory(drawing.store, { windowMs: 0 });
+    const offs = [
+      drawing.store.events.on("change", ({ origin }) => {
+        if (origin !== "import") noteChange(drawing);
+      }),
+      drawing.history.events.on("history-changed", (state) => historyHooks.changed?.(drawing, state)),
+    ];
+    this.#unlisten = () => {
+      for (const off of offs) off();
+    };
     this.#typed = drawing.forms as string | null;
     setFrontDrawing(drawing, turn);
     this.#reading = this.#readOwn(drawing);
@@ -241,11 +249,11 @@ export class TestPage {
       const to = { ...changed, pageIds: kept.map((page) => pageIds[page]), page: 1, contents: null };
       if (!inPlace) {
         const before = await showChanged(drawing, { to }, turn);
-        recordPageChange({ what: "Edit", before }, null);
+        recordPageChange(drawing, { what: "Edit", before });
         return true;
       }
       const before = stateWithContents(drawing);
-      recordPageChange({ what: "Edit", before }, null);
+      recordPageChange(drawing, { what: "Edit", before });
       this.#putPages(drawing, to.pageIds);
       this.#bytesToCome = this.world.pause("bytes").then(() => {
         this.#bytesToCome = null;
@@ -263,7 +271,7 @@ export class TestPage {
       await this.world.pause("redact");
       const redacted = { ...content, markups: content.markups.filter(isKnown), signed: undefined };
       Object.assign(drawing, { bytes: encode(lineOf(redacted)), file: null, disk: null });
-      clearTimeline();
+      clearTimeline(drawing);
       noteChange(drawing);
       return true;
     });
@@ -287,7 +295,7 @@ export class TestPage {
       pageIds,
       contents?.markups.filter(({ page }) => !there.has(pageIds[page])),
     );
-    clearTimeline();
+    clearTimeline(drawing);
   }
 
   #putPages(drawing: Drawing, pageIds: readonly string[], back: readonly Annotation[] = []): void {

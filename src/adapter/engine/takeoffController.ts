@@ -4,7 +4,7 @@ import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists";
 import type { PlacedLabel } from "@quorvel/annotations/measuring/labels/placement";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { MarkupPatch } from "@quorvel/annotations/model/operations";
-import type { Point, Quad } from "@quorvel/core/geometry";
+import type { Point, Quad, Rect } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { MeasureSettings, Scale } from "@quorvel/measure/scales";
 import type { LabelDisplay, Tool } from "@quorvel/tools/drawing/base";
@@ -45,6 +45,9 @@ export interface TakeoffController extends Takeoff {
   /** The same text while `withGaps` gives the same. */
   gapSignature(page: PageIndex, unitsPerPixel: number | undefined, markups: readonly Annotation[]): string;
   thumbnailOps(page: PageIndex, unitsPerPixel: number): ThumbnailMeasures;
+
+  /** What labels keep clear of on the pages whose text is known. */
+  textLines(): ReadonlyMap<PageIndex, readonly Rect[]>;
 
   /** The corners of a measurement's label. */
   areaLabelRing(markup: Annotation): readonly Point[] | null;

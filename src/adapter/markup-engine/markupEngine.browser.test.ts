@@ -84,7 +84,7 @@ test("what is drawn is listed, counts as unsaved, can be undone, and is there af
   expect(drawing.store.has(row.id)).toBe(false);
 });
 
-test("a pen's last stroke isn't lost when the drawing is left at once", async () => {
+test("a pen's last stroke isn't lost, and can be undone, when the drawing is left at once", async () => {
   const drawing = await open();
   await adapter.settleBackgroundWork("reading");
   const before = drawing.store.size;
@@ -92,6 +92,9 @@ test("a pen's last stroke isn't lost when the drawing is left at once", async ()
   drag([at(100, 100), at(130, 160), at(200, 180), at(260, 120)]);
   await open("other.pdf");
   expect([drawing.store.size, isUnsaved(drawing)]).toEqual([before + 1, true]);
+  await show(drawing);
+  adapter.undo();
+  expect(drawing.store.size).toBe(before);
 });
 
 test("a text is typed as soon as it is placed, and its making and typing are one step", async () => {
@@ -137,7 +140,7 @@ test("locked and hidden layers are out of the tools' reach", async () => {
   expect(idsOf(adapter.drawable(0))).toEqual(["locked", "free"]);
   await inTurn((turn) => adapter.leaveDrawing(turn));
   expect(idsOf(drawing.store.onPage(0))).toEqual(own);
-  expect(drawing.store.events.listenerCount("change")).toBe(1);
+  expect(drawing.store.events.listenerCount("change")).toBe(2); // the drawing's own, and its history
 });
 
 test("another tool takes over a half-drawn shape only when the person agrees", async () => {

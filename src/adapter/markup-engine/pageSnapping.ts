@@ -6,7 +6,7 @@ import { buildIndexInBackground } from "@quorvel/tools/snapping/backgroundIndex"
 import { PageSnapper } from "@quorvel/tools/snapping/pageSnapper";
 import type { Adapter } from "../engine/adapter";
 import type { OpenDrawing } from "../engine/openDrawing";
-import { contentPaths } from "../viewer-support/contentPaths";
+import { ContentPaths } from "../viewer-support/contentPaths";
 import { readDrawingList, walkOperatorList } from "../viewer-support/pagePaths";
 
 /** The file itself doesn't tell what paths are seen. */
@@ -19,7 +19,9 @@ export function pageSnapperOf(open: OpenDrawing): PageSnapper {
       const { backend, oc } = open;
       const layers = await oc;
       const fromFile = await buildIndexInBackground(async (builder) => {
-        if (!(await backend.walkContent(page, contentPaths(builder), layers))) throw new UntoldPathsError();
+        const paths = new ContentPaths(builder);
+        if (!(await backend.walkContent(page, paths.context, layers))) throw new UntoldPathsError();
+        paths.finish();
       }).catch((error) => {
         if (error instanceof UntoldPathsError) return null;
         throw error;
@@ -63,15 +65,15 @@ export function snapToDrawing({ state, anySnap }: Adapter, page: PageIndex, poin
   }
 }
 
-/** The lines of a page from end to end. */
-export async function pageLinesOf(snapper: PageSnapper, page: PageIndex): Promise<[Point, Point][] | null> {
+/** The lines of a page from end to end, each with how heavily it is drawn. */
+export async function pageLinesOf(
+  snapper: PageSnapper,
+  page: PageIndex,
+): Promise<[from: Point, to: Point, ink: number][] | null> {
   const index = await snapper.index(page);
   if (!index) return null;
   return Array.from({ length: index.stats.segments }, (_, id) => {
-    const { ax, ay, bx, by } = index.segment(id);
-    return [
-      { x: ax, y: ay },
-      { x: bx, y: by },
-    ];
+    const { ax, ay, bx, by, ink } = index.segment(id);
+    return [{ x: ax, y: ay }, { x: bx, y: by }, ink];
   });
 }

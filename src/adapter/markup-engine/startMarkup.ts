@@ -34,13 +34,14 @@ import { snapAtRest } from "./restingPage";
 /** Half the side of an edit handle, in screen pixels. */
 const HANDLE_REACH = 5;
 
-/** Puts the tools to work on the drawing's store, which was there before and outlives them. */
+/** Puts the tools to work on the drawing's store and history, which were there before and outlive them. */
 export function startMarkup(adapter: Adapter, open: OpenDrawing, viewer: PdfViewer): void {
   const { store } = open.drawing;
   setStoreUser(store, appStore.get().author);
   adapter.hideLockedLayers(open, store);
   const selection = new MarkupSelection(store);
-  const history = new MarkupHistory(store);
+  open.drawing.history ??= new MarkupHistory(store);
+  const { history } = open.drawing;
   const scales = new ScaleRegistry();
   const snap = pageSnapperOf(open);
   const context = toolContext(adapter, open, viewer, { store, selection, history, scales, snap });
@@ -141,6 +142,7 @@ function connect(adapter: Adapter, open: OpenDrawing, viewer: PdfViewer, mk: Mar
       for (const unregister of open.registered.values()) unregister();
       open.registered.clear();
     },
+    () => history.endHolds(),
     viewerStore.subscribe(() => tools.setStylusMode(viewerStore.get().settings.stylusMode)),
     appStore.subscribe(() => {
       if (author === appStore.get().author) return;
@@ -162,8 +164,8 @@ function connect(adapter: Adapter, open: OpenDrawing, viewer: PdfViewer, mk: Mar
       preloadTextOf(open.text, selection.annotations, (page) => viewer.markup.invalidate(page));
     }),
     history.events.on("history-changed", ({ canUndo, canRedo }) => {
-      appStore.set({ history: { canUndo, canRedo } });
-      historyHooks.changed?.({ canUndo, canRedo });
+      if (state.doc === open) appStore.set({ history: { canUndo, canRedo } });
+      historyHooks.changed?.(open.drawing, { canUndo, canRedo });
     }),
     takeoff.viewports.events.on("viewports-changed", () => adapter.refreshActiveMeasureTool()),
     followTools(adapter, open, mk, awaited),
@@ -172,7 +174,6 @@ function connect(adapter: Adapter, open: OpenDrawing, viewer: PdfViewer, mk: Mar
     () => takeoff.dispose(),
     () => snap.dispose(),
     () => selection.dispose(),
-    () => history.dispose(),
   );
 }
 

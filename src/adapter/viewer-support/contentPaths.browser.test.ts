@@ -4,7 +4,7 @@ import { cmapBaseUrl, openPdfWithRenderer } from "@quorvel/viewer/document/openi
 import { RENDERER_WORKER_SCRIPT } from "@quorvel/viewer/document/renderer";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { expect, test } from "vitest";
-import { contentPaths } from "./contentPaths";
+import { ContentPaths } from "./contentPaths";
 import { readDrawingList, walkOperatorList } from "./pagePaths";
 
 const open = (bytes: Uint8Array) =>
@@ -13,7 +13,9 @@ const open = (bytes: Uint8Array) =>
 async function bothWays(bytes: Uint8Array, page = 0) {
   const drawing = await open(bytes);
   const [fromFile, fromList] = [new GeometryCollector(), new GeometryCollector()];
-  const isTold = await drawing.walkContent(page, contentPaths(fromFile), null);
+  const paths = new ContentPaths(fromFile);
+  const isTold = await drawing.walkContent(page, paths.context, null);
+  paths.finish();
   await walkOperatorList((await readDrawingList(drawing, page))!, fromList);
   await drawing.destroy();
   return { isTold, indexes: [fromFile, fromList].map((collector) => PageGeometryIndex.fromBuilder(collector)) };
@@ -42,4 +44,16 @@ test("turned, curved and clipping paths are told alike", async () => {
   const { indexes } = await bothWays(testDrawing([content]));
   expect(indexes[0].stats).toEqual(indexes[1].stats);
   expect(indexes[0].snapToNearest(11, 11)).toMatchObject({ x: 10, y: 10 });
+});
+
+test("lines tell how heavily they are drawn, and what is clipped away weighs nothing", async () => {
+  const content = [
+    "2 w 0 0 0 RG 10 10 m 90 10 l S 1 0 0 1 0 0 cm 0.5 g 0.5 w 10 30 80 9 re f",
+    "q 0 0 100 100 re W n 10 50 m 90 50 l S 210 10 m 290 10 l S Q 210 30 m 290 30 l S",
+  ].join(" ");
+  const { indexes } = await bothWays(testDrawing([content]));
+  const inkAt = (x: number, y: number) =>
+    indexes[0].segment(indexes[0].snapToNearest(x, y, { modes: 1 }).segmentIds[0]).ink;
+  expect([inkAt(50, 10), inkAt(50, 50), inkAt(250, 10), inkAt(250, 30)]).toEqual([2, 0.5, 0, 0.5]);
+  expect(inkAt(50, 30)).toBeCloseTo(0.5, 1);
 });

@@ -1,28 +1,37 @@
-import { IDENTITY_MATRIX, type Matrix } from "@quorvel/core/geometry";
+import { IDENTITY_MATRIX, type Matrix, matrixScale } from "@quorvel/core/geometry";
 import type { PathBuilder } from "@quorvel/tools/snapping/geometryCollector";
 import { replayPaths } from "@quorvel/tools/snapping/pathRecording";
 import type { RenderContext } from "@quorvel/viewer/document/renderer";
 import { PATH_STEP } from "@quorvel/viewer/document/renderer/operations";
 
-/** Stands for a canvas on which a page's content is drawn, and gives each path that is painted to a builder. */
-export function contentPaths(builder: PathBuilder): RenderContext {
-  return new PathContext(builder) as unknown as RenderContext;
-}
+/** The edge of a filled body counts as a line of this width in its colour. */
+const BODY_WIDTH = 1;
 
-class PathContext {
+/** Stands for a canvas on which a page's content is drawn, and gives each path that is painted to a builder. */
+export class ContentPaths {
   lineWidth = 1;
   fillStyle = "";
   strokeStyle = "";
+  /** 0 for what is clipped away. */
+  globalAlpha = 1;
   #matrix: Matrix = IDENTITY_MATRIX;
   readonly #steps: number[] = [];
+  /** Of the path that was painted and is still to be given: it may be both filled and stroked. Null for none. */
+  #ink: number | null = null;
 
   constructor(private readonly builder: PathBuilder) {}
 
+  get context(): RenderContext {
+    return this as unknown as RenderContext;
+  }
+
   setTransform(...matrix: Matrix): void {
+    this.finish();
     this.#matrix = matrix;
   }
 
   beginPath(): void {
+    this.finish();
     this.#steps.length = 0;
   }
 
@@ -51,19 +60,29 @@ class PathContext {
   }
 
   fill(): void {
-    this.#give();
+    this.#paint(BODY_WIDTH * darkness(this.fillStyle));
   }
 
   stroke(): void {
-    this.#give();
+    this.#paint(this.lineWidth * matrixScale(this.#matrix) * darkness(this.strokeStyle));
   }
 
-  /** Once, also when a path is both filled and stroked. */
-  #give(): void {
-    if (this.#steps.length === 0) return;
-    this.builder.beginPath({ stroked: true, filled: true }, this.#matrix);
+  /** Gives the last path; to be called when all is drawn. */
+  finish(): void {
+    if (this.#ink === null) return;
+    this.builder.beginPath({ stroked: true, filled: true, ink: this.#ink }, this.#matrix);
     replayPaths(this.#steps, this.builder);
     this.builder.endPath();
-    this.#steps.length = 0;
+    this.#ink = null;
   }
+
+  #paint(ink: number): void {
+    this.#ink = Math.max(ink * this.globalAlpha, this.#ink ?? 0);
+  }
+}
+
+/** From 0 for white to 1 for black, of a canvas colour such as `rgb(34 38 42)`. */
+function darkness(colour: string): number {
+  const [red = 0, green = 0, blue = 0] = colour.match(/\d+/g)?.map(Number) ?? [];
+  return 1 - (0.299 * red + 0.587 * green + 0.114 * blue) / 255;
 }

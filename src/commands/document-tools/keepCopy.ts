@@ -3,6 +3,8 @@ import type { Drawing } from "@app/state/drawing";
 import { sessionRefuses } from "@app/state/engine-access";
 import type { FileState, FileToken } from "@quorvel/core/bridge";
 
+const ZIP_TYPE = "application/zip";
+
 /** Where a copy of a drawing lies now. */
 export interface KeptCopy {
   readonly name: string;
@@ -11,14 +13,21 @@ export interface KeptCopy {
 }
 
 /**
- * Gives the person a new PDF that was made of a drawing. Null when it was not kept: the person chose no place for it, or the
- * drawing's live session forbids copies.
+ * Gives the person a new PDF, or a zip of several, that was made of a drawing. Null when it was not kept: the person chose no
+ * place for it, or the drawing's live session forbids copies.
  */
-export async function keepCopy(drawing: Drawing, bytes: Uint8Array, name: string): Promise<KeptCopy | null> {
+export async function keepCopy(
+  drawing: Drawing,
+  data: Uint8Array | readonly Uint8Array[],
+  name: string,
+  kind: "pdf" | "zip" = "pdf",
+): Promise<KeptCopy | null> {
   if (sessionRefuses("saveCopy", drawing)) return null;
   // A download of the desktop window can be cancelled without the page hearing of it.
   const desktop = globalThis.window?.quorvelDesktop;
-  if (!desktop) return downloadBlob(bytes, name, PDF_TYPE, drawing) ? { name } : null;
-  const saved = await desktop.saveAs(bytes, name, "pdf", drawing.token);
+  if (!desktop) return downloadBlob(data, name, kind === "pdf" ? PDF_TYPE : ZIP_TYPE, drawing) ? { name } : null;
+  const bytes =
+    data instanceof Uint8Array ? data : new Uint8Array(await new Blob([...data] as BlobPart[]).arrayBuffer());
+  const saved = await desktop.saveAs(bytes, name, kind, drawing.token);
   return saved && { name: saved.name, token: saved.token, seen: saved.state };
 }

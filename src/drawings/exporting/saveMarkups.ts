@@ -1,5 +1,5 @@
 import { showToast } from "@app/state/app-store";
-import { type Drawing, frontDrawing, noteChange, type SavePicture } from "@app/state/drawing";
+import { type Drawing, frontDrawing, noteChange, type SavePicture, type Turn } from "@app/state/drawing";
 import {
   callEngine,
   currentAdapter,
@@ -16,16 +16,16 @@ import { signatureBreakWarning } from "./signatureWarning";
 const SAVED_AS_XFDF = "Markups saved as XFDF.";
 
 /** The Save command. Without the desktop shell the file itself can't be written: what was drawn on it is downloaded. */
-export async function saveMarkups(saveAs = false): Promise<void> {
-  const save = (saveAs && desktopHooks.saveAs) || desktopHooks.save;
+export async function saveMarkups(saveAs = false, within?: Turn): Promise<void> {
   const drawing = frontDrawing();
-  if (save) await save();
-  else if (drawing && libraryHooks.toLibrary) await saveToLibrary(drawing, libraryHooks.toLibrary);
-  else if (drawing) await saveAsDownload(drawing);
+  if (saveAs && desktopHooks.saveAs) await desktopHooks.saveAs();
+  else if (desktopHooks.save) await desktopHooks.save(within);
+  else if (drawing && libraryHooks.toLibrary) await saveToLibrary(drawing, libraryHooks.toLibrary, within);
+  else if (drawing) await saveAsDownload(drawing, within);
 }
 
 /** Markups are downloaded as XFDF. When the drawing itself has changed, too, only the whole of it has everything. */
-async function saveAsDownload(drawing: Drawing): Promise<void> {
+async function saveAsDownload(drawing: Drawing, within?: Turn): Promise<void> {
   let message = SAVED_AS_XFDF;
   const write: SaveWriter = async (picture, announce) => {
     // The turn that took the picture isn't over yet: the drawing is still as the picture has it.
@@ -38,7 +38,7 @@ async function saveAsDownload(drawing: Drawing): Promise<void> {
     message = "Drawing saved as a PDF in your downloads.";
     return { ok: true };
   };
-  if (await runSave(drawing, write)) showToast(message);
+  if (await runSave(drawing, write, within)) showToast(message);
 }
 
 /** Whether the person's own file has all of the drawing but its markups: no page was edited, and no field filled in. */
@@ -50,18 +50,22 @@ function downloadXfdf(xfdf: string): boolean {
   return downloadBlob(xfdf, `${drawingBaseName()}.xfdf`, XFDF_TYPE);
 }
 
-async function saveToLibrary(drawing: Drawing, toLibrary: NonNullable<typeof libraryHooks.toLibrary>): Promise<void> {
+async function saveToLibrary(
+  drawing: Drawing,
+  toLibrary: NonNullable<typeof libraryHooks.toLibrary>,
+  within?: Turn,
+): Promise<void> {
   const { changes } = drawing;
   const xfdf = callEngine("Saving markups", (adapter) => adapter.exportXfdf());
   if (xfdf === undefined) return;
   const isDownloaded = downloadXfdf(xfdf);
   try {
-    const sentence = await toLibrary();
+    const sentence = await toLibrary(within);
     if (sentence) showToast(`${sentence}${isDownloaded ? " The markups also downloaded as XFDF." : ""}`);
     else if (isDownloaded && frontDrawing() === drawing) {
-      const isSaved = await runSave(drawing, async (picture) =>
-        picture.changes === changes && hasFileOf(picture) ? { ok: true } : null,
-      );
+      const write: SaveWriter = async (picture) =>
+        picture.changes === changes && hasFileOf(picture) ? { ok: true } : null;
+      const isSaved = await runSave(drawing, write, within);
       if (isSaved) showToast(SAVED_AS_XFDF);
     }
   } catch (error) {

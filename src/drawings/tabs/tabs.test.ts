@@ -1,10 +1,15 @@
 import { appStore } from "@app/state/app-store";
 import { type Drawing, frontDrawing, inTurn, isUnsaved, noteChange, noteSaved } from "@app/state/drawing";
-import { documentHooks, setCurrentAdapter } from "@app/state/engine-access";
+import { desktopHooks, documentHooks, setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import type { SaveAnswer } from "@app/state/saveQuestion";
 import { DEFAULT_VIEWER_SETTINGS, viewerStore } from "@app/state/viewer-store";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { runSave, type SavedFile } from "../save-state";
 import { activate, close, cycle, installTabs, openInNewTab, replaceActive, switchingTabs } from ".";
+
+const ask = vi.hoisted(() => vi.fn<(drawingName: string) => Promise<SaveAnswer>>());
+vi.mock("@app/state/saveQuestion", () => ({ askToSave: ask }));
 
 const plain = fakeAdapter();
 const open = async (name: string) => (await openInNewTab(new Uint8Array(1), name)) as Drawing;
@@ -18,7 +23,8 @@ beforeAll(() => {
 });
 afterAll(() => uninstall());
 beforeEach(async () => {
-  vi.unstubAllGlobals();
+  ask.mockReset().mockResolvedValue("cancel");
+  desktopHooks.save = undefined;
   setCurrentAdapter(plain);
   await inTurn((turn) => plain.leaveDrawing(turn));
   viewerStore.set({ tabs: { tabs: [], active: null }, settings: DEFAULT_VIEWER_SETTINGS });
@@ -55,14 +61,12 @@ test("a tab whose drawing can't be shown keeps it, and a click tries again", asy
 test("closing asks for what is unsaved, and shows the neighbour", async () => {
   const [a, b, c] = [await open("a"), await open("b"), await open("c")];
   await activate(b.id);
-  const ask = vi.fn(() => false);
-  vi.stubGlobal("confirm", ask);
   expect(await close(b.id)).toBe(true);
   expect([names(), shown(), ask.mock.calls.length]).toEqual([["a", "c"], "c", 0]);
 
   noteChange(a);
   expect(await close(a.id)).toBe(false);
-  expect(ask).toHaveBeenCalledWith("a has unsaved markups. Close it and discard them?");
+  expect(ask).toHaveBeenCalledWith("a");
   viewerStore.set({ settings: { ...DEFAULT_VIEWER_SETTINGS, confirmCloseTab: false } });
   expect(await close(a.id)).toBe(true);
   expect([names(), shown()]).toEqual([["c"], "c"]);
@@ -74,6 +78,49 @@ test("closing asks for what is unsaved, and shows the neighbour", async () => {
   expect(await documentHooks.close?.()).toBe(false);
 });
 
+/** Saves as the desktop does, within the turn of whoever closes; `during` happens before the file is written. */
+function saveWith(answer: SavedFile | null, during = () => {}) {
+  desktopHooks.save = (within) => {
+    const write = async () => {
+      during();
+      return answer;
+    };
+    return runSave(frontDrawing()!, write, within);
+  };
+}
+
+test("a drawing that is saved first closes only when all of it is saved", async () => {
+  const [a, b] = [await open("a"), await open("b")];
+  const closeSaving = async (drawing: Drawing) => {
+    const isClosed = await close(drawing.id);
+    return [isClosed, names().join(" "), shown()];
+  };
+  ask.mockResolvedValue("save");
+  noteChange(a);
+  saveWith(null);
+  expect(await closeSaving(a)).toEqual([false, "a* b", "a"]);
+  saveWith({ ok: true }, () => noteChange(a));
+  expect(await closeSaving(a)).toEqual([false, "a* b", "a"]);
+  expect(appStore.get().toast?.text).toBe("a stays open: it was changed while it was being saved.");
+
+  await activate(b.id);
+  saveWith({ ok: true });
+  await open("c");
+  await activate(b.id);
+  expect(await closeSaving(a)).toEqual([true, "b c", "b"]);
+  noteChange(b);
+  expect(await closeSaving(b)).toEqual([true, "c", "c"]);
+});
+
+test("closing twice asks once, and what isn't to be saved is given up", async () => {
+  const drawing = await open("a");
+  noteChange(drawing);
+  expect(await Promise.all([close(drawing.id), close(drawing.id)])).toEqual([false, false]);
+  expect(ask).toHaveBeenCalledOnce();
+  ask.mockResolvedValue("discard");
+  expect([await close(drawing.id), isUnsaved(drawing), names()]).toEqual([true, true, []]);
+});
+
 test("a text that is still being typed is asked for, too", async () => {
   const drawing = await open("a");
   const leaveDrawing = vi.fn(async (turn) => {
@@ -81,7 +128,6 @@ test("a text that is still being typed is asked for, too", async () => {
     await plain.leaveDrawing(turn);
   });
   setCurrentAdapter(fakeAdapter({ leaveDrawing }));
-  vi.stubGlobal("confirm", () => false);
   expect(await close(drawing.id)).toBe(false);
   expect([names(), shown()]).toEqual([["a*"], "a"]);
 });

@@ -1,7 +1,10 @@
 import { showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing, inTurn, isUnsaved, noteChange, type Turn, tabOf } from "@app/state/drawing";
 import { currentAdapter, documentHooks, reportEngineFailure } from "@app/state/engine-access";
+import { askToSave } from "@app/state/saveQuestion";
+import { endTextEdit } from "@app/state/textEditing";
 import { insertTab, MAX_TABS, moveTab, neighbourTab, patchTab, removeTab, viewerStore } from "@app/state/viewer-store";
+import { saveMarkups } from "../exporting";
 import { openBytes } from "../opening/openBytes";
 import { dropPendingOpens } from "../opening/pendingOpens";
 import { dropDrafts } from "../save-state";
@@ -31,37 +34,68 @@ export function move(from: number, to: number): void {
   viewerStore.set({ tabs: moveTab(viewerStore.get().tabs, from, to) });
 }
 
-/** Closes a tab, once the person agrees to lose what is unsaved. False when it stays. */
-export async function close(id: string): Promise<boolean> {
+/** Tabs that are about to close: pressing twice asks once. */
+const closing = new Map<string, Promise<boolean>>();
+
+/** Closes a tab, once its changes are saved or the person agrees to lose them. False when it stays. */
+export function close(id: string): Promise<boolean> {
   dropPendingOpens();
-  return inTurn(async (turn) => {
-    const tab = viewerStore.get().tabs.tabs.find((candidate) => candidate.id === id);
-    const isClosed = tab !== undefined && (await closeDrawing(tab.drawing, turn));
-    await showActive(turn);
-    return isClosed;
-  });
+  let closed = closing.get(id);
+  if (!closed) {
+    closed = inTurn(async (turn) => {
+      const tab = viewerStore.get().tabs.tabs.find((candidate) => candidate.id === id);
+      const isClosed = tab !== undefined && (await closeDrawing(tab.drawing, turn));
+      await showActive(turn);
+      return isClosed;
+    }).finally(() => closing.delete(id));
+    closing.set(id, closed);
+  }
+  return closed;
 }
 
 async function closeDrawing(drawing: Drawing, turn: Turn): Promise<boolean> {
-  await drawing.writing;
-  let answer = askToDiscard(drawing);
-  if (answer === "keep") return false;
-  if (frontDrawing() === drawing) {
+  const before = viewerStore.get().tabs.active;
+  if (frontDrawing() === drawing) endTextEdit(); // what is being typed is a change like any other
+  let fate = await fateOfChanges(drawing, turn);
+  while (fate !== "kept" && frontDrawing() === drawing) {
     await currentAdapter().leaveDrawing(turn);
-    // Leaving ends a text that is being typed, which is a change like any other.
-    if (answer === "clean") answer = askToDiscard(drawing);
-    if (answer === "keep") return false;
+    // Leaving may bring further changes.
+    if (fate === "none") fate = await fateOfChanges(drawing, turn);
   }
-  viewerStore.set({ tabs: removeTab(viewerStore.get().tabs, drawing.id) });
-  if (answer === "discard") await dropDrafts(drawing);
+  if (fate === "kept") return false;
+  const { tabs } = viewerStore.get();
+  const left = removeTab(tabs, drawing.id);
+  // To be saved, a drawing from behind came to the front. The one of before returns.
+  const returns = tabs.active === drawing.id && left.tabs.some(({ id }) => id === before);
+  viewerStore.set({ tabs: returns ? { ...left, active: before } : left });
+  if (fate === "discarded") await dropDrafts(drawing);
   return true;
 }
 
-/** Without the question drafts stay: they come back when the drawing is opened again. */
-function askToDiscard(drawing: Drawing): "clean" | "unasked" | "discard" | "keep" {
-  if (!isUnsaved(drawing)) return "clean";
-  if (!viewerStore.get().settings.confirmCloseTab) return "unasked";
-  return confirm(`${drawing.name} has unsaved markups. Close it and discard them?`) ? "discard" : "keep";
+/**
+ * What becomes of the drawing's changes when it is closed: there are none, or none any more; they stay as drafts, which
+ * come back when it is opened again; they are given up; or they keep it open.
+ */
+async function fateOfChanges(drawing: Drawing, turn: Turn): Promise<"none" | "drafts" | "discarded" | "kept"> {
+  await drawing.writing;
+  if (!isUnsaved(drawing)) return "none";
+  if (!viewerStore.get().settings.confirmCloseTab) return "drafts";
+  const answer = await askToSave(drawing.name);
+  if (answer === "discard") return "discarded";
+  return answer === "save" && (await saveToClose(drawing, turn)) ? "none" : "kept";
+}
+
+/** True when everything is saved. Whoever saves tells what went wrong. */
+async function saveToClose(drawing: Drawing, turn: Turn): Promise<boolean> {
+  const { savedChanges } = drawing;
+  // The person may have gone on to another tab while this one was shown.
+  if (!(await activate(drawing.id, turn)) || activeDrawing() !== drawing) return false;
+  await saveMarkups(false, turn);
+  if (!isUnsaved(drawing)) return true;
+  if (drawing.savedChanges !== savedChanges) {
+    showToast(`${drawing.name} stays open: it was changed while it was being saved.`);
+  }
+  return false;
 }
 
 export function openInNewTab(bytes: Uint8Array, name: string): Promise<Drawing | null> {

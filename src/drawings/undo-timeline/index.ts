@@ -8,7 +8,6 @@ export {
   recordCustomSteps,
   recordDocChange,
   recordPageChange,
-  timeline,
 } from "./timeline";
 export { redo, undo } from "./undoing";
 export type { CustomActions, DocumentStep } from "./undoTimeline";

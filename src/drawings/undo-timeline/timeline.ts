@@ -1,30 +1,33 @@
 import { appStore } from "@app/state/app-store";
 import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
-import { currentAdapter, historyHooks } from "@app/state/engine-access";
+import { historyHooks } from "@app/state/engine-access";
 import { type PageUndoStep, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { viewerStore } from "@app/state/viewer-store";
 import type { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
 import { onSaved } from "../save-state";
 import { contentsAsXfdf, type DocumentState, stateOfBytes } from "./documentState";
-import { type CustomActions, type DocumentStep, type NewStep, type StepHistory, UndoTimeline } from "./undoTimeline";
+import { OpenTimelines } from "./openTimelines";
+import type { CustomActions, DocumentStep, NewStep } from "./undoTimeline";
 
-/** What can be undone in the drawing that is, or was last, in front. */
-export const timeline = new UndoTimeline();
+/** What can be undone in each drawing, from its opening until its tab closes. */
+export const timelines = new OpenTimelines();
 const NO_BYTES = new Uint8Array();
 
-let drawing: Drawing | null = null;
 /** The timeline itself changes the markups' history: that is no new change. */
 let isMoving = false;
 
+/** That of the drawing in front. */
 export function markupHistory(): MarkupHistory | null {
-  return currentAdapter().engineHandles()?.markup?.history ?? null;
+  return frontDrawing()?.history ?? null;
 }
 
-/** Changes the timeline together with the markups' history, and tells the page. */
+/** Changes a timeline together with the markups' history, and tells the page. */
 export function moveTimeline<Result>(change: () => Result): Result {
   isMoving = true;
   try {
     return change();
   } finally {
+    timelines.dropOldest();
     isMoving = false;
     publish();
   }
@@ -37,7 +40,7 @@ export function moveTimeline<Result>(change: () => Result): Result {
 export function recordDocChange({ what }: Pick<DocumentStep, "what">): DocumentStep {
   const front = frontDrawing();
   if (!front) throw new Error("no drawing is open");
-  return recordInPlace(what, stateNow(front), null);
+  return record(front, { what, before: stateNow(front) });
 }
 
 /** Changes that undo themselves, as of a form field. */
@@ -45,22 +48,21 @@ export function recordCustomSteps(steps: readonly (CustomActions & Pick<Document
   const front = frontDrawing();
   if (!front) return;
   const nothing = { bytes: null, file: null, pageIds: [], page: appStore.get().page, contents: null };
-  for (const { what, undo, redo } of steps) recordInPlace(what, nothing, { undo, redo });
+  for (const { what, undo, redo } of steps) record(front, { what, before: nothing, custom: { undo, redo } });
+}
+
+/** For a drawing that was just shown with other pages: what it was like before. */
+export function recordPageChange(drawing: Drawing, step: Omit<NewStep, "custom">): DocumentStep {
+  return record(drawing, step);
 }
 
 /** The markups' history lies in the step from now on. */
-function recordInPlace(what: string, before: DocumentState, custom: CustomActions | null): DocumentStep {
+function record(drawing: Drawing, step: NewStep): DocumentStep {
   return moveTimeline(() => {
-    const history = markupHistory();
-    const step = timeline.record({ what, before, custom }, history);
-    history?.clear();
-    return step;
+    const recorded = timelines.of(drawing).record(step, drawing.history);
+    drawing.history?.clear();
+    return recorded;
   });
-}
-
-/** For a drawing that was just shown with other pages: what it was like before, with the history of that time. */
-export function recordPageChange(step: Omit<NewStep, "custom">, history: StepHistory | null): DocumentStep {
-  return moveTimeline(() => timeline.record(step, history));
 }
 
 export function stateNow(front: Drawing): DocumentState {
@@ -68,39 +70,42 @@ export function stateNow(front: Drawing): DocumentState {
 }
 
 /** After redacting: nothing of what was there before may stay. */
-export function clearTimeline(): void {
+export function clearTimeline(drawing: Drawing): void {
   moveTimeline(() => {
-    timeline.clear();
-    markupHistory()?.clear();
+    timelines.of(drawing).clear();
+    drawing.history?.clear();
   });
 }
 
-/** Follows the drawing in front. Gives the function that ends it. */
+/** Follows all open drawings. Gives the function that ends it. */
 export function installTimeline(): () => void {
-  historyHooks.changed = ({ canRedo }) => {
+  historyHooks.changed = (drawing, { canRedo }) => {
     if (isMoving) return;
-    if (!canRedo) timeline.markupRecorded();
+    if (!canRedo) timelines.of(drawing).markupRecorded();
     publish();
   };
+  let { tabs } = viewerStore.get().tabs;
   const offs = [
-    onFrontChange((change) => {
-      if (change.drawing && change.drawing !== drawing) {
-        drawing = change.drawing;
-        timeline.clear();
+    onFrontChange(({ drawing }) => {
+      if (drawing && drawing !== timelines.latest) {
+        timelines.cameToFront(drawing);
+        dropClosed();
+        pagePanelStore.set({ undo: [] });
       }
       publish();
+    }),
+    viewerStore.subscribe(() => {
+      if (tabs === viewerStore.get().tabs.tabs) return;
+      tabs = viewerStore.get().tabs.tabs;
+      dropClosed();
+      if (!isMoving) publish();
     }),
     appStore.subscribe(() => {
-      if (isMoving) return;
-      // The last drawing has closed: its files needn't be held any longer.
-      if (drawing && appStore.get().doc.phase === "empty") {
-        drawing = null;
-        timeline.clear();
-      }
-      publish();
+      if (!isMoving) publish();
     }),
-    onSaved((saved) => {
-      if (saved === drawing && timeline.readsFile) moveTimeline(() => timeline.clear());
+    onSaved((drawing) => {
+      const timeline = timelines.of(drawing);
+      if (timeline.readsFile) moveTimeline(() => timeline.clear());
     }),
   ];
   return () => {
@@ -109,19 +114,34 @@ export function installTimeline(): () => void {
   };
 }
 
+/** A drawing that was just opened is in front before it has its tab. */
+function dropClosed(): void {
+  const open = new Set([frontDrawing(), ...viewerStore.get().tabs.tabs.map(({ drawing }) => drawing)]);
+  for (const drawing of timelines.drawings.filter((known) => !open.has(known))) {
+    timelines.drop(drawing);
+    drawing.history?.clear();
+  }
+}
+
 function publish(): void {
   const front = frontDrawing();
-  const history = front && markupHistory();
-  const canUndo = front !== null && timeline.canUndo(history);
-  const canRedo = front !== null && timeline.canRedo(history);
+  const canUndo = front !== null && timelines.of(front).canUndo(front.history);
+  const canRedo = front !== null && timelines.of(front).canRedo(front.history);
   const told = appStore.get().history;
   if (told.canUndo !== canUndo || told.canRedo !== canRedo) appStore.set({ history: { canUndo, canRedo } });
 
-  const next = timeline.nextUndo(history);
-  const isPagesNext = next.kind === "document" && !next.step.custom;
-  const undo = isPagesNext ? timeline.done.filter(({ custom }) => !custom).map(panelStep) : [];
+  const { latest } = timelines; // it isn't in front while its pages change
+  const undo = latest ? pageSteps(latest) : [];
   const shown = pagePanelStore.get().undo;
   if (undo.length !== shown.length || undo.at(-1)?.bytes !== shown.at(-1)?.bytes) pagePanelStore.set({ undo });
+}
+
+/** Those that the next undo would begin with. */
+function pageSteps(drawing: Drawing): PageUndoStep[] {
+  const timeline = timelines.of(drawing);
+  const next = timeline.nextUndo(drawing.history);
+  const isPagesNext = next.kind === "document" && !next.step.custom;
+  return isPagesNext ? timeline.done.filter(({ custom }) => !custom).map(panelStep) : [];
 }
 
 function panelStep({ what, before }: DocumentStep): PageUndoStep {

@@ -1,9 +1,11 @@
+import { type Drawing, makeDrawing } from "@app/state/drawing";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { AnnotationStore } from "@quorvel/annotations/model/store";
 import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
 import { beforeEach, expect, test } from "vitest";
 import type { DocumentState } from "./documentState";
-import { UndoTimeline } from "./undoTimeline";
+import { OpenTimelines } from "./openTimelines";
+import { NO_HISTORY, UndoTimeline } from "./undoTimeline";
 
 let store: AnnotationStore;
 let history: MarkupHistory;
@@ -11,7 +13,7 @@ let timeline: UndoTimeline;
 beforeEach(() => {
   store = new AnnotationStore();
   history = new MarkupHistory(store, { windowMs: 0 });
-  timeline = new UndoTimeline(3, 100);
+  timeline = new UndoTimeline(3);
 });
 
 const stateOf = (size: number): DocumentState => ({
@@ -60,15 +62,42 @@ test("a new change leaves nothing to redo", () => {
   expect([next("nextRedo"), next("nextUndo"), timeline.size]).toEqual(["none", "markup", 1]);
 });
 
-test("the oldest steps go when there are too many, and when their files take too much", () => {
+test("the oldest steps go when there are too many", () => {
   for (const what of ["1", "2", "3", "4"]) record(what);
   expect(timeline.done.map(({ what }) => what)).toEqual(["2", "3", "4"]);
-  const shared = stateOf(60);
-  record("5", shared);
-  record("6", shared);
-  expect(timeline.size).toBe(3);
-  record("7", stateOf(50));
-  expect(timeline.done.map(({ what }) => what)).toEqual(["7"]);
+});
+
+test("files of all drawings share the room: the drawing that was left longest ago loses its oldest steps first", () => {
+  const [a, b] = ["a", "b"].map((name) => makeDrawing({ name, bytes: new Uint8Array(1), pageIds: ["1"] }));
+  const timelines = new OpenTimelines(100);
+  const add = (drawing: Drawing, what: string, before: DocumentState) => {
+    timelines.cameToFront(drawing);
+    timelines.of(drawing).record({ what, before }, null);
+    timelines.dropOldest();
+  };
+  const steps = () =>
+    [a, b].map((drawing) =>
+      timelines
+        .of(drawing)
+        .done.map(({ what }) => what)
+        .join(""),
+    );
+  const shared = stateOf(40);
+  add(b, "1", stateOf(20));
+  add(a, "2", shared);
+  add(a, "3", shared);
+  add(b, "4", stateOf(40));
+  expect(steps()).toEqual(["23", "14"]);
+  add(b, "5", stateOf(20));
+  expect(steps()).toEqual(["", "145"]);
+  add(a, "6", stateOf(50));
+  expect(steps()).toEqual(["6", "5"]);
+
   // What the drawing holds itself takes nothing.
-  expect([go("nextUndo"), timeline.position, timeline.size]).toEqual(["7", 0, 1]);
+  const [step] = timelines.of(a).done;
+  timelines.of(a).undone(step, stateOf(80), NO_HISTORY, null);
+  timelines.dropOldest();
+  expect([steps(), timelines.of(a).size]).toEqual([["", "5"], 1]);
+  timelines.drop(b);
+  expect(timelines.drawings).toEqual([a]);
 });

@@ -34,8 +34,6 @@ export type NextStep =
 export const NO_HISTORY: HistorySnapshot = Object.freeze({ steps: [], cursor: -1 });
 
 const MAX_STEPS = 20;
-/** What all files that only the steps still hold may take together. */
-const MAX_BYTES = 512 * 1024 ** 2;
 
 /**
  * Changes of the document in one line with those of its markups. The markups' own history holds what came after the last
@@ -45,10 +43,7 @@ export class UndoTimeline {
   #steps: readonly DocumentStep[] = [];
   #position = 0;
 
-  constructor(
-    private readonly maxSteps = MAX_STEPS,
-    private readonly maxBytes = MAX_BYTES,
-  ) {}
+  constructor(private readonly maxSteps = MAX_STEPS) {}
 
   get size(): number {
     return this.#steps.length;
@@ -69,6 +64,13 @@ export class UndoTimeline {
     return this.#steps.some(({ before, after }) => before.file !== null || (after?.file ?? null) !== null);
   }
 
+  /** The files that only the steps still hold. */
+  get files(): readonly Uint8Array[] {
+    const files = new Set(this.#steps.flatMap(({ before, after }) => [before.bytes, after?.bytes]));
+    files.delete(this.#steps[this.#position]?.before.bytes); // the drawing has this one itself
+    return [...files].filter((bytes) => bytes != null);
+  }
+
   /** Whether it is still this step's turn: meanwhile something may have been drawn, edited, redacted or opened. */
   isNext(step: DocumentStep, direction: "undo" | "redo"): boolean {
     return this.#steps[direction === "undo" ? this.#position - 1 : this.#position] === step;
@@ -79,7 +81,7 @@ export class UndoTimeline {
     this.#position = 0;
   }
 
-  /** The caller empties the history, or the drawing is shown again with a new one. */
+  /** The caller empties the history. */
   record(
     { what, before, changesMarkups = false, changesBeside = false, custom = null }: NewStep,
     history: StepHistory | null,
@@ -89,7 +91,7 @@ export class UndoTimeline {
     const added = { ...told, after: null, historyBefore, historyAfter: NO_HISTORY };
     this.#steps = [...this.done, added];
     this.#position = this.#steps.length;
-    this.#dropOldest();
+    if (this.size > this.maxSteps) this.dropOldest();
     return added;
   }
 
@@ -120,7 +122,6 @@ export class UndoTimeline {
     step.historyAfter = leftHistory;
     history?.restore(step.historyBefore);
     this.#position = Math.max(0, this.#steps.indexOf(step));
-    this.#dropOldest();
   }
 
   redone(step: DocumentStep, left: DocumentState, leftHistory: HistorySnapshot, history: StepHistory | null): void {
@@ -130,22 +131,15 @@ export class UndoTimeline {
     // Whoever draws while the step is being done again takes it off the line.
     if (!this.#steps.includes(step)) this.#steps = [...this.done, step];
     this.#position = this.#steps.indexOf(step) + 1;
-    this.#dropOldest();
+    if (this.size > this.maxSteps) this.dropOldest();
   }
 
-  #dropOldest(): void {
-    while (this.#steps.length > this.maxSteps || this.#heldBytes() > this.maxBytes) {
-      if (this.#position > 0) {
-        this.#steps = this.#steps.slice(1);
-        this.#position--;
-      } else this.#steps = this.#steps.slice(0, -1);
-    }
-  }
-
-  #heldBytes(): number {
-    const files = new Set(this.#steps.flatMap(({ before, after }) => [before.bytes, after?.bytes]));
-    files.delete(this.#steps[this.#position]?.before.bytes); // the drawing has this one itself
-    return [...files].reduce((sum, bytes) => sum + (bytes?.length ?? 0), 0);
+  /** Drops the step that is furthest from now: the oldest one, or when all are undone the last one. */
+  dropOldest(): void {
+    if (this.#position > 0) {
+      this.#steps = this.#steps.slice(1);
+      this.#position--;
+    } else this.#steps = this.#steps.slice(0, -1);
   }
 }
 

@@ -5,7 +5,7 @@ import { pagePanelStore, waitForPagePanel } from "@app/state/panel-stores/pagePa
 import type { HistorySnapshot } from "@quorvel/tools/editing/markupHistory";
 import type { DocumentState } from "./documentState";
 import { type ShownChange, showChanged } from "./showChanged";
-import { markupHistory, moveTimeline, stateNow, timeline } from "./timeline";
+import { moveTimeline, stateNow, timelines } from "./timeline";
 import { type DocumentStep, type NextStep, NO_HISTORY } from "./undoTimeline";
 
 type Direction = "undo" | "redo";
@@ -22,15 +22,17 @@ export function redo(): Promise<boolean> {
 }
 
 async function step(direction: Direction): Promise<boolean> {
-  if (isRunning || !frontDrawing()) return false;
-  if (nextStep(direction).kind === "markup") return stepMarkups(direction);
+  const drawing = frontDrawing();
+  if (isRunning || !drawing) return false;
+  if (nextStep(drawing, direction).kind === "markup") return stepMarkups(drawing, direction);
   isRunning = true;
   try {
     await waitForPagePanel();
-    const next = nextStep(direction);
+    const next = nextStep(drawing, direction);
     if (next.kind === "none") return false;
-    if (next.kind === "markup") return stepMarkups(direction);
-    await stepDocument(next.step, direction);
+    assertInFront(drawing);
+    if (next.kind === "markup") return stepMarkups(drawing, direction);
+    await stepDocument(drawing, next.step, direction);
     showToast(`${direction === "undo" ? "Undone" : "Redone"}: ${next.step.what.toLowerCase()}`);
     return true;
   } catch (error) {
@@ -42,23 +44,26 @@ async function step(direction: Direction): Promise<boolean> {
   }
 }
 
-function nextStep(direction: Direction): NextStep {
-  const history = markupHistory();
+function assertInFront(drawing: Drawing): void {
+  if (frontDrawing() !== drawing) throw new Error("another drawing was opened meanwhile");
+}
+
+function nextStep(drawing: Drawing, direction: Direction): NextStep {
+  const { history } = drawing;
+  const timeline = timelines.of(drawing);
   history?.flush();
   return direction === "undo" ? timeline.nextUndo(history) : timeline.nextRedo(history);
 }
 
-function stepMarkups(direction: Direction): boolean {
-  return moveTimeline(() => markupHistory()?.[direction]() ?? false);
+function stepMarkups({ history }: Drawing, direction: Direction): boolean {
+  return moveTimeline(() => history?.[direction]() ?? false);
 }
 
-async function stepDocument(step: DocumentStep, direction: Direction): Promise<void> {
-  const drawing = frontDrawing();
-  if (!drawing) throw new Error("no drawing is open");
+async function stepDocument(drawing: Drawing, step: DocumentStep, direction: Direction): Promise<void> {
   if (step.custom) {
-    const history = markupHistory()?.snapshot() ?? NO_HISTORY;
+    const history = drawing.history?.snapshot() ?? NO_HISTORY;
     await step.custom[direction]();
-    finish(step, direction, step.before, history);
+    finish(drawing, step, direction, step.before, history);
     return;
   }
   const known = new Set(drawing.store.all());
@@ -67,14 +72,13 @@ async function stepDocument(step: DocumentStep, direction: Direction): Promise<v
     await inTurn(async (turn) => {
       await drawing.writing;
       await currentAdapter().settleBackgroundWork();
-      if (frontDrawing() !== drawing) throw new Error("another drawing was opened meanwhile");
-      if (!timeline.isNext(step, direction)) throw new Error("the drawing has changed meanwhile");
+      assertInFront(drawing);
+      if (!timelines.of(drawing).isNext(step, direction)) throw new Error("the drawing has changed meanwhile");
       const to = direction === "undo" ? step.before : step.after;
       if (!to) throw new Error("nothing is known of the drawing after this step");
-      const history = markupHistory(); // it can still be read when the drawing has been left
       const change = { to, replaces: step.changesMarkups ? known : null, keepsBeside: !step.changesBeside };
       const left = await show(drawing, change, turn);
-      finish(step, direction, left, history?.snapshot() ?? NO_HISTORY);
+      finish(drawing, step, direction, left, drawing.history?.snapshot() ?? NO_HISTORY);
     });
   } finally {
     pagePanelStore.set({ busy: null, progress: null });
@@ -90,9 +94,16 @@ async function show(drawing: Drawing, change: ShownChange, turn: Turn): Promise<
   return left;
 }
 
-function finish(step: DocumentStep, direction: Direction, left: DocumentState, leftHistory: HistorySnapshot): void {
+function finish(
+  drawing: Drawing,
+  step: DocumentStep,
+  direction: Direction,
+  left: DocumentState,
+  leftHistory: HistorySnapshot,
+): void {
+  const timeline = timelines.of(drawing);
   moveTimeline(() => {
-    if (direction === "undo") timeline.undone(step, left, leftHistory, markupHistory());
-    else timeline.redone(step, left, leftHistory, markupHistory());
+    if (direction === "undo") timeline.undone(step, left, leftHistory, drawing.history);
+    else timeline.redone(step, left, leftHistory, drawing.history);
   });
 }

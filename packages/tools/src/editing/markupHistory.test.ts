@@ -118,6 +118,17 @@ describe("what becomes one step", () => {
     expect(store.get("a")).toMatchObject({ contents: "text", opacity: 0.5, modifiedAt: 1000 });
   });
 
+  test("what was held when its holds are ended", () => {
+    const { store, history } = setUp({ windowMs: 0 });
+    const release = history.hold();
+    store.add([squareAt("a")]);
+    history.endHolds();
+    expect(history.state.size).toBe(1);
+    release();
+    store.add([squareAt("b")]);
+    expect(history.state.size).toBe(2);
+  });
+
   test("a hold that was dropped has no say any more", () => {
     const { store, history } = setUp();
     const release = history.hold();

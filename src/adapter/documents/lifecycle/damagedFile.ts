@@ -1,12 +1,22 @@
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { markupsAsUpdate, pdfWithMarkups } from "@quorvel/annotations/pdf/writing";
+import { withoutLostPages } from "@quorvel/pdf/files/lostEnd";
 import { withClearObjects } from "@quorvel/pdf/files/rightIndex";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { type FoundPages, pagesFound, writtenByRenderer } from "@quorvel/viewer/document/foundPages";
 import type { RendererLibrary } from "@quorvel/viewer/document/renderer";
+import { isSignedFileBytes } from "../../checks-and-waits/signedOriginals";
 
 const TRIAL_KIND = "Square";
+/** After this time no other form is tried: the person waits. */
+const MOST_MS = 5000;
+
+export interface SavableForm {
+  readonly bytes: Uint8Array;
+  /** Only what the renderer shows is left of the file. */
+  readonly isRebuilt: boolean;
+}
 
 /**
  * Damaged files can be read in more ways than one. What we save would then be missing for other programs, or take away what
@@ -17,27 +27,36 @@ export async function savableForm(
   stored: Uint8Array,
   mended: Uint8Array,
   library?: RendererLibrary,
-): Promise<Uint8Array> {
+): Promise<SavableForm> {
+  const started = performance.now();
   const before = await pagesFound(stored, library);
-  if (!before?.some((page) => page)) return mended; // it won't be shown either
-  const forms = [
-    () => mended,
-    () => withClearObjects(mended, PdfObjects.open(mended)),
-    () => writtenByRenderer(stored, library),
-  ];
-  for (const form of forms) {
+  if (!before) return { bytes: mended, isRebuilt: false };
+  const keepsAll = async (form: () => Uint8Array | null | Promise<Uint8Array | null>) => {
+    if (performance.now() - started > MOST_MS) return null;
     try {
       const bytes = await form();
-      if (bytes && (await keepsSaves(bytes, before, library))) return bytes;
+      return bytes && (await keepsSaves(bytes, before, library)) ? bytes : null;
     } catch {
-      // It can't be written in this form.
+      return null; // no markups can be written into it
     }
-  }
-  return mended;
+  };
+  const whole = (await keepsAll(() => mended)) ?? (await keepsAll(() => clearForm(mended)));
+  // A rebuilt file has lost its signatures.
+  const rebuilt = whole || isSignedFileBytes(stored) ? null : await keepsAll(() => writtenByRenderer(stored, library));
+  // What the renderer refuses isn't shown as empty sheets.
+  const bytes = whole ?? rebuilt ?? (before.some(isReadable) ? mended : stored);
+  return { bytes, isRebuilt: rebuilt !== null };
+}
+
+function clearForm(bytes: Uint8Array): Uint8Array {
+  const clear = withClearObjects(bytes, PdfObjects.open(bytes));
+  return withoutLostPages(clear, PdfObjects.open(clear));
 }
 
 async function keepsSaves(bytes: Uint8Array, before: FoundPages, library?: RendererLibrary): Promise<boolean> {
-  const drawnOn = new Set([before.findIndex((page) => page), before.findLastIndex((page) => page)]);
+  const pages = (await pagesFound(bytes, library)) ?? [];
+  if (!pages.some(isReadable)) return false;
+  const drawnOn = new Set([pages.findIndex(isReadable), pages.findLastIndex(isReadable)]);
   const box = { x1: 10, y1: 10, x2: 20, y2: 20 };
   const markups = Array.from(drawnOn, (page) =>
     createAnnotation("square", { id: `trial-${page}`, page, box, rotation: 0 }),
@@ -45,13 +64,21 @@ async function keepsSaves(bytes: Uint8Array, before: FoundPages, library?: Rende
   const options = { fonts: null, heldIds: new Set<string>() };
   const update = await markupsAsUpdate(bytes, markups, options);
   const saved = update ? joinBytes([bytes, update]) : await pdfWithMarkups(bytes, markups, options);
-  const after = await pagesFound(saved, library);
-  return before.every((kinds, page) => {
-    const found = after?.[page];
-    if (found === undefined) return false;
-    return kinds === null || holdsAll(found ?? [], drawnOn.has(page) ? [...kinds, TRIAL_KIND] : kinds);
+  const after = (await pagesFound(saved, library)) ?? [];
+  // Pages that nobody could read may be gone, or there again.
+  const found = after.filter(isReadable);
+  const isAllThere = before.filter(isReadable).every((kinds) => {
+    const at = found.findIndex((page) => holdsAll(page, kinds));
+    found.splice(0, at + 1);
+    return at >= 0;
   });
+  return (
+    isAllThere &&
+    pages.every((kinds, page) => !drawnOn.has(page) || holdsAll(after[page] ?? [], [...kinds!, TRIAL_KIND]))
+  );
 }
+
+const isReadable = (page: FoundPages[number]): page is readonly string[] => page !== null;
 
 function holdsAll(found: readonly string[], wanted: readonly string[]): boolean {
   const left = [...found];

@@ -12,7 +12,7 @@ const textBytes = (text: string) => new TextEncoder().encode(text);
 
 test("saves build on the file as it was opened", async () => {
   expect(await readableBytes(PLAN, "plan.pdf")).toEqual({
-    ...{ bytes: PLAN, lock: null, isCutOff: false },
+    ...{ bytes: PLAN, lock: null, isCutOff: false, isRebuilt: false },
     disk: { bytes: PLAN, plain: PLAN, from: PLAN },
   });
   const locked = protectWithPasswords(PLAN, { openPassword: "a" });

@@ -15,6 +15,8 @@ export interface ReadableBytes extends Pick<Drawing, "lock" | "disk"> {
   readonly bytes: Uint8Array;
   /** The end of the file is missing, as after a download that broke off. */
   readonly isCutOff: boolean;
+  /** Only what the renderer shows is left of the file. */
+  readonly isRebuilt: boolean;
 }
 
 /** Makes a file's bytes ready to be shown: without their protection, and mended where that is possible. */
@@ -41,7 +43,9 @@ export async function readableBytes(
   const mended = withoutLostPages(indexed, indexed === plain ? found : PdfObjects.open(indexed));
   const isClear = mended === plain && hasClearPages(found);
   // Only damaged files need the object library before their first picture.
-  const bytes = isClear ? plain : await (await import("./damagedFile")).savableForm(plain, mended, library);
+  const { bytes, isRebuilt } = isClear
+    ? { bytes: plain, isRebuilt: false }
+    : await (await import("./damagedFile")).savableForm(plain, mended, library);
   signal?.throwIfAborted();
   const isMended = ended !== whole || bytes !== plain;
   return {
@@ -49,6 +53,7 @@ export async function readableBytes(
     lock: unlocked?.lock ?? null,
     disk: isMended ? null : { bytes: whole, plain, from: bytes },
     isCutOff: ended !== whole || whole.length < given.length,
+    isRebuilt,
   };
 }
 

@@ -40,13 +40,15 @@ export function showingOperations(adapter: Adapter): ShowingOperations {
       const page = options.page ?? (previewed ? previewed.currentPage + 1 : 1);
       const zoom = options.zoom ?? previewed?.zoom;
       if (!adoptPreview) await adapter.leaveDrawing(turn);
-      const { isCutOff, ...file } = await readableBytes(given, name, signal);
+      const { isCutOff, isRebuilt, ...file } = await readableBytes(given, name, signal);
       const shown = await shownFile(adapter, file.bytes, name, turn, options);
       const pageIds = newPageIds(shown.backend.pageCount);
       const drafts = draftKey ? [{ key: draftKey, pageIds }] : [];
       const drawing = makeDrawing({ ...options, ...file, name, page, zoom, pageIds, drafts });
       await bringToFront(adapter, { ...shown, drawing }, turn, signal);
       if (isCutOff) showToast(`The end of ${name} is missing. Sheets may be lost or incomplete.`, "error");
+      else if (isRebuilt)
+        showToast(`${name} is damaged. What its sheets show is kept, but layers may be lost.`, "error");
       return drawing;
     },
 

@@ -2,6 +2,7 @@ import { scanFile, showToast } from "@app/state/app-store";
 import { askForPassword, needsPasswordText } from "@app/state/engine-access/passwordPrompt";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
 import { type BlobLike, blobByteReader, type MemoryRangeSource } from "@quorvel/pdf/files/byteRangeSources";
+import { TooManyPagesError, tellsTooManyPages } from "@quorvel/pdf/files/pageLimit";
 import { MARKUP_FILE_LIMITS, RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
 import { withReachablePages } from "@quorvel/pdf/files/reachablePages";
 import { cmapBaseUrl, openPdfWithRenderer, PasswordCancelledError } from "@quorvel/viewer/document/opening";
@@ -62,6 +63,7 @@ export async function openFile(content: Uint8Array | BlobLike, options: OpenFile
   const backend = await open().catch((error) => {
     source?.close();
     signal?.throwIfAborted();
+    if (error instanceof TooManyPagesError) throw error;
     if (lost.signal.aborted) throw new Error(`${lostText}: open it again.`);
     throw new Error(error instanceof PasswordCancelledError ? needsPasswordText : damagedText(name), { cause: error });
   });
@@ -99,5 +101,7 @@ export function isSignedFile(file: BlobLike): Promise<boolean> {
 
 async function rangedReader(file: BlobLike): Promise<RangedPdfReader | null> {
   const reader = await RangedPdfReader.open(blobByteReader(file), MARKUP_FILE_LIMITS);
+  // The renderer would go through them all before it shows the first.
+  if (reader && (await tellsTooManyPages(reader))) throw new TooManyPagesError();
   return reader?.isIndexWhole && !reader.encrypted ? reader : null;
 }

@@ -63,7 +63,11 @@ async function openPlan(file: Uint8Array, fields: Partial<Drawing> = {}) {
   const state = startingState();
   const open = createOpenDrawing(drawing, { pageCount: 1 } as never);
   const history = new MarkupHistory(store);
-  open.mk = { store, history, takeoff: { viewports: { all: () => [] } } } as unknown as MarkupEngine;
+  open.mk = {
+    store,
+    history,
+    takeoff: { viewports: { all: () => [] }, textLines: () => new Map() },
+  } as unknown as MarkupEngine;
   state.doc = open;
   const beside = [makeElement("scales")];
   const adapter = {

@@ -44,6 +44,7 @@ function writeOptions(adapter: Adapter, open: OpenDrawing): MarkupWriteOptions {
     status: statusOf,
     layerFrom: (id) => looks.get(id)?.layerFrom,
     measure: (markup) => adapter.labelRecord(markup, "pdf"),
+    textLines: open.mk?.takeoff.textLines(),
     ...besideOptions(adapter, open),
   };
 }

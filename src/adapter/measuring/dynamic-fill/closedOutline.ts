@@ -32,7 +32,7 @@ export type FoundOutline =
     }
   | { readonly ok: false; readonly problem: FillProblem };
 
-const PLACES_PER_UNIT = 100;
+export const PLACES_PER_UNIT = 100;
 const MAX_GAP = 20;
 /** Bridges are longer than what already counts as touching. */
 const MIN_GAP = 2;

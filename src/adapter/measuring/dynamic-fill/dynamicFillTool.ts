@@ -2,6 +2,8 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { checkCutout, ringsToNumbers, TAKEOFF_KEYS } from "@quorvel/annotations/model/operations";
 import { type Point, polygonArea, type Rect, rectArea, rectCentre } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { worldPerPoint } from "@quorvel/measure/scales";
+import { convertLength } from "@quorvel/measure/units";
 import type { ToolContext, ToolEmitter } from "@quorvel/tools/drawing/base";
 import { type AreaToolOptions, LabelledAreaTool } from "@quorvel/tools/drawing/measured-path";
 import { withTakeoffData } from "@quorvel/tools/drawing/point-by-point";
@@ -17,6 +19,7 @@ import {
   segmentsOfRing,
   smallestRingAround,
 } from "./rings";
+import { findRoom } from "./roomOutline";
 
 export interface DynamicFillOptions extends AreaToolOptions {
   /** The markups that are drawn on a page: closed ones can be filled, too. */
@@ -102,10 +105,19 @@ export class DynamicFillTool extends LabelledAreaTool {
     if (this.#options.isOpen?.() !== false) this.finishIn(context, events, () => this.#fill(page, found));
   }
 
-  #better(shape: FoundRing, segments: readonly Segment[], { x, y }: Point): Filling {
-    const outline = findClosedOutline(segments, x, y, { gap: this.#options.gap?.() ?? 2 });
+  #better(shape: FoundRing, segments: readonly Segment[], point: Point): Filling {
+    const gap = this.#options.gap?.() ?? 2;
+    const unitsPerMetre = this.#unitsPerMetre();
+    const room = unitsPerMetre === null ? null : findRoom(segments, point, { gap, unitsPerMetre });
+    const outline = room ?? findClosedOutline(segments, point.x, point.y, { gap });
     if (!outline.ok) return shape.ok || outline.problem !== "too-complex" ? shape : outline;
     return shape.ok && polygonArea(shape.ring) < polygonArea(outline.ring) ? shape : outline;
+  }
+
+  #unitsPerMetre(): number | null {
+    if (!this.measureSettings) return null;
+    const { scale, userUnit } = this.measureSettings;
+    return 1 / convertLength(worldPerPoint(scale, userUnit), scale.world.unit, "m");
   }
 
   #fill(page: PageIndex, found: Filling): void {

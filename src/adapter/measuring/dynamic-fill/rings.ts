@@ -13,7 +13,11 @@ import {
 
 /** At least three points; the last joins the first. */
 export type Ring = readonly Point[];
-export type Segment = readonly [Point, Point];
+/**
+ * `ink` tells how heavily a line of the drawing is drawn: its width in page units times its darkness, from 0 for white to
+ * 1 for black.
+ */
+export type Segment = readonly [from: Point, to: Point, ink?: number];
 
 export type FillProblem = "none" | "too-many" | "too-complex";
 export type FoundRing =

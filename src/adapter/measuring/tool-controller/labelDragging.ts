@@ -1,12 +1,12 @@
 import { labelAtPoint, labelOffsetPatch, snapLabelToEnd } from "@quorvel/annotations/measuring/labels/movedLabels";
-import { hasLabelOffset, type PlacedLabel } from "@quorvel/annotations/measuring/labels/placement";
+import { hasLabelOffset, type PlacedLabel, SHEET_LABEL_SIZES } from "@quorvel/annotations/measuring/labels/placement";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { addPoints, isCommandModifier, type Point, rectCentre, subtractPoints } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { mayEditByAuthor, reachableMarkups } from "@quorvel/tools/selection/markupSelection";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import { LABEL_MOVE } from "../../markups/rows/storeChanges";
-import { LABEL_SIZES, type PageLabels } from "./pageLabels";
+import type { PageLabels } from "./pageLabels";
 import type { TakeoffHost } from "./takeoffHost";
 
 /** Screen pixels. */
@@ -95,7 +95,10 @@ export class LabelDragging {
     held.place = centre;
     if (markup.type === "line") {
       const pixel = unitsPerPixel(view);
-      const snapped = snapLabelToEnd(markup, centre, SNAP_DISTANCE * pixel, { ...LABEL_SIZES, unitsPerPixel: pixel });
+      const snapped = snapLabelToEnd(markup, centre, SNAP_DISTANCE * pixel, {
+        ...SHEET_LABEL_SIZES,
+        unitsPerPixel: pixel,
+      });
       held.place = snapped.stored;
       centre = snapped.drawn;
     }

@@ -7,7 +7,13 @@ import {
   labelDrawingItems,
   labelOffsetPatch,
 } from "@quorvel/annotations/measuring/labels/movedLabels";
-import { isShown, labelTextBox, type PlacedLabel, pixelUnits } from "@quorvel/annotations/measuring/labels/placement";
+import {
+  isShown,
+  labelTextBox,
+  type PlacedLabel,
+  pixelUnits,
+  SHEET_LABEL_SIZES,
+} from "@quorvel/annotations/measuring/labels/placement";
 import type { ViewportSet } from "@quorvel/annotations/measuring/quantities";
 import {
   type MeasureOverlay,
@@ -25,8 +31,6 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { DraftLabelContext } from "@quorvel/tools/drawing/labelledDraft";
 import type { ThumbnailMeasures } from "../../engine/takeoffController";
 import type { TakeoffHost } from "./takeoffHost";
-
-export const LABEL_SIZES = { fontPixels: 13, minFontPixels: 12, minRegionFontPixels: 10 } as const;
 
 const MAX_TEXT_LINES = 5000;
 /** How far beside its line a caption still counts as standing on it. */
@@ -47,6 +51,8 @@ export class PageLabels {
   readonly #fresh = new Set<PageIndex>();
   /** The lines of text on each page that was asked for. */
   #textLines = new Map<PageIndex, readonly Rect[]>();
+  /** The pages whose text isn't there yet, or can't be read. */
+  #unread = new Set<PageIndex>();
 
   constructor(
     private readonly host: TakeoffHost,
@@ -89,7 +95,7 @@ export class PageLabels {
     const { host } = this;
     const geometry = host.geometry(page);
     return {
-      ...LABEL_SIZES,
+      ...SHEET_LABEL_SIZES,
       bounds: geometry?.cropBox,
       viewRotation: host.shownRotation(page) ?? geometry?.rotation,
       scaleText: host.scaleLabel,
@@ -103,9 +109,12 @@ export class PageLabels {
     if (known) return known;
     const pages = this.#textLines;
     pages.set(page, []);
+    this.#unread.add(page);
     this.host.text?.get(page).then(
       ({ lines }) => {
-        if (lines.length === 0 || pages !== this.#textLines) return;
+        if (pages !== this.#textLines) return;
+        this.#unread.delete(page);
+        if (lines.length === 0) return;
         pages.set(
           page,
           lines.slice(0, MAX_TEXT_LINES).map(({ quad }) => rectFromPoints(quad)),
@@ -117,18 +126,24 @@ export class PageLabels {
     return [];
   }
 
+  /** The lines of text on the pages that were shown. */
+  knownTextLines(): ReadonlyMap<PageIndex, readonly Rect[]> {
+    return new Map([...this.#textLines].filter(([page]) => !this.#unread.has(page)));
+  }
+
   /** The pages moved: what was known of each no longer holds. */
   forgetPages(): void {
     this.#layouts.clear();
     this.#fresh.clear();
     this.#textLines = new Map();
+    this.#unread = new Set();
   }
 
   draftContext(page: PageIndex): DraftLabelContext {
     const labels = this.placedOn(page).filter(({ collapsed }) => !collapsed);
     const { bounds, viewRotation } = this.#options(page);
     return {
-      ...LABEL_SIZES,
+      ...SHEET_LABEL_SIZES,
       bounds,
       viewRotation,
       obstacles: [...this.#readTextLines(page), ...labels.map(({ box }) => box)],

@@ -3,7 +3,7 @@ import type { TakeoffQuantities } from "@app/state/engine-access/operations/take
 import { measureStore, type ViewportRow } from "@app/state/panel-stores";
 import { measureGeometryOf } from "@quorvel/annotations/geometry/bounds";
 import { lineLabelCorners } from "@quorvel/annotations/measuring/labels/movedLabels";
-import { applyLabelFit, labelFitKey } from "@quorvel/annotations/measuring/labels/placement";
+import { applyLabelFit, labelFitKey, SHEET_LABEL_SIZES } from "@quorvel/annotations/measuring/labels/placement";
 import { type Viewport, ViewportSet } from "@quorvel/annotations/measuring/quantities";
 import { quantityRows, summariseQuantities } from "@quorvel/annotations/measuring/takeoff";
 import { type Annotation, newId } from "@quorvel/annotations/model/markupRecord";
@@ -19,7 +19,7 @@ import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import type { MeasuringToolParts, TakeoffController } from "../../engine/takeoffController";
 import { LabelDragging } from "./labelDragging";
 import { makeMeasuringTool } from "./measuringTools";
-import { LABEL_SIZES, PageLabels } from "./pageLabels";
+import { PageLabels } from "./pageLabels";
 import type { TakeoffHost } from "./takeoffHost";
 
 function isRadiusOrDiameter(markup: Annotation): boolean {
@@ -131,12 +131,16 @@ export class ToolController implements TakeoffController {
     return this.#labels.thumbnail(page, unitsPerPixel);
   }
 
+  textLines() {
+    return this.#labels.knownTextLines();
+  }
+
   areaLabelRing(markup: Annotation): Quad | null {
     return this.#labels.ringOf(markup);
   }
 
   lineLabelRing(markup: Annotation, zoom: number): Quad | null {
-    const corners = lineLabelCorners(markup, { ...LABEL_SIZES, unitsPerPixel: zoom > 0 ? 1 / zoom : 1 });
+    const corners = lineLabelCorners(markup, { ...SHEET_LABEL_SIZES, unitsPerPixel: zoom > 0 ? 1 / zoom : 1 });
     return (corners as Quad | null) ?? this.#labels.ringOf(markup);
   }
 

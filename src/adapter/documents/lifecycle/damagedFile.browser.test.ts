@@ -1,0 +1,39 @@
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
+import { markupsAsUpdate, pdfWithMarkups } from "@quorvel/annotations/pdf/writing";
+import { TestFile } from "@quorvel/pdf/objects/testFiles";
+import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { pagesFound } from "@quorvel/viewer/document/foundPages";
+import { expect, test } from "vitest";
+import { readableBytes } from "./fileBytes";
+
+const CATALOG = "<< /Type /Catalog /Pages 2 0 R >>";
+const PAGES = "<< /Type /Pages /Kids [3 0 R] /Count 1 >>";
+const PAGE = "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 90 90] /Annots [5 0 R 6 0 R] >>";
+const LINK = "<< /Type /Annot /Subtype /Link /Rect [0 0 9 9] >>";
+
+function plan(objects: Readonly<Record<number, string>>, damage: (file: TestFile) => void = () => {}): Uint8Array {
+  const file = new TestFile();
+  const all = { 1: CATALOG, 2: PAGES, 3: PAGE, 5: LINK, 6: LINK, ...objects };
+  for (const [num, body] of Object.entries(all)) file.object(Number(num), body);
+  damage(file);
+  return file.table([1, 2, 3, 5, 6], "/Size 7 /Root 1 0 R").bytes();
+}
+
+test.each([
+  ["its table leads elsewhere", plan({}, ({ offsets }) => offsets.set(3, 20)), 2],
+  ["one annotation has no end", plan({ 6: "<< /Type /Annot /Subtype /Link /Rect [0 0 9" }), 1],
+  ["its catalogue asks for another generation", plan({ 1: CATALOG.replace("2 0 R", "2 7 R") }), 2],
+])("a save shows in other programs when %s", async (_, damaged, links) => {
+  const opened = await readableBytes(damaged, "plan.pdf");
+  expect(opened.isRebuilt).toBe(false);
+  const box = { x1: 10, y1: 10, x2: 50, y2: 50 };
+  const markups = [createAnnotation("square", { id: "new", page: 0, box, rotation: 0 })];
+  const options = { fonts: null, heldIds: new Set(["new"]) };
+  const update = await markupsAsUpdate(opened.bytes, markups, options);
+  const saved = update ? joinBytes([opened.bytes, update]) : await pdfWithMarkups(opened.bytes, markups, options);
+  const [kinds] = (await pagesFound(saved))!;
+  expect(kinds).toContain("Square");
+  expect(kinds!.filter((kind) => kind === "Link").length).toBeGreaterThanOrEqual(links);
+  expect((await readPdfAnnotations(saved)).xfdf).toContain('name="new"');
+});

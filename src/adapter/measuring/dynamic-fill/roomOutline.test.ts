@@ -1,0 +1,86 @@
+import { type Point, polygonArea, rotatePoint } from "@quorvel/core/geometry";
+import { expect, test } from "vitest";
+import type { Segment } from "./rings";
+import { findRoom } from "./roomOutline";
+
+/** Page units per metre at 1:50. */
+const METRE = 56.69;
+const WALL = 0.5;
+const FINE = 0.18;
+const FLOOR = 0.05;
+
+/** Lines are told in metres. */
+const line = (x1: number, y1: number, x2: number, y2: number, ink: number): Segment => [
+  { x: x1 * METRE, y: y1 * METRE },
+  { x: x2 * METRE, y: y2 * METRE },
+  ink,
+];
+const box = (x1: number, y1: number, x2: number, y2: number, ink: number) => [
+  line(x1, y1, x2, y1, ink),
+  line(x2, y1, x2, y2, ink),
+  line(x2, y2, x1, y2, ink),
+  line(x1, y2, x1, y1, ink),
+];
+const row = (count: number, draw: (index: number) => Segment) =>
+  Array.from({ length: count }, (_, index) => draw(index));
+
+const sheet = box(-10, -10, 30, 20, 0.7);
+const outerWalls = (ink = WALL) => [...box(0, 0, 10, 6, ink), ...box(0.3, 0.3, 9.7, 5.7, ink)];
+/** From front to back, with a door left out. */
+const innerWall = (ink = WALL) => [...box(6, 0.3, 6.1, 1, ink), ...box(6, 1.9, 6.1, 5.7, ink)];
+const swing = row(12, (index) => {
+  const [from, to] = [index, index + 1].map((step) => (step * Math.PI) / 24);
+  return line(
+    6.1 + 0.9 * Math.cos(from),
+    1 + 0.9 * Math.sin(from),
+    6.1 + 0.9 * Math.cos(to),
+    1 + 0.9 * Math.sin(to),
+    FINE,
+  );
+});
+const door = [...box(6.1, 1, 7, 1.04, FINE), ...swing];
+const tiles = [
+  ...row(46, (index) => line(0.3 + index * 0.2, 0.3, 0.3 + index * 0.2, 5.7, FLOOR)),
+  ...row(26, (index) => line(0.3, 0.4 + index * 0.2, 9.7, 0.4 + index * 0.2, FLOOR)),
+];
+const furniture = [...box(2, 2, 3.6, 2.8, FINE), ...box(0.3, 4.9, 3, 5.7, FINE), ...box(7.5, 3, 8.5, 5, FINE)];
+const axes = [line(5, -3, 5, 9, 0.13), line(-3, 3.3, 13, 3.3, 0.13)];
+const dimension = [
+  line(0.3, 1.5, 6, 1.5, 0.13),
+  line(0.25, 1.45, 0.35, 1.55, 0.26),
+  line(5.95, 1.45, 6.05, 1.55, 0.26),
+];
+const pillar = box(4.2, 4, 4.5, 4.3, WALL);
+const drawn = [...sheet, ...outerWalls(), ...innerWall(), ...door, ...tiles, ...furniture, ...axes, ...dimension];
+const threshold = [line(6, 1, 6, 1.9, 0.1), line(6.1, 1, 6.1, 1.9, 0.1)];
+
+const turned = (lines: readonly Segment[], radians: number) =>
+  lines.map(([from, to, ink]): Segment => [rotatePoint(from, radians), rotatePoint(to, radians), ink]);
+
+test.each<[string, readonly Segment[], left: number, right: number]>([
+  ["under tiles, furniture, axes and dimensions", drawn, 30.78, 19.44],
+  ["with thin walls and nothing else", [...sheet, ...outerWalls(FINE), ...innerWall(FINE), ...threshold], 30.78, 19.44],
+  ["of single lines", [...sheet, ...box(0, 0, 10, 6, WALL), line(6, 0, 6, 6, WALL)], 36, 24],
+  ["parted by a much thinner wall", [...sheet, ...outerWalls(), line(6, 0.3, 6, 5.7, 0.13)], 30.78, 19.98],
+  ["open to each other", [...sheet, ...outerWalls(), ...innerWall()], 50.31, 50.31],
+])("finds rooms %s, also turned", (_, lines, left, right) => {
+  for (const radians of [0, 0.3]) {
+    for (const [x, y, area] of [
+      [1, 3.7, left],
+      [8.8, 2.5, right],
+    ]) {
+      const point: Point = rotatePoint({ x: x * METRE, y: y * METRE }, radians);
+      const room = findRoom(turned(lines, radians), point, { gap: 2, unitsPerMetre: METRE, budgetMs: 10_000 });
+      expect(room && polygonArea(room.ring) / METRE ** 2).toBeCloseTo(area, 1);
+    }
+  }
+});
+
+test("pillars are cut out of a room, furniture isn't, and drawings without weights tell no rooms", () => {
+  const point = { x: METRE, y: 3.7 * METRE };
+  const options = { unitsPerMetre: METRE, budgetMs: 10_000 };
+  const room = findRoom([...drawn, ...pillar], point, options);
+  expect(room?.islands.map((island) => polygonArea(island) / METRE ** 2)).toEqual([expect.closeTo(0.09, 2)]);
+  const weightless = drawn.map(([from, to]): Segment => [from, to, 0]);
+  expect(findRoom(weightless, point, options)).toBeNull();
+});

@@ -1,0 +1,265 @@
+import {
+  distanceToSegment,
+  type Point,
+  pointDistance,
+  rectFromPoints,
+  segmentsIntersect,
+} from "@quorvel/core/geometry";
+import { PLACES_PER_UNIT } from "./closedOutline";
+import { LineGrid } from "./lineGrid";
+import type { Segment } from "./rings";
+
+/** What strays no further from the line of a wall, in page units, runs in it. */
+export const STRAY = 0.25;
+
+export interface Measured {
+  readonly along: number;
+  readonly off: number;
+}
+
+/** Measures places along and off the line from one point to another. */
+export function measureFrom(from: Point, to: Point): (point: Point) => Measured {
+  const length = pointDistance(from, to);
+  const [ux, uy] = [(to.x - from.x) / length, (to.y - from.y) / length];
+  return ({ x, y }) => ({
+    along: (x - from.x) * ux + (y - from.y) * uy,
+    off: (y - from.y) * ux - (x - from.x) * uy,
+  });
+}
+
+/** The lines that are taken for walls. */
+export interface Walls {
+  readonly lines: readonly Segment[];
+  /** Lines of shapes that touch nothing else: a piece of wall between two doors, a pillar, the frame of a label. */
+  readonly free: ReadonlySet<Segment>;
+  /** Short lines that touch nothing with their ends, such as the marks of dimensions: they aren't among the lines. */
+  readonly marks: readonly Segment[];
+  /** Gives the lines that may come into a box. */
+  within(x1: number, y1: number, x2: number, y2: number, meet: (line: Segment) => void): void;
+}
+
+const RAYS = 16;
+/** Turns the rays off the directions that walls mostly run in. */
+const TURN = 0.37;
+/** Weights that make up a smaller part of all lines aren't a kind of their own. */
+const RARE = 1 / 500;
+/** Walls are drawn at least with this part of the heaviest weight, and with that part at most things that aren't. */
+const LIGHTEST_WALL = 0.3;
+const HEAVIEST_OTHER = 0.6;
+/** The marks at the ends of dimensions are no longer than this, in page units. */
+const LONGEST_TICK = 14;
+
+/** The outlines of markups have no weight: what a person has drawn bounds a room like any wall. */
+export const inkOf = ([, , ink = Number.POSITIVE_INFINITY]: Segment): number => ink;
+
+/** How heavy the walls round a point are: three of four looks from there meet a line at least so heavy. */
+export function wallInkAround(segments: readonly Segment[], { x, y }: Point, sight: number): number {
+  const heaviest = new Float64Array(RAYS);
+  const rays = Array.from(heaviest, (_, ray) => {
+    const angle = (2 * Math.PI * (ray + TURN)) / RAYS;
+    return [Math.cos(angle), Math.sin(angle)];
+  });
+  for (const [a, b, ink = 0] of segments) {
+    const [ax, ay, bx, by] = [a.x - x, a.y - y, b.x - x, b.y - y];
+    if (Math.min(ax, bx) > sight || Math.max(ax, bx) < -sight) continue;
+    if (Math.min(ay, by) > sight || Math.max(ay, by) < -sight) continue;
+    for (let ray = 0; ray < RAYS; ray++) {
+      if (ink <= heaviest[ray]) continue;
+      const [ux, uy] = rays[ray];
+      const [offA, offB] = [ay * ux - ax * uy, by * ux - bx * uy];
+      if (offA > 0 === offB > 0) continue;
+      const [alongA, alongB] = [ax * ux + ay * uy, bx * ux + by * uy];
+      const along = alongA + ((alongB - alongA) * offA) / (offA - offB);
+      if (along > 0 && along < sight) heaviest[ray] = ink;
+    }
+  }
+  // Beyond the walls some look at the frame of the sheet.
+  return heaviest.sort()[RAYS / 4];
+}
+
+/** The weight from which on lines are walls: above the widest gap between the weights in use. */
+export function lightestWall(segments: readonly Segment[], heavy: number): number {
+  const lengths = new Map<number, number>();
+  let total = 0;
+  for (const [from, to, ink] of segments) {
+    if (ink === undefined) continue;
+    const length = pointDistance(from, to);
+    total += length;
+    lengths.set(ink, (lengths.get(ink) ?? 0) + length);
+  }
+  const inks = [...lengths].flatMap(([ink, length]) => (ink <= heavy && length > RARE * total ? [ink] : []));
+  inks.sort((a, b) => b - a);
+  let lightest = LIGHTEST_WALL * heavy;
+  let widest = 1;
+  for (const [index, below] of inks.entries()) {
+    const above = inks[index - 1];
+    if (index === 0 || below > HEAVIEST_OTHER * heavy) continue;
+    if (above < LIGHTEST_WALL * heavy) break;
+    const gap = above / Math.max(below, (LIGHTEST_WALL * heavy) / 2);
+    if (gap <= widest) continue;
+    widest = gap;
+    lightest = above;
+  }
+  return lightest;
+}
+
+/** Of the heaviest walls' weight: what is lighter is a floor or a hatch, and no thin partition. */
+const LIGHTEST_PARTITION = 0.2;
+/** So many lines of one length beside each other are stairs, shelves or a hatch. */
+const MOST_BESIDE = 3;
+
+/**
+ * Lighter lines that may be thin partitions all the same: long ones that begin at a wall. Axes and sections run on through
+ * the walls, dimensions end in slanted marks, and hatches repeat.
+ */
+export function partitionsAmong(
+  lighter: readonly Segment[],
+  walls: Walls,
+  {
+    heavy,
+    shortest,
+    isInside,
+  }: { readonly heavy: number; readonly shortest: number; readonly isInside: (line: Segment) => boolean },
+): Segment[] {
+  const clear = lighter.filter((line) => inkOf(line) >= LIGHTEST_PARTITION * heavy);
+  const long = clear.filter(
+    (line) => pointDistance(line[0], line[1]) >= shortest && isInside(line) && beginsAtWall(line, walls),
+  );
+  const marks = [...clear, ...walls.marks].filter(([from, to]) => pointDistance(from, to) <= LONGEST_TICK);
+  return long.filter(
+    (line) =>
+      long.filter((other) => isBeside(line, other, 2 * shortest)).length < MOST_BESIDE &&
+      !marks.some((mark) => isMarked(line, mark)),
+  );
+}
+
+/** Whether a line touches a wall with one end at least, and crosses none. */
+function beginsAtWall([from, to]: Segment, walls: Walls): boolean {
+  const length = pointDistance(from, to);
+  const measure = measureFrom(from, to);
+  const box = rectFromPoints([from, to]);
+  let touches = false;
+  let crosses = false;
+  walls.within(box.x1 - STRAY, box.y1 - STRAY, box.x2 + STRAY, box.y2 + STRAY, (wall) => {
+    const [start, end] = wall;
+    touches ||=
+      !walls.free.has(wall) &&
+      (distanceToSegment(from, start, end) <= STRAY || distanceToSegment(to, start, end) <= STRAY);
+    const [a, b] = [measure(start), measure(end)];
+    if (Math.min(a.off, b.off) >= -STRAY || Math.max(a.off, b.off) <= STRAY) return;
+    const along = a.along + ((b.along - a.along) * a.off) / (a.off - b.off);
+    crosses ||= along > STRAY && along < length - STRAY;
+  });
+  return touches && !crosses;
+}
+
+/** Whether a short line stands aslant on an end of a long one. */
+function isMarked([from, to]: Segment, [a, b]: Segment): boolean {
+  if (distanceToSegment(from, a, b) > STRAY && distanceToSegment(to, a, b) > STRAY) return false;
+  const measure = measureFrom(from, to);
+  const [start, end] = [measure(a), measure(b)];
+  const slope = Math.abs(start.off - end.off) / pointDistance(a, b);
+  return slope > 0.15 && slope < 0.95;
+}
+
+/** Whether another line runs beside this one, as long as it and no further off than that. */
+function isBeside([from, to]: Segment, [a, b]: Segment, reach: number): boolean {
+  const [first, second] = pointDistance(from, a) < pointDistance(from, b) ? [a, b] : [b, a];
+  const [dx, dy] = [first.x - from.x, first.y - from.y];
+  const off = Math.hypot(dx, dy);
+  if (off === 0 || off > reach) return false;
+  return Math.hypot(second.x - to.x - dx, second.y - to.y - dy) <= 2 * STRAY;
+}
+
+/** What comes so near, in page units, meets. */
+const MEET = 0.05;
+
+/** One figure for points that meet. */
+export const placeKey = ({ x, y }: Point): number => Math.round(x / MEET) * 2 ** 22 + Math.round(y / MEET);
+
+export function countEnds(lines: readonly Segment[]): Map<number, number> {
+  const ends = new Map<number, number>();
+  for (const [from, to] of lines) {
+    for (const key of [placeKey(from), placeKey(to)]) ends.set(key, (ends.get(key) ?? 0) + 1);
+  }
+  return ends;
+}
+
+/** Shapes round the point are never free: they may be its room. */
+export function wallsOf(segments: readonly Segment[], point: Point): Walls {
+  const ends = countEnds(segments);
+  const isLoose = (point: Point) => ends.get(placeKey(point)) === 1;
+  const isMark = ([from, to]: Segment) => pointDistance(from, to) <= LONGEST_TICK && isLoose(from) && isLoose(to);
+  const lines = segments.filter((line) => !isMark(line));
+  const places = (place: (line: Segment) => number) =>
+    Float64Array.from(lines, (line) => Math.round(place(line) * PLACES_PER_UNIT));
+  const [ax, ay] = [places(([from]) => from.x), places(([from]) => from.y)];
+  const [bx, by] = [places(([, to]) => to.x), places(([, to]) => to.y)];
+  const grid = new LineGrid({ count: lines.length, ax, ay, bx, by }, () => {});
+  const within: Walls["within"] = (x1, y1, x2, y2, meet) => {
+    const [left, bottom, right, top] = [x1, y1, x2, y2].map((place) => place * PLACES_PER_UNIT);
+    grid.within(left, bottom, right, top, (line) => meet(lines[line]));
+  };
+  return {
+    lines,
+    marks: segments.filter(isMark),
+    within,
+    free: new Set(
+      shapesOf(lines)
+        .filter((shape) => isFree(shape, point, within))
+        .flat(),
+    ),
+  };
+}
+
+/** Lines that hang together by their ends. */
+function shapesOf(lines: readonly Segment[]): Segment[][] {
+  const parents = new Map<number, number>();
+  const rootOf = (place: number): number => {
+    let root = place;
+    for (let parent = parents.get(root); parent !== undefined; parent = parents.get(root)) root = parent;
+    if (root !== place) parents.set(place, root);
+    return root;
+  };
+  for (const [from, to] of lines) {
+    const [a, b] = [rootOf(placeKey(from)), rootOf(placeKey(to))];
+    if (a !== b) parents.set(a, b);
+  }
+  const shapes = new Map<number, Segment[]>();
+  for (const line of lines) {
+    const root = rootOf(placeKey(line[0]));
+    const shape = shapes.get(root);
+    if (shape) shape.push(line);
+    else shapes.set(root, [line]);
+  }
+  return [...shapes.values()];
+}
+
+function isFree(shape: readonly Segment[], point: Point, within: Walls["within"]): boolean {
+  const own = new Set(shape);
+  let [left, bottom, right, top] = [Infinity, Infinity, -Infinity, -Infinity];
+  for (const [a, b] of shape) {
+    left = Math.min(left, a.x, b.x);
+    right = Math.max(right, a.x, b.x);
+    bottom = Math.min(bottom, a.y, b.y);
+    top = Math.max(top, a.y, b.y);
+  }
+  if (point.x > left && point.x < right && point.y > bottom && point.y < top) return false;
+  let isTouched = false;
+  within(left, bottom, right, top, (line) => {
+    if (!isTouched && !own.has(line)) isTouched = shape.some((side) => meet(side, line));
+  });
+  return !isTouched;
+}
+
+function meet([a, b]: Segment, [c, d]: Segment): boolean {
+  if (Math.max(a.x, b.x) < Math.min(c.x, d.x) - MEET || Math.min(a.x, b.x) > Math.max(c.x, d.x) + MEET) return false;
+  if (Math.max(a.y, b.y) < Math.min(c.y, d.y) - MEET || Math.min(a.y, b.y) > Math.max(c.y, d.y) + MEET) return false;
+  const ends = [
+    distanceToSegment(a, c, d),
+    distanceToSegment(b, c, d),
+    distanceToSegment(c, a, b),
+    distanceToSegment(d, a, b),
+  ];
+  return Math.min(...ends) <= MEET || segmentsIntersect(a, b, c, d);
+}
