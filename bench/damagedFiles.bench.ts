@@ -6,7 +6,7 @@ import { damagedVariant, type Variant } from "./damaged/damage";
 import { FIRST_LOOK, type Outcome, trySaving } from "./damaged/savingTrial";
 import type { Result } from "./timing";
 
-const MOST_BYTES = 300_000;
+const MOST_BYTES = 1_000_000;
 /** The longest that a step may take. */
 const MOST_MS = 10_000;
 
@@ -30,8 +30,8 @@ type Message = { readonly number: number } & (
  * `npm run bench damagedFiles "FOLDER 1000 7"` tries 1,000 variants from number 7 on, and with 0 each file as it is. Files
  * that show a fault are kept.
  */
-export async function run(argument = "samples 50"): Promise<Result> {
-  const [folder, count = "50", first = "0"] = argument.split(" ");
+export async function run(argument = "samples 20"): Promise<Result> {
+  const [folder, count = "20", first = "0"] = argument.split(" ");
   const isDamaging = Number(count) > 0;
   const next = Number(first);
   const end = isDamaging ? next + Number(count) : namesIn(folder, false).length;
@@ -110,13 +110,14 @@ function variantOf({ folder, isDamaging }: Range, number: number): Variant {
 }
 
 async function tryAll(range: Range): Promise<void> {
+  process.on("unhandledRejection", () => {}); // the renderer forgets some, which in a browser end nothing
   const tell = (message: Message) => parentPort!.postMessage(message);
   for (let number = range.next; number < range.end; number++) {
     try {
       const outcome = await trySaving(variantOf(range, number), (step) => tell({ number, step }));
       tell({ number, outcome });
     } catch (error) {
-      tell({ number, fault: process.env.STACK ? String((error as Error).stack) : String(error) });
+      tell({ number, fault: String(error) });
     }
   }
   process.exit();

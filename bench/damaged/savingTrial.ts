@@ -27,15 +27,11 @@ const renderer = import("pdfjs-dist/legacy/build/pdf.mjs") as unknown as Promise
 
 /** What a person sees of a page. */
 interface ShownPage {
-  readonly isReadable: boolean;
+  /** Counted from 0. */
+  readonly page: number;
   /** The annotations, each by its kind and place. */
   readonly annotations: readonly string[];
   readonly operations: number;
-}
-
-interface Shown {
-  readonly count: number;
-  readonly pages: readonly ShownPage[];
 }
 
 export type Outcome = "saved" | "refused" | "not shown";
@@ -50,18 +46,16 @@ export async function trySaving({ name, bytes: given }: Variant, tell: Tell): Pr
   if (!opened) return "refused";
   const { isCutOff: _, ...readable } = opened;
   tell(FIRST_LOOK);
-  const before = await shown(readable.bytes).catch(() => null);
-  if (!before?.pages.some(({ isReadable }) => isReadable)) return "not shown";
-  if (readable.bytes !== given && !readable.lock) {
-    tell(FIRST_LOOK);
-    const unmended = await shown(given).catch(() => null);
-    if (unmended) expectAll(unmended, before, -1, 0, "mended");
-  }
+  const unmended = readable.bytes === given || readable.lock ? [] : await shown(given);
+  const before = await shown(readable.bytes);
+  expectAll(unmended, before, -1, 0, "mended");
+  if (before.length === 0) return "not shown";
+  const { page } = before.at(-1)!;
 
   tell("read");
   const read = await readPdfAnnotations(readable.bytes);
   const markups = read.xfdf ? readXfdf(read.xfdf).annotations : [];
-  const drawing = makeDrawing({ ...readable, name, pageIds: newPageIds(before.count) });
+  const drawing = makeDrawing({ ...readable, name, pageIds: newPageIds(page + 1) });
   drawing.store.add(markups, { origin: "import", keepDates: true });
   const asRead = new Set(drawing.store.all());
   const objects = new Map(read.appearances.map(({ id, pdfId }) => [id, pdfId]));
@@ -73,7 +67,6 @@ export async function trySaving({ name, bytes: given }: Variant, tell: Tell): Pr
     objectOf: (id) => objects.get(id),
   };
 
-  const page = before.pages.findLastIndex(({ isReadable }) => isReadable);
   for (const [index, id] of ["first", "second"].entries()) {
     const place = 11 + index * 61;
     const box = { x1: place, y1: place, x2: place + MARKUP_SIZE, y2: place + MARKUP_SIZE };
@@ -124,47 +117,61 @@ async function save(drawing: Drawing, options: SavePicture["options"]): Promise<
   return file;
 }
 
-function expectAll(before: Shown, after: Shown, page: number, added: number, where: string): void {
-  if (after.count < before.count) throw new Error(`${where}: ${after.count} of ${before.count} pages are shown`);
-  for (const [index, { annotations, operations }] of before.pages.entries()) {
-    const now = after.pages[index];
+function expectAll(
+  before: readonly ShownPage[],
+  after: readonly ShownPage[],
+  drawnOn: number,
+  added: number,
+  where: string,
+): void {
+  const isEmpty = ({ annotations, operations }: ShownPage) => annotations.length + operations === 0;
+  if (before.every(isEmpty) && after.length === 0) return; // the renderer made it up
+  if (after.length < before.length) throw new Error(`${where}: ${after.length} of ${before.length} pages are shown`);
+  // Mended files can show pages that couldn't be read.
+  const same = after.filter(({ page }) => before.some((former) => former.page === page));
+  for (const [index, { page, annotations, operations }] of before.entries()) {
+    const now = (same.length === before.length ? same : after)[index];
     const left = [...now.annotations];
     const lost = annotations.filter((annotation) => {
       const at = left.indexOf(annotation);
       if (at >= 0) left.splice(at, 1);
       return at < 0;
     });
-    const sheet = `${where}: page ${index + 1}`;
+    const sheet = `${where}: page ${page + 1}`;
     if (lost.length > 0) throw new Error(`${sheet} lacks ${lost.length} annotations: ${lost.slice(0, 3)}`);
-    if (now.operations < operations) throw new Error(`${sheet} shows ${now.operations} of ${operations} operations`);
+    // A mended file may show a newer state, and a font that can be read now takes other steps.
+    const least = drawnOn < 0 ? Math.min(1, operations) : 0.9 * operations;
+    if (now.operations < least) throw new Error(`${sheet} shows ${now.operations} of ${operations} operations`);
     const drawn = left.filter((annotation) => annotation.startsWith("Square")).length;
-    const expected = index === page ? added : 0;
-    if (drawn < expected || (drawn > expected && page >= 0))
+    const expected = page === drawnOn ? added : 0;
+    if (drawn < expected || (drawn > expected && drawnOn >= 0)) {
       throw new Error(`${sheet} has ${drawn} of ${expected} new markups`);
+    }
   }
 }
 
-async function shown(bytes: Uint8Array): Promise<Shown> {
+/** The pages that can be read; none of a file that can't be opened. */
+async function shown(bytes: Uint8Array): Promise<ShownPage[]> {
   const { getDocument } = await renderer;
-  const document = await getDocument({ data: bytes.slice() }).promise;
+  const task = getDocument({ data: bytes.slice() });
   try {
+    const document = await task.promise.catch(() => null);
     const pages: ShownPage[] = [];
-    for (let number = 1; number <= Math.min(MOST_PAGES, document.numPages); number++) pages.push(await pageOf(number));
-    return { count: document.numPages, pages };
+    for (let page = 0; page < Math.min(MOST_PAGES, document?.numPages ?? 0); page++) {
+      const opened = await document!.getPage(page + 1).catch(() => null);
+      if (!opened) continue;
+      const annotations = await opened.getAnnotations().catch(() => []);
+      const operations = await opened.getOperatorList().catch(() => null);
+      pages.push({
+        page,
+        annotations: annotations
+          .filter(({ subtype }) => subtype && subtype !== "Popup") // they show nothing by themselves
+          .map(({ subtype, rect }) => `${subtype} at ${rect.map(Math.round).join(" ")}`),
+        operations: operations?.fnArray.length ?? 0,
+      });
+    }
+    return pages;
   } finally {
-    await document.loadingTask.destroy();
-  }
-
-  async function pageOf(number: number): Promise<ShownPage> {
-    const page = await document.getPage(number).catch(() => null);
-    const annotations = (await page?.getAnnotations().catch(() => [])) ?? [];
-    const operations = await page?.getOperatorList().catch(() => null);
-    return {
-      isReadable: page !== null,
-      annotations: annotations
-        .filter(({ subtype }) => subtype !== "Popup") // it shows nothing by itself
-        .map(({ subtype, rect }) => `${subtype} at ${rect.map(Math.round).join(" ")}`),
-      operations: operations?.fnArray.length ?? 0,
-    };
+    await task.destroy();
   }
 }

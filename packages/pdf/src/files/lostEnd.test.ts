@@ -2,7 +2,10 @@ import { expect, test } from "vitest";
 import { PdfObjects } from "../objects/reader";
 import { refValue } from "../objects/syntax";
 import { latin1Bytes, TestFile } from "../objects/testFiles";
-import { newestWholeState, withLostEnd } from "./lostEnd";
+import { blobByteReader, bytesAsBlob } from "./byteRangeSources";
+import { newestWholeState, withLostEnd, withoutLostPages } from "./lostEnd";
+import { tellsTooManyPages } from "./pageLimit";
+import { RangedPdfReader } from "./ranged-reader";
 
 test("a file that breaks off keeps the pages behind a lost one", () => {
   const objects = [
@@ -22,6 +25,19 @@ test("a file that breaks off keeps the pages behind a lost one", () => {
   };
   expect(branch(2)).toEqual([2, [refValue(3)]]);
   expect(branch(3)).toEqual([2, [refValue(5), refValue(6)]]);
+});
+
+test("a file with more pages than can be shown is refused", async () => {
+  const kids = "3 0 R ".repeat(100_001);
+  const bytes = new TestFile()
+    .object(1, "<< /Type /Catalog /Pages 2 0 R >>")
+    .object(2, `<< /Type /Pages /Count 100001 /Kids [${kids}] >>`)
+    .object(3, "<< /Type /Page /Parent 2 0 R >>")
+    .table([1, 2, 3], "/Size 4 /Root 1 0 R")
+    .bytes();
+  expect(() => withoutLostPages(bytes, PdfObjects.open(bytes))).toThrow("more than 100,000 pages");
+  const reader = await RangedPdfReader.open(blobByteReader(bytesAsBlob(bytes)));
+  expect(await tellsTooManyPages(reader!)).toBe(true);
 });
 
 test.each([

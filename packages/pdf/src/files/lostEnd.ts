@@ -10,6 +10,7 @@ import {
   latin1Text,
   type PdfValue,
 } from "../objects/syntax";
+import { MAX_MEMBERS } from "../objects/syntax/parser";
 import {
   appendUpdateSection,
   ByteSink,
@@ -23,6 +24,7 @@ import { CopyError } from "../security/document-security/copyItems";
 import { repairedCopy } from "../security/document-security/decryptCopy";
 import { joinBytes } from "../security/standard-handler/bytes";
 import { tailStartxref } from "./byteRangeSources";
+import { MAX_PAGES, TooManyPagesError } from "./pageLimit";
 
 /** No page tree is deeper, unless it leads back into itself. */
 const MAX_DEPTH = 100;
@@ -50,7 +52,10 @@ export function withLostEnd(bytes: Uint8Array, objects: PdfObjects): Uint8Array 
   return joinBytes([bytes, new TextEncoder().encode(end)]);
 }
 
-/** Takes pages that aren't there out of a file with an end: they would be shown blank, and nothing is saved on them. */
+/**
+ * Takes pages that aren't there out of a file with an end: they would be shown blank, and nothing is saved on them. Fails
+ * for a file with more pages than can be shown.
+ */
 export function withoutLostPages(bytes: Uint8Array, objects: PdfObjects): Uint8Array {
   if (objects.encrypted) return bytes;
   const branches = branchesWithLosses(objects);
@@ -76,6 +81,7 @@ function branchesWithLosses(objects: PdfObjects): CopyItem[] {
   const written: CopyItem[] = [];
   /** How many pages are left of each part; none of one that leads back into itself. */
   const counts = new Map<number, number>();
+  let found = 0;
   function countPages(node: PdfValue | undefined, depth = 0): number {
     const entries = objects.dict(node)?.entries;
     if (!isRefValue(node) || !entries || depth > MAX_DEPTH) return 0;
@@ -85,6 +91,10 @@ function branchesWithLosses(objects: PdfObjects): CopyItem[] {
     const kids = objects.array(entries.get("Kids"));
     const left = kids?.filter((kid) => countPages(kid, depth + 1) > 0);
     const count = left ? left.reduce<number>((sum, kid) => sum + countPages(kid, depth + 1), 0) : 1;
+    if (!left) found++;
+    // Of a list that is too long to be read whole, only its own count tells how long it is.
+    const told = left && left.length >= MAX_MEMBERS ? (objects.number(entries.get("Count")) ?? 0) : 0;
+    if (Math.max(found, count, told) > MAX_PAGES) throw new TooManyPagesError();
     counts.set(node.num, count);
     if (left && (left.length < kids!.length || count !== objects.number(entries.get("Count")))) {
       const value = dictValue(new Map(entries).set("Kids", left).set("Count", count));

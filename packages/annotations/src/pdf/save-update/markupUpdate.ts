@@ -113,6 +113,8 @@ async function makeUpdate(
     settledMarkups: (pages) => SettledMarkups.of(pages, markups, options),
   });
   await pause();
+  // What was read under their numbers stands in the file beside what its table lists.
+  for (const ref of [...settled.keys(), ...intact.keys()]) document.context.delete(ref);
   const changes = new DocumentChanges(document);
   // Only now, so that nothing is ever written in place of an annotation that wasn't read.
   for (const [ref, id] of settled) document.context.assign(ref, settledAnnotation(document.context, id));

@@ -179,3 +179,15 @@ test.each<[string, Uint8Array, MarkupWriteOptions]>([
 ])("%s is left to saving the whole file", async (_, bytes, options) => {
   await expect(save(bytes, [square("a")], options)).rejects.toThrow("refused");
 });
+
+test("an object that no table lists can't take the place of a markup", async () => {
+  // The first markup gets its number.
+  let bytes = drawing("table", { 2: `${OBJECTS[2]}\nendobj\n101 0 obj\n<< /Stray true >>` });
+  const markups = [square("first", 1)];
+  for (const id of ["second", "third"]) {
+    bytes = (await save(bytes, markups)).saved;
+    markups.push(square(id, 1));
+  }
+  const [first] = annotationsOf(await loadPdf((await save(bytes, markups)).saved), 1);
+  expect(String(first.get(PDFName.of("Subtype")))).toBe("/Square");
+});

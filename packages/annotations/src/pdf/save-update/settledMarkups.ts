@@ -35,7 +35,7 @@ export class SettledMarkups {
     const annotated = markups.filter(({ type, page }) => SUBTYPE_OF[type] && page < pages);
     const looks = new ExpectedLooks(document);
     await pause();
-    new SavedLooks(document, annotated, looks, { ...options, keepOwn: undefined });
+    await SavedLooks.for(document, annotated, looks, { ...options, keepOwn: undefined });
     for (const [markup, look] of looks.expected) {
       await pause();
       const isAsked = copied.has(markup.id) || keepOwn?.(markup) || (measure !== undefined && markup.measure !== null);

@@ -1,8 +1,9 @@
 export { markupsAsUpdate } from "../save-update/markupUpdate";
 
+export { writeOtherElements } from "./drawingEntries";
 export { dropUnreachableObjects } from "./objectGraph";
 export type { MarkupWriteOptions } from "./options";
 export { pdfWithMarkups } from "./saving";
-export { type JoiningFile, joiningFile, withBeside } from "./travellingPages";
+export { type JoiningFile, joiningFile, prepareToJoin, withBeside } from "./travellingPages";
 export { hasUnlistedMarkupAnnotations } from "./unlisted";
 export { writeMarkupAnnotations } from "./writeMarkupAnnotations";

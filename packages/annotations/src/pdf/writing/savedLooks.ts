@@ -10,6 +10,7 @@ import { type DrawnMarkup, pageRotationOf } from "./appearanceWriter";
 import type { Entries } from "./entries";
 import type { FormerAnnotations } from "./formerAnnotations";
 import type { MarkupWriteOptions } from "./options";
+import { pause } from "./pauses";
 
 interface KnownPage {
   readonly markups: readonly Annotation[];
@@ -36,9 +37,9 @@ function pageWith(markups: readonly Annotation[], page: PDFPage, textLines?: rea
 export class SavedLooks {
   readonly #pages: readonly SavedPage[];
   readonly #numbers: ReadonlyMap<string, number>;
-  readonly #drawn: ReadonlyMap<Annotation, DrawnMarkup>;
+  readonly #drawn = new Map<Annotation, DrawnMarkup>();
 
-  constructor(
+  private constructor(
     document: PDFDocument,
     markups: readonly Annotation[],
     private readonly former: FormerAnnotations,
@@ -49,8 +50,20 @@ export class SavedLooks {
       .getPages()
       .map((page, index) => pageWith(byPage.get(index) ?? [], page, options.textLines?.get(index)));
     this.#numbers = countNumbers(markups);
-    const changed = markups.filter((markup) => !this.kept(markup) && !this.#isInFile(markup));
-    this.#drawn = new Map(changed.map((markup) => [markup, this.#lookOf(markup)]));
+  }
+
+  static async for(
+    document: PDFDocument,
+    markups: readonly Annotation[],
+    former: FormerAnnotations,
+    options: MarkupWriteOptions,
+  ): Promise<SavedLooks> {
+    const looks = new SavedLooks(document, markups, former, options);
+    for (const markup of markups) {
+      await pause();
+      if (!looks.kept(markup) && !looks.#isInFile(markup)) looks.#drawn.set(markup, looks.#lookOf(markup));
+    }
+    return looks;
   }
 
   /** The markups that have to be drawn. */

@@ -22,9 +22,17 @@ export interface JoiningFile {
  */
 export async function joiningFile(bytes: Uint8Array, taken: Set<string>): Promise<JoiningFile> {
   const document = await loadPdf(bytes);
-  const beside = otherElements(document);
-  const hasChanged = !document.isEncrypted && takeFreeIds(document, taken);
+  const { beside, hasChanged } = prepareToJoin(document, taken);
   return { bytes: hasChanged ? await savePdf(document) : bytes, beside };
+}
+
+/** The same for a file that is read already: its own objects change. */
+export function prepareToJoin(
+  document: PDFDocument,
+  taken: Set<string>,
+): Pick<JoiningFile, "beside"> & { readonly hasChanged: boolean } {
+  const beside = otherElements(document);
+  return { beside, hasChanged: !document.isEncrypted && takeFreeIds(document, taken) };
 }
 
 const USUAL_ID = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g;

@@ -62,7 +62,7 @@ export async function writeMarkupsInto(
   const former = new FormerAnnotations(document, entries, isReplaced, keepsStatus, isUntouched);
   const annotated = written.filter(({ type }) => SUBTYPE_OF[type]);
   await pause();
-  const looks = new SavedLooks(document, annotated, former, options);
+  const looks = await SavedLooks.for(document, annotated, former, options);
   await pause();
   const appearances = new AppearanceWriter(document, await AppearanceFonts.for(looks.drawn, fonts));
 
@@ -74,7 +74,9 @@ export async function writeMarkupsInto(
     else await writer.write(markup);
   }
   appearances.finish();
+  await pause();
   writer.finish();
+  await pause();
 
   if (added) addOtherElements(document, added);
   if (options.leavesBeside) return;

@@ -2,7 +2,7 @@ import type { Lexer, Token } from "./lexer";
 import { isNameValue, MAX_OBJECT_NUMBER, type PdfDict, type PdfName, type PdfValue } from "./values";
 
 const MAX_DEPTH = 64;
-const MAX_MEMBERS = 65_536;
+export const MAX_MEMBERS = 65_536;
 
 /** Reads one value at a time. What is too deep, too long or out of place is dropped and marks the work lossy. */
 export class Parser {

@@ -1,4 +1,13 @@
-import { IDENTITY_MATRIX, type Matrix, matrixScale, multiplyMatrices } from "@quorvel/core/geometry";
+import {
+  IDENTITY_MATRIX,
+  type Matrix,
+  matrixScale,
+  multiplyMatrices,
+  type Rect,
+  rectFromCoords,
+  rectsIntersect,
+  transformRect,
+} from "@quorvel/core/geometry";
 import type { RenderContext } from "../../document/renderer";
 
 interface GraphicsState {
@@ -8,15 +17,26 @@ interface GraphicsState {
   fill: string;
   stroke: string;
   lineWidth: number;
+  /** The boxes of the paths that clip, on the canvas: what lies wholly outside one isn't seen. */
+  clips: readonly Rect[];
 }
 
+/** Content that clips again and again without restoring its state keeps the last of them. */
+const MAX_CLIPS = 8;
 const BLACK = "rgb(0 0 0)";
 
 /** Paints paths in flat colours. */
 export class CoarsePainter {
-  #state: GraphicsState = { matrix: IDENTITY_MATRIX, fill: BLACK, stroke: BLACK, lineWidth: 1 };
+  #state: GraphicsState = { matrix: IDENTITY_MATRIX, fill: BLACK, stroke: BLACK, lineWidth: 1, clips: [] };
   readonly #saved: GraphicsState[] = [];
   #isPathOpen = false;
+  /** The open path will clip what comes after it. */
+  #clips = false;
+  /** Of the open path, in the content's units. */
+  #left = 0;
+  #bottom = 0;
+  #right = 0;
+  #top = 0;
   #isMatrixSet = false;
   /** A canvas pixel's side in the content's units. */
   #pixelSide = 1;
@@ -69,21 +89,28 @@ export class CoarsePainter {
 
   moveTo(x: number, y: number): void {
     this.#openPath();
+    this.#reach(x, y);
     this.context.moveTo(x, y);
   }
 
   lineTo(x: number, y: number): void {
     this.#openPath();
+    this.#reach(x, y);
     this.context.lineTo(x, y);
   }
 
   curveTo(x1: number, y1: number, x2: number, y2: number, x: number, y: number): void {
     this.#openPath();
+    this.#reach(x1, y1);
+    this.#reach(x2, y2);
+    this.#reach(x, y);
     this.context.bezierCurveTo(x1, y1, x2, y2, x, y);
   }
 
   rectangle(x: number, y: number, width: number, height: number): void {
     this.#openPath();
+    this.#reach(x, y);
+    this.#reach(x + width, y + height);
     this.context.rect(x, y, width, height);
   }
 
@@ -94,22 +121,49 @@ export class CoarsePainter {
   /** Paints the open path and ends it. */
   paint(fillRule: CanvasFillRule | null, isStroked: boolean): void {
     if (!this.#isPathOpen) return;
+    const { clips } = this.#state;
+    if (clips.length > 0) {
+      const box = this.#pathBox();
+      this.context.globalAlpha = clips.every((clip) => rectsIntersect(clip, box)) ? 1 : 0;
+    }
     if (fillRule) this.context.fill(fillRule);
     if (isStroked) {
       this.context.lineWidth = Math.max(this.#state.lineWidth, this.thinnestLine * this.#pixelSide);
       this.context.stroke();
     }
+    if (clips.length > 0) this.context.globalAlpha = 1;
     this.painted++;
     this.endPath();
   }
 
+  /** The open path clips all that is painted after it, until the state is restored. */
+  clip(): void {
+    this.#clips = this.#isPathOpen;
+  }
+
   endPath(): void {
+    if (this.#clips && this.#isPathOpen) this.#state.clips = [...this.#state.clips.slice(-MAX_CLIPS), this.#pathBox()];
+    this.#clips = false;
     this.#isPathOpen = false;
+  }
+
+  #reach(x: number, y: number): void {
+    if (x < this.#left) this.#left = x;
+    if (x > this.#right) this.#right = x;
+    if (y < this.#bottom) this.#bottom = y;
+    if (y > this.#top) this.#top = y;
+  }
+
+  #pathBox(): Rect {
+    const box = rectFromCoords(this.#left, this.#bottom, this.#right, this.#top);
+    return transformRect(multiplyMatrices(this.#state.matrix, this.pageMatrix), box);
   }
 
   #openPath(): void {
     if (this.#isPathOpen) return;
     this.#isPathOpen = true;
+    this.#left = this.#bottom = Number.POSITIVE_INFINITY;
+    this.#right = this.#top = Number.NEGATIVE_INFINITY;
     if (!this.#isMatrixSet) {
       const matrix = multiplyMatrices(this.#state.matrix, this.pageMatrix);
       this.context.setTransform(...matrix);

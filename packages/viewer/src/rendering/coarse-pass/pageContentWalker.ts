@@ -84,7 +84,10 @@ const BEGIN_MARKED = operatorCode("BMC");
 const BEGIN_MARKED_WITH_PROPERTIES = operatorCode("BDC");
 const END_MARKED = operatorCode("EMC");
 
-/** Paints the paths of a page's content in flat colours, in short steps. Text, pictures and clipping are left out. */
+/**
+ * Paints the paths of a page's content in flat colours, in short steps. Text and pictures are left out, and of clipping
+ * all but what lies wholly outside.
+ */
 export class PageContentWalker {
   readonly #painter: CoarsePainter;
   readonly #startedAt: number;
