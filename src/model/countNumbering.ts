@@ -2,6 +2,7 @@ import { replaceControlCharacters } from "@quorvel/annotations/model/reviewData"
 import { clamp } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { isPlainObject } from "@quorvel/core/plainObject";
+import { romanNumber } from "@quorvel/core/romanNumber";
 
 export const numberingStyles = ["Number", "LetterBig", "LetterSmall", "RomanBig", "RomanSmall", "None"] as const;
 export type NumberingStyle = (typeof numberingStyles)[number];
@@ -171,7 +172,7 @@ function styledNumber({ style, digits }: NumberingSettings, value: number): stri
   }
 }
 
-/** 1 is A, 26 is Z, 27 is AA. */
+/** 1 is A, 26 is Z, 27 is AA, 28 is AB. Page labels differ: they repeat one letter, as PDF files ask. */
 function letters(value: number): string {
   if (value <= 0) return String(value);
   let text = "";
@@ -181,31 +182,8 @@ function letters(value: number): string {
   return text;
 }
 
-const romanNumerals: readonly [worth: number, numeral: string][] = [
-  [1000, "M"],
-  [900, "CM"],
-  [500, "D"],
-  [400, "CD"],
-  [100, "C"],
-  [90, "XC"],
-  [50, "L"],
-  [40, "XL"],
-  [10, "X"],
-  [9, "IX"],
-  [5, "V"],
-  [4, "IV"],
-  [1, "I"],
-];
-
 function roman(value: number): string {
-  if (value < 1 || value > 3999) return String(value);
-  let rest = value;
-  let text = "";
-  for (const [worth, numeral] of romanNumerals) {
-    text += numeral.repeat(Math.floor(rest / worth));
-    rest %= worth;
-  }
-  return text;
+  return value < 1 || value > 3999 ? String(value) : romanNumber(value);
 }
 
 /** The number of the marker that is placed now, and the counter for the one after it. */

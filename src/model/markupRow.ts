@@ -5,7 +5,7 @@ import type { RichTextRun } from "@quorvel/annotations/rich-text/runs";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { AreaUnit, LengthUnit } from "@quorvel/measure/units";
 import type { ColumnValues } from "./columns/columnTypes";
-import type { Thickness } from "./measuring/quantity-units";
+import type { Thickness } from "./measuring/quantity-units/volumes";
 import type { RunRef } from "./measuring/rules";
 import type { StyledMarkup } from "./tool-registry";
 

@@ -1,5 +1,5 @@
 /**
- * What the interface has a name for, but can't do yet. It is not shown anywhere: no menu, no ribbon tab, no row of
+ * What the interface has a name for, but can't do. It is not shown anywhere: no menu, no ribbon tab, no row of
  * tools, no search result. Whoever brings something to life takes its line out here, and nothing else.
  *
  * Ids are those of commands and menu entries; "tool:", "ribbon:", "panel:" and "document:" stand before the ids of

@@ -1,7 +1,7 @@
 import { countText } from "@app/model/wording";
 import { AUTHOR_KEY, appStore, showToast } from "@app/state/app-store";
 import { DEFAULT_AUTHOR } from "@app/state/authorName";
-import { browserStorage } from "@app/state/browserStorage";
+import { storeText } from "@app/state/browserStorage";
 import { callEngine, type MarkupEdit } from "@app/state/engine-access";
 import type { ReviewStatus } from "@quorvel/annotations/model/markupRecord";
 import type { RichTextRun } from "@quorvel/annotations/rich-text/runs";
@@ -80,9 +80,5 @@ export function copySelection(): void {
 export function setAuthorName(name: string): void {
   const author = name.trim() || DEFAULT_AUTHOR;
   appStore.set({ author });
-  try {
-    browserStorage()?.setItem(AUTHOR_KEY, author);
-  } catch {
-    // Without storage the name lasts until the page is closed.
-  }
+  storeText(AUTHOR_KEY, author);
 }

@@ -25,6 +25,8 @@ export class FileReading<Items> {
   /** The drawing and its bytes or file that the store speaks of. */
   #shown: { readonly drawing: Drawing; readonly content: unknown } | null = null;
   #isPaused = false;
+  /** The pages that the items speak of. */
+  #pageIds: readonly string[] | null = null;
 
   constructor(private readonly options: FileReadingOptions<Items>) {}
 
@@ -37,6 +39,11 @@ export class FileReading<Items> {
       for (const off of offs) off();
     };
   };
+
+  /** False while the items still number the pages as they were before a change. */
+  get knowsPages(): boolean {
+    return this.#pageIds !== null && this.#pageIds === frontDrawing()?.pageIds;
+  }
 
   /** While the work runs, changes of the drawing don't make the store read: it is told what the items are. */
   async during(items: Items, work: () => Promise<void>): Promise<void> {
@@ -60,6 +67,7 @@ export class FileReading<Items> {
     if (isShown && !(isAsked && store.get().isLarge)) return;
     if (this.#shown?.drawing !== drawing) store.set({ items: null, isLarge: false, error: null });
     const reading = { drawing, content };
+    const { pageIds } = drawing;
     this.#shown = reading;
     if (!drawing.bytes && !isAsked) {
       store.set({ items: null, isLarge: true, error: null });
@@ -70,7 +78,9 @@ export class FileReading<Items> {
       store.set({ isLarge: false });
       const bytes = drawing.bytes ?? (await currentAdapter().readDocumentBytes());
       const items = bytes && (await read(bytes));
-      if (this.#shown === reading) store.set((before) => ({ items: items && carry(before.items, items), error: null }));
+      if (this.#shown !== reading) return;
+      this.#pageIds = pageIds;
+      store.set((before) => ({ items: items && carry(before.items, items), error: null }));
     } catch (error) {
       if (this.#shown !== reading) return;
       const reason = error instanceof Error ? error.message : String(error);

@@ -1,18 +1,14 @@
-import { makeAdapter } from "@app/adapter/engine";
 import type { Adapter } from "@app/adapter/engine/adapter";
-import { startEngine } from "@app/adapter/engine/startUp";
-import { installTimeline, redo, undo } from "@app/drawings/undo-timeline";
+import { redo, undo } from "@app/drawings/undo-timeline";
 import { appStore } from "@app/state/app-store";
 import { type Drawing, inTurn } from "@app/state/drawing";
-import { setCurrentAdapter } from "@app/state/engine-access";
 import { pagePanelStore } from "@app/state/panel-stores";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
 import { customScale } from "@quorvel/measure/scales";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { watchDocument } from "./command-frame";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { cropPages, insertSheetIndex, setLabels } from "./cropLabelsSelection";
 import { importAsLayer } from "./drawingLayers";
 import {
@@ -24,6 +20,7 @@ import {
   readSources,
   replacePages,
 } from "./insert-replace-extract";
+import { openForCommands } from "./testCommands";
 import { trimToContent } from "./trimToContent";
 
 const keepCopy = vi.hoisted(() => vi.fn());
@@ -46,32 +43,14 @@ function plan(): Uint8Array {
 const planFile = (name = "plan.pdf") => new File([plan() as BlobPart], name, { type: "application/pdf" });
 
 let adapter: Adapter;
-let host: HTMLElement;
 let drawing: Drawing;
-const offs: (() => void)[] = [];
+let end: () => Promise<void>;
 
-beforeAll(async () => {
-  adapter = makeAdapter();
-  setCurrentAdapter(adapter);
-  await startEngine(adapter);
-  offs.push(installTimeline(), watchDocument());
-});
-afterAll(() => {
-  for (const off of offs) off();
-});
 beforeEach(async () => {
   keepCopy.mockReset().mockResolvedValue({ name: "copy.pdf" });
-  host = document.createElement("div");
-  host.style.cssText = "width:800px;height:600px;position:relative";
-  document.body.append(host);
-  adapter.mount(host);
-  drawing = await inTurn((turn) => adapter.open(plan(), "plan.pdf", turn));
-  await vi.waitFor(() => expect(drawing.ownMarkups).toBe("read"), 5000);
+  ({ adapter, drawing, end } = await openForCommands(plan()));
 });
-afterEach(async () => {
-  await inTurn((turn) => adapter.close(turn));
-  host.remove();
-});
+afterEach(() => end());
 
 function draw(id: string, page: number): void {
   const box = { x1: 0, y1: 0, x2: 90, y2: 90 };
@@ -100,8 +79,8 @@ test("pages of another state of the drawing bring their markups beside those tha
   draw("mine", 0);
   const source = await readSource(planFile());
   expect(await insertFromFile(source, [2, 3], 1)).toBe(true);
-  expect([await marks(), pageCount(), pagePanelStore.get().selected]).toEqual(["square3 stamp1 stamp4", 5, [1, 2]]);
   expect(appStore.get().toast?.text).toMatch(/^Inserted 2 pages from plan.pdf/);
+  expect([await marks(), pageCount(), pagePanelStore.get().selected]).toEqual(["square3 stamp1 stamp4", 5, [1, 2]]);
   const [stamp] = drawing.store.all().filter(({ page }) => page === 0);
   expect(drawing.looks.get(stamp!.id)?.appearance).not.toBeNull();
   drawing.store.remove(stamp!.id);

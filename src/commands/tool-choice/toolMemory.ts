@@ -1,6 +1,7 @@
 import { isToolKind, type ToolKind } from "@app/model/tool-registry";
 import type { RibbonTab } from "@app/state/app-store";
-import { browserStorage } from "@app/state/browserStorage";
+import { storedText, storeText } from "@app/state/browserStorage";
+import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { isRibbonTab, isToolOfTab, type LastTools, tabTools } from "./ribbonTabs";
 
@@ -23,7 +24,7 @@ let startTabText: string | null = null;
 
 /** The last tool that was used on each tab. */
 export function lastToolsOfTabs(): LastTools {
-  lastTools ??= readLastTools(stored(LAST_TOOLS_KEY));
+  lastTools ??= readLastTools(storedText(LAST_TOOLS_KEY));
   return lastTools;
 }
 
@@ -31,11 +32,11 @@ export function rememberLastTool(tab: RibbonTab, tool: ToolKind): void {
   const known = lastToolsOfTabs();
   if (known[tab] === tool || !tabTools(tab).includes(tool)) return;
   lastTools = { ...known, [tab]: tool };
-  store(LAST_TOOLS_KEY, JSON.stringify({ version: VERSION, tools: lastTools }));
+  storeText(LAST_TOOLS_KEY, JSON.stringify({ version: VERSION, tools: lastTools }));
 }
 
 export function readLastTools(text: string | null): LastTools {
-  const record = parsed(text);
+  const record = parseJson(text);
   if (!isPlainObject(record) || record.version !== VERSION || !isPlainObject(record.tools)) return {};
   const known = Object.entries(record.tools).filter(
     ([tab, tool]) => isRibbonTab(tab) && isToolKind(tool) && tabTools(tab).includes(tool),
@@ -46,7 +47,7 @@ export function readLastTools(text: string | null): LastTools {
 /** Null when the page starts as it does for the first time. */
 export function storedStartTab(): StartTab | null {
   if (startTab === undefined) {
-    startTabText = stored(START_TAB_KEY);
+    startTabText = storedText(START_TAB_KEY);
     startTab = readStartTab(startTabText);
   }
   return startTab;
@@ -59,11 +60,11 @@ export function rememberStartTab(tab: RibbonTab, tool: ToolKind, own: boolean): 
   if (text === startTabText) return;
   startTab = record;
   startTabText = text;
-  store(START_TAB_KEY, text);
+  storeText(START_TAB_KEY, text);
 }
 
 export function readStartTab(text: string | null): StartTab | null {
-  const record = parsed(text);
+  const record = parseJson(text);
   if (!isPlainObject(record) || record.version !== VERSION || !isRibbonTab(record.tab)) return null;
   const { tab, tool, own } = record;
   const hasOwn = tab === "fillsign" || tab === "forms";
@@ -77,28 +78,4 @@ export function readStartTab(text: string | null): StartTab | null {
 
 function allowed(tab: RibbonTab, tool: ToolKind): ToolKind {
   return tool === "pan" || isToolOfTab(tab, tool) ? tool : "select";
-}
-
-function parsed(text: string | null): unknown {
-  try {
-    return JSON.parse(text ?? "null");
-  } catch {
-    return null;
-  }
-}
-
-function stored(key: string): string | null {
-  try {
-    return browserStorage()?.getItem(key) ?? null;
-  } catch {
-    return null;
-  }
-}
-
-function store(key: string, text: string): void {
-  try {
-    browserStorage()?.setItem(key, text);
-  } catch {
-    // Without storage the page starts as it does for the first time.
-  }
 }

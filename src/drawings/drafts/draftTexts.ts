@@ -1,12 +1,10 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { readXfdf, xfdfOfTexts } from "@quorvel/annotations/xfdf/documents";
 import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements";
 import { serializeXml, type XmlElement } from "@quorvel/core/xml/guardedXml";
 import type { StoredDrafts } from "./draftStorage";
 import type { PageWay } from "./pageWays";
 import { replayJournal } from "./records";
-
-const NO_MARKUPS = "<annots/>";
 
 /** Writes markups for drafts. Each is written once, since the whole draft follows a moment after every change. */
 export class DraftTexts {
@@ -15,7 +13,7 @@ export class DraftTexts {
   /** One markup by itself; null when its page isn't in the file that the draft lies over. */
   one(markup: Annotation, way: PageWay): string | null {
     const text = this.#textOf(markup, way);
-    return text && documentOf([text], []);
+    return text && xfdfOfTexts([text]);
   }
 
   /** `pause` is awaited after each markup. */
@@ -32,7 +30,7 @@ export class DraftTexts {
       const pausing = pause();
       if (pausing) await pausing;
     }
-    return documentOf(texts, beside);
+    return xfdfOfTexts(texts, { other: beside });
   }
 
   #textOf(markup: Annotation, way: PageWay): string | null {
@@ -48,11 +46,6 @@ export class DraftTexts {
 
 function markupText(markup: Annotation): string {
   return serializeXml(writeXfdfElement(markup));
-}
-
-function documentOf(markupTexts: readonly string[], beside: readonly XmlElement[]): string {
-  const [before, ...after] = writeXfdf([], { other: beside }).split(NO_MARKUPS);
-  return `${before}<annots>${markupTexts.join("")}</annots>${after.join(NO_MARKUPS)}`;
 }
 
 export function isSameMarkup(a: Annotation, b: Annotation): boolean {

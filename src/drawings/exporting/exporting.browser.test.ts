@@ -27,7 +27,11 @@ const PDF = new TextEncoder().encode("%PDF");
 
 /** Opens a drawing whose engine answers like this. */
 async function open(engine: Partial<MarkupAdapter> = {}, name = "Level 2.PDF"): Promise<Drawing> {
-  const adapter = fakeAdapter({ exportXfdf: () => "<xfdf/>", ...engine });
+  const adapter = fakeAdapter({
+    exportXfdf: () => "<xfdf/>",
+    exportXfdfInSlices: async () => "<xfdf/>",
+    ...engine,
+  });
   setCurrentAdapter(adapter);
   const drawing = await inTurn((turn) => adapter.open(PDF, name, turn));
   drawing.disk = { bytes: PDF, plain: PDF, from: PDF };

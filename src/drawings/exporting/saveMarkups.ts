@@ -29,7 +29,9 @@ async function saveAsDownload(drawing: Drawing, within?: Turn): Promise<void> {
   let message = SAVED_AS_XFDF;
   const write: SaveWriter = async (picture, announce) => {
     // The turn that took the picture isn't over yet: the drawing is still as the picture has it.
-    if (hasFileOf(picture)) return downloadXfdf(currentAdapter().exportXfdf()) ? { ok: true } : null;
+    if (hasFileOf(picture)) {
+      return downloadXfdf(await currentAdapter().exportXfdfInSlices(), drawing) ? { ok: true } : null;
+    }
     if (sessionRefuses("saveCopy", drawing)) return null;
     const { bytes, breaks } = await currentAdapter().savePdfReport({ picture });
     if (breaks.length > 0 && !confirm(signatureBreakWarning(breaks))) return null;
@@ -46,8 +48,8 @@ function hasFileOf({ drawing, bytes }: SavePicture): boolean {
   return bytes instanceof Uint8Array ? drawing.disk?.from === bytes : bytes instanceof Blob;
 }
 
-function downloadXfdf(xfdf: string): boolean {
-  return downloadBlob(xfdf, `${drawingBaseName()}.xfdf`, XFDF_TYPE);
+function downloadXfdf(xfdf: string, drawing = frontDrawing()): boolean {
+  return downloadBlob(xfdf, `${drawingBaseName(drawing?.name)}.xfdf`, XFDF_TYPE, drawing);
 }
 
 async function saveToLibrary(

@@ -1,4 +1,4 @@
-import { browserStorage } from "@app/state/browserStorage";
+import { storedText, storeText } from "@app/state/browserStorage";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { DEFAULT_PERMISSIONS, type FilePermissions } from "@quorvel/pdf/security/password-protection";
 
@@ -114,19 +114,11 @@ function readRights(value: unknown): RecipientRights | null {
 }
 
 export function loadSecurityPolicies(): readonly SecurityPolicy[] {
-  try {
-    return readSecurityPolicies(browserStorage()?.getItem(KEY) ?? null);
-  } catch {
-    return [];
-  }
+  return readSecurityPolicies(storedText(KEY));
 }
 
 function stored(policies: readonly SecurityPolicy[]): readonly SecurityPolicy[] {
-  try {
-    browserStorage()?.setItem(KEY, JSON.stringify(policies));
-  } catch {
-    // full or refused: they are there until the dialog closes
-  }
+  storeText(KEY, JSON.stringify(policies));
   return policies;
 }
 

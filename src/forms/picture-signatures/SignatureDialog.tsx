@@ -1,7 +1,7 @@
 import "./signatures.css";
 import { appStore } from "@app/state/app-store";
 import { DEFAULT_AUTHOR } from "@app/state/authorName";
-import { browserStorage } from "@app/state/browserStorage";
+import { storedText } from "@app/state/browserStorage";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
 import { Swatch } from "@app/widgets/colour-picker";
@@ -96,7 +96,7 @@ function RequestDialog({ request: { role, purpose } }: { readonly request: Signa
         {shown === "draw" && <DrawForm {...making} />}
         {shown === "type" && <TypeForm {...making} />}
         {shown === "upload" && <UploadForm {...making} />}
-        {browserStorage()?.getItem(NOTE_KEY) !== "0" && <Notice tone="info" text={NOTE} />}
+        {storedText(NOTE_KEY) !== "0" && <Notice tone="info" text={NOTE} />}
       </div>
     </DialogShell>
   );

@@ -16,7 +16,6 @@ export {
   CERTIFY_OPTIONS,
   ID_FILE_TYPES,
   lastTsaUrl,
-  readSetting,
   storeFlag,
   TRUST_FILE_TYPES,
   TSA_SERVERS,

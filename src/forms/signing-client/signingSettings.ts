@@ -1,5 +1,5 @@
 import { hubStore } from "@app/adapter/models/hubStore";
-import { browserStorage } from "@app/state/browserStorage";
+import { storedText, storeText } from "@app/state/browserStorage";
 import { TrustStore } from "@quorvel/forms/digital/certificates/trustStore";
 
 /** Public time stamp authorities. The first one is used until the person chooses another. */
@@ -27,53 +27,35 @@ const KEYS = {
   tsa: "quorvel-markup.tsa",
 } as const;
 
-/** Null where nothing is stored, and where the browser refuses its storage. */
-export function readSetting(key: string): string | null {
-  try {
-    return browserStorage()?.getItem(key) ?? null;
-  } catch {
-    return null;
-  }
-}
-
-/** A setting that can't be stored holds until the page is left. */
-export function storeSetting(key: string, value: string): void {
-  try {
-    browserStorage()?.setItem(key, value);
-  } catch {
-    // full or refused
-  }
-}
-
-export const storeFlag = (key: string, value: boolean) => storeSetting(key, value ? "1" : "0");
+export const storeFlag = (key: string, value: boolean) => storeText(key, value ? "1" : "0");
 
 /** The certificates that the person trusts: the only ones of this application. */
 export const trustStore = readTrust();
 
 function readTrust(): TrustStore {
   try {
-    return TrustStore.fromJSON(JSON.parse(readSetting(KEYS.trust) ?? "[]"));
+    return TrustStore.fromJSON(JSON.parse(storedText(KEYS.trust) ?? "[]"));
   } catch {
     return new TrustStore();
   }
 }
 
-export const storeTrust = () => storeSetting(KEYS.trust, JSON.stringify(trustStore.toJSON()));
+export const storeTrust = () => storeText(KEYS.trust, JSON.stringify(trustStore.toJSON()));
 
-export const storedOnline = () => readSetting(KEYS.online) === "1";
+export const storedOnline = () => storedText(KEYS.online) === "1";
 export const storeOnline = (online: boolean) => storeFlag(KEYS.online, online);
 
-export const storedAddValidation = () => readSetting(KEYS.addValidation) === "1";
+export const storedAddValidation = () => storedText(KEYS.addValidation) === "1";
 export const storeAddValidation = (added: boolean) => storeFlag(KEYS.addValidation, added);
 
 /** An empty text is a choice, too: issuers are asked directly then. */
-export const storedRelay = () => readSetting(KEYS.relay) ?? revocationRelayUrl();
-export const storeRelay = (address: string) => storeSetting(KEYS.relay, address);
+export const storedRelay = () => storedText(KEYS.relay) ?? revocationRelayUrl();
+export const storeRelay = (address: string) => storeText(KEYS.relay, address);
 
 /** The relay of the session server. */
 export function revocationRelayUrl(): string {
   return `${hubStore.get().settings.sessionServer.trim().replace(/\/+$/, "")}/api/revocation`;
 }
 
-export const lastTsaUrl = () => readSetting(KEYS.tsa) ?? TSA_SERVERS[0].url;
-export const rememberTsaUrl = (address: string) => storeSetting(KEYS.tsa, address);
+export const lastTsaUrl = () => storedText(KEYS.tsa) ?? TSA_SERVERS[0].url;
+export const rememberTsaUrl = (address: string) => storeText(KEYS.tsa, address);

@@ -1,3 +1,4 @@
+import { storedText } from "@app/state/browserStorage";
 import "./signingDialogs.css";
 import { showToast } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
@@ -16,7 +17,6 @@ import {
   ensureChecked,
   lastTsaUrl,
   placedSignatures,
-  readSetting,
   type SigningRequest,
   setAddValidation,
   sign,
@@ -38,7 +38,7 @@ const FLAGS = {
 const SEAL_HELP =
   "The picture becomes a seal: a marked signature field that reads 'Digitally sealed by' your certificate name and the date. A copy of the picture elsewhere is not signed, and the Signatures panel says so. Any change to the file after sealing makes the seal not valid.";
 
-const storedFlag = (key: string) => readSetting(key) !== "0";
+const storedFlag = (key: string) => storedText(key) !== "0";
 
 /** Shown while somebody wants to sign. */
 export function SignDigitallyDialog() {

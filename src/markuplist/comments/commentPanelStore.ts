@@ -1,5 +1,5 @@
 import { appStore } from "@app/state/app-store";
-import { browserStorage } from "@app/state/browserStorage";
+import { storedText, storeText } from "@app/state/browserStorage";
 import { callEngine } from "@app/state/engine-access";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
@@ -63,20 +63,12 @@ class CommentPanelStore extends Store<CommentPanelState> {
 }
 
 function storedSort(): MarkupSortKey {
-  try {
-    const stored = browserStorage()?.getItem(SORT_KEY);
-    return COMMENT_SORTS.find(({ id }) => id === stored)?.id ?? "created";
-  } catch {
-    return "created";
-  }
+  const stored = storedText(SORT_KEY);
+  return COMMENT_SORTS.find(({ id }) => id === stored)?.id ?? "created";
 }
 
 function storeSort(sort: MarkupSortKey): void {
-  try {
-    browserStorage()?.setItem(SORT_KEY, sort);
-  } catch {
-    // Without storage the order lasts until the page is closed.
-  }
+  storeText(SORT_KEY, sort);
 }
 
 export const commentPanelStore = new CommentPanelStore();

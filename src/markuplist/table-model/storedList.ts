@@ -1,6 +1,7 @@
 import { COLUMN_LIMITS, type ColumnCondition, recordByKey } from "@app/model/columns/columnStore";
-import { browserStorage } from "@app/state/browserStorage";
+import { storedText, storeText } from "@app/state/browserStorage";
 import { REVIEW_STATUSES } from "@quorvel/annotations/model/markupRecord";
+import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import {
   ALWAYS_SHOWN_COLUMNS,
@@ -49,11 +50,11 @@ export const FIRST_LIST_STATE: MarkupListState = {
 const FIRST_VIEW: MarkupListView = { hidden: ["subject"], columnFilters: false };
 
 export function loadListState(drawingName: string): MarkupListState {
-  return drawingName ? readListState(stored(LIST_KEY + drawingName)) : FIRST_LIST_STATE;
+  return drawingName ? readListState(storedText(LIST_KEY + drawingName)) : FIRST_LIST_STATE;
 }
 
 export function storeListState(drawingName: string, state: MarkupListState): void {
-  if (drawingName) store(LIST_KEY + drawingName, writeListState(state));
+  if (drawingName) storeText(LIST_KEY + drawingName, writeListState(state));
 }
 
 export function writeListState({ sort, filter, customFilters, customSort }: MarkupListState): string {
@@ -63,7 +64,7 @@ export function writeListState({ sort, filter, customFilters, customSort }: Mark
 }
 
 export function readListState(text: string | null): MarkupListState {
-  const record = text !== null && text.length <= MAX_READ_TEXT ? parsed(text) : null;
+  const record = text !== null && text.length <= MAX_READ_TEXT ? parseJson(text) : null;
   if (!isPlainObject(record)) return FIRST_LIST_STATE;
   const custom = isPlainObject(record.custom) ? record.custom : {};
   return {
@@ -117,15 +118,15 @@ function readCustomSort(value: unknown): CustomSort | null {
 }
 
 export function loadListView(): MarkupListView {
-  return readListView(stored(VIEW_KEY));
+  return readListView(storedText(VIEW_KEY));
 }
 
 export function storeListView(view: MarkupListView): void {
-  store(VIEW_KEY, JSON.stringify(view));
+  storeText(VIEW_KEY, JSON.stringify(view));
 }
 
 export function readListView(text: string | null): MarkupListView {
-  const record = text === null ? null : parsed(text);
+  const record = text === null ? null : parseJson(text);
   if (!isPlainObject(record)) return FIRST_VIEW;
   const hidden = Array.isArray(record.hidden) ? record.hidden : [];
   return {
@@ -147,34 +148,10 @@ export function toggleHiddenColumn(view: MarkupListView, column: ListColumnId): 
 }
 
 export function loadGroupLevels(): readonly GroupField[] {
-  const levels = parsed(stored(GROUP_KEY) ?? "");
+  const levels = parseJson(storedText(GROUP_KEY) ?? "");
   return Array.isArray(levels) ? cleanGroupLevels(levels) : [];
 }
 
 export function storeGroupLevels(levels: readonly GroupField[]): void {
-  store(GROUP_KEY, JSON.stringify(levels));
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
-}
-
-function stored(key: string): string | null {
-  try {
-    return browserStorage()?.getItem(key) ?? null;
-  } catch {
-    return null;
-  }
-}
-
-function store(key: string, text: string): void {
-  try {
-    browserStorage()?.setItem(key, text);
-  } catch {
-    // Without storage the list stays as it is until the page is closed.
-  }
+  storeText(GROUP_KEY, JSON.stringify(levels));
 }

@@ -12,7 +12,7 @@ import { offerTool } from "@app/commands/tool-choice";
 import { isFractionPrecision } from "@app/model/measuring/rules";
 import { appStore, type Calibration } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { browserStorage } from "@app/state/browserStorage";
+import { storedText, storeText } from "@app/state/browserStorage";
 import { useMeasureStore } from "@app/state/panel-stores/hooks";
 import { Button } from "@app/widgets/button";
 import { CardHead } from "@app/widgets/card";
@@ -35,19 +35,12 @@ const UNIT_KEY = "quorvel-markup.calibrationUnit";
 const unitsAsNow = [{ value: "", label: "As now" }, ...labelUnitChoices] as const;
 
 function storedUnit(): DrawingUnit {
-  try {
-    return calibrationUnits.find((unit) => unit === browserStorage()?.getItem(UNIT_KEY)) ?? "m";
-  } catch {
-    return "m";
-  }
+  const stored = storedText(UNIT_KEY);
+  return calibrationUnits.find((unit) => unit === stored) ?? "m";
 }
 
 function storeUnit(unit: DrawingUnit): void {
-  try {
-    browserStorage()?.setItem(UNIT_KEY, unit);
-  } catch {
-    // A full or blocked storage costs the choice at the next start, and nothing now.
-  }
+  storeText(UNIT_KEY, unit);
 }
 
 /** Finds the scale by a line whose real length the person knows. */

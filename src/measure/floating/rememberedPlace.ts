@@ -1,4 +1,4 @@
-import { browserStorage } from "@app/state/browserStorage";
+import { browserStorage, storeText } from "@app/state/browserStorage";
 import { clamp, type Point } from "@quorvel/core/geometry";
 import { isPlainObject } from "@quorvel/core/plainObject";
 
@@ -29,11 +29,7 @@ export function readPlace(id: string, storage: Pick<Storage, "getItem"> | null =
 }
 
 export function savePlace(id: string, shares: PlaceShares): void {
-  try {
-    browserStorage()?.setItem(KEY + id, JSON.stringify(shares));
-  } catch {
-    // A full or blocked storage costs the place at the next start, and nothing now.
-  }
+  storeText(KEY + id, JSON.stringify(shares));
 }
 
 export function forgetPlace(id: string): void {

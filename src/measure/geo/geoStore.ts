@@ -1,4 +1,4 @@
-import { browserStorage } from "@app/state/browserStorage";
+import { storedText, storeText } from "@app/state/browserStorage";
 import { frontDrawing, onFrontChange } from "@app/state/drawing";
 import { callEngine } from "@app/state/engine-access";
 import { Store } from "@app/state/store";
@@ -31,29 +31,22 @@ const MAX_MEASURED_POINTS = 10_000;
 const NO_DATA: InspectionResult = { objects: [], pieceInfo: [], truncated: false };
 
 /** The places on earth that the drawing in front shows, and the data of its objects. */
-export const geoStore = new Store<GeoState>({ regions: new Map(), dms: readDms(), data: null, selected: null });
+export const geoStore = new Store<GeoState>({
+  regions: new Map(),
+  dms: storedText(DMS_KEY) === "true",
+  data: null,
+  selected: null,
+});
 
 /** Whether some page has areas with coordinates. */
 export function useHasGeoAreas(): boolean {
   return useStore(geoStore, ({ regions }) => regions.size > 0);
 }
 
-function readDms(): boolean {
-  try {
-    return browserStorage()?.getItem(DMS_KEY) === "true";
-  } catch {
-    return false;
-  }
-}
-
 export function toggleDms(): void {
   const dms = !geoStore.get().dms;
   geoStore.set({ dms });
-  try {
-    browserStorage()?.setItem(DMS_KEY, String(dms));
-  } catch {
-    // A full or blocked storage costs the choice at the next start, and nothing now.
-  }
+  storeText(DMS_KEY, String(dms));
 }
 
 export function formatPosition({ lat, lon }: Pick<GeoPosition, "lat" | "lon">, dms = geoStore.get().dms): string {

@@ -42,8 +42,9 @@ export function QuantitiesPanel() {
           onClick={() => exportQuantitiesCsv(false)}
         />
         <BarButton
+          icon="csv"
           label="Every item as CSV"
-          face="Items"
+          face={<>Items CSV</>}
           disabled={hasNothing}
           onClick={() => exportQuantitiesCsv(true)}
         />

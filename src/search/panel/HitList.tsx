@@ -85,6 +85,7 @@ function HitButton({ hit: { page, text, context }, isCurrent, onChoose }: HitBut
   return (
     <button
       type="button"
+      className="list-row"
       aria-current={isCurrent}
       tabIndex={isCurrent ? 0 : -1}
       title={context && `${context.before}${context.match}${context.after}`}

@@ -27,8 +27,8 @@ const zero = () => 0;
 const emptyList = () => [];
 
 /**
- * An adapter without an engine, for tests and for views that are built before it. Drawings open, come to the front and
- * are left; everything else answers as if there were nothing to tell. `overrides` take the place of single operations.
+ * An adapter without an engine, for tests. Drawings open, come to the front and are left; everything else answers as if
+ * there were nothing to tell. `overrides` take the place of single operations.
  */
 export function fakeAdapter(overrides: Partial<MarkupAdapter> = {}): MarkupAdapter {
   const adapter: MarkupAdapter = {
@@ -98,6 +98,7 @@ export function fakeAdapter(overrides: Partial<MarkupAdapter> = {}): MarkupAdapt
     replaceMarkups: async () => 0,
     readXfdfForDocument: (xfdf) => readXfdf(xfdf),
     exportXfdf: () => "",
+    exportXfdfInSlices: async () => "",
 
     setLayers: nothing,
     setHiddenMarkups: nothing,

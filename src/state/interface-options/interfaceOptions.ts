@@ -1,5 +1,6 @@
+import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { browserStorage } from "../browserStorage";
+import { storedText, storeText } from "../browserStorage";
 import { Store } from "../store";
 
 /** Percent. */
@@ -39,11 +40,7 @@ export function cleanAccessibilityPrefs(value: unknown): AccessibilityPrefs {
 }
 
 export function readAccessibilityPrefs(): AccessibilityPrefs {
-  try {
-    return cleanAccessibilityPrefs(JSON.parse(browserStorage()?.getItem(STORAGE_KEY) ?? "null"));
-  } catch {
-    return DEFAULT_ACCESSIBILITY_PREFS;
-  }
+  return cleanAccessibilityPrefs(parseJson(storedText(STORAGE_KEY)));
 }
 
 export function contrastIsOn(mode: ContrastMode, { wantsContrast, forcesColours }: typeof system): boolean {
@@ -83,11 +80,7 @@ export function applyAccessibility(prefs = store.get()): void {
 }
 
 export function setAccessibilityPrefs(prefs: AccessibilityPrefs): void {
-  try {
-    browserStorage()?.setItem(STORAGE_KEY, JSON.stringify(prefs));
-  } catch {
-    // A full or blocked storage costs the choice at the next start, and nothing now.
-  }
+  storeText(STORAGE_KEY, JSON.stringify(prefs));
   applyAccessibility(prefs);
 }
 

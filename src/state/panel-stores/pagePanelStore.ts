@@ -1,7 +1,7 @@
 import type { Rect } from "@quorvel/core/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { DocumentFacts } from "@quorvel/editing/pages/files/document-facts";
-import { browserStorage } from "../browserStorage";
+import { browserStorage, storeText } from "../browserStorage";
 import { Store } from "../store";
 
 /** The state of the pages panel and of the page dialogs. */
@@ -123,11 +123,7 @@ export const pagePanelStore = new PagePanelStore(startState(storedWidth(browserS
 
 export function setThumbWidth(thumbWidth: number): void {
   pagePanelStore.set({ thumbWidth });
-  try {
-    browserStorage()?.setItem(WIDTH_KEY, String(thumbWidth));
-  } catch {
-    // A full or blocked storage costs the width at the next start, and nothing now.
-  }
+  storeText(WIDTH_KEY, String(thumbWidth));
 }
 
 /** Waits until no page command runs. */

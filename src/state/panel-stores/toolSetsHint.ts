@@ -1,4 +1,4 @@
-import { browserStorage } from "../browserStorage";
+import { browserStorage, storeText } from "../browserStorage";
 import { Store } from "../store";
 
 const HINT_KEY = "quorvel-markup.hint.toolsets.v1";
@@ -21,10 +21,6 @@ export function showsToolSetsHint(): boolean {
 
 export function markToolSetsHintDone(): void {
   if (toolSetsHintStore.get().isDone) return;
-  try {
-    browserStorage()?.setItem(HINT_KEY, "done");
-  } catch {
-    // Without storage the hint comes back when the page is loaded again.
-  }
+  storeText(HINT_KEY, "done");
   toolSetsHintStore.set({ isDone: true });
 }

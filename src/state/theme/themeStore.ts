@@ -10,7 +10,7 @@ import {
   type ThemeName,
   type ThemePrefs,
 } from "@quorvel/core/theme";
-import { browserStorage } from "../browserStorage";
+import { browserStorage, storeText } from "../browserStorage";
 import { subscribeAccessibility } from "../interface-options";
 import { Store } from "../store";
 import { themeCss } from "./derivedColours";
@@ -75,11 +75,7 @@ export function storeThemePrefs(stored: ThemePrefs): void {
     desktop.saveSettings({ theme: stored });
     return;
   }
-  try {
-    browserStorage()?.setItem(STORAGE_KEY, JSON.stringify(stored));
-  } catch {
-    // A full or blocked storage costs the theme at the next start, and nothing now.
-  }
+  storeText(STORAGE_KEY, JSON.stringify(stored));
 }
 
 export function applyTheme(): void {

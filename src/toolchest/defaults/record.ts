@@ -1,4 +1,5 @@
-import { browserStorage } from "@app/state/browserStorage";
+import { storedText, storeText } from "@app/state/browserStorage";
+import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 
 /** Which default tool sets a person was given, and which of them they deleted: those don't come back. */
@@ -33,17 +34,9 @@ export function lastIds(ids: Iterable<string>): string[] {
 }
 
 export function storedDefaults(): DefaultsRecord {
-  try {
-    return readDefaultsRecord(JSON.parse(browserStorage()?.getItem(KEY) ?? "null"));
-  } catch {
-    return readDefaultsRecord(null);
-  }
+  return readDefaultsRecord(parseJson(storedText(KEY)));
 }
 
 export function storeDefaults(record: DefaultsRecord): void {
-  try {
-    browserStorage()?.setItem(KEY, JSON.stringify(record));
-  } catch {
-    // A full storage refuses the new tools as well, and of that people are told.
-  }
+  storeText(KEY, JSON.stringify(record));
 }

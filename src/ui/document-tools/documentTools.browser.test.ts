@@ -1,19 +1,18 @@
-import { makeAdapter } from "@app/adapter/engine";
 import type { Adapter } from "@app/adapter/engine/adapter";
-import { startEngine } from "@app/adapter/engine/startUp";
 import { pdfaOpenDrawing } from "@app/commands/document-tools/commands/archiving";
 import { openDocumentIsSigned } from "@app/commands/document-tools/commands/changeDrawing";
 import { combineFiles, openFileForCombine } from "@app/commands/document-tools/commands/combining";
+import { docToolDialog, openDocToolDialog } from "@app/commands/document-tools/commands/dialogs";
 import { flattenOpenDrawing } from "@app/commands/document-tools/commands/flattening";
 import { sanitiseOpenDrawing } from "@app/commands/document-tools/commands/sanitising";
 import { standardFonts } from "@app/commands/document-tools/commands/standardFonts";
 import { encryptInWorker } from "@app/commands/document-tools/encryption";
 import { keepCopy } from "@app/commands/document-tools/keepCopy";
-import { watchDocument } from "@app/commands/pages/command-frame";
-import { installTimeline, undo } from "@app/drawings/undo-timeline";
+import { openForCommands } from "@app/commands/pages/testCommands";
+import { undo } from "@app/drawings/undo-timeline";
 import { appStore } from "@app/state/app-store";
 import { type Drawing, frontDrawing, inTurn, isUnsaved } from "@app/state/drawing";
-import { answerPassword, pendingPassword, setCurrentAdapter, setSessionPermissions } from "@app/state/engine-access";
+import { answerPassword, pendingPassword, setSessionPermissions } from "@app/state/engine-access";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { type PdfAReport, preflight } from "@quorvel/editing/pages/files/document-facts";
 import { loadPdf } from "@quorvel/editing/pages/frame";
@@ -21,14 +20,17 @@ import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
 import { customScale } from "@quorvel/measure/scales";
 import { DEFAULT_PERMISSIONS } from "@quorvel/pdf/security/password-protection";
 import { unzipSync } from "fflate";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { createElement } from "react";
+import { createRoot } from "react-dom/client";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { DocumentToolDialogs } from "./menu/DocumentToolDialogs";
 import { saveSplitCopy } from "./split/splitCopies";
 import { addStampsCommand, hasStamps, removeStampsCommand } from "./stamps/stampCommands";
 
 let adapter: Adapter;
 let host: HTMLElement;
 let drawing: Drawing;
-const offs: (() => void)[] = [];
+let end: () => Promise<void>;
 /** Another program's markup that nobody but that program can draw, and a link. */
 const UNDRAWN = "<< /Type /Annot /Subtype /Polygon /NM (undrawn) /Rect [1 1 9 9] /Vertices [1 1 9 9 1 9] >>";
 const plan = testPdf(
@@ -36,22 +38,8 @@ const plan = testPdf(
   "/OpenAction << /S /JavaScript /JS (1) >>",
 );
 
-beforeAll(async () => {
-  adapter = makeAdapter();
-  setCurrentAdapter(adapter);
-  await startEngine(adapter);
-  offs.push(installTimeline(), watchDocument());
-});
-afterAll(() => {
-  for (const off of offs) off();
-});
 beforeEach(async () => {
-  host = document.createElement("div");
-  host.style.cssText = "width:800px;height:600px;position:relative";
-  document.body.append(host);
-  adapter.mount(host);
-  drawing = await inTurn((turn) => adapter.open(plan, "plan.pdf", turn));
-  await vi.waitFor(() => expect(drawing.ownMarkups).toBe("read"), 5000);
+  ({ adapter, host, drawing, end } = await openForCommands(plan));
   for (const [id, page] of [
     ["a", 0],
     ["hidden", 0],
@@ -66,10 +54,7 @@ beforeEach(async () => {
   }
   adapter.engineHandles()?.markup?.history.flush();
 });
-afterEach(async () => {
-  await inTurn((turn) => adapter.close(turn));
-  host.remove();
-});
+afterEach(() => end());
 
 const marks = () =>
   drawing.store
@@ -188,14 +173,29 @@ test("in the desktop window a large result goes to the disk with its scales and 
   expect([drawing.store.all().length, Object.keys(appStore.get().scales)]).toEqual([8, ["2", "4"]]);
 });
 
-test("the desktop window keeps no copy that the session's owner forbids", async () => {
-  const saveAs = vi.fn(async () => ({ name: "copy.pdf" }));
+test("the desktop window keeps no copy that the person doesn't save, or the session's owner forbids", async () => {
+  const saveAs = vi.fn(async (): Promise<{ name: string } | null> => null);
   vi.stubGlobal("quorvelDesktop", { saveAs });
+  expect(await saveSplitCopy({ kind: "pages", every: 1 })).toEqual({ ok: false, reason: "The parts were not saved." });
+  expect(saveAs.mock.lastCall).toMatchObject([expect.any(Uint8Array), "plan (split).zip", "zip", null]);
+  saveAs.mockReset().mockResolvedValue({ name: "copy.pdf" });
   setSessionPermissions(drawing, { saveCopy: false, print: true, markupAlert: false });
   expect([await keepCopy(drawing, plan, "copy.pdf"), saveAs.mock.calls]).toEqual([null, []]);
   setSessionPermissions(drawing, null);
   expect(await keepCopy(drawing, plan, "copy.pdf")).toMatchObject({ name: "copy.pdf" });
   vi.unstubAllGlobals();
+});
+
+test("what was chosen for one drawing isn't done to another that comes to front", async () => {
+  const root = createRoot(host.appendChild(document.createElement("div")));
+  root.render(createElement(DocumentToolDialogs));
+  openDocToolDialog("Sanitise");
+  await vi.waitFor(() => expect(document.querySelector("dialog")).not.toBeNull(), 5000);
+  expect(await addStampsCommand({ kind: "Watermark", text: "DRAFT" }, false)).toBe(true);
+  expect(docToolDialog.get().open).toBe("Sanitise");
+  await inTurn((turn) => adapter.open(plan, "other.pdf", turn));
+  expect(docToolDialog.get().open).toBeNull();
+  root.unmount();
 });
 
 test("a signed drawing changes only when asked, and then nothing of it is left in the next save", async () => {

@@ -1,15 +1,12 @@
 /**
- * What stands in the header and in the tool rows but is built elsewhere. Whoever builds it hands it on here:
- *
- *   export { ScaleControl } from "@app/measure/scale/scale-control";
- *
- * What only shows after a drawing is open may come later: `later(async () => (await import("...")).ScaleControl)`.
+ * What shows in the header and in the tool rows, but whose code stands elsewhere. What only shows after a drawing is open
+ * comes `later`. The place of a `missing` view stays empty.
  */
 import type { LiveSaving } from "@app/state/engine-access";
 import { later } from "@app/ui/shell/frame/later";
 import type { ComponentType } from "react";
 
-/** Nothing, until the view is built. */
+/** Stands for a view that the application doesn't have. */
 function missing(): null {
   return null;
 }

@@ -26,7 +26,7 @@ export interface HelpTopic {
     readonly empty: HelpTarget;
     readonly doc: HelpTarget;
   };
-  /** What it is about, where that may not be there yet. */
+  /** What it is about: it only shows where that is offered. */
   readonly needs?: string;
 }
 

@@ -1,6 +1,6 @@
 /**
- * What commands and menus call elsewhere. One that isn't built yet is a promise, or quiet where it is asked all
- * the time; whoever builds it hands it on here. `frame/commands.ts` holds those that the frame needs, too.
+ * What commands and menus call elsewhere. What can't be done is `notBuilt`, and `isOffered` keeps it out of every menu.
+ * `frame/commands.ts` holds what the frame needs, too.
  */
 import type { Quad } from "@quorvel/core/geometry";
 import { notBuilt } from "@quorvel/core/notBuilt";
@@ -20,5 +20,5 @@ export { clearTextSelection } from "@app/ui/sheet/pointer-input/textSelection";
 export { linkUnderPointer, markupUnderPointer } from "@app/ui/sheet/pointer-input/underPointer";
 export * from "@app/ui/sheet/view-modes";
 
-// src/ui/redaction: gives the id of the mark
+/** Gives the id of the mark. */
 export const markTextForRedaction: (page: PageIndex, quads: readonly Quad[], text: string) => string | null = notBuilt;

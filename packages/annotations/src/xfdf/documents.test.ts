@@ -12,6 +12,7 @@ import {
   readXfdfCommands,
   writeXfdf,
   writeXfdfCommands,
+  writeXfdfInSlices,
   type XfdfCommands,
 } from "./documents";
 import type { XfdfWarning } from "./reader";
@@ -351,6 +352,14 @@ describe("commands", () => {
       ["new", ""],
     ]);
   });
+});
+
+test("a document that is written in slices is the same", async () => {
+  const markups = [make("square", { rect: BOX }), make("circle", { rect: BOX, contents: "<annots/>" })];
+  const other = [makeElement("pdf-info", [["version", "2"]]), makeElement("annots", []), makeElement("kept", [])];
+  let pauses = 0;
+  const text = await writeXfdfInSlices(markups, { other }, async () => void pauses++);
+  expect([text, pauses]).toEqual([writeXfdf(markups, { other }), 2]);
 });
 
 test("a creation date that another program changed holds", () => {

@@ -55,6 +55,28 @@ export function writeXfdf(
   return serializeXml(root, { declaration: true });
 }
 
+/** The same text, with `pause` awaited after each markup. */
+export async function writeXfdfInSlices(
+  markups: readonly Annotation[],
+  options: WriteXfdfOptions,
+  pause: () => Promise<void>,
+): Promise<string> {
+  const texts: string[] = [];
+  for (const markup of markups) {
+    texts.push(serializeXml(writeXfdfElement(markup, options)));
+    await pause();
+  }
+  return xfdfOfTexts(texts, options);
+}
+
+const NO_MARKUPS = "<annots/>";
+
+/** The document around markups that are texts already. */
+export function xfdfOfTexts(markupTexts: readonly string[], options: WriteXfdfOptions = {}): string {
+  const [before, ...after] = writeXfdf([], options).split(NO_MARKUPS);
+  return `${before}<annots>${markupTexts.join("")}</annots>${after.join(NO_MARKUPS)}`;
+}
+
 export interface XfdfContents {
   readonly annotations: readonly Annotation[];
   readonly fields: XmlElement | null;

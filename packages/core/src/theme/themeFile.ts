@@ -1,3 +1,4 @@
+import { parseJson } from "../parseJson";
 import { isPlainObject } from "../plainObject";
 import {
   type ColourMap,
@@ -65,12 +66,4 @@ function readColours(listed: Record<string, unknown>): { read: ColourMap } | { e
     read[key] = colour;
   }
   return { read };
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
 }

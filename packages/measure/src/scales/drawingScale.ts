@@ -1,9 +1,7 @@
 import { metresPerUnit, significantText } from "../units";
 import { fractionText } from "../units/digits";
-import { formatFeetInchesFromMetres } from "./lengthText";
+import { type DrawingUnit, formatFeetInchesFromMetres } from "./lengthText";
 import { isPositive } from "./scale";
-
-export type DrawingUnit = keyof typeof metresPerUnit;
 
 /** The scale of a page, as chosen from a list, typed or measured. */
 export interface DrawingScale {

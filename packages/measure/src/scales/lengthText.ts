@@ -1,5 +1,6 @@
 import { convertLength, formatLength, metresPerUnit, parseNumberText, parseUnitName, plainFractions } from "../units";
-import type { DrawingUnit } from "./drawingScale";
+
+export type DrawingUnit = keyof typeof metresPerUnit;
 
 const FEET_AND_INCHES = /^([\d.,]+)\s*(?:'|ft|feet|foot)\s*(?:-\s*)?(?:([\d.,/][\d.,/\s-]*)(?:"|in|inch|inches)?)?$/;
 const NUMBER_AND_UNIT = /^([\d.,/\s-]+)([^\d.,/\s-].*)$/;

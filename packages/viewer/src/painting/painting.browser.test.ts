@@ -104,6 +104,28 @@ describe("paths", () => {
     }
   });
 
+  test("a line that crosses itself a thousand times is painted whole", () => {
+    const there = { op: "L", x: 900, y: 10 } as const;
+    const back = { op: "L", x: -900, y: 10 } as const;
+    const path: PathItem["path"] = [
+      { op: "M", x: 30, y: 80 },
+      ...Array.from({ length: 1000 }, (_, index) => (index % 2 ? back : there)),
+      { op: "M", x: 50, y: 50 },
+      { op: "C", x1: 60, y1: 50, x2: 70, y2: 50, x: 80, y: 50 },
+      { op: "L", x: 80, y: 30 },
+      { op: "Z" },
+    ];
+    const context = painted([{ ...line({ width: 2 }), path }]);
+    const places = [
+      [65, 50],
+      [80, 40],
+      [65, 40],
+      [10, 10],
+    ];
+    expect(places.map(([x, y]) => pixel(context, 2 * x, SIZE - 2 * y)[3])).toEqual([255, 255, 255, 255]);
+    expect(pixel(context, 120, 20)[3]).toBe(0);
+  });
+
   test("a hatch stays inside its shape", () => {
     const [shape] = quadsDrawingList([quadFromRect(box(20, 20, 40, 40))], BLACK, "outline");
     const hatch = { pattern: "cross", colour: RED, spacing: 4, width: 1, angle: 45 } as const;

@@ -47,16 +47,60 @@ export function paintPath(
       strokePath(context, canvasPath(lines), { colour, width, dashes: null, cap: "butt", join: "miter" }, matrix);
     });
   }
-  if (isStroked) strokePath(context, path, stroke, matrix);
+  if (!isStroked) return;
+  const isOpaque = item.opacity >= 1 && stroke.colour.a >= 1 && item.blend !== "multiply";
+  if (isOpaque && isTangled(item.path, stroke, matrix)) strokeInPieces(context, item.path, stroke, matrix);
+  else strokePath(context, path, stroke, matrix);
+}
+
+/** In canvas pixels. Of a longer line, the browser takes many seconds to find out where it crosses itself. */
+const LONGEST_IN_ONE = 1_000_000;
+const FEWEST_STEPS = 1000;
+
+function isTangled(path: readonly PathOp[], { width }: StrokeStyle, matrix: Matrix): boolean {
+  const scale = matrixScale(matrix);
+  if (path.length < FEWEST_STEPS || width * scale <= 1) return false; // a hairline is painted without such a search
+  let length = 0;
+  let from: { readonly x: number; readonly y: number } | null = null;
+  for (const step of path) {
+    if (step.op === "Z") continue;
+    if (from && step.op !== "M") length += Math.hypot(step.x - from.x, step.y - from.y);
+    from = step;
+  }
+  return length * scale > LONGEST_IN_ONE;
+}
+
+/** The pieces overlap, which only an opaque line doesn't show. */
+function strokeInPieces(context: CanvasContext, path: readonly PathOp[], stroke: StrokeStyle, matrix: Matrix): void {
+  styleStroke(context, stroke, matrix);
+  if (stroke.join === "round") context.lineCap = "round";
+  let start = { x: 0, y: 0 };
+  let from = start;
+  for (const step of path) {
+    const to = step.op === "Z" ? start : step;
+    if (step.op === "M") start = step;
+    else {
+      context.beginPath();
+      context.moveTo(from.x, from.y);
+      if (step.op === "C") context.bezierCurveTo(step.x1, step.y1, step.x2, step.y2, step.x, step.y);
+      else context.lineTo(to.x, to.y);
+      context.stroke();
+    }
+    from = to;
+  }
 }
 
 function strokePath(context: CanvasContext, path: Path2D, stroke: StrokeStyle, matrix: Matrix): void {
+  styleStroke(context, stroke, matrix);
+  context.stroke(path);
+}
+
+function styleStroke(context: CanvasContext, stroke: StrokeStyle, matrix: Matrix): void {
   context.lineWidth = stroke.width > 0 ? stroke.width : 1 / matrixScale(matrix); // a hairline is one pixel wide
   context.strokeStyle = cssColour(stroke.colour);
   context.lineCap = stroke.cap;
   context.lineJoin = stroke.join;
   context.setLineDash(stroke.dashes?.some((length) => length > 0) ? [...stroke.dashes] : []);
-  context.stroke(path);
 }
 
 /** Clips to whole pixels that hold the path with its stroke and the tips of its corners. */

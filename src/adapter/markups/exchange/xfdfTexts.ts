@@ -3,9 +3,10 @@ import type { ExchangeOperations } from "@app/state/engine-access/operations/exc
 import { textEditState } from "@app/state/textEditing";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { readXfdf, writeXfdf, type XfdfContents } from "@quorvel/annotations/xfdf/documents";
+import { readXfdf, writeXfdf, writeXfdfInSlices, type XfdfContents } from "@quorvel/annotations/xfdf/documents";
+import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { markupsKept } from "../../../model/measuring/rules";
+import { type HideMode, markupsKept } from "../../../model/measuring/rules";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { drawingElements, incompleteMark, isIncomplete, putDrawingElements } from "./drawingElements";
@@ -18,6 +19,7 @@ type XfdfOperations = Omit<ExchangeOperations, "importPdfMarkups">;
 
 const IMPORTED = { origin: "import", source: "import", keepDates: true } as const;
 const MAX_SENTENCES = 3;
+const SLICE_MS = 12;
 
 /** Markups in and out of XFDF texts. */
 export function xfdfOperations(adapter: Adapter): XfdfOperations {
@@ -49,19 +51,29 @@ export function xfdfOperations(adapter: Adapter): XfdfOperations {
     },
 
     exportXfdf(pages, hideMode) {
-      adapter.requireEngine("annotations");
-      const open = adapter.needDoc();
-      // Drafts are written while a text is typed, which stays one step with all that is typed later.
-      if (textEditState().id === null) open.mk?.history.flush();
-      const { store, ownMarkups } = open.drawing;
-      const kept = hideMode ? markupsKept(store.all(), hideMode) : store.all();
-      const wanted = pages ? new Set(pages) : null;
-      const markups = wanted ? kept.filter(({ page }) => wanted.has(page)) : kept;
-      const isWhole = wanted !== null || ownMarkups === "read";
-      const other = [...drawingElements(open), ...(isWhole ? [] : [incompleteMark()])];
-      return writeXfdf(markups, { other, measure: (markup) => labelRecord(markup, "xfdf") });
+      const { markups, options } = whatToWrite(adapter, pages, hideMode);
+      return writeXfdf(markups, options);
+    },
+
+    async exportXfdfInSlices() {
+      const { markups, options } = whatToWrite(adapter);
+      return writeXfdfInSlices(markups, options, pauseEvery(SLICE_MS));
     },
   };
+}
+
+function whatToWrite(adapter: Adapter, pages?: Iterable<PageIndex> | null, hideMode?: HideMode | null) {
+  adapter.requireEngine("annotations");
+  const open = adapter.needDoc();
+  // Drafts are written while a text is typed, which stays one step with all that is typed later.
+  if (textEditState().id === null) open.mk?.history.flush();
+  const { store, ownMarkups } = open.drawing;
+  const kept = hideMode ? markupsKept(store.all(), hideMode) : store.all();
+  const wanted = pages ? new Set(pages) : null;
+  const markups = wanted ? kept.filter(({ page }) => wanted.has(page)) : kept;
+  const isWhole = wanted !== null || ownMarkups === "read";
+  const other = [...drawingElements(open), ...(isWhole ? [] : [incompleteMark()])];
+  return { markups, options: { other, measure: (markup: Annotation) => labelRecord(markup, "xfdf") } };
 }
 
 interface ReadText {

@@ -64,7 +64,7 @@ function borderOf(tool: ToolKind, style: ToolStyle): MarkupBorder | null {
   return dashed ? plainDashes(width) : null;
 }
 
-/** The one dashed line that there was before line styles. */
+/** The dashes of what is only said to be dashed, without a line style. */
 export function plainDashes(width: number): MarkupBorder {
   return { style: "dashed", dashes: [Math.max(2, 3 * width)] };
 }

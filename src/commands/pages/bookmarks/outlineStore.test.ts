@@ -56,6 +56,14 @@ test("saved bookmarks stand in the drawing, and the others stay what they were",
   expect((await readOutline(drawing.bytes!)).items.map(({ title }) => title)).toEqual(["Roof", "Site"]);
 });
 
+test("bookmarks that lead to pages as they were are not saved", async () => {
+  const drawing = await show("Walls");
+  await vi.waitFor(() => expect(titles()).toBe("Walls"));
+  drawing.pageIds = newPageIds(1);
+  expect(await saveOutline(outlineStore.get().items!, "Rename bookmark")).toBe(false);
+  expect(drawing.changes).toBe(0);
+});
+
 test("another drawing brings its own bookmarks", async () => {
   await show("Walls");
   await vi.waitFor(() => expect(titles()).toBe("Walls"));

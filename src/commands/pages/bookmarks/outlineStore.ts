@@ -22,7 +22,8 @@ export function readOutlineNow(isAsked = false): Promise<void> {
 }
 
 /** Saves bookmarks by the given work, which changes the drawing. */
-export function withOutline(items: readonly OutlineItem[], work: () => Promise<void>): Promise<void> {
+export async function withOutline(items: readonly OutlineItem[], work: () => Promise<void>): Promise<void> {
+  if (!outline.knowsPages) throw new Error("the pages have changed, and the bookmarks are still being read");
   return outline.during(items, work);
 }
 

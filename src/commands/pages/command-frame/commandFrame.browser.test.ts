@@ -1,48 +1,30 @@
-import { makeAdapter } from "@app/adapter/engine";
 import type { Adapter } from "@app/adapter/engine/adapter";
-import { startEngine } from "@app/adapter/engine/startUp";
-import { installTimeline, redo, undo } from "@app/drawings/undo-timeline";
+import { redo, undo } from "@app/drawings/undo-timeline";
 import { appStore } from "@app/state/app-store";
 import { type Drawing, frontDrawing, inTurn, tabOf } from "@app/state/drawing";
-import { setCurrentAdapter } from "@app/state/engine-access";
 import { pagePanelStore } from "@app/state/panel-stores";
 import { insertTab, removeTab, viewerStore } from "@app/state/viewer-store";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { customScale } from "@quorvel/measure/scales";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { choosePageScale } from "../../measuring";
 import { deletePages, insertBlank, movePages, rotatePages } from "../pageOrder";
-import { bytesForEdit, op, reopenWith, watchDocument } from ".";
+import { openForCommands } from "../testCommands";
+import { bytesForEdit, op, reopenWith } from ".";
 
 let adapter: Adapter;
-let host: HTMLElement;
 let drawing: Drawing;
 const plan = testDrawing(["0 0 50 50 re f", "0 0 90 50 re f", "0 0 50 90 re f"]);
-const offs: (() => void)[] = [];
+let end: () => Promise<void>;
 
-beforeAll(async () => {
-  adapter = makeAdapter();
-  setCurrentAdapter(adapter);
-  await startEngine(adapter);
-  offs.push(installTimeline(), watchDocument());
-});
-afterAll(() => {
-  for (const off of offs) off();
-});
 beforeEach(async () => {
-  host = document.createElement("div");
-  host.style.cssText = "width:800px;height:600px;position:relative";
-  document.body.append(host);
-  adapter.mount(host);
-  drawing = await inTurn((turn) => adapter.open(plan, "plan.pdf", turn));
-  await vi.waitFor(() => expect(drawing.ownMarkups).toBe("read"), 5000);
+  ({ adapter, drawing, end } = await openForCommands(plan));
 });
 afterEach(async () => {
   vi.restoreAllMocks();
-  await inTurn((turn) => adapter.close(turn));
-  host.remove();
+  await end();
 });
 
 const square = (id: string, page: number) =>

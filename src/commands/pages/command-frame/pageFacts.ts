@@ -64,6 +64,7 @@ function followPages(before: readonly string[], now: readonly string[]): void {
   pagePanelStore.set(({ selected, anchor, box }) => ({
     selected: moved(selected).sort((a, b) => a - b),
     anchor: anchor === null ? null : (moved([anchor])[0] ?? null),
+    facts: null, // the labels would stand at other pages
     dialog: null,
     box: box?.purpose === "pin" ? box : null,
   }));

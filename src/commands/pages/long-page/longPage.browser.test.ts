@@ -1,16 +1,13 @@
-import { makeAdapter } from "@app/adapter/engine";
 import type { Adapter } from "@app/adapter/engine/adapter";
-import { startEngine } from "@app/adapter/engine/startUp";
-import { installTimeline, undo } from "@app/drawings/undo-timeline";
+import { undo } from "@app/drawings/undo-timeline";
 import { appStore } from "@app/state/app-store";
-import { type Drawing, frontDrawing, inTurn } from "@app/state/drawing";
-import { setCurrentAdapter } from "@app/state/engine-access";
+import { type Drawing, frontDrawing } from "@app/state/drawing";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { readOutline } from "@quorvel/editing/pages/navigation/outlines";
 import { customScale } from "@quorvel/measure/scales";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { watchDocument } from "../command-frame";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { openForCommands } from "../testCommands";
 import { makeLongPage } from ".";
 
 /** Four sheets, the third turned, with a colleague's stamp on the second, links and bookmarks. */
@@ -38,34 +35,16 @@ function plan(): Uint8Array {
 }
 
 let adapter: Adapter;
-let host: HTMLElement;
 let drawing: Drawing;
-const offs: (() => void)[] = [];
+let end: () => Promise<void>;
 
-beforeAll(async () => {
-  adapter = makeAdapter();
-  setCurrentAdapter(adapter);
-  await startEngine(adapter);
-  offs.push(installTimeline(), watchDocument());
-});
-afterAll(() => {
-  for (const off of offs) off();
-});
 beforeEach(async () => {
-  host = document.createElement("div");
-  host.style.cssText = "width:800px;height:600px;position:relative";
-  document.body.append(host);
-  adapter.mount(host);
-  drawing = await inTurn((turn) => adapter.open(plan(), "plan.pdf", turn));
-  await vi.waitFor(() => expect(drawing.ownMarkups).toBe("read"), 5000);
+  ({ adapter, drawing, end } = await openForCommands(plan()));
   draw("a", 0);
   draw("c", 2);
   for (const page of [2, 3, 4]) adapter.setPageScale(page, customScale(1, "mm", 7, "mm"));
 });
-afterEach(async () => {
-  await inTurn((turn) => adapter.close(turn));
-  host.remove();
-});
+afterEach(() => end());
 
 function draw(id: string, page: number): void {
   const box = { x1: 0, y1: 0, x2: 90, y2: 30 };

@@ -1,5 +1,5 @@
 import "./notices.css";
-import { browserStorage } from "@app/state/browserStorage";
+import { storedText, storeText } from "@app/state/browserStorage";
 import { Button } from "@app/widgets/button";
 import type { QuorvelDesktop, UpdateStatus } from "@quorvel/core/bridge";
 import { useEffect, useState } from "react";
@@ -24,7 +24,7 @@ export function DesktopNotices({ desktop }: ShellProps) {
 
 function UpdateNotice({ desktop }: ShellProps) {
   const [status, setStatus] = useState<UpdateStatus>({ kind: "idle" });
-  const [later, setLater] = useState(() => stored(UPDATE_LATER));
+  const [later, setLater] = useState(() => storedText(UPDATE_LATER));
   const [isRestarting, setRestarting] = useState(false);
   useEffect(() => {
     desktop.onUpdate((told) => {
@@ -41,7 +41,7 @@ function UpdateNotice({ desktop }: ShellProps) {
   };
   const putOff = () => {
     setLater(key);
-    store(UPDATE_LATER, key);
+    storeText(UPDATE_LATER, key);
   };
   return (
     <div role="status" aria-label="Update" className="pop update-notice">
@@ -60,7 +60,7 @@ function UpdateNotice({ desktop }: ShellProps) {
 function DefaultPdfNotice({ desktop }: ShellProps) {
   const [isAsked, setAsked] = useState(false);
   useEffect(() => {
-    if (stored(DEFAULT_PDF_ASKED) !== null) return;
+    if (storedText(DEFAULT_PDF_ASKED) !== null) return;
     desktop.isDefaultPdfApp().then(
       ({ supported, isDefault }) => setAsked(supported && !isDefault),
       () => {}, // it is asked at the next start
@@ -68,7 +68,7 @@ function DefaultPdfNotice({ desktop }: ShellProps) {
   }, [desktop]);
   if (!isAsked) return null;
   const answer = (text: "make" | "later") => {
-    store(DEFAULT_PDF_ASKED, text);
+    storeText(DEFAULT_PDF_ASKED, text);
     setAsked(false);
   };
   const make = () => {
@@ -82,20 +82,4 @@ function DefaultPdfNotice({ desktop }: ShellProps) {
       <Button onClick={() => answer("later")}>Not now</Button>
     </div>
   );
-}
-
-function stored(key: string): string | null {
-  try {
-    return browserStorage()?.getItem(key) ?? null;
-  } catch {
-    return null;
-  }
-}
-
-function store(key: string, value: string): void {
-  try {
-    browserStorage()?.setItem(key, value);
-  } catch {
-    // Then the question comes again at the next start.
-  }
 }

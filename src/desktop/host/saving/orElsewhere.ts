@@ -31,7 +31,11 @@ async function outcomeOf(writing: ReturnType<SaveWriter>) {
     return answer && !answer.ok ? { ...answer, isUnmakeable: false } : answer;
   } catch (error) {
     const reason = error instanceof Error ? error.message : String(error);
-    return { ok: false, error: `The drawing could not be saved: ${reason}.`, isUnmakeable: true } as const;
+    return {
+      ok: false,
+      error: `The drawing could not be saved: ${reason.replace(/\.$/, "")}.`,
+      isUnmakeable: true,
+    } as const;
   }
 }
 

@@ -1,7 +1,6 @@
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
+import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
 import { Choice, Field } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
 import { useMemo, useRef, useState } from "react";
@@ -62,17 +61,13 @@ export function TakeoffImportDialog({ onClose }: { readonly onClose: () => void 
       title="Import takeoff quantities"
       onClose={onClose}
       footer={
-        <>
-          <span className="fill" />
-          <Button onClick={onClose}>Cancel</Button>
-          <Button
-            kind="primary"
-            disabled={!plan || plan.rows.length === 0}
-            onClick={() => plan && addQuantities(plan) && onClose()}
-          >
-            {plan ? `Import ${countText(plan.rows.length, "row")}` : "Import"}
-          </Button>
-        </>
+        <DialogButtons
+          onCancel={onClose}
+          disabled={!plan || plan.rows.length === 0}
+          onClick={() => plan && addQuantities(plan) && onClose()}
+        >
+          {plan ? `Import ${countText(plan.rows.length, "row")}` : "Import"}
+        </DialogButtons>
       }
     >
       <div className="takeoff-import">

@@ -1,4 +1,5 @@
 import type { PageNumber } from "@quorvel/core/pageCounting";
+import { parseJson } from "@quorvel/core/parseJson";
 import { type Refusal, refuse } from "../../refusal";
 import {
   intInRange,
@@ -61,14 +62,6 @@ export function parseSetFile(text: unknown): SetFileResult {
     entries.push(readEntry(item.path, item));
   }
   return { ok: true, set: { name: setName(file.name), entries } };
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 function isObject(value: unknown): value is Record<string, unknown> {

@@ -21,4 +21,6 @@ export interface ExchangeOperations {
   readXfdfForDocument(xfdf: string, pageIndex?: PageIndex): XfdfContents;
   /** All pages when they are left out. Without a mode hidden markups are written, too. */
   exportXfdf(pages?: Iterable<PageIndex> | null, hideMode?: HideMode | null): string;
+  /** Everything that the drawing in front holds at the call. The page goes on answering while thousands are written. */
+  exportXfdfInSlices(): Promise<string>;
 }

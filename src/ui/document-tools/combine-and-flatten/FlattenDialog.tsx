@@ -4,8 +4,7 @@ import { flattenOpenDrawing } from "@app/commands/document-tools/commands/flatte
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
+import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
 import { CheckRow, RadioRows } from "@app/widgets/field";
 import { useState } from "react";
 import { SignedCheck, useSignedChangeGuard } from "../stamps/signedChangeGuard";
@@ -28,18 +27,14 @@ export function FlattenDialog() {
       title="Flatten"
       onClose={close}
       footer={
-        <>
-          <span className="fill" />
-          <Button onClick={close}>Cancel</Button>
-          <Button
-            kind="primary"
-            busy={isBusy}
-            disabled={!(markups || fields) || guard.blocked}
-            onClick={() => void flatten()}
-          >
-            Flatten
-          </Button>
-        </>
+        <DialogButtons
+          onCancel={close}
+          busy={isBusy}
+          disabled={!(markups || fields) || guard.blocked}
+          onClick={() => void flatten()}
+        >
+          Flatten
+        </DialogButtons>
       }
     >
       <RadioRows

@@ -7,9 +7,9 @@ import { Button } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";
 import { Field } from "@app/widgets/field";
 import { Notice, Progress } from "@app/widgets/notices";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { saveSplitCopy } from "../split/splitCopies";
-import { cancelReduce, reduceFileSizeCommand, resetReduce, useReduce } from "./reducing";
+import { cancelReduce, forgetOtherDrawing, reduceFileSizeCommand, resetReduce, useReduce } from "./reducing";
 import { BYTES_PER_MB } from "./sizeTexts";
 
 const LEAST_TARGET = 0.01;
@@ -25,8 +25,9 @@ export function ReduceDialog() {
   const isBusy = usePagePanelStore(({ busy }) => busy !== null);
   const { running, step, index, total, result, error } = useReduce();
   const [typed, setTyped] = useState("25");
-  const [split, setSplit] = useState<string | null>(null);
+  const [split, setSplit] = useState<{ readonly ok: boolean; readonly text: string } | null>(null);
   const [isSplitting, setIsSplitting] = useState(false);
+  useEffect(forgetOtherDrawing, []);
   const target = Number(typed);
   const isValid = typed.trim() !== "" && target >= LEAST_TARGET && Number.isFinite(target);
 
@@ -34,9 +35,9 @@ export function ReduceDialog() {
     setIsSplitting(true);
     const saved = await saveSplitCopy({ kind: "size", maxBytes: Math.round(target * BYTES_PER_MB) });
     setIsSplitting(false);
-    if (!saved.ok) return setSplit(saved.reason);
+    if (!saved.ok) return setSplit({ ok: false, text: saved.reason });
     const over = saved.oversize > 0 ? `, ${saved.oversize} still over the size (one page alone)` : "";
-    setSplit(`Saved ${countText(saved.parts, "part")}${over}.`);
+    setSplit({ ok: true, text: `Saved ${countText(saved.parts, "part")}${over}.` });
   };
   return (
     <DialogShell
@@ -98,7 +99,7 @@ export function ReduceDialog() {
             )}
           </>
         )}
-        {split && <Notice tone="info" text={split} />}
+        {split && <Notice tone={split.ok ? "info" : "warn"} text={split.text} />}
         {error && <Notice tone="error" text={error} />}
       </div>
     </DialogShell>

@@ -1,5 +1,6 @@
 import { changeDrawing } from "@app/commands/document-tools/commands/changeDrawing";
 import { showToast } from "@app/state/app-store";
+import { type Drawing, frontDrawing } from "@app/state/drawing";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
 import { PagesError } from "@quorvel/editing/pages/frame";
@@ -20,6 +21,8 @@ interface ReduceState {
 const IDLE: ReduceState = { running: false, step: "", index: 0, total: 0, result: null, error: null };
 
 const reduceStore = new Store(IDLE);
+/** The drawing that the last result is about. */
+let reduced: Drawing | null = null;
 let control: AbortController | null = null;
 
 export function useReduce(): ReduceState {
@@ -35,9 +38,15 @@ export function resetReduce(): void {
   if (!reduceStore.get().running) reduceStore.set(IDLE);
 }
 
+/** A result that came after its dialog had closed tells nothing of another drawing. */
+export function forgetOtherDrawing(): void {
+  if (reduced !== frontDrawing()) resetReduce();
+}
+
 /** Makes the file of the drawing in front smaller, step by step, until it is under a size. */
 export async function reduceFileSizeCommand(megabytes: number): Promise<void> {
   if (reduceStore.get().running) return;
+  reduced = frontDrawing();
   control = new AbortController();
   const { signal } = control;
   reduceStore.set({ ...IDLE, running: true, step: "Reading the file", total: REDUCE_STEPS.length + 1 });

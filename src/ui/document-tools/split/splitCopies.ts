@@ -1,6 +1,7 @@
 import { openDocumentIsSigned } from "@app/commands/document-tools/commands/changeDrawing";
+import { keepCopy } from "@app/commands/document-tools/keepCopy";
 import { movedBeside } from "@app/drawings/drafts";
-import { copyOfOpenPdf, downloadBlob, drawingBaseName, hiddenLeftOutText } from "@app/drawings/exporting";
+import { copyOfOpenPdf, drawingBaseName, hiddenLeftOutText } from "@app/drawings/exporting";
 import { type Refusal, refuse } from "@app/model/refusal";
 import { showToast } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
@@ -42,7 +43,7 @@ export async function saveSplitCopy(
     const files = [];
     for (const [index, part] of parts.entries()) files.push({ name: names[index], bytes: await finished(part) });
     if (frontDrawing() !== drawing) return refuse("Another drawing was opened, so nothing was saved.");
-    if (!downloadBlob(storedZip(files), `${base} (split).zip`, "application/zip", drawing)) {
+    if (!(await keepCopy(drawing, storedZip(files), `${base} (split).zip`, "zip"))) {
       return refuse("The parts were not saved.");
     }
     showToast(`Split copy saved.${left > 0 ? ` ${hiddenLeftOutText(left)}` : ""}`);

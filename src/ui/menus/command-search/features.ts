@@ -1,6 +1,6 @@
 /**
- * What the command search finds and runs that stands elsewhere. What isn't built yet is a promise or an empty list;
- * whoever builds it hands it on here.
+ * What the command search finds and runs that stands elsewhere. What can't be done is `notBuilt`, and `isOffered` keeps it
+ * out of the results.
  */
 import { notBuilt } from "@quorvel/core/notBuilt";
 import type { PageNumber } from "@quorvel/core/pageCounting";
@@ -9,7 +9,6 @@ export { quickSearch, searchAndShowHit } from "@app/commands/markup-and-view";
 export { documentTools, toolsWithoutDocument } from "@app/ui/document-tools/catalogue";
 export { settingsSearchIndex } from "@app/ui/settings/settings-dialog/searchIndex";
 
-// src/search/symbols/dialog
 export const openFindSimilar: () => void = notBuilt;
 
 export { endBox, startBox } from "@app/commands/pages/cropLabelsSelection";
@@ -19,5 +18,4 @@ export { formFieldKinds, setCreateKind } from "@app/forms/design/designStore";
 export type { FillMark } from "@app/forms/filling/fillStore";
 export { chooseFillMark } from "@app/forms/filling/fillTools";
 
-// src/ui/document-tools
 export const openWebPageDialog: (mode: "insert", afterPage: PageNumber) => void = notBuilt;

@@ -1,7 +1,6 @@
 /**
- * What the menus show and open that stands elsewhere. What isn't built yet is a promise, a quiet answer, or a dialog that
- * shows nothing; whoever builds it hands it on here, a dialog so that it comes when it is first opened:
- * `export const SettingsDialog = later(async () => (await import("@app/ui/settings/settings-dialog")).SettingsDialog);`
+ * What the menus show and open that stands elsewhere. The code of a dialog comes `later`, when it is first opened. What
+ * can't be done is `notBuilt`, and `isOffered` keeps it out of every menu.
  */
 import { useDesign } from "@app/forms/design/designStore";
 import { useCommentPanelStore } from "@app/markuplist/comments/commentPanelStore";
@@ -40,14 +39,14 @@ export function useHideAll(): boolean {
   return useCommentPanelStore(({ hideAll }) => hideAll);
 }
 
-// src/commands/drawing-set/open-set
+// Several drawings as a set
 export const openAsSet: () => void = notBuilt;
 export const openSetFilePicker: () => void = notBuilt;
 export const saveSetFile: () => void = notBuilt;
 export const saveSetFiles: () => Promise<number> = notBuilt;
 export const useIsSetOpen: () => boolean = () => false;
 
-// src/measure/matchlines
+// Sheets joined at their matchlines
 export const startJoinSheets: () => void = notBuilt;
 export const rebuildMatchlines: () => void = notBuilt;
 

@@ -1,7 +1,13 @@
 import { type LongPageMode, makeLongPage } from "@app/commands/pages/long-page";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { Button } from "@app/widgets/button";
-import { closePageDialog, countText, DialogShell, PageRangeField, usePageRangeText } from "@app/widgets/dialog-shell";
+import {
+  closePageDialog,
+  countText,
+  DialogButtons,
+  DialogShell,
+  PageRangeField,
+  usePageRangeText,
+} from "@app/widgets/dialog-shell";
 import { RadioRows } from "@app/widgets/field";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { useState } from "react";
@@ -18,13 +24,9 @@ export function LongPageDialog({ pages }: { readonly pages: readonly PageNumber[
       title="One long page"
       onClose={closePageDialog}
       footer={
-        <>
-          <span className="fill" />
-          <Button onClick={closePageDialog}>Cancel</Button>
-          <Button kind="primary" busy={isBusy} disabled={count === 0} onClick={stack}>
-            Stack {count > 0 && countText(count, "page")}
-          </Button>
-        </>
+        <DialogButtons onCancel={closePageDialog} busy={isBusy} disabled={count === 0} onClick={stack}>
+          Stack {count > 0 && countText(count, "page")}
+        </DialogButtons>
       }
     >
       <PageRangeField

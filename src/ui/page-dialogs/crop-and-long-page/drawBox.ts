@@ -1,7 +1,7 @@
 import { showToast } from "@app/state/app-store";
 import { currentAdapter } from "@app/state/engine-access";
 import { type BoxRequest, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
-import { type Point, type Rect, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import { clamp, type Point, type Rect, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 
 /** A smaller box was a click. In pixels. */
@@ -74,12 +74,26 @@ export function followBoxDrawing(sheets: HTMLElement): () => void {
 function finish(start: Point, end: Point): void {
   const drawn = rectFromTwoPoints(start, end);
   if (rectWidth(drawn) < LEAST_SIDE || rectHeight(drawn) < LEAST_SIDE) return;
-  const [from, to] = [start, end].map(({ x, y }) => currentAdapter().clientToPdf(x, y));
+  const from = currentAdapter().clientToPdf(start.x, start.y);
+  const last = from && nearestOnPage(from.page, end);
+  const to = last && currentAdapter().clientToPdf(last.x, last.y);
   if (!from || !to || from.page !== to.page) {
     showToast("Draw the box inside one page.", "error");
     return;
   }
   takeBox(from.page, rectFromTwoPoints(from, to));
+}
+
+/** Near the edge of the window the sheets scroll under the pointer, which then leaves the page that it was on. */
+function nearestOnPage(page: PageNumber, { x, y }: Point): Point | null {
+  const crop = currentAdapter().pageBoxes(page)?.crop;
+  const corners = crop && [
+    currentAdapter().pdfToClient(page - 1, crop.x1, crop.y1),
+    currentAdapter().pdfToClient(page - 1, crop.x2, crop.y2),
+  ];
+  if (!corners?.[0] || !corners[1]) return null;
+  const sheet = rectFromTwoPoints(corners[0], corners[1]);
+  return { x: clamp(x, sheet.x1 + 1, sheet.x2 - 1), y: clamp(y, sheet.y1 + 1, sheet.y2 - 1) };
 }
 
 function takeBox(page: PageNumber, rect: Rect): void {

@@ -1,7 +1,13 @@
 import { extractPages } from "@app/commands/pages/insert-replace-extract";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { Button } from "@app/widgets/button";
-import { closePageDialog, countText, DialogShell, PageRangeField, usePageRangeText } from "@app/widgets/dialog-shell";
+import {
+  closePageDialog,
+  countText,
+  DialogButtons,
+  DialogShell,
+  PageRangeField,
+  usePageRangeText,
+} from "@app/widgets/dialog-shell";
 import { CheckRow } from "@app/widgets/field";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { useState } from "react";
@@ -21,13 +27,9 @@ export function ExtractPagesDialog({ pages }: { readonly pages: readonly PageNum
       title="Extract pages"
       onClose={closePageDialog}
       footer={
-        <>
-          <span className="fill" />
-          <Button onClick={closePageDialog}>Cancel</Button>
-          <Button kind="primary" busy={isBusy} disabled={count === 0} onClick={extract}>
-            Save {count > 0 && countText(count, "page")}
-          </Button>
-        </>
+        <DialogButtons onCancel={closePageDialog} busy={isBusy} disabled={count === 0} onClick={extract}>
+          Save {count > 0 && countText(count, "page")}
+        </DialogButtons>
       }
     >
       <PageRangeField

@@ -1,8 +1,14 @@
 import { insertBlank } from "@app/commands/pages/pageOrder";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { Button } from "@app/widgets/button";
-import { closePageDialog, countText, DialogShell, PageRangeField, usePageRangeText } from "@app/widgets/dialog-shell";
+import {
+  closePageDialog,
+  countText,
+  DialogButtons,
+  DialogShell,
+  PageRangeField,
+  usePageRangeText,
+} from "@app/widgets/dialog-shell";
 import { Choice, Field, Segments } from "@app/widgets/field";
 import type { Size } from "@quorvel/core/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
@@ -64,18 +70,14 @@ export function InsertBlankDialog({ pages, where: firstWhere }: InsertBlankDialo
       title="Insert blank pages"
       onClose={closePageDialog}
       footer={
-        <>
-          <span className="fill" />
-          <Button onClick={closePageDialog}>Cancel</Button>
-          <Button
-            kind="primary"
-            busy={isBusy}
-            disabled={!isSizeValid || !isCountValid || range.pages.length === 0}
-            onClick={insert}
-          >
-            Insert {made}
-          </Button>
-        </>
+        <DialogButtons
+          onCancel={closePageDialog}
+          busy={isBusy}
+          disabled={!isSizeValid || !isCountValid || range.pages.length === 0}
+          onClick={insert}
+        >
+          Insert {made}
+        </DialogButtons>
       }
     >
       <Field

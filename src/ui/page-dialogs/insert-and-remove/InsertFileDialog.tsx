@@ -1,8 +1,14 @@
 import { insertFromFile } from "@app/commands/pages/insert-replace-extract";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
-import { Button } from "@app/widgets/button";
-import { closePageDialog, countText, DialogShell, PageRangeField, usePageRangeText } from "@app/widgets/dialog-shell";
+import {
+  closePageDialog,
+  countText,
+  DialogButtons,
+  DialogShell,
+  PageRangeField,
+  usePageRangeText,
+} from "@app/widgets/dialog-shell";
 import { Choice } from "@app/widgets/field";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { useState } from "react";
@@ -35,18 +41,14 @@ export function InsertFileDialog({ pages, where: firstWhere, file }: InsertFileD
       title="Insert pages from a file"
       onClose={closePageDialog}
       footer={
-        <>
-          <span className="fill" />
-          <Button onClick={closePageDialog}>Cancel</Button>
-          <Button
-            kind="primary"
-            busy={isBusy}
-            disabled={!source || chosen.pages.length === 0 || place === undefined}
-            onClick={insert}
-          >
-            Insert {chosen.pages.length > 0 && countText(chosen.pages.length, "page")}
-          </Button>
-        </>
+        <DialogButtons
+          onCancel={closePageDialog}
+          busy={isBusy}
+          disabled={!source || chosen.pages.length === 0 || place === undefined}
+          onClick={insert}
+        >
+          Insert {chosen.pages.length > 0 && countText(chosen.pages.length, "page")}
+        </DialogButtons>
       }
     >
       <SourcePicker chosen={chosen} onChange={setChosen} />

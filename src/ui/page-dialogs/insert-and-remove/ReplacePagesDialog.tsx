@@ -1,4 +1,5 @@
 import { replacePages } from "@app/commands/pages/insert-replace-extract";
+import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
 import { Button } from "@app/widgets/button";
@@ -16,6 +17,7 @@ interface ReplacePagesDialogProps {
 export function ReplacePagesDialog({ pages, file }: ReplacePagesDialogProps) {
   const range = usePageRangeText(pages);
   const isBusy = usePagePanelStore(({ busy }) => busy !== null);
+  const markups = useAppStore((state) => state.markups);
   const [keepsMarkups, setKeepsMarkups] = useState(true);
   const [chosen, setChosen] = useState<SourcePages>({ source: file ?? null, pages: [] });
   const { source } = chosen;
@@ -26,6 +28,9 @@ export function ReplacePagesDialog({ pages, file }: ReplacePagesDialogProps) {
     const isDone = replacePages(range.pages, source, chosen.pages, keepsMarkups);
     void isDone.then((done) => done && closePageDialog());
   };
+  // Without a new page of their own, the markups of a page go with it.
+  const leaving = new Set(keepsMarkups ? range.pages.slice(chosen.pages.length) : range.pages);
+  const lost = markups.filter(({ page }) => leaving.has(page)).length;
   const place = range.labels[range.pages[0]! - 1];
   const hint =
     replaced === chosen.pages.length
@@ -52,7 +57,7 @@ export function ReplacePagesDialog({ pages, file }: ReplacePagesDialogProps) {
         onChange={range.setText}
         count={range.count}
         labels={range.labels}
-        hint={isReady ? hint : undefined}
+        hint={isReady ? `${hint}${lost > 0 ? ` ${countText(lost, "markup")} will be removed.` : ""}` : undefined}
       />
       <SourcePicker chosen={chosen} onChange={setChosen} />
       <CheckRow label="Keep markups and scale on the new pages" value={keepsMarkups} onChange={setKeepsMarkups} />

@@ -1,7 +1,6 @@
 import { fileToolDialog } from "@app/commands/document-tools/commands/dialogs";
 import { countHiddenMarkups, hiddenLeftOutText, saveMarkupsAsXfdf } from "@app/drawings/exporting";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
+import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
 import { CheckRow } from "@app/widgets/field";
 import { useState } from "react";
 
@@ -19,13 +18,9 @@ export function SaveXfdfDialog() {
       title="Save markups (XFDF)"
       onClose={close}
       footer={
-        <>
-          <span className="fill" />
-          <Button onClick={close}>Cancel</Button>
-          <Button kind="primary" onClick={save}>
-            Save
-          </Button>
-        </>
+        <DialogButtons onCancel={close} onClick={save}>
+          Save
+        </DialogButtons>
       }
     >
       <CheckRow label="Include hidden markups" value={includesHidden} onChange={setIncludesHidden} />

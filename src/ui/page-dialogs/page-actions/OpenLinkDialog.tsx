@@ -1,5 +1,4 @@
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
+import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
 import { safeUri } from "@quorvel/editing/pages/navigation/pageActionRules";
 import { closeOpenLink } from "./pageActionsState";
 
@@ -14,13 +13,9 @@ export function OpenLinkDialog({ link }: { readonly link: string }) {
       title="Open link"
       onClose={closeOpenLink}
       footer={
-        <>
-          <span className="fill" />
-          <Button onClick={closeOpenLink}>Cancel</Button>
-          <Button kind="primary" icon="web" onClick={open}>
-            Open
-          </Button>
-        </>
+        <DialogButtons onCancel={closeOpenLink} icon="web" onClick={open}>
+          Open
+        </DialogButtons>
       }
     >
       <p className="quiet">This page asks to open:</p>

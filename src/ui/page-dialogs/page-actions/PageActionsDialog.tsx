@@ -1,8 +1,7 @@
 import "./pageActions.css";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
+import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
 import { Choice, Field } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
 import type { PageNumber } from "@quorvel/core/pageCounting";
@@ -56,13 +55,9 @@ export function PageActionsDialog({ page }: { readonly page: PageNumber }) {
       title={`Page ${page} actions`}
       onClose={closePageActions}
       footer={
-        <>
-          <span className="fill" />
-          <Button onClick={closePageActions}>Cancel</Button>
-          <Button kind="primary" busy={isBusy} disabled={!isRead} onClick={() => void save()}>
-            Save
-          </Button>
-        </>
+        <DialogButtons onCancel={closePageActions} busy={isBusy} disabled={!isRead} onClick={() => void save()}>
+          Save
+        </DialogButtons>
       }
     >
       <div ref={groups} className="page-actions">

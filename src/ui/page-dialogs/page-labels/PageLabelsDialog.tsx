@@ -35,8 +35,8 @@ export function PageLabelsDialog({ pages: firstPages, box }: PageLabelsDialogPro
   const texts = useTextsInBox(pages, box);
 
   const newRanges = useMemo(() => {
-    if (pages.length === 0) return null;
-    const known = { ranges: ranges ?? [], count };
+    if (pages.length === 0 || !ranges) return null; // the other pages would lose theirs
+    const known = { ranges, count };
     if (box) return texts && labelledByTexts(known, pages, texts);
     return numberedPages(known, pages, { style, prefix, first: firstNumber(start) });
   }, [pages, ranges, count, box, texts, style, prefix, start]);

@@ -1,3 +1,4 @@
+import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import {
   cleanName,
@@ -147,7 +148,7 @@ function newId(): string {
 
 /** The book as the browser keeps it. Profiles that can't be read are left out. */
 export function readStoredBook(text: string | null): ProfileBook {
-  const stored = parsed(text);
+  const stored = parseJson(text);
   if (!isPlainObject(stored) || !Array.isArray(stored.profiles)) return DEFAULT_BOOK;
   let book = DEFAULT_BOOK;
   for (const value of stored.profiles as unknown[]) {
@@ -176,12 +177,4 @@ export function readEntry(value: unknown): ProfileEntry | null {
   const name = cleanName(value.name);
   const layout = readLayout(value.layout);
   return name !== null && layout !== null ? { name, layout } : null;
-}
-
-export function parsed(text: string | null): unknown {
-  try {
-    return JSON.parse(text ?? "null");
-  } catch {
-    return null;
-  }
 }

@@ -1,6 +1,7 @@
 import { type Refusal, refuse } from "@app/model/refusal";
+import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { DEFAULT_ID, MAX_PROFILES, type ProfileEntry, parsed, readEntry, type WorkspaceProfile } from "./profileBook";
+import { DEFAULT_ID, MAX_PROFILES, type ProfileEntry, readEntry, type WorkspaceProfile } from "./profileBook";
 
 const FORMAT = "quorvel-profiles";
 const VERSION = 1;
@@ -30,7 +31,7 @@ export interface ProfilesInFile {
 export function readProfilesFile(text: unknown): ProfilesInFile | Refusal {
   if (typeof text !== "string") return refuse(NOT_PROFILES);
   if (text.length > MAX_FILE_SIZE || new TextEncoder().encode(text).length > MAX_FILE_SIZE) return refuse(TOO_LARGE);
-  const file = parsed(text);
+  const file = parseJson(text);
   const isOurs = isPlainObject(file) && file.format === FORMAT && typeof file.version === "number";
   if (!isOurs || !Array.isArray(file.profiles)) return refuse(NOT_PROFILES);
   if ((file.version as number) > VERSION) return refuse("That file is from a newer version of the app.");

@@ -1,5 +1,5 @@
 import { appStore } from "@app/state/app-store";
-import { browserStorage } from "@app/state/browserStorage";
+import { storedText, storeText } from "@app/state/browserStorage";
 import { onColumnDefsSet, pagePanelStore, setColumnDefsSource } from "@app/state/panel-stores";
 import { Store } from "@app/state/store";
 import { subscribeTheme } from "@app/state/theme";
@@ -16,23 +16,11 @@ class ProfileStore extends Store<ProfileBook> {
   /** For changes by the person: they are stored. */
   keep(book: ProfileBook): void {
     this.replace(book);
-    try {
-      browserStorage()?.setItem(STORAGE_KEY, storedBookText(book));
-    } catch {
-      // A full or blocked storage costs the profiles at the next start, and nothing now.
-    }
+    storeText(STORAGE_KEY, storedBookText(book));
   }
 }
 
-export const profileStore = new ProfileStore(readStoredBook(storedText()));
-
-function storedText(): string | null {
-  try {
-    return browserStorage()?.getItem(STORAGE_KEY) ?? null;
-  } catch {
-    return null;
-  }
-}
+export const profileStore = new ProfileStore(readStoredBook(storedText(STORAGE_KEY)));
 
 /** The markup list's own columns follow the active profile, and changes of them go into it. */
 export function installProfileColumns(): void {

@@ -1,7 +1,7 @@
 import { isOffered } from "@app/state/isOffered";
 import { type ViewerSetting, type ViewerSettingRow, viewerSettingRows } from "@app/state/viewer-store";
 
-/** What a setting is about, where that may not be there yet. */
+/** What a setting is about: it only shows where that is offered. */
 const SUBJECTS: { readonly [setting in ViewerSetting]?: string } = {
   compareSync: "compare",
   fieldHighlight: "ribbon:forms",

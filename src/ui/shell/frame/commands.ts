@@ -1,6 +1,5 @@
 /**
- * The commands that the frame, the stage and the keyboard call. One that isn't built yet is a promise, which only fails
- * when it is called; whoever builds it hands it on here: `export { chooseTool } from "@app/commands/tool-choice";`
+ * The commands that the frame, the stage and the keyboard call, and the services that run as long as the frame is there.
  */
 import { watchDocument } from "@app/commands/pages/command-frame";
 import { installToolMemory } from "@app/commands/tool-choice";
@@ -21,7 +20,6 @@ import { installSelectionMenuActions } from "@app/ui/panels/markup-popup/selecti
 import { addLinkOver, openWebLink } from "@app/ui/sheet/links";
 import { openFieldMenu } from "@app/ui/sheet/menu-actions/openMenus";
 
-// src/commands/markup-and-view
 export {
   deleteSelection,
   duplicateSelection,

@@ -1,10 +1,8 @@
-import "@app/widgets/look";
-import { checkEnginePackages, getMarkupAdapter } from "@app/adapter/engine";
+import { getMarkupAdapter } from "@app/adapter/engine";
 import { openBytes } from "@app/drawings/opening";
-import { close } from "@app/drawings/tabs";
 import type { ToolKind } from "@app/model/tool-registry";
 import { appStore } from "@app/state/app-store";
-import { frontDrawing, noteSaved } from "@app/state/drawing";
+import { frontDrawing } from "@app/state/drawing";
 import { endTextEdit } from "@app/state/textEditing";
 import { viewerStore } from "@app/state/viewer-store";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
@@ -13,11 +11,10 @@ import { readXfdf } from "@quorvel/annotations/xfdf/documents";
 import type { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
-import { createRoot, type Root } from "react-dom/client";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { page as browserPage, userEvent } from "vitest/browser";
-import { AppShell } from "./AppShell";
+import { beforeEach, expect, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
 import { chooseTool, redoCommand, undoCommand } from "./commands";
+import { closeSaved, showFrame, soon } from "./testFrame";
 
 const SIZE = { width: 1000, height: 700 };
 /** A scale of 1:100 for the whole page. */
@@ -102,35 +99,9 @@ const TEXT_TOOLS: readonly ToolKind[] = [
   "replaceText",
 ];
 
-/** For machines that are busy with other tests. */
-const soon = (check: () => unknown) => vi.waitFor(check, 20_000);
-
 const adapter = getMarkupAdapter();
-let root: Root;
-let host: HTMLElement;
 
-beforeEach(async () => {
-  await browserPage.viewport(1300, 900);
-  appStore.reset();
-  host = document.createElement("div");
-  host.id = "root";
-  document.body.append(host);
-  root = createRoot(host);
-  await checkEnginePackages();
-  root.render(<AppShell />);
-  await soon(() => expect(document.querySelector(".viewport")).not.toBeNull());
-});
-afterEach(async () => {
-  for (const { id } of viewerStore.get().tabs.tabs) await closeSaved(id);
-  root.unmount();
-  host.remove();
-});
-
-async function closeSaved(id: string): Promise<void> {
-  const { drawing } = viewerStore.get().tabs.tabs.find((tab) => tab.id === id)!;
-  noteSaved(drawing, drawing.changes);
-  await close(id);
-}
+beforeEach(showFrame);
 
 async function open(bytes: Uint8Array, name = "plan.pdf"): Promise<void> {
   await openBytes(bytes, name);

@@ -1,28 +1,22 @@
-import "@app/widgets/look";
-import { checkEnginePackages, getMarkupAdapter } from "@app/adapter/engine";
+import { getMarkupAdapter } from "@app/adapter/engine";
 import { rotatePages } from "@app/commands/pages/pageOrder";
 import { chooseRibbonTab } from "@app/commands/tool-choice";
 import { openBytes } from "@app/drawings/opening";
-import { activate, close } from "@app/drawings/tabs";
+import { activate } from "@app/drawings/tabs";
 import { addField } from "@app/forms/design/designCommands";
 import { selectFields } from "@app/forms/design/designStore";
 import { createFromDialog } from "@app/forms/filling/fillTools";
 import { appStore } from "@app/state/app-store";
-import { frontDrawing, noteSaved } from "@app/state/drawing";
-import { viewerStore } from "@app/state/viewer-store";
+import { frontDrawing } from "@app/state/drawing";
 import { testForm } from "@quorvel/forms/fields/testForm";
 import { fileFields, inherited, textIn } from "@quorvel/forms/fields/writing/fileFields";
 import { loadPdf } from "@quorvel/pdf/library/pdfLibrary";
-import { createRoot, type Root } from "react-dom/client";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { page as browserPage, userEvent } from "vitest/browser";
-import { AppShell } from "./AppShell";
+import { beforeEach, expect, test } from "vitest";
+import { userEvent } from "vitest/browser";
 import { undoCommand } from "./commands";
+import { showFrame, soon } from "./testFrame";
 
-const soon = (check: () => unknown) => vi.waitFor(check, 20_000);
 const adapter = getMarkupAdapter();
-let root: Root;
-let host: HTMLElement;
 
 const FORM = testForm({
   a: { entries: "/FT /Tx" },
@@ -31,25 +25,7 @@ const FORM = testForm({
   done: { entries: "/FT /Btn" },
 });
 
-beforeEach(async () => {
-  await browserPage.viewport(1300, 900);
-  appStore.reset();
-  host = document.createElement("div");
-  host.id = "root";
-  document.body.append(host);
-  root = createRoot(host);
-  await checkEnginePackages();
-  root.render(<AppShell />);
-  await soon(() => expect(document.querySelector(".viewport")).not.toBeNull());
-});
-afterEach(async () => {
-  for (const { id, drawing } of viewerStore.get().tabs.tabs) {
-    noteSaved(drawing, drawing.changes);
-    await close(id);
-  }
-  root.unmount();
-  host.remove();
-});
+beforeEach(showFrame);
 
 const entry = (name: string) => document.querySelector<HTMLInputElement>(`.qv-field [aria-label="${name}"]`);
 

@@ -1,27 +1,19 @@
-import "@app/widgets/look";
-import { checkEnginePackages } from "@app/adapter/engine";
 import { openProtection, saveProtectedCopy, saveUnprotectedCopy } from "@app/commands/document-tools/protectedCopies";
 import { openBytes } from "@app/drawings/opening";
-import { activate, close } from "@app/drawings/tabs";
+import { activate } from "@app/drawings/tabs";
 import { addPicture } from "@app/forms/filling/fillMarkups";
 import { ensureChecked, makeTestIdFile, type SignOptions, sign, signaturesStore } from "@app/forms/signing-client";
-import { appStore } from "@app/state/app-store";
-import { frontDrawing, isUnsaved, noteSaved } from "@app/state/drawing";
+import { frontDrawing, isUnsaved } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
-import { viewerStore } from "@app/state/viewer-store";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { BLACK } from "@quorvel/core/geometry";
 import { testForm } from "@quorvel/forms/fields/testForm";
 import { DEFAULT_PERMISSIONS } from "@quorvel/pdf/security/password-protection";
-import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
-import { AppShell } from "./AppShell";
+import { showFrame, soon } from "./testFrame";
 
-const soon = (check: () => unknown) => vi.waitFor(check, 20_000);
 const downloads = new Map<string, Promise<Uint8Array>>();
-let root: Root;
-let host: HTMLElement;
 
 beforeEach(async () => {
   downloads.clear();
@@ -31,24 +23,9 @@ beforeEach(async () => {
       fetch(this.href).then(async (file) => new Uint8Array(await file.arrayBuffer())),
     );
   });
-  appStore.reset();
-  host = document.createElement("div");
-  host.id = "root";
-  document.body.append(host);
-  root = createRoot(host);
-  await checkEnginePackages();
-  root.render(<AppShell />);
-  await soon(() => expect(document.querySelector(".viewport")).not.toBeNull());
+  return showFrame();
 });
-afterEach(async () => {
-  for (const { id, drawing } of viewerStore.get().tabs.tabs) {
-    noteSaved(drawing, drawing.changes);
-    await close(id);
-  }
-  root.unmount();
-  host.remove();
-  vi.restoreAllMocks();
-});
+afterEach(() => void vi.restoreAllMocks());
 
 const FORM = testForm({ price: { entries: "/FT /Tx" } });
 

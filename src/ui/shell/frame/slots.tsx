@@ -1,9 +1,5 @@
 /**
- * Every view that the frame has a place for, and where its code stands. A view that isn't there yet is `missing`: its
- * place stays empty. Whoever builds it replaces that line:
- *
- *   export { AppHeader } from "@app/ui/header/app-header";                    // needed for the first picture
- *   export const SearchPanel = later(async () => (await import("@app/search/panel")).SearchPanel);
+ * Every view that the frame has a place for, and where its code stands. The place of a `missing` one stays empty.
  *
  * Only the bars above the drawing are imported at once. Everything else comes `later`, so that the first picture of the
  * drawing doesn't wait for it.
@@ -11,7 +7,7 @@
 import type { ComponentType } from "react";
 import { later } from "./later";
 
-/** Nothing, until the view is built. */
+/** Stands for a view that the application doesn't have. */
 function missing(): null {
   return null;
 }

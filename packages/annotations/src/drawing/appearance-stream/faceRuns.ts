@@ -1,7 +1,6 @@
 import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
 import { type FontSpec, kerningPair, standardTextWidth } from "@quorvel/fonts/measuring/text-width";
-import { isSharedGlyph, isStandard, lettersOf } from "./letters";
-import { standardText } from "./showText";
+import { isSharedGlyph, isStandard, lettersOf, standardText } from "./letters";
 
 /** Text that one font draws: a face, or the standard font where there is none. */
 export interface FaceRun {

@@ -1,3 +1,5 @@
+import { plainFractions } from "@quorvel/measure/units";
+
 /** What steers breaking, joining and direction: soft hyphens, joiners, direction controls and the like. */
 const UNDRAWN = /[\p{Default_Ignorable_Code_Point}\p{Noncharacter_Code_Point}]/gu;
 /** Persian spelling parts letters with it inside words. */
@@ -16,6 +18,13 @@ const STANDARD = new RegExp(`^[\\0-\\u00ff${WIN_ANSI}]*$`);
 /** Whether the standard fonts have the characters. */
 export function isStandard(text: string): boolean {
   return STANDARD.test(text);
+}
+
+/** The text in the characters that a standard font has. */
+export function standardText(text: string): string {
+  return plainFractions(text, true)
+    .replace(/\p{Cc}/gu, " ")
+    .replace(/[\u{100}-\u{10ffff}]/gu, (char) => (isStandard(char) ? char : "?"));
 }
 
 /** The code of a character that the standard fonts have, as a character of its own. */

@@ -1,17 +1,9 @@
 import type { EmbeddedFace, GlyphPart } from "@quorvel/fonts/embedding/faces";
 import { type MarkMoves, markMoves } from "@quorvel/fonts/embedding/markPlacement";
 import { type FontSpec, kerningOf, kerningPair, standardTextWidth } from "@quorvel/fonts/measuring/text-width";
-import { plainFractions } from "@quorvel/measure/units";
 import type { FaceRun } from "./faceRuns";
-import { isSharedGlyph, isStandard, lettersOf, standardCode } from "./letters";
+import { isSharedGlyph, lettersOf, standardCode, standardText } from "./letters";
 import { operator, pdfNumber } from "./operators";
-
-/** The text in the characters that a standard font has. */
-export function standardText(text: string): string {
-  return plainFractions(text, true)
-    .replace(/\p{Cc}/gu, " ")
-    .replace(/[\u{100}-\u{10ffff}]/gu, (char) => (isStandard(char) ? char : "?"));
-}
 
 /** The inside of a PDF string in round brackets. */
 export function literalString(text: string): string {

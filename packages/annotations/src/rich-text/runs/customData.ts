@@ -1,3 +1,4 @@
+import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 
 const MAX_LENGTH = 65_536;
@@ -7,7 +8,7 @@ const MAX_KEY_LENGTH = 256;
 /** Another viewer's custom data, a JSON object, with its text members only; null when none is left. */
 export function cleanCustomData(json: string): string | null {
   if (json === "" || json.length > MAX_LENGTH) return null;
-  const data = readJson(json);
+  const data = parseJson(json);
   if (!isPlainObject(data)) return null;
   const members = Object.entries(data)
     .filter(([key, value]) => typeof value === "string" && isKey(key))
@@ -17,14 +18,6 @@ export function cleanCustomData(json: string): string | null {
 
 function isKey(key: string): boolean {
   return key !== "" && key.length <= MAX_KEY_LENGTH && key !== "__proto__";
-}
-
-function readJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
 }
 
 /** The JSON text as the digits of a PDF hex string, in ASCII only. */

@@ -1,5 +1,7 @@
 /** The texts of page labels, for whoever has their ranges: reading those takes the object library. */
 
+import { romanNumber } from "@quorvel/core/romanNumber";
+
 export type LabelStyle = "decimal" | "roman-upper" | "roman-lower" | "letters-upper" | "letters-lower" | "none";
 
 /** How the pages of a range are numbered. */
@@ -22,37 +24,11 @@ export type PageLabel = { readonly style: LabelStyle; readonly prefix: string; r
 /** Roman and letter labels grow with their number; above this one they are written in digits. */
 export const MAX_STYLED_LABEL_NUMBER = 100_000;
 
-const ROMAN_NUMERALS: readonly (readonly [number, string])[] = [
-  [1000, "M"],
-  [900, "CM"],
-  [500, "D"],
-  [400, "CD"],
-  [100, "C"],
-  [90, "XC"],
-  [50, "L"],
-  [40, "XL"],
-  [10, "X"],
-  [9, "IX"],
-  [5, "V"],
-  [4, "IV"],
-  [1, "I"],
-];
-
 export function formatLabelNumber(style: LabelStyle, number: number): string {
   if (style === "none") return "";
   if (style === "decimal" || !(number <= MAX_STYLED_LABEL_NUMBER)) return `${number}`;
   const text = style.startsWith("roman") ? romanNumber(number) : letterNumber(number);
   return style.endsWith("lower") ? text.toLowerCase() : text;
-}
-
-function romanNumber(number: number): string {
-  let rest = number;
-  let text = "";
-  for (const [value, numeral] of ROMAN_NUMERALS) {
-    text += numeral.repeat(Math.floor(rest / value));
-    rest %= value;
-  }
-  return text;
 }
 
 /** A to Z, then AA to ZZ, which are the same letter twice, and so on. */

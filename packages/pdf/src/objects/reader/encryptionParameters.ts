@@ -1,4 +1,4 @@
-import type { CryptMethod } from "../../security/standard-handler";
+import type { CryptMethod } from "../../security/standard-handler/cryptMethod";
 
 /** What a file's Encrypt dictionary and the first string of its trailer's ID say about its encryption. */
 export interface EncryptionParameters {

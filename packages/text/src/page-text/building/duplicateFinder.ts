@@ -1,4 +1,4 @@
-import type { PlacedRun } from "./lines";
+import type { PlacedRun } from "./runLayout";
 
 /** How near to each other, in heights, equal texts must lie to count as one. */
 const TOLERANCE = 0.2;

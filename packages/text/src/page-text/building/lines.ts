@@ -4,16 +4,7 @@ import { VERTICAL_REACH } from "../reading-order/blocks";
 import type { BandedLine } from "../readingOrder";
 import type { AngleGroup } from "./angleGroups";
 import { DuplicateFinder } from "./duplicateFinder";
-import type { RunLayout } from "./runLayout";
-
-/** A run with its place measured along and across the direction of its group. */
-export interface PlacedRun {
-  readonly run: RunLayout;
-  /** Across; larger is higher. */
-  readonly base: number;
-  readonly lo: number;
-  readonly hi: number;
-}
+import type { PlacedRun, RunLayout } from "./runLayout";
 
 /** A line on the way to the page's text. */
 export interface RunLine extends BandedLine {

@@ -40,6 +40,15 @@ export interface RunLayout {
   readonly kind: RunKind;
 }
 
+/** A run with its place measured along and across the direction of its group. */
+export interface PlacedRun {
+  readonly run: RunLayout;
+  /** Across; larger is higher. */
+  readonly base: number;
+  readonly lo: number;
+  readonly hi: number;
+}
+
 const DEFAULT_METRICS: FontMetrics = { ascent: 0.8, descent: -0.2 };
 
 /** Null for a run without text or without a place on the page. `next` is the run that the file draws after it. */

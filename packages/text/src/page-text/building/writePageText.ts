@@ -1,7 +1,8 @@
 import { normaliseDegrees, quadCentre, radToDeg, subtractPoints } from "@quorvel/core/geometry";
 import { boxAlong, characterQuad } from "./characterBoxes";
 import { CharacterWriter } from "./characterWriter";
-import type { PlacedRun, RunLine } from "./lines";
+import type { RunLine } from "./lines";
+import type { PlacedRun } from "./runLayout";
 import { INSERTED_SPACE, LINE_BREAK, type PageText, type TextLine, type TextWord } from "./types";
 
 export interface FlowLine extends RunLine {

@@ -9,7 +9,7 @@ import {
   type RenderResult,
   regionCullBox,
 } from "../../rendering/planning";
-import { releasesAfterWorkerDraw } from "../../rendering/recycling";
+import { type OperatorListTransfer, type RendererRecycler, releasesAfterWorkerDraw } from "../../rendering/recycling";
 import { AbortError } from "../abortError";
 import { logEvent } from "../eventLog";
 import {
@@ -28,9 +28,17 @@ import { drawingListBytes, givenListBytes } from "./drawingLists";
 import { EarlyPictures } from "./earlyPictures";
 import { heavyPage } from "./heavyPages";
 import { boxKind } from "./recordedBoxes";
-import type { RecyclerTurn } from "./render";
 import { CanvasSurface, FrameSurface, hasBrowserCanvases, type Surface } from "./surfaces";
 import type { DrawnDocument, RenderProgressOptions } from "./types";
+
+/** A render's leave to use the renderer worker, which is replaced only when nobody has one. */
+export interface RecyclerTurn {
+  readonly recycler: RendererRecycler;
+  readonly transfer: OperatorListTransfer | null;
+  readonly ticket: number;
+  /** The size of the drawing lists of a whole page that the worker drew; −1 for any other render. */
+  drawnBytes: number;
+}
 
 export interface DrawOptions {
   readonly signal?: AbortSignal;

@@ -1,20 +1,10 @@
 import type { RenderRequest, RenderResult } from "../../rendering/planning";
-import type { OperatorListTransfer, RendererRecycler } from "../../rendering/recycling";
 import { AbortError } from "../abortError";
 import { logEvent } from "../eventLog";
 import { unlessAborted } from "../unlessAborted";
-import { drawPage } from "./drawPage";
+import { drawPage, type RecyclerTurn } from "./drawPage";
 import { heavyPage } from "./heavyPages";
 import type { DrawnDocument, RenderProgressOptions } from "./types";
-
-/** A render's leave to use the renderer worker, which is replaced only when nobody has one. */
-export interface RecyclerTurn {
-  readonly recycler: RendererRecycler;
-  readonly transfer: OperatorListTransfer | null;
-  readonly ticket: number;
-  /** The size of the drawing lists of a whole page that the worker drew; −1 for any other render. */
-  drawnBytes: number;
-}
 
 const MAX_ATTEMPTS = 3;
 

@@ -1,8 +1,13 @@
 import type { PageGeometry } from "@quorvel/core/geometry";
 import type { PdfObjects } from "@quorvel/pdf/objects/reader";
+import type { DocumentOptions } from "../opening/types";
 import type { RendererDocument, RendererPage } from "../renderer/types";
 import { pageGeometries, readPageEntries, sameGeometry } from "./pageGeometry";
-import type { NewDocumentOptions } from "./pdfDocument";
+
+export interface NewDocumentOptions extends DocumentOptions {
+  /** How many pages are read before the drawing counts as open. */
+  readonly eagerPages?: number;
+}
 
 /** What is known of a drawing's pages when it opens. */
 export interface FirstPages {

@@ -1,2 +1,3 @@
+export type { NewDocumentOptions } from "./firstPages";
 export type { PageSlot } from "./pageOrder";
-export { type NewDocumentOptions, PdfDocument } from "./pdfDocument";
+export { PdfDocument } from "./pdfDocument";

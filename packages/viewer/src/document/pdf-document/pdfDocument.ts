@@ -9,7 +9,6 @@ import type { OperatorListTransfer, RecyclePlan, RendererRecycler, RenderStats }
 import { adoptBytes } from "../opening/adoptBytes";
 import { cMapLoader } from "../opening/dataFolders";
 import { DocumentFile } from "../opening/documentFile";
-import type { DocumentOptions } from "../opening/types";
 import { readWholeBytes } from "../opening/wholeBytes";
 import {
   type DecodedImageSize,
@@ -48,14 +47,9 @@ import {
   widgets,
 } from "../widgets";
 import { DocumentState } from "./documentState";
-import { readFirstPages } from "./firstPages";
+import { type NewDocumentOptions, readFirstPages } from "./firstPages";
 import { PageList } from "./pageList";
 import type { PageSlot } from "./pageOrder";
-
-export interface NewDocumentOptions extends DocumentOptions {
-  /** How many pages are read before the drawing counts as open. */
-  readonly eagerPages?: number;
-}
 
 /** An open drawing, as the rest of the system sees it. Pages are counted from 0, in their present order. */
 export class PdfDocument {

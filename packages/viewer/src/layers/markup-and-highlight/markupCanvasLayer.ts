@@ -4,7 +4,7 @@ import {
   markupDrawingList,
 } from "@quorvel/annotations/drawing/drawing-lists";
 import { LINE_HEIGHT } from "@quorvel/annotations/drawing/free-text-layout/size";
-import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { Annotation, InkMarkup } from "@quorvel/annotations/model/markupRecord";
 import {
   inflateRect,
   invertMatrix,
@@ -76,6 +76,8 @@ interface RestingPicture {
 
 /** How many markups are painted between two frames. */
 const MARKUPS_A_STEP = 1000;
+/** A line of more points counts as that many markups: where it crosses itself again and again, it takes as long. */
+const MOST_POINTS = 5000;
 
 /** How long one frame goes on painting what an edit of thousands needs. */
 const EDIT_SLICE_MS = 8;
@@ -165,7 +167,7 @@ export class MarkupCanvasLayer extends PageOverlays {
     const unitsPerPixel = 1 / (this.viewOf(page)?.zoom ?? 1);
     if (this.#source.liveOn?.(page, unitsPerPixel) || this.#restingOn(page)) return 1;
     this.#dropResting(page);
-    return Math.ceil(this.#markupsOn(page, unitsPerPixel).length / MARKUPS_A_STEP) || 1;
+    return Math.ceil(paintingWork(this.#markupsOn(page, unitsPerPixel)) / MARKUPS_A_STEP) || 1;
   }
 
   /** A source works them out anew each time, which takes long for thousands; a paint in steps needs them for each. */
@@ -173,7 +175,7 @@ export class MarkupCanvasLayer extends PageOverlays {
     const known = this.#painted.get(page);
     if (known?.unitsPerPixel === unitsPerPixel) return known.markups;
     const markups = this.#source.annotationsOn(page, unitsPerPixel);
-    if (markups.length > MARKUPS_A_STEP) this.#painted.set(page, { unitsPerPixel, markups });
+    if (paintingWork(markups) > MARKUPS_A_STEP) this.#painted.set(page, { unitsPerPixel, markups });
     return markups;
   }
 
@@ -253,7 +255,7 @@ export class MarkupCanvasLayer extends PageOverlays {
         if (wasBlended) this.#blended.add(page);
       } else {
         this.#paintMarkups(paint, markups);
-        if (markups.length > MARKUPS_A_STEP) this.#keepResting(page, paint);
+        if (paintingWork(markups) > MARKUPS_A_STEP) this.#keepResting(page, paint);
       }
     }
     this.#paintOverlay(paint, page);
@@ -487,6 +489,16 @@ interface MovedContent {
   readonly overlay?: readonly DrawingItem[];
   /** What is painted of them already. */
   readonly from?: HTMLCanvasElement | null;
+}
+
+/** In markups of the usual kind. */
+function paintingWork(markups: readonly Annotation[]): number {
+  return markups.reduce((work, markup) => work + (markup.type === "ink" ? inkWork(markup.strokes) : 1), 0);
+}
+
+function inkWork(strokes: InkMarkup["strokes"]): number {
+  const points = strokes.reduce((sum, stroke) => sum + stroke.length, 0);
+  return points > MOST_POINTS ? points : 1;
 }
 
 /** Roughly how far a free text may run out of a box that has too little room for it; its letters are half as wide as high. */

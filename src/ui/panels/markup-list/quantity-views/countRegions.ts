@@ -1,5 +1,5 @@
 import type { MarkupRow } from "@app/model/markupRow";
-import { browserStorage } from "@app/state/browserStorage";
+import { storedText, storeText } from "@app/state/browserStorage";
 import { boxCorners } from "@quorvel/annotations/geometry/paths/clouds";
 import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, MARKUP_TYPE_NAMES } from "@quorvel/annotations/model/markupRecord";
@@ -8,6 +8,7 @@ import { type Point, rectCentre } from "@quorvel/core/geometry";
 import { pointInPolygon } from "@quorvel/core/geometry/polygon";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { parseJson } from "@quorvel/core/parseJson";
 
 const MAX_REGIONS = 200;
 const MAX_MARKS = 20_000;
@@ -147,21 +148,13 @@ export function chooseRegions(
 }
 
 function storedIds(drawingName: string): string[] {
-  try {
-    const ids: unknown = JSON.parse(browserStorage()?.getItem(STORAGE_KEY + drawingName) ?? "[]");
-    if (!Array.isArray(ids)) return [];
-    const usable = ids.filter((id) => typeof id === "string" && id !== "" && id.length <= MAX_ID_LENGTH);
-    return [...new Set<string>(usable)].slice(0, MAX_REGIONS);
-  } catch {
-    return [];
-  }
+  const ids = parseJson(storedText(STORAGE_KEY + drawingName));
+  if (!Array.isArray(ids)) return [];
+  const usable = ids.filter((id) => typeof id === "string" && id !== "" && id.length <= MAX_ID_LENGTH);
+  return [...new Set<string>(usable)].slice(0, MAX_REGIONS);
 }
 
 function storeIds(drawingName: string, ids: readonly string[]): void {
   if (!drawingName) return;
-  try {
-    browserStorage()?.setItem(STORAGE_KEY + drawingName, JSON.stringify(ids));
-  } catch {
-    // The marks in the drawing still tell.
-  }
+  storeText(STORAGE_KEY + drawingName, JSON.stringify(ids));
 }

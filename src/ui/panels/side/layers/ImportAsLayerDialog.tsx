@@ -1,8 +1,7 @@
 import { importAsLayer, type LayerImport } from "@app/commands/pages/drawingLayers";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
+import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
 import { Choice, Field, RadioRows, Segments } from "@app/widgets/field";
 import { useState } from "react";
 
@@ -42,13 +41,14 @@ export function ImportAsLayerDialog({ onClose }: { readonly onClose: () => void 
       title="Import as layer"
       onClose={onClose}
       footer={
-        <>
-          <span className="fill" />
-          <Button onClick={onClose}>Cancel</Button>
-          <Button kind="primary" busy={isBusy} disabled={!file || (target === "existing" && !into)} onClick={run}>
-            Import
-          </Button>
-        </>
+        <DialogButtons
+          onCancel={onClose}
+          busy={isBusy}
+          disabled={!file || (target === "existing" && !into)}
+          onClick={run}
+        >
+          Import
+        </DialogButtons>
       }
     >
       <Field label="PDF or picture">

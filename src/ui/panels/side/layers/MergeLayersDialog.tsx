@@ -1,8 +1,7 @@
 import { mergeDrawingLayers } from "@app/commands/pages/drawingLayers";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
+import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
 import { CheckRow, Choice, Field } from "@app/widgets/field";
 import { useState } from "react";
 
@@ -18,13 +17,9 @@ export function MergeLayersDialog({ onClose }: { readonly onClose: () => void })
       title="Merge layers"
       onClose={onClose}
       footer={
-        <>
-          <span className="fill" />
-          <Button onClick={onClose}>Cancel</Button>
-          <Button kind="primary" busy={isBusy} disabled={merged.length === 0} onClick={merge}>
-            Merge
-          </Button>
-        </>
+        <DialogButtons onCancel={onClose} busy={isBusy} disabled={merged.length === 0} onClick={merge}>
+          Merge
+        </DialogButtons>
       }
     >
       <Field label="Merge into">

@@ -139,7 +139,7 @@ const SetRow = memo(function SetRow({ path, isCurrent, isEdited, total, onEdit, 
       ) : (
         <button
           type="button"
-          className="row"
+          className="list-row"
           aria-current={isCurrent ? "page" : undefined}
           title={missing ? `${path} was not picked` : name}
           onClick={() => (missing ? pickMissingSetFiles() : goToSetPage(setPage))}

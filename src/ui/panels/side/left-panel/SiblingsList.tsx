@@ -28,7 +28,7 @@ export function SiblingsList() {
         <ul>
           {names.map((name) => (
             <li key={name}>
-              <button type="button" className="row" title={name} onClick={() => siblings?.open(token, name)}>
+              <button type="button" className="list-row" title={name} onClick={() => siblings?.open(token, name)}>
                 <Icon name="file" size={14} />
                 <span className="cut">{name}</span>
               </button>

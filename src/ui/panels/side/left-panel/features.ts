@@ -1,6 +1,5 @@
 /**
- * What the left panel shows that stands elsewhere. A view that isn't built yet is null, and nothing leads to it; whoever
- * builds it hands it on here: `export const AttachedFilesPanel = later(async () => (await import("…")).AttachedFilesPanel);`
+ * What the left panel shows whose code stands elsewhere. It comes `later`, when it is first shown.
  */
 import { later } from "@app/ui/shell/frame/later";
 import type { ComponentType } from "react";

@@ -1,7 +1,8 @@
 import { swatchColours } from "@app/commands/tool-choice/styleOffers";
-import { browserStorage } from "@app/state/browserStorage";
+import { storedText, storeText } from "@app/state/browserStorage";
 import { currentAccessibilityPrefs, type MarkupPalette, subscribeAccessibility } from "@app/state/interface-options";
 import { Emitter } from "@quorvel/core/events/emitter";
+import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 
 /** The user's own colours for lines, texts and fills, as "#rrggbb" in lower case. */
@@ -61,7 +62,7 @@ export interface ReadPalettes {
 }
 
 export function readPalettes(text: string | null, defaults: PaletteSet): ReadPalettes {
-  const stored = parsed(text);
+  const stored = parseJson(text);
   if (!isPlainObject(stored)) return { palettes: defaults, migrated: false };
   const migrated = stored.black !== true;
   const read = (value: unknown, kind: PaletteKind) => {
@@ -71,14 +72,6 @@ export function readPalettes(text: string | null, defaults: PaletteSet): ReadPal
   const line = read(stored.line, "line");
   const textColours = Array.isArray(stored.text) ? read(stored.text, "text") : line;
   return { palettes: { line, text: textColours, fill: read(stored.fill, "fill") }, migrated };
-}
-
-function parsed(text: string | null): unknown {
-  try {
-    return JSON.parse(text ?? "null");
-  } catch {
-    return null;
-  }
 }
 
 function readColours(value: unknown, defaults: readonly string[]): readonly string[] {
@@ -104,23 +97,13 @@ export function currentPalettes(): PaletteSet {
 }
 
 function loadPalettes(palette: MarkupPalette): PaletteSet {
-  let text: string | null = null;
-  try {
-    text = browserStorage()?.getItem(storageKeys[palette]) ?? null;
-  } catch {
-    // Without storage the palettes begin as they came.
-  }
-  const { palettes, migrated } = readPalettes(text, defaultPalettes[palette]);
+  const { palettes, migrated } = readPalettes(storedText(storageKeys[palette]), defaultPalettes[palette]);
   if (migrated && palette === "standard") store(palette, palettes);
   return palettes;
 }
 
 function store(palette: MarkupPalette, palettes: PaletteSet): void {
-  try {
-    browserStorage()?.setItem(storageKeys[palette], JSON.stringify({ ...palettes, black: true }));
-  } catch {
-    // Without storage they last as long as the page.
-  }
+  storeText(storageKeys[palette], JSON.stringify({ ...palettes, black: true }));
 }
 
 export function setPalette(kind: PaletteKind, colours: readonly string[]): void {

@@ -2,7 +2,7 @@ import "../style.css";
 import type { MarkupRow } from "@app/model/markupRow";
 import { cloudAllowed, commonStyleValue, type StyleProperty } from "@app/model/tool-registry";
 import { editableProperties, useSelectedRows } from "../selectedRows";
-import { PropertyControl } from "./PropertyControl";
+import { type CloudChoice, PropertyControl } from "./PropertyControl";
 
 /** What stands together between two dividers. */
 const groups: readonly (readonly StyleProperty[])[] = [
@@ -40,9 +40,6 @@ export function MarkupPropertyBar() {
     </div>
   );
 }
-
-/** What "Cloud" does among the line styles: a cloud only loses its dashes, other shapes get a cloudy border. */
-export type CloudChoice = "none" | "border" | "plain";
 
 function cloudChoice(rows: readonly MarkupRow[]): CloudChoice {
   if (!cloudAllowed(rows.map(({ kind }) => kind))) return "none";

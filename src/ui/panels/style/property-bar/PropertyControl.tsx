@@ -41,8 +41,10 @@ import {
 import type { CountShape } from "@quorvel/annotations/drawing/count-markers";
 import type { LineEnding } from "@quorvel/annotations/geometry/paths";
 import { type ReactNode, type RefObject, useEffect, useRef } from "react";
-import type { CloudChoice } from "./MarkupPropertyBar";
 import { SwatchPicker } from "./SwatchPicker";
+
+/** What "Cloud" does among the line styles: a cloud only loses its dashes, other shapes get a cloudy border. */
+export type CloudChoice = "none" | "border" | "plain";
 
 interface PropertyControlProps {
   readonly property: StyleProperty;

@@ -1,6 +1,6 @@
 import type { TextStyleFlag } from "@app/widgets/bar-controls";
 import { type RichTextRun, type RichTextStyle, RUN_FONT_FAMILIES } from "@quorvel/annotations/rich-text/runs";
-import type { TextLook } from "./textLook";
+import type { StyleAspect, TextLook } from "./textLook";
 
 /** How each character of a text differs from the markup's own font; characters past the last entry don't. */
 export type CharacterStyles = readonly RichTextStyle[];
@@ -193,8 +193,6 @@ function validValues({ colour, size, family }: TextValues): TextValues {
     ...(RUN_FONT_FAMILIES.includes(named) && { family: named }),
   };
 }
-
-export type StyleAspect = "bold" | "italic" | "decoration" | "colour" | "size" | "family";
 
 /** After the whole markup's font changed: its characters no longer differ in what was changed. */
 export function dropStyleOverrides(styles: CharacterStyles, changed: readonly StyleAspect[]): CharacterStyles {

@@ -1,7 +1,6 @@
 import type { StyleEdit } from "@app/state/engine-access";
 import type { MarkupFont } from "@quorvel/annotations/model/markupRecord";
 import { clamp, toHexColour } from "@quorvel/core/geometry";
-import type { StyleAspect } from "./characterStyles";
 
 /** What the controls for text show. */
 export interface TextLook {
@@ -53,6 +52,8 @@ export function fontPatchOf(look: Partial<TextLook>): StyleEdit {
     ...(fontFamilyChoices.includes(family) && { fontFamily: family }),
   };
 }
+
+export type StyleAspect = "bold" | "italic" | "decoration" | "colour" | "size" | "family";
 
 export function changedAspects(before: TextLook, after: TextLook): StyleAspect[] {
   const differs = (name: keyof TextLook) => before[name] !== after[name];

@@ -1,3 +1,6 @@
+/** Files for keeping, without attachments ("2b") or with them ("3b"). */
+export type PdfAPart = "2b" | "3b";
+
 /** One line of a report on a file. */
 export interface CheckRule {
   readonly id: string;

@@ -2,8 +2,7 @@ import { PDFArray, type PDFDict, type PDFDocument, type PDFRef, PDFStream } from
 import { dictEntry, dictsEntry, entryOf, nameEntry, numberEntry, textEntry } from "../../frame";
 import { declaredPdfA } from "../../standards/document-properties";
 import { hasTriggers, layerConfigurations, unlistedLayers } from "./archiveRules";
-import type { Findings } from "./checkReport";
-import type { PdfAPart } from "./preflight";
+import type { Findings, PdfAPart } from "./checkReport";
 
 /** Checks what the trailer and the catalog say. Tells whether the document is meant for printing inks. */
 export function checkDocument(document: PDFDocument, part: PdfAPart, findings: Findings): { hasInks: boolean } {

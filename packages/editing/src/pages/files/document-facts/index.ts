@@ -1,3 +1,3 @@
-export type { CheckRule } from "./checkReport";
+export type { CheckRule, PdfAPart } from "./checkReport";
 export { type DocumentFacts, hasSignature, readDocumentFacts } from "./documentFacts";
-export { type PdfAPart, type PdfAReport, type PreflightOptions, preflight, preflightDoc } from "./preflight";
+export { type PdfAReport, type PreflightOptions, preflight, preflightDoc } from "./preflight";

@@ -10,8 +10,7 @@ import {
 import { filtersOf, forEachDictionary } from "../../content/streams";
 import { arrayEntry, dictEntry, entryOf, nameEntry, numberEntry } from "../../frame";
 import { FLAGS, hasTriggers, isForbiddenAction, isTransferFunction } from "./archiveRules";
-import type { Findings } from "./checkReport";
-import type { PdfAPart } from "./preflight";
+import type { Findings, PdfAPart } from "./checkReport";
 
 const ALLOWED_MARKUPS = new Set(
   (

@@ -2,14 +2,11 @@ import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { StandardFontFiles } from "../../content/fonts";
 import { pageParts, streamParts } from "../../content/rewriting";
 import { loadPdf, MAX_CHECK_BYTES, PagesError, refuseLargeInput } from "../../frame";
-import { type CheckRule, Findings } from "./checkReport";
+import { type CheckRule, Findings, type PdfAPart } from "./checkReport";
 import { checkDocument } from "./documentChecks";
 import { checkFonts } from "./fontChecks";
 import { findInks } from "./inkScan";
 import { ObjectChecks } from "./objectChecks";
-
-/** Files for keeping, without attachments ("2b") or with them ("3b"). */
-export type PdfAPart = "2b" | "3b";
 
 export interface PdfAReport {
   readonly part: PdfAPart;
