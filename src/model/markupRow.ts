@@ -6,7 +6,7 @@ import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { AreaUnit, LengthUnit } from "@quorvel/measure/units";
 import type { ColumnValues } from "./columns/columnTypes";
 import type { Thickness } from "./measuring/quantity-units/volumes";
-import type { RunRef } from "./measuring/rules";
+import type { RunRef } from "./measuring/rules/runRef";
 import type { StyledMarkup } from "./tool-registry";
 
 /**

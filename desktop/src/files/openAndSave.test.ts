@@ -109,6 +109,8 @@ test("a drawing is saved where the person says, over nothing that they weren't a
   expect(await saveAs("XFDF")).toBeNull();
   expect(host.dialogs.shown.at(-1)).toMatchObject({ message: "other.pdf is there already. Replace it?" });
   expect(await readFile(join(folder, "other.pdf"), "utf8")).toBe("newer");
+  host.dialogs.answers.push(join(folder, "parts"));
+  expect(await saveAs("zip")).toMatchObject({ name: "parts.zip" });
 });
 
 test("a big drawing is saved elsewhere part by part, and isn't opened a second time", async () => {

@@ -45,7 +45,16 @@ export interface SaveTarget {
   near: unknown;
 }
 
-const FILTERS: Readonly<Record<SaveKind, string>> = { pdf: "PDF drawing", xfdf: "XFDF markups" };
+const FILTERS: Readonly<Record<SaveKind, string>> = {
+  pdf: "PDF drawing",
+  xfdf: "XFDF markups",
+  zip: "Zip archive",
+};
+const SAVE_TITLES: Readonly<Record<SaveKind, string>> = {
+  pdf: "Save drawing as",
+  xfdf: "Export markups",
+  zip: "Save files as",
+};
 
 /** Opens drawings in the page and writes them back. The page knows their files by tokens alone. */
 export class DrawingFiles {
@@ -164,19 +173,19 @@ export class DrawingFiles {
     return this.turns.take(path, () => asOnlyWriter(path, write));
   }
 
-  async saveAs(bytes: unknown, suggestedName: unknown, kind: unknown, near: unknown): Promise<SavedAs | null> {
+  async saveAs(bytes: unknown, suggestedName: unknown, asked: unknown, near: unknown): Promise<SavedAs | null> {
     if (!(bytes instanceof Uint8Array)) return null;
-    const isMarkups = kind === "xfdf";
+    const kind = asked === "xfdf" || asked === "zip" ? asked : "pdf";
     const path = await this.chooseTarget({
-      title: isMarkups ? "Export markups" : "Save drawing as",
+      title: SAVE_TITLES[kind],
       suggestedName: typeof suggestedName === "string" ? suggestedName : "drawing",
-      kind: isMarkups ? "xfdf" : "pdf",
+      kind,
       near,
     });
     if (!path) return null;
     try {
       const state = await this.turns.take(path, () => this.#write(path, bytes));
-      if (!isMarkups) this.noteUse(path);
+      if (kind === "pdf") this.noteUse(path);
       return this.savedAs(path, state ?? undefined);
     } catch (error) {
       this.#window.showError((error as Error).message);

@@ -8,6 +8,7 @@ import { BrowserProcess } from "./browser/browserProcess";
 import { BrowserWindow } from "./browser/browserWindow";
 import { catchDownloads } from "./browser/downloads";
 import { CommandLineSwitches } from "./browser/engineSwitches";
+import { chooseFiles } from "./browser/fileChoices";
 import { findBrowser } from "./browser/findBrowser";
 import { attachFirstPage, type BrowserPage } from "./browser/firstPage";
 import { openHiddenPage } from "./browser/hiddenPage";
@@ -163,6 +164,12 @@ class ChromiumHost implements DesktopHost {
         choose: (suggestedName) => this.#placeDownload(suggestedName),
         failed: (target, error) => this.#showFailure(`${basename(target)} could not be saved.`, error.message),
       }),
+      process.platform === "linux" &&
+        findProgram("zenity") &&
+        chooseFiles(browser, page, {
+          openFiles: this.dialogs.openFiles,
+          failed: (error) => this.#showFailure("The file could not be chosen.", error.message),
+        }),
     ]);
     return window;
   }

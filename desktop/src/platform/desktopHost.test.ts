@@ -4,7 +4,7 @@ import { once } from "node:events";
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { connect } from "node:net";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
 import { build } from "vite";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { missingForDriver, openApp } from "../../../scripts/appDriver.mjs";
@@ -45,11 +45,15 @@ const missing = missingForDriver();
 describe.skipIf(missing.length > 0)(`the application's window (needs ${missing.join(", ") || "nothing more"})`, () => {
   beforeAll(async () => {
     writeFileSync(drawing, "%PDF-1.7");
+    // Stands in for the program that shows the system's dialogs: the person picks the drawing.
+    writeFileSync(join(folder, "zenity"), `#!/bin/sh\necho "${drawing}"\n`, { mode: 0o755 });
+    vi.stubEnv("PATH", `${folder}${delimiter}${process.env.PATH}`);
     await Promise.all([bundle("trialShell.ts", "main.mjs", "es"), bundle("trialBridge.ts", "bridge.js", "iife")]);
     app = await open();
   }, 60_000);
   afterAll(async () => {
     await app.close();
+    vi.unstubAllEnvs();
     rmSync(folder, { recursive: true, force: true });
   });
 
@@ -93,9 +97,6 @@ describe.skipIf(missing.length > 0)(`the application's window (needs ${missing.j
     expect(await app.evaluate(`host.pickedFile(new File(["x"], "a.pdf"))`)).toBeNull();
     expect(await app.evaluate(`host.ask("trial:picked-path", ${JSON.stringify(drawing)})`)).toBeNull();
     await app.click(40, 12);
-    await app.stillPicture(); // the system's dialog for files
-    await app.type(drawing);
-    await app.key("alt+o");
     await app.waitFor("file.files.length === 1");
     expect(await app.evaluate(`host.ask("trial:picked-path", host.pickedFile(file.files[0]))`)).toBe(drawing);
   });

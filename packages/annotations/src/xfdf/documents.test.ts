@@ -355,7 +355,10 @@ describe("commands", () => {
 });
 
 test("a document that is written in slices is the same", async () => {
-  const markups = [make("square", { rect: BOX }), make("circle", { rect: BOX, contents: "<annots/>" })];
+  const markups = [
+    make("square", { box: BOX, rotation: 0 }),
+    make("circle", { box: BOX, rotation: 0, contents: "<annots/>" }),
+  ];
   const other = [makeElement("pdf-info", [["version", "2"]]), makeElement("annots", []), makeElement("kept", [])];
   let pauses = 0;
   const text = await writeXfdfInSlices(markups, { other }, async () => void pauses++);

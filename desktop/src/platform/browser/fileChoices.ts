@@ -1,0 +1,47 @@
+import type { Dialogs, FileFilter } from "../desktopHost";
+import type { BrowserProcess } from "./browserProcess";
+import type { BrowserPage } from "./firstPage";
+
+export interface FileChoiceRules {
+  openFiles: Dialogs["openFiles"];
+  failed: (error: Error) => void;
+}
+
+/**
+ * Shows the system's dialog when a field of the page asks for files. That of the browser takes Enter and a double click
+ * for Cancel on Linux.
+ */
+export async function chooseFiles(
+  browser: BrowserProcess,
+  { sessionId }: BrowserPage,
+  { openFiles, failed }: FileChoiceRules,
+): Promise<void> {
+  async function choose(backendNodeId: unknown, multiple: boolean): Promise<void> {
+    const field = { backendNodeId };
+    const { node } = await browser.send<{ node: { attributes: string[] } }>("DOM.describeNode", field, sessionId);
+    const attribute = (name: string) => {
+      const at = node.attributes.findIndex((text, index) => index % 2 === 0 && text === name);
+      return at < 0 ? "" : node.attributes[at + 1]!;
+    };
+    const title = attribute("aria-label") || "Choose a file";
+    const files = await openFiles({ title, filters: filtersFor(attribute("accept")), multiple });
+    if (files.length > 0) await browser.send("DOM.setFileInputFiles", { ...field, files }, sessionId);
+  }
+
+  browser.listen(({ method, params, sessionId: from }) => {
+    if (method !== "Page.fileChooserOpened" || from !== sessionId) return;
+    choose(params.backendNodeId, params.mode === "selectMultiple").catch(failed);
+  });
+  await browser.send("Page.setInterceptFileChooserDialog", { enabled: true }, sessionId);
+}
+
+/** Of what a field accepts: endings, and types that mostly are called like their ending. */
+export function filtersFor(accept: string): FileFilter[] {
+  const parts = accept.split(",").map((part) => part.trim().toLowerCase());
+  const extensions = parts.flatMap((part) => {
+    const extension = part.replace(/^(\.|.*\/)/, "");
+    return extension === "jpeg" ? ["jpg", "jpeg"] : extension || [];
+  });
+  const all = { name: "All files", extensions: ["*"] };
+  return extensions.length > 0 ? [{ name: "Files that fit", extensions: [...new Set(extensions)] }, all] : [all];
+}
