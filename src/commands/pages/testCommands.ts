@@ -1,8 +1,10 @@
+import { makeAdapter } from "@app/adapter/engine";
 import type { Adapter } from "@app/adapter/engine/adapter";
-import { TestScreen } from "@app/adapter/engine/testScreen";
+import { startEngine } from "@app/adapter/engine/startUp";
 import { installTimeline } from "@app/drawings/undo-timeline";
-import type { Drawing } from "@app/state/drawing";
+import { type Drawing, inTurn } from "@app/state/drawing";
 import { setCurrentAdapter } from "@app/state/engine-access";
+import { expect, vi } from "vitest";
 import { watchDocument } from "./command-frame";
 
 /** A drawing on the screen whose changes can be undone. */
@@ -13,15 +15,31 @@ interface OpenForCommands {
   readonly end: () => Promise<void>;
 }
 
+/** One engine serves all tests of a file. */
+let engine: Promise<Adapter> | null = null;
+
 /** For tests of commands: opens a file with all that the application has ready when a command runs. */
 export async function openForCommands(bytes: Uint8Array): Promise<OpenForCommands> {
-  const screen = await TestScreen.start();
-  setCurrentAdapter(screen.adapter);
-  const offs = [installTimeline(), watchDocument()];
-  const drawing = await screen.open(bytes);
+  engine ??= start();
+  const adapter = await engine;
+  const host = document.createElement("div");
+  host.style.cssText = "width:800px;height:600px;position:relative";
+  document.body.append(host);
+  adapter.mount(host);
+  const drawing = await inTurn((turn) => adapter.open(bytes, "plan.pdf", turn));
+  await vi.waitFor(() => expect(drawing.ownMarkups).toBe("read"), 5000);
   const end = async () => {
-    await screen.end();
-    for (const off of offs) off();
+    await inTurn((turn) => adapter.close(turn));
+    host.remove();
   };
-  return { adapter: screen.adapter, host: screen.host, drawing, end };
+  return { adapter, host, drawing, end };
+}
+
+async function start(): Promise<Adapter> {
+  const adapter = makeAdapter();
+  setCurrentAdapter(adapter);
+  await startEngine(adapter);
+  installTimeline();
+  watchDocument();
+  return adapter;
 }
