@@ -1,4 +1,5 @@
 import type { PageNumber } from "@quorvel/core/pageCounting";
+import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 
 /** The columns of a legend beside the names, in the order in which they are shown. */
@@ -45,12 +46,7 @@ export function readLegendSettings(stored: unknown): LegendSettings | null {
 }
 
 function parseSettings(text: string): unknown {
-  if (text.length > LIMITS.text) return null;
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
+  return text.length > LIMITS.text ? null : parseJson(text);
 }
 
 function listOf(value: unknown): readonly unknown[] {

@@ -13,7 +13,7 @@ import { engineStyleOf } from "./engineStyle";
 import { makeTool } from "./makeTool";
 import { isMeasuringTool, isSnappingTool, restylesDraft } from "./toolLists";
 
-export { CUTOUT_MESSAGES, isMeasuringTool, isSnappingTool, measuringTools } from "./toolLists";
+export { CUTOUT_MESSAGES, isMeasuringTool, isSnappingTool } from "./toolLists";
 
 /** The tool in the person's hand, as the drawing tools of the drawing in front. */
 export function toolOperations(adapter: Adapter): ToolOperations & InnerToolOperations {

@@ -1,27 +1,9 @@
+import { measureToolKinds } from "@app/model/measuring/quantity-units";
 import { measureToolGroups, type ToolKind } from "@app/model/tool-registry";
 import type { CutoutResult } from "@quorvel/tools/drawing/point-by-point";
 
-export const measuringTools: readonly ToolKind[] = [
-  "length",
-  "polylength",
-  "area",
-  "perimeter",
-  "rectArea",
-  "ellipseArea",
-  "count",
-  "volume",
-  "wallArea",
-  "arcLength",
-  "slope",
-  "dynamicFill",
-  "cutout",
-  "wallOpening",
-  "angle",
-  "radius",
-  "diameter",
-  "viewport",
-];
-
+/** Calibrating finds the scale and leaves no markup. */
+const measuringTools = measureToolKinds.filter((tool) => tool !== "calibrate");
 const measuring: ReadonlySet<string> = new Set(measuringTools);
 
 export function isMeasuringTool(tool: string): boolean {
@@ -50,22 +32,7 @@ const restyled: ReadonlySet<string> = new Set<ToolKind>([
   "arc",
   "rectangle",
   "ellipse",
-  "length",
-  "polylength",
-  "area",
-  "perimeter",
-  "rectArea",
-  "ellipseArea",
-  "volume",
-  "wallArea",
-  "arcLength",
-  "slope",
-  "dynamicFill",
-  "cutout",
-  "wallOpening",
-  "angle",
-  "radius",
-  "diameter",
+  ...measuringTools.filter((tool) => tool !== "count" && tool !== "viewport"),
 ]);
 
 /** Whether a shape that is being drawn takes a new style. */

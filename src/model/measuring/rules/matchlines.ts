@@ -8,6 +8,7 @@ import {
   turnPoint,
 } from "@quorvel/core/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
+import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { type Refusal, refuse } from "../../refusal";
 
@@ -102,12 +103,7 @@ export function parseMatchlines(stored: unknown, pageCount: number): MatchlineJo
 }
 
 function parseList(text: string): unknown {
-  if (text.length > MATCHLINE_LIMITS.text) return null;
-  try {
-    return JSON.parse(text);
-  } catch {
-    return null;
-  }
+  return text.length > MATCHLINE_LIMITS.text ? null : parseJson(text);
 }
 
 function readLine(value: unknown): Matchline | null {

@@ -1,12 +1,8 @@
-import { makeAdapter } from "@app/adapter/engine";
-import type { Adapter } from "@app/adapter/engine/adapter";
-import { startEngine } from "@app/adapter/engine/startUp";
-import { installTimeline } from "@app/drawings/undo-timeline";
+import { openForCommands } from "@app/commands/pages/testCommands";
 import { appStore } from "@app/state/app-store";
-import { inTurn } from "@app/state/drawing";
-import { goTo, setCurrentAdapter } from "@app/state/engine-access";
+import { goTo } from "@app/state/engine-access";
 import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { beforeAll, expect, test, vi } from "vitest";
 import { pageActionsState } from "./pageActionsState";
 import { readPageActionsCached } from "./readingActions";
 import { savePageActions } from "./savePageActions";
@@ -21,25 +17,13 @@ const PLAN = testPdf({
   6: testPage(`/AA << /O ${address("https://example.com/four")} >>`),
 });
 
-let adapter: Adapter;
-const host = document.createElement("div");
-const offs: (() => void)[] = [];
-
 beforeAll(async () => {
-  host.style.cssText = "width:800px;height:600px;position:relative";
-  document.body.append(host);
-  adapter = makeAdapter();
-  setCurrentAdapter(adapter);
-  await startEngine(adapter);
-  offs.push(installTimeline(), watchPageActions());
-  adapter.mount(host);
-  const drawing = await inTurn((turn) => adapter.open(PLAN, "plan.pdf", turn));
-  await vi.waitFor(() => expect(drawing.ownMarkups).toBe("read"), 5000);
-});
-afterAll(async () => {
-  for (const off of offs) off();
-  await inTurn((turn) => adapter.close(turn));
-  host.remove();
+  const unwatch = watchPageActions();
+  const { end } = await openForCommands(PLAN);
+  return async () => {
+    unwatch();
+    await end();
+  };
 });
 
 test("pages do what they should when they are left and shown, and nothing after that", async () => {
