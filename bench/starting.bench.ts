@@ -1,4 +1,5 @@
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { openApp } from "../scripts/appDriver.mjs";
@@ -31,7 +32,7 @@ export async function run(): Promise<Result> {
     reference.push(loading - started);
     ours.push(sharp - started);
   }
-  rmSync(userData, { recursive: true, force: true });
+  await rm(userData, { recursive: true, force: true, maxRetries: 10 }); // the browser writes for a moment longer
   return { name: "Start with the sample plan", ours: medianOf(ours), reference: medianOf(reference) };
 }
 
