@@ -27,6 +27,19 @@ export function hiddenWidgetIds(): ReadonlySet<string> {
 /** Told only when other widgets are hidden than before. The answer ends that. */
 export const onHiddenWidgetsChange = hiddenWidgets.subscribe;
 
+/** Takes hidden widgets off the sheet for as long as the window works. The answer ends that. */
+export function hideWidgetsOnSheet(): () => void {
+  const sheet = new CSSStyleSheet();
+  const follow = () => sheet.replaceSync(hiddenWidgetsCss(hiddenWidgetIds()));
+  follow();
+  document.adoptedStyleSheets.push(sheet);
+  const stop = onHiddenWidgetsChange(follow);
+  return () => {
+    stop();
+    document.adoptedStyleSheets = document.adoptedStyleSheets.filter((other) => other !== sheet);
+  };
+}
+
 /** The style rule that takes widgets and the pictures of their appearance out of the forms layer. */
 export function hiddenWidgetsCss(ids: Iterable<string>, clean = withoutPunctuation): string {
   const selectors = [...ids]

@@ -171,6 +171,14 @@ test("fields that are being designed can be duplicated and deleted", async () =>
   await userEvent.keyboard("{Escape}{Escape}");
 });
 
+test("the command search opens the side panels", async () => {
+  root.render(<AppMenuBar />);
+  runCommand("commandSearch");
+  await vi.waitFor(() => expect(document.activeElement?.role).toBe("combobox"));
+  await userEvent.keyboard("layers panel{Enter}");
+  await vi.waitFor(() => expect(appStore.get().panels.left).toBe("layers"));
+});
+
 test("the command search finds, runs and remembers", async () => {
   root.render(<AppMenuBar />);
   runCommand("commandSearch");
@@ -180,8 +188,8 @@ test("the command search finds, runs and remembers", async () => {
   expect(document.querySelector("[role=combobox]")).toBeNull();
   runCommand("commandSearch");
   await vi.waitFor(() =>
-    expect(document.querySelector("[role=group][aria-label=Recent] [role=option]")?.ariaLabel).toBe(
-      "Rotate counterclockwise (View > Rotate view)",
+    expect(document.querySelector("[role=group][aria-label=Recent] [role=option]")?.textContent).toContain(
+      "Rotate counterclockwiseView > Rotate view",
     ),
   );
 });

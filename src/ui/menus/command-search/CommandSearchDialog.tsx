@@ -152,7 +152,6 @@ function Option({ id, row, isActive, onPick, onHover }: OptionProps) {
       ref={ref}
       id={id}
       role="option"
-      aria-label={`${label} (${path})${reason ? `, ${reason}` : ""}`}
       aria-selected={isActive}
       aria-disabled={disabled}
       onClick={onPick}

@@ -3,6 +3,7 @@ import { toolRegistry } from "@app/model/tool-registry";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { isOffered } from "@app/state/isOffered";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { showLeftPanel } from "@app/state/sidePanels";
 import { viewerStore } from "@app/state/viewer-store";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { chooseTool } from "@app/ui/shell/frame/commands";
@@ -25,6 +26,15 @@ const FILL_MARKS: readonly { readonly mark: features.FillMark; readonly name: st
   { mark: "dot", name: "Dot" },
   { mark: "date", name: "Date" },
 ];
+
+const LEFT_PANELS = [
+  { id: "thumbnails", label: "Sheets panel" },
+  { id: "bookmarks", label: "Bookmarks panel" },
+  { id: "attachments", label: "Files panel" },
+  { id: "layers", label: "Layers panel" },
+  { id: "objects", label: "Object data panel" },
+  { id: "tools", label: "Tool sets panel" },
+] as const;
 
 /** Everything that the command search knows but the drawing's text. Of two that say the same the first counts. */
 export function useSearchRows(menus: readonly AppMenu[], openSetting: OpenSetting): readonly CommandSearchRow[] {
@@ -75,6 +85,9 @@ export function useSearchRows(menus: readonly AppMenu[], openSetting: OpenSettin
     ...(isOffered("documentTools") ? documentRows : []),
     ...keyRows,
     ...toolRows,
+    ...LEFT_PANELS.filter(({ id }) => isOffered(`panel:${id}`)).map(({ id, label }): CommandSearchRow => {
+      return { label, path: "Side panel", run: () => showLeftPanel(id), ...needsDrawing };
+    }),
     ...(isOffered("findSimilar") ? [{ ...FIND_SIMILAR, ...needsDrawing }] : []),
     ...features.settingsSearchIndex().map(({ tab, tabLabel, label, keywords }): CommandSearchRow => {
       return { label, path: `Settings > ${tabLabel}`, kind: "setting", keywords, run: () => openSetting(tab, label) };

@@ -1,6 +1,7 @@
 /**
  * The commands that the frame, the stage and the keyboard call, and the services that run as long as the frame is there.
  */
+import { hideWidgetsOnSheet } from "@app/adapter/checks-and-waits/hiddenWidgets";
 import { watchDocument } from "@app/commands/pages/command-frame";
 import { installToolMemory } from "@app/commands/tool-choice";
 import { installTabs } from "@app/drawings/tabs";
@@ -50,6 +51,7 @@ export const frameServices: readonly (() => () => void)[] = [
   watchLegends,
   watchSpaceLabels,
   watchHiddenComments,
+  hideWidgetsOnSheet,
   installSelectionMenuActions,
   () => installToolChest(addLinkOver),
   () => installForms(openWebLink),

@@ -1,3 +1,4 @@
+import { setHiddenWidgets } from "@app/adapter/checks-and-waits/hiddenWidgets";
 import { getMarkupAdapter } from "@app/adapter/engine";
 import { rotatePages } from "@app/commands/pages/pageOrder";
 import { chooseRibbonTab } from "@app/commands/tool-choice";
@@ -37,6 +38,16 @@ async function savedValues(): Promise<object> {
   });
   return Object.fromEntries(values);
 }
+
+test("fields on a layer that is switched off are not on the sheet", async () => {
+  await openBytes(FORM, "form.pdf");
+  await soon(() => expect(entry("a")?.checkVisibility()).toBe(true));
+  const { widgetId } = entry("a")!.closest<HTMLElement>("[data-widget-id]")!.dataset;
+  setHiddenWidgets(new Map([[widgetId!, { type: "OCG", id: "layer" }]]), () => false);
+  expect([entry("a"), entry("b")].map((field) => field?.checkVisibility())).toEqual([false, true]);
+  setHiddenWidgets(null, null);
+  expect(entry("a")?.checkVisibility()).toBe(true);
+});
 
 test("a form is filled in by keyboard, and no letter is lost", { timeout: 60_000 }, async () => {
   await openBytes(FORM, "form.pdf");

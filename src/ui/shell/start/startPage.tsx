@@ -10,6 +10,7 @@ import { offerCertificateOpening } from "@app/forms/signing-client/certificateOp
 import { offerSpaceSummaries } from "@app/measure/spaces/summaries";
 import { goTo, hiddenMarkupHooks, setPageActions } from "@app/state/engine-access";
 import { startAccessibility } from "@app/state/interface-options";
+import { tellOfToolsKeptAside } from "@app/state/savedToolsNotice";
 import { startTheme } from "@app/state/theme";
 import { viewerStore } from "@app/state/viewer-store";
 import { offerSymbolGlyphs } from "@app/toolchest/symbolCaptions";
@@ -41,6 +42,7 @@ function offerPageActions(): void {
 
 /** What works for the whole page, for as long as it lives; started in this order. */
 const PAGE_SERVICES: readonly (() => unknown)[] = [
+  tellOfToolsKeptAside,
   ...[offerPageActions, offerSpaceSummaries, installSaveWatch, installDialogFocusReturn, installProfileColumns],
   ...[installSkipLink, installLiveRegion, installKeyboardDrawing, installRovingTabIndex, installPageGroupLabels],
   installFocusKeeper,
