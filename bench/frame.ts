@@ -7,7 +7,7 @@ import { startApp } from "@app/ui/shell/start/startPage";
 let started: Promise<void> | null = null;
 
 /** The whole application, in this page. */
-export function startFrame(): Promise<void> {
+function startFrame(): Promise<void> {
   started ??= (async () => {
     document.body.append(Object.assign(document.createElement("div"), { id: "root" }));
     startApp();

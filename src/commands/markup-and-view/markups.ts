@@ -1,5 +1,4 @@
-import { countText } from "@app/model/wording";
-import { AUTHOR_KEY, appStore, showToast } from "@app/state/app-store";
+import { AUTHOR_KEY, appStore } from "@app/state/app-store";
 import { DEFAULT_AUTHOR } from "@app/state/authorName";
 import { storeText } from "@app/state/browserStorage";
 import { callEngine, type MarkupEdit } from "@app/state/engine-access";
@@ -69,11 +68,6 @@ export function toggleMarkupReaction(id: string, reaction: string): void {
 
 export function deleteReplyCommand(id: string): void {
   callEngine("Deleting the reply", (adapter) => adapter.deleteReply(id));
-}
-
-export function copySelection(): void {
-  const copied = callEngine("Copying", (adapter) => adapter.copySelected()) ?? 0;
-  if (copied > 0) showToast(`Copied ${countText(copied, "markup")}.`);
 }
 
 /** The name that new markups carry, now and from now on. */

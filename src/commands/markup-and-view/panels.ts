@@ -1,22 +1,14 @@
 import { appStore } from "@app/state/app-store";
 import { type SurfaceFacts, visibleSurfaces } from "@app/state/floatingSurfaces";
+import { togglePopup } from "@app/state/namedPopup";
 import { commentsGiveWay, showLeftPanel, showRightPanel } from "@app/state/sidePanels";
 
-export { commentsGiveWay, showLeftPanel, showRightPanel, visibleSurfaces };
+export { commentsGiveWay, showLeftPanel, showRightPanel, togglePopup, visibleSurfaces };
 
 /** The wide form of the comments takes the place of the right panel. */
 export function setNotesWide(notesWide: boolean): void {
   const panels = { ...appStore.get().panels, right: "notes", notesWide } as const;
   appStore.set({ panels: commentsGiveWay(panels, "right") });
-}
-
-export function commentsSide(commentsLeft: boolean, notesWide: boolean): "left" | "right" {
-  return commentsLeft && !notesWide ? "left" : "right";
-}
-
-/** Opens a popup, or closes it where it is open. */
-export function togglePopup(id: string): void {
-  appStore.set(({ popup }) => ({ popup: popup === id ? null : id }));
 }
 
 export type Corner = "top-centre" | "top-left" | "top-right" | "bottom-left" | "bottom-right";

@@ -10,14 +10,12 @@ export {
   setToolStyle,
 } from "./chooseTool";
 export {
-  isMeasureTool,
   isToolOfTab,
   type RibbonTabInfo,
   ribbonTabs,
   tabOfTool,
   tabTools,
   toolsById,
-  toolsByKey,
 } from "./ribbonTabs";
 export { exportSavedTools, importToolsFile, saveCurrentTool, setSavedTools } from "./savedTools";
 export { stampStatuses, swatchColours } from "./styleOffers";

@@ -49,11 +49,6 @@ export const ribbonTabs: readonly RibbonTabInfo[] = [
 
 export const toolsById: ReadonlyMap<ToolKind, ToolInfo> = new Map(toolRegistry.map((tool) => [tool.id, tool]));
 
-/** By their key in lower case. */
-export const toolsByKey: ReadonlyMap<string, ToolInfo> = new Map(
-  toolRegistry.filter(({ key }) => key !== "").map((tool) => [tool.key.toLowerCase(), tool]),
-);
-
 /** What a tab begins with; the others begin with their first tool. */
 const FIRST_TOOLS: { readonly [tab in RibbonTab]?: ToolKind } = { edit: "select" };
 
@@ -61,10 +56,6 @@ const tabsById: ReadonlyMap<string, RibbonTabInfo> = new Map(ribbonTabs.map((tab
 
 export function isRibbonTab(value: unknown): value is RibbonTab {
   return typeof value === "string" && tabsById.has(value);
-}
-
-export function isMeasureTool(tool: ToolKind): boolean {
-  return toolsById.get(tool)?.measure === true;
 }
 
 /** The tools in the row of a tab. */

@@ -1,6 +1,7 @@
 import { dateLocale } from "@app/model/stamps";
 import { appStore } from "@app/state/app-store";
 import { currentAdapter, MARKUP_DATA_KEYS } from "@app/state/engine-access";
+import { rectAbout } from "@quorvel/annotations/geometry/bounds";
 import type { Annotation, MarkupData } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import {
@@ -57,7 +58,7 @@ export function placeMark(mark: FillMark, { page, at, rotation }: FillPlace): vo
   if (mark === "date") {
     const contents = new Date().toLocaleDateString(dateLocale());
     const [width, height] = [contents.length * DATE_SIZE * 0.6 + 8, DATE_SIZE * 1.2 + 6];
-    const box = boxAbout(at, width, height);
+    const box = rectAbout(at, width, height);
     const font = { family: "Helvetica", size: DATE_SIZE, colour: BLACK };
     add(
       createAnnotation("freetext", {
@@ -66,7 +67,7 @@ export function placeMark(mark: FillMark, { page, at, rotation }: FillPlace): vo
       }),
     );
   } else if (mark === "dot") {
-    const box = boxAbout(at, MARK_SIZE / 2, MARK_SIZE / 2);
+    const box = rectAbout(at, MARK_SIZE / 2, MARK_SIZE / 2);
     add(createAnnotation("circle", { ...common, box, rotation: 0, fillColour: BLACK, strokeWidth: 0 }));
   } else {
     const turned = (point: Point) =>
@@ -85,7 +86,7 @@ export function placeMark(mark: FillMark, { page, at, rotation }: FillPlace): vo
 export function placePicture(role: SignatureRole, picture: SignaturePicture, { page, at, rotation }: FillPlace): void {
   const { width, height } = PICTURE_BOXES[role];
   const isAcross = rotation % 180 !== 0;
-  const box = isAcross ? boxAbout(at, height, width) : boxAbout(at, width, height);
+  const box = isAcross ? rectAbout(at, height, width) : rectAbout(at, width, height);
   addPicture(role, picture, { page, box, rotation });
 }
 
@@ -114,7 +115,7 @@ export function addPicture(role: SignatureRole, picture: SignaturePicture, place
   const isAcross = rotation % 180 !== 0;
   const seen = fitInto(box, isAcross ? { width: height, height: width } : { width, height });
   // A turned markup keeps the box that it had before.
-  const upright = isAcross ? boxAbout(rectCentre(seen), seen.y2 - seen.y1, seen.x2 - seen.x1) : seen;
+  const upright = isAcross ? rectAbout(rectCentre(seen), seen.y2 - seen.y1, seen.x2 - seen.x1) : seen;
   const image = { mimeType, dataBase64, pixelWidth, pixelHeight };
   add(createAnnotation("stamp", { page, box: upright, rotation, name: "Signature", image, ...own }));
 }
@@ -129,10 +130,6 @@ function ownFields(subject: string, data: MarkupData = {}) {
   const { author, layer } = appStore.get();
   const common = { [MARKUP_DATA_KEYS.layer]: layer, [MARKUP_DATA_KEYS.status]: "open" };
   return { subject, author, data: { ...common, ...data } };
-}
-
-function boxAbout({ x, y }: Point, width: number, height: number): Rect {
-  return { x1: x - width / 2, y1: y - height / 2, x2: x + width / 2, y2: y + height / 2 };
 }
 
 function add(markup: Annotation): void {

@@ -27,7 +27,7 @@ import {
   uploadedPicture,
 } from "./pictures";
 import { SignaturePreview } from "./SignaturePreview";
-import { removeSignature, selectSignature, useSavedSignatures } from "./savedSignatures";
+import { removeSignature, useSavedSignatures } from "./savedSignatures";
 
 type Way = "saved" | "draw" | "type" | "upload";
 
@@ -49,7 +49,7 @@ export function SignatureDialog() {
 }
 
 function RequestDialog({ request: { role, purpose } }: { readonly request: SignatureRequest }) {
-  const { entries } = useSavedSignatures();
+  const entries = useSavedSignatures();
   const [way, setWay] = useState<Way>(entries.length > 0 ? "saved" : "draw");
   const [colour, setColour] = useState<string>(INK_COLOURS[0]);
   const [pictures, setPictures] = useState(NOTHING);
@@ -103,7 +103,7 @@ function RequestDialog({ request: { role, purpose } }: { readonly request: Signa
 }
 
 function SavedList({ role }: Pick<SignatureRequest, "role">) {
-  const { entries } = useSavedSignatures();
+  const entries = useSavedSignatures();
   return (
     <ul className="saved" aria-label="Saved signatures">
       {entries.map(({ id, signature, initials }, index) => (
@@ -112,10 +112,7 @@ function SavedList({ role }: Pick<SignatureRequest, "role">) {
             type="button"
             aria-label={`Signature ${index + 1}`}
             disabled={role === "initials" && !initials}
-            onClick={() => {
-              selectSignature(index);
-              createFromDialog(signature, initials, false);
-            }}
+            onClick={() => createFromDialog(signature, initials, false)}
           >
             <SignaturePreview picture={signature} width={200} height={56} />
             {initials && <SignaturePreview picture={initials} width={70} height={56} />}

@@ -1,10 +1,12 @@
 import {
   degToRad,
+  inflateRect,
   type PageRotation,
   type Point,
   parseHexColour,
   type Rect,
   rectCentre,
+  rectFromPoints,
   rectHeight,
   rectWidth,
   rotatePoint,
@@ -109,22 +111,7 @@ export function fitInk({ strokes, width }: InkSignature, box: Rect, turn: PageRo
 }
 
 function inkBounds(strokes: InkSignature["strokes"], width: number): Rect {
-  const points = strokes.flat();
-  const margin = width / 2;
-  return points.reduce<Rect>(
-    ({ x1, y1, x2, y2 }, { x, y }) => ({
-      x1: Math.min(x1, x - margin),
-      y1: Math.min(y1, y - margin),
-      x2: Math.max(x2, x + margin),
-      y2: Math.max(y2, y + margin),
-    }),
-    {
-      x1: Number.POSITIVE_INFINITY,
-      y1: Number.POSITIVE_INFINITY,
-      x2: Number.NEGATIVE_INFINITY,
-      y2: Number.NEGATIVE_INFINITY,
-    },
-  );
+  return inflateRect(rectFromPoints(strokes.flat()), width / 2);
 }
 
 /** The size that a picture has by itself. */

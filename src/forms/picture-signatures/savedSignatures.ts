@@ -17,34 +17,14 @@ export interface SavedSignature {
 const KEY = "quorvel-markup.signatures";
 const MAX_SAVED = 10;
 
-interface SavedState {
-  readonly entries: readonly SavedSignature[];
-  readonly chosen: number;
-}
+const store = new Store<{ readonly entries: readonly SavedSignature[] }>({ entries: readEntries() });
 
-const store = new Store<SavedState>({ entries: readEntries(), chosen: 0 });
-
-export function savedSignatures(): readonly SavedSignature[] {
-  return store.get().entries;
-}
-
-export function useSavedSignatures(): SavedState {
-  return useStore(store, (state) => state);
-}
-
-/** The one that is used until another is chosen. */
-export function chosenSignature(): SavedSignature | null {
-  const { entries, chosen } = store.get();
-  return entries[chosen] ?? entries[0] ?? null;
-}
-
-export function selectSignature(index: number): void {
-  store.set({ chosen: index });
+export function useSavedSignatures(): readonly SavedSignature[] {
+  return useStore(store, ({ entries }) => entries);
 }
 
 export function removeSignature(index: number): void {
-  const { entries, chosen } = store.get();
-  keep(entries.toSpliced(index, 1), chosen > index ? chosen - 1 : Math.min(chosen, entries.length - 2));
+  keep(store.get().entries.toSpliced(index, 1));
 }
 
 export function saveSignature(signature: SignaturePicture, initials: SignaturePicture | null): void {
@@ -54,11 +34,11 @@ export function saveSignature(signature: SignaturePicture, initials: SignaturePi
     return;
   }
   const entry = { id: crypto.randomUUID(), signature, initials, createdAt: Date.now() };
-  keep([...entries, entry], entries.length);
+  keep([...entries, entry]);
 }
 
-function keep(entries: readonly SavedSignature[], chosen: number): void {
-  store.set({ entries, chosen: Math.max(0, chosen) });
+function keep(entries: readonly SavedSignature[]): void {
+  store.set({ entries });
   try {
     browserStorage()?.setItem(KEY, JSON.stringify(entries));
   } catch {

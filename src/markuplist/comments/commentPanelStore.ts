@@ -56,7 +56,7 @@ class CommentPanelStore extends Store<CommentPanelState> {
 
   protected override replace(state: CommentPanelState): void {
     const before = this.get();
-    if (state.sort !== before.sort) storeSort(state.sort);
+    if (state.sort !== before.sort) storeText(SORT_KEY, state.sort);
     if (state.drafts !== before.drafts) writeReplyDrafts(state);
     super.replace(state);
   }
@@ -65,10 +65,6 @@ class CommentPanelStore extends Store<CommentPanelState> {
 function storedSort(): MarkupSortKey {
   const stored = storedText(SORT_KEY);
   return COMMENT_SORTS.find(({ id }) => id === stored)?.id ?? "created";
-}
-
-function storeSort(sort: MarkupSortKey): void {
-  storeText(SORT_KEY, sort);
 }
 
 export const commentPanelStore = new CommentPanelStore();

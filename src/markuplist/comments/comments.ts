@@ -75,9 +75,8 @@ export function groupComments(
   { now, labelOf = String, colourName = (colour) => colour }: GroupingOptions,
 ): CommentGroup[] {
   const byId = rowsById(rows);
-  const passing = filterMarkupRows(withReactions(rows, filter).map(listRowOf), filter, typeLabel);
   const numbers = sort === "number" ? numberComments(rows) : undefined;
-  return groupMarkupRows(passing, sort, { typeLabel, numbers, now }).map(({ key, items }, index) => ({
+  return groupMarkupRows(passingRows(rows, filter), sort, { typeLabel, numbers, now }).map(({ key, items }, index) => ({
     key: `${index} ${JSON.stringify(key)}`,
     label: groupLabel(key, labelOf, colourName),
     ...(key.kind === "colour" && { colour: key.colour }),
@@ -85,8 +84,9 @@ export function groupComments(
   }));
 }
 
-function withReactions(rows: readonly MarkupRow[], filter: CommentFilter): readonly MarkupRow[] {
-  return filter.withReactions ? rows.filter(({ reactions }) => reactions?.length) : rows;
+function passingRows(rows: readonly MarkupRow[], filter: CommentFilter): MarkupListRow[] {
+  const reacted = filter.withReactions ? rows.filter(({ reactions }) => reactions?.length) : rows;
+  return filterMarkupRows(reacted.map(listRowOf), filter, typeLabel);
 }
 
 /** Whether the filter leaves anything out at all. */
@@ -106,9 +106,7 @@ export function filtersComments({
 /** The ids of the markups that the filter leaves out. */
 export function leftOutByFilter(rows: readonly MarkupRow[], filter: CommentFilter): Set<string> {
   if (!filtersComments(filter)) return new Set();
-  const kept = new Set(
-    filterMarkupRows(withReactions(rows, filter).map(listRowOf), filter, typeLabel).map(({ id }) => id),
-  );
+  const kept = new Set(passingRows(rows, filter).map(({ id }) => id));
   return new Set(rows.filter(({ id }) => !kept.has(id)).map(({ id }) => id));
 }
 

@@ -1,5 +1,6 @@
-import { browserStorage } from "@app/state/browserStorage";
+import { browserStorage, storedText } from "@app/state/browserStorage";
 import { normaliseRuns, type RichTextRun, runsText } from "@quorvel/annotations/rich-text/runs";
+import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 
 /** Replies that aren't sent yet, by markup. */
@@ -28,13 +29,9 @@ export function readReplyDrafts(): ReplyDrafts {
 }
 
 function storedEntries(): unknown[][] {
-  try {
-    const stored = browserStorage()?.getItem(KEY) ?? "";
-    const list: unknown = stored.length > 0 && stored.length <= MAX_LENGTH ? JSON.parse(stored) : [];
-    return Array.isArray(list) ? list.filter(Array.isArray).slice(-MAX_DRAFTS) : [];
-  } catch {
-    return [];
-  }
+  const stored = storedText(KEY) ?? "";
+  const list = stored.length <= MAX_LENGTH ? parseJson(stored) : null;
+  return Array.isArray(list) ? list.filter(Array.isArray).slice(-MAX_DRAFTS) : [];
 }
 
 function isRun(run: unknown): run is RichTextRun {

@@ -6,9 +6,6 @@ import { type LegendColumn, type LegendSettings, legendColumnLabels, shownColumn
 
 const MAX_ROWS = 40;
 
-/** The text of a legend lines up in this font alone. */
-export const legendFont = "Courier New";
-
 export interface LegendText {
   readonly text: string;
   readonly runs: readonly RichTextRun[];

@@ -1,5 +1,6 @@
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
 import { clamp, distanceToSegment, type Point, type Size } from "@quorvel/core/geometry";
+import { intoRoom } from "./placeFloating";
 
 type Side = "below" | "above" | "right" | "left";
 
@@ -122,12 +123,6 @@ function grown({ x, y, width, height }: ClientRect, by: number): ClientRect {
 function isInside(box: ClientRect, room: ClientRect): boolean {
   const isBeside = box.x >= room.x - TOLERANCE && box.x + box.width <= room.x + room.width + TOLERANCE;
   return isBeside && box.y >= room.y - TOLERANCE && box.y + box.height <= room.y + room.height + TOLERANCE;
-}
-
-function intoRoom(box: ClientRect, room: ClientRect): ClientRect {
-  const x = clamp(box.x, room.x, Math.max(room.x, room.x + room.width - box.width));
-  const y = clamp(box.y, room.y, Math.max(room.y, room.y + room.height - box.height));
-  return { ...box, x, y };
 }
 
 export function overlaps(a: ClientRect, b: ClientRect): boolean {

@@ -73,7 +73,7 @@ function isInside(box: ClientRect, room: ClientRect): boolean {
   return isBeside && box.y >= room.y && box.y + box.height <= room.y + room.height;
 }
 
-function intoRoom<Box extends ClientRect>(box: Box, room: ClientRect): Box {
+export function intoRoom<Box extends ClientRect>(box: Box, room: ClientRect): Box {
   const x = clampStart(box.x, room.x, room.x + room.width - box.width);
   const y = clampStart(box.y, room.y, room.y + room.height - box.height);
   return { ...box, x, y };

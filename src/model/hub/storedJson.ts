@@ -19,12 +19,3 @@ export function readStoredJson<Record extends object>(
   });
   return Object.fromEntries(members);
 }
-
-/** A storage that refuses costs the record at the next start, and nothing now. */
-export function writeStoredJson(storage: Pick<Storage, "setItem"> | null, key: string, value: object): void {
-  try {
-    storage?.setItem(key, JSON.stringify(value));
-  } catch {
-    // The page goes on with the record that it has.
-  }
-}

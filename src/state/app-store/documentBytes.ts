@@ -7,14 +7,6 @@ export interface DocumentBytes {
   readDocumentBytes(): Promise<Uint8Array | null>;
 }
 
-/** Whether these are the bytes of the open drawing as it is now. */
-export function holdsDocumentBytes(
-  adapter: Pick<DocumentBytes, "isDocumentBytes">,
-  bytes: Uint8Array | null | undefined,
-): boolean {
-  return bytes ? adapter.isDocumentBytes(bytes) : false;
-}
-
 export async function requireDocumentBytes(
   adapter: Pick<DocumentBytes, "documentBytes" | "readDocumentBytes">,
 ): Promise<Uint8Array> {

@@ -21,10 +21,6 @@ export function thumbsInGrid(panelWidth: number, thumbWidth: number): boolean {
   return thumbColumns(panelWidth, thumbWidth) > 1;
 }
 
-export function endsThumbRow(index: number, columns: number): boolean {
-  return columns > 1 && (index + 1) % columns === 0;
-}
-
 export function thumbCellWidth(panelWidth: number, thumbWidth: number): number {
   const columns = thumbColumns(panelWidth, thumbWidth);
   return Math.max(0, (Math.max(0, panelWidth - PADDING) - (columns - 1) * GAP) / columns);

@@ -7,7 +7,7 @@ import { useStore } from "@app/state/useStore";
 import { Icon } from "@app/widgets/icon";
 import { Menu, type MenuRow } from "@app/widgets/menu";
 import type { PopupAnchor } from "@app/widgets/popup";
-import { type KeyboardEvent, type RefObject, useRef, useState } from "react";
+import { type KeyboardEvent, useRef, useState } from "react";
 import { chestStore, type SavedTool, type ToolSet } from "../model/toolChest";
 import {
   clickSavedTool,
@@ -179,5 +179,3 @@ function RenameField({ tool, onClose }: { readonly tool: SavedTool; readonly onC
     />
   );
 }
-
-export type ToolAnchor = RefObject<HTMLElement | null>;

@@ -3,13 +3,8 @@
  * comes `later`. The place of a `missing` view stays empty.
  */
 import type { LiveSaving } from "@app/state/engine-access";
-import { later } from "@app/ui/shell/frame/later";
+import { later, missing } from "@app/ui/shell/frame/later";
 import type { ComponentType } from "react";
-
-/** Stands for a view that the application doesn't have. */
-function missing(): null {
-  return null;
-}
 
 // In the header
 

@@ -34,7 +34,7 @@ export function helpCommands(): readonly HelpCommand[] {
   return [...commands, ...tools];
 }
 
-export function normaliseHelpText(text: string): string {
+function normaliseHelpText(text: string): string {
   return text
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, " ")
@@ -62,7 +62,7 @@ export function searchHelp(query: string, commands: readonly HelpCommand[], key:
 }
 
 /** The control that runs a command; null when there is none to point at. */
-export function commandHelpTarget({ id, label, group }: HelpCommand): HelpTarget | null {
+function commandHelpTarget({ id, label, group }: HelpCommand): HelpTarget | null {
   const tool = id.startsWith("tool:") ? id.slice("tool:".length) : null;
   if (tool !== null) {
     const tab = isToolKind(tool) ? tabOfTool(tool) : null;

@@ -47,7 +47,7 @@ export async function showMe({ selector, label, ribbon, left, menu }: HelpTarget
 }
 
 /** Without `closesMenu` the menu that the ring is in stays open. */
-export function clearHelpRing(closesMenu = true): void {
+function clearHelpRing(closesMenu = true): void {
   const old = ring;
   ring = null;
   old?.end();
@@ -72,7 +72,7 @@ function shownElement(selector: string): HTMLElement | null {
 }
 
 /** The element as soon as it is on screen; null when that takes too long. */
-export async function waitForElement(selector: string, milliseconds: number): Promise<HTMLElement | null> {
+async function waitForElement(selector: string, milliseconds: number): Promise<HTMLElement | null> {
   const end = performance.now() + milliseconds;
   let element = shownElement(selector);
   while (!element && performance.now() < end) {

@@ -40,7 +40,7 @@ export function menuHelpTarget(menu: TopMenu, commandId: string, label: string):
 
 const fileMenuHelpTarget = (commandId: string, label: string) => menuHelpTarget("File", commandId, label);
 
-export function withKeyHint(text: string, key: string | undefined): string {
+function withKeyHint(text: string, key: string | undefined): string {
   return key ? `${text} (${key})` : text;
 }
 

@@ -141,12 +141,12 @@ function linkRows({ editable, web }: LinkTarget): readonly MenuRow[] {
   ];
 }
 
-export const menuStampStatuses: readonly string[] = [
+const menuStampStatuses: readonly string[] = [
   ...["Approved", "Reviewed", "Rejected", "Revised", "Received", "For comment"],
 ];
 
 /** The row that opens the list of statuses; none for a markup without one. */
-export function stampStatusEntry(status: string | undefined, locked: boolean): readonly MenuRow[] {
+function stampStatusEntry(status: string | undefined, locked: boolean): readonly MenuRow[] {
   if (!status) return [];
   return ["separator", item("stampStatus", "Stamp status", { hint: status, disabled: locked })];
 }

@@ -30,6 +30,3 @@ export const verticalAlignments: readonly TextChoice<VerticalAlign>[] = [
   { value: "middle", label: "Middle", icon: "alignMiddle" },
   { value: "bottom", label: "Bottom", icon: "alignBottom" },
 ];
-
-/** A squiggly line of eight half waves, for the preview of the squiggly underline. */
-export const squigglePath = `M2 10.5${"a3.75 3.75 0 0 1 7.5 0".repeat(8)}`;

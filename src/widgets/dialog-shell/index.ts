@@ -2,7 +2,6 @@ import { pagePanelStore } from "@app/state/panel-stores";
 
 export { countText, fileTypeTag, formatFileSize } from "@app/model/wording";
 export { DialogButtons } from "./DialogButtons";
-export { DialogIcon } from "./DialogIcon";
 export { DialogShell } from "./DialogShell";
 export { PageRangeField, usePageRangeText } from "./PageRangeField";
 export { Question } from "./Question";

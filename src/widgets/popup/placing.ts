@@ -28,10 +28,6 @@ const LEAST_LIST_HEIGHT = 28;
 const POPUP_GAP = 4;
 const WINDOW_MARGIN = 8;
 
-export function verticalOverlap(a: VerticalRange, b: VerticalRange): VerticalRange {
-  return { top: Math.max(a.top, b.top), bottom: Math.min(a.bottom, b.bottom) };
-}
-
 /** The side of its anchor on which a list opens: below if it fits, else above, else where there is more room. */
 export function chooseListSide(anchor: VerticalRange, bounds: VerticalRange, needed: number, gap = 2): ListSide {
   const below = bounds.bottom - anchor.bottom - gap;
@@ -42,17 +38,6 @@ export function chooseListSide(anchor: VerticalRange, bounds: VerticalRange, nee
     side: above > below ? "up" : "down",
     maxHeight: Math.max(LEAST_LIST_HEIGHT, Math.floor(Math.max(above, below))),
   };
-}
-
-/** The part of the window in which an element can be seen: inside the nearest one round it that scrolls or cuts off. */
-export function scrollBounds(element: Element): VerticalRange {
-  const whole = { top: 0, bottom: window.innerHeight };
-  for (let around = element.parentElement; around; around = around.parentElement) {
-    if (/auto|scroll|hidden/.test(getComputedStyle(around).overflowY)) {
-      return verticalOverlap(around.getBoundingClientRect(), whole);
-    }
-  }
-  return whole;
 }
 
 /** Under its anchor, or over it where there is more room, and wholly inside the window. */

@@ -22,8 +22,9 @@ import {
   PDFRef,
 } from "@cantoo/pdf-lib";
 import type { PdfObjects } from "../objects/reader";
-import { holdsAt, indexOf, isRefValue, isRegular } from "../objects/syntax";
+import { holdsAt, indexOf, isRefValue, isRegular, latin1Text } from "../objects/syntax";
 import { pdfValueText } from "../security/document-security/pdfValueText";
+import { sameBytes } from "../security/standard-handler/bytes";
 import { readerOf, startsObject } from "./wholeFileReading";
 
 /** What the library's parser keeps to itself. */
@@ -81,7 +82,8 @@ function readDamagedObjects(): void {
       const stored = PDFInvalidObject.of(text);
       context.assign(ref, readAgain(this, ref, end) ?? stored);
       const known = damagedObjects.get(context) ?? [];
-      damagedObjects.set(context, [...known, { ref, stored, read: text }]);
+      known.push({ ref, stored, read: text });
+      damagedObjects.set(context, known);
       bytes.moveTo(holdsAt(bytes.bytes, END, end) ? end + END.length : end);
       return ref;
     },
@@ -245,8 +247,7 @@ function rawValue(text: string): PDFInvalidObject {
 
 /** What stands in a dictionary where a key should be: it is written again as it was, and no name is equal to it. */
 function rawKey(text: Uint8Array): PDFName {
-  const encodedName = Array.from(text, (byte) => String.fromCharCode(byte)).join("");
-  return Object.assign(Object.create(PDFName.prototype), { encodedName });
+  return Object.assign(Object.create(PDFName.prototype), { encodedName: latin1Text(text) });
 }
 
 function typedDict(entries: Map<PDFName, PDFObject>, context: PDFContext): PDFDict {
@@ -304,7 +305,7 @@ export async function withStoredDamage<Result>(
   const known = damagedObjects.get(context) ?? [];
   const unchanged = known.flatMap(({ ref, stored, read }) => {
     const object = context.lookup(ref);
-    return object && isSame(writtenBytes(object), read) ? [{ ref, stored, object }] : [];
+    return object && sameBytes(writtenBytes(object), read) ? [{ ref, stored, object }] : [];
   });
   for (const { ref, stored } of unchanged) context.assign(ref, stored);
   try {
@@ -318,10 +319,6 @@ function writtenBytes(object: PDFObject): Uint8Array {
   const bytes = new Uint8Array(object.sizeInBytes());
   object.copyBytesInto(bytes, 0);
   return bytes;
-}
-
-function isSame(a: Uint8Array, b: Uint8Array): boolean {
-  return a.length === b.length && a.every((byte, index) => byte === b[index]);
 }
 
 readDamagedObjects();

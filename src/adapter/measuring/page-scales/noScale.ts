@@ -4,7 +4,6 @@ import { type MeasureSettings, makeScale, type Scale, scaleKey } from "@quorvel/
 
 /** What measurements read at on a page without a scale: as long as they are on paper. */
 export const NO_SCALE: Scale = makeScale(1, "mm", 1, "mm");
-export const NO_SCALE_TEXT = "No scale set";
 
 export function noScaleSettings(precision: number): MeasureSettings {
   return { scale: NO_SCALE, precision: precisionRecord(precision, NO_SCALE.world.unit) };

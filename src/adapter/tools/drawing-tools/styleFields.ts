@@ -6,7 +6,7 @@ import { clamp, roundTo } from "@quorvel/core/geometry";
 const MIN_WIDTH = 0.25;
 const MAX_WIDTH = 48;
 
-function numberOf(text: string): number | null {
+export function numberOf(text: string): number | null {
   const typed = text.trim().replace(",", ".");
   const value = typed === "" ? Number.NaN : Number(typed);
   return Number.isFinite(value) ? value : null;
@@ -28,10 +28,6 @@ export function parseBorderWidth(text: string): number | null {
 export function parseOpacityPercent(text: string): number | null {
   const percent = numberOf(text.replace("%", ""));
   return percent === null ? null : Math.round(clamp(percent, 5, 100)) / 100;
-}
-
-export function roundedText(value: number): string {
-  return String(roundTo(value, 2));
 }
 
 export const borderWidthChoices: readonly number[] = [

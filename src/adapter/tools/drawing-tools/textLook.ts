@@ -1,4 +1,3 @@
-import type { MarkupRow } from "@app/model/markupRow";
 import type { ToolStyle } from "@app/model/saved-tools";
 import type { FreeTextMarkup, MarkupFont, TextAlign, VerticalAlign } from "@quorvel/annotations/model/markupRecord";
 
@@ -6,26 +5,15 @@ export const textDecorations = ["bold", "italic", "underline", "strikeout"] as c
 type Decorations = { readonly [decoration in (typeof textDecorations)[number]]: boolean };
 
 /** How a text looks, apart from its font. */
-export interface TextStyle extends Decorations {
+interface TextStyle extends Decorations {
   readonly align: TextAlign;
   readonly verticalAlign: VerticalAlign;
 }
 
-type Decorated = { readonly [decoration in keyof Decorations]?: boolean };
-
-function decorationsOf(look: Decorated): Decorations {
-  const { bold = false, italic = false, underline = false, strikeout = false } = look;
-  return { bold, italic, underline, strikeout };
-}
-
-export function textStyleOf(style: ToolStyle): TextStyle {
+function textStyleOf(style: ToolStyle): TextStyle {
+  const { bold = false, italic = false, underline = false, strikeout = false } = style;
   const { textAlign: align = "left", textVerticalAlign: verticalAlign = "top" } = style;
-  return { ...decorationsOf(style), align, verticalAlign };
-}
-
-export function textStyleOfRow({ props = {} }: Pick<MarkupRow, "props">): TextStyle {
-  const { align = "left", verticalAlign = "top" } = props;
-  return { ...decorationsOf(props), align, verticalAlign };
+  return { bold, italic, underline, strikeout, align, verticalAlign };
 }
 
 type TextStylePatch = Partial<TextStyle>;

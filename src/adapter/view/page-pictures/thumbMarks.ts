@@ -13,9 +13,6 @@ const flusher = new PageFlusher((pages) => {
   versions.set({ byPage: new Map([...byPage, ...pages.map((page) => [page, (byPage.get(page) ?? 0) + 1] as const)]) });
 });
 
-/** Told once for all pages that changed together. The answer ends that. */
-export const onThumbVersions = versions.subscribe;
-
 /** Another number whenever the page's thumbnail has to be drawn anew. */
 export function useThumbVersion(page: PageNumber): number {
   return useStore(versions, ({ byPage }) => byPage.get(page) ?? 0);

@@ -14,12 +14,6 @@ export function currentBytes(): Uint8Array | null {
   return sess().documentBytes();
 }
 
-export function requireCurrentBytes(): Uint8Array {
-  const bytes = currentBytes();
-  if (!bytes) throw new Error("no drawing is open");
-  return bytes;
-}
-
 /** Reads the whole file where the bytes aren't held. */
 export async function wholeBytes(): Promise<Uint8Array> {
   const bytes = await sess().readDocumentBytes();

@@ -1,16 +1,12 @@
 /** What every command goes through that changes the pages of the drawing in front, or its file. */
 import { undo } from "@app/drawings/undo-timeline";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
-import { sess } from "./bytes";
-import { op } from "./op";
-import { reopenWith } from "./reopening";
 
 export {
   assertPagesUnlocked,
   bytesForEdit,
   currentBytes,
   pagesLockedNote,
-  requireCurrentBytes,
   sess,
   wholeBytes,
 } from "./bytes";
@@ -24,9 +20,6 @@ export {
   replaceBytes,
   toIndexes,
 } from "./reopening";
-
-/** For parts of the application that change a drawing's file in their own way. */
-export const docToolHooks = { op, reopenWith, sess };
 
 /** Takes back the last change of the pages, while the pages panel has one to offer. */
 export async function undoPageChange(): Promise<boolean> {

@@ -10,7 +10,7 @@ import { storeInFront } from "./spaceMarkups";
 import type { ScaleInfo, SpaceAnalysis, SpaceRow } from "./types";
 
 const NO_SCALE: ScaleInfo = { metresPerPoint: null, system: "metric", scale: "" };
-const numberFormat = new Intl.NumberFormat("en-GB", { minimumFractionDigits: 1, maximumFractionDigits: 2 });
+export const numberFormat = new Intl.NumberFormat("en-GB", { minimumFractionDigits: 1, maximumFractionDigits: 2 });
 
 /** Where a space of the drawing in front lies: that of its viewport, else of its page, as measurements have it. */
 export function scaleInfoOf({ id, page }: Pick<SpaceRow, "id" | "page">): ScaleInfo {

@@ -33,7 +33,7 @@ export function pageArrangementOf(layout: ViewMode): PageArrangement {
   return oneRowMode(layout) as PageArrangement;
 }
 
-export function composeLayout(transition: PageTransition, arrangement: PageArrangement): ViewMode {
+function composeLayout(transition: PageTransition, arrangement: PageArrangement): ViewMode {
   if (transition === "page") return arrangement;
   return arrangement === "single" ? "continuous" : `${arrangement}-continuous`;
 }

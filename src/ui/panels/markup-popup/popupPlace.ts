@@ -1,6 +1,6 @@
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
 import { placeBesideAnchor } from "@app/ui/sheet/stage/placeBesideAnchor";
-import type { Point, Size } from "@quorvel/core/geometry";
+import { clamp, type Point, type Size } from "@quorvel/core/geometry";
 
 /** So much of the selection has to be in view. */
 const LEAST_VISIBLE = 24;
@@ -32,7 +32,7 @@ export function placePopup(host: ClientRect, anchor: PopupAnchor, size: Size, mo
 }
 
 function keptInside(value: number, start: number, room: number): number {
-  return Math.min(Math.max(start, value), start + Math.max(0, room));
+  return clamp(value, start, start + Math.max(0, room));
 }
 
 /** Negative sizes tell how far apart they are. */

@@ -136,7 +136,7 @@ function nothingToImport(skipped: number): string {
   return skipped > 0 ? `Nothing to import: ${skipped} had a bad value.` : "That file has no profiles.";
 }
 
-export function importMessage({ added, replaced, leftOut }: MergeResult, skipped: number): SettingsMessage {
+function importMessage({ added, replaced, leftOut }: MergeResult, skipped: number): SettingsMessage {
   const count = added + replaced;
   const text = [
     `Imported ${count} ${count === 1 ? "profile" : "profiles"}.`,

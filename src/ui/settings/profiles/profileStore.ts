@@ -7,7 +7,14 @@ import { useStore } from "@app/state/useStore";
 import { viewerStore } from "@app/state/viewer-store";
 import { useSyncExternalStore } from "react";
 import { looksTheSame, readLayout } from "./layout";
-import { activeProfile, DEFAULT_ID, type ProfileBook, readStoredBook, storedBookText } from "./profileBook";
+import {
+  activeProfile,
+  DEFAULT_ID,
+  type ProfileBook,
+  readStoredBook,
+  storedBookText,
+  updateProfile,
+} from "./profileBook";
 import { applyLayout, shownLayout } from "./screenLayout";
 
 const STORAGE_KEY = "quorvel-markup.profiles";
@@ -29,9 +36,7 @@ export function installProfileColumns(): void {
     const book = profileStore.get();
     const { id, layout } = activeProfile(book);
     const changed = id === DEFAULT_ID ? null : readLayout({ ...layout, columns });
-    if (!changed) return;
-    const profiles = book.profiles.map((profile) => (profile.id === id ? { ...profile, layout: changed } : profile));
-    profileStore.keep({ ...book, profiles });
+    if (changed) profileStore.keep(updateProfile(book, id, changed).book);
   });
 }
 

@@ -155,7 +155,7 @@ function useKeyPresses(active: boolean, onPress: (event: KeyboardEvent) => void)
 }
 
 /** The key that a command gets, what to say instead, or null while only a modifier is down. */
-export function readPress(
+function readPress(
   event: KeyboardEvent,
   command: ShortcutCommand,
   commands: readonly ShortcutCommand[],
@@ -171,7 +171,7 @@ export function readPress(
 }
 
 /** Those whose name, group and keys hold every word. */
-export function filterCommands(
+function filterCommands(
   commands: readonly ShortcutCommand[],
   keys: ReadonlyMap<string, readonly string[]>,
   filter: string,
@@ -295,11 +295,7 @@ function ShortcutTools({ commands, overrides, filter, onFilter, onStart, onNote 
 }
 
 /** How many shortcuts came out of a file, and why the others didn't. */
-export function importText(
-  loaded: number,
-  skipped: readonly SkippedShortcut[],
-  commands: readonly ShortcutCommand[],
-): string {
+function importText(loaded: number, skipped: readonly SkippedShortcut[], commands: readonly ShortcutCommand[]): string {
   const start = `Loaded ${loaded} ${loaded === 1 ? "shortcut" : "shortcuts"}`;
   if (skipped.length === 0) return `${start}.`;
   const lines = skipped.map(({ id, reason }) => {

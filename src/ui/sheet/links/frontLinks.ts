@@ -33,7 +33,7 @@ export function findLinkById(id: string): LinkRecord | null {
 }
 
 /** Reads the file's links on a page and draws them, unless that was done before. */
-export function loadPageLinks(page: PageIndex): void {
+function loadPageLinks(page: PageIndex): void {
   const links = front;
   void links?.load(page).then(() => links === front && layer.refresh(page));
 }

@@ -4,7 +4,7 @@ import { clamp } from "@quorvel/core/geometry";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
 
 /** Pixels a second. */
-export const AUTO_SCROLL_SPEEDS: readonly number[] = [20, 40, 80, 160, 320, 640];
+const AUTO_SCROLL_SPEEDS: readonly number[] = [20, 40, 80, 160, 320, 640];
 const FIRST_SPEED = 2;
 /** A window that was hidden must not jump when it comes back. */
 const LONGEST_FRAME_MS = 250;

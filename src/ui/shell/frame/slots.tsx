@@ -5,12 +5,7 @@
  * drawing doesn't wait for it.
  */
 import type { ComponentType } from "react";
-import { later } from "./later";
-
-/** Stands for a view that the application doesn't have. */
-function missing(): null {
-  return null;
-}
+import { later, missing } from "./later";
 
 // The bars. Each view's own element carries the class that is named here; the frame gives it its height and look.
 

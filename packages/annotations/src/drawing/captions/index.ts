@@ -1,5 +1,4 @@
 // Drawing lists import captions: nothing here may import them back.
-export { setDefaultDisplayUnit as setLabelNumberFormat } from "../../model/quantities/displayUnit";
 export * from "./captionAnchoring";
 export * from "./captionPosition";
 export * from "./endingClearance";

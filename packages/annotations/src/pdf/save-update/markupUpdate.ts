@@ -120,7 +120,7 @@ async function makeUpdate(
   for (const [ref, id] of settled) document.context.assign(ref, settledAnnotation(document.context, id));
   for (const [ref, id] of intact) document.context.assign(ref, intactAnnotation(document.context, id));
   await pause();
-  const entries = withReturned(document, markupEntries(document), markups, options);
+  const entries = withReturned(document, markupEntries(document), markups, asRead);
   if (options.isLater && lacksReadMarkup(entries, markups, options)) return null;
   if (!held && holdsForeignMarkup(entries, markups, options)) return null;
   if (options.leftOut && hasUnlisted(entries, new Set(markups.map(({ id }) => id)))) return null;
@@ -184,13 +184,12 @@ function withReturned(
   document: PDFDocument,
   entries: MarkupEntry[],
   markups: readonly Annotation[],
-  options: MarkupWriteOptions,
+  asRead: ReadonlyMap<string, PDFRef>,
 ): MarkupEntry[] {
-  const refs = refsOf(markups, options);
-  if (refs.size === 0) return entries;
+  if (asRead.size === 0) return entries;
   const listed = new Set(entries.map(({ id }) => id));
   const returned = markups.flatMap(({ id, page }): MarkupEntry[] => {
-    const ref = listed.has(id) ? undefined : refs.get(id);
+    const ref = listed.has(id) ? undefined : asRead.get(id);
     const annotation = ref && document.context.lookup(ref);
     const isIntact =
       annotation instanceof PDFDict && isMarkupAnnotation(annotation) && !annotation.has(PDFName.of(OWN_XFDF_KEY));

@@ -1,14 +1,7 @@
 /** Writes a file a little at a time, so that a very large one never has to be in memory whole. */
 
 import { bytesOf } from "@quorvel/annotations/pdf/writing/objectGraph";
-import {
-  type PDFContext,
-  type PDFDocument,
-  type PDFObject,
-  PDFRawStream,
-  PDFRef,
-  PDFStream,
-} from "@quorvel/pdf/library/pdfLibrary";
+import { type PDFContext, type PDFObject, PDFRawStream, PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { LARGE_STREAM_BYTES } from "../frame";
 
 /** Takes the parts of a file in their order. */
@@ -126,16 +119,6 @@ export class StreamedPdfWriter {
     if (!object) return "0000000000 65535 f \n";
     return `${String(object.offset).padStart(10, "0")} ${String(object.generation).padStart(5, "0")} n \n`;
   }
-}
-
-/** Gives the length of the file. */
-export async function savePdfToSink(
-  document: PDFDocument,
-  sink: PdfSink,
-  partBytes = SINK_PART_BYTES,
-): Promise<number> {
-  await document.flush();
-  return new StreamedPdfWriter(sink, partBytes).finish(document.context);
 }
 
 /**

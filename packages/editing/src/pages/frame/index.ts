@@ -4,7 +4,6 @@ export {
   loadPdfToChange,
   MAX_CHECK_BYTES,
   MAX_INPUT_BYTES,
-  PDF_LIB_OBJECTS_PER_TICK,
   refuseLargeInput,
   savePdf,
 } from "./files";
@@ -20,21 +19,13 @@ export {
   PAPER_SIZES,
   type PageOrientation,
   type PaperSize,
-  POINTS_PER,
   toPoints,
   validPageSize,
 } from "./pageSizes";
 export { PagesError, type PagesErrorCode } from "./pagesError";
 export { annotationsOf, blankPage, ensureContents, pageNode, setPages, settleInheritedAttributes } from "./pageTree";
 export { collectGarbage, severReferences } from "./references";
-export {
-  clearSignatures,
-  hasSignatureObjects,
-  isSignatureField,
-  isSignedPdf,
-  refuseSignedBytes,
-  refuseSignedDoc,
-} from "./signatures";
+export { clearSignatures, hasSignatureObjects, isSignatureField, isSignedPdf } from "./signatures";
 export {
   addressEntry,
   arrayEntry,

@@ -13,14 +13,13 @@ const MAX_CONFIGURATIONS = 256;
 /** The default configuration of a drawing's layers, then its other ones. */
 export function layerConfigurations(properties: PDFDict): PDFDict[] {
   const defaults = dictEntry(properties, "D");
-  const others = [...dictsEntry(properties, "Configs")];
-  return [...(defaults ? [defaults] : []), ...others].slice(0, MAX_CONFIGURATIONS);
+  return [...(defaults ? [defaults] : []), ...dictsEntry(properties, "Configs")];
 }
 
 /** Takes layers out of every list of the drawing's layers and of its configurations. */
 export function unlistGroups({ context }: PDFDocument, properties: PDFDict, groups: ReadonlySet<PDFObject>): void {
   const pending = [properties.get(PDFName.of("OCGs"))];
-  for (const configuration of layerConfigurations(properties)) {
+  for (const configuration of layerConfigurations(properties).slice(0, MAX_CONFIGURATIONS)) {
     for (const key of ["ON", "OFF", "Order", "Locked", "RBGroups"]) pending.push(configuration.get(PDFName.of(key)));
     for (const state of dictsEntry(configuration, "AS")) pending.push(state.get(PDFName.of("OCGs")));
   }

@@ -115,11 +115,6 @@ export function setLabelRange(
   return rangesOf(labels);
 }
 
-/** Written, no ranges take a document's labels away. */
-export function clearLabels(): LabelRange[] {
-  return [];
-}
-
 /** The ranges after a change of the page sequence: pages keep their labels, and new ones go on from the page before them. */
 export function remapLabelRanges(ranges: readonly LabelRange[], { oldCount, newToOld }: PageMap): LabelRange[] {
   if (ranges.length === 0) return [];

@@ -30,7 +30,7 @@ export function maySignDocuments(certificate: ParsedCertificate): boolean {
 }
 
 /** A time stamp authority must say that it is one. */
-export function mayStampTimes(certificate: ParsedCertificate): boolean {
+function mayStampTimes(certificate: ParsedCertificate): boolean {
   return maySign(certificate) && certificate.extKeyUsage?.includes(PURPOSE.timeStamping) === true;
 }
 

@@ -2,5 +2,5 @@ export type { CmsSigner } from "../keys/provider/signingKeys";
 export { buildSignedData, type SignedDataParts } from "./buildSignedData";
 export { checkSigner, findSignerCertificate } from "./checkSigner";
 export { CMS } from "./identifiers";
-export { parseSignedData, readSignedData, readSignerInfo } from "./signedData";
+export { parseSignedData } from "./signedData";
 export type * from "./types";

@@ -42,7 +42,7 @@ export function certificatesOf(contentInfo: DerNode): ParsedCertificate[] {
   return readCertificateSet(signedDataOf(contentInfo));
 }
 
-export function readSignedData(node: DerNode): SignedData {
+function readSignedData(node: DerNode): SignedData {
   expect(node, TAG.SEQUENCE, "signed data");
   const encapsulated = child(node, 2, "content");
   const content = encapsulated.children[1];
@@ -72,7 +72,7 @@ function readCertificateSet(signedData: DerNode): ParsedCertificate[] {
   return readableCertificates(certificates.map(({ bytes }) => bytes));
 }
 
-export function readSignerInfo(node: DerNode): SignerInfo {
+function readSignerInfo(node: DerNode): SignerInfo {
   const sid = readSignerId(child(node, 1, "signer id"));
   const digestAlgorithm = readAlgorithm(child(node, 2, "digest algorithm"));
   const signed = isContext(node.children[3], 0) ? node.children[3] : null;

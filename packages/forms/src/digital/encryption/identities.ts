@@ -21,7 +21,7 @@ const MAX_KEY_ID_BYTES = 64;
 const NOTHING = new Uint8Array();
 
 /** The identifiers by which a certificate's key may be named. */
-export async function certificateKeyIds({ subjectKeyId, spki }: ParsedCertificate): Promise<Uint8Array[]> {
+async function certificateKeyIds({ subjectKeyId, spki }: ParsedCertificate): Promise<Uint8Array[]> {
   if (subjectKeyId !== null) return [fromHex(subjectKeyId)];
   return [await digest("SHA-1", readBitString(parseDer(spki).children[1]!))];
 }

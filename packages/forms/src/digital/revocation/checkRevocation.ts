@@ -47,7 +47,7 @@ export async function checkRevocation(
 }
 
 /** Whether the issuer's key signed the list. */
-export async function isIssuedBy(list: RevocationList, issuer: ParsedCertificate): Promise<boolean> {
+async function isIssuedBy(list: RevocationList, issuer: ParsedCertificate): Promise<boolean> {
   const { signatureAlgorithm, signature, tbs } = list;
   return (await verifySignature(issuer.spki, issuer.keyAlgorithm, signatureAlgorithm, signature, tbs)) === "valid";
 }

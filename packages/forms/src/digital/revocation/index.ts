@@ -7,6 +7,6 @@ export {
   type ResponderCheck,
   type RevocationSources,
 } from "./checkResponder";
-export { checkRevocation, isIssuedBy, type ListedRevocation, type RevocationSource } from "./checkRevocation";
+export { checkRevocation, type ListedRevocation, type RevocationSource } from "./checkRevocation";
 export { crlFromDownload, parseCrl, type RevocationList, readCrls } from "./crl";
 export { type OcspResponse, ocspRequest, parseOcspResponse, readOcspResponses } from "./ocspMessages";

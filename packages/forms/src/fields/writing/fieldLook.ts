@@ -1,4 +1,5 @@
 import type { DrawingItem, PathItem } from "@quorvel/annotations/drawing/drawing-lists";
+import { rectAbout } from "@quorvel/annotations/geometry/bounds";
 import { pathFromPoints } from "@quorvel/annotations/geometry/paths";
 import type { MarkupFont, TextAlign } from "@quorvel/annotations/model/markupRecord";
 import {
@@ -105,9 +106,7 @@ function contentItems(style: FieldStyle, content: FieldContent): DrawingItem[] {
 /** The box as it is before it is turned about its centre. */
 function uprightBox(rect: Rect, rotation: PageRotation): Rect {
   if (rotation % 180 === 0) return rect;
-  const { x, y } = rectCentre(rect);
-  const [width, height] = [rectHeight(rect), rectWidth(rect)];
-  return { x1: x - width / 2, y1: y - height / 2, x2: x + width / 2, y2: y + height / 2 };
+  return rectAbout(rectCentre(rect), rectHeight(rect), rectWidth(rect));
 }
 
 /** Turned text turns about the centre of its own box, so the cell has to lie where it is seen. */
@@ -117,12 +116,7 @@ function cellBox(rect: Rect, rotation: PageRotation, cell: number, index: number
   const along = (index + 0.5) * cell - rectWidth(uprightBox(rect, rotation)) / 2;
   const angle = (rotation * Math.PI) / 180;
   const centre = { x: x + along * Math.cos(angle), y: y + along * Math.sin(angle) };
-  return {
-    x1: centre.x - cell / 2,
-    y1: centre.y - height / 2,
-    x2: centre.x + cell / 2,
-    y2: centre.y + height / 2,
-  };
+  return rectAbout(centre, cell, height);
 }
 
 /** The size at which all lines are seen. */

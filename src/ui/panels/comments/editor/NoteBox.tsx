@@ -8,8 +8,8 @@ import { BarButton } from "@app/widgets/bar-controls";
 import { useEffect, useState } from "react";
 import { CommentText } from "./CommentText";
 import { ReplyBox } from "./ReplyBox";
-import { RichReplyEditor } from "./RichReplyEditor";
-import { commentRuns, replyRuns, storeComment, useKeptText } from "./storedComments";
+import { commentRuns, replyRuns, storeComment } from "./storedComments";
+import { TextEditor } from "./TextEditor";
 
 interface NoteBoxProps {
   readonly record: MarkupRow;
@@ -67,11 +67,12 @@ export function NoteBox({ record, shown }: NoteBoxProps) {
         )}
       </header>
       {showsEditor ? (
-        <NoteEditor
+        <TextEditor
           // Another text that came from elsewhere; while one is typed here, that one counts.
           key={isEditing ? "typed" : contents}
-          record={record}
           autoFocus={takesFocus}
+          runs={commentRuns(record)}
+          onStore={(runs) => storeComment(id, runs)}
           onEnd={() => {
             setIsEditing(false);
             setTakesFocus(false);
@@ -115,29 +116,5 @@ export function NoteBox({ record, shown }: NoteBoxProps) {
         />
       )}
     </section>
-  );
-}
-
-interface NoteEditorProps {
-  readonly record: MarkupRow;
-  readonly autoFocus: boolean;
-  readonly onEnd: () => void;
-}
-
-function NoteEditor({ record, autoFocus, onEnd }: NoteEditorProps) {
-  const text = useKeptText(commentRuns(record), (runs) => storeComment(record.id, runs));
-  const end = (isKept: boolean) => {
-    if (isKept) text.keep();
-    else text.drop();
-    onEnd();
-  };
-  return (
-    <RichReplyEditor
-      autoFocus={autoFocus}
-      runs={commentRuns(record)}
-      onChange={(runs) => text.change(runs)}
-      onCommit={() => end(true)}
-      onCancel={() => end(false)}
-    />
   );
 }

@@ -21,8 +21,8 @@ import type { RichTextRun } from "@quorvel/annotations/rich-text/runs";
 import { useEffect, useRef, useState } from "react";
 import { CommentText } from "../editor/CommentText";
 import { ReplyBox } from "../editor/ReplyBox";
-import { RichReplyEditor } from "../editor/RichReplyEditor";
-import { commentRuns, replyRuns, storeComment, useKeptText } from "../editor/storedComments";
+import { commentRuns, replyRuns, storeComment } from "../editor/storedComments";
+import { TextEditor } from "../editor/TextEditor";
 import { markRead, useUnreadIds } from "../features";
 import { CommentDetails } from "./CommentDetails";
 
@@ -105,33 +105,6 @@ export function CommentThread({ row, now }: { readonly row: MarkupRow; readonly 
       </ReplyBox>
       {showsDetails && <CommentDetails row={row} now={now} />}
     </div>
-  );
-}
-
-interface TextEditorProps {
-  readonly label?: string;
-  readonly runs: readonly RichTextRun[];
-  readonly onStore: (runs: readonly RichTextRun[]) => void;
-  readonly onEnd: () => void;
-}
-
-/** Stores the text when it is left; Escape drops what was typed. */
-function TextEditor({ label, runs, onStore, onEnd }: TextEditorProps) {
-  const text = useKeptText(runs, onStore);
-  const end = (isKept: boolean) => {
-    if (isKept) text.keep();
-    else text.drop();
-    onEnd();
-  };
-  return (
-    <RichReplyEditor
-      label={label}
-      autoFocus
-      runs={runs}
-      onChange={(typed) => text.change(typed)}
-      onCommit={() => end(true)}
-      onCancel={() => end(false)}
-    />
   );
 }
 

@@ -11,6 +11,7 @@ import {
   spaceLengthText,
   withSpace,
 } from "@app/measure/spaces/analysis";
+import { numberFormat } from "@app/measure/spaces/analysis/spaceTexts";
 import { applySpaceLabels, spaceLabelsState } from "@app/measure/spaces/spaceLabels";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine } from "@app/state/engine-access";
@@ -202,15 +203,13 @@ function SpaceLine({ row, scale, showsGross, isFixed }: SpaceLineProps) {
   );
 }
 
-const valueFormat = new Intl.NumberFormat("en-GB", { minimumFractionDigits: 1, maximumFractionDigits: 2 });
-
 function Inside({ contents: { count, groups, totals } }: { readonly contents: SpaceContents }) {
   return (
     <>
       {[count, groups.map(({ group, count: each }) => `${group} ${each}`).join(", ")].join(" ")}
       {totals.length > 0 && (
         <span className="detail">
-          {totals.map(({ label, value, unit }) => `${label} ${valueFormat.format(value)} ${unit}`).join(", ")}
+          {totals.map(({ label, value, unit }) => `${label} ${numberFormat.format(value)} ${unit}`).join(", ")}
         </span>
       )}
     </>

@@ -1,4 +1,5 @@
 import { readSpaceMarkups } from "@app/measure/spaces/analysis/spaceMarkups";
+import { numberFormat } from "@app/measure/spaces/analysis/spaceTexts";
 import {
   readZoneShares,
   type ZoneShareResult,
@@ -20,11 +21,9 @@ interface ZoneTotalsProps {
 
 const NO_SHARES: ZoneShares = { zones: [], items: [], limited: false, overlap: false };
 
-const grouped = new Intl.NumberFormat("en-GB", { minimumFractionDigits: 1, maximumFractionDigits: 2 });
-
 /** Counts stand as they are: "7", "2.5"; everything else as "1,250.0". */
 function zoneNumberText(value: number, measureLabel: string): string {
-  if (measureLabel !== "Count") return grouped.format(value);
+  if (measureLabel !== "Count") return numberFormat.format(value);
   return Number.isInteger(value) ? String(value) : twoPlaces(value);
 }
 

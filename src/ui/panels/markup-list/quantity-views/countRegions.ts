@@ -4,7 +4,7 @@ import { boxCorners } from "@quorvel/annotations/geometry/paths/clouds";
 import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, MARKUP_TYPE_NAMES } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore } from "@quorvel/annotations/model/store";
-import { type Point, rectCentre } from "@quorvel/core/geometry";
+import { type Point, rectCentre, rectContainsPoint, rectFromPoints } from "@quorvel/core/geometry";
 import { pointInPolygon } from "@quorvel/core/geometry/polygon";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { PageIndex } from "@quorvel/core/pageCounting";
@@ -87,27 +87,16 @@ export function countInRegions(regions: readonly CountRegion[], marks: readonly 
   const ofPage = groupBy(marks, ({ page }) => page);
   return regions.flatMap(({ id, label, page, polygon }) => {
     const outline = polygon.slice(0, MAX_POINTS);
+    const box = rectFromPoints(outline);
     const inside = (ofPage.get(page) ?? []).filter(
-      (mark) => mark.id !== id && isInBox(mark.centre, outline) && pointInPolygon(mark.centre, outline, EDGE_TOLERANCE),
+      (mark) =>
+        mark.id !== id &&
+        rectContainsPoint(box, mark.centre, EDGE_TOLERANCE) &&
+        pointInPolygon(mark.centre, outline, EDGE_TOLERANCE),
     );
     const groups = [...groupBy(inside, ({ group }) => group)].sort(([a], [b]) => groupOrder.compare(a, b));
     return groups.map(([group, { length: count }]) => ({ regionId: id, region: label, group, count }));
   });
-}
-
-function isInBox({ x, y }: Point, outline: readonly Point[]): boolean {
-  const isBetween = (value: number, among: readonly number[]) =>
-    value >= Math.min(...among) - EDGE_TOLERANCE && value <= Math.max(...among) + EDGE_TOLERANCE;
-  return (
-    isBetween(
-      x,
-      outline.map((point) => point.x),
-    ) &&
-    isBetween(
-      y,
-      outline.map((point) => point.y),
-    )
-  );
 }
 
 /** Locked markups and those of other people aren't changed: the choice of such an outline stays in this browser. */

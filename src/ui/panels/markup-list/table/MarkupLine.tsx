@@ -1,5 +1,4 @@
 import { setMarkupStatus } from "@app/commands/markup-and-view";
-import { toolsById } from "@app/commands/tool-choice";
 import { reactionSummary } from "@app/markuplist/comments/reactionSummary";
 import { type ListColumn, type ListColumnId, listCellText, shownDate } from "@app/markuplist/table-model";
 import type { ColumnStore } from "@app/model/columns/columnStore";
@@ -12,18 +11,13 @@ import {
   volumeDetailText,
 } from "@app/model/measuring/quantity-units";
 import { reviewStatusSet, statusTone } from "@app/model/review-statuses";
-import type { IconName } from "@app/model/tool-registry";
+import { markupIcon } from "@app/ui/panels/comments/markupIcon";
 import { classNames } from "@app/widgets/classNames";
 import { Swatch } from "@app/widgets/colour-picker";
 import { Choice } from "@app/widgets/field";
 import { Icon } from "@app/widgets/icon";
 import { Pill, StatusDot } from "@app/widgets/status";
-import {
-  MARKUP_TYPE_NAMES,
-  type MarkupKind,
-  REVIEW_STATUS_NAMES,
-  REVIEW_STATUSES,
-} from "@quorvel/annotations/model/markupRecord";
+import { MARKUP_TYPE_NAMES, REVIEW_STATUS_NAMES, REVIEW_STATUSES } from "@quorvel/annotations/model/markupRecord";
 import { memo, type ReactNode } from "react";
 import { CustomCell } from "../custom-columns";
 
@@ -94,15 +88,11 @@ function oneLine(text: string): ReactNode {
   );
 }
 
-function kindIcon(kind: MarkupKind): IconName {
-  return toolsById.get(kind === "point" ? "geoPoint" : kind)?.icon ?? "rectangle";
-}
-
 function typeCell({ kind, color, layerHidden }: MarkupRow): ReactNode {
   const name = MARKUP_TYPE_NAMES[kind];
   return (
     <span className="cell" title={name}>
-      <Icon name={kindIcon(kind)} colour={color} />
+      <Icon name={markupIcon(kind)} colour={color} />
       <span className="kind">{name}</span>
       {layerHidden && (
         <span role="img" aria-label="Hidden by a layer" title="Hidden by a layer">

@@ -29,14 +29,12 @@ import { useEffect, useMemo, useState } from "react";
 import { BookmarkTree } from "./BookmarkTree";
 import { deleteQuestion } from "./bookmarkTexts";
 
-const NO_ITEMS: readonly OutlineItem[] = [];
-
 /** The drawing's bookmarks, as a tree that can be changed. */
 export function BookmarksPanel() {
   const phase = useAppStore(({ doc }) => doc.phase);
   const pageCount = useAppStore(({ doc }) => doc.pages.length);
   const page = useAppStore((state) => state.page);
-  const { items, isLarge, error } = useStore(outlineStore, (state) => state);
+  const { items: outline, isLarge, error } = useStore(outlineStore, (state) => state);
   const { facts, busy, pagesLocked } = usePagePanelStore((state) => state);
   const labels = useMemo(() => pageLabelsOrNumbers(facts, pageCount), [facts, pageCount]);
   const [activeId, setActiveId] = useState<string | null>(null);
@@ -51,9 +49,8 @@ export function BookmarksPanel() {
     const read = { label: "Read bookmarks", run: () => void readOutlineNow(true) };
     return <Empty text="This drawing is large: reading its bookmarks takes a moment." action={read} />;
   }
-  if (!items) return <Empty text="Loading bookmarks..." />;
+  if (!outline) return <Empty text="Loading bookmarks..." />;
 
-  const outline = items ?? NO_ITEMS;
   const place = activeId === null ? null : findOutline(outline, activeId);
   const active = place?.item ?? null;
   const several = marked.flatMap((id) => findOutline(outline, id)?.item ?? []);

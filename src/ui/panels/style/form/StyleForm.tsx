@@ -1,5 +1,6 @@
 import "../style.css";
 import { borderWidthChoices, parseBorderWidth, parseLineWidth } from "@app/adapter/tools/drawing-tools/styleFields";
+import { textStyleToToolStyle } from "@app/adapter/tools/drawing-tools/textLook";
 import type { ToolStyle } from "@app/model/saved-tools";
 import { type LineStyle, lineEndingNames, lineEndings, lineStyleShown } from "@app/model/tool-registry";
 import { TextStyleRow } from "@app/ui/page-content/bars/TextStyleRow";
@@ -61,13 +62,7 @@ export function StyleForm({ style, onChange, shown, fillOpacity, textBox, hatch 
           {fonts}
           <TextStyleRow
             look={{ ...style, align: style.textAlign, verticalAlign: style.textVerticalAlign }}
-            onChange={({ align, verticalAlign, ...flags }) =>
-              onChange({
-                ...flags,
-                ...(align && { textAlign: align }),
-                ...(verticalAlign && { textVerticalAlign: verticalAlign }),
-              })
-            }
+            onChange={(change) => onChange(textStyleToToolStyle(change))}
           />
           {textBox && (
             <PaletteGrid

@@ -1,7 +1,7 @@
-import { parseOpacityPercent } from "@app/adapter/tools/drawing-tools/styleFields";
+import { numberOf, parseOpacityPercent } from "@app/adapter/tools/drawing-tools/styleFields";
 import { FieldRow, Segments, TypedField } from "@app/widgets/field";
 import type { HatchPattern } from "@quorvel/annotations/model/data-records";
-import { roundTo } from "@quorvel/core/geometry";
+import { clamp, roundTo } from "@quorvel/core/geometry";
 import { useLayoutEffect, useRef, useState } from "react";
 import { useChosen } from "./choosing";
 
@@ -179,7 +179,7 @@ export function HatchFields({ pattern, spacing, width, angle, onChange }: HatchF
               label="Hatch angle in degrees"
               value={angle}
               unit="°"
-              parse={typedNumber}
+              parse={numberOf}
               onChange={(value) => onChange({ angle: value })}
             />
           </FieldRow>
@@ -189,16 +189,10 @@ export function HatchFields({ pattern, spacing, width, angle, onChange }: HatchF
   );
 }
 
-function typedNumber(text: string): number | null {
-  const typed = text.trim().replace(",", ".");
-  const value = typed === "" ? Number.NaN : Number(typed);
-  return Number.isFinite(value) ? value : null;
-}
-
 /** Stored styles keep no hatch beyond these bounds. */
 function numberWithin(min: number, max: number): (text: string) => number | null {
   return (text) => {
-    const value = typedNumber(text);
-    return value === null || value <= 0 ? null : Math.min(max, Math.max(min, value));
+    const value = numberOf(text);
+    return value === null || value <= 0 ? null : clamp(value, min, max);
   };
 }

@@ -35,7 +35,7 @@ export function roomWhileTyping(markup: FreeTextMarkup): number | null {
   }
 }
 
-export function textBoxSizeWhileTyping(markup: FreeTextMarkup, text: string, maxWidth: number | null): TypingSize {
+function textBoxSizeWhileTyping(markup: FreeTextMarkup, text: string, maxWidth: number | null): TypingSize {
   const { box, font, strokeWidth, border, autoSize, contents } = markup;
   const current = { width: rectWidth(box), height: rectHeight(box), capped: false };
   if (text === contents) return current;

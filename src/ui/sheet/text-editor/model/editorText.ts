@@ -1,4 +1,5 @@
 import type { TextStyleFlag } from "@app/widgets/bar-controls";
+import { normaliseLineBreaks } from "@quorvel/annotations/rich-text/lineBreaks";
 import { keepFittingCompounds, restoreDashes } from "@quorvel/fonts/measuring/lineBreaking";
 import type { FontSpec } from "@quorvel/fonts/measuring/text-width";
 
@@ -6,7 +7,7 @@ const BREAK_MARK = "\ufeff";
 
 /** The text as a markup keeps it. An editor needs a second line feed at the end to show an empty last line. */
 export function normaliseEditorText(shown: string): string {
-  const text = restoreDashes(shown.replace(/\r\n?/g, "\n"));
+  const text = restoreDashes(normaliseLineBreaks(shown));
   return text.endsWith("\n\n") ? text.slice(0, -1) : text;
 }
 

@@ -63,7 +63,7 @@ function pageUnit(toScreen: ToScreen, { x, y }: Point): number | null {
   return length > 0 && Number.isFinite(length) ? length : null;
 }
 
-export function turnedFrame(box: Rect, rotation: number, toScreen: ToScreen): TurnedFrame | null {
+function turnedFrame(box: Rect, rotation: number, toScreen: ToScreen): TurnedFrame | null {
   const corner = (x: number, y: number) => toScreen(rotatePoint({ x, y }, degToRad(rotation), rectCentre(box)));
   const [topLeft, topRight, bottomLeft] = [corner(box.x1, box.y2), corner(box.x2, box.y2), corner(box.x1, box.y1)];
   if (!topLeft || !topRight || !bottomLeft) return null;

@@ -16,7 +16,7 @@ export interface TextLook {
   readonly family: string;
 }
 
-export const fontFamilyChoices: readonly string[] = [
+const fontFamilyChoices: readonly string[] = [
   ...["Inter", "Helvetica", "Times", "Courier", "Roboto", "Open Sans", "Caladea", "Carlito", "Roboto Mono"],
 ];
 

@@ -5,6 +5,7 @@ import { endTextEdit, setLiveTextBox, useShapeEdit } from "@app/state/textEditin
 import { useStore } from "@app/state/useStore";
 import { useEscape } from "@app/widgets/popup";
 import type { FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
+import { normaliseLineBreaks } from "@quorvel/annotations/rich-text/lineBreaks";
 import { cssColour, isTransparent } from "@quorvel/core/geometry";
 import { canvasFont } from "@quorvel/viewer/painting/canvasFont";
 import {
@@ -174,7 +175,7 @@ function Editor({ session, markup, geometry, layer }: EditorProps) {
             onCut={onCopy}
             onPaste={(event) => {
               event.preventDefault();
-              session.insert(event.clipboardData.getData("text/plain").replace(/\r\n?/g, "\n"), true);
+              session.insert(normaliseLineBreaks(event.clipboardData.getData("text/plain")), true);
             }}
             onDrop={(event) => event.preventDefault()}
             onBlur={() => {

@@ -13,7 +13,7 @@ import { roomWhileTyping } from "../model/boxWhileTyping";
 import { type CharacterStyles, charStylesToRuns, hasCharStyles, runsToCharStyles } from "../model/characterStyles";
 
 /** The rich text of the styled characters; null when none is styled, or the text is longer than rich texts may be. */
-export function richContentsOf(text: string, styles: CharacterStyles): string | null {
+function richContentsOf(text: string, styles: CharacterStyles): string | null {
   if (!hasCharStyles(styles.slice(0, text.length))) return null;
   const runs = charStylesToRuns(text, styles);
   const last = RICH_TEXT_LIMITS.runs - 1;

@@ -1,4 +1,4 @@
-export { fontDescriptor, isFontEmbedded } from "./fontPrograms";
+export { isFontEmbedded } from "./fontPrograms";
 export { type FontList, type FontListEntry, listFonts } from "./listFonts";
 export { embedStandardFonts, type FontStyle, type StandardFontFiles, standInStyle } from "./standardFonts";
 export { type SubsetResult, subsetFonts, subsetTag } from "./subsetFonts";

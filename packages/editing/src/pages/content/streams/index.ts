@@ -1,11 +1,4 @@
-export {
-  CONTENT_OPERATORS,
-  contentOps,
-  inlineImageEnds,
-  lexContentOps,
-  MAX_CONTENT_OPS,
-  type RawContentOp,
-} from "./contentOps";
+export { contentOps, lexContentOps, MAX_CONTENT_OPS, type RawContentOp } from "./contentOps";
 export { type DictionaryVisitor, forEachDictionary } from "./dictionaryWalk";
 export { decodedStreamBytes, filtersOf, numberOf, pageContentStreams } from "./storedStreams";
 export { contentBytes, contentText, stringBytes, stringTokens } from "./tokens";

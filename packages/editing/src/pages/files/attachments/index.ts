@@ -12,7 +12,6 @@ export {
 export {
   addPageAttachments,
   PAGE_ATTACH_LIMITS,
-  PAGE_ATTACH_SIZE,
   readPageAttachment,
   removePageAttachment,
   setPageAttachmentRect,

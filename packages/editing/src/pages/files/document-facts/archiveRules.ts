@@ -77,10 +77,3 @@ export function unlistedLayers(properties: PDFDict, configuration: PDFDict): PDF
   }
   return groups.asArray().filter((group) => context.lookup(group) instanceof PDFDict && !listed.has(group));
 }
-
-/** The default configuration of the layers, then the others. */
-export function layerConfigurations(properties: PDFDict): PDFDict[] {
-  const others = entryOf(properties, "Configs");
-  const list = others instanceof PDFArray ? others.asArray().map((_, index) => others.lookup(index)) : [];
-  return [entryOf(properties, "D"), ...list].filter((value) => value instanceof PDFDict);
-}

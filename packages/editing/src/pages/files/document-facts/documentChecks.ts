@@ -1,7 +1,8 @@
 import { PDFArray, type PDFDict, type PDFDocument, type PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { dictEntry, dictsEntry, entryOf, nameEntry, numberEntry, textEntry } from "../../frame";
+import { layerConfigurations } from "../../layers/groupLists";
 import { declaredPdfA } from "../../standards/document-properties";
-import { hasTriggers, layerConfigurations, unlistedLayers } from "./archiveRules";
+import { hasTriggers, unlistedLayers } from "./archiveRules";
 import type { Findings, PdfAPart } from "./checkReport";
 
 /** Checks what the trailer and the catalog say. Tells whether the document is meant for printing inks. */

@@ -16,7 +16,6 @@ export {
   type KeptAction,
   makeOutlineItem,
   type NameUsed,
-  newOutlineId,
   type OutlineItem,
   type OutlinePlace,
   type RemotePlace,

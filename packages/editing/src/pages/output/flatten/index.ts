@@ -1,3 +1,3 @@
 export { daFill } from "./fieldLooks";
-export { type FlattenOptions, type FlattenResult, flattenDoc, flattenPdf, MAX_FLATTEN_ANNOTS } from "./flatten";
-export { MAX_PLACEMENT, noRotateMatrix, placementMatrix } from "./placement";
+export { type FlattenOptions, type FlattenResult, flattenPdf } from "./flatten";
+export { noRotateMatrix, placementMatrix } from "./placement";

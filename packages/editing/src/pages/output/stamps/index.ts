@@ -15,7 +15,6 @@ export {
   type BatesSpec,
   type HeaderSpec,
   STAMP_FONTS,
-  STAMP_KINDS,
   STAMP_POSITIONS,
   type StampFont,
   type StampKind,
@@ -26,7 +25,7 @@ export {
   type StampSpec,
   type WatermarkSpec,
 } from "./stampSpec";
-export { batesNumber, expandMacros, type MacroContext, stampPageList } from "./stampTexts";
+export { batesNumber, type MacroContext, stampPageList } from "./stampTexts";
 
 export interface StampOptions {
   readonly allowSigned?: boolean;

@@ -2,12 +2,11 @@ export {
   type AppliedPlan,
   applyPlan,
   applyPlanToDoc,
-  duplicatePage,
   extractPages,
   fileBaseKey,
   type PlanOptions,
   type PlanReport,
 } from "./applyPlan";
-export { CarriedLayers, carryOptionalContent, OC_CARRY_LIMITS } from "./carriedLayers";
+export { CarriedLayers, carryOptionalContent } from "./carriedLayers";
 export { pruneEmptyFields, settleCopiedFields } from "./formFields";
 export { forgetStructure } from "./importedPages";

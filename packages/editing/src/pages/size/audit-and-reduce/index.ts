@@ -1,3 +1,3 @@
 export { formatAuditReport } from "./auditReport";
-export { AUDIT_LABELS, type AuditCategory, type AuditRow, auditSpace, type SpaceAudit } from "./auditSpace";
+export { type AuditCategory, type AuditRow, auditSpace, type SpaceAudit } from "./auditSpace";
 export { REDUCE_STEPS, type ReduceOptions, type ReduceResult, reduceToTarget } from "./reduceToTarget";

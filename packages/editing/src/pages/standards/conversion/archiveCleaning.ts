@@ -14,7 +14,6 @@ import {
   hasTriggers,
   isForbiddenAction,
   isTransferFunction,
-  layerConfigurations,
   unlistedLayers,
 } from "../../files/document-facts/archiveRules";
 import {
@@ -29,6 +28,7 @@ import {
   textString,
 } from "../../frame";
 import { removeActionsWhere } from "../../hidden-information/sanitise/actions";
+import { layerConfigurations } from "../../layers/groupLists";
 import { describeAttachments } from "./attachmentDescriptions";
 import type { Fixes } from "./fixes";
 

@@ -1,3 +1,3 @@
 export * from "./documentProperties";
-export { encodePdfText, pdfDateText, pdfDateToXmp, xmlEscape } from "./metadataText";
+export { encodePdfText, pdfDateText, pdfDateToXmp } from "./metadataText";
 export * from "./xmp";

@@ -1,2 +1,2 @@
-export { CHECK_NOTICE, checkPdfX, checkPdfXDoc, type PdfXCheck, type PdfXCheckRule } from "./checkPdfX";
+export { checkPdfX, type PdfXCheck, type PdfXCheckRule } from "./checkPdfX";
 export { type PdfXReport, preflightX, preflightXDoc } from "./preflightX";

@@ -7,4 +7,4 @@ export {
 } from "../identities";
 export { type CertificateOpenResult, decryptWithCertificate, decryptWithSeed } from "./decryptFile";
 export { isCertificateEncrypted, type PubsecHandler, pubsecFileKey, readPubsecHandler } from "./pubsecHandler";
-export { envelopeRecipients, type RecipientListing, readRecipients } from "./recipients";
+export { type RecipientListing, readRecipients } from "./recipients";

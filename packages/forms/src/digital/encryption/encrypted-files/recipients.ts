@@ -24,7 +24,7 @@ export function readRecipients(bytes: Uint8Array): RecipientListing {
 }
 
 /** The recipients of one envelope; none for one that can't be read. */
-export function envelopeRecipients(envelope: Uint8Array): ListedRecipient[] {
+function envelopeRecipients(envelope: Uint8Array): ListedRecipient[] {
   try {
     const entries = readEnvelope(parseDer(envelope))?.entries ?? [];
     return entries.flatMap(identifiers).flatMap((identifier) => readRecipientId(identifier) ?? []);

@@ -23,7 +23,7 @@ a71cc909699a83cf2939b9e94cff43ab`.replace(/\s/g, ""),
 );
 
 /** The content of an envelope is far shorter. */
-export const RC2_MAX_BYTES = 1024;
+const RC2_MAX_BYTES = 1024;
 const MAX_KEY_BYTES = 128;
 const MAX_BITS = 1024;
 /** How far the four words of a block are turned. */
@@ -94,7 +94,7 @@ export function rc2CbcDecrypt(
 }
 
 /** The effective key bits that a version number stands for; null for none. */
-export function rc2EffectiveBits(version: number): number | null {
+function rc2EffectiveBits(version: number): number | null {
   if (!Number.isInteger(version) || version < 0 || version > MAX_BITS) return null;
   return version >= 256 ? version : VERSION_TABLE.indexOf(version) || null;
 }

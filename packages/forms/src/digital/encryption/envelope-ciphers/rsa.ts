@@ -83,7 +83,7 @@ function blinding({ n, k }: RsaPrivateKey, random: RandomSource): { factor: bigi
 }
 
 /** `c` to the power of d. It is blinded, so that the time taken tells nothing about the key. */
-export function rsaPrivateOp(key: RsaPrivateKey, c: bigint, random: RandomSource): bigint {
+function rsaPrivateOp(key: RsaPrivateKey, c: bigint, random: RandomSource): bigint {
   const { n, e, p, q, dp, dq, qinv } = key;
   const { factor, undo } = blinding(key, random);
   const blinded = (c * power(factor, e, n)) % n;

@@ -2,7 +2,6 @@
 export { agreedRecipients, readEnvelope } from "./envelope";
 export {
   type EnvelopeContent,
-  envelopesWithinLimits,
   type OpenedEnvelopes,
   type OpeningId,
   openEnvelope,

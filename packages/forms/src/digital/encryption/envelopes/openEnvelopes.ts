@@ -44,7 +44,7 @@ const SEED_BYTES = 20;
 const UNSUPPORTED_KEY =
   "only RSA and P-256, P-384, P-521, X25519 or X448 elliptic-curve digital IDs open certificate-encrypted files";
 
-export function envelopesWithinLimits(list: unknown): list is readonly Uint8Array[] {
+function envelopesWithinLimits(list: unknown): list is readonly Uint8Array[] {
   const { maxEnvelopes, maxEnvelopeBytes, maxTotalBytes } = PUBSEC_LIMITS;
   if (!Array.isArray(list) || list.length < 1 || list.length > maxEnvelopes) return false;
   let total = 0;

@@ -27,7 +27,7 @@ export async function wrappingKey(secret: Uint8Array, derivation: Derivation): P
 }
 
 /** What both sides mix into a key (RFC 5753, section 7.2). */
-export function sharedInfo(wrap: Uint8Array, material: Uint8Array | null, keyBits: number): Uint8Array {
+function sharedInfo(wrap: Uint8Array, material: Uint8Array | null, keyBits: number): Uint8Array {
   const bits = Uint8Array.of(keyBits >>> 24, keyBits >>> 16, keyBits >>> 8, keyBits);
   const entity = material ? [w.explicit(0, w.octets(material))] : [];
   return w.seq(wrap, ...entity, w.explicit(2, w.octets(bits)));
@@ -37,12 +37,7 @@ function checkLength(length: number): void {
   if (length < 1 || length > 64) throw new Error("a wrong key length");
 }
 
-export async function x963Kdf(
-  hash: DigestName,
-  secret: Uint8Array,
-  info: Uint8Array,
-  length: number,
-): Promise<Uint8Array> {
+async function x963Kdf(hash: DigestName, secret: Uint8Array, info: Uint8Array, length: number): Promise<Uint8Array> {
   checkLength(length);
   const key = new Uint8Array(length);
   for (let at = 0, counter = 1; at < length; counter++) {

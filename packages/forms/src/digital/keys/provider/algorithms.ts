@@ -47,7 +47,7 @@ export function digestNameOf(oid: string | undefined): DigestName | null {
   return DIGESTS.get(oid ?? "") ?? null;
 }
 
-export function digestOidOf(name: DigestName): string {
+function digestOidOf(name: DigestName): string {
   return keyOf(DIGESTS, name);
 }
 

@@ -1,4 +1,5 @@
 import { bytesToHex, hexToBytes } from "@noble/hashes/utils.js";
+import { firstBytesEqual } from "@quorvel/pdf/security/standard-handler/bytes";
 
 /** Lower case. */
 export const hex: (bytes: Uint8Array) => string = bytesToHex;
@@ -26,10 +27,7 @@ export function bytesToBase64(bytes: Uint8Array): string {
 
 /** Takes the same time wherever the first difference is, so that a stranger who measures it learns nothing. */
 export function equalBytes(a: Uint8Array, b: Uint8Array): boolean {
-  if (a.length !== b.length) return false;
-  let difference = 0;
-  for (let i = 0; i < a.length; i++) difference |= a[i]! ^ b[i]!;
-  return difference === 0;
+  return a.length === b.length && firstBytesEqual(a, b, a.length);
 }
 
 /** A copy in a buffer of its own, the form in which the cryptographic provider takes its inputs. */

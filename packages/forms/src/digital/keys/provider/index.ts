@@ -3,7 +3,6 @@ export {
   type DigestName,
   digestAlgorithm,
   digestNameOf,
-  digestOidOf,
   EC_PUBLIC_KEY,
   MGF1,
   RSA_ENCRYPTION,

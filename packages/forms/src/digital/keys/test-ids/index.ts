@@ -5,7 +5,7 @@ import { writePkcs12 } from "./writePkcs12";
 
 export { type CertificateSummary, summariseCertificate } from "./certificateSummary";
 export { isTestCertificate } from "./isTestCertificate";
-export { generateKeyPair, type KeyPair, makeTestCertificate, type TestCertificateOptions } from "./makeTestCertificate";
+export { type KeyPair, makeTestCertificate, type TestCertificateOptions } from "./makeTestCertificate";
 export { type Pkcs12Parts, writePkcs12 } from "./writePkcs12";
 
 /** A digital ID for trying signatures, as a PKCS#12 file. */

@@ -13,7 +13,7 @@ export interface KeyPair {
   readonly spki: Uint8Array;
 }
 
-export async function generateKeyPair(kind: "rsa" | "ec" = "rsa", modulusLength = 2048): Promise<KeyPair> {
+async function generateKeyPair(kind: "rsa" | "ec" = "rsa", modulusLength = 2048): Promise<KeyPair> {
   const rsa = { modulusLength, publicExponent: Uint8Array.of(1, 0, 1), name: "RSASSA-PKCS1-v1_5", hash: "SHA-256" };
   const parameters = kind === "rsa" ? rsa : { name: "ECDSA", namedCurve: "P-256" };
   const pair = await provider().generateKey(parameters, true, ["sign", "verify"]);

@@ -1,7 +1,5 @@
 export { checkSeals, type SealCheck, type SealState } from "./checkSeals";
 export {
-  CERTIFICATION_TEXTS,
-  CHANGE_KIND_LABELS,
   type SignatureFinding,
   signatureFindings,
 } from "./signatureFindings";

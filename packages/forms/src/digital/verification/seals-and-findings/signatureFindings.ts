@@ -11,7 +11,7 @@ export interface SignatureFinding {
 
 type Line = Omit<SignatureFinding, "topic"> | null;
 
-export const CHANGE_KIND_LABELS: Readonly<Record<ChangeKind, string>> = {
+const CHANGE_KIND_LABELS: Readonly<Record<ChangeKind, string>> = {
   annotation: "markups",
   form: "form filling",
   signature: "signatures",
@@ -20,7 +20,7 @@ export const CHANGE_KIND_LABELS: Readonly<Record<ChangeKind, string>> = {
   content: "page content",
 };
 
-export const CERTIFICATION_TEXTS: Readonly<Record<DocMdpLevel, string>> = {
+const CERTIFICATION_TEXTS: Readonly<Record<DocMdpLevel, string>> = {
   1: "Certified: no changes allowed",
   2: "Certified: form fill-in and signing allowed",
   3: "Certified: form fill-in, signing and commenting allowed",
