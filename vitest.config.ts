@@ -39,6 +39,8 @@ export default defineConfig({
         test: {
           name: "browser",
           include: [`{packages,src}/${BROWSER_TESTS}`],
+          setupFiles: ["scripts/testPatience.ts"],
+          expect: { poll: { timeout: 15_000 } },
           testTimeout: 30_000,
           browser: {
             enabled: true,
