@@ -47,6 +47,11 @@ const FILES = [
   ["fonts/sign/caveat.ttf", "@expo-google-fonts/caveat/400Regular/Caveat_400Regular.ttf"],
   ["fonts/pdf/DejaVuSans-extra.ttf", "dejavu-fonts-ttf/ttf/DejaVuSans.ttf"],
   ["fonts/pdf/DejaVuSans-Bold-extra.ttf", "dejavu-fonts-ttf/ttf/DejaVuSans-Bold.ttf"],
+  ...Object.entries({ "en-GB": "dictionary-en-gb", "en-US": "dictionary-en" }).flatMap(([language, folder]) => [
+    [`dictionaries/${language}.aff`, `${folder}/index.aff`],
+    [`dictionaries/${language}.dic`, `${folder}/index.dic`],
+    [`dictionaries/${language}-licence.txt`, `${folder}/license`],
+  ]),
 ];
 
 export const PAGE_ASSETS = new Map([

@@ -1,4 +1,4 @@
-/** What the comments ask of live sessions and of spelling. There are neither: the answers say that nothing is new or wrong. */
+/** What the comments ask of live sessions. There are none: the answers say that nothing is new. */
 
 const NONE: readonly string[] = [];
 
@@ -6,6 +6,3 @@ const NONE: readonly string[] = [];
 export const useUnreadIds: () => readonly string[] = () => NONE;
 export const markRead: (ids: readonly string[]) => void = () => {};
 export const markAllRead: () => void = () => {};
-
-/** Marks misspelt words in a field that is typed in. The answer ends that. */
-export const attachSpelling: (field: HTMLElement) => () => void = () => () => {};

@@ -1,7 +1,7 @@
 import { deleteSelection, showLeftPanel, showRightPanel, updateSelectedMarkups } from "@app/commands/markup-and-view";
 import { setReplyDraft, useCommentPanelStore } from "@app/markuplist/comments/commentPanelStore";
 import { fullTime, shortTime, timeOf } from "@app/markuplist/comments/comments";
-import type { MarkupRow } from "@app/model/markupRow";
+import { isFixed, type MarkupRow } from "@app/model/markupRow";
 import { isOffered } from "@app/state/isOffered";
 import { focusNoteOnSheet, useIsFocusedOnSheet } from "@app/state/noteFocus";
 import { BarButton } from "@app/widgets/bar-controls";
@@ -23,7 +23,7 @@ export function NoteBox({ record, shown }: NoteBoxProps) {
   const [isEditing, setIsEditing] = useState(false);
   const draft = useCommentPanelStore(({ drafts }) => drafts[id] ?? "");
   const richDraft = useCommentPanelStore(({ richDrafts }) => richDrafts[id]);
-  const canEdit = !locked && !notMine;
+  const canEdit = !isFixed(record);
   const time = timeOf(created);
   const now = Date.now();
 

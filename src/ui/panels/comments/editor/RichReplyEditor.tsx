@@ -14,8 +14,8 @@ import {
   useRef,
   useState,
 } from "react";
-import { attachSpelling } from "../features";
 import { drawRuns, readRuns } from "./editorContent";
+import { SpellingOverlay } from "./SpellingOverlay";
 
 export interface EditorHandle {
   focusEnd(): void;
@@ -83,7 +83,6 @@ export function RichReplyEditor({
     setIsEmpty(typed.length === 0);
     onChange(typed);
   };
-  useEffect(() => attachSpelling(field.current!), []);
   useImperativeHandle(handle, () => ({
     focusEnd: () => focusEnd(field.current!),
     clear() {
@@ -156,6 +155,7 @@ export function RichReplyEditor({
         onPaste={onPaste}
         onDrop={(event) => event.preventDefault()}
       />
+      <SpellingOverlay field={field} />
       {hasFocus && (
         <div
           className="formats"

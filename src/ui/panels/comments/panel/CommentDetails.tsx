@@ -1,5 +1,5 @@
 import { fullTime, shortTime, timeOf, typeLabel } from "@app/markuplist/comments/comments";
-import type { MarkupRow } from "@app/model/markupRow";
+import { isFixed, type MarkupRow } from "@app/model/markupRow";
 import { statusTone } from "@app/model/review-statuses";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine, type MarkupEdit } from "@app/state/engine-access";
@@ -11,7 +11,7 @@ import { REVIEW_STATUS_NAMES } from "@quorvel/annotations/model/markupRecord";
 export function CommentDetails({ row, now }: { readonly row: MarkupRow; readonly now: number }) {
   const layers = useAppStore((state) => state.layers);
   const names = [...new Set([row.layer, ...layers.map(({ name }) => name)])];
-  const isFixed = row.locked || row.notMine;
+  const isDisabled = isFixed(row);
   const change = (edit: MarkupEdit) =>
     callEngine("Changing the markup", (adapter) => adapter.updateMarkups([row.id], edit));
   const facts = [
@@ -31,7 +31,7 @@ export function CommentDetails({ row, now }: { readonly row: MarkupRow; readonly
             label="Subject"
             value={row.subject}
             placeholder={typeLabel(row.kind)}
-            disabled={isFixed}
+            disabled={isDisabled}
             read={(text) => text.trim()}
             onCommit={(subject) => change({ subject })}
           />
@@ -43,7 +43,7 @@ export function CommentDetails({ row, now }: { readonly row: MarkupRow; readonly
             label="Layer"
             value={row.layer}
             choices={names.map((name) => ({ value: name, label: name }))}
-            disabled={isFixed}
+            disabled={isDisabled}
             onChange={(layer) => change({ layer })}
           />
         </dd>

@@ -1,7 +1,7 @@
 import { useCommentPanelStore } from "@app/markuplist/comments/commentPanelStore";
 import { commentCard, typeLabel } from "@app/markuplist/comments/comments";
 import { reactionSummary } from "@app/markuplist/comments/reactionSummary";
-import type { MarkupRow } from "@app/model/markupRow";
+import { isFixed, type MarkupRow } from "@app/model/markupRow";
 import { countText } from "@app/model/wording";
 import { callEngine } from "@app/state/engine-access";
 import { noteWishes, renameInPanel } from "@app/state/noteFocus";
@@ -35,7 +35,7 @@ export const CommentRow = memo(function CommentRow(props: CommentRowProps) {
   const { row, isExpanded, isPicked, isMulti, isUnread, onToggle } = props;
   const card = commentCard(row, props.now);
   const isRenameAsked = useStore(noteWishes, ({ renamed }) => renamed === row.id);
-  const isRenamed = isRenameAsked && mayRename(row);
+  const isRenamed = isRenameAsked && !isFixed(row);
   const { id, kind, page } = row;
   // The wish must not come true later, when the markup is unlocked.
   useEffect(() => {
@@ -48,7 +48,7 @@ export const CommentRow = memo(function CommentRow(props: CommentRowProps) {
   const label = `${isUnread ? "Unread: " : ""}${card.title}, ${typeLabel(kind)} on page ${page}, by ${card.author}`;
   const content = <RowContent {...props} isRenamed={isRenamed} />;
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key !== "F2" || !mayRename(row)) return;
+    if (event.key !== "F2" || isFixed(row)) return;
     event.preventDefault();
     renameInPanel(id);
   };
@@ -79,10 +79,6 @@ export const CommentRow = memo(function CommentRow(props: CommentRowProps) {
     </li>
   );
 });
-
-function mayRename({ locked, notMine }: MarkupRow): boolean {
-  return !locked && !notMine;
-}
 
 function RowContent({
   row,
@@ -115,8 +111,8 @@ function RowContent({
           // biome-ignore lint/a11y/noStaticElementInteractions: F2 does the same
           <b
             className="cut"
-            title={mayRename(row) ? "Double click to rename" : undefined}
-            onDoubleClick={() => mayRename(row) && renameInPanel(row.id)}
+            title={isFixed(row) ? undefined : "Double click to rename"}
+            onDoubleClick={() => !isFixed(row) && renameInPanel(row.id)}
           >
             {card.title}
           </b>

@@ -8,7 +8,7 @@ import {
 } from "@app/commands/markup-and-view";
 import { setReplyDraft, useCommentPanelStore } from "@app/markuplist/comments/commentPanelStore";
 import { fullTime, shortTime, timeOf } from "@app/markuplist/comments/comments";
-import type { MarkupReply, MarkupRow } from "@app/model/markupRow";
+import { isFixed, type MarkupReply, type MarkupRow } from "@app/model/markupRow";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { isOffered } from "@app/state/isOffered";
 import { focusNoteInPanel, useIsFocusedInPanel } from "@app/state/noteFocus";
@@ -36,7 +36,7 @@ export function CommentThread({ row, now }: { readonly row: MarkupRow; readonly 
   const hidesReactions = useCommentPanelStore(({ filter }) => filter.hideReactions);
   const unread = useUnreadIds();
   const isText = row.kind === "freeText" || row.kind === "callout";
-  const canEdit = !locked && !notMine;
+  const canEdit = !isFixed(row);
 
   const isAsked = useIsFocusedInPanel(id);
   useEffect(() => {

@@ -1,0 +1,61 @@
+import NSpell from "nspell";
+import type { SpellAnswers, SpellQuestion, SpellReply, SpellRequest } from "./messages";
+
+const MOST_SUGGESTIONS = 5;
+
+/** The worker's side: one dictionary, asked one question after the other. */
+export class Speller {
+  #checker: NSpell | null = null;
+  #last: Promise<unknown> = Promise.resolve();
+
+  /** Null for a question that it doesn't know. */
+  answer(request: SpellRequest): Promise<SpellReply | null> {
+    const { id } = request;
+    const reply = this.#last.then(async () => {
+      try {
+        const answer = await this.#answerTo(request);
+        return answer && { id, ...answer };
+      } catch (error) {
+        return { id, error: error instanceof Error ? error.message : String(error) };
+      }
+    });
+    this.#last = reply;
+    return reply;
+  }
+
+  async #answerTo(question: SpellQuestion): Promise<SpellAnswers[keyof SpellAnswers] | null> {
+    switch (question.op) {
+      case "load":
+        return this.#load(question.aff, question.dic, question.user);
+      case "check":
+        return { misses: question.words.filter((word) => !this.#loaded.correct(word.normalize("NFC"))) };
+      case "suggest":
+        return { suggestions: this.#loaded.suggest(question.word.normalize("NFC")).slice(0, MOST_SUGGESTIONS) };
+      case "add":
+        this.#loaded.add(question.word);
+        return { ok: true };
+      default:
+        return null;
+    }
+  }
+
+  async #load(aff: string, dic: string, user: readonly string[]): Promise<SpellAnswers["load"]> {
+    const start = performance.now();
+    const [affixes, words] = await Promise.all([fetchText(aff), fetchText(dic)]);
+    const checker = new NSpell(affixes, words);
+    for (const word of user) checker.add(word);
+    this.#checker = checker;
+    return { ok: true, ms: Math.round(performance.now() - start) };
+  }
+
+  get #loaded(): NSpell {
+    if (!this.#checker) throw new Error("not loaded");
+    return this.#checker;
+  }
+}
+
+async function fetchText(address: string): Promise<string> {
+  const reply = await fetch(address);
+  if (!reply.ok) throw new Error(`the dictionary could not be fetched (${reply.status})`);
+  return reply.text();
+}
