@@ -10,8 +10,13 @@ export function decodeCsv(bytes: Uint8Array): string {
   }
 }
 
+interface CsvOptions {
+  /** Then a record's place tells its row in a spreadsheet. */
+  readonly keepsBlankLines?: boolean;
+}
+
 /** The cells of a CSV text, record by record, untrimmed. Commas, semicolons or tabs part them: the first record tells. */
-export function parseCsvText(text: string): string[][] {
+export function parseCsvText(text: string, { keepsBlankLines = false }: CsvOptions = {}): string[][] {
   const csv = text.replace(/^\ufeff/, "");
   const delimiter = delimiterOf(csv);
   const ends = new RegExp(`["\r\n${delimiter}]`, "g");
@@ -22,7 +27,7 @@ export function parseCsvText(text: string): string[][] {
   const endRecord = () => {
     record.push(cell);
     // A blank line is no record.
-    if (record.length > 1 || cell) records.push(record);
+    if (keepsBlankLines || record.length > 1 || cell) records.push(record);
     record = [];
     cell = "";
   };

@@ -11,19 +11,19 @@ import { Button } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";
 import { CheckRow, Choice, Field } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
-import { displayName, parseCertificate } from "@quorvel/forms/digital/certificates";
+import { holderName, parseCertificate } from "@quorvel/forms/digital/certificates";
 import { base64ToBytes, bytesToBase64 } from "@quorvel/forms/digital/keys/provider";
 import { DEFAULT_PERMISSIONS, type FilePermissions } from "@quorvel/pdf/security/password-protection";
 import { useEffect, useState } from "react";
 import { PasswordInput } from "../signing-dialogs/PasswordInput";
 import { MAX_PASSWORD, PasswordField } from "./PasswordField";
 import { PolicyRow } from "./PolicyRow";
-import { type Recipient, RecipientFields } from "./RecipientFields";
+import { type ChosenRecipient, RecipientFields } from "./RecipientFields";
 import { ALL_RIGHTS, permissionsToRights, rightsToPermissions, type SecurityPolicy } from "./securityPolicies";
 
 /** What the person has chosen. The permissions are those that are ticked: some bring others along. */
 interface Protection extends Pick<SecurityPolicy, "method" | "restrict" | "permissions"> {
-  readonly recipients: readonly Recipient[];
+  readonly recipients: readonly ChosenRecipient[];
 }
 
 const AT_FIRST: Protection = {
@@ -47,10 +47,10 @@ function appliedPermissions({ restrict, permissions }: Protection): FilePermissi
 
 function protectionOf({ method, restrict, permissions, recipients, rights }: SecurityPolicy): Protection {
   const otherwise = restrict ? permissionsToRights(permissions) : ALL_RIGHTS;
-  const readable = recipients.flatMap((text, index): Recipient[] => {
+  const readable = recipients.flatMap((text, index): ChosenRecipient[] => {
     try {
       const der = base64ToBytes(text);
-      return [{ der, name: displayName(parseCertificate(der).subject), rights: rights?.[index] ?? otherwise }];
+      return [{ der, name: holderName(parseCertificate(der).subject), rights: rights?.[index] ?? otherwise }];
     } catch {
       return [];
     }

@@ -1,11 +1,11 @@
 import { BarButton } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
 import type { IconName } from "@app/widgets/icon";
-import { displayName, readCertificates } from "@quorvel/forms/digital/certificates";
+import { holderName, readCertificates } from "@quorvel/forms/digital/certificates";
 import { useRef } from "react";
 import { ALL_RIGHTS, type RecipientRights, RIGHT_LABELS, RIGHTS } from "./securityPolicies";
 
-export interface Recipient {
+export interface ChosenRecipient {
   readonly name: string;
   readonly der: Uint8Array;
   readonly rights: RecipientRights;
@@ -20,8 +20,8 @@ const RIGHT_ICONS: Readonly<Record<keyof RecipientRights, IconName>> = {
 };
 
 interface RecipientFieldsProps {
-  readonly recipients: readonly Recipient[];
-  readonly onChange: (change: (recipients: readonly Recipient[]) => readonly Recipient[]) => void;
+  readonly recipients: readonly ChosenRecipient[];
+  readonly onChange: (change: (recipients: readonly ChosenRecipient[]) => readonly ChosenRecipient[]) => void;
   readonly onMessage: (failure: string | null) => void;
 }
 
@@ -97,11 +97,11 @@ export function RecipientFields({ recipients, onChange, onMessage }: RecipientFi
   );
 }
 
-async function recipientsIn(file: File): Promise<readonly Recipient[]> {
+async function recipientsIn(file: File): Promise<readonly ChosenRecipient[]> {
   try {
     const certificates = readCertificates(new Uint8Array(await file.arrayBuffer()));
     return certificates.map(({ der, subject }) => {
-      return { name: displayName(subject), der: der.slice(), rights: ALL_RIGHTS };
+      return { name: holderName(subject), der: der.slice(), rights: ALL_RIGHTS };
     });
   } catch {
     return [];

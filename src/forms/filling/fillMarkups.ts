@@ -18,7 +18,7 @@ import {
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { SIGNATURE_DATA_KEYS } from "@quorvel/forms/fields/dataKeys";
 import type { SignaturePicture } from "@quorvel/forms/fields/signaturePicture";
-import { fitInk, fitInto, pictureSize, type SignatureRole } from "../picture-signatures/pictures";
+import { fitInk, fitInto, type SignatureRole, signatureSize } from "../picture-signatures/pictures";
 import type { FillMark } from "./fillStore";
 
 /** A place on a page, and how the page is turned on the screen: what is put there stands upright. */
@@ -83,7 +83,11 @@ export function placeMark(mark: FillMark, { page, at, rotation }: FillPlace): vo
 }
 
 /** Puts a signature round the place, and selects it, so that it can be moved and sized. */
-export function placePicture(role: SignatureRole, picture: SignaturePicture, { page, at, rotation }: FillPlace): void {
+export function placeSignature(
+  role: SignatureRole,
+  picture: SignaturePicture,
+  { page, at, rotation }: FillPlace,
+): void {
   const { width, height } = PICTURE_BOXES[role];
   const isAcross = rotation % 180 !== 0;
   const box = isAcross ? rectAbout(at, height, width) : rectAbout(at, width, height);
@@ -111,7 +115,7 @@ export function addPicture(role: SignatureRole, picture: SignaturePicture, place
     return;
   }
   const { mimeType, dataBase64, pixelWidth, pixelHeight } = picture;
-  const { width, height } = pictureSize(picture);
+  const { width, height } = signatureSize(picture);
   const isAcross = rotation % 180 !== 0;
   const seen = fitInto(box, isAcross ? { width: height, height: width } : { width, height });
   // A turned markup keeps the box that it had before.

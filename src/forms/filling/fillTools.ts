@@ -12,7 +12,7 @@ import { formsStore } from "../formsStore";
 import type { SignatureRole } from "../picture-signatures/pictures";
 import { saveSignature } from "../picture-signatures/savedSignatures";
 import { signaturesStore } from "../signing-client/signaturesState";
-import { addPicture, placeMark, placePicture, signaturesOf } from "./fillMarkups";
+import { addPicture, placeMark, placeSignature, signaturesOf } from "./fillMarkups";
 import { type FillMark, type FillTool, fillStore, type SignatureRequest } from "./fillStore";
 
 /** The tool that the tab had when it was left. */
@@ -105,7 +105,7 @@ class PlacingLayer implements ViewerLayer {
     const place = { page, at, rotation: writtenRotation(viewer.pageView(page)?.rotation ?? 0) };
     callEngine("Filling in", () => {
       if (tool.kind === "mark") placeMark(tool.mark, place);
-      else placePicture(tool.role, tool.picture, place);
+      else placeSignature(tool.role, tool.picture, place);
     });
     if (tool.kind === "picture") disarm();
   }

@@ -20,7 +20,7 @@ import {
   INK_COLOURS,
   initialsOf,
   inkPicture,
-  isBlank,
+  isBlankSignature,
   loadSignatureFace,
   SIGNATURE_FACES,
   typedPicture,
@@ -82,7 +82,7 @@ function RequestDialog({ request: { role, purpose } }: { readonly request: Signa
       <Button
         kind="primary"
         disabled={!canSign(role, signature, initials)}
-        onClick={() => signature && createFromDialog(signature, isBlank(initials) ? null : initials, isKept)}
+        onClick={() => signature && createFromDialog(signature, isBlankSignature(initials) ? null : initials, isKept)}
       >
         {purpose === "save" ? "Save" : "Sign"}
       </Button>

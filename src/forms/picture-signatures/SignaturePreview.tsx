@@ -1,7 +1,7 @@
 import type { Rect, Size } from "@quorvel/core/geometry";
 import type { InkSignature, SignaturePicture } from "@quorvel/forms/fields/signaturePicture";
 import { useEffect, useRef } from "react";
-import { fitInk, fitInto, pictureSize } from "./pictures";
+import { fitInk, fitInto, signatureSize } from "./pictures";
 
 interface SignaturePreviewProps extends Size {
   readonly picture: SignaturePicture;
@@ -27,7 +27,7 @@ export function SignaturePreview({ picture, width, height }: SignaturePreviewPro
     const image = new Image();
     let isCurrent = true;
     image.onload = () => {
-      const { x1, y1, x2, y2 } = fitInto(box, pictureSize(picture));
+      const { x1, y1, x2, y2 } = fitInto(box, signatureSize(picture));
       if (isCurrent) context.drawImage(image, x1, y1, x2 - x1, y2 - y1);
     };
     image.src = `data:${picture.mimeType};base64,${picture.dataBase64}`;

@@ -42,7 +42,7 @@ export function inkPicture(strokes: readonly (readonly Point[])[], colour: strin
   return { kind: "ink", strokes: drawn.filter(({ length }) => length > 0), colour, width: PEN_WIDTH };
 }
 
-export function isBlank(picture: SignaturePicture | null): boolean {
+export function isBlankSignature(picture: SignaturePicture | null): boolean {
   if (!picture) return true;
   if (picture.kind === "ink") return picture.strokes.every(({ length }) => length === 0);
   return !(picture.pixelWidth > 0 && picture.pixelHeight > 0) || picture.dataBase64 === "";
@@ -53,7 +53,7 @@ export function canSign(
   signature: SignaturePicture | null,
   initials: SignaturePicture | null,
 ): boolean {
-  return !isBlank(signature) && (role === "signature" || !isBlank(initials));
+  return !isBlankSignature(signature) && (role === "signature" || !isBlankSignature(initials));
 }
 
 export function initialsOf(name: string): string {
@@ -115,7 +115,7 @@ function inkBounds(strokes: InkSignature["strokes"], width: number): Rect {
 }
 
 /** The size that a picture has by itself. */
-export function pictureSize(picture: SignaturePicture): Size {
+export function signatureSize(picture: SignaturePicture): Size {
   if (picture.kind === "image") return { width: picture.pixelWidth, height: picture.pixelHeight };
   const bounds = inkBounds(picture.strokes, picture.width);
   return { width: rectWidth(bounds), height: rectHeight(bounds) };

@@ -4,7 +4,7 @@ import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import type { SignaturePicture } from "@quorvel/forms/fields/signaturePicture";
-import { isBlank } from "./pictures";
+import { isBlankSignature } from "./pictures";
 
 export interface SavedSignature {
   readonly id: string;
@@ -70,7 +70,7 @@ function isPicture(value: unknown): value is SignaturePicture {
       : picture.kind === "image" &&
         typeof picture.dataBase64 === "string" &&
         /^image\/(png|jpeg)$/.test(picture.mimeType);
-  return isKnown && !isBlank(picture);
+  return isKnown && !isBlankSignature(picture);
 }
 
 function isStroke(points: unknown): boolean {

@@ -1,4 +1,5 @@
 import "./signaturesPanel.css";
+import { RequestSignaturesPanel } from "@app/collab/signing-requests/panel";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { goTo } from "@app/state/engine-access";
 import { showRightPanel } from "@app/state/sidePanels";
@@ -7,7 +8,7 @@ import { Button } from "@app/widgets/button";
 import { Empty, Notice } from "@app/widgets/notices";
 import { PanelHead } from "@app/widgets/panel";
 import type { SealCheck } from "@quorvel/forms/digital/verification/seals-and-findings";
-import { useEffect } from "react";
+import { useEffect, useState } from "react";
 import { ensureChecked, openSign, type StampedRecord, useSignatures } from "../signing-client";
 import { SealBadge, SignatureBadge } from "./badges";
 import { SignatureCard } from "./SignatureCard";
@@ -20,6 +21,7 @@ export function SignaturesPanel() {
   const { checking, error, signatures, seals, unsigned, stamped } = state;
   const doc = useAppStore((app) => app.doc);
   const isReady = doc.phase === "ready";
+  const [isRequesting, setIsRequesting] = useState(false);
   // Drawings that don't look signed are read only for those who want to know.
   // biome-ignore lint/correctness/useExhaustiveDependencies: another record is another drawing, or other pages
   useEffect(() => {
@@ -30,9 +32,19 @@ export function SignaturesPanel() {
   return (
     <section className="panel signatures-panel" aria-label="Signatures">
       <PanelHead title="Signatures" count={signatures.length || undefined} onClose={() => showRightPanel(null)}>
+        {/* The desktop window reaches no session server. */}
+        {!window.quorvelDesktop && (
+          <BarButton
+            icon="send"
+            label="Request signatures"
+            pressed={isRequesting}
+            onClick={() => setIsRequesting(!isRequesting)}
+          />
+        )}
         <BarButton icon="signature" label="Sign digitally" disabled={!isReady} onClick={() => openSign()} />
       </PanelHead>
       <div className="body">
+        {isRequesting && <RequestSignaturesPanel />}
         {checking && <Empty text="Checking" />}
         {banner && <Notice {...banner} />}
         {error !== null && <Notice tone="error" text="Signatures could not be read." />}

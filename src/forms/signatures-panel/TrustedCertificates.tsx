@@ -2,7 +2,7 @@ import { BarButton } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
 import { CheckRow, Field } from "@app/widgets/field";
 import { Section } from "@app/widgets/panel";
-import { displayName, formatName } from "@quorvel/forms/digital/certificates";
+import { formatName, holderName } from "@quorvel/forms/digital/certificates";
 import { useRef, useState } from "react";
 import { addTrustFile, setOnline, setRelay, TRUST_FILE_TYPES, untrust, useSignatures } from "../signing-client";
 import { relayAddressProblem } from "./signatureTexts";
@@ -26,7 +26,7 @@ export function TrustedCertificates() {
         ) : (
           <ul aria-label="Trusted certificates">
             {trust.map((certificate) => {
-              const name = displayName(certificate.subject);
+              const name = holderName(certificate.subject);
               return (
                 <li
                   key={`${certificate.serial} ${formatName(certificate.issuer)}`}

@@ -11,7 +11,7 @@ export {
   signaturesStore,
   useSignatures,
 } from "./signaturesState";
-export { type SignOptions, type SignTarget, sign } from "./signing";
+export { type SigningChoices, type SignTarget, sign } from "./signing";
 export {
   CERTIFY_OPTIONS,
   ID_FILE_TYPES,

@@ -28,7 +28,7 @@ export type SignTarget =
   | { readonly kind: "field"; readonly field: string }
   | { readonly kind: "invisible" };
 
-export interface SignOptions {
+export interface SigningChoices {
   readonly identity: SigningIdentity;
   readonly target: SignTarget;
   readonly reason: string;
@@ -58,7 +58,7 @@ interface UnsignedFile {
 const NOT_SAVED = "The drawing could not be saved";
 
 /** Signs the drawing in front into a copy, and opens that. Gives null when all went well, else a sentence for the dialog. */
-export async function sign(options: SignOptions): Promise<string | null> {
+export async function sign(options: SigningChoices): Promise<string | null> {
   const drawing = frontDrawing();
   if (!drawing) return "Open a drawing first";
   if (!sessionAllows("saveCopy", drawing)) return "Saving a copy is not allowed in this session";
@@ -88,7 +88,7 @@ function hasSignatures({ disk, bytes }: Drawing): boolean {
 }
 
 /** Null for an invisible signature and for a field, which has its own look. */
-function appearanceFor({ target, seal }: SignOptions, drawing: Drawing): SignatureAppearance | null | string {
+function appearanceFor({ target, seal }: SigningChoices, drawing: Drawing): SignatureAppearance | null | string {
   if (target.kind === "invisible") return null;
   if (target.kind === "field") {
     const page = signaturesStore.get().unsigned.find(({ field }) => field === target.field)?.page ?? 0;
@@ -107,7 +107,7 @@ function appearanceFor({ target, seal }: SignOptions, drawing: Drawing): Signatu
  */
 async function signWhole(
   drawing: Drawing,
-  options: SignOptions,
+  options: SigningChoices,
   appearance: SignatureAppearance | null,
 ): Promise<SignedCopy | string> {
   let copy: SignedCopy | string = NOT_SAVED;
@@ -136,7 +136,7 @@ function withoutPlaced(picture: SavePicture, target: SignTarget): SavePicture {
 /** Markups stay out of a file that is signed already, so that its signatures stay valid. */
 async function signRevision(
   drawing: Drawing,
-  options: SignOptions,
+  options: SigningChoices,
   appearance: SignatureAppearance | null,
 ): Promise<SignedCopy | string> {
   const file = await inTurn(async (): Promise<UnsignedFile | null> => {
@@ -151,7 +151,7 @@ async function signRevision(
 async function signFile(
   drawing: Drawing,
   { pdf, lock, before }: UnsignedFile,
-  options: SignOptions,
+  options: SigningChoices,
   appearance: SignatureAppearance | null,
 ): Promise<SignedCopy | string> {
   const { identity, target, reason, location, certify, validation, auditPage } = options;
@@ -172,7 +172,7 @@ async function signFile(
   return kept ? { ...kept, result } : "The copy was not saved.";
 }
 
-async function finish(drawing: Drawing, options: SignOptions, copy: SignedCopy, isSigned: boolean): Promise<void> {
+async function finish(drawing: Drawing, options: SigningChoices, copy: SignedCopy, isSigned: boolean): Promise<void> {
   const { result, name, token, seen } = copy;
   const { bytes, audit, validation } = result;
   if (options.auditRecord && audit) {

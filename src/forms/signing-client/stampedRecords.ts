@@ -1,6 +1,6 @@
 import { clamp } from "@quorvel/core/geometry";
 import {
-  loadPdf,
+  loadPdfAsIs,
   PDFArray,
   PDFDict,
   PDFHexString,
@@ -28,7 +28,7 @@ const MAX_TEXT = 200;
 /** A file without the key isn't opened at all. */
 export async function readStampedRecords(bytes: Uint8Array): Promise<readonly StampedRecord[]> {
   if (indexOf(bytes, KEY) < 0) return [];
-  const document = await loadPdf(bytes);
+  const document = await loadPdfAsIs(bytes);
   const list = document.catalog.lookup(PDFName.of(KEY.slice(1)));
   if (!(list instanceof PDFArray)) return [];
   const pageCount = document.getPageCount();

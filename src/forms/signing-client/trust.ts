@@ -1,5 +1,5 @@
 import { showToast } from "@app/state/app-store";
-import { displayName, type ParsedCertificate } from "@quorvel/forms/digital/certificates";
+import { holderName, type ParsedCertificate } from "@quorvel/forms/digital/certificates";
 import type { SignatureCheck } from "@quorvel/forms/digital/verification/signature-check";
 import { recheck } from "./checking";
 import { signaturesStore } from "./signaturesState";
@@ -31,7 +31,7 @@ export function trustSignature({ chain, certificate }: SignatureCheck): void {
   const trusted = chain?.path.at(-1) ?? certificate;
   if (!trusted) return;
   trustStore.add(trusted);
-  showToast(`${displayName(trusted.subject)} trusted.`);
+  showToast(`${holderName(trusted.subject)} trusted.`);
   saveTrust();
 }
 

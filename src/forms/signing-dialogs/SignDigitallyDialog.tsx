@@ -26,7 +26,7 @@ import {
   useSignatures,
 } from "../signing-client";
 import { IdentityFields } from "./IdentityFields";
-import { type IdentityDraft, identityOf, isIdentityComplete, NO_IDENTITY } from "./identity";
+import { type IdentityDraft, isIdentityComplete, NO_IDENTITY, signingIdentityOf } from "./identity";
 import { drawFieldToSign, targetChoices } from "./targets";
 
 const FLAGS = {
@@ -109,7 +109,7 @@ function SignForm({ request }: { readonly request: SigningRequest }) {
     if (!canSign || target === "new") return;
     setError(null);
     for (const [name, key] of Object.entries(FLAGS)) storeFlag(key, wishes[name as keyof typeof FLAGS]);
-    const key = await identityOf(identity).catch(() => null);
+    const key = await signingIdentityOf(identity).catch(() => null);
     const failure = key
       ? await sign({
           identity: key,

@@ -35,7 +35,7 @@ export function isIdentityComplete({ source, file, password, thumbprint, storedI
 }
 
 /** Null when the stored ID is gone. */
-export async function identityOf(draft: IdentityDraft): Promise<SigningIdentity | null> {
+export async function signingIdentityOf(draft: IdentityDraft): Promise<SigningIdentity | null> {
   const { source, file, password, thumbprint, storedId } = draft;
   if (source === "file") return file && { kind: "pkcs12", bytes: file.bytes, password };
   if (source === "store") return thumbprint === null ? null : { kind: "store", thumbprint };

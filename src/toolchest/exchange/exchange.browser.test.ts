@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { keepOriginal, OriginalsStore, restoreOriginalJpeg } from "./originals";
-import { encodeJpeg, fitJpeg } from "./pictures";
+import { fitJpeg, recodeJpeg } from "./pictures";
 
 test("a large picture gets smaller until it fits, or is given up", async () => {
   const asked: [number, number, number][] = [];
@@ -22,9 +22,9 @@ test("the original of a picture comes back for placing", async () => {
   const canvas = new OffscreenCanvas(400, 200);
   canvas.getContext("2d")!.fillRect(0, 0, 200, 200);
   const original = new Uint8Array(await (await canvas.convertToBlob({ type: "image/jpeg" })).arrayBuffer());
-  const smaller = (await encodeJpeg(original, { width: 100, height: 50 }, 0.8))!;
+  const smaller = (await recodeJpeg(original, { width: 100, height: 50 }, 0.8))!;
   expect(await createImageBitmap(new Blob([smaller as BlobPart]))).toMatchObject({ width: 100, height: 50 });
-  expect(await encodeJpeg(new Uint8Array(9), { width: 1, height: 1 }, 0.8)).toBeNull();
+  expect(await recodeJpeg(new Uint8Array(9), { width: 1, height: 1 }, 0.8)).toBeNull();
 
   const shapeOf = (bytes: Uint8Array) =>
     `<xfdf image="data:image/jpeg;base64,${btoa(String.fromCharCode(...bytes))}"/>`;

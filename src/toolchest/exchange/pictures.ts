@@ -28,7 +28,7 @@ export async function shrinkPictures(file: Uint8Array): Promise<ReadonlyMap<stri
     const picture = largeJpegResource(item);
     if (!picture) continue;
     tried++;
-    const smaller = await fitJpeg(picture, encodeJpeg);
+    const smaller = await fitJpeg(picture, recodeJpeg);
     if (!smaller) continue;
     shrunk.set(`${place}:${picture.index}`, smaller);
     await keepOriginal(smaller, picture.bytes);
@@ -58,7 +58,7 @@ export async function fitJpeg({ bytes, width, height }: LargeJpeg, encode: Encod
   return null;
 }
 
-export const encodeJpeg: EncodeJpeg = async (jpeg, { width, height }, quality) => {
+export const recodeJpeg: EncodeJpeg = async (jpeg, { width, height }, quality) => {
   try {
     const file = new Blob([jpeg as Uint8Array<ArrayBuffer>], { type: "image/jpeg" });
     const picture = await createImageBitmap(file, {

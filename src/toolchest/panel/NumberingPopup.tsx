@@ -1,4 +1,4 @@
-import { defaultNumbering, type NumberingStyle, numberText, readNumbering } from "@app/model/countNumbering";
+import { countNumberText, defaultNumbering, type NumberingStyle, readNumbering } from "@app/model/countNumbering";
 import { Button } from "@app/widgets/button";
 import { CheckRow, Choice, Field, type FieldChoice } from "@app/widgets/field";
 import { Popup, type PopupAnchor } from "@app/widgets/popup";
@@ -79,7 +79,7 @@ export function NumberingPopup({ tool, anchor, onClose }: NumberingPopupProps) {
           value={typed.renumber !== false}
           onChange={(isOn) => change({ renumber: isOn ? undefined : false })}
         />
-        <p className="quiet">First tag: {numberText(numbering, numbering.start) || "none"}</p>
+        <p className="quiet">First tag: {countNumberText(numbering, numbering.start) || "none"}</p>
         <footer>
           {sequence && <Button onClick={end(() => restartToolCounter(id))}>Restart</Button>}
           {sequence && <Button onClick={end(() => setToolSequence(id, null))}>Off</Button>}

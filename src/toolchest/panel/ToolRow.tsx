@@ -19,10 +19,10 @@ import {
   toolUse,
 } from "../using-tools";
 import { draggedKind, dragLeave, dragOver, dropOnTool, endDrag, isUpperHalf, startDrag } from "./dragging";
-import { LinkPopup } from "./LinkPopup";
 import { selectAll } from "./NameForm";
 import { NumberingPopup } from "./NumberingPopup";
 import { ToolIcon } from "./ToolIcon";
+import { ToolLinkPopup } from "./ToolLinkPopup";
 
 interface ToolRowProps {
   readonly tool: SavedTool;
@@ -124,7 +124,7 @@ export function ToolRow({ tool, setName, sets, isTabStop, onFocus }: ToolRowProp
           onPick={(set) => set !== setName && moveToolsToSet([id], set)}
         />
       )}
-      {task === "link" && <LinkPopup tool={tool} anchor={row} onClose={endTask} />}
+      {task === "link" && <ToolLinkPopup tool={tool} anchor={row} onClose={endTask} />}
       {task === "numbering" && <NumberingPopup tool={tool} anchor={row} onClose={endTask} />}
     </li>
   );

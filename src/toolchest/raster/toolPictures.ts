@@ -8,13 +8,14 @@ import {
   rectWidth,
   transformRect,
 } from "@quorvel/core/geometry";
+import { jpegSize } from "@quorvel/core/pictures/jpegSegments";
 import { bytesToBase64 } from "@quorvel/forms/digital/keys/provider";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
 import { parseMarkupDictionary } from "../btx/dictionary";
 import { dictionaryOf, type MarkupDictionary, numbersOf } from "../btx/dictionary/entries";
 import { MAX_TOOL_PICTURE } from "../btx/dictionary/fromMarkup";
 import type { BtxItem } from "../btx/file";
-import { decodeImageXObject, decodePng, encodePng, type FindResource, isJpeg, jpegSize, PNG_SIGNATURE } from "./codecs";
+import { decodeImageXObject, decodePng, encodePng, type FindResource, isJpeg, PNG_SIGNATURE } from "./codecs";
 import {
   boxOf,
   chargePictureBytes,

@@ -91,7 +91,7 @@ function namedFace(operators: string): Face | null {
 /** The entries that tell a font. */
 export function fontEntries(font: MarkupFont): [key: string, value: MarkupDictValue][] {
   const { family, size, colour, bold, italic } = font;
-  const colourText = colour.a === 0 ? "0 g" : `${componentsOf(colour).join(" ")} rg`;
+  const colourText = colour.a === 0 ? "0 g" : `${colourComponents(colour).join(" ")} rg`;
   const declarations = [
     `font-family:${family.replace(/[;:"]/g, "").slice(0, MAX_FAMILY)}`,
     `font-size:${size}pt`,
@@ -105,7 +105,7 @@ export function fontEntries(font: MarkupFont): [key: string, value: MarkupDictVa
 }
 
 /** A PDF colour as dictionaries hold it; a transparent one has no components. */
-export function componentsOf(colour: Colour): readonly number[] {
+export function colourComponents(colour: Colour): readonly number[] {
   return colourToPdf(colour).map((component) => roundTo(component, 4));
 }
 

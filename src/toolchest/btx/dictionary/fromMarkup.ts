@@ -11,7 +11,7 @@ import { base64ToBytes } from "@quorvel/forms/digital/keys/provider";
 import type { BtxItem, BtxResource } from "../file/types";
 import { BTX_TYPE_PREFIX } from "./annotationTypes";
 import { stringOfText } from "./entries";
-import { componentsOf, fontEntries } from "./fonts";
+import { colourComponents, fontEntries } from "./fonts";
 import { writeMarkupDictionary } from "./syntax";
 import { foldedDegrees } from "./toMarkup";
 import type { MarkupDictValue } from "./types";
@@ -159,8 +159,8 @@ function writtenRect(markup: Annotation): Rect {
 
 function lookEntries({ type, colour, fillColour, opacity }: Annotation): Entries {
   return [
-    ["C", componentsOf(colour)],
-    ...optional(fillColour.a > 0 && type !== "line", ["IC", componentsOf(fillColour)]),
+    ["C", colourComponents(colour)],
+    ...optional(fillColour.a > 0 && type !== "line", ["IC", colourComponents(fillColour)]),
     ...optional(opacity < 1, ["CA", opacity]),
   ];
 }

@@ -2,11 +2,9 @@ import { type Colour, colourFromPdf } from "@quorvel/core/geometry";
 import { dictionaryOf, listOf, type MarkupDictionary } from "../../btx/dictionary/entries";
 import type { MarkupDictValue } from "../../btx/dictionary/types";
 import type { BtxResource } from "../../btx/file/types";
-import type { RasterFont } from "../fonts/rasterFont";
 import { isOutOfTime, type RasterBudget } from "./budget";
 import type { RasterCanvas, Shader, WorkMeter } from "./canvas";
-import type { DrawnImage } from "./images";
-import type { InkColour } from "./inks";
+import type { DrawnImage, InkColour, RasterFont } from "./readParts";
 import { contentOf, readStoredStream, readStoredValue, resourceIdOf } from "./streamObject";
 
 /** How much one picture may read and draw. */

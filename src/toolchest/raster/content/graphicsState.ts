@@ -10,9 +10,9 @@ import {
 import { type MarkupDictionary, numbersOf } from "../../btx/dictionary/entries";
 import type { Painting, Shader } from "./canvas";
 import type { RasterContext, StreamObject } from "./context";
-import type { InkColour } from "./inks";
+import type { InkColour } from "./readParts";
 
-export interface GraphicsState {
+export interface PaintState {
   /** To the picture's pixels. */
   readonly matrix: Matrix;
   readonly stroke: Colour;
@@ -33,7 +33,7 @@ export interface GraphicsState {
   readonly mask: Uint8Array | null;
 }
 
-export function initialState(matrix: Matrix, clip: Rect): GraphicsState {
+export function initialState(matrix: Matrix, clip: Rect): PaintState {
   return {
     ...{ matrix, clip, stroke: BLACK, fill: BLACK, shader: null, fillsPatterns: false, mask: null },
     ...{ strokeInk: null, fillInk: null },
@@ -41,11 +41,11 @@ export function initialState(matrix: Matrix, clip: Rect): GraphicsState {
   };
 }
 
-export function fillPainting({ shader, fill, fillAlpha, clip, mask }: GraphicsState): Painting {
+export function fillPainting({ shader, fill, fillAlpha, clip, mask }: PaintState): Painting {
   return { paint: shader ?? fill, alpha: fillAlpha, clip, mask };
 }
 
-export function strokePainting({ stroke, strokeAlpha, clip, mask }: GraphicsState): Painting {
+export function strokePainting({ stroke, strokeAlpha, clip, mask }: PaintState): Painting {
   return { paint: stroke, alpha: strokeAlpha, clip, mask };
 }
 

@@ -6,18 +6,13 @@ import type { PictureSize, RasterPicture } from "../picture";
 import { fromSamples } from "../shadings";
 import { type Painting, SAMPLES, type Shader } from "./canvas";
 import type { RasterContext } from "./context";
+import type { DrawnImage } from "./readParts";
 import { filterNames, readStoredStream, resourceIdOf } from "./streamObject";
 
 const MAX_IMAGES = 64;
 const MAX_DATA = 4_194_304;
 const MAX_PIXELS = 4_000_000;
 const UNIT: Rect = { x1: 0, y1: 0, x2: 1, y2: 1 };
-
-/** A picture of an appearance, with the grey one that says how much of it shows. */
-export interface DrawnImage {
-  readonly picture: RasterPicture;
-  readonly mask: RasterPicture | null;
-}
 
 export function isImage(bytes: Uint8Array): boolean {
   return isPng(bytes) || /\/Subtype\s*\/Image\b/.test(latin1Text(bytes.subarray(0, 2048)));

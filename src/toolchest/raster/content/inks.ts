@@ -4,9 +4,7 @@ import type { MarkupDictValue } from "../../btx/dictionary/types";
 import { readColourSpace } from "../codecs/colourSpaces";
 import { parseCalculator, readFunction, runCalculator } from "../shadings";
 import type { RasterContext } from "./context";
-
-/** Gives the grey, RGB or CMYK colour that stands for the numbers of another colour space. */
-export type InkColour = (components: readonly number[]) => readonly number[];
+import type { InkColour } from "./readParts";
 
 const MAX_FOLLOWED = 2;
 

@@ -14,7 +14,7 @@ import type { MarkupDictValue } from "../../btx/dictionary/types";
 import { fromSamples, isMeshShading, shaderFor } from "../shadings";
 import { RasterCanvas, SAMPLES, type Shader } from "./canvas";
 import { colourOfComponents, type RasterContext, type StreamObject } from "./context";
-import { boxOf, type DrawForm, type GraphicsState, MAX_FORM_DEPTH, ownMatrix } from "./graphicsState";
+import { boxOf, type DrawForm, MAX_FORM_DEPTH, ownMatrix, type PaintState } from "./graphicsState";
 import { resourceIdOf } from "./streamObject";
 
 const MAX_TILES = 16;
@@ -103,7 +103,7 @@ function fraction(value: number): number {
 export function softMask(
   context: RasterContext,
   value: MarkupDictValue | undefined,
-  state: GraphicsState,
+  state: PaintState,
   depth: number,
   draw: DrawForm,
 ): Uint8Array | null {

@@ -20,16 +20,17 @@ import { colourOfComponents, type RasterContext, type StreamObject } from "./con
 import {
   boxOf,
   fillPainting,
-  type GraphicsState,
   initialState,
   MAX_FORM_DEPTH,
   ownMatrix,
+  type PaintState,
   strokePainting,
 } from "./graphicsState";
 import { drawImage, isImage, readImage } from "./images";
-import { type InkColour, inkColour } from "./inks";
+import { inkColour } from "./inks";
 import { PathBuilder } from "./pathBuilder";
 import { inSamples, patternShader, softMask } from "./patterns";
+import type { InkColour } from "./readParts";
 import { resourceIdOf } from "./streamObject";
 import { TextPainter } from "./textPainter";
 import { contentTokens } from "./tokens";
@@ -100,8 +101,8 @@ type ResourceKind = "ColorSpace" | "XObject" | "ExtGState" | "Font" | "Shading" 
 
 /** Runs the operators of one content stream (ISO 32000-1, 8 and 9). What it can't read draws nothing. */
 class ContentPainter {
-  private state: GraphicsState;
-  private readonly saved: GraphicsState[] = [];
+  private state: PaintState;
+  private readonly saved: PaintState[] = [];
   private readonly path = new PathBuilder();
   private readonly text: TextPainter;
   private isClipPending = false;
@@ -130,7 +131,7 @@ class ContentPainter {
     }
   }
 
-  private change(changes: Partial<GraphicsState>): void {
+  private change(changes: Partial<PaintState>): void {
     this.state = { ...this.state, ...changes };
   }
 

@@ -6,10 +6,11 @@ import {
   transformPoint,
   translationMatrix,
 } from "@quorvel/core/geometry";
-import { glyphPolygons, type RasterFont } from "../fonts";
+import { glyphPolygons } from "../fonts";
 import { SAMPLES } from "./canvas";
 import type { RasterContext } from "./context";
-import { fillPainting, type GraphicsState, strokePainting } from "./graphicsState";
+import { fillPainting, type PaintState, strokePainting } from "./graphicsState";
+import type { RasterFont } from "./readParts";
 
 const MAX_GLYPHS = 20_000;
 const MAX_SIZE = 1000;
@@ -57,7 +58,7 @@ export class TextPainter {
     this.matrix = multiplyMatrices(translationMatrix(distance * this.horizontalScale, 0), this.matrix);
   }
 
-  show(text: string, state: GraphicsState): void {
+  show(text: string, state: PaintState): void {
     const { font, context } = this;
     if (!font) return;
     const length = font.type0 ? 2 : 1;
@@ -70,7 +71,7 @@ export class TextPainter {
     }
   }
 
-  private drawGlyph(font: RasterFont, glyph: number, state: GraphicsState): void {
+  private drawGlyph(font: RasterFont, glyph: number, state: PaintState): void {
     const { context, size, mode } = this;
     const isFilled = FILLS.includes(mode);
     const isStroked = STROKES.includes(mode);

@@ -1,5 +1,5 @@
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
-import { standardName, standardString } from "./encodings";
+import { standardGlyphName, standardString } from "./encodings";
 import { GlyphCache, type GlyphProgram, MAX_FONT_BYTES, MAX_GLYPHS } from "./glyphProgram";
 import { drawType2Glyph, type Subroutines, type Type2Font } from "./type2Charstrings";
 
@@ -117,7 +117,7 @@ class CffFile {
     }
     return {
       ...drawing,
-      glyphByBuiltinCode: (code) => (codes ? (codes.get(code) ?? 0) : glyphByName(standardName(code) ?? "")),
+      glyphByBuiltinCode: (code) => (codes ? (codes.get(code) ?? 0) : glyphByName(standardGlyphName(code) ?? "")),
       glyphByCid: (cid) => (cid < glyphCount ? cid + 1 : 0),
     };
   }

@@ -53,7 +53,7 @@ const STANDARD_CODES = [
   ],
 ];
 
-export function standardName(code: number): string | null {
+export function standardGlyphName(code: number): string | null {
   const run = STANDARD_CODES.find(([first, , count]) => code >= first && code < first + count);
   return run ? standardString(run[1] + code - run[0]) : null;
 }
@@ -81,6 +81,6 @@ export function namesOfCode(code: number, base: BaseEncoding | null): readonly s
   if (code === 96) return ["grave", "quoteleft"];
   const isStandard = code < 127 || base === null || base === "StandardEncoding";
   const decoder = base === "MacRomanEncoding" ? macintosh : windows;
-  const name = isStandard ? standardName(code) : NAMES.get(decoder.decode(Uint8Array.of(code)).codePointAt(0)!);
+  const name = isStandard ? standardGlyphName(code) : NAMES.get(decoder.decode(Uint8Array.of(code)).codePointAt(0)!);
   return name ? [name] : [];
 }

@@ -1,4 +1,4 @@
-export { curvePoints, fontForResource, glyphPolygons, type RasterFont } from "./rasterFont";
+export { curvePoints, fontForResource, glyphPolygons } from "./rasterFont";
 export {
   loadStandardFonts,
   missingStandardFonts,

@@ -2,6 +2,7 @@ import type { Point } from "@quorvel/core/geometry";
 import { listOf, type MarkupDictionary, nameOf, numberOf } from "../../btx/dictionary/entries";
 import type { MarkupDictValue } from "../../btx/dictionary/types";
 import type { RasterContext } from "../content/context";
+import type { RasterFont } from "../content/readParts";
 import { type BaseEncoding, namesOfCode, windowsCharacter } from "./encodings";
 import { type FontFile, readFontProgram } from "./fontFiles";
 import type { GlyphProgram } from "./glyphProgram";
@@ -16,19 +17,6 @@ const MAX_OUTLINE = 200_000;
 const CURVE_PARTS = 6;
 /** Where fonts of symbols keep the characters that have codes but no meaning. */
 const PRIVATE_AREA = 0xf000;
-
-/** The font of a font dictionary, for as long as its picture is drawn. */
-export interface RasterFont {
-  /** Its codes are two bytes long. */
-  readonly type0: boolean;
-  /** 0 for none. */
-  readonly glyph: (code: number) => number;
-  /** In thousandths of the font size. */
-  readonly width: (code: number, glyph: number) => number;
-  readonly outline: (glyph: number) => string;
-  /** What was asked for already. */
-  readonly polygons: Map<number, readonly Point[][]>;
-}
 
 /** Null for a font that can't be drawn, and for those past the sixteenth of a picture. */
 export function fontForResource(context: RasterContext, dictionary: MarkupDictionary): RasterFont | null {

@@ -1,5 +1,5 @@
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
-import { standardName } from "./encodings";
+import { standardGlyphName } from "./encodings";
 import { GlyphCache, type GlyphProgram, MAX_FONT_BYTES, MAX_GLYPHS } from "./glyphProgram";
 import { drawType1Glyph } from "./type1Charstrings";
 
@@ -35,7 +35,7 @@ export function readType1Font(bytes: Uint8Array): GlyphProgram {
   if (programs.length === 0) throw new Error("type1: no glyphs");
 
   const glyphByName = (name: string) => glyphs.get(name) ?? 0;
-  const charstringOfCode = (code: number) => programs[glyphByName(standardName(code) ?? "") - 1] ?? null;
+  const charstringOfCode = (code: number) => programs[glyphByName(standardGlyphName(code) ?? "") - 1] ?? null;
   const scale = Number(/\/FontMatrix\s*\[\s*([\d.eE+-]+)/.exec(clearText)?.[1]) * 1000;
   const cache = new GlyphCache(programs.length, scale > 0 && Number.isFinite(scale) ? scale : 1, (glyph, path) =>
     drawType1Glyph({ subroutines, charstringOfCode }, programs[glyph - 1], path),
@@ -44,7 +44,7 @@ export function readType1Font(bytes: Uint8Array): GlyphProgram {
   return {
     numGlyphs: programs.length + 1,
     glyphByName,
-    glyphByBuiltinCode: (code) => glyphByName((codes ? codes.get(code) : standardName(code)) ?? ""),
+    glyphByBuiltinCode: (code) => glyphByName((codes ? codes.get(code) : standardGlyphName(code)) ?? ""),
     outline: (glyph) => cache.get(glyph).outline,
     advance: (glyph) => cache.get(glyph).advance,
   };

@@ -13,7 +13,7 @@ interface LinkPopupProps {
 }
 
 /** Where the markups of a tool lead. */
-export function LinkPopup({ tool, anchor, onClose }: LinkPopupProps) {
+export function ToolLinkPopup({ tool, anchor, onClose }: LinkPopupProps) {
   const { id, link } = tool;
   const [typed, setTyped] = useState(link ? String(link.kind === "url" ? link.url : link.page) : "");
   const [isRefused, setIsRefused] = useState(false);

@@ -1,0 +1,18 @@
+import { hubStore } from "@app/adapter/models/hubStore";
+import { setAuthorName } from "@app/commands/markup-and-view";
+import { DEFAULT_SESSION_SERVER, type HubProfile, PROFILE_KEY, SETTINGS_KEY } from "@app/model/hub/hubState";
+import { storeText } from "@app/state/browserStorage";
+
+/** Who the person is, here and for the session server. A name is that of their markups, too. */
+export function setProfile(profile: HubProfile): void {
+  hubStore.set({ profile });
+  storeText(PROFILE_KEY, JSON.stringify(profile));
+  if (profile.name) setAuthorName(profile.name);
+}
+
+/** An empty address is the one of the beginning again. */
+export function setSessionServer(address: string): void {
+  const settings = { ...hubStore.get().settings, sessionServer: address.trim() || DEFAULT_SESSION_SERVER };
+  hubStore.set({ settings });
+  storeText(SETTINGS_KEY, JSON.stringify(settings));
+}

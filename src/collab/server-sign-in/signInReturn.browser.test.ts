@@ -1,0 +1,35 @@
+import { appStore } from "@app/state/app-store";
+import { chestHooks } from "@app/toolchest/chestHooks";
+import { afterEach, expect, test, vi } from "vitest";
+import { setSessionServer } from "../hubSettings";
+import { playInPage } from "../test-server/playInPage";
+import { TestSessionServer } from "../test-server/TestSessionServer";
+import { offerSessionServer } from "./signInReturn";
+
+const SERVER = "http://sessions.example";
+
+afterEach(() => {
+  vi.unstubAllGlobals();
+  localStorage.clear();
+  chestHooks.server = undefined;
+});
+
+test("who comes back from a provider is signed in, and the code leaves the address", async () => {
+  const server = new TestSessionServer();
+  playInPage(server, SERVER);
+  setSessionServer(`${SERVER}/`);
+  server.codes.set("code_of-Ann1", "ann@site.example");
+  offerSessionServer();
+  expect(chestHooks.server?.()).toBeNull();
+
+  location.hash = "#/signin/code_of-Ann1";
+  offerSessionServer();
+  expect(location.hash).not.toContain("code");
+  await expect.poll(() => appStore.get().toast?.text).toBe("Signed in as ann@site.example.");
+  const [token] = server.tokens.keys();
+  expect(chestHooks.server?.()).toEqual({ address: SERVER, headers: { Authorization: `Bearer ${token}` } });
+
+  location.hash = "#/signin/code_of-Eve2";
+  offerSessionServer();
+  await expect.poll(() => appStore.get().toast).toMatchObject({ text: "That sign-in has expired.", kind: "error" });
+});

@@ -1,0 +1,40 @@
+import { bumpHubVersion, hubStore, navigateHub } from "@app/adapter/models/hubStore";
+import { showToast } from "@app/state/app-store";
+import { isOffered } from "@app/state/isOffered";
+import { chestHooks } from "@app/toolchest/chestHooks";
+import { setProfile } from "../hubSettings";
+import { serverBase } from "./serverRequests";
+import { authHeaders, currentSignIn, type SignIn } from "./signIns";
+import { fetchAuthConfig, parseSignInReturn, redeemSignIn, type SignInReturn } from "./signingIn";
+
+/** For start-up: finishes a sign-in that left the page, and lends the sign-in to what others keep on the server. */
+export function offerSessionServer(): void {
+  if (window.quorvelDesktop) return; // its window reaches no server
+  chestHooks.server = () => {
+    const { sessionServer } = hubStore.get().settings;
+    const isSignedIn = currentSignIn(sessionServer) !== null;
+    return isSignedIn ? { address: serverBase(sessionServer), headers: authHeaders(sessionServer) } : null;
+  };
+  const found = parseSignInReturn(location.hash);
+  if (found) void finishSignIn(found);
+}
+
+async function finishSignIn(found: SignInReturn): Promise<void> {
+  history.replaceState(history.state, "", "#/settings"); // the code works once, and belongs into no list of addresses
+  navigateHub({ view: isOffered("home") ? "settings" : "viewer" });
+  if ("error" in found) return showToast(found.error, "error");
+  const { sessionServer } = hubStore.get().settings;
+  try {
+    const config = await fetchAuthConfig(sessionServer);
+    welcome(await redeemSignIn(sessionServer, found.code, config?.oidc?.label ?? "Quorvel"));
+  } catch (error) {
+    showToast((error as Error).message, "error");
+  }
+}
+
+/** What every sign-in ends with. */
+export function welcome({ email, name }: SignIn): void {
+  setProfile({ name, email });
+  showToast(`Signed in as ${email}.`);
+  bumpHubVersion();
+}

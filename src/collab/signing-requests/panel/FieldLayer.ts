@@ -1,0 +1,133 @@
+import { showToast } from "@app/state/app-store";
+import { frontDrawing } from "@app/state/drawing";
+import { type PageView, type Point, type Rect, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import { place } from "@quorvel/forms/fields/layer";
+import type { PdfViewer, ViewerLayer } from "@quorvel/viewer/viewer/pdf-viewer";
+import { isTooSmall } from "../client/places";
+import { changeFile, changeSigner, pageOfField, requestForm } from "./requestForm";
+
+interface LayerPage {
+  readonly cover: HTMLElement;
+  readonly element: HTMLElement;
+  view: PageView;
+}
+
+interface Drag {
+  readonly page: number;
+  readonly from: Point;
+  rect: Rect;
+}
+
+/** Shows where everyone is to sign. While a box is being drawn, it has the sheet to itself. */
+export class FieldLayer implements ViewerLayer {
+  readonly id = "signing-fields";
+  readonly zIndex = 92;
+  readonly #pages = new Map<number, LayerPage>();
+  #drag: Drag | null = null;
+
+  constructor(private readonly viewer: PdfViewer) {}
+
+  mount(page: number, root: HTMLElement, view: PageView): void {
+    const cover = document.createElement("div");
+    cover.className = "signing-fields";
+    cover.style.zIndex = String(this.zIndex);
+    const element = document.createElement("div");
+    cover.append(element);
+    cover.addEventListener("pointerdown", (event) => this.#press(event, page));
+    cover.addEventListener("pointermove", (event) => this.#move(event));
+    cover.addEventListener("pointerup", (event) => this.#release(event));
+    cover.addEventListener("pointercancel", () => this.#end());
+    root.append(cover);
+    const shown = { cover, element, view };
+    this.#pages.set(page, shown);
+    place(shown);
+    this.draw();
+  }
+
+  update(page: number, view: PageView): void {
+    const shown = this.#pages.get(page)!;
+    if (shown.view === view) return;
+    shown.view = view;
+    place(shown);
+  }
+
+  unmount(page: number): void {
+    this.#pages.get(page)?.cover.remove();
+    this.#pages.delete(page);
+  }
+
+  draw(): void {
+    const { signers, drawnFor, isBulk } = requestForm.get();
+    const drawing = frontDrawing();
+    for (const [page, { cover, element }] of this.#pages) {
+      cover.toggleAttribute("data-drawing", drawnFor !== null);
+      const fields = isBulk ? [] : signers.filter(({ field }) => pageOfField(field, drawing) === page);
+      const boxes = fields.map(({ field, name }) => boxElement(field!.rect, name));
+      if (this.#drag?.page === page) boxes.push(boxElement(this.#drag.rect, ""));
+      element.replaceChildren(...boxes);
+    }
+  }
+
+  #pointOf({ clientX, clientY }: PointerEvent) {
+    return this.viewer.pageAtViewer(this.viewer.clientToViewer(clientX, clientY));
+  }
+
+  #press(event: PointerEvent, page: number): void {
+    const from = this.#pointOf(event)?.pdf;
+    if (event.button !== 0 || !from || !requestForm.get().drawnFor) return;
+    event.stopPropagation();
+    event.preventDefault();
+    this.#pages.get(page)?.cover.setPointerCapture(event.pointerId);
+    this.#drag = { page, from, rect: rectFromTwoPoints(from, from) };
+  }
+
+  #move(event: PointerEvent): void {
+    const at = this.#drag && this.#pointOf(event);
+    if (!this.#drag || at?.page !== this.#drag.page) return;
+    this.#drag.rect = rectFromTwoPoints(this.#drag.from, at.pdf);
+    this.draw();
+  }
+
+  #release(event: PointerEvent): void {
+    const drag = this.#drag;
+    if (!drag) return;
+    const end = this.#pointOf(event);
+    this.#end();
+    const rect = end?.page === drag.page ? rectFromTwoPoints(drag.from, end.pdf) : null;
+    if (!rect) showToast("Draw the field on one sheet", "error");
+    else if (isTooSmall(rect)) showToast("Draw a bigger field", "error");
+    else takeBox(drag.page, rect);
+  }
+
+  #end(): void {
+    this.#drag = null;
+    this.draw();
+  }
+}
+
+function boxElement(rect: Rect, name: string): HTMLElement {
+  const box = document.createElement("div");
+  box.textContent = name;
+  box.style.width = `${rectWidth(rect)}px`;
+  box.style.height = `${rectHeight(rect)}px`;
+  box.style.transform = `matrix(1,0,0,-1,${rect.x1},${rect.y2})`;
+  return box;
+}
+
+function takeBox(page: number, rect: Rect): void {
+  const { drawnFor, files } = requestForm.get();
+  const drawing = frontDrawing();
+  const pageId = drawing?.pageIds[page];
+  if (!drawnFor || !drawing || pageId === undefined) return;
+  requestForm.set({ drawnFor: null });
+  if (drawnFor.kind === "signer") {
+    changeSigner(drawnFor.id, { field: { drawingId: drawing.id, pageId, rect } });
+    return;
+  }
+  const file = files.find(({ id }) => id === drawnFor.id);
+  if (!file || file.source instanceof File) return;
+  const inCopy = file.source.pageIds.indexOf(pageId);
+  if (inCopy >= 0) changeFile(file.id, { place: { page: inCopy, rect } });
+  else
+    showToast("That sheet came after the drawing was added to the list. Remove the drawing and add it again.", "error");
+}

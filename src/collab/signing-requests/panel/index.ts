@@ -1,0 +1,1 @@
+export { RequestSignaturesPanel } from "./RequestSignaturesPanel";

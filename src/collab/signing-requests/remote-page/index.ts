@@ -1,0 +1,1 @@
+export { RemoteSigningPage } from "./RemoteSigningPage";

@@ -1,0 +1,57 @@
+import { fittingFontSize, PEN_WIDTH } from "@app/forms/picture-signatures/pictures";
+import { drawStrokes } from "@app/forms/picture-signatures/SignaturePreview";
+import type { Point } from "@quorvel/core/geometry";
+import { bytesToBase64 } from "@quorvel/forms/digital/keys/provider/bytes";
+
+export const PAD = { width: 360, height: 120 } as const;
+export const INK = "#1d3557";
+/** So that a signature is still clear on paper. */
+const PIXELS = 2;
+const WIDEST_NAME = 336;
+const TALLEST_NAME = 72;
+const MAX_PICTURE = 1_048_576;
+
+function padContext(canvas: HTMLCanvasElement): CanvasRenderingContext2D {
+  canvas.width = PAD.width * PIXELS;
+  canvas.height = PAD.height * PIXELS;
+  const context = canvas.getContext("2d")!;
+  context.scale(PIXELS, PIXELS);
+  return context;
+}
+
+/** Writes a name in the middle of the pad, as large as it fits. */
+export function drawName(canvas: HTMLCanvasElement, name: string, face: string): void {
+  const context = padContext(canvas);
+  const setSize = (size: number) => {
+    context.font = `italic ${size}px "${face}", cursive`;
+  };
+  const widthAt = (size: number) => {
+    setSize(size);
+    return context.measureText(name).width;
+  };
+  setSize(fittingFontSize(TALLEST_NAME, WIDEST_NAME, widthAt));
+  context.fillStyle = INK;
+  context.textAlign = "center";
+  context.textBaseline = "middle";
+  context.fillText(name, PAD.width / 2, PAD.height / 2, WIDEST_NAME);
+}
+
+export function pictureOfStrokes(strokes: readonly (readonly Point[])[]): string {
+  const canvas = document.createElement("canvas");
+  drawStrokes(padContext(canvas), strokes, INK, PEN_WIDTH);
+  return canvas.toDataURL("image/png");
+}
+
+/** A picked picture as a data address; null for what is no PNG or JPEG, or too large. */
+export async function readPicture(file: Blob): Promise<string | null> {
+  if (file.size > MAX_PICTURE) return null;
+  const bytes = new Uint8Array(await file.arrayBuffer().catch(() => new ArrayBuffer(0)));
+  const type = typeOf(bytes);
+  return type && `data:${type};base64,${bytesToBase64(bytes)}`;
+}
+
+function typeOf(bytes: Uint8Array): string | null {
+  const begins = (...start: readonly number[]) => start.every((byte, index) => bytes[index] === byte);
+  if (begins(0x89, 0x50, 0x4e, 0x47)) return "image/png";
+  return begins(0xff, 0xd8, 0xff) ? "image/jpeg" : null;
+}
