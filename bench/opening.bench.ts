@@ -1,4 +1,4 @@
-import { loadPdf, PDFDict, PDFHexString, PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { loadPdfAsIs, PDFDict, PDFHexString, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import type { PdfDict, PdfValue } from "@quorvel/pdf/objects/syntax";
 import { type CopyItem, rewriteWhole } from "@quorvel/pdf/security/document-security";
@@ -35,7 +35,7 @@ function readAnnotations(bytes: Uint8Array): string[] {
 }
 
 async function readWithLibrary(bytes: Uint8Array): Promise<string[]> {
-  const document = await loadPdf(bytes);
+  const document = await loadPdfAsIs(bytes);
   const annotations = document.getPage(0).node.Annots()?.asArray() ?? [];
   return annotations.map((annotation) =>
     document.context.lookup(annotation, PDFDict).lookup(PDFName.of("Contents"), PDFHexString).decodeText(),

@@ -1,4 +1,4 @@
-import { displayName } from "@quorvel/forms/digital/certificates";
+import { holderName } from "@quorvel/forms/digital/certificates";
 import { readPkcs12 } from "@quorvel/forms/digital/keys/pkcs12";
 
 /** What a digital ID file holds, certificates as DER. */
@@ -21,8 +21,8 @@ export async function readIdFile(bytes: Uint8Array, password: string): Promise<I
     privateKey,
     certificate: der,
     chain: chain.map((issuing) => issuing.der),
-    subject: displayName(subject),
-    issuer: displayName(issuer),
+    subject: holderName(subject),
+    issuer: holderName(issuer),
     notBefore,
     notAfter,
   };

@@ -1,4 +1,5 @@
 // Opens the application's window with the drawings named on the command line.
+import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { version } from "../../package.json";
@@ -6,7 +7,9 @@ import { createDesktopHost } from "./platform/createDesktopHost";
 import { startShell } from "./startup/startShell";
 import { PRODUCT } from "./window/mainWindow";
 
-const host = createDesktopHost({ productName: PRODUCT, version, packaged: false });
+// An installed application has none of its sources beside it.
+const packaged = !existsSync(join(import.meta.dirname, "..", "..", "desktop", "src"));
+const host = createDesktopHost({ productName: PRODUCT, version, packaged });
 if (process.env.QUORVEL_PDF_USER_DATA) host.userData = process.env.QUORVEL_PDF_USER_DATA;
 
 async function start(): Promise<void> {

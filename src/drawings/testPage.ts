@@ -37,7 +37,7 @@ import {
   type TestDisk,
   type World,
 } from "./testDisk";
-import { clearTimeline, type DocumentState, recordPageChange, showChanged } from "./undo-timeline";
+import { clearTimeline, type DrawingMoment, recordPageChange, showChanged } from "./undo-timeline";
 import { stateWithContents } from "./undo-timeline/documentState";
 
 const SILENT = { origin: "import", keepDates: true } as const;
@@ -287,7 +287,7 @@ export class TestPage {
   }
 
   /** The bytes of an edit that shows already could not be made. */
-  #takeBack(drawing: Drawing, { bytes, file, pageIds, contents }: DocumentState): void {
+  #takeBack(drawing: Drawing, { bytes, file, pageIds, contents }: DrawingMoment): void {
     const there = new Set(drawing.pageIds);
     Object.assign(drawing, { bytes, file });
     this.#putPages(

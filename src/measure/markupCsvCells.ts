@@ -11,7 +11,7 @@ import type { MarkupRow } from "../model/markupRow";
 import { MARKUP_CSV_HEADINGS } from "../model/measuring/csvExport";
 import { isRewritten, plainCellText, trimmedText, UNREADABLE } from "./cellTexts";
 
-export type ListedMarkup = FormulaRow &
+export type CsvMarkup = FormulaRow &
   Pick<MarkupRow, "subject" | "contents" | "status" | "customStatus" | "locked" | "notMine">;
 
 export interface MarkupCsvPatch {
@@ -78,7 +78,7 @@ export function findByCell<Item>(
 /** What a cell says of a value: it is still the same, it has another one, or nobody knows. */
 type Reading<Value> = "same" | "unreadable" | { readonly value: Value };
 
-export function changesOf(markup: ListedMarkup, { builtIn, own }: CsvCells): MarkupChanges {
+export function changesOf(markup: CsvMarkup, { builtIn, own }: CsvCells): MarkupChanges {
   const patch: MarkupCsvPatch = {};
   const values = new Map<string, ColumnValue | null>();
   let badCells = 0;
@@ -111,7 +111,7 @@ function readText(cell: string | undefined, present: string, clean = plainCellTe
   return text.includes(UNREADABLE) ? "unreadable" : { value: unguardCell(text) };
 }
 
-function readStatus(cell: string | undefined, markup: ListedMarkup): Reading<ReviewStatus> {
+function readStatus(cell: string | undefined, markup: CsvMarkup): Reading<ReviewStatus> {
   const typed = readText(cell, statusText(markup), trimmedText);
   if (typeof typed === "string") return typed;
   const status = statusNamed(typed.value);
@@ -129,7 +129,7 @@ const CHECKS = new Map([
   ...["no", "false", "0", "n"].map((word) => [word, false] as const),
 ]);
 
-function readValue(column: CustomColumn, cell: string, markup: ListedMarkup): Reading<ColumnValue | null> {
+function readValue(column: CustomColumn, cell: string, markup: CsvMarkup): Reading<ColumnValue | null> {
   const shown = columnCellText(markup, column, [column], { csv: true });
   const reading = readText(cell, shown, trimmedText);
   if (typeof reading === "string") return reading;

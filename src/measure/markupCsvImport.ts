@@ -1,16 +1,17 @@
 import { unguardCell } from "@quorvel/annotations/measuring/takeoff/csv";
-import type { ReviewStatus } from "@quorvel/annotations/model/markupRecord";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { ColumnValue, CustomColumn } from "../model/columns/columnStore";
+import { isFixed } from "../model/markupRow";
 import { type Refusal, refuse } from "../model/refusal";
+import type { CsvNote } from "../state/engine-access/operations/pagePictures";
 import { plainCellText } from "./cellTexts";
 import { parseCsvText } from "./csvText";
 import {
   type CsvCells,
+  type CsvMarkup,
   cellReader,
   changesOf,
   findByCell,
-  type ListedMarkup,
   type MarkupChanges,
   type MarkupCsvPatch,
   statusNamed,
@@ -44,21 +45,9 @@ export interface MarkupCsvPlan {
   readonly message: string;
 }
 
-/** A record whose markup isn't here, as a sticky note. */
-export interface CsvNote {
-  /** Null where the note needs a new id. */
-  readonly id: string | null;
-  readonly page: PageNumber;
-  readonly subject: string;
-  readonly contents: string;
-  readonly status: ReviewStatus;
-  /** How many notes of the file come before it on its page. */
-  readonly slot: number;
-}
-
 /** Plans what an edited CSV of the markup list changes, and changes nothing itself. */
 export function importMarkupCsvById(
-  markups: readonly ListedMarkup[],
+  markups: readonly CsvMarkup[],
   csv: string,
   columns: readonly CustomColumn[],
   { addNew, pageCount = Number.POSITIVE_INFINITY }: MarkupCsvOptions,
@@ -69,8 +58,8 @@ export function importMarkupCsvById(
     return refuse("This CSV has no Id column. Export the markups first, edit that file, and import it back.");
   }
   const markupWithId = findByCell(markups, ({ id }) => id);
-  const changes = new Map<ListedMarkup, MarkupChanges>();
-  const skipped = new Set<ListedMarkup>();
+  const changes = new Map<CsvMarkup, MarkupChanges>();
+  const skipped = new Set<CsvMarkup>();
   const unmatched: CsvCells[] = [];
   let badCells = 0;
   for (const cells of records.map(cellsOf)) {
@@ -82,7 +71,7 @@ export function importMarkupCsvById(
     const change = changesOf(markup, cells);
     badCells += change.badCells;
     if (Object.keys(change.patch).length + change.values.size === 0) continue;
-    if (markup.locked || markup.notMine) skipped.add(markup);
+    if (isFixed(markup)) skipped.add(markup);
     else changes.set(markup, withChanges(changes.get(markup), change));
   }
   const notes = readNotes(unmatched, pageCount);

@@ -1,11 +1,11 @@
 import { describe, expect, test } from "vitest";
 import {
   adoptExistingNumbers,
+  countNumberText,
   defaultNumbering,
   type NumberingCounter,
   type NumberingSettings,
   numberingAfterPageMove,
-  numberText,
   peekNumberText,
   readCounter,
   readNumbering,
@@ -41,7 +41,7 @@ test.each<[Partial<NumberingSettings>, number, string]>([
   [{ style: "RomanBig" }, 1994, "MCMXCIV"],
   [{ style: "RomanSmall" }, 4000, "4000"],
   [{ style: "None", prefix: "Door", suffix: "!" }, 5, "Door!"],
-])("%o writes %d as %s", (settings, value, text) => expect(numberText(numbering(settings), value)).toBe(text));
+])("%o writes %d as %s", (settings, value, text) => expect(countNumberText(numbering(settings), value)).toBe(text));
 
 test("cleans stored settings and counters", () => {
   expect(readNumbering({})).toEqual(defaultNumbering);

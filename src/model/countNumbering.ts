@@ -151,7 +151,7 @@ function readAffix(value: unknown): string {
   return typeof value === "string" ? replaceControlCharacters(value, "").slice(0, MAX_AFFIX_LENGTH) : "";
 }
 
-export function numberText(settings: NumberingSettings, value: number): string {
+export function countNumberText(settings: NumberingSettings, value: number): string {
   return settings.prefix + styledNumber(settings, value) + settings.suffix;
 }
 
@@ -196,7 +196,7 @@ export function takeNumber(
   const current = counterFor(settings, counter, doc);
   const value = nextValue(settings, current, page);
   return {
-    text: numberText(settings, value),
+    text: countNumberText(settings, value),
     value,
     counter: withNext(settings, current, page, bounded(value + settings.increment)),
   };
@@ -208,7 +208,7 @@ export function peekNumberText(
   doc: string,
   page: PageIndex,
 ): string {
-  return numberText(settings, nextValue(settings, counterFor(settings, counter, doc), page));
+  return countNumberText(settings, nextValue(settings, counterFor(settings, counter, doc), page));
 }
 
 /** Whether it counts in the drawing of this name. */
@@ -392,7 +392,7 @@ function closeUp(
       page,
       valueAt(group.length),
     ),
-    changes: changed.map((marker) => ({ ids: marker.ids, text: numberText(settings, renumbered(marker).value) })),
+    changes: changed.map((marker) => ({ ids: marker.ids, text: countNumberText(settings, renumbered(marker).value) })),
   };
 }
 
@@ -435,7 +435,7 @@ export function adoptExistingNumbers(
   const runs = reset === "Page" ? Object.entries(counter.pages).slice(0, MAX_PAGES) : [["0", counter.next] as const];
   const adopted = runs.flatMap(([page, next]) =>
     issuedValues(settings, next).flatMap((value): PlacedMarker[] => {
-      const markup = byText.get(keyOf(Number(page), numberText(settings, value)));
+      const markup = byText.get(keyOf(Number(page), countNumberText(settings, value)));
       if (!markup || taken.has(keyOf(markup.page, String(value)))) return [];
       return [{ ids: [...new Set([markup.root, markup.id])], page: markup.page, value }];
     }),

@@ -54,6 +54,11 @@ export interface MarkupRow extends StatusRow {
   readonly measurement?: MarkupMeasurement;
 }
 
+/** Whether the person may not change a markup: it is locked, or somebody else's. */
+export function isFixed({ locked, notMine }: Pick<MarkupRow, "locked" | "notMine">): boolean {
+  return locked || notMine === true;
+}
+
 /** The markup's value in one of the user's own status sets. */
 export interface CustomStatus {
   readonly set: string;

@@ -18,25 +18,16 @@ const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
   // Working on one drawing together
   ...["session", "library", "sideFolder"],
 
-  // Several drawings as a set
-  ...["openSet", "openSetFile", "saveSetFile", "saveSetMembers", "joinSheets", "rebuildMatchlines"],
-
   // Adding, turning and removing pages, and everything else that makes another file of a drawing
   "lightCopy",
   ...["page:insertWebPage"],
   ...["document:portfolio", "document:ocr", "document:table", "document:lightCopy", "document:export"],
-  ...["document:createPdf", "document:batch", "document:a11y-tag", "document:a11y-order", "document:a11y-check"],
-  ...["document:pdfx1a", "document:pdfx3", "document:pdfx", "document:pdfe", "document:webpage"],
-  ...["document:spell", "document:save-image", "document:save-ps", "document:together"],
-
-  // What tagged drawings tell about their objects
-  "panel:objects",
+  ...["document:createPdf", "document:batch"],
+  ...["document:webpage"],
+  ...["document:save-image", "document:save-ps", "document:together"],
 
   // The start page
   "home",
-
-  // What the panels do with the selected markups
-  ...["findSimilar"],
 ]);
 
 /** Whether something is there for people to use: it decides for every place that shows commands. */

@@ -45,6 +45,19 @@ test("a refused start leaves the stand-ins", () => {
   expect(bridge.settings).toEqual({ theme: null });
 });
 
+test("passes on requests, messages and listeners", async () => {
+  const { bridge, sent, push, answer } = connect({});
+  const listed = bridge.sideFolder.list();
+  bridge.openRecent("a");
+  expect(sent).toEqual([["desktop:side-list"], ["desktop:open-recent", "a"]]);
+  answer(["b.pdf"]);
+  expect(await listed).toEqual(["b.pdf"]);
+  const onRecent = vi.fn();
+  expect(bridge.onRecent(onRecent)).toBeUndefined();
+  push("desktop:recent", []);
+  expect(onRecent).toHaveBeenCalledWith([]);
+});
+
 test("only files of the disk are opened by the shell", async () => {
   const made = connect({});
   expect(made.bridge.openPicked(file)).toBe(false);

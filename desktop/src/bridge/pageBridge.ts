@@ -1,6 +1,6 @@
 // Runs in the page: makes the object through which the page reaches the shell.
 
-import { START_CHANNEL } from "@quorvel/core/bridge/channels";
+import { type CallsOf, PAGE_CALLS, REFUSALS, START_CHANNEL } from "@quorvel/core/bridge/channels";
 import type {
   DesktopInfo,
   DesktopSettings,
@@ -35,11 +35,6 @@ export function makePageBridge(host: HostConnection): QuorvelDesktop {
   function listen<Channel extends keyof ShellMessages>(channel: Channel) {
     return (listener: (...args: ShellMessages[Channel]) => void) => host.listen(channel, listener);
   }
-  /** Adds listeners for as long as the page lives. */
-  function follow<Channel extends keyof ShellMessages>(channel: Channel) {
-    return (listener: (...args: ShellMessages[Channel]) => void) => void host.listen(channel, listener);
-  }
-
   function folderIndex(kind: "bates" | "catalog"): FolderIndex {
     return {
       async load(file) {
@@ -67,88 +62,58 @@ export function makePageBridge(host: HostConnection): QuorvelDesktop {
     return ask("desktop:sign-pdf")(request, callId).finally(stop);
   }
 
+  const calls = callsOf(host, PAGE_CALLS);
   let stopSideFolder = () => {};
   return {
+    ...calls,
     version: 1,
     info: Object.freeze({ ...NO_INFO, ...start.info }),
     settings: Object.freeze({ ...NO_SETTINGS, ...start.settings }),
-    saveSettings: (patch) => send("desktop:save-settings", patch),
-    setTheme: (mode, colours) => send("desktop:set-theme", mode, colours),
-    shell: (action) => send("desktop:shell", action),
-    recentFiles: ask("desktop:recent"),
-    onRecent: follow("desktop:recent"),
-    openRecent: (key) => send("desktop:open-recent", key),
-    openDialog: () => send("desktop:open-dialog"),
     openPicked(file) {
       const picked = host.pickedFile(file);
       if (picked !== null) send("desktop:open-picked", picked);
       return picked !== null;
     },
-    readRange: ask("desktop:read-range"),
-    save: ask("desktop:save"),
-    appendUpdate: ask("desktop:append-update"),
-    saveAs: ask("desktop:save-as"),
-    streamSave: {
-      begin: ask("desktop:stream-save-begin"),
-      append: ask("desktop:stream-save-append"),
-      end: ask("desktop:stream-save-end"),
-      abort: ask("desktop:stream-save-abort"),
-    },
-    reportState: (state) => send("desktop:state", state),
-    onOpen: follow("desktop:open"),
-    onCommand: follow("desktop:command"),
     onSaveAll: (handler) =>
-      follow("desktop:save-all")(async (id) => {
+      void listen("desktop:save-all")(async (id) => {
         const isSaved = await Promise.resolve(handler()).catch(() => false);
         send("desktop:save-all-done", id, isSaved);
       }),
-    onUpdate: follow("desktop:update"),
-    restartToUpdate: () => send("desktop:update-restart"),
-    ready: () => send("desktop:ready"),
     signPdf,
     signsEncrypted: true,
-    listCertificates: ask("desktop:list-certificates"),
-    printWebPage: ask("desktop:web-page"),
     batesIndex: folderIndex("bates"),
     catalogIndex: folderIndex("catalog"),
-    folderOut: {
-      write: ask("desktop:folder-write"),
-      begin: ask("desktop:folder-begin"),
-      put: ask("desktop:folder-put"),
-      end: ask("desktop:folder-end"),
-      abort: ask("desktop:folder-abort"),
-    },
     sideFolder: {
-      pick: ask("desktop:side-pick"),
-      list: ask("desktop:side-list"),
-      size: ask("desktop:side-size"),
-      read: ask("desktop:side-read"),
-      write: ask("desktop:side-write"),
+      ...calls.sideFolder,
       onChanged(listener) {
         stopSideFolder();
         stopSideFolder = listen("desktop:side-changed")(listener);
       },
-      stop: () => send("desktop:side-stop"),
-    },
-    siblings: {
-      list: ask("desktop:siblings-list"),
-      open: (token, name) => send("desktop:siblings-open", token, name),
     },
     setMembers: {
+      open(setFile, relativePath) {
+        const picked = host.pickedFile(setFile);
+        if (picked !== null) send("desktop:set-member-open", picked, relativePath);
+      },
       async read(setFile, relativePath, probe) {
         const picked = host.pickedFile(setFile);
         return picked === null ? null : ask("desktop:set-member-read")(picked, relativePath, probe === true);
       },
     },
-    digitalIds: {
-      list: ask("desktop:ids-list"),
-      add: ask("desktop:ids-add"),
-      certificate: ask("desktop:ids-certificate"),
-      remove: ask("desktop:ids-remove"),
-      openEnvelopes: ask("desktop:ids-open-envelopes"),
-    },
-    isDefaultPdfApp: ask("desktop:default-pdf-status"),
-    makeDefaultPdfApp: ask("desktop:default-pdf-make"),
     relieveMemory: () => host.clearCaches(),
   };
+}
+
+/** Makes the functions that a table of calls stands for. */
+function callsOf<Table extends object>(host: HostConnection, table: Table): CallsOf<Table> {
+  const calls = Object.entries(table).map(([name, call]: [string, string | object]) => {
+    return [name, typeof call === "string" ? callOf(host, name, call) : callsOf(host, call)];
+  });
+  return Object.fromEntries(calls);
+}
+
+function callOf(host: HostConnection, name: string, channel: string): (...args: never[]) => unknown {
+  if (name.startsWith("on")) return (listener: () => void) => void host.listen(channel, listener);
+  if (Object.hasOwn(REFUSALS, channel)) return (...args) => host.ask(channel, ...args);
+  return (...args) => host.send(channel, ...args);
 }

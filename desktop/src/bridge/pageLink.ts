@@ -7,11 +7,11 @@ import type {
   ShellMessageChannel,
   ShellMessages,
 } from "@quorvel/core/bridge/channels";
-import { START_CHANNEL } from "@quorvel/core/bridge/channels";
+import { REFUSALS, START_CHANNEL } from "@quorvel/core/bridge/channels";
 import { Emitter } from "@quorvel/core/events/emitter";
 import { isAppUrl } from "../origin";
 import type { MessageSender, Messages, PageContents } from "../platform/desktopHost";
-import { failureOf, REFUSALS, StatedRefusal } from "./refusals";
+import { failureOf, StatedRefusal } from "./refusals";
 
 /** The arguments as they arrive: the page may send anything. */
 type Unchecked<Args extends unknown[]> = { [Index in keyof Args]: unknown };

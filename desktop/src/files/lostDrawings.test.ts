@@ -3,7 +3,7 @@ import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { startTestShell } from "../startup/testShell";
-import { bringBackLostDrawings } from "./lostDrawings";
+import { openLostDrawings } from "./lostDrawings";
 
 test("drawings that were unsaved when the application died are opened again, and no others", async () => {
   const { folder, host, shell, window, received } = await startTestShell();
@@ -20,7 +20,7 @@ test("drawings that were unsaved when the application died are opened again, and
   host.send("desktop:state", [{ active: "b.pdf", dirty: false, unsaved: ["a.pdf"] }]);
   expect(noted()).toEqual([a]);
 
-  bringBackLostDrawings(shell); // as the next start does
+  openLostDrawings(shell); // as the next start does
   await expect.poll(() => received("desktop:open")).toMatchObject({ name: "a.pdf" });
   host.send("desktop:state", [{ active: "a.pdf", dirty: true, unsaved: ["a.pdf"] }]);
   host.dialogs.answers.push(1); // Don't save

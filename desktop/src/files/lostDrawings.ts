@@ -7,7 +7,7 @@ import { isPdfPath } from "./access";
  * Notes which drawings are unsaved until the person closes the window. When the application ended in another way, the next
  * start opens them again, and the page lays their drafts over them.
  */
-export function bringBackLostDrawings({ host, window, drawings }: Shell): void {
+export function openLostDrawings({ host, window, drawings }: Shell): void {
   const file = join(host.userData, "unsaved.json");
   const lost = pathsIn(readJsonSync(file));
   /** What the page hasn't shown yet is still lost. */

@@ -13,7 +13,6 @@ import type {
 import type { PageLink } from "../bridge/pageLink";
 import type { DesktopHost } from "../platform/desktopHost";
 import type { DevelopmentSwitches } from "../startup/developmentSwitches";
-import type { Shell } from "../startup/shell";
 import { type MainWindow, PRODUCT } from "../window/mainWindow";
 import {
   asOnlyWriter,
@@ -21,7 +20,6 @@ import {
   displayName,
   FileRegistry,
   FileTurns,
-  isAcceptablePickedPath,
   isPdfPath,
   type MayReplace,
   readPdf,
@@ -37,7 +35,7 @@ import { RecentDrawings } from "./recentDrawings";
 const NO_FILE = { ok: false, error: "This drawing has no file to save to. Use Save As." } as const;
 
 /** What a Save dialog is for. */
-export interface SaveTarget {
+export interface SaveDialogOptions {
   title: string;
   suggestedName: string;
   kind: SaveKind;
@@ -194,7 +192,7 @@ export class DrawingFiles {
   }
 
   /** Asks where to save. Nothing is ever replaced that the person wasn't asked about. */
-  async chooseTarget({ title, suggestedName, kind, near }: SaveTarget): Promise<string | null> {
+  async chooseTarget({ title, suggestedName, kind, near }: SaveDialogOptions): Promise<string | null> {
     if (!this.#window.current) return null;
     const chosen = await this.#host.dialogs.saveFile({
       title,
@@ -293,30 +291,4 @@ async function isLonger(path: string, { size }: FileState): Promise<boolean> {
 function changed(path: string, found: FileState | undefined): FailedWrite {
   const error = `${displayName(path)} changed on disk since it was opened, so it was not saved into.`;
   return { ok: false, error, found };
-}
-
-/** Answers what the page asks of drawings and their files. */
-export function answerDrawings({ host, page, window, drawings }: Shell): void {
-  const { recent } = drawings;
-  page.on("desktop:open-dialog", () => void drawings.chooseAndOpen());
-  page.on("desktop:open-picked", async (file) => {
-    const path = await host.pickedPath(file);
-    if (isAcceptablePickedPath(path, host.platform)) return drawings.openForPage(path);
-    const detail = "Only PDF files on this computer or a network share can be opened.";
-    window.showError("That file cannot be opened here.", detail);
-  });
-  page.answer("desktop:recent", () => recent.list());
-  page.on("desktop:open-recent", (key) => {
-    const path = recent.pathOf(key);
-    if (path) void drawings.openForPage(path);
-  });
-  recent.events.on("changed", () => {
-    if (page.isReady) page.send("desktop:recent", recent.list());
-  });
-  page.answer("desktop:read-range", (...range) => drawings.readRange(...range));
-  page.answer("desktop:save", (...save) => drawings.save(...save));
-  page.answer("desktop:append-update", (...update) => drawings.append(...update));
-  page.answer("desktop:save-as", (...save) => drawings.saveAs(...save));
-  host.finishFirst(() => drawings.turns.settled());
-  host.events.on("will-quit", () => void drawings.ranges.closeAll());
 }

@@ -13,14 +13,14 @@ export const MAX_RANGED_FILE_BYTES = 8 * MAX_FILE_BYTES;
 /** Where an open file can't be replaced, it is let go of soon. Elsewhere it is held: see `readHeld`. */
 const IDLE_MS = process.platform === "win32" ? 10_000 : null;
 
-export interface RangedOpenOptions {
+export interface RangeReadOptions {
   readonly enabled?: boolean;
   readonly minBytes?: number;
 }
 
 export function shouldOpenRanged(
   size: number,
-  { enabled = true, minBytes = RANGED_OPEN_MIN_BYTES }: RangedOpenOptions = {},
+  { enabled = true, minBytes = RANGED_OPEN_MIN_BYTES }: RangeReadOptions = {},
 ): boolean {
   return enabled && size >= minBytes && size <= MAX_RANGED_FILE_BYTES;
 }

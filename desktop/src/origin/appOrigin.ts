@@ -4,7 +4,7 @@ import { extname, posix, resolve, sep } from "node:path";
 
 export const APP_SCHEME = "app";
 export const APP_HOST = "quorvel";
-export const APP_ORIGIN = `${APP_SCHEME}://${APP_HOST}`;
+const APP_ORIGIN = `${APP_SCHEME}://${APP_HOST}`;
 export const APP_INDEX = `${APP_ORIGIN}/index.html`;
 
 export const CONTENT_SECURITY_POLICY = [

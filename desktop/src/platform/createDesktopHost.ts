@@ -25,6 +25,8 @@ import type {
   NavigationRequest,
   PageResponse,
   PermissionRequest,
+  UpdateService,
+  UpdateServiceOptions,
   WindowOptions,
 } from "./desktopHost";
 import { fewDialogs } from "./dialogs/fewDialogs";
@@ -38,10 +40,14 @@ import { MessageRouter } from "./pages/messages";
 import { PageServer } from "./pages/pageServer";
 import { isDesktopDark } from "./system/colourScheme";
 import { readDisplays } from "./system/displays";
-import { KeyringStorage } from "./system/keyring";
+import { findKeyKeeper } from "./system/keyKeepers";
+import { SealedSecrets } from "./system/sealedSecrets";
 import { takeInstanceLock } from "./system/singleInstance";
+import { ownStart, startApart } from "./system/startAgain";
 import { findProgram, runTool, stopHelpers } from "./system/tools";
 import { documentsFolder } from "./system/userFolders";
+import { replaceAppImage, runInstaller } from "./updates/installRelease";
+import { ReleaseUpdates } from "./updates/releaseUpdates";
 
 /** The browser's names for what a page may be given. Other permissions need no grant, or can't be had. */
 const BROWSER_PERMISSIONS: Record<string, string> = {
@@ -75,7 +81,7 @@ class ChromiumHost implements DesktopHost {
   readonly switches = new CommandLineSwitches(process.argv.slice(1));
   readonly messages = new MessageRouter();
   readonly dialogs: HostDialogs;
-  readonly secrets = new KeyringStorage();
+  readonly secrets = new SealedSecrets(findKeyKeeper(() => this.userData));
   /** Linux desktops keep no list of recent documents for a single application. */
   readonly recentDocuments = { add: () => {}, clear: () => {} };
   readonly colourScheme = {
@@ -98,6 +104,10 @@ class ChromiumHost implements DesktopHost {
   #allowPermission: (request: PermissionRequest) => boolean = () => false;
   #placeDownload: (suggestedName: string) => Promise<string | null> = async () => null;
   #lastWork: () => Promise<unknown> = async () => {};
+  #updates: ReleaseUpdates | null = null;
+  /** Whether another process goes on where this one ends. */
+  #startsAgain = false;
+  #isAskingToStart = false;
   #isEnding = false;
 
   constructor({ productName, version, packaged }: HostOptions) {
@@ -191,9 +201,22 @@ class ChromiumHost implements DesktopHost {
   /** A window of this host has no menu bar: the page draws the menus. */
   setMenu(): void {}
 
-  /** This host has no installer: whoever runs the application from its source updates that. */
-  makeUpdateService(): null {
-    return null;
+  makeUpdateService(kind: string, options: UpdateServiceOptions): UpdateService | null {
+    if (kind !== "nsis" && kind !== "appimage") return null;
+    const { APPIMAGE = "" } = process.env;
+    this.#updates = new ReleaseUpdates({
+      ...options,
+      kind,
+      version: this.version,
+      folder: join(this.userData, "updates"),
+      fetch,
+      install: kind === "nsis" ? runInstaller : (installation) => replaceAppImage(installation, APPIMAGE),
+      end: (startsAgain) => {
+        this.#startsAgain = startsAgain;
+        this.quit();
+      },
+    });
+    return this.#updates;
   }
 
   openHiddenPage(options: HiddenPageOptions): Promise<HiddenPage> {
@@ -262,10 +285,10 @@ class ChromiumHost implements DesktopHost {
   /** A fault of the shell must not take the window with it, and the unsaved drawings there. */
   #surviveFault(fault: unknown): void {
     console.error("Something went wrong in the application:", fault);
-    if (!this.#window?.isOpen) this.#end(1);
+    if (!this.#window?.isOpen && !this.#isAskingToStart) this.#end(1);
   }
 
-  #browserEnded(reason: string): void {
+  async #browserEnded(reason: string): Promise<void> {
     forgetHistory(this.#profile);
     if (reason === "code 0") {
       this.#window = null;
@@ -273,7 +296,22 @@ class ChromiumHost implements DesktopHost {
       return;
     }
     console.error(`The application's window is gone: Chromium ended unexpectedly (${reason}).`);
-    this.#end(1);
+    this.#isAskingToStart = true; // what still waited for the window fails now, and must not end the question
+    this.#startsAgain = await this.#askToStartAgain().catch(() => false);
+    this.#end(this.#startsAgain ? 0 : 1);
+  }
+
+  async #askToStartAgain(): Promise<boolean> {
+    const button = await this.dialogs.showMessage({
+      kind: "error",
+      title: this.#productName,
+      message: `The window of ${this.#productName} has ended unexpectedly.`,
+      detail: "Start it again to go on. What you had drawn and not saved was kept, and comes back.",
+      buttons: ["Start again", "Close"],
+      defaultButton: 0,
+      cancelButton: 1,
+    });
+    return button === 0;
   }
 
   async #end(code: number): Promise<void> {
@@ -284,6 +322,9 @@ class ChromiumHost implements DesktopHost {
     this.events.emit("will-quit");
     stopHelpers();
     this.#server.close();
+    const next = this.#startsAgain ? ownStart() : null;
+    const isInstalling = this.#updates?.finish(next) ?? false;
+    if (next && !isInstalling) startApart(next);
     process.exit(code);
   }
 }

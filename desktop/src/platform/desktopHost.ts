@@ -2,11 +2,7 @@
 // implementation, `FakeHost` stands in for it in tests. Addresses of the page are always given as app://quorvel/…,
 // whatever address the implementation serves them on.
 import type { Emitter } from "@quorvel/core/events/emitter";
-
-export interface Size {
-  width: number;
-  height: number;
-}
+import type { Size } from "@quorvel/core/geometry";
 
 /** In the screen's pixels, from its top left corner. */
 export interface Bounds extends Size {
@@ -53,7 +49,7 @@ export interface DesktopHost {
   /** Hands an address to the system's default program for it. */
   openExternal(url: string): Promise<void>;
   /** The application menu as data; null for none. Only macOS has a place for it. */
-  setMenu(menu: MenuItem[] | null): void;
+  setMenu(menu: NativeMenuItem[] | null): void;
   /** What updates this kind of install; null when nothing does. */
   makeUpdateService(kind: string, options: UpdateServiceOptions): UpdateService | null;
   /** Opens a page of the web where nobody sees it. It has nothing of the application's: no messages, no stored data. */
@@ -79,13 +75,13 @@ export interface HiddenPage {
   load(url: string): Promise<void>;
   describe(): Promise<{ title: string; url: string }>;
   /** Null when the PDF is larger than `maxBytes`. */
-  print(options: PrintOptions, maxBytes: number): Promise<Uint8Array | null>;
+  print(options: PaperPrintOptions, maxBytes: number): Promise<Uint8Array | null>;
   /** Ends the page, whatever it is doing, and forgets all that it stored. */
   close(): Promise<void>;
 }
 
 /** Lengths in inches. */
-export interface PrintOptions {
+export interface PaperPrintOptions {
   paper: Size;
   landscape: boolean;
   /** On all four sides. */
@@ -302,10 +298,10 @@ export interface RecentDocuments {
   clear(): void;
 }
 
-export type MenuItem =
+export type NativeMenuItem =
   | { kind: "separator" }
   | { kind: "role"; role: string; label?: string; accelerator?: string; registersKey?: boolean }
-  | { kind: "submenu"; label: string; items: MenuItem[] }
+  | { kind: "submenu"; label: string; items: NativeMenuItem[] }
   | {
       kind: "command";
       label: string;

@@ -10,9 +10,9 @@ import type {
   Dialogs,
   HostDialogs,
   HostEvents,
-  MenuItem,
   MessageBox,
   MessageSender,
+  NativeMenuItem,
   NavigationRequest,
   PageContents,
   PageResponse,
@@ -63,7 +63,7 @@ export class FakeHost implements DesktopHost {
   openedLinks: string[] = [];
   /** The paths of the files that the user picked, by their numbers. */
   readonly pickedPaths = new Map<unknown, string>();
-  menu: MenuItem[] | null = null;
+  menu: NativeMenuItem[] | null = null;
   updateService: UpdateService | null = null;
   /** Stands for a page that can't be opened. */
   openHiddenPage: DesktopHost["openHiddenPage"] = () => Promise.reject(new Error("There is no browser."));
@@ -102,7 +102,7 @@ export class FakeHost implements DesktopHost {
     this.lastWork = work;
   }
 
-  setMenu(menu: MenuItem[] | null): void {
+  setMenu(menu: NativeMenuItem[] | null): void {
     this.menu = menu;
   }
 

@@ -4,7 +4,7 @@ import { decryptWithSeed, readRecipients } from "@quorvel/forms/digital/encrypti
 import { encryptForRecipients } from "@quorvel/forms/digital/encryption/recipient-encryption";
 import { makeTestId } from "@quorvel/forms/digital/keys/test-ids";
 import { checkSignatures } from "@quorvel/forms/digital/verification/signature-check";
-import { PDFDocument, savePdf } from "@quorvel/pdf/library/pdfLibrary";
+import { PDFDocument, savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import { decryptWithHandler, encryptedUpdate } from "@quorvel/pdf/security/document-security";
 import { beforeEach, expect, test } from "vitest";
 import type { FakeHost } from "../platform/fakeHost";
@@ -13,7 +13,7 @@ import { startTestShell, type TestShell } from "../startup/testShell";
 const { p12 } = await makeTestId("Ada", "secret");
 const document = await PDFDocument.create();
 document.addPage([200, 200]);
-const pdf = await savePdf(document);
+const pdf = await savePdfAsIs(document);
 
 let shell: TestShell;
 let host: FakeHost;

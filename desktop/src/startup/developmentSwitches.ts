@@ -1,8 +1,8 @@
-import { type RangedOpenOptions, shareDelay } from "../files/rangeRead";
+import { type RangeReadOptions, shareDelay } from "../files/rangeRead";
 
 /** What a development run may change about files. An installed application has none of it. */
 export interface DevelopmentSwitches {
-  readonly ranged?: RangedOpenOptions;
+  readonly ranged?: RangeReadOptions;
   /** How long a read of so many bytes takes longer, as on a slow network share. */
   readonly readDelay?: (bytes: number) => number;
   readonly appendIsOff?: boolean;

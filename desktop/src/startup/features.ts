@@ -1,6 +1,6 @@
+import { answerDrawings } from "../files/answerDrawings";
 import { answerBesideDrawing } from "../files/beside-drawing";
-import { bringBackLostDrawings } from "../files/lostDrawings";
-import { answerDrawings } from "../files/openAndSave";
+import { openLostDrawings } from "../files/lostDrawings";
 import { answerOutputFolder } from "../files/output-folder";
 import { answerSearchIndexes } from "../files/search-index";
 import { answerStreamSaves } from "../files/stream-save";
@@ -9,7 +9,7 @@ import { answerDefaultPdfApp } from "../system/answerDefaultPdfApp";
 import { answerUpdates } from "../system/updates";
 import { answerWebPages } from "../web-page/printWebPage";
 import { answerMenus } from "../window/menus";
-import { answerPreferences } from "../window/preferences";
+import { answerPreferences } from "../window/preferences/answerPreferences";
 import type { Shell } from "./shell";
 
 /**
@@ -18,7 +18,7 @@ import type { Shell } from "./shell";
  */
 export const FEATURES: readonly ((shell: Shell) => void)[] = [
   answerDrawings,
-  bringBackLostDrawings,
+  openLostDrawings,
   answerStreamSaves,
   answerOutputFolder,
   answerBesideDrawing,

@@ -2,7 +2,7 @@ import type { ThemePrefs } from "@quorvel/core/theme/index";
 import type { PageLink } from "../bridge/pageLink";
 import type { DrawingFiles } from "../files/openAndSave";
 import type { DesktopHost } from "../platform/desktopHost";
-import type { Updates } from "../system/updates";
+import type { Updates } from "../system/updates/updates";
 import type { MainWindow } from "../window/mainWindow";
 
 /** What the features of the shell share. There is one of each. */

@@ -94,13 +94,15 @@ export class MainWindow {
     });
     this.#window = window;
     this.#page.follow(window.contents);
+    let isWanted = false;
     window.onCloseRequest(async () => {
-      const mayClose = await this.#mayClose(window);
-      if (mayClose) this.events.emit("closing");
-      return mayClose;
+      isWanted = await this.#mayClose(window);
+      if (isWanted) this.events.emit("closing");
+      return isWanted;
     });
     window.events.once("ready-to-show", () => this.bringToFront());
     window.events.once("closed", () => {
+      if (!isWanted) this.#forgetDrawings(); // the next start brings them back
       this.#window = null;
       this.#page.follow(null);
     });
@@ -162,8 +164,8 @@ export class MainWindow {
   #forgetDrawings(): void {
     const { active, unsaved } = this.#state;
     const names = [active, ...unsaved].filter((name, index, all) => name !== "" && all.indexOf(name) === index);
-    this.#takeState(NOTHING_OPEN);
     if (names.length > 0) this.events.emit("page-lost", names);
+    this.#takeState(NOTHING_OPEN);
   }
 
   async #mayClose(window: DesktopWindow): Promise<boolean> {

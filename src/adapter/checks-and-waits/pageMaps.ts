@@ -1,4 +1,4 @@
-import type { PageMap } from "@app/state/engine-access/operations/paging";
+import type { PageMoves } from "@app/state/engine-access/operations/paging";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 
@@ -6,21 +6,21 @@ const MAX_PAGES = 100_000;
 const MAX_INSERTED = 1000;
 
 /** The old pages in their new order, when a map only removes or moves pages; null for any other, and for a broken one. */
-export function checkRemovalMap(map: PageMap, pageCount: number): readonly PageIndex[] | null {
+export function checkRemovalMap(map: PageMoves, pageCount: number): readonly PageIndex[] | null {
   const { length } = map.newToOld;
   if (length < 1 || length > pageCount || !isWholeMap(map, pageCount)) return null;
   return map.newToOld.every((old) => old !== null) ? (map.newToOld as readonly PageIndex[]) : null;
 }
 
 /** The same for a map that keeps every old page; null stands for the pages that are put in. */
-export function checkInsertionMap(map: PageMap, pageCount: number): readonly (PageIndex | null)[] | null {
+export function checkInsertionMap(map: PageMoves, pageCount: number): readonly (PageIndex | null)[] | null {
   const { length } = map.newToOld;
   if (length < pageCount || length > pageCount + MAX_INSERTED || !isWholeMap(map, pageCount)) return null;
   return map.oldToNew.every((index) => index !== null) ? map.newToOld : null;
 }
 
 /** Both lists tell the same of every page. */
-function isWholeMap({ oldToNew, newToOld }: PageMap, pageCount: number): boolean {
+function isWholeMap({ oldToNew, newToOld }: PageMoves, pageCount: number): boolean {
   if (!Number.isInteger(pageCount) || pageCount < 1 || pageCount > MAX_PAGES || oldToNew.length !== pageCount)
     return false;
   const kept = newToOld.filter((old) => old !== null).length;
@@ -39,7 +39,7 @@ export interface SplitMarkups {
   readonly kept: readonly Annotation[];
 }
 
-export function splitByPageMap(markups: readonly Annotation[], oldToNew: PageMap["oldToNew"]): SplitMarkups {
+export function splitByPageMap(markups: readonly Annotation[], oldToNew: PageMoves["oldToNew"]): SplitMarkups {
   const doomed: string[] = [];
   const moved: Annotation[] = [];
   const kept: Annotation[] = [];
@@ -59,7 +59,7 @@ export function splitByPageMap(markups: readonly Annotation[], oldToNew: PageMap
 /** Moves what is recorded by page number along with the pages. */
 export function remapPageKeys<Value>(
   record: Readonly<Record<number, Value>>,
-  oldToNew: PageMap["oldToNew"],
+  oldToNew: PageMoves["oldToNew"],
 ): Record<number, Value> {
   const entries = Object.entries(record).flatMap(([page, value]) => {
     const index = oldToNew[Number(page) - 1] ?? null;
@@ -71,7 +71,7 @@ export function remapPageKeys<Value>(
 /** The records of pages in their new order, numbered anew. Pages without a record are left out. */
 export function renumberByOrder<Entry extends { readonly number: PageNumber }>(
   entries: readonly Entry[],
-  newToOld: PageMap["newToOld"],
+  newToOld: PageMoves["newToOld"],
 ): Entry[] {
   return newToOld.flatMap((old, index) => {
     const entry = old === null ? undefined : entries[old];

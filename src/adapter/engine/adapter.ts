@@ -3,18 +3,13 @@ import type { ToolKind } from "@app/model/tool-registry";
 import type { MarkupLayer, SnapModes, VersionTracker } from "@app/state/app-store";
 import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
 import type { BackgroundWork } from "@app/state/engine-access/operations/engine";
-import type { Preview } from "@app/state/engine-access/operations/lifecycle";
 import type { NewMarkupOptions } from "@app/state/engine-access/operations/tools";
-import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
-import type { SearchHit } from "@quorvel/text/search/searchHit";
-import type { SearchOptions } from "@quorvel/text/search/textSearch";
 import type { ToolSnapHit } from "@quorvel/tools/drawing/base";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
-import type { ShownFile } from "../documents/lifecycle/shownFile";
 import type { InnerOperations } from "./innerOperations";
 import type { OpenDrawing } from "./openDrawing";
+import type { OpenPreview } from "./openPreview";
 
 /**
  * What every module of the adapter gets: all operations, by which the modules reach each other, and the one record of
@@ -57,20 +52,6 @@ export interface AdapterState {
   clipboard: CopiedMarkups | null;
   /** The status changes made since the page started, by `statusHistoryKey`: rows tell them from older ones. */
   readonly recordedHistory: Set<string>;
-}
-
-/** A file that is shown by ranges before it is open. */
-export interface OpenPreview extends ShownFile {
-  readonly preview: Preview;
-  /** What it reads: a big one can become the drawing. */
-  readonly file: BlobLike;
-  /** The markups read so far, by id. */
-  listed: ReadonlyMap<string, Annotation>;
-  /** Stops listing them. */
-  stop: (() => void) | null;
-  /** Searches the pages seen so far; null while markups aren't listed. */
-  search: ((query: string, options: SearchOptions) => Promise<readonly SearchHit[]>) | null;
-  searchHits: readonly SearchHit[];
 }
 
 export interface CopiedMarkups {

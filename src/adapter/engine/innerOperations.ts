@@ -19,8 +19,8 @@ import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
 import type { OptionalContentConfig } from "@quorvel/viewer/document/renderer/types";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
-import type { OpenPreview } from "./adapter";
 import type { MarkupEngine, OpenDrawing } from "./openDrawing";
+import type { OpenPreview } from "./openPreview";
 
 /**
  * What the modules of the adapter do for each other and for nobody else. A module that has an interface here, and one

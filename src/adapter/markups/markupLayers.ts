@@ -211,8 +211,8 @@ async function readLayerObjects(
   const isCurrent = () => state.doc === open && open.drawing.bytes === bytes;
   if (!bytes || !isCurrent()) return;
   try {
-    const { layerFactsOf, loadPdf, widgetLayerMemberships } = await import("../documents/readers/layerObjects");
-    const document = await loadPdf(bytes);
+    const { layerFactsOf, loadPdfAsIs, widgetLayerMemberships } = await import("../documents/readers/layerObjects");
+    const document = await loadPdfAsIs(bytes);
     if (!isCurrent()) return;
     open.annotationLayers = widgetLayerMemberships(document);
     if (open.annotationLayers.size > 0) adapter.applyLayerHidden(open, config);

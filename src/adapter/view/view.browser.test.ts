@@ -1,6 +1,6 @@
 import { appStore } from "@app/state/app-store";
 import { newPageIds } from "@app/state/drawing/drawing";
-import type { PageMap } from "@app/state/engine-access/operations/paging";
+import type { PageMoves } from "@app/state/engine-access/operations/paging";
 import type { GuideLine } from "@app/state/engine-access/operations/selectionAndSearch";
 import { measureStore } from "@app/state/panel-stores";
 import { type Annotation, DEFAULT_FLAGS } from "@quorvel/annotations/model/markupRecord";
@@ -59,7 +59,7 @@ test("what belongs to a page goes with it, and comes back with it", () => {
   const before = state();
 
   const [first, second, third] = drawing.pageIds;
-  const removal: PageMap = { oldToNew: [0, null, 1], newToOld: [0, 2] };
+  const removal: PageMoves = { oldToNew: [0, null, 1], newToOld: [0, 2] };
   const aside = adapter.setAsidePages([1]);
   const withoutSecond = testDrawing([page("Door A"), page("Door B")]);
   adapter.moveMarkupPages(removal);
@@ -77,7 +77,7 @@ test("what belongs to a page goes with it, and comes back with it", () => {
   });
   expect([open.backend.pageCount, drawing.bytes, drawing.heldIds.has("second")]).toEqual([2, withoutSecond, false]);
 
-  const back: PageMap = { oldToNew: [0, 2], newToOld: [0, null, 1] };
+  const back: PageMoves = { oldToNew: [0, 2], newToOld: [0, null, 1] };
   expect(adapter.remapPagesInPlace(back, plan, null, {} as never)).toBe(false);
   adapter.moveMarkupPages(back);
   expect(adapter.remapPagesInPlace(back, plan, null, aside)).toBe(true);

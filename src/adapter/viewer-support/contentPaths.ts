@@ -1,5 +1,5 @@
 import { IDENTITY_MATRIX, type Matrix, matrixScale } from "@quorvel/core/geometry";
-import type { PathBuilder } from "@quorvel/tools/snapping/geometryCollector";
+import type { PathReceiver } from "@quorvel/tools/snapping/geometryCollector";
 import { replayPaths } from "@quorvel/tools/snapping/pathRecording";
 import type { RenderContext } from "@quorvel/viewer/document/renderer";
 import { PATH_STEP } from "@quorvel/viewer/document/renderer/operations";
@@ -19,7 +19,7 @@ export class ContentPaths {
   /** Of the path that was painted and is still to be given: it may be both filled and stroked. Null for none. */
   #ink: number | null = null;
 
-  constructor(private readonly builder: PathBuilder) {}
+  constructor(private readonly builder: PathReceiver) {}
 
   get context(): RenderContext {
     return this as unknown as RenderContext;

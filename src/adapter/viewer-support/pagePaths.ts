@@ -1,7 +1,7 @@
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import { IDENTITY_MATRIX, isMatrix, type Matrix, multiplyMatrices } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { PathBuilder } from "@quorvel/tools/snapping/geometryCollector";
+import type { PathReceiver } from "@quorvel/tools/snapping/geometryCollector";
 import { replayPaths } from "@quorvel/tools/snapping/pathRecording";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
 import {
@@ -65,7 +65,7 @@ export async function readDrawingList(
 /** Gives a page's drawing list to a builder, path by path in page space. It pauses now and then: lists can be long. */
 export async function walkOperatorList(
   { fnArray, argsArray }: OperatorList,
-  builder: PathBuilder,
+  builder: PathReceiver,
   { optionalContent }: WalkOptions = {},
 ): Promise<void> {
   let state = START;
@@ -138,7 +138,7 @@ function withAlphas(state: GraphicsState, parameters: unknown): GraphicsState {
 export function emitConstructPath(
   [painting, parts]: readonly unknown[],
   { matrix, strokeAlpha, fillAlpha }: GraphicsState,
-  builder: PathBuilder,
+  builder: PathReceiver,
 ): void {
   const path = (parts as { readonly 0: unknown } | null | undefined)?.[0] as ArrayLike<number> | null | undefined;
   if (!path?.length) return;

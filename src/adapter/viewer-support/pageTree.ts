@@ -7,14 +7,14 @@ const MAX_PAGES = 1_000_000;
 const MAX_USER_UNIT = 75_000;
 
 /** How many pages a file has, and their units, without opening it as a drawing. */
-export interface PageTree {
+export interface PageUnits {
   readonly pageCount: number;
   /** The user unit is 1 for a page that isn't there. */
   geometry(page: PageIndex): { readonly userUnit: number };
 }
 
 /** A file that can't be read has no pages. */
-export function walkPageTree(bytes: Uint8Array): PageTree {
+export function walkPageTree(bytes: Uint8Array): PageUnits {
   let units: readonly number[] = [];
   try {
     units = userUnitsOf(PdfObjects.open(bytes));

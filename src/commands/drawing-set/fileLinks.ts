@@ -3,6 +3,7 @@ import { appStore, recallFile, showToast } from "@app/state/app-store";
 import { frontDrawing, onFrontChange } from "@app/state/drawing";
 import { goTo } from "@app/state/engine-access";
 import { type FileLink, viewerStore } from "@app/state/viewer-store";
+import { pickFiles } from "./pickFiles";
 
 /** Links from one drawing to a page of another file. The one that waits to be followed is `fileLink` of viewerStore. */
 
@@ -24,15 +25,10 @@ export async function followFileLink(): Promise<void> {
 export function pickLinkedFile(): void {
   const link = viewerStore.get().fileLink;
   if (!link) return;
-  const field = document.createElement("input");
-  Object.assign(field, { type: "file", accept: ".pdf,application/pdf" });
-  field.addEventListener("change", () => {
-    const file = field.files?.[0];
-    if (!file) return;
-    if (isSameName(file.name, nameOf(link))) void openLinked(link, file);
-    else showToast(`That is ${shortened(file.name)}. The link goes to ${shortened(nameOf(link))}.`, "error");
+  pickFiles({ accept: ".pdf,application/pdf" }, ([file]) => {
+    if (isSameName(file!.name, nameOf(link))) void openLinked(link, file!);
+    else showToast(`That is ${shortened(file!.name)}. The link goes to ${shortened(nameOf(link))}.`, "error");
   });
-  field.click();
 }
 
 async function openLinked(link: FileLink, file: File): Promise<void> {

@@ -33,14 +33,14 @@ export function parseLengthInput(
   return parseLengthText(typed, unit ?? (system === "imperial" ? "ft" : "m"));
 }
 
-export interface KnownLength {
+export interface TypedLength {
   readonly metres: number | null;
   readonly unit: DrawingUnit;
   /** The scale that makes the length on the page, in points, measure as much. */
   readonly scale: DrawingScale | null;
 }
 
-export function knownLengthScale(typed: string, defaultUnit: DrawingUnit, pageLength: number): KnownLength {
+export function knownLengthScale(typed: string, defaultUnit: DrawingUnit, pageLength: number): TypedLength {
   const unit = unitInText(typed) ?? defaultUnit;
   const metres = parseLengthText(typed, defaultUnit);
   return { metres, unit, scale: metres === null ? null : calibratedScale(pageLength, metres, unitSystem(unit)) };

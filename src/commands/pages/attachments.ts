@@ -16,7 +16,7 @@ import {
   op,
   reopenWith,
   replaceBytes,
-  wholeBytes,
+  wholeDrawingBytes,
 } from "./command-frame";
 import { FileReading } from "./fileReading";
 import { readThroughWorker } from "./workerClient";
@@ -97,7 +97,7 @@ async function download(
   read: (bytes: Uint8Array) => Promise<Uint8Array>,
 ): Promise<boolean> {
   try {
-    return downloadBlob(await read(currentBytes() ?? (await wholeBytes())), fileName, mime);
+    return downloadBlob(await read(currentBytes() ?? (await wholeDrawingBytes())), fileName, mime);
   } catch (error) {
     reportEngineFailure("Download attachment", error);
     return false;

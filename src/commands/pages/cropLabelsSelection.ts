@@ -11,7 +11,7 @@ import { planInsertFrom } from "@quorvel/editing/pages/sequence/pagePlan";
 import type { ViewMode } from "@quorvel/viewer/layout/viewModes";
 import {
   assertPagesUnlocked,
-  bytesForEdit,
+  editInWorker,
   op,
   pageCount,
   reopenWith,
@@ -20,17 +20,24 @@ import {
   toIndexes,
 } from "./command-frame";
 import { bringPages } from "./insert-replace-extract/bringPages";
+import { appendChange } from "./rangedEdits";
 
 export { clickSelection, type PageSelection, pagesOfSelection, selectionForMenu } from "./pageSelection";
 
 export function cropPages(pages: readonly PageNumber[], crop: CropSpec): Promise<boolean> {
   return op("Crop pages", async () => {
-    assertPagesUnlocked();
-    const geometry = await import("@quorvel/editing/pages/sequence/pageGeometry");
-    const bytes = await geometry.cropPages(await bytesForEdit(), toIndexes(pages), crop);
     const what = crop.kind === "reset" ? "Remove crop on" : "Crop";
-    await reopenWith(`${what} ${countText(pages.length, "page")}`, bytes);
+    await changeCrop(`${what} ${countText(pages.length, "page")}`, pages, crop);
   });
+}
+
+/** Crops pages within a command. */
+export async function changeCrop(what: string, pages: readonly PageNumber[], crop: CropSpec): Promise<void> {
+  assertPagesUnlocked();
+  const cropped = toIndexes(pages);
+  const { cropPagesOf } = await import("@quorvel/editing/pages/sequence/pageGeometry");
+  if (await appendChange(what, (document) => cropPagesOf(document, cropped, crop))) return;
+  await reopenWith(what, (await editInWorker({ kind: "crop", pages: cropped, crop })).bytes);
 }
 
 /** Lets the person draw a box on a page, for these pages. */
@@ -47,8 +54,9 @@ export function endBox(): void {
 export function setLabels(ranges: readonly LabelRange[], what = "Change page labels"): Promise<boolean> {
   return op("Page labels", async () => {
     assertPagesUnlocked();
-    const { writeLabels } = await import("@quorvel/editing/pages/sequence/pageLabels");
-    await replaceBytes(what, await writeLabels(await bytesForEdit(), ranges));
+    const { writeLabelRanges } = await import("@quorvel/editing/pages/sequence/pageLabels");
+    if (await appendChange(what, (document) => writeLabelRanges(document, ranges))) return;
+    await replaceBytes(what, (await editInWorker({ kind: "labels", ranges })).bytes);
   });
 }
 

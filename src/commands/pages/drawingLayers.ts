@@ -67,7 +67,7 @@ export async function readDrawingLayerConfigs(): Promise<readonly LayerConfigura
 }
 
 /** A page of another file, or a picture, that becomes a layer of the current page. */
-export interface LayerImport {
+export interface LayerSource {
   readonly file: File;
   /** Counted from 1. */
   readonly sourcePage: number;
@@ -80,7 +80,7 @@ export interface LayerImport {
   readonly copyLayers: boolean;
 }
 
-export function importAsLayer({ file, sourcePage, name, ...placing }: LayerImport): Promise<boolean> {
+export function importAsLayer({ file, sourcePage, name, ...placing }: LayerSource): Promise<boolean> {
   return op("Import as layer", async () => {
     const { importAsLayer: drawAsLayer, LAYER_LIMITS } = await import("@quorvel/editing/pages/layers/list-and-import");
     if (file.size > LAYER_LIMITS.sourceBytes) throw new Error(`${file.name} is too large (over 64 MB)`);

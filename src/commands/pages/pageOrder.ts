@@ -12,14 +12,16 @@ import {
   planInsertBlank,
   planMove,
 } from "@quorvel/editing/pages/sequence/pagePlan";
-import { assertPagesUnlocked, bytesForEdit, op, pageCount, reopenWith, toIndexes } from "./command-frame";
+import { assertPagesUnlocked, editInWorker, op, pageCount, reopenWith, toIndexes } from "./command-frame";
+import { moveInPlace, turnInPlace } from "./in-place";
+import { appendEdits } from "./rangedEdits";
 
 export function deletePages(pages: readonly PageNumber[]): Promise<boolean> {
   return op("Delete pages", async () => {
     const what = countText(pages.length, "page");
-    await changeOrder(`Delete ${what}`, planDelete(pageCount(), toIndexes(pages)));
+    const { note } = await changeOrder(`Delete ${what}`, planDelete(pageCount(), toIndexes(pages)));
     pagePanelStore.set({ selected: [], anchor: null });
-    showToast(`Deleted ${what}`);
+    showToast(`Deleted ${what}${note}`);
   });
 }
 
@@ -45,8 +47,8 @@ export function insertBlank(
   return op("Insert pages", async () => {
     const positions = [...new Set(pages)].map((page) => (where === "before" ? page - 1 : page));
     const plan = planInsertBlank(pageCount(), positions, count, size);
-    const { newToOld } = await changeOrder(`Insert ${countText(count * positions.length, "page")}`, plan);
-    const added = newToOld.flatMap((old, index) => (old === null ? [index + 1] : []));
+    const { map } = await changeOrder(`Insert ${countText(count * positions.length, "page")}`, plan);
+    const added = map.newToOld.flatMap((old, index) => (old === null ? [index + 1] : []));
     goTo(added[0]);
     pagePanelStore.set({ selected: added, anchor: added[0] });
   });
@@ -56,18 +58,31 @@ export function insertBlank(
 export function rotatePages(pages: readonly PageNumber[], degrees: 90 | -90 | 180): Promise<boolean> {
   return op("Rotate pages", async () => {
     assertPagesUnlocked();
-    const turned = [...new Set(pages)];
-    const { rotatePages: turnPages } = await import("@quorvel/editing/pages/sequence/pageGeometry");
-    const bytes = await turnPages(await bytesForEdit(), toIndexes(turned), degrees);
-    await reopenWith(`Rotate ${countText(turned.length, "page")}`, bytes);
+    const turned = toIndexes([...new Set(pages)]);
+    const what = `Rotate ${countText(turned.length, "page")}`;
+    const turn = new Map(turned.map((page) => [page, degrees]));
+    if ((await appendEdits(what, [{ pageCount: pageCount(), turn }])) !== null) return;
+    if (await turnInPlace(what, turned, degrees)) return;
+    const { bytes } = await editInWorker({ kind: "rotate", pages: turned, by: degrees });
+    await reopenWith(what, bytes);
   });
 }
 
 /** Shows the drawing with its pages as a plan says, as a step that can be undone. */
-export async function changeOrder(what: string, plan: PagePlan): Promise<PageMap> {
+export async function changeOrder(what: string, plan: PagePlan): Promise<ChangedOrder> {
   assertPagesUnlocked();
-  const { applyPlan } = await import("@quorvel/editing/pages/sequence/apply-plan");
-  const { bytes, map } = await applyPlan(await bytesForEdit(), plan);
+  const map = mapOfPlan(plan);
+  const { planToAppendEdit } = await import("./ranged/incremental-update/appendEdit");
+  const note = await appendEdits(what, [planToAppendEdit(plan)], { map });
+  if (note !== null) return { map, note };
+  if (await moveInPlace(what, plan)) return { map, note: "" };
+  const { bytes } = await editInWorker({ kind: "plan", plan });
   await reopenWith(what, bytes, map);
-  return map;
+  return { map, note: "" };
+}
+
+interface ChangedOrder {
+  readonly map: PageMap;
+  /** The end of a sentence about what had to be left out. */
+  readonly note: string;
 }

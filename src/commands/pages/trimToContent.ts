@@ -2,7 +2,8 @@ import { countText } from "@app/model/wording";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { Rect } from "@quorvel/core/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { assertPagesUnlocked, bytesForEdit, op, reopenWith, sess, toIndexes } from "./command-frame";
+import { assertPagesUnlocked, op, sess } from "./command-frame";
+import { changeCrop } from "./cropLabelsSelection";
 
 const PICTURE_WIDTH = 600;
 
@@ -17,9 +18,7 @@ export function trimToContent(pages: readonly PageNumber[]): Promise<boolean> {
       if (box) boxes.set(page - 1, box);
     }
     if (boxes.size === 0) throw new Error("nothing is drawn on the chosen pages");
-    const { cropPages } = await import("@quorvel/editing/pages/sequence/pageGeometry");
-    const bytes = await cropPages(await bytesForEdit(), toIndexes(pages), { kind: "boxes", boxes });
-    await reopenWith(`Trim ${countText(boxes.size, "page")}`, bytes);
+    await changeCrop(`Trim ${countText(boxes.size, "page")}`, pages, { kind: "boxes", boxes });
   });
 }
 

@@ -59,7 +59,9 @@ export class PageEditsClient {
           const facts = new Promise<PageReads["facts"] | null>((give) => {
             giveFacts = give;
           });
-          resolve({ bytes: "same" in message ? bytes : message.bytes, clean: message.clean, facts });
+          const { clean } = message;
+          const edited = "same" in message ? { bytes } : { bytes: message.bytes, links: message.links };
+          resolve({ ...edited, clean, facts });
           return false;
         }
         if (message.kind === "facts") giveFacts(message.facts);

@@ -1,4 +1,4 @@
-import { type ToolInfo, type ToolKind, toolRegistry } from "@app/model/tool-registry";
+import { measureToolGroups, type ToolInfo, type ToolKind, toolButtons, toolRegistry } from "@app/model/tool-registry";
 import type { RibbonTab } from "@app/state/app-store";
 
 /** A tab of the ribbon with the tools in its row. */
@@ -15,34 +15,12 @@ export interface RibbonTabInfo {
 /** In the order of the ribbon. */
 export const ribbonTabs: readonly RibbonTabInfo[] = [
   { id: "view", label: "View", tools: [], trailing: false },
-  {
-    id: "annotate",
-    label: "Annotate",
-    tools: [
-      ...(["highlight", "highlighter", "underline", "strikeout", "squiggly", "ink"] as const),
-      ...(["freeText", "insertText", "replaceText", "note", "callout"] as const),
-    ],
-    trailing: true,
-  },
-  {
-    id: "shapes",
-    label: "Shapes",
-    tools: ["rectangle", "ellipse", "arc", "polygon", "cloud", "cloudPlus", "line", "polyline", "arrow"],
-    trailing: true,
-  },
-  { id: "insert", label: "Insert", tools: ["stamp"], trailing: true },
-  {
-    id: "measure",
-    label: "Measure",
-    tools: [
-      ...(["length", "polylength", "perimeter", "area", "rectArea", "ellipseArea", "volume", "wallArea"] as const),
-      ...(["cutout", "angle", "radius", "diameter", "arcLength", "slope", "dynamicFill", "wallOpening"] as const),
-      ...(["count", "geoPoint"] as const),
-    ],
-    trailing: true,
-  },
-  { id: "redact", label: "Redact", tools: ["redact"], trailing: false },
-  { id: "edit", label: "Edit", tools: ["contentEdit", "addText", "addImage", "snip"], trailing: false },
+  { id: "annotate", label: "Annotate", tools: toolButtons.annotate, trailing: true },
+  { id: "shapes", label: "Shapes", tools: toolButtons.shapes, trailing: true },
+  { id: "insert", label: "Insert", tools: toolButtons.insert, trailing: true },
+  { id: "measure", label: "Measure", tools: measureToolGroups.flatMap(({ tools }) => tools), trailing: true },
+  { id: "redact", label: "Redact", tools: toolButtons.redact, trailing: false },
+  { id: "edit", label: "Edit", tools: toolButtons.edit, trailing: false },
   { id: "fillsign", label: "Fill and Sign", tools: [], trailing: false, accepts: ["freeText", "stamp"] },
   { id: "forms", label: "Forms", tools: [], trailing: false },
 ];

@@ -12,7 +12,7 @@ const READ_BY_PARTS_FROM = 128 * MIB;
 
 export type NotKeptReason = "lazy" | "too-big" | "full" | "unavailable";
 
-export type KeptCopy = { readonly dropped: readonly string[] } & (
+export type KeepingResult = { readonly dropped: readonly string[] } & (
   | { readonly kept: true }
   | { readonly kept: false; readonly reason: NotKeptReason }
 );
@@ -30,9 +30,9 @@ export async function keepDrawingCopy(
   name: string,
   bytes: Uint8Array,
   { maxBytes = 150 * MIB, maxFiles = 3, estimate }: KeepCopyOptions = {},
-): Promise<KeptCopy> {
+): Promise<KeepingResult> {
   const dropped: string[] = [];
-  const refuse = (reason: NotKeptReason): KeptCopy => ({ kept: false, reason, dropped });
+  const refuse = (reason: NotKeptReason): KeepingResult => ({ kept: false, reason, dropped });
   if (bytes.length >= READ_BY_PARTS_FROM) return refuse("lazy");
   if (bytes.length > maxBytes) return refuse("too-big");
   const meta: KeptFileMeta = { id, name, size: bytes.length, at: Date.now() };

@@ -20,7 +20,7 @@ export async function openPdfUrl(address: string): Promise<Drawing | null> {
     return null;
   }
   const url = new URL(address, base);
-  const name = nameOf(url);
+  const name = fileNameOfUrl(url);
   return openInTurn(name, {}, async (turn, signal) => {
     const adapter = currentAdapter();
     const size = await probeRangeSize(url.href, signal);
@@ -35,7 +35,7 @@ export async function openPdfUrl(address: string): Promise<Drawing | null> {
   });
 }
 
-export function nameOf({ pathname }: URL): string {
+export function fileNameOfUrl({ pathname }: URL): string {
   const segment = pathname.slice(pathname.lastIndexOf("/") + 1);
   return (safeDecodeUri(segment) ?? segment.replaceAll("%", "")) || "drawing.pdf";
 }

@@ -6,7 +6,7 @@ import { viewerStore } from "@app/state/viewer-store";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { activate, installTabs } from "../tabs";
 import { closeOpenDrawing, openBytes, openPdfFile, openPdfFiles, openPdfUrl } from ".";
-import { nameOf, probeRangeSize } from "./openUrl";
+import { fileNameOfUrl, probeRangeSize } from "./openUrl";
 
 const MIB = 1024 * 1024;
 const plain = fakeAdapter();
@@ -184,7 +184,7 @@ test.each([
 });
 
 test("a drawing of the web gets its name from the address, or a sentence that tells what went wrong", async () => {
-  const nameIn = (path: string) => nameOf(new URL(path, "http://plans.test"));
+  const nameIn = (path: string) => fileNameOfUrl(new URL(path, "http://plans.test"));
   expect(["/", "/a/Plan%20A.pdf?x=1", "/Plan%E0.pdf"].map(nameIn)).toEqual(["drawing.pdf", "Plan A.pdf", "PlanE0.pdf"]);
   const answer = (respond: () => Response) => vi.stubGlobal("fetch", async () => respond());
   answer(() => new Response("%PDF"));

@@ -5,7 +5,7 @@ import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { XmlElement } from "@quorvel/core/xml/guardedXml";
 
 /** What a drawing was at one moment. Its records are shared with the drawing, since nobody changes them. */
-export interface DocumentState extends Pick<Drawing, "bytes" | "file" | "pageIds"> {
+export interface DrawingMoment extends Pick<Drawing, "bytes" | "file" | "pageIds"> {
   readonly page: PageNumber;
   /** Null where only the bytes changed: then markups stay as they are. */
   readonly contents: DrawingContents | null;
@@ -19,7 +19,7 @@ export interface DrawingContents {
 }
 
 /** Of a drawing that isn't in front: until it is left, the engine alone knows some of its contents. */
-export function stateWithContents({ store, looks, beside, ...drawing }: Drawing): DocumentState {
+export function stateWithContents({ store, looks, beside, ...drawing }: Drawing): DrawingMoment {
   return { ...stateOfBytes(drawing), contents: { markups: store.all(), looks: new Map(looks), beside } };
 }
 
@@ -28,7 +28,7 @@ export function stateOfBytes({
   file,
   pageIds,
   page,
-}: Pick<Drawing, "bytes" | "file" | "pageIds" | "page">): DocumentState {
+}: Pick<Drawing, "bytes" | "file" | "pageIds" | "page">): DrawingMoment {
   return { bytes, file, pageIds, page, contents: null };
 }
 

@@ -1,4 +1,4 @@
-export type { DocumentState, DrawingContents } from "./documentState";
+export type { DrawingContents, DrawingMoment } from "./documentState";
 export { keepView } from "./keepView";
 export { type ShownChange, showChanged } from "./showChanged";
 export {
@@ -10,4 +10,4 @@ export {
   recordPageChange,
 } from "./timeline";
 export { redo, undo } from "./undoing";
-export type { CustomActions, DocumentStep } from "./undoTimeline";
+export type { CustomActions, DocumentStep, StepInPlace } from "./undoTimeline";

@@ -3,19 +3,19 @@ import { currentAdapter } from "@app/state/engine-access";
 import type { Point } from "@quorvel/core/geometry";
 
 /** A place of the drawing, by the name of its page. */
-export interface DrawingPlace extends Point {
+export interface PlaceOnPage extends Point {
   readonly pageId: string;
 }
 
 /** What lies in the middle of the window; null between the pages, and where there is no window. */
-export function centreOfView({ pageIds }: Pick<Drawing, "pageIds">): DrawingPlace | null {
+export function centreOfView({ pageIds }: Pick<Drawing, "pageIds">): PlaceOnPage | null {
   const at = middleOfWindow();
   const found = at && currentAdapter().clientToPdf(at.x, at.y);
   return found && { pageId: pageIds[found.page - 1], x: found.x, y: found.y };
 }
 
 /** Scrolls until the place is in the middle again, if its page is still there. */
-export function scrollBackTo({ pageIds }: Pick<Drawing, "pageIds">, place: DrawingPlace | null): void {
+export function scrollBackTo({ pageIds }: Pick<Drawing, "pageIds">, place: PlaceOnPage | null): void {
   const middle = middleOfWindow();
   const page = place ? pageIds.indexOf(place.pageId) : -1;
   if (!place || !middle || page < 0) return;

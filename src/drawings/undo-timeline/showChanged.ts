@@ -5,12 +5,12 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { clamp, type PageGeometry } from "@quorvel/core/geometry";
 import { isSameList } from "@quorvel/core/isSameList";
 import { isSameMarkup, mergedBeside, movedBeside, type PageWay, pageWay } from "../drafts";
-import { type DocumentState, type DrawingContents, stateWithContents } from "./documentState";
+import { type DrawingContents, type DrawingMoment, stateWithContents } from "./documentState";
 import { centreOfView, scrollBackTo } from "./keepView";
 
 export interface ShownChange {
   /** Of its contents, pages that the drawing lacks now bring theirs along. */
-  readonly to: DocumentState;
+  readonly to: DrawingMoment;
   /**
    * The contents take the place of all that lies on the pages. These markups were there when the change began: what was
    * drawn since stays.
@@ -29,7 +29,7 @@ const SILENT = { origin: "import", source: "import", keepDates: true } as const;
  * pages. All of it changes while nothing is in front, so that nobody can draw on a page that is about to move. When it
  * can't be shown like that, it is as it was, and this fails.
  */
-export async function showChanged(drawing: Drawing, change: ShownChange, turn: Turn): Promise<DocumentState> {
+export async function showChanged(drawing: Drawing, change: ShownChange, turn: Turn): Promise<DrawingMoment> {
   const adapter = currentAdapter();
   const centre = centreOfView(drawing);
   const shown = adapter.engineHandles();
@@ -147,7 +147,7 @@ function movedLooks(
   return new Map(entries);
 }
 
-function putBack(drawing: Drawing, before: DocumentState, heldIds: ReadonlySet<string>): void {
+function putBack(drawing: Drawing, before: DrawingMoment, heldIds: ReadonlySet<string>): void {
   const { bytes, file, pageIds, page } = before;
   const { markups, looks, beside } = before.contents as DrawingContents;
   const { store } = drawing;

@@ -5,7 +5,7 @@ import { type PageUndoStep, pagePanelStore } from "@app/state/panel-stores/pageP
 import { viewerStore } from "@app/state/viewer-store";
 import type { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
 import { onSaved } from "../save-state";
-import { contentsAsXfdf, type DocumentState, stateOfBytes } from "./documentState";
+import { contentsAsXfdf, type DrawingMoment, stateOfBytes } from "./documentState";
 import { OpenTimelines } from "./openTimelines";
 import type { CustomActions, DocumentStep, NewStep } from "./undoTimeline";
 
@@ -65,7 +65,7 @@ function record(drawing: Drawing, step: NewStep): DocumentStep {
   });
 }
 
-export function stateNow(front: Drawing): DocumentState {
+export function stateNow(front: Drawing): DrawingMoment {
   return stateOfBytes({ ...front, page: appStore.get().page });
 }
 

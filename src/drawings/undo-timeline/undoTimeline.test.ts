@@ -3,7 +3,7 @@ import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { AnnotationStore } from "@quorvel/annotations/model/store";
 import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
 import { beforeEach, expect, test } from "vitest";
-import type { DocumentState } from "./documentState";
+import type { DrawingMoment } from "./documentState";
 import { OpenTimelines } from "./openTimelines";
 import { NO_HISTORY, UndoTimeline } from "./undoTimeline";
 
@@ -16,7 +16,7 @@ beforeEach(() => {
   timeline = new UndoTimeline(3);
 });
 
-const stateOf = (size: number): DocumentState => ({
+const stateOf = (size: number): DrawingMoment => ({
   ...{ bytes: new Uint8Array(size), file: null, pageIds: ["a"], page: 1, contents: null },
 });
 const draw = (id: string) => {
@@ -70,7 +70,7 @@ test("the oldest steps go when there are too many", () => {
 test("files of all drawings share the room: the drawing that was left longest ago loses its oldest steps first", () => {
   const [a, b] = ["a", "b"].map((name) => makeDrawing({ name, bytes: new Uint8Array(1), pageIds: ["1"] }));
   const timelines = new OpenTimelines(100);
-  const add = (drawing: Drawing, what: string, before: DocumentState) => {
+  const add = (drawing: Drawing, what: string, before: DrawingMoment) => {
     timelines.cameToFront(drawing);
     timelines.of(drawing).record({ what, before }, null);
     timelines.dropOldest();

@@ -1,5 +1,6 @@
+import type { Drawing, Turn } from "@app/state/drawing";
 import type { HistorySnapshot, MarkupHistory } from "@quorvel/tools/editing/markupHistory";
-import type { DocumentState } from "./documentState";
+import type { DrawingMoment } from "./documentState";
 
 /** A change that the history of markups can't see, and that history around it. */
 export interface DocumentStep {
@@ -10,11 +11,21 @@ export interface DocumentStep {
   /** The same of scales, viewports, matchlines and columns. */
   readonly changesBeside: boolean;
   readonly custom: CustomActions | null;
-  before: DocumentState;
+  /** Shows the step without opening the drawing again, where that can be. */
+  readonly inPlace: StepInPlace | null;
+  before: DrawingMoment;
   /** Known once the step was undone. */
-  after: DocumentState | null;
+  after: DrawingMoment | null;
   historyBefore: HistorySnapshot;
   historyAfter: HistorySnapshot;
+}
+
+export interface StepInPlace {
+  /**
+   * Shows the drawing in front as it was at another moment, and gives what it was like just before. Null when it has to be
+   * opened again for that: then nothing has changed.
+   */
+  show(drawing: Drawing, to: DrawingMoment, direction: "undo" | "redo", turn: Turn): Promise<DrawingMoment | null>;
 }
 
 export interface CustomActions {
@@ -23,7 +34,7 @@ export interface CustomActions {
 }
 
 export type NewStep = Pick<DocumentStep, "what" | "before"> &
-  Partial<Pick<DocumentStep, "changesMarkups" | "changesBeside" | "custom">>;
+  Partial<Pick<DocumentStep, "changesMarkups" | "changesBeside" | "custom" | "inPlace">>;
 
 export type StepHistory = Pick<MarkupHistory, "state" | "snapshot" | "restore">;
 
@@ -83,11 +94,11 @@ export class UndoTimeline {
 
   /** The caller empties the history. */
   record(
-    { what, before, changesMarkups = false, changesBeside = false, custom = null }: NewStep,
+    { what, before, changesMarkups = false, changesBeside = false, custom = null, inPlace = null }: NewStep,
     history: StepHistory | null,
   ): DocumentStep {
     const historyBefore = history?.snapshot(true) ?? NO_HISTORY;
-    const told = { what, before, changesMarkups, changesBeside, custom };
+    const told = { what, before, changesMarkups, changesBeside, custom, inPlace };
     const added = { ...told, after: null, historyBefore, historyAfter: NO_HISTORY };
     this.#steps = [...this.done, added];
     this.#position = this.#steps.length;
@@ -117,14 +128,14 @@ export class UndoTimeline {
   }
 
   /** `left` is what the drawing was just before, with the history of that time; `history` is the one of now. */
-  undone(step: DocumentStep, left: DocumentState, leftHistory: HistorySnapshot, history: StepHistory | null): void {
+  undone(step: DocumentStep, left: DrawingMoment, leftHistory: HistorySnapshot, history: StepHistory | null): void {
     step.after = left;
     step.historyAfter = leftHistory;
     history?.restore(step.historyBefore);
     this.#position = Math.max(0, this.#steps.indexOf(step));
   }
 
-  redone(step: DocumentStep, left: DocumentState, leftHistory: HistorySnapshot, history: StepHistory | null): void {
+  redone(step: DocumentStep, left: DrawingMoment, leftHistory: HistorySnapshot, history: StepHistory | null): void {
     step.before = left;
     step.historyBefore = leftHistory;
     history?.restore(step.historyAfter);

@@ -3,7 +3,7 @@ import { type Drawing, frontDrawing, inTurn, noteChange, type Turn } from "@app/
 import { currentAdapter } from "@app/state/engine-access";
 import { pagePanelStore, waitForPagePanel } from "@app/state/panel-stores/pagePanelStore";
 import type { HistorySnapshot } from "@quorvel/tools/editing/markupHistory";
-import type { DocumentState } from "./documentState";
+import type { DrawingMoment } from "./documentState";
 import { type ShownChange, showChanged } from "./showChanged";
 import { moveTimeline, stateNow, timelines } from "./timeline";
 import { type DocumentStep, type NextStep, NO_HISTORY } from "./undoTimeline";
@@ -77,7 +77,8 @@ async function stepDocument(drawing: Drawing, step: DocumentStep, direction: Dir
       const to = direction === "undo" ? step.before : step.after;
       if (!to) throw new Error("nothing is known of the drawing after this step");
       const change = { to, replaces: step.changesMarkups ? known : null, keepsBeside: !step.changesBeside };
-      const left = await show(drawing, change, turn);
+      const shown = await step.inPlace?.show(drawing, to, direction, turn);
+      const left = shown ?? (await show(drawing, change, turn));
       finish(drawing, step, direction, left, drawing.history?.snapshot() ?? NO_HISTORY);
     });
   } finally {
@@ -85,7 +86,7 @@ async function stepDocument(drawing: Drawing, step: DocumentStep, direction: Dir
   }
 }
 
-async function show(drawing: Drawing, change: ShownChange, turn: Turn): Promise<DocumentState> {
+async function show(drawing: Drawing, change: ShownChange, turn: Turn): Promise<DrawingMoment> {
   const { bytes, contents } = change.to;
   if (contents || !bytes) return showChanged(drawing, change, turn);
   const left = stateNow(drawing);
@@ -98,7 +99,7 @@ function finish(
   drawing: Drawing,
   step: DocumentStep,
   direction: Direction,
-  left: DocumentState,
+  left: DrawingMoment,
   leftHistory: HistorySnapshot,
 ): void {
   const timeline = timelines.of(drawing);

@@ -50,6 +50,12 @@ test("a legend follows the markups, and is left alone while it shows the same", 
   expect(refreshLegend("gone")).toBe(false);
 });
 
+test("a legend of a whole set keeps the rows of drawings that aren't open", () => {
+  const id = placeLegend({ ...DEFAULT_LEGEND_SETTINGS, scope: "set" })!;
+  list(door("c", "Window"));
+  expect([refreshAllLegends(), textOf(id)]).toEqual([0, expect.stringContaining("Door")]);
+});
+
 test("a list that doesn't hold the legend belongs to another drawing", () => {
   const id = placeLegend(DEFAULT_LEGEND_SETTINGS)!;
   appStore.set({ markups: [] });

@@ -1,5 +1,5 @@
 import type { MarkupRow } from "@app/model/markupRow";
-import { displayName, groupKey, unitGroupKey, unitRatio } from "@app/model/measuring/quantity-units";
+import { groupKey, shownUnitName, unitGroupKey, unitRatio } from "@app/model/measuring/quantity-units";
 import { measureLabelOf } from "@app/model/measuring/rules/totals";
 import type { LegendSymbol } from "@quorvel/annotations/model/data-records";
 import { MARKUP_TYPE_NAMES, type MarkupKind } from "@quorvel/annotations/model/markupRecord";
@@ -104,7 +104,7 @@ function legendItem(source: LegendSource): LegendItem | null {
   const { kind, subject, measurement } = source;
   const dimension = measurement ? measureLabelOf(measurement.kind) || "Markup" : "Markup";
   if (dimension === "Angle") return null;
-  const name = (displayName(subject) || kindName(kind)).slice(0, MAX_NAME_LENGTH);
+  const name = (shownUnitName(subject) || kindName(kind)).slice(0, MAX_NAME_LENGTH);
   const { value: measured = 0, unit = "" } = measurement ?? {};
   const value = Number.isFinite(measured) ? measured : 0;
   const isCount = dimension === "Count";

@@ -1,13 +1,13 @@
 import { kindOfMarkup } from "@app/adapter/markups/rows/markupKind";
-import { hexOf, styleOfMarkup } from "@app/adapter/markups/styles/styleOfMarkup";
+import { hexColourOf, styleOfMarkup } from "@app/adapter/markups/styles/styleOfMarkup";
 import { shownSubject } from "@app/adapter/models/subjects";
+import { otherDrawingsOfSet } from "@app/commands/drawing-set/open-set";
 import type { MeasurementKind } from "@app/model/markupRow";
 import { appStore } from "@app/state/app-store";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { cubicUnitLabel, markupQuantity } from "@quorvel/annotations/model/quantities";
 import { isTransparent } from "@quorvel/core/geometry";
 import { convertLength, isImperialUnit, unitLabel } from "@quorvel/measure/units";
-import { otherTabsOfSet } from "./features";
 import type { LegendSource } from "./legendRows";
 import type { LegendSettings } from "./legendSettings";
 
@@ -20,10 +20,10 @@ export function legendSources({ scope }: Pick<LegendSettings, "scope">): readonl
   return scope === "set" ? [...markups, ...setMemberRows()] : markups;
 }
 
-/** The markups of the other open drawings of the set. */
+/** The markups of the set's other drawings, as far as they are known. */
 export function setMemberRows(): LegendSource[] {
-  return (otherTabsOfSet() ?? []).flatMap(({ drawing }) =>
-    drawing.store
+  return (otherDrawingsOfSet()?.stores ?? []).flatMap((store) =>
+    store
       .all()
       .slice(0, MAX_MARKUPS)
       .flatMap((markup) => legendSourceOf(markup) ?? []),
@@ -42,10 +42,10 @@ export function legendSourceOf(markup: Annotation): LegendSource | null {
     kind: kindOfMarkup(markup, false),
     subject: shownSubject(markup.subject, markup.measure !== null, !markup.toolName) || countGroup,
     page: markup.page + 1,
-    color: isTransparent(colour) ? "#000000" : hexOf(colour),
+    color: isTransparent(colour) ? "#000000" : hexColourOf(colour),
     style: {
       ...{ width: strokeWidth, opacity, dashed: border.style === "dashed" },
-      fill: isTransparent(fillColour) ? null : hexOf(fillColour),
+      fill: isTransparent(fillColour) ? null : hexColourOf(fillColour),
       startArrow: hasEnds && markup.startEnding !== "None",
       endArrow: hasEnds && markup.endEnding !== "None",
     },

@@ -3,7 +3,7 @@ import type { MarkupMeasurement } from "@app/model/markupRow";
 import type { MeasurementTotalRow } from "@app/model/measuring/rules";
 import { parseXml } from "@quorvel/core/xml/guardedXml";
 import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
-import { loadPdf, PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { loadPdfAsIs, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
 import { testRow } from "../table-model/testRow";
 import { markupsXml } from "./markupsXml";
@@ -89,7 +89,7 @@ test.skipIf(!hasPdftotext)("the totals come as pages of the last one's size", as
     "Door|Count|None|2|18 ea",
     "Quorvel PDF - summary page 1 of 1",
   ]);
-  const last = (await loadPdf(bytes)).getPage(2);
+  const last = (await loadPdfAsIs(bytes)).getPage(2);
   expect([last.getSize(), String(last.node.get(PDFName.of("Quorvel")))]).toEqual([
     { width: 700, height: 400 },
     "<<\n/Summary true\n>>",

@@ -1,10 +1,10 @@
 import type { MeasurementTotalRow } from "@app/model/measuring/rules";
 import {
   embedReportFonts,
+  letterWidths,
   REPORT_COLOURS,
   type ReportFonts,
   ReportPage,
-  textWidth,
 } from "@quorvel/convert/summary/reportPages";
 import { winAnsiSafe } from "@quorvel/convert/summary/reportTexts";
 import type { Size } from "@quorvel/core/geometry";
@@ -41,7 +41,7 @@ export async function summaryReportPages(
   const document = await loadPdf(drawing);
   const { width, height } = pageInfoOf(document).at(-1) ?? A4;
   const fonts = await embedReportFonts(document);
-  const layout = layoutSummaryRows(totals, { width, height }, textWidth(fonts.regular, TEXT_SIZE));
+  const layout = layoutSummaryRows(totals, { width, height }, letterWidths(fonts.regular, TEXT_SIZE));
 
   const pages = layout.sheets.length;
   const plan = identityPlan(document.getPageCount());

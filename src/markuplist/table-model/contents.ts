@@ -1,14 +1,14 @@
 import type { ColumnStore } from "@app/model/columns/columnStore";
 import type { MarkupRow } from "@app/model/markupRow";
-import { type CustomFilters, listRowTest, type MarkupListFilter } from "./filters";
-import { type GroupField, groupRows, type MarkupGroup } from "./groups";
+import { type CustomFilters, listRowTest, type TableFilter } from "./filters";
+import { type GroupField, groupRows, type TableGroup } from "./groups";
 import { type CustomSort, type MarkupListSort, sortRows } from "./sorting";
 import { filterInSteps, type Steps } from "./steps";
 
 /** Everything that decides what the markup list shows, and in which order. */
 export interface ListRequest {
   readonly markups: readonly MarkupRow[];
-  readonly filter: MarkupListFilter;
+  readonly filter: TableFilter;
   readonly customFilters: CustomFilters;
   readonly sort: MarkupListSort;
   readonly customSort: CustomSort | null;
@@ -20,7 +20,7 @@ export interface ListContents {
   /** The markups that pass the filters, sorted. */
   readonly rows: readonly MarkupRow[];
   /** The same rows in groups; null when they aren't grouped. */
-  readonly groups: readonly MarkupGroup[] | null;
+  readonly groups: readonly TableGroup[] | null;
 }
 
 export const NO_CONTENTS: ListContents = { rows: [], groups: null };
@@ -38,13 +38,13 @@ export function* listContents(
 /** A line of the list: a markup, or the head of a group. */
 export type DisplayRow =
   | { readonly kind: "markup"; readonly row: MarkupRow; readonly level: number }
-  | { readonly kind: "group"; readonly group: MarkupGroup; readonly isCollapsed: boolean };
+  | { readonly kind: "group"; readonly group: TableGroup; readonly isCollapsed: boolean };
 
 /** The lines of the list from top to bottom, without what lies in collapsed groups. */
 export function displayRows({ rows, groups }: ListContents, collapsed: ReadonlySet<string>): readonly DisplayRow[] {
   if (!groups) return rows.map((row) => ({ kind: "markup", row, level: 0 }));
   const lines: DisplayRow[] = [];
-  const add = (group: MarkupGroup) => {
+  const add = (group: TableGroup) => {
     const isCollapsed = collapsed.has(group.path);
     lines.push({ kind: "group", group, isCollapsed });
     if (isCollapsed) return;

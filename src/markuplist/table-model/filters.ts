@@ -10,7 +10,7 @@ import type { MarkupRow } from "@app/model/markupRow";
 import type { ReviewStatus } from "@quorvel/annotations/model/markupRecord";
 import { isListColumnId, type ListColumnId, listCellText, searchTextOf, shownDate } from "./columns";
 
-export interface MarkupListFilter {
+export interface TableFilter {
   /** Searched in everything that a markup says. */
   readonly query: string;
   /** Empty for all. */
@@ -23,7 +23,7 @@ export interface MarkupListFilter {
   readonly dateField: "modified" | "created";
 }
 
-export const NO_LIST_FILTER: MarkupListFilter = {
+export const NO_LIST_FILTER: TableFilter = {
   query: "",
   statuses: [],
   columns: {},
@@ -52,7 +52,7 @@ const DAY_MS = 86_400_000;
 
 /** Tells which rows the list shows; null when it shows all. */
 export function listRowTest(
-  filter: MarkupListFilter,
+  filter: TableFilter,
   customFilters: CustomFilters,
   defs: ColumnStore,
   now = Date.now(),
@@ -61,10 +61,7 @@ export function listRowTest(
   return tests.length > 0 ? (row) => tests.every((test) => test(row)) : null;
 }
 
-function builtInTests(
-  { query, statuses, columns, measuredOnly, withinDays, dateField }: MarkupListFilter,
-  now: number,
-) {
+function builtInTests({ query, statuses, columns, measuredOnly, withinDays, dateField }: TableFilter, now: number) {
   const tests: RowTest[] = [];
   if (statuses.length > 0) tests.push(({ status }) => statuses.includes(status));
   if (measuredOnly) tests.push(({ measurement }) => measurement !== undefined);
@@ -105,7 +102,7 @@ function conditionTest(column: CustomColumn, condition: ColumnCondition, defs: C
     case "number":
     case "formula":
       // The shown value counts, with its two places.
-      return rangeTest(readNumber(from), readNumber(to), (row) => readNumber(cellText(row)));
+      return rangeTest(filterNumber(from), filterNumber(to), (row) => filterNumber(cellText(row)));
     default: {
       const wanted = text.toLowerCase();
       return wanted ? (row) => cellText(row).toLowerCase().includes(wanted) : null;
@@ -126,14 +123,14 @@ function rangeTest<Value extends string | number>(
   };
 }
 
-export function readNumber(typed: string): number | null {
+export function filterNumber(typed: string): number | null {
   const text = typed.trim();
   const number = Number(text);
   return text && Number.isFinite(number) ? number : null;
 }
 
 /** What the Filter button counts; the search shows by itself. */
-export function activeFilterCount({ statuses, measuredOnly, withinDays, columns }: MarkupListFilter): number {
+export function tableFilterCount({ statuses, measuredOnly, withinDays, columns }: TableFilter): number {
   const texts = Object.values(columns).filter((text) => text.trim());
   return [statuses.length > 0, measuredOnly, withinDays !== null].filter(Boolean).length + texts.length;
 }

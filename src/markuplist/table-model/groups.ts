@@ -31,7 +31,7 @@ export function withGroupLevel(levels: readonly GroupField[], place: number, fie
   return field ? cleanGroupLevels([...above, field, ...levels.slice(place)]) : [...above];
 }
 
-export interface MarkupGroup {
+export interface TableGroup {
   /** Names it among all groups. */
   readonly path: string;
   /** From 0. */
@@ -41,7 +41,7 @@ export interface MarkupGroup {
   /** How many markups it holds. */
   readonly count: number;
   readonly totals: readonly GroupTotal[];
-  readonly children: readonly MarkupGroup[];
+  readonly children: readonly TableGroup[];
   /** Of the lowest level alone. */
   readonly rows: readonly MarkupRow[];
 }
@@ -62,14 +62,14 @@ export function* groupRows(
   levels: readonly GroupField[],
   level = 0,
   parentPath = "",
-): Steps<MarkupGroup[]> {
+): Steps<TableGroup[]> {
   const field = levels[level];
   if (!field) return [];
   const buckets = yield* groupInSteps(rows, (row) => groupLabel(row, field));
   const ordered = yield* sortInSteps([...buckets], ([a, [firstOfA]], [b, [firstOfB]]) =>
     field === "page" ? firstOfA!.page - firstOfB!.page : bucketOrder.compare(a, b),
   );
-  const groups: MarkupGroup[] = [];
+  const groups: TableGroup[] = [];
   const isLowest = level === levels.length - 1;
   for (const [label, members] of ordered) {
     const path = `${parentPath}/${field}:${label}`;

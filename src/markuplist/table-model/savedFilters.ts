@@ -1,13 +1,13 @@
 import { COLUMN_LIMITS, type ColumnStore, recordByKey, type SavedFilter } from "@app/model/columns/columnStore";
 import { type Refusal, refuse } from "@app/model/refusal";
 import { isListColumnId } from "./columns";
-import { type CustomFilters, cleanCondition, type MarkupListFilter } from "./filters";
+import { type CustomFilters, cleanCondition, type TableFilter } from "./filters";
 
 /** Keeps the search and the texts under the headings under a name; a filter of that name gives way. */
 export function saveNamedFilter(
   defs: ColumnStore,
   typedName: string,
-  { query, columns }: Pick<MarkupListFilter, "query" | "columns">,
+  { query, columns }: Pick<TableFilter, "query" | "columns">,
   customFilters: CustomFilters,
   newId: string,
 ): { readonly ok: true; readonly defs: ColumnStore } | Refusal {
@@ -32,9 +32,9 @@ export function deleteSavedFilter(defs: ColumnStore, id: string): ColumnStore {
 
 /** What a saved filter says takes the place of the same parts; statuses, "Measurements only" and the time stay. */
 export function applySavedFilter(
-  filter: MarkupListFilter,
+  filter: TableFilter,
   { query, builtin, custom }: SavedFilter,
-): { readonly filter: MarkupListFilter; readonly customFilters: CustomFilters } {
+): { readonly filter: TableFilter; readonly customFilters: CustomFilters } {
   const columns = Object.fromEntries(Object.entries(builtin).filter(([column]) => isListColumnId(column)));
   const conditions = Object.entries(custom).flatMap(([id, condition]) => {
     const cleaned = cleanCondition(condition);

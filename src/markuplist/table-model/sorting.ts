@@ -2,7 +2,7 @@ import { type ColumnStore, type CustomColumn, columnValueIn, parseIsoDate } from
 import { columnCellText } from "@app/model/columns/formula";
 import type { MarkupRow } from "@app/model/markupRow";
 import { type ListColumnId, listSortKey } from "./columns";
-import { readNumber } from "./filters";
+import { filterNumber } from "./filters";
 import { mapInSteps, type Steps, sortInSteps } from "./steps";
 
 export type SortDirection = "asc" | "desc";
@@ -114,7 +114,7 @@ function compareText(a: string, b: string): number {
 function customSortKey(row: MarkupRow, column: CustomColumn, defs: ColumnStore): number | string | null {
   if (column.type === "date") return parseIsoDate(columnValueIn(row.columns, column.id));
   const text = columnCellText(row, column, defs.columns, defs);
-  return column.type === "number" || column.type === "formula" ? readNumber(text) : text.toLowerCase() || null;
+  return column.type === "number" || column.type === "formula" ? filterNumber(text) : text.toLowerCase() || null;
 }
 
 function customComparison(direction: SortDirection): Compare {

@@ -10,13 +10,7 @@ import {
   type ListColumnId,
   MARKUP_LIST_COLUMNS,
 } from "./columns";
-import {
-  type CustomFilters,
-  cleanCondition,
-  type MarkupListFilter,
-  NO_CUSTOM_FILTERS,
-  NO_LIST_FILTER,
-} from "./filters";
+import { type CustomFilters, cleanCondition, NO_CUSTOM_FILTERS, NO_LIST_FILTER, type TableFilter } from "./filters";
 import { cleanGroupLevels, type GroupField } from "./groups";
 import { type CustomSort, FIRST_SORT, type MarkupListSort } from "./sorting";
 
@@ -29,7 +23,7 @@ const MAX_READ_TEXT = 200_000;
 /** How the list of one drawing is sorted and filtered. */
 export interface MarkupListState {
   readonly sort: MarkupListSort;
-  readonly filter: MarkupListFilter;
+  readonly filter: TableFilter;
   readonly customFilters: CustomFilters;
   readonly customSort: CustomSort | null;
 }
@@ -83,7 +77,7 @@ function readSort(value: unknown): MarkupListSort {
   };
 }
 
-function readFilter(value: unknown): MarkupListFilter {
+function readFilter(value: unknown): TableFilter {
   if (!isPlainObject(value)) return NO_LIST_FILTER;
   const { query, statuses, columns, measuredOnly, withinDays, dateField } = value;
   const texts = Object.entries(isPlainObject(columns) ? columns : {}).filter(

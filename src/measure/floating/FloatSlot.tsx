@@ -1,6 +1,5 @@
 import "./floating.css";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import type { FloatingSurface } from "@app/state/floatingSurfaces";
 import { classNames } from "@app/widgets/classNames";
 import { Icon } from "@app/widgets/icon";
 import type { Point } from "@quorvel/core/geometry";
@@ -16,7 +15,7 @@ import {
   useRef,
   useState,
 } from "react";
-import { cornerPlace } from "./cornerPlace";
+import { type CardId, cornerPlace } from "./cornerPlace";
 import { forgetPlace, intoContainer, placeFromShares, readPlace, savePlace, sharesOfPlace } from "./rememberedPlace";
 
 interface Grip {
@@ -30,7 +29,7 @@ interface Grip {
 const GripContext = createContext<Grip | null>(null);
 
 /** Holds a card over the drawing: where it hides least, or where the person has put it. */
-export function FloatSlot({ id, children }: { readonly id: FloatingSurface; readonly children: ReactNode }) {
+export function FloatSlot({ id, children }: { readonly id: CardId; readonly children: ReactNode }) {
   const slot = useRef<HTMLDivElement>(null);
   const [shares, setShares] = useState(() => readPlace(id));
   const [dragged, setDragged] = useState<Point | null>(null);

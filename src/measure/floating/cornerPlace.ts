@@ -10,12 +10,15 @@ import { FLOAT_MARGIN } from "./rememberedPlace";
 
 const DETAILS_ANCHORS: readonly CornerAnchor[] = ["top-right", "bottom-right", "top-left", "bottom-left"];
 
+/** The cards over the drawing. */
+export type CardId = FloatingSurface | "find-similar";
+
 /** How bad it is to cover something, beside covering the drawing itself. */
 const CARD_WEIGHT = 50;
 const SELECTION_WEIGHT = 20;
 
 /** The corner in which a card hides least of the drawing and of what the person works on. */
-export function cornerPlace(id: FloatingSurface, container: HTMLElement, card: HTMLElement): Point {
+export function cornerPlace(id: CardId, container: HTMLElement, card: HTMLElement): Point {
   const origin = container.getBoundingClientRect();
   const inside = ({ x, y, width, height }: ClientRect, weight: number, grown: Partial<Rect> = {}): Obstacle => {
     const { x1 = 0, y1 = 0, x2 = 0, y2 = 0 } = grown;

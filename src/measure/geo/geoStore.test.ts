@@ -15,11 +15,7 @@ import {
 } from "./geoStore";
 
 const inspect = vi.hoisted(() => vi.fn<() => Promise<unknown>>());
-vi.mock("@quorvel/text/tagging/inspector", async (original) => ({
-  ...(await original<object>()),
-  inspectDocument: inspect,
-}));
-vi.mock("@quorvel/editing/pages/frame", () => ({ loadPdf: async () => ({}) }));
+vi.mock("@quorvel/text/tagging/background", () => ({ tagInBackground: inspect }));
 
 const wall = { id: 1, type: "Figure", page: 0, box: { x0: 0, y0: 0, x1: 50, y1: 50 } } as InspectedObject;
 const door = { ...wall, id: 2, box: { x0: 10, y0: 10, x1: 20, y1: 20 } };

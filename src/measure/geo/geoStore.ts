@@ -14,6 +14,7 @@ import {
   geodesicLength,
   regionAt,
 } from "@quorvel/measure/geo/regions";
+import { tagInBackground } from "@quorvel/text/tagging/background";
 import { type InspectedObject, type InspectionResult, inspectedObjectAt } from "@quorvel/text/tagging/inspector";
 
 interface GeoState {
@@ -104,16 +105,8 @@ export async function refreshObjectData(): Promise<void> {
   readBytes = bytes;
   geoStore.set({ data: "reading" });
   selectObject(null);
-  const data = await inspected(bytes).catch(() => NO_DATA);
+  const data = await tagInBackground(bytes, "inspect", {}).catch(() => ({ ...NO_DATA, truncated: true }));
   if (readBytes === bytes) geoStore.set({ data });
-}
-
-async function inspected(bytes: Uint8Array): Promise<InspectionResult> {
-  const [{ loadPdf }, { inspectDocument }] = await Promise.all([
-    import("@quorvel/editing/pages/frame"),
-    import("@quorvel/text/tagging/inspector"),
-  ]);
-  return inspectDocument(await loadPdf(bytes));
 }
 
 /** The drawing frames the selected object. */

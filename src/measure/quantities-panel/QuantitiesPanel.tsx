@@ -1,5 +1,5 @@
 import "./quantitiesPanel.css";
-import { hexOf } from "@app/adapter/markups/styles/styleOfMarkup";
+import { hexColourOf } from "@app/adapter/markups/styles/styleOfMarkup";
 import { areaUnitText, twoPlaces, valueText } from "@app/model/measuring/quantity-units";
 import type { IconName } from "@app/model/tool-registry/icons";
 import { useAppStore } from "@app/state/app-store/useAppStore";
@@ -29,7 +29,7 @@ export function QuantitiesPanel() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the quantities are those of the markups
   const { totals, items, counts } = useMemo(() => drawingQuantities(), [markups]);
   const imported = useMemo(() => readImportedQuantities(markups), [markups]);
-  const colours = new Map(counts.map(({ subject, colour }) => [subject.toLowerCase(), hexOf(colour)]));
+  const colours = new Map(counts.map(({ subject, colour }) => [subject.toLowerCase(), hexColourOf(colour)]));
   const hasNothing = items.length + imported.length === 0;
   return (
     <aside className="panel quantities" aria-label="Quantities">

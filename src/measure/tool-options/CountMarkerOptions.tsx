@@ -1,4 +1,5 @@
 import { countShapes } from "@app/model/tool-registry";
+import { FindSimilarButton } from "@app/search/symbols/dialog/FindSimilarButton";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Segments, TypedField } from "@app/widgets/field";
@@ -36,6 +37,7 @@ export function CountMarkerOptions() {
           onChange={(chosen) => setCountStyle({ shape: chosen })}
         />
       </span>
+      <FindSimilarButton />
       <Segments<number>
         label="Marker size"
         value={clamp(size, 8, 48)}

@@ -52,6 +52,17 @@ export type ToolStyles = { readonly [tool in ToolKind]?: ToolStyle };
 
 export const textTools: readonly ToolKind[] = ["freeText", "callout", "cloudPlus"];
 
+/** Tools whose shapes may be hatched. */
+export const hatchedTools: readonly ToolKind[] = [
+  ...(["rectangle", "ellipse", "polygon", "cloud", "cloudPlus", "area", "rectArea", "ellipseArea"] as const),
+];
+
+/** Tools whose shapes may be filled, and have a cloudy border. */
+export const filledTools: readonly ToolKind[] = [...hatchedTools, "callout", "freeText"];
+
+/** Tools whose lines may end in arrowheads and the like. */
+export const toolsWithEnds: readonly ToolKind[] = ["line", "polyline", "length"];
+
 const MAX_FAMILY_LENGTH = 60;
 const DEFAULT_HATCH_ANGLE = 45;
 const MARKER_YELLOW = "#ffcd45";

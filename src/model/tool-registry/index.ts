@@ -1,8 +1,6 @@
 // The drawings behind the icon names are in ./icons, which brings in the component framework.
 export * from "./controlsSymbols";
-export * from "./engineTools";
 export type { DialogIconName, IconName } from "./icons";
-export * from "./measureToolGroups";
 export * from "./styleChoices";
 export * from "./styleProperties";
 export * from "./tools";

@@ -5,11 +5,14 @@ import {
   commonStyleProperties,
   commonStyleValue,
   engineTools,
+  measureToolGroups,
   normaliseHatchAngle,
   type StyledMarkup,
   type StyleProperty,
   styleValueOf,
   symbolStrokes,
+  toolButtons,
+  toolKinds,
   toolRegistry,
 } from "./index";
 
@@ -21,6 +24,13 @@ function markup(kind: string, rest: Partial<StyledMarkup> = {}): StyledMarkup {
 test("no two tools answer to the same key", () => {
   const keys = toolRegistry.map(({ key }) => key).filter(Boolean);
   expect(new Set(keys).size).toBe(keys.length);
+});
+
+test("every tool has one button, but for those that stand elsewhere", () => {
+  const buttons = [...measureToolGroups.flatMap(({ tools }) => tools), ...Object.values(toolButtons).flat()];
+  expect(new Set(buttons).size).toBe(buttons.length);
+  const others = toolKinds.filter((tool) => !buttons.includes(tool));
+  expect(others).toEqual(["select", "pan", "viewport", "calibrate", "eraser"]);
 });
 
 test("whatever measures lengths, areas or angles draws in one colour", () => {

@@ -1,5 +1,5 @@
 import { type DigitalId, ID_LIMITS } from "@quorvel/core/bridge";
-import { displayName } from "@quorvel/forms/digital/certificates";
+import { holderName } from "@quorvel/forms/digital/certificates";
 import { readPkcs12 } from "@quorvel/forms/digital/keys/pkcs12";
 import { digest, hex } from "@quorvel/forms/digital/keys/provider";
 import { Store } from "../store";
@@ -72,8 +72,8 @@ async function addToBrowser(file: Uint8Array, password: string): Promise<ListedI
   }
   const listed = {
     id: fingerprint,
-    subject: displayName(subject),
-    issuer: displayName(issuer),
+    subject: holderName(subject),
+    issuer: holderName(issuer),
     notBefore,
     notAfter,
     fingerprint,

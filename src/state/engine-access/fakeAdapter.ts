@@ -99,6 +99,7 @@ export function fakeAdapter(overrides: Partial<MarkupAdapter> = {}): MarkupAdapt
     readXfdfForDocument: (xfdf) => readXfdf(xfdf),
     exportXfdf: () => "",
     exportXfdfInSlices: async () => "",
+    elementsBesideMarkups: () => [],
 
     setLayers: nothing,
     setHiddenMarkups: nothing,
@@ -170,6 +171,7 @@ export function fakeAdapter(overrides: Partial<MarkupAdapter> = {}): MarkupAdapt
 
     moveMarkupPages: nothing,
     setAsidePages: none,
+    canMovePagesInPlace: no,
     remapPagesInPlace: no,
     goTo: nothing,
     goToPoint: nothing,

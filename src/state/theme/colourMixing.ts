@@ -42,7 +42,7 @@ export function contrastRatio(one: string, other: string): number {
 }
 
 /** Cut, not rounded: a ratio that fails never reads as one that passes. */
-export function ratioText(ratio: number): string {
+export function contrastText(ratio: number): string {
   return `${Math.floor(ratio * 10) / 10}:1`;
 }
 

@@ -1,13 +1,13 @@
 import { BASE_TOKENS, type ColourMap } from "@quorvel/core/theme";
 import { expect, test } from "vitest";
-import { contrastRatio, mixColours, ratioText, rgbToHex } from "./colourMixing";
+import { contrastRatio, contrastText, mixColours, rgbToHex } from "./colourMixing";
 import { contrastWarnings, derivedTokens, themeCss } from "./derivedColours";
 
 test("colours mix and compare", () => {
   expect(rgbToHex(-3, 127.5, 300)).toBe("#0080ff");
   expect(mixColours("#000000", "#ffffff", 0.5)).toBe("#808080");
   expect(contrastRatio("#000000", "#ffffff")).toBeCloseTo(21);
-  expect([4.47, 3, 4.5].map(ratioText)).toEqual(["4.4:1", "3:1", "4.5:1"]);
+  expect([4.47, 3, 4.5].map(contrastText)).toEqual(["4.4:1", "3:1", "4.5:1"]);
 });
 
 const variablesOf = (css: string) => [...css.matchAll(/(--[\w-]+):/g)].map(([, name]) => name);

@@ -7,7 +7,14 @@ import {
   TOKEN_KEYS,
   type TokenKey,
 } from "@quorvel/core/theme";
-import { blendUntilContrast, contrastRatio, fadeUntilContrast, hexToRgb, mixColours, ratioText } from "./colourMixing";
+import {
+  blendUntilContrast,
+  contrastRatio,
+  contrastText,
+  fadeUntilContrast,
+  hexToRgb,
+  mixColours,
+} from "./colourMixing";
 
 export interface DerivedTokens {
   readonly values: Readonly<Record<TokenKey, string>>;
@@ -76,7 +83,7 @@ export function contrastWarnings(set: ThemeName, changes: ColourMap): ContrastWa
   const { accent, surround, panels, text }: Record<ColourKey, string> = { ...BASE_COLOURS[set], ...changes };
   const { values } = derivedTokens(set, changes);
   const check = (key: TokenKey, ratio: number, need: number, say: (ratio: string) => string): ContrastWarning | false =>
-    ratio < need && { key, ratio, need, message: say(ratioText(ratio)) };
+    ratio < need && { key, ratio, need, message: say(contrastText(ratio)) };
   const quietText = (key: "ink-2" | "ink-3", name: string) =>
     changes[key] !== undefined &&
     check(

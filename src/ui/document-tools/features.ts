@@ -4,15 +4,16 @@
  */
 import { notBuilt } from "@quorvel/core/notBuilt";
 
+export { openPressDialog, openTagDialog } from "@app/commands/document-tools/commands/dialogs";
 export { openSecurityDialog } from "@app/forms/document-security/securityDialog";
 export { openSign } from "@app/forms/signing-client/signaturesState";
 export { setDigitalIdsOpen } from "@app/state/digital-ids/digitalIds";
+export { openSpellingDialog } from "@app/ui/panels/comments/editor/spellingDialog";
 
 // Scans, tables and tags
+export const autoTagDocument = async () => (await import("../text-tools/tagging/taggingCommands")).autoTagDocument();
 export const openOcrDialog: () => void = notBuilt;
 export const startTableSnip: () => void = notBuilt;
-export const autoTagDocument: () => void = notBuilt;
-export const openTagDialog: (mode: "order" | "check") => void = notBuilt;
 
 // Other files from drawings, and drawings from other files
 export const openLightCopyDialog: (open: boolean) => void = notBuilt;
@@ -21,7 +22,5 @@ export const openExportDialog: (open: boolean) => void = notBuilt;
 export const openSaveAsImageDialog: (open: boolean) => void = notBuilt;
 export const openSaveAsPostScriptDialog: (open: boolean) => void = notBuilt;
 export const pickFilesForCreatePdf: () => void = notBuilt;
-export const openPressDialog: (part: "x1a" | "x3" | "x4" | "e1") => void = notBuilt;
 
-export const openSpellingDialog: (open: boolean) => void = notBuilt;
 export const workTogether: () => void = notBuilt;

@@ -1,11 +1,11 @@
 import type { MenuTarget } from "@app/state/viewer-store";
 import { expect, test, vi } from "vitest";
-import { contextMenuItems, type MenuRow, placeMenu, stampStatusMenuItems } from "./contextMenuModel";
+import { type ContextMenuRow, contextMenuItems, placeMenu, stampStatusMenuItems } from "./contextMenuModel";
 
 vi.mock("@app/state/isOffered", () => ({ isOffered: (id: string) => id !== "chest" }));
 
 /** "Copy, (Delete) | Back": disabled rows stand in brackets. */
-function written(rows: readonly MenuRow[]): string {
+function written(rows: readonly ContextMenuRow[]): string {
   const names = rows.map((row) => (row === "separator" ? "|" : row.disabled ? `(${row.label})` : row.label));
   return names.join(", ").replaceAll(", |, ", " | ");
 }

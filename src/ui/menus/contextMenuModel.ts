@@ -5,7 +5,7 @@ import { tidySeparators } from "./tidySeparators";
 
 /** What the menu over the sheet offers, and where it goes. `runMenuAction` runs the ids. */
 
-export interface MenuItem {
+export interface ContextMenuItem {
   readonly id: string;
   readonly label: string;
   /** The command whose key stands at the row's end. */
@@ -17,23 +17,23 @@ export interface MenuItem {
   readonly danger?: boolean;
 }
 
-export type MenuRow = MenuItem | "separator";
+export type ContextMenuRow = ContextMenuItem | "separator";
 
 type MarkupTarget = Extract<MenuTarget, { kind: "markup" }>;
 type PageTarget = Extract<MenuTarget, { kind: "page" }>;
 type LinkTarget = Extract<MenuTarget, { kind: "link" }>;
-type MenuItemExtras = Omit<MenuItem, "id" | "label">;
+type MenuItemExtras = Omit<ContextMenuItem, "id" | "label">;
 
-const item = (id: string, label: string, extras: MenuItemExtras = {}): MenuItem => ({ id, label, ...extras });
+const item = (id: string, label: string, extras: MenuItemExtras = {}): ContextMenuItem => ({ id, label, ...extras });
 /** The same with the key of the command of this id. */
-const keyed = (id: string, label: string, extras: MenuItemExtras = {}): MenuItem =>
+const keyed = (id: string, label: string, extras: MenuItemExtras = {}): ContextMenuItem =>
   item(id, label, { key: id, ...extras });
 
-export function contextMenuItems(target: MenuTarget): readonly MenuRow[] {
+export function contextMenuItems(target: MenuTarget): readonly ContextMenuRow[] {
   return tidySeparators(rowsFor(target).filter((row) => row === "separator" || isOffered(row.id)));
 }
 
-function rowsFor(target: MenuTarget): readonly MenuRow[] {
+function rowsFor(target: MenuTarget): readonly ContextMenuRow[] {
   switch (target.kind) {
     case "field":
       return [
@@ -53,7 +53,7 @@ function rowsFor(target: MenuTarget): readonly MenuRow[] {
   }
 }
 
-function pageRows({ canPaste, pagesOff }: PageTarget): readonly MenuRow[] {
+function pageRows({ canPaste, pagesOff }: PageTarget): readonly ContextMenuRow[] {
   const disabled = pagesOff;
   return [
     keyed("paste", "Paste here", { disabled: !canPaste }),
@@ -80,7 +80,14 @@ function pageRows({ canPaste, pagesOff }: PageTarget): readonly MenuRow[] {
   ];
 }
 
-function markupRows({ count, locked, canGroup, canUngroup, canPaste, stampStatus }: MarkupTarget): readonly MenuRow[] {
+function markupRows({
+  count,
+  locked,
+  canGroup,
+  canUngroup,
+  canPaste,
+  stampStatus,
+}: MarkupTarget): readonly ContextMenuRow[] {
   const severalOrLocked = count > 1 || locked;
   return [
     item("comment", "Comment", { disabled: count > 1 }),
@@ -105,7 +112,7 @@ function markupRows({ count, locked, canGroup, canUngroup, canPaste, stampStatus
 }
 
 /** Markups that the person may look at and answer, but not change. */
-function othersMarkupRows({ count, canPaste, canUngroup }: MarkupTarget): readonly MenuRow[] {
+function othersMarkupRows({ count, canPaste, canUngroup }: MarkupTarget): readonly ContextMenuRow[] {
   return [
     item("comment", "Comment", { disabled: count > 1 }),
     keyed("zoomSelection", "Zoom to"),
@@ -115,7 +122,7 @@ function othersMarkupRows({ count, canPaste, canUngroup }: MarkupTarget): readon
   ];
 }
 
-const TEXT_ROWS: readonly MenuRow[] = [
+const TEXT_ROWS: readonly ContextMenuRow[] = [
   item("copyText", "Copy", { key: "copy" }),
   "separator",
   item("text:highlight", "Highlight"),
@@ -131,7 +138,7 @@ const TEXT_ROWS: readonly MenuRow[] = [
   item("textComment", "Comment"),
 ];
 
-function linkRows({ editable, web }: LinkTarget): readonly MenuRow[] {
+function linkRows({ editable, web }: LinkTarget): readonly ContextMenuRow[] {
   return [
     item("followLink", web ? "Open link" : "Go to page"),
     ...(web ? [item("copyLink", "Copy address")] : []),
@@ -146,13 +153,13 @@ const menuStampStatuses: readonly string[] = [
 ];
 
 /** The row that opens the list of statuses; none for a markup without one. */
-function stampStatusEntry(status: string | undefined, locked: boolean): readonly MenuRow[] {
+function stampStatusEntry(status: string | undefined, locked: boolean): readonly ContextMenuRow[] {
   if (!status) return [];
   return ["separator", item("stampStatus", "Stamp status", { hint: status, disabled: locked })];
 }
 
 /** That list. It takes the place of the other rows until "Back" is picked. */
-export function stampStatusMenuItems(current: string, locked: boolean): readonly MenuRow[] {
+export function stampStatusMenuItems(current: string, locked: boolean): readonly ContextMenuRow[] {
   const statuses = menuStampStatuses.includes(current) ? menuStampStatuses : [...menuStampStatuses, current];
   return [
     ...statuses.map((status) =>

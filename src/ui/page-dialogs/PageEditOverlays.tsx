@@ -1,8 +1,11 @@
+import { batchLinkStore } from "@app/commands/drawing-set/link-review/batchLinkDialog";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import type { PageDialogState } from "@app/state/panel-stores/pagePanelStore";
+import { useStore } from "@app/state/useStore";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { ArticleBuilder } from "./articles/ArticleBuilder";
 import { ArticleList } from "./articles/ArticleList";
+import { BatchLinkDialog } from "./batch-link/BatchLinkDialog";
 import { BoxOverlay } from "./crop-and-long-page/BoxOverlay";
 import { LongPageDialog } from "./crop-and-long-page/LongPageDialog";
 import { DeletePagesDialog } from "./insert-and-remove/DeletePagesDialog";
@@ -18,6 +21,7 @@ import { Paperclips } from "./paperclips/Paperclips";
 /** The dialogs about pages and articles, and boxes drawn on pages. The pages panel's store says which is open, and for which pages. */
 export function PageEditOverlays() {
   const dialog = usePagePanelStore((state) => state.dialog);
+  const linksSheets = useStore(batchLinkStore, ({ isOpen }) => isOpen);
   const showsArticles = useViewerStore((state) => state.dialog === "articles");
   return (
     <>
@@ -25,6 +29,7 @@ export function PageEditOverlays() {
       <BoxOverlay />
       <PageActionsHost />
       <ArticleBuilder />
+      {linksSheets && <BatchLinkDialog />}
       {showsArticles && <ArticleList />}
       {dialog && <PageDialog {...dialog} />}
     </>

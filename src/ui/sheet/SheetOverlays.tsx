@@ -3,7 +3,7 @@ import { HelpHost } from "@app/ui/help";
 import { MediaDialog } from "./chips-and-bars/MediaDialogs";
 import { PresentationBar, ReadModeBar } from "./chips-and-bars/modeBars";
 import { ShortcutSheet } from "./chips-and-bars/ShortcutSheet";
-import { SoundClip } from "./chips-and-bars/SoundClip";
+import { SoundPlayer } from "./chips-and-bars/SoundPlayer";
 import { MarqueeBox, ViewChips } from "./chips-and-bars/ViewChips";
 import { FileLinkConfirm, LinkConfirm, LinkDialog, LinkPopup, SheetMenu, TextPopup } from "./popups";
 
@@ -20,7 +20,7 @@ export function SheetOverlays() {
       <LinkConfirm />
       <FileLinkConfirm />
       <MediaDialog />
-      <SoundClip />
+      <SoundPlayer />
       <ShortcutSheet />
       <HelpHost />
       <ReadModeBar />

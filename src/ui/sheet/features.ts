@@ -1,9 +1,8 @@
 /**
  * What the views over the sheet call elsewhere. `menus/features.ts` holds what the menus need, too.
  */
-import type { PageIndex } from "@quorvel/core/pageCounting";
-
 export { followFileLink, pickLinkedFile } from "@app/commands/drawing-set/fileLinks";
+export { followSetLink } from "@app/commands/drawing-set/open-set";
 export {
   attachedFileAt,
   goToClipPage,
@@ -13,6 +12,3 @@ export {
   refreshDocumentMedia,
 } from "@app/commands/pages/media";
 export { toolSetMenuItems } from "@app/ui/panels/markup-popup/toolSetMenu";
-
-/** Goes to a page of another file of the set that is open; false when none is, and no set can be opened. */
-export const followSetLink: (fileName: string, page: PageIndex) => boolean = () => false;

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { clipFacts } from "./chips-and-bars/MediaDialogs";
 import { roundedFileSize } from "./chips-and-bars/roundedFileSize";
-import { keysOf } from "./chips-and-bars/ShortcutSheet";
+import { shownKeys } from "./chips-and-bars/ShortcutSheet";
 import { placeAtBox } from "./popups/placeAtBox";
 import { SheetOverlays } from "./SheetOverlays";
 
@@ -138,7 +138,7 @@ test("texts and places", () => {
   expect(clipFacts({ ...clip, kind: "movie", type: "Video", assets })).toBe("Movie, Video; page 2; a.mp4, 2 KB");
 
   const command = { id: "open", label: "", group: "File", keys: ["Ctrl+O"], builtIn: true } as const;
-  expect([keysOf(command, {}), keysOf(command, { open: "" }), keysOf(command, { open: "F2" })]).toEqual([
+  expect([shownKeys(command, {}), shownKeys(command, { open: "" }), shownKeys(command, { open: "F2" })]).toEqual([
     ["Ctrl+O"],
     [],
     ["F2"],

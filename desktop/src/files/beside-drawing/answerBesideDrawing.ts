@@ -1,6 +1,6 @@
 import type { Shell } from "../../startup/shell";
 import { chooseSharedFolder } from "../folderDialogs";
-import { readSetMember } from "./setMembers";
+import { findSetMember, readSetMember } from "./setMembers";
 import { listSiblings, siblingPath } from "./siblings";
 import { SideFolder } from "./sideFolder";
 
@@ -15,6 +15,10 @@ export function answerBesideDrawing(shell: Shell): void {
   page.answer("desktop:side-write", (name, text) => side.write(name, text));
   page.on("desktop:side-stop", () => side.stop());
 
+  const refuseToOpen = () => {
+    const detail = "It is no longer in the folder, or is not a plain PDF file.";
+    window.showError("That drawing cannot be opened from here.", detail);
+  };
   page.answer("desktop:siblings-list", (token) => {
     const drawing = drawings.registry.resolve(token);
     return drawing ? listSiblings(drawing) : [];
@@ -23,10 +27,14 @@ export function answerBesideDrawing(shell: Shell): void {
     const drawing = drawings.registry.resolve(token);
     const path = drawing && (await siblingPath(drawing, name));
     if (path) return drawings.openForPage(path);
-    const detail = "It is no longer in the folder, or is not a plain PDF file.";
-    window.showError("That drawing cannot be opened from here.", detail);
+    refuseToOpen();
   });
 
+  page.on("desktop:set-member-open", async (setFile, relativePath) => {
+    const path = await findSetMember(await host.pickedPath(setFile), relativePath);
+    if (path) return drawings.openForPage(path);
+    refuseToOpen();
+  });
   page.answer("desktop:set-member-read", async (setFile, relativePath, probe) =>
     readSetMember(await host.pickedPath(setFile), relativePath, probe === true),
   );

@@ -87,7 +87,7 @@ test("the other drawings of a folder are listed and opened, but nothing outside 
 });
 
 test("members of a set lie in the set's own folder", async () => {
-  const { host, folder } = await startTestShell();
+  const { host, folder, received } = await startTestShell();
   await mkdir(join(folder, "set", "sub"), { recursive: true });
   for (const name of ["out.pdf", "set/a.qpset", "set/sub/x.pdf"]) await writeFile(join(folder, name), name);
   await symlink("../out.pdf", join(folder, "set", "link.pdf"));
@@ -111,4 +111,9 @@ test("members of a set lie in the set's own folder", async () => {
   for (const path of refused) expect(await read(1, path, false)).toBeNull();
   expect([await read(2, "sub/x.pdf", false), await read(set, "sub/x.pdf", false)]).toEqual([null, null]);
   expect(setMemberPath(set, `${"a/".repeat(128)}x.pdf`)).toBeNull(); // 261 characters
+
+  host.send("desktop:set-member-open", [1, "../out.pdf"]);
+  await expect.poll(() => host.dialogs.shown).toMatchObject([{ message: "That drawing cannot be opened from here." }]);
+  host.send("desktop:set-member-open", [1, "sub/x.pdf"]);
+  await expect.poll(() => received("desktop:open")).toMatchObject({ name: "x.pdf" });
 });

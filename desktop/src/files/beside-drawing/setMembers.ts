@@ -19,12 +19,8 @@ export function setMemberPath(setFile: unknown, relativePath: unknown): string |
   return isUnder(path, dirname(setFile)) ? path : null;
 }
 
-/** The drawing that a set file names; empty for a probe that passes, null for a drawing that may not be read. */
-export async function readSetMember(
-  setFile: unknown,
-  relativePath: unknown,
-  isProbe: boolean,
-): Promise<Uint8Array | null> {
+/** The file of a drawing that a set file names; null for one that isn't there, or that the page may not have. */
+export async function findSetMember(setFile: unknown, relativePath: unknown): Promise<string | null> {
   const path = setMemberPath(setFile, relativePath);
   if (path === null) return null;
   try {
@@ -32,11 +28,21 @@ export async function readSetMember(
     if (!(await stat(set)).isFile()) return null;
     const [folder, member] = await Promise.all([realpath(dirname(set)), realpath(path)]);
     const found = await stat(member);
-    if (!isUnder(member, folder) || !found.isFile() || found.size > MAX_SET_MEMBER_BYTES) return null;
-    return isProbe ? new Uint8Array() : bytesOf(await readFile(member));
+    return isUnder(member, folder) && found.isFile() && found.size <= MAX_SET_MEMBER_BYTES ? path : null;
   } catch {
     return null;
   }
+}
+
+/** The drawing that a set file names; empty for a probe that passes, null for a drawing that may not be read. */
+export async function readSetMember(
+  setFile: unknown,
+  relativePath: unknown,
+  isProbe: boolean,
+): Promise<Uint8Array | null> {
+  const path = await findSetMember(setFile, relativePath);
+  if (path === null) return null;
+  return isProbe ? new Uint8Array() : readFile(path).then(bytesOf, () => null);
 }
 
 function isUnder(path: string, folder: string): boolean {

@@ -1,5 +1,5 @@
 import { mkdir, rm } from "node:fs/promises";
-import type { HiddenPage, HiddenPageOptions, PrintOptions } from "../desktopHost";
+import type { HiddenPage, HiddenPageOptions, PaperPrintOptions } from "../desktopHost";
 import { type BrowserEvent, BrowserProcess } from "./browserProcess";
 import { attachFirstPage, type BrowserPage } from "./firstPage";
 import { hiddenPageSwitches } from "./launchOptions";
@@ -84,7 +84,10 @@ class BrowserHiddenPage implements HiddenPage {
     return { title, url };
   }
 
-  async print({ paper, landscape, margin, backgrounds }: PrintOptions, maxBytes: number): Promise<Uint8Array | null> {
+  async print(
+    { paper, landscape, margin, backgrounds }: PaperPrintOptions,
+    maxBytes: number,
+  ): Promise<Uint8Array | null> {
     const { stream } = await this.#command<{ stream: string }>("Page.printToPDF", {
       paperWidth: paper.width,
       paperHeight: paper.height,

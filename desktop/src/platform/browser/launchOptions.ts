@@ -1,7 +1,8 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { Size } from "@quorvel/core/geometry";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import type { HiddenPageOptions, Size, WindowOptions } from "../desktopHost";
+import type { HiddenPageOptions, WindowOptions } from "../desktopHost";
 import { HOST_PATHS, SERVED_HOST, SERVED_ORIGIN } from "../pages/addresses";
 
 /** What keeps the browser to the one page: no greeting, no services of its own, no files of others. */

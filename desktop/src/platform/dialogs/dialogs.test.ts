@@ -6,7 +6,7 @@ import type { Dialogs, MessageBox } from "../desktopHost";
 import type { RunTool } from "../system/tools";
 import { fewDialogs } from "./fewDialogs";
 import { macDialogs } from "./macDialogs";
-import type { Question, QuestionAnswer } from "./questionWindow";
+import type { QuestionAnswer, WindowQuestion } from "./questionWindow";
 import { typedDialogs } from "./typedDialogs";
 import { windowsDialogs } from "./windowsDialogs";
 
@@ -62,7 +62,7 @@ test("a typed path opens drawings only, and replaces no file without a question"
   const [plan, notes] = [join(folder, "plan.pdf"), join(folder, "notes.txt")];
   for (const file of [plan, notes]) await writeFile(file, "");
   await mkdir(join(folder, "folder.pdf"));
-  const asked: Question[] = [];
+  const asked: WindowQuestion[] = [];
   const answers: (QuestionAnswer | null)[] = [];
   const { openFiles, saveFile, showMessage } = typedDialogs(async (question) => {
     asked.push(question);

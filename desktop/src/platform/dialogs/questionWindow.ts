@@ -6,7 +6,7 @@ import { BrowserProcess } from "../browser/browserProcess";
 import { attachFirstPage } from "../browser/firstPage";
 import { lonelyWindowSwitches } from "../browser/launchOptions";
 
-export interface Question {
+export interface WindowQuestion {
   title: string;
   message: string;
   detail?: string;
@@ -23,7 +23,7 @@ export interface QuestionAnswer {
 }
 
 /** Null when no window could be shown. */
-export type AskInWindow = (question: Question) => Promise<QuestionAnswer | null>;
+export type AskInWindow = (question: WindowQuestion) => Promise<QuestionAnswer | null>;
 
 const LOOK_EVERY_MS = 50;
 
@@ -48,7 +48,7 @@ const WAIT_FOR_ANSWER = `new Promise((resolve) => {
  * Asks in a browser window of its own, with a profile of its own. The application's page can neither see nor answer it:
  * what is typed there was typed by the person.
  */
-export async function askInWindow(program: string, question: Question): Promise<QuestionAnswer | null> {
+export async function askInWindow(program: string, question: WindowQuestion): Promise<QuestionAnswer | null> {
   const profile = await mkdtemp(join(tmpdir(), "quorvel-question-"));
   const browser = new BrowserProcess(program, lonelyWindowSwitches(profile, questionPage(question), SIZE));
   const cancelled = { button: question.cancelButton, text: "" };
@@ -75,7 +75,15 @@ export async function askInWindow(program: string, question: Question): Promise<
   }
 }
 
-function questionPage({ title, message, detail = "", buttons, defaultButton, cancelButton, field }: Question): string {
+function questionPage({
+  title,
+  message,
+  detail = "",
+  buttons,
+  defaultButton,
+  cancelButton,
+  field,
+}: WindowQuestion): string {
   // The first button of a form answers the Enter key.
   const order = [...buttons.keys()].sort((a, b) => Number(b === defaultButton) - Number(a === defaultButton));
   const focus = field === undefined ? " autofocus" : "";

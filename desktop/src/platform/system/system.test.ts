@@ -3,7 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test, vi } from "vitest";
 import { parseDisplays } from "./displays";
-import { KeyringStorage } from "./keyring";
+import { desktopKeyring, macKeychain, windowsProtection } from "./keyKeepers";
+import { type KeyKeeper, SealedSecrets } from "./sealedSecrets";
 import { takeInstanceLock } from "./singleInstance";
 import type { RunTool } from "./tools";
 import { documentsFolder } from "./userFolders";
@@ -22,24 +23,65 @@ eDP-1 connected primary 1920x1080+0-20 (normal left inverted right x axis y axis
   ]);
 });
 
-test("secrets are sealed with a key of the keyring, and not at all without one", async () => {
-  let kept = "";
-  const keyring: RunTool = async (_, [verb], input) => {
-    if (verb === "store") kept = input!;
-    return { code: verb === "lookup" && !kept ? 1 : 0, output: kept };
-  };
-  const storage = new KeyringStorage(keyring, "secret-tool");
+/** Answers as the tools of each system do. `seen` is what others on the computer can read: the command lines. */
+const KEEPERS: Record<string, () => { keeper: KeyKeeper; lock: () => void; seen: string[] }> = {
+  "the keyring of a Linux desktop"() {
+    const [seen, state] = [[] as string[], { kept: "", isLocked: false }];
+    const run: RunTool = async (_, args, input) => {
+      seen.push(args.join(" "));
+      if (args[0] === "store") state.kept = input!;
+      if (args[0] === "search") return { code: 0, output: state.kept && "[/1]" };
+      return state.kept && !state.isLocked ? { code: 0, output: state.kept } : { code: 1, output: "" };
+    };
+    return { keeper: desktopKeyring(run, "secret-tool"), lock: () => Object.assign(state, { isLocked: true }), seen };
+  },
+  "the keychain of macOS"() {
+    const [seen, state] = [[] as string[], { kept: "", isLocked: false }];
+    const run: RunTool = async (_, args, input) => {
+      seen.push(args.join(" "));
+      if (args[0] === "-i") state.kept = /^add-generic-password .* -w "(.+)"\n$/.exec(input!)![1]!;
+      if (state.isLocked) return { code: 36, output: "" };
+      return state.kept ? { code: 0, output: `${state.kept}\n` } : { code: 44, output: "" };
+    };
+    return { keeper: macKeychain(run), lock: () => Object.assign(state, { isLocked: true }), seen };
+  },
+  "a file that Windows protects"() {
+    const [seen, state] = [[] as string[], { isLocked: false }];
+    const run: RunTool = async (_, args, input) => {
+      seen.push(args.join(" "));
+      const [, text] = input!.split(" ");
+      // Enough to tell what is protected from what isn't.
+      return { code: state.isLocked ? 1 : 0, output: Buffer.from(text!, "base64").reverse().toString("base64") };
+    };
+    const file = join(mkdtempSync(join(folder, "data-")), "new", "sealing-key");
+    const keeper = windowsProtection(run, () => file);
+    return { keeper, lock: () => Object.assign(state, { isLocked: true }), seen };
+  },
+};
+
+test.each(Object.entries(KEEPERS))("secrets are sealed with a key in %s", async (_, make) => {
+  const { keeper, lock, seen } = make();
+  const storage = new SealedSecrets(keeper);
   const sealed = await storage.seal("sécret");
-  expect(await new KeyringStorage(keyring, "secret-tool").open(sealed)).toBe("sécret");
+  expect(await new SealedSecrets(keeper).open(sealed)).toBe("sécret");
   await expect(storage.open(sealed.with(-1, sealed.at(-1)! ^ 1))).rejects.toThrow();
+  const key = (await keeper.find())!;
+  expect(key).toHaveLength(32);
+  expect(seen.join()).not.toContain(key.toString("base64"));
 
-  const locked = vi.fn<RunTool>(async (_, [verb]) => ({ code: 1, output: verb === "search" ? "[/1]" : "" }));
-  await expect(new KeyringStorage(locked, "secret-tool").seal("secret")).rejects.toThrow("locked");
-  expect(locked.mock.calls.map(([, [verb]]) => verb)).not.toContain("store");
+  // A new key would take the place of the one there, and with it every secret.
+  lock();
+  const keep = vi.spyOn(keeper, "keep");
+  expect(await new SealedSecrets(keeper).isAvailable()).toBe(false);
+  expect(keep).not.toHaveBeenCalled();
+});
 
-  const without = new KeyringStorage(keyring, null);
+test("nothing is sealed where no key is kept, or none that is there the next time", async () => {
+  const without = new SealedSecrets(null);
   expect(await without.isAvailable()).toBe(false);
   await expect(without.seal("secret")).rejects.toThrow("no keyring");
+  const forgetful: KeyKeeper = { find: async () => null, keep: async () => {} };
+  await expect(new SealedSecrets(forgetful).seal("secret")).rejects.toThrow("could not be used");
 });
 
 test("of starts at the same moment one is the first, and is given the others", async () => {

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { type AddedId, type DigitalId, type DigitalIdList, ID_LIMITS } from "@quorvel/core/bridge/signing";
 import type { IdFileContents, StoreSignature } from "../../../signer";
 import type { SecretStorage } from "../../platform/desktopHost";
-import { type KeptId, MAX_CHAIN, readIdFile, setIdFileAside, writeIdFile } from "./idFile";
+import { type KeptId, MAX_CHAIN, readSavedIds, setIdFileAside, writeIdFile } from "./idFile";
 import { fingerprintOf, isIdRef, thumbprintOf } from "./idReferences";
 
 const MAX_PASSWORD = 1024;
@@ -141,7 +141,7 @@ export class DigitalIdStore {
   /** Reads the file as soon as its keys can be opened. One that can't be read now may be readable later. */
   async #load(): Promise<void> {
     if (this.#isRead || !(await this.#canSave())) return;
-    const found = await readIdFile(this.#file);
+    const found = await readSavedIds(this.#file);
     this.#isDamaged = !found?.isWhole;
     if (!found) return;
     this.#isRead = true;

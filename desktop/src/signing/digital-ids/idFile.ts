@@ -20,13 +20,13 @@ const MAX_NAME = 512;
 export const MAX_CHAIN = 10;
 
 /** `isWhole`: nothing in the file was left out. */
-export interface ReadIds {
+export interface SavedIds {
   readonly ids: readonly KeptId[];
   readonly isWhole: boolean;
 }
 
 /** Reads the saved IDs. A missing file has none; null when what is there can't be read. */
-export async function readIdFile(path: string): Promise<ReadIds | null> {
+export async function readSavedIds(path: string): Promise<SavedIds | null> {
   try {
     const file = await open(path, "r");
     try {

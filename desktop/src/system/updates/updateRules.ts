@@ -1,5 +1,6 @@
 import { isAbsolute } from "node:path";
 import type { UpdateStatus } from "@quorvel/core/bridge/shell";
+import type { FlatValues } from "../../platform/updates/releaseFeed";
 import { PRODUCT } from "../../window/mainWindow";
 
 /** How this copy came onto the computer. */
@@ -21,24 +22,7 @@ export function installKind({ platform, isPackaged, settings, packageType }: Ins
   return platform === "darwin" ? "mac" : "other";
 }
 
-/** Where releases are found, as the package says. */
-export type UpdateFeed = Readonly<Record<string, string | boolean>>;
-
-/** Reads a list of names with one value each; null for anything else. */
-export function parseFeed(text: string): UpdateFeed | null {
-  const entries = text
-    .split(/\r?\n/)
-    .map((line) => /^([\w-]+):[ \t]+(?:"([^"]*)"|'([^']*)'|([^#]*?))[ \t]*(?:#.*)?$/.exec(line))
-    .filter((found) => found !== null)
-    .map(([, name, double, single, bare]) => [name!, double ?? single ?? readScalar(bare!)] as const);
-  return entries.length > 0 ? Object.fromEntries(entries) : null;
-}
-
-function readScalar(text: string): string | boolean {
-  return text === "true" || (text === "false" ? false : text);
-}
-
-export function needsToken(feed: UpdateFeed | null): boolean {
+export function needsToken(feed: FlatValues | null): boolean {
   return feed?.provider === "github" && feed.private === true;
 }
 

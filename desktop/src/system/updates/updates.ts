@@ -2,6 +2,7 @@ import { accessSync, constants, existsSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { UpdateStatus } from "@quorvel/core/bridge/shell";
 import type { DesktopHost, UpdateService } from "../../platform/desktopHost";
+import { type FlatValues, parseFlatYaml } from "../../platform/updates/releaseFeed";
 import { makeFakeUpdateService } from "./fakeUpdateService";
 import {
   appImageInstallProblem,
@@ -9,8 +10,6 @@ import {
   type InstallKind,
   installKind,
   needsToken,
-  parseFeed,
-  type UpdateFeed,
   updateErrorText,
   whyNoUpdates,
 } from "./updateRules";
@@ -34,7 +33,7 @@ export class Updates {
   readonly #settings: NodeJS.ProcessEnv;
   readonly #isFake: boolean;
   readonly #kind: InstallKind;
-  readonly #feed: UpdateFeed | null;
+  readonly #feed: FlatValues | null;
   readonly #token: string | null;
   #service: UpdateService | null = null;
   #status: UpdateStatus = { kind: "idle" };
@@ -48,7 +47,7 @@ export class Updates {
     const packageType = this.#readResource("package-type");
     this.#kind = this.#isFake ? "nsis" : installKind({ platform, isPackaged, settings, packageType });
     const feed = this.#readResource("app-update.yml");
-    this.#feed = feed === null ? null : parseFeed(feed);
+    this.#feed = feed === null ? null : parseFlatYaml(feed);
     this.#token = needsToken(this.#feed) ? this.#readResource("update-token") : null;
   }
 

@@ -1,6 +1,6 @@
 import type { MenuCommand } from "@quorvel/core/bridge/commands";
 import { displayName } from "../../files/access";
-import type { MenuItem } from "../../platform/desktopHost";
+import type { NativeMenuItem } from "../../platform/desktopHost";
 import { PRODUCT } from "../mainWindow";
 
 export interface MenuHandlers {
@@ -17,9 +17,9 @@ export interface MenuHandlers {
   reload?(): void;
 }
 
-const SEPARATOR: MenuItem = { kind: "separator" };
+const SEPARATOR: NativeMenuItem = { kind: "separator" };
 
-const role = (name: string, label?: string, accelerator?: string): MenuItem => ({
+const role = (name: string, label?: string, accelerator?: string): NativeMenuItem => ({
   kind: "role",
   role: name,
   label,
@@ -37,16 +37,16 @@ export function menuTemplate(
   handlers: MenuHandlers,
   recent: readonly string[],
   platform = process.platform,
-): MenuItem[] {
+): NativeMenuItem[] {
   const isMac = platform === "darwin";
-  const own = (label: string, choose: () => void, accelerator?: string): MenuItem => ({
+  const own = (label: string, choose: () => void, accelerator?: string): NativeMenuItem => ({
     kind: "command",
     label,
     accelerator,
     choose,
   });
   /** The page handles its own keys: the menu only shows them. */
-  const page = (label: string, command: MenuCommand, accelerator?: string, registersKey = false): MenuItem => ({
+  const page = (label: string, command: MenuCommand, accelerator?: string, registersKey = false): NativeMenuItem => ({
     kind: "command",
     label,
     accelerator,
@@ -54,7 +54,7 @@ export function menuTemplate(
     choose: () => handlers.command(command),
   });
 
-  const app: MenuItem[] = [
+  const app: NativeMenuItem[] = [
     own(`About ${PRODUCT}`, handlers.about),
     own("Check for updates...", handlers.checkForUpdates),
     SEPARATOR,
@@ -68,7 +68,7 @@ export function menuTemplate(
     SEPARATOR,
     own(`Quit ${PRODUCT}`, handlers.quit, "Cmd+Q"),
   ];
-  const file: MenuItem[] = [
+  const file: NativeMenuItem[] = [
     {
       kind: "command",
       label: "&Open...",
@@ -85,7 +85,7 @@ export function menuTemplate(
     page("&Close drawing", "closeTab", "CmdOrCtrl+W", true),
     ...(isMac ? [] : [SEPARATOR, own("E&xit", handlers.quit, "Ctrl+Q")]),
   ];
-  const edit: MenuItem[] = [
+  const edit: NativeMenuItem[] = [
     page("&Undo", "undo", "CmdOrCtrl+Z"),
     page("&Redo", "redo", isMac ? "CmdOrCtrl+Shift+Z" : "CmdOrCtrl+Y"),
     SEPARATOR,
@@ -96,7 +96,7 @@ export function menuTemplate(
     page("&Find", "search", "CmdOrCtrl+F"),
   ];
   const { reload, toggleDevTools } = handlers;
-  const view: MenuItem[] = [
+  const view: NativeMenuItem[] = [
     page("Zoom in", "zoomIn", "CmdOrCtrl+="),
     page("Zoom out", "zoomOut", "CmdOrCtrl+-"),
     page("Fit page", "fitPage", "0"),
@@ -111,14 +111,14 @@ export function menuTemplate(
       ? [SEPARATOR, own("Reload", reload, "CmdOrCtrl+R"), own("Developer tools", toggleDevTools, "CmdOrCtrl+Shift+I")]
       : []),
   ];
-  const help: MenuItem[] = [
+  const help: NativeMenuItem[] = [
     page("&Keyboard shortcuts", "shortcuts", "?"),
     ...(isMac
       ? []
       : [SEPARATOR, own("Check for &updates...", handlers.checkForUpdates), own(`&About ${PRODUCT}`, handlers.about)]),
   ];
   const window = [role("minimize"), role("zoom"), SEPARATOR, role("front")];
-  const submenu = (label: string, items: MenuItem[]): MenuItem => ({ kind: "submenu", label, items });
+  const submenu = (label: string, items: NativeMenuItem[]): NativeMenuItem => ({ kind: "submenu", label, items });
   return [
     ...(isMac ? [submenu(PRODUCT, app)] : []),
     submenu("&File", file),
@@ -130,9 +130,9 @@ export function menuTemplate(
 }
 
 /** The newest drawing first; the first nine can be chosen by their digit. */
-function recentItems(handlers: MenuHandlers, recent: readonly string[], platform: NodeJS.Platform): MenuItem[] {
+function recentItems(handlers: MenuHandlers, recent: readonly string[], platform: NodeJS.Platform): NativeMenuItem[] {
   if (recent.length === 0) return [{ kind: "command", label: "No recent files", enabled: false, choose: () => {} }];
-  const items = recent.map((path, index): MenuItem => {
+  const items = recent.map((path, index): NativeMenuItem => {
     const label = `${index < 9 ? `&${index + 1} ` : ""}${escapeAmp(displayName(path, platform))}`;
     return { kind: "command", label, sublabel: path, toolTip: path, choose: () => handlers.openRecent(path) };
   });

@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import type { MenuItem } from "../../platform/desktopHost";
+import type { NativeMenuItem } from "../../platform/desktopHost";
 import { startTestShell } from "../../startup/testShell";
 import { type MenuHandlers, menuTemplate } from "./menuTemplate";
 
@@ -16,9 +16,9 @@ const handlers = {
   checkForUpdates: vi.fn(),
 } satisfies MenuHandlers;
 
-const itemsOf = (menu: MenuItem[], label: string) =>
+const itemsOf = (menu: NativeMenuItem[], label: string) =>
   menu.flatMap((item) => (item.kind === "submenu" && item.label === label ? item.items : []));
-const labels = (items: MenuItem[]) => items.map((item) => ("label" in item ? item.label : item.kind));
+const labels = (items: NativeMenuItem[]) => items.map((item) => ("label" in item ? item.label : item.kind));
 
 test("the native menu offers what the page and the shell can do", () => {
   const menu = menuTemplate(handlers, [], "darwin");

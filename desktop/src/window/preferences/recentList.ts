@@ -3,13 +3,13 @@ import { posix, win32 } from "node:path";
 import type { RecentFile } from "@quorvel/core/bridge/files";
 import { displayName, pathKey } from "../../files/access";
 
-export const MAX_RECENT = 10;
+export const MAX_RECENT_DRAWINGS = 10;
 
 /** The list with this path first, and once. */
 export function pushRecent(
   list: readonly string[],
   path: string,
-  limit = MAX_RECENT,
+  limit = MAX_RECENT_DRAWINGS,
   platform = process.platform,
 ): string[] {
   return [path, ...removeRecent(list, path, platform)].slice(0, limit);
@@ -23,7 +23,7 @@ export function removeRecent(list: readonly string[], path: string, platform = p
 /** The paths of any value that was stored. */
 export function parseRecent(value: unknown): string[] {
   if (!Array.isArray(value)) return [];
-  return value.filter((path): path is string => typeof path === "string" && path !== "").slice(0, MAX_RECENT);
+  return value.filter((path): path is string => typeof path === "string" && path !== "").slice(0, MAX_RECENT_DRAWINGS);
 }
 
 /** The list as the page sees it, and the paths behind its keys, which never reach the page. */

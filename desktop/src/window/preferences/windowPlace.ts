@@ -1,5 +1,6 @@
+import type { Size } from "@quorvel/core/geometry";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import type { Bounds, Size } from "../../platform/desktopHost";
+import type { Bounds } from "../../platform/desktopHost";
 
 export const DEFAULT_SIZE: Size = { width: 1440, height: 900 };
 export const MIN_SIZE: Size = { width: 800, height: 560 };

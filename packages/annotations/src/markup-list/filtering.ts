@@ -1,11 +1,11 @@
 import { statusPlace } from "./ordering";
 import {
+  coloursLookAlike,
   compareText,
   type MarkupListFilter,
   type MarkupListOptions,
   type MarkupListRow,
   rowSearchText,
-  sameColour,
   statusKey,
   type TypeLabel,
   typeItself,
@@ -19,7 +19,7 @@ export function matchesMarkupFilter(
   const { authors, types, colours, statuses } = filter;
   if (filter.measuredOnly && row.value === "") return false;
   if (types.length > 0 && !types.includes(row.type)) return false;
-  if (colours.length > 0 && !colours.some((colour) => sameColour(colour, row.colour))) return false;
+  if (colours.length > 0 && !colours.some((colour) => coloursLookAlike(colour, row.colour))) return false;
   if (statuses.length > 0 && !statuses.some((status) => status.toLowerCase() === statusKey(row.status))) return false;
   if (authors.length > 0 && !authorsOf(row, filter.includeReplies).some((author) => authors.includes(author))) {
     return false;
@@ -86,7 +86,7 @@ function countColours(rows: readonly MarkupListRow[]): MarkupFacet[] {
   const seen: string[] = [];
   return countValues(
     rows.map(({ colour }) => {
-      const known = seen.find((value) => sameColour(value, colour));
+      const known = seen.find((value) => coloursLookAlike(value, colour));
       if (known !== undefined) return known;
       seen.push(colour.toLowerCase());
       return colour.toLowerCase();

@@ -1,6 +1,7 @@
 import { describe, expect, test } from "vitest";
 import {
   activeFilterCount,
+  coloursLookAlike,
   compareTimes,
   EMPTY_MARKUP_FILTER,
   filterMarkupRows,
@@ -12,7 +13,6 @@ import {
   type MarkupListRow,
   type MarkupSortKey,
   numberByCreation,
-  sameColour,
   sortMarkupRows,
 } from "./listModel";
 import { markupFilterFacets, markupListGroup } from "./orderingAndFilters";
@@ -181,5 +181,5 @@ describe("filtering", () => {
     ["#000000", "#0C0c0C", true],
     ["", "", true],
     ["", "#000000", false],
-  ])("takes %j and %j for the same colour: %s", (a, b, same) => expect(sameColour(a, b)).toBe(same));
+  ])("takes %j and %j for the same colour: %s", (a, b, same) => expect(coloursLookAlike(a, b)).toBe(same));
 });

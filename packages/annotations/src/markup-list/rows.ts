@@ -135,7 +135,7 @@ export function dayKey(time: number): string {
 }
 
 /** True when nobody would tell the two colours apart in a list. */
-export function sameColour(a: string | null | undefined, b: string | null | undefined): boolean {
+export function coloursLookAlike(a: string | null | undefined, b: string | null | undefined): boolean {
   if (!a || !b) return a === b;
   const [first, second] = [parseHexColour(a), parseHexColour(b)];
   if (!first || !second) return a.toLowerCase() === b.toLowerCase();

@@ -5,10 +5,10 @@ import { join } from "node:path";
 import { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
 import { readTrueType } from "@quorvel/fonts/programs/truetype";
 import { cmapFormat4, cmapTable, makeTrueType, simpleGlyph } from "@quorvel/fonts/programs/truetype/testFonts";
-import { PDFDocument, PDFName, type PDFRef, savePdf } from "@quorvel/pdf/library/pdfLibrary";
+import { PDFDocument, PDFName, type PDFRef, savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import { describe, expect, test, vi } from "vitest";
 import { PAGE_ASSETS } from "../../../../scripts/pageAssets.mjs";
-import { appearanceStream, type AppearanceFonts as FontHost } from "../drawing/appearance-stream";
+import { type AppearanceFaces, appearanceStream } from "../drawing/appearance-stream";
 import { markupDrawingList } from "../drawing/drawing-lists";
 import type { Annotation } from "../model/markupRecord";
 import { createAnnotation, type NewMarkup } from "../model/operations";
@@ -138,7 +138,7 @@ describe("the fonts of written markups", () => {
 });
 
 /** A file with one page that shows the markups' appearances. */
-async function pageOf(markups: readonly Annotation[], host?: FontHost): Promise<Uint8Array> {
+async function pageOf(markups: readonly Annotation[], host?: AppearanceFaces): Promise<Uint8Array> {
   const document = await PDFDocument.create();
   const { context } = document;
   const page = document.addPage([420, 100]);
@@ -168,7 +168,7 @@ async function pageOf(markups: readonly Annotation[], host?: FontHost): Promise<
     context.register(context.stream(markups.map((_, index) => `/X${index} Do`).join("\n"))),
   );
   for (const [face, ref] of faces) writeFaceObjects(context, face.parts(), ref);
-  return savePdf(document);
+  return savePdfAsIs(document);
 }
 
 /** Hebrew letters, each with each of ten marks. */

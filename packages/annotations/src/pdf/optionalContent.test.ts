@@ -1,4 +1,11 @@
-import { loadPdf, PDFDocument, PDFName, type PDFRef, savePdf, textString } from "@quorvel/pdf/library/pdfLibrary";
+import {
+  loadPdfAsIs,
+  PDFDocument,
+  PDFName,
+  type PDFRef,
+  savePdfAsIs,
+  textString,
+} from "@quorvel/pdf/library/pdfLibrary";
 import { describe, expect, test } from "vitest";
 import {
   type ContentNode,
@@ -85,7 +92,7 @@ describe("in a file", async () => {
   test("printing leaves out what doesn't print", async () => {
     const page = document.addPage();
     page.node.set(PDFName.of("Annots"), context.obj([{ OC: walls }, { OC: doors }, {}]));
-    const plain = await savePdf(document);
+    const plain = await savePdfAsIs(document);
     const layers = [{ id: doorsId, name: "Doors", visible: true }];
     expect(await withPrintLayers(plain, layers)).toBe(plain);
 
@@ -93,7 +100,7 @@ describe("in a file", async () => {
       PDFName.of("OCProperties"),
       context.obj({ OCGs: [walls, doors], D: { Name: textString("D") } }),
     );
-    const printed = await loadPdf(await withPrintLayers(await savePdf(document), layers));
+    const printed = await loadPdfAsIs(await withPrintLayers(await savePdfAsIs(document), layers));
     expect(printed.getPage(0).node.Annots()?.size()).toBe(2);
     expect(String(printed.catalog.get(PDFName.of("OCProperties")))).toContain(`/ON [ ${walls} ]\n/OFF [ ${doors} ]`);
   });

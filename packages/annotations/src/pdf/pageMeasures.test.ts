@@ -1,6 +1,6 @@
 import { textOf } from "@quorvel/core/xml/guardedXml";
 import { makeScale, type RectilinearMeasure, toPdfMeasure } from "@quorvel/measure/scales";
-import { loadPdf, PDFDocument, PDFName, PDFString, savePdf, textString } from "@quorvel/pdf/library/pdfLibrary";
+import { loadPdfAsIs, PDFDocument, PDFName, PDFString, savePdfAsIs, textString } from "@quorvel/pdf/library/pdfLibrary";
 import { describe, expect, test, vi } from "vitest";
 import {
   pageScaleFromMeasure,
@@ -49,7 +49,7 @@ describe("stored page scales", () => {
 
 describe("measures in a PDF", () => {
   async function reopened(document: PDFDocument): Promise<PDFDocument> {
-    return loadPdf(await savePdf(document));
+    return loadPdfAsIs(await savePdfAsIs(document));
   }
 
   test("give page scales and viewports back", async () => {

@@ -1,7 +1,7 @@
 import { spawnSync } from "node:child_process";
-import { loadPdf } from "@quorvel/pdf/library/pdfLibrary";
+import { loadPdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
-import { buildSummaryPdf, type ListedMarkup } from "./markupsSummary";
+import { buildSummaryPdf, type ReportedMarkup } from "./markupsSummary";
 import { cutText, fitText, winAnsiSafe, wrapCellText } from "./reportTexts";
 
 const letters = (text: string) => text.length;
@@ -19,7 +19,7 @@ test("texts have only what the standard fonts have, and no more than there is ro
   expect([fitText("Ann Lee", 7, letters), fitText("Ann Leeson", 7, letters)]).toEqual(["Ann Lee", "Ann ..."]);
 });
 
-function markup(id: string, fields: Partial<ListedMarkup> = {}): ListedMarkup {
+function markup(id: string, fields: Partial<ReportedMarkup> = {}): ReportedMarkup {
   const created = "2026-05-20T09:30:00Z";
   return { id, page: 3, kind: "cloud", author: "Ines", created, contents: "", replies: [], status: "open", ...fields };
 }
@@ -54,7 +54,7 @@ test.skipIf(!hasPdftotext)("lists markups by page and age", async () => {
     "3|3|Cloud|Ines|2026-05-20|None|Move the ?oor",
     ...["Ann: Done", "Quorvel PDF - page 1 of 1"],
   ]);
-  expect((await loadPdf(pdf)).getTitle()).toBe("Plan - markups summary");
+  expect((await loadPdfAsIs(pdf)).getTitle()).toBe("Plan - markups summary");
 });
 
 test.skipIf(!hasPdftotext)("says how many it had no room for", async () => {

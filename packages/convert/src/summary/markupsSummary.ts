@@ -5,12 +5,12 @@ import {
   statusText,
 } from "@quorvel/annotations/model/markupRecord";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { PDFDocument, savePdf } from "@quorvel/pdf/library/pdfLibrary";
-import { embedReportFonts, REPORT_COLOURS, ReportPage, textWidth } from "./reportPages";
+import { PDFDocument, savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
+import { embedReportFonts, letterWidths, REPORT_COLOURS, ReportPage } from "./reportPages";
 import { cutText, fitText, inReportOrder, type TextWidth, winAnsiSafe, wrapCellText } from "./reportTexts";
 
 /** What the report tells of a markup. */
-export interface ListedMarkup extends StatusRow {
+export interface ReportedMarkup extends StatusRow {
   readonly id: string;
   readonly page: PageNumber;
   readonly kind: MarkupKind;
@@ -47,13 +47,13 @@ export const SUMMARY_COLUMNS = [
 const COMMENT = SUMMARY_COLUMNS[6];
 
 /** A PDF that lists the markups of a drawing. */
-export async function buildSummaryPdf(markups: readonly ListedMarkup[], drawingName: string): Promise<Uint8Array> {
+export async function buildSummaryPdf(markups: readonly ReportedMarkup[], drawingName: string): Promise<Uint8Array> {
   const title = winAnsiSafe(`${drawingName} - markups summary`);
   const document = await PDFDocument.create({ updateMetadata: false });
   document.setTitle(title);
   document.setProducer("Quorvel PDF");
   const fonts = await embedReportFonts(document);
-  const widthOf = textWidth(fonts.regular, TEXT_SIZE);
+  const widthOf = letterWidths(fonts.regular, TEXT_SIZE);
 
   const pages: ReportPage[] = [];
   const startPage = () => {
@@ -95,7 +95,7 @@ export async function buildSummaryPdf(markups: readonly ListedMarkup[], drawingN
     written.write(footer, LEFT, 20, { size: 7, colour: REPORT_COLOURS.footer });
     written.finish();
   }
-  return savePdf(document);
+  return savePdfAsIs(document);
 }
 
 /** Gives where the first row begins. */
@@ -108,13 +108,13 @@ function writeHeadings(page: ReportPage, top: number): number {
 }
 
 /** All but the comment. */
-function cellsOf(markup: ListedMarkup, number: number): string[] {
+function cellsOf(markup: ReportedMarkup, number: number): string[] {
   const { page, kind, author, created } = markup;
   const type = MARKUP_TYPE_NAMES[kind] ?? kind;
   return [String(number), String(page), type, author, created.slice(0, 10), statusText(markup)];
 }
 
-function commentLines({ contents, replies }: ListedMarkup, widthOf: TextWidth): string[] {
+function commentLines({ contents, replies }: ReportedMarkup, widthOf: TextWidth): string[] {
   const texts = [
     cutText(winAnsiSafe(contents), MAX_COMMENT),
     ...replies.slice(0, MAX_REPLIES).map(({ author, text }) => cutText(winAnsiSafe(`${author}: ${text}`), MAX_REPLY)),

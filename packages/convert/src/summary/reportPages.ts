@@ -23,7 +23,7 @@ export async function embedReportFonts(document: PDFDocument): Promise<ReportFon
 }
 
 /** Measures text as it is drawn: letter by letter, without kerning. */
-export function textWidth(font: PDFFont, size: number): TextWidth {
+export function letterWidths(font: PDFFont, size: number): TextWidth {
   const widths = new Map<string, number>();
   return (text) => {
     let sum = 0;

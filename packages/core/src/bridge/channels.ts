@@ -43,12 +43,16 @@ export interface PageMessages {
   "desktop:lock-reply": [callId: string, bytes: Uint8Array | null, error: string | null];
   "desktop:side-stop": [];
   "desktop:siblings-open": [token: FileToken, name: string];
+  "desktop:set-member-open": [setFile: PickedFile, relativePath: string];
 }
 
 /** Requests of the page: their arguments and the shell's reply. */
 export interface PageRequests {
   "desktop:recent": () => RecentFile[];
-  /** Reads the file of `seen`, and what was appended to it since; null once another one lies there. */
+  /**
+   * Reads the file of `seen`, and what was appended to it since; null once another one lies there, or the read fails. At
+   * most 32 MiB a read, clipped at the file's end.
+   */
   "desktop:read-range": (token: FileToken, start: number, length: number, seen: FileState) => Uint8Array | null;
   /** Replaces the file of `seen`, or writes a file that is gone anew. */
   "desktop:save": (token: FileToken, bytes: Uint8Array, seen: FileState | null) => SaveResult;
@@ -62,6 +66,7 @@ export interface PageRequests {
     bytes: Uint8Array,
     seen: FileState | null,
   ) => AppendResult;
+  /** The dialog opens in the folder of `near`. Null when the person cancelled, or was told why it can't be written. */
   "desktop:save-as": (
     bytes: Uint8Array,
     suggestedName: string,
@@ -121,3 +126,132 @@ export interface ShellMessages {
 export type PageMessageChannel = keyof PageMessages;
 export type PageRequestChannel = keyof PageRequests;
 export type ShellMessageChannel = keyof ShellMessages;
+
+const NOT_ALLOWED = { ok: false, error: "Not allowed." } as const;
+
+function reject(): never {
+  throw new Error("refused");
+}
+
+/** What a request gets that doesn't come from the application's own page. Every request has its own here. */
+export const REFUSALS: { readonly [Channel in PageRequestChannel]: () => ReturnType<PageRequests[Channel]> } = {
+  "desktop:recent": () => [],
+  "desktop:read-range": () => null,
+  "desktop:save": () => NOT_ALLOWED,
+  "desktop:append-update": () => NOT_ALLOWED,
+  "desktop:save-as": () => null,
+  "desktop:stream-save-begin": () => null,
+  "desktop:stream-save-append": () => false,
+  "desktop:stream-save-end": () => null,
+  "desktop:stream-save-abort": () => {},
+  "desktop:ids-list": () => ({ ids: [], persistent: false }),
+  "desktop:ids-add": () => NOT_ALLOWED,
+  "desktop:ids-certificate": () => null,
+  "desktop:ids-remove": () => false,
+  "desktop:ids-open-envelopes": () => ({ ok: false, reason: "input" }),
+  "desktop:sign-pdf": () => ({ ...NOT_ALLOWED, code: "other" }),
+  "desktop:list-certificates": () => [],
+  "desktop:default-pdf-status": () => ({ supported: false, isDefault: false }),
+  "desktop:default-pdf-make": () => ({ ok: false, how: "none", isDefault: false }),
+  "desktop:web-page": () => NOT_ALLOWED,
+  "desktop:bates-index-load": () => null,
+  "desktop:bates-index-save": () => false,
+  "desktop:catalog-index-load": () => null,
+  "desktop:catalog-index-save": () => false,
+  "desktop:set-member-read": () => null,
+  "desktop:folder-write": () => null,
+  "desktop:folder-begin": () => null,
+  "desktop:folder-put": () => null,
+  "desktop:folder-end": () => {},
+  "desktop:folder-abort": () => {},
+  "desktop:side-pick": () => false,
+  "desktop:side-list": () => [],
+  "desktop:side-size": reject,
+  "desktop:side-read": reject,
+  "desktop:side-write": reject,
+  "desktop:siblings-list": () => [],
+};
+
+interface CallTable {
+  readonly [name: string]: PageMessageChannel | PageRequestChannel | ShellMessageChannel | CallTable;
+}
+
+/**
+ * The calls of the page's `quorvelDesktop` that pass on what they are given. Those whose names begin with "on" add a
+ * listener for one of the shell's messages; the others send a message, or a request and give its reply.
+ */
+export const PAGE_CALLS = {
+  saveSettings: "desktop:save-settings",
+  setTheme: "desktop:set-theme",
+  shell: "desktop:shell",
+  recentFiles: "desktop:recent",
+  onRecent: "desktop:recent",
+  openRecent: "desktop:open-recent",
+  openDialog: "desktop:open-dialog",
+  readRange: "desktop:read-range",
+  save: "desktop:save",
+  appendUpdate: "desktop:append-update",
+  saveAs: "desktop:save-as",
+  streamSave: {
+    begin: "desktop:stream-save-begin",
+    append: "desktop:stream-save-append",
+    end: "desktop:stream-save-end",
+    abort: "desktop:stream-save-abort",
+  },
+  reportState: "desktop:state",
+  onOpen: "desktop:open",
+  onCommand: "desktop:command",
+  onUpdate: "desktop:update",
+  restartToUpdate: "desktop:update-restart",
+  /** Tells the shell that the page can open drawings. */
+  ready: "desktop:ready",
+  listCertificates: "desktop:list-certificates",
+  printWebPage: "desktop:web-page",
+  folderOut: {
+    write: "desktop:folder-write",
+    begin: "desktop:folder-begin",
+    put: "desktop:folder-put",
+    end: "desktop:folder-end",
+    abort: "desktop:folder-abort",
+  },
+  sideFolder: {
+    pick: "desktop:side-pick",
+    list: "desktop:side-list",
+    size: "desktop:side-size",
+    read: "desktop:side-read",
+    write: "desktop:side-write",
+    stop: "desktop:side-stop",
+  },
+  siblings: {
+    list: "desktop:siblings-list",
+    open: "desktop:siblings-open",
+  },
+  digitalIds: {
+    list: "desktop:ids-list",
+    add: "desktop:ids-add",
+    certificate: "desktop:ids-certificate",
+    remove: "desktop:ids-remove",
+    openEnvelopes: "desktop:ids-open-envelopes",
+  },
+  isDefaultPdfApp: "desktop:default-pdf-status",
+  makeDefaultPdfApp: "desktop:default-pdf-make",
+} as const satisfies CallTable;
+
+type Ask<Channel extends PageRequestChannel> = (
+  ...args: Parameters<PageRequests[Channel]>
+) => Promise<ReturnType<PageRequests[Channel]>>;
+
+type Tell<Channel extends PageMessageChannel> = (...args: PageMessages[Channel]) => void;
+
+export type Listen<Channel extends ShellMessageChannel> = (listener: (...args: ShellMessages[Channel]) => void) => void;
+
+/** The functions that a table of calls stands for. */
+export type CallsOf<Table> = {
+  [Name in keyof Table]: Table[Name] extends string ? CallOf<Name, Table[Name]> : CallsOf<Table[Name]>;
+};
+
+type CallOf<Name, Channel> = Name extends `on${string}`
+  ? Listen<Channel & ShellMessageChannel>
+  : Channel extends PageRequestChannel
+    ? Ask<Channel>
+    : Tell<Channel & PageMessageChannel>;

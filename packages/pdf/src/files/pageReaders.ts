@@ -5,9 +5,9 @@ export {
   type ActionRecord,
   type ActionStep,
   actionChain,
-  type Destination,
   type DestinationMember,
   type DestinationName,
+  type DestinationValue,
   type LaunchParameters,
   readAction,
 } from "./page-readers/actions";

@@ -25,7 +25,7 @@ import type { PdfObjects } from "../objects/reader";
 import { holdsAt, indexOf, isRefValue, isRegular, latin1Text } from "../objects/syntax";
 import { pdfValueText } from "../security/document-security/pdfValueText";
 import { sameBytes } from "../security/standard-handler/bytes";
-import { readerOf, startsObject } from "./wholeFileReading";
+import { readerOf, startsSomeObject } from "./wholeFileReading";
 
 /** What the library's parser keeps to itself. */
 interface Parser {
@@ -117,7 +117,7 @@ function passOverDamagedEnds(): void {
       this.skipWhitespaceAndComments();
       const { bytes } = this.bytes;
       const end = this.bytes.offset() + START.length;
-      const isCut = holdsAt(bytes, START, this.bytes.offset()) && startsObject(bytes, end);
+      const isCut = holdsAt(bytes, START, this.bytes.offset()) && startsSomeObject(bytes, end);
       return isCut ? this.bytes.moveTo(end) : maybeParseTrailer.call(this);
     },
     maybeParseTrailerDict(this: Parser): void {
@@ -137,7 +137,7 @@ function passOverDamagedEnds(): void {
 function endOfObject(bytes: Uint8Array, start: number): number | null {
   const found = indexOf(bytes, END, start);
   const next = readerOf(bytes).startBehind(start);
-  if (startsObject(bytes, next) && (found < 0 || next < found)) return next;
+  if (startsSomeObject(bytes, next) && (found < 0 || next < found)) return next;
   return found < 0 ? null : found;
 }
 

@@ -4,19 +4,19 @@ import { latin1Text } from "../objects/syntax";
 import { latin1Bytes, TestFile } from "../objects/testFiles";
 import { plainFile } from "../security/testFiles";
 import {
-  loadPdf,
+  loadPdfAsIs,
   type PDFDict,
   PDFDocument,
   PDFName,
   type PDFRawStream,
   PDFRef,
   savePackedPdf,
-  savePdf,
+  savePdfAsIs,
 } from "./pdfLibrary";
 
 const PAGE = "<< /MediaBox [0 0 200 100] >>";
 const open = (objects: Readonly<Record<number, string>>) =>
-  loadPdf(
+  loadPdfAsIs(
     plainFile({ 1: "<< /Pages 2 0 R >>", 2: "<< /Kids [3 0 R 4 0 R] >>", 3: PAGE, 4: PAGE, ...objects }, "/Root 1 0 R"),
   );
 
@@ -46,15 +46,15 @@ test("what a later revision deleted or replaced stays gone, also in the saved fi
     .object(5, "(new)", 1)
     .write(`xref\n4 2\n0000000000 00001 f \n${String(file.offsets.get(5)).padStart(10, "0")} 00001 n \n`);
   file.write(`trailer\n<< /Size 6 /Root 1 0 R /Prev ${previous} >>\n`).end(file.text.indexOf("xref\n4 2"));
-  const saved = Buffer.from(await savePdf(await loadPdf(file.bytes()))).toString("latin1");
+  const saved = Buffer.from(await savePdfAsIs(await loadPdfAsIs(file.bytes()))).toString("latin1");
   expect(saved.match(/\((deleted|replaced|new)\)/g)).toEqual(["(new)"]);
 });
 
 test("an object with a number that no reader takes doesn't spoil the saved file", async () => {
   const document = await open({ 2147483647: "(far out)" });
   expect(document.context.nextRef().objectNumber).toBe(5);
-  for (const save of [savePdf, savePackedPdf]) {
-    expect((await loadPdf(await save(document))).getPageCount()).toBe(2);
+  for (const save of [savePdfAsIs, savePackedPdf]) {
+    expect((await loadPdfAsIs(await save(document))).getPageCount()).toBe(2);
   }
 });
 
@@ -78,7 +78,7 @@ test("pictures that are embedded only with the save take no numbers from each ot
   const halfClear = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR4nGP4z8DQAAAEgQGALFXOsAAAAABJRU5ErkJggg==";
   const document = await PDFDocument.create();
   for (let picture = 0; picture < 2; picture++) await document.embedPng(halfClear);
-  const saved = Buffer.from(await savePdf(document)).toString("latin1");
+  const saved = Buffer.from(await savePdfAsIs(document)).toString("latin1");
   expect(saved.match(/\/Subtype \/Image/g)).toHaveLength(4);
 });
 
@@ -88,14 +88,14 @@ test.each([
 ])("a page outlives damage to %s", async (_, content, used, free) => {
   const file = new TestFile().object(1, "<< /Pages 2 0 R >>").object(2, "<< /Kids [3 0 R] >>");
   file.object(4, `<< /Length 9 >>\n${content}`).object(3, PAGE).stream(5, "", "data");
-  const document = await loadPdf(file.table([1, 2, ...used], "/Size 6 /Root 1 0 R", free).bytes());
-  expect((await loadPdf(await savePdf(document))).getPageCount()).toBe(1);
+  const document = await loadPdfAsIs(file.table([1, 2, ...used], "/Size 6 /Root 1 0 R", free).bytes());
+  expect((await loadPdfAsIs(await savePdfAsIs(document))).getPageCount()).toBe(1);
 });
 
 test("damage that the library can't get past doesn't keep a drawing from being opened", async () => {
   const text = new TestFile().object(1, "<< /Pages 2 0 R >>").object(2, "<< /Kids [3 0 R] >>").object(3, PAGE).text;
   const headless = `${text.slice("%PDF-1.7\n".length)}trailer\n<< /Root 1 0 R >>\nstartxref\n`;
-  expect((await loadPdf(Buffer.from(headless, "latin1"))).getPageCount()).toBe(1);
+  expect((await loadPdfAsIs(Buffer.from(headless, "latin1"))).getPageCount()).toBe(1);
 });
 
 test("one bad byte costs no more than the object that it is in", async () => {
@@ -109,17 +109,17 @@ test("one bad byte costs no more than the object that it is in", async () => {
   const rows = [1, 2, 3, 5].map((num, index) => [num, 2, 4, index] as const);
   packed.crossReferences(6, [...rows, [4, 1, packed.offsets.get(4)!, 0], [6, 1, start, 0]], "/Size 7 /Root 1 0 R");
   const bytes = packed.end(start).bytes();
-  expect((await loadPdf(bytes)).getPageCount()).toBe(1);
+  expect((await loadPdfAsIs(bytes)).getPageCount()).toBe(1);
 
   const file = new TestFile().object(1, "<< /Pages 2 0 R >>").object(2, "<< /Kids [3 0 R] >>").object(3, PAGE);
   const text = file.object(4, "<< /A [1 x 2] y /B 3 >>").table([1, 2, 3, 4], "/Size 5 x /Root 1 0 R").text;
-  const document = await loadPdf(latin1Bytes(text.replace("%PDF-1.7", "%PDF-x.7")));
+  const document = await loadPdfAsIs(latin1Bytes(text.replace("%PDF-1.7", "%PDF-x.7")));
   expect(document.getPageCount()).toBe(1);
   // Only who changes the object changes its text, and then keeps what nobody understands.
   const stored = "4 0 obj\n<< /A [1 x 2] y /B 3 >>";
-  expect(latin1Text(await savePdf(document))).toContain(stored);
+  expect(latin1Text(await savePdfAsIs(document))).toContain(stored);
   (document.context.lookup(PDFRef.of(4)) as PDFDict).set(PDFName.of("B"), document.context.obj(4));
-  expect(latin1Text(await savePdf(document)).replace(/\s+/g, " ")).toContain("<< /A [ 1 x 2 ] y /B 4 >>");
+  expect(latin1Text(await savePdfAsIs(document)).replace(/\s+/g, " ")).toContain("<< /A [ 1 x 2 ] y /B 4 >>");
 });
 
 test("a file that would take all time or memory is refused", async () => {
@@ -132,6 +132,6 @@ test("a file that would take all time or memory is refused", async () => {
 test("an update of a file that broke off behind its table counts", async () => {
   const file = new TestFile().object(1, "<< /Pages 2 0 R >>").object(2, "<< /Kids [3 0 R] >>").object(3, PAGE);
   file.write("trailer\n<< /Root 1 0 R >>\nstartxref\n").object(1, "<< /Pages 2 0 R /Lang (en) >>");
-  const { catalog } = await loadPdf(file.table([1, 2, 3], "/Size 4 /Root 1 0 R").bytes());
+  const { catalog } = await loadPdfAsIs(file.table([1, 2, 3], "/Size 4 /Root 1 0 R").bytes());
   expect(catalog.has(PDFName.of("Lang"))).toBe(true);
 });

@@ -61,7 +61,7 @@ export { highestReference } from "./looseReferences";
 export const OBJECTS_PER_TICK = 300;
 
 /** Opens a file as it is: no metadata touched, odd objects tolerated. `reader` is one of the same bytes. */
-export async function loadPdf(
+export async function loadPdfAsIs(
   bytes: Uint8Array,
   reader = PdfObjects.open(bytes),
   objectsPerTick = OBJECTS_PER_TICK,
@@ -159,7 +159,7 @@ function typePages(document: PDFDocument): ReadonlySet<unknown> {
 }
 
 /** Writes a whole file without object streams, fields and pages as they stand. */
-export async function savePdf(document: PDFDocument): Promise<Uint8Array> {
+export async function savePdfAsIs(document: PDFDocument): Promise<Uint8Array> {
   refuseLosses(document);
   await document.flush(); // what is embedded only now has its numbers already
   dropContainers(document);

@@ -39,7 +39,7 @@ export function readerOf(bytes: Uint8Array): PdfObjects {
   return (sources.get(bytes) ?? keepSource(bytes, PdfObjects.open(bytes))).reader;
 }
 
-export function startsObject(bytes: Uint8Array, place: number): boolean {
+export function startsSomeObject(bytes: Uint8Array, place: number): boolean {
   return OBJECT_START.test(latin1Text(bytes.subarray(place, place + HEADER_BYTES)));
 }
 
@@ -77,7 +77,7 @@ function readStreamsByLength(): void {
 /** A stream that has lost its own end would take the objects behind it for its data, up to the end of the next stream. */
 function endWithin(reader: PdfObjects, bytes: Uint8Array, start: number, end: number): number {
   const next = reader.startBehind(start);
-  return next < end && startsObject(bytes, next) ? next : end;
+  return next < end && startsSomeObject(bytes, next) ? next : end;
 }
 
 function lengthOf(reader: PdfObjects, dict: PDFDict): number | undefined {

@@ -11,8 +11,8 @@ import {
   rangeFromQuads,
   rangeQuads,
   selectByClicks,
-  selectedText,
   textDirectionAt,
+  textOfRange,
   textRangeBetween,
   wordsInRect,
 } from "./textSelection";
@@ -24,7 +24,7 @@ const NOTES = buildPageText(0, [...testLines("Hello big world\nsecond line"), te
 const EMPTY = buildPageText(0, []);
 
 const at = (x: number, y = 703): Point => ({ x, y });
-const textOf = (range: TextRange | null | undefined, pageText = NOTES) => range && selectedText(pageText, range);
+const textOf = (range: TextRange | null | undefined, pageText = NOTES) => range && textOfRange(pageText, range);
 
 function boxesOf(quads: readonly Quad[]): number[][] {
   return quads.map((quad) => Object.values(rectFromQuad(quad)).map((number) => Math.round(number * 100) / 100));

@@ -23,7 +23,7 @@ export { extendSelection, selectByClicks, textRangeBetween } from "./text-select
 const UNKNOWN = /[\0\uffff]/g;
 
 /** The text of a range as people want to copy it. */
-export function selectedText(pageText: PageText, range: TextRange): string {
+export function textOfRange(pageText: PageText, range: TextRange): string {
   const { start, end } = limitRange(pageText, range);
   return withoutPresentationForms(pageText.text.slice(start, end)).replace(UNKNOWN, "");
 }

@@ -5,8 +5,7 @@ import { groupBy } from "@quorvel/core/groupBy";
 import { type EditHandle, editHandles, type HandleContext } from "../editing/editHandles";
 import { frameItem, handleItems, joinedOutlines, selectionOutline } from "../editing/editingOverlays";
 import { canEditMarkup } from "../selection/markupSelection";
-import type { MarkupShift } from "./base/selectionEditing";
-import type { ToolContext } from "./base/tool";
+import type { MarkupShift, ToolContext } from "./base/tool";
 
 /** How a page is shown. */
 export interface OverlayPage {

@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 import { buildIndexInBackground } from "./backgroundIndex";
-import { GeometryLimitError, type PathBuilder } from "./geometryCollector";
+import { GeometryLimitError, type PathReceiver } from "./geometryCollector";
 import { PageGeometryIndex } from "./pageGeometryIndex";
 
 /** Crossing lines, arcs and frames, enough to travel in many messages. */
-function draw(builder: PathBuilder, from: number, to: number): void {
+function draw(builder: PathReceiver, from: number, to: number): void {
   for (let line = from; line < to; line++) {
     const [x, y] = [10 * (line % 200), 10 * Math.floor(line / 200)];
     builder.beginPath({ stroked: line % 5 > 0, filled: false, strokeAlpha: 0.5 }, [1, 0, 0, 1, x, y]);

@@ -1,4 +1,4 @@
-import { type CollectorOptions, GeometryLimitError, type PathBuilder } from "./geometryCollector";
+import { type CollectorOptions, GeometryLimitError, type PathReceiver } from "./geometryCollector";
 import type { IndexReply, IndexRequest } from "./indexWorker";
 import { PageGeometryIndex } from "./pageGeometryIndex";
 import { PathRecorder } from "./pathRecording";
@@ -8,7 +8,7 @@ import { PathRecorder } from "./pathRecording";
  * a busy sheet takes seconds. Only `fill` runs here; on a long drawing list it should pause now and then.
  */
 export async function buildIndexInBackground(
-  fill: (builder: PathBuilder) => void | Promise<void>,
+  fill: (builder: PathReceiver) => void | Promise<void>,
   options: CollectorOptions = {},
 ): Promise<PageGeometryIndex> {
   const worker = new Worker(new URL("./indexWorker.ts", import.meta.url), { type: "module" });

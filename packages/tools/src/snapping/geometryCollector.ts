@@ -24,7 +24,7 @@ export interface PaintStyle {
 }
 
 /** What a reader of a page's paths calls: `beginPath`, the path's commands, `endPath`, path after path. */
-export interface PathBuilder {
+export interface PathReceiver {
   beginPath(style: PaintStyle, matrix: Matrix): void;
   moveTo(x: number, y: number): void;
   lineTo(x: number, y: number): void;
@@ -100,7 +100,7 @@ export class GeometryLimitError extends Error {
 }
 
 /** Keeps the distinct segments and vertices of the paths that a page paints. */
-export class GeometryCollector implements PathBuilder {
+export class GeometryCollector implements PathReceiver {
   readonly minMidpointLength: number;
   readonly page: PageBox | undefined;
   private readonly shapeLimit: number;

@@ -1,6 +1,6 @@
 import type { Matrix } from "@quorvel/core/geometry";
 import { PATH_STEP } from "@quorvel/viewer/document/renderer/operations";
-import type { PaintStyle, PathBuilder } from "./geometryCollector";
+import type { PaintStyle, PathReceiver } from "./geometryCollector";
 
 /** How many numbers travel together: 256 KB. */
 const CHUNK = 32_768;
@@ -10,7 +10,7 @@ const CALL = { ...PATH_STEP, begin: -1, end: -2 } as const;
 const LONGEST_CALL = 10;
 
 /** Writes paths down as plain numbers, which cross to another thread quickly; `replayPaths` builds from them there. */
-export class PathRecorder implements PathBuilder {
+export class PathRecorder implements PathReceiver {
   private numbers = new Float64Array(CHUNK);
   private used = 0;
 
@@ -73,7 +73,7 @@ export class PathRecorder implements PathBuilder {
 }
 
 /** Gives a builder what was recorded, or the steps of a single path of the renderer. Stops at a code it doesn't know. */
-export function replayPaths(numbers: ArrayLike<number>, builder: PathBuilder): void {
+export function replayPaths(numbers: ArrayLike<number>, builder: PathReceiver): void {
   let at = 0;
   const next = () => numbers[at++];
   while (at < numbers.length) {

@@ -4,7 +4,7 @@ export interface SidePanels {
   readonly right: string | null;
 }
 
-export type Side = keyof SidePanels;
+export type PanelSide = keyof SidePanels;
 
 export interface SidePanelOptions {
   /** Closes the panel when it is open already. */
@@ -15,7 +15,7 @@ export interface SidePanelOptions {
 
 export function setSidePanel(
   panels: SidePanels,
-  side: Side,
+  side: PanelSide,
   panel: string | null,
   { toggle = false, narrow = false }: SidePanelOptions = {},
 ): SidePanels {
@@ -26,12 +26,12 @@ export function setSidePanel(
 }
 
 /** On a narrow window only one side stays open. */
-export function narrowSidePanels(panels: SidePanels, narrow: boolean, keep: Side): SidePanels {
+export function narrowSidePanels(panels: SidePanels, narrow: boolean, keep: PanelSide): SidePanels {
   if (!narrow || panels.left === null || panels.right === null) return panels;
   return { ...panels, [otherSide(keep)]: null };
 }
 
-function otherSide(side: Side): Side {
+function otherSide(side: PanelSide): PanelSide {
   return side === "left" ? "right" : "left";
 }
 

@@ -1,5 +1,5 @@
 import { testForm } from "@quorvel/forms/fields/testForm";
-import { loadPdf, savePdf } from "@quorvel/pdf/library/pdfLibrary";
+import { loadPdfAsIs, savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import { decryptWithHandler, decryptWithPassword } from "@quorvel/pdf/security/document-security";
 import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
 import { sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
@@ -7,10 +7,10 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { encryptFile, updateEncryptedFile } from ".";
 
 test("a big protected file is encrypted beside the page, which goes on", { timeout: 60_000 }, async () => {
-  const document = await loadPdf(testForm({ price: { entries: "/FT /Tx" } }));
+  const document = await loadPdfAsIs(testForm({ price: { entries: "/FT /Tx" } }));
   const picture = crypto.getRandomValues(new Uint8Array(65_536));
   for (let part = 0; part < 320; part++) document.context.register(document.context.stream(picture.slice()));
-  const stored = protectWithPasswords(await savePdf(document), { openPassword: "open" });
+  const stored = protectWithPasswords(await savePdfAsIs(document), { openPassword: "open" });
   const opened = decryptWithPassword(stored, "open");
   if (opened.status !== "unlocked") expect.fail(opened.status);
   const { bytes: plain, lock } = opened;

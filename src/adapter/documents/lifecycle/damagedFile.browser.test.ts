@@ -1,6 +1,7 @@
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
-import { markupsAsUpdate, pdfWithMarkups } from "@quorvel/annotations/pdf/writing";
+import { markupsAsUpdate } from "@quorvel/annotations/pdf/save-update/markupUpdate";
+import { pdfWithMarkups } from "@quorvel/annotations/pdf/writing";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { pagesFound } from "@quorvel/viewer/document/foundPages";

@@ -1,5 +1,6 @@
 import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { markupsAsUpdate, pdfWithMarkups } from "@quorvel/annotations/pdf/writing";
+import { markupsAsUpdate } from "@quorvel/annotations/pdf/save-update/markupUpdate";
+import { pdfWithMarkups } from "@quorvel/annotations/pdf/writing";
 import { withoutLostPages } from "@quorvel/pdf/files/lostEnd";
 import { withClearObjects } from "@quorvel/pdf/files/rightIndex";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";

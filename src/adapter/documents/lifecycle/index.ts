@@ -6,7 +6,7 @@ import { bytesOperations } from "./documentBytes";
 import { publishForm } from "./formFields";
 import { geoOperations } from "./geoMeasures";
 import { previewOperations } from "./previews";
-import { pageBoxesOf } from "./sheets";
+import { sheetBoxesOf } from "./sheets";
 import { showingOperations } from "./showing";
 
 /** Opening, showing, leaving and closing drawings. */
@@ -18,7 +18,7 @@ export function lifecycleOperations(adapter: Adapter): LifecycleOperations & Inn
     ...bytesOperations(adapter),
     ...geoOperations(adapter),
 
-    pageBoxes: (pageNumber) => state.doc && pageBoxesOf(state.doc.backend, pageNumber),
+    pageBoxes: (pageNumber) => state.doc && sheetBoxesOf(state.doc.backend, pageNumber),
     publishForms: () => publishForm(state.doc?.forms ?? null),
     setLayout(mode) {
       adapter.requireEngine("viewer");

@@ -4,13 +4,14 @@ import type { LifecycleOperations, Preview } from "@app/state/engine-access/oper
 import { type BlobLike, HttpRangeReader, readerAsBlob } from "@quorvel/pdf/files/byteRangeSources";
 import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
 import { awaitFirstPaint } from "../../checks-and-waits/firstPaint";
-import type { Adapter, OpenPreview } from "../../engine/adapter";
+import type { Adapter } from "../../engine/adapter";
 import type { InnerLifecycleOperations } from "../../engine/innerOperations";
+import type { OpenPreview } from "../../engine/openPreview";
 import { fileIdentityKeys, rememberPassword, trailerIdBytes } from "../protectedOpening";
 import { canBeHeld, wholeBytes } from "./fileBytes";
 import { assertWanted, bringToFront } from "./front";
 import { sheetRecords } from "./sheets";
-import { isReadByParts, isSignedFile, openFile } from "./shownFile";
+import { isReadByParts, isSignedShownFile, openShownFile } from "./shownFile";
 import { budgetFor, viewerOf } from "./viewerOf";
 
 type PreviewOperations = Pick<LifecycleOperations, "openFilePreview" | "openPreview" | "openLazyFile"> &
@@ -32,7 +33,7 @@ export function previewOperations(adapter: Adapter): PreviewOperations {
       const onPassword = (typed: string) => {
         password = typed;
       };
-      const shown = await openFile(file, { name, signal, onPassword });
+      const shown = await openShownFile(file, { name, signal, onPassword });
       const preview: Preview = {
         pages: sheetRecords(shown.backend),
         async bytes() {
@@ -106,7 +107,7 @@ export function previewOperations(adapter: Adapter): PreviewOperations {
 /** Signatures are judged from the whole file, where that can be held. */
 async function staysOnDisk(file: BlobLike): Promise<boolean> {
   try {
-    return (await isReadByParts(file)) && !(canBeHeld(file) && (await isSignedFile(file)));
+    return (await isReadByParts(file)) && !(canBeHeld(file) && (await isSignedShownFile(file)));
   } catch {
     return false; // reading it whole tells why
   }

@@ -1,5 +1,5 @@
 import type { SheetRecord } from "@app/state/app-store";
-import type { PageBoxes } from "@app/state/engine-access/operations/lifecycle";
+import type { SheetBoxes } from "@app/state/engine-access/operations/lifecycle";
 import { type PageGeometry, rectHeight, rectWidth } from "@quorvel/core/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
@@ -17,7 +17,7 @@ export function sheetRecord({ index, cropBox, rotation }: PageGeometry, label: s
   return { number: index + 1, width: lies ? height : width, height: lies ? width : height, label };
 }
 
-export function pageBoxesOf(backend: PdfDocument, pageNumber: PageNumber): PageBoxes | null {
+export function sheetBoxesOf(backend: PdfDocument, pageNumber: PageNumber): SheetBoxes | null {
   if (!Number.isInteger(pageNumber) || pageNumber < 1 || pageNumber > backend.pageCount) return null;
   const { cropBox, trimBox = null, artBox = null, bleedBox = null, rotation } = backend.geometry(pageNumber - 1);
   return { crop: cropBox, trim: trimBox, art: artBox, bleed: bleedBox, rotation };

@@ -7,7 +7,7 @@ import type { Adapter } from "../../engine/adapter";
 import { readableBytes } from "./fileBytes";
 import { assertWanted, bringToFront, leaveFront } from "./front";
 import { closePreview, dropPreview, takePreview } from "./previews";
-import { openFile, type ShownFile } from "./shownFile";
+import { openShownFile, type ShownFile } from "./shownFile";
 
 type ShowingOperations = Pick<LifecycleOperations, "showDrawing" | "leaveDrawing" | "open" | "close">;
 
@@ -78,5 +78,5 @@ async function shownFile(
     await dropPreview(adapter, preview);
     assertWanted(turn, signal);
   }
-  return openFile(content, { name, signal });
+  return openShownFile(content, { name, signal });
 }

@@ -28,7 +28,7 @@ export interface OpenFileOptions {
 }
 
 /** Opens bytes, or a file that is read part by part. Fails with a sentence, and leaves nothing open then. */
-export async function openFile(content: Uint8Array | BlobLike, options: OpenFileOptions): Promise<ShownFile> {
+export async function openShownFile(content: Uint8Array | BlobLike, options: OpenFileOptions): Promise<ShownFile> {
   const { name, signal, onPassword } = options;
   const lost = new AbortController();
   const lostText = `${name} can't be read any more. It may have been moved or changed`;
@@ -95,7 +95,7 @@ export async function isReadByParts(file: BlobLike): Promise<boolean> {
 }
 
 /** Whether a file holds a signature. One whose form doesn't tell is looked through. */
-export function isSignedFile(file: BlobLike): Promise<boolean> {
+export function isSignedShownFile(file: BlobLike): Promise<boolean> {
   return scanFile(file, looksSigned, async () => (await rangedReader(file))?.signedByForm() ?? null);
 }
 

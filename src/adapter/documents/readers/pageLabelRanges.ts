@@ -1,12 +1,12 @@
 import { type LabelRange, numberingOf } from "@quorvel/editing/pages/sequence/pageLabels";
-import { loadPdf, PDFArray, PDFDict, PDFName, PDFNumber } from "@quorvel/pdf/library/pdfLibrary";
+import { loadPdfAsIs, PDFArray, PDFDict, PDFName, PDFNumber } from "@quorvel/pdf/library/pdfLibrary";
 
 const LIMITS = { nodes: 512, ranges: 4096, depth: 8, kids: 256, queue: 2048, prefix: 64 } as const;
 
 /** The page labels of a file, of which only some pages may be there; none when they can't be read. */
 export async function readPageLabelRanges(bytes: Uint8Array): Promise<LabelRange[]> {
   try {
-    const { catalog } = await loadPdf(bytes);
+    const { catalog } = await loadPdfAsIs(bytes);
     const root = catalog.lookup(PDFName.of("PageLabels"));
     return root instanceof PDFDict ? rangesUnder(root).sort((a, b) => a.start - b.start) : [];
   } catch {

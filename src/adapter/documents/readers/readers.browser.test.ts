@@ -1,6 +1,6 @@
 import { appStore } from "@app/state/app-store";
 import { inTurn } from "@app/state/drawing";
-import { loadPdf } from "@quorvel/pdf/library/pdfLibrary";
+import { loadPdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -95,7 +95,7 @@ test("page labels are read from trees of any form", async () => {
 });
 
 test("the layers of links are told by their objects", async () => {
-  const memberships = widgetLayerMemberships(await loadPdf(plan()));
+  const memberships = widgetLayerMemberships(await loadPdfAsIs(plan()));
   expect([memberships.size, memberships.get("300R")]).toEqual([PAGES, { type: "OCG", id: "4R" }]);
 });
 

@@ -2,7 +2,7 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import type { SavePicture } from "@app/state/drawing/savePicture";
 import type { AppendPlan } from "@app/state/engine-access/operations/saving";
 import { markupUpdateByRange } from "@quorvel/annotations/pdf/save-update";
-import { markupsAsUpdate } from "@quorvel/annotations/pdf/writing";
+import { markupsAsUpdate } from "@quorvel/annotations/pdf/save-update/markupUpdate";
 import { type BlobLike, readByteRange } from "@quorvel/pdf/files/byteRangeSources";
 import { joinBytes, sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { isSignedFileBytes } from "../../checks-and-waits/signedOriginals";

@@ -8,7 +8,7 @@ import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
 import { makeElement } from "@quorvel/core/xml/guardedXml";
 import { bytesAsBlob, countingSource, withAppendedBytes } from "@quorvel/pdf/files/byteRangeSources";
-import { loadPdf } from "@quorvel/pdf/library/pdfLibrary";
+import { loadPdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
 import type { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { decryptWithPassword } from "@quorvel/pdf/security/document-security";
@@ -186,7 +186,7 @@ test("a drawing that lacks a page is saved with the others", async () => {
     store.add([square("new")]);
     expect(await save()).toBe("whole");
     const { bytes } = await readableBytes(file(), "plan.pdf");
-    expect([await idsIn(bytes), (await loadPdf(bytes)).getPageCount()]).toEqual([["seal", "note", "new"], 1]);
+    expect([await idsIn(bytes), (await loadPdfAsIs(bytes)).getPageCount()]).toEqual([["seal", "note", "new"], 1]);
   }
 });
 

@@ -1,7 +1,8 @@
 import type { FileOnDisk } from "@app/state/drawing/drawing";
 import type { SavePicture } from "@app/state/drawing/savePicture";
 import type { SaveParts, SaveReport, WrittenMarkups } from "@app/state/engine-access/operations/saving";
-import { markupsAsUpdate, pdfWithMarkups } from "@quorvel/annotations/pdf/writing";
+import { markupsAsUpdate } from "@quorvel/annotations/pdf/save-update/markupUpdate";
+import { pdfWithMarkups } from "@quorvel/annotations/pdf/writing";
 import { scanPdfSignatures } from "@quorvel/forms/digital/verification/revisions";
 import type { SignatureStatus } from "@quorvel/forms/digital/verification/seals-and-findings/writeAsRevision";
 import type { DocumentSecurity } from "@quorvel/pdf/security/document-security";

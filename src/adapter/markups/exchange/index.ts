@@ -14,6 +14,7 @@ export function exchangeOperations(adapter: Adapter): ExchangeOperations & Inner
     ...xfdfOperations(adapter),
     ...lookOperations(adapter),
     otherElements: drawingElements,
+    elementsBesideMarkups: () => drawingElements(adapter.needDoc()),
     restoreOthers(open, elements) {
       for (const warning of putDrawingElements(open, elements, { replace: true })) console.warn(warning);
       adapter.attachOwnLooks(open, appearancesOf(open.drawing.looks));

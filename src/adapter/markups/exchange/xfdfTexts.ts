@@ -15,7 +15,7 @@ import { preparedMarkups } from "./incomingMarkups";
 import { labelRecord } from "./labelRecord";
 import { addMissingLayers } from "./markupLayerNames";
 
-type XfdfOperations = Omit<ExchangeOperations, "importPdfMarkups">;
+type XfdfOperations = Omit<ExchangeOperations, "importPdfMarkups" | "elementsBesideMarkups">;
 
 const IMPORTED = { origin: "import", source: "import", keepDates: true } as const;
 const MAX_SENTENCES = 3;

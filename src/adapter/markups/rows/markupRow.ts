@@ -21,7 +21,7 @@ import { canEditMarkup } from "@quorvel/tools/selection/markupSelection";
 import type { Adapter } from "../../engine/adapter";
 import { hubStore } from "../../models/hubStore";
 import { shownSubject } from "../../models/subjects";
-import { hexOf, styleOfMarkup } from "../styles/styleOfMarkup";
+import { hexColourOf, styleOfMarkup } from "../styles/styleOfMarkup";
 import { isGroundPoint, kindOfMarkup } from "./markupKind";
 import { measurementOf } from "./measurement";
 
@@ -97,7 +97,7 @@ function subjectOf(markup: Annotation): string {
 }
 
 function opaqueHex(colour: Colour): string | null {
-  return isTransparent(colour) ? null : hexOf(colour);
+  return isTransparent(colour) ? null : hexColourOf(colour);
 }
 
 function rowStyle(markup: Annotation, cloudFill: string | undefined): MarkupRow["style"] {

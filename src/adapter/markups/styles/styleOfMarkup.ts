@@ -9,7 +9,7 @@ import { groupChildren } from "@quorvel/tools/selection/markupSelection";
 import { textDecorations } from "../../tools/drawing-tools/textLook";
 import { isStruckForReplacement, kindOfType } from "../rows/markupKind";
 
-export function hexOf(colour: Colour): string {
+export function hexColourOf(colour: Colour): string {
   return toHexColour(colour).toLowerCase();
 }
 
@@ -57,7 +57,7 @@ function textProps(markup: Annotation): MarkupStyleProps {
   if (markup.type !== "freetext") return {};
   const { font, align, verticalAlign } = markup;
   return {
-    fontColor: hexOf(font.colour),
+    fontColor: hexColourOf(font.colour),
     ...Object.fromEntries(textDecorations.filter((name) => font[name]).map((name) => [name, true])),
     ...(align !== "left" && { align }),
     ...(verticalAlign !== "top" && { verticalAlign }),
@@ -103,7 +103,7 @@ function cloudProps(markup: Annotation, cloud: Annotation | null): MarkupStylePr
   const isFilled = !isTransparent(cloud.fillColour);
   return {
     cloudPlus: isOfCloudPlus(markup),
-    ...(isFilled && { cloudFill: hexOf(cloud.fillColour) }),
+    ...(isFilled && { cloudFill: hexColourOf(cloud.fillColour) }),
     fillOpacity,
     ...{ hatch, hatchSpacing, hatchWidth, hatchAngle },
     lineStyle,

@@ -2,7 +2,7 @@ import { formatRunValue } from "@app/model/measuring/rules";
 import type { QuantityRow } from "@quorvel/annotations/measuring/takeoff";
 
 /** A run over several sheets, as lists of quantities have it. */
-export interface RunTotal {
+export interface RunTexts {
   /** That of its first part's markup. */
   readonly id: string;
   readonly scaleText: string;
@@ -12,7 +12,7 @@ export interface RunTotal {
 }
 
 /** Each run as the one row of its first part, with the total. */
-export function mergeRunQuantityRows(rows: readonly QuantityRow[], runs: readonly RunTotal[]): QuantityRow[] {
+export function mergeRunQuantityRows(rows: readonly QuantityRow[], runs: readonly RunTexts[]): QuantityRow[] {
   const runOfPart = new Map(runs.flatMap((run) => run.parts.map((part) => [part.id, run] as const)));
   return rows.flatMap((row) => {
     const run = runOfPart.get(row.id);

@@ -1,5 +1,5 @@
-import type { ToolStyle } from "@app/model/saved-tools";
-import { engineTools, type ToolKind } from "@app/model/tool-registry";
+import { filledTools, hatchedTools, type ToolStyle, toolsWithEnds } from "@app/model/saved-tools";
+import { engineTools, isMeasuringTool, type ToolKind } from "@app/model/tool-registry";
 import { borderForDash, cloudyBorder, colourFromHex } from "@quorvel/annotations/drawing/borderStyles";
 import type { MarkupBorder } from "@quorvel/annotations/model/markupRecord";
 import { TRANSPARENT } from "@quorvel/core/geometry";
@@ -7,29 +7,6 @@ import { applyStyle, type DrawStyle, type DrawStylePatch, defaultDrawStyle } fro
 import { MEASURED_FILL_OPACITY } from "../../markups/styles/styleEdits";
 import { borderColourOf, textBorderWidth } from "./styleFields";
 import { engineTextStyle } from "./textLook";
-import { isMeasuringTool } from "./toolLists";
-
-const hatched: ReadonlySet<string> = new Set<ToolKind>([
-  "rectangle",
-  "ellipse",
-  "polygon",
-  "cloud",
-  "cloudPlus",
-  "area",
-  "rectArea",
-  "ellipseArea",
-]);
-const mayBeCloudy: ReadonlySet<string> = new Set<ToolKind>([
-  "rectangle",
-  "ellipse",
-  "polygon",
-  "area",
-  "rectArea",
-  "ellipseArea",
-  "freeText",
-  "callout",
-]);
-const withEndings: ReadonlySet<string> = new Set<ToolKind>(["line", "polyline", "length"]);
 
 /** The style of the page's tools as the drawing tools take it. */
 export function engineStyleOf(tool: ToolKind, style: ToolStyle): DrawStyle {
@@ -43,7 +20,7 @@ export function engineStyleOf(tool: ToolKind, style: ToolStyle): DrawStyle {
     opacity: style.opacity,
     border: isText && strokeWidth === 0 ? null : borderOf(tool, style),
     hatch: hatchOf(tool, style),
-    ...(withEndings.has(tool) && endingsOf(style)),
+    ...(toolsWithEnds.includes(tool) && endingsOf(style)),
     font: { ...defaults.font, ...fontOf(tool, style) },
   });
 }
@@ -59,7 +36,7 @@ function borderOf(tool: ToolKind, style: ToolStyle): MarkupBorder | null {
     const dash = lineStyle ?? (dashed ? "dash" : "solid");
     return borderForDash(dash, width, cloudyBorder());
   }
-  if (cloudBorder && mayBeCloudy.has(tool)) return cloudyBorder();
+  if (cloudBorder && filledTools.includes(tool)) return cloudyBorder();
   if (lineStyle) return lineStyle === "solid" ? null : borderForDash(lineStyle, width);
   return dashed ? plainDashes(width) : null;
 }
@@ -71,7 +48,7 @@ export function plainDashes(width: number): MarkupBorder {
 
 function hatchOf(tool: ToolKind, style: ToolStyle): DrawStylePatch["hatch"] {
   const { hatch: pattern, fill, hatchSpacing: spacing, hatchWidth: width, hatchAngle: angle } = style;
-  if (!pattern || !fill || !hatched.has(tool)) return null;
+  if (!pattern || !fill || !hatchedTools.includes(tool)) return null;
   return {
     pattern,
     ...(spacing !== undefined && { spacing }),

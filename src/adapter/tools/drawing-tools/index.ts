@@ -1,6 +1,6 @@
 import { sameFields } from "@app/model/measuring/quantity-units";
 import type { ToolStyle } from "@app/model/saved-tools";
-import type { ToolKind } from "@app/model/tool-registry";
+import { isMeasuringTool, type ToolKind } from "@app/model/tool-registry";
 import { toolEventHooks } from "@app/state/engine-access";
 import type { NewMarkupOptions, ToolOperations } from "@app/state/engine-access/operations/tools";
 import { DrawingTool } from "@quorvel/tools/drawing/base";
@@ -11,9 +11,9 @@ import type { InnerToolOperations } from "../../engine/innerOperations";
 import { textOfTools } from "../../models/textMarkups";
 import { engineStyleOf } from "./engineStyle";
 import { makeTool } from "./makeTool";
-import { isMeasuringTool, isSnappingTool, restylesDraft } from "./toolLists";
+import { isSnappingTool, restylesDraft } from "./toolLists";
 
-export { CUTOUT_MESSAGES, isMeasuringTool, isSnappingTool } from "./toolLists";
+export { CUTOUT_MESSAGES, isSnappingTool } from "./toolLists";
 
 /** The tool in the person's hand, as the drawing tools of the drawing in front. */
 export function toolOperations(adapter: Adapter): ToolOperations & InnerToolOperations {

@@ -1,5 +1,5 @@
 import { customStamps, stampById, stampSize } from "@app/model/stamps";
-import type { ToolKind } from "@app/model/tool-registry";
+import { isMeasuringTool, type MeasuringTool, type ToolKind } from "@app/model/tool-registry";
 import { appStore } from "@app/state/app-store";
 import { toolMakerHooks } from "@app/state/engine-access";
 import type { Tool } from "@quorvel/tools/drawing/base";
@@ -18,7 +18,6 @@ import { CalibrationTool, EllipseTool, LineTool, RectangleTool } from "@quorvel/
 import type { Adapter } from "../../engine/adapter";
 import { makeEraserTool } from "../eraser-and-placing/eraserTool";
 import { engineTextStyle } from "./textLook";
-import { isMeasuringTool } from "./toolLists";
 
 /** Makes a tool anew, in the current style. Its name is the page's, which its markups keep. */
 export function makeTool(adapter: Adapter, name: ToolKind): Tool {
@@ -79,12 +78,17 @@ export function makeTool(adapter: Adapter, name: ToolKind): Tool {
       return new ReplaceTextTool({ name, style, text });
     case "eraser":
       return makeEraserTool((markup) => markup.flags.locked || adapter.isHiddenOrLocked(markup));
-    default:
+    case "geoPoint":
+    case "redact":
+    case "contentEdit":
+    case "addText":
+    case "addImage":
+    case "snip":
       return madeByOthers(adapter, name);
   }
 }
 
-function makeMeasuringTool(adapter: Adapter, name: ToolKind): Tool {
+function makeMeasuringTool(adapter: Adapter, name: MeasuringTool): Tool {
   const { takeoff } = adapter.mk(adapter.needDoc());
   return takeoff.makeTool(name, {
     style: adapter.engineStyle(name),

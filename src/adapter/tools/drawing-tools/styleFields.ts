@@ -6,27 +6,27 @@ import { clamp, roundTo } from "@quorvel/core/geometry";
 const MIN_WIDTH = 0.25;
 const MAX_WIDTH = 48;
 
-export function numberOf(text: string): number | null {
+export function typedNumber(text: string): number | null {
   const typed = text.trim().replace(",", ".");
   const value = typed === "" ? Number.NaN : Number(typed);
   return Number.isFinite(value) ? value : null;
 }
 
 export function parseLineWidth(text: string): number | null {
-  const width = numberOf(text);
+  const width = typedNumber(text);
   return width === null ? null : roundTo(clamp(width, MIN_WIDTH, MAX_WIDTH), 2);
 }
 
 /** 0 takes the border away. */
 export function parseBorderWidth(text: string): number | null {
-  const width = numberOf(text.trim().replace(/pt$/i, ""));
+  const width = typedNumber(text.trim().replace(/pt$/i, ""));
   if (width === null) return null;
   return width <= 0 ? 0 : roundTo(clamp(width, MIN_WIDTH, MAX_WIDTH), 2);
 }
 
 /** "80 %" gives 0.8. */
 export function parseOpacityPercent(text: string): number | null {
-  const percent = numberOf(text.replace("%", ""));
+  const percent = typedNumber(text.replace("%", ""));
   return percent === null ? null : Math.round(clamp(percent, 5, 100)) / 100;
 }
 

@@ -1,43 +1,22 @@
-import { measureToolKinds } from "@app/model/measuring/quantity-units";
-import { measureToolGroups, type ToolKind } from "@app/model/tool-registry";
+import { engineTools, isMeasuringTool, type ToolKind, toolRegistry } from "@app/model/tool-registry";
+import type { MarkupType } from "@quorvel/annotations/model/markupRecord";
 import type { CutoutResult } from "@quorvel/tools/drawing/point-by-point";
 
-/** Calibrating finds the scale and leaves no markup. */
-const measuringTools = measureToolKinds.filter((tool) => tool !== "calibrate");
-const measuring: ReadonlySet<string> = new Set(measuringTools);
-
-export function isMeasuringTool(tool: string): boolean {
-  return measuring.has(tool);
-}
-
-const snapping: ReadonlySet<string> = new Set([
-  ...measureToolGroups.flatMap(({ tools }) => tools),
-  "calibrate",
-  "viewport",
-]);
+const snapping: ReadonlySet<string> = new Set(
+  toolRegistry.filter(({ group }) => group === "measure").map(({ id }) => id),
+);
 
 /** Whether what a tool draws snaps to the drawing. */
 export function isSnappingTool(tool: string): boolean {
   return snapping.has(tool);
 }
 
-const restyled: ReadonlySet<string> = new Set<ToolKind>([
-  "line",
-  "arrow",
-  "polyline",
-  "polygon",
-  "cloud",
-  "cloudPlus",
-  "ink",
-  "arc",
-  "rectangle",
-  "ellipse",
-  ...measuringTools.filter((tool) => tool !== "count" && tool !== "viewport"),
-]);
+const SHAPES: readonly (MarkupType | null)[] = ["line", "polyline", "polygon", "square", "circle", "arc", "ink"];
 
 /** Whether a shape that is being drawn takes a new style. */
 export function restylesDraft(tool: ToolKind): boolean {
-  return restyled.has(tool);
+  if (tool === "highlighter" || tool === "count" || tool === "viewport") return false;
+  return isMeasuringTool(tool) || SHAPES.includes(engineTools[tool].markup);
 }
 
 /** What people are told when a cut-out can't be made. */

@@ -1,7 +1,7 @@
 import type { MatchlineJoin } from "@app/model/measuring/rules";
 import { appStore } from "@app/state/app-store";
 import type { FoundLook } from "@app/state/drawing/drawing";
-import type { PageMap, PagingOperations, SetAsidePages } from "@app/state/engine-access/operations/paging";
+import type { PageMoves, PagingOperations, SetAsidePages } from "@app/state/engine-access/operations/paging";
 import { measureStore } from "@app/state/panel-stores";
 import type { Viewport } from "@quorvel/annotations/measuring/quantities";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
@@ -17,7 +17,10 @@ import type { OpenDrawing } from "../../engine/openDrawing";
 import { appearancesOf } from "../../markups/exchange/ownLooks";
 import { forgetHits } from "../selection-and-search/textHits";
 
-type MovingOperations = Pick<PagingOperations, "moveMarkupPages" | "setAsidePages" | "remapPagesInPlace">;
+type MovingOperations = Pick<
+  PagingOperations,
+  "moveMarkupPages" | "canMovePagesInPlace" | "setAsidePages" | "remapPagesInPlace"
+>;
 
 const MOVED = { origin: "import", source: "import", keepDates: true } as const;
 
@@ -45,6 +48,8 @@ export function movingOperations(adapter: Adapter): MovingOperations {
       moveMarkups(open, map);
       moveMeasuring(open, map);
     },
+
+    canMovePagesInPlace: () => state.doc !== null && state.viewer !== null && mayMoveInPlace(state.doc),
 
     setAsidePages(pages) {
       const open = state.doc;
@@ -92,7 +97,7 @@ export function movingOperations(adapter: Adapter): MovingOperations {
   };
 }
 
-function moveMarkups(open: OpenDrawing, { oldToNew }: PageMap): void {
+function moveMarkups(open: OpenDrawing, { oldToNew }: PageMoves): void {
   const { store, heldIds, looks } = open.drawing;
   const before = new Map(store.all().map((markup) => [markup.id, markup]));
   const { doomed, moved } = splitByPageMap(store.all(), oldToNew);
@@ -135,7 +140,7 @@ function movedLook(look: FoundLook, page: PageIndex, now: Annotation | undefined
   return { ...look, markup, appearance: look.appearance && { ...look.appearance, page } };
 }
 
-function moveMeasuring(open: OpenDrawing, { oldToNew, newToOld }: PageMap): void {
+function moveMeasuring(open: OpenDrawing, { oldToNew, newToOld }: PageMoves): void {
   const newNumber = (page: PageNumber) => {
     const index = oldToNew[page - 1] ?? null;
     return index === null ? null : index + 1;
@@ -166,7 +171,6 @@ function moveMeasuring(open: OpenDrawing, { oldToNew, newToOld }: PageMap): void
   open.lastRun = open.lastRun && lastPage !== null ? { id: open.lastRun.id, page: lastPage } : null;
 }
 
-/** Protected, signed and big drawings, and those with form fields, are shown again from their new bytes. */
 function mayMoveInPlace({ drawing, forms }: OpenDrawing): boolean {
   return !drawing.lock && !!drawing.bytes && !signedOriginal(drawing) && (forms?.fields.length ?? 0) === 0;
 }
@@ -178,7 +182,7 @@ function isRoomFor({ slots }: AsideRecord, order: readonly (PageIndex | null)[])
 }
 
 /** Lets go of what was read of each page by its old place. */
-function forgetPlaces(open: OpenDrawing, { oldToNew }: PageMap): void {
+function forgetPlaces(open: OpenDrawing, { oldToNew }: PageMoves): void {
   const { text, backend, mk, highlight } = open;
   text?.invalidate();
   open.search = text && new PageSearch(text, backend.pageCount);

@@ -4,8 +4,9 @@ import type { SelectionAndSearchOperations } from "@app/state/engine-access/oper
 import { type Colour, type Quad, rectFromPoints } from "@quorvel/core/geometry";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { SearchHit } from "@quorvel/text/search/searchHit";
-import type { Adapter, OpenPreview } from "../../engine/adapter";
+import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
+import type { OpenPreview } from "../../engine/openPreview";
 import { searchSnippet } from "../../viewer-support/searchSnippet";
 
 const OTHER_HIT: Colour = { r: 255, g: 255, b: 0, a: 0.5 };

@@ -1,4 +1,4 @@
-import { bytesForEdit, op, reopenWith, sess, wholeBytes } from "@app/commands/pages/command-frame";
+import { bytesForEdit, op, reopenWith, sess, wholeDrawingBytes } from "@app/commands/pages/command-frame";
 import { frontDrawing } from "@app/state/drawing";
 import { sessionRefuses } from "@app/state/engine-access";
 import { isSignedFile } from "@quorvel/editing/pages/frame";
@@ -11,7 +11,7 @@ export interface ToolOutcome<Result> {
   readonly xfdf?: string;
 }
 
-export interface ToolOptions {
+export interface ChangeOptions {
   /** Gives the file that the tool works on, in place of the drawing's own bytes. */
   readonly read?: () => Promise<Uint8Array>;
   /** The next save writes the file anew: added to a signed one, the change would leave all that was there before. */
@@ -25,7 +25,7 @@ export interface ToolOptions {
 export async function changeDrawing<Result>(
   label: string,
   work: (bytes: Uint8Array) => Promise<ToolOutcome<Result>>,
-  { read = bytesForEdit, startsAfresh = false }: ToolOptions = {},
+  { read = bytesForEdit, startsAfresh = false }: ChangeOptions = {},
 ): Promise<Result | null> {
   if (sessionRefuses("saveCopy")) return null;
   const results: Result[] = [];
@@ -45,7 +45,7 @@ export async function changeDrawing<Result>(
 /** The file of the drawing in front, once everything that is being done to it has ended. */
 export async function settledBytes(): Promise<Uint8Array> {
   await sess().settleBackgroundWork();
-  return wholeBytes();
+  return wholeDrawingBytes();
 }
 
 /** False without a drawing, and where nobody can tell: the tools themselves refuse signed files. */

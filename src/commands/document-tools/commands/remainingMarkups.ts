@@ -1,7 +1,7 @@
 import { frontDrawing } from "@app/state/drawing";
 import { markupEntries, stampAnnotationIds } from "@quorvel/annotations/pdf/reading";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
-import { loadPdf } from "@quorvel/pdf/library/pdfLibrary";
+import { loadPdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 
 /** A file in which every markup says its own id, so that it is known again after a change. */
 export async function withMarkupIds(bytes: Uint8Array): Promise<Uint8Array> {
@@ -19,5 +19,5 @@ export async function remainingMarkups(before: Uint8Array, after: Uint8Array, al
 }
 
 async function markupIds(bytes: Uint8Array): Promise<ReadonlySet<string>> {
-  return new Set(markupEntries(await loadPdf(bytes)).map(({ id }) => id));
+  return new Set(markupEntries(await loadPdfAsIs(bytes)).map(({ id }) => id));
 }

@@ -1,33 +1,42 @@
-import type { SetFile, SetPage } from "@app/model/drawing-set/set-file";
-import { notBuilt } from "@quorvel/core/notBuilt";
-import type { PageNumber } from "@quorvel/core/pageCounting";
+/** The drawing set that is open: several drawings, worked on as one sequence of sheets. */
+import { documentHooks } from "@app/state/engine-access";
+import { followSheetNumbers } from "./sheetNumbers";
+import { pageBeyondSet } from "./visiting";
+import { followWheel } from "./wheelPaging";
 
-/** The drawing set that is open. */
-export interface DrawingSetState {
-  /** Null while none is open. */
-  readonly set: SetFile | null;
-  /** Every sheet of the set, in order. */
-  readonly rows: readonly SetPage[];
+export {
+  activeEntry,
+  closeDrawingSet,
+  type DrawingSetState,
+  drawingSetState,
+  isInSet,
+  type OtherDrawings,
+  otherDrawingsOfSet,
+  type SetMember,
+  setEntryPaths,
+  tabOfMember,
+  useDrawingSet,
+  useIsSetOpen,
+  useSetPosition,
+} from "./openSet";
+export {
+  editSheetInfo,
+  moveSetFile,
+  openAsSet,
+  openSetFilePicker,
+  pickFilesToAdd,
+  pickMissingSetFiles,
+  removeSetFile,
+} from "./picking";
+export { saveSetFile, saveSetFiles } from "./saving";
+export { afterOthers, followSetLink, goToSetPage, goToSheet, showMember, visitMembers } from "./visiting";
+
+/** Lets people page and scroll from one drawing of a set into the next. Gives the function that ends it. */
+export function installDrawingSet(): () => void {
+  documentHooks.pageBeyond = pageBeyondSet;
+  const offs = [followSheetNumbers(), followWheel()];
+  return () => {
+    if (documentHooks.pageBeyond === pageBeyondSet) documentHooks.pageBeyond = undefined;
+    for (const off of offs) off();
+  };
 }
-
-const NO_SET: DrawingSetState = { set: null, rows: [] };
-
-/** Quiet until sets can be opened: views ask for it all the time. */
-export function useDrawingSet(): DrawingSetState {
-  return NO_SET;
-}
-
-/** The sheet of the set that is in view, and the entry whose drawing is in front; null and -1 without one. */
-export function useSetPosition(): { readonly setPage: PageNumber | null; readonly entry: number } {
-  return { setPage: null, entry: -1 };
-}
-
-export const goToSetPage: (setPage: PageNumber) => void = notBuilt;
-export const editSheetInfo: (row: SetPage, info: { readonly number: string; readonly name: string }) => void = notBuilt;
-export const moveSetFile: (entry: number, step: -1 | 1) => void = notBuilt;
-export const removeSetFile: (entry: number) => void = notBuilt;
-export const pickFilesToAdd: () => void = notBuilt;
-export const pickMissingSetFiles: () => void = notBuilt;
-export const saveSetFile: () => void = notBuilt;
-export const saveSetFiles: () => Promise<number> = notBuilt;
-export const closeDrawingSet: () => void = notBuilt;

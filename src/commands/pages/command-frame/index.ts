@@ -5,15 +5,19 @@ import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 export {
   assertPagesUnlocked,
   bytesForEdit,
+  bytesWithAllWork,
   currentBytes,
+  editBytesInWorker,
+  editInWorker,
   pagesLockedNote,
   sess,
-  wholeBytes,
+  wholeDrawingBytes,
 } from "./bytes";
-export { measureStep, type OpOptions, op, pageCount } from "./op";
+export { measureStep, type OpOptions, onPages, op, pageCount } from "./op";
 export { refreshFacts, watchDocument } from "./pageFacts";
 export {
   editByAppend,
+  movedPageIds,
   type PageUpdate,
   reopenWith,
   reopenWithNewPages,

@@ -1,5 +1,5 @@
 import { isSameBeside } from "@app/drawings/drafts";
-import { type DocumentState, recordDocChange, recordPageChange, showChanged } from "@app/drawings/undo-timeline";
+import { type DrawingMoment, recordDocChange, recordPageChange, showChanged } from "@app/drawings/undo-timeline";
 import { appStore } from "@app/state/app-store";
 import { type Drawing, newPageIds, noteChange } from "@app/state/drawing";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
@@ -57,11 +57,11 @@ async function reopen(
 }
 
 /** Pages that are new, or there twice, get names of their own. */
-function movedPageIds(pageIds: readonly string[], { newToOld, oldToNew }: PageMap): string[] {
+export function movedPageIds(pageIds: readonly string[], { newToOld, oldToNew }: PageMap): string[] {
   return newToOld.map((old, place) => (old !== null && oldToNew[old] === place ? pageIds[old] : newPageIds(1)[0]));
 }
 
-function givenContents({ looks }: Drawing, xfdf: string): DocumentState["contents"] {
+function givenContents({ looks }: Drawing, xfdf: string): DrawingMoment["contents"] {
   const { annotations, other } = sess().readXfdfForDocument(xfdf);
   return { markups: annotations, looks: new Map(looks), beside: other };
 }
@@ -89,7 +89,7 @@ export interface PageUpdate {
 export async function editByAppend(
   what: string,
   write: (file: BlobLike) => Promise<PageUpdate | null>,
-  map?: PageMap | null,
+  { map, scales }: Pick<Reopening, "map" | "scales"> = {},
 ): Promise<string | null> {
   return onPages(async (work) => {
     const { file, bytes } = work.drawing;
@@ -97,7 +97,7 @@ export async function editByAppend(
     assertPagesUnlocked();
     const written = await write(file);
     if (!written) return null;
-    await reopen(work, { what, map }, { bytes: null, file: withAppendedBytes(file, written.update) });
+    await reopen(work, { what, map, scales }, { bytes: null, file: withAppendedBytes(file, written.update) });
     return written.droppedNote;
   });
 }

@@ -3,8 +3,10 @@ import { countText } from "@app/model/wording";
 import { frontDrawing } from "@app/state/drawing";
 import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
 import type { XmlElement } from "@quorvel/core/xml/guardedXml";
-import { composeMaps, type PageMap, type PagePlan } from "@quorvel/editing/pages/sequence/pagePlan";
-import { assertPagesUnlocked, bytesForEdit, reopenWithNewPages } from "../command-frame";
+import { composeMaps, mapOfPlan, type PagePlan } from "@quorvel/editing/pages/sequence/pagePlan";
+import { assertPagesUnlocked, editBytesInWorker, editInWorker, reopenWithNewPages } from "../command-frame";
+import { appendEdits } from "../rangedEdits";
+import type { PageEditOutcome } from "../workerClient";
 
 type JoiningSource = Pick<InsertSource, "name" | "bytes">;
 
@@ -22,36 +24,46 @@ export async function bringAllPages(
   steps: readonly { readonly plan: PagePlan; readonly source: JoiningSource }[],
 ): Promise<string> {
   assertPagesUnlocked();
-  const [{ applyPlan }, { joiningFile }] = await Promise.all([
-    import("@quorvel/editing/pages/sequence/apply-plan"),
+  const [{ planToAppendEdit }, { joiningFile }] = await Promise.all([
+    import("../ranged/incremental-update/appendEdit"),
     import("@quorvel/annotations/pdf/writing"),
   ]);
   const { name: documentName = "", heldIds = [] } = frontDrawing() ?? {};
   const takenIds = new Set(heldIds);
-  let bytes = await bytesForEdit();
-  let map: PageMap | null = null;
-  let dropped = 0;
-  const beside: BesideOfPages[] = [];
+  const joining: JoiningStep[] = [];
   for (const { plan, source } of steps) {
-    const joining = await joiningFile(source.bytes, takenIds);
-    const options = { sourceNames: [source.name], documentName };
-    const applied = await applyPlan(bytes, plan, [joining.bytes], options);
-    bytes = applied.bytes;
-    map = map ? composeMaps(map, applied.map) : applied.map;
-    dropped += applied.links.outlineDropped;
-    beside.push({ elements: joining.beside, plan });
+    const { bytes, beside: elements } = await joiningFile(source.bytes, takenIds);
+    joining.push({ plan, elements, source: { name: source.name, bytes } });
   }
-  if (map) await reopenWithNewPages(what, bytes, map, scalesOf(beside));
+  if (joining.length === 0) return "";
+  const map = joining.map(({ plan }) => mapOfPlan(plan)).reduce(composeMaps);
+  const scales = scalesOf(joining);
+  const edits = joining.map(({ plan, source }) => planToAppendEdit(plan, [source]));
+  const note = await appendEdits(what, edits, { map, scales });
+  if (note !== null) return note;
+
+  let bytes: Uint8Array | null = null;
+  let dropped = 0;
+  for (const { plan, source } of joining) {
+    const options = { sourceNames: [source.name], documentName };
+    const job = { kind: "plan", plan, sources: [source.bytes], options } as const;
+    const edited: PageEditOutcome = await (bytes ? editBytesInWorker(bytes, job) : editInWorker(job));
+    bytes = edited.bytes;
+    dropped += edited.links?.outlineDropped ?? 0;
+  }
+  await reopenWithNewPages(what, bytes!, map, scales);
   return dropped > 0 ? `. ${countText(dropped, "bookmark")} left out (their pages were not inserted)` : "";
 }
 
-interface BesideOfPages {
-  readonly elements: readonly XmlElement[];
+interface JoiningStep {
   readonly plan: PagePlan;
+  readonly source: JoiningSource;
+  /** What the file holds beside its markups. */
+  readonly elements: readonly XmlElement[];
 }
 
 /** Later files stand behind the earlier ones, so that their pages don't move any more. */
-function scalesOf(files: readonly BesideOfPages[]): XmlElement[] {
+function scalesOf(files: readonly JoiningStep[]): XmlElement[] {
   return broughtBeside(
     files.map(({ elements, plan: { slots } }) => ({
       elements,

@@ -10,7 +10,7 @@ import { planDelete } from "@quorvel/editing/pages/sequence/pagePlan";
 import { formatPageRange } from "@quorvel/editing/pages/sequence/pageRanges";
 import { assertPagesUnlocked, op, pageCount, sess, toIndexes } from "../command-frame";
 import { changeOrder } from "../pageOrder";
-import { partOfDrawing } from "./partOfDrawing";
+import { partOfDrawing, partReadByRange } from "./partOfDrawing";
 
 /** The longest list of pages that a file's name can hold. */
 const MAX_RANGE = 80;
@@ -33,9 +33,14 @@ export async function extractPages(
     if (removal) assertPagesUnlocked();
     if (sessionRefuses("saveCopy", drawing)) return;
 
+    const takeOut = async () => {
+      const whole = await sess().savePlainPdf({ hideMarkups: withMarkups ? hideModeOfView() : "leave-out-all" });
+      return partOfDrawing(whole, indexes);
+    };
     const hidden = withMarkups ? sess().hiddenMarkupCount(allMarkupsHidden(), indexes) : 0;
-    const whole = await sess().savePlainPdf({ hideMarkups: withMarkups ? hideModeOfView() : "leave-out-all" });
-    const part = await sess().lockBytes(await partOfDrawing(whole, indexes));
+    const leavesSomeOut = withMarkups && sess().hiddenMarkupCount(allMarkupsHidden()) > 0;
+    const extracted = (!leavesSomeOut && (await partReadByRange(indexes, withMarkups))) || (await takeOut());
+    const part = await sess().lockBytes(extracted);
     isKept = (await keepCopy(drawing, part, `${drawingBaseName(drawing.name)} (${pagesText(indexes)}).pdf`)) !== null;
     if (!isKept) return;
     if (hidden > 0) showToast(hiddenLeftOutText(hidden));

@@ -1,12 +1,42 @@
 import { movedBeside } from "@app/drawings/drafts";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { sess } from "../command-frame";
+
+/** Redaction marks and such, which have no annotation, are kept under this name. */
+const OTHER_MARKUPS = "annots";
 
 /** A new file of these pages of a drawing, with the scales that belong to them. */
 export async function partOfDrawing(bytes: Uint8Array, pages: readonly PageIndex[]): Promise<Uint8Array> {
-  const [{ extractPages }, { withBeside }] = await Promise.all([
-    import("@quorvel/editing/pages/sequence/apply-plan"),
-    import("@quorvel/annotations/pdf/writing"),
-  ]);
-  const part = await extractPages(bytes, pages);
-  return withBeside(part, (elements) => movedBeside(elements, (page) => pages.indexOf(page)));
+  const { extractPages } = await import("@quorvel/editing/pages/sequence/apply-plan");
+  return withScalesOf(await extractPages(bytes, pages), pages);
+}
+
+/** The same for a big drawing in front, as a save would write it, without reading the rest. Null where that can't be. */
+export async function partReadByRange(pages: readonly PageIndex[], withMarkups: boolean): Promise<Uint8Array | null> {
+  if (sess().documentBytes()) return null;
+  try {
+    const source = await sess().savedSource();
+    const { extractPagesByRange } = await import("../ranged/pageExtract");
+    const extracted = source && (await extractPagesByRange(source, pages));
+    if (!extracted) return null;
+    const part = await withScalesOf(extracted.bytes, pages, withMarkups ? null : OTHER_MARKUPS);
+    if (withMarkups) return part;
+    const { pdfWithMarkups } = await import("@quorvel/annotations/pdf/writing");
+    return await pdfWithMarkups(part, [], { leftOut: true });
+  } catch (error) {
+    console.warn("The pages have to be taken out of the whole drawing:", error);
+    return null;
+  }
+}
+
+async function withScalesOf(
+  part: Uint8Array,
+  pages: readonly PageIndex[],
+  leftOut: string | null = null,
+): Promise<Uint8Array> {
+  const { withBeside } = await import("@quorvel/annotations/pdf/writing");
+  return withBeside(part, (elements) => {
+    const kept = elements.filter(({ name }) => name !== leftOut);
+    return movedBeside(kept, (page) => pages.indexOf(page));
+  });
 }

@@ -8,7 +8,7 @@ import { type Rect, rectFromTwoPoints } from "@quorvel/core/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { orient, PAPER_SIZES, type PaperSize } from "@quorvel/editing/pages/frame";
 import type { CommentSummaryEntry } from "@quorvel/editing/pages/output/print-pdf";
-import { currentBytes, pageCount, sess, toIndexes, wholeBytes } from "../command-frame";
+import { currentBytes, pageCount, sess, toIndexes, wholeDrawingBytes } from "../command-frame";
 import { type PrintChoice, printPages } from "../cropLabelsSelection";
 import { grayPageImages } from "./pagePictures";
 
@@ -64,7 +64,7 @@ export async function buildPrint(options: PrintOptions): Promise<BuiltPrint> {
 async function drawingToPrint(markups: boolean): Promise<Uint8Array> {
   const bytes = markups
     ? await sess().savePlainPdf({ hideMarkups: hideModeOfView() })
-    : await withFormValues(currentBytes() ?? (await wholeBytes()));
+    : await withFormValues(currentBytes() ?? (await wholeDrawingBytes()));
   const layers = appStore.get().pdfLayers.filter(({ group }) => !group);
   if (layers.length === 0) return bytes;
   const { withPrintLayers } = await import("@quorvel/annotations/pdf/optionalContent");

@@ -1,6 +1,6 @@
 import "./detailsCard.css";
 import { choosePrecision, detailFieldsFor, precisionOptions } from "@app/commands/measuring";
-import type { MarkupRow } from "@app/model/markupRow";
+import { isFixed, type MarkupRow } from "@app/model/markupRow";
 import { chosenLabelUnits } from "@app/model/measuring/quantity-units";
 import { type IconName, icons } from "@app/model/tool-registry/icons";
 import { appStore } from "@app/state/app-store";
@@ -39,7 +39,7 @@ function Details({ details, markup, row, EditFields }: ShownMeasurement & Measur
   const { title, icon, editable, ground, scaleKey, scaleText } = details;
   const id = markup?.id ?? null;
   const isKept = isSelected && !editable;
-  const canChangeSymbol = row?.kind === "count" && isSelected && !row.locked && !row.notMine;
+  const canChangeSymbol = row?.kind === "count" && isSelected && !isFixed(row);
   const islands = markup ? islandRows(markup) : [];
   return (
     <section aria-label="Measurement details">

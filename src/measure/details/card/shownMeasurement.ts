@@ -3,7 +3,7 @@ import { rememberedToolScale } from "@app/adapter/tools/toolSets";
 import { measureKindLabels } from "@app/commands/measuring";
 import type { MarkupRow } from "@app/model/markupRow";
 import type { MeasureDetails } from "@app/model/measuring/measureDetails";
-import { carriesQuantityLabel, measureToolKinds, scaleRatioText } from "@app/model/measuring/quantity-units";
+import { carriesQuantityLabel, scaleRatioText, worksWithScale } from "@app/model/measuring/quantity-units";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine } from "@app/state/engine-access";
 import { selectedMeasurement } from "@app/state/floatingSurfaces";
@@ -29,7 +29,7 @@ export function useShownMeasurement(): ShownMeasurement | null {
   const empty = useEmptyDetails(tool);
 
   if (tool === "select") return selected && detailsOfRow(selected);
-  if (!measureToolKinds.some((kind) => kind === tool)) return null;
+  if (!worksWithScale(tool)) return null;
   const names = namesOf(tool);
   const drawn = draft?.measure
     ? callEngine("Reading the measurement", () => measureDetailsOf(draft, names, true))

@@ -6,8 +6,9 @@ import { FieldRow } from "@app/widgets/field";
 import { useEscape } from "@app/widgets/popup";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { type Point, rectCentre } from "@quorvel/core/geometry";
-import { useEffect, useEffectEvent, useRef, useState } from "react";
-import { cleanName, lineText, nearestRooms, numbersBeside, roomNumbers, wordNear } from "./roomNames";
+import { useRef, useState } from "react";
+import { useSheetPick } from "../../floating/useSheetPick";
+import { cleanRoomName, lineText, nearestRooms, numbersBeside, roomNumbers, wordNear } from "./roomNames";
 import { sheetWords } from "./sheetWords";
 
 const MAX_LENGTH = 80;
@@ -31,7 +32,7 @@ export function NameFromSheet({ markup }: { readonly markup: Annotation }) {
     setNumbers([]);
   };
   const take = () => {
-    const name = cleanName(typed ?? "");
+    const name = cleanRoomName(typed ?? "");
     putBack();
     if (!name || name === subject) return;
     callEngine("Name the measurement", (adapter) => adapter.updateMarkups([markup.id], { subject: name }));
@@ -137,32 +138,6 @@ export function NameFromSheet({ markup }: { readonly markup: Annotation }) {
       </p>
     </div>
   );
-}
-
-/** Takes the next press on the sheet, and the click that it makes, away from the tools. */
-function useSheetPick(isActive: boolean, onPick: (event: PointerEvent) => void): void {
-  const pick = useEffectEvent(onPick);
-  useEffect(() => {
-    if (!isActive) return;
-    const onPress = (event: PointerEvent) => {
-      if (event.button !== 0 || !(event.target as Element).closest(".viewport")) return;
-      event.preventDefault();
-      event.stopPropagation();
-      const swallow = (later: Event) => later.stopPropagation();
-      for (const name of ["pointerup", "mousedown", "mouseup", "click"]) {
-        window.addEventListener(name, swallow, { capture: true, once: true });
-      }
-      // Not every press ends in a click.
-      setTimeout(() => {
-        for (const name of ["pointerup", "mousedown", "mouseup", "click"]) {
-          window.removeEventListener(name, swallow, { capture: true });
-        }
-      }, 500);
-      pick(event);
-    };
-    window.addEventListener("pointerdown", onPress, true);
-    return () => window.removeEventListener("pointerdown", onPress, true);
-  }, [isActive]);
 }
 
 function firstPointOf(markup: Annotation): Point | null {

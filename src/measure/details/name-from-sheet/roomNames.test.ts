@@ -1,5 +1,13 @@
 import { expect, test } from "vitest";
-import { cleanName, lineText, nearestRooms, numbersBeside, roomNumbers, type SheetWord, wordNear } from "./roomNames";
+import {
+  cleanRoomName,
+  lineText,
+  nearestRooms,
+  numbersBeside,
+  roomNumbers,
+  type SheetWord,
+  wordNear,
+} from "./roomNames";
 
 /** Each line's words stand 40 units apart. */
 function sheet(...lines: readonly (readonly [y: number, text: string])[]): SheetWord[] {
@@ -9,9 +17,9 @@ function sheet(...lines: readonly (readonly [y: number, text: string])[]): Sheet
 const origin = { x: 0, y: 0 };
 
 test("names lose what can't be seen", () => {
-  expect(cleanName(" <b>Room\u200b\n\u0007 12 ")).toBe("bRoom 12");
-  expect(cleanName("\u202e \t")).toBe("");
-  expect(cleanName("é".repeat(90))).toHaveLength(80);
+  expect(cleanRoomName(" <b>Room\u200b\n\u0007 12 ")).toBe("bRoom 12");
+  expect(cleanRoomName("\u202e \t")).toBe("");
+  expect(cleanRoomName("é".repeat(90))).toHaveLength(80);
 });
 
 test("a click takes the nearest word within an inch", () => {

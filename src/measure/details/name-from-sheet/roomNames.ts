@@ -26,7 +26,7 @@ const CAPITALS = /^[A-Z][A-Z&'/-]{2,}(?: [A-Z][A-Z&'/-]{2,}){0,3}$/;
 const ROOM_NUMBER = /^(?:[A-Z]{1,2}[.-]?\d{1,4}[A-Z]?(?:\.\d{1,3})?|\d{1,3}\.\d{1,3}(?:\.\d{1,3})?)$/;
 
 /** The text as a name: on one line, and without what can't be seen. */
-export function cleanName(text: string): string {
+export function cleanRoomName(text: string): string {
   const plain = text.replace(UNSEEN, " ").replace(/[<>]/g, "").replace(/\s+/g, " ").trim();
   return [...plain].slice(0, MAX_NAME).join("").trim();
 }
@@ -42,7 +42,7 @@ export function wordNear(words: readonly SheetWord[], point: Point): SheetWord |
 
 export function lineText(words: readonly SheetWord[], line: number): string {
   const ofLine = words.filter((word) => word.line === line);
-  return cleanName(ofLine.map(({ text }) => text).join(" "));
+  return cleanRoomName(ofLine.map(({ text }) => text).join(" "));
 }
 
 /** Tells the rooms of a line with several names apart: "B12", "1.04". */
@@ -90,7 +90,7 @@ function candidatesOf(words: readonly SheetWord[]): Candidate[] {
   for (const [at, word] of words.entries()) {
     for (let count = 1; count <= MAX_WORDS_OF_NAME && words[at + count - 1]?.line === word.line; count++) {
       const run = words.slice(at, at + count);
-      const text = cleanName(run.map((one) => one.text).join(" "));
+      const text = cleanRoomName(run.map((one) => one.text).join(" "));
       if (!isRoomName(text)) continue;
       candidates.push({ text, count, x: mean(run.map(({ x }) => x)), y: mean(run.map(({ y }) => y)) });
     }

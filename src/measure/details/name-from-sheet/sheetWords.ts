@@ -1,7 +1,7 @@
 import { currentAdapter } from "@app/state/engine-access";
 import { quadCentre } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { cleanName, type SheetWord } from "./roomNames";
+import { cleanRoomName, type SheetWord } from "./roomNames";
 
 const MAX_WORDS = 5000;
 
@@ -10,7 +10,7 @@ export async function sheetWords(page: PageIndex): Promise<readonly SheetWord[]>
   const text = await currentAdapter().engineHandles()?.text?.get(page);
   if (!text) return [];
   return text.words.slice(0, MAX_WORDS).flatMap(({ start, end, quad, line }) => {
-    const word = cleanName(text.text.slice(start, end));
+    const word = cleanRoomName(text.text.slice(start, end));
     const { x, y } = quadCentre(quad);
     return word && Number.isFinite(x) && Number.isFinite(y) ? [{ text: word, x, y, line }] : [];
   });

@@ -1,8 +1,7 @@
 import { needsNoScaleNote } from "@app/adapter/measuring/page-scales/noScale";
 import { rememberedToolScale } from "@app/adapter/tools/toolSets";
 import type { MarkupRow } from "@app/model/markupRow";
-import { carriesQuantityLabel, measureToolKinds, scaleRatioText } from "@app/model/measuring/quantity-units";
-import type { ToolKind } from "@app/model/tool-registry";
+import { carriesQuantityLabel, scaleRatioText, worksWithScale } from "@app/model/measuring/quantity-units";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { measureStore, type ViewportRow } from "@app/state/panel-stores";
 import { useStore } from "@app/state/useStore";
@@ -49,7 +48,7 @@ export function useScaleFacts(): ScaleFacts {
     viewports,
     text: selectedScale || pageText,
     isMissing: isBare && !toolScale && !selectedScale && carriesQuantityLabel(tool),
-    isWanted: isMeasuring(tool) || selected.length > 0 || (ribbon === "measure" && isReady),
+    isWanted: worksWithScale(tool) || selected.length > 0 || (ribbon === "measure" && isReady),
     needsNote: needsNoScaleNote(tool, {
       hasScale: pageScale !== null || toolScale !== null,
       hasViewports: viewports.length > 0,
@@ -63,8 +62,4 @@ function selectedMeasurements(markups: readonly MarkupRow[], selection: readonly
   if (selection.length === 0) return [];
   const ids = new Set(selection);
   return markups.flatMap(({ id, measurement }) => (measurement && ids.has(id) ? [measurement] : []));
-}
-
-function isMeasuring(tool: ToolKind): boolean {
-  return measureToolKinds.some((kind) => kind === tool);
 }

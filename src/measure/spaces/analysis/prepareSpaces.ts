@@ -1,4 +1,4 @@
-import { displayName, groupKey, unitRatio } from "@app/model/measuring/quantity-units";
+import { groupKey, shownUnitName, unitRatio } from "@app/model/measuring/quantity-units";
 import { commonArea } from "@quorvel/annotations/model/operations";
 import { type Point, rectContainsPoint, rectFromPoints, rectsIntersect } from "@quorvel/core/geometry";
 import { groupBy } from "@quorvel/core/groupBy";
@@ -86,7 +86,7 @@ function placeItems(spaces: readonly NestedSpace[], items: readonly SpaceItem[])
   const contents = new Map<NestedSpace | null, Contents>();
   for (const item of items.slice(0, MAX_ITEMS)) {
     const key = groupKey(item.group);
-    if (!names.has(key)) names.set(key, displayName(item.group) || item.group);
+    if (!names.has(key)) names.set(key, shownUnitName(item.group) || item.group);
     const space = spaceAround(item, bySize.get(item.page) ?? [], work);
     const inside = contents.get(space) ?? new Contents();
     contents.set(space, inside);

@@ -3,10 +3,10 @@ import { roundTo } from "@quorvel/core/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import {
   IMPORT_MARKER,
+  type ImportedDimension,
   type ImportedQuantity,
   type ImportedTotal,
   importedTotals,
-  type TakeoffDimension,
   type TakeoffSource,
   takeoffDimensions,
   takeoffSources,
@@ -19,7 +19,7 @@ export interface TakeoffRow {
   readonly line: number;
   readonly label: string;
   readonly group: string;
-  readonly type: TakeoffDimension;
+  readonly type: ImportedDimension;
   readonly quantity: number;
   readonly unit: string;
   /** As the report has it. */
@@ -125,14 +125,14 @@ function readRow(
 }
 
 /** By how the text begins. */
-const TYPES: readonly (readonly [TakeoffDimension, RegExp])[] = [
+const TYPES: readonly (readonly [ImportedDimension, RegExp])[] = [
   ["length", /^(length|linear|lineal|line|polyline|distance|lf|perimeter)/],
   ["area", /^(area|polygon|surface|sf|square)/],
   ["volume", /^(vol|cubic|solid|cy)/],
   ["count", /^(count|each|ea|number|item|point)/],
 ];
 
-function typeNamed(text: string): TakeoffDimension | null {
+function typeNamed(text: string): ImportedDimension | null {
   return TYPES.find(([, pattern]) => pattern.test(text.toLowerCase()))?.[0] ?? null;
 }
 

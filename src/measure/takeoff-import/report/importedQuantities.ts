@@ -12,7 +12,7 @@ export type TakeoffSource = keyof typeof takeoffSources;
 
 /** In the order of lists. */
 export const takeoffDimensions = { length: "Length", area: "Area", volume: "Volume", count: "Count" } as const;
-export type TakeoffDimension = keyof typeof takeoffDimensions;
+export type ImportedDimension = keyof typeof takeoffDimensions;
 
 export const IMPORT_MARKER = "[takeoff-import]";
 const MAX_UNIT = 40;
@@ -23,7 +23,7 @@ export interface ImportedQuantity {
   readonly label: string;
   readonly page: PageNumber;
   readonly source: TakeoffSource;
-  readonly type: TakeoffDimension;
+  readonly type: ImportedDimension;
   readonly quantity: number;
   readonly unit: string;
   readonly group: string;
@@ -67,7 +67,7 @@ function isKeyOf<Record extends object>(record: Record, key: unknown): key is ke
 }
 
 export interface ImportedTotal {
-  readonly type: TakeoffDimension;
+  readonly type: ImportedDimension;
   readonly unit: string;
   readonly total: number;
   readonly rows: number;
@@ -82,6 +82,6 @@ export function importedTotals(list: readonly Pick<ImportedQuantity, "type" | "u
   }).sort((a, b) => order.indexOf(a.type) - order.indexOf(b.type));
 }
 
-export function takeoffQuantityText(type: TakeoffDimension, quantity: number): string {
+export function takeoffQuantityText(type: ImportedDimension, quantity: number): string {
   return type === "count" && Number.isInteger(quantity) ? String(quantity) : formatNumber(quantity, 2);
 }

@@ -1,9 +1,9 @@
 import { type DrawingScale, type DrawingUnit, isValidDrawingScale } from "@quorvel/measure/scales";
 import { metresPerUnit, unitSystem } from "@quorvel/measure/units";
-import type { TakeoffDimension } from "./importedQuantities";
+import type { ImportedDimension } from "./importedQuantities";
 
 export interface TakeoffUnit {
-  readonly dimension: TakeoffDimension;
+  readonly dimension: ImportedDimension;
   /** In metres, to the power of the dimension; 1 for counts. */
   readonly size: number;
 }
@@ -51,7 +51,7 @@ export function takeoffUnit(text: string): TakeoffUnit | null {
 
 /** The units that imported quantities are kept in. */
 export type TakeoffTarget = {
-  readonly [dimension in TakeoffDimension]: { readonly unit: string; readonly size: number };
+  readonly [dimension in ImportedDimension]: { readonly unit: string; readonly size: number };
 };
 
 const METRIC: TakeoffTarget = {

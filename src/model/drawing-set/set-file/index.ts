@@ -12,8 +12,8 @@ export {
   removeSetEntry,
 } from "./setEditing";
 export { isSetFileTooLarge, parseSetFile, type SetFileResult, setFileName, writeSetFile } from "./setFileFormat";
-export { findSheet, setPageAt, setPageOf, setPages } from "./setPages";
-export { findSetEntryByLink, isSafeSetPath, isSetPdfPath, relativeSetPath } from "./setPaths";
+export { findSheet, pagesOfSet, setPageAt, setPageOf } from "./setPages";
+export { fileNameOf, findSetEntryByLink, hasPdfName, isSafeSetPath, isSetPdfPath, relativeSetPath } from "./setPaths";
 export { cleanSetText } from "./setText";
 export { mergeSheetInfo, type SheetChange, setSheetInfo } from "./sheetEditing";
 export { type SheetBookmark, sheetNumberInText, sheetsFromPageLabels } from "./sheetGuesses";

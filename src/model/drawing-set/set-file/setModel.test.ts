@@ -6,13 +6,13 @@ import {
   matchingIndexes,
   mergeSheetInfo,
   moveSetEntry,
+  pagesOfSet,
   RecentList,
   removeSetEntry,
   type SetFile,
   type SheetBookmark,
   setPageAt,
   setPageOf,
-  setPages,
   setSheetInfo,
   sheetNumberInText,
   sheetsFromPageLabels,
@@ -38,7 +38,7 @@ test("flattens drawings into sheets with made-up names where none is known", () 
       { path: "part.pdf", pages: 6, from: 6 },
     ],
   };
-  const rows = setPages(set, new Set([1]));
+  const rows = pagesOfSet(set, new Set([1]));
   expect(rows.map(({ setPage, entry, page, number, name }) => [setPage, entry, page, number, name])).toEqual([
     [1, 0, 1, "", "Plans p1"],
     [2, 0, 2, "A-2", "Roof"],
@@ -59,7 +59,7 @@ test("finds the sheet that a typed text fits best", () => {
     ["B-2", "a-101"],
   ];
   const sheets = titles.map(([number, name], index) => ({ page: index + 1, number, name }));
-  const rows = setPages({ name: "Set", entries: [{ path: "a.pdf", pages: 3, sheets }] });
+  const rows = pagesOfSet({ name: "Set", entries: [{ path: "a.pdf", pages: 3, sheets }] });
   const found = ["a-1", " ROOF", "a-101", "plan", "x", " "].map((text) => findSheet(rows, text)?.page);
   expect(found).toEqual([2, 2, 1, 2, undefined, undefined]);
 });

@@ -11,7 +11,7 @@ export function setPageRange({ pages, from, to }: SetEntry): { readonly first: n
 }
 
 /** The whole set as one sequence of sheets; `missing` holds the indexes of entries without a file. */
-export function setPages(set: SetFile, missing: ReadonlySet<number> = new Set()): SetPage[] {
+export function pagesOfSet(set: SetFile, missing: ReadonlySet<number> = new Set()): SetPage[] {
   const rows: SetPage[] = [];
   set.entries.forEach((entry, index) => {
     const { first, last } = setPageRange(entry);

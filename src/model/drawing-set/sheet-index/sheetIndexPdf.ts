@@ -1,4 +1,4 @@
-import { PDFDocument, savePdf } from "@quorvel/pdf/library/pdfLibrary";
+import { PDFDocument, savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import type { SheetIndexRow } from "./sheetIndex";
 
 /** A4, landscape. */
@@ -48,7 +48,7 @@ export async function sheetIndexPdf(rows: readonly SheetIndexRow[], drawingName:
     ];
     page.node.addContentStream(document.context.register(document.context.flateStream(content.join("\n"))));
   }
-  return savePdf(document);
+  return savePdfAsIs(document);
 }
 
 /** The text in the characters that the font has, cut until it fits. */

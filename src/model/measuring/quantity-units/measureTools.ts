@@ -1,32 +1,15 @@
-export const measureToolKinds = [
-  "length",
-  "polylength",
-  "perimeter",
-  "area",
-  "rectArea",
-  "ellipseArea",
-  "volume",
-  "wallArea",
-  "arcLength",
-  "slope",
-  "dynamicFill",
-  "cutout",
-  "wallOpening",
-  "angle",
-  "radius",
-  "diameter",
-  "count",
-  "calibrate",
-  "viewport",
-] as const;
+import { isMeasuringTool, type MeasuringTool } from "../../tool-registry";
 
-export type MeasureToolKind = (typeof measureToolKinds)[number];
-
-const unlabelled: readonly MeasureToolKind[] = ["angle", "count", "calibrate", "viewport", "cutout"];
+const UNLABELLED: readonly MeasuringTool[] = ["angle", "count", "viewport", "cutout"];
 
 /** Whether what a tool draws carries a label in label units. */
-export function carriesQuantityLabel(kind: string): boolean {
-  return measureToolKinds.some((known) => known === kind && !unlabelled.includes(known));
+export function carriesQuantityLabel(tool: string): boolean {
+  return isMeasuringTool(tool) && !UNLABELLED.includes(tool);
+}
+
+/** Whether a tool has to do with the page's scale: it measures, or finds the scale. */
+export function worksWithScale(tool: string): boolean {
+  return tool === "calibrate" || isMeasuringTool(tool);
 }
 
 /** Two records of tool settings; a member that is undefined counts as missing. */

@@ -36,9 +36,9 @@ export function unitGroupKey(unit: string): string {
 
 /** Names with equal keys are the same to a reader. */
 export function groupKey(name: string): string {
-  return displayName(name).toLocaleLowerCase("en");
+  return shownUnitName(name).toLocaleLowerCase("en");
 }
 
-export function displayName(name: string): string {
+export function shownUnitName(name: string): string {
   return name.normalize("NFC").replace(/\s+/g, " ").trim();
 }

@@ -4,8 +4,8 @@ import { convertArea, convertLength } from "@quorvel/measure/units";
 import type { MarkupMeasurement } from "../../markupRow";
 import {
   convertVolume,
-  displayName,
   groupKey,
+  shownUnitName,
   twoPlaces,
   unitGroupKey,
   unitRatio,
@@ -116,7 +116,7 @@ function groupOf(groups: Map<string, Group>, subject: string, { kind, unit }: Ma
   const measureLabel = measureLabelOf(kind);
   const key = JSON.stringify([subjectKey, measureLabel, unitGroupKey(unit)]);
   const group = groups.get(key) ?? {
-    ...{ subject: displayName(subject), subjectKey, measureLabel, measurements: [], runParts: [] },
+    ...{ subject: shownUnitName(subject), subjectKey, measureLabel, measurements: [], runParts: [] },
   };
   groups.set(key, group);
   return group;

@@ -1,6 +1,7 @@
 import type { HideMode } from "@app/model/measuring/rules";
 import type { XfdfContents } from "@quorvel/annotations/xfdf/documents";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { XmlElement } from "@quorvel/core/xml/guardedXml";
 
 /** Markups in and out of XFDF, and those that the file brought along. */
 export interface ExchangeOperations {
@@ -23,4 +24,6 @@ export interface ExchangeOperations {
   exportXfdf(pages?: Iterable<PageIndex> | null, hideMode?: HideMode | null): string;
   /** Everything that the drawing in front holds at the call. The page goes on answering while thousands are written. */
   exportXfdfInSlices(): Promise<string>;
+  /** Scales, viewports and such of the drawing in front, as they are now. */
+  elementsBesideMarkups(): readonly XmlElement[];
 }

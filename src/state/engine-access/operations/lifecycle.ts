@@ -6,7 +6,7 @@ import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 import type { ViewMode } from "@quorvel/viewer/layout/pageLayout";
 
-export interface PageBoxes {
+export interface SheetBoxes {
   readonly crop: Rect;
   readonly trim: Rect | null;
   readonly art: Rect | null;
@@ -84,7 +84,7 @@ export interface LifecycleOperations {
   setDocumentBytes(bytes: Uint8Array): void;
 
   /** Null without a drawing, and outside it. */
-  pageBoxes(pageNumber: PageNumber): PageBoxes | null;
+  pageBoxes(pageNumber: PageNumber): SheetBoxes | null;
   /** Writes the values of the form fields into the state of the application. */
   publishForms(): void;
 

@@ -1,15 +1,12 @@
 import type { Point, Rect, Size } from "@quorvel/core/geometry";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
-import type { EdgeScrollDrag, EdgeScrollOptions } from "@quorvel/viewer/viewer/input/edgeScroll";
+import type { PageMap } from "@quorvel/editing/pages/sequence/pagePlan";
+import type { EdgeScrollDrag } from "@quorvel/viewer/viewer/input/edgeScroll";
+import type { EdgeScrollOptions } from "@quorvel/viewer/viewer/input/runningEdgeScroll";
 import type { FitKind } from "@quorvel/viewer/viewer/pdf-viewer";
 
 /** Where pages go when they are removed, moved or put in. */
-export interface PageMap {
-  /** For each old page its new index; null for one that goes. */
-  readonly oldToNew: readonly (PageIndex | null)[];
-  /** For each new page its old index; null for one that is put in. */
-  readonly newToOld: readonly (PageIndex | null)[];
-}
+export type PageMoves = Pick<PageMap, "oldToNew" | "newToOld">;
 
 declare const setAside: unique symbol;
 
@@ -29,14 +26,16 @@ export interface PagingOperations {
    * Moves markups, page scales, viewports and matchlines with their pages, and drops those of pages that go. The first
    * half of every page command, before the drawing is shown again or its pages are moved in place.
    */
-  moveMarkupPages(map: PageMap): void;
+  moveMarkupPages(map: PageMoves): void;
+  /** Protected, signed and big drawings, and those with form fields, have to be shown again from their new bytes. */
+  canMovePagesInPlace(): boolean;
   /** Null when the pages can't be set aside. */
   setAsidePages(pages: readonly PageIndex[]): SetAsidePages | null;
   /**
    * Shows the pages in their new order without opening the drawing again; markups move along. With false nothing
    * happened, and the drawing has to be shown again from its new bytes. New pages are blank and of the given size.
    */
-  remapPagesInPlace(map: PageMap, bytes: Uint8Array, blank?: Size | null, aside?: SetAsidePages | null): boolean;
+  remapPagesInPlace(map: PageMoves, bytes: Uint8Array, blank?: Size | null, aside?: SetAsidePages | null): boolean;
 
   goTo(pageNumber: PageNumber): void;
   /** Brings a point into view; a missing x is the left edge of the page, a missing y its top. */

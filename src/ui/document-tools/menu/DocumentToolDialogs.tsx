@@ -1,7 +1,8 @@
-import { docToolDialog, fileToolDialog } from "@app/commands/document-tools/commands/dialogs";
+import { docToolDialog, fileToolDialog, pressDialog, tagDialog } from "@app/commands/document-tools/commands/dialogs";
 import { openSecurityDialog, useSecurityDialog } from "@app/forms/document-security/securityDialog";
 import { frontDrawing, onFrontChange } from "@app/state/drawing";
 import { useOpenDialog } from "@app/state/useOpenDialog";
+import { openSpellingDialog, spellingDialog } from "@app/ui/panels/comments/editor/spellingDialog";
 import { later } from "@app/ui/shell/frame/later";
 import { useEffect } from "react";
 import { closeStampDialog, stampDialog } from "../stamps/stampDialog";
@@ -18,6 +19,11 @@ const BatesDialog = later(async () => (await import("../stamps/BatesDialog")).Ba
 const OptimiseDialog = later(async () => (await import("../file-size/OptimiseDialog")).OptimiseDialog);
 const PdfADialog = later(async () => (await import("../pdfa-and-sanitise/PdfADialog")).PdfADialog);
 const SanitiseDialog = later(async () => (await import("../pdfa-and-sanitise/SanitiseDialog")).SanitiseDialog);
+const SpellCheckDialog = later(
+  async () => (await import("@app/ui/panels/comments/editor/SpellCheckDialog")).SpellCheckDialog,
+);
+const PressCheckDialog = later(async () => (await import("../PressCheckDialog")).PressCheckDialog);
+const TagDialogs = later(async () => (await import("../../text-tools/tagging/TagDialogs")).TagDialogs);
 const SplitDialog = later(async () => (await import("../split/SplitDialog")).SplitDialog);
 
 /** What was chosen and allowed for one drawing holds for no other: keys and the shell can change it under a dialog. */
@@ -28,7 +34,10 @@ function followDrawing(): () => void {
     last = drawing;
     closeStampDialog();
     docToolDialog.show(null);
+    pressDialog.show(null);
+    tagDialog.show(null);
     openSecurityDialog(null);
+    openSpellingDialog(false);
     if (fileToolDialog.get().open?.kind !== "combine") fileToolDialog.show(null);
   });
 }
@@ -38,7 +47,10 @@ export function DocumentToolDialogs() {
   const fileTool = useOpenDialog(fileToolDialog);
   const stamp = useOpenDialog(stampDialog);
   const docTool = useOpenDialog(docToolDialog);
+  const press = useOpenDialog(pressDialog);
+  const tags = useOpenDialog(tagDialog);
   const security = useSecurityDialog();
+  const spelling = useOpenDialog(spellingDialog);
   useEffect(followDrawing, []);
   if (fileTool?.kind === "flatten") return <FlattenDialog />;
   if (fileTool?.kind === "combine") return <CombineDialog />;
@@ -52,7 +64,10 @@ export function DocumentToolDialogs() {
       {stamp === "Optimise" && <OptimiseDialog />}
       {docTool === "PdfA" && <PdfADialog />}
       {docTool === "Sanitise" && <SanitiseDialog />}
+      {press && <PressCheckDialog />}
+      {tags && <TagDialogs />}
       {security === "Split" && <SplitDialog />}
+      {spelling && <SpellCheckDialog />}
     </>
   );
 }

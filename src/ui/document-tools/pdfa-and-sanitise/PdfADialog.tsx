@@ -134,9 +134,14 @@ function outcomeText(outcome: PdfAOutcome, part: PdfAPart): string {
   const broken = outcome.report.rules.filter(({ pass }) => !pass);
   if (!outcome.ok) return `Not converted. ${countText(broken.length, "rule")} cannot be fixed here.`;
   const fixed = outcome.fixed.length > 0 ? ` Fixed: ${outcome.fixed.join(", ")}.` : "";
-  const rules = broken.map(({ label }) => label).join(", ");
-  const again = rules && ` Its markups break the standard again when you save. Change them first: ${rules}.`;
-  return `Now PDF/A-${part}.${fixed}${again}`;
+  return `Now PDF/A-${part}.${fixed}${brokenAgainText(outcome.report.rules)}`;
+}
+
+/** What to do where a save writes markups as no file of the standard may hold them; empty when it doesn't. */
+export function brokenAgainText(rules: readonly { readonly pass: boolean; readonly label: string }[]): string {
+  const broken = rules.filter(({ pass }) => !pass).map(({ label }) => label);
+  if (broken.length === 0) return "";
+  return ` Its markups break the standard again when you save. Change them first: ${broken.join(", ")}.`;
 }
 
 interface ListedRule {
@@ -150,7 +155,8 @@ interface ListedRule {
 const MARKS = { pass: "check", fail: "close", note: "info" } as const;
 const FIRST_OBJECTS = 3;
 
-function RuleList({ label, rules }: { readonly label: string; readonly rules: readonly ListedRule[] }) {
+/** The rules of a standard, each with what breaks it. */
+export function RuleList({ label, rules }: { readonly label: string; readonly rules: readonly ListedRule[] }) {
   return (
     <section>
       <h3>{label}</h3>

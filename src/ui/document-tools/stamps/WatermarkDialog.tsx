@@ -6,7 +6,7 @@ import type { WatermarkSpec } from "@quorvel/editing/pages/output/stamps";
 import { useRef, useState } from "react";
 import { NumberInput } from "../NumberInput";
 import { pickedPicture, type StampPicture } from "./pickedPicture";
-import { LookRow, OpacityField, PagesRow, StampShell } from "./stampFields";
+import { LookRow, PagesRow, StampOpacityField, StampShell } from "./stampFields";
 import { ALL_PAGES, type StampLookInput, stampLook } from "./stampLook";
 
 const FIRST_LOOK: StampLookInput = { font: "Helvetica-Bold", size: 72, colour: "#e44234", opacity: 30 };
@@ -74,7 +74,7 @@ export function WatermarkDialog() {
           <Field label="Width % of page">
             <NumberInput label="Image width" value={width} least={5} most={100} onChange={setWidth} />
           </Field>
-          <OpacityField value={look.opacity} onChange={(opacity) => setLook({ ...look, opacity })} />
+          <StampOpacityField value={look.opacity} onChange={(opacity) => setLook({ ...look, opacity })} />
         </div>
       ) : (
         <LookRow look={look} onChange={setLook} />

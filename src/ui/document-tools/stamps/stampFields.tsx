@@ -38,7 +38,7 @@ export function LookRow({ look, onChange }: LookRowProps) {
         />
       </Field>
       <ColourField value={look.colour} onChange={(colour) => onChange({ ...look, colour })} />
-      <OpacityField value={look.opacity} onChange={(opacity) => onChange({ ...look, opacity })} />
+      <StampOpacityField value={look.opacity} onChange={(opacity) => onChange({ ...look, opacity })} />
     </div>
   );
 }
@@ -48,7 +48,7 @@ interface OpacityFieldProps {
   readonly onChange: (percent: number) => void;
 }
 
-export function OpacityField({ value, onChange }: OpacityFieldProps) {
+export function StampOpacityField({ value, onChange }: OpacityFieldProps) {
   return (
     <Field label="Opacity %">
       <NumberInput label="Opacity %" value={value} least={0} most={100} onChange={onChange} />

@@ -8,7 +8,7 @@ import { isOffered } from "@app/state/isOffered";
 import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { PageCommandsGroup } from "@app/ui/menus/command-search/pageCommands";
-import { MeasureToolGroup } from "@app/ui/panels/measure-row/MeasureToolGroup";
+import { MeasureToolButton } from "@app/ui/panels/measure-row/MeasureToolButton";
 import { BarButton, Toolbar, ToolGroupRow } from "@app/widgets/bar-controls";
 import * as slots from "../slots";
 import { ToolButton } from "../ToolButton";
@@ -65,7 +65,7 @@ function MeasureTools() {
   const hasGeoAreas = slots.useHasGeoAreas();
   return (
     <>
-      <ToolGroupRow activeTool={activeTool} hasGeoAreas={hasGeoAreas} GroupButton={MeasureToolGroup} />
+      <ToolGroupRow activeTool={activeTool} hasGeoAreas={hasGeoAreas} GroupButton={MeasureToolButton} />
       <i className="divider" />
       <BarButton
         icon="totals"

@@ -6,16 +6,14 @@ import { notBuilt } from "@quorvel/core/notBuilt";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 
 export { quickSearch, searchAndShowHit } from "@app/commands/markup-and-view";
-export { documentTools, toolsWithoutDocument } from "@app/ui/document-tools/catalogue";
-export { settingsSearchIndex } from "@app/ui/settings/settings-dialog/searchIndex";
-
-export const openFindSimilar: () => void = notBuilt;
-
 export { endBox, startBox } from "@app/commands/pages/cropLabelsSelection";
 export { insertFromClipboard } from "@app/commands/pages/insert-replace-extract";
 export { rotatePages } from "@app/commands/pages/pageOrder";
 export { formFieldKinds, setCreateKind } from "@app/forms/design/designStore";
 export type { FillMark } from "@app/forms/filling/fillStore";
 export { chooseFillMark } from "@app/forms/filling/fillTools";
+export { openFindSimilar } from "@app/search/symbols/dialog/findSimilarStore";
+export { documentTools, toolsWithoutDocument } from "@app/ui/document-tools/catalogue";
+export { settingsSearchIndex } from "@app/ui/settings/settings-dialog/searchIndex";
 
 export const openWebPageDialog: (mode: "insert", afterPage: PageNumber) => void = notBuilt;

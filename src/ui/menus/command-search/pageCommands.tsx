@@ -1,3 +1,4 @@
+import { openBatchLink } from "@app/commands/drawing-set/link-review/batchLinkDialog";
 import type { DialogIconName } from "@app/model/tool-registry";
 import { dialogIcons } from "@app/model/tool-registry/icons";
 import { useAppStore } from "@app/state/app-store/useAppStore";
@@ -11,6 +12,8 @@ import { endBox, insertFromClipboard, openWebPageDialog, rotatePages, startBox }
 export interface PageCommand {
   readonly icon: DialogIconName;
   readonly label: string;
+  /** Another tooltip, where it says more than the label. */
+  readonly help?: string;
   readonly run: () => unknown;
   readonly pressed?: boolean;
   readonly disabled?: boolean;
@@ -51,6 +54,7 @@ export function usePageCommands(): { readonly commands: readonly PageCommand[]; 
       pressed: isCropping,
       run: () => (isCropping ? endBox() : startBox("crop", pages)),
     },
+    { icon: "link", label: "Batch Link", help: "Batch Link: link sheet numbers to their sheets", run: openBatchLink },
     { icon: "labels", label: "Page labels", run: open({ kind: "labels", pages }) },
     { icon: "trash", label: "Delete pages", disabled: pages.length >= pageCount, run: open({ kind: "delete", pages }) },
   ];
@@ -63,11 +67,12 @@ export function PageCommandsGroup() {
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset can't be laid out in a bar
     <div role="group" aria-label="Pages" className="group">
-      {commands.map(({ icon, label, run, pressed, disabled }) => (
+      {commands.map(({ icon, label, help, run, pressed, disabled }) => (
         <span key={label} data-help={icon === "crop" ? "crop" : undefined}>
           <BarButton
             icon={dialogIcons[icon]}
             label={label}
+            help={help}
             pressed={pressed}
             disabled={off || disabled}
             onClick={() => attempt(label, run)}

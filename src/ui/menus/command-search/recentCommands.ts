@@ -1,5 +1,5 @@
 import { browserStorage } from "@app/state/browserStorage";
-import { MAX_RECENT } from "./searchRows";
+import { MAX_RECENT_COMMANDS } from "./searchRows";
 
 const STORAGE_KEY = "quorvel-markup.command-recent.v1";
 const MAX_KEY_CHARS = 200;
@@ -9,14 +9,14 @@ export function recentCommands(storage: Pick<Storage, "getItem"> | null = browse
   try {
     const stored: unknown = JSON.parse(storage?.getItem(STORAGE_KEY) ?? "null");
     const isKey = (key: unknown) => typeof key === "string" && key.length <= MAX_KEY_CHARS;
-    return Array.isArray(stored) ? stored.filter(isKey).slice(0, MAX_RECENT) : [];
+    return Array.isArray(stored) ? stored.filter(isKey).slice(0, MAX_RECENT_COMMANDS) : [];
   } catch {
     return [];
   }
 }
 
 export function rememberCommand(key: string, storage: Storage | null = browserStorage()): void {
-  const keys = [key, ...recentCommands(storage).filter((other) => other !== key)].slice(0, MAX_RECENT);
+  const keys = [key, ...recentCommands(storage).filter((other) => other !== key)].slice(0, MAX_RECENT_COMMANDS);
   try {
     storage?.setItem(STORAGE_KEY, JSON.stringify(keys));
   } catch {

@@ -22,7 +22,7 @@ export interface SearchGroup {
 }
 
 const MAX_CHARS = 80;
-export const MAX_RECENT = 5;
+export const MAX_RECENT_COMMANDS = 5;
 
 export function rowKey({ path, label }: Pick<CommandSearchRow, "path" | "label">): string {
   return `${path} > ${label}`;
@@ -78,7 +78,9 @@ export function groupSearchRows(
 ): SearchGroup[] {
   const hasQuery = wordsOf(query).length > 0;
   const found = hasQuery ? rankSearchRows(rows, query, limit) : rows;
-  const recent = recentKeys.flatMap((key) => found.find((row) => rowKey(row) === key) ?? []).slice(0, MAX_RECENT);
+  const recent = recentKeys
+    .flatMap((key) => found.find((row) => rowKey(row) === key) ?? [])
+    .slice(0, MAX_RECENT_COMMANDS);
   const rest = hasQuery ? found.filter((row) => !recent.includes(row)) : [];
   const ofKind = (kind: string) => rest.filter((row) => (row.kind ?? "command") === kind);
   const groups = [

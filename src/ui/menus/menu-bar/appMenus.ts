@@ -17,7 +17,7 @@ import { runCommand } from "../commands";
 import { setPageLayout } from "../features";
 import { tidySeparators } from "../tidySeparators";
 import * as features from "./features";
-import { type AppMenu, type MenuBarRow, type MenuEntry, plainLabel } from "./menuEntry";
+import { type AppMenu, labelOfName, type MenuBarRow, type MenuEntry } from "./menuEntry";
 
 /** What the menus are made from. */
 export interface MenuFacts {
@@ -159,7 +159,7 @@ function recentRows(files: readonly RecentFile[]): readonly MenuBarRow[] {
   return [
     ...files.map(({ key, name, folder }, index) => ({
       id: `recent:${key}`,
-      label: `${index < 9 ? `&${index + 1} ` : ""}${plainLabel(name)}`,
+      label: `${index < 9 ? `&${index + 1} ` : ""}${labelOfName(name)}`,
       title: `${name} in ${folder}`,
       run: () => window.quorvelDesktop?.openRecent(key),
     })),
@@ -284,7 +284,7 @@ function themeRows({ theme }: MenuFacts): readonly MenuBarRow[] {
 function profileRows({ profiles, isProfileChanged }: MenuFacts, manage: () => void): readonly MenuBarRow[] {
   const rows = profiles.profiles.map(({ id, name }): MenuBarRow => {
     const isActive = id === profiles.active;
-    const label = `${plainLabel(name)}${isActive && isProfileChanged ? " (modified)" : ""}`;
+    const label = `${labelOfName(name)}${isActive && isProfileChanged ? " (modified)" : ""}`;
     return { id: `profile:${id}`, label, checked: isActive, run: () => features.switchProfile(id) };
   });
   return [...rows, "separator", { id: "manageProfiles", label: "&Manage profiles...", run: manage }];

@@ -28,6 +28,7 @@ export {
 } from "@app/drawings/exporting";
 export { openSecurityDialog } from "@app/forms/document-security/securityDialog";
 export { openSign } from "@app/forms/signing-client/signaturesState";
+export { rebuildMatchlines, startJoinSheets } from "@app/measure/matchlines/joining";
 export { setDigitalIdsOpen } from "@app/state/digital-ids/digitalIds";
 export { showRightPanel } from "@app/state/sidePanels";
 export { switchProfile, useLayoutModified, useProfiles } from "@app/ui/settings/profiles";
@@ -39,16 +40,13 @@ export function useHideAll(): boolean {
   return useCommentPanelStore(({ hideAll }) => hideAll);
 }
 
-// Several drawings as a set
-export const openAsSet: () => void = notBuilt;
-export const openSetFilePicker: () => void = notBuilt;
-export const saveSetFile: () => void = notBuilt;
-export const saveSetFiles: () => Promise<number> = notBuilt;
-export const useIsSetOpen: () => boolean = () => false;
-
-// Sheets joined at their matchlines
-export const startJoinSheets: () => void = notBuilt;
-export const rebuildMatchlines: () => void = notBuilt;
+export {
+  openAsSet,
+  openSetFilePicker,
+  saveSetFile,
+  saveSetFiles,
+  useIsSetOpen,
+} from "@app/commands/drawing-set/open-set";
 
 /** Whether fields are selected while a form is being designed. */
 export function useHasSelectedFields(): boolean {

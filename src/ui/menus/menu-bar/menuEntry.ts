@@ -43,6 +43,6 @@ export function parseAccelerator(label: string): Accelerator {
 }
 
 /** A name as it stands in a label. */
-export function plainLabel(name: string): string {
+export function labelOfName(name: string): string {
   return name.replaceAll("&", "&&");
 }

@@ -10,7 +10,7 @@ import { countText, PageRangeField } from "@app/widgets/dialog-shell";
 import { Choice, Field } from "@app/widgets/field";
 import { rectsEqual } from "@quorvel/core/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import type { LengthUnit } from "@quorvel/editing/pages/frame";
+import type { PaperUnit } from "@quorvel/editing/pages/frame";
 import { parsePageRange } from "@quorvel/editing/pages/sequence/pageRanges";
 import { type CSSProperties, useState } from "react";
 import { marginsOfPart, NO_MARGINS, readMargins, sheetSizes, type TypedMargins, typedMargins } from "./cropMargins";
@@ -35,7 +35,7 @@ export function CropBar({ place }: { readonly place?: CSSProperties }) {
   const selected = box?.pages ?? [];
   const page = box?.page ?? (selected.length === 1 ? selected[0]! : inView);
 
-  const [unit, setUnit] = useState<LengthUnit>("mm");
+  const [unit, setUnit] = useState<PaperUnit>("mm");
   const [margins, setMargins] = useState<TypedMargins>(NO_MARGINS);
   const [choice, setChoice] = useState<PageChoice>(selected.length > 1 ? "selected" : "page");
   const [typed, setTyped] = useState("");

@@ -1,6 +1,6 @@
-import type { PageBoxes } from "@app/state/engine-access/operations/lifecycle";
+import type { SheetBoxes } from "@app/state/engine-access/operations/lifecycle";
 import { type Rect, rectHeight, rectWidth, rotatedSize } from "@quorvel/core/geometry";
-import { fromPoints, type LengthUnit, orient, PAPER_SIZES, toPoints } from "@quorvel/editing/pages/frame";
+import { fromPoints, orient, PAPER_SIZES, type PaperUnit, toPoints } from "@quorvel/editing/pages/frame";
 import { type PageMargins, userMarginsToView } from "@quorvel/editing/pages/sequence/pageGeometry";
 
 /** Margins as they are typed. */
@@ -19,7 +19,7 @@ export interface SheetSize {
 const LEAST_DIFFERENCE = 0.5;
 
 /** The margins that leave a part of what is shown of a page, in points, as the page is seen. */
-export function marginsOfPart({ crop, rotation }: Pick<PageBoxes, "crop" | "rotation">, part: Rect): PageMargins {
+export function marginsOfPart({ crop, rotation }: Pick<SheetBoxes, "crop" | "rotation">, part: Rect): PageMargins {
   const margins = {
     left: Math.max(0, part.x1 - crop.x1),
     right: Math.max(0, crop.x2 - part.x2),
@@ -29,7 +29,7 @@ export function marginsOfPart({ crop, rotation }: Pick<PageBoxes, "crop" | "rota
   return userMarginsToView(margins, rotation);
 }
 
-export function sheetSizes(boxes: PageBoxes): SheetSize[] {
+export function sheetSizes(boxes: SheetBoxes): SheetSize[] {
   const { crop, rotation } = boxes;
   const own = [
     { label: "Trim box", box: boxes.trim },
@@ -50,13 +50,13 @@ export function sheetSizes(boxes: PageBoxes): SheetSize[] {
   return [...own, ...papers];
 }
 
-export function typedMargins(margins: PageMargins, unit: LengthUnit): TypedMargins {
+export function typedMargins(margins: PageMargins, unit: PaperUnit): TypedMargins {
   const text = (points: number) => String(Math.round(fromPoints(points, unit) * 10) / 10 + 0);
   return { top: text(margins.top), bottom: text(margins.bottom), left: text(margins.left), right: text(margins.right) };
 }
 
 /** In points; null unless all are numbers from 0 on and one is more than that. */
-export function readMargins(typed: TypedMargins, unit: LengthUnit): PageMargins | null {
+export function readMargins(typed: TypedMargins, unit: PaperUnit): PageMargins | null {
   const read = (text: string) => toPoints(Number(text.trim().replace(",", ".")), unit);
   const margins = {
     top: read(typed.top),

@@ -14,10 +14,10 @@ import type { Size } from "@quorvel/core/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import {
   fromPoints,
-  type LengthUnit,
   matchPaperSize,
   orient,
   PAPER_SIZES,
+  type PaperUnit,
   toPoints,
   validPageSize,
 } from "@quorvel/editing/pages/frame";
@@ -134,14 +134,14 @@ export function InsertBlankDialog({ pages, where: firstWhere }: InsertBlankDialo
 
 /** Width and height as they are typed, in millimetres or inches. */
 function useCustomSize(start: Size) {
-  const [unit, setUnit] = useState<LengthUnit>("mm");
+  const [unit, setUnit] = useState<PaperUnit>("mm");
   const [typed, setTyped] = useState(() => ({
     width: shortText(fromPoints(start.width, "mm"), 1),
     height: shortText(fromPoints(start.height, "mm"), 1),
   }));
   const read = (text: string) => toPoints(Number(text.trim().replace(",", ".") || Number.NaN), unit);
   const size = { width: read(typed.width), height: read(typed.height) };
-  const changeUnit = (next: LengthUnit) => {
+  const changeUnit = (next: PaperUnit) => {
     const convert = (points: number, text: string) =>
       Number.isFinite(points) ? shortText(fromPoints(points, next), 2) : text;
     setTyped({ width: convert(size.width, typed.width), height: convert(size.height, typed.height) });

@@ -1,16 +1,16 @@
 import { currentBytes, pageCount } from "@app/commands/pages/command-frame";
-import { mayHavePageActions, type PageActions } from "@quorvel/editing/pages/navigation/pageActionRules";
+import { mayHavePageActions, type OpenCloseActions } from "@quorvel/editing/pages/navigation/pageActionRules";
 import { createPageActionsWorker } from "@quorvel/editing/pages/workers/createWorkers";
 
 /** One record for each page, in their order. A page without one wasn't read: nobody knows what it does. */
-export type ReadActions = readonly PageActions[];
+export type ReadActions = readonly OpenCloseActions[];
 
 /** Larger drawings aren't read. */
 const MAX_BYTES = 33_554_432;
 export const PAGE_ACTIONS_TIMEOUT_MS = 8000;
 
 const UNREAD: ReadActions = [];
-const NO_ACTIONS: PageActions = { open: null, close: null };
+const NO_ACTIONS: OpenCloseActions = { open: null, close: null };
 
 const known = new WeakMap<Uint8Array, Promise<ReadActions>>();
 

@@ -8,7 +8,7 @@ import type { Point } from "@quorvel/core/geometry";
 import { type PointerEvent, useRef } from "react";
 import { NoteBox } from "../comments/editor/NoteBox";
 import { useSelectedRows } from "../style/selectedRows";
-import { placePopup } from "./popupPlace";
+import { placeMarkupPopup } from "./popupPlace";
 import { SelectionBar } from "./SelectionBar";
 
 /** Where a press belongs to what is there, and doesn't drag the popup. */
@@ -54,7 +54,7 @@ function placeOnSheet(popup: HTMLElement, origin: Point, moved: Point): Point | 
   const host = popup.closest(".viewport-room")?.getBoundingClientRect();
   if (!selection || !host) return null;
   const handles = callEngine(label, (adapter) => adapter.selectionHandlesClientRects()) ?? [];
-  const place = placePopup(host, { selection, handles }, popup.getBoundingClientRect(), moved);
+  const place = placeMarkupPopup(host, { selection, handles }, popup.getBoundingClientRect(), moved);
   return place && { x: place.x - origin.x, y: place.y - origin.y };
 }
 

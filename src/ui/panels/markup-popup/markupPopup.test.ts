@@ -3,7 +3,7 @@ import { menuHooks, setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { noteWishes } from "@app/state/noteFocus";
 import { afterEach, expect, test, vi } from "vitest";
-import { placePopup } from "./popupPlace";
+import { placeMarkupPopup } from "./popupPlace";
 import { installSelectionMenuActions } from "./selectionMenuActions";
 
 const host = { x: 100, y: 50, width: 800, height: 600 };
@@ -21,7 +21,7 @@ test.each([
   ["beside a thin line", box(400, 300, 100, 0), [], still, { x: 350, y: 310 }],
   ["aside, and never out of the sheet's room", box(400, 300, 100, 50), [], { x: 900, y: -40 }, { x: 700, y: 320 }],
 ])("the popup goes %s", (_, selection, handles, moved, place) => {
-  expect(placePopup(host, { selection, handles }, size, moved)).toEqual(place);
+  expect(placeMarkupPopup(host, { selection, handles }, size, moved)).toEqual(place);
 });
 
 const turnSelection = vi.fn(() => 1);

@@ -7,14 +7,14 @@ const LEAST_VISIBLE = 24;
 const PLACING = { gap: 10, margin: 8, sides: ["below", "above", "right", "left"] } as const;
 
 /** What the popup of selected markups stands beside. */
-export interface PopupAnchor {
+export interface SelectionAnchor {
   readonly selection: ClientRect;
   /** Of its handles and labels, which stay clear. */
   readonly handles: readonly ClientRect[];
 }
 
 /** Null while the selection is out of view. `moved` is how far the person dragged the popup aside. */
-export function placePopup(host: ClientRect, anchor: PopupAnchor, size: Size, moved: Point): Point | null {
+export function placeMarkupPopup(host: ClientRect, anchor: SelectionAnchor, size: Size, moved: Point): Point | null {
   const { selection } = anchor;
   const visible = overlapOf(host, selection);
   const isVisible =

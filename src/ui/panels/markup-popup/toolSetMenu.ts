@@ -2,12 +2,12 @@ import { appStore } from "@app/state/app-store";
 import { callEngine } from "@app/state/engine-access";
 import { chestSets } from "@app/toolchest/model/toolChest";
 import { requestNewSet, saveMarkupsAsTools } from "@app/toolchest/using-tools";
-import type { MenuRow } from "@app/ui/menus/contextMenuModel";
+import type { ContextMenuRow } from "@app/ui/menus/contextMenuModel";
 
 const SET = "chest:";
 
 /** The tool sets that the selected markups can be saved to. */
-export function toolSetMenuItems(): readonly MenuRow[] {
+export function toolSetMenuItems(): readonly ContextMenuRow[] {
   const sets = chestSets().filter(({ hidden }) => !hidden);
   return [
     { id: "chestTitle", label: "Save to tool set", disabled: true },

@@ -1,6 +1,6 @@
 import "./legendPopup.css";
+import { type OtherDrawings, otherDrawingsOfSet } from "@app/commands/drawing-set/open-set";
 import { selectMarkups } from "@app/commands/markup-and-view";
-import { otherTabsOfSet } from "@app/markuplist/legend/features";
 import { legendEntry, placeLegend, refreshLegend } from "@app/markuplist/legend/legendMarkups";
 import {
   DEFAULT_LEGEND_SETTINGS,
@@ -14,7 +14,8 @@ import {
   legendRowsAll,
 } from "@app/markuplist/legend/legendModel";
 import { legendSources } from "@app/markuplist/legend/legendSources";
-import type { MarkupRow } from "@app/model/markupRow";
+import { isFixed, type MarkupRow } from "@app/model/markupRow";
+import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine } from "@app/state/engine-access";
 import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
@@ -68,6 +69,7 @@ function LegendChoices({ own, onOwnChange }: LegendChoicesProps) {
   const selected = useMemo(() => selectedLegend(markups, selection), [markups, selection]);
   const settings = { ...(selected?.settings ?? own), page: selected?.page ?? page };
   const isKept = selected?.isKept === true;
+  const others = otherDrawingsOfSet();
   const change = (patch: Partial<LegendSettings>) => {
     if (selected) callEngine("Changing the legend", () => refreshLegend(selected.id, patch));
     else onOwnChange({ ...settings, ...patch });
@@ -85,7 +87,9 @@ function LegendChoices({ own, onOwnChange }: LegendChoicesProps) {
           choices={[
             { value: "page", label: "This page" },
             { value: "file", label: "Whole file" },
-            ...(otherTabsOfSet() || settings.scope === "set" ? [{ value: "set", label: "Whole Set" } as const] : []),
+            ...(others || settings.scope === "set"
+              ? [{ value: "set", label: "Whole Set", note: unknownNote(others) } as const]
+              : []),
           ]}
           onChange={(scope) => change({ scope })}
         />
@@ -125,13 +129,19 @@ function LegendChoices({ own, onOwnChange }: LegendChoicesProps) {
   );
 }
 
+/** Nothing is known of drawings that weren't opened. */
+function unknownNote(others: OtherDrawings | null): string | undefined {
+  if (!others) return "Open the set to bring it up to date";
+  return others.unknown > 0 ? `Without ${countText(others.unknown, "drawing")} not opened yet` : undefined;
+}
+
 /** The first legend among the selected markups. */
 function selectedLegend(markups: readonly MarkupRow[], selection: readonly string[]) {
   const ids = new Set(selection);
   for (const row of markups) {
     const entry = ids.has(row.id) && isLegend(row) ? legendEntry(row.id) : null;
     if (entry) {
-      return { id: row.id, page: row.page, settings: entry.settings, isKept: row.locked || row.notMine === true };
+      return { id: row.id, page: row.page, settings: entry.settings, isKept: isFixed(row) };
     }
   }
   return null;

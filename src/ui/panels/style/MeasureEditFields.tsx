@@ -10,7 +10,7 @@ import {
   type WallOrSlopeDetails,
   wallOrSlopeDetails,
 } from "@app/measure/details/edits";
-import type { MarkupRow } from "@app/model/markupRow";
+import { isFixed, type MarkupRow } from "@app/model/markupRow";
 import {
   areaUnitText,
   parseWidthOrDepth,
@@ -33,8 +33,8 @@ type Unit = WallOrSlopeDetails["unit"];
 
 /** What is typed for one measurement: width and depth, the openings of a wall, the rise of a slope. */
 export function MeasureEditFields({ record, where, skipThickness }: MeasureEditFieldsProps) {
-  const { id, measurement, locked, notMine } = record;
-  const details = measurement && !locked && !notMine ? wallOrSlopeDetails(id) : null;
+  const { id, measurement } = record;
+  const details = measurement && !isFixed(record) ? wallOrSlopeDetails(id) : null;
   if (!measurement || !details) return null;
   const hasThickness = canCarryThickness(id);
   if (!hasThickness && !details.kind) return null;

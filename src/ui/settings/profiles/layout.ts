@@ -91,7 +91,7 @@ export function readLayout(value: unknown): WorkspaceLayout | null {
 
   const right = member("right", DEFAULT_LAYOUT.right, oneOf(RIGHT_PANELS));
   const theme = member<ThemeMode | "dark-grey">("theme", DEFAULT_LAYOUT.theme, oneOf([...THEMES, "dark-grey"]));
-  const themeSaved = cleanName(record.themeSaved);
+  const themeSaved = cleanProfileName(record.themeSaved);
   const columns = record.columns === undefined ? EMPTY_COLUMN_STORE : cleanColumnStore(record.columns);
   const switches = readSwitches(member<unknown>("switches", {}, isPlainObject));
   const layout: WorkspaceLayout = {
@@ -141,7 +141,7 @@ const CONTROL = /\p{Cc}/gu;
 const MARKS = /[\u200B-\u200F\u202A-\u202E\u2066-\u2069]/gu;
 
 /** A profile's name as it is kept; null when nothing is left of it. */
-export function cleanName(value: unknown): string | null {
+export function cleanProfileName(value: unknown): string | null {
   if (typeof value !== "string") return null;
   const visible = value.replace(CONTROL, (found) => (/\s/.test(found) ? " " : "")).replace(MARKS, "");
   return firstCharacters(visible.replace(/\s+/g, " ").trim(), MAX_PROFILE_NAME) || null;

@@ -1,7 +1,7 @@
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import {
-  cleanName,
+  cleanProfileName,
   DEFAULT_LAYOUT,
   firstCharacters,
   MAX_PROFILE_NAME,
@@ -123,7 +123,7 @@ function patched(book: ProfileBook, id: string, change: Partial<ProfileEntry>): 
 }
 
 function readNewName(book: ProfileBook, typedName: string, ownId?: string): string | { readonly error: string } {
-  const name = cleanName(typedName);
+  const name = cleanProfileName(typedName);
   if (!name) return { error: NEEDS_NAME };
   const known = profileCalled(book, name);
   return known && known.id !== ownId ? { error: `A profile called "${name}" already exists.` } : name;
@@ -174,7 +174,7 @@ function readStoredProfile(value: unknown): WorkspaceProfile | null {
 
 export function readEntry(value: unknown): ProfileEntry | null {
   if (!isPlainObject(value)) return null;
-  const name = cleanName(value.name);
+  const name = cleanProfileName(value.name);
   const layout = readLayout(value.layout);
   return name !== null && layout !== null ? { name, layout } : null;
 }

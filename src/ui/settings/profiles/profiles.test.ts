@@ -1,5 +1,5 @@
 import { describe, expect, test } from "vitest";
-import { cleanName, DEFAULT_LAYOUT, looksTheSame, readLayout } from "./layout";
+import { cleanProfileName, DEFAULT_LAYOUT, looksTheSame, readLayout } from "./layout";
 import {
   addProfile,
   DEFAULT_BOOK,
@@ -38,7 +38,11 @@ describe("a layout from outside", () => {
 });
 
 test("names are clean, and there once in any letter case", () => {
-  expect([cleanName("  A \u200B\t b\u0007 "), cleanName(" \u202E "), cleanName(7)]).toEqual(["A b", null, null]);
+  expect([cleanProfileName("  A \u200B\t b\u0007 "), cleanProfileName(" \u202E "), cleanProfileName(7)]).toEqual([
+    "A b",
+    null,
+    null,
+  ]);
   const book = bookOf("Site  visit");
   expect(addProfile(book, "SITE VISIT", DEFAULT_LAYOUT).error).toBe('A profile called "SITE VISIT" already exists.');
   expect(renameProfile(book, book.active, "site visit").error).toBeUndefined();

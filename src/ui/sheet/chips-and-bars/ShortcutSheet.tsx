@@ -31,7 +31,7 @@ function OpenShortcutSheet() {
                   <div key={command.id}>
                     <dt>{command.label}</dt>
                     <dd>
-                      <Keys keys={keysOf(command, overrides)} />
+                      <Keys keys={shownKeys(command, overrides)} />
                     </dd>
                   </div>
                 ))}
@@ -44,7 +44,7 @@ function OpenShortcutSheet() {
 }
 
 /** The person's own key, none if they took it away, or the default ones. */
-export function keysOf({ id, keys }: ShortcutCommand, overrides: ShortcutOverrides): readonly string[] {
+export function shownKeys({ id, keys }: ShortcutCommand, overrides: ShortcutOverrides): readonly string[] {
   const own = overrides[id];
   if (own === undefined) return keys;
   return own === "" ? [] : [own];

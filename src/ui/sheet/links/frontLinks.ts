@@ -28,6 +28,12 @@ export function pageLinksOf(page: PageIndex): readonly LinkRecord[] {
   return front?.onPage(page) ?? [];
 }
 
+/** Waits for the links that the file has on the page. */
+export async function readPageLinksOf(page: PageIndex): Promise<readonly LinkRecord[]> {
+  await front?.load(page);
+  return pageLinksOf(page);
+}
+
 export function findLinkById(id: string): LinkRecord | null {
   return front?.find(id) ?? null;
 }

@@ -1,3 +1,3 @@
 export { followLink, followRemoteTarget, openWebLink } from "./following";
-export { findLinkById, followLinks, pageLinksOf, refreshLinks, setHotLink } from "./frontLinks";
+export { findLinkById, followLinks, pageLinksOf, readPageLinksOf, refreshLinks, setHotLink } from "./frontLinks";
 export { addLinkFromSelection, addLinkOver, openLinkDialog, removeLink, setLinkTarget } from "./linkMarkups";

@@ -1,32 +1,13 @@
-import { appStore } from "@app/state/app-store";
+import { type LinkPlace, linkElement, makeLinkMarkup } from "@app/commands/markup-and-view/linkMarkup";
 import { type LinkDialogState, viewerStore } from "@app/state/viewer-store";
-import { newId, systemClock, type UnknownMarkup } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { formatPdfDate } from "@quorvel/annotations/xfdf/elements/dates";
 import { quadFromRect, type Rect, rectUnionAll } from "@quorvel/core/geometry";
-import { type LinkRecord, type LinkTarget, linkToXfdf } from "@quorvel/core/links/linkRecord";
+import type { LinkTarget } from "@quorvel/core/links/linkRecord";
 import { findWebAddress, mergeLineBoxes } from "@quorvel/viewer/navigation/textLinks";
 import { markupHandles, selectedText } from "../menu-actions/selectedText";
 import { clearTextSelection } from "../pointer-input/textSelection";
 import { findLinkById } from "./frontLinks";
 
-/** The links that people add: markups like any other, kept as XFDF elements. */
-
-type LinkPlace = Pick<LinkRecord, "page" | "rect" | "quads">;
-
-function makeLinkMarkup(place: LinkPlace, target: LinkTarget): UnknownMarkup {
-  const { author } = appStore.get();
-  const id = newId();
-  const element = elementOf({ ...place, id, target }, author);
-  return { ...createAnnotation("unknown", { id, page: place.page, author, element }), rect: place.rect };
-}
-
-function elementOf(link: Omit<LinkRecord, "source">, author: string) {
-  return linkToXfdf({ ...link, source: "markup" }, [
-    ["title", author],
-    ["date", formatPdfDate(systemClock())],
-  ]);
-}
+/** The links that people add, change and remove. */
 
 function addLink(place: LinkPlace, target: LinkTarget): string | null {
   const markup = markupHandles();
@@ -67,7 +48,7 @@ export function setLinkTarget(linkId: string, target: LinkTarget): void {
   const link = findLinkById(linkId);
   const before = markup?.store.get(linkId);
   if (!markup || !link || before?.type !== "unknown") return;
-  markup.store.update(linkId, { element: elementOf({ ...link, target }, before.author ?? "") });
+  markup.store.update(linkId, { element: linkElement({ ...link, target }, before.author ?? "") });
   markup.history.flush();
 }
 

@@ -4,7 +4,7 @@ import { viewerStore } from "@app/state/viewer-store";
 import { type Colour, parseHexColour, type Quad, rectFromQuad, rectUnionAll } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { TextRange } from "@quorvel/text/page-text/building";
-import { rangeQuads, selectedText } from "@quorvel/text/page-text/textSelection";
+import { rangeQuads, textOfRange } from "@quorvel/text/page-text/textSelection";
 import { engineHandles } from "../menu-actions/selectedText";
 
 /** The name of the highlights that show it. */
@@ -36,7 +36,7 @@ export function commitTextSelection(range: TextRange | null): void {
     return;
   }
   const { page, start, end } = range;
-  viewerStore.set({ textSelection: { page, start, end, text: selectedText(pageText, range), box }, menu: null });
+  viewerStore.set({ textSelection: { page, start, end, text: textOfRange(pageText, range), box }, menu: null });
 }
 
 /** True when there was a selection. */

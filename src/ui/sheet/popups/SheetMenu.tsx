@@ -3,9 +3,9 @@ import { type IconName, isToolKind } from "@app/model/tool-registry";
 import { type ContextMenuState, viewerStore } from "@app/state/viewer-store";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import {
+  type ContextMenuItem,
+  type ContextMenuRow,
   contextMenuItems,
-  type MenuItem,
-  type MenuRow,
   placeMenu,
   stampStatusMenuItems,
 } from "@app/ui/menus/contextMenuModel";
@@ -38,7 +38,7 @@ const ICONS: { readonly [id: string]: IconName } = {
   ...{ "text:strikeout": "strikeout", "textEdit:insertText": "insertText", "textEdit:replaceText": "replaceText" },
 };
 
-function iconOf({ id, label }: MenuItem): IconName | undefined {
+function iconOf({ id, label }: ContextMenuItem): IconName | undefined {
   if (label === "Unlock") return "unlock";
   const tool = id.startsWith("tool:") ? id.slice("tool:".length) : null;
   if (tool !== null && isToolKind(tool)) return toolsById.get(tool)!.icon;
@@ -76,7 +76,7 @@ function OpenMenu({ menu }: { readonly menu: ContextMenuState }) {
 
   const rows = rowsOf(view);
   const isPageMenu = menu.target.kind === "page" && view.list === "actions";
-  const isQuick = (row: MenuRow): row is MenuItem => row !== "separator" && QUICK_COMMANDS.has(row.id);
+  const isQuick = (row: ContextMenuRow): row is ContextMenuItem => row !== "separator" && QUICK_COMMANDS.has(row.id);
   const listed = isPageMenu ? tidySeparators(rows.filter((row) => !isQuick(row))) : rows;
   const pick = (id: string) => {
     if (id === "chest") turnTo({ list: "toolSets" });
@@ -111,7 +111,7 @@ function OpenMenu({ menu }: { readonly menu: ContextMenuState }) {
   );
 }
 
-function rowsOf({ menu: { target }, list }: MenuView): readonly MenuRow[] {
+function rowsOf({ menu: { target }, list }: MenuView): readonly ContextMenuRow[] {
   if (list === "toolSets") return toolSetMenuItems();
   if (list === "stampStatuses" && target.kind === "markup") {
     return stampStatusMenuItems(target.stampStatus ?? "", target.locked);
@@ -138,7 +138,7 @@ function moveInMenu(event: KeyboardEvent<HTMLElement>): void {
 }
 
 interface QuickRowProps {
-  readonly items: readonly MenuItem[];
+  readonly items: readonly ContextMenuItem[];
   readonly isWhole: boolean;
   readonly onPick: (id: string) => void;
   readonly onMore: () => void;
@@ -178,7 +178,7 @@ function QuickRow({ items, isWhole, onPick, onMore }: QuickRowProps) {
 }
 
 interface MenuListProps {
-  readonly rows: readonly MenuRow[];
+  readonly rows: readonly ContextMenuRow[];
   readonly onPick: (id: string) => void;
 }
 

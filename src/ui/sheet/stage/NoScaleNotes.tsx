@@ -9,12 +9,12 @@ const MIN_FONT_SIZE = 9;
 /** The width of a letter, as a share of the font size. */
 const LETTER_WIDTH = 0.6;
 
-export interface NoteBox extends ClientRect {
+export interface NotePlace extends ClientRect {
   readonly fontSize: number;
 }
 
 /** Where a note goes that stands centred under a measurement's label. */
-export function noScaleNote(label: ClientRect, text = NOTE): NoteBox {
+export function noScaleNote(label: ClientRect, text = NOTE): NotePlace {
   const fontSize = Math.round(Math.max(MIN_FONT_SIZE, label.height * 0.6));
   const width = Math.max(label.width, Math.ceil(text.length * fontSize * LETTER_WIDTH)) + 4;
   const x = label.x + (label.width - width) / 2;

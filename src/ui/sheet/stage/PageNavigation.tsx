@@ -1,22 +1,31 @@
+import { goToSheet, useDrawingSet, useSetPosition } from "@app/commands/drawing-set/open-set";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { goTo } from "@app/state/engine-access";
 import { BarButton } from "@app/widgets/bar-controls";
 import { TypedField } from "@app/widgets/field";
 import { parsePageTarget } from "../popups/parsePageTarget";
 
-/** Goes through the sheets: one by one, or to the one whose name or number is typed. */
+/**
+ * Goes through the sheets: one by one, or to the one whose name or number is typed. With a set open, that leads on into
+ * its other drawings.
+ */
 export function PageNavigation() {
   const pages = useAppStore(({ doc }) => doc.pages);
   const page = useAppStore((state) => state.page);
   const labels = pages.map(({ label }) => label);
   const label = labels[page - 1];
+  const { setPage } = useSetPosition();
+  const sheetCount = useDrawingSet().rows.length;
+  const isFirst = setPage === null ? page <= 1 : setPage <= 1;
+  const isLast = setPage === null ? page >= pages.length : setPage >= sheetCount;
   const read = (text: string) => {
     const target = parsePageTarget(text, pages.length, labels);
-    return target.ok ? target.page + 1 : null;
+    if (target.ok) return () => goTo(target.page + 1);
+    return setPage === null ? null : () => goToSheet(text);
   };
   return (
     <nav className="page-nav" aria-label="Pages">
-      <BarButton icon="chevronLeft" label="Previous page" disabled={page <= 1} onClick={() => goTo(page - 1)} />
+      <BarButton icon="chevronLeft" label="Previous page" disabled={isFirst} onClick={() => goTo(page - 1)} />
       <TypedField
         small
         label="Page"
@@ -24,12 +33,12 @@ export function PageNavigation() {
         // A sheet without a name of its own is called by its number, which stands beside the field.
         value={label && label !== `Sheet ${page}` ? label : String(page)}
         read={read}
-        onCommit={goTo}
+        onCommit={(go) => go()}
       />
       <span className="place">
         {page} / {pages.length}
       </span>
-      <BarButton icon="chevronRight" label="Next page" disabled={page >= pages.length} onClick={() => goTo(page + 1)} />
+      <BarButton icon="chevronRight" label="Next page" disabled={isLast} onClick={() => goTo(page + 1)} />
     </nav>
   );
 }

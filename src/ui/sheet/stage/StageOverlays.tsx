@@ -1,10 +1,13 @@
+import { findSimilarStore } from "@app/search/symbols/dialog/findSimilarStore";
 import type { FloatingSurface } from "@app/state/floatingSurfaces";
+import { useStore } from "@app/state/useStore";
 import * as slots from "@app/ui/shell/frame/slots";
 import { NoScaleNotes } from "./NoScaleNotes";
 import { SelectionRotateHandle, SymbolRotateHandle } from "./rotateHandles";
 
 /** What floats over the sheets of a drawing. */
 export function StageOverlays({ surfaces }: { readonly surfaces: readonly FloatingSurface[] }) {
+  const findsSimilar = useStore(findSimilarStore, (state) => state.open);
   return (
     <>
       <slots.RunJoinOffers />
@@ -19,6 +22,7 @@ export function StageOverlays({ surfaces }: { readonly surfaces: readonly Floati
         </slots.FloatSlot>
       )}
       {surfaces.includes("markup-popup") && <slots.MarkupPopup />}
+      {findsSimilar && surfaces.length > 0 && <slots.FindSimilar />}
       <slots.NoteHover />
       <NoScaleNotes />
       <SymbolRotateHandle />

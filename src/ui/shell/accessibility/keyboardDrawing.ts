@@ -1,5 +1,5 @@
 import { isTextEntryTarget } from "@app/model/shortcuts";
-import type { ToolKind } from "@app/model/tool-registry";
+import { isMeasuringTool, type ToolKind, toolKinds } from "@app/model/tool-registry";
 import { appStore } from "@app/state/app-store";
 import { clamp, type Point } from "@quorvel/core/geometry";
 import { drawingPlace, isLayerOpen } from "./drawingPlace";
@@ -9,8 +9,7 @@ import { announceLive } from "./liveRegion";
 type DrawingKind = "point" | "stroke";
 
 const POINT_TOOLS: readonly ToolKind[] = [
-  ...(["length", "polylength", "area", "ellipseArea", "rectArea", "perimeter", "count", "volume"] as const),
-  ...(["wallArea", "arcLength", "slope", "angle", "radius", "diameter", "cutout", "wallOpening"] as const),
+  ...toolKinds.filter((tool) => isMeasuringTool(tool) && tool !== "dynamicFill" && tool !== "viewport"),
   ...(["line", "polyline", "polygon", "rectangle", "ellipse", "arc", "cloud", "cloudPlus", "arrow"] as const),
   "callout",
 ];

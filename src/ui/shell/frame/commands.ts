@@ -2,6 +2,7 @@
  * The commands that the frame, the stage and the keyboard call, and the services that run as long as the frame is there.
  */
 import { hideWidgetsOnSheet } from "@app/adapter/checks-and-waits/hiddenWidgets";
+import { installDrawingSet } from "@app/commands/drawing-set/open-set";
 import { watchDocument } from "@app/commands/pages/command-frame";
 import { installToolMemory } from "@app/commands/tool-choice";
 import { installTabs } from "@app/drawings/tabs";
@@ -47,6 +48,7 @@ export const frameServices: readonly (() => () => void)[] = [
   installTabs,
   installTimeline,
   watchDocument,
+  installDrawingSet,
   installToolMemory,
   watchLegends,
   watchSpaceLabels,

@@ -11,7 +11,7 @@ import { appStore } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
 import { testForm } from "@quorvel/forms/fields/testForm";
 import { fileFields, inherited, textIn } from "@quorvel/forms/fields/writing/fileFields";
-import { loadPdf } from "@quorvel/pdf/library/pdfLibrary";
+import { loadPdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import { beforeEach, expect, test } from "vitest";
 import { userEvent } from "vitest/browser";
 import { undoCommand } from "./commands";
@@ -31,7 +31,7 @@ beforeEach(showFrame);
 const entry = (name: string) => document.querySelector<HTMLInputElement>(`.qv-field [aria-label="${name}"]`);
 
 async function savedValues(): Promise<object> {
-  const document = await loadPdf((await adapter.savePdfReport()).bytes);
+  const document = await loadPdfAsIs((await adapter.savePdfReport()).bytes);
   const values = Array.from(fileFields(document), ([name, [field]]) => {
     const value = inherited(document, field, "V");
     return [name, textIn(value) ?? value?.toString()];

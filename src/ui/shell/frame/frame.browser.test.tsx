@@ -77,7 +77,7 @@ test("keys of the whole window", async () => {
 
   appStore.set({ doc: READY, page: 2 });
   const cases: Record<string, string> = {
-    "Meta+s": "saveMarkups false!",
+    "Meta+s": "saveMarkups!",
     "Control+Shift+S": "saveMarkups true!",
     "Control+f": "showRightPanel search!",
     "Control+z": "undoCommand!",
@@ -126,13 +126,13 @@ test("fields keep their keys, and a dialog what lies behind it", () => {
     place.remove();
     return answers;
   };
-  const kept = ["", "", "", "saveMarkups false!"];
+  const kept = ["", "", "", "saveMarkups!"];
   expect(pressIn("<input>")).toEqual(kept);
   expect(pressIn("<textarea></textarea>")).toEqual(kept);
   expect(pressIn("<p contenteditable></p>")).toEqual(kept);
-  expect(pressIn("<input type=checkbox>")).toEqual(["", "", "undoCommand!", "saveMarkups false!"]);
-  expect(pressIn("<button></button>")).toEqual(["fit width", "deleteSelection!", "undoCommand!", "saveMarkups false!"]);
-  expect(pressIn("<dialog open></dialog>")).toEqual(["", "", "undoCommand!", "saveMarkups false!"]);
+  expect(pressIn("<input type=checkbox>")).toEqual(["", "", "undoCommand!", "saveMarkups!"]);
+  expect(pressIn("<button></button>")).toEqual(["fit width", "deleteSelection!", "undoCommand!", "saveMarkups!"]);
+  expect(pressIn("<dialog open></dialog>")).toEqual(["", "", "undoCommand!", "saveMarkups!"]);
 });
 
 test("PDFs are opened wherever they are dropped, unless somebody else took them", () => {

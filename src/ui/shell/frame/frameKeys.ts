@@ -1,13 +1,17 @@
 import { toolRegistry } from "@app/model/tool-registry";
 import { appStore } from "@app/state/app-store";
-import { callEngine, goTo } from "@app/state/engine-access";
+import { callEngine } from "@app/state/engine-access";
 import { viewerStore } from "@app/state/viewer-store";
-import { closeTopmost, findText, handleViewKey } from "@app/ui/menus/commands";
+import { handleViewKey, runCommand } from "@app/ui/menus/commands";
 import { isModalOpen } from "@app/widgets/view-aids";
 import * as commands from "./commands";
 
-const ZOOM_STEP = 1.25;
-const ZOOM_KEYS = ["=", "+", "-", "0"];
+const ZOOM_COMMANDS: ReadonlyMap<string, string> = new Map([
+  ["=", "zoomIn"],
+  ["+", "zoomIn"],
+  ["-", "zoomOut"],
+  ["0", "fitPage"],
+]);
 
 /** What a key does. The browser does nothing with it then, unless it says otherwise. */
 interface KeyAction {
@@ -27,10 +31,10 @@ export function onFrameKey(event: KeyboardEvent): void {
 function actionOf(event: KeyboardEvent): KeyAction | null {
   const hasMod = event.ctrlKey || event.metaKey;
   const key = event.key.toLowerCase();
-  if (hasMod && key === "o") return { run: commands.openPdfDialog };
+  if (hasMod && key === "o") return command("open");
   if (appStore.get().doc.phase !== "ready") return null;
-  if (hasMod && key === "s") return { run: () => commands.saveMarkups(event.shiftKey) };
-  if (hasMod && key === "f") return { run: findText };
+  if (hasMod && key === "s") return command(event.shiftKey ? "saveAs" : "save");
+  if (hasMod && key === "f") return command("search");
   if (isFieldsOwn(event, hasMod && (key === "z" || key === "y"))) return null;
   if (commands.handleFormKey(event)) return null;
   if (hasMod) return modAction(event, key);
@@ -41,9 +45,9 @@ function actionOf(event: KeyboardEvent): KeyAction | null {
 function modAction(event: KeyboardEvent, key: string): KeyAction | null {
   switch (key) {
     case "z":
-      return { run: event.shiftKey ? commands.redoCommand : commands.undoCommand };
+      return command(event.shiftKey ? "redo" : "undo");
     case "y":
-      return { run: commands.redoCommand };
+      return command("redo");
     case "d":
       return { run: commands.duplicateSelection };
     case "a":
@@ -53,14 +57,14 @@ function modAction(event: KeyboardEvent, key: string): KeyAction | null {
     case "v":
       return { run: () => callEngine("Pasting", (adapter) => adapter.pasteByKey(event)), leavesDefault: true };
     case "arrowup":
-      return turnPage(-1);
+      return command("prevPage");
     case "arrowdown":
-      return turnPage(1);
+      return command("nextPage");
   }
   // Without its number lock the keypad's 0 is another key.
   const zoomKey = key === "insert" && event.code === "Numpad0" ? "0" : key;
-  if (event.altKey || event.shiftKey || !ZOOM_KEYS.includes(zoomKey) || isModalOpen()) return null;
-  return { run: () => zoom(zoomKey) };
+  const zoom = ZOOM_COMMANDS.get(zoomKey);
+  return !zoom || event.altKey || event.shiftKey || isModalOpen() ? null : command(zoom);
 }
 
 function plainAction({ key, shiftKey }: KeyboardEvent): KeyAction | null {
@@ -69,26 +73,23 @@ function plainAction({ key, shiftKey }: KeyboardEvent): KeyAction | null {
     case "Backspace":
       return appStore.get().selection.length > 0 ? { run: commands.deleteSelection } : null;
     case "Escape":
-      return { run: closeTopmost, leavesDefault: true };
+      return { ...command("escape"), leavesDefault: true };
     case "PageDown":
-      return turnPage(1);
+      return command("nextPage");
     case "PageUp":
-      return turnPage(-1);
+      return command("prevPage");
     case "9":
-      return { run: () => callEngine("Fit", (adapter) => adapter.fit("width")), leavesDefault: true };
+      return { ...command("fitWidth"), leavesDefault: true };
   }
-  if (ZOOM_KEYS.includes(key)) return { run: () => zoom(key), leavesDefault: true };
+  const zoom = ZOOM_COMMANDS.get(key);
+  if (zoom) return { ...command(zoom), leavesDefault: true };
   const tool = shiftKey ? undefined : toolRegistry.find((tool) => tool.key && tool.key === key.toUpperCase());
-  return tool ? { run: () => commands.chooseTool(tool.id) } : null;
+  return tool ? command(`tool:${tool.id}`) : null;
 }
 
-function turnPage(by: 1 | -1): KeyAction {
-  return { run: () => goTo(appStore.get().page + by) };
-}
-
-function zoom(key: string): void {
-  if (key === "0") callEngine("Fit", (adapter) => adapter.fit("page"));
-  else callEngine("Zoom", (adapter) => adapter.zoomBy(key === "-" ? 1 / ZOOM_STEP : ZOOM_STEP));
+/** What the menus do under the same name. */
+function command(id: string): KeyAction {
+  return { run: () => runCommand(id) };
 }
 
 function copyAction(): KeyAction | null {

@@ -2,7 +2,7 @@ import { openProtection, saveProtectedCopy, saveUnprotectedCopy } from "@app/com
 import { openBytes } from "@app/drawings/opening";
 import { activate } from "@app/drawings/tabs";
 import { addPicture } from "@app/forms/filling/fillMarkups";
-import { ensureChecked, makeTestIdFile, type SignOptions, sign, signaturesStore } from "@app/forms/signing-client";
+import { ensureChecked, makeTestIdFile, type SigningChoices, sign, signaturesStore } from "@app/forms/signing-client";
 import { frontDrawing, isUnsaved } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
@@ -29,7 +29,7 @@ afterEach(() => void vi.restoreAllMocks());
 
 const FORM = testForm({ price: { entries: "/FT /Tx" } });
 
-async function signer(): Promise<SignOptions> {
+async function signer(): Promise<SigningChoices> {
   const { p12 } = await makeTestIdFile("Ada Lane", "secret");
   return {
     identity: { kind: "pkcs12", bytes: p12, password: "secret" },
@@ -68,7 +68,7 @@ test("a drawing is signed with its markups, filled in, and signed again", { time
   const options = await signer();
   const target = { kind: "placed", id: picture.id } as const;
 
-  const wrong = { ...options.identity, password: "wrong" } as SignOptions["identity"];
+  const wrong = { ...options.identity, password: "wrong" } as SigningChoices["identity"];
   expect(await sign({ ...options, target, identity: wrong })).toBe("Wrong password");
   expect([plan.store.has(picture.id), isUnsaved(plan), downloads.size]).toEqual([true, true, 0]);
 

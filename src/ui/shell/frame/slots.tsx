@@ -45,8 +45,12 @@ export const FloatSlot = later(async () => (await import("@app/measure/floating/
 export const MarkupPopup = later(async () => (await import("@app/ui/panels/markup-popup")).MarkupPopup);
 /** What a note says, beside the pointer. */
 export const NoteHover = later(async () => (await import("@app/ui/panels/comments/editor/NoteHover")).NoteHover);
+/** The copies of a symbol, and the card that finds them. */
+export const FindSimilar = later(async () => (await import("@app/search/symbols/dialog/FindSimilar")).FindSimilar);
 /** Outlines where sheets are joined. */
-export const MatchlineOverlay: ComponentType = missing;
+export const MatchlineOverlay = later(
+  async () => (await import("@app/measure/matchlines/MatchlineOverlay")).MatchlineOverlay,
+);
 /** At the right end of the page bar. */
 export const GeoReadout = later(async () => (await import("@app/ui/panels/side/object-data")).GeoReadout);
 /** On the opening screen, in its short form. */
@@ -81,4 +85,7 @@ export const PasswordPrompt = later(
 // In place of the frame.
 
 /** What people see who follow a signing link. It asks the hub settings for the session server. */
-export const RemoteSigningPage: ComponentType<{ readonly token: string }> = missing;
+export const RemoteSigningPage = later<{ readonly token: string }>(
+  async () => (await import("@app/collab/signing-requests/remote-page")).RemoteSigningPage,
+  { isUrgent: true },
+);

@@ -39,12 +39,12 @@ export function namePromptPlace(bar: ClientRect | null, window: Size): PromptPla
 }
 
 /** What the small views are placed by, in pixels that grow with the interface size, as those of a style do. */
-export interface Surroundings {
+export interface PromptSurroundings {
   readonly bar: ClientRect | null;
   readonly window: Size;
 }
 
-function surroundings(): Surroundings {
+function surroundings(): PromptSurroundings {
   const bar = document.querySelector(".stage > .page-bar");
   const zoom = bar?.currentCSSZoom || 1;
   const window = { width: innerWidth / zoom, height: innerHeight / zoom };
@@ -54,8 +54,8 @@ function surroundings(): Surroundings {
 }
 
 /** Where the stage's page bar stands in the window. */
-export function useSurroundings(): Surroundings {
-  const [around, setAround] = useState<Surroundings>(surroundings);
+export function useSurroundings(): PromptSurroundings {
+  const [around, setAround] = useState<PromptSurroundings>(surroundings);
   useLayoutEffect(() => {
     const measure = () => setAround(surroundings());
     measure();

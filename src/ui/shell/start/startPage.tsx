@@ -1,6 +1,7 @@
 import "@app/widgets/look";
 import { fetchWriters } from "@app/adapter/documents/saving/writers";
 import { checkEnginePackages } from "@app/adapter/engine";
+import { offerSessionServer } from "@app/collab/server-sign-in/signInReturn";
 import { openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
 import { copyOfOpenPdf, downloadBlob } from "@app/drawings/exporting";
 import { bringBackLostDrawings } from "@app/drawings/lostDrawings";
@@ -46,7 +47,7 @@ const PAGE_SERVICES: readonly (() => unknown)[] = [
   ...[offerPageActions, offerSpaceSummaries, installSaveWatch, installDialogFocusReturn, installProfileColumns],
   ...[installSkipLink, installLiveRegion, installKeyboardDrawing, installRovingTabIndex, installPageGroupLabels],
   installFocusKeeper,
-  ...[offerSymbolGlyphs, offerCertificateOpening, registerServiceWorker],
+  ...[offerSymbolGlyphs, offerCertificateOpening, offerSessionServer, registerServiceWorker],
 ];
 
 /** Makes the page what its address says: a signing link shows the drawing to be signed, any other the application. */

@@ -4,13 +4,13 @@ import { readTrueType } from "@quorvel/fonts/programs/truetype";
 import { describe, expect, test } from "vitest";
 import { createAnnotation, type NewMarkup } from "../../model/operations";
 import {
-  type AppearanceFonts,
+  type AppearanceFaces,
   actualTextHex,
   appearanceStream,
   bidiPieces,
-  literalString,
   showTextOperators,
   splitByFace,
+  standardStringText,
   visualSpanRuns,
 } from ".";
 
@@ -21,7 +21,7 @@ const HELVETICA = { family: "Helvetica", size: 10 };
 const square = (fields: Partial<NewMarkup<"square">>) =>
   appearanceStream(createAnnotation("square", { page: 0, box: BOX, rotation: 0, strokeWidth: 1, ...fields }));
 
-const freeText = (fields: Partial<NewMarkup<"freetext">>, fonts?: AppearanceFonts) => {
+const freeText = (fields: Partial<NewMarkup<"freetext">>, fonts?: AppearanceFaces) => {
   const markup = createAnnotation("freetext", {
     page: 0,
     kind: "plain",
@@ -173,7 +173,7 @@ describe("text in embedded faces", () => {
   });
 
   test("leans only where its italic is missing", () => {
-    const fonts = (italicAngle: number): AppearanceFonts => ({
+    const fonts = (italicAngle: number): AppearanceFaces => ({
       face: () => new EmbeddedFace({ ...interProgram, italicAngle }, "F"),
     });
     const font = { family: "Inter", size: 10, colour: BLACK, italic: true };
@@ -220,7 +220,7 @@ test.each([
   ["(a\\b)\t", "\\(a\\\\b\\) "],
   ["3\u215c \u20ac \u6f22", "3 3/8 \u0080 ?"],
   ["\u00e9\u00bd", "\u00e9\u00bd"],
-])("writes %j as a literal string", (text, written) => expect(literalString(text)).toBe(written));
+])("writes %j as a literal string", (text, written) => expect(standardStringText(text)).toBe(written));
 
 test("an actual text has no controls and a limit", () => {
   expect(actualTextHex("\u202b)\u202c\u{1f600}")).toBe("FEFF0029D83DDE00");

@@ -18,11 +18,11 @@ import { operator } from "./operators";
 import { drawPath } from "./pathItems";
 import { StreamResources } from "./resources";
 import { drawText } from "./textItems";
-import type { Appearance, AppearanceFonts } from "./types";
+import type { Appearance, AppearanceFaces } from "./types";
 
 export interface AppearanceOptions {
   /** Without it only the standard fonts draw text. */
-  readonly fonts?: AppearanceFonts | null;
+  readonly fonts?: AppearanceFaces | null;
   /** How the page is shown for which captions are to be readable. */
   readonly pageRotation?: PageRotation;
 }

@@ -3,6 +3,6 @@ export { type AppearanceOptions, appearanceStream } from "./appearanceStream";
 export { type BidiPiece, bidiPieces, type SpanPiece, visualSpanRuns } from "./bidiPieces";
 export { type FaceRun, splitByFace } from "./faceRuns";
 export { pathOperators, strokeState } from "./operators";
-export { literalString, showTextOperators } from "./showText";
+export { showTextOperators, standardStringText } from "./showText";
 export { standard14Name } from "./standardFonts";
 export type * from "./types";

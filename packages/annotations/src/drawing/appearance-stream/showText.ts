@@ -6,7 +6,7 @@ import { isSharedGlyph, lettersOf, standardCode, standardText } from "./letters"
 import { operator, pdfNumber } from "./operators";
 
 /** The inside of a PDF string in round brackets. */
-export function literalString(text: string): string {
+export function standardStringText(text: string): string {
   return escaped(standardText(text));
 }
 

@@ -4,8 +4,8 @@ import type { TextItem } from "../drawing-lists/types";
 import { operator, strokeColour, strokeState } from "./operators";
 import type { StreamResources } from "./resources";
 import { layOutText, type PlacedLine, type PlacedPiece } from "./textLayout";
-import { type Turn, textObject } from "./textObject";
-import type { AppearanceFonts } from "./types";
+import { type TurnPoint, textObject } from "./textObject";
+import type { AppearanceFaces } from "./types";
 
 /** Heights over the baseline, in font sizes. */
 const UNDERLINE = -0.12;
@@ -21,7 +21,7 @@ export interface DrawnText {
   readonly corners: readonly Point[];
 }
 
-export function drawText(item: TextItem, resources: StreamResources, fonts: AppearanceFonts | undefined): DrawnText {
+export function drawText(item: TextItem, resources: StreamResources, fonts: AppearanceFaces | undefined): DrawnText {
   const angle = degToRad(item.rotation);
   const centre = rectCentre(item.box);
   const turn = (point: Point) => rotatePoint(point, angle, centre);
@@ -45,7 +45,7 @@ function haloStroke(reach: number): string {
 }
 
 /** The lines under and through the text. */
-function decorations(pieces: readonly PlacedPiece[], itemSize: number, turn: Turn): readonly string[] {
+function decorations(pieces: readonly PlacedPiece[], itemSize: number, turn: TurnPoint): readonly string[] {
   const strokes = pieces.flatMap(({ font, at, width, isDecorated }) => {
     const heights = [font.underline && UNDERLINE, font.strikeout && STRIKE_LINE];
     return heights.flatMap((height) => {

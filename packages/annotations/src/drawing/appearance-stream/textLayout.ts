@@ -9,7 +9,7 @@ import { type BidiPiece, bidiPieces } from "./bidiPieces";
 import { type FaceRun, runWidth, splitByFace } from "./faceRuns";
 import { typedLettersOf } from "./letters";
 import { drawnStandardFont } from "./standardFonts";
-import type { AppearanceFonts } from "./types";
+import type { AppearanceFaces } from "./types";
 
 /** Text that is placed by itself: one font, one direction. Sizes and places are in page units, before the box is turned. */
 export interface TextPiece extends Pick<BidiPiece, "text" | "level" | "copied"> {
@@ -42,7 +42,7 @@ export interface PlacedLine {
 /** From the bottom of a line's slot up to its baseline, in line sizes. */
 const BASELINE = 0.3;
 
-export function layOutText(item: TextItem, fonts: AppearanceFonts | undefined): PlacedLine[] {
+export function layOutText(item: TextItem, fonts: AppearanceFaces | undefined): PlacedLine[] {
   const lines = lineSpansOf(item);
   const sizes = item.lineSizes?.length === lines.length ? item.lineSizes : lines.map(() => item.font.size);
   let bottom = blockTop(
@@ -79,7 +79,7 @@ interface LinePlace {
 function placeLine(
   { box, align, font }: TextItem,
   wholeSpans: readonly TextSpan[],
-  fonts: AppearanceFonts | undefined,
+  fonts: AppearanceFaces | undefined,
   { baseline, size, endsParagraph }: LinePlace,
 ): PlacedLine {
   const spans = endsParagraph ? wholeSpans : withIndentApart(wholeSpans);
@@ -115,7 +115,7 @@ function withIndentApart([first, ...others]: readonly TextSpan[]): readonly Text
 }
 
 /** In the order of the text. */
-function piecesOf(spans: readonly TextSpan[], itemFont: MarkupFont, fonts: AppearanceFonts | undefined): TextPiece[] {
+function piecesOf(spans: readonly TextSpan[], itemFont: MarkupFont, fonts: AppearanceFaces | undefined): TextPiece[] {
   const texts = spans.map(({ text }) => text.replace(/\p{Cc}/gu, " "));
   return bidiPieces(texts, baseDirectionOf(texts.join("")) === "rtl").map(({ run, text, level, marked, copied }) => {
     const font = mergeFontStyle(itemFont, spans[run].style);

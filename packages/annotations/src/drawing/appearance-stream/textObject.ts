@@ -13,7 +13,7 @@ import type { TextForm } from "./types";
 const SYNTHETIC_ITALIC_SLANT = 0.25;
 
 /** Turns a point as the text is turned. */
-export type Turn = (point: Point) => Point;
+export type TurnPoint = (point: Point) => Point;
 
 /** The operators of a text object, without those that set what is set so already. */
 class TextObject {
@@ -49,7 +49,7 @@ class TextObject {
 export function textObject(
   pieces: readonly PlacedPiece[],
   angle: number,
-  turn: Turn,
+  turn: TurnPoint,
   resources: StreamResources,
   isBlank: boolean,
 ): readonly string[] {

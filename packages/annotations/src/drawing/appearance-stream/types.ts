@@ -38,7 +38,7 @@ export interface GraphicsState {
  * The fonts that text is drawn with where the standard ones don't do. The markup writer's host of the same name in
  * `pdf/appearanceFonts` loads them from font files.
  */
-export interface AppearanceFonts {
+export interface AppearanceFaces {
   /** The face that draws a font; null for one that a standard font draws. */
   face(font: FontSpec): EmbeddedFace | null;
   /** The faces to try, in order, for what the font's own face can't draw. */

@@ -1,4 +1,5 @@
 import type { Size } from "@quorvel/core/geometry";
+import { jpegSize } from "@quorvel/core/pictures/jpegSegments";
 import type { MarkupPicture } from "../markupRecord";
 
 const DATA_URL = /^data:image\/(png|jpe?g);base64,/i;
@@ -21,41 +22,21 @@ export function stampImageFromDataUrl(text: string): MarkupPicture | null {
 export function imagePixelSize(dataBase64: string, mimeType: MarkupPicture["mimeType"]): Size {
   const head = decodedHead(dataBase64);
   if (!head) return NO_SIZE;
-  return mimeType === "image/png" ? pngSize(head) : jpegSize(head);
+  return mimeType === "image/png" ? pngSize(head) : (jpegSize(head) ?? NO_SIZE);
 }
 
-function decodedHead(dataBase64: string): DataView | null {
+function decodedHead(dataBase64: string): Uint8Array | null {
   const length = Math.min(dataBase64.length, CHARACTERS_READ);
   try {
     const characters = atob(dataBase64.slice(0, length - (length % 4)));
-    return new DataView(Uint8Array.from(characters, (character) => character.charCodeAt(0)).buffer);
+    return Uint8Array.from(characters, (character) => character.charCodeAt(0));
   } catch {
     return null;
   }
 }
 
-function pngSize(head: DataView): Size {
-  if (head.byteLength < 24 || head.getUint32(12) !== PNG_HEADER) return NO_SIZE;
+function pngSize({ buffer, length }: Uint8Array): Size {
+  const head = new DataView(buffer);
+  if (length < 24 || head.getUint32(12) !== PNG_HEADER) return NO_SIZE;
   return { width: head.getUint32(16), height: head.getUint32(20) };
-}
-
-/** Goes from marker to marker until the frame header. */
-function jpegSize(head: DataView): Size {
-  let at = 2;
-  while (at + 10 <= head.byteLength) {
-    const marker = head.getUint8(at + 1);
-    if (head.getUint8(at) !== 0xff || marker === 0xff) {
-      at++;
-    } else if (isFrameHeader(marker)) {
-      return { width: head.getUint16(at + 7), height: head.getUint16(at + 5) };
-    } else {
-      at += 2 + head.getUint16(at + 2);
-    }
-  }
-  return NO_SIZE;
-}
-
-/** C4, C8 and CC stand among the frame headers but are tables and an extension. */
-function isFrameHeader(marker: number): boolean {
-  return marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker);
 }

@@ -1,6 +1,13 @@
+import type { Emitter } from "@quorvel/core/events/emitter";
 import type { Annotation } from "../markupRecord";
-import type { AnnotationStore } from "./annotationStore";
 import type { StoreChange } from "./types";
+
+/** What is followed: an `AnnotationStore`. */
+interface TrackedStore {
+  readonly events: Pick<Emitter<{ change: StoreChange }>, "on">;
+  get(id: string): Annotation | undefined;
+  all(): Iterable<Annotation>;
+}
 
 export interface TrackedChanges {
   readonly added: readonly Annotation[];
@@ -13,14 +20,14 @@ export interface TrackedChanges {
  * other side already.
  */
 export class ChangeTracker {
-  readonly #store: AnnotationStore;
+  readonly #store: TrackedStore;
   readonly #baseline = new Set<string>();
   readonly #pending = new Map<string, "added" | "modified">();
   /** Ids of removed markups with the pages they were on. */
   readonly #removed = new Map<string, number>();
   readonly #unsubscribe: () => void;
 
-  constructor(store: AnnotationStore) {
+  constructor(store: TrackedStore) {
     this.#store = store;
     this.reset();
     this.#unsubscribe = store.events.on("change", (change) => this.#follow(change));

@@ -1,7 +1,7 @@
 import { EmbeddedFace, TYPE3_CODES } from "@quorvel/fonts/embedding/faces";
 import { type FontSpec, metricsFamily } from "@quorvel/fonts/measuring/text-width";
 import type { FontProgram } from "@quorvel/fonts/programs/truetype";
-import type { AppearanceFonts as FontHost } from "../../drawing/appearance-stream";
+import type { AppearanceFaces } from "../../drawing/appearance-stream";
 import { isStandard, lettersOf } from "../../drawing/appearance-stream/letters";
 import { lineSpansOf } from "../../drawing/appearance-stream/textLayout";
 import { type DrawingItem, markupDrawingList } from "../../drawing/drawing-lists";
@@ -18,7 +18,7 @@ const USUAL_ITALIC_ANGLE = -12;
  * The embedded faces that draw the texts of the markups of one written file. It is the host of the same name that
  * appearance streams ask for their fonts.
  */
-export class AppearanceFonts implements FontHost {
+export class AppearanceFonts implements AppearanceFaces {
   readonly drawnLine = drawnLine;
   /** By font file: as many Type 3 faces as its characters need, then a composite one for any that are left. */
   private readonly faces: ReadonlyMap<string, readonly EmbeddedFace[]>;

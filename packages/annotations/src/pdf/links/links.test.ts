@@ -2,12 +2,12 @@ import { quadFromRect } from "@quorvel/core/geometry";
 import { type LinkTarget, linkFromXfdf, linkToXfdf } from "@quorvel/core/links/linkRecord";
 import { makeElement, serializeXml, withAttribute, type XmlElement } from "@quorvel/core/xml/guardedXml";
 import {
-  loadPdf,
+  loadPdfAsIs,
   PDFDict,
   PDFDocument,
   type PDFHexString,
   PDFName,
-  savePdf,
+  savePdfAsIs,
   textString,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { plainFile } from "@quorvel/pdf/security/testFiles";
@@ -15,7 +15,8 @@ import { describe, expect, test } from "vitest";
 import { createAnnotation } from "../../model/operations";
 import { readXfdf } from "../../xfdf/documents";
 import { readPdfAnnotations } from "../reading";
-import { markupsAsUpdate, pdfWithMarkups } from "../writing";
+import { markupsAsUpdate } from "../save-update/markupUpdate";
+import { pdfWithMarkups } from "../writing";
 import { checkUri, type FieldAction, fieldActionOf, gotoActionOf, SUBMIT_SCHEMES, writeLinkAnnotation } from ".";
 
 const rect = { x1: 1, y1: 2, x2: 30, y2: 4.00049 };
@@ -77,9 +78,9 @@ test("a link that another program changed is read as it now is, and isn't change
   const element = linkToXfdf({ id: "a", page: 0, rect, target: { kind: "page", page: 1, at: null }, source: "markup" });
   const bytes = await pdfWithMarkups(TWO_PAGES, [createAnnotation("unknown", { id: "a", page: 0, element })]);
   const readAfter = async (edit: (annotation: PDFDict, document: PDFDocument) => void) => {
-    const document = await loadPdf(bytes);
+    const document = await loadPdfAsIs(bytes);
     edit(document.getPage(0).node.Annots()!.lookup(0, PDFDict), document);
-    const edited = await savePdf(document);
+    const edited = await savePdfAsIs(document);
     const [markup] = readXfdf((await readPdfAnnotations(edited)).xfdf!).annotations;
     return { edited, markup, link: markup.type === "unknown" ? linkFromXfdf(markup.element) : null };
   };

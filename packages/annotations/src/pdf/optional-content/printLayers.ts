@@ -1,13 +1,13 @@
 import {
-  loadPdf,
+  loadPdfAsIs,
   PDFArray,
   PDFDict,
   type PDFDocument,
   PDFName,
   PDFRef,
-  savePdf,
+  savePdfAsIs,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { dictEntry, nameEntry, textEntry } from "../page-measures/entries";
+import { dictEntry, nameEntry, shortTextEntry } from "../page-measures/entries";
 import { isMembershipVisible, type LayerLookup } from "./membership";
 import { layerIdOf, layerReadBudget, readOptionalContent } from "./readMembership";
 
@@ -26,7 +26,7 @@ const MAX_PAGE_ANNOTATIONS = 100_000;
  * on layers that don't print are gone. The same bytes when the file has no layers.
  */
 export async function withPrintLayers(bytes: Uint8Array, layers: readonly PrintLayer[]): Promise<Uint8Array> {
-  const document = await loadPdf(bytes);
+  const document = await loadPdfAsIs(bytes);
   const properties = dictEntry(document.catalog, "OCProperties");
   const groups = properties?.lookup(PDFName.of("OCGs"));
   if (!properties || !(groups instanceof PDFArray)) return bytes;
@@ -40,7 +40,7 @@ export async function withPrintLayers(bytes: Uint8Array, layers: readonly PrintL
   setDefaultStates(properties, printed);
   const states = new Map(Array.from(printed, ([ref, state]) => [layerIdOf(ref), state]));
   dropHiddenAnnotations(document, (id) => states.get(id));
-  return savePdf(document);
+  return savePdfAsIs(document);
 }
 
 function firstRefs(list: unknown): PDFRef[] {
@@ -63,7 +63,7 @@ function printStates(properties: PDFDict, layers: readonly PrintLayer[]): (ref: 
   return (ref, group) =>
     ownPrintState(group) ??
     byId.get(layerIdOf(ref)) ??
-    byName.get(textEntry(group, "Name") ?? "") ??
+    byName.get(shortTextEntry(group, "Name") ?? "") ??
     (offByDefault ? on.has(ref) : !off.has(ref));
 }
 

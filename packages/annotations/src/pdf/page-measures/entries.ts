@@ -32,7 +32,7 @@ export function nameEntry(dict: PDFDict, key: string): string | null {
 }
 
 /** A string too large for any text that is read here is not even decoded. */
-export function textEntry(dict: PDFDict, key: string): string | null {
+export function shortTextEntry(dict: PDFDict, key: string): string | null {
   const value = entryOf(dict, key);
   return isString(value) && value.sizeInBytes() <= MAX_STRING_BYTES ? stringText(value) : null;
 }

@@ -1,7 +1,7 @@
 import { MAX_WKT_LENGTH } from "@quorvel/measure/geo/coordinate-systems";
 import type { GeoMeasure } from "@quorvel/measure/geo/regions";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { dictEntry, dictsEntry, nameEntry, numberEntry, numbersEntry, textEntry } from "./entries";
+import { dictEntry, dictsEntry, nameEntry, numberEntry, numbersEntry, shortTextEntry } from "./entries";
 
 const MAX_PAGE_MEASURES = 256;
 const MAX_FILE_MEASURES = 4096;
@@ -45,7 +45,7 @@ function geoMeasureOf(viewport: PDFDict): GeoMeasure | null {
     gcs: coordinateSystemOf(measure, "GCS"),
     dcs: coordinateSystemOf(measure, "DCS"),
     pcsm: numbersEntry(measure, "PCSM", MAX_MATRIX_NUMBERS),
-    name: (textEntry(viewport, "Name") ?? "").slice(0, MAX_NAME_LENGTH),
+    name: (shortTextEntry(viewport, "Name") ?? "").slice(0, MAX_NAME_LENGTH),
   };
 }
 
@@ -53,7 +53,7 @@ function coordinateSystemOf(measure: PDFDict, key: "GCS" | "DCS"): GeoMeasure["g
   const system = dictEntry(measure, key);
   if (!system) return null;
   const epsg = numberEntry(system, "EPSG");
-  const wkt = textEntry(system, "WKT");
+  const wkt = shortTextEntry(system, "WKT");
   return {
     type: nameEntry(system, "Type"),
     epsg: Number.isInteger(epsg) ? epsg : null,

@@ -12,7 +12,7 @@ import {
   textString,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { type PdfViewport, type SavedViewport, savedViewport, viewportsFromPdf } from "../../measuring/quantities";
-import { dictEntry, dictsEntry, nameEntry, numberEntry, numbersEntry, textEntry } from "./entries";
+import { dictEntry, dictsEntry, nameEntry, numberEntry, numbersEntry, shortTextEntry } from "./entries";
 import { pageScaleFromMeasure } from "./pageScales";
 
 /** Letter size: what a page without any usable box is taken for. */
@@ -53,7 +53,7 @@ function measuredViewports(page: PDFDict): MeasuredViewport[] {
     const bbox = numbersEntry(viewport, "BBox", 4);
     const dictionary = dictEntry(viewport, "Measure");
     const measure = dictionary && readRectilinearMeasure(dictionary);
-    if (bbox?.length === 4 && measure) viewports.push({ bbox, name: textEntry(viewport, "Name") ?? "", measure });
+    if (bbox?.length === 4 && measure) viewports.push({ bbox, name: shortTextEntry(viewport, "Name") ?? "", measure });
   }
   return viewports;
 }
@@ -77,7 +77,7 @@ function inheritedBox(page: PDFDict, key: string): Rect | null {
 export function readRectilinearMeasure(measure: PDFDict): RectilinearMeasure | null {
   if (measure.has(PDFName.of("Subtype")) && nameEntry(measure, "Subtype") !== "RL") return null;
   return {
-    scaleText: textEntry(measure, "R") ?? "",
+    scaleText: shortTextEntry(measure, "R") ?? "",
     axis: readNumberFormats(measure, "X"),
     distance: readNumberFormats(measure, "D"),
     area: readNumberFormats(measure, "A"),
@@ -86,14 +86,14 @@ export function readRectilinearMeasure(measure: PDFDict): RectilinearMeasure | n
 
 export function readNumberFormats(measure: PDFDict, key: "X" | "D" | "A"): NumberFormat[] {
   return Array.from(dictsEntry(measure, key), (format) => ({
-    unit: textEntry(format, "U") ?? "",
+    unit: shortTextEntry(format, "U") ?? "",
     factor: numberEntry(format, "C") ?? 1,
     display: (["F", "R", "T"] as const).find((display) => display === nameEntry(format, "F")) ?? "D",
     precision: numberEntry(format, "D") ?? 100,
-    decimalSymbol: textEntry(format, "RD") ?? ".",
-    thousandsSymbol: textEntry(format, "RT") ?? ",",
-    prefix: textEntry(format, "PS") ?? "",
-    suffix: textEntry(format, "SS") ?? "",
+    decimalSymbol: shortTextEntry(format, "RD") ?? ".",
+    thousandsSymbol: shortTextEntry(format, "RT") ?? ",",
+    prefix: shortTextEntry(format, "PS") ?? "",
+    suffix: shortTextEntry(format, "SS") ?? "",
     unitPosition: nameEntry(format, "O") === "P" ? "P" : "S",
   }));
 }

@@ -1,5 +1,12 @@
 import { TRANSPARENT } from "@quorvel/core/geometry";
-import { loadPdf, type PDFContext, PDFDict, PDFName, savePdf, textString } from "@quorvel/pdf/library/pdfLibrary";
+import {
+  loadPdfAsIs,
+  type PDFContext,
+  PDFDict,
+  PDFName,
+  savePdfAsIs,
+  textString,
+} from "@quorvel/pdf/library/pdfLibrary";
 import { plainFile } from "@quorvel/pdf/security/testFiles";
 import { expect, test } from "vitest";
 import type { Annotation, MarkupOf, MarkupType } from "../../model/markupRecord";
@@ -32,14 +39,14 @@ function sample<T extends MarkupType>(type: T, matches: (markup: MarkupOf<T>) =>
 type Edit = (old: Readonly<Record<string, number[]>>, context: PDFContext) => Readonly<Record<string, unknown>>;
 
 async function editedFile(markup: Annotation, edit: Edit): Promise<Uint8Array> {
-  const document = await loadPdf(await pdfWithMarkups(PLAIN, [markup], { fonts: null }));
+  const document = await loadPdfAsIs(await pdfWithMarkups(PLAIN, [markup], { fonts: null }));
   const annotation = document.getPage(0).node.Annots()!.lookup(0, PDFDict);
   const old = document.context.getLiteral(annotation) as unknown as Record<string, number[]>;
   for (const [key, value] of Object.entries(edit(old, document.context))) {
     if (value === null) annotation.delete(PDFName.of(key));
     else annotation.set(PDFName.of(key), document.context.obj(value as never));
   }
-  return savePdf(document);
+  return savePdfAsIs(document);
 }
 
 async function markupIn(bytes: Uint8Array): Promise<Annotation> {

@@ -8,7 +8,7 @@ import { readPdfDate } from "../../xfdf/reader";
 import { OWN_XFDF_KEY, UPRIGHT_KEY } from "../ownKeys";
 import { numberEntry, withoutEntry } from "../page-measures/entries";
 import { rectNumbers } from "../writing/entries";
-import { boxEntries, markupEntries } from "../writing/markupEntries";
+import { boxEntries, entriesForOthers } from "../writing/markupEntries";
 import { annotationToXfdf, NO_SOURCE } from "./foreignMarkup";
 import type { ForeignSource } from "./foreignTypes";
 import { keptAppearanceOf, lookOf } from "./keptAppearance";
@@ -93,7 +93,7 @@ function asWritten(
   { rect, flags }: Pick<WrittenState, "rect" | "flags">,
 ): PDFDict {
   const written: PDFDict = annotation.context.obj({
-    ...markupEntries(markup, own),
+    ...entriesForOthers(markup, own),
     ...boxEntries(markup, rect),
     [OWN_XFDF_KEY]: true,
     Rect: rectNumbers(rect),

@@ -5,12 +5,12 @@ import { freeTextParts } from "./foreignFreeText";
 import type { Attributes, ForeignAnnotation, ForeignParts } from "./foreignTypes";
 import type { MarkupSubtype } from "./markupEntries";
 import {
+  coordinateListText,
   fixedNumbersIn,
   namePairIn,
   numberListsIn,
   numberListText,
   numbersIn,
-  pointListText,
   textOrNameIn,
 } from "./values";
 
@@ -116,12 +116,12 @@ function noteAttributes(annotation: PDFDict): Attributes {
 
 function verticesElement(annotation: PDFDict): XmlElement[] {
   const coordinates = numbersIn(annotation, "Vertices");
-  return coordinates.length < 4 ? [] : [makeElement("vertices", [], [pointListText(coordinates)])];
+  return coordinates.length < 4 ? [] : [makeElement("vertices", [], [coordinateListText(coordinates)])];
 }
 
 function inkListElement(annotation: PDFDict): XmlElement[] {
   const gestures = numberListsIn(annotation, "InkList")
     .filter((coordinates) => coordinates.length >= 2)
-    .map((coordinates) => makeElement("gesture", [], [pointListText(coordinates)]));
+    .map((coordinates) => makeElement("gesture", [], [coordinateListText(coordinates)]));
   return gestures.length > 0 ? [makeElement("inklist", [], gestures)] : [];
 }

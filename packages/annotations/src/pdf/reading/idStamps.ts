@@ -1,4 +1,4 @@
-import { loadPdf, PDFName, savePdf, textString } from "@quorvel/pdf/library/pdfLibrary";
+import { loadPdfAsIs, PDFName, savePdfAsIs, textString } from "@quorvel/pdf/library/pdfLibrary";
 import { idStampsFor, markIdStampsDone, noteMissingStamps } from "./idStampState";
 import { MARKUP_SOURCE_LIMITS } from "./keptAppearance";
 import { lacksId, type MarkupEntry, markupEntries } from "./markupEntries";
@@ -15,7 +15,7 @@ export function noteIdStamps(bytes: Uint8Array, entries: readonly MarkupEntry[])
 /** Writes the ids into the file, so that page edits don't change them; null when there is nothing to write. */
 export async function stampAnnotationIds(bytes: Uint8Array): Promise<Uint8Array | null> {
   if (idStampsFor(bytes)?.size === 0) return null;
-  const document = await loadPdf(bytes);
+  const document = await loadPdfAsIs(bytes);
   if (document.isEncrypted) return null;
   const entries = unstamped(markupEntries(document));
   if (entries.length === 0) {
@@ -23,7 +23,7 @@ export async function stampAnnotationIds(bytes: Uint8Array): Promise<Uint8Array 
     return null;
   }
   for (const { annotation, id } of entries) annotation.set(PDFName.of("NM"), textString(id));
-  const stamped = await savePdf(document);
+  const stamped = await savePdfAsIs(document);
   if (entries.length < MARKUP_SOURCE_LIMITS.perFile) markIdStampsDone(stamped);
   return stamped;
 }

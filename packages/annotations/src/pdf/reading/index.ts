@@ -15,4 +15,4 @@ export {
 export { type PdfAnnotations, readPdfAnnotations } from "./readPdfAnnotations";
 export { reviewStatuses } from "./reviewStatuses";
 export { fixedNumbersIn, textIn } from "./values";
-export { keysOf, noteWrittenState, TELLING_KEYS } from "./writtenState";
+export { noteWrittenState, pdfNames, TELLING_KEYS } from "./writtenState";

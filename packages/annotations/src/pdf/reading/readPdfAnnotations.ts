@@ -8,7 +8,7 @@ import {
   withAttribute,
   type XmlElement,
 } from "@quorvel/core/xml/guardedXml";
-import { loadPdf, PDFDict, type PDFDocument, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { loadPdfAsIs, PDFDict, type PDFDocument, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { isSwappingProducer } from "../../geometry/bounds";
 import type { ReviewStatus } from "../../model/markupRecord";
 import { xfdfRoot } from "../../xfdf/documents";
@@ -49,7 +49,7 @@ export interface PdfAnnotations {
 
 /** The markups of a file, which must not be encrypted. */
 export async function readPdfAnnotations(bytes: Uint8Array): Promise<PdfAnnotations> {
-  const document = await loadPdf(bytes);
+  const document = await loadPdfAsIs(bytes);
   await pause();
   const entries = markupEntries(document);
   await pause();

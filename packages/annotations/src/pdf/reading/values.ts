@@ -57,7 +57,7 @@ export function numberListText(values: readonly number[]): string {
 }
 
 /** Coordinates as points; a lone last number is dropped. */
-export function pointListText(coordinates: readonly number[]): string {
+export function coordinateListText(coordinates: readonly number[]): string {
   const points = Array.from({ length: Math.floor(coordinates.length / 2) }, (_, index) =>
     numberListText(coordinates.slice(2 * index, 2 * index + 2)),
   );

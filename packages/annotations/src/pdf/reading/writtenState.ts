@@ -13,12 +13,12 @@ import { numberEntry } from "../page-measures/entries";
 import { fixedNumbersIn } from "./values";
 
 /** What other programs read of a markup, and change. */
-export const TELLING_KEYS: ReadonlySet<PDFName> = keysOf(
+export const TELLING_KEYS: ReadonlySet<PDFName> = pdfNames(
   "Subtype Rect F Contents RC T Subj C IC CA BS BE Border IT Name Sy L LE LL LLE LLO Cap CP CO Vertices InkList QuadPoints " +
     "RD Rotate Measure CL DA DS Q TrnCustomData",
 );
 
-export function keysOf(names: string): ReadonlySet<PDFName> {
+export function pdfNames(names: string): ReadonlySet<PDFName> {
   return new Set(names.split(" ").map((name) => PDFName.of(name)));
 }
 

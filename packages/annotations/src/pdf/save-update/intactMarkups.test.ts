@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import type { Annotation } from "../../model/markupRecord";
 import { readXfdf } from "../../xfdf/documents";
 import { readPdfAnnotations } from "../reading";
-import { markupsAsUpdate } from "../writing";
+import { markupsAsUpdate } from "./markupUpdate";
 
 const COUNT = 300;
 

@@ -1,7 +1,7 @@
 import type { FileEnd } from "@quorvel/pdf/files/continuedFile";
 import { type PageLeaf, pageTreeLeaves, resolveValue } from "@quorvel/pdf/files/page-copy";
 import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
-import { loadPdf, type PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { loadPdfAsIs, type PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import {
   isDictValue,
   isNameValue,
@@ -54,7 +54,7 @@ export async function openMarkedPart(
   if (lists.flat().length > maxAnnotations) throw new Error("too many annotations");
   for (const page of measuredPages) await takeViewports(copy, leaves[page]?.dict.entries.get("VP"));
 
-  const markups = await settledMarkups(await loadPdf(copy.bytes(root, size)));
+  const markups = await settledMarkups(await loadPdfAsIs(copy.bytes(root, size)));
   const settled = new Map<PDFRef, string>();
   const intact = new Map<PDFRef, string>();
   const listings = countedRefs(lists.flat());
@@ -74,7 +74,7 @@ export async function openMarkedPart(
   const unlisted = [...asRead.values()].filter((ref) => !listings.has(ref));
   const unlistedRefs = unlisted.map((ref) => refValue(ref.objectNumber, ref.generationNumber));
   await copy.takeListed(unlistedRefs, () => false);
-  const document = await loadPdf(copy.bytes(root, size));
+  const document = await loadPdfAsIs(copy.bytes(root, size));
   const pages = document.getPages();
   const isSameTree = pages.length === leaves.length && pages.every(({ ref }, i) => ref.objectNumber === leaves[i].num);
   const hasSameLists = pages.every(({ node }, i) => pageAnnotations(node).length === lists[i].length);

@@ -2,7 +2,7 @@ import { linkToXfdf } from "@quorvel/core/links/linkRecord";
 import { makeElement } from "@quorvel/core/xml/guardedXml";
 import { makeScale, toPdfMeasure } from "@quorvel/measure/scales";
 import { bytesAsBlob, countingSource } from "@quorvel/pdf/files/byteRangeSources";
-import { loadPdf, PDFDict, type PDFDocument, PDFName, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { loadPdfAsIs, PDFDict, type PDFDocument, PDFName, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
 import { faultsOf } from "@quorvel/pdf/testFaults";
@@ -92,7 +92,7 @@ test.each(["table", "stream"] as const)("40 saves touch little of a file that en
   const pagesOf = (list: readonly Annotation[]) => new Map(list.map(({ id, page }) => [id, page]));
   expect(pagesOf(readXfdf(xfdf!).annotations)).toEqual(pagesOf(markups));
   expect([...statuses]).toEqual([["m3", "rejected"]]);
-  const document = await loadPdf(bytes);
+  const document = await loadPdfAsIs(bytes);
   expect(subtypesOf(document).slice(0, 3)).toEqual(["/Link", "/Highlight", "/Square"]);
   const viewports = String(document.getPage(0).node.get(PDFName.of("VP")));
   expect(viewports.match(/6 0 R|old|\/RL/g)).toEqual(["6 0 R", "/RL"]);
@@ -100,7 +100,7 @@ test.each(["table", "stream"] as const)("40 saves touch little of a file that en
 
 test("markups that were deleted go with their popups and states, and all else stays in its order", async () => {
   const { saved, update } = await save(drawing("table"), [], { other: [] });
-  expect(subtypesOf(await loadPdf(saved))).toEqual(["/Link", "/Highlight"]);
+  expect(subtypesOf(await loadPdfAsIs(saved))).toEqual(["/Link", "/Highlight"]);
   const text = Buffer.from(update).toString("latin1");
   expect(text.match(/^\d+ 0 obj|\/Annots \[[^\]]*\]|Other/gm)).toEqual([
     "1 0 obj",
@@ -124,7 +124,7 @@ test("new objects take no numbers from others, whatever the file says", async ()
   const markups = Array.from({ length: 5 }, (_, index) => square(`m${index}`));
   const { saved } = await save(Buffer.from(text, "latin1"), markups);
   expect(faultsOf(saved)).toBe("");
-  const document = await loadPdf(saved);
+  const document = await loadPdfAsIs(saved);
   expect(document.getPage(0).node.lookup(PDFName.of("Contents"))).toBeInstanceOf(PDFStream);
   expect(subtypesOf(document)).toHaveLength(7);
 });
@@ -137,7 +137,7 @@ test("a moved stamp keeps the picture that another program gave it", async () =>
   });
   const box = { x1: 20, y1: 20, x2: 60, y2: 50 };
   const stamp = createAnnotation("stamp", { id: "a", page: 0, box, rotation: 0, name: "Seal", image: null });
-  const [, annotation] = annotationsOf(await loadPdf((await save(bytes, [stamp])).saved));
+  const [, annotation] = annotationsOf(await loadPdfAsIs((await save(bytes, [stamp])).saved));
   expect(String(annotation.get(PDFName.of("AP")))).toContain("/N 15 0 R");
 });
 
@@ -149,7 +149,7 @@ test("a changed markup keeps its object and its layer, and links lead to their p
   const other = [makeElement("scales")];
   const { saved } = await save(drawing("stream"), [square("a"), link], { other });
   expect(faultsOf(saved)).toBe("");
-  const document = await loadPdf(saved);
+  const document = await loadPdfAsIs(saved);
   const [, changed, , , written] = annotationsOf(document);
   expect(document.context.getObjectRef(changed)?.objectNumber).toBe(11);
   expect(String(changed.get(PDFName.of("OC")))).toBe("7 0 R");
@@ -188,6 +188,6 @@ test("an object that no table lists can't take the place of a markup", async () 
     bytes = (await save(bytes, markups)).saved;
     markups.push(square(id, 1));
   }
-  const [first] = annotationsOf(await loadPdf((await save(bytes, markups)).saved), 1);
+  const [first] = annotationsOf(await loadPdfAsIs((await save(bytes, markups)).saved), 1);
   expect(String(first.get(PDFName.of("Subtype")))).toBe("/Square");
 });

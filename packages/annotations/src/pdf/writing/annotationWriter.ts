@@ -17,7 +17,7 @@ import { HIDING_FLAGS, noteWrittenState, pageAnnotations, textIn } from "../read
 import type { AppearanceWriter, DrawnMarkup } from "./appearanceWriter";
 import { dateValue, type Entries, rectNumbers, textValue } from "./entries";
 import type { FormerAnnotations } from "./formerAnnotations";
-import { boxEntries, markupEntries, ownEntries } from "./markupEntries";
+import { boxEntries, entriesForOthers, ownEntries } from "./markupEntries";
 import { ContentComparison, dropUnusedFrom, sameValues } from "./objectGraph";
 import type { MarkupWriteOptions } from "./options";
 import { reviewNote, reviewNoteId } from "./reviewNote";
@@ -151,7 +151,7 @@ export class AnnotationWriter {
     const appearance = this.former.picture(markup) ?? (await this.appearances.write(drawn));
     const rect = appearance?.rect ?? markup.rect;
     return {
-      ...markupEntries(markup, writeXfdfElement(markup)),
+      ...entriesForOthers(markup, writeXfdfElement(markup)),
       ...ownEntries(markup),
       ...this.#contextEntries(markup),
       ...this.looks.entries(markup),

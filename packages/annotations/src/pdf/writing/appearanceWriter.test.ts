@@ -1,5 +1,5 @@
 import { type MeasureSettings, makeScale } from "@quorvel/measure/scales";
-import { loadPdf, type PDFRawStream } from "@quorvel/pdf/library/pdfLibrary";
+import { loadPdfAsIs, type PDFRawStream } from "@quorvel/pdf/library/pdfLibrary";
 import { plainFile } from "@quorvel/pdf/security/testFiles";
 import { expect, test } from "vitest";
 import { createAnnotation } from "../../model/operations";
@@ -19,7 +19,7 @@ test.each([
     },
     "/Root 1 0 R",
   );
-  const document = await loadPdf(file);
+  const document = await loadPdfAsIs(file);
   const settings = { scale: makeScale(1, "in", 1, "ft") } as MeasureSettings;
   const measure = { kind: "area", label: "", settings };
   const box = { x1: 20, y1: 20, x2: 160, y2: 150 };

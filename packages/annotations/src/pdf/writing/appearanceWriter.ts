@@ -1,7 +1,7 @@
 import { inflateRect, type PageRotation, type Rect, rectUnionAll, writtenRotation } from "@quorvel/core/geometry";
 import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
 import { type PDFDocument, PDFName, PDFNumber, type PDFPage, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { type AppearanceFonts, appearanceStream } from "../../drawing/appearance-stream";
+import { type AppearanceFaces, appearanceStream } from "../../drawing/appearance-stream";
 import { type DisplayedLook, markupDrawingList } from "../../drawing/drawing-lists";
 import { pathBounds } from "../../geometry/paths";
 import type { Annotation } from "../../model/markupRecord";
@@ -27,7 +27,7 @@ export class AppearanceWriter {
 
   constructor(
     private readonly document: PDFDocument,
-    private readonly fonts: AppearanceFonts | null,
+    private readonly fonts: AppearanceFaces | null,
   ) {}
 
   /** Null for a markup that can't be drawn; other programs then draw it in their own way. */

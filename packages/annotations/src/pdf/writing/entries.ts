@@ -41,7 +41,7 @@ export function dateValue(time: number | null): PDFHexString | undefined {
 }
 
 /** A name of any characters: PDF names are bytes, by custom in UTF-8. */
-export function nameValue(text: string | null): PDFName | undefined {
+export function utf8Name(text: string | null): PDFName | undefined {
   return text
     ? PDFName.of(Array.from(new TextEncoder().encode(text), (byte) => String.fromCharCode(byte)).join(""))
     : undefined;

@@ -5,8 +5,8 @@ import { nameEntry, numberEntry } from "../page-measures/entries";
 import {
   isUnedited,
   keptAppearanceOf,
-  keysOf,
   type MarkupEntry,
+  pdfNames,
   ReplyTargets,
   reviewStatuses,
   SETTLED_ELEMENT,
@@ -19,10 +19,10 @@ import { sameValues } from "./objectGraph";
 import { stampPicture } from "./stampPicture";
 
 /** What is written anew with a markup, or belongs to the look that it had. */
-const REPLACED_KEYS = keysOf(
+const REPLACED_KEYS = pdfNames(
   "Type NM M CreationDate OC AP AS ca Path TextColor FontSize Popup IRT RT State StateModel",
 );
-const PAGE_KEYS = keysOf("P StructParent");
+const PAGE_KEYS = pdfNames("P StructParent");
 const PRIVATE_KEY = /^\/(?:Quorvel|QV)/;
 
 /** The annotations that a file had before its markups are written into it. */

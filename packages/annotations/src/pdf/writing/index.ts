@@ -1,5 +1,3 @@
-export { markupsAsUpdate } from "../save-update/markupUpdate";
-
 export { writeOtherElements } from "./drawingEntries";
 export { dropUnreachableObjects } from "./objectGraph";
 export type { MarkupWriteOptions } from "./options";

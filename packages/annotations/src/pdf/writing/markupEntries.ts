@@ -22,10 +22,10 @@ import {
   colourNumbers,
   dateValue,
   type Entries,
-  nameValue,
   numbers,
   pointNumbers,
   textValue,
+  utf8Name,
   xmlValue,
 } from "./entries";
 import { freeTextEntries } from "./freeTextEntries";
@@ -51,7 +51,7 @@ export const SUBTYPE_OF: { readonly [type in MarkupType]?: MarkupSubtype } = {
 };
 
 /** What other programs read of a markup, but for its id, its place and its appearance; `element` is its XFDF. */
-export function markupEntries(markup: Annotation, element: XmlElement): Entries {
+export function entriesForOthers(markup: Annotation, element: XmlElement): Entries {
   const isFreeText = markup.type === "freetext";
   return {
     Type: "Annot",
@@ -64,7 +64,7 @@ export function markupEntries(markup: Annotation, element: XmlElement): Entries 
     C: colourNumbers(isFreeText ? markup.fillColour : markup.colour),
     IC: isFreeText ? undefined : colourNumbers(markup.fillColour),
     CA: numbers([markup.opacity])[0],
-    IT: nameValue(attributeOf(element, "IT")),
+    IT: utf8Name(attributeOf(element, "IT")),
     ...borderEntries(markup),
     TrnCustomData: customDataEntry(element),
     RC: isFreeText || markup.measure ? undefined : plainRichText(markup),
@@ -118,7 +118,7 @@ function kindEntries(markup: Annotation): Entries {
         [UNSIGNED_SEAL_KEY]: markup.data[unsignedSealKey] === true || undefined,
       };
     case "text":
-      return { Name: nameValue(markup.icon || "Comment") };
+      return { Name: utf8Name(markup.icon || "Comment") };
     case "caret":
       return { Sy: markup.symbol };
     case "highlight":

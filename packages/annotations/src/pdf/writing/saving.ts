@@ -1,4 +1,4 @@
-import { savePdf } from "@quorvel/pdf/library/pdfLibrary";
+import { savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation } from "../../model/markupRecord";
 import { dropUnreachableObjects } from "./objectGraph";
 import type { MarkupWriteOptions } from "./options";
@@ -12,5 +12,5 @@ export async function pdfWithMarkups(
 ): Promise<Uint8Array> {
   const document = await writeMarkupAnnotations(bytes, markups, options);
   if (options.leftOut) dropUnreachableObjects(document);
-  return savePdf(document);
+  return savePdfAsIs(document);
 }

@@ -1,6 +1,6 @@
 /** What goes with the pages of a drawing when they join another file. */
 import { serializeXml, withAttribute, type XmlElement } from "@quorvel/core/xml/guardedXml";
-import { loadPdf, type PDFDocument, PDFName, savePdf, textString } from "@quorvel/pdf/library/pdfLibrary";
+import { loadPdfAsIs, type PDFDocument, PDFName, savePdfAsIs, textString } from "@quorvel/pdf/library/pdfLibrary";
 import { newId } from "../../model/markupRecord";
 import { OWN_XFDF_KEY } from "../ownKeys";
 import { type MarkupEntry, markupEntries } from "../reading/markupEntries";
@@ -21,9 +21,9 @@ export interface JoiningFile {
  * state of it, say. The ids that they have then are taken, too.
  */
 export async function joiningFile(bytes: Uint8Array, taken: Set<string>): Promise<JoiningFile> {
-  const document = await loadPdf(bytes);
+  const document = await loadPdfAsIs(bytes);
   const { beside, hasChanged } = prepareToJoin(document, taken);
-  return { bytes: hasChanged ? await savePdf(document) : bytes, beside };
+  return { bytes: hasChanged ? await savePdfAsIs(document) : bytes, beside };
 }
 
 /** The same for a file that is read already: its own objects change. */
@@ -64,9 +64,9 @@ export async function withBeside(
   bytes: Uint8Array,
   change: (elements: readonly XmlElement[]) => readonly XmlElement[],
 ): Promise<Uint8Array> {
-  const document = await loadPdf(bytes);
+  const document = await loadPdfAsIs(bytes);
   const elements = otherElements(document);
   if (elements.length === 0) return bytes;
   writeOtherElements(document, change(elements));
-  return savePdf(document);
+  return savePdfAsIs(document);
 }

@@ -1,5 +1,5 @@
 import { linkFromXfdf } from "@quorvel/core/links/linkRecord";
-import { loadPdf, type PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { loadPdfAsIs, type PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation, ReviewStatus } from "../../model/markupRecord";
 import { AppearanceFonts, pdfFontFetcher } from "../appearanceFonts";
 import { writeLinkAnnotation } from "../links";
@@ -19,7 +19,7 @@ export async function writeMarkupAnnotations(
   markups: readonly Annotation[],
   options: MarkupWriteOptions = {},
 ): Promise<PDFDocument> {
-  const document = await loadPdf(bytes);
+  const document = await loadPdfAsIs(bytes);
   if (document.isEncrypted) throw new Error("Markups can only be written into a decrypted copy of a protected PDF");
   await writeMarkupsInto(document, markups, options);
   return document;

@@ -2,14 +2,14 @@ import { readFileSync } from "node:fs";
 import { makeElement } from "@quorvel/core/xml/guardedXml";
 import { makeScale, toPdfMeasure } from "@quorvel/measure/scales";
 import {
-  loadPdf,
+  loadPdfAsIs,
   PDFArray,
   PDFDict,
   type PDFDocument,
   PDFName,
   type PDFRawStream,
   PDFStream,
-  savePdf,
+  savePdfAsIs,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { plainFile } from "@quorvel/pdf/security/testFiles";
 import { faultsOf } from "@quorvel/pdf/testFaults";
@@ -22,13 +22,13 @@ import { createAnnotation, updateAnnotation } from "../../model/operations";
 import { readXfdf } from "../../xfdf/documents";
 import { OWN_XFDF_KEY } from "../ownKeys";
 import { pageAnnotations, readPdfAnnotations } from "../reading";
+import { markupsAsUpdate } from "../save-update/markupUpdate";
 import { sampleMarkups } from "../testMarkups";
 import { sampleMeasures } from "../testMeasures";
 import {
   dropUnreachableObjects,
   hasUnlistedMarkupAnnotations,
   type MarkupWriteOptions,
-  markupsAsUpdate,
   pdfWithMarkups,
   writeMarkupAnnotations,
 } from ".";
@@ -133,7 +133,7 @@ describe("a file that has annotations", () => {
       bytes = await pdfWithMarkups(bytes, [square("new")], { ...noFonts, heldIds: new Set(["a", "new"]) });
     }
     expect(faultsOf(bytes)).toBe("");
-    expect(entriesOf(await loadPdf(bytes), "Subtype")).toEqual([["Highlight"], ["Link"], ["Square"]]);
+    expect(entriesOf(await loadPdfAsIs(bytes), "Subtype")).toEqual([["Highlight"], ["Link"], ["Square"]]);
   });
 
   test("loses all others, with their popups", async () => {
@@ -148,7 +148,7 @@ describe("a file that has annotations", () => {
     const options = { ...noFonts, keepOwn, heldIds: new Set(["a"]), status: () => "accepted" as const };
     const bytes = await pdfWithMarkups(foreign(), markups, options);
     expect(faultsOf(bytes)).toBe("");
-    const document = await loadPdf(bytes);
+    const document = await loadPdfAsIs(bytes);
     const [kept] = annotationsOf(document).filter((annotation) => annotation.has(PDFName.of("QuorvelOwnAP")));
     expect(String(kept.get(PDFName.of("AP")))).toContain("/N 5 0 R");
     expect(kept.has(PDFName.of("Popup"))).toBe(false);
@@ -204,7 +204,7 @@ describe("a file that has annotations", () => {
       const [stamp] = await markupsOf(bytes);
       const options = { ...noFonts, heldIds: new Set(["a"]) };
       bytes = joined(bytes, (await markupsAsUpdate(bytes, [rotateAnnotation(stamp, turn)], options))!);
-      const [annotation] = annotationsOf(await loadPdf(bytes));
+      const [annotation] = annotationsOf(await loadPdfAsIs(bytes));
       const look = annotation.lookup(PDFName.of("AP"), PDFDict).lookup(PDFName.of("N"), PDFStream).dict;
       const written = look.lookup(PDFName.of("Matrix"), PDFArray).asArray();
       expect(written.map((value) => Math.round(10 * Number(value)) / 10 || 0)).toEqual(matrix);
@@ -246,7 +246,7 @@ describe("a file that has annotations", () => {
 
   test("isn't updated when it would go on holding what is left out", async () => {
     const options = { ...noFonts, leftOut: true };
-    expect(hasUnlistedMarkupAnnotations(await loadPdf(foreign()), new Set(["a", "odd"]))).toBe(false);
+    expect(hasUnlistedMarkupAnnotations(await loadPdfAsIs(foreign()), new Set(["a", "odd"]))).toBe(false);
     expect(await markupsAsUpdate(foreign(), [square("a")], options)).toBeNull();
     const bytes = await pdfWithMarkups(foreign(), [], options);
     expect(Buffer.from(bytes).toString("latin1")).not.toContain("(odd)");
@@ -299,7 +299,7 @@ describe("a damaged file", () => {
       const update = await markupsAsUpdate(file, [square("new")], noFonts);
       const saved = [joined(file, update!), await pdfWithMarkups(file, [square("new")], noFonts)];
       for (const bytes of saved) {
-        const document = await loadPdf(bytes);
+        const document = await loadPdfAsIs(bytes);
         const subtypesOn = ({ node }: { node: PDFDict }) =>
           pageAnnotations(node).flatMap((entry) => {
             const annotation = document.context.lookup(entry);
@@ -348,7 +348,7 @@ test("a measured circle keeps its size for others when its label reaches out of 
   const [annotation] = annotationsOf(document);
   expect(annotation.lookup(PDFName.of("Rect"), PDFArray).asRectangle().width).toBeGreaterThan(30);
   annotation.delete(PDFName.of(OWN_XFDF_KEY));
-  expect(await markupsOf(await savePdf(document))).toMatchObject([
+  expect(await markupsOf(await savePdfAsIs(document))).toMatchObject([
     { type: "circle", box: { x1: 100, y1: 100, x2: expect.closeTo(120), y2: expect.closeTo(120) } },
   ]);
 });
@@ -369,7 +369,7 @@ test("a numbered count marker is drawn anew when its number changes", async () =
     }),
   );
   const lastLook = async (bytes: Uint8Array) => {
-    const look = annotationsOf(await loadPdf(bytes))
+    const look = annotationsOf(await loadPdfAsIs(bytes))
       .at(-1)
       ?.lookup(PDFName.of("AP"), PDFDict)
       .lookup(PDFName.of("N"));
@@ -398,9 +398,9 @@ test("a markup is written again for its neighbour only when that takes the place
 
 test("labels are drawn anew once their page is turned", async () => {
   const [line] = sampleMeasures(0);
-  const document = await loadPdf(await pdfWithMarkups(plain(), [line], noFonts));
+  const document = await loadPdfAsIs(await pdfWithMarkups(plain(), [line], noFonts));
   document.getPage(0).node.set(PDFName.of("Rotate"), document.context.obj(90));
-  expect(await markupsAsUpdate(await savePdf(document), [line], noFonts)).not.toHaveLength(0);
+  expect(await markupsAsUpdate(await savePdfAsIs(document), [line], noFonts)).not.toHaveLength(0);
 });
 
 test("replies point to what they answer, and reactions say so", async () => {

@@ -26,7 +26,7 @@ import {
   type NamedDestination,
   namedDestinationsOf,
   remapPageLinks,
-  viewOf,
+  storedView,
 } from "../navigation/destinations";
 import { makeOutlineItem, type OutlineItem, writeOutlineTo } from "../navigation/outlines";
 import { completeWebAddresses } from "../navigation/webAddresses";
@@ -280,7 +280,10 @@ class Combination {
     if (name) return this.#keyObject(file, name.name, false) ?? this.#listFor(file, file.names.get(name.name));
     if (!(destination instanceof PDFArray)) return this.#listFor(file, { page: 0, view: [] });
     const page = destination.size() > 0 ? destination.lookup(0) : undefined;
-    return this.#listFor(file, { page: page instanceof PDFNumber ? page.asNumber() : 0, view: viewOf(destination) });
+    return this.#listFor(file, {
+      page: page instanceof PDFNumber ? page.asNumber() : 0,
+      view: storedView(destination),
+    });
   }
 
   #listFor({ pages }: CombinedFile, place: NamedDestination | undefined): PDFObject | undefined {

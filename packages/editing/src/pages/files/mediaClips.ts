@@ -1,7 +1,7 @@
 /** The films, sounds and models that stand on the sheets of a file. Pages are counted from 0. */
 import { type Rect, rectFromCoords } from "@quorvel/core/geometry";
 import {
-  loadPdf,
+  loadPdfAsIs,
   PDFDict,
   type PDFDocument,
   PDFNumber,
@@ -71,7 +71,7 @@ const KINDS: ReadonlyMap<string | null, MediaClip["kind"]> = new Map([
 
 /** `maxBytes` is for all playable data together. */
 export async function readMediaClips(bytes: Uint8Array, maxBytes = MAX_MEDIA_BYTES): Promise<MediaClip[]> {
-  const document = await loadPdf(bytes);
+  const document = await loadPdfAsIs(bytes);
   const clips: MediaClip[] = [];
   let left = maxBytes;
   for (const { page, rect, annotation } of placedAnnotations(document)) {
@@ -98,7 +98,7 @@ export async function readMediaClips(bytes: Uint8Array, maxBytes = MAX_MEDIA_BYT
 
 /** `maxBytes` is for the samples of all sounds together. */
 export async function readSoundClips(bytes: Uint8Array, maxBytes = MAX_MEDIA_BYTES): Promise<SoundClip[]> {
-  const document = await loadPdf(bytes);
+  const document = await loadPdfAsIs(bytes);
   const clips: SoundClip[] = [];
   let left = maxBytes;
   for (const { page, rect, annotation } of placedAnnotations(document)) {

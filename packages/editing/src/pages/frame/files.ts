@@ -1,4 +1,4 @@
-import { type PDFDocument, loadPdf as readPdf, savePackedPdf } from "@quorvel/pdf/library/pdfLibrary";
+import { type PDFDocument, loadPdfAsIs as readPdf, savePackedPdf } from "@quorvel/pdf/library/pdfLibrary";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { PagesError } from "./pagesError";
 import { setParents } from "./pageTree";

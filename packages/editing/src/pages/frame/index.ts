@@ -11,7 +11,6 @@ export { LARGE_STREAM_BYTES, ObjectCopier } from "./objectCopier";
 export {
   checkPageSize,
   fromPoints,
-  type LengthUnit,
   MAX_PAGE_SIDE,
   MIN_PAGE_SIDE,
   matchPaperSize,
@@ -19,6 +18,7 @@ export {
   PAPER_SIZES,
   type PageOrientation,
   type PaperSize,
+  type PaperUnit,
   toPoints,
   validPageSize,
 } from "./pageSizes";

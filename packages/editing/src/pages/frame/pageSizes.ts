@@ -1,10 +1,10 @@
 import type { Size } from "@quorvel/core/geometry";
 import { PagesError } from "./pagesError";
 
-export type LengthUnit = "pt" | "in" | "mm" | "cm";
+export type PaperUnit = "pt" | "in" | "mm" | "cm";
 export type PageOrientation = "portrait" | "landscape";
 
-export const POINTS_PER: Readonly<Record<LengthUnit, number>> = { pt: 1, in: 72, mm: 72 / 25.4, cm: 72 / 2.54 };
+export const POINTS_PER: Readonly<Record<PaperUnit, number>> = { pt: 1, in: 72, mm: 72 / 25.4, cm: 72 / 2.54 };
 
 /** In points: 3 points and 200 inches. */
 export const MIN_PAGE_SIDE = 3;
@@ -50,16 +50,16 @@ function paper(
   group: PaperSize["group"],
   width: number,
   height: number,
-  unit: LengthUnit,
+  unit: PaperUnit,
 ): PaperSize {
   return { id, label, group, width: toPoints(width, unit), height: toPoints(height, unit) };
 }
 
-export function toPoints(value: number, unit: LengthUnit): number {
+export function toPoints(value: number, unit: PaperUnit): number {
   return value * POINTS_PER[unit];
 }
 
-export function fromPoints(value: number, unit: LengthUnit): number {
+export function fromPoints(value: number, unit: PaperUnit): number {
   return value / POINTS_PER[unit];
 }
 

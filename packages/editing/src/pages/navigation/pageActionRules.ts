@@ -9,7 +9,7 @@ export type PageAction = WritablePageAction | { readonly kind: "unsupported"; re
 export type WritablePageAction =
   { readonly kind: "goto"; readonly page: number } | { readonly kind: "uri"; readonly uri: string };
 
-export interface PageActions {
+export interface OpenCloseActions {
   readonly open: PageAction | null;
   readonly close: PageAction | null;
 }

@@ -14,9 +14,9 @@ import {
 import { DestinationLookup, resolveDest } from "./destinations";
 import {
   MAX_URI_LENGTH,
+  type OpenCloseActions,
   type PageAction,
   type PageActionEdit,
-  type PageActions,
   safeUri,
   type WritablePageAction,
 } from "./pageActionRules";
@@ -29,11 +29,11 @@ export const MAX_NAMED_LOOKUPS = 64;
 
 const MAX_NAME_CHARACTERS = 40;
 
-export async function readPageActions(bytes: Uint8Array): Promise<PageActions[]> {
+export async function readPageActions(bytes: Uint8Array): Promise<OpenCloseActions[]> {
   return readPageActionsOf(await loadPdf(bytes));
 }
 
-export function readPageActionsOf(document: PDFDocument): PageActions[] {
+export function readPageActionsOf(document: PDFDocument): OpenCloseActions[] {
   const reader = new ActionReader(new DestinationLookup(document));
   return document
     .getPages()

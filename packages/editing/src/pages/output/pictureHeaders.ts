@@ -1,3 +1,5 @@
+import { frameSize, jpegSegments } from "@quorvel/core/pictures/jpegSegments";
+
 /** What the first bytes of a PNG or JPEG file say of the picture. */
 export interface PictureHeader {
   readonly type: "png" | "jpg";
@@ -22,7 +24,7 @@ export function readPictureHeader(bytes: Uint8Array): PictureHeader | null {
   if (bytes.length > 24 && PNG_START.every((byte, index) => bytes[index] === byte)) {
     return { type: "png", width: view.getUint32(16), height: view.getUint32(20), dpi: pngResolution(view) };
   }
-  return bytes.length > 4 && view.getUint16(0) === 0xffd8 ? jpegHeader(view) : null;
+  return bytes.length > 4 && view.getUint16(0) === 0xffd8 ? jpegHeader(bytes, view) : null;
 }
 
 function pngResolution(view: DataView): number | null {
@@ -41,32 +43,17 @@ function chunkType(view: DataView, offset: number): string {
   return String.fromCharCode(...[0, 1, 2, 3].map((index) => view.getUint8(offset + index)));
 }
 
-const [TEM, SOI, APP0] = [0x01, 0xd8, 0xe0];
+const APP0 = 0xe0;
 
-function jpegHeader(view: DataView): PictureHeader | null {
+function jpegHeader(bytes: Uint8Array, view: DataView): PictureHeader | null {
   let dpi: number | null = null;
-  for (let offset = 2; offset + 4 <= view.byteLength; ) {
-    const marker = view.getUint8(offset + 1);
-    if (view.getUint8(offset) !== 0xff || marker === 0xff) offset++;
-    else if (marker === SOI || marker === TEM || (marker >= 0xd0 && marker <= 0xd7)) offset += 2;
-    else {
-      const length = view.getUint16(offset + 2);
-      const isWhole = offset + 2 + length <= view.byteLength;
-      if (length < 2) return null;
-      if (isFrame(marker)) {
-        if (offset + 9 > view.byteLength) return null;
-        return { type: "jpg", width: view.getUint16(offset + 7), height: view.getUint16(offset + 5), dpi };
-      }
-      if (marker === APP0 && length >= 14 && isWhole) dpi = jfifResolution(view, offset + 4) ?? dpi;
-      offset += 2 + length;
-    }
+  for (const segment of jpegSegments(bytes)) {
+    const size = frameSize(bytes, segment);
+    if (size) return { type: "jpg", ...size, dpi };
+    const { marker, start, end } = segment;
+    if (marker === APP0 && end - start >= 12 && end <= bytes.length) dpi = jfifResolution(view, start) ?? dpi;
   }
   return null;
-}
-
-/** The markers of frames, without those of three tables that stand among them. */
-function isFrame(marker: number): boolean {
-  return marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker);
 }
 
 function jfifResolution(view: DataView, start: number): number | null {

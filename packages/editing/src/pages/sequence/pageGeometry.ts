@@ -93,11 +93,16 @@ function rotationOf(page: PDFDict): PageRotation {
 /** Crops the chosen pages. Nothing is written unless every one of them keeps a usable part. */
 export async function cropPages(bytes: Uint8Array, pages: readonly number[], spec: CropSpec): Promise<Uint8Array> {
   const document = await loadPdf(bytes);
+  cropPagesOf(document, pages, spec);
+  return savePdf(document);
+}
+
+/** The same for a document that is read already; of no use any more when it fails. */
+export function cropPagesOf(document: PDFDocument, pages: readonly number[], spec: CropSpec): void {
   for (const [index, { node }] of chosenPages(document, pages)) {
     if (spec.kind === "reset") resetCrop(node);
     else if (spec.kind !== "boxes" || spec.boxes.has(index)) crop(node, index, spec);
   }
-  return savePdf(document);
 }
 
 /** Turns the chosen pages clockwise, by the nearest number of quarter turns. */

@@ -3,6 +3,7 @@
  * Its map tells markups, scales, labels, bookmarks and views where each old page went. Pages are counted from 0.
  */
 import type { Size } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
 import { checkPageSize } from "../frame/pageSizes";
 import { PagesError } from "../frame/pagesError";
 
@@ -34,9 +35,9 @@ export interface PageMap {
   readonly oldCount: number;
   readonly newCount: number;
   /** For each old page its first place in the new document, or null when it is gone. */
-  readonly oldToNew: readonly (number | null)[];
+  readonly oldToNew: readonly (PageIndex | null)[];
   /** For each new page the old one that it is or carries. */
-  readonly newToOld: readonly (number | null)[];
+  readonly newToOld: readonly (PageIndex | null)[];
 }
 
 const MAX_BLANK_PAGES = 500;
@@ -160,7 +161,7 @@ export function composeMaps(first: PageMap, second: PageMap): PageMap {
 }
 
 /** Where old pages are now: ascending, each once, without those that are gone. */
-export function remapPages(pages: readonly number[], { oldToNew }: PageMap): number[] {
+export function remapPageList(pages: readonly number[], { oldToNew }: PageMap): number[] {
   const places = pages.map((page) => oldToNew[page] ?? null).filter((place) => place !== null);
   return [...new Set(places)].sort((a, b) => a - b);
 }

@@ -3,7 +3,7 @@
  * count pages from 1, everything else counts them from 0.
  */
 
-export interface PageRange {
+export interface TypedPages {
   /** Ascending, each page once. */
   readonly pages: readonly number[];
   /** The items that could not be read, as typed. */
@@ -50,7 +50,7 @@ class PageWords {
 }
 
 /** Reads a range text. The first of several pages with one label is the one that the label names. */
-export function parsePageRange(text: string, pageCount: number, labels: readonly string[] = []): PageRange {
+export function parsePageRange(text: string, pageCount: number, labels: readonly string[] = []): TypedPages {
   const words = new PageWords(pageCount, labels);
   const pages = new Set<number>();
   const invalid: string[] = [];

@@ -1,5 +1,5 @@
 import { newId } from "@quorvel/annotations/model/markupRecord";
-import { type PDFDict, type PDFDocument, PDFName, savePdf as savePlainPdf } from "@quorvel/pdf/library/pdfLibrary";
+import { type PDFDict, type PDFDocument, PDFName, savePdfAsIs as savePlainPdf } from "@quorvel/pdf/library/pdfLibrary";
 import { embedStandardFonts, type StandardFontFiles } from "../content/fonts";
 import { brokenRules } from "../files/document-facts/checkReport";
 import {

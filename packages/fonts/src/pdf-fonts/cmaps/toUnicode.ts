@@ -49,7 +49,8 @@ interface RangeEntry {
   readonly target: string | readonly string[];
 }
 
-function* rangeEntries(text: string): Generator<RangeEntry> {
+/** What a ToUnicode program says of runs of codes. */
+export function* rangeEntries(text: string): Generator<RangeEntry> {
   for (const tokens of sectionTokens(text, "beginbfrange", "endbfrange")) {
     let codes: number[] = [];
     let list: string[] | null = null;

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { bytesToBase64 } from "../keys/provider";
 import { authorityFile, certificateOf } from "../test-files/authority";
-import { checkChain, displayName, fetchIssuer, formatName, parseCertificate, readCertificates, TrustStore } from ".";
+import { checkChain, fetchIssuer, formatName, holderName, parseCertificate, readCertificates, TrustStore } from ".";
 import type { ChainPurpose, ParsedCertificate } from "./types";
 
 const [root, other, office, ada] = (["root", "other", "office", "rsa"] as const).map(certificateOf) as [
@@ -20,7 +20,7 @@ const trusting = (...certificates: readonly ParsedCertificate[]) => {
 
 test("a certificate tells whose it is and what it is for", () => {
   expect(formatName(ada.subject)).toBe("E=ada@bridges.test, CN=Ada Müller, O=Bridges Ltd");
-  expect(displayName(office.subject)).toBe("Lane Office");
+  expect(holderName(office.subject)).toBe("Lane Office");
   expect(ada).toMatchObject({
     version: 3,
     isCa: false,
@@ -70,7 +70,7 @@ test.each<[string, Parameters<typeof certificateOf>[0], ParsedCertificate[], str
 ])("the path of %s", async (_, name, trusted, problems, purpose, later = 0) => {
   const pool = (["nested", "office", "p256", "root"] as const).map(certificateOf);
   const result = await checkChain(certificateOf(name), pool, trusting(...trusted), now + later, purpose);
-  expect(result.problems.map(({ problem, certificate }) => `${problem} ${displayName(certificate.subject)}`)).toEqual(
+  expect(result.problems.map(({ problem, certificate }) => `${problem} ${holderName(certificate.subject)}`)).toEqual(
     problems,
   );
   expect(result.trusted).toBe(problems.length === 0);
@@ -125,6 +125,6 @@ test("trusted certificates outlast the application", () => {
   const again = TrustStore.fromJSON([...stored, "no certificate", 5, "A".repeat(200_001)]);
   expect([again.size, again.has(root), again.has(other)]).toEqual([2, true, false]);
   again.remove(root);
-  expect(again.all().map(({ subject }) => displayName(subject))).toEqual(["Lane Office"]);
+  expect(again.all().map(({ subject }) => holderName(subject))).toEqual(["Lane Office"]);
   expect(TrustStore.fromJSON({ length: 1 }).size).toBe(0);
 });

@@ -35,7 +35,7 @@ export function formatName({ attributes }: CertificateName): string {
 }
 
 /** What a person calls the holder of a certificate. */
-export function displayName(name: CertificateName): string {
+export function holderName(name: CertificateName): string {
   const attributeValue = (wanted: string) =>
     name.attributes.find(({ label, value }) => label === wanted && value)?.value;
   return attributeValue("CN") ?? attributeValue("O") ?? (formatName(name) || "Unknown");

@@ -1,5 +1,5 @@
 import { afterAll, describe, expect, test } from "vitest";
-import { displayName } from "../certificates";
+import { holderName } from "../certificates";
 import { hasOpenssl, Openssl } from "../test-files/openssl";
 import { checkTimestampToken, requestTimestamp, type TimestampFetch } from ".";
 
@@ -24,7 +24,7 @@ describe.skipIf(!hasOpenssl)("time stamps of OpenSSL", () => {
     const check = await checkTimestampToken(token, data);
     expect(check).toMatchObject({ valid: true, digest: "SHA-256" });
     expect(Math.abs(check!.time - Date.now())).toBeLessThan(60_000);
-    expect(displayName(check!.authority!.subject)).toBe("Lane Clock");
+    expect(holderName(check!.authority!.subject)).toBe("Lane Clock");
     expect(await checkTimestampToken(token, data.subarray(1))).toMatchObject({ verdict: "invalid", valid: false });
     const changed = token.map((byte, i) => (i === token.length - 9 ? byte ^ 1 : byte));
     expect((await checkTimestampToken(changed, data))?.valid).toBe(false);

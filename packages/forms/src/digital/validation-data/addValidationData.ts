@@ -1,6 +1,6 @@
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { checkChain } from "../certificates/checkChain";
-import { displayName } from "../certificates/names";
+import { holderName } from "../certificates/names";
 import { readableCertificates } from "../certificates/parseCertificate";
 import { TrustStore } from "../certificates/trustStore";
 import type { ChainPurpose, ParsedCertificate, RevocationFetch } from "../certificates/types";
@@ -89,7 +89,7 @@ export async function addValidationData(bytes: Uint8Array, options: ValidationOp
       unanswered.push(...found.missing);
     }
     records.push({ contents, entry });
-    report.push({ field, covered: answered.length, missing: unanswered.map(({ subject }) => displayName(subject)) });
+    report.push({ field, covered: answered.length, missing: unanswered.map(({ subject }) => holderName(subject)) });
   }
   const updated = await writeDss(plain, { ...known, signatures: records });
   if (updated === plain) return { bytes, written: false, signatures: report };

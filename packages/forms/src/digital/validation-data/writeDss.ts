@@ -1,5 +1,5 @@
 import {
-  loadPdf,
+  loadPdfAsIs,
   PDFArray,
   PDFDict,
   type PDFDocument,
@@ -31,7 +31,7 @@ export interface DssAdditions extends ValidationLists {
 export async function writeDss(bytes: Uint8Array, additions: DssAdditions, loaded?: PDFDocument): Promise<Uint8Array> {
   const objects = PdfObjects.open(bytes);
   if (objects.encrypted) throw new Error("Encrypted PDFs cannot take validation data here");
-  const document = loaded ?? (await loadPdf(bytes, objects));
+  const document = loaded ?? (await loadPdfAsIs(bytes, objects));
   reserveNumbers(document, bytes);
   const writer = new StoreWriter(document, objects);
   writer.addLists(additions);

@@ -36,7 +36,7 @@ interface FormEvents {
 }
 
 /** Where pages that were read at first stand now; null for one that is gone. */
-export type PagePlace = (page: number) => number | null;
+export type CurrentPage = (page: number) => number | null;
 
 /** Bits of an annotation's flags: hidden, and not on the screen. */
 export const NOT_SHOWN = 2 | 32;
@@ -102,7 +102,7 @@ export class FormModel {
   }
 
   /** Pages were moved, added or removed. */
-  movePages(placeOf: PagePlace): void {
+  movePages(placeOf: CurrentPage): void {
     for (const [id, widget] of this.#widgets) {
       const page = placeOf(widget.page);
       if (page === null) this.#widgets.delete(id);

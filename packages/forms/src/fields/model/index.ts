@@ -13,10 +13,10 @@ export {
   onStateOf,
 } from "./formField";
 export {
+  type CurrentPage,
   type FieldCalculator,
   type FormActionPolicy,
   FormModel,
   NOT_SHOWN,
   type PageAccess,
-  type PagePlace,
 } from "./formModel";

@@ -1,7 +1,7 @@
 import { moveRect, type Rect } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import {
-  loadPdf,
+  loadPdfAsIs,
   PDFArray,
   PDFDict,
   type PDFDocument,
@@ -59,7 +59,7 @@ const COPY_STEP = 12;
 
 /** Changes the fields of a file's form. Like typed values, the changes are appended where that is possible. */
 export async function designForm(bytes: Uint8Array, change: (designer: FormDesigner) => void): Promise<Uint8Array> {
-  const document = await loadPdf(bytes);
+  const document = await loadPdfAsIs(bytes);
   reserveNumbers(document, bytes);
   const designer = new FormDesigner(document);
   change(designer);

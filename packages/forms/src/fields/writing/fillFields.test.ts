@@ -2,7 +2,7 @@ import { spawnSync } from "node:child_process";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { loadPdf } from "@quorvel/pdf/library/pdfLibrary";
+import { loadPdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { afterAll, expect, test } from "vitest";
 import { TrustStore } from "../../digital/certificates";
@@ -57,7 +57,7 @@ test("other programs read and show what was filled in, and the file before it st
   const shown = ask(bytes, "pdftotext", "-layout", "form.pdf", "-").replace(/\s+/g, " ");
   expect(shown.trim()).toBe("€1,234.50 first (line) second \\ line O f f Mechanical A1");
 
-  const document = await loadPdf(bytes);
+  const document = await loadPdfAsIs(bytes);
   const values = Array.from(fileFields(document), ([name, [field]]) => {
     const value = inherited(document, field, "V");
     return [name, textIn(value) ?? String(value)];
@@ -123,7 +123,7 @@ test("fields of every kind are drawn, changed, copied and deleted, for other pro
     expect(() => designer.change("Check box 1", { name: "Signature 1" })).toThrow("There is a field");
     expect(() => designer.change("Check box 1", { name: "Old" }, ["Old"])).toThrow("choose a new name");
   });
-  const names = [...fileFields(await loadPdf(changed)).keys()];
+  const names = [...fileFields(await loadPdfAsIs(changed)).keys()];
   expect(names).toEqual(["Client", "Check box 1", "Choice 1", "Dropdown 1", "Signature 1", "Dropdown 2"]);
   const values = { Client: "Ada", "Check box 1": "Yes", "Choice 1": "2", "Dropdown 1": "Łódź" };
   const filled = await fillFields(

@@ -6,14 +6,14 @@ import { writeFaceObjects } from "@quorvel/annotations/pdf/faceObjects";
 import type { Rect } from "@quorvel/core/geometry";
 import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
 import {
-  loadPdf,
+  loadPdfAsIs,
   PDFArray,
   PDFDict,
   type PDFDocument,
   PDFName,
   type PDFObject,
   PDFRef,
-  savePdf,
+  savePdfAsIs,
   textString,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
@@ -50,7 +50,7 @@ export async function fillFields(
   const objects = PdfObjects.open(bytes);
   // The library would write plain texts between encrypted ones, and nobody could read them again.
   if (objects.encrypted) throw new Error("The form of an encrypted file can't be filled in");
-  const document = await loadPdf(bytes, objects);
+  const document = await loadPdfAsIs(bytes, objects);
   reserveNumbers(document, bytes);
   const writer = new FieldWriter(document);
   const fields = fileFields(document);
@@ -75,7 +75,7 @@ export async function writtenFile(
     return await appendObjects(bytes, document, [...changed]);
   } catch (error) {
     if (looksSigned(bytes)) throw error; // written anew, its signatures would be broken
-    return savePdf(document);
+    return savePdfAsIs(document);
   }
 }
 

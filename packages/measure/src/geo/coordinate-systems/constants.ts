@@ -1,4 +1,4 @@
-import type { Ellipsoid, HelmertShift, LengthUnit } from "./types";
+import type { Ellipsoid, HelmertShift, MapLengthUnit } from "./types";
 
 export const AIRY_1830: Ellipsoid = { name: "Airy 1830", a: 6377563.396, f: 1 / 299.3249646 };
 export const GRS_1980: Ellipsoid = { name: "GRS 1980", a: 6378137, f: 1 / 298.257222101 };
@@ -17,6 +17,6 @@ export const OSGB36_TO_WGS84: HelmertShift = {
   to: WGS_84,
 };
 
-export const METRE: LengthUnit = { name: "m", toMetre: 1 };
-export const FOOT: LengthUnit = { name: "ft", toMetre: 0.3048 };
-export const US_SURVEY_FOOT: LengthUnit = { name: "ftUS", toMetre: 1200 / 3937 };
+export const METRE: MapLengthUnit = { name: "m", toMetre: 1 };
+export const FOOT: MapLengthUnit = { name: "ft", toMetre: 0.3048 };
+export const US_SURVEY_FOOT: MapLengthUnit = { name: "ftUS", toMetre: 1200 / 3937 };

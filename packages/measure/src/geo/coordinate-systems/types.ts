@@ -30,7 +30,7 @@ export interface HelmertShift {
   readonly to: Ellipsoid;
 }
 
-export interface LengthUnit {
+export interface MapLengthUnit {
   readonly name: string;
   readonly toMetre: number;
 }
@@ -44,7 +44,7 @@ interface ProjectedSystem {
   readonly falseEasting: number;
   readonly falseNorthing: number;
   /** The unit in which the source states grid values; absent for metres. Values held here are metres all the same. */
-  readonly unit?: LengthUnit;
+  readonly unit?: MapLengthUnit;
   readonly toWgs84?: HelmertShift;
 }
 

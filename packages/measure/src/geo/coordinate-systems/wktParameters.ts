@@ -1,5 +1,5 @@
 import { FOOT, METRE, US_SURVEY_FOOT } from "./constants";
-import type { LengthUnit } from "./types";
+import type { MapLengthUnit } from "./types";
 import { childNodes, nameOf, numberOf, type WktNode } from "./wktParser";
 
 const MAX_UNIT_NAME = 16;
@@ -20,7 +20,7 @@ const OLDER_NAMES: ReadonlyMap<string, string> = new Map([
 ]);
 
 /** The unit of a projected system's grid; null when its factor makes no sense. */
-export function linearUnit(system: WktNode): LengthUnit | null {
+export function linearUnit(system: WktNode): MapLengthUnit | null {
   const [axis] = childNodes(system, "AXIS");
   const node = childNodes(system, "UNIT", "LENGTHUNIT")[0] ?? (axis && childNodes(axis, "LENGTHUNIT")[0]);
   if (!node) return METRE;
@@ -31,7 +31,7 @@ export function linearUnit(system: WktNode): LengthUnit | null {
 }
 
 /** Projection parameters under their older names, lengths in the system's unit; null when angles are not in degrees. */
-export function projectionParameters(system: WktNode, unit: LengthUnit): ReadonlyMap<string, number> | null {
+export function projectionParameters(system: WktNode, unit: MapLengthUnit): ReadonlyMap<string, number> | null {
   const holders = [system, ...childNodes(system, "CONVERSION")];
   const parameters = new Map<string, number>();
   for (const node of holders.flatMap((holder) => childNodes(holder, "PARAMETER"))) {

@@ -17,7 +17,7 @@ import {
   fromWgs84LatLon,
   gridToLatLon,
   isWgs84Based,
-  type LengthUnit,
+  type MapLengthUnit,
   METRE,
   OSGB36_TO_WGS84,
   projectLatLon,
@@ -25,7 +25,7 @@ import {
   WGS_84,
 } from "../coordinate-systems";
 import type { GeoMeasure } from "./geoMeasure";
-import { type Pair, type PcsmGap, type Placement, placeOnGround } from "./placement";
+import { type MapPlacement, type Pair, type PcsmGap, placeOnGround } from "./placement";
 import { hasGrid, isParametric, shiftOf, unitOf } from "./systemTraits";
 
 const MAX_NAME = 120;
@@ -48,7 +48,7 @@ export interface GeoPosition {
   readonly north: number | null;
   /** The system that the grid values belong to, and the unit in which it states them. */
   readonly crs: string;
-  readonly unit: LengthUnit;
+  readonly unit: MapLengthUnit;
   readonly projected: "yes" | "geographic" | "unsupported";
 }
 
@@ -66,7 +66,7 @@ export class GeoRegion {
     readonly pcsm: readonly number[] | null,
     readonly box: Rect,
     private readonly ring: readonly Point[],
-    private readonly placement: Placement,
+    private readonly placement: MapPlacement,
   ) {
     this.pcsmUsed = placement.pcsmUsed;
     this.pcsmGap = placement.pcsmGap;

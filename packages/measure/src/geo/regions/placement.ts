@@ -28,7 +28,7 @@ export interface PcsmGap {
  * How page points reach the ground: "projected" gives grid metres, the other modes give x as longitude and y as
  * latitude, because the system has no grid ("geographic") or none that can be used ("fallback").
  */
-export interface Placement {
+export interface MapPlacement {
   readonly mode: "projected" | "geographic" | "fallback";
   readonly transform: Matrix;
   readonly pcsmUsed: boolean;
@@ -47,7 +47,7 @@ export function placeOnGround(
   controls: readonly ControlPoint[] | null,
   pcsm: readonly number[] | null,
   box: Rect,
-): Placement | null {
+): MapPlacement | null {
   const matrix = hasGrid(crs) ? gridMatrix(pcsm, unitOf(crs).toMetre) : null;
   if (!controls) return matrix && { mode: "projected", transform: matrix, pcsmUsed: true, pcsmGap: null };
   // Some files give control points on the grid, where latitudes and longitudes are due.
@@ -82,7 +82,7 @@ function placeOnGrid(
   targets: readonly Point[],
   matrix: Matrix | null,
   box: Rect,
-): Placement | null {
+): MapPlacement | null {
   const points = controls.map(({ page }) => page);
   const fit = fitAffine(points, targets);
   const reach = rectFromPoints(targets);
@@ -103,7 +103,7 @@ function largestGap(matrix: Matrix, fit: Matrix, box: Rect): number {
   return Math.max(...probes.map((point) => pointDistance(transformPoint(matrix, point), transformPoint(fit, point))));
 }
 
-function placeByLatLon(controls: readonly ControlPoint[], mode: "geographic" | "fallback"): Placement | null {
+function placeByLatLon(controls: readonly ControlPoint[], mode: "geographic" | "fallback"): MapPlacement | null {
   if (controls.some(({ ground: [latitude] }) => Math.abs(latitude) > 90)) return null;
   const targets = controls.map(({ ground: [latitude, longitude] }) => ({ x: longitude, y: latitude }));
   const transform = fitAffine(

@@ -1,4 +1,4 @@
-import { type CoordinateSystem, type HelmertShift, type LengthUnit, METRE } from "../coordinate-systems";
+import { type CoordinateSystem, type HelmertShift, type MapLengthUnit, METRE } from "../coordinate-systems";
 
 export function isParametric(system: CoordinateSystem): system is Extract<CoordinateSystem, { kind: "tm" | "lcc" }> {
   return system.kind === "tm" || system.kind === "lcc";
@@ -12,6 +12,6 @@ export function shiftOf(system: CoordinateSystem): HelmertShift | undefined {
   return isParametric(system) ? system.toWgs84 : undefined;
 }
 
-export function unitOf(system: CoordinateSystem): LengthUnit {
+export function unitOf(system: CoordinateSystem): MapLengthUnit {
   return (isParametric(system) && system.unit) || METRE;
 }

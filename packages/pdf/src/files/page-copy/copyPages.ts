@@ -9,7 +9,7 @@ import {
 } from "../../objects/syntax";
 import { pointsIntoPages } from "./destinations";
 import { newFieldMerge } from "./fieldMerge";
-import { type CopiedObject, ObjectCopier, objectText } from "./objectCopier";
+import { type CopiedObject, objectText, ValueCopier } from "./objectCopier";
 import { type ObjectSource, resolveValue } from "./objectSource";
 import { type PageLeaf, pageTreeLeaves } from "./pageTree";
 
@@ -28,6 +28,8 @@ export interface PageCopyResult {
   readonly leafNums: number[];
   /** The next free number. */
   readonly next: number;
+  /** The new number of everything that the pages reach, by its old one. */
+  readonly numbers: ReadonlyMap<number, number>;
   readonly streamBytes: number;
   /** Links that pointed to pages left behind. */
   readonly linksDropped: number;
@@ -57,7 +59,7 @@ export async function copyPages(
   const pages = new Map(chosen.map(({ num }, place): [number, PdfRef] => [num, refValue(firstFree + place)]));
   const leftBehind = new Set(leaves.map(({ num }) => num).filter((num) => !pages.has(num)));
   const blocked = new Set([...tree, catalogNum].filter((num) => !pages.has(num)));
-  const copier = new ObjectCopier(source, firstFree + chosen.length, pages, blocked);
+  const copier = new ValueCopier(source, firstFree + chosen.length, pages, blocked);
   if (fields) copier.fields = newFieldMerge();
 
   const objects: CopiedObject[] = [];
@@ -85,6 +87,7 @@ export async function copyPages(
     objects: [...objects, ...copier.objects],
     leafNums: pageIndexes.map((index) => pages.get(leaves[index].num)!.num),
     next: copier.next,
+    numbers: copier.map,
     streamBytes: copier.streamBytes,
     linksDropped,
     fieldTops,

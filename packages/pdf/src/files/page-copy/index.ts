@@ -18,7 +18,7 @@ export {
 } from "./destinations";
 export type { FieldGroup, FieldMerge } from "./fieldMerge";
 export { PAGE_COPY_LIMITS } from "./limits";
-export { type CopiedObject, ObjectCopier } from "./objectCopier";
+export { type CopiedObject, ValueCopier } from "./objectCopier";
 export {
   type BytePart,
   type MemorySource,

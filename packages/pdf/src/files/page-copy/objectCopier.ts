@@ -25,7 +25,7 @@ export interface CopiedObject {
 }
 
 /** Copies objects, with all they reach, into the numbering of another file. */
-export class ObjectCopier {
+export class ValueCopier {
   /** Form fields are gathered in here; without it, widgets leave their fields behind. */
   fields: FieldMerge | null = null;
   /** New numbers by source number. */

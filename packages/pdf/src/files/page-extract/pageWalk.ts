@@ -10,7 +10,7 @@ const READ_AHEAD = 64;
 const STEPS_PER_NODE = 4;
 
 /** What a page may take over from the nodes above it. */
-export interface PageGeometry {
+export interface InheritedEntries {
   readonly MediaBox?: PdfValue;
   readonly CropBox?: PdfValue;
   readonly Rotate?: PdfValue;
@@ -19,7 +19,7 @@ export interface PageGeometry {
 export interface FoundPage {
   readonly index: number;
   readonly dict: PdfDict;
-  readonly geometry: PageGeometry;
+  readonly geometry: InheritedEntries;
 }
 
 /** Finds the pages from `first` up to `end`, excluded, and passes over the subtrees before them. */
@@ -38,7 +38,7 @@ export class PageWalk {
     private readonly end: number,
   ) {}
 
-  async visit(ref: PdfRef, inherited: PageGeometry = {}, depth = 0): Promise<void> {
+  async visit(ref: PdfRef, inherited: InheritedEntries = {}, depth = 0): Promise<void> {
     const { maxPageNodes, maxDepth } = this.state.limits;
     if (this.#index >= this.end || this.#visited.has(ref.num)) return;
     if (this.#visited.size >= maxPageNodes || depth > maxDepth) {
@@ -71,7 +71,7 @@ export class PageWalk {
   async #visitKids(
     kids: readonly PdfValue[],
     areLeaves: boolean,
-    geometry: PageGeometry,
+    geometry: InheritedEntries,
     depth: number,
   ): Promise<void> {
     const { maxPageNodes } = this.state.limits;
@@ -105,7 +105,7 @@ export class PageWalk {
     await Promise.all(apart.map(({ num }) => readSpan(this.state, num, maxObjectBytes)));
   }
 
-  async #geometryOf({ entries }: PdfDict): Promise<PageGeometry> {
+  async #geometryOf({ entries }: PdfDict): Promise<InheritedEntries> {
     const geometry: Record<string, PdfValue> = {};
     for (const key of ["MediaBox", "CropBox"]) {
       const box = await this.lookup.resolve(entries.get(key));

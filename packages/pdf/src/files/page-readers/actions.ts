@@ -11,7 +11,7 @@ export interface ActionRecord {
 export interface ActionData {
   readonly URI?: string;
   readonly newWindow?: false;
-  readonly D?: Destination | null;
+  readonly D?: DestinationValue | null;
   /** The text of a file specification. */
   readonly F?: string | null;
   readonly NewWindow?: boolean;
@@ -35,7 +35,7 @@ export interface LaunchParameters {
 }
 
 /** A named destination by its name or its text, or a page, a fit and up to four numbers. */
-export type Destination = DestinationName | string | readonly DestinationMember[];
+export type DestinationValue = DestinationName | string | readonly DestinationMember[];
 export type DestinationMember = ObjectRef | DestinationName | number | null;
 export interface DestinationName {
   readonly name: string;
@@ -177,7 +177,7 @@ function fieldName(reader: PdfObjects, value: PdfValue | undefined): string {
   return names.join(".").slice(0, MAX_TEXT);
 }
 
-function destinationOf(reader: PdfObjects, value: PdfValue | undefined): Destination | null {
+function destinationOf(reader: PdfObjects, value: PdfValue | undefined): DestinationValue | null {
   const destination = reader.resolve(value);
   if (isNameValue(destination)) return { name: destination.name.slice(0, MAX_TEXT) };
   if (isStringValue(destination)) return keptText(reader, destination) ?? null;

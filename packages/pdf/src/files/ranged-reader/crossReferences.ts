@@ -31,7 +31,7 @@ interface Section extends SectionEntries {
 }
 
 /** Reads the cross-reference sections from the newest, at `start`, back, and the newest one's trailer. */
-export async function readCrossReferences(state: RangedReaderState, start: number): Promise<void> {
+export async function fetchCrossReferences(state: RangedReaderState, start: number): Promise<void> {
   const { limits, source } = state;
   const fetchedBefore = state.fetchedBytes;
   const readSection = (offset: number) =>

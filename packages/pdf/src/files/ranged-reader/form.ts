@@ -20,7 +20,7 @@ const MAX_FIELDS = 20_000;
 const SIGNATURES_EXIST = 1;
 
 /** The full names of the fields that the form calculates, in its order. */
-export async function calculationOrder(state: RangedReaderState): Promise<string[]> {
+export async function fetchCalculationOrder(state: RangedReaderState): Promise<string[]> {
   const lookup = new ObjectLookup(state);
   const names = new Set<string>();
   try {

@@ -3,7 +3,7 @@ import type { PdfDict, PdfRef } from "../../objects/syntax";
 import type { ByteRangeReader } from "../byteRangeSources";
 import type { ObjectSpan } from "../page-extract/minimalPdf";
 import { type MarkupFile, type MarkupFileOptions, markupFile, type PageRange } from "../pageExtract";
-import { calculationOrder, signedByForm } from "./form";
+import { fetchCalculationOrder, signedByForm } from "./form";
 import type { RangedReaderLimits } from "./limits";
 import { openRangedState, type RangedOpenOptions } from "./open";
 import { locate, type ObjectLocation, prefetch, readSpan } from "./spans";
@@ -73,7 +73,7 @@ export class RangedPdfReader {
 
   /** The full names of the fields that the form calculates, in its order. */
   calculationOrder(): Promise<string[]> {
-    return calculationOrder(this.state);
+    return fetchCalculationOrder(this.state);
   }
 
   /** Whether the file holds a signature; null when that can't be told from its form. */

@@ -1,8 +1,8 @@
 import type { ByteRangeReader } from "../byteRangeSources";
 import { tailStartxref } from "../byteRangeSources";
-import { readCrossReferences } from "./crossReferences";
+import { fetchCrossReferences } from "./crossReferences";
 import { RANGED_READER_LIMITS, type RangedReaderLimits } from "./limits";
-import { openSecurity } from "./security";
+import { fetchSecurity } from "./security";
 import { newRangedState, type RangedReaderState, readRange } from "./state";
 
 /** No file is shorter. */
@@ -26,10 +26,10 @@ export async function openRangedState(
     const tail = await readRange(state, source.length - tailBytes, source.length);
     const start = tail && tailStartxref(tail, tailBytes);
     if (start === null) return null;
-    await readCrossReferences(state, start);
+    await fetchCrossReferences(state, start);
     if (!state.trailer) return null;
     if ((state.trailer.entries.get("Encrypt") ?? null) === null) return state;
-    state.security = await openSecurity(state, password);
+    state.security = await fetchSecurity(state, password);
     return state.security && state;
   } catch {
     return null; // the source failed, and the caller reads the file in another way

@@ -6,7 +6,7 @@ import { readSpan } from "./spans";
 import type { RangedReaderState, SmallFileSecurity } from "./state";
 
 /** Null when the password doesn't open the file, or its security can't be read. */
-export async function openSecurity(state: RangedReaderState, password: string): Promise<SmallFileSecurity | null> {
+export async function fetchSecurity(state: RangedReaderState, password: string): Promise<SmallFileSecurity | null> {
   const encrypt = state.trailer?.entries.get("Encrypt");
   const id = state.trailer?.entries.get("ID");
   const objects = new Map<number, ObjectSpan>();

@@ -26,7 +26,7 @@ export { MAX_XREF_SECTIONS } from "./crossReferences";
 export type { EncryptionParameters } from "./encryptionParameters";
 export type { ObjectStreamIndex, XrefEntry } from "./state";
 
-export interface OpenOptions {
+export interface ReaderOptions {
   /** Numbers of objects whose strings are plain already. */
   readonly plain?: ReadonlySet<number>;
   /** Trust no cross-reference data, as a viewer that rebuilds a damaged file does. */
@@ -64,7 +64,7 @@ export class PdfObjects {
 
   private constructor(private readonly state: ReaderState) {}
 
-  static open(bytes: Uint8Array, options: OpenOptions = {}): PdfObjects {
+  static open(bytes: Uint8Array, options: ReaderOptions = {}): PdfObjects {
     const state = newReaderState(bytes, options.plain);
     if (!options.repair) attempt(() => readCrossReferences(state));
     emptyCaches(state);

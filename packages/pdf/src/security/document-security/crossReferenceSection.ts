@@ -28,7 +28,7 @@ export function writeFirstTable(
   written: readonly WrittenObject[],
   trailer: readonly TrailerEntry[],
 ): void {
-  const entries: TrailerEntry[] = [["Size", highestNumber(written) + 1], ...trailer];
+  const entries: TrailerEntry[] = [["Size", highestWritten(written) + 1], ...trailer];
   writeTable(sink, sink.length, "0 1\n0000000000 65535 f \n", written, entries);
 }
 
@@ -40,7 +40,7 @@ export function writeUpdateEnd(
   stream: SectionStream | null,
   base = 0,
 ): void {
-  const highest = Math.max(highestNumber(written), stream?.num ?? 0);
+  const highest = Math.max(highestWritten(written), stream?.num ?? 0);
   writePadding(sink, highest, base);
   const start = base + sink.length;
   const statedSize = trailer.find(([key]) => key === "Size")?.[1];
@@ -50,7 +50,7 @@ export function writeUpdateEnd(
   else writeTable(sink, start, "", written, [["Size", size], ...others]);
 }
 
-export function highestNumber(written: readonly WrittenObject[]): number {
+export function highestWritten(written: readonly WrittenObject[]): number {
   return written.reduce((highest, { num }) => Math.max(highest, num), 0);
 }
 

@@ -8,7 +8,7 @@ import { collectItems, copyableTrailer, lastNumberOfSize, trailerEntries } from 
 import type { DocumentSecurity } from "./documentSecurity";
 import { encryptItem, openPlain } from "./encryptCopy";
 import { appendUpdateSection, type CopyItem } from "./fileWriter";
-import { holdsString, reachableObjects, referencedNumbers, renumberReferences, sameValue } from "./values";
+import { holdsString, reachableItems, referencedNumbers, renumberReferences, saysTheSame } from "./values";
 
 /** Where "startxref" must stand, from the end. */
 const TAIL_BYTES = 2048;
@@ -33,7 +33,7 @@ export function encryptedUpdate(
   const collected = collectItems(after, null, "read");
   const newTrailer = copyableTrailer(after, before);
   const all = new Map(collected.items.map((item) => [item.num, item]));
-  const reached = reachableObjects(all, newTrailer);
+  const reached = reachableItems(all, newTrailer);
   const items = new Map([...all].filter(([num]) => reached.has(num)));
 
   const generations = new Map(before.objectNumbers().map(({ num, gen }) => [num, gen]));
@@ -147,7 +147,7 @@ function referrersOf(items: ReadonlyMap<number, CopyItem>): Map<number, CopyItem
 
 function differs({ num, value, data }: CopyItem, before: PdfObjects): boolean {
   const old = before.get(num);
-  if (old === undefined || !sameValue(value, old)) return true;
+  if (old === undefined || !saysTheSame(value, old)) return true;
   if (!data) return false;
   const oldData = before.rawStreamData(old);
   return !oldData || !sameBytes(data, oldData);

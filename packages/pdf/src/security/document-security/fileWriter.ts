@@ -1,7 +1,7 @@
 import type { PdfDict, PdfValue } from "../../objects/syntax";
 import { ByteSink } from "./byteSink";
 import {
-  highestNumber,
+  highestWritten,
   type TrailerEntry,
   type WrittenObject,
   writeFirstTable,
@@ -31,7 +31,7 @@ export function rewriteWhole(
   const sink = new ByteSink();
   sink.text(`%PDF-${version}\n%\xe2\xe3\xcf\xd3\n`);
   const written = items.map((item) => writeItem(sink, item));
-  if (padded) writePadding(sink, highestNumber(written));
+  if (padded) writePadding(sink, highestWritten(written));
   writeFirstTable(sink, written, trailer);
   return sink.done();
 }

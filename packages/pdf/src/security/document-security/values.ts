@@ -45,7 +45,7 @@ export function holdsString(value: PdfValue): boolean {
 }
 
 /** The numbers of the items that a trailer's Root and Info reach. */
-export function reachableObjects(
+export function reachableItems(
   items: ReadonlyMap<number, { readonly value: PdfValue }>,
   trailer: PdfDict,
 ): Set<number> {
@@ -98,10 +98,10 @@ export function mapStrings(value: PdfValue, change: (bytes: Uint8Array) => Uint8
 }
 
 /** Whether two values say the same. A stream's Length does not count, since its bytes are compared on their own. */
-export function sameValue(a: PdfValue, b: PdfValue, depth = 0): boolean {
+export function saysTheSame(a: PdfValue, b: PdfValue, depth = 0): boolean {
   if (depth > MAX_VALUE_DEPTH) return false;
   if (Array.isArray(a)) {
-    return Array.isArray(b) && a.length === b.length && a.every((member, i) => sameValue(member, b[i]!, depth + 1));
+    return Array.isArray(b) && a.length === b.length && a.every((member, i) => saysTheSame(member, b[i]!, depth + 1));
   }
   if (isStringValue(a)) return isStringValue(b) && sameBytes(a.bytes, b.bytes);
   if (isNameValue(a)) return isNameValue(b) && a.name === b.name;
@@ -117,6 +117,6 @@ function sameEntries(a: PdfDict, b: PdfDict, depth: number): boolean {
   if (own.length !== keys(b).length) return false;
   return own.every((key) => {
     const other = b.entries.get(key);
-    return other !== undefined && sameValue(a.entries.get(key)!, other, depth + 1);
+    return other !== undefined && saysTheSame(a.entries.get(key)!, other, depth + 1);
   });
 }

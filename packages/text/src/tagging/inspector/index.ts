@@ -1,6 +1,4 @@
-import { notBuilt } from "@quorvel/core/notBuilt";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 
 /** What the objects of a tagged document tell about themselves. */
 export interface InspectionResult {
@@ -44,8 +42,6 @@ export interface PieceInfoRecord {
   readonly owner: string;
   readonly entries: readonly InspectedEntry[];
 }
-
-export const inspectDocument: (document: PDFDocument) => Promise<InspectionResult> = notBuilt;
 
 const MAX_QUERY = 200;
 

@@ -12,8 +12,8 @@ import { isMovableMarkup } from "../../selection/movableMarkup";
 import { clampToCropBox, type EngineToolName, pointerUnitsPerPixel, toolOptions } from "../defaults";
 import { handleContextFor } from "../selectionOverlay";
 import { DraftingTool, type DraftingToolOptions } from "./draftingTool";
-import { type CopyPress, type MarkupShift, SelectionEditing } from "./selectionEditing";
-import type { ToolContext, ToolEmitter, ToolSnapHit } from "./tool";
+import { type CopyPress, SelectionEditing } from "./selectionEditing";
+import type { MarkupShift, ToolContext, ToolEmitter, ToolSnapHit } from "./tool";
 
 export interface DrawingToolOptions extends DraftingToolOptions {
   readonly snap?: boolean;

@@ -1,5 +1,5 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { type PageView, type Point, type Rect, rectUnionAll, viewToPage } from "@quorvel/core/geometry";
+import { type PageView, type Point, rectUnionAll, viewToPage } from "@quorvel/core/geometry";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import { beginMove, type EditGesture, type GestureOptions } from "../../editing/gestures";
 import { duplicateMarkups, insertVertex } from "../../editing/markupOperations";
@@ -7,7 +7,7 @@ import { canEditMarkup, runStoreChange } from "../../selection/markupSelection";
 import { isMovableMarkup } from "../../selection/movableMarkup";
 import { pointerUnitsPerPixel } from "../defaults";
 import { axisDistance } from "../pointerDrag";
-import type { ToolContext } from "./tool";
+import type { MarkupShift, MovingMarkups, ToolContext } from "./tool";
 
 /** A press with Alt held: moving on drags copies away, letting go in place may insert a vertex. */
 export interface CopyPress {
@@ -26,21 +26,6 @@ interface RunningEdit {
   over: { readonly page: number; readonly view: PageView } | null;
   /** Set while copies are dragged. */
   readonly copies?: { readonly ids: readonly string[]; readonly originals: readonly string[]; release(): void };
-}
-
-/** Markups that move as one, because there are too many to draw each of them anew for every step. */
-export interface MovingMarkups {
-  /** As they were before. */
-  readonly markups: readonly Annotation[];
-  readonly ids: ReadonlySet<string>;
-  readonly page: number;
-  readonly bounds: Rect;
-}
-
-export interface MarkupShift {
-  /** The same for the whole drag. */
-  readonly moving: MovingMarkups;
-  readonly by: Point;
 }
 
 const COPY_DRAG_PIXELS = 3;

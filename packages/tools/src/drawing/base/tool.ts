@@ -2,14 +2,13 @@ import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/typ
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore } from "@quorvel/annotations/model/store";
 import type { Emitter } from "@quorvel/core/events/emitter";
-import type { PageGeometry, Point, Quad } from "@quorvel/core/geometry";
+import type { PageGeometry, Point, Quad, Rect } from "@quorvel/core/geometry";
 import type { MeasureSettings, ScaleRegistry } from "@quorvel/measure/scales";
 import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import type { MarkupHistory } from "../../editing/markupHistory";
 import type { MarkupSelection } from "../../selection/markupSelection";
 import type { SnapHit } from "../../snapping/pageSnapper";
 import type { DrawStyle, DrawStylePatch } from "../defaults/drawStyle";
-import type { MarkupShift } from "./selectionEditing";
 
 export type ToolSnapHit = Pick<SnapHit, "kind" | "point">;
 
@@ -43,6 +42,21 @@ export interface ToolContext {
   /** The outline of the caption that a measured area shows. */
   drawnAreaCaption?(markup: Annotation, zoom: number): readonly Point[] | null;
   allowRotation?(): boolean;
+}
+
+/** Markups that move as one, because there are too many to draw each of them anew for every step. */
+export interface MovingMarkups {
+  /** As they were before. */
+  readonly markups: readonly Annotation[];
+  readonly ids: ReadonlySet<string>;
+  readonly page: number;
+  readonly bounds: Rect;
+}
+
+export interface MarkupShift {
+  /** The same for the whole drag. */
+  readonly moving: MovingMarkups;
+  readonly by: Point;
 }
 
 export interface ToolEvents {

@@ -6,7 +6,7 @@ import { unlessAborted } from "../unlessAborted";
 import type { DeriveDocument, DocumentOptions } from "./types";
 
 /** What further renderer documents of the same file are made from. */
-export interface Derivation {
+export interface FurtherSource {
   readonly derive: DeriveDocument;
   /** The whole file; null when it is read by ranges. */
   readonly bytes: Uint8Array | null;
@@ -18,7 +18,7 @@ export interface Derivation {
  */
 export class DocumentFile {
   #objects: PdfObjects | null;
-  #derivation: Derivation | null = null;
+  #derivation: FurtherSource | null = null;
   readonly #derive: DeriveDocument | null;
   #ranged: ByteRangeReader | null = null;
   #rangedReader: Promise<RangedPdfReader | null> | null = null;
@@ -50,7 +50,7 @@ export class DocumentFile {
     return this.#objects;
   }
 
-  get derivation(): Derivation | null {
+  get derivation(): FurtherSource | null {
     return this.#derivation;
   }
 

@@ -10,7 +10,7 @@ export class PasswordCancelledError extends Error {
   }
 }
 
-export interface PasswordPrompt {
+export interface PasswordQuestion {
   /** Fails when the user cancels; never answers otherwise. */
   readonly cancelled: Promise<never>;
   /** The password given last. */
@@ -18,12 +18,12 @@ export interface PasswordPrompt {
 }
 
 /** Lets the renderer ask the user for passwords until one fits. Without `getPassword` a locked file just fails. */
-export function promptForPassword(task: LoadingTask, { password, getPassword }: OpenDrawingOptions): PasswordPrompt {
+export function promptForPassword(task: LoadingTask, { password, getPassword }: OpenDrawingOptions): PasswordQuestion {
   let cancel = () => {};
   const cancelled = new Promise<never>((_, reject) => {
     cancel = () => reject(new PasswordCancelledError());
   });
-  const prompt: PasswordPrompt = { cancelled, password };
+  const prompt: PasswordQuestion = { cancelled, password };
   if (!getPassword) return prompt;
   task.onPassword = async (answer, reason) => {
     const given = await askedPassword(getPassword, reason === INCORRECT_PASSWORD);

@@ -3,12 +3,12 @@ import {
   pageProxyId,
   type RendererDocument,
   type RendererPage,
+  type RendererWorker,
   type RenderTask,
   rendererWorkerOf,
   renderProgress,
   withPackedPaths,
 } from "../renderer";
-import { installOn } from "./recycling";
 
 /** In bytes. The packed paths of a page are moved to the worker, and what is smaller is copied. */
 const LEAST_MOVED = 4096;
@@ -44,4 +44,12 @@ export class GivenLists {
     this.#given.delete(page);
     return true;
   }
+}
+
+/** A worker can be sent to once it has started. */
+export function installOn(worker: RendererWorker | null, transfer: OperatorListTransfer): void {
+  worker?.promise.then(
+    () => transfer.install(worker.messageHandler),
+    () => {}, // the renderer then draws on the page's thread
+  );
 }

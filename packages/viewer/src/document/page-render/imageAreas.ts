@@ -1,14 +1,19 @@
 import { chunkBudget, deviceMemoryBudget, imageAreaBudget, imageAreaChanged } from "../../rendering/memoryBudget";
 import type { RenderRequest } from "../../rendering/planning";
-import { type RendererPage, sendChunkBudget, sendImageArea } from "../renderer";
+import type { HeldPages } from "../pdf-document/heldPages";
+import { type RendererDocument, type RendererPage, sendChunkBudget, sendImageArea } from "../renderer";
 import { paintsPictures } from "./drawingLists";
-import type { DrawnDocument } from "./types";
 
 let isBudgeting = false;
 
 /** Has every drawing tell its parsing worker how large a decoded picture its renders can use. Off at first. */
 export function setImageAreaBudgeting(on = true): void {
   isBudgeting = on;
+}
+
+interface MeasuredDocument {
+  readonly rendererDocument: RendererDocument;
+  readonly held: HeldPages;
 }
 
 /** The picture areas that a drawing's renders in flight can use, in bytes. */
@@ -19,7 +24,7 @@ export class ImageAreas {
   #isChunkBudgetSent = false;
 
   /** Registers a render; the action returned ends that. `pixels` are those of the whole page at the render's size. */
-  enter(document: DrawnDocument, rendererPage: RendererPage, { role }: RenderRequest, pixels: number): () => void {
+  enter(document: MeasuredDocument, rendererPage: RendererPage, { role }: RenderRequest, pixels: number): () => void {
     if (!isBudgeting || role === "backdrop") return () => {};
     const budget = deviceMemoryBudget();
     this.#isChunkBudgetSent ||= sendChunkBudget(document.rendererDocument, chunkBudget(budget));

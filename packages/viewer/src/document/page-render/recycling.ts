@@ -1,5 +1,6 @@
 import { OperatorListTransfer, type RecyclePlan, RendererRecycler } from "../../rendering/recycling";
 import { type RendererWorker, rendererWorkerOf, swapRendererWorker } from "../renderer";
+import { installOn } from "./givenLists";
 import type { DrawnDocument } from "./types";
 
 /** Has the drawing's renderer worker replaced between renders. A second call replaces what the first one set up. */
@@ -23,14 +24,6 @@ export function startRecycling(
   renderState.recycler?.destroy();
   renderState.recycler = new RendererRecycler(swap, plan);
   renderState.transfer = transfer;
-}
-
-/** A worker can be sent to once it has started. */
-export function installOn(worker: RendererWorker | null, transfer: OperatorListTransfer): void {
-  worker?.promise.then(
-    () => transfer.install(worker.messageHandler),
-    () => {}, // the renderer then draws on the page's thread
-  );
 }
 
 /** Starts counting at the first call. */

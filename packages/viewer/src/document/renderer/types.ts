@@ -81,6 +81,8 @@ export interface RendererDocument {
   getDestination(name: string): Promise<readonly unknown[] | null>;
   /** Counted from 0. */
   getPageIndex(reference: ObjectReference): Promise<number>;
+  /** Null for a file without bookmarks. */
+  getOutline(): Promise<readonly RendererBookmark[] | null>;
   getFieldObjects(): Promise<ReadonlyMap<string, readonly FieldObject[]> | null>;
   getCalculationOrderIds(): Promise<readonly string[] | null>;
   getOptionalContentConfig(options?: { readonly intent?: string }): Promise<OptionalContentConfig>;
@@ -89,6 +91,13 @@ export interface RendererDocument {
   getAttachments(): Promise<ReadonlyMap<string, RendererAttachment> | null>;
   getAttachmentContent(key: string): Promise<Uint8Array | null>;
   cleanup(keepLoadedFonts?: boolean): Promise<void>;
+}
+
+export interface RendererBookmark {
+  readonly title: string;
+  /** A name or a place that begins with its page; null for one that leads elsewhere, or nowhere. */
+  readonly dest: string | readonly unknown[] | null;
+  readonly items: readonly RendererBookmark[];
 }
 
 /** The texts of scripts, by what would start them. */

@@ -33,7 +33,7 @@ import {
 } from "../../painting";
 import { remapPageMap } from "../../rendering/memoryBudget";
 import { freeCanvas } from "../../rendering/picture-cache";
-import type { PageImage } from "../../viewer/page-pictures";
+import type { PageImage } from "../../viewer/page-pictures/pictureSlot";
 import { type OverlaySettings, PageOverlays, type PaintCull } from "../pageOverlays";
 import { DrawingLists } from "./drawingLists";
 import { GradualPicture, LargeEdit, type MovedPicture, pixelShift } from "./largeEdit";

@@ -2,33 +2,8 @@ import { type Point, rectHeight, rectWidth } from "@quorvel/core/geometry";
 import { scrollBy } from "../pdf-viewer/navigation";
 import { scheduleFrame } from "../pdf-viewer/scheduleFrame";
 import type { PdfViewerState } from "../pdf-viewer/viewerState";
+import type { Direction, EdgeScroll, EdgeScrollOptions } from "./runningEdgeScroll";
 import { type PointerFacts, toViewerPointer } from "./viewerPointer";
-
-/** Towards the start of an axis, nowhere, or towards its end. */
-type Direction = -1 | 0 | 1;
-
-/** A drag that scrolls the window while it is near its edge. */
-export interface EdgeScroll {
-  readonly pointerId: number;
-  /** In the browser's window. */
-  readonly start: Point;
-  held: PointerFacts;
-  isDragging: boolean;
-  isStopped: boolean;
-  x: Direction;
-  y: Direction;
-  /** Fractions of a pixel for the next step. */
-  carry: Point;
-  isQueued: boolean;
-  readonly options: EdgeScrollOptions;
-}
-
-export interface EdgeScrollOptions {
-  /** Called after each step in place of the viewer's pointer event. */
-  readonly onStep?: () => void;
-  /** Asked at every step. */
-  readonly allowed?: () => boolean;
-}
 
 /** A drag that the caller follows itself. */
 export interface EdgeScrollDrag {
@@ -84,7 +59,7 @@ export function stopEdgeScroll({ edgeScroll }: PdfViewerState): void {
   if (edgeScroll) edgeScroll.isStopped = true;
 }
 
-export function isAutoScrolling(scroll: EdgeScroll | null): boolean {
+export function isEdgeScrolling(scroll: EdgeScroll | null): boolean {
   return scroll?.isQueued === true && !scroll.isStopped && (scroll.x !== 0 || scroll.y !== 0);
 }
 
@@ -114,7 +89,7 @@ export function edgeScrollDrag(
       if (state.edgeScroll === scroll) state.edgeScroll = null;
     },
     get scrolling() {
-      return isAutoScrolling(scroll);
+      return isEdgeScrolling(scroll);
     },
     get scrolled() {
       return { x: element.scrollLeft - scrollLeft, y: element.scrollTop - scrollTop };

@@ -1,16 +1,16 @@
 export { settled } from "./bitmapCanvas";
+export type { BuiltPage } from "./builtPage";
+export { CanvasPool } from "./canvasPool";
+export { FirstPaint } from "./firstPaint";
+export { fillMemoryProbe } from "./memoryProbe";
 export {
-  type BuiltPage,
   backdropImages,
   buildPage,
   destroyPage,
   destroyPages,
   dropPictures,
   placePage,
-} from "./builtPage";
-export { CanvasPool } from "./canvasPool";
-export { FirstPaint } from "./firstPaint";
-export { fillMemoryProbe } from "./memoryProbe";
+} from "./pageElements";
 export type { PageImage } from "./pictureSlot";
 export { prerenderRequests } from "./prerendering";
 export { requestBytes } from "./requestBytes";

@@ -10,7 +10,7 @@ const PAPER = 250;
 let scratch: CanvasRenderingContext2D | null = null;
 
 /** Whether a picture shows nothing but white paper. Only a sure answer counts: a picture is never held back on a guess. */
-export function isBlank({ pixels }: RenderResult): boolean {
+export function isBlankPicture({ pixels }: RenderResult): boolean {
   try {
     const samples = pixels instanceof ImageData ? sampleOf(pixels) : reducedPixels(pixels);
     return samples !== null && !hasInk(samples);

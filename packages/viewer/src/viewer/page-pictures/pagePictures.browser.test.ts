@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { RenderRequest } from "../../rendering/planning";
 import { CanvasPool } from "./canvasPool";
-import { isBlank } from "./inkTest";
+import { isBlankPicture } from "./inkTest";
 
 const REQUEST: RenderRequest = { page: 0, zoom: 1, rotation: 0, region: null, devicePixelRatio: 1, role: "page" };
 
@@ -22,8 +22,8 @@ function picture(paint: (context: CanvasRenderingContext2D) => void) {
 }
 
 test("tells white paper from a picture with a single mark", () => {
-  expect(picture(() => {}).map(isBlank)).toEqual([true, true]);
-  expect(picture((context) => context.fillRect(8, 8, 2, 2)).map(isBlank)).toEqual([false, false]);
+  expect(picture(() => {}).map(isBlankPicture)).toEqual([true, true]);
+  expect(picture((context) => context.fillRect(8, 8, 2, 2)).map(isBlankPicture)).toEqual([false, false]);
 });
 
 test("keeps canvases for reuse, as many and as large as it may", () => {

@@ -5,14 +5,14 @@ import { scheduleFrame } from "../pdf-viewer/scheduleFrame";
 import type { PdfViewerState } from "../pdf-viewer/viewerState";
 import { bitmapCanvas } from "./bitmapCanvas";
 import type { BuiltPage } from "./builtPage";
-import { isBlank } from "./inkTest";
+import { isBlankPicture } from "./inkTest";
 import type { Borrowed, PictureSlot } from "./pictureSlot";
 import { PictureStrips } from "./pictureStrips";
 
 /** Puts a drawn picture on its page, if the page still wants it. */
 export function showPicture(state: PdfViewerState, result: RenderResult): void {
   const place = placeFor(state, result);
-  if (!place || !state.renderer || (result.partial && !place.slot.picture && isBlank(result))) return;
+  if (!place || !state.renderer || (result.partial && !place.slot.picture && isBlankPicture(result))) return;
   const { cache } = state.renderer;
   const { pixels, partial } = result;
   if (place.slot.expects(result)) return;

@@ -9,7 +9,7 @@ import {
   type EdgeScrollDrag,
   type EdgeScrollOptions,
   edgeScrollDrag,
-  isAutoScrolling,
+  isEdgeScrolling,
   listenToInput,
   stopEdgeScroll,
 } from "../input";
@@ -253,7 +253,7 @@ export class PdfViewer {
   }
 
   get autoScrolling(): boolean {
-    return isAutoScrolling(this.#state.edgeScroll);
+    return isEdgeScrolling(this.#state.edgeScroll);
   }
 
   /** Scrolls at the window's edges during a drag that the caller follows itself. */

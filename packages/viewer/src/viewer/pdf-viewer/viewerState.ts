@@ -18,7 +18,7 @@ import { clampZoom, maxElementHeight, type PageLayout, type ViewMode } from "../
 import type { PageRenderer } from "../../rendering/pageRenderer";
 import { PagePictureStore } from "../../rendering/picture-cache";
 import { clampPixelRatio } from "../../rendering/planning";
-import type { EdgeScroll } from "../input/edgeScroll";
+import type { EdgeScroll } from "../input/runningEdgeScroll";
 import type { BuiltPage } from "../page-pictures/builtPage";
 import { CanvasPool } from "../page-pictures/canvasPool";
 import { FirstPaint } from "../page-pictures/firstPaint";

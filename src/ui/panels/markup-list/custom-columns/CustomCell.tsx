@@ -8,7 +8,7 @@ import {
   parseIsoDate,
 } from "@app/model/columns/columnStore";
 import { columnCellText } from "@app/model/columns/formula";
-import type { MarkupRow } from "@app/model/markupRow";
+import { isFixed, type MarkupRow } from "@app/model/markupRow";
 import { Choice, TypedField } from "@app/widgets/field";
 import type { KeyboardEvent } from "react";
 import { DateCell } from "./dateFields";
@@ -23,10 +23,10 @@ interface CustomCellProps {
 export function CustomCell({ row, column, defs }: CustomCellProps) {
   const text = columnCellText(row, column, defs.columns, defs);
   const isNumeric = column.type === "number" || column.type === "formula";
-  const isFixed = column.type === "formula" || row.locked || row.notMine === true;
+  const isReadOnly = column.type === "formula" || isFixed(row);
   return (
     <td className={isNumeric ? "number" : undefined} data-column={column.id} onKeyDown={moveOnEnter}>
-      {isFixed ? (
+      {isReadOnly ? (
         <span className="cut" title={text}>
           {text}
         </span>

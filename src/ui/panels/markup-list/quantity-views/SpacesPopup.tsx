@@ -13,6 +13,7 @@ import {
 } from "@app/measure/spaces/analysis";
 import { numberFormat } from "@app/measure/spaces/analysis/spaceTexts";
 import { applySpaceLabels, spaceLabelsState } from "@app/measure/spaces/spaceLabels";
+import { isFixed } from "@app/model/markupRow";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine } from "@app/state/engine-access";
 import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
@@ -22,7 +23,6 @@ import { CheckRow, Choice, TypedField } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
 import { Popup } from "@app/widgets/popup";
 import { useMemo, useRef, useState } from "react";
-import { isFixed } from "./countRegions";
 
 const POPUP = "spaces";
 const MAX_NUMBER = 40;

@@ -1,4 +1,4 @@
-import type { MarkupRow } from "@app/model/markupRow";
+import { isFixed, type MarkupRow } from "@app/model/markupRow";
 import { storedText, storeText } from "@app/state/browserStorage";
 import { boxCorners } from "@quorvel/annotations/geometry/paths/clouds";
 import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
@@ -47,7 +47,7 @@ export function countRegionsOf(rows: readonly MarkupRow[], store: AnnotationStor
     const markup = store.get(row.id);
     const polygon = markup && outlineOf(markup);
     if (!polygon) continue;
-    regions.push({ id: row.id, label: `${nameOf(row)}, page ${row.page}`, page: markup.page, polygon });
+    regions.push({ id: row.id, label: `${countedName(row)}, page ${row.page}`, page: markup.page, polygon });
     if (regions.length === MAX_REGIONS) break;
   }
   return regions;
@@ -58,7 +58,7 @@ function outlineOf(markup: Annotation): readonly Point[] | null {
   return markup.type === "square" ? boxCorners(markup.box, markup.rotation) : null;
 }
 
-export function nameOf({ subject, kind }: Pick<MarkupRow, "subject" | "kind">): string {
+export function countedName({ subject, kind }: Pick<MarkupRow, "subject" | "kind">): string {
   return subject.trim() || MARKUP_TYPE_NAMES[kind];
 }
 
@@ -69,7 +69,7 @@ export function countMarksOf(rows: readonly MarkupRow[], store: AnnotationStore)
     .slice(0, MAX_MARKS)
     .flatMap((markup): CountMark[] => {
       const row = rowsById.get(markup.id);
-      const group = groupOf(markup, row && nameOf(row));
+      const group = groupOf(markup, row && countedName(row));
       return group === null ? [] : [{ id: markup.id, page: markup.page, group, centre: rectCentre(markup.rect) }];
     });
 }
@@ -97,11 +97,6 @@ export function countInRegions(regions: readonly CountRegion[], marks: readonly 
     const groups = [...groupBy(inside, ({ group }) => group)].sort(([a], [b]) => groupOrder.compare(a, b));
     return groups.map(([group, { length: count }]) => ({ regionId: id, region: label, group, count }));
   });
-}
-
-/** Locked markups and those of other people aren't changed: the choice of such an outline stays in this browser. */
-export function isFixed({ locked, notMine }: MarkupRow): boolean {
-  return locked || notMine === true;
 }
 
 /** The chosen outlines: those that the drawing marks, else those that were chosen in this browser. */

@@ -1,9 +1,9 @@
-import { groupTotalText, type MarkupGroup } from "@app/markuplist/table-model";
+import { groupTotalText, type TableGroup } from "@app/markuplist/table-model";
 import { Icon } from "@app/widgets/icon";
 import { memo } from "react";
 
 interface GroupLineProps {
-  readonly group: MarkupGroup;
+  readonly group: TableGroup;
   readonly at: number;
   /** How many columns the table has. */
   readonly span: number;

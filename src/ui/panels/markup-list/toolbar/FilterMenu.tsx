@@ -1,11 +1,11 @@
 import {
   ALWAYS_SHOWN_COLUMNS,
-  activeFilterCount,
   CHANGED_WITHIN_CHOICES,
   MARKUP_LIST_COLUMNS,
-  type MarkupListFilter,
   type MarkupListView,
   NO_LIST_FILTER,
+  type TableFilter,
+  tableFilterCount,
   toggleHiddenColumn,
 } from "@app/markuplist/table-model";
 import { reviewStatusSet, statusTone } from "@app/model/review-statuses";
@@ -19,8 +19,8 @@ import { REVIEW_STATUS_NAMES, REVIEW_STATUSES, type ReviewStatus } from "@quorve
 import { useRef } from "react";
 
 interface FilterMenuProps {
-  readonly filter: MarkupListFilter;
-  readonly onFilter: (filter: MarkupListFilter) => void;
+  readonly filter: TableFilter;
+  readonly onFilter: (filter: TableFilter) => void;
   /** How many custom columns are filtered. */
   readonly customCount: number;
   /** Clears the filter and those of the custom columns. */
@@ -32,7 +32,7 @@ interface FilterMenuProps {
 export function FilterMenu({ filter, onFilter, customCount, onClear, view, onView }: FilterMenuProps) {
   const button = useRef<HTMLButtonElement>(null);
   const isOpen = useIsPopupOpen("table-filter");
-  const count = activeFilterCount(filter) + customCount;
+  const count = tableFilterCount(filter) + customCount;
   return (
     <>
       <BarButton

@@ -1,4 +1,4 @@
-import { importAsLayer, type LayerImport } from "@app/commands/pages/drawingLayers";
+import { importAsLayer, type LayerSource } from "@app/commands/pages/drawingLayers";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
@@ -18,8 +18,8 @@ export function ImportAsLayerDialog({ onClose }: { readonly onClose: () => void 
   const [chosenTarget, setTarget] = useState<Target>("new");
   const [into, setInto] = useState(layers[0]?.id ?? "");
   const [sourcePage, setSourcePage] = useState(1);
-  const [position, setPosition] = useState<LayerImport["position"]>("centre");
-  const [size, setSize] = useState<LayerImport["size"]>("fit");
+  const [position, setPosition] = useState<LayerSource["position"]>("centre");
+  const [size, setSize] = useState<LayerSource["size"]>("fit");
   const isPicture = file !== null && /\.(png|jpe?g)$/i.test(file.name);
   const target = isPicture && chosenTarget === "own" ? "new" : chosenTarget;
 

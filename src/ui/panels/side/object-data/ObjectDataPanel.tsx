@@ -66,7 +66,7 @@ export function ObjectDataPanel() {
     <div className="body object-data">
       {data.truncated && <Notice tone="info" text="Only part of this file's object tree was read." />}
       {data.objects.length > 0 && <Objects data={data} selected={selected} />}
-      <GroundMeasure />
+      <GroundSize />
       {hasMaps && <Position reading={position} />}
       {data.pieceInfo.length > 0 && <ApplicationData records={data.pieceInfo} />}
     </div>
@@ -132,7 +132,7 @@ function Facts({ rows }: { readonly rows: readonly (readonly [string, string])[]
 }
 
 /** The true size of the one selected line or shape, where the page is a map. */
-export function GroundMeasure() {
+export function GroundSize() {
   const regions = useStore(geoStore, (state) => state.regions);
   const id = useAppStore(({ selection }) => (selection.length === 1 ? selection[0]! : null));
   // The rows follow every change of the markups.

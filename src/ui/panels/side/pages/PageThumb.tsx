@@ -7,7 +7,7 @@ import { Icon } from "@app/widgets/icon";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { memo, useRef } from "react";
 import { InsertGapMenu } from "./InsertGapMenu";
-import { openPageDialog, openPageMenu, pickPage, targetsOf } from "./pageActions";
+import { openPageDialog, openThumbnailMenu, pickPage, targetsOf } from "./pageActions";
 import type { ThumbCell } from "./thumbLayout";
 import { type ThumbnailRequest, useThumbnail } from "./thumbnails";
 
@@ -68,7 +68,7 @@ export const PageThumb = memo(function PageThumb({
         onClick={(event) => pickPage(page, { shift: event.shiftKey, ctrl: event.ctrlKey || event.metaKey })}
         onContextMenu={(event) => {
           event.preventDefault();
-          if (isEditable) openPageMenu(page, { x: event.clientX, y: event.clientY });
+          if (isEditable) openThumbnailMenu(page, { x: event.clientX, y: event.clientY });
         }}
         onKeyDown={(event) => onKey(event, page)}
       >
@@ -117,7 +117,7 @@ function MoreButton({ page, label, isBusy }: { page: PageNumber; label: string; 
   const button = useRef<HTMLButtonElement>(null);
   const open = () => {
     const { left, bottom } = button.current!.getBoundingClientRect();
-    openPageMenu(page, { x: left, y: bottom });
+    openThumbnailMenu(page, { x: left, y: bottom });
   };
   return <BarButton ref={button} small icon="more" label={`More for page ${label}`} disabled={isBusy} onClick={open} />;
 }

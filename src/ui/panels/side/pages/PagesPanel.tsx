@@ -12,10 +12,10 @@ import { BarButton } from "@app/widgets/bar-controls";
 import { Icon } from "@app/widgets/icon";
 import { Empty, Notice } from "@app/widgets/notices";
 import { type ClipboardEvent, type RefObject, useLayoutEffect, useMemo, useRef, useState } from "react";
-import { PageList } from "./PageList";
 import { PageListField } from "./PageListField";
 import { PageMenu } from "./PageMenu";
-import { clearPageSelection, openPageDialog, openPageMenu } from "./pageActions";
+import { clearPageSelection, openPageDialog, openThumbnailMenu } from "./pageActions";
+import { ThumbnailList } from "./ThumbnailList";
 import { useShownPages } from "./useShownPages";
 
 const FIRST_WIDTH = 299;
@@ -55,7 +55,7 @@ export function PagesPanel() {
           {busy}
         </p>
       )}
-      <PageList {...shown} list={list} width={width} labels={labels} isEditable={isEditable} />
+      <ThumbnailList {...shown} list={list} width={width} labels={labels} isEditable={isEditable} />
       <div className="under">
         <PageListField ref={field} labels={labels} disabled={!isEditable} />
         <ThumbSize width={width} />
@@ -103,7 +103,7 @@ function PagesBar({ count, width, isEditable }: PagesBarProps) {
   const lastChange = undo.at(-1);
   const openMenu = () => {
     const { left, bottom } = more.current!.getBoundingClientRect();
-    openPageMenu(appStore.get().page, { x: left, y: bottom });
+    openThumbnailMenu(appStore.get().page, { x: left, y: bottom });
   };
   return (
     <div className="head">

@@ -33,7 +33,7 @@ export function openInsertDialog(kind: "insert" | "insertFile", page: PageNumber
 }
 
 /** Opens the menu of a page at a point of the window. It is for the whole selection where the page is in it. */
-export function openPageMenu(page: PageNumber, { x, y }: { readonly x: number; readonly y: number }): void {
+export function openThumbnailMenu(page: PageNumber, { x, y }: { readonly x: number; readonly y: number }): void {
   pagePanelStore.set((state) => ({ ...selectionForMenu(state, page), menu: { x, y, page } }));
 }
 

@@ -1,4 +1,4 @@
-import { numberOf, parseOpacityPercent } from "@app/adapter/tools/drawing-tools/styleFields";
+import { parseOpacityPercent, typedNumber } from "@app/adapter/tools/drawing-tools/styleFields";
 import { FieldRow, Segments, TypedField } from "@app/widgets/field";
 import type { HatchPattern } from "@quorvel/annotations/model/data-records";
 import { clamp, roundTo } from "@quorvel/core/geometry";
@@ -124,7 +124,7 @@ export function OpacityField({ label, value, onChange }: OpacityFieldProps) {
   );
 }
 
-export interface HatchSettings {
+export interface HatchChoice {
   readonly pattern: HatchPattern | "none";
   /** In points, like the width. */
   readonly spacing: number;
@@ -133,8 +133,8 @@ export interface HatchSettings {
   readonly angle: number;
 }
 
-export interface HatchFieldsProps extends HatchSettings {
-  readonly onChange: (change: Partial<HatchSettings>) => void;
+export interface HatchFieldsProps extends HatchChoice {
+  readonly onChange: (change: Partial<HatchChoice>) => void;
 }
 
 const hatchChoices = [
@@ -147,7 +147,7 @@ export function HatchFields({ pattern, spacing, width, angle, onChange }: HatchF
   return (
     <>
       <FieldRow label="Hatch">
-        <Segments<HatchSettings["pattern"]>
+        <Segments<HatchChoice["pattern"]>
           label="Hatch"
           value={pattern}
           choices={hatchChoices}
@@ -179,7 +179,7 @@ export function HatchFields({ pattern, spacing, width, angle, onChange }: HatchF
               label="Hatch angle in degrees"
               value={angle}
               unit="°"
-              parse={numberOf}
+              parse={typedNumber}
               onChange={(value) => onChange({ angle: value })}
             />
           </FieldRow>
@@ -192,7 +192,7 @@ export function HatchFields({ pattern, spacing, width, angle, onChange }: HatchF
 /** Stored styles keep no hatch beyond these bounds. */
 function numberWithin(min: number, max: number): (text: string) => number | null {
   return (text) => {
-    const value = numberOf(text);
+    const value = typedNumber(text);
     return value === null || value <= 0 ? null : clamp(value, min, max);
   };
 }

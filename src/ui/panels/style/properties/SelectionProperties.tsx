@@ -1,5 +1,5 @@
 import { CountSymbolFields } from "@app/measure/tool-options/CountSymbolFields";
-import type { MarkupRow } from "@app/model/markupRow";
+import { isFixed, type MarkupRow } from "@app/model/markupRow";
 import { riseText } from "@app/model/measuring/quantity-units";
 import { builtInStampStatuses } from "@app/model/stamps";
 import { cloudAllowed, hatchAllowed, type StyleProperty } from "@app/model/tool-registry";
@@ -31,7 +31,7 @@ export function SelectionProperties({ records }: SelectionPropertiesProps) {
       {single?.stampStatus && <StampStatus record={single} status={single.stampStatus} />}
       {single?.measurement && <Measurement record={single} />}
       <SelectionStyle key={first.id} records={records} first={first} />
-      {single?.kind === "count" && single.props?.countSymbol && !isKept(single) && (
+      {single?.kind === "count" && single.props?.countSymbol && !isFixed(single) && (
         <section>
           <h3>Symbol</h3>
           <CountSymbolFields
@@ -46,10 +46,6 @@ export function SelectionProperties({ records }: SelectionPropertiesProps) {
 }
 
 /** Locked, or somebody else's. */
-function isKept({ locked, notMine }: MarkupRow): boolean {
-  return locked || notMine === true;
-}
-
 function StampStatus({ record, status }: { readonly record: MarkupRow; readonly status: string }) {
   const statuses = [...new Set<string>([...builtInStampStatuses, status])];
   return (
@@ -58,7 +54,7 @@ function StampStatus({ record, status }: { readonly record: MarkupRow; readonly 
         label="Stamp status"
         value={status}
         choices={statuses.map((value) => ({ value, label: value }))}
-        disabled={isKept(record)}
+        disabled={isFixed(record)}
         onChange={(stampStatus) =>
           callEngine("Change stamp status", (adapter) => adapter.updateMarkups([record.id], { stampStatus }))
         }

@@ -4,26 +4,20 @@ import {
   textBorderFields,
   textBorderWidth,
 } from "@app/adapter/tools/drawing-tools/styleFields";
-import type { ToolStyle } from "@app/model/saved-tools";
+import { filledTools, hatchedTools, type ToolStyle, toolsWithEnds } from "@app/model/saved-tools";
 import { normaliseHatchAngle, type ToolKind } from "@app/model/tool-registry";
-import type { HatchFieldsProps, HatchSettings } from "../form/fields";
+import type { HatchChoice, HatchFieldsProps } from "../form/fields";
 import type { ShownFields, TextBoxFields } from "../form/StyleForm";
 
 /** Which parts of its style each tool shows. */
 
 type Tools = ReadonlySet<ToolKind>;
 
-const HATCHED: Tools = new Set([
-  ...(["rectangle", "ellipse", "polygon", "cloud", "cloudPlus", "area", "rectArea", "ellipseArea"] as const),
-]);
-const FILLED: Tools = new Set([...HATCHED, "callout", "freeText"]);
-const CLOUDY = FILLED;
 const WITH_TEXT: Tools = new Set(["freeText", "callout"]);
 const WITH_FONT: Tools = new Set([
   ...WITH_TEXT,
   ...(["stamp", "length", "polylength", "area", "perimeter", "rectArea", "ellipseArea"] as const),
 ]);
-const WITH_ENDS: Tools = new Set(["line", "polyline", "length"]);
 const WITHOUT_WIDTH: Tools = new Set(["insertText", "replaceText"]);
 const WITHOUT_LINE_STYLE: Tools = new Set([
   ...WITHOUT_WIDTH,
@@ -38,12 +32,12 @@ export function shownToolFields(tool: ToolKind, style: ToolStyle): ShownFields {
     color: true,
     width: !WITHOUT_WIDTH.has(tool) && hasLine,
     lineStyle: !WITHOUT_LINE_STYLE.has(tool) && hasLine,
-    ends: WITH_ENDS.has(tool),
-    fill: FILLED.has(tool),
+    ends: toolsWithEnds.includes(tool),
+    fill: filledTools.includes(tool),
     opacity: true,
     font: WITH_FONT.has(tool),
     text: WITH_TEXT.has(tool),
-    ...(CLOUDY.has(tool) && {
+    ...(filledTools.includes(tool) && {
       cloud: isCloud ? { kind: "cloud", on: true } : { kind: tool, on: style.cloudBorder === true },
     }),
   };
@@ -64,7 +58,7 @@ export function toolTextBox(tool: ToolKind, style: ToolStyle, onChange: Change):
 }
 
 export function toolHatch(tool: ToolKind, style: ToolStyle, onChange: Change): HatchFieldsProps | undefined {
-  if (!HATCHED.has(tool)) return undefined;
+  if (!hatchedTools.includes(tool)) return undefined;
   const { hatch = "none", hatchSpacing = 6, hatchWidth = 0.75, hatchAngle = 45 } = style;
   return {
     ...{ pattern: hatch, spacing: hatchSpacing, width: hatchWidth, angle: hatchAngle },
@@ -72,7 +66,7 @@ export function toolHatch(tool: ToolKind, style: ToolStyle, onChange: Change): H
   };
 }
 
-export function hatchChange({ pattern, spacing, width, angle }: Partial<HatchSettings>): Partial<ToolStyle> {
+export function hatchChange({ pattern, spacing, width, angle }: Partial<HatchChoice>): Partial<ToolStyle> {
   if (pattern === "none") {
     return { hatch: undefined, hatchSpacing: undefined, hatchWidth: undefined, hatchAngle: undefined };
   }

@@ -60,10 +60,6 @@ export function formatKeyFlag(press: KeyPress, isMac: boolean): TextStyleFlag | 
   return FORMAT_KEYS.get(letter.toLowerCase()) ?? null;
 }
 
-export function isMacPlatform(): boolean {
-  return /mac/i.test(globalThis.navigator?.platform ?? "");
-}
-
 export function isFormatInput(inputType: string): boolean {
   return inputType.startsWith("format");
 }

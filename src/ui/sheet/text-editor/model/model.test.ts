@@ -11,10 +11,10 @@ import {
 } from "./characterStyles";
 import { doubleFinalBreak, formatKeyFlag, mapCaret, normaliseEditorText, undoKey } from "./editorText";
 import { layoutScale, renderCheck, wrapBreakMode } from "./surfaceLayout";
-import { TextEditHistory, type TextState } from "./textEditHistory";
+import { type EditedText, TextEditHistory } from "./textEditHistory";
 import { fontSizeList, type TextLook } from "./textLook";
 
-const state = (text: string): TextState => ({ text, start: text.length, end: text.length });
+const state = (text: string): EditedText => ({ text, start: text.length, end: text.length });
 
 describe("the history of a text", () => {
   function typed(...times: readonly number[]): TextEditHistory {

@@ -1,13 +1,13 @@
 import { canvasFont } from "@quorvel/viewer/painting/canvasFont";
 import { type CharacterStyles, charStylesToRuns } from "./characterStyles";
-import type { TextState } from "./textEditHistory";
+import type { EditedText } from "./textEditHistory";
 
 /** Reading and writing what stands in the element that is typed in. Its text nodes hold the whole text. */
 
 const DEFAULT_SIZE = 12;
 
 /** Without a selection inside the surface, the caret stands at the end. */
-export function selectionState(surface: HTMLElement): TextState {
+export function selectionState(surface: HTMLElement): EditedText {
   const text = surface.textContent;
   const selection = surface.ownerDocument.getSelection();
   const range = selection?.rangeCount ? selection.getRangeAt(0) : null;

@@ -2,7 +2,7 @@ import type { CharacterStyles } from "./characterStyles";
 import type { TextStyleChange } from "./fontChanges";
 
 /** What stands in the editor: offsets count 16-bit units, and the start never follows the end. */
-export interface TextState {
+export interface EditedText {
   readonly text: string;
   readonly start: number;
   readonly end: number;
@@ -17,12 +17,12 @@ export interface StyleSide {
 }
 
 type Step =
-  | { readonly kind: "text"; readonly before: TextState; readonly after: TextState }
+  | { readonly kind: "text"; readonly before: EditedText; readonly after: EditedText }
   | { readonly kind: "style"; readonly before: StyleSide; readonly after: StyleSide };
 
 /** What an undo or redo puts back. */
 export type RestoredStep =
-  { readonly kind: "text"; readonly show: TextState } | { readonly kind: "style"; readonly style: StyleSide };
+  { readonly kind: "text"; readonly show: EditedText } | { readonly kind: "style"; readonly style: StyleSide };
 
 const MERGE_MS = 1000;
 const MAX_STEPS = 100;
@@ -44,7 +44,7 @@ export class TextEditHistory {
     return this.#undone.length > 0;
   }
 
-  record(before: TextState, after: TextState, time: number): void {
+  record(before: EditedText, after: EditedText, time: number): void {
     if (before.text === after.text) return;
     this.#undone = [];
     const last = this.#done.at(-1);

@@ -1,5 +1,6 @@
 import "./textEditor.css";
 import { selectMarkups } from "@app/commands/markup-and-view";
+import { isMacPlatform } from "@app/model/shortcuts";
 import { currentAdapter } from "@app/state/engine-access";
 import { endTextEdit, setLiveTextBox, useShapeEdit } from "@app/state/textEditing";
 import { useStore } from "@app/state/useStore";
@@ -20,7 +21,7 @@ import {
 } from "react";
 import { createPortal } from "react-dom";
 import { calloutBoxWhileTyping, roomWhileTyping, typingLayout } from "../model/boxWhileTyping";
-import { formatKeyFlag, isFormatInput, isMacPlatform, undoKey } from "../model/editorText";
+import { formatKeyFlag, isFormatInput, undoKey } from "../model/editorText";
 import { toggleFontFlag } from "../model/fontChanges";
 import { type EditorGeometry, editorGeometry, isSameGeometry } from "../model/screenPlaces";
 import { cssFamily, selectText } from "../model/surfaceContent";

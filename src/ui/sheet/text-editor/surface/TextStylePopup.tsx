@@ -17,7 +17,7 @@ import {
 } from "../model/screenPlaces";
 import { cssFamily } from "../model/surfaceContent";
 import { fontFamilyList, fontLook, fontSizeList, fontSizeText, isSameSize, type TextLook } from "../model/textLook";
-import { type PopupPlace, placePopup } from "./placePopup";
+import { type PopupPlace, placeTextPopup } from "./placePopup";
 import type { TextSession } from "./textSession";
 
 interface TextStylePopupProps {
@@ -221,7 +221,7 @@ function usePopupPlace(
         return;
       }
       const leader = leaderSegments(id);
-      const found = placePopup({
+      const found = placeTextPopup({
         area,
         frame: box,
         size,

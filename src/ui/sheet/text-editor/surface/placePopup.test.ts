@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { placePopup } from "./placePopup";
+import { placeTextPopup } from "./placePopup";
 
 const around = {
   area: { x: 0, y: 0, width: 800, height: 600 },
@@ -9,11 +9,11 @@ const around = {
 };
 
 test("a popup stands below its frame, and elsewhere where something is in the way", () => {
-  expect(placePopup(around)).toMatchObject({ side: "below", x: 100, y: 160, covers: false });
+  expect(placeTextPopup(around)).toMatchObject({ side: "below", x: 100, y: 160, covers: false });
   const wall = { x: 0, y: 155, width: 800, height: 60 };
-  expect(placePopup({ ...around, others: [wall] })).toMatchObject({ side: "above", y: 50 });
+  expect(placeTextPopup({ ...around, others: [wall] })).toMatchObject({ side: "above", y: 50 });
   const leader = [{ start: { x: 200, y: 150 }, end: { x: 200, y: 400 } }];
-  const besideLeader = placePopup({ ...around, own: leader });
+  const besideLeader = placeTextPopup({ ...around, own: leader });
   expect([besideLeader.covers, besideLeader.x > 200 || besideLeader.x + 300 < 200 || besideLeader.y < 150]).toEqual([
     false,
     true,
@@ -22,15 +22,15 @@ test("a popup stands below its frame, and elsewhere where something is in the wa
 
 test("it keeps its side while that is free, and keeps off what is drawn where it can", () => {
   const keep = { side: "above", shift: 0 } as const;
-  expect(placePopup({ ...around, keep }).side).toBe("above");
-  expect(placePopup({ ...around, keep, frame: { ...around.frame, y: 20 } }).side).toBe("below");
-  expect(placePopup({ ...around, ink: ({ y }) => y > 100 }).side).toBe("above");
-  expect(placePopup({ ...around, ink: () => true }).side).toBe("below");
+  expect(placeTextPopup({ ...around, keep }).side).toBe("above");
+  expect(placeTextPopup({ ...around, keep, frame: { ...around.frame, y: 20 } }).side).toBe("below");
+  expect(placeTextPopup({ ...around, ink: ({ y }) => y > 100 }).side).toBe("above");
+  expect(placeTextPopup({ ...around, ink: () => true }).side).toBe("below");
 });
 
 test("without a free place it covers least", () => {
   const small = { ...around.area, width: 320, height: 110 };
-  const place = placePopup({ ...around, area: small, frame: { x: 0, y: 0, width: 320, height: 110 } });
+  const place = placeTextPopup({ ...around, area: small, frame: { x: 0, y: 0, width: 320, height: 110 } });
   expect(place.covers).toBe(true);
   expect([place.x >= 8, place.y >= 8]).toEqual([true, true]);
 });

@@ -38,7 +38,7 @@ const SHIFT_STEP = 32;
 const MAX_SHIFTS = 16;
 
 /** Puts a popup beside its frame, over as little as possible of what else is to be seen. */
-export function placePopup(around: PopupSurroundings): PopupPlace {
+export function placeTextPopup(around: PopupSurroundings): PopupPlace {
   const { keep, others, own, ownWidth, ink } = around;
   const taken = [...others, ...own.slice(0, MAX_SEGMENTS).map((segment) => segmentBox(segment, ownWidth))];
   const isFree = (place: ClientRect) => !taken.some((rect) => overlap(place, rect) > 0);

@@ -20,7 +20,7 @@ import {
 import { doubleFinalBreak, mapCaret, normaliseEditorText, remarkWrap } from "../model/editorText";
 import { onTextStyleChange, type TextStyleChange, undoStyleChange } from "../model/fontChanges";
 import { renderRuns, selectionState, selectText } from "../model/surfaceContent";
-import { type StyleSide, TextEditHistory, type TextState } from "../model/textEditHistory";
+import { type EditedText, type StyleSide, TextEditHistory } from "../model/textEditHistory";
 import { changedAspects, fontLook, type TextLook } from "../model/textLook";
 import { boxPatch, textPatch } from "./finishedText";
 
@@ -49,9 +49,9 @@ export class TextSession {
   #surface: HTMLElement | null = null;
   /** Null while no character differs from the markup's font. */
   #styles: CharacterStyles | null;
-  #last: TextState;
+  #last: EditedText;
   /** What stood there before the change that is being made. */
-  #pending: TextState | null = null;
+  #pending: EditedText | null = null;
   #isComposing = false;
   #isOver = false;
   #storing: ReturnType<typeof setTimeout> | undefined;
@@ -186,7 +186,7 @@ export class TextSession {
     renderRuns(this.#surface!, text, this.#styles ?? [], font.size || undefined);
   }
 
-  #read(): TextState {
+  #read(): EditedText {
     const state = this.#surface ? selectionState(this.#surface) : this.#last;
     return this.#styles ? { ...state, styles: this.#styles } : state;
   }

@@ -1,6 +1,6 @@
 import type { Rect } from "@quorvel/core/geometry";
 import type { LabelBox } from "./labelBoxes";
-import type { ObstacleIndex } from "./surroundings";
+import type { ObstacleIndex } from "./obstacleIndex";
 import type { PlacedLabel } from "./types";
 
 /** Above this many labels, which is more than any page has, the cache starts anew. */

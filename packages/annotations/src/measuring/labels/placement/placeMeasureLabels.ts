@@ -1,10 +1,11 @@
 import { type Rect, rectArea } from "@quorvel/core/geometry";
 import { PlacementHash } from "../placementGrid";
 import { type CachedLabel, LABEL_CACHE_LIMIT } from "./cache";
+import type { LabelPlacementOptions } from "./options";
 import { collapsedLabel, placeFreeLabel, placeInCrowd, placeMovedLabel } from "./placeLabel";
 import { isMoved, type PlacementView, type PreparedLabel, placementView, prepareLabel } from "./prepare";
 import { Surroundings } from "./surroundings";
-import type { LabelPlacementOptions, LabelRequest, PlacedLabel } from "./types";
+import type { LabelRequest, PlacedLabel } from "./types";
 
 /** The side of the cells that hold placed labels, in font sizes: a little more than most labels are wide. */
 const CELL_SHARE = 8;

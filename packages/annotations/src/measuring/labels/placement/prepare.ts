@@ -19,9 +19,10 @@ import {
   labelCandidates,
   regionCandidates,
 } from "./candidates";
+import type { LabelPlacementOptions } from "./options";
 import { regionFontSize, regionLabelPoint } from "./regions";
 import { labelFontUnits, labelGapUnits, pixelUnits } from "./sizes";
-import type { LabelPlacementOptions, LabelRequest } from "./types";
+import type { LabelRequest } from "./types";
 
 /** A label with everything about it that doesn't depend on its neighbours. */
 export interface PreparedLabel {

@@ -1,6 +1,5 @@
-import type { Colour, PageRotation, Point, Rect } from "@quorvel/core/geometry";
+import type { Colour, Point, Rect } from "@quorvel/core/geometry";
 import type { CaptionAnchoring, LabelGeometry } from "../captions";
-import type { LabelPlacementCache } from "./cache";
 
 /** What a person said about the place of a label: nothing, an anchoring or a shift. */
 export interface MovedPlace {
@@ -75,17 +74,4 @@ export interface LabelSizeOptions {
   readonly minRegionShare?: number;
   readonly maxFontUnits?: number;
   readonly gapPixels?: number;
-}
-
-export interface LabelPlacementOptions extends LabelSizeOptions {
-  /** How the page is shown: its own rotation plus the viewer's. */
-  readonly viewRotation?: PageRotation;
-  readonly obstacles?: readonly Rect[];
-  /** The boxes of other markups: see `labelObstacleBoxes`. */
-  readonly markups?: readonly Rect[];
-  readonly lineWork?: readonly LineWorkItem[];
-  readonly bounds?: Rect | null;
-  /** Tests every label against everything, without the cache: slow, to judge the quick way by. */
-  readonly exhaustive?: boolean;
-  readonly cache?: LabelPlacementCache | null;
 }

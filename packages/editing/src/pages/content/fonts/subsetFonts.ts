@@ -16,8 +16,8 @@ import {
   forEachDictionary,
   MAX_CONTENT_OPS,
   pageContentStreams,
-  stringBytes,
   stringTokens,
+  tokenBytes,
 } from "../streams";
 import { MAX_FONT_BYTES, subsetTrueType } from "./trueTypeFiles";
 
@@ -222,7 +222,7 @@ class FontUsage {
     const codes = this.#codes.get(font) ?? new Set();
     this.#codes.set(font, codes);
     for (const token of stringTokens(operand)) {
-      const bytes = stringBytes(token);
+      const bytes = tokenBytes(token);
       for (let at = 0; at < bytes.length; at += 2) codes.add(256 * bytes[at] + (bytes[at + 1] ?? 0));
     }
   }

@@ -1,7 +1,7 @@
 import { inflate, undoPredictor } from "@quorvel/pdf/objects/stream-decoding";
 
 /** The most that a picture may decode to, in bytes. */
-export const MAX_DECODED_BYTES = 128 * 1024 * 1024;
+export const MAX_PICTURE_BYTES = 128 * 1024 * 1024;
 
 const HIGHEST_PNG_FILTER = 4;
 
@@ -37,7 +37,7 @@ export function unpackRows(
   bytesPerPixel: number,
   rows: number,
 ): Uint8Array | UnpackFailure {
-  const data = inflateCapped(bytes, Math.min(MAX_DECODED_BYTES, (rowBytes + 1) * rows + 16));
+  const data = inflateCapped(bytes, Math.min(MAX_PICTURE_BYTES, (rowBytes + 1) * rows + 16));
   if (!data) return "stream not readable or larger than declared";
   if (predictor <= 1) {
     const length = rowBytes * rows;

@@ -9,6 +9,7 @@ export {
   streamParts,
 } from "./contentParts";
 export { applyCuts, type Cut } from "./cuts";
+export { type FontAdvance, fontAdvance } from "./fontAdvances";
 export {
   type ContentEdit,
   keepEntries,

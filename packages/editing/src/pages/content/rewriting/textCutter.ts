@@ -1,6 +1,6 @@
 import { PDFDict, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
 import { arrayEntry } from "../../frame";
-import { type RawContentOp, stringBytes, stringTokens } from "../streams";
+import { type RawContentOp, stringTokens, tokenBytes } from "../streams";
 import { resourceOf } from "./contentParts";
 import type { Cut } from "./cuts";
 import { type FontAdvance, fontAdvance } from "./fontAdvances";
@@ -68,7 +68,7 @@ export class TextCutter {
     const { font, size, characterSpacing, wordSpacing } = this.#state;
     let movement = operand.startsWith("[") ? adjustments(operand) : 0;
     for (const token of stringTokens(operand)) {
-      const advance = font?.(stringBytes(token));
+      const advance = font?.(tokenBytes(token));
       if (!advance) return null;
       movement -= advance.width;
       const spacing = advance.characters * characterSpacing + advance.spaces * wordSpacing;

@@ -9,8 +9,8 @@ import {
   forEachDictionary,
   lexContentOps,
   pageContentStreams,
-  stringBytes,
   stringTokens,
+  tokenBytes,
 } from ".";
 
 /** Each operation as its operands and its operator, separated by "|". */
@@ -43,7 +43,7 @@ test("many broken inline images take no longer than one", () => {
 
 test("strings are told by their bytes", () => {
   expect(stringTokens("[(a) 120 (b(c)) <41>]")).toEqual(["(a)", "(b(c))", "<41>"]);
-  const text = (token: string) => contentText(stringBytes(token));
+  const text = (token: string) => contentText(tokenBytes(token));
   expect(["(a\\)b)", "(\\101\\7)", "(a\\\r\nb\\", "<4 1 4>"].map(text)).toEqual(["a)b", "A\x07", "ab", "A@"]);
 });
 

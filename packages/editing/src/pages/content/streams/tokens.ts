@@ -53,7 +53,7 @@ export function stringTokens(operand: string): string[] {
 }
 
 /** What a string token stands for. */
-export function stringBytes(token: string): Uint8Array {
+export function tokenBytes(token: string): Uint8Array {
   const lexer = new Lexer(contentBytes(token), 0);
   return (token.startsWith("<") ? lexer.hex() : lexer.literal()).bytes;
 }

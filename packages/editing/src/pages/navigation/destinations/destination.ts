@@ -101,7 +101,7 @@ export function destinationList(document: PDFDocument, destination: Destination)
 }
 
 /** What follows the page in a destination's list, as far as it can stand in another file. */
-export function viewOf(list: PDFArray): PDFObject[] {
+export function storedView(list: PDFArray): PDFObject[] {
   const count = Math.min(list.size() - 1, MAX_VIEW_ELEMENTS);
   return Array.from({ length: Math.max(count, 0) }, (_, index) => {
     const element = list.lookup(index + 1);

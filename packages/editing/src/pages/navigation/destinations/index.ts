@@ -5,7 +5,7 @@ export {
   destinationName,
   listWithView,
   resolveDest,
-  viewOf,
+  storedView,
 } from "./destination";
 export { DestinationNames, NAME_LIMITS, type NameList } from "./destinationNames";
 export {

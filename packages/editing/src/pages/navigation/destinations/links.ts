@@ -10,7 +10,7 @@ import {
   PDFRef,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { arrayEntry, dictEntry, dictsEntry, entryOf, nameEntry, textOf } from "../../frame";
-import { DestinationLookup, destinationName, listWithView, viewOf } from "./destination";
+import { DestinationLookup, destinationName, listWithView, storedView } from "./destination";
 import { DestinationNames } from "./destinationNames";
 
 /** A destination of another file: that file's page, counted from 0, and its view. */
@@ -96,7 +96,7 @@ export function namedDestinationsOf(document: PDFDocument): Map<string, NamedDes
   for (const { name, value } of [...lookup.names.names.current(), ...lookup.names.strings.current().reverse()]) {
     const list = numberedList(lookup, document.context.lookup(value));
     const page = list?.get(0);
-    if (list && page instanceof PDFNumber) destinations.set(name, { page: page.asNumber(), view: viewOf(list) });
+    if (list && page instanceof PDFNumber) destinations.set(name, { page: page.asNumber(), view: storedView(list) });
   }
   return destinations;
 }
@@ -186,7 +186,7 @@ class LinkRemapper {
     const name = destinationName(target);
     if (name) return this.context.named(name.name);
     const page = target instanceof PDFArray && target.size() > 0 ? target.lookup(0) : undefined;
-    return page instanceof PDFNumber ? { page: page.asNumber(), view: viewOf(target as PDFArray) } : undefined;
+    return page instanceof PDFNumber ? { page: page.asNumber(), view: storedView(target as PDFArray) } : undefined;
   }
 }
 

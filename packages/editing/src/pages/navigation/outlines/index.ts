@@ -20,5 +20,5 @@ export {
   type OutlinePlace,
   type RemotePlace,
 } from "./outlineItem";
-export { OUTLINE_LIMITS, type Outline, type OutlineOptions, readOutline, readOutlineFrom } from "./reading";
+export { OUTLINE_LIMITS, type OutlineReading, type ReadOutline, readOutline, readOutlineFrom } from "./reading";
 export { appendOutline, type OutlineWritingOptions, writeOutline, writeOutlineTo } from "./writing";

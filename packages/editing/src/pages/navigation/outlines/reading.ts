@@ -27,13 +27,13 @@ import {
 } from "../destinations";
 import { type KeptAction, type NameUsed, newOutlineId, type OutlineItem, type RemotePlace } from "./outlineItem";
 
-export interface Outline {
+export interface ReadOutline {
   readonly items: readonly OutlineItem[];
   /** False when the limits stopped the reading: to write these items back would delete the others. */
   readonly isWhole: boolean;
 }
 
-export interface OutlineOptions {
+export interface OutlineReading {
   /** How many bookmarks are read, and how many levels below the top one. */
   readonly items?: number;
   readonly depth?: number;
@@ -55,11 +55,11 @@ const MAX_KEPT_ELEMENTS = 8;
 
 const [ITALIC, BOLD] = [1, 2];
 
-export async function readOutline(bytes: Uint8Array): Promise<Outline> {
+export async function readOutline(bytes: Uint8Array): Promise<ReadOutline> {
   return readOutlineFrom(await loadPdf(bytes));
 }
 
-export function readOutlineFrom(document: PDFDocument, options: OutlineOptions = {}): Outline {
+export function readOutlineFrom(document: PDFDocument, options: OutlineReading = {}): ReadOutline {
   const root = dictEntry(document.catalog, "Outlines");
   const reader = new OutlineReader(document, options);
   const items = root ? reader.readBelow(root, 0) : [];
@@ -74,7 +74,7 @@ class OutlineReader {
 
   constructor(
     document: PDFDocument,
-    private readonly options: OutlineOptions,
+    private readonly options: OutlineReading,
   ) {
     this.#left = options.items ?? MAX_ITEMS;
     this.#lookup = new DestinationLookup(document);

@@ -12,7 +12,7 @@ import { colourFromPdf, inflateRect } from "@quorvel/core/geometry";
 import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
 import type { PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import type { StandardFont } from "../pageDrawing";
-import type { FieldText } from "./fieldLooks";
+import type { FieldLines } from "./fieldLooks";
 
 /** Draws the texts of fields whose letters the standard fonts don't have, with fonts that come into the file. */
 export class EmbeddedTexts {
@@ -25,14 +25,14 @@ export class EmbeddedTexts {
 
   static async for(
     document: PDFDocument,
-    texts: readonly FieldText[],
+    texts: readonly FieldLines[],
     loadFont: FontFileLoader | null,
   ): Promise<EmbeddedTexts> {
     return new EmbeddedTexts(document, await AppearanceFonts.for(texts.map(markupOf), loadFont));
   }
 
   /** A form that shows the text in its place on the page; null when no font has all of its letters. */
-  async draw(text: FieldText, standard: StandardFont): Promise<PDFRef | null> {
+  async draw(text: FieldLines, standard: StandardFont): Promise<PDFRef | null> {
     const { fonts, document } = this;
     const item = itemOf(text);
     const fallbacks = fonts?.fallbacksFor(item.font) ?? [];
@@ -66,7 +66,7 @@ export class EmbeddedTexts {
   }
 }
 
-function itemOf({ lines, rect, size, align, colour }: FieldText): TextItem {
+function itemOf({ lines, rect, size, align, colour }: FieldLines): TextItem {
   return {
     kind: "text",
     text: lines.join("\n"),
@@ -79,7 +79,7 @@ function itemOf({ lines, rect, size, align, colour }: FieldText): TextItem {
   };
 }
 
-function markupOf(text: FieldText) {
+function markupOf(text: FieldLines) {
   const markup = createAnnotation("square", { page: 0, box: text.rect, rotation: 0 });
   return { ...markup, displayItems: [itemOf(text)] };
 }

@@ -7,7 +7,7 @@ import type { StandardFont } from "../pageDrawing";
 import { placedNumbers } from "./placement";
 
 /** A text in a field, which may need more letters than the standard fonts have. */
-export interface FieldText {
+export interface FieldLines {
   /** More than one only where the field takes several. */
   readonly lines: readonly string[];
   readonly rect: Rect;
@@ -20,7 +20,7 @@ export interface FieldText {
 export interface FieldLook {
   /** The operators of the background and the border. */
   readonly box: string;
-  readonly text: FieldText | null;
+  readonly text: FieldLines | null;
   readonly mark: FieldMark | null;
 }
 
@@ -54,7 +54,7 @@ export function fieldType(widget: PDFDict): string | null {
 }
 
 /** Null when there is nothing to draw. */
-export function fieldLook(widget: PDFDict, rect: Rect): FieldLook | null {
+export function flatFieldLook(widget: PDFDict, rect: Rect): FieldLook | null {
   if (!(rectWidth(rect) > 0 && rectHeight(rect) > 0)) return null;
   const type = fieldType(widget);
   const look = { box: boxOperators(widget, rect), text: null, mark: null };
@@ -126,14 +126,14 @@ function coloursOf(looks: PDFDict, key: string): readonly number[] | null {
   return isColour ? numbers : null;
 }
 
-function valueText(widget: PDFDict, rect: Rect): FieldText | null {
+function valueText(widget: PDFDict, rect: Rect): FieldLines | null {
   const flags = flagsOf(widget);
   const isText = fieldType(widget) === "Tx";
   const text = isText ? (textOf(firstOf(inheritedEntry(widget, "V"))) ?? "") : chosenText(widget);
   if (!text.trim() || (isText && (flags & PASSWORD) !== 0)) return null;
   const { size, colour } = defaultAppearance(widget);
   const align = { 1: "centre", 2: "right" }[numberOf(inheritedEntry(widget, "Q")) ?? 0] ?? "left";
-  const common = { rect, colour, align: align as FieldText["align"] };
+  const common = { rect, colour, align: align as FieldLines["align"] };
   const cut = text.slice(0, MAX_TEXT_CHARACTERS);
   if (isText && (flags & MULTILINE) !== 0) return { ...common, ...fittedLines(cut, rect, size) };
   return { ...common, lines: [cut.replace(/[\r\n\t]+/g, " ")], size: size ?? fittingSize(rect) };
@@ -169,7 +169,7 @@ function fittedLines(
   return { lines: wrapped(size), size };
 }
 
-function captionText(widget: PDFDict, rect: Rect): FieldText | null {
+function captionText(widget: PDFDict, rect: Rect): FieldLines | null {
   const looks = dictEntry(widget, "MK");
   const caption = (looks && textEntry(looks, "CA"))?.replace(/[\r\n\t]+/g, " ").slice(0, MAX_CAPTION_CHARACTERS);
   if (!caption?.trim()) return null;
@@ -189,7 +189,11 @@ function markOf(widget: PDFDict, rect: Rect): FieldMark | null {
 }
 
 /** Draws a text with a standard font, which has to have its letters. */
-export function textContent({ lines, rect, size, align, colour }: FieldText, font: StandardFont, name: string): string {
+export function textContent(
+  { lines, rect, size, align, colour }: FieldLines,
+  font: StandardFont,
+  name: string,
+): string {
   const width = rectWidth(rect);
   const widest = Math.max(...lines.map((line) => font.width(line, size)));
   // A caption that is too wide for its button gets smaller.

@@ -31,7 +31,7 @@ import { pruneEmptyFields } from "../../sequence/apply-plan";
 import { pageInfoOf } from "../../sequence/pageGeometry";
 import { drawOver, PageResources, StandardFont } from "../pageDrawing";
 import { EmbeddedTexts } from "./embeddedTexts";
-import { type FieldLook, type FieldText, fieldLook, fieldType, markContent, textContent } from "./fieldLooks";
+import { type FieldLines, type FieldLook, fieldType, flatFieldLook, markContent, textContent } from "./fieldLooks";
 import { noRotateMatrix, placedNumbers, placementMatrix } from "./placement";
 
 export interface FlattenOptions {
@@ -161,7 +161,7 @@ function fateOf(document: PDFDocument, entry: PDFObject, pageRotation: number, o
   }
   // Readers draw most markups without an appearance in their own way, so they would be lost. Replies go with their markup.
   if (!isField) return isDrawn && !annotation.has(PDFName.of("IRT")) ? "left" : "dropped";
-  const look = isSeen && rect ? fieldLook(annotation, rect) : null;
+  const look = isSeen && rect ? flatFieldLook(annotation, rect) : null;
   return look ? { look } : "dropped";
 }
 
@@ -247,7 +247,7 @@ class FieldPainter {
   }
 }
 
-function isStandardText({ lines }: FieldText, font: StandardFont): boolean {
+function isStandardText({ lines }: FieldLines, font: StandardFont): boolean {
   return lines.every((line) => [...line].every((letter) => font.has(letter)));
 }
 

@@ -3,7 +3,7 @@ import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { collectGarbage, loadPdf, loadPdfToChange, PagesError, savePdf } from "../../frame";
 import { pageInfoOf } from "../../sequence/pageGeometry";
 import { embedPicture, PageResources, StandardFont, uprightPage } from "../pageDrawing";
-import { type StampNames, type StampTools, stampDrawing, stampStream } from "./stampContent";
+import { pageStampDrawing, type StampNames, type StampTools, stampStream } from "./stampContent";
 import { checkedPicture } from "./stampPicture";
 import { normalLook, STAMP_KINDS, type StampKind, type StampSpec } from "./stampSpec";
 import { resourcePrefix, StampStreams } from "./stampStreams";
@@ -60,7 +60,7 @@ export async function addStamps(
       state: resources.add("ExtGState", `${prefix}G`, state),
       picture: tools.picture ? resources.add("XObject", `${prefix}I`, tools.picture.ref) : "",
     };
-    const drawing = stampDrawing(spec, tools, names, upright, { page: number, count: pages.length, date }, index);
+    const drawing = pageStampDrawing(spec, tools, names, upright, { page: number, count: pages.length, date }, index);
     if (!drawing) continue;
     const isBehind = spec.kind === "Watermark" && spec.behind === true;
     streams.add(node, spec.kind, stampStream(spec, names, upright, drawing), isBehind);

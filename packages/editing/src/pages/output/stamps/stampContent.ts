@@ -33,7 +33,7 @@ const TOP_ROOM = 0.8;
 const BOTTOM_ROOM = 0.25;
 
 /** The drawing on one page, `index` being its place among the chosen ones; empty when there is nothing to draw. */
-export function stampDrawing(
+export function pageStampDrawing(
   spec: StampSpec,
   tools: StampTools,
   names: StampNames,

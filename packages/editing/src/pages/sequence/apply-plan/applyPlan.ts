@@ -31,7 +31,7 @@ import {
   remapPageLinks,
   removeDeadLinks,
   retargetRemoteLinks,
-  viewOf,
+  storedView,
 } from "../../navigation/destinations";
 import { appendOutline, bringOutline } from "../../navigation/outlines";
 import { readLabelRanges, remapLabelRanges, writeLabelRanges } from "../pageLabels";
@@ -197,7 +197,7 @@ function joinLinks(
 function remotePlace(destination: PDFObject | undefined): NamedDestination | null {
   if (!destination) return { page: 0, view: [] };
   const page = destination instanceof PDFArray && destination.size() > 0 ? destination.lookup(0) : undefined;
-  return page instanceof PDFNumber ? { page: page.asNumber(), view: viewOf(destination as PDFArray) } : null;
+  return page instanceof PDFNumber ? { page: page.asNumber(), view: storedView(destination as PDFArray) } : null;
 }
 
 /** What people have put on a replaced page lies on the one that carries on in its place. */

@@ -30,16 +30,16 @@ const SCREEN: PrintingCondition = {
 
 /** In place of whatever the document was meant for. */
 export function writeScreenIntent(document: PDFDocument): void {
-  writeIntent(document, "GTS_PDFA1", SCREEN, addProfile(document, srgbProfile(), 3));
+  writeIntent(document, "GTS_PDFA1", SCREEN, embedProfile(document, srgbProfile(), 3));
 }
 
 /** In place of whatever the document was meant for; without a profile only the name of the condition is told. */
 export function writePressIntent(document: PDFDocument, profile: Uint8Array | null): void {
-  writeIntent(document, "GTS_PDFX", PDFX_INTENT, profile && addProfile(document, profile, 4));
+  writeIntent(document, "GTS_PDFX", PDFX_INTENT, profile && embedProfile(document, profile, 4));
 }
 
 /** `colours` is how many components the profile's colours have. */
-export function addProfile({ context }: PDFDocument, profile: Uint8Array, colours: number): PDFRef {
+export function embedProfile({ context }: PDFDocument, profile: Uint8Array, colours: number): PDFRef {
   return context.register(context.flateStream(profile, { N: colours }));
 }
 

@@ -3,7 +3,7 @@ import { type Rect, rectIntersection, rectsEqual } from "@quorvel/core/geometry"
 import { PDFDict, type PDFDocument, PDFName, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { pageParts, streamParts } from "../../content/rewriting";
 import { arrayEntry, dictEntry, nameEntry, severReferences } from "../../frame";
-import { addProfile, srgbProfile } from "../colour-profiles";
+import { embedProfile, srgbProfile } from "../colour-profiles";
 import { holds, inheritedBox, ownBox } from "../pageBoxes";
 import type { Fixes } from "./fixes";
 
@@ -54,7 +54,7 @@ function setBox(page: PDFDict, name: string, { x1, y1, x2, y2 }: Rect): void {
 
 /** Says that red, green and blue are meant as a screen shows them. */
 export function tagScreenColours(document: PDFDocument): void {
-  const space = document.context.obj(["ICCBased", addProfile(document, srgbProfile(), 3)]);
+  const space = document.context.obj(["ICCBased", embedProfile(document, srgbProfile(), 3)]);
   const tagged = document.context.register(space);
   const parts = [...pageParts(document), ...streamParts(document)];
   for (const resources of new Set(parts.map((part) => part.resources))) {

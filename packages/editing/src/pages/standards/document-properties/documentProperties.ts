@@ -8,7 +8,7 @@ import {
   type PDFPage,
   PDFRef,
   PDFStream,
-  loadPdf as readPdf,
+  loadPdfAsIs as readPdf,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
 import { type FontListEntry, listFonts } from "../../content/fonts/listFonts";
@@ -237,7 +237,7 @@ function setText(info: PDFDict, key: string, text: string): void {
   else info.delete(PDFName.of(key));
 }
 
-function setDisplaysTitle({ catalog, context }: PDFDocument, displays: boolean): void {
+export function setDisplaysTitle({ catalog, context }: PDFDocument, displays: boolean): void {
   const key = PDFName.of("DisplayDocTitle");
   const preferences = dictEntry(catalog, "ViewerPreferences");
   if (!displays) preferences?.delete(key);

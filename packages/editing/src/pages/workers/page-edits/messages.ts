@@ -1,5 +1,8 @@
 import type { DocumentFacts } from "../../files/document-facts";
 import type { MediaClip, SoundClip } from "../../files/mediaClips";
+import type { PlanOptions, PlanReport } from "../../sequence/apply-plan";
+import type { LabelRange } from "../../sequence/labelTexts";
+import type { CropSpec } from "../../sequence/pageGeometry";
 import type { PagePlan } from "../../sequence/pagePlan";
 
 /** A change to the pages of a drawing. Pages are counted from 0. */
@@ -10,7 +13,16 @@ export type PageEditJob = {
   | { readonly kind: "name" }
   /** `by` is in degrees, clockwise, a multiple of 90. */
   | { readonly kind: "rotate"; readonly pages: readonly number[]; readonly by: number }
-  | { readonly kind: "plan"; readonly plan: PagePlan; readonly facts?: boolean }
+  | { readonly kind: "crop"; readonly pages: readonly number[]; readonly crop: CropSpec }
+  | { readonly kind: "labels"; readonly ranges: readonly LabelRange[] }
+  | {
+      readonly kind: "plan";
+      readonly plan: PagePlan;
+      /** The files that the plan takes pages from. */
+      readonly sources?: readonly Uint8Array[];
+      readonly options?: PlanOptions;
+      readonly facts?: boolean;
+    }
 );
 
 /** What can be read of a drawing, by the name of the read. */
@@ -38,7 +50,7 @@ export type PageEditsReply = { readonly id: number } & (
   | { readonly kind: "read"; readonly value: PageReads[PageRead] }
   | { readonly kind: "read-error"; readonly error: string }
   /** `clean` tells that no annotation waits for its id any more. `same`: these are the bytes that were sent. */
-  | { readonly kind: "bytes"; readonly bytes: Uint8Array; readonly clean: boolean }
+  | { readonly kind: "bytes"; readonly bytes: Uint8Array; readonly clean: boolean; readonly links?: PlanReport }
   | { readonly kind: "bytes"; readonly same: true; readonly clean: boolean }
   /** Follows right after "bytes". */
   | { readonly kind: "facts"; readonly facts: DocumentFacts | null }

@@ -1,8 +1,9 @@
 import { idStampsFor, stampAnnotationIds } from "@quorvel/annotations/pdf/reading";
 import { readDocumentFacts } from "../../files/document-facts";
 import { readMediaClips, readSoundClips } from "../../files/mediaClips";
-import { applyPlan } from "../../sequence/apply-plan";
-import { rotatePages } from "../../sequence/pageGeometry";
+import { applyPlan, type PlanReport } from "../../sequence/apply-plan";
+import { cropPages, rotatePages } from "../../sequence/pageGeometry";
+import { writeLabels } from "../../sequence/pageLabels";
 import type { PageEditJob, PageEditsReply, PageEditsRequest, PageRead, PageReads } from "./messages";
 
 export interface PageEditResult {
@@ -10,14 +11,28 @@ export interface PageEditResult {
   readonly bytes: Uint8Array;
   /** Whether no annotation waits for its id any more. */
   readonly clean: boolean;
+  /** Of a plan: what became of names and bookmarks. */
+  readonly links?: PlanReport;
 }
 
 export async function applyPageEditJob(bytes: Uint8Array, job: PageEditJob): Promise<PageEditResult> {
   const named = (job.name && (await stampAnnotationIds(bytes))) || bytes;
   const clean = job.name === true && idStampsFor(named)?.size === 0;
-  if (job.kind === "name") return { bytes: named, clean };
-  if (job.kind === "rotate") return { bytes: await rotatePages(named, job.pages, job.by), clean };
-  return { bytes: (await applyPlan(named, job.plan)).bytes, clean };
+  switch (job.kind) {
+    case "name":
+      return { bytes: named, clean };
+    case "rotate":
+      return { bytes: await rotatePages(named, job.pages, job.by), clean };
+    case "crop":
+      return { bytes: await cropPages(named, job.pages, job.crop), clean };
+    case "labels":
+      return { bytes: await writeLabels(named, job.ranges), clean };
+    default: {
+      const { plan, sources, options } = job;
+      const { bytes: edited, links } = await applyPlan(named, plan, sources, options);
+      return { bytes: edited, clean: clean && !sources?.length, links };
+    }
+  }
 }
 
 const READERS: { readonly [Read in PageRead]: (bytes: Uint8Array) => Promise<PageReads[Read]> } = {
@@ -48,8 +63,9 @@ export async function handlePageEditsRequest(
       reply({ id, kind: "read", value: await readPages(bytes, request.read) });
       return;
     }
-    const { bytes: edited, clean } = await applyPageEditJob(bytes, request.job);
-    reply(edited === bytes ? { id, kind: "bytes", same: true, clean } : { id, kind: "bytes", bytes: edited, clean });
+    const { bytes: edited, clean, links } = await applyPageEditJob(bytes, request.job);
+    const file = edited === bytes ? ({ same: true } as const) : { bytes: edited, ...(links && { links }) };
+    reply({ id, kind: "bytes", clean, ...file });
     reply({ id, kind: "facts", facts: await factsAfter(request.job, edited) });
   } catch (error) {
     const message = error instanceof Error ? error.message : String(error);

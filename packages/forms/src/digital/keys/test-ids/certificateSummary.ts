@@ -1,4 +1,4 @@
-import { displayName, formatName } from "../../certificates/names";
+import { formatName, holderName } from "../../certificates/names";
 import { isSelfIssued } from "../../certificates/purposes";
 import type { ParsedCertificate } from "../../certificates/types";
 import { isTestCertificate } from "./isTestCertificate";
@@ -19,7 +19,7 @@ export function summariseCertificate(certificate: ParsedCertificate): Certificat
   const { subject, issuer, notAfter } = certificate;
   return {
     subject: formatName(subject),
-    name: displayName(subject),
+    name: holderName(subject),
     issuer: formatName(issuer),
     notAfter,
     selfSigned: isSelfIssued(certificate),

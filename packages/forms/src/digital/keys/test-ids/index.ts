@@ -1,4 +1,4 @@
-import { displayName } from "../../certificates/names";
+import { holderName } from "../../certificates/names";
 import { type CertificateSummary, summariseCertificate } from "./certificateSummary";
 import { makeTestCertificate } from "./makeTestCertificate";
 import { writePkcs12 } from "./writePkcs12";
@@ -14,7 +14,7 @@ export async function makeTestId(
   password: string,
 ): Promise<{ readonly p12: Uint8Array; readonly info: CertificateSummary }> {
   const { certificate, privateKey } = await makeTestCertificate({ name });
-  const friendlyName = displayName(certificate.subject);
+  const friendlyName = holderName(certificate.subject);
   const p12 = await writePkcs12({ privateKey, certificate, password, friendlyName });
   privateKey.fill(0);
   return { p12, info: summariseCertificate(certificate) };

@@ -1,10 +1,10 @@
 import type { SignatureGraphic } from "@quorvel/core/bridge/signing";
 import type { PDFDocument, PDFImage, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { SignError } from "../core/signError";
-import { HELVETICA, HELVETICA_BOLD, operators, textOperators, widthAtSizeOne } from "./standardText";
+import { HELVETICA, HELVETICA_BOLD, operators, standardTextOperators, widthAtSizeOne } from "./standardText";
 
 /** A place on a signature's picture, counted from its lower left corner. */
-export interface Box {
+export interface SignatureBox {
   readonly x: number;
   readonly y: number;
   readonly width: number;
@@ -18,7 +18,7 @@ const MAX_STAMP_LINES = 8;
 export async function drawGraphic(
   document: PDFDocument,
   graphic: SignatureGraphic,
-  box: Box,
+  box: SignatureBox,
 ): Promise<{ readonly content: string; readonly image?: PDFRef }> {
   if (graphic.kind === "text") return { content: stampText(graphic, box) };
   if (graphic.kind === "ink") return { content: inkStrokes(graphic, box) };
@@ -44,14 +44,14 @@ async function embedImage(
 /** The largest box of these proportions in the middle of another one. */
 function fittedBox(
   size: { readonly width: number; readonly height: number },
-  box: Box,
-): Box & { readonly scale: number } {
+  box: SignatureBox,
+): SignatureBox & { readonly scale: number } {
   const scale = Math.min(box.width / size.width, box.height / size.height);
   const [width, height] = [size.width * scale, size.height * scale];
   return { x: box.x + (box.width - width) / 2, y: box.y + (box.height - height) / 2, width, height, scale };
 }
 
-function inkStrokes({ strokes, width, colour }: SignatureGraphic & { kind: "ink" }, box: Box): string {
+function inkStrokes({ strokes, width, colour }: SignatureGraphic & { kind: "ink" }, box: SignatureBox): string {
   const points = strokes.flat();
   if (points.length === 0) return "";
   const limit = (pick: (a: number, b: number) => number, key: "x" | "y") =>
@@ -75,7 +75,7 @@ function inkStrokes({ strokes, width, colour }: SignatureGraphic & { kind: "ink"
 const FRAME_INSETS = { none: 0, single: 3, dashed: 3, double: 7 } as const;
 
 /** The lines of a stamp in its frame, the first of them in bold. */
-function stampText({ lines, frame, colour }: SignatureGraphic & { kind: "text" }, box: Box): string {
+function stampText({ lines, frame, colour }: SignatureGraphic & { kind: "text" }, box: SignatureBox): string {
   const drawn = lines.slice(0, MAX_STAMP_LINES).map((text, index) => {
     const font = index === 0 ? HELVETICA_BOLD : HELVETICA;
     return { text, font, width: widthAtSizeOne(text, font) };
@@ -96,7 +96,7 @@ function stampText({ lines, frame, colour }: SignatureGraphic & { kind: "text" }
     ...(frame === "double" ? [rectangle(4)] : []),
     ...drawn.map(({ text, font, width }, index) => {
       const x = box.x + (box.width - width * size) / 2;
-      return textOperators(text, font, size, x, top - size - index * step);
+      return standardTextOperators(text, font, size, x, top - size - index * step);
     }),
     "Q",
   ].join("\n");

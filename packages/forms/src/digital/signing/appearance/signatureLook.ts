@@ -1,7 +1,7 @@
 import type { SignatureGraphic } from "@quorvel/core/bridge/signing";
 import type { PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { drawGraphic, IMAGE_NAME } from "./graphics";
-import { fontEntry, HELVETICA, HELVETICA_BOLD, operators, textOperators, widthAtSizeOne } from "./standardText";
+import { fontEntry, HELVETICA, HELVETICA_BOLD, operators, standardTextOperators, widthAtSizeOne } from "./standardText";
 
 /** The room that a signature has on its page, as the reader sees it. */
 export interface LookSize {
@@ -22,7 +22,7 @@ export function textLook(document: PDFDocument, size: LookSize, lines: readonly 
   const room = [height / (lines.length * 1.25 + 0.4), (width - 4) / widest(lines), 14];
   const fontSize = Math.max(4, Math.min(...room));
   const content = lines.map((text, i) => {
-    return textOperators(text, HELVETICA, fontSize, 2, height - fontSize * (1.15 + i * 1.25));
+    return standardTextOperators(text, HELVETICA, fontSize, 2, height - fontSize * (1.15 + i * 1.25));
   });
   return register(document, size, ["0 g", ...content]);
 }
@@ -39,7 +39,7 @@ export async function pictureLook(
   const fontSize = Math.max(3, Math.min(9, (width - 4) / widest(lines), textRoom / (lines.length * 1.2 + 0.3)));
   const textHeight = lines.length > 0 ? fontSize * (lines.length * 1.2 + 0.3) : 0;
   const text = lines.map((line, i) => {
-    return textOperators(line, HELVETICA, fontSize, 2, textHeight - fontSize * (1.05 + i * 1.2));
+    return standardTextOperators(line, HELVETICA, fontSize, 2, textHeight - fontSize * (1.05 + i * 1.2));
   });
   const rest = height - textHeight;
   const box = { x: 2, y: textHeight + 1, width: Math.max(1, width - 4), height: Math.max(1, rest - 2) };

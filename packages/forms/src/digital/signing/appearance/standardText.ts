@@ -4,17 +4,17 @@ import { standardTextWidth } from "@quorvel/fonts/measuring/text-width";
 import { hex } from "../../keys/provider";
 
 /** What a text needs that is drawn with the standard fonts. */
-export interface StandardFont {
+export interface SignatureFont {
   /** Its name in the resources. */
   readonly name: string;
   readonly family: "Helvetica" | "Courier";
   readonly bold?: boolean;
 }
 
-export const HELVETICA: StandardFont = { name: "Helv", family: "Helvetica" };
-export const HELVETICA_BOLD: StandardFont = { name: "HelvB", family: "Helvetica", bold: true };
+export const HELVETICA: SignatureFont = { name: "Helv", family: "Helvetica" };
+export const HELVETICA_BOLD: SignatureFont = { name: "HelvB", family: "Helvetica", bold: true };
 
-export function fontEntry({ family, bold }: StandardFont) {
+export function fontEntry({ family, bold }: SignatureFont) {
   const BaseFont = bold ? `${family}-Bold` : family;
   return { Type: "Font", Subtype: "Type1", BaseFont, Encoding: "WinAnsiEncoding" };
 }
@@ -25,12 +25,12 @@ function shown(text: string): string {
 }
 
 /** In points, for a size of one point. */
-export function widthAtSizeOne(text: string, { family, bold }: StandardFont): number {
+export function widthAtSizeOne(text: string, { family, bold }: SignatureFont): number {
   return standardTextWidth(shown(text), { family, bold, size: 1 }, { kern: false });
 }
 
 /** The operators that draw a line of text. */
-export function textOperators(text: string, font: StandardFont, size: number, x: number, y: number): string {
+export function standardTextOperators(text: string, font: SignatureFont, size: number, x: number, y: number): string {
   const codes = Uint8Array.from([...shown(text)], (char) => standardCode(char).charCodeAt(0));
   return `BT /${font.name} ${numbers([size])} Tf 1 0 0 1 ${numbers([x, y]).join(" ")} Tm <${hex(codes)}> Tj ET`;
 }

@@ -1,10 +1,10 @@
 import type { AuditTime } from "@quorvel/core/bridge/signing";
 import { type PDFDict, PDFName, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { displayName, formatName, isSelfIssued } from "../../certificates";
+import { formatName, holderName, isSelfIssued } from "../../certificates";
 import type { ParsedCertificate } from "../../certificates/types";
 import { isTestCertificate } from "../../keys/test-ids/isTestCertificate";
-import { fontEntry, type StandardFont, textOperators } from "../appearance";
-import type { DocumentChanges } from "../core/documentChanges";
+import { fontEntry, type SignatureFont, standardTextOperators } from "../appearance";
+import type { UpdatedObjects } from "../core/documentChanges";
 
 /** What the audit page tells of a signing. */
 export interface AuditFacts {
@@ -28,15 +28,15 @@ const POLICIES = {
   3: "Form fill-in, signing and commenting",
 } as const;
 
-const REGULAR: StandardFont = { name: "F1", family: "Helvetica" };
-const BOLD: StandardFont = { name: "F2", family: "Helvetica", bold: true };
-const FIXED: StandardFont = { name: "F3", family: "Courier" };
+const REGULAR: SignatureFont = { name: "F1", family: "Helvetica" };
+const BOLD: SignatureFont = { name: "F2", family: "Helvetica", bold: true };
+const FIXED: SignatureFont = { name: "F3", family: "Courier" };
 
 /** In points: A4, with its margins. */
 const PAGE = { width: 595.28, height: 841.89, left: 56, values: 200, top: 769.89 } as const;
 
 /** Adds a page to the end of an unsigned document that tells who signs it, when and how. */
-export function addAuditPage(changes: DocumentChanges, facts: AuditFacts): void {
+export function addAuditPage(changes: UpdatedObjects, facts: AuditFacts): void {
   const { document } = changes;
   const { catalog, context } = document;
   const root = catalog.get(PDFName.of("Pages"));
@@ -71,7 +71,7 @@ function auditText(facts: AuditFacts): string {
   sheet.line(`Added by Quorvel PDF before ${act}, so the digital signature covers this page.`, 28);
   sheet.row("Document", document);
   sheet.row("Pages", `${pages} before this page`);
-  sheet.row(policy ? "Certified by" : "Signed by", displayName(certificate.subject));
+  sheet.row(policy ? "Certified by" : "Signed by", holderName(certificate.subject));
   if (policy) sheet.row("Change policy", policy);
   sheet.row("Signature field", field);
   sheet.row(isStamped ? "Trusted time" : "Time (computer clock)", moment);
@@ -144,8 +144,8 @@ class AuditSheet {
     this.space(6);
   }
 
-  #write(text: string, font: StandardFont, size: number, x: number): void {
-    this.content.push(textOperators(text, font, size, x, this.#y));
+  #write(text: string, font: SignatureFont, size: number, x: number): void {
+    this.content.push(standardTextOperators(text, font, size, x, this.#y));
   }
 }
 

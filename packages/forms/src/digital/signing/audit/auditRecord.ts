@@ -1,5 +1,5 @@
 import type { AuditRecord, AuditTime } from "@quorvel/core/bridge/signing";
-import { displayName, formatName, isSelfIssued } from "../../certificates";
+import { formatName, holderName, isSelfIssued } from "../../certificates";
 import type { ParsedCertificate } from "../../certificates/types";
 import { CMS, parseSignedData } from "../../cms";
 import { digest, hex } from "../../keys/provider";
@@ -31,7 +31,7 @@ export async function auditRecord(facts: SigningFacts): Promise<AuditRecord> {
     format: "quorvel-signature-audit/1",
     document: facts.document,
     field: facts.field,
-    signer: displayName(subject),
+    signer: holderName(subject),
     certificate: {
       subject: formatName(subject),
       issuer: formatName(issuer),
@@ -65,7 +65,7 @@ export async function sha256Text(bytes: Uint8Array): Promise<string> {
 export async function tokenTime(token: Uint8Array, stamped: Uint8Array, url?: string): Promise<AuditTime | null> {
   const check = await checkTimestampToken(token, stamped);
   if (!check) return null;
-  const authority = check.authority && displayName(check.authority.subject);
+  const authority = check.authority && holderName(check.authority.subject);
   return { time: isoTime(check.time), source: "timestamp", ...(url && { url }), ...(authority && { authority }) };
 }
 

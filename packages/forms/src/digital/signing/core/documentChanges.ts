@@ -1,13 +1,13 @@
 import { PDFArray, type PDFDict, type PDFDocument, PDFName, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 
 /** A dictionary, and the object that is written when it changes. */
-export interface Place {
+export interface DictionaryPlace {
   readonly dict: PDFDict;
   readonly object: PDFRef;
 }
 
 /** Follows which objects of a document an update has to hold. */
-export class DocumentChanges {
+export class UpdatedObjects {
   readonly #changed = new Set<PDFRef>();
   readonly #firstNew: number;
 
@@ -15,7 +15,7 @@ export class DocumentChanges {
     this.#firstNew = document.context.largestObjectNumber + 1;
   }
 
-  set({ dict, object }: Place, key: string, value: Parameters<PDFDict["set"]>[1]): void {
+  set({ dict, object }: DictionaryPlace, key: string, value: Parameters<PDFDict["set"]>[1]): void {
     dict.set(PDFName.of(key), value);
     this.#changed.add(object);
   }
@@ -24,7 +24,7 @@ export class DocumentChanges {
    * Adds to a list of a dictionary. The list is written into the dictionary itself: one that is an object of its own may be
    * anything to an earlier signature, which would then count it as changed content.
    */
-  append(place: Place, key: string, item: PDFRef): void {
+  append(place: DictionaryPlace, key: string, item: PDFRef): void {
     const list = place.dict.lookup(PDFName.of(key));
     const items = list instanceof PDFArray ? list.asArray() : [];
     this.set(place, key, this.document.context.obj([...items, item]));

@@ -1,9 +1,9 @@
 import { isString, stringText } from "@quorvel/annotations/pdf/page-measures/entries";
 import { PDFArray, PDFDict, PDFName, type PDFObject, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import type { Place } from "./documentChanges";
+import type { DictionaryPlace } from "./documentChanges";
 
 /** A field of the document's form. */
-export interface FormField extends Place {
+export interface StoredField extends DictionaryPlace {
   /** With the names of its parents. */
   readonly name: string;
   /** Its own type or that of a parent. */
@@ -14,16 +14,16 @@ const MAX_DEPTH = 30;
 const nameOf = (key: string) => PDFName.of(key);
 
 /** Every field under a list of fields, parents before their kids. */
-export function* formFields(list: PDFObject | undefined): Generator<FormField> {
+export function* formFields(list: PDFObject | undefined): Generator<StoredField> {
   yield* fieldsUnder(list, { name: "", type: undefined }, new Set());
 }
 
 function* fieldsUnder(
   list: PDFObject | undefined,
-  parent: Pick<FormField, "name" | "type">,
+  parent: Pick<StoredField, "name" | "type">,
   seen: Set<PDFDict>,
   depth = 0,
-): Generator<FormField> {
+): Generator<StoredField> {
   if (!(list instanceof PDFArray) || depth > MAX_DEPTH) return;
   for (const [index, object] of list.asArray().entries()) {
     const dict = list.lookup(index);
@@ -39,13 +39,13 @@ function* fieldsUnder(
   }
 }
 
-export function findSignatureField(list: PDFObject | undefined, name: string): FormField | null {
+export function findSignatureField(list: PDFObject | undefined, name: string): StoredField | null {
   for (const field of formFields(list)) if (field.name === name && field.type === nameOf("Sig")) return field;
   return null;
 }
 
 /** The widgets of a field; the field itself when it has none apart. */
-export function widgetsOf(field: FormField): Place[] {
+export function widgetsOf(field: StoredField): DictionaryPlace[] {
   const kids = field.dict.lookup(nameOf("Kids"));
   const widgets = kids instanceof PDFArray ? kids.asArray() : [];
   const places = widgets.flatMap((object, index) => {

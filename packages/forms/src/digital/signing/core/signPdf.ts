@@ -1,8 +1,8 @@
 import type { AuditRecord, AuditTime, ValidationPlace } from "@quorvel/core/bridge/signing";
-import { loadPdf, type PDFDocument, PDFInvalidObject } from "@quorvel/pdf/library/pdfLibrary";
+import { loadPdfAsIs, type PDFDocument, PDFInvalidObject } from "@quorvel/pdf/library/pdfLibrary";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
-import { displayName } from "../../certificates";
+import { holderName } from "../../certificates";
 import type { ParsedCertificate, RevocationFetch } from "../../certificates/types";
 import { buildSignedData, type CmsSigner, parseSignedData } from "../../cms";
 import { type DigestName, digest, importSigningKey, keySigner, verifySignature } from "../../keys/provider";
@@ -18,7 +18,7 @@ import {
 } from "../../verification/revisions";
 import { addAuditPage, auditRecord, sha256Text, tokenTime } from "../audit";
 import { appendObjects, reserveNumbers } from "../update";
-import { DocumentChanges } from "./documentChanges";
+import { UpdatedObjects } from "./documentChanges";
 import { revocationArchive, type SignatureArchive } from "./revocationArchive";
 import { SignaturePlace, signatureDictionary } from "./signatureDictionary";
 import { dressWidget, type FieldWishes, fieldToSign } from "./signatureField";
@@ -81,7 +81,7 @@ export async function signPdf(bytes: Uint8Array, options: SignOptions): Promise<
 
 async function openDocument(bytes: Uint8Array, objects: PdfObjects): Promise<PDFDocument> {
   try {
-    const document = await loadPdf(bytes, objects);
+    const document = await loadPdfAsIs(bytes, objects);
     document.getPages(); // fails for a damaged page tree
     return document;
   } catch {
@@ -109,7 +109,7 @@ function signingTime({ time, appearance }: SignOptions): number {
 class Signing {
   readonly #time: number;
   readonly #name: string;
-  readonly #changes: DocumentChanges;
+  readonly #changes: UpdatedObjects;
   readonly #timestamp: ((data: Uint8Array) => Promise<Uint8Array>) | undefined;
 
   constructor(
@@ -121,8 +121,8 @@ class Signing {
     private readonly earlier: readonly SignatureEntry[],
   ) {
     this.#time = signingTime(options);
-    this.#name = displayName(options.certificate.subject);
-    this.#changes = new DocumentChanges(document);
+    this.#name = holderName(options.certificate.subject);
+    this.#changes = new UpdatedObjects(document);
     const { timestampUrl, fetch } = options;
     if (timestampUrl && fetch) this.#timestamp = (data) => requestTimestamp(timestampUrl, data, fetch);
   }
@@ -197,7 +197,7 @@ class Signing {
 
   /** The file with everything but the signature. */
   async #unsignedFile(
-    field: Parameters<DocumentChanges["set"]>[0],
+    field: Parameters<UpdatedObjects["set"]>[0],
     { value, chain }: SignatureArchive,
   ): Promise<{ file: Uint8Array; place: SignaturePlace }> {
     const { certificate, reason, location, contactInfo, certify, lockUpdate, lockedBefore } = this.options;
@@ -274,7 +274,7 @@ class Signing {
 }
 
 function namesOf(certificates: readonly ParsedCertificate[]): string[] {
-  return certificates.map(({ subject }) => displayName(subject));
+  return certificates.map(({ subject }) => holderName(subject));
 }
 
 /** Refuses what would break an earlier signature. */

@@ -12,7 +12,7 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { emptyLook, type LookSize, pictureLook, sealLines, signerLines, textLook } from "../appearance";
 import { sheetHash } from "../update";
-import type { DocumentChanges, Place } from "./documentChanges";
+import type { DictionaryPlace, UpdatedObjects } from "./documentChanges";
 import { findSignatureField, formFields, widgetsOf } from "./formFields";
 import { SignError } from "./signError";
 
@@ -24,8 +24,8 @@ const SIGNATURES_EXIST_AND_APPEND_ONLY = 3;
 /** A field that is about to be signed, and where it shows. */
 export interface FieldToSign {
   readonly name: string;
-  readonly field: Place;
-  readonly widget: Place;
+  readonly field: DictionaryPlace;
+  readonly widget: DictionaryPlace;
 }
 
 export interface FieldWishes {
@@ -36,7 +36,7 @@ export interface FieldWishes {
 }
 
 /** Finds the field to sign, or makes it. */
-export async function fieldToSign(changes: DocumentChanges, wishes: FieldWishes): Promise<FieldToSign> {
+export async function fieldToSign(changes: UpdatedObjects, wishes: FieldWishes): Promise<FieldToSign> {
   const form = formOf(changes);
   const fields = form.dict.lookup(PDFName.of("Fields"));
   const found =
@@ -46,7 +46,7 @@ export async function fieldToSign(changes: DocumentChanges, wishes: FieldWishes)
 }
 
 /** The document's form, made if it has none. */
-function formOf(changes: DocumentChanges): Place {
+function formOf(changes: UpdatedObjects): DictionaryPlace {
   const { catalog, context } = changes.document;
   const root = context.trailerInfo.Root;
   if (!(root instanceof PDFRef)) throw new SignError("This PDF's end section could not be read", "field");
@@ -84,7 +84,11 @@ function existingField(
   return { name, field, widget };
 }
 
-function newField(changes: DocumentChanges, form: Place, { newFieldName, appearance }: FieldWishes): FieldToSign {
+function newField(
+  changes: UpdatedObjects,
+  form: DictionaryPlace,
+  { newFieldName, appearance }: FieldWishes,
+): FieldToSign {
   const { context } = changes.document;
   const index = appearance?.page ?? 0;
   const pages = changes.document.getPages();
@@ -110,7 +114,7 @@ function newField(changes: DocumentChanges, form: Place, { newFieldName, appeara
 }
 
 /** "Signature1", or the wished name, with the first number behind it that makes it unused. */
-function unusedName(form: Place, wished: string): string {
+function unusedName(form: DictionaryPlace, wished: string): string {
   const used = new Set(Array.from(formFields(form.dict.lookup(PDFName.of("Fields"))), ({ name }) => name));
   let name = wished || "Signature1";
   for (let number = 2; used.has(name); number++) name = `${wished || "Signature"}${number}`;
@@ -118,7 +122,7 @@ function unusedName(form: Place, wished: string): string {
 }
 
 /** A seal remembers what its page showed. */
-async function markSeal(changes: DocumentChanges, widget: Place): Promise<void> {
+async function markSeal(changes: UpdatedObjects, widget: DictionaryPlace): Promise<void> {
   const { document } = changes;
   const page = Math.max(0, document.getPages().indexOf(pageOf(changes, widget)!));
   changes.set(widget, "QVSeal", PDFBool.True);
@@ -126,7 +130,7 @@ async function markSeal(changes: DocumentChanges, widget: Place): Promise<void> 
   changes.set(widget, "QVSealSheet", textString(await sheetHash(document, page)));
 }
 
-function pageOf({ document }: DocumentChanges, { dict, object }: Place): PDFPage | undefined {
+function pageOf({ document }: UpdatedObjects, { dict, object }: DictionaryPlace): PDFPage | undefined {
   const pages = document.getPages();
   const named = dict.get(PDFName.of("P"));
   const listsWidget = ({ node }: PDFPage) => {
@@ -145,8 +149,8 @@ export interface SignerText {
 
 /** Gives the widget the look of the signature. */
 export async function dressWidget(
-  changes: DocumentChanges,
-  widget: Place,
+  changes: UpdatedObjects,
+  widget: DictionaryPlace,
   appearance: SignatureAppearance | undefined,
   { name, time, reason }: SignerText,
 ): Promise<void> {

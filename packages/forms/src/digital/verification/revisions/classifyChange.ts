@@ -2,7 +2,7 @@ import type { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { isDictValue, isRefValue, type PdfDict, type PdfValue } from "@quorvel/pdf/objects/syntax";
 import { annotationLists } from "./annotationLists";
 import { ObjectRoles } from "./objectRoles";
-import { isPlainDict, isSameShape, serialiseValue } from "./revisionValues";
+import { isPlainDict, readsTheSame, serialiseValue } from "./revisionValues";
 import { scanSignatureObjects } from "./scan";
 import type { ObjectChange, RevisionObjects } from "./types";
 
@@ -131,7 +131,7 @@ export class ChangeClassifier {
     const earlierName = before && this.#fieldOf(before, this.#signed).name;
     const value = this.#now.resolve(after.entries.get("V"));
     const earlier = this.#signed.resolve(before?.entries.get("V"));
-    const hasOtherValue = !isSameShape(value, earlier);
+    const hasOtherValue = !readsTheSame(value, earlier);
     const looksOther = before !== undefined && SHOWN_ENTRIES.some((key) => !sameEntry(before, after, key));
     const isRenamed = before !== undefined && earlierName !== name;
     // Under another name a field would be rid of the locks on it.
@@ -238,7 +238,7 @@ export class ChangeClassifier {
 
   /** Viewers that know such forms show them in place of the pages. */
   #keepsXfa(): boolean {
-    return isSameShape(this.#before.xfa, this.#after.xfa);
+    return readsTheSame(this.#before.xfa, this.#after.xfa);
   }
 
   /**
@@ -248,7 +248,7 @@ export class ChangeClassifier {
   #keepsCertification(before: PdfDict, after: PdfDict): boolean {
     const earlier = this.#signed.dict(before.entries.get("Perms"))?.entries.get("DocMDP");
     const current = this.#now.dict(after.entries.get("Perms"))?.entries.get("DocMDP");
-    return isSameShape(earlier, current);
+    return readsTheSame(earlier, current);
   }
 
   /** Whether it holds validation data and nothing else. */
@@ -285,20 +285,20 @@ function isSignature({ entries, stream }: PdfDict, type: string | undefined): bo
 }
 
 function sameEntry(a: PdfDict, b: PdfDict, key: string): boolean {
-  return isSameShape(a.entries.get(key), b.entries.get(key));
+  return readsTheSame(a.entries.get(key), b.entries.get(key));
 }
 
 /** Whether two dictionaries are the same apart from some entries. */
 function sameBut(keys: readonly string[], a: PdfDict, b: PdfDict): boolean {
   const others = ({ entries }: PdfDict) => new Map([...entries].filter(([key]) => !keys.includes(key)));
-  return isSameShape({ kind: "dict", entries: others(a) }, { kind: "dict", entries: others(b) });
+  return readsTheSame({ kind: "dict", entries: others(a) }, { kind: "dict", entries: others(b) });
 }
 
 /** What a list gained, if it kept all its entries in their order; else null. */
 function entriesGained(earlier: readonly PdfValue[], listed: readonly PdfValue[]): PdfValue[] | null {
   let kept = 0;
   const gained = listed.filter((item) => {
-    const isKept = kept < earlier.length && isSameShape(item, earlier[kept]);
+    const isKept = kept < earlier.length && readsTheSame(item, earlier[kept]);
     if (isKept) kept++;
     return !isKept;
   });

@@ -1,7 +1,7 @@
 import { isDictValue, isRefValue, type PdfValue } from "@quorvel/pdf/objects/syntax";
 import { ChangeClassifier } from "./classifyChange";
 import { hiddenObjects } from "./hiddenObjects";
-import { isSameShape, openRevision, reachableObjects, readAhead, sameValue } from "./revisionValues";
+import { openRevision, reachableObjects, readAhead, readsTheSame, sameValue } from "./revisionValues";
 import type { ObjectChange, RevisionChanges, RevisionObjects } from "./types";
 
 /** What was changed in a file behind its first `end` bytes. `now` is the whole file, where it is open already. */
@@ -57,7 +57,7 @@ export function compareRevisions(signed: RevisionObjects, now: RevisionObjects):
   const content = (type: string) => ({ kind: "content", type }) as const;
   if (!isRefValue(currentRoot)) add(0, false, content("Catalog"));
   const [wasLocked, isLocked] = [signed, now].map(({ objects }) => objects.trailer?.entries.get("Encrypt") ?? null);
-  if (!isSameShape(wasLocked, isLocked)) add(0, false, content("Encryption"));
+  if (!readsTheSame(wasLocked, isLocked)) add(0, false, content("Encryption"));
   const disputed = signed.objects.disputed;
   for (const [num, place] of now.objects.disputed) {
     if (disputed.get(num) !== place) add(num, false, content("Ambiguous object"));

@@ -83,12 +83,12 @@ export function serialiseValue(value: PdfValue | undefined): string {
 }
 
 /** Whether the texts of two values are equal, told without making them. */
-export function isSameShape(a: PdfValue | undefined, b: PdfValue | undefined): boolean {
+export function readsTheSame(a: PdfValue | undefined, b: PdfValue | undefined): boolean {
   if (a === b) return true;
   if (typeof a !== "object" || typeof b !== "object" || a === null || b === null) return false;
   if (Array.isArray(a) || Array.isArray(b)) {
     return (
-      Array.isArray(a) && Array.isArray(b) && a.length === b.length && a.every((item, i) => isSameShape(item, b[i]))
+      Array.isArray(a) && Array.isArray(b) && a.length === b.length && a.every((item, i) => readsTheSame(item, b[i]))
     );
   }
   if (a.kind === "ref" && b.kind === "ref") return a.num === b.num && a.gen === b.gen;
@@ -104,7 +104,7 @@ function sameEntries(a: ReadonlyMap<string, PdfValue>, b: ReadonlyMap<string, Pd
   const others = b.entries();
   for (const [key, value] of a) {
     const [otherKey, other] = others.next().value!;
-    if (key !== otherKey || !isSameShape(value, other)) return false;
+    if (key !== otherKey || !readsTheSame(value, other)) return false;
   }
   return true;
 }
@@ -118,7 +118,7 @@ export function sameValue(
 ): boolean {
   const aHasData = isDictValue(a) && a.stream !== undefined;
   const bHasData = isDictValue(b) && b.stream !== undefined;
-  if (!aHasData || !bHasData) return isSameShape(a, b);
+  if (!aHasData || !bHasData) return readsTheSame(a, b);
   if (isSamePlace(a, aRevision, b, bRevision)) return true;
   const hasSameEntries = sameEntries(streamEntries(a, aRevision), streamEntries(b, bRevision));
   return hasSameEntries && sameData(storedData(a, aRevision), storedData(b, bRevision));

@@ -8,12 +8,12 @@ import {
   type PdfValue,
 } from "@quorvel/pdf/objects/syntax";
 import type {
-  ByteRange,
   DocMdpLevel,
   FieldLock,
   SignatureEntry,
   SignatureRect,
   SignatureScan,
+  SignedRanges,
   UnsignedField,
 } from "./types";
 
@@ -60,10 +60,10 @@ function signedEnd({ byteRange }: SignatureEntry): number {
 }
 
 /** Whether a byte range lies within a file of that length and starts with it. */
-export function validByteRange(byteRange: readonly number[] | null, length: number): byteRange is ByteRange {
+export function validByteRange(byteRange: readonly number[] | null, length: number): byteRange is SignedRanges {
   if (byteRange?.length !== 4 || !byteRange.every((number) => Number.isSafeInteger(number) && number >= 0))
     return false;
-  const [start, first, second, rest] = byteRange as ByteRange;
+  const [start, first, second, rest] = byteRange as SignedRanges;
   return start === 0 && first <= second && second + rest <= length;
 }
 
@@ -71,7 +71,7 @@ export function validByteRange(byteRange: readonly number[] | null, length: numb
  * What stands between the two signed parts, which must be one hexadecimal string and nothing else: no signature covers it,
  * so anything more could be changed unseen.
  */
-export function contentsAtGap(bytes: Uint8Array, [, start, end]: ByteRange): Uint8Array | null {
+export function contentsAtGap(bytes: Uint8Array, [, start, end]: SignedRanges): Uint8Array | null {
   if (end - start < 2 || bytes[start] !== LESS || bytes[end - 1] !== GREATER) return null;
   const contents = new Uint8Array((end - start) >> 1);
   let digits = 0;

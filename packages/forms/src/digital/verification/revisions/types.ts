@@ -22,7 +22,7 @@ export interface FieldLock {
 }
 
 /** Four numbers: start and length of each of the two parts of the file that are signed. */
-export type ByteRange = readonly [number, number, number, number];
+export type SignedRanges = readonly [number, number, number, number];
 
 export interface SignatureEntry extends UnsignedField {
   /** The object number of the signature dictionary; null when it stands in the field itself. */
@@ -32,7 +32,7 @@ export interface SignatureEntry extends UnsignedField {
   readonly filter: string | null;
   readonly subFilter: string | null;
   /** Null unless it fits the signed file. */
-  readonly byteRange: ByteRange | null;
+  readonly byteRange: SignedRanges | null;
   /** The signature itself. */
   readonly contents: Uint8Array | null;
   /** The signing time as the dictionary tells it, a PDF date. */

@@ -1,5 +1,5 @@
 import {
-  loadPdf,
+  loadPdfAsIs,
   PDFArray,
   PDFBool,
   PDFDict,
@@ -44,7 +44,7 @@ export async function checkSeals(
   checks: readonly SignatureCheck[],
   now = Date.now(),
 ): Promise<SealCheck[]> {
-  const document = await loadPdf(bytes);
+  const document = await loadPdfAsIs(bytes);
   const reader = new SealReader(document, checks, now);
   const seals: SealCheck[] = [];
   for (const [page, { node }] of document.getPages().entries()) {

@@ -1,4 +1,4 @@
-import { displayName } from "../../certificates";
+import { holderName } from "../../certificates";
 import type { ChangeKind, DocMdpLevel, ObjectChange } from "../revisions";
 import type { SignatureCheck } from "../signature-check";
 
@@ -87,7 +87,7 @@ function trust({ trust: state, chain, certificate, chainProblems }: SignatureChe
   if (state === "trusted") {
     const anchor = chain?.anchor;
     return ok(
-      anchor && anchor !== certificate ? `Signer trusted through ${displayName(anchor.subject)}` : "Signer trusted",
+      anchor && anchor !== certificate ? `Signer trusted through ${holderName(anchor.subject)}` : "Signer trusted",
     );
   }
   if (state === "broken") return bad(chainProblems[0] ?? "The certificate chain is broken");

@@ -1,4 +1,11 @@
-import { loadPdf, type PDFDocument, PDFName, PDFRef, savePdf, textString } from "@quorvel/pdf/library/pdfLibrary";
+import {
+  loadPdfAsIs,
+  type PDFDocument,
+  PDFName,
+  PDFRef,
+  savePdfAsIs,
+  textString,
+} from "@quorvel/pdf/library/pdfLibrary";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { contentOf, plainFile, SITE_PLAN } from "@quorvel/pdf/security/testFiles";
 import { expect, test } from "vitest";
@@ -32,9 +39,9 @@ packed.crossReferences(
 const packedPlan = packed.end(start).bytes();
 
 async function edit(bytes: Uint8Array, change: (document: PDFDocument) => void): Promise<Uint8Array> {
-  const document = await loadPdf(bytes);
+  const document = await loadPdfAsIs(bytes);
   change(document);
-  return savePdf(document);
+  return savePdfAsIs(document);
 }
 
 const addNote = ({ context, catalog }: PDFDocument) => {

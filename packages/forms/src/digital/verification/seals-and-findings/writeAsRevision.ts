@@ -1,5 +1,5 @@
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
-import { loadPdf, type PDFDocument, PDFNull, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { loadPdfAsIs, type PDFDocument, PDFNull, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { isRefValue } from "@quorvel/pdf/objects/syntax";
 import { appendObjects, reserveNumbers } from "../../signing/update/objectsUpdate";
 import {
@@ -64,7 +64,7 @@ export async function writeAsRevision(
   if (!copy.objects.complete || !signed.objects.complete) throw new Error("The edited copy could not be read whole");
   if (changed.length === 0) return { bytes: original, objects: 0, signatures: await rate(signed, signed, options) };
 
-  const document = await loadPdf(edited);
+  const document = await loadPdfAsIs(edited);
   reserveNumbers(document, original);
   let written = changed;
   let now = await writeObjects(original, copy, document, written);

@@ -3,8 +3,8 @@ import {
   type ChainPurpose,
   type ChainResult,
   checkChain,
-  displayName,
   fetchIssuer,
+  holderName,
   type ParsedCertificate,
 } from "../../certificates";
 import type { TimestampCheck } from "../../time-stamps";
@@ -28,7 +28,7 @@ import { chainProblemText } from "./texts";
 import type { SignatureCheck, SignatureCheckOptions, Unlock } from "./types";
 
 /** How the revisions of a file that is read through its plain copy are opened. */
-export interface UnlockedFile {
+export interface UnlockedRevisions {
   readonly unlock: Unlock;
   /** The plain copy. */
   readonly now: RevisionObjects;
@@ -39,7 +39,7 @@ export interface UnlockedFile {
 export interface SignatureData extends ReadValidation {
   /** The whole file; null when it can't be opened. */
   readonly full: RevisionObjects | null;
-  readonly unlocked?: UnlockedFile;
+  readonly unlocked?: UnlockedRevisions;
   /** Other fields refer to the same signature. */
   readonly isShared?: boolean;
 }
@@ -110,7 +110,7 @@ export async function checkSignature(
     ...facts,
     ...times,
     badge: badgeOf(facts),
-    signer: certificate ? displayName(certificate.subject) : entry.name,
+    signer: certificate ? holderName(certificate.subject) : entry.name,
     certificate,
     document: "ok",
     digestAlgorithm: message.digestAlgorithm,
@@ -253,7 +253,7 @@ async function wasInField(bytes: Uint8Array, entry: ReadEntry, { unlocked }: Sig
 async function unlockedRevision(
   bytes: Uint8Array,
   end: number,
-  { revisions, unlock }: UnlockedFile,
+  { revisions, unlock }: UnlockedRevisions,
 ): Promise<RevisionObjects> {
   let revision = revisions.get(end);
   if (!revision) {

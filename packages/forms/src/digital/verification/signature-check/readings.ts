@@ -1,7 +1,13 @@
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { isDictValue, isStringValue, type PdfDict } from "@quorvel/pdf/objects/syntax";
 import { sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
-import { type ByteRange, readAhead, type SignatureEntry, type SignatureScan, scanSignatureObjects } from "../revisions";
+import {
+  readAhead,
+  type SignatureEntry,
+  type SignatureScan,
+  type SignedRanges,
+  scanSignatureObjects,
+} from "../revisions";
 
 /**
  * A file can be read in two ways: by its cross-reference data, or by the objects that stand in it, as viewers do that rebuild a
@@ -18,7 +24,7 @@ export interface ReadSignatures extends Pick<SignatureScan, "unsigned"> {
 }
 
 /** An entry that says what is signed. */
-type SignedEntry = ReadEntry & { readonly byteRange: ByteRange; readonly contents: Uint8Array };
+type SignedEntry = ReadEntry & { readonly byteRange: SignedRanges; readonly contents: Uint8Array };
 
 const TEXTS = { m: "M", name: "Name", reason: "Reason", location: "Location", contactInfo: "ContactInfo" } as const;
 type SignatureTexts = Pick<SignatureEntry, keyof typeof TEXTS>;

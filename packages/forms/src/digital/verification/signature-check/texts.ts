@@ -1,4 +1,4 @@
-import { type ChainProblemCode, displayName, type ParsedCertificate } from "../../certificates";
+import { type ChainProblemCode, holderName, type ParsedCertificate } from "../../certificates";
 import type { OcspProblem } from "../../revocation";
 
 const CHAIN_TEXTS: Readonly<Record<ChainProblemCode, (name: string) => string>> = {
@@ -15,7 +15,7 @@ const CHAIN_TEXTS: Readonly<Record<ChainProblemCode, (name: string) => string>> 
 };
 
 export function chainProblemText(problem: ChainProblemCode, { subject }: ParsedCertificate): string {
-  return CHAIN_TEXTS[problem](displayName(subject));
+  return CHAIN_TEXTS[problem](holderName(subject));
 }
 
 export type RevocationProblem = OcspProblem | "responder-revoked" | "responder-unchecked";

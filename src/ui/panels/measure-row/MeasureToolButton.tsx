@@ -10,7 +10,7 @@ import { useShortcutHints } from "@app/widgets/shortcut-hints";
 import { useRef } from "react";
 
 /** Measuring tools of one kind: the first has a button, and all of them stand in the menu beside it. */
-export function MeasureToolGroup({ group, firstTool, otherTool }: ToolGroupButtonProps) {
+export function MeasureToolButton({ group, firstTool, otherTool }: ToolGroupButtonProps) {
   return (
     <span className="tool-group">
       <ToolButton worded tool={firstTool} />

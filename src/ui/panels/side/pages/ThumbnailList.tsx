@@ -19,7 +19,14 @@ import {
 } from "react";
 import { insertFilesAt } from "./droppedFiles";
 import { type DropSide, PageThumb } from "./PageThumb";
-import { clearPageSelection, openPageDialog, openPageMenu, pickPage, selectAllPages, targetsOf } from "./pageActions";
+import {
+  clearPageSelection,
+  openPageDialog,
+  openThumbnailMenu,
+  pickPage,
+  selectAllPages,
+  targetsOf,
+} from "./pageActions";
 import { cellsWithin, layOutThumbs, scrollToCell, type ThumbLayout } from "./thumbLayout";
 import type { ShownPages } from "./useShownPages";
 
@@ -36,7 +43,7 @@ interface PageListProps extends ShownPages {
 }
 
 /** The thumbnails. Only those near the view are there, however many pages the drawing has. */
-export function PageList({ pages, pageIds, list, width, labels, isEditable }: PageListProps) {
+export function ThumbnailList({ pages, pageIds, list, width, labels, isEditable }: PageListProps) {
   const isReady = useAppStore(({ doc }) => doc.phase === "ready");
   const current = useAppStore(({ page }) => page);
   const { thumbWidth, selected, selecting, busy, version } = usePagePanelStore((state) => state);
@@ -79,7 +86,7 @@ export function PageList({ pages, pageIds, list, width, labels, isEditable }: Pa
     }
     if (key === "ContextMenu" || (key === "F10" && shiftKey)) {
       const { left, right, top, bottom } = event.currentTarget.getBoundingClientRect();
-      openPageMenu(page, { x: (left + right) / 2, y: (top + bottom) / 2 });
+      openThumbnailMenu(page, { x: (left + right) / 2, y: (top + bottom) / 2 });
       return true;
     }
     return false;

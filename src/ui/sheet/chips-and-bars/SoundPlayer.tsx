@@ -13,7 +13,7 @@ function close(): void {
 }
 
 /** Plays a sound of the drawing. */
-export function SoundClip() {
+export function SoundPlayer() {
   const clip = useRef<HTMLDivElement>(null);
   const audio = useViewerStore((state) => state.audio);
   useDismiss(audio !== null, clip, close);

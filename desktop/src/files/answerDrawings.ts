@@ -1,0 +1,28 @@
+import type { Shell } from "../startup/shell";
+import { isAcceptablePickedPath } from "./access";
+
+/** Answers what the page asks of drawings and their files. */
+export function answerDrawings({ host, page, window, drawings }: Shell): void {
+  const { recent } = drawings;
+  page.on("desktop:open-dialog", () => void drawings.chooseAndOpen());
+  page.on("desktop:open-picked", async (file) => {
+    const path = await host.pickedPath(file);
+    if (isAcceptablePickedPath(path, host.platform)) return drawings.openForPage(path);
+    const detail = "Only PDF files on this computer or a network share can be opened.";
+    window.showError("That file cannot be opened here.", detail);
+  });
+  page.answer("desktop:recent", () => recent.list());
+  page.on("desktop:open-recent", (key) => {
+    const path = recent.pathOf(key);
+    if (path) void drawings.openForPage(path);
+  });
+  recent.events.on("changed", () => {
+    if (page.isReady) page.send("desktop:recent", recent.list());
+  });
+  page.answer("desktop:read-range", (...range) => drawings.readRange(...range));
+  page.answer("desktop:save", (...save) => drawings.save(...save));
+  page.answer("desktop:append-update", (...update) => drawings.append(...update));
+  page.answer("desktop:save-as", (...save) => drawings.saveAs(...save));
+  host.finishFirst(() => drawings.turns.settled());
+  host.events.on("will-quit", () => void drawings.ranges.closeAll());
+}

@@ -1,0 +1,12 @@
+export { type AutoTagOptions, type AutoTagResult, autoTag, openTaggingHandle, titleOf } from "./autoTag";
+export {
+  type BlockType,
+  type ContentRef,
+  cleanTagText,
+  isContentId,
+  TAG_TEXT_LIMIT,
+  type TableCell,
+  type TagBlock,
+  TagsError,
+} from "./tagBlock";
+export { writeStructureTree } from "./writeStructureTree";

@@ -1,0 +1,11 @@
+import type { TaggingReply, TaggingRequest } from "./index";
+import { runTaggingJob } from "./taggingJobs";
+
+self.onmessage = async ({ data: { bytes, job, ask } }: MessageEvent<TaggingRequest>) => {
+  const reply = (message: TaggingReply) => self.postMessage(message);
+  try {
+    reply({ answer: await runTaggingJob(bytes, job, ask as never) });
+  } catch (error) {
+    reply({ error: error instanceof Error ? error.message : String(error) });
+  }
+};

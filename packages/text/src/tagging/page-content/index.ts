@@ -1,0 +1,11 @@
+export {
+  layerOf,
+  type MarkedStretch,
+  type PageContent,
+  type PageItem,
+  type ReadingLimits,
+  readPageContent,
+  type TextItem,
+  visitPageContent,
+  withoutContentId,
+} from "./pageContent";

@@ -1,0 +1,123 @@
+import { makeLinkMarkup } from "@app/commands/markup-and-view/linkMarkup";
+import { saveMarkups } from "@app/drawings/exporting";
+import { type BatchLinkChange, batchMarkText, readBatchMark } from "@app/model/sheets/batchMarks";
+import { frontDrawing, isUnsaved } from "@app/state/drawing";
+import { currentAdapter, desktopHooks } from "@app/state/engine-access";
+import type { UnknownMarkup } from "@quorvel/annotations/model/markupRecord";
+import { inflateRect } from "@quorvel/core/geometry";
+import { groupBy } from "@quorvel/core/groupBy";
+import { type LinkTarget, linkFromXfdf } from "@quorvel/core/links/linkRecord";
+import { attributeOf } from "@quorvel/core/xml/guardedXml";
+import { type LinkedSheet, linkTargetBetween } from "../link-review/setLinks";
+import { type SetMember, visitMembers } from "../open-set";
+import type { BatchScan, LinkCandidate } from "./scan";
+
+/** Tells links of these runs from those that people made. Stored in files: never renamed. */
+export const BATCH_ATTRIBUTE = "quorvel-batch";
+
+const LINK_MARGIN = 0.5;
+
+/** The links that one run added to a drawing. */
+export interface AddedLinks {
+  /** Null without a set. */
+  readonly member: SetMember | null;
+  readonly ids: readonly string[];
+}
+
+/** Makes the links, in one step of each drawing. */
+export async function addBatchLinks(scan: BatchScan, candidates: readonly LinkCandidate[]): Promise<AddedLinks[]> {
+  const added: AddedLinks[] = [];
+  await inEachDrawing(scan, candidates, async (member, own) => {
+    const markups = own.flatMap((candidate) => {
+      const [from, to] = [scan.sheets[candidate.page]!, scan.sheets[candidate.target]];
+      const at = candidate.at && { ...candidate.at, zoom: null };
+      const target = to ? linkTargetBetween(from, to, at) : null;
+      return target ? [markedLink({ ...candidate, page: from.page }, target, batchMarkText(candidate))] : [];
+    });
+    if (markups.length === 0) return;
+    const { store, history } = currentAdapter().requireMarkupEngine();
+    const ids = store.add(markups, { source: "create" }).map(({ id }) => id);
+    history.flush();
+    added.push({ member, ids });
+  });
+  return added;
+}
+
+function markedLink({ page, rect }: Pick<LinkCandidate, "page" | "rect">, target: LinkTarget, mark: string) {
+  return makeLinkMarkup({ page, rect: inflateRect(rect, LINK_MARGIN) }, target, [[BATCH_ATTRIBUTE, mark]]);
+}
+
+/** Leads links of earlier runs to where their texts say, and takes those away that say nothing any more. */
+export async function updateBatchLinks(
+  scan: BatchScan,
+  changes: readonly BatchLinkChange[],
+): Promise<{ readonly repointed: number; readonly removed: number }> {
+  let [repointed, removed] = [0, 0];
+  const places = changes.map((change) => ({ ...change, page: change.link.page }));
+  await inEachDrawing(scan, places, async (_, own) => {
+    const { store, history } = currentAdapter().requireMarkupEngine();
+    const gone: string[] = [];
+    const made: UnknownMarkup[] = [];
+    for (const { link, target } of own) {
+      const markup = store.get(link.id);
+      const mark = markup?.type === "unknown" ? attributeOf(markup.element, BATCH_ATTRIBUTE) : null;
+      const rect = markup?.type === "unknown" ? linkFromXfdf(markup.element)?.rect : null;
+      if (!markup || !mark || !readBatchMark(mark) || !rect) continue;
+      const to = target === null ? null : scan.sheets[target];
+      const newTarget = to ? linkTargetBetween(scan.sheets[link.page]!, to, null) : null;
+      if (newTarget) made.push(makeLinkMarkup({ page: markup.page, rect }, newTarget, [[BATCH_ATTRIBUTE, mark]]));
+      gone.push(markup.id);
+    }
+    store.transaction(
+      () => {
+        store.remove(gone);
+        store.add(made);
+      },
+      { source: "create" },
+    );
+    history.flush();
+    repointed += made.length;
+    removed += gone.length - made.length;
+  });
+  return { repointed, removed };
+}
+
+/** Takes the links of a run away again, and gives how many there still were. */
+export async function removeBatchLinks(added: readonly AddedLinks[]): Promise<number> {
+  let count = 0;
+  const remove = (ids: readonly string[]) => {
+    const { store, history } = currentAdapter().requireMarkupEngine();
+    count += store.remove(ids.filter((id) => store.has(id))).length;
+    history.flush();
+  };
+  const inSet = new Map(added.flatMap(({ member, ids }) => (member ? [[member, ids] as const] : [])));
+  for (const { member, ids } of added) if (!member) remove(ids);
+  await inMembers([...inSet.keys()], async (member) => remove(inSet.get(member)!));
+  return count;
+}
+
+/** Hands each drawing what concerns its own sheets. */
+async function inEachDrawing<Item extends { readonly page: number }>(
+  { sheets }: { readonly sheets: readonly LinkedSheet[] },
+  items: readonly Item[],
+  work: (member: SetMember | null, items: readonly Item[]) => Promise<void>,
+): Promise<void> {
+  const memberOf = ({ page }: Item) => sheets[page]?.member ?? null;
+  const ofFront = items.filter((item) => memberOf(item) === null);
+  if (ofFront.length > 0) await work(null, ofFront);
+  const byMember = groupBy(items, memberOf);
+  await inMembers([...byMember.keys()], (member) => work(member, byMember.get(member)!));
+}
+
+/**
+ * Where files can be written, each drawing is saved before the next one opens: a set has more drawings than may be open at
+ * once. Elsewhere the changed ones stay open, and unsaved.
+ */
+async function inMembers(members: readonly SetMember[], work: (member: SetMember) => Promise<void>): Promise<void> {
+  if (members.length === 0) return;
+  await visitMembers(members, async (member) => {
+    await work(member);
+    const drawing = frontDrawing();
+    if (desktopHooks.save && drawing && isUnsaved(drawing)) await saveMarkups();
+  });
+}

@@ -1,0 +1,67 @@
+import { frontDrawing } from "@app/state/drawing";
+import { currentAdapter } from "@app/state/engine-access";
+import { type LinkRecord, linkFromXfdf } from "@quorvel/core/links/linkRecord";
+import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
+import { expect, test } from "vitest";
+import { openForCommands } from "../../pages/testCommands";
+import { addBatchLinks, removeBatchLinks, updateBatchLinks } from "./batchLinkMarkups";
+import { scanBatchLinks } from "./scan";
+
+const FONT = "/Resources << /Font << /F1 9 0 R >> >>";
+const sheet = (number: string, ...notes: string[]) =>
+  testStream(
+    `BT /F1 12 Tf 40 260 Td ${notes.map((note) => `(${note}) Tj 0 -30 Td`).join(" ")} ET ` +
+      `BT /F1 10 Tf 260 40 Td (SHEET TITLE Plan of ${number}) Tj 0 -14 Td (SHEET NO ${number}) Tj ET`,
+  );
+const drawingOf = (second: string) =>
+  testPdf({
+    3: testPage(`${FONT} /Contents 5 0 R`, "0 0 400 300"),
+    4: testPage(`${FONT} /Contents 6 0 R`, "0 0 400 300"),
+    5: sheet("A-101", `See 3/${second}`, `and ${second}.`),
+    6: sheet(second, "3 DETAIL 1:10", "see A-101"),
+    9: "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>",
+  });
+
+const links = () => {
+  const markups = frontDrawing()!.store.all();
+  return markups.flatMap((markup): LinkRecord[] => {
+    const link = markup.type === "unknown" ? linkFromXfdf(markup.element) : null;
+    return link ? [{ ...link, page: markup.page }] : [];
+  });
+};
+
+async function scan() {
+  const found = await scanBatchLinks({
+    ...{ withTitles: false, signal: new AbortController().signal, onProgress: () => {} },
+    readLinks: async (page) => links().filter((link) => link.page === page),
+  });
+  return found!;
+}
+
+test("links the sheet numbers of a drawing, finds them again in the saved file, and follows what changed", async () => {
+  const first = await openForCommands(drawingOf("A-102"));
+  const found = await scan();
+  expect(found.candidates.map(({ text, page, target }) => [text, page, target])).toEqual([
+    ["3/A-102", 0, 1],
+    ["A-102.", 0, 1],
+    ["A-101", 1, 0],
+  ]);
+  const added = await addBatchLinks(found, found.candidates);
+  expect(links().map(({ target }) => target)).toEqual([
+    { kind: "page", page: 1, at: { x: 0, y: expect.closeTo(431, -1), zoom: null } },
+    { kind: "page", page: 1, at: null },
+    { kind: "page", page: 0, at: null },
+  ]);
+  const saved = await currentAdapter().savePdf();
+  expect([await removeBatchLinks(added), links()]).toEqual([3, []]);
+  await first.end();
+
+  const second = await openForCommands(saved);
+  const again = await scan();
+  expect([again.candidates, again.skipped, again.marked, again.changes]).toEqual([[], 3, 3, []]);
+  const link = { id: links()[0]!.id, page: 0, mark: { via: "number", text: "A-102" }, target: 1 } as const;
+  expect(await updateBatchLinks(again, [{ link, target: null }])).toEqual({ repointed: 0, removed: 1 });
+  expect((await scan()).candidates.map(({ text }) => text)).toEqual(["3/A-102"]);
+  expect([await removeBatchLinks(added), links()]).toEqual([2, []]);
+  await second.end();
+});

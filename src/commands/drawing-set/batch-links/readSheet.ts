@@ -1,0 +1,63 @@
+import {
+  findTitleBlock,
+  foldPosition,
+  type PageLine,
+  type SheetOfPage,
+  sheetFromPageLabel,
+  TITLE_BLOCK_LIMITS,
+} from "@app/model/sheets/title-blocks";
+import type { EngineHandles } from "@app/state/engine-access";
+import { quadCentre, rectFromPoints, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { PageText } from "@quorvel/text/page-text/building";
+import { isReferenceWord, type SheetWord } from "./references";
+
+const MAX_WORD = 40;
+/** Words that are kept for their titles, in one run. */
+const MAX_TITLE_WORDS = 400_000;
+
+/** What a run has read of a sheet. */
+export interface SheetText extends SheetOfPage {
+  readonly label: string | null;
+  readonly words: readonly SheetWord[];
+}
+
+/** Reads sheets for their numbers, their titles and the sheets that they name. */
+export class SheetReader {
+  #titleWords = 0;
+
+  constructor(private readonly withTitles: boolean) {}
+
+  /** Null for a page that can't be read. */
+  async read(handles: EngineHandles, page: PageIndex, label: string | null): Promise<SheetText | null> {
+    const text = await handles.text?.get(page).catch(() => null);
+    if (!text) return null;
+    const named = label === null ? null : sheetFromPageLabel(label);
+    const { number, title } = named ?? findTitleBlock(linesOf(text, handles, page));
+    return { number, title, label, words: this.#wordsOf(text) };
+  }
+
+  #wordsOf({ text, words }: PageText): SheetWord[] {
+    const kept: SheetWord[] = [];
+    for (const { start, end, quad, line } of words) {
+      if (kept.length === TITLE_BLOCK_LIMITS.wordsOfPage) break;
+      const word = text.slice(start, end);
+      if (word.length > MAX_WORD) continue;
+      const mayBeTitle = this.withTitles && this.#titleWords < MAX_TITLE_WORDS;
+      if (!mayBeTitle && !isReferenceWord(word)) continue;
+      if (mayBeTitle) this.#titleWords++;
+      kept.push({ text: word, rect: rectFromPoints(quad), line });
+    }
+    return kept;
+  }
+}
+
+function linesOf({ text, lines }: PageText, { backend }: EngineHandles, page: PageIndex): PageLine[] {
+  const { cropBox, rotation } = backend.geometry(page);
+  const [width, height] = [rectWidth(cropBox) || 1, rectHeight(cropBox) || 1];
+  return lines.slice(0, TITLE_BLOCK_LIMITS.linesOfPage).map(({ start, end, quad }) => {
+    const { x, y } = quadCentre(quad);
+    const place = { x: (x - cropBox.x1) / width, y: (y - cropBox.y1) / height };
+    return { text: text.slice(start, end), ...foldPosition(place, rotation) };
+  });
+}

@@ -1,0 +1,51 @@
+import { countText } from "@app/model/wording";
+import { frontDrawing } from "@app/state/drawing";
+import { Store } from "@app/state/store";
+import { type AddedLinks, removeBatchLinks } from "../batch-links/batchLinkMarkups";
+import { drawingSetState } from "../open-set";
+
+interface BatchLinkDialogState {
+  readonly isOpen: boolean;
+  /** The links that were added last, and the drawing that was in front then. */
+  readonly last: { readonly added: readonly AddedLinks[]; readonly name: string } | null;
+}
+
+/** The Batch Link dialog, and what it remembers from one opening to the next. */
+export const batchLinkStore = new Store<BatchLinkDialogState>({ isOpen: false, last: null });
+
+export function openBatchLink(): void {
+  batchLinkStore.set({ isOpen: true });
+}
+
+export function closeBatchLink(): void {
+  batchLinkStore.set({ isOpen: false });
+}
+
+export function rememberBatch(added: readonly AddedLinks[]): void {
+  const name = frontDrawing()?.name;
+  if (name !== undefined && added.length > 0) batchLinkStore.set({ last: { added, name } });
+}
+
+/** How many links could be taken back here: none on another drawing, or with another set. */
+export function countUndoable({ last }: BatchLinkDialogState): number {
+  if (!last) return 0;
+  const { members } = drawingSetState();
+  const isHere = ({ member }: AddedLinks) => (member ? members.includes(member) : frontDrawing()?.name === last.name);
+  return last.added.filter(isHere).reduce((sum, { ids }) => sum + ids.length, 0);
+}
+
+export async function undoBatch(): Promise<number> {
+  const { last } = batchLinkStore.get();
+  batchLinkStore.set({ last: null });
+  return last ? removeBatchLinks(last.added) : 0;
+}
+
+/** About drawings that a run had to leave out; empty when it has them all. */
+export function stillLoadingText(names: readonly string[]): string {
+  if (names.length === 0) return "";
+  const isOne = names.length === 1;
+  const more = names.length > 2 ? ` and ${names.length - 2} more` : "";
+  const named = `${names.slice(0, 2).join(", ")}${more}`;
+  const [are, were] = isOne ? ["is", "was"] : ["are", "were"];
+  return `${countText(names.length, "file")} ${are} still loading and ${were} left out (${named}): run Batch Link again.`;
+}

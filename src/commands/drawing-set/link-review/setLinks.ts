@@ -1,0 +1,35 @@
+import { findSetEntryByLink, relativeSetPath } from "@app/model/drawing-set/set-file";
+import { isRelativePdfPath } from "@quorvel/core/links/linkAddress";
+import type { LinkTarget, PagePlace } from "@quorvel/core/links/linkRecord";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import { drawingSetState, type SetMember, setEntryPaths } from "../open-set";
+
+/** How links lead from one drawing to another. */
+
+/** A sheet of the drawing in front, or of a drawing of the set. */
+export interface LinkedSheet {
+  /** Null without a set. */
+  readonly member: SetMember | null;
+  readonly page: PageIndex;
+}
+
+/** The target of a link between two sheets; null for a file outside the folder of the drawing that has the link. */
+export function linkTargetBetween(from: LinkedSheet, to: LinkedSheet, at: PagePlace | null): LinkTarget | null {
+  const [path, targetPath] = [pathOf(from), pathOf(to)];
+  if (path.toLowerCase() === targetPath.toLowerCase()) return { kind: "page", page: to.page, at };
+  const file = relativeSetPath(path, targetPath);
+  return file !== null && isRelativePdfPath(file) ? { kind: "remote", file, page: to.page } : null;
+}
+
+function pathOf({ member }: LinkedSheet): string {
+  return (member && setEntryPaths()[drawingSetState().members.indexOf(member)]) ?? "";
+}
+
+/** The sheet that a link on one of the set's sheets leads to; null for one that leads elsewhere. */
+export function sheetOfLink({ member }: LinkedSheet, target: LinkTarget): LinkedSheet | null {
+  if (target.kind === "page") return { member, page: target.page };
+  if (target.kind !== "remote" || !member) return null;
+  const { members } = drawingSetState();
+  const entry = findSetEntryByLink(setEntryPaths(), members.indexOf(member), target.file);
+  return entry < 0 ? null : { member: members[entry]!, page: target.page };
+}

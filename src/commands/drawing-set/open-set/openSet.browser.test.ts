@@ -1,0 +1,188 @@
+import { close, installTabs } from "@app/drawings/tabs";
+import { countPdfPages } from "@app/model/drawing-set/set-file";
+import { appStore } from "@app/state/app-store";
+import { frontDrawing, makeDrawing, newPageIds, noteChange, noteSaved } from "@app/state/drawing";
+import { desktopHooks, documentHooks, setCurrentAdapter } from "@app/state/engine-access";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { viewerStore } from "@app/state/viewer-store";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import {
+  afterOthers,
+  closeDrawingSet,
+  drawingSetState,
+  followSetLink,
+  goToSetPage,
+  goToSheet,
+  installDrawingSet,
+  moveSetFile,
+  otherDrawingsOfSet,
+  removeSetFile,
+  saveSetFile,
+  saveSetFiles,
+} from ".";
+import { addFilesToOpenSet, attachMissingSetFiles, openSetFileWithDrawings, startSetFromFiles } from "./picking";
+
+const plain = fakeAdapter();
+/** Drawings with as many pages as their bytes say. */
+const adapter = fakeAdapter({
+  async open(bytes, name, turn) {
+    const drawing = makeDrawing({
+      ...{ name, bytes, pageIds: newPageIds(countPdfPages(bytes)) },
+      disk: { bytes, plain: bytes, from: bytes },
+    });
+    drawing.ownMarkups = "read";
+    await adapter.showDrawing(drawing, turn);
+    return drawing;
+  },
+  async showDrawing(drawing, turn) {
+    await plain.showDrawing(drawing, turn);
+    const pages = drawing.pageIds.map((_, index) => ({ number: index + 1, label: `Sheet ${index + 1}` }));
+    appStore.set({ doc: { phase: "ready", name: drawing.name, error: null, pages: pages as never }, page: 1 });
+  },
+});
+
+const pdf = (name: string, pages = 1) => new File([`<< /Type /Pages /Count ${pages} >> ${name}`], name);
+const settled = () => afterOthers(async () => {});
+const names = () => viewerStore.get().tabs.tabs.map(({ name, dirty }) => (dirty ? `${name}*` : name));
+const toast = () => appStore.get().toast?.text;
+/** The drawing in front and its page. */
+const shown = () => `${frontDrawing()?.name} ${appStore.get().page}`;
+
+async function go(setPage: number): Promise<string> {
+  goToSetPage(setPage);
+  await settled();
+  return shown();
+}
+
+let ends: (() => void)[] = [];
+beforeEach(() => {
+  setCurrentAdapter(adapter);
+  ends = [installTabs(), installDrawingSet()];
+});
+afterEach(async () => {
+  await settled();
+  closeDrawingSet();
+  for (const { id, drawing } of viewerStore.get().tabs.tabs) {
+    noteSaved(drawing, drawing.changes);
+    await close(id);
+  }
+  for (const end of ends) end();
+  desktopHooks.save = undefined;
+  appStore.reset();
+});
+
+test("goes from sheet to sheet, and on from one drawing into the next", async () => {
+  await startSetFromFiles([pdf("a.pdf", 2), pdf("b.pdf"), new File([""], "notes.txt")]);
+  expect(toast()).toBe("1 of the files were left out of the set.");
+  await settled();
+  expect([names(), shown()]).toEqual([["a.pdf"], "a.pdf 1"]);
+  expect([await go(2), documentHooks.pageBeyond?.(1)]).toEqual(["a.pdf 2", true]);
+  await settled();
+  expect([shown(), documentHooks.pageBeyond?.(1)]).toEqual(["b.pdf 1", true]);
+  await settled();
+  expect(shown()).toBe("b.pdf 1");
+  expect([goToSheet("A P2"), goToSheet("zzz")]).toEqual([true, false]);
+  await settled();
+  expect([shown(), toast()]).toEqual(["a.pdf 2", "No sheet is called zzz."]);
+  expect([followSetLink("B.pdf", 0), followSetLink("c.pdf", 0)]).toEqual([true, true]);
+  await settled();
+  expect([shown(), toast()]).toEqual(["b.pdf 1", "c.pdf is not a file of this set."]);
+});
+
+test("three drawings stay open, and those with work that their files don't have", async () => {
+  await startSetFromFiles("abcdef".split("").map((name) => pdf(`${name}.pdf`)));
+  await settled();
+  noteChange(frontDrawing()!);
+  await go(2);
+  const saved = frontDrawing()!;
+  noteChange(saved);
+  noteSaved(saved, saved.changes); // as a download: the picked file is still the old one
+  for (const page of [3, 4, 5, 6]) await go(page);
+  expect(names()).toEqual(["a.pdf*", "b.pdf", "f.pdf"]);
+  expect(otherDrawingsOfSet()).toMatchObject({ stores: { length: 5 }, unknown: 0 });
+  expect(await go(3)).toBe("c.pdf 1");
+});
+
+test("a drawing that is open already isn't opened twice", async () => {
+  const files = [pdf("a.pdf"), pdf("b.pdf")];
+  await startSetFromFiles(files);
+  await go(2);
+  closeDrawingSet();
+  expect(documentHooks.pageBeyond?.(1)).toBe(false);
+  await startSetFromFiles(files);
+  await settled();
+  expect([names(), shown()]).toEqual([["a.pdf", "b.pdf"], "a.pdf 1"]);
+});
+
+test("a set file brings back its sheets, and greys those whose drawings are missing", async () => {
+  const files = [pdf("a.pdf", 2), pdf("b.pdf"), pdf("c.pdf")];
+  await startSetFromFiles(files);
+  await settled();
+  moveSetFile(0, 1);
+  let text = "";
+  vi.spyOn(URL, "createObjectURL").mockImplementation((blob) => {
+    void (blob as Blob).text().then((read) => {
+      text = read;
+    });
+    return "blob:none";
+  });
+  vi.spyOn(HTMLAnchorElement.prototype, "click").mockImplementation(() => {});
+  saveSetFile();
+  vi.restoreAllMocks();
+  await vi.waitFor(() => expect(text).toContain("quorvel-set"));
+
+  await openSetFileWithDrawings(new File([text], "Set.qpset"), [files[0]!, files[2]!]);
+  await settled();
+  expect(drawingSetState().rows.map(({ name, missing }) => (missing ? `(${name})` : name))).toEqual([
+    ...["(b)", "a p1", "a p2", "c"],
+  ]);
+  expect([toast(), shown()]).toEqual([expect.stringMatching(/^1 of the set's files were not picked/), "a.pdf 1"]);
+  await go(1);
+  expect(toast()).toBe("b.pdf was not picked. Use Find files in the sheet list.");
+  attachMissingSetFiles([files[1]!]);
+  expect(await go(1)).toBe("b.pdf 1");
+  await addFilesToOpenSet([pdf("d.pdf"), new File([""], "e.txt")]);
+  removeSetFile(1);
+  expect(drawingSetState().set?.entries.map(({ path }) => path)).toEqual(["b.pdf", "c.pdf", "d.pdf"]);
+
+  await openSetFileWithDrawings(new File(["x".repeat(524289)], "Set.qpset"), []);
+  expect([toast(), drawingSetState().rows.length]).toEqual(["This set file is too large (over 512 KB).", 3]);
+});
+
+test("saves the changed drawings and comes back, and stops at the first that isn't saved", async () => {
+  await startSetFromFiles([pdf("a.pdf"), pdf("b.pdf"), pdf("c.pdf")]);
+  await settled();
+  expect([await saveSetFiles(), toast()]).toEqual([0, "No file in the set has unsaved changes."]);
+  for (const page of [1, 2, 3]) {
+    await go(page);
+    if (page < 3) noteChange(frontDrawing()!);
+  }
+  const saved: string[] = [];
+  desktopHooks.save = async () => {
+    const drawing = frontDrawing()!;
+    if (drawing.name === "b.pdf" && saved.length === 1) return false;
+    saved.push(drawing.name);
+    noteSaved(drawing, drawing.changes);
+    return true;
+  };
+  expect([await saveSetFiles(), toast(), shown()]).toEqual([
+    ...[1, "b.pdf was not saved, so the set's save stopped there.", "c.pdf 1"],
+  ]);
+  saved.push("again");
+  expect([await saveSetFiles(), toast(), names()]).toEqual([
+    ...[1, "Saved 1 file of the set.", ["a.pdf", "b.pdf", "c.pdf"]],
+  ]);
+});
+
+test("sheet numbers come from the drawing in front, and go along with its pages", async () => {
+  await startSetFromFiles([pdf("a.pdf", 2), pdf("b.pdf")]);
+  await settled();
+  pagePanelStore.set({ facts: { labels: ["A-1", "A-2"] } });
+  const numbers = () => drawingSetState().rows.map(({ number }) => number);
+  await vi.waitFor(() => expect(numbers()).toEqual(["A-1", "A-2", ""]));
+  const drawing = frontDrawing()!;
+  drawing.pageIds = [...newPageIds(1), ...drawing.pageIds.toReversed()];
+  pagePanelStore.set({ facts: { labels: ["1", "2", "3"] } });
+  await vi.waitFor(() => expect(numbers()).toEqual(["", "A-2", "A-1", ""]));
+});

@@ -1,0 +1,130 @@
+import { pagesOfSet, type SetFile, type SetPage, setPageOf } from "@app/model/drawing-set/set-file";
+import { appStore } from "@app/state/app-store";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { Store } from "@app/state/store";
+import { useStore } from "@app/state/useStore";
+import { type DrawingTab, viewerStore } from "@app/state/viewer-store";
+import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import type { AnnotationStore } from "@quorvel/annotations/model/store";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import type { SetDrawing } from "./setDrawings";
+
+/** One drawing of the open set. It stays the same record when the drawings change places. */
+export class SetMember {
+  /** The tab that it was opened in; the person may have closed that since. */
+  tabId: string | null = null;
+  /** Its bookmarks and title blocks were read, or are being read. */
+  areSheetsRead = false;
+  /** As they were when somebody last asked for them. */
+  markups: AnnotationStore | null = null;
+  /** Its pages as they were when its sheets were last looked at. */
+  pageIds: readonly string[] | null = null;
+
+  /** Null while nobody has picked its file. */
+  constructor(public file: SetDrawing | null) {}
+}
+
+/** The drawing set that is open; there is one at most. */
+export interface DrawingSetState {
+  /** Null while none is open. */
+  readonly set: SetFile | null;
+  /** Every sheet of the set, in order. */
+  readonly rows: readonly SetPage[];
+  /** One for each entry of the set. */
+  readonly members: readonly SetMember[];
+}
+
+const NO_SET: DrawingSetState = { set: null, rows: [], members: [] };
+
+export const drawingSetStore = new Store<DrawingSetState>(NO_SET);
+export const drawingSetState = drawingSetStore.get;
+
+/** Opens a set, or puts a changed one in its place. */
+export function showSet(set: SetFile, members = drawingSetState().members): void {
+  const missing = new Set(members.flatMap(({ file }, index) => (file ? [] : [index])));
+  drawingSetStore.set({ set, members, rows: pagesOfSet(set, missing) });
+}
+
+/** Forgets the set. Its drawings stay open. */
+export function closeDrawingSet(): void {
+  drawingSetStore.set(NO_SET);
+}
+
+/** For changes that the members tell by themselves. */
+export function tellOfMembers(): void {
+  drawingSetStore.set({});
+}
+
+export function tabOfMember({ tabId }: SetMember): DrawingTab | null {
+  return viewerStore.get().tabs.tabs.find(({ id }) => id === tabId) ?? null;
+}
+
+/** The path of a drawing of the set, to speak of it. */
+export function pathOfMember(member: SetMember): string | null {
+  const { set, members } = drawingSetState();
+  return set?.entries[members.indexOf(member)]?.path ?? null;
+}
+
+/** The place of the active tab's drawing in the set; -1 when it is in none. */
+export function activeEntry(): number {
+  return entryOfTab(drawingSetState(), viewerStore.get().tabs.active);
+}
+
+/** Whether the drawing in front belongs to the set. */
+export function isInSet(): boolean {
+  return activeEntry() >= 0;
+}
+
+function entryOfTab({ members }: DrawingSetState, tabId: string | null): number {
+  return tabId === null ? -1 : members.findIndex((member) => member.tabId === tabId);
+}
+
+/** The sheet in view, counted through the whole set; null when it isn't of the set. */
+export function currentSetPage(): PageNumber | null {
+  return setPageOf(drawingSetState().rows, activeEntry(), appStore.get().page);
+}
+
+/** In the form in which links name them. */
+export function setEntryPaths(): readonly string[] {
+  return drawingSetState().set?.entries.map(({ path }) => path.replaceAll("\\", "/")) ?? [];
+}
+
+/** The markups of the set's other drawings, as far as they were open since the set was. */
+export interface OtherDrawings {
+  readonly stores: readonly AnnotationStore[];
+  /** How many drawings nobody has opened yet. */
+  readonly unknown: number;
+}
+
+/** Null when the drawing in front is in no set. */
+export function otherDrawingsOfSet(): OtherDrawings | null {
+  const active = activeEntry();
+  if (active < 0) return null;
+  const others = drawingSetState().members.filter((_, entry) => entry !== active);
+  const stores = others.flatMap((member) => knownMarkups(member) ?? []);
+  return { stores, unknown: others.length - stores.length };
+}
+
+/** They are kept when the tab is closed. */
+export function knownMarkups(member: SetMember): AnnotationStore | null {
+  const drawing = tabOfMember(member)?.drawing;
+  if (drawing?.ownMarkups === "read") member.markups = drawing.store;
+  return member.markups;
+}
+
+export function useDrawingSet(): DrawingSetState {
+  return useStore(drawingSetStore, (state) => state);
+}
+
+export function useIsSetOpen(): boolean {
+  return useStore(drawingSetStore, ({ set }) => set !== null);
+}
+
+/** The sheet of the set that is in view, and the entry whose drawing is in front; null and -1 without one. */
+export function useSetPosition(): { readonly setPage: PageNumber | null; readonly entry: number } {
+  const state = useDrawingSet();
+  const tabId = useViewerStore(({ tabs }) => tabs.active);
+  const page = useAppStore((app) => app.page);
+  const entry = entryOfTab(state, tabId);
+  return { setPage: setPageOf(state.rows, entry, page), entry };
+}

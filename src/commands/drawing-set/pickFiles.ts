@@ -1,0 +1,22 @@
+interface FilePick {
+  readonly accept: string;
+  readonly multiple?: boolean;
+}
+
+/**
+ * Lets the person pick files; nothing happens when they pick none. The field stands on the page meanwhile: the desktop's
+ * shell follows picks there, and only what it has seen picked can be saved in its place.
+ */
+export function pickFiles({ accept, multiple = false }: FilePick, use: (files: readonly File[]) => void): void {
+  const field = document.createElement("input");
+  Object.assign(field, { type: "file", accept, multiple, hidden: true });
+  field.dataset.testid = "set-pick";
+  field.addEventListener("cancel", () => field.remove());
+  field.addEventListener("change", () => {
+    field.remove();
+    const files = [...(field.files ?? [])];
+    if (files.length > 0) use(files);
+  });
+  document.body.append(field);
+  field.click();
+}

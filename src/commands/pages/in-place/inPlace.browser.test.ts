@@ -1,0 +1,104 @@
+import type { Adapter } from "@app/adapter/engine/adapter";
+import { redo, undo } from "@app/drawings/undo-timeline";
+import { appStore } from "@app/state/app-store";
+import type { Drawing } from "@app/state/drawing";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
+import { readXfdf } from "@quorvel/annotations/xfdf/documents";
+import { customScale } from "@quorvel/measure/scales";
+import { loadPdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
+import { testDrawing } from "@quorvel/viewer/document/testDrawings";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { deletePages, insertBlank, movePages, rotatePages } from "../pageOrder";
+import { openForCommands } from "../testCommands";
+import * as worker from "../workerClient";
+
+vi.mock("../workerClient", { spy: true });
+
+let adapter: Adapter;
+let drawing: Drawing;
+let end: () => Promise<void>;
+
+beforeEach(async () => {
+  vi.mocked(worker.runPageEditJob).mockClear();
+  ({ adapter, drawing, end } = await openForCommands(testDrawing(["", "", "", ""])));
+  for (const page of [0, 1, 2, 3]) draw(`on ${page + 1}`, page);
+  adapter.setPageScale(2, customScale(1, "mm", 7, "mm"));
+});
+afterEach(() => end());
+
+function draw(id: string, page: number): void {
+  const box = { x1: 0, y1: 0, x2: 90, y2: 90 };
+  drawing.store.add([createAnnotation("square", { page, box, rotation: 0 }, { idGenerator: () => id })]);
+  adapter.engineHandles()?.markup?.history.flush();
+}
+const shownBy = () => adapter.engineHandles()?.backend;
+const marks = (markups: readonly { readonly id: string; readonly page: number }[]) =>
+  markups.map(({ id, page }) => `${id} is on ${page + 1}`).sort();
+/** The markups and the sizes of the pages, on the sheet and in the file that a save would write. */
+async function state() {
+  const bytes = await adapter.savePlainPdf();
+  const sizes = (await loadPdfAsIs(bytes)).getPages().map((page) => {
+    const size = [page.getWidth(), page.getHeight()];
+    return (page.getRotation().angle % 180 === 0 ? size : size.reverse()).join();
+  });
+  expect(appStore.get().doc.pages.map(({ width, height }) => `${width},${height}`)).toEqual(sizes);
+  const { xfdf } = await readPdfAnnotations(bytes);
+  expect(marks(readXfdf(xfdf!).annotations)).toEqual(marks(drawing.store.all()));
+  return { marks: marks(drawing.store.all()), sizes, scales: Object.keys(appStore.get().scales) };
+}
+
+test.each<[string, () => Promise<boolean>]>([
+  ["a deletion", () => deletePages([2])],
+  ["a move", () => movePages([2], 5)],
+  ["a turn", () => rotatePages([2, 2, 3], 90)],
+  ["blank pages", () => insertBlank([1], "before", 2, { width: 300, height: 400 })],
+])("%s is shown by the open viewer, and so is its undo", async (name, change) => {
+  const before = await state();
+  const viewed = shownBy();
+  expect(await change()).toBe(true);
+  const after = await state();
+  expect([shownBy() === viewed, after]).not.toEqual([true, before]);
+  expect(shownBy()).toBe(viewed);
+  await undo();
+  expect([shownBy() === viewed, await state()]).toEqual([true, before]);
+  await redo();
+  expect([shownBy() === viewed, await state()]).toEqual([name !== "blank pages", after]);
+  await undo();
+  expect(await state()).toEqual(before);
+});
+
+test("the page is there before its file, and what is drawn meanwhile stays", async () => {
+  let resolve = () => {};
+  const promise = new Promise<void>((done) => {
+    resolve = done;
+  });
+  const run = vi.mocked(worker.runPageEditJob).getMockImplementation() ?? worker.runPageEditJobInPage;
+  vi.mocked(worker.runPageEditJob).mockImplementationOnce(async (bytes, job) => {
+    await promise;
+    return run(bytes, job);
+  });
+  const deleting = deletePages([1]);
+  await vi.waitFor(() => expect(appStore.get().doc.pages).toHaveLength(3));
+  draw("later", 2);
+  const saved = adapter.savePlainPdf();
+  resolve();
+  expect(await deleting).toBe(true);
+  const { xfdf } = await readPdfAnnotations(await saved);
+  expect(marks(readXfdf(xfdf!).annotations)).toEqual(["later is on 3", "on 2 is on 1", "on 3 is on 2", "on 4 is on 3"]);
+  await undo();
+  await undo();
+  expect((await state()).marks).toEqual(["on 1 is on 1", "on 2 is on 2", "on 3 is on 3", "on 4 is on 4"]);
+});
+
+test("when the file can't be made, the pages are as they were, and what was drawn since is there", async () => {
+  const before = await state();
+  vi.mocked(worker.runPageEditJob).mockImplementationOnce(async () => {
+    draw("since", 0);
+    throw new Error("the disk is full");
+  });
+  expect(await deletePages([2])).toBe(false);
+  expect(appStore.get().toast?.text).toContain("the disk is full");
+  expect(await state()).toEqual({ ...before, marks: [...before.marks, "since is on 1"].sort() });
+  expect(appStore.get().history.canUndo).toBe(false);
+});

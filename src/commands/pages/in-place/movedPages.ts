@@ -1,0 +1,48 @@
+import { pageWay } from "@app/drawings/drafts";
+import { type DrawingMoment, type StepInPlace, showChanged } from "@app/drawings/undo-timeline";
+import type { Drawing, Turn } from "@app/state/drawing";
+import type { SetAsidePages } from "@app/state/engine-access/operations/paging";
+import type { Size } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import { sess } from "../command-frame";
+import { momentInFront, publishPages } from "./shownPages";
+
+/** Pages that were moved, deleted or put in. Deleted ones wait with their pictures, to come back with an undo. */
+export class MovedPages implements StepInPlace {
+  #aside: { readonly token: SetAsidePages; readonly shownBy: unknown } | null = null;
+
+  /** The size of the blank pages that are put in; only the first time, since later ones may have been drawn on. */
+  constructor(private blank: Size | null) {}
+
+  async show(drawing: Drawing, to: DrawingMoment, _: unknown, turn: Turn): Promise<DrawingMoment | null> {
+    const adapter = sess();
+    const backend = adapter.engineHandles()?.backend;
+    if (this.#aside?.shownBy !== backend) this.#aside = null; // the drawing was shown again since
+    const moves = movesBetween(drawing.pageIds, to.pageIds);
+    const leaving = moves.oldToNew.flatMap((now, page) => (now === null ? [page] : []));
+    const isComing = moves.newToOld.includes(null);
+    const token = isComing ? this.#aside?.token : null;
+    const canCome = leaving.length === 0 && (token || this.blank);
+    if (!drawing.bytes || !to.bytes || !adapter.canMovePagesInPlace() || (isComing && !canCome)) return null;
+
+    const before = momentInFront(drawing);
+    const aside = leaving.length > 0 ? adapter.setAsidePages(leaving) : null;
+    adapter.moveMarkupPages(moves);
+    if (!adapter.remapPagesInPlace(moves, to.bytes, isComing && !token ? this.blank : null, token)) {
+      await showChanged(drawing, { to: before, replaces: new Set(drawing.store.all()) }, turn);
+      return null;
+    }
+    this.blank = null;
+    this.#aside = aside && { token: aside, shownBy: backend };
+    drawing.pageIds = to.pageIds;
+    if (token) adapter.goTo(to.page);
+    publishPages(drawing, moves.newToOld);
+    return before;
+  }
+}
+
+function movesBetween(from: readonly string[], to: readonly string[]) {
+  const places = (pages: readonly string[], way: (page: PageIndex) => number) =>
+    pages.map((_, page) => (way(page) < 0 ? null : way(page)));
+  return { oldToNew: places(from, pageWay(from, to)), newToOld: places(to, pageWay(to, from)) };
+}

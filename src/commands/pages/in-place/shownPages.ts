@@ -1,0 +1,29 @@
+import { sheetRecords } from "@app/adapter/documents/lifecycle/sheets";
+import type { DrawingMoment } from "@app/drawings/undo-timeline";
+import { appStore, hasPageLabels, withPageLabels } from "@app/state/app-store";
+import { type Drawing, noteChange } from "@app/state/drawing";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import { sess } from "../command-frame";
+
+/** All that has to be known to bring the drawing in front back to what it is now. */
+export function momentInFront({ bytes, file, pageIds, store, looks }: Drawing): DrawingMoment {
+  const contents = { markups: store.all(), looks: new Map(looks), beside: sess().elementsBesideMarkups() };
+  return { bytes, file, pageIds, page: appStore.get().page, contents };
+}
+
+/** To be called once the viewer shows the pages otherwise. `newToOld` tells where each one was. */
+export function publishPages(drawing: Drawing, newToOld: readonly (PageIndex | null)[]): void {
+  const { viewer, backend } = sess().engineHandles() ?? {};
+  if (!viewer || !backend) return;
+  const { doc } = appStore.get();
+  const now = { ...doc, pages: sheetRecords(backend) };
+  const labels = newToOld.map((old) => (old === null ? null : doc.pages[old]?.label));
+  appStore.set({
+    doc: hasPageLabels(doc) ? withPageLabels(now, labels) : now,
+    page: viewer.currentPage + 1,
+    zoom: viewer.zoom,
+  });
+  pagePanelStore.set(({ version }) => ({ version: version + 1 }));
+  noteChange(drawing);
+}

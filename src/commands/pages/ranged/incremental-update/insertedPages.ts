@@ -1,0 +1,184 @@
+import { OWN_XFDF_KEY } from "@quorvel/annotations/pdf/ownKeys";
+import { isMarkupSubtype } from "@quorvel/annotations/pdf/reading/markupSubtypes";
+import {
+  copyPages,
+  dictValue,
+  isDict,
+  isRef,
+  nameValue,
+  openMemorySource,
+  type PageLeaf,
+  pageTreeLeaves,
+  pdfStringText,
+  pdfTextString,
+  refValue,
+  resolveValue,
+} from "@quorvel/pdf/files/page-copy";
+import { spanValue } from "@quorvel/pdf/files/pageExtract";
+import { isNameValue, type PdfDict, type PdfRef, type PdfValue } from "@quorvel/pdf/objects/syntax";
+import { type BroughtBookmarks, bringBookmarks, linkBroughtBookmarks } from "../../bookmarks/outlineObjects";
+import { copiedLayers, joinedLayers } from "../copiedLayers";
+import { withOwnLinks } from "../ownLinks";
+import type { BlankPages, PageInsert, SourcePages } from "./appendEdit";
+import type { EditedObjects } from "./editedObjects";
+
+const MAX_BLANK_PAGES = 1000;
+const MAX_FIELD_NAMES = 20_000;
+
+interface InsertedPage {
+  readonly ref: PdfRef;
+  /** The old page whose place it takes. */
+  readonly carries: number | null;
+}
+
+/** Pages that are put into a drawing, with what comes along with them. */
+export class InsertedPages {
+  readonly notes = { bookmarksBrought: 0, fieldsBrought: 0, fieldsRenamed: 0 };
+  readonly #pages = new Map<number, InsertedPage[]>();
+  readonly #bookmarks: BroughtBookmarks[] = [];
+  readonly #layers: { readonly copied: PdfDict; readonly title: PdfValue }[] = [];
+  readonly #fields: number[] = [];
+  /** What the forms of the sources give to all their fields; the first one counts. */
+  readonly #formEntries = new Map<string, PdfValue>();
+  #fieldNames: Set<string> | null = null;
+
+  constructor(
+    private readonly objects: EditedObjects,
+    private readonly catalog: Map<string, PdfValue>,
+    private readonly oldPages: readonly PageLeaf[],
+    private readonly kept: ReadonlySet<number>,
+    private readonly tree: PdfRef,
+  ) {}
+
+  /** Those that stand before a place of the order. */
+  at(place: number): readonly InsertedPage[] {
+    return this.#pages.get(place) ?? [];
+  }
+
+  /** False when the pages can't be brought like this. */
+  async add(insert: PageInsert): Promise<boolean> {
+    const pages = insert.kind === "blank" ? this.#blankPages(insert) : await this.#copiedPages(insert);
+    if (pages) this.#pages.set(insert.at, [...this.at(insert.at), ...pages]);
+    return pages !== null;
+  }
+
+  #blankPages({ width, height, count }: BlankPages): InsertedPage[] | null {
+    if (!(width > 0 && height > 0 && Number.isInteger(count) && count >= 1 && count <= MAX_BLANK_PAGES)) return null;
+    const entries: [string, PdfValue][] = [
+      ["Type", nameValue("Page")],
+      ["Parent", this.tree],
+      ["MediaBox", [0, 0, width, height]],
+      ["Resources", dictValue(new Map())],
+    ];
+    return Array.from({ length: count }, () => ({ ref: this.objects.add(dictValue(new Map(entries))), carries: null }));
+  }
+
+  async #copiedPages({ bytes, pages, carries, title }: SourcePages): Promise<InsertedPage[] | null> {
+    const { objects } = this;
+    const opened = openMemorySource(bytes);
+    const root = opened?.pdf.trailer?.entries.get("Root");
+    const catalog = opened && isRef(root) ? (await opened.source.get(root.num))?.value : null;
+    const tree = isDict(catalog) ? catalog.entries.get("Pages") : null;
+    if (!opened || !isRef(root) || !isDict(catalog) || !isRef(tree) || pages.length === 0) return null;
+    const source = await withOwnLinks(opened.source, catalog);
+    const usedNames = await this.#usedNames();
+    const copy = await copyPages(source, root.num, pages, objects.next, this.tree.num, { fields: { usedNames } });
+    if (!copy) return null;
+    objects.addCopies(copy.objects);
+    objects.next = copy.next;
+
+    const { leaves } = await pageTreeLeaves(source, tree);
+    const numbers = new Map(pages.map((page, index) => [leaves[page].num, copy.leafNums[index]]));
+    const firstPage = copy.leafNums[0];
+    const brought = await bringBookmarks(source, catalog, { pages: numbers, title, firstPage, next: objects.next });
+    objects.next = brought.next;
+    this.#bookmarks.push(brought);
+    const layers = await copiedLayers(source, catalog, copy.numbers);
+    if (layers) this.#layers.push({ copied: layers, title: pdfTextString(title) });
+    this.#fields.push(...copy.fieldTops);
+    for (const [key, value] of copy.acro) if (!this.#formEntries.has(key)) this.#formEntries.set(key, value);
+    this.notes.fieldsRenamed += copy.fieldsRenamed;
+
+    const texts = new Map(copy.objects.map(({ num, text }) => [num, text]));
+    for (const [index, carried] of carries.entries()) {
+      const num = copy.leafNums[index];
+      if (carried !== null && !this.kept.has(carried)) await this.#takeOver(carried, num, texts.get(num) ?? "");
+    }
+    return copy.leafNums.map((num, index) => ({ ref: refValue(num), carries: carries[index] ?? null }));
+  }
+
+  /** What people have put on a replaced page lies on the new one. */
+  async #takeOver(carried: number, num: number, text: string): Promise<void> {
+    const { objects } = this;
+    const page = spanValue({ gen: 0, wrapped: true, bytes: new TextEncoder().encode(text) });
+    const list = await resolveValue(objects, this.oldPages[carried]?.dict.entries.get("Annots"));
+    if (!isDict(page) || !Array.isArray(list)) return;
+    const taken: PdfValue[] = [];
+    for (const entry of list) {
+      const annotation = await objects.entriesOf(entry);
+      if (!isRef(entry) || !annotation || !isOfPeople(annotation)) continue;
+      objects.put({ ...entry, value: dictValue(annotation.set("P", refValue(num))) });
+      taken.push(entry);
+    }
+    const own = await resolveValue(objects, page.entries.get("Annots"));
+    const annotations = [...(Array.isArray(own) ? own : []), ...taken];
+    objects.put({ num, gen: 0, value: dictValue(new Map(page.entries).set("Annots", annotations)) });
+  }
+
+  /** Those of the drawing's own fields at first. */
+  async #usedNames(): Promise<Set<string>> {
+    if (this.#fieldNames) return this.#fieldNames;
+    this.#fieldNames = new Set();
+    const form = await this.objects.entriesOf(this.catalog.get("AcroForm"));
+    const fields = await resolveValue(this.objects, form?.get("Fields"));
+    for (const field of Array.isArray(fields) ? fields.slice(0, MAX_FIELD_NAMES) : []) {
+      const name = pdfStringText((await this.objects.entriesOf(field))?.get("T"));
+      if (name !== null) this.#fieldNames.add(name);
+    }
+    return this.#fieldNames;
+  }
+
+  /** Puts bookmarks, layers and fields of the new pages beside those of the drawing. */
+  async join(): Promise<void> {
+    const { objects, catalog, notes } = this;
+    for (const brought of this.#bookmarks) {
+      objects.put(...(await linkBroughtBookmarks(objects, catalog, brought, objects.newRef)));
+      notes.bookmarksBrought += brought.brought;
+    }
+    for (const { copied, title } of this.#layers) await this.#joinLayers(copied, title);
+    await this.#joinFields();
+  }
+
+  async #joinLayers(copied: PdfDict, title: PdfValue): Promise<void> {
+    const { objects, catalog } = this;
+    const own = await objects.entriesOf(catalog.get("OCProperties"));
+    const defaults = await objects.entriesOf(own?.get("D"));
+    // Lists can be objects of their own.
+    for (const entries of [own, defaults]) {
+      for (const [key, value] of entries ?? []) {
+        const found = isRef(value) ? await resolveValue(objects, value) : undefined;
+        if (Array.isArray(found)) entries!.set(key, found);
+      }
+    }
+    const joined = joinedLayers(own && dictValue(own), defaults && dictValue(defaults), copied, title);
+    objects.setWithin(catalog, "OCProperties", joined);
+  }
+
+  async #joinFields(): Promise<void> {
+    const { objects, catalog } = this;
+    if (this.#fields.length === 0) return;
+    this.notes.fieldsBrought = this.#fields.length;
+    const form = (await objects.entriesOf(catalog.get("AcroForm"))) ?? new Map<string, PdfValue>();
+    const before = await resolveValue(objects, form.get("Fields"));
+    const brought = this.#fields.map((num) => refValue(num));
+    objects.setWithin(form, "Fields", [...(Array.isArray(before) ? before : []), ...brought]);
+    for (const [key, value] of this.#formEntries) if (!form.has(key)) form.set(key, value);
+    objects.setWithin(catalog, "AcroForm", dictValue(form));
+  }
+}
+
+function isOfPeople(annotation: ReadonlyMap<string, PdfValue>): boolean {
+  const subtype = annotation.get("Subtype");
+  const name = isNameValue(subtype) ? subtype.name : null;
+  return isMarkupSubtype(name) || name === "Popup" || name === "FileAttachment" || annotation.has(OWN_XFDF_KEY);
+}

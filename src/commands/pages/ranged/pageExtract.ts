@@ -1,0 +1,107 @@
+import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
+import {
+  copiedPageLabels,
+  copyPages,
+  dictValue,
+  isDict,
+  isRef,
+  nameValue,
+  openRangedSource,
+  pageTreeLeaves,
+  type ReadStats,
+  readPageLabels,
+  refValue,
+  resolveValue,
+} from "@quorvel/pdf/files/page-copy";
+import { OTHER_XFDF_KEY, parseLoneValue } from "@quorvel/pdf/files/pageExtract";
+import { MARKUP_FILE_LIMITS, type RangedReaderLimits } from "@quorvel/pdf/files/ranged-reader";
+import type { PdfValue } from "@quorvel/pdf/objects/syntax";
+import { bringBookmarks } from "../bookmarks/outlineObjects";
+import { copiedLayers } from "./copiedLayers";
+import { CATALOG, FIRST_PAGE, joinedParts, NewFile, PAGE_TREE } from "./newFile";
+import { withOwnLinks } from "./ownLinks";
+
+/** What the catalog of the new file takes over as it stands. */
+const KEPT_ENTRIES = ["Lang", "PageLayout", "ViewerPreferences", OTHER_XFDF_KEY];
+
+export interface ExtractedPages {
+  readonly bytes: Uint8Array;
+  readonly linksDropped: number;
+  readonly fieldsBrought: number;
+  readonly bookmarksBrought: number;
+  readonly stats: ReadStats;
+}
+
+/**
+ * Makes a file of chosen pages, in their order, and reads no more than they need. What the drawing holds beside its pages
+ * still speaks of their old places. Null for a file that can't be read like this; fails when reading does.
+ */
+export async function extractPagesByRange(
+  file: BlobLike,
+  pages: readonly number[],
+  limits: Partial<RangedReaderLimits> = MARKUP_FILE_LIMITS,
+): Promise<ExtractedPages | null> {
+  const opened = await openRangedSource(file, limits);
+  const root = opened?.rf.isIndexWhole ? opened.rf.trailer?.entries.get("Root") : null;
+  const catalog = opened && isRef(root) ? (await opened.source.get(root.num))?.value : null;
+  const tree = isDict(catalog) ? catalog.entries.get("Pages") : null;
+  if (!opened || !isRef(root) || !isDict(catalog) || !isRef(tree)) return null;
+  if (pages.length === 0 || new Set(pages).size < pages.length) return null;
+
+  const source = await withOwnLinks(opened.source, catalog);
+  const fields = { usedNames: new Set<string>() };
+  const copy = await copyPages(source, root.num, pages, FIRST_PAGE, PAGE_TREE, { fields });
+  if (!copy) return null;
+  const entries = new Map<string, PdfValue>([
+    ["Type", nameValue("Catalog")],
+    ["Pages", refValue(PAGE_TREE)],
+  ]);
+  for (const key of KEPT_ENTRIES) {
+    const value = await resolveValue(source, catalog.entries.get(key));
+    if (value !== undefined && !hasReferences(value)) entries.set(key, value);
+  }
+  const layers = await copiedLayers(source, catalog, copy.numbers);
+  if (layers) entries.set("OCProperties", layers);
+  if (copy.fieldTops.length > 0) {
+    const tops = copy.fieldTops.map((num) => refValue(num));
+    entries.set("AcroForm", dictValue(new Map<string, PdfValue>([...copy.acro, ["Fields", tops]])));
+  }
+
+  const { leaves } = await pageTreeLeaves(source, tree);
+  const numbers = new Map(pages.map((page, index) => [leaves[page].num, copy.leafNums[index]]));
+  const bringing = { pages: numbers, title: null, firstPage: FIRST_PAGE, next: copy.next };
+  const bookmarks = await bringBookmarks(source, catalog, bringing);
+  if (bookmarks.top) entries.set("Outlines", refValue(bookmarks.top.num));
+  const labels = await readPageLabels(source, catalog);
+  const copiedLabels = labels && parseLoneValue(new TextEncoder().encode(copiedPageLabels(labels, pages)));
+  if (copiedLabels) entries.set("PageLabels", copiedLabels);
+
+  const written = new NewFile();
+  written.value(CATALOG, dictValue(entries));
+  written.value(
+    PAGE_TREE,
+    dictValue(
+      new Map<string, PdfValue>([
+        ["Type", nameValue("Pages")],
+        ["Kids", copy.leafNums.map((num) => refValue(num))],
+        ["Count", pages.length],
+      ]),
+    ),
+  );
+  for (const object of copy.objects) written.object(object);
+  for (const { num, value } of bookmarks.top ? [bookmarks.top, ...bookmarks.objects] : []) written.value(num, value);
+  return {
+    bytes: await joinedParts(written.finish(bookmarks.next)),
+    linksDropped: copy.linksDropped,
+    fieldsBrought: copy.fieldTops.length,
+    bookmarksBrought: bookmarks.brought,
+    stats: opened.stats,
+  };
+}
+
+function hasReferences(value: PdfValue): boolean {
+  if (Array.isArray(value)) return value.some(hasReferences);
+  return (
+    isRef(value) || (isDict(value) && (value.stream !== undefined || [...value.entries.values()].some(hasReferences)))
+  );
+}

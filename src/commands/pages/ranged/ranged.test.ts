@@ -1,0 +1,224 @@
+import { spawnSync } from "node:child_process";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
+import { readXfdf } from "@quorvel/annotations/xfdf/documents";
+import { labelsByPage } from "@quorvel/editing/pages/sequence/labelTexts";
+import { readLabelRanges, writeLabelRanges } from "@quorvel/editing/pages/sequence/pageLabels";
+import {
+  type PagePlan,
+  planDelete,
+  planInsertBlank,
+  planInsertFrom,
+  planMove,
+  planReplace,
+} from "@quorvel/editing/pages/sequence/pagePlan";
+import { bytesAsBlob, countingSource, withAppendedBytes } from "@quorvel/pdf/files/byteRangeSources";
+import { loadPdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
+import { PdfObjects } from "@quorvel/pdf/objects/reader";
+import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
+import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
+import { faultsOf } from "@quorvel/pdf/testFaults";
+import { testDrawing } from "@quorvel/viewer/document/testDrawings";
+import { expect, test } from "vitest";
+import { rangedPageCopy } from "./checkCopy";
+import { type AppendEdit, planToAppendEdit, writePageEditUpdate } from "./incremental-update";
+import { extractPagesByRange } from "./pageExtract";
+import { openPart } from "./partialEdit";
+import { planWithAll } from "./testPlan";
+
+const PLAN = planWithAll();
+
+async function edited(edit: AppendEdit, file = PLAN) {
+  const written = (await writePageEditUpdate(bytesAsBlob(file), edit))!;
+  const bytes = joinBytes([file, written.update]);
+  expect(faultsOf(bytes)).toBe("");
+  return { ...written, bytes };
+}
+
+/** What another program reads on each page; empty where that program isn't installed. */
+function sheetsOf(bytes: Uint8Array): string[] {
+  const folder = mkdtempSync(join(tmpdir(), "quorvel-sheets-"));
+  writeFileSync(join(folder, "plan.pdf"), bytes);
+  const { stdout, error } = spawnSync("pdftotext", [join(folder, "plan.pdf"), "-"], { encoding: "latin1" });
+  rmSync(folder, { recursive: true });
+  return error
+    ? []
+    : stdout
+        .split("\f")
+        .slice(0, -1)
+        .map((text) => text.trim().replace("Sheet ", ""));
+}
+
+function expectSheets(bytes: Uint8Array, sheets: readonly string[]): void {
+  const found = sheetsOf(bytes);
+  if (found.length > 0) expect(found).toEqual(sheets);
+}
+
+async function labelsOf(bytes: Uint8Array): Promise<string[]> {
+  const document = await loadPdfAsIs(bytes);
+  const labels = labelsByPage(document.getPageCount(), readLabelRanges(document));
+  return labels.map((label) => `${label?.prefix}${label?.number}`);
+}
+
+async function marksOf(bytes: Uint8Array): Promise<string[]> {
+  const { xfdf } = await readPdfAnnotations(bytes);
+  return readXfdf(xfdf!).annotations.map(({ id, page }) => `${id} on ${page + 1}`);
+}
+
+/** The titles of all bookmarks, those below others in brackets. */
+function bookmarksOf(bytes: Uint8Array): string {
+  const pdf = PdfObjects.open(bytes);
+  const entriesOf = (value: Parameters<typeof pdf.dict>[0]) => pdf.dict(value)?.entries;
+  const level = (parent: ReturnType<typeof entriesOf>): string => {
+    const titles: string[] = [];
+    for (let item = entriesOf(parent?.get("First")); item; item = entriesOf(item.get("Next"))) {
+      const below = level(item);
+      titles.push(`${pdf.text(item.get("Title"))}${below && ` (${below})`}`);
+    }
+    return titles.join(", ");
+  };
+  const catalog = entriesOf(pdf.trailer?.entries.get("Root"));
+  return level(entriesOf(catalog?.get("Outlines")));
+}
+
+test.each(["table", "stream"] as const)("deletes a page by an update alone, and what led there (%s)", async (end) => {
+  const plan = planWithAll(end);
+  const { bytes, notes } = await edited(planToAppendEdit(planDelete(4, [1])), plan);
+  expectSheets(bytes, ["1", "3", "4"]);
+  expect(notes).toMatchObject({ bookmarksDropped: 1, linksDropped: 1, namesDropped: 1 });
+  expect(bookmarksOf(bytes)).toBe("First, Third, Fourth");
+  expect(await labelsOf(bytes)).toEqual(["A-1", "A-3", "A-4"]);
+  expect(latin1Text(bytes.subarray(plan.length))).not.toContain("(second)");
+  expect(latin1Text(bytes.subarray(plan.length)).includes("/XRef")).toBe(end === "stream");
+});
+
+test("pages that move keep their marks, their turn and their labels", async () => {
+  const before = await marksOf(PLAN);
+  const [note] = before.map((mark) => mark.split(" ")[0]);
+  const { bytes } = await edited(planToAppendEdit(planMove(4, [0], 4)));
+  expectSheets(bytes, ["2", "3", "4", "1"]);
+  expect(await marksOf(bytes)).toEqual(["theirs on 1", `${note} on 4`]);
+  expect(await labelsOf(bytes)).toEqual(["A-2", "A-3", "A-4", "A-1"]);
+  const pages = (await loadPdfAsIs(bytes)).getPages();
+  expect(pages.map((page) => page.getRotation().angle)).toEqual([90, 0, 0, 90]);
+
+  const turned = await edited({ pageCount: 4, turn: new Map([[3, 90]]) }, bytes);
+  expect((await loadPdfAsIs(turned.bytes)).getPages().map((page) => page.getRotation().angle)).toEqual([90, 0, 0, 180]);
+  expect(turned.update.length).toBeLessThan(1000);
+});
+
+test("blank pages and those of another file come with bookmarks, fields and layers", async () => {
+  const blank = await edited(planToAppendEdit(planInsertBlank(4, [0, 4], 2, { width: 300, height: 200 })));
+  expectSheets(blank.bytes, ["", "", "1", "2", "3", "4", "", ""]);
+  expect(await labelsOf(blank.bytes)).toEqual(["1", "2", "A-1", "A-2", "A-3", "A-4", "A-5", "A-6"]);
+
+  const sources = [{ bytes: PLAN, name: "other.pdf" }];
+  const { bytes, notes } = await edited(planToAppendEdit(planInsertFrom(4, 1, 0, [2, 1]), sources));
+  expectSheets(bytes, ["1", "3", "2", "2", "3", "4"]);
+  expect(notes).toMatchObject({ bookmarksBrought: 2, fieldsBrought: 1, fieldsRenamed: 1 });
+  expect(bookmarksOf(bytes)).toBe("First, Second (Third), Fourth, other (Second (Third))");
+  const catalog = PdfObjects.open(bytes);
+  const layers = catalog.dict(catalog.dict(catalog.trailer?.entries.get("Root"))?.entries.get("OCProperties"))?.entries;
+  expect(catalog.array(layers?.get("OCGs"))).toHaveLength(3);
+  expect(catalog.array(catalog.dict(layers?.get("D"))?.entries.get("OFF"))).toHaveLength(2);
+});
+
+test("a page that takes the place of another takes over its marks and its label", async () => {
+  const sources = [{ bytes: testDrawing(["BT /F1 9 Tf 9 9 Td (new) Tj ET"]), name: "new.pdf" }];
+  const { bytes } = await edited(planToAppendEdit(planReplace(4, [1], 0, [0], true), sources));
+  expectSheets(bytes, ["1", "new", "3", "4"]);
+  expect((await marksOf(bytes))[1]).toBe("theirs on 2");
+  expect(await labelsOf(bytes)).toEqual(["A-1", "A-2", "A-3", "A-4"]);
+});
+
+test("one edit follows the other, and none reads what is drawn on the sheets", async () => {
+  const big = testDrawing(["a", "b", "c"].map((name) => `BT /F1 9 Tf 9 9 Td (${name}) Tj ET ${"%".repeat(400_000)}`));
+  const counting = countingSource(bytesAsBlob(big));
+  let file = counting.src;
+  let update: Uint8Array = new Uint8Array();
+  const plans: PagePlan[] = [
+    planMove(3, [2], 0),
+    planDelete(3, [1]),
+    planInsertBlank(2, [1], 1, { width: 9, height: 9 }),
+  ];
+  for (const plan of plans) {
+    const written = (await writePageEditUpdate(file, planToAppendEdit(plan)))!;
+    file = withAppendedBytes(file, written.update);
+    update = joinBytes([update, written.update]);
+  }
+  const bytes = joinBytes([big, update]);
+  expect(faultsOf(bytes)).toBe("");
+  expectSheets(bytes, ["c", "", "b"]);
+  expect(counting.read).toBeLessThan(big.length / 4);
+});
+
+test("what an update can't do is refused", async () => {
+  const write = (file: Uint8Array, edit: AppendEdit) => writePageEditUpdate(bytesAsBlob(file), edit);
+  const locked = protectWithPasswords(PLAN, { permissionsPassword: "a" });
+  const blank = { kind: "blank", at: 0, width: 9, height: 9, count: 1001 } as const;
+  const refused = [
+    write(locked, { pageCount: 4, order: [0] }),
+    write(joinBytes([PLAN, new Uint8Array(3000)]), { pageCount: 4, order: [0] }),
+    write(PLAN, { pageCount: 4, insert: [blank] }),
+    write(PLAN, { pageCount: 3, order: [0] }),
+    write(PLAN, { pageCount: 4, order: [0, 0] }),
+    write(PLAN, { pageCount: 4, order: [4] }),
+    write(PLAN, { pageCount: 4, order: [] }),
+    write(PLAN, { pageCount: 4 }),
+  ];
+  expect(await Promise.all(refused)).toEqual(refused.map(() => null));
+});
+
+test("page labels change without anything else", async () => {
+  const ranges = [{ start: 0, style: "none", prefix: "X", first: 1 }] as const;
+  const update = await (await openPart(bytesAsBlob(PLAN), 4))!.change((document) => writeLabelRanges(document, ranges));
+  const bytes = joinBytes([PLAN, update]);
+  expect(faultsOf(bytes)).toBe("");
+  expect([await labelsOf(bytes), bookmarksOf(bytes)]).toEqual([["X1", "X2", "X3", "X4"], bookmarksOf(PLAN)]);
+  expect(update.length).toBeLessThan(2000);
+});
+
+test("chosen pages make a file of their own", async () => {
+  const { bytes, linksDropped } = (await extractPagesByRange(bytesAsBlob(PLAN), [2, 0]))!;
+  expect([faultsOf(bytes), linksDropped, bookmarksOf(bytes)]).toEqual(["", 1, "First, Third"]);
+  expectSheets(bytes, ["3", "1"]);
+  expect(await labelsOf(bytes)).toEqual(["A-3", "A-1"]);
+  expect(latin1Text(bytes)).not.toContain("OCProperties");
+
+  const second = (await extractPagesByRange(bytesAsBlob(PLAN), [0, 1]))!;
+  expect(second.linksDropped).toBe(0);
+  expect(latin1Text(second.bytes)).toMatch(
+    /\/OCProperties << \/OCGs \[(\d+ 0 R)\] \/D << \/OFF \[\1\] \/Order \[\1\] >> >>/,
+  );
+  expect(await extractPagesByRange(bytesAsBlob(PLAN), [0, 0])).toBeNull();
+  expect(await extractPagesByRange(bytesAsBlob(PLAN), [9])).toBeNull();
+});
+
+test("a copy to be checked has chosen pages whole, others by their marks, and leads back to the drawing", async () => {
+  const picture = { kind: "/Subtype /Image /Width 1 /Height 1 /ColorSpace /DeviceGray /BitsPerComponent 8", data: "p" };
+  const plan = testDrawing(["secret", "other"], {
+    pageEntries: "/Annots [100 0 R] /Thumb 101 0 R",
+    more: (file) => {
+      file.object(100, "<< /Subtype /Text /Contents (note) /Rect [0 0 9 9] /Picture 102 0 R >>");
+      file.stream(101, "", "thumb");
+      file.stream(102, picture.kind, picture.data);
+    },
+  });
+  const copy = (await rangedPageCopy(bytesAsBlob(plan), [0, 0, 99]))!;
+  const text = latin1Text(copy.bytes);
+  expect(["secret", "other", "thumb", "note"].map((word) => text.includes(word))).toEqual([true, false, false, false]);
+  expect(text).toContain(`<${Buffer.from("note").toString("hex").toUpperCase()}>`);
+  expect(text).toMatch(/\/Length 0 >>\nstream\n\nendstream/);
+  expect([3, 4].map(copy.realNumber)).toEqual([4, 6]);
+  const [, num] = /(\d+) 0 obj\n<< \/Subtype \/Text/.exec(text)!;
+  expect(copy.realNumber(Number(num))).toBe(100);
+  expect(faultsOf(copy.bytes).replace(/.*WARNING.*\n?/g, "")).toBe("");
+
+  const { update } = (await writePageEditUpdate(bytesAsBlob(plan), { pageCount: 2, turn: new Map([[0, 90]]) }))!;
+  const later = withAppendedBytes(bytesAsBlob(plan), update);
+  expect(await rangedPageCopy(later, [0])).toBeNull();
+  expect(await rangedPageCopy(Object.assign(later, { baseSize: plan.length }), [0])).not.toBeNull();
+});

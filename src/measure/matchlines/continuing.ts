@@ -1,0 +1,79 @@
+import { appStore } from "@app/state/app-store";
+import { callEngine, currentAdapter } from "@app/state/engine-access";
+import { type ContinueOffer, measureStore } from "@app/state/panel-stores";
+import type { Point } from "@quorvel/core/geometry";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+
+/** Goes on with a measured length on the sheet behind a matchline. */
+
+/** From the point to the top left corner of the view that shows it. */
+const VIEW_OFFSET = { x: -120, y: 160 };
+const MAX_FRAMES = 60;
+/** How far inside the view the point has to lie, in pixels. */
+const LEAST_MARGIN = 12;
+
+export function dropContinueOffer(): void {
+  measureStore.set({ continueOffer: null });
+}
+
+export function continueRun({ toPage, next }: ContinueOffer): void {
+  measureStore.set({ joinRun: true, continueOffer: null, continueMark: { page: toPage, p: next } });
+  const { x, y } = { x: next.x + VIEW_OFFSET.x, y: next.y + VIEW_OFFSET.y };
+  callEngine("Continue the run", (adapter) => adapter.goToPoint(toPage, x, y));
+  continueRunOnSheet(toPage, next);
+}
+
+/** Starts the next part with a click of the measuring tool, once the view has come to rest at the point. */
+export function continueRunOnSheet(page: PageNumber, point: Point): void {
+  let frames = 0;
+  let last = "";
+  const look = () => {
+    const { tool, scales } = appStore.get();
+    const isMeasuring = tool === "length" || tool === "polylength";
+    if (!isMeasuring || !scales[page] || frames++ === MAX_FRAMES) return;
+    const at = currentAdapter().pdfToClient(page - 1, point.x, point.y);
+    const place = at && isInView(at) ? `${Math.round(at.x)},${Math.round(at.y)}` : "";
+    if (at && place && place === last) clickAt(page, at);
+    else {
+      last = place;
+      requestAnimationFrame(look);
+    }
+  };
+  requestAnimationFrame(look);
+}
+
+function viewElement(): HTMLElement | null {
+  return currentAdapter().engineHandles()?.viewer.element ?? null;
+}
+
+function isInView({ x, y }: Point): boolean {
+  const view = viewElement()?.getBoundingClientRect();
+  if (!view) return false;
+  const { left, top, right, bottom } = view;
+  return Math.min(x - left, y - top, right - x, bottom - y) > LEAST_MARGIN;
+}
+
+/** The tools capture the pointer that presses, so it has to be the person's own. */
+let mouseId = 1;
+
+/** Takes note of the mouse. Gives the function that ends it. */
+export function followMouse(): () => void {
+  const note = ({ isTrusted, pointerType, pointerId }: PointerEvent) => {
+    if (isTrusted && pointerType === "mouse") mouseId = pointerId;
+  };
+  document.addEventListener("pointermove", note, { capture: true, passive: true });
+  return () => document.removeEventListener("pointermove", note, true);
+}
+
+function clickAt(page: PageNumber, { x, y }: Point): void {
+  const target = document.elementFromPoint(x, y);
+  if (currentAdapter().clientToPdf(x, y)?.page !== page || !target || !viewElement()?.contains(target)) return;
+  const common = { clientX: x, clientY: y, pointerId: mouseId, pointerType: "mouse", isPrimary: true };
+  const fire = (name: string, buttons: number, button = 0) =>
+    target.dispatchEvent(
+      new PointerEvent(name, { ...common, button, buttons, bubbles: true, cancelable: true, composed: true }),
+    );
+  fire("pointermove", 0, -1);
+  fire("pointerdown", 1);
+  fire("pointerup", 0);
+}

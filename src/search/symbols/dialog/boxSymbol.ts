@@ -1,0 +1,49 @@
+import { showToast } from "@app/state/app-store";
+import { frontDrawing } from "@app/state/drawing";
+import { callEngine } from "@app/state/engine-access";
+import { clamp, type Point, type Rect, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import type { GreyImage } from "../matching/types";
+import { findSimilarStore, pickSymbol } from "./findSimilarStore";
+import { isInFront, type PagePicture, pagePicture } from "./pagePicture";
+
+/** A smaller box is a slip of the hand. In pixels of the page's picture. */
+const LEAST_SIDE = 4;
+
+/** Takes what lies between two points of the window as the symbol to look for. */
+export async function boxSymbol(start: Point, end: Point): Promise<void> {
+  findSimilarStore.set({ isPicking: false });
+  const [from, to] = [start, end].map(({ x, y }) => callEngine("Find similar", (adapter) => adapter.clientToPdf(x, y)));
+  const drawing = frontDrawing();
+  if (!drawing || !from || !to || from.page !== to.page) {
+    showToast("Box the symbol on one page", "error");
+    return;
+  }
+  const { pageIds } = drawing;
+  const picture = await pagePicture(from.page).catch((error) => {
+    console.error("Find similar:", error);
+    return null;
+  });
+  if (!picture || !isInFront(pageIds)) {
+    showToast("Could not read that page", "error");
+    return;
+  }
+  const rect = rectFromTwoPoints(from, to);
+  const image = cutOut(picture, rect);
+  if (image) pickSymbol({ page: from.page, rect, image, scale: picture.scale });
+  else showToast("Draw the box round one symbol", "error");
+}
+
+/** Null when hardly anything is left. */
+export function cutOut({ image, x1, y2, scale }: PagePicture, rect: Rect): GreyImage | null {
+  const [wide, high] = [Math.round(rectWidth(rect) * scale), Math.round(rectHeight(rect) * scale)];
+  if (wide < LEAST_SIDE || high < LEAST_SIDE) return null;
+  const left = clamp(Math.round((rect.x1 - x1) * scale), 0, image.width - 1);
+  const top = clamp(Math.round((y2 - rect.y2) * scale), 0, image.height - 1);
+  const [width, height] = [Math.min(wide, image.width - left), Math.min(high, image.height - top)];
+  const data = new Uint8Array(width * height);
+  for (let row = 0; row < height; row++) {
+    const first = image.width * (top + row) + left;
+    data.set(image.data.subarray(first, first + width), width * row);
+  }
+  return { width, height, data };
+}

@@ -1,0 +1,70 @@
+import type { InkPlane } from "./inkPlane";
+
+/** A page's plane with the running sums of its ink and of its squares, so that any window's sums are four look-ups. */
+export interface PageLevel extends InkPlane {
+  /** One column and one row more than the plane; the first ones are zero. */
+  readonly sums: Float64Array;
+  readonly squares: Float64Array;
+}
+
+/** The symbol as it is compared: its ink less the mean. */
+export interface PreparedTemplate {
+  readonly w: number;
+  readonly h: number;
+  readonly values: Float32Array;
+  /** The square root of the sum of their squares. */
+  readonly norm: number;
+}
+
+/** Less variance for each pixel than this is even paper or even ink, which looks like everything. */
+const LEAST_VARIANCE = 4;
+
+export function withSums(plane: InkPlane): PageLevel {
+  const { w, h, ink } = plane;
+  const stride = w + 1;
+  const sums = new Float64Array(stride * (h + 1));
+  const squares = new Float64Array(stride * (h + 1));
+  for (let y = 0; y < h; y++) {
+    let [sum, square] = [0, 0];
+    for (let x = 0; x < w; x++) {
+      const value = ink[w * y + x]!;
+      sum += value;
+      square += value * value;
+      const above = stride * y + x + 1;
+      sums[above + stride] = sums[above]! + sum;
+      squares[above + stride] = squares[above]! + square;
+    }
+  }
+  return { ...plane, sums, squares };
+}
+
+/** Null for a symbol without any shape. */
+export function prepared({ w, h, ink }: InkPlane): PreparedTemplate | null {
+  let mean = 0;
+  for (const value of ink) mean += value / ink.length;
+  const values = ink.map((value) => value - mean);
+  let squares = 0;
+  for (const value of values) squares += value * value;
+  return squares < LEAST_VARIANCE * ink.length ? null : { w, h, values, norm: Math.sqrt(squares) };
+}
+
+/** How alike the symbol and the window at this place are: 1 for a copy, -1 where the window leaves the page. */
+export function scoreAt(page: PageLevel, template: PreparedTemplate, x: number, y: number): number {
+  const { w, h, values, norm } = template;
+  const { w: width, ink, sums, squares } = page;
+  if (x < 0 || y < 0 || x + w > width || y + h > page.h) return -1;
+  const stride = width + 1;
+  const top = stride * y + x;
+  const bottom = top + stride * h;
+  const count = w * h;
+  const sum = sums[bottom + w]! - sums[bottom]! - sums[top + w]! + sums[top]!;
+  const square = squares[bottom + w]! - squares[bottom]! - squares[top + w]! + squares[top]!;
+  const variance = square - (sum * sum) / count;
+  if (variance < LEAST_VARIANCE * count) return 0;
+  let product = 0;
+  for (let row = 0; row < h; row++) {
+    const [from, onPage] = [w * row, width * (y + row) + x];
+    for (let column = 0; column < w; column++) product += values[from + column]! * ink[onPage + column]!;
+  }
+  return Math.min(1, product / (norm * Math.sqrt(variance)));
+}

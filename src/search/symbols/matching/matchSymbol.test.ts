@@ -1,0 +1,89 @@
+import { expect, test } from "vitest";
+import { matchSymbol } from "./matchSymbol";
+import { findSwingArcs } from "./swingArcs";
+import { type GreyImage, MatchCancelled } from "./types";
+
+function paper(width: number, height: number): GreyImage {
+  return { width, height, data: new Uint8Array(width * height).fill(255) };
+}
+
+/** Draws lines of ink, each from one point to another. */
+function draw({ width, data }: GreyImage, ...lines: readonly (readonly [number, number, number, number])[]): void {
+  for (const [x1, y1, x2, y2] of lines) {
+    const steps = Math.max(Math.abs(x2 - x1), Math.abs(y2 - y1), 1);
+    for (let step = 0; step <= steps; step++) {
+      const [x, y] = [x1 + ((x2 - x1) * step) / steps, y1 + ((y2 - y1) * step) / steps];
+      data[width * Math.round(y) + Math.round(x)] = 0;
+    }
+  }
+}
+
+/** An F in a box of 14 by 18 pixels: it looks different however it is turned or flipped. */
+function letter(at: (x: number, y: number) => readonly [number, number]) {
+  const line = (x1: number, y1: number, x2: number, y2: number) => [...at(x1, y1), ...at(x2, y2)] as const;
+  const strokes = [0, 1].flatMap((thick) => [
+    line(2 + thick, 2, 2 + thick, 15),
+    line(2, 2 + thick, 11, 2 + thick),
+    line(2, 8 + thick, 8, 8 + thick),
+  ]);
+  return strokes as unknown as [number, number, number, number][];
+}
+
+const symbol = paper(14, 18);
+draw(symbol, ...letter((x, y) => [x, y]));
+
+test("finds copies however they are turned and flipped", () => {
+  const page = paper(160, 120);
+  draw(page, ...letter((x, y) => [20 + x, 30 + y]));
+  // Flipped left to right, and then a quarter turned.
+  draw(page, ...letter((x, y) => [90 + 17 - y, 60 + 13 - x]));
+  const options = { threshold: 0.95, rotations: [0, 90, 180, 270], mirror: true, swingArc: false };
+  expect(matchSymbol(page, symbol, options)).toEqual([
+    { x: 20, y: 30, w: 14, h: 18, score: expect.closeTo(1), rotation: 0 },
+    { x: 90, y: 60, w: 18, h: 14, score: expect.closeTo(1), rotation: 90, mirrored: true },
+  ]);
+  expect(matchSymbol(page, symbol, { threshold: 0.95, swingArc: false })).toHaveLength(1);
+  expect(matchSymbol(page, symbol, { ...options, maxMatches: 0 })).toHaveLength(1);
+});
+
+test("gives nothing for symbols without a shape or a place, and refuses half a picture", () => {
+  const page = paper(60, 40);
+  draw(page, ...letter((x, y) => [10 + x, 10 + y]));
+  for (const template of [paper(2, 10), paper(61, 10), paper(12, 12)]) expect(matchSymbol(page, template)).toEqual([]);
+  const short = { ...page, data: page.data.subarray(1) };
+  expect(() => matchSymbol(short, symbol)).toThrow("image data is shorter than width x height");
+  expect(() => matchSymbol(page, symbol, { shouldCancel: () => true })).toThrow(MatchCancelled);
+});
+
+/** A leaf upwards from the hinge, and the arc from its end to the right. */
+function drawDoor(image: GreyImage, x: number, y: number, radius: number): void {
+  draw(image, [x, y, x, y - radius]);
+  const steps = 4 * radius;
+  for (let step = 0; step <= steps; step++) {
+    const angle = (step * Math.PI) / 2 / steps;
+    const [toX, toY] = [x + radius * Math.sin(angle), y - radius * Math.cos(angle)];
+    draw(image, [toX, toY, toX, toY]);
+  }
+}
+
+test("finds doors of any size by their arc", () => {
+  const template = paper(50, 50);
+  drawDoor(template, 4, 45, 40);
+  const page = paper(300, 200);
+  drawDoor(page, 30, 80, 40);
+  drawDoor(page, 150, 150, 60);
+  // A circle is no door, and neither is a cross.
+  for (let angle = 0; angle < 360; angle++) {
+    const at = [250 + 35 * Math.cos(angle), 60 + 35 * Math.sin(angle)] as const;
+    draw(page, [...at, ...at]);
+  }
+  draw(page, [20, 150, 100, 150], [60, 110, 60, 190]);
+  const found = matchSymbol(page, template, { threshold: 0.85 });
+  expect(found.map(({ x, y, arc, scale }) => ({ x, y, arc, scale }))).toEqual([
+    { x: 149, y: 88, arc: true, scale: 1.48 },
+    { x: 29, y: 38, arc: true, scale: undefined },
+  ]);
+  const cross = paper(50, 50);
+  draw(cross, [5, 25, 45, 25], [25, 5, 25, 45]);
+  expect(findSwingArcs(page, cross, {})).toBeNull();
+});

@@ -1,0 +1,224 @@
+import { clamp } from "@quorvel/core/geometry";
+import { type PageLevel, type PreparedTemplate, prepared, scoreAt, withSums } from "./correlation";
+import { halved, type InkPlane, inkOf, mirrored, scaled, turned } from "./inkPlane";
+import { findSwingArcs } from "./swingArcs";
+import {
+  type GreyImage,
+  MatchCancelled,
+  type MatchOptions,
+  type MatchWatch,
+  requirePixels,
+  type SymbolMatch,
+} from "./types";
+
+const MAX_REDUCTIONS = 4;
+const MAX_LEVELS = 4;
+/** A symbol with a shorter side isn't made smaller. */
+const LEAST_HALVED_SIDE = 12;
+const MAX_CANDIDATES = 20_000;
+const MAX_SCALES = 6;
+/** Between two questions whether to go on. */
+const ROWS_AT_ONCE = 32;
+
+/** One way in which a copy may be drawn. */
+interface Variant {
+  readonly scale: number;
+  readonly rotation: number;
+  readonly isMirrored: boolean;
+}
+
+interface Candidate {
+  readonly x: number;
+  readonly y: number;
+  readonly score: number;
+}
+
+/** Finds the copies of a symbol on a page, the best first. */
+export function matchSymbol(
+  page: GreyImage,
+  template: GreyImage,
+  options: MatchOptions & MatchWatch = {},
+): SymbolMatch[] {
+  requirePixels(page);
+  requirePixels(template);
+  const threshold = clamp(options.threshold ?? 0.85, 0.3, 0.99);
+  const maxMatches = clamp(options.maxMatches ?? 2000, 1, 20_000);
+  const isTooSmall = template.width < 3 || template.height < 3;
+  if (isTooSmall || template.width > page.width || template.height > page.height) return [];
+
+  const found = matchTemplate(page, template, threshold, options);
+  if (options.swingArc === false) return withoutRepeats(found, maxMatches);
+  const { shouldCancel } = options;
+  const arcs = findSwingArcs(page, template, { threshold, maxMatches, shouldCancel });
+  const others = arcs ? found.filter((match) => !arcs.some((arc) => isOverArc(match, arc))) : found;
+  return withoutRepeats([...(arcs ?? []), ...others], maxMatches);
+}
+
+function matchTemplate(
+  page: GreyImage,
+  template: GreyImage,
+  threshold: number,
+  options: MatchOptions & MatchWatch,
+): SymbolMatch[] {
+  const started = performance.now();
+  const { maxMillis = 6000, onProgress } = options;
+  const { levels, symbol, reductions } = pyramid(page, template, Math.max(64, options.maxTemplatePixels ?? 16_384));
+  const variants = variantsOf(options);
+  const unit = 2 ** reductions;
+  const matches: SymbolMatch[] = [];
+  variants.forEach((variant, index) => {
+    const { scale, rotation, isMirrored } = variant;
+    if (scale !== 1 && performance.now() - started > maxMillis) return;
+    const drawn = turned(scaled(isMirrored ? mirrored(symbol) : symbol, scale), rotation);
+    const templates = templateLevels(drawn, levels.length);
+    const watch = {
+      ...options,
+      onProgress: (fraction: number) => onProgress?.((index + fraction) / variants.length),
+    };
+    const found = templates ? search(levels, templates, threshold, watch) : [];
+    for (const { x, y, score } of found) {
+      matches.push({
+        ...{ x: x * unit, y: y * unit, w: drawn.w * unit, h: drawn.h * unit, score, rotation },
+        ...(isMirrored && { mirrored: true }),
+        ...(scale !== 1 && { scale }),
+      });
+    }
+    onProgress?.((index + 1) / variants.length);
+  });
+  return matches;
+}
+
+/** The page at its full size and at ever smaller ones. A large symbol is halved first, and the page with it. */
+function pyramid(page: GreyImage, template: GreyImage, maxTemplatePixels: number) {
+  let [sheet, symbol, reductions] = [inkOf(page), inkOf(template), 0];
+  while (symbol.ink.length > maxTemplatePixels && reductions < MAX_REDUCTIONS) {
+    [sheet, symbol, reductions] = [halved(sheet), halved(symbol), reductions + 1];
+  }
+  const levels = [withSums(sheet)];
+  let smaller = symbol;
+  while (levels.length < MAX_LEVELS && Math.min(smaller.w, smaller.h) >= LEAST_HALVED_SIDE) {
+    [sheet, smaller] = [halved(sheet), halved(smaller)];
+    levels.push(withSums(sheet));
+  }
+  return { levels, symbol, reductions };
+}
+
+function variantsOf({ scales = [], rotations = [], mirror = false }: MatchOptions): Variant[] {
+  const others = scales.filter((scale) => scale !== 1 && scale >= 0.5 && scale <= 2).slice(0, MAX_SCALES);
+  const angles = rotations.length > 0 ? rotations : [0];
+  const hands = mirror ? [false, true] : [false];
+  return [1, ...others].flatMap((scale) =>
+    angles.flatMap((rotation) => hands.map((isMirrored) => ({ scale, rotation, isMirrored }))),
+  );
+}
+
+/** Null when the symbol has no shape left at one of them. */
+function templateLevels(drawn: InkPlane, count: number): PreparedTemplate[] | null {
+  const templates: PreparedTemplate[] = [];
+  for (let plane = drawn; templates.length < count; plane = halved(plane)) {
+    const template = prepared(plane);
+    if (!template) return null;
+    templates.push(template);
+  }
+  return templates;
+}
+
+/** Looks over the whole smallest page, and then at what was found there in ever larger ones. */
+function search(
+  levels: readonly PageLevel[],
+  templates: readonly PreparedTemplate[],
+  threshold: number,
+  watch: MatchWatch,
+): readonly Candidate[] {
+  const top = levels.length - 1;
+  let candidates = coarseSearch(levels[top]!, templates[top]!, threshold - 0.25 - 0.05 * top, watch);
+  for (let level = top - 1; level >= 0; level--) {
+    if (watch.shouldCancel?.()) throw new MatchCancelled();
+    const least = level === 0 ? threshold : threshold - 0.2 - 0.05 * level;
+    candidates = candidates
+      .map((candidate) => refined(levels[level]!, templates[level]!, candidate))
+      .filter(({ score }) => score >= least);
+  }
+  return top === 0 ? candidates.filter(({ score }) => score >= threshold) : candidates;
+}
+
+function coarseSearch(
+  page: PageLevel,
+  template: PreparedTemplate,
+  least: number,
+  { shouldCancel, onProgress }: MatchWatch,
+): readonly Candidate[] {
+  const columns = page.w - template.w + 1;
+  const rows = page.h - template.h + 1;
+  if (columns < 1 || rows < 1) return [];
+  const scores = new Float64Array(columns * rows);
+  for (let y = 0; y < rows; y++) {
+    if (y % ROWS_AT_ONCE === 0) {
+      if (shouldCancel?.()) throw new MatchCancelled();
+      onProgress?.((0.8 * y) / rows);
+    }
+    for (let x = 0; x < columns; x++) scores[columns * y + x] = scoreAt(page, template, x, y);
+  }
+  const peaks: Candidate[] = [];
+  for (let y = 0; y < rows; y++) {
+    for (let x = 0; x < columns; x++) {
+      const score = scores[columns * y + x]!;
+      if (score >= least && isPeak(scores, columns, rows, x, y)) peaks.push({ x, y, score });
+    }
+  }
+  return peaks.length > MAX_CANDIDATES ? peaks.sort(byScore).slice(0, MAX_CANDIDATES) : peaks;
+}
+
+/** Whether no neighbour is better. Of equal ones the first in reading order counts. */
+function isPeak(scores: Float64Array, columns: number, rows: number, x: number, y: number): boolean {
+  const score = scores[columns * y + x]!;
+  for (let dy = -1; dy <= 1; dy++) {
+    if (y + dy < 0 || y + dy >= rows) continue;
+    for (let dx = -1; dx <= 1; dx++) {
+      if ((dx === 0 && dy === 0) || x + dx < 0 || x + dx >= columns) continue;
+      const other = scores[columns * (y + dy) + x + dx]!;
+      const isEarlier = dy < 0 || (dy === 0 && dx < 0);
+      if (other > score || (other === score && isEarlier)) return false;
+    }
+  }
+  return true;
+}
+
+/** The best place in the page of twice the size. */
+function refined(page: PageLevel, template: PreparedTemplate, { x, y }: Candidate): Candidate {
+  let best: Candidate = { x: 0, y: 0, score: Number.NEGATIVE_INFINITY };
+  for (let b = -1; b <= 2; b++) {
+    for (let a = -1; a <= 2; a++) {
+      const score = scoreAt(page, template, 2 * x + a, 2 * y + b);
+      if (score > best.score) best = { x: 2 * x + a, y: 2 * y + b, score };
+    }
+  }
+  return best;
+}
+
+function byScore(a: { readonly score: number }, b: { readonly score: number }): number {
+  return b.score - a.score;
+}
+
+/** Whether the middle of a match lies in a door swing or close beside it. */
+function isOverArc(match: SymbolMatch, arc: SymbolMatch): boolean {
+  const [x, y] = [match.x + match.w / 2, match.y + match.h / 2];
+  const isAcross = x >= arc.x - arc.w / 4 && x <= arc.x + arc.w * 1.25;
+  return isAcross && y >= arc.y - arc.h / 4 && y <= arc.y + arc.h * 1.25;
+}
+
+/** The best match of each place. */
+function withoutRepeats(matches: readonly SymbolMatch[], maxMatches: number): SymbolMatch[] {
+  const kept: SymbolMatch[] = [];
+  for (const match of [...matches].sort(byScore)) {
+    if (kept.length >= maxMatches) break;
+    if (!kept.some((other) => isSamePlace(match, other))) kept.push(match);
+  }
+  return kept;
+}
+
+function isSamePlace(a: SymbolMatch, b: SymbolMatch): boolean {
+  const reach = Math.min(a.w, a.h, b.w, b.h) / 2;
+  const across = Math.abs(a.x + a.w / 2 - b.x - b.w / 2);
+  return across < reach && Math.abs(a.y + a.h / 2 - b.y - b.h / 2) < reach;
+}

@@ -1,0 +1,124 @@
+import "./documentTools.css";
+import { openPressDialog, pressDialog } from "@app/commands/document-tools/commands/dialogs";
+import {
+  type PdfXOutcome,
+  pdfxCheckOpenDrawing,
+  pdfxOpenDrawing,
+} from "@app/commands/document-tools/commands/pressing";
+import { countText } from "@app/model/wording";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { useOpenDialog } from "@app/state/useOpenDialog";
+import { Button } from "@app/widgets/button";
+import { DialogShell } from "@app/widgets/dialog-shell";
+import { Notice } from "@app/widgets/notices";
+import type { PdfXReport } from "@quorvel/editing/pages/standards/pdfXChecks";
+import { type PdfXPart, standardName } from "@quorvel/editing/pages/standards/pdfXStandards";
+import { useState } from "react";
+import { brokenAgainText, RuleList } from "./pdfa-and-sanitise/PdfADialog";
+import { SignedCheck, useSignedChangeGuard } from "./stamps/signedChangeGuard";
+
+const close = () => openPressDialog(null);
+
+/** Each standard has a dialog of its own. */
+export function PressCheckDialog() {
+  const part = useOpenDialog(pressDialog);
+  return part && <StandardDialog key={part} part={part} />;
+}
+
+/** Checks the drawing against a standard for the press or for engineers, and converts it. */
+function StandardDialog({ part }: { readonly part: PdfXPart }) {
+  const isReady = useAppStore(({ doc }) => doc.phase === "ready");
+  const isBusy = usePagePanelStore(({ busy }) => busy !== null);
+  const guard = useSignedChangeGuard();
+  const [report, setReport] = useState<PdfXReport | null>(null);
+  const [outcome, setOutcome] = useState<PdfXOutcome | null>(null);
+  const [problem, setProblem] = useState<string | null>(null);
+  const [isChecking, setIsChecking] = useState(false);
+
+  const check = async () => {
+    setOutcome(null);
+    setProblem(null);
+    setIsChecking(true);
+    try {
+      setReport(await pdfxCheckOpenDrawing(part));
+    } catch (error) {
+      setProblem((error as Error).message);
+    }
+    setIsChecking(false);
+  };
+  const convert = async () => {
+    setProblem(null);
+    const converted = await pdfxOpenDrawing(part, guard.allow);
+    if (!converted) return;
+    setOutcome(converted);
+    setReport(converted.report);
+  };
+  const isDone = outcome?.ok === true;
+  const isHopeless = report !== null && !report.pass;
+  return (
+    <DialogShell
+      wide
+      title={standardName(part)}
+      onClose={close}
+      footer={
+        <>
+          <span className="fill" />
+          <Button onClick={close}>{isDone ? "Close" : "Cancel"}</Button>
+          {!isDone && (
+            <>
+              <Button busy={isChecking} disabled={isBusy || !isReady} onClick={() => void check()}>
+                Check
+              </Button>
+              <Button
+                kind="primary"
+                busy={isBusy}
+                disabled={!isReady || isChecking || guard.blocked || isHopeless}
+                onClick={() => void convert()}
+              >
+                Convert
+              </Button>
+            </>
+          )}
+        </>
+      }
+    >
+      <div className="document-tool">
+        {outcome ? (
+          <Notice
+            tone={isDone && outcome.report.rules.every(({ pass }) => pass) ? "info" : "warn"}
+            text={outcomeText(outcome, part)}
+          />
+        ) : (
+          <p className="quiet">Check lists each rule. Convert fixes what it can and keeps the look.</p>
+        )}
+        {problem && <Notice tone="error" text={problem} />}
+        {report && (
+          <RuleList
+            label={standardName(part)}
+            rules={report.rules.map((rule) => ({
+              ...rule,
+              mark: rule.pass ? "pass" : "fail",
+              note: rule.fixable ? "fixed by Convert" : "cannot be fixed",
+            }))}
+          />
+        )}
+        {report?.notes.map((note) => (
+          <p key={note} className="quiet">
+            {note}
+          </p>
+        ))}
+        {!isDone && <SignedCheck guard={guard} label="This drawing is signed. Go ahead (the signature is removed)" />}
+      </div>
+    </DialogShell>
+  );
+}
+
+function outcomeText(outcome: PdfXOutcome, part: PdfXPart): string {
+  if (!outcome.ok) return `Not converted. ${countText(outcome.reasons.length, "rule")} cannot be fixed here.`;
+  const { fixed, check } = outcome;
+  const changed = fixed.length > 0 ? ` Changed: ${fixed.join(", ")}.` : "";
+  const result = check?.pass ? "passed" : "found problems";
+  const checked = check ? ` Our own check ${result} (not an ISO-certified validator).` : "";
+  return `Now ${standardName(part)}.${changed}${checked}${brokenAgainText(outcome.report.rules)}`;
+}

@@ -1,0 +1,199 @@
+import "./batchLink.css";
+import { addBatchLinks, updateBatchLinks } from "@app/commands/drawing-set/batch-links/batchLinkMarkups";
+import type { BatchScan, LinkCandidate } from "@app/commands/drawing-set/batch-links/scan";
+import {
+  batchLinkStore,
+  closeBatchLink,
+  countUndoable,
+  rememberBatch,
+  stillLoadingText,
+  undoBatch,
+} from "@app/commands/drawing-set/link-review/batchLinkDialog";
+import { countText } from "@app/model/wording";
+import { showToast } from "@app/state/app-store";
+import { reportEngineFailure } from "@app/state/engine-access";
+import { useStore } from "@app/state/useStore";
+import { BarButton } from "@app/widgets/bar-controls";
+import { Button } from "@app/widgets/button";
+import { DialogShell } from "@app/widgets/dialog-shell";
+import { CheckRow } from "@app/widgets/field";
+import { Empty, Notice, Progress } from "@app/widgets/notices";
+import { useState } from "react";
+import { FoundLinks, OldLinks } from "./linkLists";
+import { useBatchScan } from "./useBatchScan";
+
+/** Links the sheet numbers in the text of a drawing, or of a whole set, to their sheets. */
+export function BatchLinkDialog() {
+  const [withTitles, setWithTitles] = useState(false);
+  const [result, setResult] = useState<string | null>(null);
+  const [isBusy, setIsBusy] = useState(false);
+  const state = useBatchScan(withTitles);
+  const undoable = useStore(batchLinkStore, countUndoable);
+
+  /** Gives the sentence that stands in the dialog afterwards. */
+  const run = (label: string, work: () => Promise<string>) => {
+    setIsBusy(true);
+    work()
+      .then(setResult, (error) => reportEngineFailure(label, error))
+      .finally(() => setIsBusy(false));
+  };
+  const undo = () =>
+    run("Undoing Batch Link", async () => {
+      const removed = countText(await undoBatch(), "link");
+      showToast(`Removed ${removed}`);
+      return `Removed ${removed}.`;
+    });
+  const undoButton = undoable > 0 && (
+    <Button disabled={isBusy} onClick={undo}>
+      Undo Batch Link ({countText(undoable, "link")})
+    </Button>
+  );
+  const close = () => isBusy || closeBatchLink();
+
+  if (state.kind === "read" && result === null) {
+    const toggle = <CheckRow label="Match sheet titles and page labels" value={withTitles} onChange={setWithTitles} />;
+    return <Review scan={state.scan} titles={toggle} undo={undoButton} isBusy={isBusy} run={run} onClose={close} />;
+  }
+  return (
+    <DialogShell
+      title="Batch Link"
+      wide
+      onClose={close}
+      holdsBackdrop={isBusy}
+      footer={
+        <>
+          {undoButton}
+          <span className="fill" />
+          <Button disabled={isBusy} onClick={close}>
+            Close
+          </Button>
+        </>
+      }
+    >
+      {result !== null ? (
+        <Empty text={result} />
+      ) : state.kind === "reading" ? (
+        <Progress label="Reading sheets" done={state.done} total={state.total} />
+      ) : (
+        <Notice tone="error" text="This drawing could not be read." />
+      )}
+    </DialogShell>
+  );
+}
+
+interface ReviewProps {
+  readonly scan: BatchScan;
+  readonly titles: React.ReactNode;
+  readonly undo: React.ReactNode;
+  readonly isBusy: boolean;
+  readonly run: (label: string, work: () => Promise<string>) => void;
+  readonly onClose: () => void;
+}
+
+/** Nothing is changed before the person has seen what would be. */
+function Review({ scan, titles, undo, isBusy, run, onClose }: ReviewProps) {
+  const [isRebuild, setIsRebuild] = useState(false);
+  const [found, setFound] = useState(scan.candidates);
+  const [kept, setKept] = useState<ReadonlySet<string>>(new Set());
+  const wanted = found.filter(({ on }) => on);
+  const changes = scan.changes.filter(({ link }) => !kept.has(link.id));
+
+  const add = () =>
+    run("Adding the links", async () => {
+      const added = await addBatchLinks(scan, wanted);
+      rememberBatch(added);
+      const count = added.reduce((sum, { ids }) => sum + ids.length, 0);
+      const missing = wanted.length - count;
+      showToast(`Added ${countText(count, "link")}`);
+      return `Added ${countText(count, "link")}.${missing > 0 ? ` ${countText(missing, "link")} could not be made.` : ""}`;
+    });
+  const update = () =>
+    run("Updating the links", async () => {
+      const { repointed, removed } = await updateBatchLinks(scan, changes);
+      showToast(`Updated ${countText(repointed + removed, "link")}`);
+      return `Repointed ${repointed}, removed ${removed}.`;
+    });
+  return (
+    <DialogShell
+      title="Batch Link"
+      wide
+      onClose={onClose}
+      holdsBackdrop={isBusy}
+      footer={
+        <>
+          {undo}
+          <span className="fill" />
+          <Button disabled={isBusy} onClick={onClose}>
+            Cancel
+          </Button>
+          {isRebuild ? (
+            <Button kind="primary" busy={isBusy} disabled={changes.length === 0} onClick={update}>
+              Update {countText(changes.length, "link")}
+            </Button>
+          ) : (
+            <Button kind="primary" busy={isBusy} disabled={wanted.length === 0} onClick={add}>
+              Add {countText(wanted.length, "link")}
+            </Button>
+          )}
+        </>
+      }
+    >
+      <div className="batch-link">
+        {scan.isSet && <p>Whole set: {countText(scan.sheets.length, "page")}</p>}
+        <div className="bar">
+          {titles}
+          <span className="fill" />
+          <BarButton
+            icon="repeat"
+            label="Rebuild"
+            word="Rebuild"
+            help="Check the links that Batch Link made before"
+            pressed={isRebuild}
+            onClick={() => setIsRebuild(!isRebuild)}
+          />
+        </div>
+        {isRebuild ? (
+          <>
+            <p role="status">
+              {scan.marked} Batch Link {scan.marked === 1 ? "link" : "links"}, {scan.changes.length} to change.
+            </p>
+            <OldLinks scan={scan} kept={kept} onChange={setKept} />
+          </>
+        ) : (
+          <>
+            <div className="bar">
+              <p role="status" className="fill">
+                {foundText(scan, found.length, wanted.length)}
+              </p>
+              <Button disabled={found.length === 0} onClick={() => setFound(found.map(selected))}>
+                Select all
+              </Button>
+              <Button
+                disabled={found.length === 0}
+                onClick={() => setFound(found.map((candidate) => ({ ...candidate, on: false })))}
+              >
+                Select none
+              </Button>
+            </div>
+            <FoundLinks scan={scan} found={found} onChange={setFound} />
+          </>
+        )}
+      </div>
+    </DialogShell>
+  );
+}
+
+/** Nobody has said yet which sheet an ambiguous title means. */
+function selected(candidate: LinkCandidate): LinkCandidate {
+  return candidate.choices ? candidate : { ...candidate, on: true };
+}
+
+function foundText({ skipped, ambiguous, sheets, loading }: BatchScan, found: number, on: number): string {
+  const parts = [
+    `${found} found, ${on} on`,
+    skipped > 0 && `${skipped} already linked`,
+    ambiguous > 0 && `${ambiguous} ${ambiguous === 1 ? "title names" : "titles name"} more than one sheet (off)`,
+  ];
+  const read = `${parts.filter(Boolean).join(", ")}. ${countText(sheets.length, "sheet")} read.`;
+  return [read, stillLoadingText(loading)].filter(Boolean).join(" ");
+}

@@ -1,0 +1,52 @@
+import {
+  changeDrawing,
+  openDocumentIsSigned,
+  settledBytes,
+  type ToolOutcome,
+} from "@app/commands/document-tools/commands/changeDrawing";
+import { showToast } from "@app/state/app-store";
+import { frontDrawing } from "@app/state/drawing";
+import { sessionRefuses } from "@app/state/engine-access";
+import { type ReadingOrder, tagInBackground } from "@quorvel/text/tagging/background";
+import type { TagChange } from "@quorvel/text/tagging/structureTree";
+
+const SIGNED = "This drawing is signed. Tagging would break the signature, so use an unsigned copy.";
+
+/** Gives the drawing in front tags. Tells whether the tool ran: a drawing that has tags is left as it is. */
+export function autoTagDocument(): Promise<boolean> {
+  return changeTags("Auto tag", async (before) => {
+    const title = (frontDrawing()?.name ?? "").replace(/\.pdf$/i, "");
+    const { alreadyTagged, blocks, bytes = before } = await tagInBackground(before, "autoTag", { title });
+    const told = alreadyTagged ? "Already tagged. Use Reading order to change the tags." : `Tagged: ${blocks} blocks`;
+    return { bytes, result: told };
+  });
+}
+
+/** Gives the tags another order and other types. */
+export function saveReadingOrder(changes: readonly TagChange[]): Promise<boolean> {
+  return changeTags("Reading order", async (before) => {
+    const { bytes } = await tagInBackground(before, "retag", { changes });
+    return { bytes, result: "Reading order saved" };
+  });
+}
+
+/** Runs a tool that gives what the person is told once the drawing shows its result. */
+async function changeTags(label: string, work: (bytes: Uint8Array) => Promise<ToolOutcome<string>>): Promise<boolean> {
+  if (sessionRefuses("saveCopy")) return false;
+  if (await openDocumentIsSigned()) {
+    showToast(SIGNED);
+    return false;
+  }
+  const told = await changeDrawing(label, work);
+  if (told !== null) showToast(told);
+  return told !== null;
+}
+
+/** Null for a drawing without tags. */
+export async function loadReadingOrder(): Promise<ReadingOrder | null> {
+  return tagInBackground(await settledBytes(), "readOrder", {});
+}
+
+export async function runAccessibilityCheck() {
+  return tagInBackground(await settledBytes(), "check", {});
+}
