@@ -8,7 +8,7 @@ export interface CopyRecipient {
 
 /** What a file is encrypted with. */
 export type Encryption =
-  | ({ readonly kind: "passwords" } & ProtectionOptions)
+  | ({ readonly kind: "passwords" } & Omit<ProtectionOptions, "onProgress">)
   | { readonly kind: "certificates"; readonly recipients: readonly CopyRecipient[] };
 
 export interface EncryptionRequest {
@@ -16,17 +16,23 @@ export interface EncryptionRequest {
   readonly encryption: Encryption;
 }
 
-export type EncryptionReply = { readonly bytes: Uint8Array } | { readonly error: string };
+type EncryptionResult = { readonly bytes: Uint8Array } | { readonly error: string };
+export type EncryptionReply = EncryptionResult | { readonly percent: number };
 
 /** Encrypts a plain file beside the page, which a big one would hold up. The bytes are given away. Fails with a sentence. */
-export async function encryptInWorker(bytes: Uint8Array, encryption: Encryption): Promise<Uint8Array> {
+export async function encryptInWorker(
+  bytes: Uint8Array,
+  encryption: Encryption,
+  onPercent?: (percent: number) => void,
+): Promise<Uint8Array> {
   const worker = new Worker(new URL("./encryptionWorker.ts", import.meta.url), {
     type: "module",
     name: "quorvel-encryption",
   });
   try {
-    const reply = await new Promise<EncryptionReply>((resolve, reject) => {
-      worker.onmessage = ({ data }: MessageEvent<EncryptionReply>) => resolve(data);
+    const reply = await new Promise<EncryptionResult>((resolve, reject) => {
+      worker.onmessage = ({ data }: MessageEvent<EncryptionReply>) =>
+        "percent" in data ? onPercent?.(data.percent) : resolve(data);
       worker.onerror = () => reject(new Error("The copy could not be encrypted."));
       worker.postMessage({ bytes, encryption } satisfies EncryptionRequest, [bytes.buffer]);
     });

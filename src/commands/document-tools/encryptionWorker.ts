@@ -14,9 +14,15 @@ addEventListener("message", async ({ data }: MessageEvent<EncryptionRequest>) =>
 });
 
 async function encrypt({ bytes, encryption }: EncryptionRequest): Promise<Uint8Array> {
-  if (encryption.kind === "passwords") return protectWithPasswords(bytes, encryption);
+  let told = 0;
+  const onProgress = (share: number) => {
+    const percent = Math.floor(share * 100);
+    if (percent > told) postMessage({ percent } satisfies EncryptionReply);
+    told = percent;
+  };
+  if (encryption.kind === "passwords") return protectWithPasswords(bytes, { ...encryption, onProgress });
   const recipients = encryption.recipients.map(({ der, permissions }) => ({ certificate: read(der), permissions }));
-  return encryptForRecipients(bytes, { recipients });
+  return encryptForRecipients(bytes, { recipients, onProgress });
 }
 
 function read(der: Uint8Array) {

@@ -31,6 +31,8 @@ export interface CopyConsent {
   readonly currentPassword?: string;
 }
 
+type OnPercent = (percent: number) => void;
+
 const ALL_RIGHTS = ["print-high", "modify", "copy", "annotate", "fill-forms", "assemble"] as const;
 
 export function openProtection(): OpenProtection {
@@ -58,16 +60,23 @@ export function checkPermissionsPassword(password: string): string | null {
   return opened.status === "unlocked" && opened.lock.role === "owner" ? null : "That is not the permissions password.";
 }
 
-export function saveProtectedCopy(passwords: CopyPasswords, consent: CopyConsent = {}): Promise<string | null> {
-  return saveCopy("protected", consent, (bytes) => encryptInWorker(bytes, { kind: "passwords", ...passwords }));
+export function saveProtectedCopy(
+  passwords: CopyPasswords,
+  consent: CopyConsent = {},
+  onPercent?: OnPercent,
+): Promise<string | null> {
+  const encryption = { kind: "passwords", ...passwords } as const;
+  return saveCopy("protected", consent, (bytes) => encryptInWorker(bytes, encryption, onPercent));
 }
 
 export async function saveEncryptedCopy(
   recipients: readonly CopyRecipient[],
   consent: CopyConsent = {},
+  onPercent?: OnPercent,
 ): Promise<string | null> {
   if (recipients.length === 0) return "Add at least one recipient's certificate.";
-  return saveCopy("encrypted", consent, (bytes) => encryptInWorker(bytes, { kind: "certificates", recipients }));
+  const encryption = { kind: "certificates", recipients } as const;
+  return saveCopy("encrypted", consent, (bytes) => encryptInWorker(bytes, encryption, onPercent));
 }
 
 export function saveUnprotectedCopy(currentPassword = ""): Promise<string | null> {

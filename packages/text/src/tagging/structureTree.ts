@@ -21,10 +21,12 @@ import {
   writeStructureTree,
 } from "./auto-tag";
 import {
+  joinedTexts,
   type MarkedStretch,
   type PageItem,
   type ReadingLimits,
   readPageContent,
+  type TextItem,
   visitPageContent,
 } from "./page-content";
 
@@ -203,17 +205,19 @@ function markedContentText(document: PDFDocument, pages: Iterable<PageIndex>): P
 /** What stands on a page under each id, as far as the limits let it be read. */
 export function markedContentOf(document: PDFDocument, page: PageIndex, limits?: ReadingLimits) {
   const contents = new Map<number, MarkedContent>();
+  const lastTexts = new Map<number, TextItem>();
   const add = (item: PageItem, stretches: readonly MarkedStretch[]) => {
     const { id, layer } = stretches[item.at].id === null ? stretches[item.from] : stretches[item.at];
     // What only clips may be as large as the page.
     if (id === null || (item.kind === "path" && !item.isSeen)) return;
     const { text, box } = contents.get(id) ?? { text: "", box: null };
-    const more = item.kind === "text" ? item.text.trim() : "";
+    const isMore = item.kind === "text" && text.length < MAX_CONTENT_TEXT;
     contents.set(id, {
-      text: more && text.length < MAX_CONTENT_TEXT ? `${text} ${more}`.trimStart() : text,
+      text: isMore ? joinedTexts(text, lastTexts.get(id) ?? null, item) : text,
       box: united(box, item.box),
       layer,
     });
+    if (item.kind === "text") lastTexts.set(id, item);
   };
   const { isPartial } = visitPageContent(document, page, add, limits);
   return { contents, isPartial };
@@ -228,7 +232,8 @@ function shownBlock(block: TagBlock, contents: PageTexts): ReadBlock {
   for (const ref of block.refs) {
     const content = ref.form ? undefined : contents.get(ref.page)?.get(ref.mcid);
     if (!content) continue;
-    if (content.text && text.length < MAX_BLOCK_TEXT) text = `${text} ${content.text}`.trimStart();
+    const more = content.text.trim();
+    if (more && text.length < MAX_BLOCK_TEXT) text = `${text} ${more}`.trimStart();
     if (ref.page === page) box = united(box, content.box);
   }
   return { ...block, page, text: text.slice(0, MAX_BLOCK_TEXT), box };

@@ -70,6 +70,12 @@ test("another program reads the tags", async () => {
   }
 });
 
+test("a signed file is read, but never changed", async () => {
+  const bytes = testContents([PAGE], { more: { 41: "<< /FT /Sig /V << /Type /Sig /Contents <00> >> >>" } });
+  expect(await runTaggingJob(bytes, "readOrder", {})).toBeNull();
+  await expect(runTaggingJob(bytes, "autoTag", { title: "" })).rejects.toThrow("This drawing is signed.");
+});
+
 test("a drawing is one figure, round its layers, named by its largest text", async () => {
   const lines = `/OC /L1 BDC ${"1 1 m 9 9 l S ".repeat(300)} EMC`;
   const document = await openTaggingHandle(

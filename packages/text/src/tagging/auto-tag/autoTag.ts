@@ -1,6 +1,6 @@
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { applyCuts, type Cut, pageParts, rewritePage } from "@quorvel/editing/pages/content/rewriting";
-import { loadPdf, PagesError, textEntry, textString } from "@quorvel/editing/pages/frame";
+import { loadPdf, loadPdfToChange, PagesError, textEntry, textString } from "@quorvel/editing/pages/frame";
 import { addInfo, infoDict, setDisplaysTitle } from "@quorvel/editing/pages/standards/document-properties";
 import { type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { type MarkedStretch, type PageContent, readPageContent, withoutContentId } from "../page-content";
@@ -28,9 +28,9 @@ const DRAWING_PATHS = 200;
 const DRAWING_PATHS_PER_TEXT = 5;
 const USUAL_LANGUAGE = "en-GB";
 
-/** Opens a file whose tags are to be read or changed. */
-export async function openTaggingHandle(bytes: Uint8Array): Promise<PDFDocument> {
-  return loadPdf(bytes).catch((error: unknown) => {
+/** Opens a file whose tags are to be read or, unless it is signed, changed. */
+export async function openTaggingHandle(bytes: Uint8Array, isToChange = false): Promise<PDFDocument> {
+  return (isToChange ? loadPdfToChange(bytes) : loadPdf(bytes)).catch((error: unknown) => {
     if (!(error instanceof PagesError) || error.code !== "encrypted") throw error;
     throw new TagsError("The PDF is encrypted, so tags cannot be added. Use an unprotected copy.", { cause: error });
   });

@@ -1,5 +1,5 @@
 import { type Rect, rectUnion } from "@quorvel/core/geometry";
-import type { MarkedStretch, PageContent, PageItem, TextItem } from "../page-content";
+import { joinedTexts, type MarkedStretch, type PageContent, type PageItem, type TextItem } from "../page-content";
 
 /** Content that is tagged as one: a text object, or pictures and paths that follow each other. */
 export interface ContentUnit {
@@ -59,28 +59,26 @@ function isTaggable(item: PageItem): boolean {
 /** In the order of the content, with the texts of each text object in one. */
 function merged(items: readonly PageItem[]): PageItem[] {
   const pieces: PageItem[] = [];
-  const texts = new Map<number, number>();
+  const open = new Map<number, { readonly place: number; last: TextItem }>();
   for (const item of items) {
-    const known = item.kind === "text" ? texts.get(item.start) : undefined;
-    if (known !== undefined) pieces[known] = joined(pieces[known] as TextItem, item as TextItem);
-    else {
-      if (item.kind === "text") texts.set(item.start, pieces.length);
+    const known = item.kind === "text" ? open.get(item.start) : undefined;
+    if (item.kind !== "text" || !known) {
+      if (item.kind === "text") open.set(item.start, { place: pieces.length, last: item });
       pieces.push(item);
+      continue;
     }
+    const first = pieces[known.place] as TextItem;
+    pieces[known.place] = {
+      ...first,
+      text: joinedTexts(first.text, known.last, item),
+      size: Math.max(first.size, item.size),
+      box: first.box && item.box ? rectUnion(first.box, item.box) : (first.box ?? item.box),
+      end: Math.max(first.end, item.end),
+      to: Math.max(first.to, item.to),
+    };
+    known.last = item;
   }
   return pieces.sort((a, b) => a.start - b.start);
-}
-
-function joined(first: TextItem, next: TextItem): TextItem {
-  const blank = first.text === "" || /\s$/.test(first.text) ? "" : " ";
-  return {
-    ...first,
-    text: `${first.text}${blank}${next.text}`,
-    size: Math.max(first.size, next.size),
-    box: first.box && next.box ? rectUnion(first.box, next.box) : (first.box ?? next.box),
-    end: Math.max(first.end, next.end),
-    to: Math.max(first.to, next.to),
-  };
 }
 
 /** Pictures and paths that nothing parts. */

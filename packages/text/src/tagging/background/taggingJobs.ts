@@ -85,5 +85,5 @@ export async function runTaggingJob<Job extends TaggingJob>(
   job: Job,
   ask: TaggingJobs[Job]["ask"],
 ): Promise<TaggingJobs[Job]["answer"]> {
-  return RUNNERS[job](await openTaggingHandle(bytes), ask);
+  return RUNNERS[job](await openTaggingHandle(bytes, job === "autoTag" || job === "retag"), ask);
 }

@@ -25,6 +25,8 @@ export interface FontReading {
 
 const MAX_CMAP_BYTES = 4 * 1024 * 1024;
 const MAX_MAPPED_CODES = 65_536;
+/** Ranges may lie over each other. */
+const MAX_RANGE_CODES = 262_144;
 const MAX_DIFFERENCES = 1024;
 /** Where a font doesn't tell how wide its characters are. */
 const USUAL_WIDTH = 500;
@@ -116,11 +118,12 @@ function toldTexts(font: PDFDict): ReadonlyMap<number, string> {
   for (const [code, digits] of hexPairs(program, "beginbfchar", "endbfchar")) {
     if (texts.size < MAX_MAPPED_CODES) texts.set(hexNumber(code), utf16Text(digits));
   }
+  let left = MAX_RANGE_CODES;
   for (const { low, high, target } of rangeEntries(program)) {
-    for (let code = low; code <= high && texts.size < MAX_MAPPED_CODES; code++) {
-      if (typeof target === "string") texts.set(code, utf16Text(target, code - low));
-      else if (code - low >= target.length) break;
-      else texts.set(code, utf16Text(target[code - low]));
+    const last = typeof target === "string" ? high : Math.min(high, low + target.length - 1);
+    for (let code = low; code <= last && left > 0 && texts.size < MAX_MAPPED_CODES; code++) {
+      left--;
+      texts.set(code, typeof target === "string" ? utf16Text(target, code - low) : utf16Text(target[code - low]));
     }
   }
   return texts;

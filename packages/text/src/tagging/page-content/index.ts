@@ -1,4 +1,5 @@
 export {
+  joinedTexts,
   layerOf,
   type MarkedStretch,
   type PageContent,

@@ -454,6 +454,20 @@ class ContentReader {
   }
 }
 
+/** In thousandths of the size: less room than this is none. */
+const TOUCHING_GAP = 150;
+
+/** A text with the next one behind it. `last` is the end of that text: many programs show a word in pieces. */
+export function joinedTexts(text: string, last: TextItem | null, next: TextItem): string {
+  const isParted = text === "" || /\s$/.test(text) || /^\s/.test(next.text);
+  return text + (isParted || touches(last?.box ?? null, next) ? "" : " ") + next.text;
+}
+
+function touches(last: Rect | null, { box, size }: TextItem): boolean {
+  if (!last || !box || Math.min(last.y2, box.y2) <= Math.max(last.y1, box.y1)) return false;
+  return Math.abs(box.x1 - last.x2) * 1000 < TOUCHING_GAP * size;
+}
+
 function unreadString({ length }: Uint8Array) {
   return { text: "", characters: length, hasUnknown: length > 0, width: 500 * length, spaces: 0 };
 }

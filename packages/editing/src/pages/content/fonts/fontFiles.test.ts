@@ -6,7 +6,7 @@ import { expect, test } from "vitest";
 import { loadPdf, savePdf } from "../../frame";
 import { testPage, testPdf, testStream } from "../../testPdfs";
 import { decodedStreamBytes } from "../streams";
-import { embedStandardFonts, subsetFonts, subsetTag, subsetTrueType, trueTypeMetrics } from ".";
+import { embedStandardFonts, subsetFontFile, subsetFonts, subsetTag, trueTypeMetrics } from ".";
 
 const FILE = new Uint8Array(readFileSync("node_modules/pdfjs-dist/standard_fonts/LiberationSans-Bold.ttf"));
 const FONT = readTrueType(FILE);
@@ -14,13 +14,13 @@ const glyph = (letter: string) => FONT.glyphFor(letter.codePointAt(0)!);
 const hex = (text: string) => `<${Array.from(text, (letter) => glyph(letter).toString(16).padStart(4, "0")).join("")}>`;
 
 test("a subset holds its letters under their ids, with all their parts", () => {
-  const subset = readTrueType(subsetTrueType(FILE, [glyph("Ä"), 99_999])!);
+  const subset = readTrueType(subsetFontFile(FILE, [glyph("Ä"), 99_999])!);
   const outlines = (letters: string) => Array.from(letters, (letter) => subset.outline(glyph(letter)) !== "");
   expect(outlines("ÄAB")).toEqual([true, true, false]);
   expect(subset.outline(glyph("Ä"))).toBe(FONT.outline(glyph("Ä")));
   expect(subset.numGlyphs).toBe(FONT.numGlyphs);
   expect(
-    [FILE.subarray(0, 999), new Uint8Array(4), Uint8Array.from(FILE, () => 1)].map((file) => subsetTrueType(file, [])),
+    [FILE.subarray(0, 999), new Uint8Array(4), Uint8Array.from(FILE, () => 1)].map((file) => subsetFontFile(file, [])),
   ).toEqual([null, null, null]);
 });
 

@@ -19,7 +19,7 @@ import {
   stringTokens,
   tokenBytes,
 } from "../streams";
-import { MAX_FONT_BYTES, subsetTrueType } from "./trueTypeFiles";
+import { MAX_FONT_BYTES, subsetFontFile } from "./trueTypeFiles";
 
 export interface SubsetResult {
   /** Embedded fonts that were looked at. */
@@ -131,7 +131,7 @@ class Subsetter {
     const stream = context.lookup(ref) as PDFStream;
     const bytes = decodedStreamBytes(stream, MAX_FONT_BYTES);
     if (!bytes) return "program not readable";
-    const subset = subsetTrueType(bytes, glyphs);
+    const subset = subsetFontFile(bytes, glyphs);
     if (!subset) return "program not readable TrueType";
     const packed = context.flateStream(subset, { Length1: subset.length });
     const [before, after] = [stream.getContentsSize(), packed.getContentsSize()];

@@ -23,7 +23,7 @@ const HEAD = { length: 54, adjustment: 8, unitsPerEm: 18, box: 36, locaFormat: 5
  * A font file that holds only some glyphs, under the ids that they have. (The files that are made for embedding number their
  * glyphs anew; here the pages that show them stay as they are.) Null for a file that isn't sound.
  */
-export function subsetTrueType(bytes: Uint8Array, glyphs: Iterable<number>): Uint8Array | null {
+export function subsetFontFile(bytes: Uint8Array, glyphs: Iterable<number>): Uint8Array | null {
   const reader = new SfntReader(bytes);
   const tables = directoryOf(reader);
   const offsets = tables && glyphOffsets(reader, tables);
