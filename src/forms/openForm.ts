@@ -4,14 +4,18 @@ import { appStore, showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing, noteChange } from "@app/state/drawing";
 import { formHooks, type OpenedForm } from "@app/state/engine-access/hooks/adapterHooks";
 import { pdfFontFetcher } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
+import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
 import { FormsLayer } from "@quorvel/forms/fields/layer";
 import type { FieldValue } from "@quorvel/forms/fields/model";
 import { type TypedValues, typedValuesOf } from "@quorvel/forms/fields/typedValues";
 import type { PageWidget } from "@quorvel/viewer/document/widgets";
+import { type FieldsShown, showOrHideFields } from "./design/designCommands";
 import { designStore, selectFields } from "./design/designStore";
 import { isSigned, pressSignatureField } from "./filling/fillTools";
 import { formsStore } from "./formsStore";
 import { pressButton } from "./pressButton";
+import { fieldSignature } from "./signatures-panel/signatureLabels";
+import { signaturesStore } from "./signing-client/signaturesState";
 
 /** Reaching a field brings this much of the page around it into view, in page units. */
 const AROUND = 60;
@@ -47,10 +51,13 @@ function showForm(opened: OpenedForm, openWebLink: (address: string) => void): (
   const { drawing, viewer, backend, form } = opened;
   const onPress = (widget: PageWidget) => {
     if (form.field(widget.fieldName)?.type === "signature") void pressSignatureField(widget);
-    else pressButton(widget, { form, resetFields: resetForm, openWebLink });
+    else pressButton(widget, { form, resetFields: resetForm, openWebLink, showOrHideFields: showOrHide });
   };
   const isReadOnly = drawing.lock?.allows("fill-forms") === false;
-  const layer = new FormsLayer(backend, form, { isReadOnly, onPress, onReach: reachWidget, isCovered: isSigned });
+  const signatureOf = (field: string) => fieldSignature(field, signaturesStore.get());
+  const layer = new FormsLayer(backend, form, {
+    ...{ isReadOnly, onPress, onReach: reachWidget, isCovered: isSigned, signatureOf },
+  });
   const now: ShownForm = { ...opened, layer, isRestoring: false };
   shown = now;
   restore(now);
@@ -58,6 +65,7 @@ function showForm(opened: OpenedForm, openWebLink: (address: string) => void): (
   const removeLayer = viewer.addLayer(layer);
   const followTool = () => layer.setIdle(!FILLING_TOOLS.includes(appStore.get().tool));
   const stopTool = appStore.subscribe(followTool);
+  const stopSignatures = signaturesStore.subscribe(() => layer.refresh());
   followTool();
   const stopPages = followPages(drawing, now);
   formsStore.set({ model: form, version: 0, current: null });
@@ -65,6 +73,7 @@ function showForm(opened: OpenedForm, openWebLink: (address: string) => void): (
     stopListening();
     stopPages();
     stopTool();
+    stopSignatures();
     removeLayer();
     layer.destroy();
     if (shown !== now) return;
@@ -72,6 +81,14 @@ function showForm(opened: OpenedForm, openWebLink: (address: string) => void): (
     written = null;
     formsStore.set({ model: null, current: null });
   };
+}
+
+/** Signatures vouch for which fields are seen. */
+function showOrHide(changes: readonly FieldsShown[]): void {
+  const bytes = frontDrawing()?.bytes;
+  if (bytes && looksSigned(bytes))
+    showToast("This drawing is signed, so its fields can't be shown or hidden any more.");
+  else void showOrHideFields(changes);
 }
 
 function restore(now: ShownForm): void {
@@ -130,10 +147,20 @@ async function withTypedValues(bytes: Uint8Array): Promise<Uint8Array> {
   const { fillFields } = await import("@quorvel/forms/fields/writing");
   const filled = await fillFields(bytes, typed, pdfFontFetcher());
   written = { from: bytes, typed, bytes: filled.bytes };
+  if (filled.isOtherFormDropped) tellOfOtherForm();
   // What was typed into a field of a page that is gone went with it.
   const lost = filled.missing.filter((name) => shown?.form.field(name)?.widgets.length);
   if (lost.length > 0) showToast(`The file has no place for what was typed into ${lost.join(", ")}.`, "error");
   return filled.bytes;
+}
+
+const toldOf = new WeakSet<Drawing>();
+
+function tellOfOtherForm(): void {
+  const drawing = frontDrawing();
+  if (!drawing || toldOf.has(drawing)) return;
+  toldOf.add(drawing);
+  showToast("This form also has an XFA version, which would go on showing the old values. Saving leaves it out.");
 }
 
 /** Shows a field and puts the cursor into it, or chooses it while the form is designed. */

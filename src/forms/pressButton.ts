@@ -2,11 +2,13 @@ import { appStore, showToast } from "@app/state/app-store";
 import { goTo } from "@app/state/engine-access";
 import type { FormModel } from "@quorvel/forms/fields/model";
 import type { PageWidget, WidgetAction } from "@quorvel/viewer/document/widgets";
+import type { FieldsShown } from "./design/designCommands";
 
 export interface ButtonActions {
   readonly form: FormModel;
   readonly resetFields: (names: readonly string[]) => void;
   readonly openWebLink: (address: string) => void;
+  readonly showOrHideFields: (changes: readonly FieldsShown[]) => void;
 }
 
 /** The fields that a reset names are left out instead. */
@@ -14,7 +16,13 @@ const EXCLUDES = 1;
 
 /** What a click on a push button does. Scripts are never run, and nothing is sent or opened. */
 export function pressButton({ actions: { U: actions = [] } }: PageWidget, can: ButtonActions): void {
-  const isDone = actions.map((action) => run(action, can)).some(Boolean);
+  const hiding = actions.filter(({ subtype }) => subtype === "Hide");
+  if (hiding.length > 0) {
+    can.showOrHideFields(
+      hiding.map(({ data: { T = [], H = true } }) => ({ names: namedFields(can.form, T), isHidden: H })),
+    );
+  }
+  const isDone = actions.map((action) => run(action, can)).some(Boolean) || hiding.length > 0;
   if (!isDone && actions.length > 0) showToast("What this button does is not supported, so nothing was changed.");
 }
 
@@ -43,10 +51,16 @@ function run({ subtype, data }: WidgetAction, { form, resetFields, openWebLink }
 }
 
 /** A name stands for all fields of its group, too. */
-function fieldsToReset({ fields }: FormModel, listed: readonly string[], isExcluding: boolean): string[] {
+function namedFields({ fields }: FormModel, listed: readonly string[]): string[] {
   const isListed = (name: string) => listed.some((one) => name === one || name.startsWith(`${one}.`));
-  const names = fields.map(({ name }) => name);
-  return listed.length === 0 ? names : names.filter((name) => isListed(name) !== isExcluding);
+  return fields.map(({ name }) => name).filter(isListed);
+}
+
+function fieldsToReset(form: FormModel, listed: readonly string[], isExcluding: boolean): string[] {
+  const names = form.fields.map(({ name }) => name);
+  if (listed.length === 0) return names;
+  const named = new Set(namedFields(form, listed));
+  return names.filter((name) => named.has(name) !== isExcluding);
 }
 
 function goToNamed(name: string): boolean {

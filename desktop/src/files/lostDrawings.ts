@@ -7,7 +7,7 @@ import { isPdfPath } from "./access";
  * Notes which drawings are unsaved until the person closes the window. When the application ended in another way, the next
  * start opens them again, and the page lays their drafts over them.
  */
-export function openLostDrawings({ host, window, drawings }: Shell): void {
+export function openLostDrawings({ host, window, drawings, updates }: Shell): void {
   const file = join(host.userData, "unsaved.json");
   const lost = pathsIn(readJsonSync(file));
   /** What the page hasn't shown yet is still lost. */
@@ -31,7 +31,8 @@ export function openLostDrawings({ host, window, drawings }: Shell): void {
     waiting = [...new Set([...waiting, ...drawings.pathsOf(names)])];
     note(waiting);
   });
-  window.events.on("closing", () => note([]));
+  // After an update the person goes on where the drawing was.
+  window.events.on("closing", () => note(updates.isRestarting ? drawings.pathsOf([window.state.active]) : []));
   void drawings.open(...lost);
 }
 

@@ -39,6 +39,7 @@ import { APP_ORIGIN, HOST_CHANNELS, SERVED_HOST, SERVED_ORIGIN } from "./pages/a
 import { MessageRouter } from "./pages/messages";
 import { PageServer } from "./pages/pageServer";
 import { isDesktopDark } from "./system/colourScheme";
+import { writeDesktopEntry } from "./system/desktopEntry";
 import { readDisplays } from "./system/displays";
 import { findKeyKeeper } from "./system/keyKeepers";
 import { SealedSecrets } from "./system/sealedSecrets";
@@ -198,6 +199,10 @@ class ChromiumHost implements DesktopHost {
     await runTool(opener, [...args, new URL(url).href]);
   }
 
+  async enterDesktop(): Promise<void> {
+    if (process.platform === "linux") await writeDesktopEntry(this.#productName);
+  }
+
   /** A window of this host has no menu bar: the page draws the menus. */
   setMenu(): void {}
 
@@ -305,8 +310,8 @@ class ChromiumHost implements DesktopHost {
     const button = await this.dialogs.showMessage({
       kind: "error",
       title: this.#productName,
-      message: `The window of ${this.#productName} has ended unexpectedly.`,
-      detail: "Start it again to go on. What you had drawn and not saved was kept, and comes back.",
+      message: `${this.#productName} has ended unexpectedly.`,
+      detail: "Start it again to have your drawings back, with the markups you had not saved.",
       buttons: ["Start again", "Close"],
       defaultButton: 0,
       cancelButton: 1,

@@ -45,8 +45,10 @@ const missing = missingForDriver();
 describe.skipIf(missing.length > 0)(`the application's window (needs ${missing.join(", ") || "nothing more"})`, () => {
   beforeAll(async () => {
     writeFileSync(drawing, "%PDF-1.7");
-    // Stands in for the program that shows the system's dialogs: the person picks the drawing.
-    writeFileSync(join(folder, "zenity"), `#!/bin/sh\necho "${drawing}"\n`, { mode: 0o755 });
+    // Stands in for the program that shows the system's dialogs: the person picks the drawing, and answers a question as
+    // the file "answer" says.
+    const answer = `[ "$1" != --question ] || exit "$(cat "${folder}/answer")"`;
+    writeFileSync(join(folder, "zenity"), `#!/bin/sh\n${answer}\necho "${drawing}"\n`, { mode: 0o755 });
     vi.stubEnv("PATH", `${folder}${delimiter}${process.env.PATH}`);
     await Promise.all([bundle("trialShell.ts", "main.mjs", "es"), bundle("trialBridge.ts", "bridge.js", "iife")]);
     app = await open();
@@ -54,7 +56,7 @@ describe.skipIf(missing.length > 0)(`the application's window (needs ${missing.j
   afterAll(async () => {
     await app.close();
     vi.unstubAllEnvs();
-    rmSync(folder, { recursive: true, force: true });
+    rmSync(folder, { recursive: true, force: true, maxRetries: 10 }); // a browser ends a moment later
   });
 
   test("messages carry values and bytes both ways, in order, and failures reject", async () => {
@@ -209,6 +211,7 @@ describe.skipIf(missing.length > 0)(`the application's window (needs ${missing.j
 
   test("when the browser is killed the host ends, and the other way round", async () => {
     const first = await open();
+    writeFileSync(join(folder, "answer"), "1");
     process.kill(browserOf(first), "SIGKILL");
     expect(await first.ended).toBe(1);
     await first.close();
@@ -218,6 +221,20 @@ describe.skipIf(missing.length > 0)(`the application's window (needs ${missing.j
     process.kill(second.hostId, "SIGKILL");
     await expect.poll(() => isRunning(browser), { timeout: 10_000 }).toBe(false);
     await second.close();
+  }, 60_000);
+
+  test("an application whose browser was killed starts again when the person wants that", async () => {
+    const first = await open();
+    writeFileSync(join(folder, "answer"), "0");
+    process.kill(browserOf(first), "SIGKILL");
+    expect(await first.ended).toBe(0);
+    const next = await vi.waitFor(() => {
+      const id = Number(readFileSync(join(userDataOf(first), "process"), "utf8"));
+      expect(id).not.toBe(first.hostId);
+      return id;
+    });
+    process.kill(next, "SIGKILL");
+    await first.close();
   }, 60_000);
 });
 

@@ -48,6 +48,8 @@ export interface DesktopHost {
   workAreas(): Promise<Bounds[]>;
   /** Hands an address to the system's default program for it. */
   openExternal(url: string): Promise<void>;
+  /** Makes the application known to a desktop that no installer told of it. Only Linux has an entry to write. */
+  enterDesktop(): Promise<void>;
   /** The application menu as data; null for none. Only macOS has a place for it. */
   setMenu(menu: NativeMenuItem[] | null): void;
   /** What updates this kind of install; null when nothing does. */

@@ -82,6 +82,12 @@ export class FakeHost implements DesktopHost {
   lockInstance = async () => this.isFirstInstance;
   workAreas = async () => this.displays;
   pickedPath = async (file: unknown) => this.pickedPaths.get(file) ?? null;
+  isInDesktop = false;
+
+  async enterDesktop(): Promise<void> {
+    this.isInDesktop = true;
+  }
+
   openExternal = async (url: string) => void this.openedLinks.push(url);
 
   makeUpdateService = () => this.updateService;

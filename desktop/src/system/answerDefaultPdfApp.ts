@@ -10,6 +10,7 @@ export function answerDefaultPdfApp({ host, page, window }: Shell): void {
     platform: host.platform,
     isPortable: process.env.PORTABLE_EXECUTABLE_FILE !== undefined,
     run: (tool, args) => runSystemTool(tool, args, host.packaged),
+    enterDesktop: () => host.enterDesktop(),
     open: (url) => host.openExternal(url),
   };
   let lastChange = Number.NEGATIVE_INFINITY;

@@ -10,7 +10,8 @@ import { findSystemTool, runSystemTool } from "./systemTools";
 function system(platform: NodeJS.Platform, output: string | null, isPortable = false) {
   const run = vi.fn(async () => output ?? Promise.reject(new Error("code 1")));
   const open = vi.fn(async (_url: string) => {});
-  return { platform, isPortable, run, open } satisfies DefaultPdfSystem;
+  const enterDesktop = vi.fn(async () => {});
+  return { platform, isPortable, run, open, enterDesktop } satisfies DefaultPdfSystem;
 }
 
 const choice = (value: string) => `\r\nHKEY_CURRENT_USER\\...\\UserChoice\r\n    ProgId    REG_SZ    ${value}\r\n\r\n`;
@@ -74,5 +75,6 @@ test("only a click in the window changes the default, and not twice at once", as
   const made = { ok: true, how: "set", isDefault: false };
   expect(await Promise.all([make(), make()])).toEqual([made, NOTHING_CHANGED]);
   expect(await readFile(log, "utf8")).toBe("default\nquery\n");
+  expect(host.isInDesktop).toBe(true);
   vi.unstubAllEnvs();
 });

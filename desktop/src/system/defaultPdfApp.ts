@@ -1,11 +1,12 @@
 import type { DefaultPdfChange, DefaultPdfStatus } from "@quorvel/core/bridge/shell";
+import { DESKTOP_NAME } from "../platform/system/desktopEntry";
 import type { SystemTool } from "./systemTools";
 
 // The names under which the installers make the application known to the system.
 const WIN_PROG_ID = "QuorvelPDF.Document";
 const WIN_APP_EXE = "Quorvel PDF.exe";
 const WIN_REGISTERED_NAME = "Quorvel PDF";
-const LINUX_DESKTOP_FILE = "quorvel-pdf.desktop";
+const LINUX_DESKTOP_FILE = `${DESKTOP_NAME}.desktop`;
 const MAC_BUNDLE_ID = "com.quorvel.pdf";
 
 const WIN_CHOICE_KEY = "HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\FileExts\\.pdf\\UserChoice";
@@ -33,6 +34,8 @@ export interface DefaultPdfSystem {
   readonly isPortable: boolean;
   /** Gives what the tool printed, or fails. */
   run(tool: SystemTool, args: string[]): Promise<string>;
+  /** Makes the application known to a Linux desktop. */
+  enterDesktop(): Promise<void>;
   /** Hands an address to the system. */
   open(url: string): Promise<void>;
 }
@@ -72,12 +75,13 @@ export async function makeDefaultPdfApp(system: DefaultPdfSystem): Promise<Defau
   return { ok: true, how, isDefault: (await isDefaultPdfApp(system)).isDefault };
 }
 
-async function change({ platform, run, open }: DefaultPdfSystem): Promise<DefaultPdfChange["how"]> {
+async function change({ platform, run, open, enterDesktop }: DefaultPdfSystem): Promise<DefaultPdfChange["how"]> {
   switch (platform) {
     case "win32":
       await open(WIN_SETTINGS_AT_APP).catch(() => open(WIN_SETTINGS));
       return "settings";
     case "linux":
+      await enterDesktop();
       await run("xdg-mime", ["default", LINUX_DESKTOP_FILE, PDF_MIME_TYPE]);
       return "set";
     case "darwin":

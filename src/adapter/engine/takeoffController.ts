@@ -1,4 +1,4 @@
-import type { MeasuringTool } from "@app/model/tool-registry";
+import type { MeasuringToolKind } from "@app/model/tool-registry";
 import type { Takeoff } from "@app/state/engine-access/operations/takeoff";
 import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists";
 import type { PlacedLabel } from "@quorvel/annotations/measuring/labels/placement";
@@ -32,7 +32,7 @@ export interface ThumbnailMeasures {
 
 /** Makes the measuring tools of a drawing, and places, draws and moves the labels of its measurements. */
 export interface TakeoffController extends Takeoff {
-  makeTool(kind: MeasuringTool, parts: MeasuringToolParts): Tool;
+  makeTool(kind: MeasuringToolKind, parts: MeasuringToolParts): Tool;
   anyViewportScale(page: PageIndex): Scale | null;
   /** What is known of each page, by its place, no longer holds. */
   pagesMoved(): void;

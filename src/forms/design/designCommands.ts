@@ -16,6 +16,11 @@ async function design(label: string, change: (designer: FormDesigner) => void): 
   });
 }
 
+export interface FieldsShown {
+  readonly names: readonly string[];
+  readonly isHidden: boolean;
+}
+
 /** What was typed into a deleted or renamed field may come back with it, so no other field may get its name. */
 function takenNames(): Iterable<string> {
   return typedValuesOf(frontDrawing()?.forms).keys();
@@ -43,6 +48,14 @@ export async function duplicateFields(names = designStore.get().selected): Promi
     copies = designer.duplicate(names, takenNames());
   });
   if (isDone) selectFields(copies);
+}
+
+/** What a button of the form does: the later of two changes of a field counts. */
+export async function showOrHideFields(changes: readonly FieldsShown[]): Promise<void> {
+  const isShowing = changes.every(({ isHidden }) => !isHidden);
+  await design(isShowing ? "Show fields" : "Hide fields", (designer) => {
+    for (const { names, isHidden } of changes) designer.setHidden(names, isHidden);
+  });
 }
 
 /** The boxes of each field's places. */

@@ -10,7 +10,7 @@ import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { Button } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";
 import { CheckRow, Choice, Field } from "@app/widgets/field";
-import { Notice } from "@app/widgets/notices";
+import { Notice, Progress } from "@app/widgets/notices";
 import { holderName, parseCertificate } from "@quorvel/forms/digital/certificates";
 import { base64ToBytes, bytesToBase64 } from "@quorvel/forms/digital/keys/provider";
 import { DEFAULT_PERMISSIONS, type FilePermissions } from "@quorvel/pdf/security/password-protection";
@@ -86,6 +86,7 @@ export function ProtectDialog({ onClose }: { readonly onClose: () => void }) {
   const [currentPassword, setCurrentPassword] = useState("");
   const [isAllowed, setIsAllowed] = useState(false);
   const [isSaving, setIsSaving] = useState(false);
+  const [percent, setPercent] = useState<number | null>(null);
   const [isSaved, setIsSaved] = useState(false);
   const [message, setMessage] = useState<DialogMessage | null>(null);
   const change = (patch: Partial<Protection>) => setProtection((before) => ({ ...before, ...patch }));
@@ -107,6 +108,7 @@ export function ProtectDialog({ onClose }: { readonly onClose: () => void }) {
       ? await saveEncryptedCopy(
           recipients.map(({ der, rights }) => ({ der, permissions: rightsToPermissions(rights) })),
           consent,
+          setPercent,
         )
       : await saveProtectedCopy(
           {
@@ -115,8 +117,10 @@ export function ProtectDialog({ onClose }: { readonly onClose: () => void }) {
             permissions: appliedPermissions(protection),
           },
           consent,
+          setPercent,
         );
     setIsSaving(false);
+    setPercent(null);
     setCurrentPassword("");
     if (failure) return fail(failure);
     setOpenPassword("");
@@ -193,6 +197,7 @@ export function ProtectDialog({ onClose }: { readonly onClose: () => void }) {
             onChange={setIsAllowed}
           />
         )}
+        {percent !== null && <Progress label="Encrypting" done={percent} total={100} text={`${percent} %`} />}
         {message ? (
           <Notice tone={message.isFailure ? "error" : "info"} text={message.text} />
         ) : (

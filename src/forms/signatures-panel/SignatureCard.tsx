@@ -6,14 +6,8 @@ import type { SignatureCheck } from "@quorvel/forms/digital/verification/signatu
 import { useState } from "react";
 import { addValidation, trustSignature, useSignatures } from "../signing-client";
 import { SignatureBadge } from "./badges";
-import {
-  canAddValidation,
-  dateTimeText,
-  type Fact,
-  signatureCardRows,
-  signatureDetails,
-  signatureLabel,
-} from "./signatureTexts";
+import { signatureLabel } from "./signatureLabels";
+import { canAddValidation, dateTimeText, type Fact, signatureCardRows, signatureDetails } from "./signatureTexts";
 
 /** One signature: who and when, what that is worth, and on demand why. */
 export function SignatureCard({ check }: { readonly check: SignatureCheck }) {

@@ -5,7 +5,7 @@ import { goTo } from "@app/state/engine-access";
 import { showRightPanel } from "@app/state/sidePanels";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
-import { Empty, Notice } from "@app/widgets/notices";
+import { Empty, Notice, Progress } from "@app/widgets/notices";
 import { PanelHead } from "@app/widgets/panel";
 import type { SealCheck } from "@quorvel/forms/digital/verification/seals-and-findings";
 import { useEffect, useState } from "react";
@@ -18,7 +18,7 @@ import { TrustedCertificates } from "./TrustedCertificates";
 /** What is known of the signatures of the drawing in front. */
 export function SignaturesPanel() {
   const state = useSignatures((all) => all);
-  const { checking, error, signatures, seals, unsigned, stamped } = state;
+  const { checking, percent, error, signatures, seals, unsigned, stamped } = state;
   const doc = useAppStore((app) => app.doc);
   const isReady = doc.phase === "ready";
   const [isRequesting, setIsRequesting] = useState(false);
@@ -45,7 +45,8 @@ export function SignaturesPanel() {
       </PanelHead>
       <div className="body">
         {isRequesting && <RequestSignaturesPanel />}
-        {checking && <Empty text="Checking" />}
+        {checking && percent === null && <Empty text="Checking" />}
+        {checking && percent !== null && <Progress label="Checking" done={percent} total={100} text={`${percent} %`} />}
         {banner && <Notice {...banner} />}
         {error !== null && <Notice tone="error" text="Signatures could not be read." />}
         {isEmpty && !checking && error === null && (

@@ -1,6 +1,7 @@
 import { Icon, type IconName } from "@app/widgets/icon";
 import type { SealState } from "@quorvel/forms/digital/verification/seals-and-findings";
-import { BADGE_LABELS, type Badge, SEAL_BADGE_LABELS, type Tone } from "./signatureTexts";
+import { BADGE_LABELS, type Badge } from "./signatureLabels";
+import { SEAL_BADGE_LABELS, type Tone } from "./signatureTexts";
 
 const BADGES: Readonly<Record<Badge, readonly [icon: IconName | null, tone: Tone]>> = {
   valid: ["statusAccepted", "ok"],

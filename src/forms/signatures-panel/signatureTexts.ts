@@ -1,6 +1,5 @@
 import { dateLocale } from "@app/model/stamps";
 import { formatName, type ParsedCertificate } from "@quorvel/forms/digital/certificates";
-import type { DocMdpLevel } from "@quorvel/forms/digital/verification/revisions";
 import {
   type SealCheck,
   type SealState,
@@ -9,18 +8,10 @@ import {
   signatureSummary,
 } from "@quorvel/forms/digital/verification/seals-and-findings";
 import type { SignatureCheck } from "@quorvel/forms/digital/verification/signature-check";
+import { DOCMDP_TEXT } from "./signatureLabels";
 
 /** Good news, a doubt, a failure, or neither. */
 export type Tone = SignatureFinding["tone"];
-export type Badge = SignatureCheck["badge"] | "unsigned";
-
-export const BADGE_LABELS: Readonly<Record<Badge, string>> = {
-  valid: "Valid",
-  unknown: "Not verified",
-  invalid: "Invalid",
-  unsigned: "Not signed",
-};
-
 export const SEAL_BADGE_LABELS: Readonly<Record<SealState, string>> = {
   valid: "Valid",
   warning: "Not trusted here",
@@ -33,12 +24,6 @@ export const SEAL_BADGE_LABELS: Readonly<Record<SealState, string>> = {
   copy: "Not signed (copy)",
 };
 
-export const DOCMDP_TEXT: Readonly<Record<DocMdpLevel, string>> = {
-  1: "no changes",
-  2: "form fill-in and signing",
-  3: "form fill-in, signing and commenting",
-};
-
 const CERTIFICATE_STATES: Readonly<Record<SignatureSummary["certificate"], readonly [text: string, tone: Tone]>> = {
   trusted: ["Trusted", "ok"],
   untrusted: ["Not trusted (not in your trusted certificates)", "warn"],
@@ -47,14 +32,6 @@ const CERTIFICATE_STATES: Readonly<Record<SignatureSummary["certificate"], reado
   revoked: ["Revoked", "bad"],
   broken: ["Chain broken", "bad"],
 };
-
-/** Who a signature is by. */
-export function signatureLabel({ kind, signer, docMdp }: Pick<SignatureCheck, "kind" | "signer" | "docMdp">): string {
-  if (kind === "timestamp") return signer ? `Time stamp, ${signer}` : "Time stamp";
-  const name = signer || "Unknown signer";
-  if (kind !== "certification") return name;
-  return `Certified by ${name}${docMdp ? `, ${DOCMDP_TEXT[docMdp]}` : ""}`;
-}
 
 export function dateTimeText(time: number): string {
   return new Date(time).toLocaleString(dateLocale(), {

@@ -68,10 +68,10 @@ async function run(check: Check): Promise<void> {
   const tell = (found: Partial<SignaturesState>) => {
     if (latest === check) signaturesStore.set({ checking: false, ...found });
   };
-  signaturesStore.set({ checking: true, error: null });
+  signaturesStore.set({ checking: true, percent: null, error: null });
   try {
     const file = await fileToCheck();
-    if (file) tell({ ...NOTHING_FOUND, ...(await checkFile(file)) });
+    if (file) tell({ ...NOTHING_FOUND, ...(await checkFile(file, (percent) => tell({ checking: true, percent }))) });
     else tell(NOTHING_FOUND);
   } catch (error) {
     console.error("The signatures could not be checked:", error);

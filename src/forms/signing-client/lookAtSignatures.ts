@@ -23,7 +23,10 @@ export interface FileToCheck {
 export type FoundSignatures = Partial<Pick<SignaturesState, "signatures" | "seals" | "unsigned" | "stamped">>;
 
 /** All that is known of a file's signatures. It needs no page. */
-export async function lookAtSignatures(file: FileToCheck): Promise<FoundSignatures> {
+export async function lookAtSignatures(
+  file: FileToCheck,
+  onProgress?: (share: number) => void,
+): Promise<FoundSignatures> {
   const { bytes, plain = bytes, security, relay } = file;
   const stamped = await readStampedRecords(plain).catch(() => []);
   // Another program may have packed the signatures away, where only reading the file's objects finds them.
@@ -36,6 +39,7 @@ export async function lookAtSignatures(file: FileToCheck): Promise<FoundSignatur
   const lock = security && DocumentSecurity.received(security);
   const { signatures, unsigned } = await checkSignatures(bytes, {
     trust: TrustStore.fromJSON(file.trust),
+    onProgress,
     ...(lock && { unlock: (revision) => decryptWithHandler(revision, lock) }),
     ...(relay !== null && { fetchRevocation: relayRevocationFetch(relay) }),
   });

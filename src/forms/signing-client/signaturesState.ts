@@ -22,6 +22,8 @@ export interface SigningRequest {
 /** All that is known of the signatures of the drawing in front, and the person's settings for them. */
 export interface SignaturesState {
   readonly checking: boolean;
+  /** How far the check of a large drawing is. */
+  readonly percent: number | null;
   readonly signatures: readonly SignatureCheck[];
   readonly seals: readonly SealCheck[];
   /** Signature fields that nobody has signed. */
@@ -44,6 +46,7 @@ export interface SignaturesState {
 
 export const NOTHING_FOUND = {
   checking: false,
+  percent: null,
   signatures: [],
   seals: [],
   unsigned: [],

@@ -88,11 +88,11 @@ export function isToolKind(value: unknown): value is ToolKind {
 }
 
 /** A tool that measures with the page's scale. */
-export type MeasuringTool = Extract<(typeof tools)[number], { readonly measure: true }>["id"];
+export type MeasuringToolKind = Extract<(typeof tools)[number], { readonly measure: true }>["id"];
 
 const measuringTools: ReadonlySet<string> = new Set(tools.filter(({ measure }) => measure).map(({ id }) => id));
 
-export function isMeasuringTool(tool: string): tool is MeasuringTool {
+export function isMeasuringTool(tool: string): tool is MeasuringToolKind {
   return measuringTools.has(tool);
 }
 

@@ -4,7 +4,7 @@ import { browserStorage } from "@app/state/browserStorage";
 import {
   chestLists,
   chestStore,
-  freeName,
+  freeToolName,
   isSameSetName,
   MAX_SETS,
   setChestLists,
@@ -97,7 +97,7 @@ function withDefaults(before: ToolChestLists, { seeded: had, deleted }: Defaults
     if (own) sets = sets.map((set) => (set === own ? { ...set, id: fresh.id } : set));
     else if (!sets.some(({ id }) => id === fresh.id)) {
       if (sets.length >= MAX_SETS || tools.length + fresh.tools.length > MAX_SAVED_TOOLS) break;
-      const name = freeName(
+      const name = freeToolName(
         fresh.name,
         sets.map((set) => set.name),
         NAME_BASE,

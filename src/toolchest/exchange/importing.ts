@@ -9,7 +9,7 @@ import {
   chestLists,
   chestSets,
   chestStore,
-  freeName,
+  freeToolName,
   fromChestDocument,
   isSameSetName,
   MAX_SETS,
@@ -92,7 +92,7 @@ export function readImportedToolSet({ bytes, pictures }: ChestFile, mode: Import
   const name =
     taken && mode === "replace"
       ? taken.name
-      : freeName(
+      : freeToolName(
           title,
           sets.map((other) => other.name),
           MAX_TITLE,

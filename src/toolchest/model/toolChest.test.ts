@@ -10,7 +10,7 @@ import {
   chestLists,
   chestSets,
   chestStore,
-  freeName,
+  freeToolName,
   fromChestDocument,
   matchSetNames,
   setChestLists,
@@ -114,7 +114,7 @@ test("moving a set passes hidden ones, and a deleted default is remembered", () 
 test("tools name their set as it is written", () => {
   setChestLists({ sets: [{ name: "Doors", collapsed: false }], tools: [tool("a", "doors"), tool("b", "Pipes")] });
   expect(matchSetNames(chestLists()).tools.map(({ set }) => set)).toEqual(["Doors", "Pipes"]);
-  expect(freeName("Valve tag", ["valve TAG", "Valve tag (2)"], 74)).toBe("Valve tag (3)");
+  expect(freeToolName("Valve tag", ["valve TAG", "Valve tag (2)"], 74)).toBe("Valve tag (3)");
 });
 
 test("the chest reads back from its document, which is cleaned", () => {

@@ -94,7 +94,7 @@ export function isSameSetName(a: string, b: string): boolean {
 }
 
 /** The name, or its beginning with the first number behind it that is free, whatever the case of the others. */
-export function freeName(name: string, taken: Iterable<string>, baseLength: number): string {
+export function freeToolName(name: string, taken: Iterable<string>, baseLength: number): string {
   const names = new Set(Array.from(taken, (other) => other.toLowerCase()));
   let free = name;
   for (let number = 2; names.has(free.toLowerCase()); number++)

@@ -15,7 +15,7 @@ import { callEngine } from "@app/state/engine-access";
 import { showLeftPanel } from "@app/state/sidePanels";
 import { asChestStep, shownName } from "../model/chestHistory";
 import { addSet, type Objection } from "../model/setEdits";
-import { chestLists, chestSets, chestStore, freeName, type NewSetRequest, setChestLists } from "../model/toolChest";
+import { chestLists, chestSets, chestStore, freeToolName, type NewSetRequest, setChestLists } from "../model/toolChest";
 import { moveToolsToSet } from "./toolEdits";
 
 const NAME_BASE = 74;
@@ -68,7 +68,7 @@ export function toolFromMarkup(
   const { subject, layer, measurement } = row;
   const read = readSavedTool(
     {
-      ...{ id: newSavedToolId(), name: freeName(name, taken, NAME_BASE), set, tool: kind, subject, layer },
+      ...{ id: newSavedToolId(), name: freeToolName(name, taken, NAME_BASE), set, tool: kind, subject, layer },
       style: isToolKind(kind) ? styleFrom(row, defaultToolStyle(kind)) : null,
       ...(measurement && { scale: measurement.scale }),
       ...(shape && { shape, mode: kind === "count" ? "properties" : "drawing" }),

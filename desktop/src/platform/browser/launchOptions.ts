@@ -4,6 +4,7 @@ import type { Size } from "@quorvel/core/geometry";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import type { HiddenPageOptions, WindowOptions } from "../desktopHost";
 import { HOST_PATHS, SERVED_HOST, SERVED_ORIGIN } from "../pages/addresses";
+import { DESKTOP_NAME } from "../system/desktopEntry";
 
 /** What keeps the browser to the one page: no greeting, no services of its own, no files of others. */
 const QUIET_SWITCHES = [
@@ -11,6 +12,7 @@ const QUIET_SWITCHES = [
   "--no-default-browser-check",
   "--test-type", // no warning bar about the switches below
   "--password-store=basic",
+  `--class=${DESKTOP_NAME}`, // by which a Linux desktop finds the application's entry, and its icon
   "--disable-extensions",
   "--disable-sync",
   "--disable-background-networking",

@@ -1,7 +1,8 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test, vi } from "vitest";
+import { writeDesktopEntry } from "./desktopEntry";
 import { parseDisplays } from "./displays";
 import { desktopKeyring, macKeychain, windowsProtection } from "./keyKeepers";
 import { type KeyKeeper, SealedSecrets } from "./sealedSecrets";
@@ -94,6 +95,22 @@ test("of starts at the same moment one is the first, and is given the others", a
   const others = starts.filter((_, index) => index !== first);
   await vi.waitFor(() => expect(opened.mock.calls.flat()).toEqual(expect.arrayContaining(others)), 20_000);
   locks[first]!.close();
+});
+
+test("a desktop that knows nothing of the application is told how it opens drawings", async () => {
+  const [own, shared] = ["own", "shared"].map((name) => join(folder, "desktop", name));
+  const settings = { XDG_DATA_HOME: own, XDG_DATA_DIRS: shared };
+  const start = { program: "/opt/50% off/node", args: ['/home/a "b"/$c\\d.mjs'] };
+  await writeDesktopEntry("Quorvel PDF", start, settings);
+  const entry = readFileSync(join(own!, "applications", "quorvel-pdf.desktop"), "utf8");
+  expect(entry).toContain(String.raw`Exec="/opt/50%% off/node" "/home/a \\"b\\"/\\$c\\\\d.mjs" %F`);
+  expect(readFileSync(/^Icon=(.*)$/m.exec(entry)![1]!, "utf8")).toContain("<svg");
+
+  mkdirSync(join(shared!, "applications"), { recursive: true });
+  writeFileSync(join(shared!, "applications", "quorvel-pdf.desktop"), ""); // of a package
+  rmSync(own!, { recursive: true });
+  await writeDesktopEntry("Quorvel PDF", start, settings);
+  expect(existsSync(own!)).toBe(false);
 });
 
 test("the documents folder has the name that the desktop gives it", () => {

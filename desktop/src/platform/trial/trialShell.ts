@@ -49,6 +49,7 @@ async function start(): Promise<void> {
     console.error("already running");
     process.exit(0);
   }
+  writeFileSync(join(userData, "process"), String(process.pid));
   const window = await host.createWindow({
     bounds: { x: 0, y: 0, width: 900, height: 600 },
     minimumSize: { width: 400, height: 300 },

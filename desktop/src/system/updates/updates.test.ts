@@ -6,7 +6,6 @@ import { Emitter } from "@quorvel/core/events/emitter";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { UpdateEvents, UpdateServiceOptions } from "../../platform/desktopHost";
 import { FakeHost } from "../../platform/fakeHost";
-import { parseFlatYaml } from "../../platform/updates/releaseFeed";
 import { startTestShell } from "../../startup/testShell";
 import { appImageInstallProblem, installKind, manualCheckMessage, updateErrorText } from "./updateRules";
 import { CHECK_EVERY_MS, FIRST_CHECK_AFTER_MS, Updates } from "./updates";
@@ -32,12 +31,6 @@ test.each([
   ["error 4040", "The update could not be checked or downloaded."],
 ])("%s is told as: %s", (message, sentence) => {
   expect(updateErrorText(message)).toBe(sentence);
-});
-
-test("the feed is a list of names and values", () => {
-  const text = "provider: generic\nurl: 'https://example.com/a#b'\nprivate: true # no\nparts:\n  - a\n";
-  expect(parseFlatYaml(text)).toEqual({ provider: "generic", url: "https://example.com/a#b", private: true });
-  expect(parseFlatYaml("just words")).toBeNull();
 });
 
 async function startUpdates(feed = "provider: generic\n", settings: Record<string, string> = {}) {

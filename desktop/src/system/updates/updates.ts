@@ -37,6 +37,7 @@ export class Updates {
   readonly #token: string | null;
   #service: UpdateService | null = null;
   #status: UpdateStatus = { kind: "idle" };
+  #isRestarting = false;
 
   constructor(host: DesktopHost, listener: UpdateListener, settings = process.env) {
     this.#host = host;
@@ -97,8 +98,14 @@ export class Updates {
   /** Ends the application to install an update, and starts it again. False when it mustn't. */
   restart(): boolean {
     if (!this.#service || !canRestartToUpdate(this.#status, this.#listener.unsaved())) return false;
+    this.#isRestarting = true;
     this.#service.install({ silent: true, startAgain: true });
     return true;
+  }
+
+  /** Whether the application ends only to start again. */
+  get isRestarting(): boolean {
+    return this.#isRestarting;
   }
 
   /** Makes the simulated update service tell something. Without one nothing happens. */

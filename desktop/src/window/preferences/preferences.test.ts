@@ -47,6 +47,11 @@ test.each([
   expect(placeWindow(parseWindowState(saved), [screen])).toMatchObject(place);
 });
 
+test("the first window fits onto a small screen", () => {
+  const { bounds } = placeWindow(null, [{ x: 0, y: 0, width: 1366, height: 728 }]);
+  expect(bounds).toEqual({ width: 1366, height: 728 });
+});
+
 test("of writes at the same time the newest stays, whole", async () => {
   const folder = await mkdtemp(join(tmpdir(), "preferences-"));
   const file = join(folder, "recent.json");

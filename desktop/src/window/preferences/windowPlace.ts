@@ -34,7 +34,7 @@ export function parseWindowState(value: unknown): SavedWindow | null {
 export function placeWindow(saved: SavedWindow | null, workAreas: readonly Bounds[]): WindowPlace {
   const maximized = saved?.maximized ?? false;
   const bounds = saved?.bounds;
-  if (!bounds) return { bounds: { ...DEFAULT_SIZE }, maximized };
+  if (!bounds) return { bounds: fitSize(DEFAULT_SIZE, workAreas[0] ?? DEFAULT_SIZE), maximized };
   const area = workAreas.find((candidate) => sharedArea(candidate, bounds) >= VISIBLE_AREA);
   const { width, height } = fitSize(bounds, area ?? DEFAULT_SIZE);
   if (!area) return { bounds: { width, height }, maximized };

@@ -46,6 +46,8 @@ export interface PaintCull {
 
 const DEFAULT_MAX_CANVAS_PIXELS = 4_300_000;
 const RECENT_PAINTS = 100;
+/** After so long a paint in steps goes on with the next frame. */
+const FRAME_SHARE_MS = 8;
 
 /**
  * A layer with one canvas over each page that the viewer has built. Canvases are painted with the next frame, those out
@@ -92,7 +94,7 @@ export abstract class PageOverlays implements ViewerLayer {
     return true;
   }
 
-  /** In how many steps a page is painted, one each frame. */
+  /** In how many steps a page is painted; each frame does what it has time for. */
   protected paintStepsOf(_page: number): number {
     return 1;
   }
@@ -416,9 +418,10 @@ export abstract class PageOverlays implements ViewerLayer {
 
   #paintStrip(context: CanvasRenderingContext2D, mounted: MountedCanvas): void {
     const isFirst = mounted.strips.length === 0;
-    const [strip, ...strips] = isFirst ? canvasStrips(mounted, this.paintStepsOf(mounted.page)) : mounted.strips;
+    const strips = isFirst ? canvasStrips(mounted, this.paintStepsOf(mounted.page)) : [...mounted.strips];
     const startedAt = performance.now();
-    this.#paintPart(context, mounted, { rect: strip, isOutside: false });
+    do this.#paintPart(context, mounted, { rect: strips.shift()!, isOutside: false });
+    while (strips.length > 0 && performance.now() - startedAt < FRAME_SHARE_MS);
     const paintMs = performance.now() - startedAt + (isFirst ? 0 : mounted.paintMs);
     const isDone = strips.length === 0;
     Object.assign(mounted, { strips, paintMs, rest: null, viewFirst: false, painted: isDone });

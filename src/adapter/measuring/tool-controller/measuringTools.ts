@@ -1,4 +1,4 @@
-import type { MeasuringTool } from "@app/model/tool-registry";
+import type { MeasuringToolKind } from "@app/model/tool-registry";
 import { appStore, showToast } from "@app/state/app-store";
 import { measureStore } from "@app/state/panel-stores";
 import type { CountStyle } from "@quorvel/annotations/drawing/count-markers";
@@ -44,7 +44,7 @@ const FILL_MESSAGES: Readonly<Record<FillProblem, string>> = {
 const STRAIGHT_ARC = "Those three points are on one line, so there is no arc. Place the middle point off the line.";
 
 /** The page's measuring tools, each with what the person has set for it. */
-export function makeMeasuringTool(host: TakeoffHost, name: MeasuringTool, parts: MeasuringToolParts): Tool {
+export function makeMeasuringTool(host: TakeoffHost, name: MeasuringToolKind, parts: MeasuringToolParts): Tool {
   const { style, settings, display, countGroup } = parts;
   const inputs = measureStore.get();
   const plain = { name, style };

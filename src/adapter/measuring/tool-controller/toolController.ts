@@ -1,4 +1,4 @@
-import type { MeasuringTool } from "@app/model/tool-registry";
+import type { MeasuringToolKind } from "@app/model/tool-registry";
 import type { TakeoffQuantities } from "@app/state/engine-access/operations/takeoff";
 import { measureStore, type ViewportRow } from "@app/state/panel-stores";
 import { measureGeometryOf } from "@quorvel/annotations/geometry/bounds";
@@ -61,7 +61,7 @@ export class ToolController implements TakeoffController {
     measureStore.reset();
   }
 
-  makeTool(kind: MeasuringTool, parts: MeasuringToolParts) {
+  makeTool(kind: MeasuringToolKind, parts: MeasuringToolParts) {
     const tool = makeMeasuringTool(this.host, kind, parts);
     setDraftLabelHook(tool, (page) => this.draftLabelContext(page));
     return tool;

@@ -1,5 +1,5 @@
 import { customStamps, stampById, stampSize } from "@app/model/stamps";
-import { isMeasuringTool, type MeasuringTool, type ToolKind } from "@app/model/tool-registry";
+import { isMeasuringTool, type MeasuringToolKind, type ToolKind } from "@app/model/tool-registry";
 import { appStore } from "@app/state/app-store";
 import { toolMakerHooks } from "@app/state/engine-access";
 import type { Tool } from "@quorvel/tools/drawing/base";
@@ -88,7 +88,7 @@ export function makeTool(adapter: Adapter, name: ToolKind): Tool {
   }
 }
 
-function makeMeasuringTool(adapter: Adapter, name: MeasuringTool): Tool {
+function makeMeasuringTool(adapter: Adapter, name: MeasuringToolKind): Tool {
   const { takeoff } = adapter.mk(adapter.needDoc());
   return takeoff.makeTool(name, {
     style: adapter.engineStyle(name),

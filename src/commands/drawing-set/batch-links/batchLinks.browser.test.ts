@@ -3,8 +3,9 @@ import { currentAdapter } from "@app/state/engine-access";
 import { type LinkRecord, linkFromXfdf } from "@quorvel/core/links/linkRecord";
 import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
 import { expect, test } from "vitest";
+import { makeLinkMarkup } from "../../markup-and-view/linkMarkup";
 import { openForCommands } from "../../pages/testCommands";
-import { addBatchLinks, removeBatchLinks, updateBatchLinks } from "./batchLinkMarkups";
+import { addBatchLinks, BATCH_ATTRIBUTE, removeBatchLinks, updateBatchLinks } from "./batchLinkMarkups";
 import { scanBatchLinks } from "./scan";
 
 const FONT = "/Resources << /Font << /F1 9 0 R >> >>";
@@ -57,11 +58,14 @@ test("links the sheet numbers of a drawing, finds them again in the saved file, 
   await first.end();
 
   const second = await openForCommands(saved);
+  const away = { kind: "remote", file: "other.pdf", page: 0 } as const;
+  const place = { page: 0, rect: { x1: 0, y1: 0, x2: 9, y2: 9 } };
+  frontDrawing()!.store.add(makeLinkMarkup(place, away, [[BATCH_ATTRIBUTE, "number|S-1"]]));
   const again = await scan();
   expect([again.candidates, again.skipped, again.marked, again.changes]).toEqual([[], 3, 3, []]);
   const link = { id: links()[0]!.id, page: 0, mark: { via: "number", text: "A-102" }, target: 1 } as const;
   expect(await updateBatchLinks(again, [{ link, target: null }])).toEqual({ repointed: 0, removed: 1 });
   expect((await scan()).candidates.map(({ text }) => text)).toEqual(["3/A-102"]);
-  expect([await removeBatchLinks(added), links()]).toEqual([2, []]);
+  expect([await removeBatchLinks(added), links().map(({ target }) => target)]).toEqual([2, [away]]);
   await second.end();
 });

@@ -182,10 +182,11 @@ class ScanRun {
       this.options.onProgress(sheets.length + page + 1, 2 * sheets.length);
       await this.#pause();
     }
-    const marked = this.#marked.flatMap(({ from, link, mark }): BatchLink[] => {
-      const [read, page] = [readBatchMark(mark), this.#placeOf(from)];
-      if (!read || page === null) return [];
-      return [{ id: link.id, page, mark: read, target: this.#placeOf(sheetOfLink(from, link.target)) }];
+    const marked = this.#knownLinks();
+    const reviewed = marked.filter(({ mark, target }) => {
+      // Nobody knows what a sheet is called that couldn't be read.
+      const isRead = target === null || sheets[target]!.text !== null;
+      return isRead && (titles !== null || mark.via === "number");
     });
     return {
       sheets: sheets.map(({ member, page }) => ({ member, page })),
@@ -196,9 +197,19 @@ class ScanRun {
       skipped,
       ambiguous: candidates.filter(({ choices }) => choices && choices.length > 1).length,
       marked: marked.length,
-      changes: reviewBatchLinks(titles ? marked : marked.filter(({ mark }) => mark.via === "number"), index, titles),
+      changes: reviewBatchLinks(reviewed, index, titles),
       loading: this.#loading,
     };
+  }
+
+  /** The links of earlier runs, but for those to files that this run doesn't know. */
+  #knownLinks(): BatchLink[] {
+    return this.#marked.flatMap(({ from, link, mark }): BatchLink[] => {
+      const [read, page] = [readBatchMark(mark), this.#placeOf(from)];
+      const target = this.#placeOf(sheetOfLink(from, link.target));
+      const leadsAway = target === null && link.target.kind === "remote";
+      return read && page !== null && !leadsAway ? [{ id: link.id, page, mark: read, target }] : [];
+    });
   }
 
   #referencesOn(

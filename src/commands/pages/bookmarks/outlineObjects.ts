@@ -61,7 +61,6 @@ export interface BroughtBookmarks {
   readonly objects: readonly ObjectValue[];
   /** What they hang on: a bookmark with the title given, or an outline of their own. Null when there are none. */
   readonly top: ObjectValue | null;
-  readonly brought: number;
   /** The next free number. */
   readonly next: number;
 }
@@ -88,7 +87,7 @@ export async function bringBookmarks(
     : null;
   const isLeft = ({ page }: Bookmark) => page === null || !pages.has(page);
   const kept = items?.flatMap((item) => withoutBookmarks(item, isLeft)) ?? [];
-  if (kept.length === 0) return { objects: [], top: null, brought: 0, next };
+  if (kept.length === 0) return { objects: [], top: null, next };
 
   let free = next;
   const top = refValue(free++);
@@ -116,7 +115,6 @@ export async function bringBookmarks(
   return {
     objects: placed(brought, top),
     top: { ...top, value: dictValue(entries) },
-    brought: countOf(brought),
     next: free,
   };
 }

@@ -19,7 +19,7 @@ export async function partReadByRange(pages: readonly PageIndex[], withMarkups: 
     const { extractPagesByRange } = await import("../ranged/pageExtract");
     const extracted = source && (await extractPagesByRange(source, pages));
     if (!extracted) return null;
-    const part = await withScalesOf(extracted.bytes, pages, withMarkups ? null : OTHER_MARKUPS);
+    const part = await withScalesOf(extracted, pages, withMarkups ? null : OTHER_MARKUPS);
     if (withMarkups) return part;
     const { pdfWithMarkups } = await import("@quorvel/annotations/pdf/writing");
     return await pdfWithMarkups(part, [], { leftOut: true });

@@ -8,7 +8,6 @@ import {
   openRangedSource,
   type PageLeaf,
   pageTreeLeaves,
-  type ReadStats,
   refValue,
   ValueCopier,
 } from "@quorvel/pdf/files/page-copy";
@@ -33,8 +32,6 @@ export interface CheckCopy {
   readonly bytes: Uint8Array;
   /** The number that an object of the copy has in the drawing. */
   readonly realNumber: (num: number) => number;
-  readonly stats: ReadStats;
-  readonly streamBytes: number;
 }
 
 /**
@@ -62,7 +59,7 @@ async function copyForCheck(
   const trailer = opened?.rf.isIndexWhole ? opened.rf.trailer : null;
   const root = trailer?.entries.get("Root");
   if (!opened || !trailer || !isRef(root) || !(await isFirstState(file, limits))) return null;
-  const { source, stats } = opened;
+  const { source } = opened;
   const catalog = (await source.get(root.num))?.value;
   const top = isDict(catalog) ? catalog.entries.get("Pages") : null;
   if (!isDict(catalog) || !isRef(top)) return null;
@@ -94,16 +91,14 @@ async function copyForCheck(
   for (const [index, page] of copied.entries()) {
     written.value(FIRST_PAGE + index, node("Page", [...entriesOf(page), ["Parent", refValue(PAGE_TREE)]]));
   }
-  let streamBytes = 0;
   for (const object of copier.objects) {
     const isEmptied = object.stream !== undefined && EMPTIED.test(object.text);
     written.object(isEmptied ? emptied(object) : object);
-    if (!isEmptied) streamBytes += object.stream?.length ?? 0;
   }
   const parts = written.finish(copier.next, infoNum === null ? "" : ` /Info ${infoNum} 0 R`);
   const real = new Map([...copier.map].map(([old, num]) => [num, old]));
   for (const [old, { num }] of targets) real.set(num, old);
-  return { bytes: await joinedParts(parts), realNumber: (num) => real.get(num) ?? num, stats, streamBytes };
+  return { bytes: await joinedParts(parts), realNumber: (num) => real.get(num) ?? num };
 }
 
 /** Of a file with an update over it, the one before has to be as it was first written. */

@@ -8,7 +8,6 @@ import {
   nameValue,
   openRangedSource,
   pageTreeLeaves,
-  type ReadStats,
   readPageLabels,
   refValue,
   resolveValue,
@@ -24,14 +23,6 @@ import { withOwnLinks } from "./ownLinks";
 /** What the catalog of the new file takes over as it stands. */
 const KEPT_ENTRIES = ["Lang", "PageLayout", "ViewerPreferences", OTHER_XFDF_KEY];
 
-export interface ExtractedPages {
-  readonly bytes: Uint8Array;
-  readonly linksDropped: number;
-  readonly fieldsBrought: number;
-  readonly bookmarksBrought: number;
-  readonly stats: ReadStats;
-}
-
 /**
  * Makes a file of chosen pages, in their order, and reads no more than they need. What the drawing holds beside its pages
  * still speaks of their old places. Null for a file that can't be read like this; fails when reading does.
@@ -40,7 +31,7 @@ export async function extractPagesByRange(
   file: BlobLike,
   pages: readonly number[],
   limits: Partial<RangedReaderLimits> = MARKUP_FILE_LIMITS,
-): Promise<ExtractedPages | null> {
+): Promise<Uint8Array | null> {
   const opened = await openRangedSource(file, limits);
   const root = opened?.rf.isIndexWhole ? opened.rf.trailer?.entries.get("Root") : null;
   const catalog = opened && isRef(root) ? (await opened.source.get(root.num))?.value : null;
@@ -90,13 +81,7 @@ export async function extractPagesByRange(
   );
   for (const object of copy.objects) written.object(object);
   for (const { num, value } of bookmarks.top ? [bookmarks.top, ...bookmarks.objects] : []) written.value(num, value);
-  return {
-    bytes: await joinedParts(written.finish(bookmarks.next)),
-    linksDropped: copy.linksDropped,
-    fieldsBrought: copy.fieldTops.length,
-    bookmarksBrought: bookmarks.brought,
-    stats: opened.stats,
-  };
+  return joinedParts(written.finish(bookmarks.next));
 }
 
 function hasReferences(value: PdfValue): boolean {

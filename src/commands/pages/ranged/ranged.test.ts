@@ -88,10 +88,17 @@ test.each(["table", "stream"] as const)("deletes a page by an update alone, and 
   const plan = planWithAll(end);
   const { bytes, notes } = await edited(planToAppendEdit(planDelete(4, [1])), plan);
   expectSheets(bytes, ["1", "3", "4"]);
-  expect(notes).toMatchObject({ bookmarksDropped: 1, linksDropped: 1, namesDropped: 1 });
+  expect(notes).toEqual({ bookmarksDropped: 1, linksDropped: 1 });
   expect(bookmarksOf(bytes)).toBe("First, Third, Fourth");
   expect(await labelsOf(bytes)).toEqual(["A-1", "A-3", "A-4"]);
-  expect(latin1Text(bytes.subarray(plan.length))).not.toContain("(second)");
+  const pdf = PdfObjects.open(bytes);
+  const names = pdf.dict(pdf.dict(pdf.trailer?.entries.get("Root"))?.entries.get("Names"))?.entries.get("Dests");
+  expect(
+    pdf
+      .array(pdf.dict(names)?.entries.get("Names"))
+      ?.filter((_, index) => index % 2 === 0)
+      .map((name) => pdf.text(name)),
+  ).toEqual(["first"]);
   expect(latin1Text(bytes.subarray(plan.length)).includes("/XRef")).toBe(end === "stream");
 });
 
@@ -116,9 +123,10 @@ test("blank pages and those of another file come with bookmarks, fields and laye
   expect(await labelsOf(blank.bytes)).toEqual(["1", "2", "A-1", "A-2", "A-3", "A-4", "A-5", "A-6"]);
 
   const sources = [{ bytes: PLAN, name: "other.pdf" }];
-  const { bytes, notes } = await edited(planToAppendEdit(planInsertFrom(4, 1, 0, [2, 1]), sources));
+  const { bytes } = await edited(planToAppendEdit(planInsertFrom(4, 1, 0, [2, 1]), sources));
   expectSheets(bytes, ["1", "3", "2", "2", "3", "4"]);
-  expect(notes).toMatchObject({ bookmarksBrought: 2, fieldsBrought: 1, fieldsRenamed: 1 });
+  const fields = (await loadPdfAsIs(bytes)).getForm().getFields();
+  expect(fields.map((field) => field.getName())).toEqual(["owner", "owner_2"]);
   expect(bookmarksOf(bytes)).toBe("First, Second (Third), Fourth, other (Second (Third))");
   const catalog = PdfObjects.open(bytes);
   const layers = catalog.dict(catalog.dict(catalog.trailer?.entries.get("Root"))?.entries.get("OCProperties"))?.entries;
@@ -182,17 +190,15 @@ test("page labels change without anything else", async () => {
 });
 
 test("chosen pages make a file of their own", async () => {
-  const { bytes, linksDropped } = (await extractPagesByRange(bytesAsBlob(PLAN), [2, 0]))!;
-  expect([faultsOf(bytes), linksDropped, bookmarksOf(bytes)]).toEqual(["", 1, "First, Third"]);
+  const bytes = (await extractPagesByRange(bytesAsBlob(PLAN), [2, 0]))!;
+  expect([faultsOf(bytes), bookmarksOf(bytes)]).toEqual(["", "First, Third"]);
   expectSheets(bytes, ["3", "1"]);
   expect(await labelsOf(bytes)).toEqual(["A-3", "A-1"]);
-  expect(latin1Text(bytes)).not.toContain("OCProperties");
+  expect(latin1Text(bytes)).not.toMatch(/OCProperties|\/Link/);
 
   const second = (await extractPagesByRange(bytesAsBlob(PLAN), [0, 1]))!;
-  expect(second.linksDropped).toBe(0);
-  expect(latin1Text(second.bytes)).toMatch(
-    /\/OCProperties << \/OCGs \[(\d+ 0 R)\] \/D << \/OFF \[\1\] \/Order \[\1\] >> >>/,
-  );
+  expect(latin1Text(second)).toMatch(/\/Link .*\/Dest \[4 0 R \/Fit\]/);
+  expect(latin1Text(second)).toMatch(/\/OCProperties << \/OCGs \[(\d+ 0 R)\] \/D << \/OFF \[\1\] \/Order \[\1\] >> >>/);
   expect(await extractPagesByRange(bytesAsBlob(PLAN), [0, 0])).toBeNull();
   expect(await extractPagesByRange(bytesAsBlob(PLAN), [9])).toBeNull();
 });

@@ -1,6 +1,6 @@
-import { isMeasuringTool, type MeasuringTool } from "../../tool-registry";
+import { isMeasuringTool, type MeasuringToolKind } from "../../tool-registry";
 
-const UNLABELLED: readonly MeasuringTool[] = ["angle", "count", "viewport", "cutout"];
+const UNLABELLED: readonly MeasuringToolKind[] = ["angle", "count", "viewport", "cutout"];
 
 /** Whether what a tool draws carries a label in label units. */
 export function carriesQuantityLabel(tool: string): boolean {

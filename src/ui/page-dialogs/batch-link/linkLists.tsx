@@ -95,7 +95,8 @@ const FoundLink = memo(function FoundLink({ candidate, scan, titles, listId, onC
   const type = (value: string) => {
     setTyped(value);
     const found = findTarget(value, candidate, scan, titles);
-    if (found !== null) onChange(id, { target: found, at: found === target ? at : null, ...(choices && { on: true }) });
+    // Until it names a sheet, the row would make a link to the one of before.
+    onChange(id, found === null ? { on: false } : { target: found, at: found === target ? at : null, on: true });
   };
   const [mark, help] = markOf({ at, via });
   return (

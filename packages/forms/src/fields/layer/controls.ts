@@ -20,6 +20,18 @@ type Entry = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 /** Wide letters of the font that comb fields are typed in, in font sizes. */
 const CELL_LETTER = 0.6;
 
+/** A verdict on a digital signature. */
+export interface SignatureNote {
+  readonly badge: "valid" | "unknown" | "invalid" | "unsigned";
+  /** What people read where they point at the field. */
+  readonly text: string;
+}
+
+interface ControlOptions {
+  readonly isReadOnly?: boolean;
+  readonly signatureOf?: (field: string) => SignatureNote | null;
+}
+
 /**
  * One place of a field on its page, in page units: what people type into. While it shows what the file has, the file's
  * own picture is seen through it.
@@ -31,7 +43,7 @@ export class FieldControl {
   constructor(
     private readonly model: FormModel,
     readonly widget: PageWidget,
-    private readonly isReadOnly: boolean,
+    private readonly options: ControlOptions,
   ) {
     const { element } = this;
     element.className = "qv-field";
@@ -39,10 +51,10 @@ export class FieldControl {
     const field = this.#field;
     this.#entry = field && !isPressed(field) ? this.#makeEntry(field) : null;
     if (this.#entry) element.append(this.#entry);
-    else if (!isReadOnly) {
+    else if (!options.isReadOnly) {
       element.tabIndex = 0;
       element.role = "button";
-      element.ariaLabel = widget.tooltip || widget.buttonFace?.caption || widget.fieldName;
+      element.ariaLabel = this.#name;
       element.title = field?.type === "signature" ? "Sign here" : (widget.tooltip ?? "");
     }
     this.#place();
@@ -53,9 +65,14 @@ export class FieldControl {
     return this.model.field(this.widget.fieldName);
   }
 
+  get #name(): string {
+    const { tooltip, buttonFace, fieldName } = this.widget;
+    return tooltip || buttonFace?.caption || fieldName;
+  }
+
   get isFillable(): boolean {
     const field = this.#field;
-    return !this.isReadOnly && field !== null && isFillable(field);
+    return !this.options.isReadOnly && field !== null && isFillable(field);
   }
 
   /** Whether the file's picture of it no longer tells what it holds. */
@@ -82,6 +99,7 @@ export class FieldControl {
     const field = this.#field;
     const entry = this.#entry;
     this.element.toggleAttribute("data-shown", this.isShown);
+    if (field?.type === "signature") this.#showSignature();
     if (!field || !entry) return;
     if (entry instanceof HTMLInputElement && isToggle(field)) entry.checked = field.value === onStateOf(this.widget);
     else if (entry instanceof HTMLSelectElement) {
@@ -92,6 +110,18 @@ export class FieldControl {
       entry.value = this.model.displayValue(field.name) ?? "";
       this.#fitText(entry, field);
     }
+  }
+
+  #showSignature(): void {
+    const { element } = this;
+    const note = this.options.signatureOf?.(this.widget.fieldName);
+    if (!note) {
+      delete element.dataset.signature;
+      return;
+    }
+    element.dataset.signature = note.badge;
+    element.title = note.text;
+    element.ariaLabel = `${this.#name}: ${note.text}`;
   }
 
   /** The file's pictures of the two states, where it has them. */

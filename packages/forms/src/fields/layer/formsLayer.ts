@@ -3,13 +3,15 @@ import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
 import type { PageWidget } from "@quorvel/viewer/document/widgets";
 import type { ViewerLayer } from "@quorvel/viewer/viewer/pdf-viewer";
 import { type FormModel, isToggle, NOT_SHOWN } from "../model";
-import { FieldControl } from "./controls";
+import { FieldControl, type SignatureNote } from "./controls";
 import { FileLooks, place } from "./fileLooks";
 
 export interface FormsLayerOptions {
   readonly isReadOnly?: boolean;
   /** A push button or a field to sign was clicked. */
   readonly onPress?: (widget: PageWidget) => void;
+  /** What is known of the digital signature in a field; null where nothing is. */
+  readonly signatureOf?: (field: string) => SignatureNote | null;
   /** The sheet's tools take the clicks on this field: something lies over it. */
   readonly isCovered?: (widget: PageWidget) => boolean;
   /** The keyboard leaves a page: brings the field that comes next, which may stand on a page that isn't built. */
@@ -106,7 +108,7 @@ export class FormsLayer implements ViewerLayer {
     this.model.addWidgets(widgets);
     for (const widget of widgets) {
       if (!this.model.field(widget.fieldName) || (widget.annotationFlags & NOT_SHOWN) !== 0) continue;
-      const control = new FieldControl(this.model, widget, this.options.isReadOnly ?? false);
+      const control = new FieldControl(this.model, widget, this.options);
       shown.controls.set(widget.id, control);
       control.element.addEventListener("pointerdown", (event) => {
         if (!this.options.isCovered?.(widget)) event.stopPropagation(); // the sheet's tools have no part in it

@@ -1,2 +1,3 @@
+export type { SignatureNote } from "./controls";
 export { FileLooks, place } from "./fileLooks";
 export { FormsLayer, type FormsLayerOptions } from "./formsLayer";

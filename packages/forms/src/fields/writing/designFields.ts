@@ -55,6 +55,7 @@ const FLAGS: Readonly<Partial<Record<DrawnKind, readonly FieldFlag[]>>> = {
 };
 const FIRST_OPTIONS = ["Option 1", "Option 2"];
 const PRINTED = 4;
+const HIDDEN = 2;
 const COPY_STEP = 12;
 
 /** Changes the fields of a file's form. Like typed values, the changes are appended where that is possible. */
@@ -180,6 +181,15 @@ export class FormDesigner {
       const rect = rects[index];
       if (!rect) continue;
       this.#set(widget, "Rect", this.document.context.obj([rect.x1, rect.y1, rect.x2, rect.y2]));
+    }
+  }
+
+  /** Takes fields off the sheet, or brings them back. */
+  setHidden(names: readonly string[], isHidden: boolean): void {
+    const widgets = names.flatMap((name) => this.#fields.get(name) ?? []).flatMap((field) => field.widgets);
+    for (const widget of widgets) {
+      const flags = numberIn(widget.dict.lookup(PDFName.of("F"))) ?? 0;
+      this.#set(widget, "F", this.document.context.obj(isHidden ? flags | HIDDEN : flags & ~HIDDEN));
     }
   }
 

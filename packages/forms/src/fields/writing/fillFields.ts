@@ -35,6 +35,8 @@ export interface FilledFile {
   readonly bytes: Uint8Array;
   /** Fields that the file doesn't have. */
   readonly missing: readonly string[];
+  /** The file had a second description of its form, which is left out. */
+  readonly isOtherFormDropped: boolean;
 }
 
 /**
@@ -46,7 +48,7 @@ export async function fillFields(
   values: ReadonlyMap<string, FilledField>,
   loadFont: FontFileLoader | null = null,
 ): Promise<FilledFile> {
-  if (values.size === 0) return { bytes, missing: [] };
+  if (values.size === 0) return { bytes, missing: [], isOtherFormDropped: false };
   const objects = PdfObjects.open(bytes);
   // The library would write plain texts between encrypted ones, and nobody could read them again.
   if (objects.encrypted) throw new Error("The form of an encrypted file can't be filled in");
@@ -61,8 +63,8 @@ export async function fillFields(
     for (const field of found) writer.fill(field, filled);
   }
   await writer.drawLooks(loadFont);
-  if (!looksSigned(bytes)) writer.dropOtherForm();
-  return { bytes: await writtenFile(bytes, document, writer.changed), missing };
+  const isOtherFormDropped = !looksSigned(bytes) && writer.dropOtherForm();
+  return { bytes: await writtenFile(bytes, document, writer.changed), missing, isOtherFormDropped };
 }
 
 /** The file with the changed objects of a document that was loaded from it. */
@@ -216,13 +218,14 @@ export class FieldWriter {
   }
 
   /** A second description of the form, which some programs read first, and which would go on showing the old values. */
-  dropOtherForm(): void {
+  dropOtherForm(): boolean {
     const { catalog, context } = this.document;
     const form = catalog.lookup(PDFName.of("AcroForm"));
     const reference = catalog.get(PDFName.of("AcroForm"));
     const owner = reference instanceof PDFRef ? reference : context.trailerInfo.Root;
-    if (!(form instanceof PDFDict) || !form.delete(PDFName.of("XFA")) || !(owner instanceof PDFRef)) return;
+    if (!(form instanceof PDFDict) || !form.delete(PDFName.of("XFA")) || !(owner instanceof PDFRef)) return false;
     this.changed.add(owner);
+    return true;
   }
 }
 

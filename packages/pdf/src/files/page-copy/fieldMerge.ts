@@ -22,7 +22,7 @@ export function newFieldMerge(): FieldMerge {
 }
 
 /** The name itself, or with the first number behind it that makes it free. */
-export function freeName(name: string, usedNames: ReadonlySet<string>): string {
+export function freeFieldName(name: string, usedNames: ReadonlySet<string>): string {
   let free = name;
   for (let number = 2; usedNames.has(free); number++) free = `${name}_${number}`;
   return free;

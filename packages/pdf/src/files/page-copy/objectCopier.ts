@@ -8,7 +8,7 @@ import {
   refValue,
 } from "../../objects/syntax";
 import { pdfValueText } from "../../security/document-security/pdfValueText";
-import { type FieldGroup, type FieldMerge, freeName } from "./fieldMerge";
+import { type FieldGroup, type FieldMerge, freeFieldName } from "./fieldMerge";
 import { isDropped, type KeyRole, roleUnder } from "./keyRoles";
 import { PAGE_COPY_LIMITS } from "./limits";
 import type { ObjectSource, StreamParts } from "./objectSource";
@@ -96,7 +96,7 @@ export class ValueCopier {
       const entries = widget ?? groups.get(num)!.entries;
       const name = pdfStringText(entries.get("T"));
       if (name === null) continue;
-      const free = freeName(name, usedNames);
+      const free = freeFieldName(name, usedNames);
       usedNames.add(free);
       if (free === name) continue;
       renamed += 1;

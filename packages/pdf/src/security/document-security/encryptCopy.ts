@@ -13,11 +13,12 @@ export function openPlain(bytes: Uint8Array): PdfObjects {
   return reader;
 }
 
-/** A plain file written whole, encrypted under a lock. */
+/** A plain file written whole, encrypted under a lock. `tell` hears which share of it is done. */
 export function encryptCopy(
   bytes: Uint8Array,
   lock: DocumentSecurity,
   random: RandomSource = secureRandom,
+  tell?: (share: number) => void,
 ): Uint8Array {
   const reader = openPlain(bytes);
   const { items, highest } = collectItems(reader, null, "read");
@@ -39,7 +40,10 @@ export function encryptCopy(
   const root = renumber(trailer.entries.get("Root"));
   if (!isRefValue(root)) throw new CopyError("the file has no catalogue");
   const info = renumber(trailer.entries.get("Info"));
-  const encrypted = placed.map((item) => encryptItem(item, lock, random));
+  const encrypted = placed.map((item, i) => {
+    tell?.(i / placed.length);
+    return encryptItem(item, lock, random);
+  });
   return rewriteWhole(
     header,
     [...encrypted, { num: encryptNum, gen: 0, value: encrypt }],

@@ -14,12 +14,14 @@ export interface ProtectionOptions {
   /** Needed for full rights. */
   readonly permissionsPassword?: string;
   readonly permissions?: FilePermissions;
+  /** Told which share of the file is encrypted. */
+  readonly onProgress?: (share: number) => void;
 }
 
 /** A plain file encrypted with AES-256 under new passwords. */
 export function protectWithPasswords(
   bytes: Uint8Array,
-  { openPassword = "", permissionsPassword = "", permissions = DEFAULT_PERMISSIONS }: ProtectionOptions,
+  { openPassword = "", permissionsPassword = "", permissions = DEFAULT_PERMISSIONS, onProgress }: ProtectionOptions,
   random: RandomSource = secureRandom,
 ): Uint8Array {
   if (!openPassword && !permissionsPassword) {
@@ -41,7 +43,7 @@ export function protectWithPasswords(
   const fresh = stringValue(drawBytes(random, 16));
   const id = [storedId ?? fresh, fresh];
   const handler = openAgain(values, p, fullRightsPassword);
-  return encryptCopy(bytes, new DocumentSecurity(handler, encryptDict(values, p), id, true, "2.0"), random);
+  return encryptCopy(bytes, new DocumentSecurity(handler, encryptDict(values, p), id, true, "2.0"), random, onProgress);
 }
 
 /** Shown to nobody and kept nowhere: nobody but the owner of a permissions password gets past the permissions. */

@@ -2,7 +2,7 @@ import { type Point, rectHeight, rectWidth } from "@quorvel/core/geometry";
 import { scrollBy } from "../pdf-viewer/navigation";
 import { scheduleFrame } from "../pdf-viewer/scheduleFrame";
 import type { PdfViewerState } from "../pdf-viewer/viewerState";
-import type { Direction, EdgeScroll, EdgeScrollOptions } from "./runningEdgeScroll";
+import type { EdgeScroll, EdgeScrollOptions, ScrollDirection } from "./runningEdgeScroll";
 import { type PointerFacts, toViewerPointer } from "./viewerPointer";
 
 /** A drag that the caller follows itself. */
@@ -107,12 +107,12 @@ function steer(state: PdfViewerState, scroll: EdgeScroll, movement: Point): void
 }
 
 function directionOf(
-  current: Direction,
+  current: ScrollDirection,
   position: number,
   length: number,
   widestBand: number,
   movement: number,
-): Direction {
+): ScrollDirection {
   const band = Math.min(widestBand, length * MAX_BAND_SHARE);
   const edge = position >= length - band ? 1 : position <= band ? -1 : 0;
   const heading = movement === 0 ? current : Math.sign(movement);

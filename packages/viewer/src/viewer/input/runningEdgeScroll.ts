@@ -2,7 +2,7 @@ import type { Point } from "@quorvel/core/geometry";
 import type { PointerFacts } from "./viewerPointer";
 
 /** Towards the start of an axis, nowhere, or towards its end. */
-export type Direction = -1 | 0 | 1;
+export type ScrollDirection = -1 | 0 | 1;
 
 /** A drag that scrolls the window while it is near its edge. */
 export interface EdgeScroll {
@@ -12,8 +12,8 @@ export interface EdgeScroll {
   held: PointerFacts;
   isDragging: boolean;
   isStopped: boolean;
-  x: Direction;
-  y: Direction;
+  x: ScrollDirection;
+  y: ScrollDirection;
   /** Fractions of a pixel for the next step. */
   carry: Point;
   isQueued: boolean;

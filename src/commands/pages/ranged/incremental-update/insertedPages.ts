@@ -33,7 +33,6 @@ interface InsertedPage {
 
 /** Pages that are put into a drawing, with what comes along with them. */
 export class InsertedPages {
-  readonly notes = { bookmarksBrought: 0, fieldsBrought: 0, fieldsRenamed: 0 };
   readonly #pages = new Map<number, InsertedPage[]>();
   readonly #bookmarks: BroughtBookmarks[] = [];
   readonly #layers: { readonly copied: PdfDict; readonly title: PdfValue }[] = [];
@@ -97,7 +96,6 @@ export class InsertedPages {
     if (layers) this.#layers.push({ copied: layers, title: pdfTextString(title) });
     this.#fields.push(...copy.fieldTops);
     for (const [key, value] of copy.acro) if (!this.#formEntries.has(key)) this.#formEntries.set(key, value);
-    this.notes.fieldsRenamed += copy.fieldsRenamed;
 
     const texts = new Map(copy.objects.map(({ num, text }) => [num, text]));
     for (const [index, carried] of carries.entries()) {
@@ -140,10 +138,9 @@ export class InsertedPages {
 
   /** Puts bookmarks, layers and fields of the new pages beside those of the drawing. */
   async join(): Promise<void> {
-    const { objects, catalog, notes } = this;
+    const { objects, catalog } = this;
     for (const brought of this.#bookmarks) {
       objects.put(...(await linkBroughtBookmarks(objects, catalog, brought, objects.newRef)));
-      notes.bookmarksBrought += brought.brought;
     }
     for (const { copied, title } of this.#layers) await this.#joinLayers(copied, title);
     await this.#joinFields();
@@ -167,7 +164,6 @@ export class InsertedPages {
   async #joinFields(): Promise<void> {
     const { objects, catalog } = this;
     if (this.#fields.length === 0) return;
-    this.notes.fieldsBrought = this.#fields.length;
     const form = (await objects.entriesOf(catalog.get("AcroForm"))) ?? new Map<string, PdfValue>();
     const before = await resolveValue(objects, form.get("Fields"));
     const brought = this.#fields.map((num) => refValue(num));

@@ -5,34 +5,29 @@ import type { EditedObjects } from "./editedObjects";
 const MAX_NODES = 10_000;
 const MAX_DEPTH = 8;
 
-/** Takes the names of pages that are gone out of a drawing, and gives their number. */
+/** Takes the names of pages that are gone out of a drawing. */
 export async function dropDestinations(
   objects: EditedObjects,
   catalog: Map<string, PdfValue>,
   removed: ReadonlySet<number>,
-): Promise<number> {
+): Promise<void> {
   const isGone = async (stored: PdfValue) => {
     const page = destinationPageNum(await resolveValue(objects, stored), null);
     return page !== null && removed.has(page);
   };
-  let dropped = 0;
   const old = await objects.entriesOf(catalog.get("Dests"));
-  for (const [name, destination] of old ?? []) {
-    if (!(await isGone(destination))) continue;
-    old!.delete(name);
-    dropped++;
-  }
-  if (old && dropped > 0) objects.setWithin(catalog, "Dests", dictValue(old));
+  const oldCount = old?.size;
+  for (const [name, destination] of old ?? []) if (await isGone(destination)) old!.delete(name);
+  if (old && old.size !== oldCount) objects.setWithin(catalog, "Dests", dictValue(old));
 
   const names = await objects.entriesOf(catalog.get("Names"));
   const pairs = names && (await namePairs(objects, names.get("Dests")));
-  if (!names || !pairs) return dropped;
+  if (!names || !pairs) return;
   const kept: PdfValue[] = [];
   for (const [name, destination] of pairs) if (!(await isGone(destination))) kept.push(name, destination);
-  if (kept.length === 2 * pairs.length) return dropped;
+  if (kept.length === 2 * pairs.length) return;
   names.set("Dests", objects.add(dictValue(new Map([["Names", kept]]))));
   objects.setWithin(catalog, "Names", dictValue(names));
-  return dropped + pairs.length - kept.length / 2;
 }
 
 /** In their order; null for a tree that is too large. */

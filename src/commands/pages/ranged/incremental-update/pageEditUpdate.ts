@@ -33,14 +33,10 @@ const MAX_TEXT = 67_108_864;
 /** Annotations that are looked at for links to pages that go. */
 const MAX_LINK_READS = 20_000;
 
-/** What an edit had to leave out, and what it brought. */
+/** What led to pages that are gone, and had to go with them. */
 export interface PageEditNotes {
   bookmarksDropped: number;
   linksDropped: number;
-  namesDropped: number;
-  bookmarksBrought: number;
-  fieldsBrought: number;
-  fieldsRenamed: number;
 }
 
 export interface PageEditUpdate {
@@ -80,10 +76,7 @@ export async function writePageEditUpdate(
 
 /** One edit of one file. */
 class PageEditor {
-  readonly notes: PageEditNotes = {
-    ...{ bookmarksDropped: 0, linksDropped: 0, namesDropped: 0 },
-    ...{ bookmarksBrought: 0, fieldsBrought: 0, fieldsRenamed: 0 },
-  };
+  readonly notes: PageEditNotes = { bookmarksDropped: 0, linksDropped: 0 };
   readonly #order: readonly number[];
   readonly #inserts: readonly PageInsert[];
   /** The objects of the pages that go. */
@@ -145,7 +138,6 @@ class PageEditor {
     await this.#writeLabels(inserted);
     if (this.#removed.size > 0) await this.#dropWhatLedToPages();
     await inserted.join();
-    Object.assign(this.notes, inserted.notes);
     objects.put({ ...this.root, value: dictValue(this.catalog) });
     return true;
   }
@@ -223,6 +215,6 @@ class PageEditor {
     const bookmarks = await pruneBookmarks(objects, dictValue(catalog), this.#removed, this.#named);
     objects.put(...bookmarks.objects);
     notes.bookmarksDropped = bookmarks.dropped;
-    if (this.#named) notes.namesDropped = await dropDestinations(objects, catalog, this.#removed);
+    if (this.#named) await dropDestinations(objects, catalog, this.#removed);
   }
 }

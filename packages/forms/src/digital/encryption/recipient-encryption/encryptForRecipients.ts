@@ -23,6 +23,8 @@ export interface Recipient {
 export interface EncryptOptions extends Partial<EnvelopeStyle> {
   readonly recipients: readonly Recipient[];
   readonly random?: RandomSource;
+  /** Told which share of the file is encrypted. */
+  readonly onProgress?: (share: number) => void;
 }
 
 const DEFAULT_STYLE: EnvelopeStyle = {
@@ -35,7 +37,7 @@ const DEFAULT_STYLE: EnvelopeStyle = {
 
 /** A plain file encrypted so that only its recipients open it, each with their own rights. */
 export async function encryptForRecipients(bytes: Uint8Array, options: EncryptOptions): Promise<Uint8Array> {
-  const { recipients, random = secureRandom, ...chosen } = options;
+  const { recipients, random = secureRandom, onProgress, ...chosen } = options;
   const style = { ...DEFAULT_STYLE, ...chosen };
   const { maxRecipients } = PUBSEC_LIMITS;
   if (recipients.length === 0) throw new RecipientError("Add at least one recipient's certificate.");
@@ -57,7 +59,7 @@ export async function encryptForRecipients(bytes: Uint8Array, options: EncryptOp
   key.fill(0);
   const fresh = stringValue(drawBytes(random, 16));
   const id = [storedId ?? fresh, fresh];
-  return encryptCopy(bytes, new DocumentSecurity(handler, encryptDict(envelopes), id, true, "2.0"), random);
+  return encryptCopy(bytes, new DocumentSecurity(handler, encryptDict(envelopes), id, true, "2.0"), random, onProgress);
 }
 
 /** Recipients with the same rights share an envelope. */

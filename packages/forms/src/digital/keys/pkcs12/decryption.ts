@@ -71,7 +71,7 @@ const PRF_DIGESTS: ReadonlyMap<string, DigestName> = new Map([
 ]);
 
 /** Decrypts with a password. Throws "Wrong password" for what doesn't end in well-formed padding. */
-export async function decryptWithPassword(
+export async function decryptStored(
   algorithm: Algorithm,
   password: PasswordForms,
   data: Uint8Array,
@@ -144,5 +144,5 @@ function pbkdf2Options({ params }: Algorithm) {
 /** An EncryptedPrivateKeyInfo's algorithm and data. */
 export function decryptKey(node: Parameters<typeof child>[0], password: PasswordForms): Promise<Uint8Array> {
   const data = stringBytes(expect(child(node, 1, "private key"), TAG.OCTET_STRING, "a private key"));
-  return decryptWithPassword(readAlgorithm(child(node, 0, "algorithm")), password, data);
+  return decryptStored(readAlgorithm(child(node, 0, "algorithm")), password, data);
 }

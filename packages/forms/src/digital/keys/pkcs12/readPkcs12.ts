@@ -19,7 +19,7 @@ import { readableCertificates } from "../../certificates/parseCertificate";
 import { isSelfIssued } from "../../certificates/purposes";
 import type { ParsedCertificate } from "../../certificates/types";
 import { digestNameOf, equalBytes, hex, hmac } from "../provider";
-import { decryptKey, decryptWithPassword, type PasswordForms } from "./decryption";
+import { decryptKey, decryptStored, type PasswordForms } from "./decryption";
 import { P12 } from "./identifiers";
 import { bmpPassword, digestLength, KEY_PURPOSE, p12Kdf } from "./keyDerivation";
 import { Pkcs12Error } from "./pkcs12Error";
@@ -148,7 +148,7 @@ async function readSafes(content: Uint8Array, password: PasswordForms): Promise<
 function decryptContent(info: DerNode, password: PasswordForms): Promise<Uint8Array> {
   const encrypted = child(child(child(info, 1, "content"), 0, "encrypted data"), 1, "encrypted content");
   const algorithm: Algorithm = readAlgorithm(child(encrypted, 1, "algorithm"));
-  return decryptWithPassword(algorithm, password, stringBytes(child(encrypted, 2, "encrypted content")));
+  return decryptStored(algorithm, password, stringBytes(child(encrypted, 2, "encrypted content")));
 }
 
 async function readBags(list: DerNode, password: PasswordForms, found: Bags, depth = 0): Promise<void> {

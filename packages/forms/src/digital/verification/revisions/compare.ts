@@ -1,15 +1,20 @@
 import { isDictValue, isRefValue, type PdfValue } from "@quorvel/pdf/objects/syntax";
 import { ChangeClassifier } from "./classifyChange";
 import { hiddenObjects } from "./hiddenObjects";
-import { openRevision, reachableObjects, readAhead, readsTheSame, sameValue } from "./revisionValues";
+import { openRevision, reachableObjects, readAhead, readsTheSame, sameValue, type TellShare } from "./revisionValues";
 import type { ObjectChange, RevisionChanges, RevisionObjects } from "./types";
 
 /** What was changed in a file behind its first `end` bytes. `now` is the whole file, where it is open already. */
-export async function changesAfter(bytes: Uint8Array, end: number, now?: RevisionObjects): Promise<RevisionChanges> {
+export async function changesAfter(
+  bytes: Uint8Array,
+  end: number,
+  now?: RevisionObjects,
+  tell?: TellShare,
+): Promise<RevisionChanges> {
   if (end >= bytes.length) return { changes: [], changedFields: [] };
   const signed = openRevision(bytes.subarray(0, end));
   const current = now ?? openRevision(bytes);
-  await readAhead(signed.objects);
+  await readAhead(signed.objects, tell);
   await readAhead(current.objects);
   return compareRevisions(signed, current);
 }

@@ -8,15 +8,26 @@ export function openRevision(bytes: Uint8Array): RevisionObjects {
   return { objects: PdfObjects.open(bytes), bytes };
 }
 
+/** Told which share of the work is done, from 0 to 1. */
+export type TellShare = (share: number) => void;
+
+/** For a part of the work that takes its share from one point to another. */
+export function partOf(tell: TellShare | undefined, from: number, to: number): TellShare {
+  return (share) => tell?.(from + share * (to - from));
+}
+
 /**
  * Reads every object of a file in slices, so that the page keeps answering. Whatever walks the objects afterwards finds them
  * read.
  */
-export async function readAhead(objects: PdfObjects): Promise<void> {
+export async function readAhead(objects: PdfObjects, tell?: TellShare): Promise<void> {
   const pause = pauseEvery(25);
-  for (const [index, { num }] of objects.objectNumbers().entries()) {
+  const numbers = objects.objectNumbers();
+  for (const [index, { num }] of numbers.entries()) {
     objects.get(num);
-    if (index % 64 === 0) await pause();
+    if (index % 64 !== 0) continue;
+    tell?.(index / numbers.length);
+    await pause();
   }
 }
 

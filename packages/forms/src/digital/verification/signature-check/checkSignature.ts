@@ -18,12 +18,13 @@ import {
   ratePermission,
   readAhead,
   scanSignatureObjects,
+  type TellShare,
   validByteRange,
 } from "../revisions";
 import { checkPathRevocation, type ReadValidation } from "./pathRevocation";
 import { disagreeing, type ReadEntry, signedEnd } from "./readings";
 import { type ReadMessage, readMessage } from "./readMessage";
-import { readPdfDate } from "./readPdfDate";
+import { readSigningDate } from "./readPdfDate";
 import { chainProblemText } from "./texts";
 import type { SignatureCheck, SignatureCheckOptions, Unlock } from "./types";
 
@@ -42,6 +43,7 @@ export interface SignatureData extends ReadValidation {
   readonly unlocked?: UnlockedRevisions;
   /** Other fields refer to the same signature. */
   readonly isShared?: boolean;
+  readonly tell?: TellShare;
 }
 
 const MAX_UNLOCKED_REVISIONS = 16;
@@ -77,7 +79,7 @@ export async function checkSignature(
   }
 
   const { certificate, timestamp, brought } = message;
-  const times = timesOf(message, readPdfDate(entry.m), now);
+  const times = timesOf(message, readSigningDate(entry.m), now);
   // The signer's own come first: whoever adds to the file's store could else keep them from being tried.
   const pool = [...brought.certs, ...data.certs];
   const purpose = entry.type === "DocTimeStamp" ? "timeStamping" : "documentSigning";
@@ -134,7 +136,7 @@ function baseOf(entry: ReadEntry, index: number) {
 }
 
 function failure(entry: ReadEntry, index: number, document: SignatureCheck["document"], now: number): SignatureCheck {
-  const fileTime = readPdfDate(entry.m);
+  const fileTime = readSigningDate(entry.m);
   return {
     ...baseOf(entry, index),
     badge: "invalid",
@@ -232,9 +234,9 @@ async function rateChanges(bytes: Uint8Array, entry: ReadEntry, data: SignatureD
 async function changesSince(
   bytes: Uint8Array,
   end: number,
-  { full, unlocked }: SignatureData,
+  { full, unlocked, tell }: SignatureData,
 ): Promise<RevisionChanges> {
-  if (!unlocked) return changesAfter(bytes, end, full ?? undefined);
+  if (!unlocked) return changesAfter(bytes, end, full ?? undefined, tell);
   return compareRevisions(await unlockedRevision(bytes, end, unlocked), unlocked.now);
 }
 

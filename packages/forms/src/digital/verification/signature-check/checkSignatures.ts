@@ -2,19 +2,26 @@ import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { readCertificates } from "../../certificates";
 import { readCrls, readOcspResponses } from "../../revocation";
 import { type DssContents, readDss } from "../../validation-data";
+import { partOf } from "../revisions";
 import { validationFor } from "../signerAttributes";
 import { checkSignature, type SignatureData } from "./checkSignature";
 import type { ReadValidation } from "./pathRevocation";
 import { type ReadSignatures, readSignatures, readUnlockedSignatures } from "./readings";
 import type { SignatureCheck, SignatureCheckOptions, SignatureChecks } from "./types";
 
+/** The share that finding the signatures has in the work. */
+const READING = 0.5;
+
 /** Checks every signature of a file as it was opened, encrypted or not. A bad signature is an answer, never an error. */
 export async function checkSignatures(bytes: Uint8Array, options: SignatureCheckOptions): Promise<SignatureChecks> {
   const { read, store, context } = await openFile(bytes, options);
   const signatures: SignatureCheck[] = [];
+  const shareAt = (index: number) => READING + ((1 - READING) * index) / read.signatures.length;
   for (const [index, entry] of read.signatures.entries()) {
     const isShared = read.signatures.some((other) => other !== entry && other.sigObject === entry.sigObject);
-    const data = { ...context, isShared, ...(await readValidation(store, entry.contents)) };
+    const tell = partOf(options.onProgress, shareAt(index), shareAt(index + 1));
+    tell(0);
+    const data = { ...context, isShared, tell, ...(await readValidation(store, entry.contents)) };
     signatures.push(await checkSignature(bytes, entry, index, options, data));
   }
   return { signatures, unsigned: read.unsigned };
@@ -26,16 +33,17 @@ interface OpenedFile {
   readonly context: Pick<SignatureData, "full" | "unlocked">;
 }
 
-async function openFile(bytes: Uint8Array, { unlock, plain }: SignatureCheckOptions): Promise<OpenedFile> {
+async function openFile(bytes: Uint8Array, { unlock, plain, onProgress }: SignatureCheckOptions): Promise<OpenedFile> {
+  const tell = partOf(onProgress, 0, READING);
   const copy = await unlock?.(bytes);
   if (unlock && copy) {
     const objects = PdfObjects.open(copy);
-    const read = await readUnlockedSignatures(copy, objects, bytes);
+    const read = await readUnlockedSignatures(copy, objects, bytes, tell);
     const unlocked = { unlock, now: { objects, bytes: copy }, revisions: new Map() };
     return { read, store: readDss(objects), context: { full: null, unlocked } };
   }
   const objects = PdfObjects.open(bytes);
-  const read = await readSignatures(bytes, objects, plain);
+  const read = await readSignatures(bytes, objects, plain, tell);
   return { read, store: readDss(objects), context: { full: { objects, bytes } } };
 }
 

@@ -2,6 +2,6 @@
 export { checkSignature, type SignatureData } from "./checkSignature";
 export { checkSignatures } from "./checkSignatures";
 export { checkPathRevocation } from "./pathRevocation";
-export { readPdfDate } from "./readPdfDate";
+export { readSigningDate } from "./readPdfDate";
 export { chainProblemText, revocationProblemText } from "./texts";
 export type * from "./types";

@@ -2,7 +2,7 @@ const PDF_DATE =
   /^(?:D:)?(\d{4})(?:(\d{2})(?:(\d{2})(?:(\d{2})(?:(\d{2})(?:(\d{2}))?)?)?)?)?(?:([Zz+-])(?:(\d{2})'?(?:(\d{2})'?)?)?)?/;
 
 /** A date such as "D:20240102120000+02'00'" in milliseconds; null for anything else. What is left out counts as its start. */
-export function readPdfDate(text: string | null): number | null {
+export function readSigningDate(text: string | null): number | null {
   const match = PDF_DATE.exec(text?.trim() ?? "");
   if (!match) return null;
   const [, year, month = "1", day = "1", hour = "0", minute = "0", second = "0", zone, hours = "0", minutes = "0"] =

@@ -2,11 +2,13 @@ import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { isDictValue, isStringValue, type PdfDict } from "@quorvel/pdf/objects/syntax";
 import { sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import {
+  partOf,
   readAhead,
   type SignatureEntry,
   type SignatureScan,
   type SignedRanges,
   scanSignatureObjects,
+  type TellShare,
 } from "../revisions";
 
 /**
@@ -54,9 +56,10 @@ export async function readSignatures(
   bytes: Uint8Array,
   objects: PdfObjects,
   plain?: Uint8Array,
+  tell?: TellShare,
 ): Promise<ReadSignatures> {
   const areTextsReadable = !objects.encrypted || objects.decrypted;
-  const scan = await readTwoWays(bytes, objects, areTextsReadable);
+  const scan = await readTwoWays(bytes, objects, { compareTexts: areTextsReadable, tell });
   return plain ? agreeWithPlainCopy(scan, plain) : bindTexts(scan, objects, areTextsReadable);
 }
 
@@ -65,8 +68,9 @@ export async function readUnlockedSignatures(
   plain: Uint8Array,
   objects: PdfObjects,
   signedFile: Uint8Array,
+  tell?: TellShare,
 ): Promise<ReadSignatures> {
-  const { signatures, unsigned } = await readTwoWays(plain, objects, true, signedFile);
+  const { signatures, unsigned } = await readTwoWays(plain, objects, { compareTexts: true, signedFile, tell });
   const bind = (entry: ReadEntry) => {
     if (entry.readersDisagree) return entry;
     const texts = isSigned(entry) ? signatureTexts(objects, entry) : null;
@@ -76,16 +80,22 @@ export async function readUnlockedSignatures(
   return { signatures: signatures.map(bind), unsigned };
 }
 
+interface ReadingOptions {
+  readonly compareTexts: boolean;
+  /** Where the signed bytes stand, if not in the file that is read. */
+  readonly signedFile?: Uint8Array;
+  readonly tell?: TellShare;
+}
+
 async function readTwoWays(
   bytes: Uint8Array,
   objects: PdfObjects,
-  compareTexts: boolean,
-  signedFile?: Uint8Array,
+  { compareTexts, signedFile, tell }: ReadingOptions,
 ): Promise<ReadSignatures> {
-  await readAhead(objects);
+  await readAhead(objects, partOf(tell, 0, 0.5));
   const first = scanSignatureObjects(objects, bytes, signedFile);
   const repaired = PdfObjects.open(bytes, { repair: true });
-  await readAhead(repaired);
+  await readAhead(repaired, partOf(tell, 0.5, 1));
   const second = scanSignatureObjects(repaired, bytes, signedFile);
   return { signatures: agreeReadings(first.signatures, second.signatures, compareTexts), unsigned: first.unsigned };
 }
@@ -132,7 +142,7 @@ function bindTexts(
 
 async function agreeWithPlainCopy({ signatures }: ReadSignatures, plain: Uint8Array): Promise<ReadSignatures> {
   const objects = PdfObjects.open(plain);
-  const copy = await readTwoWays(plain, objects, true);
+  const copy = await readTwoWays(plain, objects, { compareTexts: true });
   const agree = (entry: ReadEntry) => {
     if (!isSigned(entry) || entry.readersDisagree) return entry;
     const other = copy.signatures.find(({ sigObject }) => sigObject === entry.sigObject);

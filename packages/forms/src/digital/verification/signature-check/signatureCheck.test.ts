@@ -9,7 +9,7 @@ import { hasOpenssl, Openssl } from "../../test-files/openssl";
 import { CONTRACT, contract, type Objects, revise, signAs, signFile, stream } from "../../test-files/signedFiles";
 import { requestTimestamp } from "../../time-stamps";
 import { writeDss } from "../../validation-data";
-import { checkSignatures, readPdfDate, type SignatureCheckOptions } from ".";
+import { checkSignatures, readSigningDate, type SignatureCheckOptions } from ".";
 
 const trust = new TrustStore();
 trust.add(certificateOf("root"));
@@ -455,5 +455,5 @@ test.each([
   ["yesterday", null],
   [null, null],
 ])("the date %s", (text, time) => {
-  expect(readPdfDate(text)).toBe(time);
+  expect(readSigningDate(text)).toBe(time);
 });

@@ -7,6 +7,7 @@ import type {
   ObjectChange,
   PermissionRating,
   SignatureRect,
+  TellShare,
   UnsignedField,
 } from "../revisions";
 
@@ -88,6 +89,7 @@ export interface SignatureCheckOptions {
   readonly plain?: Uint8Array;
   /** Present only when the person allows that servers are asked. */
   readonly fetchRevocation?: RevocationFetch;
+  readonly onProgress?: TellShare;
 }
 
 export interface SignatureChecks {

@@ -1,0 +1,37 @@
+import type { DocMdpLevel } from "@quorvel/forms/digital/verification/revisions";
+import type { SignatureCheck } from "@quorvel/forms/digital/verification/signature-check";
+import type { SignatureNote } from "@quorvel/forms/fields/layer";
+import type { SignaturesState } from "../signing-client/signaturesState";
+
+export type Badge = SignatureNote["badge"];
+
+export const BADGE_LABELS: Readonly<Record<Badge, string>> = {
+  valid: "Valid",
+  unknown: "Not verified",
+  invalid: "Invalid",
+  unsigned: "Not signed",
+};
+
+export const DOCMDP_TEXT: Readonly<Record<DocMdpLevel, string>> = {
+  1: "no changes",
+  2: "form fill-in and signing",
+  3: "form fill-in, signing and commenting",
+};
+
+/** Who a signature is by. */
+export function signatureLabel({ kind, signer, docMdp }: Pick<SignatureCheck, "kind" | "signer" | "docMdp">): string {
+  if (kind === "timestamp") return signer ? `Time stamp, ${signer}` : "Time stamp";
+  const name = signer || "Unknown signer";
+  if (kind !== "certification") return name;
+  return `Certified by ${name}${docMdp ? `, ${DOCMDP_TEXT[docMdp]}` : ""}`;
+}
+
+/** What the sheet shows over a signature field; null while nothing is known of it. */
+export function fieldSignature(
+  field: string,
+  { signatures, unsigned }: Pick<SignaturesState, "signatures" | "unsigned">,
+): SignatureNote | null {
+  const check = signatures.find((signature) => signature.field === field);
+  if (check) return { badge: check.badge, text: `${BADGE_LABELS[check.badge]}: ${signatureLabel(check)}` };
+  return unsigned.some((empty) => empty.field === field) ? { badge: "unsigned", text: BADGE_LABELS.unsigned } : null;
+}

@@ -1,0 +1,93 @@
+import { rectFromQuad } from "@quorvel/core/geometry";
+import { buildPageText } from "@quorvel/text/page-text/building";
+import { testLines } from "@quorvel/text/page-text/testRuns";
+import { expect, test, vi } from "vitest";
+import { EditScript, newBudget, SequenceDiff } from "./editScript";
+import { wordDiff } from "./wordDiff";
+import { stopWordDiff, wordDiffInWorker } from "./wordDiffInWorker";
+
+const pageOf = (text: string) => buildPageText(0, testLines(text));
+
+function changed(before: string | null, after: string | null, options?: Parameters<typeof wordDiff>[2]) {
+  const sides = [before, after].map((text) => (text === null ? null : pageOf(text)));
+  const { changes, coarse } = wordDiff(sides[0]!, sides[1]!, options);
+  return { changes: changes.map((change) => `${change.before} > ${change.after}`), coarse };
+}
+
+test.each([
+  ["equal texts", "one two three", "one two three", []],
+  ["a new word", "one three", "one two three", [" > two"]],
+  ["another word", "one two three", "one too three", ["two > too"]],
+  ["several places", "a b c d e f", "a x c d f g", ["b > x", "e > ", " > g"]],
+  ["no page before", null, "one\ntwo", [" > one two"]],
+  ["no page after", "one", null, ["one > "]],
+  ["another case", "Door", "door", ["Door > door"]],
+])("%s", (_, before, after, changes) => {
+  expect(changed(before, after)).toEqual({ changes, coarse: false });
+});
+
+test("tells where the words stand, and ignores their case when asked to", () => {
+  const { changes } = wordDiff(pageOf("one three"), pageOf("one two three"));
+  expect(changes).toMatchObject([{ kind: "inserted", beforePage: 0, afterPage: 0, beforeQuads: [] }]);
+  expect(changes[0]!.afterQuads.map(rectFromQuad)).toMatchObject([{ x1: expect.closeTo(24), x2: expect.closeTo(42) }]);
+  expect(changed("Door", "door", { ignoreCase: true }).changes).toEqual([]);
+});
+
+test("compares by lines when it takes too long", () => {
+  const before = "x b c d\nsame line here\nq r s t";
+  const after = "b y d c\nsame line here\nr q t u";
+  expect(changed(before, after, { maxSteps: 0 })).toEqual({
+    changes: ["x b c d > b y d c", "q r s t > r q t u"],
+    coarse: true,
+  });
+});
+
+test("finds the shortest way between any two sequences", () => {
+  let seed = 7;
+  const random = (below: number) => {
+    seed = (seed * 48_271) % 2_147_483_647;
+    return seed % below;
+  };
+  for (let round = 0; round < 300; round++) {
+    const [a, b] = [0, 1].map(() => Array.from({ length: random(14) }, () => random(4))) as [number[], number[]];
+    const script = new EditScript();
+    const giveUp = vi.fn();
+    new SequenceDiff(a, b, newBudget(1e6), script, giveUp).compare();
+    const rebuilt = script.edits.flatMap(({ kind, a: from, b: to, length }) =>
+      kind === "equal" ? a.slice(from, from + length) : kind === "insert" ? b.slice(to, to + length) : [],
+    );
+    expect(rebuilt).toEqual(b);
+    const kept = script.edits.reduce((sum, { kind, length }) => sum + (kind === "delete" ? 0 : length), 0);
+    expect([kept, giveUp.mock.calls.length]).toEqual([b.length, 0]);
+    const equal = script.edits.reduce((sum, { kind, length }) => sum + (kind === "equal" ? length : 0), 0);
+    const isShort = a.length < 2 || b.length < 2;
+    if (!isShort) expect(equal).toBeGreaterThanOrEqual(longestCommon(a, b) - 1);
+  }
+});
+
+function longestCommon(a: readonly number[], b: readonly number[]): number {
+  let row = new Array<number>(b.length + 1).fill(0);
+  for (const value of a) {
+    const next = [0];
+    for (const [index, other] of b.entries()) {
+      next.push(value === other ? row[index]! + 1 : Math.max(row[index + 1]!, next[index]!));
+    }
+    row = next;
+  }
+  return row[b.length]!;
+}
+
+test("a worker that fails or is stopped gives null", async () => {
+  const worker = { terminate: vi.fn(), postMessage: vi.fn() } as unknown as Worker;
+  const page = pageOf("one");
+  const stopped = wordDiffInWorker(page, page, () => worker);
+  stopWordDiff();
+  expect(await stopped).toBeNull();
+  const failed = wordDiffInWorker(page, null, () => worker);
+  worker.onmessage!({ data: { ok: false, error: "no memory" } } as MessageEvent);
+  expect(await failed).toBeNull();
+  const done = wordDiffInWorker(page, null, () => worker);
+  worker.onmessage!({ data: { ok: true } } as MessageEvent);
+  expect(await done).toEqual({ changes: [], coarse: false, steps: 0 });
+  expect(worker.terminate).toHaveBeenCalledTimes(3);
+});

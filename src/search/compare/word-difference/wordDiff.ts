@@ -1,0 +1,149 @@
+import type { Quad } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { PageText } from "@quorvel/text/page-text/building";
+import { rangeQuads } from "@quorvel/text/page-text/text-selection/rangeQuads";
+import { type Edit, EditScript, newBudget, SequenceDiff, type Stretch } from "./editScript";
+
+export interface WordChange {
+  readonly kind: "replaced" | "deleted" | "inserted";
+  /** Empty for an insertion. */
+  readonly before: string;
+  /** Empty for a deletion. */
+  readonly after: string;
+  /** Null where a side has no page. */
+  readonly beforePage: PageIndex | null;
+  readonly afterPage: PageIndex | null;
+  readonly beforeQuads: readonly Quad[];
+  readonly afterQuads: readonly Quad[];
+}
+
+export interface WordDifference {
+  readonly changes: readonly WordChange[];
+  /** Some of the text was compared by lines only. */
+  readonly coarse: boolean;
+  readonly steps: number;
+}
+
+export interface WordDiffOptions {
+  readonly ignoreCase?: boolean;
+  readonly maxSteps?: number;
+  readonly maxEdits?: number;
+}
+
+const WORD_STEPS = 20_000_000;
+const LINE_STEPS = 2_000_000;
+
+interface Token {
+  readonly key: string;
+  readonly start: number;
+  readonly end: number;
+  readonly line: number;
+}
+
+/** Finds the words that differ between two pages, in reading order. A missing page has no words. */
+export function wordDiff(
+  before: PageText | null,
+  after: PageText | null,
+  { ignoreCase = false, maxSteps = WORD_STEPS, maxEdits }: WordDiffOptions = {},
+): WordDifference {
+  const [a, b] = [before, after].map((text) => tokensOf(text, ignoreCase)) as [Token[], Token[]];
+  const keys = new KeyIds();
+  const words = newBudget(Math.max(0, maxSteps), maxEdits);
+  const lines = newBudget(LINE_STEPS);
+  const script = new EditScript();
+  const byLines = (stretch: Stretch) => {
+    const [linesOfA, linesOfB] = [linesIn(a, stretch.a0, stretch.a1), linesIn(b, stretch.b0, stretch.b1)];
+    const found = new EditScript();
+    const ids = [linesOfA, linesOfB].map((side) => side.keys.map((key) => keys.idOf(key))) as [number[], number[]];
+    new SequenceDiff(...ids, lines, found, (rest) => found.replace(rest)).compare();
+    for (const { kind, a: first, b: second, length } of found.edits) {
+      const [from, to] = [linesOfA.starts[first]!, linesOfB.starts[second]!];
+      const tokens =
+        kind === "insert" ? linesOfB.starts[second + length]! - to : linesOfA.starts[first + length]! - from;
+      script.add(kind, from, to, tokens);
+    }
+  };
+  const ids = [a, b].map((side) => side.map(({ key }) => keys.idOf(key))) as [number[], number[]];
+  new SequenceDiff(...ids, words, script, byLines).compare();
+
+  const changes = changedSpans(script.edits).flatMap(({ deleted, inserted }) => {
+    const change = changeBetween(spanOf(before, a, deleted), spanOf(after, b, inserted));
+    return change ? [{ ...change, beforePage: before?.page ?? null, afterPage: after?.page ?? null }] : [];
+  });
+  return { changes, coarse: words.cut, steps: words.steps + lines.steps };
+}
+
+function tokensOf(text: PageText | null, ignoreCase: boolean): Token[] {
+  return (text?.words ?? []).map(({ start, end, line }) => {
+    const word = text!.text.slice(start, end);
+    return { key: ignoreCase ? word.toLowerCase() : word, start, end, line };
+  });
+}
+
+/** Numbers stand for words and lines, which are compared millions of times. */
+class KeyIds {
+  readonly #ids = new Map<string, number>();
+
+  idOf(key: string): number {
+    const id = this.#ids.get(key) ?? this.#ids.size;
+    this.#ids.set(key, id);
+    return id;
+  }
+}
+
+/** The lines of a stretch of words: a key for each, and where they start, with the end of the last. */
+function linesIn(tokens: readonly Token[], from: number, to: number) {
+  const starts: number[] = [];
+  for (let index = from; index < to; index++) {
+    if (index === from || tokens[index]!.line !== tokens[index - 1]!.line) starts.push(index);
+  }
+  starts.push(to);
+  const wordsOf = (start: number, end: number) => tokens.slice(start, end).map(({ key }) => key);
+  // No word begins with a line break.
+  const keys = starts.slice(0, -1).map((start, line) => `\n${wordsOf(start, starts[line + 1]!).join(" ")}`);
+  return { starts, keys };
+}
+
+interface Span {
+  readonly from: number;
+  readonly to: number;
+}
+
+/** What was taken out and put in between two runs that are equal. */
+function changedSpans(edits: readonly Edit[]) {
+  const spans: { deleted: Span | null; inserted: Span | null }[] = [];
+  let isOpen = false;
+  for (const { kind, a, b, length } of edits) {
+    if (kind !== "equal" && !isOpen) spans.push({ deleted: null, inserted: null });
+    isOpen = kind !== "equal";
+    const span = spans.at(-1)!;
+    if (kind === "delete") span.deleted = { from: span.deleted?.from ?? a, to: a + length };
+    else if (kind === "insert") span.inserted = { from: span.inserted?.from ?? b, to: b + length };
+  }
+  return spans;
+}
+
+interface ChangedText {
+  readonly text: string;
+  readonly quads: readonly Quad[];
+}
+
+function spanOf(text: PageText | null, tokens: readonly Token[], span: Span | null): ChangedText {
+  if (!text || !span) return { text: "", quads: [] };
+  const [start, end] = [tokens[span.from]!.start, tokens[span.to - 1]!.end];
+  return { text: onOneLine(text.text.slice(start, end)), quads: rangeQuads(text, { page: text.page, start, end }) };
+}
+
+export function onOneLine(text: string): string {
+  return text.replace(/\s+/g, " ").trim();
+}
+
+/** Null when neither side has a text. */
+export function changeBetween(
+  before: ChangedText,
+  after: ChangedText,
+): Omit<WordChange, "beforePage" | "afterPage"> | null {
+  if (!before.text && !after.text) return null;
+  const kind = before.text && after.text ? "replaced" : before.text ? "deleted" : "inserted";
+  return { kind, before: before.text, after: after.text, beforeQuads: before.quads, afterQuads: after.quads };
+}
