@@ -78,6 +78,7 @@ function longestCommon(a: readonly number[], b: readonly number[]): number {
 }
 
 test("a worker that fails or is stopped gives null", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
   const worker = { terminate: vi.fn(), postMessage: vi.fn() } as unknown as Worker;
   const page = pageOf("one");
   const stopped = wordDiffInWorker(page, page, () => worker);

@@ -1,0 +1,183 @@
+import {
+  composeMatrices,
+  type Matrix,
+  makePageView,
+  type PageGeometry,
+  type PageView,
+  type Point,
+  pageSize,
+  pageToViewMatrix,
+  parseHexColour,
+  rotatedSize,
+  type Size,
+  subtractPoints,
+  transformVector,
+  viewToPageMatrix,
+} from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
+import { freePixels } from "@quorvel/viewer/rendering/picture-cache";
+import { type ChangeRegion, diffSheets, type Rgb, type SheetDiffOptions } from "./diffSheets";
+import { bestShift, blankRaster, type Raster } from "./inkMasks";
+
+/** The picture of a comparison. */
+export interface SheetOverlay {
+  /** The number of the pair of sheets, from 1. */
+  readonly sheet: number;
+  readonly canvas: HTMLCanvasElement;
+  /** From its pixels to the page, which is the revised one if there is one. */
+  readonly view: PageView;
+}
+
+export interface ComparedPage {
+  readonly document: Pick<PdfDocument, "geometry" | "render">;
+  readonly page: PageIndex;
+}
+
+/** An original and its revision, of which one may be missing. */
+export interface SheetPair {
+  readonly before: ComparedPage | null;
+  readonly after: ComparedPage | null;
+  /** From points of the original to those of the revision, when the person has lined them up. */
+  readonly lineUp: Matrix | null;
+}
+
+const MAX_ZOOM = 3;
+const MAX_SIDE = 1800;
+const MAX_SHIFT = 10;
+/** Points that are picked by hand aren't exact to the pixel. */
+const LINED_UP: SheetDiffOptions = { tolerance: 2, regionCell: 32, regionMinPixels: 24 };
+
+/** The zoom at which a sheet is compared. */
+export function compareZoom(geometry: PageGeometry): number {
+  const { width, height } = rotatedSize(pageSize(geometry), geometry.rotation);
+  return Math.min(MAX_ZOOM, MAX_SIDE / Math.max(1, width, height));
+}
+
+/** The move, turn and scale that lay two points of the original onto two of the revision; null when they lie too close. */
+export function lineUpTransform(from: readonly [Point, Point], to: readonly [Point, Point]): Matrix | null {
+  const [u, v] = [subtractPoints(from[1], from[0]), subtractPoints(to[1], to[0])];
+  if (Math.hypot(u.x, u.y) < 1 || Math.hypot(v.x, v.y) < 1) return null;
+  const square = u.x * u.x + u.y * u.y;
+  const s = (v.x * u.x + v.y * u.y) / square;
+  const c = (v.y * u.x - v.x * u.y) / square;
+  const [start, end] = [from[0], to[0]];
+  return [s, c, -c, s, end.x - (s * start.x - c * start.y), end.y - (c * start.x + s * start.y)];
+}
+
+interface SheetPicture {
+  readonly raster: Raster;
+  readonly canvas: HTMLCanvasElement;
+}
+
+/** The whole page without markups, turned as it is shown. Whoever asks for it frees the canvas. */
+export async function renderSheetRaster({ document, page }: ComparedPage, zoom: number): Promise<SheetPicture> {
+  const { rotation } = document.geometry(page);
+  const whole = { page, zoom, rotation, region: null, devicePixelRatio: 1, role: "page" } as const;
+  const { pixels, width, height } = await document.render({ ...whole, includeAnnotations: false });
+  const context = newContext({ width, height });
+  if ("data" in pixels) context.putImageData(pixels, 0, 0);
+  else context.drawImage(pixels, 0, 0);
+  freePixels(pixels);
+  return { raster: readRaster(context), canvas: context.canvas };
+}
+
+/** The original as it lies on the revision. */
+export function drawLinedUp(
+  original: HTMLCanvasElement,
+  originalView: PageView,
+  lineUp: Matrix,
+  revisedView: PageView,
+  size: Size,
+): Raster {
+  const context = newContext(size);
+  fillWhite(context);
+  context.setTransform(...composeMatrices(viewToPageMatrix(originalView), lineUp, pageToViewMatrix(revisedView)));
+  context.drawImage(original, 0, 0);
+  const raster = readRaster(context);
+  freePixels(context.canvas);
+  return raster;
+}
+
+/** Compares a pair of sheets. With `align` the revision is first moved to where it fits best. Null without any page. */
+export async function buildSheetOverlay(
+  sheet: number,
+  { before, after, lineUp }: SheetPair,
+  align: boolean,
+): Promise<{ readonly overlay: SheetOverlay; readonly regions: readonly ChangeRegion[] } | null> {
+  const shown = after ?? before;
+  if (!shown) return null;
+  const geometry = shown.document.geometry(shown.page);
+  const zoom = compareZoom(geometry);
+  const view = makePageView(geometry, { zoom });
+  const transform = before && after ? lineUp : null;
+  const pictures: SheetPicture[] = [];
+  const render = async (page: ComparedPage, at: number) => {
+    const picture = await renderSheetRaster(page, at);
+    pictures.push(picture);
+    return picture;
+  };
+  try {
+    const revised = after && (await render(after, zoom));
+    const beforeGeometry = before?.document.geometry(before.page);
+    const beforeZoom = zoom * (beforeGeometry && after ? scaleBetween(beforeGeometry, geometry, transform) : 1);
+    const original = before && (await render(before, beforeZoom));
+
+    const second = revised?.raster ?? blankRaster(original!.raster);
+    const first =
+      original && beforeGeometry && transform
+        ? drawLinedUp(original.canvas, makePageView(beforeGeometry, { zoom: beforeZoom }), transform, view, second)
+        : (original?.raster ?? blankRaster(second));
+    const offset = align && original && revised && !transform ? bestShift(first, second, MAX_SHIFT) : undefined;
+    const { image, regions } = diffSheets(first, second, {
+      ...(transform && LINED_UP),
+      offset,
+      hatchRemoved: true,
+      removed: themeColour("--compare-removed", "#c62828"),
+      added: themeColour("--compare-added", "#1b8a4b"),
+    });
+    return { overlay: { sheet, canvas: onWhite(image), view }, regions };
+  } finally {
+    for (const { canvas } of pictures) freePixels(canvas);
+  }
+}
+
+/** By how much the original is drawn larger, so that both come out about equally wide. */
+function scaleBetween(before: PageGeometry, after: PageGeometry, lineUp: Matrix | null): number {
+  if (!lineUp) return pageSize(after).width / Math.max(1, pageSize(before).width);
+  const { x, y } = transformVector(lineUp, { x: 1, y: 0 });
+  return Math.hypot(x, y);
+}
+
+function themeColour(variable: string, fallback: string): Rgb {
+  const text = getComputedStyle(document.documentElement).getPropertyValue(variable).trim();
+  const { r, g, b } = (parseHexColour(text) ?? parseHexColour(fallback))!;
+  return [Math.round(r), Math.round(g), Math.round(b)];
+}
+
+function newContext({ width, height }: Size): CanvasRenderingContext2D {
+  const canvas = Object.assign(document.createElement("canvas"), { width, height });
+  const context = canvas.getContext("2d", { willReadFrequently: true });
+  if (!context) throw new Error("The browser has no room for another picture.");
+  return context;
+}
+
+function fillWhite(context: CanvasRenderingContext2D): void {
+  context.fillStyle = "#ffffff";
+  context.fillRect(0, 0, context.canvas.width, context.canvas.height);
+}
+
+function readRaster(context: CanvasRenderingContext2D): Raster {
+  const { width, height } = context.canvas;
+  return { width, height, data: context.getImageData(0, 0, width, height).data };
+}
+
+function onWhite({ width, height, data }: Raster): HTMLCanvasElement {
+  const drawn = newContext({ width, height });
+  drawn.putImageData(new ImageData(new Uint8ClampedArray(data), width, height), 0, 0);
+  const context = newContext({ width, height });
+  fillWhite(context);
+  context.drawImage(drawn.canvas, 0, 0);
+  freePixels(drawn.canvas);
+  return context.canvas;
+}
