@@ -43,6 +43,7 @@ async function runInNode() {
 }
 
 async function runInBrowser() {
+  process.env.NODE_ENV = "production"; // while the views are developed, they take twice as long
   const { chromium } = await import("playwright-core");
   const server = await createServer({
     root: ROOT,

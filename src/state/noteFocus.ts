@@ -4,6 +4,7 @@ import { callEngine } from "./engine-access/adapterAccess";
 import { applyToolToEngine } from "./engine-access/engineCommands";
 import { showRightPanel } from "./sidePanels";
 import { Store } from "./store";
+import { typeAhead } from "./typeAhead";
 import { useStore } from "./useStore";
 import { viewerStore } from "./viewer-store";
 
@@ -55,20 +56,36 @@ export function useIsFocusedOnSheet(id: string): boolean {
 
 /** Selects a note and lets the person write: in its box on the sheet or in the comments panel, as they chose. */
 export function openNoteForTyping(id: string): void {
-  const { doc, tool, toolStyles } = appStore.get();
-  if (doc.phase !== "ready") return;
+  if (appStore.get().doc.phase !== "ready") return;
+  selectForTyping(id);
+  if (showsNotesOnSheet()) {
+    focusNoteOnSheet(id);
+    typeAhead(`.note-popup ${COMMENT_FIELD}`);
+  } else writeInPanel(id);
+}
+
+/** Selects any markup and lets the person write its comment, which begins with what they have typed. */
+export function openCommentForTyping(id: string, typed: string): void {
+  selectForTyping(id);
+  writeInPanel(id, typed);
+}
+
+const COMMENT_FIELD = '[contenteditable][aria-label="Comment"]';
+
+function selectForTyping(id: string): void {
+  const { tool, toolStyles } = appStore.get();
   if (tool !== "select") {
     appStore.set({ tool: "select", style: toolStyleFor(toolStyles, "select"), activeSavedTool: null });
     applyToolToEngine();
   }
   appStore.set({ selection: [id] });
   callEngine("Selecting", (adapter) => adapter.select([id]));
-  if (showsNotesOnSheet()) {
-    focusNoteOnSheet(id);
-    return;
-  }
+}
+
+function writeInPanel(id: string, typed?: string): void {
   showRightPanel("notes");
   focusNoteInPanel(id);
+  typeAhead(`.thread ${COMMENT_FIELD}`, typed);
 }
 
 /** Notes show their text beside them, unless the comments panel does. */

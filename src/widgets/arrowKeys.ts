@@ -1,4 +1,4 @@
-import type { FocusEvent, KeyboardEvent } from "react";
+import type { KeyboardEvent } from "react";
 
 type Direction = "across" | "down" | "both";
 
@@ -36,32 +36,3 @@ export function moveFocus<Item extends HTMLElement>(
   item.focus();
   return item;
 }
-
-const BUTTON = "button:not([role='tab'], [role='radio'], [role='option'], [role^='menuitem'])";
-
-/** The buttons of a bar that are shown and work. Fields, tabs and choices in it keep their own keys and tab stops. */
-function barButtons(bar: HTMLElement): HTMLButtonElement[] {
-  const layer = bar.closest("[popover]");
-  return [...bar.querySelectorAll<HTMLButtonElement>(BUTTON)].filter(
-    (button) => !button.disabled && button.checkVisibility() && button.closest("[popover]") === layer,
-  );
-}
-
-/**
- * One tab stop for all buttons of a bar. While the focus is on one of them the others leave the tab order, so the
- * next Tab goes past the bar; a button that comes, goes or hides meanwhile needs no care.
- */
-export const barKeys = {
-  onKeyDown(event: KeyboardEvent<HTMLElement>): void {
-    const buttons = barButtons(event.currentTarget);
-    if (buttons.some((button) => button === event.target)) moveFocus(event, buttons, "across");
-  },
-  onFocus({ currentTarget, target }: FocusEvent<HTMLElement>): void {
-    const buttons = barButtons(currentTarget);
-    if (!buttons.some((button) => button === target)) return;
-    for (const button of buttons) button.tabIndex = button === target ? 0 : -1;
-  },
-  onBlur({ currentTarget }: FocusEvent<HTMLElement>): void {
-    for (const button of currentTarget.querySelectorAll<HTMLButtonElement>(BUTTON)) button.removeAttribute("tabindex");
-  },
-};

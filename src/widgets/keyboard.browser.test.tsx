@@ -11,6 +11,7 @@ import { DialogShell, PageRangeField, usePageRangeText } from "./dialog-shell";
 import { SearchField, Segments, TypedField } from "./field";
 import { MenuButton } from "./menu";
 import { installDialogFocusReturn } from "./view-aids/dialogFocus";
+import { installRovingTabIndex } from "./view-aids/rovingTabIndex";
 
 let root: Root;
 let host: HTMLElement;
@@ -106,6 +107,7 @@ test("a press that begins in a dialog leaves it open; one beside it closes it", 
 
 test("a bar is one tab stop, also for tools that lie out of sight", async () => {
   const tools = ["One", "Two", "Three", "Four", "Five", "Six"];
+  const stop = installRovingTabIndex();
   await show(
     <>
       <div style={{ width: 130 }}>
@@ -130,6 +132,7 @@ test("a bar is one tab stop, also for tools that lie out of sight", async () => 
   expect(focused()).toBe("More tools");
   await userEvent.tab();
   expect(focused()).toBe("After");
+  stop();
 });
 
 function Choices({ onClose }: { onClose: () => void }) {

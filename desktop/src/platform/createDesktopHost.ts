@@ -60,6 +60,9 @@ const BROWSER_PERMISSIONS: Record<string, string> = {
 const LAUNCH_ATTEMPTS = 10;
 const LAUNCH_PAUSE_MS = 300;
 
+/** How long a closed window's browser may take to end. */
+const BROWSER_END_MS = 5000;
+
 export interface HostOptions {
   productName: string;
   version: string;
@@ -100,6 +103,7 @@ class ChromiumHost implements DesktopHost {
     onNewDocument: () => this.#window?.contents.events.emit("new-document"),
   });
   #window: BrowserWindow | null = null;
+  #browserGone: Promise<unknown> = Promise.resolve();
   #lock: Server | null = null;
   #scheme = "system";
   #allowPermission: (request: PermissionRequest) => boolean = () => false;
@@ -149,6 +153,7 @@ class ChromiumHost implements DesktopHost {
     await this.#server.listen();
     this.#server.setStartColour(options.backgroundColour);
     const { browser, page } = await this.#launch(options);
+    this.#browserGone = browser.ended;
     browser.ended.then((reason) => this.#browserEnded(reason));
     const { link, messageKey, cookie } = this.#server;
     const contents = new BrowserContents({
@@ -325,6 +330,8 @@ class ChromiumHost implements DesktopHost {
     this.#lock?.close();
     await this.#lastWork().catch((error) => console.error("The application's last work failed:", error));
     this.events.emit("will-quit");
+    await Promise.race([this.#browserGone, wait(BROWSER_END_MS)]);
+    forgetHistory(this.#profile); // the browser writes it once more while it ends
     stopHelpers();
     this.#server.close();
     const next = this.#startsAgain ? ownStart() : null;

@@ -201,7 +201,7 @@ describe.skipIf(missing.length > 0)(`the application's window (needs ${missing.j
     await app.evaluate(`host.send("trial:close")`);
     await expect.poll(() => app.evaluate(`host.ask("trial:log")`)).toContain("close?");
     await app.key("ctrl+shift+w"); // the browser's own way to close a window, which the page doesn't take
-    await app.evaluate(`host.send("trial:may-close"), host.send("trial:close")`);
+    await app.evaluate(`host.send("trial:may-close"), host.send("trial:quit")`);
     expect(await app.ended).toBe(0);
     expect(existsSync(join(userDataOf(app), "quit"))).toBe(true);
     // The browser's notes of its pages name the drawings.

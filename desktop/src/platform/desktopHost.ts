@@ -264,6 +264,8 @@ export interface MessageBox {
   /** Indexes into `buttons`; closing the box gives `cancelButton`. */
   defaultButton?: number;
   cancelButton?: number;
+  /** Takes the box away once there is nothing left to answer, which counts as closing it. */
+  until?: AbortSignal;
 }
 
 /** Native dialogs. */

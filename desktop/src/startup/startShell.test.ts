@@ -55,6 +55,19 @@ test("a page that crashed can be loaded again", async () => {
   await vi.waitUntil(() => !window.isOpen);
 });
 
+test("a page that the browser has loaded again meanwhile is left alone", async () => {
+  const { host, page, window } = await startTestShell();
+  const answered = vi.spyOn(host.dialogs, "showMessage").mockImplementation(async ({ until, cancelButton }) => {
+    await new Promise((done) => until!.addEventListener("abort", done));
+    return cancelButton!;
+  });
+  page.events.emit("crashed");
+  page.events.emit("new-document");
+  await answered.mock.results[0]!.value;
+  await wait(20);
+  expect([window.isOpen, page.reloads]).toEqual([true, 0]);
+});
+
 test("only the application's own page is answered", async () => {
   const { host, window } = await startTestShell();
   const strangers = [{ mainFrame: false }, { url: "https://example.com/" }, { contents: {} as never }];

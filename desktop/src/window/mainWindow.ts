@@ -208,6 +208,9 @@ export class MainWindow {
 
   /** Without its page the window can do nothing. The page brings back what is in its drafts. */
   async #offerReload(window: DesktopWindow): Promise<void> {
+    // The browser's own error page has a button that loads the page again, too.
+    const loaded = new AbortController();
+    window.contents.events.once("new-document", () => loaded.abort());
     const button = await this.#host.dialogs.showMessage({
       kind: "error",
       title: PRODUCT,
@@ -216,8 +219,9 @@ export class MainWindow {
       buttons: ["Load again", "Close"],
       defaultButton: 0,
       cancelButton: 1,
+      until: loaded.signal,
     });
-    if (!window.isOpen) return;
+    if (!window.isOpen || loaded.signal.aborted) return;
     if (button === 0) return window.contents.reload();
     this.#isClosing = true; // nobody is there to save anything
     window.close();

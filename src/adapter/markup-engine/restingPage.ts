@@ -1,9 +1,10 @@
+import { startIndexWorker } from "@quorvel/tools/snapping/backgroundIndex";
 import type { PageSnapper } from "@quorvel/tools/snapping/pageSnapper";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
 import type { Adapter } from "../engine/adapter";
 
 /** A page that is only passed needs no snapping. */
-const REST_MS = 400;
+export const REST_MS = 400;
 
 /** Readies snapping where the person stays: with a tool in hand, the first click already needs it. The answer ends that. */
 export function snapAtRest(adapter: Pick<Adapter, "anySnap">, viewer: PdfViewer, snapper: PageSnapper): () => void {
@@ -12,6 +13,7 @@ export function snapAtRest(adapter: Pick<Adapter, "anySnap">, viewer: PdfViewer,
   const wait = () => {
     clearTimeout(timer);
     if (isOver) return;
+    if (adapter.anySnap()) startIndexWorker();
     timer = setTimeout(() => adapter.anySnap() && void snapper.preload(viewer.currentPage), REST_MS);
   };
   void viewer.whenFirstPainted.then(wait);

@@ -19,6 +19,9 @@ export class ContentPaths {
   /** Of the path that was painted and is still to be given: it may be both filled and stroked. Null for none. */
   #ink: number | null = null;
 
+  /** Most paths are painted like the one before them. */
+  #known = { colour: "", darkness: 1 };
+
   constructor(private readonly builder: PathReceiver) {}
 
   get context(): RenderContext {
@@ -60,11 +63,11 @@ export class ContentPaths {
   }
 
   fill(): void {
-    this.#paint(BODY_WIDTH * darkness(this.fillStyle));
+    this.#paint(BODY_WIDTH * this.#darknessOf(this.fillStyle));
   }
 
   stroke(): void {
-    this.#paint(this.lineWidth * matrixScale(this.#matrix) * darkness(this.strokeStyle));
+    this.#paint(this.lineWidth * matrixScale(this.#matrix) * this.#darknessOf(this.strokeStyle));
   }
 
   /** Gives the last path; to be called when all is drawn. */
@@ -74,6 +77,11 @@ export class ContentPaths {
     replayPaths(this.#steps, this.builder);
     this.builder.endPath();
     this.#ink = null;
+  }
+
+  #darknessOf(colour: string): number {
+    if (colour !== this.#known.colour) this.#known = { colour, darkness: darkness(colour) };
+    return this.#known.darkness;
   }
 
   #paint(ink: number): void {

@@ -1,5 +1,4 @@
 import { type FocusEvent, type ReactNode, useLayoutEffect, useRef, useState } from "react";
-import { barKeys } from "../arrowKeys";
 import { classNames } from "../classNames";
 import { useDismiss } from "../popup";
 import { BarButton } from "./BarButton";
@@ -13,7 +12,7 @@ interface ToolbarProps {
   readonly wraps?: boolean;
 }
 
-/** A row of tools: one tab stop, arrow keys inside. */
+/** A row of tools: one tab stop, arrow keys inside, as `installRovingTabIndex` has it for all bars. */
 export function Toolbar({ label, children, end, wraps = false }: ToolbarProps) {
   const bar = useRef<HTMLDivElement>(null);
   const tools = useRef<HTMLDivElement>(null);
@@ -26,13 +25,12 @@ export function Toolbar({ label, children, end, wraps = false }: ToolbarProps) {
     setIsOpen(false);
   });
 
-  const onFocus = (event: FocusEvent<HTMLElement>) => {
-    barKeys.onFocus(event);
+  const onFocus = ({ target }: FocusEvent<HTMLElement>) => {
     // The keyboard came to a tool out of sight.
-    if (!isOpen && hidesTools && isOutOfSight(tools.current!, event.target)) setIsOpen(true);
+    if (!isOpen && hidesTools && isOutOfSight(tools.current!, target)) setIsOpen(true);
   };
   return (
-    <div ref={bar} className="toolbar" role="toolbar" aria-label={label} {...barKeys} onFocus={onFocus}>
+    <div ref={bar} className="toolbar" role="toolbar" aria-label={label} onFocus={onFocus}>
       <div className="tools-room">
         <div ref={tools} className={classNames("tools", !wraps && "one-line", isOpen && "open")}>
           {children}

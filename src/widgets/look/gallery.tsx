@@ -29,6 +29,7 @@ import { Popup } from "../popup";
 import { Avatar, KeyCaps, Pill, StatusDot } from "../status";
 import { SortHeading } from "../table";
 import { Tabs } from "../tabs";
+import { installRovingTabIndex } from "../view-aids";
 
 const nothing = () => {};
 
@@ -400,4 +401,5 @@ function Gallery() {
 
 startTheme();
 startAccessibility();
+installRovingTabIndex();
 createRoot(document.getElementById("root")!).render(<Gallery />);

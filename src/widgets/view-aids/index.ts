@@ -5,5 +5,6 @@ export * from "./limitFilePick";
 export * from "./markupsUnderAreas";
 export * from "./pageChoices";
 export * from "./resizeBoxByHandle";
+export { installRovingTabIndex } from "./rovingTabIndex";
 export * from "./texts";
 export { carryPageSnapshots, runWithViewCover, snapshotPages } from "./viewCover";

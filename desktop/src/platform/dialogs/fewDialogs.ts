@@ -30,7 +30,10 @@ export function fewDialogs(dialogs: Dialogs): HostDialogs {
         return Promise.resolve(box.cancelButton ?? box.buttons.length - 1);
       }
       waiting++;
-      const shown = lastMessage.then(() => dialogs.showMessage(box)).finally(() => waiting--);
+      const cancelled = box.cancelButton ?? box.buttons.length - 1;
+      const shown = lastMessage
+        .then(() => (box.until?.aborted ? cancelled : dialogs.showMessage(box)))
+        .finally(() => waiting--);
       lastMessage = shown.catch(() => {}); // whoever asked is told
       return shown;
     },

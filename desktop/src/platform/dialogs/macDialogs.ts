@@ -25,8 +25,9 @@ const SCRIPT = `function run([command, text]) {
 /** The native dialogs of macOS. */
 export function macDialogs(run: RunTool): Dialogs {
   /** What the dialog gave; null when it was cancelled. */
-  async function show(command: string, options: object): Promise<string | null> {
-    const { code, output } = await run(OSASCRIPT, ["-l", "JavaScript", "-e", SCRIPT, command, JSON.stringify(options)]);
+  async function show(command: string, options: object, until?: AbortSignal): Promise<string | null> {
+    const args = ["-l", "JavaScript", "-e", SCRIPT, command, JSON.stringify(options)];
+    const { code, output } = await run(OSASCRIPT, args, undefined, until);
     return code === 0 ? output.replace(/\n$/, "") : null;
   }
   async function choose(command: string, options: object): Promise<string[]> {
@@ -34,15 +35,17 @@ export function macDialogs(run: RunTool): Dialogs {
     return chosen ? (JSON.parse(chosen) as string[]) : [];
   }
   return {
-    async showMessage({ kind, title, message, detail, buttons, defaultButton = 0, cancelButton = buttons.length - 1 }) {
-      const pressed = await show("displayDialog", {
+    async showMessage({ kind, title, message, detail, buttons, until, ...chosen }) {
+      const { defaultButton = 0, cancelButton = buttons.length - 1 } = chosen;
+      const options = {
         message: [message, detail].filter(Boolean).join("\n\n"),
         withTitle: title,
         withIcon: ICONS[kind],
         buttons: buttons.toReversed(), // the last one stands on the right, where the main one belongs
         defaultButton: buttons[defaultButton],
         ...(buttons.length > 1 && { cancelButton: buttons[cancelButton] }),
-      });
+      };
+      const pressed = await show("displayDialog", options, until);
       const button = pressed === null ? -1 : buttons.indexOf(pressed);
       return button >= 0 ? button : cancelButton;
     },

@@ -15,6 +15,8 @@ export interface WindowQuestion {
   cancelButton: number;
   /** Asks for a line of text, which begins with this value. */
   field?: string;
+  /** Takes the window away, which cancels. */
+  until?: AbortSignal;
 }
 
 export interface QuestionAnswer {
@@ -52,6 +54,7 @@ export async function askInWindow(program: string, question: WindowQuestion): Pr
   const profile = await mkdtemp(join(tmpdir(), "quorvel-question-"));
   const browser = new BrowserProcess(program, lonelyWindowSwitches(profile, questionPage(question), SIZE));
   const cancelled = { button: question.cancelButton, text: "" };
+  question.until?.addEventListener("abort", () => browser.kill());
   try {
     const { sessionId } = await attachFirstPage(browser);
     const evaluate = async (expression: string) => {

@@ -75,16 +75,19 @@ export function windowsDialogs(run: RunTool, systemRoot = process.env.SystemRoot
   const powerShell = win32.join(systemRoot, "System32", "WindowsPowerShell", "v1.0", "powershell.exe");
 
   /** The paths that were chosen, or the number of the button; nothing when the dialog was cancelled. */
-  async function show<Answer>(options: object): Promise<Answer[]> {
-    const { code, output } = await run(powerShell, ARGUMENTS, toAscii(JSON.stringify(options)));
+  async function show<Answer>(options: object, until?: AbortSignal): Promise<Answer[]> {
+    const { code, output } = await run(powerShell, ARGUMENTS, toAscii(JSON.stringify(options)), until);
+    if (until?.aborted) return [];
     if (code !== 0) throw new Error("Windows could not show a dialog.");
     const answers = JSON.parse(Buffer.from(output, "base64").toString("utf8")) as (Answer | null)[];
     return answers.filter((answer) => answer !== null);
   }
   return {
-    async showMessage({ title, message, detail, buttons, defaultButton = 0, cancelButton = buttons.length - 1 }) {
+    async showMessage({ title, message, detail, buttons, until, ...chosen }) {
+      const { defaultButton = 0, cancelButton = buttons.length - 1 } = chosen;
       const text = [message, detail].filter(Boolean).join("\n\n");
-      const [pressed] = await show<number>({ dialog: "message", title, text, buttons, defaultButton, cancelButton });
+      const options = { dialog: "message", title, text, buttons, defaultButton, cancelButton };
+      const [pressed] = await show<number>(options, until);
       return pressed ?? cancelButton;
     },
     openFiles: ({ title, folder = homedir(), filters, multiple = false }) =>

@@ -15,10 +15,12 @@ const ICONS: Record<MessageBox["kind"], string> = {
 /** The native dialogs of Linux desktops, shown by zenity. */
 export function zenityDialogs(zenity: string, runTool: RunTool): Dialogs {
   // A program can't be given a NUL, and the page may have put one into a name.
-  const run = (args: string[]) =>
+  const run = (args: string[], until?: AbortSignal) =>
     runTool(
       zenity,
       args.map((arg) => arg.replaceAll("\0", "")),
+      undefined,
+      until,
     );
   async function choose(args: string[]): Promise<string | null> {
     const { code, output } = await run(["--file-selection", ...args]);
@@ -26,7 +28,7 @@ export function zenityDialogs(zenity: string, runTool: RunTool): Dialogs {
   }
   return {
     async showMessage(box) {
-      const { code, output } = await run(messageArguments(box));
+      const { code, output } = await run(messageArguments(box), box.until);
       if (code === 0) return acceptButton(box);
       const pressed = box.buttons.indexOf(output.trimEnd());
       return pressed >= 0 ? pressed : cancelButton(box);

@@ -27,12 +27,13 @@ export interface ToolResult {
   output: string;
 }
 
-/** Runs a program to its end. Rejects only when it can't be started. */
-export type RunTool = (program: string, args: string[], input?: string) => Promise<ToolResult>;
+/** Runs a program to its end, or until it is told to end. Rejects only when it can't be started. */
+export type RunTool = (program: string, args: string[], input?: string, until?: AbortSignal) => Promise<ToolResult>;
 
-export const runTool: RunTool = (program, args, input) =>
+export const runTool: RunTool = (program, args, input, until) =>
   new Promise((resolve, reject) => {
     const child = startHelper(program, args);
+    until?.addEventListener("abort", () => child.kill());
     let output = "";
     child.stdout?.setEncoding("utf8").on("data", (text) => {
       output += text;

@@ -67,6 +67,7 @@ async function start(): Promise<void> {
   });
   host.messages.on("trial:tools", () => window.contents.toggleDeveloperTools());
   host.messages.on("trial:close", () => window.close());
+  host.messages.on("trial:quit", () => host.quit());
   answerDriver(window.contents);
   await window.contents.load("app://quorvel/index.html");
 }

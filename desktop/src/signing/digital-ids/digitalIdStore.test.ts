@@ -68,6 +68,15 @@ test("saved IDs outlive a key store that is away for a while", async () => {
   expect(await names(openStore())).toEqual(["Ada"]);
 });
 
+test("a key store that comes back in the middle of an addition loses no saved ID", async () => {
+  await openStore().add(ada!.p12, "secret");
+  const answers = [false, false];
+  host.secrets.isAvailable = async () => answers.shift() ?? true;
+  const store = openStore();
+  await store.add(ben!.p12, "secret");
+  expect([await names(store), await names(openStore())]).toEqual([["Ada", "Ben"], ["Ada"]]);
+});
+
 test.each(["{", "[7]", '[{"id":"x"}]'])("a damaged file is set aside and never overwritten: %s", async (text) => {
   await writeFile(file(), text);
   await writeFile(`${file()}.bad`, "older");

@@ -60,12 +60,12 @@ export class DigitalIdStore {
 
   async #keep(contents: IdFileContents): Promise<AddedId> {
     const { certificate, chain, subject, issuer, notBefore, notAfter, privateKey } = contents;
-    await this.#load();
+    const saved = await this.#canSave();
+    await this.#load(saved);
     const id = fingerprintOf(certificate);
     if (this.#ids.some(({ facts }) => facts.id === id)) return refusal("This digital ID is already in the list.");
     if (this.#ids.length >= ID_LIMITS.maxIds) return refusal(tooManyText());
     privateKeyOf(privateKey); // fails for a key that nothing can be signed with
-    const saved = await this.#canSave();
     const facts: DigitalId = {
       id,
       thumbprint: thumbprintOf(certificate),
@@ -138,9 +138,12 @@ export class DigitalIdStore {
     return done;
   }
 
-  /** Reads the file as soon as its keys can be opened. One that can't be read now may be readable later. */
-  async #load(): Promise<void> {
-    if (this.#isRead || !(await this.#canSave())) return;
+  /**
+   * Reads the file as soon as its keys can be opened. One that can't be read now may be readable later. Who writes the file
+   * afterwards asks about the key store only once: it may come back between two answers.
+   */
+  async #load(canOpen?: boolean): Promise<void> {
+    if (this.#isRead || !(canOpen ?? (await this.#canSave()))) return;
     const found = await readSavedIds(this.#file);
     this.#isDamaged = !found?.isWhole;
     if (!found) return;

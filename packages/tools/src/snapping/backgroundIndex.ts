@@ -3,6 +3,24 @@ import type { IndexReply, IndexRequest } from "./indexWorker";
 import { PageGeometryIndex } from "./pageGeometryIndex";
 import { PathRecorder } from "./pathRecording";
 
+/** It takes longer to start one than to index most pages. */
+let spareWorker: Worker | null = null;
+
+/** Starts the worker of the next index, for whoever knows that one will soon be wanted. */
+export function startIndexWorker(): void {
+  spareWorker ??= newWorker();
+}
+
+function newWorker(): Worker {
+  return new Worker(new URL("./indexWorker.ts", import.meta.url), { type: "module" });
+}
+
+function takeWorker(): Worker {
+  const worker = spareWorker ?? newWorker();
+  spareWorker = null;
+  return worker;
+}
+
 /**
  * Builds a page's index like `PageGeometryIndex.build`, but in a worker of its own, so that the page stays responsive:
  * a busy sheet takes seconds. Only `fill` runs here; on a long drawing list it should pause now and then.
@@ -11,7 +29,7 @@ export async function buildIndexInBackground(
   fill: (builder: PathReceiver) => void | Promise<void>,
   options: CollectorOptions = {},
 ): Promise<PageGeometryIndex> {
-  const worker = new Worker(new URL("./indexWorker.ts", import.meta.url), { type: "module" });
+  const worker = takeWorker();
   const send = (request: IndexRequest, transfer: Transferable[] = []) => worker.postMessage(request, transfer);
   try {
     const reply = replyOf(worker);

@@ -1,5 +1,6 @@
 import { readFileBytes } from "@app/state/app-store";
 import type { Drawing } from "@app/state/drawing/drawing";
+import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 import { newestWholeState, withLostEnd, withoutLostPages } from "@quorvel/pdf/files/lostEnd";
 import { hasClearPages, withRightIndex } from "@quorvel/pdf/files/rightIndex";
@@ -9,6 +10,8 @@ import { openProtectedBytes } from "../protectedOpening";
 
 /** Browsers hold little more than this in one piece. */
 const MAX_WHOLE_BYTES = 2 ** 30;
+/** The page answers while a file with very many objects is looked through. */
+const SLICE_MS = 12;
 
 export interface ReadableBytes extends Pick<Drawing, "lock" | "disk"> {
   /** Unlocked and mended. */
@@ -28,7 +31,9 @@ export async function readableBytes(
 ): Promise<ReadableBytes> {
   if (given.length === 0) throw new Error(`${name} could not be opened: the file is empty.`);
   const whole = newestWholeState(given);
+  const pause = pauseEvery(SLICE_MS);
   const objects = PdfObjects.open(whole);
+  await pause();
   if (!objects.trailer) throw new Error(damagedText(name)); // the renderer would look through it for minutes
   const ended = withLostEnd(whole, objects);
   const unlocked = objects.encrypted ? await openProtectedBytes(ended, name, signal) : null;
@@ -40,7 +45,9 @@ export async function readableBytes(
   const plain = unlocked?.bytes ?? ended;
   const found = plain === whole ? objects : PdfObjects.open(plain);
   const indexed = withRightIndex(plain, found);
+  await pause();
   const mended = withoutLostPages(indexed, indexed === plain ? found : PdfObjects.open(indexed));
+  await pause();
   const isClear = mended === plain && hasClearPages(found);
   // Only damaged files need the object library before their first picture.
   const { bytes, isRebuilt } = isClear

@@ -25,7 +25,7 @@ export async function appendPlan(picture: SavePicture): Promise<AppendPlan | nul
   const { markups, options } = writtenOf(picture);
   const isLater = disk.plain !== bytes;
   if (disk.from !== bytes || (isLater && (options.added || hasLostLook(picture)))) return null;
-  const readSize = sameBytes(disk.plain.subarray(0, bytes.length), bytes) ? bytes.length : 0;
+  const readSize = !isLater || sameBytes(disk.plain.subarray(0, bytes.length), bytes) ? bytes.length : 0;
   const update = await markupsAsUpdate(disk.plain, markups, { ...options, isLater, readSize });
   return update && { baseSize: disk.plain.length, update, breaks: [] };
 }

@@ -45,6 +45,21 @@ export function publishChanged(adapter: Adapter): void {
   publishRows(adapter, true);
 }
 
+/** The markups themselves are on the screen by then. */
+const AFTER_PAINT_MS = 40;
+const awaitingRows = new WeakSet<OpenDrawing>();
+
+/** For thousands that were moved or restyled at once: their rows may come a moment after them. */
+export function publishAfterPaint(adapter: Adapter): void {
+  const open = adapter.state.doc;
+  if (!open || awaitingRows.has(open)) return;
+  awaitingRows.add(open);
+  setTimeout(() => {
+    awaitingRows.delete(open);
+    if (adapter.state.doc === open) publishChanged(adapter);
+  }, AFTER_PAINT_MS);
+}
+
 /** For thousands of new markups: their rows are made piece by piece, and shown all at once. */
 export async function publishInPieces(adapter: Adapter, pause: () => Promise<void>): Promise<void> {
   const open = adapter.state.doc;

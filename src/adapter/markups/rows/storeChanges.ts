@@ -11,10 +11,13 @@ import { isShownMarkup } from "@quorvel/tools/selection/markupSelection";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { relabelled } from "../relabelled";
-import { publishChanged } from "./publishing";
+import { publishAfterPaint, publishChanged } from "./publishing";
 
 /** The source of a change that puts a measurement's label where a person dragged it. */
 export const LABEL_MOVE = "label-move";
+
+/** So many rows aren't made while the person waits for the markups. */
+const MANY_MARKUPS = 500;
 
 /** Brings everything in line with what changed in the store of the drawing in front. */
 export function followChange(adapter: Adapter, change: StoreChange): void {
@@ -28,7 +31,9 @@ export function followChange(adapter: Adapter, change: StoreChange): void {
     // Their own change is followed in turn, and publishes.
     if (placed.length > 0) open.mk.store.put(placed, { origin: "user", source: "label", keepDates: true });
   }
-  if (!open.importHold) publishChanged(adapter);
+  const { added, modified, removed } = change;
+  const canWait = !isPageMove && modified.length > MANY_MARKUPS && added.length + removed.length === 0;
+  if (!open.importHold) (canWait ? publishAfterPaint : publishChanged)(adapter);
   redraw(adapter, change, isPageMove);
   const counted = touches(change).some(isCountMarker) ? renumbered(open) : [];
   adapter.markThumbs(new Set([...touches(change).map(({ page }) => page + 1), ...counted]));

@@ -5,7 +5,6 @@ import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { DocumentToolsButton } from "@app/ui/document-tools/menu/DocumentToolsButton";
 import { chooseTool } from "@app/ui/shell/frame/commands";
-import { barKeys } from "@app/widgets/arrowKeys";
 import { BarButton } from "@app/widgets/bar-controls";
 import { useShortcutHints } from "@app/widgets/shortcut-hints";
 import { LibrarySaveButton, SaveStateChip } from "../save-state";
@@ -21,7 +20,7 @@ export function AppHeader() {
   const isComparing = useViewerStore(({ compare }) => compare !== null);
   return (
     <section className="header" aria-label="View and toolbars">
-      <div className="header-group" role="toolbar" aria-label="View" {...barKeys}>
+      <div className="header-group" role="toolbar" aria-label="View">
         <SidePanelButton />
         <i className="divider" />
         {!isComparing && <PageLayoutSwitch />}
@@ -41,7 +40,7 @@ export function AppHeader() {
       <span className="fill" />
       <SessionChip />
       <SaveStateChip />
-      <div className="header-group" role="toolbar" aria-label="Search and comments" {...barKeys}>
+      <div className="header-group" role="toolbar" aria-label="Search and comments">
         <LibrarySaveButton />
         <DocumentToolsButton />
         <PanelButtons />

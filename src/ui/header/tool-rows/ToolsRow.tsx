@@ -9,6 +9,7 @@ import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { PageCommandsGroup } from "@app/ui/menus/command-search/pageCommands";
 import { MeasureToolButton } from "@app/ui/panels/measure-row/MeasureToolButton";
+import { addLink } from "@app/ui/sheet/links";
 import { BarButton, Toolbar, ToolGroupRow } from "@app/widgets/bar-controls";
 import * as slots from "../slots";
 import { ToolButton } from "../ToolButton";
@@ -43,6 +44,7 @@ function TabTools({ tab }: { readonly tab: RibbonTabInfo }) {
       <slots.ScaleControl />
       <slots.MeasureToolOptions />
       {id === "edit" && <EditCommands />}
+      {id === "insert" && <LinkButton />}
       {id === "insert" && isOffered("pageCommands") && <PageCommandsGroup />}
       <slots.RedactionToolbar />
       {id === "forms" && <slots.FormsToolbar />}
@@ -56,6 +58,12 @@ function TabTool({ tool }: { readonly tool: ToolKind }) {
   const colour = useAppStore(({ toolStyles }) => toolStyleFor(toolStyles, tool).color);
   if (!isOffered(`tool:${tool}`)) return null;
   return <ToolButton tool={tool} mark={MARKED_TOOLS.has(tool) ? colour || undefined : undefined} />;
+}
+
+function LinkButton() {
+  const isReady = useIsReady();
+  const help = "Add link to the selected text or markup";
+  return <BarButton icon="link" label="Add link" help={help} disabled={!isReady} onClick={addLink} />;
 }
 
 function MeasureTools() {

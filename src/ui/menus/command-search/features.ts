@@ -8,12 +8,23 @@ import type { PageNumber } from "@quorvel/core/pageCounting";
 export { quickSearch, searchAndShowHit } from "@app/commands/markup-and-view";
 export { endBox, startBox } from "@app/commands/pages/cropLabelsSelection";
 export { insertFromClipboard } from "@app/commands/pages/insert-replace-extract";
-export { rotatePages } from "@app/commands/pages/pageOrder";
+export { movePages, rotatePages } from "@app/commands/pages/pageOrder";
 export { formFieldKinds, setCreateKind } from "@app/forms/design/designStore";
 export type { FillMark } from "@app/forms/filling/fillStore";
-export { chooseFillMark } from "@app/forms/filling/fillTools";
+export { askForSignature, chooseFillMark } from "@app/forms/filling/fillTools";
 export { openFindSimilar } from "@app/search/symbols/dialog/findSimilarStore";
 export { documentTools, toolsWithoutDocument } from "@app/ui/document-tools/catalogue";
+export { openPageActionsDialog } from "@app/ui/page-dialogs/page-actions";
+export { toolSetMenuItems } from "@app/ui/panels/markup-popup/toolSetMenu";
 export { settingsSearchIndex } from "@app/ui/settings/settings-dialog/searchIndex";
+export {
+  addLink,
+  followLink,
+  linkLabel,
+  openLinkDialog,
+  pageLinksOf,
+  removeLink,
+} from "@app/ui/sheet/links";
+export { runMenuAction, selectionTarget } from "@app/ui/sheet/menu-actions";
 
 export const openWebPageDialog: (mode: "insert", afterPage: PageNumber) => void = notBuilt;

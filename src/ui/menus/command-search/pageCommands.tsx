@@ -7,7 +7,15 @@ import { type PageDialogState, pagePanelStore } from "@app/state/panel-stores";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { BarButton } from "@app/widgets/bar-controls";
 import { attempt } from "../attempt";
-import { endBox, insertFromClipboard, openWebPageDialog, rotatePages, startBox } from "./features";
+import {
+  endBox,
+  insertFromClipboard,
+  movePages,
+  openPageActionsDialog,
+  openWebPageDialog,
+  rotatePages,
+  startBox,
+} from "./features";
 
 export interface PageCommand {
   readonly icon: DialogIconName;
@@ -19,8 +27,16 @@ export interface PageCommand {
   readonly disabled?: boolean;
 }
 
+interface PageCommands {
+  /** Those with a button. */
+  readonly commands: readonly PageCommand[];
+  /** The others, which stand in the menu of the thumbnails. */
+  readonly further: readonly PageCommand[];
+  readonly off: boolean;
+}
+
 /** What can be done to the selected pages, or to the current one. `off` while none of it may be done. */
-export function usePageCommands(): { readonly commands: readonly PageCommand[]; readonly off: boolean } {
+export function usePageCommands(): PageCommands {
   const isReady = useAppStore(({ doc }) => doc.phase === "ready");
   const pageCount = useAppStore(({ doc }) => doc.pages.length);
   const page = useAppStore((state) => state.page);
@@ -54,11 +70,23 @@ export function usePageCommands(): { readonly commands: readonly PageCommand[]; 
       pressed: isCropping,
       run: () => (isCropping ? endBox() : startBox("crop", pages)),
     },
-    { icon: "link", label: "Batch Link", help: "Batch Link: link sheet numbers to their sheets", run: openBatchLink },
+    {
+      icon: "linkSheets",
+      label: "Batch Link",
+      help: "Batch Link: link sheet numbers to their sheets",
+      run: openBatchLink,
+    },
     { icon: "labels", label: "Page labels", run: open({ kind: "labels", pages }) },
     { icon: "trash", label: "Delete pages", disabled: pages.length >= pageCount, run: open({ kind: "delete", pages }) },
   ];
-  return { commands, off: off || !isReady };
+  const further: readonly PageCommand[] = [
+    { icon: "rotateCcw", label: "Rotate page counterclockwise", run: () => rotatePages(pages, -90) },
+    { icon: "toStart", label: "Move pages to start", run: () => movePages(pages, 1) },
+    { icon: "toEnd", label: "Move pages to end", run: () => movePages(pages, pageCount + 1) },
+    { icon: "replace", label: "One long page", run: open({ kind: "longPage", pages }) },
+    { icon: "more", label: "Page actions", disabled: pages.length > 1, run: () => openPageActionsDialog(pages[0]!) },
+  ];
+  return { commands, further, off: off || !isReady };
 }
 
 /** The page commands as buttons, for the row of the Insert tab. */

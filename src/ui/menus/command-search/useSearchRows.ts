@@ -3,7 +3,6 @@ import { toolRegistry } from "@app/model/tool-registry";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { isOffered } from "@app/state/isOffered";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { showLeftPanel } from "@app/state/sidePanels";
 import { viewerStore } from "@app/state/viewer-store";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { chooseTool } from "@app/ui/shell/frame/commands";
@@ -13,7 +12,9 @@ import type { AppMenu } from "../menu-bar/menuEntry";
 import * as features from "./features";
 import { menuEntryIds, menuSearchRows, NEEDS_DOCUMENT, NOT_NOW } from "./menuSearchRows";
 import { usePageCommands } from "./pageCommands";
+import { placeRows } from "./placeRows";
 import type { CommandSearchRow } from "./searchRows";
+import { useSheetRows } from "./sheetRows";
 
 export type OpenSetting = (tab: string, label: string) => void;
 
@@ -27,15 +28,6 @@ const FILL_MARKS: readonly { readonly mark: features.FillMark; readonly name: st
   { mark: "date", name: "Date" },
 ];
 
-const LEFT_PANELS = [
-  { id: "thumbnails", label: "Sheets panel" },
-  { id: "bookmarks", label: "Bookmarks panel" },
-  { id: "attachments", label: "Files panel" },
-  { id: "layers", label: "Layers panel" },
-  { id: "objects", label: "Object data panel" },
-  { id: "tools", label: "Tool sets panel" },
-] as const;
-
 /** Everything that the command search knows but the drawing's text. Of two that say the same the first counts. */
 export function useSearchRows(menus: readonly AppMenu[], openSetting: OpenSetting): readonly CommandSearchRow[] {
   const isReady = useAppStore(({ doc }) => doc.phase === "ready");
@@ -43,9 +35,10 @@ export function useSearchRows(menus: readonly AppMenu[], openSetting: OpenSettin
   const isComparing = useViewerStore(({ compare }) => compare !== null);
   const { key } = useShortcutHints();
   const pages = usePageCommands();
+  const sheetRows = useSheetRows();
   const needsDrawing = isReady ? {} : { disabled: true, why: NEEDS_DOCUMENT };
 
-  const pageRows = pages.commands.map(({ label, run, disabled }): CommandSearchRow => {
+  const pageRows = [...pages.commands, ...pages.further].map(({ label, run, disabled }): CommandSearchRow => {
     const isOff = pages.off || disabled;
     return {
       label,
@@ -85,9 +78,8 @@ export function useSearchRows(menus: readonly AppMenu[], openSetting: OpenSettin
     ...(isOffered("documentTools") ? documentRows : []),
     ...keyRows,
     ...toolRows,
-    ...LEFT_PANELS.filter(({ id }) => isOffered(`panel:${id}`)).map(({ id, label }): CommandSearchRow => {
-      return { label, path: "Side panel", run: () => showLeftPanel(id), ...needsDrawing };
-    }),
+    ...placeRows.map((row) => ({ ...row, ...needsDrawing })),
+    ...sheetRows.map((row) => ({ ...row, ...needsDrawing })),
     ...(isOffered("findSimilar") ? [{ ...FIND_SIMILAR, ...needsDrawing }] : []),
     ...features.settingsSearchIndex().map(({ tab, tabLabel, label, keywords }): CommandSearchRow => {
       return { label, path: `Settings > ${tabLabel}`, kind: "setting", keywords, run: () => openSetting(tab, label) };

@@ -12,6 +12,7 @@ import {
   sessionRefuses,
 } from "@app/state/engine-access";
 import { measureStore, pagePanelStore } from "@app/state/panel-stores";
+import { typeAhead } from "@app/state/typeAhead";
 import { viewerStore } from "@app/state/viewer-store";
 import { copySelectedText } from "@app/ui/sheet/menu-actions/copySelectedText";
 import * as frame from "@app/ui/shell/frame/commands";
@@ -32,7 +33,7 @@ const openDialog = (dialog: string) => viewerStore.set({ dialog });
 const anytime: Commands = new Map<string, () => unknown>([
   ["shortcuts", () => openDialog("shortcuts")],
   ["help", () => viewerStore.set(({ help }) => ({ help: !help, helpField: null }))],
-  ["commandSearch", () => openDialog("commands")],
+  ["commandSearch", openCommandSearch],
   ["open", () => frame.openPdfDialog()],
   ["exit", () => askShell("quit")],
   ["reload", () => askShell("reload")],
@@ -112,6 +113,11 @@ function openPrintDialog(): void {
   pagePanelStore.set({ dialog: { kind: "print", pages: [] }, menu: null });
 }
 
+function openCommandSearch(): void {
+  openDialog("commands");
+  typeAhead(".command-search input");
+}
+
 function copyMarkups(): void {
   callEngine("Copying", (adapter) => adapter.copyMarkups());
 }
@@ -125,8 +131,7 @@ export function toggleArcNext(): void {
 
 export function findText(): void {
   frame.showRightPanel("search");
-  // The field is there once the panel was drawn.
-  setTimeout(() => document.querySelector<HTMLElement>('[aria-label="Find text"]')?.focus());
+  typeAhead('[aria-label="Find text"]');
 }
 
 /** Closes the popup, or lets go of the markups, or lays the tool aside: one thing at a time. */

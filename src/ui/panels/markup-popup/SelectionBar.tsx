@@ -10,7 +10,6 @@ import { callEngine } from "@app/state/engine-access";
 import { isOffered } from "@app/state/isOffered";
 import { commentOnSelection } from "@app/state/noteFocus";
 import { openSelectionMenu } from "@app/ui/sheet/menu-actions";
-import { barKeys } from "@app/widgets/arrowKeys";
 import { BarButton } from "@app/widgets/bar-controls";
 import { useShortcutHints } from "@app/widgets/shortcut-hints";
 import { type CSSProperties, type Ref, useRef } from "react";
@@ -29,7 +28,7 @@ export function SelectionBar({ rows, style, ref }: SelectionBarProps) {
   const { key: keyOf } = useShortcutHints();
   const mayEdit = callEngine("Markup popup", (adapter) => adapter.selectionMayEdit()) ?? false;
   return (
-    <div ref={ref} className="pop float-bar" role="toolbar" aria-label="Selected markup" style={style} {...barKeys}>
+    <div ref={ref} className="pop float-bar" role="toolbar" aria-label="Selected markup" style={style}>
       <BarButton icon="notes" label="Comment" onClick={commentOnSelection} />
       {mayEdit && <EditButtons rows={rows} keyOf={keyOf} />}
     </div>

@@ -3,7 +3,6 @@ import { goTo } from "@app/state/engine-access";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { runCommand } from "@app/ui/menus/commands";
 import { setPresentation, setReadMode } from "@app/ui/menus/features";
-import { barKeys } from "@app/widgets/arrowKeys";
 import { BarButton } from "@app/widgets/bar-controls";
 import { useEffect, useState } from "react";
 
@@ -32,7 +31,7 @@ function OpenReadModeBar() {
   const count = useAppStore(({ doc }) => doc.pages.length);
   const isShown = useShownWhileActive();
   return (
-    <div className="pop mode-bar" data-faded={!isShown || undefined} role="toolbar" aria-label="Read mode" {...barKeys}>
+    <div className="pop mode-bar" data-faded={!isShown || undefined} role="toolbar" aria-label="Read mode">
       <BarButton icon="chevronLeft" label="Previous page" disabled={page <= 1} onClick={() => goTo(page - 1)} />
       <PageText />
       <BarButton icon="chevronRight" label="Next page" disabled={page >= count} onClick={() => goTo(page + 1)} />

@@ -2,7 +2,7 @@ import { onHiddenWidgetsChange } from "@app/adapter/checks-and-waits/hiddenWidge
 import { appStore } from "@app/state/app-store";
 import { callEngine, type EngineHandles } from "@app/state/engine-access";
 import { type LinkHover, viewerStore } from "@app/state/viewer-store";
-import type { LinkRecord } from "@quorvel/core/links/linkRecord";
+import type { LinkRecord, LinkTarget } from "@quorvel/core/links/linkRecord";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { linkTargetLabel } from "@quorvel/viewer/navigation/links";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
@@ -88,8 +88,12 @@ function hoverOf({ id, page, rect, target, source }: LinkRecord): LinkHover | nu
     adapter.pdfSpanClientRect(page, { x: rect.x1, y: rect.y1 }, { x: rect.x2, y: rect.y2 }),
   );
   if (!box) return null;
-  const label = linkTargetLabel(target, pageLabel);
-  return { id, label, web: target.kind === "uri", editable: source === "markup", box };
+  return { id, label: linkLabel(target), web: target.kind === "uri", editable: source === "markup", box };
+}
+
+/** Where a link leads, in words. */
+export function linkLabel(target: LinkTarget): string {
+  return linkTargetLabel(target, pageLabel);
 }
 
 /** "A-101", or "3" for a sheet that is only called "Sheet 3". */

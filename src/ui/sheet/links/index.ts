@@ -1,3 +1,11 @@
 export { followLink, followRemoteTarget, openWebLink } from "./following";
-export { findLinkById, followLinks, pageLinksOf, readPageLinksOf, refreshLinks, setHotLink } from "./frontLinks";
-export { addLinkFromSelection, addLinkOver, openLinkDialog, removeLink, setLinkTarget } from "./linkMarkups";
+export {
+  findLinkById,
+  followLinks,
+  linkLabel,
+  pageLinksOf,
+  readPageLinksOf,
+  refreshLinks,
+  setHotLink,
+} from "./frontLinks";
+export { addLink, addLinkFromSelection, addLinkOver, openLinkDialog, removeLink, setLinkTarget } from "./linkMarkups";

@@ -1,4 +1,7 @@
 import { type LinkPlace, linkElement, makeLinkMarkup } from "@app/commands/markup-and-view/linkMarkup";
+import { chooseTool } from "@app/commands/tool-choice";
+import { appStore, showToast } from "@app/state/app-store";
+import { callEngine } from "@app/state/engine-access";
 import { type LinkDialogState, viewerStore } from "@app/state/viewer-store";
 import { quadFromRect, type Rect, rectUnionAll } from "@quorvel/core/geometry";
 import type { LinkTarget } from "@quorvel/core/links/linkRecord";
@@ -9,7 +12,7 @@ import { findLinkById } from "./frontLinks";
 
 /** The links that people add, change and remove. */
 
-function addLink(place: LinkPlace, target: LinkTarget): string | null {
+function putLink(place: LinkPlace, target: LinkTarget): string | null {
   const markup = markupHandles();
   if (!markup) return null;
   const [added] = markup.store.add(makeLinkMarkup(place, target), { source: "create" });
@@ -21,13 +24,13 @@ function addLink(place: LinkPlace, target: LinkTarget): string | null {
 export function addLinkFromSelection(target: LinkTarget, mode: "text" | "markup"): boolean {
   if (mode === "markup") {
     const [first] = markupHandles()?.selection.annotations ?? [];
-    return first !== undefined && addLink({ page: first.page, rect: first.rect }, target) !== null;
+    return first !== undefined && putLink({ page: first.page, rect: first.rect }, target) !== null;
   }
   const selected = selectedText();
   const lines = mergeLineBoxes(selected?.quads ?? []);
   if (!selected || lines.length === 0) return false;
   const quads = lines.length > 1 ? lines.map(quadFromRect) : undefined;
-  const id = addLink({ page: selected.page, rect: rectUnionAll(lines), ...(quads && { quads }) }, target);
+  const id = putLink({ page: selected.page, rect: rectUnionAll(lines), ...(quads && { quads }) }, target);
   if (id !== null) clearTextSelection();
   return id !== null;
 }
@@ -39,7 +42,7 @@ export function addLinkOver(ids: readonly string[], target: LinkTarget): string 
   const [first] = markups;
   if (!first) return null;
   const rects = markups.filter(({ page }) => page === first.page).map(({ rect }): Rect => rect);
-  return addLink({ page: first.page, rect: rectUnionAll(rects) }, target);
+  return putLink({ page: first.page, rect: rectUnionAll(rects) }, target);
 }
 
 /** Leads a link elsewhere. It stays the same markup, with its replies. */
@@ -59,6 +62,19 @@ export function removeLink(id: string): void {
     markup.history.flush();
   }
   viewerStore.set({ linkHover: null });
+}
+
+/** Asks where the selected text or markup is to lead. With nothing selected it says what to do first. */
+export function addLink(): void {
+  const { selection, tool } = appStore.get();
+  // A group counts as one markup.
+  const markups = callEngine("Adding a link", (adapter) => new Set(selection.map((id) => adapter.groupRootId(id))));
+  if (viewerStore.get().textSelection) openLinkDialog("text");
+  else if (markups?.size === 1) openLinkDialog("markup");
+  else {
+    if (tool !== "select") chooseTool("select");
+    showToast("Select some text or one markup, then add the link.");
+  }
 }
 
 /** Opens the dialog with what is known of the link to edit, or with an address that the selected text holds. */

@@ -38,15 +38,15 @@ function isOnSelectedText({ page, pdf }: ViewerPointer): boolean {
   return !!box && !!pdf && selected.page === page && rectContainsPoint(inflateRect(box, TEXT_SLOP), pdf);
 }
 
-/** Opens the menu of the selected markups; false when there are none. */
-export function openSelectionMenu(at: Point): boolean {
+/** What the selected markups are to a menu; null when there are none. */
+export function selectionTarget(): Extract<MenuTarget, { kind: "markup" }> | null {
   const store = markupHandles()?.store;
   const { selection, markups } = appStore.get();
   const rows = markups.filter(({ id }) => selection.includes(id));
-  if (!store || rows.length === 0 || viewerStore.get().presentation) return false;
+  if (!store || rows.length === 0) return null;
   const groups = new Set(rows.map(({ id }) => groupHead(store, id)?.id ?? id));
   const stampStatus = rows.length === 1 ? rows[0]!.stampStatus : undefined;
-  const target: MenuTarget = {
+  return {
     kind: "markup",
     count: groups.size,
     locked: rows.some(({ locked }) => locked),
@@ -56,7 +56,14 @@ export function openSelectionMenu(at: Point): boolean {
     mayEdit: callEngine("Reading the selection", (adapter) => adapter.selectionMayEdit()) ?? false,
     ...(stampStatus !== undefined && { stampStatus }),
   };
-  const first = rows.find(({ id }) => id === selection[0]) ?? rows[0]!;
+}
+
+/** Opens the menu of the selected markups; false when there are none. */
+export function openSelectionMenu(at: Point): boolean {
+  const target = selectionTarget();
+  if (!target || viewerStore.get().presentation) return false;
+  const { selection, markups } = appStore.get();
+  const first = markups.find(({ id }) => id === selection[0]) ?? markups.find(({ id }) => selection.includes(id))!;
   viewerStore.set({ menu: { at, target, page: first.page - 1, pdf: null, linkId: null } });
   return true;
 }

@@ -1,7 +1,6 @@
 import { isOffered } from "@app/state/isOffered";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { openLinkDialog } from "@app/ui/menus/features";
-import { barKeys } from "@app/widgets/arrowKeys";
 import { BarButton } from "@app/widgets/bar-controls";
 import { commentOnSelectedText, copySelectedText, markTextSelection } from "../menu-actions";
 import { placeAtBox } from "./placeAtBox";
@@ -24,7 +23,7 @@ export function TextPopup() {
   const { box } = selection;
   const place = placeAtBox(box, { left: box.x + box.width / 2 - HALF_WIDTH, room: ROOM, leastTop: 56, gap: 8 });
   return (
-    <div className="pop float-bar sheet-popup" style={place} role="toolbar" aria-label="Selected text" {...barKeys}>
+    <div className="pop float-bar sheet-popup" style={place} role="toolbar" aria-label="Selected text">
       <BarButton icon="copy" label="Copy" onClick={() => void copySelectedText()} />
       <i className="divider" />
       {MARKUPS.map(({ kind, label }) => (

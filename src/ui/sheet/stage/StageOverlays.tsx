@@ -10,7 +10,7 @@ export function StageOverlays({ surfaces }: { readonly surfaces: readonly Floati
   const findsSimilar = useStore(findSimilarStore, (state) => state.open);
   return (
     <>
-      <slots.RunJoinOffers />
+      <slots.MatchlineOverlay />
       {surfaces.includes("measure-prompt") && (
         <slots.FloatSlot id="measure-prompt">
           <slots.MeasurePrompt />
@@ -27,7 +27,6 @@ export function StageOverlays({ surfaces }: { readonly surfaces: readonly Floati
       <NoScaleNotes />
       <SymbolRotateHandle />
       <SelectionRotateHandle />
-      <slots.MatchlineOverlay />
     </>
   );
 }

@@ -1,3 +1,4 @@
+import { installRovingTabIndex } from "@app/widgets/view-aids";
 import "@app/widgets/look";
 import { appStore, showToast } from "@app/state/app-store";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -7,7 +8,6 @@ import {
   installKeyboardDrawing,
   installLiveRegion,
   installPageGroupLabels,
-  installRovingTabIndex,
   installSkipLink,
 } from ".";
 import { ocrAnnouncement } from "./liveRegion";
@@ -54,14 +54,6 @@ test("a toolbar is one tab stop with arrow keys inside, and what opens from it k
   expect(focused()).toBe("One");
   await userEvent.keyboard("{Escape}");
   await vi.waitFor(() => expect(document.activeElement!.className).toBe("stage"));
-});
-
-test("a bar that forgets its tab stop has one again before the next key", async () => {
-  const [first, , third] = host.querySelectorAll("button");
-  first!.focus();
-  host.querySelector("[role=toolbar]")!.addEventListener("focusout", () => third!.removeAttribute("tabindex"));
-  first!.blur();
-  expect(third!.getAttribute("tabindex")).toBe("-1");
 });
 
 test("when what has the focus goes or hides, those who work by keyboard are not lost", async () => {

@@ -1,6 +1,6 @@
 import { isTextEntryTarget } from "@app/model/shortcuts";
+import { oncePerFrame } from "@app/widgets/view-aids/frameUpdates";
 import { drawingPlace } from "./drawingPlace";
-import { oncePerFrame } from "./frameUpdates";
 
 const MAX_REMEMBERED = 16;
 

@@ -1,5 +1,5 @@
 import { appStore } from "@app/state/app-store";
-import { oncePerFrame } from "./frameUpdates";
+import { oncePerFrame } from "@app/widgets/view-aids/frameUpdates";
 
 /** Tells assistive technology which page is which. Gives the function that ends it. */
 export function installPageGroupLabels(): () => void {

@@ -37,7 +37,6 @@ export const SessionDock: ComponentType = missing;
 
 // Over the drawing, while one is ready. They stand in the layer of the stage, whose pixels are those of the window.
 
-export const RunJoinOffers: ComponentType = missing;
 /** What it holds stands in a `FloatSlot`, which the stage makes. */
 export const MeasurePrompt = later(async () => (await import("@app/measure/calibration/MeasurePrompt")).MeasurePrompt);
 export const MeasureDetailsCard = later(async () => (await import("@app/ui/sheet/stage/DetailsCard")).DetailsCard);
@@ -47,7 +46,7 @@ export const MarkupPopup = later(async () => (await import("@app/ui/panels/marku
 export const NoteHover = later(async () => (await import("@app/ui/panels/comments/editor/NoteHover")).NoteHover);
 /** The copies of a symbol, and the card that finds them. */
 export const FindSimilar = later(async () => (await import("@app/search/symbols/dialog/FindSimilar")).FindSimilar);
-/** Outlines where sheets are joined. */
+/** Where sheets are joined, and the offer to go on measuring on the next one. */
 export const MatchlineOverlay = later(
   async () => (await import("@app/measure/matchlines/MatchlineOverlay")).MatchlineOverlay,
 );

@@ -16,14 +16,13 @@ import { startTheme } from "@app/state/theme";
 import { viewerStore } from "@app/state/viewer-store";
 import { offerSymbolGlyphs } from "@app/toolchest/symbolCaptions";
 import { installProfileColumns } from "@app/ui/settings/profiles";
-import { installDialogFocusReturn } from "@app/widgets/view-aids";
+import { installDialogFocusReturn, installRovingTabIndex } from "@app/widgets/view-aids";
 import { createRoot } from "react-dom/client";
 import {
   installFocusKeeper,
   installKeyboardDrawing,
   installLiveRegion,
   installPageGroupLabels,
-  installRovingTabIndex,
   installSkipLink,
 } from "../accessibility";
 import { AppShell } from "../frame/AppShell";

@@ -11,6 +11,7 @@ export {
   pageAnnotations,
   ReplyTargets,
   SETTLED_ELEMENT,
+  standInFor,
 } from "./markupEntries";
 export { type PdfAnnotations, readPdfAnnotations } from "./readPdfAnnotations";
 export { reviewStatuses } from "./reviewStatuses";

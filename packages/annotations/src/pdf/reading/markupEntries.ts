@@ -1,6 +1,7 @@
-import { attributeOf, parseXml, type XmlElement, XmlError } from "@quorvel/core/xml/guardedXml";
+import { attributeOf, makeElement, parseXml, type XmlElement, XmlError } from "@quorvel/core/xml/guardedXml";
 import {
   PDFArray,
+  type PDFContext,
   PDFDict,
   type PDFDocument,
   PDFName,
@@ -17,6 +18,20 @@ export * from "./markupSubtypes";
 
 /** Stands in place of an annotation that wasn't read, because it is right as it is. */
 export const SETTLED_ELEMENT = "settled";
+
+interface StandIn {
+  readonly id: string;
+  readonly own: XmlElement | null;
+}
+
+const standIns = new WeakMap<PDFDict, StandIn>();
+
+/** Takes the place of an annotation that wasn't read, which this program or another one wrote for the markup. */
+export function standInFor(id: string, context: PDFContext, isOwn: boolean): PDFDict {
+  const annotation: PDFDict = context.obj(isOwn ? { [OWN_XFDF_KEY]: true } : { Subtype: "Square" });
+  standIns.set(annotation, { id, own: isOwn ? makeElement(SETTLED_ELEMENT, [["name", id]]) : null });
+  return annotation;
+}
 
 export function isMarkupAnnotation(annotation: PDFDict): boolean {
   return annotation.has(PDFName.of(OWN_XFDF_KEY)) || isMarkupSubtype(nameEntry(annotation, "Subtype"));
@@ -52,7 +67,7 @@ export function markupEntries(document: PDFDocument): MarkupEntry[] {
   const ownNames = new Set(found.map(({ ownName }) => ownName));
   const taken = new Set<string>();
   return found.map(({ place, ownName, ...entry }) => {
-    const givenId = ownName || nameId(entry.annotation) || place;
+    const givenId = ownName || (standIns.get(entry.annotation)?.id ?? nameId(entry.annotation)) || place;
     const isFree = (id: string) => !taken.has(id) && (id === ownName || !ownNames.has(id));
     let id = isFree(givenId) ? givenId : place;
     // An id of the same form may have been stamped before the pages changed.
@@ -80,7 +95,8 @@ function markupPlaces(document: PDFDocument): MarkupPlace[] {
       if (listed.has(stored) || !(annotation instanceof PDFDict) || !isMarkupAnnotation(annotation)) return [];
       listed.add(stored);
       const ref = stored instanceof PDFRef ? stored : null;
-      const own = ownElement(annotation);
+      const standIn = standIns.get(annotation);
+      const own = standIn ? standIn.own : ownElement(annotation);
       const ownName = own && attributeOf(own, "name");
       return [{ page, ref, annotation, own, ownName, place: placeId(page, ref, index) }];
     });
@@ -119,20 +135,25 @@ export function lacksId({ annotation, id }: MarkupEntry): boolean {
 
 /** Finds the markup that an annotation answers. */
 export class ReplyTargets {
-  /** By object, and by page and object: pages can share an annotation, of which each has a markup of its own. */
-  readonly #places = new Map<string, MarkupEntry>();
+  readonly #places = new Map<PDFObject | undefined, MarkupEntry>();
+  /** Pages can share an annotation, of which each has a markup of its own. */
+  readonly #placesOnPages = new Map<number, Map<PDFObject | undefined, MarkupEntry>>();
   /** What stands at the end of the review notes that begin with an entry; null where they go in a circle. */
   readonly #subjects = new Map<MarkupEntry, MarkupEntry | null>();
 
   constructor(entries: readonly MarkupEntry[]) {
     for (const entry of entries.toReversed()) {
-      if (entry.ref) this.#places.set(`${entry.ref}`, entry).set(`${entry.page} ${entry.ref}`, entry);
+      const { ref, page } = entry;
+      if (!ref) continue;
+      const onPage = this.#placesOnPages.get(page) ?? new Map();
+      this.#placesOnPages.set(page, onPage.set(ref, entry));
+      this.#places.set(ref, entry);
     }
   }
 
   parentOf({ annotation, page }: MarkupEntry): MarkupEntry | null {
     const parent = annotation.get(PDFName.of("IRT"));
-    return this.#places.get(`${page} ${parent}`) ?? this.#places.get(`${parent}`) ?? null;
+    return this.#placesOnPages.get(page)?.get(parent) ?? this.#places.get(parent) ?? null;
   }
 
   /** The markup whose review state a note tells; null for every other annotation. */

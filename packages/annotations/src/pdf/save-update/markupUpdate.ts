@@ -1,4 +1,3 @@
-import { makeElement, serializeXml } from "@quorvel/core/xml/guardedXml";
 import { type BlobLike, blobByteReader, bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
 import {
   MARKUP_FILE_LIMITS,
@@ -6,21 +5,19 @@ import {
   RangedPdfReader,
   type RangedReaderLimits,
 } from "@quorvel/pdf/files/ranged-reader";
-import {
-  highestReference,
-  type PDFContext,
-  PDFDict,
-  type PDFDocument,
-  PDFName,
-  PDFRef,
-  textString,
-} from "@quorvel/pdf/library/pdfLibrary";
+import { highestReference, PDFDict, type PDFDocument, PDFName, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import type { Annotation } from "../../model/markupRecord";
 import { OWN_XFDF_KEY } from "../ownKeys";
-import { isMarkupAnnotation, type MarkupEntry, markupEntries, ReplyTargets, SETTLED_ELEMENT } from "../reading";
+import {
+  isMarkupAnnotation,
+  type MarkupEntry,
+  markupEntries,
+  ReplyTargets,
+  SETTLED_ELEMENT,
+  standInFor,
+} from "../reading";
 import type { MarkupWriteOptions } from "../writing";
-import { xmlValue } from "../writing/entries";
 import { updateBytes, updateTarget } from "../writing/fileUpdate";
 import { ownEntries, SUBTYPE_OF } from "../writing/markupEntries";
 import { pause } from "../writing/pauses";
@@ -117,8 +114,8 @@ async function makeUpdate(
   for (const ref of [...settled.keys(), ...intact.keys()]) document.context.delete(ref);
   const changes = new DocumentChanges(document);
   // Only now, so that nothing is ever written in place of an annotation that wasn't read.
-  for (const [ref, id] of settled) document.context.assign(ref, settledAnnotation(document.context, id));
-  for (const [ref, id] of intact) document.context.assign(ref, intactAnnotation(document.context, id));
+  for (const [ref, id] of settled) document.context.assign(ref, standInFor(id, document.context, true));
+  for (const [ref, id] of intact) document.context.assign(ref, standInFor(id, document.context, false));
   await pause();
   const entries = withReturned(document, markupEntries(document), markups, asRead);
   if (options.isLater && lacksReadMarkup(entries, markups, options)) return null;
@@ -132,15 +129,6 @@ async function makeUpdate(
   if (objects.length === 0) return { baseSize: target.fileSize, update: new Uint8Array() };
   const update = await updateBytes(target, objects, next);
   return !held && (pages > maxPages || update.length > maxAppend) ? null : { baseSize: target.fileSize, update };
-}
-
-function settledAnnotation(context: PDFContext, id: string): PDFDict {
-  return context.obj({ [OWN_XFDF_KEY]: xmlValue(serializeXml(makeElement(SETTLED_ELEMENT, [["name", id]]))) });
-}
-
-/** Stands for another program's annotation that stays as it is. */
-function intactAnnotation(context: PDFContext, id: string): PDFDict {
-  return context.obj({ Subtype: "Square", NM: textString(id) });
 }
 
 /**

@@ -1,4 +1,4 @@
-import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation } from "../../model/markupRecord";
 import { OWN_APPEARANCE_KEY, OWN_XFDF_KEY } from "../ownKeys";
 import type { MarkupWriteOptions } from "../writing";
@@ -29,16 +29,16 @@ export class SettledMarkups {
   /** Of the document, only the pages are needed. */
   static async of(document: PDFDocument, markups: readonly Annotation[], options: MarkupWriteOptions) {
     const settled = new SettledMarkups();
-    const { keepOwn, layerFrom, measure } = options;
+    const { layerFrom, measure } = options;
     const copied = new Set(markups.map(({ id }) => layerFrom?.(id)));
     const pages = document.getPageCount();
     const annotated = markups.filter(({ type, page }) => SUBTYPE_OF[type] && page < pages);
     const looks = new ExpectedLooks(document);
     await pause();
-    await SavedLooks.for(document, annotated, looks, { ...options, keepOwn: undefined });
+    await SavedLooks.for(document, annotated, looks, options);
     for (const [markup, look] of looks.expected) {
       await pause();
-      const isAsked = copied.has(markup.id) || keepOwn?.(markup) || (measure !== undefined && markup.measure !== null);
+      const isAsked = copied.has(markup.id) || (measure !== undefined && markup.measure !== null);
       if (isAsked) continue;
       const lines = document.context.obj(look).entries();
       settled.#expected.set(`${ownEntries(markup)[OWN_XFDF_KEY]}`, {
@@ -63,6 +63,7 @@ export class SettledMarkups {
 /** Takes note of the looks that markups are asked for. */
 class ExpectedLooks extends FormerAnnotations {
   readonly expected = new Map<Annotation, Entries>();
+  readonly #anyAnnotation: PDFDict;
 
   constructor(document: PDFDocument) {
     super(
@@ -71,6 +72,12 @@ class ExpectedLooks extends FormerAnnotations {
       () => false,
       () => false,
     );
+    this.#anyAnnotation = document.catalog;
+  }
+
+  /** Those that keep the look of another program have to be looked into, or are found by their objects. */
+  override withOwnLook(): PDFDict {
+    return this.#anyAnnotation;
   }
 
   override shows(markup: Annotation, look: Entries): boolean {

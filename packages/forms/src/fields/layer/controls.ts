@@ -49,6 +49,7 @@ export class FieldControl {
     element.className = "qv-field";
     element.dataset.widgetId = widget.id;
     const field = this.#field;
+    element.toggleAttribute("data-push", field?.type === "button");
     this.#entry = field && !isPressed(field) ? this.#makeEntry(field) : null;
     if (this.#entry) element.append(this.#entry);
     else if (!options.isReadOnly) {

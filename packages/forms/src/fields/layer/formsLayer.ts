@@ -62,7 +62,8 @@ export class FormsLayer implements ViewerLayer {
     layer.className = "qv-forms-layer";
     layer.style.cssText = `position:absolute;left:0;top:0;z-index:${this.zIndex};pointer-events:none`;
     const element = document.createElement("div");
-    element.style.cssText = "position:absolute;left:0;top:0;transform-origin:0 0";
+    // Over the file's pictures, which may have a ground of their own.
+    element.style.cssText = `position:absolute;left:0;top:0;transform-origin:0 0;z-index:${this.zIndex + 1}`;
     layer.toggleAttribute("data-idle", this.#isIdle);
     root.append(layer);
     this.#looks.mount(page, layer, view);

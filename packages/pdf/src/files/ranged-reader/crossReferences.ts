@@ -128,7 +128,17 @@ function tableEntries(lexer: Lexer, maxEntries: number): SectionEntries {
   const entries = new Map<number, RangedEntry>();
   let num = 0;
   let left = 0;
-  for (let first = lexer.token(); first && entries.size < maxEntries; first = lexer.token()) {
+  while (entries.size < maxEntries) {
+    const row = left > 0 ? lexer.tableRow() : null;
+    if (row) {
+      if (!row.isUsed) addEntry(entries, num, null);
+      else if (row.offset > 0) addEntry(entries, num, { offset: row.offset, gen: row.gen });
+      num += 1;
+      left -= 1;
+      continue;
+    }
+    const first = lexer.token();
+    if (!first) break;
     const second = lexer.token();
     if (first.kind !== "int" || second?.kind !== "int") return { entries, isWhole: false };
     const behind = lexer.pos;

@@ -106,16 +106,24 @@ function readSubsection(lexer: Lexer, entries: Map<number, XrefEntry>, first: nu
   const room = Math.floor((lexer.end - lexer.pos) / TABLE_ENTRY_BYTES);
   for (let num = first; num < first + Math.min(count, room); num++) {
     const start = lexer.pos;
-    const [offset, gen, kind] = [lexer.token(), lexer.token(), lexer.token()];
-    if (offset?.kind !== "int" || gen?.kind !== "int" || kind?.kind !== "word" || num > MAX_OBJECT_NUMBER) {
+    const row = num <= MAX_OBJECT_NUMBER ? (lexer.tableRow() ?? looseRow(lexer)) : null;
+    if (!row) {
       lexer.pos = start;
       return false;
     }
+    const { offset, gen, isUsed } = row;
     if (entries.has(num)) continue;
-    if (kind.w === "f") entries.set(num, { kind: "offset", offset: -1, gen: gen.n });
-    else if (kind.w === "n" && offset.n > 0) entries.set(num, { kind: "offset", offset: offset.n, gen: gen.n });
+    if (isUsed === false) entries.set(num, { kind: "offset", offset: -1, gen });
+    else if (isUsed && offset > 0) entries.set(num, { kind: "offset", offset, gen });
   }
   return count <= room;
+}
+
+/** However it is written. Of one with another letter nobody knows whether it is in use. */
+function looseRow(lexer: Lexer) {
+  const [offset, gen, kind] = [lexer.token(), lexer.token(), lexer.token()];
+  if (offset?.kind !== "int" || gen?.kind !== "int" || kind?.kind !== "word") return null;
+  return { offset: offset.n, gen: gen.n, isUsed: kind.w === "n" ? true : kind.w === "f" ? false : null };
 }
 
 function readStream(state: ReaderState, offset: number): Section {

@@ -10,6 +10,13 @@ export type Token =
   | { readonly kind: "close"; readonly c: "]" | ">>" }
   | { readonly kind: "word"; readonly w: string };
 
+/** An entry of a cross-reference table. */
+export interface TableRow {
+  readonly offset: number;
+  readonly gen: number;
+  readonly isUsed: boolean;
+}
+
 const MAX_WORD_BYTES = 255;
 const MAX_NAME_BYTES = 4096;
 const MAX_INT_DIGITS = 15;
@@ -47,6 +54,14 @@ const OPEN_SQUARE = 0x5b;
 const BACKSLASH = 0x5c;
 const CLOSE_SQUARE = 0x5d;
 
+const SPACE = 0x20;
+const USED = 0x6e; // n
+const FREE = 0x66; // f
+/** An entry as the format wants it: 10 digits, 5 digits and a letter, with spaces between. */
+const ROW_BYTES = 18;
+const OFFSET_DIGITS = 10;
+const GEN_DIGITS = 5;
+
 /** Reads tokens from a range of bytes. Bad input is skipped or shortened, never refused. */
 export class Lexer {
   constructor(
@@ -69,6 +84,23 @@ export class Lexer {
       if (this.work) this.work.left -= Math.max(1, this.pos - from);
       if (token !== "stray") return token;
     }
+  }
+
+  /** The next entry of a table, read in one go; null, without a step, where it isn't written as it should be. */
+  tableRow(): TableRow | null {
+    const { b, work } = this;
+    let at = this.pos;
+    while (at < this.end && isWhitespace(b[at])) at++;
+    const end = at + ROW_BYTES;
+    if (end >= this.end || isRegular(b[end]) || (work && work.left <= end - this.pos)) return null;
+    const genAt = at + OFFSET_DIGITS + 1;
+    const kind = b[end - 1];
+    if (b[genAt - 1] !== SPACE || b[end - 2] !== SPACE || (kind !== USED && kind !== FREE)) return null;
+    const [offset, gen] = [this.digits(at, OFFSET_DIGITS), this.digits(genAt, GEN_DIGITS)];
+    if (offset < 0 || gen < 0) return null;
+    if (work) work.left -= end - this.pos;
+    this.pos = end;
+    return { offset, gen, isUsed: kind === USED };
   }
 
   /** Passes over whitespace and comments. */
@@ -116,6 +148,16 @@ export class Lexer {
       bytes[index >> 1] |= hexValue(digit) << (index % 2 === 0 ? 4 : 0);
     });
     return { kind: "string", bytes };
+  }
+
+  /** -1 where not all of them are digits. */
+  private digits(at: number, count: number): number {
+    let number = 0;
+    for (let i = at; i < at + count; i++) {
+      if (!isDigit(this.b[i])) return -1;
+      number = number * 10 + this.b[i] - 0x30;
+    }
+    return number;
   }
 
   private read(): Token | "stray" | undefined {

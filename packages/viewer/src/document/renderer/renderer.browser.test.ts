@@ -140,6 +140,21 @@ test("the on and off pictures of a check box come apart", async () => {
   expect(Object.fromEntries(colours)).toEqual({ checked: [0, 255, 0, 255], unchecked: [0, 0, 255, 255] });
 });
 
+test("of markups the page only hears what they are, and of links all", async () => {
+  const more = (file: { object(num: number, value: string): unknown }) => {
+    file.object(100, "<< /Type /Annot /Subtype /Square /Rect [0 0 9 9] /Contents (Long) /Popup 101 0 R >>");
+    file.object(101, "<< /Type /Annot /Subtype /Popup /Rect [0 0 9 9] /Parent 100 0 R >>");
+    file.object(102, "<< /Type /Annot /Subtype /Link /Rect [0 0 9 9] /A << /S /URI /URI (https://a.example/) >> >>");
+  };
+  const bytes = testDrawing([RED_BOX], { pageEntries: "/Annots [100 0 R 101 0 R 102 0 R]", more });
+  const page = await (await open(bytes)).getPage(1);
+  for (const intent of ["any", "display"]) {
+    const found = await page.getAnnotations({ intent });
+    expect(found.filter(({ subtype }) => subtype !== "Link")).toEqual([{ subtype: "Square" }, { subtype: "Popup" }]);
+    expect(found.find(({ subtype }) => subtype === "Link")).toMatchObject({ id: "102R", url: "https://a.example/" });
+  }
+});
+
 test("a page whose paths come packed looks the same, each time that it is drawn", async () => {
   const lines = Array.from({ length: 2500 }, (_, i) => `${i % 200} 0 m ${(i * 7) % 200} 100 l S`).join(" ");
   const shapes = `n 20 20 60 60 re W n ${RED_BOX} Q 0 0 1 rg 120 50 m 130 90 170 90 180 50 c b* 0 1 0 RG 4 w 150 20 20 9 re s`;

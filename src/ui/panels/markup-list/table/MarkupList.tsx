@@ -19,7 +19,6 @@ import { useSessionAllows } from "@app/state/engine-access/useEngineAccess";
 import { isOffered } from "@app/state/isOffered";
 import { setColumnDefs } from "@app/state/panel-stores";
 import { useColumnDefs } from "@app/state/panel-stores/hooks";
-import { barKeys } from "@app/widgets/arrowKeys";
 import { BarButton } from "@app/widgets/bar-controls";
 import { SearchField } from "@app/widgets/field";
 import { Empty } from "@app/widgets/notices";
@@ -106,7 +105,7 @@ interface ListBarProps {
 
 function ListBar({ count, modes, actions, children }: ListBarProps) {
   return (
-    <div role="toolbar" aria-label="Markups table" {...barKeys}>
+    <div role="toolbar" aria-label="Markups table">
       <div className="head">
         <BarButton
           icon="backward"

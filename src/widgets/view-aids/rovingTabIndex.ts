@@ -1,4 +1,4 @@
-import { placeAfterKey } from "@app/widgets/arrowKeys";
+import { placeAfterKey } from "../arrowKeys";
 import { oncePerFrame } from "./frameUpdates";
 
 const GROUP = '[role="toolbar"], [role="tablist"]';
@@ -26,21 +26,14 @@ export function installRovingTabIndex(): () => void {
     remembered.set(place.group, place.item);
     updateGroup(place.group);
   };
-  /** The shared bars forget their tab stop, and the next Tab may come before the next frame. */
-  const onBlur = ({ target }: FocusEvent) => {
-    const group = target instanceof Element ? target.closest<HTMLElement>(GROUP) : null;
-    if (group) updateGroup(group);
-  };
-  // The shared bars and tabs move the focus themselves, so this comes after them.
+  // Lists of tabs move the focus themselves, so this comes after them.
   document.addEventListener("focusin", onFocus);
-  document.addEventListener("focusout", onBlur);
   document.addEventListener("keydown", moveByKey);
   updates.ask();
   return () => {
     updates.stop();
     changes.disconnect();
     document.removeEventListener("focusin", onFocus);
-    document.removeEventListener("focusout", onBlur);
     document.removeEventListener("keydown", moveByKey);
   };
 }

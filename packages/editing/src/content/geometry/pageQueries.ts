@@ -1,0 +1,64 @@
+/** What the tools ask of a page's content without changing it. */
+import { type Matrix, type Point, type Quad, type Rect, rectContainsRect } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { ResourceScope } from "../fonts/font-metrics";
+import type { PathObject } from "../objects/page-objects/pageObject";
+import { glyphUnderAreas } from "../redaction/page-redaction";
+import { interpretContent } from "../stream/interpreter";
+import { parseContentStream } from "../stream/operations";
+import { pageByIndex, pageContentBytes, pageResources, streamBytesOrEmpty } from "../stream/streamData";
+import { pathDistance, tileCopyAt } from "./pathHitTests";
+
+const MAX_FORM_DEPTH = 12;
+/** Forms that draw others many times over could keep a page from ever being read. */
+const MAX_OPS = 5_000_000;
+const MAX_FOUND_PATHS = 5000;
+
+/** The boxes of all glyphs of a page, those in forms and invisible ones as well. */
+export function pageGlyphQuads(document: PDFDocument, index: PageIndex): Quad[] {
+  const page = pageByIndex(document, index);
+  const quads: Quad[] = [];
+  let readOps = 0;
+  const collect = (content: Uint8Array, scope: ResourceScope, depth: number, ctm?: Matrix) => {
+    const ops = parseContentStream(content);
+    readOps += ops.length;
+    for (const item of interpretContent(ops, scope, { ctm })) {
+      if (item.kind === "text") for (const { quad } of item.glyphs) quads.push(quad);
+      if (item.kind !== "form" || depth === MAX_FORM_DEPTH || readOps > MAX_OPS) continue;
+      collect(streamBytesOrEmpty(item.stream), scope.child(item.stream), depth + 1, item.ctm);
+    }
+  };
+  collect(pageContentBytes(page), new ResourceScope(document, pageResources(page)), 0);
+  return quads;
+}
+
+/** The glyphs that a redaction of the areas would take. */
+export function glyphsInRects(glyphs: readonly Quad[], areas: readonly Rect[]): Quad[] {
+  const drawn = areas.filter(({ x1, y1, x2, y2 }) => x2 > x1 && y2 > y1);
+  return drawn.length === 0 ? [] : glyphs.filter((glyph) => glyphUnderAreas(glyph, drawn));
+}
+
+/** The paths that lie wholly inside a rectangle. Those of patterns repeat, and belong to no single place. */
+export function pathsInsideRect(paths: readonly PathObject[], area: Rect, limit = MAX_FOUND_PATHS): PathObject[] {
+  const found: PathObject[] = [];
+  for (const path of paths) {
+    if (found.length >= limit) break;
+    if (!path.tile && rectContainsRect(area, path.bounds)) found.push(path);
+  }
+  return found;
+}
+
+/** The path at a point that was drawn last; of a pattern's path the copy that lies there. */
+export function topmostPathAt(paths: readonly PathObject[], point: Point, tolerance: number): PathObject | null {
+  for (let index = paths.length - 1; index >= 0; index--) {
+    const path = paths[index];
+    if (!path.tile) {
+      if (pathDistance(path, point, tolerance) <= tolerance) return path;
+      continue;
+    }
+    const copy = tileCopyAt(path, point, tolerance);
+    if (copy) return copy;
+  }
+  return null;
+}

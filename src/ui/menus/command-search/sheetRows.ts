@@ -1,0 +1,78 @@
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { isOffered } from "@app/state/isOffered";
+import { type MenuTarget, viewerStore } from "@app/state/viewer-store";
+import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { type ContextMenuItem, type ContextMenuRow, contextMenuItems, stampStatusMenuItems } from "../contextMenuModel";
+import * as features from "./features";
+import type { CommandSearchRow } from "./searchRows";
+
+/** What any markup offers, for those who have none selected yet. */
+const ANY_MARKUP = {
+  ...{ kind: "markup", count: 1, locked: false, mayEdit: true },
+  ...{ canPaste: false, canGroup: true, canUngroup: true },
+} as const satisfies MenuTarget;
+
+/** The menus at the top have these, and "Add link" is a row of its own. */
+const SAID_ELSEWHERE = ["copy", "paste", "duplicate", "delete", "link", "copyText", "textLink"];
+
+/** What the menus over the sheet offer for the selection, and the links of the page. */
+export function useSheetRows(): readonly CommandSearchRow[] {
+  const hasMarkups = useAppStore(({ selection }) => selection.length > 0);
+  const hasText = useViewerStore(({ textSelection }) => textSelection !== null);
+  const page = useAppStore((state) => state.page);
+  return [
+    {
+      ...{ label: "Add link", path: "Insert", run: features.addLink },
+      keywords: ["hyperlink", "web address", "url", "page", "jump"],
+    },
+    ...markupRows(hasMarkups ? features.selectionTarget() : null),
+    ...(hasText ? rowsOf(contextMenuItems({ kind: "text" }), "Selected text", { kind: "text" }) : []),
+    ...linkRows(page),
+  ];
+}
+
+function markupRows(target: Extract<MenuTarget, { kind: "markup" }> | null): readonly CommandSearchRow[] {
+  const path = "Selected markups";
+  const items = contextMenuItems(target ?? ANY_MARKUP);
+  if (!target) {
+    return rowsOf(items, path, ANY_MARKUP).map((row) => ({ ...row, disabled: true, why: "Select a markup first" }));
+  }
+  const { stampStatus, locked } = target;
+  return [
+    ...rowsOf(
+      items.filter((row) => row === "separator" || !["chest", "stampStatus"].includes(row.id)),
+      path,
+      target,
+    ),
+    ...(isOffered("chest") ? rowsOf(features.toolSetMenuItems().slice(1), `${path} > Save to tool set`, target) : []),
+    ...(stampStatus === undefined ? [] : rowsOf(stampStatusMenuItems(stampStatus, locked).slice(0, -2), path, target)),
+  ];
+}
+
+function rowsOf(items: readonly ContextMenuRow[], path: string, target: MenuTarget): CommandSearchRow[] {
+  return items
+    .filter((item): item is ContextMenuItem => item !== "separator" && !SAID_ELSEWHERE.includes(item.id))
+    .map(({ id, label, disabled }) => ({
+      ...{ label, path, disabled },
+      why: disabled ? "Not for this selection" : undefined,
+      run() {
+        viewerStore.set({ menu: { at: { x: 0, y: 0 }, target, page: null, pdf: null, linkId: null } });
+        features.runMenuAction(id);
+      },
+    }));
+}
+
+/** The pointer finds the links of a page by itself; the keyboard finds them here. */
+function linkRows(page: number): readonly CommandSearchRow[] {
+  const path = `Page ${page} > Links`;
+  return features.pageLinksOf(page - 1).flatMap((link): CommandSearchRow[] => {
+    const to = features.linkLabel(link.target);
+    const open = { label: `Open link: ${to}`, path, run: () => features.followLink(link) };
+    if (link.source !== "markup") return [open];
+    return [
+      open,
+      { label: `Edit link: ${to}`, path, run: () => features.openLinkDialog("edit", link.id) },
+      { label: `Remove link: ${to}`, path, run: () => features.removeLink(link.id) },
+    ];
+  });
+}
