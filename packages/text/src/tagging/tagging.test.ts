@@ -190,7 +190,7 @@ test("objects tell their name, data, place and layer", async () => {
         name: "P-1",
         alt: "a pump",
         page: 0,
-        box: { x0: 20, y0: 238 },
+        box: { x0: 20, y0: 237.93 },
         properties: [{ name: "Name", value: "P-1" }],
         layer: { name: "Pumps", usage: [{ name: "View.ViewState", value: "ON" }] },
       },

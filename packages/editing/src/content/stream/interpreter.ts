@@ -182,7 +182,7 @@ export function interpretContent(
   scope: ResourceScope,
   { ctm = IDENTITY_MATRIX, deadline }: InterpretOptions = {},
 ): ContentItem[] {
-  const interpreter = new Interpreter(scope, ctm);
+  const interpreter = new ContentInterpreter(scope, ctm);
   for (const [index, op] of ops.entries()) {
     const isLook = deadline !== undefined && index % OPS_PER_LOOK === OPS_PER_LOOK - 1;
     if (isLook && Date.now() > deadline) break;
@@ -191,7 +191,9 @@ export function interpretContent(
   return interpreter.items;
 }
 
-class Interpreter {
+/** Follows content operation by operation: for content that is too large to be kept as a list. */
+export class ContentInterpreter {
+  /** What was drawn so far, as far as nobody has taken it away. */
   readonly items: ContentItem[] = [];
   #state: GraphicsState;
   /** Drawings nest deeply: one too few restored would shift all that follows. */
@@ -207,7 +209,7 @@ class Interpreter {
 
   constructor(
     private readonly scope: ResourceScope,
-    ctm: Matrix,
+    ctm: Matrix = IDENTITY_MATRIX,
   ) {
     this.#state = { ctm, lineWidth: 1, text: START_TEXT, fill: [0], fillOp: "g", fillSpace: null };
   }

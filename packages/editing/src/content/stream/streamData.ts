@@ -17,7 +17,7 @@ import {
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { decodedStreamBytes, filtersOf } from "../../pages/content/streams";
-import { inheritedEntry, PagesError } from "../../pages/frame";
+import { inheritedEntry, numberEntry, PagesError } from "../../pages/frame";
 import { contentEntries } from "../../pages/output/pageDrawing";
 
 const MEGABYTE = 1024 * 1024;
@@ -27,6 +27,7 @@ const LARGEST_BUDGET = 512 * MEGABYTE;
 /** Pictures are decoded elsewhere, and no content is encrypted once a document is open. */
 export const REFUSED_FILTERS: readonly string[] = ["DCTDecode", "JPXDecode", "JBIG2Decode", "CCITTFaxDecode", "Crypt"];
 
+const TIFF_PREDICTOR = 2;
 const LINE_FEED = 10;
 const CONTENTS = PDFName.of("Contents");
 const RESOURCES = PDFName.of("Resources");
@@ -93,7 +94,24 @@ export function readStreamBytes(
 ): Uint8Array | null {
   if (filtersOf(stream.dict).some((filter) => refused.includes(filter))) return null;
   const limit = Number.isFinite(budget) ? Math.min(Math.max(budget, 0), LARGEST_BUDGET) : USUAL_BUDGET;
-  return decodedStreamBytes(stream, limit);
+  const bytes = decodedStreamBytes(stream, limit);
+  return bytes && withoutWidePredictor(stream.dict, bytes);
+}
+
+/** Differences between samples of two bytes, which the reader of all streams leaves as they are. */
+function withoutWidePredictor(dict: PDFDict, bytes: Uint8Array): Uint8Array {
+  const stored = lookupEntry(dict, "DecodeParms");
+  const parameters = stored instanceof PDFArray ? stored.lookup(stored.size() - 1) : stored;
+  if (!(parameters instanceof PDFDict) || numberEntry(parameters, "Predictor") !== TIFF_PREDICTOR) return bytes;
+  if (numberEntry(parameters, "BitsPerComponent") !== 16) return bytes;
+  const pixelBytes = 2 * (numberEntry(parameters, "Colors") ?? 1);
+  const rowBytes = pixelBytes * (numberEntry(parameters, "Columns") ?? 1);
+  const samples = bytes.slice();
+  const view = new DataView(samples.buffer);
+  for (let at = pixelBytes; at + 1 < samples.length; at += 2) {
+    if (at % rowBytes >= pixelBytes) view.setUint16(at, view.getUint16(at) + view.getUint16(at - pixelBytes));
+  }
+  return samples;
 }
 
 export function streamBytesOrEmpty(stream: PDFStream): Uint8Array {
@@ -107,9 +125,25 @@ export function pageByIndex(document: PDFDocument, index: PageIndex): PDFPageLea
   return page.node;
 }
 
-/** All content of a page. What can't be read is left out: before writing, see `checkContentIsWhole`. */
-export function pageContentBytes(page: PDFPageLeaf): Uint8Array {
-  const parts = contentStreams(page).map(streamBytesOrEmpty);
+export interface PageBytes {
+  /** The content streams, each with a line feed behind it. */
+  readonly bytes: Uint8Array;
+  /** Whether all of them could be read. */
+  readonly isWhole: boolean;
+}
+
+/** The content of a page as far as it can be read, and as far as it fits into a budget. */
+export function readPageBytes(page: PDFPageLeaf, budget = Number.POSITIVE_INFINITY): PageBytes {
+  const stored = [page.get(CONTENTS), ...contentEntries(page)].map((entry) => page.context.lookup(entry));
+  let isWhole = !stored.some((entry) => entry instanceof PDFInvalidObject);
+  let left = budget;
+  const parts = stored.slice(1).flatMap((entry) => {
+    if (!(entry instanceof PDFStream)) return [];
+    const part = readStreamBytes(entry, REFUSED_FILTERS, Math.min(left, USUAL_BUDGET));
+    if (!part) isWhole = false;
+    left -= part?.length ?? 0;
+    return [part ?? new Uint8Array()];
+  });
   const bytes = new Uint8Array(parts.reduce((length, part) => length + part.length + 1, 0));
   let at = 0;
   for (const part of parts) {
@@ -117,7 +151,12 @@ export function pageContentBytes(page: PDFPageLeaf): Uint8Array {
     at += part.length + 1;
     bytes[at - 1] = LINE_FEED;
   }
-  return bytes;
+  return { bytes, isWhole };
+}
+
+/** What can't be read is left out: before writing, see `checkContentIsWhole`. */
+export function pageContentBytes(page: PDFPageLeaf): Uint8Array {
+  return readPageBytes(page).bytes;
 }
 
 /**
@@ -125,9 +164,7 @@ export function pageContentBytes(page: PDFPageLeaf): Uint8Array {
  * rest of the drawing would be lost. Drawing over a page (`drawOver` of `pages/output/pageDrawing`) needs no such check.
  */
 export function isContentWhole(page: PDFPageLeaf): boolean {
-  const stored = [page.get(CONTENTS), ...contentEntries(page)].map((entry) => page.context.lookup(entry));
-  if (stored.some((entry) => entry instanceof PDFInvalidObject)) return false;
-  return contentStreams(page).every((stream) => readStreamBytes(stream) !== null);
+  return readPageBytes(page).isWhole;
 }
 
 /** To be called before an edit changes anything. */
@@ -140,12 +177,6 @@ export function checkContentIsWhole(page: PDFPageLeaf): void {
 export function setPageContents(page: PDFPageLeaf, bytes: Uint8Array): void {
   checkContentIsWhole(page);
   page.set(CONTENTS, page.context.register(page.context.flateStream(bytes)));
-}
-
-function contentStreams(page: PDFPageLeaf): PDFStream[] {
-  return contentEntries(page)
-    .map((entry) => page.context.lookup(entry))
-    .filter((entry) => entry instanceof PDFStream);
 }
 
 /** The resources of a page, or what it inherits. */

@@ -102,12 +102,12 @@ function itemsForPart(
   parentStays: boolean,
 ): OutlineItem[] {
   return items.flatMap((item) => {
-    const { nameUsed, ...rest } = item;
     const place = item.dest ? places.get(item.dest.page) : undefined;
     const leadsOut = !item.dest && (item.uri !== null || item.keptAction !== undefined);
     const stays = place !== undefined || (leadsOut && parentStays);
-    const children = itemsForPart(item.children, places, stays);
+    const children = item.children.length > 0 ? itemsForPart(item.children, places, stays) : [];
     if (!stays && children.length === 0) return [];
+    const { nameUsed, ...rest } = item;
     const dest = item.dest && place !== undefined ? { ...item.dest, page: place } : null;
     const outside = leadsOut && stays ? {} : { uri: null, otherAction: false, keptAction: undefined };
     return [{ ...rest, ...outside, dest, ...(dest && nameUsed && { nameUsed }), source: null, children }];

@@ -1,19 +1,13 @@
-import {
-  PDFArray,
-  PDFDict,
-  PDFDocument,
-  PDFName,
-  PDFNull,
-  PDFNumber,
-  type PDFObject,
-} from "@quorvel/pdf/library/pdfLibrary";
+import { PDFArray, PDFDict, PDFDocument, PDFName, PDFNumber, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
 import {
   arrayEntry,
   clearSignatures,
   collectGarbage,
+  dictEntry,
   entryOf,
   nameEntry,
   ObjectCopier,
+  SourcePages,
   savePdf,
   setPages,
   textString,
@@ -21,15 +15,14 @@ import {
 import {
   type Destination,
   DestinationLookup,
-  DestinationNames,
   destinationList,
   destinationPlace,
   resolveDest,
 } from "../navigation/destinations";
 import { type OutlineItem, writeOutlineTo } from "../navigation/outlines";
 import { pruneEmptyFields } from "../sequence/apply-plan";
-import { type LabelRange, readLabelRanges, remapLabelRanges, writeLabelRanges } from "../sequence/pageLabels";
-import { mapOfPlan, planSubset } from "../sequence/pagePlan";
+import { labelsByPage, type PageLabel, rangesOfPages, readLabelRanges, writeLabelRanges } from "../sequence/pageLabels";
+import { NamedPlaces, SharedForm } from "./pageShares";
 import { outlineForPart } from "./splitParts";
 import { StructureTags } from "./structureTags";
 import { wholeOutline } from "./wholeOutline";
@@ -44,25 +37,40 @@ export interface PartLinks {
 }
 
 /** What a part gets anew, or can't have: it isn't what was signed. */
-const OWN_ENTRIES = ["Type", "Pages", "Outlines", "PageLabels", "Perms", "StructTreeRoot"].map((key) =>
+const OWN_ENTRIES = ["Type", "Pages", "Outlines", "PageLabels", "Perms", "StructTreeRoot", "AcroForm"].map((key) =>
   PDFName.of(key),
 );
+const DESTS = PDFName.of("Dests");
 
 /** A document that parts are taken from. It is read once, and each part takes only what belongs to its own pages. */
 export class SplitSource {
   readonly pageCount: number;
   readonly outline: readonly OutlineItem[];
-  readonly #labels: readonly LabelRange[];
+  /** Null for a document without labels. */
+  readonly #labels: readonly PageLabel[] | null;
   readonly #lookup: DestinationLookup;
   readonly #tags: StructureTags;
+  readonly #pages: SourcePages;
+  readonly #form: SharedForm | null;
+  readonly #places: NamedPlaces | null;
 
   constructor(private readonly document: PDFDocument) {
     this.pageCount = document.getPageCount();
     this.outline = wholeOutline(document);
-    this.#labels = readLabelRanges(document);
+    const labels = readLabelRanges(document);
+    this.#labels = labels.length > 0 ? labelsByPage(this.pageCount, labels) : null;
     this.#lookup = new DestinationLookup(document);
     this.#tags = new StructureTags(document);
     clearSignatures(document);
+    this.#pages = new SourcePages(document);
+    const form = dictEntry(document.catalog, "AcroForm");
+    this.#form = form && new SharedForm(form, this.#pages);
+    const { names } = this.#lookup;
+    // With more names than are read, each part gets them all.
+    this.#places = names.isWhole ? new NamedPlaces(document, names, this.#pages) : null;
+    if (!this.#places) return;
+    dictEntry(document.catalog, "Names")?.delete(DESTS);
+    document.catalog.delete(DESTS);
   }
 
   /** A file of these pages. With homes, links to pages of other parts lead to these parts' files. */
@@ -72,7 +80,8 @@ export class SplitSource {
   ): Promise<{ readonly bytes: Uint8Array; readonly links: PartLinks }> {
     const { document } = this;
     const part = await PDFDocument.create({ updateMetadata: false });
-    const copier = new ObjectCopier(document, part, pages);
+    const copier = new ObjectCopier(document, part, pages, this.#pages);
+    const refs = pages.map((page) => this.#pages.refs[page]);
     setPages(
       part,
       pages.map((page) => copier.copyPage(page)),
@@ -80,21 +89,17 @@ export class SplitSource {
     for (const [key, value] of document.catalog.entries()) {
       if (!OWN_ENTRIES.includes(key)) part.catalog.set(key, copier.copy(value));
     }
-    this.#tags.copyTo(
-      part,
-      copier,
-      pages.map((page) => document.getPages()[page].ref),
-    );
+    if (this.#form) part.catalog.set(PDFName.of("AcroForm"), this.#form.copyTo(part, copier, refs));
+    this.#places?.copyTo(part, copier, refs);
+    this.#tags.copyTo(part, copier, refs);
     const info = document.context.trailerInfo.Info;
     if (info) part.context.trailerInfo.Info = copier.copy(info);
     const links = new LinkSettler(part, pages, this.#lookup, others?.homes ?? null);
     for (const [place, page] of pages.entries()) {
       links.settle(document.getPages()[page].node, part.getPages()[place].node, copier);
     }
-    dropLostNames(part);
     pruneEmptyFields(part);
-    const map = mapOfPlan(planSubset(this.pageCount, pages));
-    if (this.#labels.length > 0) writeLabelRanges(part, remapLabelRanges(this.#labels, map));
+    if (this.#labels) writeLabelRanges(part, rangesOfPages(this.#labels, pages));
     writeOutlineTo(part, outlineForPart(this.outline, pages), { keepNames: true });
     collectGarbage(part);
     return { bytes: await savePdf(part), links: links.count };
@@ -169,18 +174,4 @@ function lead(link: PDFDict, action: PDFDict): void {
 function remoteDestination(page: number, { fit, left, top, zoom }: Destination): (number | string | null)[] {
   if (fit === "XYZ") return [page, fit, left, top, zoom];
   return fit === "FitH" || fit === "FitBH" ? [page, fit, top] : [page, "Fit"];
-}
-
-/** Names of places on pages that aren't in the part. */
-function dropLostNames(part: PDFDocument): void {
-  const names = new DestinationNames(part);
-  if (!names.isWhole) return;
-  for (const list of [names.strings, names.names]) {
-    for (const { name, value } of list.current()) {
-      const stored = part.context.lookup(value);
-      const place = stored instanceof PDFDict ? entryOf(stored, "D") : stored;
-      if (place instanceof PDFArray && place.size() > 0 && place.lookup(0) === PDFNull) list.delete(name);
-    }
-  }
-  names.write();
 }

@@ -21,10 +21,20 @@ const MAX_DEPTH = 32;
 const ROOT_OWN = ["K", "ParentTree", "IDTree"].map((key) => PDFName.of(key));
 const ELEMENT_OWN = ["P", "K", "Ref"].map((key) => PDFName.of(key));
 
+/** Content that an element tags. */
+interface Kid {
+  readonly kid: PDFObject;
+  readonly place: number;
+  readonly page: PDFObject;
+}
+
 /** Gives parts of a document the tags of their own pages: with all of them each part would be as large as the whole. */
 export class StructureTags {
   readonly #root: PDFDict | null;
-  readonly #elements = new Set<PDFObject>();
+  /** Where each element stands among the kids of another one, or of the root. */
+  readonly #elements = new Map<PDFObject, { readonly holder: PDFDict; readonly place: number }>();
+  /** The kids of an element that are content. */
+  readonly #content = new Map<PDFDict, Kid[]>();
   /** The elements that hold content of each page. */
   readonly #byPage = new Map<PDFObject, Set<PDFRef>>();
   /** What the numbers in pages, forms and annotations stand for. */
@@ -40,19 +50,27 @@ export class StructureTags {
   }
 
   #findElements(root: PDFDict): void {
-    const pending = kidsOf(root).filter((kid) => kid instanceof PDFRef);
-    for (const ref of pending) this.#elements.add(ref);
+    const pending: PDFObject[] = [];
+    const add = (holder: PDFDict, kid: PDFObject, place: number) => {
+      if (!(kid instanceof PDFRef) || this.#elements.has(kid)) return;
+      this.#elements.set(kid, { holder, place });
+      pending.push(kid);
+    };
+    for (const [place, kid] of kidsOf(root).entries()) add(root, kid, place);
     for (let ref = pending.pop(); ref; ref = pending.pop()) {
       const element = this.document.context.lookup(ref);
       if (!(element instanceof PDFDict)) continue;
-      for (const kid of kidsOf(element)) {
+      const content: Kid[] = [];
+      for (const [place, kid] of kidsOf(element).entries()) {
         const page = this.#contentPage(element, kid);
-        if (page) this.#byPage.set(page, (this.#byPage.get(page) ?? new Set()).add(ref));
-        else if (kid instanceof PDFRef && !this.#elements.has(kid)) {
-          this.#elements.add(kid);
-          pending.push(kid);
+        if (!page) {
+          add(element, kid, place);
+          continue;
         }
+        content.push({ kid, place, page });
+        this.#byPage.set(page, (this.#byPage.get(page) ?? new Set()).add(ref as PDFRef));
       }
+      if (content.length > 0) this.#content.set(element, content);
     }
   }
 
@@ -90,8 +108,18 @@ export class StructureTags {
     const rootRef = context.register(root);
     const copies = new Map(Array.from(elements, (ref) => [ref as PDFObject, context.nextRef()]));
     const chosen = new Set<PDFObject>(pages);
+    const below = new Map<PDFDict, { readonly copy: PDFObject; readonly place: number }[]>();
+    for (const [ref, copy] of copies) {
+      const { holder, place } = this.#elements.get(ref) ?? {};
+      if (!holder || place === undefined) continue;
+      const siblings = below.get(holder);
+      if (siblings) siblings.push({ copy, place });
+      else below.set(holder, [{ copy, place }]);
+    }
     const kids = (holder: PDFDict) =>
-      kidsOf(holder).flatMap((kid) => this.#copiedKid(holder, kid, copies, chosen, copier));
+      [...(below.get(holder) ?? []), ...this.#copiedContent(holder, chosen, copier)]
+        .sort((a, b) => a.place - b.place)
+        .map(({ copy }) => copy);
     for (const ref of elements) {
       const element = this.document.context.lookup(ref, PDFDict);
       const copy = copiedEntries(part, element, ELEMENT_OWN, copier);
@@ -124,21 +152,13 @@ export class StructureTags {
     return elements;
   }
 
-  #copiedKid(
-    holder: PDFDict,
-    kid: PDFObject,
-    copies: ReadonlyMap<PDFObject, PDFRef>,
-    pages: ReadonlySet<PDFObject>,
-    copier: ObjectCopier,
-  ): PDFObject[] {
-    const element = copies.get(kid);
-    if (element) return [element];
-    if (this.#elements.has(kid)) return [];
-    const page = this.#contentPage(holder, kid);
-    if (!page || !pages.has(page)) return [];
-    const content = this.document.context.lookup(kid);
-    const object = content instanceof PDFDict ? content.get(PDFName.of("Obj")) : undefined;
-    return object && copier.copy(object) === PDFNull ? [] : [copier.copy(kid)];
+  #copiedContent(holder: PDFDict, pages: ReadonlySet<PDFObject>, copier: ObjectCopier) {
+    const content = (this.#content.get(holder) ?? []).filter(({ page }) => pages.has(page));
+    return content.flatMap(({ kid, place }) => {
+      const stored = this.document.context.lookup(kid);
+      const object = stored instanceof PDFDict ? stored.get(PDFName.of("Obj")) : undefined;
+      return object && copier.copy(object) === PDFNull ? [] : [{ copy: copier.copy(kid), place }];
+    });
   }
 
   #copiedNumbers(

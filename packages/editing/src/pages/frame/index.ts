@@ -7,7 +7,7 @@ export {
   refuseLargeInput,
   savePdf,
 } from "./files";
-export { LARGE_STREAM_BYTES, ObjectCopier } from "./objectCopier";
+export { LARGE_STREAM_BYTES, ObjectCopier, SourcePages } from "./objectCopier";
 export {
   checkPageSize,
   fromPoints,

@@ -21,6 +21,30 @@ import { annotationsOf, settleInheritedAttributes } from "./pageTree";
 /** Streams of this many bytes are shared with the source's file; smaller ones are copied, to let go of that file. */
 export const LARGE_STREAM_BYTES = 16_384;
 
+/** Where the pages of a source and their annotations stand. */
+export class SourcePages {
+  readonly refs: readonly PDFRef[];
+  readonly #holders = new Map<PDFRef, PDFRef[]>();
+
+  constructor(source: PDFDocument) {
+    const pages = source.getPages();
+    this.refs = pages.map(({ ref }) => ref);
+    for (const { ref, node } of pages) {
+      for (const annotation of annotationsOf(node)) {
+        const holders = this.#holders.get(annotation);
+        if (holders) holders.push(ref);
+        else this.#holders.set(annotation, [ref]);
+      }
+    }
+    for (const ref of this.refs) this.#holders.set(ref, [ref]);
+  }
+
+  /** The page itself, or those that have the annotation; none for any other object. */
+  pagesOf(ref: PDFRef): readonly PDFRef[] {
+    return this.#holders.get(ref) ?? [];
+  }
+}
+
 /**
  * Copies pages and other objects from one document into another, each object once, however many others share it: use one
  * copier for all that comes from a source.
@@ -35,28 +59,23 @@ export class ObjectCopier {
   readonly #pending: PDFRef[] = [];
   readonly #source: PDFContext;
   readonly #target: PDFContext;
-  readonly #pages: readonly PDFRef[];
+  readonly #chosen: ReadonlySet<PDFRef>;
 
-  /** `pages` are the indices of the pages that may be copied. */
-  constructor(source: PDFDocument, target: PDFDocument, pages: Iterable<number>) {
+  /** `chosen` are the indices of the pages that may be copied. Hand over `pages` when many copiers share a source. */
+  constructor(
+    source: PDFDocument,
+    target: PDFDocument,
+    chosen: Iterable<number>,
+    private readonly pages = new SourcePages(source),
+  ) {
     this.#source = source.context;
     this.#target = target.context;
-    this.#pages = source.getPages().map(({ ref }) => ref);
-    const chosen = new Set(pages);
-    const leftBehind = source.getPages().filter((_, index) => !chosen.has(index));
-    const coming = new Set(
-      source.getPages().flatMap(({ node }, index) => (chosen.has(index) ? annotationsOf(node) : [])),
-    );
-    for (const { ref, node } of leftBehind) {
-      this.#copies.set(ref, PDFNull);
-      // The field of a form leads to all its places, on whichever pages they are.
-      for (const annotation of annotationsOf(node)) if (!coming.has(annotation)) this.#copies.set(annotation, PDFNull);
-    }
+    this.#chosen = new Set(Array.from(chosen, (index) => pages.refs[index]));
   }
 
   /** The copy of a page, the same one each time. It isn't among the target's pages yet: see `setPages`. */
   copyPage(index: number): PDFRef {
-    const copy = this.copy(this.#pages[index]);
+    const copy = this.copy(this.pages.refs[index]);
     if (copy instanceof PDFRef) return copy;
     throw new RangeError(`page ${index} is not among those to copy`);
   }
@@ -83,11 +102,18 @@ export class ObjectCopier {
 
   #copyRef(ref: PDFRef): PDFObject {
     const object = this.#source.lookup(ref);
-    const isLeftBehind = !object || object instanceof PDFPageTree || object instanceof PDFCatalog;
+    const isTree = object instanceof PDFPageTree || object instanceof PDFCatalog;
+    const isLeftBehind = !object || isTree || this.#isOfOtherPages(ref);
     const copy = isLeftBehind ? PDFNull : this.#target.nextRef();
     this.#copies.set(ref, copy);
     if (!isLeftBehind) this.#pending.push(ref);
     return copy;
+  }
+
+  /** The field of a form leads to all its places, on whichever pages they are. */
+  #isOfOtherPages(ref: PDFRef): boolean {
+    const pages = this.pages.pagesOf(ref);
+    return pages.length > 0 && !pages.some((page) => this.#chosen.has(page));
   }
 
   #copyStream(stream: PDFStream): PDFRawStream {

@@ -117,8 +117,11 @@ export function setLabelRange(
 
 /** The ranges after a change of the page sequence: pages keep their labels, and new ones go on from the page before them. */
 export function remapLabelRanges(ranges: readonly LabelRange[], { oldCount, newToOld }: PageMap): LabelRange[] {
-  if (ranges.length === 0) return [];
-  const oldLabels = labelsByPage(oldCount, ranges);
+  return ranges.length === 0 ? [] : rangesOfPages(labelsByPage(oldCount, ranges), newToOld);
+}
+
+/** The ranges that give pages the labels that they had. A new page has no old one. */
+export function rangesOfPages(oldLabels: readonly PageLabel[], newToOld: readonly (number | null)[]): LabelRange[] {
   let previous: PageLabel = null;
   const labels = newToOld.map((page): PageLabel => {
     if (page !== null) previous = oldLabels[page] ?? pageNumber(page);

@@ -1,3 +1,3 @@
 export * from "./contentOp";
-export { parseContentStream } from "./parseContentStream";
+export { ContentOpReader, parseContentStream } from "./parseContentStream";
 export { formatOperand, formatPdfName, formatPdfNumber, formatPdfString, serializeContent } from "./serializeContent";

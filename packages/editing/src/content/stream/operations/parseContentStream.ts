@@ -42,31 +42,52 @@ export const sourceBytesOf = ReadOp.bytesOf;
 
 /** Reads any bytes, damaged ones as far as they make sense. */
 export function parseContentStream(bytes: Uint8Array): ContentOp[] {
-  const lexer = new ContentLexer(bytes);
-  const images = new InlineImageReader(lexer);
+  const reader = new ContentOpReader(bytes);
   const ops: ContentOp[] = [];
-  let args: Operand[] = [];
-  let start = 0;
-  for (;;) {
-    lexer.skip();
-    const tokenStart = lexer.pos;
-    const token = lexer.next();
-    if (token === undefined) return ops;
-    if (token === "]" || token === ">>") continue;
-    if (args.length === 0 || token === "BI") start = tokenStart;
-    if (typeof token !== "string") {
-      args.push(token);
-      continue;
-    }
-    if (token === "BI") {
-      const { dict, data, isEnded } = images.read();
-      const source = isEnded && sourceOf(lexer, start);
-      ops.push(source ? new ReadImage([dict], data, ...source) : { op: "BI", args: [dict], data });
-    } else {
-      ops.push(new ReadOp(token, args.length > 0 ? args : NO_OPERANDS, ...sourceOf(lexer, start)));
-    }
-    args = [];
+  for (let op = reader.next(); op; op = reader.next()) ops.push(op);
+  return ops;
+}
+
+/** Reads operations one by one, and tells where each stands: for content that is too large to be kept as a list. */
+export class ContentOpReader {
+  /** Where the operation that was read last begins: at its first operand, if it has any. */
+  start = 0;
+  readonly #lexer: ContentLexer;
+  readonly #images: InlineImageReader;
+
+  constructor(bytes: Uint8Array) {
+    this.#lexer = new ContentLexer(bytes);
+    this.#images = new InlineImageReader(this.#lexer);
+  }
+
+  /** The place behind the operation that was read last. */
+  get end(): number {
+    return this.#lexer.pos;
+  }
+
+  next(): ContentOp | undefined {
+    const lexer = this.#lexer;
+    const args: Operand[] = [];
     lexer.comments.length = 0;
+    for (;;) {
+      lexer.skip();
+      const tokenStart = lexer.pos;
+      const token = lexer.next();
+      if (token === undefined) return undefined;
+      if (token === "]" || token === ">>") continue;
+      if (args.length === 0 || token === "BI") this.start = tokenStart;
+      if (token === "BI") return this.#image();
+      if (typeof token === "string") {
+        return new ReadOp(token, args.length > 0 ? args : NO_OPERANDS, ...sourceOf(lexer, this.start));
+      }
+      args.push(token);
+    }
+  }
+
+  #image(): ContentOp {
+    const { dict, data, isEnded } = this.#images.read();
+    if (!isEnded) return { op: "BI", args: [dict], data };
+    return new ReadImage([dict], data, ...sourceOf(this.#lexer, this.start));
   }
 }
 

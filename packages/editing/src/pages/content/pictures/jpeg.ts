@@ -1,8 +1,11 @@
+import { jpegSize } from "@quorvel/core/pictures/jpegSegments";
 import { decode, encode } from "jpeg-js";
+import { decodeJpegStrips } from "./jpegStrips";
 import type { Pixels } from "./pixels";
 
+/** Of a picture that is held whole. */
 export const MAX_PIXELS = 36_000_000;
-/** The decoder takes up to 18 bytes for each pixel: this is enough for most sheets scanned in colour, and a browser can spare it. */
+/** For pictures stored in several passes. The decoder takes up to 18 bytes for each pixel, and a browser can spare this. */
 const MAX_MEGABYTES = 512;
 const MAX_SCANS = 64;
 
@@ -13,6 +16,24 @@ const isRestart = (marker: number) => marker >= 0xd0 && marker <= 0xd7;
 export function decodeJpeg(bytes: Uint8Array, isTransformed?: boolean): Pixels | null {
   const scans = countJpegScans(bytes);
   if (scans < 1 || scans > MAX_SCANS) return null;
+  return (scans === 1 && decodeSinglePass(bytes, isTransformed)) || decodeAnyJpeg(bytes, isTransformed);
+}
+
+function decodeSinglePass(bytes: Uint8Array, isTransformed: boolean | undefined): Pixels | null {
+  const { width, height } = jpegSize(bytes) ?? { width: 0, height: 0 };
+  if (width * height === 0 || width * height > MAX_PIXELS) return null;
+  const data = new Uint8Array(width * height * 3);
+  let at = 0;
+  const isWhole = decodeJpegStrips(bytes, isTransformed, (rows) => {
+    if (rows.comps === 3) data.set(rows.data, at);
+    else for (const [index, sample] of rows.data.entries()) data.fill(sample, at + 3 * index, at + 3 * index + 3);
+    at += rows.width * rows.height * 3;
+    return true;
+  });
+  return isWhole ? { data, width, height, comps: 3 } : null;
+}
+
+function decodeAnyJpeg(bytes: Uint8Array, isTransformed: boolean | undefined): Pixels | null {
   try {
     const { width, height, data } = decode(bytes, {
       useTArray: true,

@@ -1,15 +1,18 @@
+import type { Size } from "@quorvel/core/geometry";
 import { type PDFDocument, PDFName, type PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { collectGarbage, nameEntry, numberEntry } from "../../frame";
 import { keepEntries } from "../rewriting";
 import { filtersOf } from "../streams";
 import { DrawnPictures } from "./drawnPictures";
 import { optimiseInlineImages } from "./inlineImages";
-import { decodeJpeg } from "./jpeg";
+import { decodeJpeg, MAX_PIXELS } from "./jpeg";
+import { LARGE_PIXELS, readReduced } from "./largePictures";
 import { unpackRows } from "./packedPixels";
 import {
   componentsOf,
   decodeParameters,
   jpegTransform,
+  MAX_SCAN_PIXELS,
   maskReason,
   type PictureFacts,
   pictureFacts,
@@ -17,8 +20,8 @@ import {
   sizeReason,
 } from "./pictureFacts";
 import { type ImageDetail, type ImageOptions, type ImageResult, PictureReport } from "./pictureReport";
-import type { Pixels } from "./pixels";
-import { drawnDpi, isTooFine, PictureWork, type Recompressed, recompress } from "./recompression";
+import { type Pixels, resized } from "./pixels";
+import { drawnDpi, isTooFine, PictureWork, type Recompressed, recompress, reducedSize } from "./recompression";
 
 export const MAX_IMAGES = 4000;
 
@@ -100,7 +103,7 @@ type Outcome = Recompressed | KeptPicture | Reason;
 function optimised(stream: PDFStream, ref: PDFRef, drawn: DrawnPictures, work: PictureWork): Outcome {
   const { dict } = stream;
   const storedLength = stream.getContentsSize();
-  const badSize = sizeReason(numberEntry(dict, "Width"), numberEntry(dict, "Height"));
+  const badSize = sizeReason(numberEntry(dict, "Width"), numberEntry(dict, "Height"), MAX_SCAN_PIXELS);
   if (badSize) return badSize;
   if (storedLength < work.minBytes) return "already small";
   if (work.isOutOfTime) return "time limit reached";
@@ -109,14 +112,27 @@ function optimised(stream: PDFStream, ref: PDFRef, drawn: DrawnPictures, work: P
   const { width, height, comps, bits, kind, palette } = facts;
   const draws = drawn.drawsOf(ref);
   if (draws.length === 0) return "not drawn directly by a page";
-  if (!work.takeBytes((width * height * comps * bits) / 8)) return "decode budget used up";
   const dpi = drawnDpi(width, height, draws);
+  const isReduced = width * height > LARGE_PIXELS && isTooFine(dpi, work);
+  const size = isReduced ? reducedSize(facts, dpi, work) : facts;
+  if (size.width * size.height > MAX_PIXELS) return "larger than the pixel limit";
+  if (!work.takeBytes((size.width * size.height * comps * bits) / 8)) return "decode budget used up";
   if (kind === "JPEG" && comps === 1 && !isTooFine(dpi, work)) return { kept: "grey JPEG kept" };
-  const pixels = decoded(stream, facts);
+  const pixels = isReduced ? decodedSmaller(stream, facts, size, work) : decoded(stream, facts);
   if (typeof pixels === "string") return { kept: pixels };
   const isOddlyStored = bits === 16 || palette !== null;
-  const result = recompress(pixels, { dpi, storedLength, isOddlyStored }, work);
+  const result = recompress(pixels, { dpi, storedLength, isOddlyStored, isReduced }, work);
   return typeof result === "string" ? { kept: result } : result;
+}
+
+function decodedSmaller(stream: PDFStream, facts: PictureFacts, size: Size, work: PictureWork): Pixels | Reason {
+  const isOutOfTime = () => work.isOutOfTime;
+  const pixels = readReduced(stream, facts, size, (rows) => plainRows(rows, facts), isOutOfTime);
+  const isTooLarge = facts.width * facts.height > MAX_PIXELS;
+  if (typeof pixels !== "string" || facts.kind !== "JPEG" || isTooLarge || work.isOutOfTime) return pixels;
+  // One that is stored in several passes can only be read whole.
+  const whole = decoded(stream, facts);
+  return typeof whole === "string" ? whole : resized(whole, size.width, size.height);
 }
 
 function decoded(stream: PDFStream, facts: PictureFacts): Pixels | Reason {
@@ -124,7 +140,7 @@ function decoded(stream: PDFStream, facts: PictureFacts): Pixels | Reason {
   if (kind === "JPEG") {
     const picture = decodeJpeg(stream.getContents(), jpegTransform(stream.dict));
     if (picture?.width !== width || picture.height !== height) return "JPEG not readable here";
-    return comps === 3 && !facts.palette ? picture : withPalette(greyOf(picture), facts);
+    return plainRows(picture, facts);
   }
   const stored = facts.palette ? 1 : comps;
   const pixelBytes = (stored * facts.bits) / 8;
@@ -132,10 +148,18 @@ function decoded(stream: PDFStream, facts: PictureFacts): Pixels | Reason {
   const predictor = (parameters && numberEntry(parameters, "Predictor")) ?? 1;
   const rows = unpackRows(stream.getContents(), predictor, width * pixelBytes, pixelBytes, height);
   if (typeof rows === "string") return rows;
-  const data = facts.bits === 16 ? rows.filter((_, index) => index % 2 === 0) : rows;
-  return withPalette({ data, width, height, comps: stored }, facts);
+  return plainRows({ data: rows, width, height, comps: stored }, facts);
 }
 
+/** Colours or greys of 8 bits, of rows as they were stored. */
+function plainRows(rows: Pixels, facts: PictureFacts): Pixels {
+  const { bits, kind, palette, comps } = facts;
+  if (bits === 16) return { ...rows, data: rows.data.filter((_, index) => index % 2 === 0) };
+  const isGreyWanted = kind === "JPEG" && rows.comps === 3 && (palette !== null || comps === 1);
+  return withPalette(isGreyWanted ? greyOf(rows) : rows, facts);
+}
+
+/** Decoders give grey pictures three equal colours. */
 function greyOf({ data, width, height }: Pixels): Pixels {
   return { data: data.filter((_, index) => index % 3 === 0), width, height, comps: 1 };
 }

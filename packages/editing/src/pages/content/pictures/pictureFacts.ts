@@ -35,10 +35,13 @@ export type Reason = string;
 
 const MAX_PALETTE_BYTES = 1024 * 1024;
 
-export function sizeReason(width: number | null, height: number | null): Reason | null {
+/** The largest picture that is read at all: a sheet of A0 scanned with 600 dpi has 557 million pixels. */
+export const MAX_SCAN_PIXELS = 600_000_000;
+
+export function sizeReason(width: number | null, height: number | null, maxPixels = MAX_PIXELS): Reason | null {
   const isSide = (side: number | null) => side !== null && Number.isInteger(side) && side > 0;
   if (!isSide(width) || !isSide(height)) return "size missing or not valid";
-  return width! * height! > MAX_PIXELS ? "larger than the pixel limit" : null;
+  return width! * height! > maxPixels ? "larger than the pixel limit" : null;
 }
 
 export function maskReason(dict: PDFDict): Reason | null {

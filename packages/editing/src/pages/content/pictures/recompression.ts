@@ -1,3 +1,4 @@
+import type { Size } from "@quorvel/core/geometry";
 import { zlibSync } from "fflate";
 import type { ImageDraw } from "./drawnPictures";
 import { decodeJpeg, encodeJpeg } from "./jpeg";
@@ -83,6 +84,8 @@ export interface RecompressionNeeds {
   /** At which the picture is drawn. */
   readonly dpi: number;
   readonly storedLength: number;
+  /** Whether the pixels were made fewer already. */
+  readonly isReduced?: boolean;
   /** Whether its pixels must be written anew even at the same size. */
   readonly isOddlyStored: boolean;
   /** Whether another size or a loss is the only reason to call a longer result that. */
@@ -91,8 +94,8 @@ export interface RecompressionNeeds {
 
 /** Fewer pixels where there are too many, and a shorter way to write them. */
 export function recompress(pixels: Pixels, needs: RecompressionNeeds, work: PictureWork): Recompressed | Reason {
-  const small = isTooFine(needs.dpi, work) ? reduced(pixels, work.targetDpi / needs.dpi) : pixels;
-  const isResized = small !== pixels;
+  const small = needs.isReduced || !isTooFine(needs.dpi, work) ? pixels : reduced(pixels, needs.dpi, work);
+  const isResized = needs.isReduced || small !== pixels;
   const packed = packedPixels(small, isResized || needs.isOddlyStored, needs.storedLength, work);
   if (!packed) {
     const isTried = isResized || work.isLossy || (needs.isOddlyStored && needs.countsOddlyStored !== false);
@@ -104,9 +107,15 @@ export function recompress(pixels: Pixels, needs: RecompressionNeeds, work: Pict
   return { ...packed, width, height, ...(now && { psnr: smallCopyQuality(pixels, now) }) };
 }
 
-function reduced(pixels: Pixels, factor: number): Pixels {
-  const side = (length: number) => Math.max(1, Math.min(length, Math.round(length * factor)));
-  return resized(pixels, side(pixels.width), side(pixels.height));
+function reduced(pixels: Pixels, dpi: number, work: PictureWork): Pixels {
+  const { width, height } = reducedSize(pixels, dpi, work);
+  return resized(pixels, width, height);
+}
+
+/** The size that a picture has with as many dots per inch as are wanted. */
+export function reducedSize({ width, height }: Size, dpi: number, { targetDpi }: PictureWork): Size {
+  const side = (length: number) => Math.max(1, Math.min(length, Math.round((length * targetDpi) / dpi)));
+  return { width: side(width), height: side(height) };
 }
 
 /** A JPEG that is hardly shorter isn't worth what it loses. */

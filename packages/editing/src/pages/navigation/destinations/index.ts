@@ -21,4 +21,4 @@ export {
   retargetRemoteLinks,
 } from "./links";
 export { NameClaims } from "./nameClaims";
-export { buildNameTree, flattenNameTree, type NameEntry, type NameTree } from "./nameTree";
+export { buildNameTree, flattenNameTree, keyBytes, type NameEntry, type NameTree } from "./nameTree";

@@ -1,0 +1,1 @@
+export type { DecodedJpeg, JpegCodec } from "./decodedPicture";

@@ -1,0 +1,45 @@
+import type { Colour, Quad, Rect } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { JpegCodec } from "../../pictures/samples";
+
+/** One mark: what it covers, and how the place looks afterwards. */
+export interface RedactionArea {
+  /** In page space, normalised. */
+  readonly rects: readonly Rect[];
+  readonly fill: Colour | null;
+  readonly overlayText?: string;
+  /** A standard font, Helvetica if absent. */
+  readonly face?: string;
+  /** The largest size of the text. */
+  readonly fontSize?: number;
+  readonly textColour?: Colour;
+  /** Any value but "left" and "right" centres the lines. */
+  readonly align?: string;
+  /** Repeats the text until the area is full. */
+  readonly repeat?: boolean;
+}
+
+export interface RedactionOptions {
+  readonly codec?: JpegCodec | null;
+  readonly removeAnnotations?: boolean;
+}
+
+export interface RedactionCounts {
+  readonly page: PageIndex;
+  /** Those in forms included. */
+  readonly glyphsRemoved: number;
+  readonly removedText: string;
+  readonly pathsRemoved: number;
+  /** Paths of which pieces outside the areas may be left. */
+  readonly pathsCut: number;
+  readonly imagesRemoved: number;
+  readonly imagesCleared: number;
+  readonly pixelsCleared: number;
+  readonly inlineImagesRemoved: number;
+  readonly formsRewritten: number;
+  /** Forms that could not be read, and were dropped for it. */
+  readonly formsRemoved: number;
+  /** Shadings, and paths filled with patterns, that could not be cut and were dropped or clipped. */
+  readonly annotationsRemoved: number;
+  readonly removedGlyphQuads: readonly Quad[];
+}
