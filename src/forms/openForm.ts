@@ -8,6 +8,7 @@ import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
 import { FormsLayer } from "@quorvel/forms/fields/layer";
 import type { FieldValue } from "@quorvel/forms/fields/model";
 import { type TypedValues, typedValuesOf } from "@quorvel/forms/fields/typedValues";
+import { losesOtherForm } from "@quorvel/forms/fields/writing/otherForm";
 import type { PageWidget } from "@quorvel/viewer/document/widgets";
 import { type FieldsShown, showOrHideFields } from "./design/designCommands";
 import { designStore, selectFields } from "./design/designStore";
@@ -104,12 +105,18 @@ function noteTyped(now: ShownForm, name: string): void {
   const { drawing, form } = now;
   const value = form.field(name)?.value ?? null;
   const typed = typedValuesOf(drawing.forms);
-  if (typed.size === 0 && form.uncalculated.length > 0) {
-    showToast("This form works out some fields by scripts, which are not run. Fill in its totals yourself.");
-  }
+  if (typed.size === 0) warnOfForm(now);
   drawing.forms = new Map([...typed, [name, { value, display: form.displayValue(name) ?? "" }]]);
   noteChange(drawing);
   publish(now);
+}
+
+function warnOfForm({ form, drawing }: ShownForm): void {
+  if (form.uncalculated.length > 0) {
+    showToast("This form works out some fields by scripts, which are not run. Fill in its totals yourself.");
+  } else if (drawing.bytes && losesOtherForm(drawing.bytes)) {
+    showToast("Saving leaves out the form's XFA version: it would show old values.");
+  }
 }
 
 let publishing = false;
@@ -147,20 +154,10 @@ async function withTypedValues(bytes: Uint8Array): Promise<Uint8Array> {
   const { fillFields } = await import("@quorvel/forms/fields/writing");
   const filled = await fillFields(bytes, typed, pdfFontFetcher());
   written = { from: bytes, typed, bytes: filled.bytes };
-  if (filled.isOtherFormDropped) tellOfOtherForm();
   // What was typed into a field of a page that is gone went with it.
   const lost = filled.missing.filter((name) => shown?.form.field(name)?.widgets.length);
   if (lost.length > 0) showToast(`The file has no place for what was typed into ${lost.join(", ")}.`, "error");
   return filled.bytes;
-}
-
-const toldOf = new WeakSet<Drawing>();
-
-function tellOfOtherForm(): void {
-  const drawing = frontDrawing();
-  if (!drawing || toldOf.has(drawing)) return;
-  toldOf.add(drawing);
-  showToast("This form also has an XFA version, which would go on showing the old values. Saving leaves it out.");
 }
 
 /** Shows a field and puts the cursor into it, or chooses it while the form is designed. */

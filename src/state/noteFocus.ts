@@ -1,3 +1,4 @@
+import { isFixed } from "../model/markupRow";
 import { toolStyleFor } from "../model/saved-tools";
 import { appStore } from "./app-store";
 import { callEngine } from "./engine-access/adapterAccess";
@@ -29,15 +30,18 @@ export function renameInPanel(id: string | null): void {
   callEngine("Selecting", (adapter) => adapter.select([id]));
 }
 
-export function focusNoteInPanel(id: string | null): void {
+/** Its comment can be written in the comments panel, and begins with what was typed already. Null takes the wish back. */
+export function focusNoteInPanel(id: string | null, typed?: string): void {
   noteWishes.set({ inPanel: id });
+  // The wide list has no such field.
+  if (id !== null && !appStore.get().panels.notesWide) typeAhead(commentFieldOf(id), typed);
 }
 
 /** Shows what is said about the selected markup. The first comment on it can be typed at once. */
 export function commentOnSelection(): void {
   const { selection, markups } = appStore.get();
   const rows = markups.filter(({ id }) => selection.includes(id));
-  if (rows.length === 1 && !rows[0]!.contents) focusNoteInPanel(rows[0]!.id);
+  if (rows.length === 1 && !rows[0]!.contents && !isFixed(rows[0]!)) focusNoteInPanel(rows[0]!.id);
   showRightPanel("notes");
 }
 
@@ -60,17 +64,24 @@ export function openNoteForTyping(id: string): void {
   selectForTyping(id);
   if (showsNotesOnSheet()) {
     focusNoteOnSheet(id);
-    typeAhead(`.note-popup ${COMMENT_FIELD}`);
-  } else writeInPanel(id);
+    typeAhead(commentFieldOf(id));
+    return;
+  }
+  showRightPanel("notes");
+  focusNoteInPanel(id);
 }
 
 /** Selects any markup and lets the person write its comment, which begins with what they have typed. */
 export function openCommentForTyping(id: string, typed: string): void {
   selectForTyping(id);
-  writeInPanel(id, typed);
+  showRightPanel("notes");
+  focusNoteInPanel(id, typed);
 }
 
-const COMMENT_FIELD = '[contenteditable][aria-label="Comment"]';
+/** Where its comment is written, in the panel or on the sheet. */
+function commentFieldOf(id: string): string {
+  return `[data-about="${CSS.escape(id)}"] [contenteditable][aria-label="Comment"]`;
+}
 
 function selectForTyping(id: string): void {
   const { tool, toolStyles } = appStore.get();
@@ -80,12 +91,6 @@ function selectForTyping(id: string): void {
   }
   appStore.set({ selection: [id] });
   callEngine("Selecting", (adapter) => adapter.select([id]));
-}
-
-function writeInPanel(id: string, typed?: string): void {
-  showRightPanel("notes");
-  focusNoteInPanel(id);
-  typeAhead(`.thread ${COMMENT_FIELD}`, typed);
 }
 
 /** Notes show their text beside them, unless the comments panel does. */

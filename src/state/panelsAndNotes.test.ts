@@ -7,6 +7,9 @@ import { showLeftPanel, showRightPanel } from "./sidePanels";
 import { endTextEdit, onTextEditChange, startTextEdit } from "./textEditing";
 import { viewerStore } from "./viewer-store";
 
+vi.mock("./typeAhead", () => ({ typeAhead() {} }));
+vi.stubGlobal("CSS", { escape: String });
+
 const setting = (change: object) => viewerStore.set(({ settings }) => ({ settings: { ...settings, ...change } }));
 const panels = () => {
   const { left, right } = appStore.get().panels;

@@ -1,3 +1,5 @@
+import { isTextEntryTarget } from "../model/shortcuts";
+
 /** Time for a view's code to arrive. */
 const MAX_WAIT_MS = 3000;
 
@@ -5,7 +7,7 @@ let stopWaiting: (() => void) | null = null;
 
 /**
  * Gives the focus to a field that is about to show, with what was typed until then. Quick fingers neither lose letters
- * nor take up tools by them.
+ * nor take up tools by them. Who writes in another field meanwhile is left alone.
  */
 export function typeAhead(field: string, typed = ""): void {
   stopWaiting?.();
@@ -14,7 +16,8 @@ export function typeAhead(field: string, typed = ""): void {
   const since = performance.now();
 
   const keep = (event: KeyboardEvent) => {
-    const { key, ctrlKey, metaKey, altKey } = event;
+    const { key, ctrlKey, metaKey, altKey, target } = event;
+    if (isTextEntryTarget(target) || key === "Escape") return stop();
     if (ctrlKey || metaKey || altKey) return;
     if (key === "Backspace") text = text.slice(0, -1);
     else if (key.length === 1) text += key;
@@ -28,18 +31,23 @@ export function typeAhead(field: string, typed = ""): void {
     window.removeEventListener("pointerdown", stop, true);
     stopWaiting = null;
   };
+  const enter = (element: HTMLElement) => {
+    stop();
+    element.focus();
+    // The browser's own command, so that the field and its undo know of the text.
+    if (text) document.execCommand("insertText", false, text);
+  };
   const look = () => {
     const element = document.querySelector<HTMLElement>(field);
-    if (element && document.activeElement !== element) element.focus();
-    if (element && document.activeElement === element) {
-      stop();
-      // The browser's own command, so that the field and its undo know of the text.
-      if (text) document.execCommand("insertText", false, text);
-    } else if (performance.now() - since > MAX_WAIT_MS) stop();
+    const { activeElement } = document;
+    if (element && (element === activeElement || !isTextEntryTarget(activeElement))) enter(element);
+    else if (element || performance.now() - since > MAX_WAIT_MS) stop();
     else frame = requestAnimationFrame(look);
   };
   stopWaiting = stop;
   window.addEventListener("keydown", keep, true);
   window.addEventListener("pointerdown", stop, true);
-  look();
+  const shown = document.querySelector<HTMLElement>(field);
+  if (shown) enter(shown);
+  else look();
 }

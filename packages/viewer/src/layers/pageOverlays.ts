@@ -99,6 +99,14 @@ export abstract class PageOverlays implements ViewerLayer {
     return 1;
   }
 
+  /**
+   * Gets on with what takes too long for one frame. Until it is ready the canvas stays as it is; one that is still empty
+   * shows what there is.
+   */
+  protected prepare(_page: number, _view: PageView, _matrix: Matrix, _canvas: HTMLCanvasElement): boolean {
+    return true;
+  }
+
   get mountedPages(): number[] {
     return [...this.#mounted.keys()];
   }
@@ -150,6 +158,7 @@ export abstract class PageOverlays implements ViewerLayer {
       outdated: true,
       painted: false,
       paintMs: 0,
+      preparingMs: 0,
       rest: null,
       strips: [],
       viewFirst: false,
@@ -402,6 +411,15 @@ export abstract class PageOverlays implements ViewerLayer {
     const context = isEmptyCanvas(canvas) ? null : canvas.getContext("2d");
     if (!context) return;
 
+    const begunAt = performance.now();
+    const isReady = this.prepare(page, mounted.view, pageToCanvasMatrix(mounted), canvas);
+    mounted.preparingMs += performance.now() - begunAt;
+    if (!isReady) {
+      this.#queue(page);
+      if (mounted.painted) return;
+      this.#paintPart(context, mounted, null);
+      return;
+    }
     if (mounted.strips.length > 0 || this.paintStepsOf(page) > 1) {
       this.#paintStrip(context, mounted);
       return;
@@ -409,7 +427,8 @@ export abstract class PageOverlays implements ViewerLayer {
     const cull = nextCull(mounted);
     const startedAt = performance.now();
     this.#paintPart(context, mounted, cull);
-    const ms = performance.now() - startedAt + (mounted.rest?.ms ?? 0);
+    const ms = performance.now() - startedAt + (mounted.rest?.ms ?? 0) + mounted.preparingMs;
+    mounted.preparingMs = 0;
     if (cull && !cull.isOutside) {
       mounted.rest = { done: cull.rect, ms };
       this.#queue(page);

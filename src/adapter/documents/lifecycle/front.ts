@@ -14,11 +14,15 @@ import { isPartReady, MARKUP_PARTS } from "../../engine/engineParts";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { createOpenDrawing } from "../../engine/openDrawingRecord";
 import { startSpareWorker } from "../../engine/spareWorker";
+import { slicePause } from "../../markups/exchange/incomingMarkups";
+import { publishInPieces } from "../../markups/rows/publishing";
 import { readForm } from "./formFields";
 import { followGeoMeasures } from "./geoMeasures";
 import { sheetRecord, sheetRecords } from "./sheets";
 import type { ShownFile } from "./shownFile";
 import { budgetFor, viewerOf } from "./viewerOf";
+
+const MANY_ROWS = 500;
 
 /** A drawing that the renderer has open and that isn't in front yet. */
 export interface ReadyDrawing extends ShownFile {
@@ -52,7 +56,7 @@ export async function bringToFront(
     start(adapter, open, textPages);
     if (!wasPreviewed) restorePlace(viewer, drawing);
     publish(open, viewer, wasPreviewed);
-    adapter.publish();
+    publishRows(adapter, open);
     handOverTool(adapter);
     setFrontDrawing(drawing, turn);
   } catch (error) {
@@ -69,6 +73,12 @@ export async function bringToFront(
     const reading = painted.then(() => readOwnMarkups(adapter, open));
     adapter.trackBackgroundWork(reading, "reading");
   }
+}
+
+/** The sheet needn't wait for thousands of rows. */
+function publishRows(adapter: Adapter, { drawing }: OpenDrawing): void {
+  if (drawing.store.size <= MANY_ROWS) adapter.publish();
+  else adapter.trackBackgroundWork(publishInPieces(adapter, slicePause()), "reading");
 }
 
 function start(adapter: Adapter, open: OpenDrawing, textPages: number): void {

@@ -238,6 +238,27 @@ test("a markup of every kind is drawn, undone, done again, saved and opened", { 
   expect(comparable(await markupsIn(await saved()))).toEqual(comparable(markups));
 });
 
+test("quick fingers write where they mean to, before it has opened", async () => {
+  await open(testDrawing([""], { ...SIZE, pageEntries: SCALE }));
+  const drawCloud = async (corner: Place) => {
+    const count = appStore.get().markups.length;
+    await draw(["cloud", "drag", ...BOX], corner);
+    await soon(() => expect([appStore.get().markups.length, appStore.get().selection.length]).toEqual([count + 1, 1]));
+  };
+  await drawCloud([300, 300]);
+  await userEvent.keyboard("kerb is missing");
+  await soon(() => expect(document.activeElement?.textContent).toBe("kerb is missing"));
+  await userEvent.keyboard("{Control>}{Enter}{/Control}");
+  await soon(() => expect(appStore.get().markups[0]).toMatchObject({ kind: "cloud", contents: "kerb is missing" }));
+
+  await drawCloud([500, 300]);
+  await userEvent.keyboard("r"); // one letter is a tool
+  expect(appStore.get().tool).toBe("rectangle");
+
+  await userEvent.keyboard("{Control>}f{/Control}door");
+  await soon(() => expect(document.activeElement).toHaveProperty("value", "door"));
+});
+
 test("fields of a form show what they hold, also on a turned page", async () => {
   const pageEntries = "/Rotate 90 /Annots [100 0 R]";
   const field = "/Subtype /Widget /FT /Tx /T (Sheet) /V (A-101) /Rect [100 200 300 260] /F 4 /AP << /N 101 0 R >>";

@@ -19,6 +19,9 @@ vi.mock("./commands", async (importOriginal) => {
   return Object.fromEntries(noted);
 });
 
+// The panels that would take what is typed never come.
+vi.mock("@app/state/typeAhead", () => ({ typeAhead() {} }));
+
 function nameOf(argument: unknown): string {
   if (!Array.isArray(argument)) return String(argument);
   return argument.map((part) => (part instanceof File ? part.name : String(part))).join();

@@ -24,6 +24,7 @@ import { type FieldValue, listOf, OFF } from "../model";
 import { type FieldContent, fieldLook } from "./fieldLook";
 import { fieldStyle, toggleMark } from "./fieldStyle";
 import { type FileDict, type FileField, type FileWidget, fileFields, inherited, numberIn, textIn } from "./fileFields";
+import { losesOtherForm } from "./otherForm";
 
 export interface FilledField {
   readonly value: FieldValue;
@@ -35,8 +36,6 @@ export interface FilledFile {
   readonly bytes: Uint8Array;
   /** Fields that the file doesn't have. */
   readonly missing: readonly string[];
-  /** The file had a second description of its form, which is left out. */
-  readonly isOtherFormDropped: boolean;
 }
 
 /**
@@ -48,7 +47,7 @@ export async function fillFields(
   values: ReadonlyMap<string, FilledField>,
   loadFont: FontFileLoader | null = null,
 ): Promise<FilledFile> {
-  if (values.size === 0) return { bytes, missing: [], isOtherFormDropped: false };
+  if (values.size === 0) return { bytes, missing: [] };
   const objects = PdfObjects.open(bytes);
   // The library would write plain texts between encrypted ones, and nobody could read them again.
   if (objects.encrypted) throw new Error("The form of an encrypted file can't be filled in");
@@ -63,8 +62,8 @@ export async function fillFields(
     for (const field of found) writer.fill(field, filled);
   }
   await writer.drawLooks(loadFont);
-  const isOtherFormDropped = !looksSigned(bytes) && writer.dropOtherForm();
-  return { bytes: await writtenFile(bytes, document, writer.changed), missing, isOtherFormDropped };
+  if (losesOtherForm(bytes, objects)) writer.dropOtherForm();
+  return { bytes: await writtenFile(bytes, document, writer.changed), missing };
 }
 
 /** The file with the changed objects of a document that was loaded from it. */
@@ -218,14 +217,13 @@ export class FieldWriter {
   }
 
   /** A second description of the form, which some programs read first, and which would go on showing the old values. */
-  dropOtherForm(): boolean {
+  dropOtherForm(): void {
     const { catalog, context } = this.document;
     const form = catalog.lookup(PDFName.of("AcroForm"));
     const reference = catalog.get(PDFName.of("AcroForm"));
     const owner = reference instanceof PDFRef ? reference : context.trailerInfo.Root;
-    if (!(form instanceof PDFDict) || !form.delete(PDFName.of("XFA")) || !(owner instanceof PDFRef)) return false;
+    if (!(form instanceof PDFDict) || !form.delete(PDFName.of("XFA")) || !(owner instanceof PDFRef)) return;
     this.changed.add(owner);
-    return true;
   }
 }
 

@@ -72,9 +72,9 @@ export function stringBytesOf(state: ReaderState, value: PdfValue | undefined): 
   return isStringValue(target) ? target.bytes : undefined;
 }
 
-/** Decodes a stream that the reader itself needs. */
-export function decodeOwnStream(state: ReaderState, dict: PdfDict): Uint8Array | null {
-  return decode(state, (value) => resolve(state, value), dict, state.ownDecoding);
+/** Decodes a stream that the reader itself needs. See `decode` for `onBreak`. */
+export function decodeOwnStream(state: ReaderState, dict: PdfDict, onBreak?: () => void): Uint8Array | null {
+  return decode(state, (value) => resolve(state, value), dict, state.ownDecoding, undefined, onBreak);
 }
 
 /**
@@ -161,7 +161,7 @@ function memberOf(
   const isThere = listed?.num === num;
   if (!isThere && state.isChainWhole) state.disputed.set(num, `${entry.index} in ${entry.stream}`);
   const offset = isThere ? listed.offset : stream?.offsets.get(num);
-  if (!stream || offset === undefined) return undefined;
+  if (!stream || offset === undefined || stream.first + offset >= stream.data.length) return undefined;
   return new Parser(new Lexer(stream.data, stream.first + offset, stream.data.length, state.work)).value();
 }
 
@@ -180,7 +180,11 @@ function isObjectStream(value: PdfValue | undefined): value is PdfDict {
 function indexMembers(state: ReaderState, dict: PdfDict): ObjectStreamIndex | null {
   const count = integerOf(state, dict.entries.get("N")) ?? -1;
   const first = integerOf(state, dict.entries.get("First")) ?? -1;
-  const data = count < 0 || first < 0 ? null : decodeOwnStream(state, dict);
+  // The renderer shows what stands before the break, too.
+  const noteBreak = () => {
+    state.work.lossy = true;
+  };
+  const data = count < 0 || first < 0 ? null : decodeOwnStream(state, dict, noteBreak);
   if (!data) return null;
   const offsets = new Map<number, number>();
   const members: { num: number; offset: number }[] = [];

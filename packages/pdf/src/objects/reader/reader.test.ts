@@ -244,3 +244,23 @@ test("an object stream may hold a number twice, and objects that other readers f
   expect([4, 6, 9].map((num) => reader.text(reader.get(num)))).toEqual(["second", "other", "plain"]);
   expect([...reader.disputed.keys()]).toEqual([6, 9]);
 });
+
+test("what stands before the break of a damaged object stream is read", () => {
+  const readable = latin1Bytes("3 0 5 8 (first) ");
+  const unknownBlock = 7;
+  const packed = Uint8Array.of(0x78, 0x01, 0, readable.length, 0, ~readable.length, 255, ...readable, unknownBlock, 0);
+  const file = new TestFile().object(1, CATALOG);
+  file.stream(6, "/Type /ObjStm /N 2 /First 8 /Filter /FlateDecode", packed);
+  const start = file.text.length;
+  const rows = [
+    [1, 1, file.offsets.get(1)!, 0],
+    [3, 2, 6, 0],
+    [5, 2, 6, 1],
+    [6, 1, file.offsets.get(6)!, 0],
+  ] as const;
+  file.crossReferences(7, rows, "/Size 8 /Root 1 0 R").end(start);
+  const reader = PdfObjects.open(file.bytes());
+  expect(reader.text(reader.get(3))).toBe("first");
+  expect(reader.get(5)).toBeUndefined();
+  expect(reader.complete).toBe(false);
+});

@@ -1,6 +1,6 @@
 import type { StandardDecryptor } from "../../security/standard-handler";
 import { isDictValue, isNameValue, type PdfDict, type PdfValue } from "../syntax";
-import { InflateError, inflate, MAX_DECODED_BYTES } from "./inflate";
+import { InflateError, inflate, inflateBroken, MAX_DECODED_BYTES } from "./inflate";
 import { undoPredictor } from "./predictor";
 
 const MAX_FILTERS = 32;
@@ -24,7 +24,8 @@ type Resolve = (value: PdfValue | undefined) => PdfValue | undefined;
 
 /**
  * The data of a stream that has no filter or one FlateDecode; null for any other, a broken or a too large one.
- * Data that is stored plain is a view of the file's bytes.
+ * Data that is stored plain is a view of the file's bytes. With `onBreak`, which is then called, a broken stream gives what
+ * stands before the break.
  */
 export function decode(
   source: StreamSource,
@@ -32,6 +33,7 @@ export function decode(
   dict: PdfDict,
   budget: DecodeBudget,
   limit = MAX_DECODED_BYTES,
+  onBreak?: () => void,
 ): Uint8Array | null {
   const filters = filtersOf(resolve, dict);
   if (!dict.stream || !filters) return null;
@@ -44,7 +46,7 @@ export function decode(
 
   if (filters.length === 0) return data.length <= limit ? data : null;
   if (filters.length > 1 || !isFlate(filters[0])) return null;
-  const inflated = inflateWithin(budget, data, limit);
+  const inflated = inflateWithin(budget, data, limit, onBreak);
   return inflated && withoutPredictor(resolve, dict, inflated);
 }
 
@@ -81,7 +83,7 @@ function decrypted(
   return crypt.decryptStream(stream.num, stream.gen, bytes.subarray(stream.start, stream.end));
 }
 
-function inflateWithin(budget: DecodeBudget, data: Uint8Array, limit: number): Uint8Array | null {
+function inflateWithin(budget: DecodeBudget, data: Uint8Array, limit: number, onBreak?: () => void): Uint8Array | null {
   const most = Math.min(MAX_DECODED_BYTES, limit, budget.left);
   if (most <= 0) return null;
   try {
@@ -89,7 +91,19 @@ function inflateWithin(budget: DecodeBudget, data: Uint8Array, limit: number): U
     budget.left -= inflated.length;
     return inflated;
   } catch (error) {
-    if (error instanceof InflateError) budget.left -= error.decodedBytes;
+    if (!(error instanceof InflateError)) return null;
+    budget.left -= error.decodedBytes;
+    return onBreak && !error.isTooLarge ? readableStart(budget, data, most, onBreak) : null;
+  }
+}
+
+function readableStart(budget: DecodeBudget, data: Uint8Array, most: number, onBreak: () => void): Uint8Array | null {
+  try {
+    const start = inflateBroken(data, Math.min(most, budget.left));
+    budget.left -= start.length;
+    onBreak();
+    return start.length > 0 ? start : null;
+  } catch {
     return null;
   }
 }

@@ -23,6 +23,13 @@ export class InflateError extends Error {
   override readonly name = "InflateError";
   /** What was decoded until then, in bytes. */
   decodedBytes = 0;
+
+  constructor(
+    message: string,
+    readonly isTooLarge = false,
+  ) {
+    super(message);
+  }
 }
 
 /** Filled in by `inflate` only when the final block was decoded whole. */
@@ -51,6 +58,21 @@ export function inflate(data: Uint8Array, limit = MAX_DECODED_BYTES, done?: Infl
   return inflater.result();
 }
 
+/**
+ * What can be decoded of broken data, up to the place from which nothing makes sense. It is the same as the renderer gets:
+ * both go on where a repetition reaches back too far, with zeros in its place.
+ */
+export function inflateBroken(data: Uint8Array, limit = MAX_DECODED_BYTES): Uint8Array {
+  const inflater = new Inflater(data, deflateStart(data), limit, true);
+  try {
+    inflater.blocks();
+  } catch (error) {
+    const isBreak = error instanceof EndOfData || (error instanceof InflateError && !error.isTooLarge);
+    if (!isBreak) throw error;
+  }
+  return inflater.result();
+}
+
 /** Passes over a zlib header and the identifier of a preset dictionary. */
 function deflateStart(data: Uint8Array): number {
   const isZlib = data.length >= 2 && (data[0] & 15) === 8 && (data[0] * 256 + data[1]) % 31 === 0;
@@ -70,6 +92,7 @@ class Inflater {
     private readonly data: Uint8Array,
     private pos: number,
     private readonly limit: number,
+    private readonly isBroken = false,
   ) {
     this.out = new Uint8Array(Math.min(limit, Math.max(1024, data.length * 4)));
   }
@@ -165,7 +188,7 @@ class Inflater {
     const distanceCode = this.symbol(distances);
     if (distanceCode >= DIST_BASE.length) throw new InflateError("bad distance");
     const distance = DIST_BASE[distanceCode] + this.take(DIST_EXTRA[distanceCode]);
-    if (distance > this.size) throw new InflateError("distance too far");
+    if (distance > this.size && !this.isBroken) throw new InflateError("distance too far");
     this.reserve(length);
     const { out } = this;
     const end = this.size + length;
@@ -220,7 +243,7 @@ class Inflater {
   private reserve(count: number): void {
     const needed = this.size + count;
     if (needed <= this.out.length) return;
-    if (needed > this.limit) throw new InflateError("inflated data too large");
+    if (needed > this.limit) throw new InflateError("inflated data too large", true);
     let room = Math.max(this.out.length, 1);
     while (room < needed) room *= 2;
     const grown = new Uint8Array(Math.min(room, this.limit));

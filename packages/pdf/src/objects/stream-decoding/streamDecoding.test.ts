@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { PdfObjects } from "../reader";
 import { dictValue, nameValue } from "../syntax";
 import { TestFile } from "../testFiles";
-import { decode, inflate, undoPredictor } from ".";
+import { decode, inflate, inflateBroken, undoPredictor } from ".";
 
 const TEXT = Buffer.from(Array.from({ length: 3000 }, (_, i) => `${i % 7} ${(i * i) % 251} l\n`).join(""));
 
@@ -47,6 +47,13 @@ test.each([
   ["bad code", `1 10 0000001 11110 ${"0".repeat(16)}`],
 ])("refuses deflate data with a %s", (message, bits) => {
   expect(() => inflate(fromBits(bits))).toThrow(message);
+});
+
+test("broken data gives what can be decoded, and zeros where it repeats what isn't there", () => {
+  const [literalA, repetition, end] = ["10010001", "0000001 00011", "0000000"];
+  expect(
+    String.fromCharCode(...inflateBroken(fromBits(`0 10 ${literalA} ${repetition} ${literalA} ${end} 1 11`))),
+  ).toBe("a\0\0\0a");
 });
 
 test("undoes predictors", () => {

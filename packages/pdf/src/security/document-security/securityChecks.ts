@@ -70,7 +70,7 @@ function inflatesWhole(data: Uint8Array): boolean {
   try {
     inflate(data, INFLATE_LIMIT, done);
   } catch (error) {
-    return error instanceof InflateError && error.message === "inflated data too large";
+    return error instanceof InflateError && error.isTooLarge;
   }
   return done.complete && data.length - done.end <= 2;
 }

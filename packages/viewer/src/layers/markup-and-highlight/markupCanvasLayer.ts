@@ -74,13 +74,13 @@ interface RestingPicture {
   pixels: number;
 }
 
-/** How many markups are painted between two frames. */
+/** More are painted over several frames. */
 const MARKUPS_A_STEP = 1000;
 /** A line of more points counts as that many markups: where it crosses itself again and again, it takes as long. */
 const MOST_POINTS = 5000;
 
-/** How long one frame goes on painting what an edit of thousands needs. */
-const EDIT_SLICE_MS = 8;
+/** How long one frame goes on painting thousands. */
+const SLICE_MS = 8;
 
 /** In the canvas's pixels: strokes, line endings and symbols of a fixed size reach beyond a markup's rectangle. */
 const REACH = 48;
@@ -103,6 +103,8 @@ export class MarkupCanvasLayer extends PageOverlays {
   /** The markups of pages with thousands of them, until they change. */
   readonly #painted = new Map<number, { readonly unitsPerPixel: number; readonly markups: readonly Annotation[] }>();
   readonly #resting = new Map<number, RestingPicture>();
+  /** The resting pictures that are still being painted. */
+  readonly #coming = new Map<number, { readonly key: readonly unknown[]; readonly picture: GradualPicture }>();
   readonly #largeEdits = new Map<number, LargeEdit>();
   /** Pages whose last paint read the page picture. */
   #blended = new Set<number>();
@@ -170,6 +172,43 @@ export class MarkupCanvasLayer extends PageOverlays {
     return Math.ceil(paintingWork(this.#markupsOn(page, unitsPerPixel)) / MARKUPS_A_STEP) || 1;
   }
 
+  protected override prepare(page: number, view: PageView, matrix: Matrix, canvas: HTMLCanvasElement): boolean {
+    const unitsPerPixel = 1 / view.zoom;
+    if (this.#source.liveOn?.(page, unitsPerPixel) || this.#restingOn(page)) return true;
+    const markups = this.#markupsOn(page, unitsPerPixel);
+    // Single long lines can't be painted bit by bit, but part of the page by part.
+    if (markups.length <= MARKUPS_A_STEP || paintingWork(markups) > markups.length) return true;
+    const key = this.#restingKey(page);
+    const known = this.#coming.get(page);
+    const isSame = known !== undefined && isSameList(known.key, key);
+    const picture = isSame ? known.picture : this.#wholePicture(page, view, matrix, canvas, markups);
+    if (!isSame) {
+      this.#dropResting(page);
+      this.#coming.set(page, { key, picture });
+    }
+    picture.paintUntil(performance.now() + SLICE_MS);
+    if (!picture.isDone) return false;
+    this.#coming.delete(page);
+    this.#resting.set(page, { canvas: picture.canvas, key, pixels: canvas.width * canvas.height });
+    return true;
+  }
+
+  #wholePicture(
+    page: number,
+    view: PageView,
+    matrix: Matrix,
+    canvas: HTMLCanvasElement,
+    markups: readonly Annotation[],
+  ): GradualPicture {
+    const paint = {
+      matrix,
+      canvas,
+      shown: { unitsPerPixel: 1 / view.zoom, viewRotation: view.rotation },
+      backdrop: this.#backdropPainter(page, canvas),
+    };
+    return this.#gradualPicture(paint, markups);
+  }
+
   /** A source works them out anew each time, which takes long for thousands; a paint in steps needs them for each. */
   #markupsOn(page: number, unitsPerPixel: number): readonly Annotation[] {
     const known = this.#painted.get(page);
@@ -181,7 +220,7 @@ export class MarkupCanvasLayer extends PageOverlays {
 
   /** Has what the tools show painted anew. The markups under it are the same. */
   overlayChanged(page: number): void {
-    if (this.#restingOn(page) || this.#largeEdits.has(page)) super.invalidate(page);
+    if (this.#restingOn(page) || this.#coming.has(page) || this.#largeEdits.has(page)) super.invalidate(page);
     else this.invalidate(page);
   }
 
@@ -194,7 +233,7 @@ export class MarkupCanvasLayer extends PageOverlays {
   override invalidate(page?: number): void {
     if (page === undefined) {
       for (const kept of [...this.keptPages, ...this.#largeEdits.keys()]) this.#dropKept(kept);
-      for (const resting of [...this.#resting.keys()]) this.#dropResting(resting);
+      for (const resting of [...this.#resting.keys(), ...this.#coming.keys()]) this.#dropResting(resting);
       this.#lists.clear();
       this.#painted.clear();
     } else {
@@ -213,7 +252,7 @@ export class MarkupCanvasLayer extends PageOverlays {
   }
 
   remapPages(oldToNew: ReadonlyMap<number, number>): void {
-    for (const page of [...this.#resting.keys()]) this.#dropResting(page);
+    for (const page of [...this.#resting.keys(), ...this.#coming.keys()]) this.#dropResting(page);
     this.#painted.clear();
     this.rekeyMounted(oldToNew);
     const { held, dropped } = remapPageMap(this.#kept, oldToNew);
@@ -249,7 +288,7 @@ export class MarkupCanvasLayer extends PageOverlays {
       if (above) context.drawImage(above, 0, 0);
     } else {
       this.#dropKept(page);
-      const resting = this.#restingOn(page);
+      const resting = this.#restingOn(page) ?? this.#coming.get(page)?.picture.canvas;
       if (resting) {
         context.drawImage(resting, 0, 0);
         if (wasBlended) this.#blended.add(page);
@@ -365,9 +404,11 @@ export class MarkupCanvasLayer extends PageOverlays {
   }
 
   #dropResting(page: number): void {
-    const resting = this.#resting.get(page);
-    if (resting) freeCanvas(resting.canvas);
+    for (const canvas of [this.#resting.get(page)?.canvas, this.#coming.get(page)?.picture.canvas]) {
+      if (canvas) freeCanvas(canvas);
+    }
     this.#resting.delete(page);
+    this.#coming.delete(page);
   }
 
   /** Until all that the edit needs is painted, the page's markups are shown as they were before it. */
@@ -377,7 +418,7 @@ export class MarkupCanvasLayer extends PageOverlays {
     const shift = live.shift ? pixelShift(matrix, live.shift.by) : null;
     const reach = this.#isWhole(page) ? Number.POSITIVE_INFINITY : Math.min(canvas.width, canvas.height) / 8;
     const paintAt = (at: Point) => this.#movedPicture(page, paint, live, at);
-    edit.advance(performance.now() + EDIT_SLICE_MS, shift, reach, paintAt);
+    edit.advance(performance.now() + SLICE_MS, shift, reach, paintAt);
     const isShown = edit.rest?.isDone !== false && (!shift || edit.moved !== null);
     if (isShown) {
       if (edit.rest) context.drawImage(edit.rest.canvas, 0, 0);
@@ -423,7 +464,7 @@ export class MarkupCanvasLayer extends PageOverlays {
   }
 
   #gradualPicture(
-    paint: Paint,
+    paint: Pick<Paint, "matrix" | "canvas" | "shown" | "backdrop">,
     markups: readonly Annotation[],
     { at = ORIGIN, overlay = [], from = null }: MovedContent = {},
   ): GradualPicture {

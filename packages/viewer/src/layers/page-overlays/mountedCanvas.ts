@@ -35,6 +35,8 @@ export interface MountedCanvas {
   painted: boolean;
   /** How long the last whole paint took. */
   paintMs: number;
+  /** What the next whole paint has taken already. */
+  preparingMs: number;
   /** Set between the two halves of a split paint. */
   rest: PaintRest | null;
   /** What a long paint still has to do, in the canvas's pixels: one strip each frame. */

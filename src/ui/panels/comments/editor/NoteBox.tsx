@@ -44,7 +44,7 @@ export function NoteBox({ record, shown }: NoteBoxProps) {
   };
   const showsEditor = canEdit && (isEditing || contents === "");
   return (
-    <section className="note-box" aria-label="Note">
+    <section className="note-box" aria-label="Note" data-about={id}>
       <header>
         <b className="cut">{author || "Unknown"}</b>
         <span className="quiet fill" title={fullTime(time)}>

@@ -71,7 +71,7 @@ export function CommentThread({ row, now }: { readonly row: MarkupRow; readonly 
     delete: deleteSelection,
   };
   return (
-    <div className="thread">
+    <div className="thread" data-about={id}>
       {isEditing && (
         <TextEditor
           key={id}
