@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { startTestShell } from "../startup/testShell";
 import { openLostDrawings } from "./lostDrawings";
 
@@ -27,3 +27,20 @@ test("drawings that were unsaved when the application died are opened again, and
   await window.close();
   expect(noted()).toEqual([]);
 });
+
+test.each(["the window's browser died", "an update was installed"])(
+  "the drawing is there again after %s",
+  async (end) => {
+    const { folder, host, shell, window } = await startTestShell();
+    const plan = join(folder, "plan.pdf");
+    await writeFile(plan, "%PDF-1.7\nstartxref\n9\n%%EOF\n");
+    host.send("desktop:ready", []);
+    await shell.drawings.open(plan);
+    host.send("desktop:state", [{ active: "plan.pdf", dirty: false, unsaved: [] }]);
+    if (end.includes("update")) {
+      vi.spyOn(shell.updates, "isRestarting", "get").mockReturnValue(true);
+      await window.close();
+    } else window.events.emit("closed");
+    expect(JSON.parse(readFileSync(join(host.userData, "unsaved.json"), "utf8"))).toEqual([plan]);
+  },
+);

@@ -1,10 +1,9 @@
 import { expect, test } from "vitest";
+import { encodeCommand, powerShellPath } from "../platform/system/powerShell";
 import {
-  encodeCommand,
   listStoreCertificates,
   parseList,
   parseSignature,
-  powerShellPath,
   runPowerShell,
   signWithStore,
   storeError,

@@ -1,10 +1,10 @@
 import { execFile } from "node:child_process";
 import { createHash } from "node:crypto";
 import { tmpdir } from "node:os";
-import { win32 } from "node:path";
 import type { StoreCertificate } from "@quorvel/core/bridge/signing";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import type { StoreSignature } from "../../signer";
+import { encodeCommand, powerShellPath } from "../platform/system/powerShell";
 
 /** Runs a script and gives what it printed; fails with a sentence for the person. */
 export type RunPowerShell = (script: string) => Promise<string>;
@@ -68,17 +68,6 @@ if (-not $certificate) {
 }
 $digest = [Convert]::FromBase64String('${digest}')
 ${SIGN_BODY}`;
-}
-
-/** The form in which PowerShell takes a whole script as an argument. */
-export function encodeCommand(script: string): string {
-  return Buffer.from(script, "utf16le").toString("base64");
-}
-
-/** The system's own one, never another that a search path or the working folder holds. */
-export function powerShellPath(settings = process.env): string {
-  const system = settings.SystemRoot || "C:\\Windows";
-  return win32.join(system, "System32", "WindowsPowerShell", "v1.0", "powershell.exe");
 }
 
 export function runPowerShell(

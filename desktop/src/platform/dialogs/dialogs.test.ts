@@ -41,11 +41,11 @@ test("the dialogs of Windows: texts of every language arrive whole", async () =>
     const output = Buffer.from(JSON.stringify(values)).toString("base64");
     run.mockResolvedValueOnce({ code: 0, output });
   };
-  const { showMessage, openFiles, saveFile, chooseFolder } = windowsDialogs(run, "C:\\Windows");
+  const { showMessage, openFiles, saveFile, chooseFolder } = windowsDialogs(run, "powershell.exe");
   answer(1);
   expect(await showMessage(box)).toBe(1);
   const [program, , input] = run.mock.lastCall!;
-  expect(program).toBe("C:\\Windows\\System32\\WindowsPowerShell\\v1.0\\powershell.exe");
+  expect(program).toBe("powershell.exe");
   expect(input).toMatch(/^[ -~]+$/);
   expect(JSON.parse(input!)).toMatchObject({ text: box.message, defaultButton: 0, cancelButton: 2 });
   answer("C:\\Pläne\\a.pdf");

@@ -1,6 +1,7 @@
 import { homedir } from "node:os";
 import { win32 } from "node:path";
 import type { Dialogs, FileFilter } from "../desktopHost";
+import { encodeCommand, powerShellPath, READ_GIVEN } from "../system/powerShell";
 import type { RunTool } from "../system/tools";
 
 /**
@@ -11,7 +12,8 @@ const SCRIPT = `
 $ErrorActionPreference = "Stop"
 Add-Type -AssemblyName System.Windows.Forms, System.Drawing
 [Windows.Forms.Application]::EnableVisualStyles()
-$ask = [Console]::In.ReadToEnd() | ConvertFrom-Json
+${READ_GIVEN}
+$ask = $given | ConvertFrom-Json
 $front = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
 function Choose($dialog) {
   if ($dialog.ShowDialog($front) -ne "OK") { return @() }
@@ -68,12 +70,10 @@ $json = ConvertTo-Json -Compress -InputObject @($answer)
 [Console]::Out.Write([Convert]::ToBase64String([Text.Encoding]::UTF8.GetBytes($json)))
 `;
 
-const ARGUMENTS = ["-NoProfile", "-STA", "-WindowStyle", "Hidden", "-EncodedCommand", encodeScript(SCRIPT)];
+const ARGUMENTS = ["-NoProfile", "-STA", "-WindowStyle", "Hidden", "-EncodedCommand", encodeCommand(SCRIPT)];
 
 /** The native dialogs of Windows. */
-export function windowsDialogs(run: RunTool, systemRoot = process.env.SystemRoot || "C:\\Windows"): Dialogs {
-  const powerShell = win32.join(systemRoot, "System32", "WindowsPowerShell", "v1.0", "powershell.exe");
-
+export function windowsDialogs(run: RunTool, powerShell = powerShellPath()): Dialogs {
   /** The paths that were chosen, or the number of the button; nothing when the dialog was cancelled. */
   async function show<Answer>(options: object, until?: AbortSignal): Promise<Answer[]> {
     const { code, output } = await run(powerShell, ARGUMENTS, toAscii(JSON.stringify(options)), until);
@@ -107,10 +107,6 @@ function filterOf(filters: readonly FileFilter[]): string {
   return filters
     .map(({ name, extensions }) => `${name}|${extensions.map((extension) => `*.${extension}`).join(";")}`)
     .join("|");
-}
-
-function encodeScript(script: string): string {
-  return Buffer.from(script, "utf16le").toString("base64");
 }
 
 /** The console reads its input in the system's own code page. */

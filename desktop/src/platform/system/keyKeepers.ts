@@ -1,8 +1,9 @@
 // The places where operating systems keep a key for the user. Keys go to their tools over the input, and never stand on
 // a command line, which every program of the computer can read.
 import { mkdir, readFile } from "node:fs/promises";
-import { dirname, join, win32 } from "node:path";
+import { dirname, join } from "node:path";
 import { atomicWrite } from "../../files/access/atomicWrite";
+import { encodeCommand, powerShellPath, READ_GIVEN } from "./powerShell";
 import type { KeyKeeper } from "./sealedSecrets";
 import { findProgram, type RunTool, runTool } from "./tools";
 
@@ -51,7 +52,8 @@ export function macKeychain(run: RunTool): KeyKeeper {
 const PROTECT_SCRIPT = `$ErrorActionPreference = 'Stop'
 $ProgressPreference = 'SilentlyContinue'
 Add-Type -AssemblyName System.Security
-$verb, $text = [Console]::In.ReadToEnd().Trim() -split ' '
+${READ_GIVEN}
+$verb, $text = $given.Trim() -split ' '
 $bytes = [Convert]::FromBase64String($text)
 $scope = [Security.Cryptography.DataProtectionScope]::CurrentUser
 if ($verb -eq 'protect') {
@@ -67,15 +69,13 @@ const PROTECT_ARGUMENTS = [
   "-WindowStyle",
   "Hidden",
   "-EncodedCommand",
-  Buffer.from(PROTECT_SCRIPT, "utf16le").toString("base64"),
+  encodeCommand(PROTECT_SCRIPT),
 ];
 
 /** A file that Windows protects: only this user of this computer can read the key in it. */
-export function windowsProtection(run: RunTool, file: () => string, settings = process.env): KeyKeeper {
-  const system = settings.SystemRoot || "C:\\Windows";
-  const powerShell = win32.join(system, "System32", "WindowsPowerShell", "v1.0", "powershell.exe");
+export function windowsProtection(run: RunTool, file: () => string): KeyKeeper {
   async function convert(verb: "protect" | "unprotect", bytes: Buffer): Promise<Buffer> {
-    const { code, output } = await run(powerShell, PROTECT_ARGUMENTS, `${verb} ${bytes.toString("base64")}`);
+    const { code, output } = await run(powerShellPath(), PROTECT_ARGUMENTS, `${verb} ${bytes.toString("base64")}`);
     if (code !== 0 || !output.trim()) throw new Error("Windows could not protect the key.");
     return Buffer.from(output.trim(), "base64");
   }

@@ -1,5 +1,5 @@
 import { chmodSync, closeSync, copyFileSync, fsyncSync, openSync, realpathSync, renameSync, rmSync } from "node:fs";
-import { win32 } from "node:path";
+import { encodeCommand, powerShellPath } from "../system/powerShell";
 import { type StartCommand, startApart } from "../system/startAgain";
 
 export interface Installation {
@@ -46,12 +46,20 @@ try {
 export function runInstaller(
   { update, silent, next }: Installation,
   start = startApart,
-  systemRoot = process.env.SystemRoot || "C:\\Windows",
+  program = powerShellPath(),
 ): void {
-  const program = win32.join(systemRoot, "System32", "WindowsPowerShell", "v1.0", "powershell.exe");
-  const script = Buffer.from(INSTALL_SCRIPT, "utf16le").toString("base64");
   start(
-    { program, args: ["-NoProfile", "-NonInteractive", "-WindowStyle", "Hidden", "-EncodedCommand", script] },
+    {
+      program,
+      args: [
+        "-NoProfile",
+        "-NonInteractive",
+        "-WindowStyle",
+        "Hidden",
+        "-EncodedCommand",
+        encodeCommand(INSTALL_SCRIPT),
+      ],
+    },
     {
       QUORVEL_UPDATE_AFTER: String(process.pid),
       QUORVEL_UPDATE_INSTALLER: update,

@@ -156,9 +156,9 @@ test("the new AppImage takes the old one's place and name; one that can't be cop
 test("on Windows the installer gets its paths beside the script, and waits for this process", () => {
   const start = vi.fn();
   const [update, next] = ["C:\\a '; calc\\new.exe", { program: "C:\\Quorvel PDF.exe", args: ["C:\\my app\\main.mjs"] }];
-  runInstaller({ update, silent: true, next }, start, "C:\\Windows");
+  runInstaller({ update, silent: true, next }, start, "powershell.exe");
   const [{ program, args }, settings] = start.mock.calls[0]!;
-  expect(program).toBe("C:\\Windows\\System32\\WindowsPowerShell\\v1.0\\powershell.exe");
+  expect(program).toBe("powershell.exe");
   expect(Buffer.from(args.at(-1), "base64").toString("utf16le")).not.toContain("calc");
   expect(settings).toEqual({
     QUORVEL_UPDATE_AFTER: String(process.pid),
