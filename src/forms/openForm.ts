@@ -10,7 +10,7 @@ import type { FieldValue } from "@quorvel/forms/fields/model";
 import { type TypedValues, typedValuesOf } from "@quorvel/forms/fields/typedValues";
 import { losesOtherForm } from "@quorvel/forms/fields/writing/otherForm";
 import type { PageWidget } from "@quorvel/viewer/document/widgets";
-import { type FieldsShown, showOrHideFields } from "./design/designCommands";
+import { showOrHideFields } from "./design/designCommands";
 import { designStore, selectFields } from "./design/designStore";
 import { isSigned, pressSignatureField } from "./filling/fillTools";
 import { formsStore } from "./formsStore";
@@ -85,11 +85,11 @@ function showForm(opened: OpenedForm, openWebLink: (address: string) => void): (
 }
 
 /** Signatures vouch for which fields are seen. */
-function showOrHide(changes: readonly FieldsShown[]): void {
+function showOrHide(hidden: ReadonlyMap<string, boolean>): void {
   const bytes = frontDrawing()?.bytes;
   if (bytes && looksSigned(bytes))
     showToast("This drawing is signed, so its fields can't be shown or hidden any more.");
-  else void showOrHideFields(changes);
+  else void showOrHideFields(hidden);
 }
 
 function restore(now: ShownForm): void {

@@ -2,27 +2,25 @@ import { appStore, showToast } from "@app/state/app-store";
 import { goTo } from "@app/state/engine-access";
 import type { FormModel } from "@quorvel/forms/fields/model";
 import type { PageWidget, WidgetAction } from "@quorvel/viewer/document/widgets";
-import type { FieldsShown } from "./design/designCommands";
 
 export interface ButtonActions {
   readonly form: FormModel;
   readonly resetFields: (names: readonly string[]) => void;
   readonly openWebLink: (address: string) => void;
-  readonly showOrHideFields: (changes: readonly FieldsShown[]) => void;
+  /** By the names of the fields, whether each is hidden from now on. */
+  readonly showOrHideFields: (hidden: ReadonlyMap<string, boolean>) => void;
 }
 
+/** A bit of an annotation's flags. */
+const HIDDEN = 2;
 /** The fields that a reset names are left out instead. */
 const EXCLUDES = 1;
 
 /** What a click on a push button does. Scripts are never run, and nothing is sent or opened. */
 export function pressButton({ actions: { U: actions = [] } }: PageWidget, can: ButtonActions): void {
-  const hiding = actions.filter(({ subtype }) => subtype === "Hide");
-  if (hiding.length > 0) {
-    can.showOrHideFields(
-      hiding.map(({ data: { T = [], H = true } }) => ({ names: namedFields(can.form, T), isHidden: H })),
-    );
-  }
-  const isDone = actions.map((action) => run(action, can)).some(Boolean) || hiding.length > 0;
+  const hidden = fieldsToHide(actions, can.form);
+  if (hidden.size > 0) can.showOrHideFields(hidden);
+  const isDone = actions.map((action) => run(action, can)).some(Boolean);
   if (!isDone && actions.length > 0) showToast("What this button does is not supported, so nothing was changed.");
 }
 
@@ -30,6 +28,8 @@ function run({ subtype, data }: WidgetAction, { form, resetFields, openWebLink }
   switch (subtype) {
     case "ResetForm":
       resetFields(fieldsToReset(form, data.Fields ?? [], ((data.Flags ?? 0) & EXCLUDES) !== 0));
+      return true;
+    case "Hide":
       return true;
     case "SubmitForm":
       form.policy.submitForm();
@@ -48,6 +48,17 @@ function run({ subtype, data }: WidgetAction, { form, resetFields, openWebLink }
     default:
       return false;
   }
+}
+
+/** Of several actions on one field the last counts. Fields that are as they should be stay out. */
+function fieldsToHide(actions: readonly WidgetAction[], form: FormModel): ReadonlyMap<string, boolean> {
+  const wanted = new Map<string, boolean>();
+  for (const { subtype, data } of actions) {
+    if (subtype === "Hide") for (const name of namedFields(form, data.T ?? [])) wanted.set(name, data.H ?? true);
+  }
+  const isSo = (name: string, isHidden: boolean) =>
+    form.field(name)?.widgets.every(({ annotationFlags }) => ((annotationFlags & HIDDEN) !== 0) === isHidden);
+  return new Map([...wanted].filter(([name, isHidden]) => !isSo(name, isHidden)));
 }
 
 /** A name stands for all fields of its group, too. */

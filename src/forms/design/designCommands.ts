@@ -16,11 +16,6 @@ async function design(label: string, change: (designer: FormDesigner) => void): 
   });
 }
 
-export interface FieldsShown {
-  readonly names: readonly string[];
-  readonly isHidden: boolean;
-}
-
 /** What was typed into a deleted or renamed field may come back with it, so no other field may get its name. */
 function takenNames(): Iterable<string> {
   return typedValuesOf(frontDrawing()?.forms).keys();
@@ -50,11 +45,11 @@ export async function duplicateFields(names = designStore.get().selected): Promi
   if (isDone) selectFields(copies);
 }
 
-/** What a button of the form does: the later of two changes of a field counts. */
-export async function showOrHideFields(changes: readonly FieldsShown[]): Promise<void> {
-  const isShowing = changes.every(({ isHidden }) => !isHidden);
-  await design(isShowing ? "Show fields" : "Hide fields", (designer) => {
-    for (const { names, isHidden } of changes) designer.setHidden(names, isHidden);
+/** What a button of the form does: by the names of the fields, whether each is hidden from now on. */
+export async function showOrHideFields(hidden: ReadonlyMap<string, boolean>): Promise<void> {
+  const isHiding = [...hidden.values()].includes(true);
+  await design(isHiding ? "Hide fields" : "Show fields", (designer) => {
+    for (const [name, isHidden] of hidden) designer.setHidden(name, isHidden);
   });
 }
 

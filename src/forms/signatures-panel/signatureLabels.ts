@@ -1,4 +1,5 @@
 import type { DocMdpLevel } from "@quorvel/forms/digital/verification/revisions";
+import type { SealCheck } from "@quorvel/forms/digital/verification/seals-and-findings/checkSeals";
 import type { SignatureCheck } from "@quorvel/forms/digital/verification/signature-check";
 import type { SignatureNote } from "@quorvel/forms/fields/layer";
 import type { SignaturesState } from "../signing-client/signaturesState";
@@ -26,11 +27,31 @@ export function signatureLabel({ kind, signer, docMdp }: Pick<SignatureCheck, "k
   return `Certified by ${name}${docMdp ? `, ${DOCMDP_TEXT[docMdp]}` : ""}`;
 }
 
+/** How much a seal is worth. */
+export function sealBadge({ state, text }: Pick<SealCheck, "state" | "text">): Badge {
+  switch (state) {
+    case "valid":
+      return "valid";
+    case "unsigned":
+    case "copy":
+      return "unsigned";
+    case "changed":
+    case "different":
+    case "unreadable":
+      return "invalid";
+    default:
+      return state === "expired" && text.startsWith("Not valid") ? "invalid" : "unknown";
+  }
+}
+
 /** What the sheet shows over a signature field; null while nothing is known of it. */
 export function fieldSignature(
   field: string,
-  { signatures, unsigned }: Pick<SignaturesState, "signatures" | "unsigned">,
+  { signatures, seals, unsigned }: Pick<SignaturesState, "signatures" | "seals" | "unsigned">,
 ): SignatureNote | null {
+  // Later changes that a signature allows make a seal invalid.
+  const seal = seals.find((known) => known.field === field && known.state !== "valid");
+  if (seal) return { badge: sealBadge(seal), text: seal.text };
   const check = signatures.find((signature) => signature.field === field);
   if (check) return { badge: check.badge, text: `${BADGE_LABELS[check.badge]}: ${signatureLabel(check)}` };
   return unsigned.some((empty) => empty.field === field) ? { badge: "unsigned", text: BADGE_LABELS.unsigned } : null;

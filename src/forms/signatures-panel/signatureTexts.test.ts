@@ -4,6 +4,7 @@ import { contract, revise, signAs, signFile, stream } from "@quorvel/forms/digit
 import { checkSignatures, type SignatureCheck } from "@quorvel/forms/digital/verification/signature-check";
 import { latin1Bytes, type TestFile } from "@quorvel/pdf/objects/testFiles";
 import { expect, test } from "vitest";
+import { fieldSignature } from "./signatureLabels";
 import {
   canAddValidation,
   coversWholeFile,
@@ -66,6 +67,19 @@ test("doubts are no good news, and no failures either", async () => {
     (_, object) => ({ object, kind: "form", type: "Form", added: true }) as const,
   );
   expect(signatureDetails({ ...sound, changes }).at(-1)!.value).toMatch(/Form \(11\) and 3 more$/);
+});
+
+test("the sheet tells of a signature what the panel tells, and of a seal that is broken", async () => {
+  const check = { ...(await checkOf(await signed())), field: "owner" };
+  const seal = { page: 0, rect: null, field: "owner", signer: null, sheetChanged: false, trusted: false };
+  const found = { signatures: [check], seals: [], unsigned: [{ field: "tenant", page: 0 }] };
+  expect(["owner", "tenant", "other"].map((field) => fieldSignature(field, found)?.badge)).toEqual([
+    "valid",
+    "unsigned",
+    undefined,
+  ]);
+  const changed = { ...seal, state: "changed", text: "Not valid: document changed after sealing" } as const;
+  expect(fieldSignature("owner", { ...found, seals: [changed] })).toEqual({ badge: "invalid", text: changed.text });
 });
 
 test("seals are summed up by the worst", () => {

@@ -8,7 +8,7 @@ import {
   signatureSummary,
 } from "@quorvel/forms/digital/verification/seals-and-findings";
 import type { SignatureCheck } from "@quorvel/forms/digital/verification/signature-check";
-import { DOCMDP_TEXT } from "./signatureLabels";
+import { DOCMDP_TEXT, sealBadge } from "./signatureLabels";
 
 /** Good news, a doubt, a failure, or neither. */
 export type Tone = SignatureFinding["tone"];
@@ -133,11 +133,9 @@ export function signatureBanner(checks: readonly SignatureCheck[]): Warning | nu
 }
 
 export function sealNote(seals: readonly SealCheck[]): Warning | null {
-  const isBad = ({ state, text }: SealCheck) =>
-    ["changed", "different", "unreadable"].includes(state) || (state === "expired" && text.startsWith("Not valid"));
-  if (seals.some(isBad)) return { text: "A seal in this file is not valid.", tone: "error" };
-  const isDoubtful = ({ state }: SealCheck) => ["warning", "expired", "unverifiable"].includes(state);
-  return seals.some(isDoubtful) ? { text: "A seal in this file has problems.", tone: "warn" } : null;
+  const badges = seals.map(sealBadge);
+  if (badges.includes("invalid")) return { text: "A seal in this file is not valid.", tone: "error" };
+  return badges.includes("unknown") ? { text: "A seal in this file has problems.", tone: "warn" } : null;
 }
 
 /** Whether revocation answers can still be added to the file for a signature. */

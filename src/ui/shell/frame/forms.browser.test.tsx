@@ -10,6 +10,7 @@ import { createFromDialog } from "@app/forms/filling/fillTools";
 import { appStore } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
 import { testForm } from "@quorvel/forms/fields/testForm";
+import { designForm } from "@quorvel/forms/fields/writing";
 import { fileFields, inherited, textIn } from "@quorvel/forms/fields/writing/fileFields";
 import { loadPdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import { beforeEach, expect, test } from "vitest";
@@ -47,6 +48,26 @@ test("fields on a layer that is switched off are not on the sheet", async () => 
   expect([entry("a"), entry("b")].map((field) => field?.checkVisibility())).toEqual([false, true]);
   setHiddenWidgets(null, null);
   expect(entry("a")?.checkVisibility()).toBe(true);
+});
+
+test("a button of the form shows a hidden field, also in the file, and undo hides it again", async () => {
+  const action = "/A << /S /Hide /T (more) /H false >>";
+  const form = testForm({
+    a: { entries: "/FT /Tx" },
+    show: { entries: `/FT /Btn /Ff 65536 ${action}` },
+    more: { entries: "/FT /Tx /V (7)" },
+  });
+  await openBytes(await designForm(form, (designer) => designer.setHidden("more", true)), "form.pdf");
+  const button = () => document.querySelector<HTMLElement>('.qv-field[aria-label="show"]');
+  await soon(() => expect(button()).not.toBeNull());
+  entry("a")!.focus();
+  await userEvent.keyboard("5");
+  expect(entry("more")).toBeNull();
+  button()!.click();
+  await soon(() => expect(entry("more")?.value).toBe("7"));
+  expect(entry("a")?.value).toBe("5");
+  await undoCommand();
+  await soon(() => expect([entry("a")?.value, entry("more")]).toEqual(["5", null]));
 });
 
 test("a form is filled in by keyboard, and no letter is lost", { timeout: 60_000 }, async () => {

@@ -184,9 +184,9 @@ export class FormDesigner {
     }
   }
 
-  /** Takes fields off the sheet, or brings them back. */
-  setHidden(names: readonly string[], isHidden: boolean): void {
-    const widgets = names.flatMap((name) => this.#fields.get(name) ?? []).flatMap((field) => field.widgets);
+  /** Takes a field off the sheet, or brings it back. */
+  setHidden(name: string, isHidden: boolean): void {
+    const widgets = (this.#fields.get(name) ?? []).flatMap((field) => field.widgets);
     for (const widget of widgets) {
       const flags = numberIn(widget.dict.lookup(PDFName.of("F"))) ?? 0;
       this.#set(widget, "F", this.document.context.obj(isHidden ? flags | HIDDEN : flags & ~HIDDEN));
