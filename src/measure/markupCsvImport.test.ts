@@ -1,4 +1,4 @@
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import { type CustomColumn, formatIsoDate } from "../model/columns/columnStore";
 import { markupListCsv } from "../model/measuring/csvExport";
 import { importMarkupCsvById, markupCsvMessage, parseCsvText, unguardCell } from "./markupCsvImport";
@@ -154,6 +154,39 @@ describe("edited files", () => {
       "Added 2 markups from the CSV as sticky notes.",
     );
   });
+});
+
+/** As two spreadsheet programs saved them again. */
+test.each([
+  ...[
+    ["1/2", "2-Jan"],
+    ["12/25", "12/25/99"],
+    ["Mar 3", "03/03/99"],
+    ["3-4", "4-Mar"],
+    ["May 2026", "May-26"],
+  ],
+  ...[
+    ["12:30", "12:30:00 PM"],
+    ["10%", "10.00%"],
+    ["(5)", "-5"],
+    ["€ 5", "5.00 €"],
+    ["1E-7", "1.00E-07"],
+  ],
+  ...[
+    ["0.30000000000000004", "0.3"],
+    ["a\tb", "ab"],
+    ["Größe 中文 💧", "Größe ?? ??"],
+    ["007", "7"],
+  ],
+])("%j that a spreadsheet wrote as %j is no change, but what somebody typed is", (present, rewritten) => {
+  vi.useFakeTimers({ now: new Date(2099, 5, 1) });
+  const change = (contents: string, cell: string) =>
+    plan(`Id,Comment\n${markup.id},"${cell}"`, [{ ...markup, contents }]).changed;
+  expect(change(present, rewritten)).toBe(0);
+  expect(change(present, `${rewritten}1`)).toBe(1);
+  expect(change("1/2", "1/3")).toBe(1);
+  expect(change("7", "007")).toBe(1);
+  vi.useRealTimers();
 });
 
 describe("an export that nobody edited changes nothing", () => {

@@ -170,9 +170,17 @@ describe("reports", () => {
       ),
       [null, ["Door 007", "", "100"]],
     ],
+    [
+      "million.xml",
+      spreadsheet(
+        `<Row><Cell><Data ss:Type="String">Door</Data></Cell></Row>${'<Row ss:Height="12"><Cell ss:Index="6"/></Row>'.repeat(600_000)}<Row ss:Index="1048576"/><Row><Cell ss:StyleID="a"/><Cell><Data ss:Type="Number">7</Data></Cell></Row>`,
+      ),
+      [null, ["Door"], ["", "7"]],
+    ],
     ["other.xml", "<takeoff/>", expect.stringMatching(/^other\.xml is not read: its elements/)],
     ["a.csv", Uint8Array.from("Slab;5;m\xb2", (letter) => letter.charCodeAt(0)), [null, ["Slab", "5", "m²"]]],
     ["a.osp", "x", expect.stringMatching(/^a\.osp is not read\. Read are CSV/)],
+    ["a.ods", "PK", expect.stringMatching(/^a\.ods is not read\..*save the sheet as \.xlsx or CSV/)],
     ["a.txt", "a\0b", "That looks like a binary file, not a CSV."],
     ["empty.csv", "", "That file has no rows."],
   ])("%s", async (name, content, told) => {

@@ -37,6 +37,7 @@ const marks = () =>
   drawing.store
     .all()
     .map(({ id, page }) => `${id}${page + 1}`)
+    .sort()
     .join(" ");
 const pageCount = () => appStore.get().doc.pages.length;
 

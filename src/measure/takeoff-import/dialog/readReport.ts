@@ -4,13 +4,17 @@ import { guessTakeoffColumns, type TakeoffFile } from "../report/takeoffColumns"
 import { isXmlSpreadsheet2003, ReportError, readXlsxWorkbook, readXmlSpreadsheet } from "../report/workbooks";
 
 const MAX_BYTES = 20 * 1024 * 1024;
-const PROJECT_FILES = /\.(ost|osp|psx|xls)$/i;
+/** Spreadsheet programs write out all the empty rows of a sheet in this form, a million of them. */
+const MAX_XML_BYTES = 64 * 1024 * 1024;
+const XML_FILES = /\.xml$/i;
+const UNREAD_FILES = /\.(ost|osp|psx|xls|ods)$/i;
 
 /** The rows of a report that a take-off program exported. */
 export async function readReport(file: File): Promise<{ readonly ok: true; readonly file: TakeoffFile } | Refusal> {
   const { name } = file;
-  if (file.size > MAX_BYTES) return refuse("That file is too large to be a takeoff export.");
-  if (PROJECT_FILES.test(name)) {
+  if (file.size > (XML_FILES.test(name) ? MAX_XML_BYTES : MAX_BYTES))
+    return refuse("That file is too large to be a takeoff export.");
+  if (UNREAD_FILES.test(name)) {
     return refuse(
       `${name} is not read. Read are CSV, Excel (.xlsx) and XML Spreadsheet 2003 (.xml): in PlanSwift use Reports > Export, in On-Screen Takeoff use File > Export > To Takeoff File. The programs' own project files and the old .xls form are never opened (save the sheet as .xlsx or CSV).`,
     );
@@ -29,7 +33,7 @@ export async function readReport(file: File): Promise<{ readonly ok: true; reado
 function rowsOf(name: string, bytes: Uint8Array): string[][] {
   if (/\.xlsx$/i.test(name)) return readXlsxWorkbook(bytes);
   const text = decodeCsv(bytes);
-  if (/\.xml$/i.test(name)) {
+  if (XML_FILES.test(name)) {
     if (isXmlSpreadsheet2003(text)) return readXmlSpreadsheet(text);
     throw new ReportError(
       `${name} is not read: its elements are not published by PlanSwift or On-Screen Takeoff. Only Excel's XML Spreadsheet 2003 form is read. Open the report in Excel and save it as .xlsx or CSV.`,

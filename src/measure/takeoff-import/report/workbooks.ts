@@ -122,12 +122,15 @@ export function isXmlSpreadsheet2003(text: string): boolean {
   return /<(?:[\w.-]+:)?Workbook\b[^>]*urn:schemas-microsoft-com:office:spreadsheet/.test(text.slice(0, 8192));
 }
 
+/** Rows without a text. A parser would take seconds for the million of them that a saved sheet may have. */
+const EMPTY_ROWS = /<((?:[\w.-]+:)?)Row\b[^<>]*(?:\/>|>\s*(?:<\1Cell\b[^<>]*\/>\s*)*<\/\1Row>)/g;
+
 /** The cells of the first table of an XML Spreadsheet 2003. */
 export function readXmlSpreadsheet(text: string): string[][] {
   if (/<!DOCTYPE/i.test(text)) throw new ReportError("An XML file with a doctype is not read.");
   let root: XmlElement;
   try {
-    root = parseSourceXml(text);
+    root = parseSourceXml(text.replace(EMPTY_ROWS, ""));
   } catch (error) {
     if (!(error instanceof XmlError)) throw error;
     throw new ReportError(`That XML cannot be read: ${error.message}`);

@@ -14,6 +14,7 @@ import { isOffered } from "@app/state/isOffered";
 import { focusNoteInPanel, useIsFocusedInPanel } from "@app/state/noteFocus";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
+import { Icon } from "@app/widgets/icon";
 import { MenuButton, type MenuRow } from "@app/widgets/menu";
 import { Popup } from "@app/widgets/popup";
 import { groupReactions, REACTION_EMOJI, type ReactionEmoji } from "@quorvel/annotations/model/moves-and-reactions";
@@ -220,7 +221,7 @@ function Reactions({ row: { id, reactions = [], locked } }: { readonly row: Mark
           aria-expanded={isOpen}
           onClick={() => setIsOpen(!isOpen)}
         >
-          {"\u{1f642}"}
+          <Icon name="addReaction" size={14} />
         </button>
       )}
       {isOpen && (
