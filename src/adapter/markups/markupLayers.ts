@@ -33,6 +33,12 @@ export function layerOperations(adapter: Adapter): LayerOperations & InnerLayerO
   const isFilteredOut = ({ id }: Annotation) => !!state.doc?.hiddenMarkups.has(id) || !!state.doc?.layerHidden.has(id);
   const filters = () => [state.layers, state.doc?.hiddenMarkups, state.doc?.layerHidden];
   const shownLists = new FilteredLists((markup) => adapter.shownBy(markup), filters);
+  /** Always the same list for the same draft, so that a picture of thousands is kept. */
+  let besideDraft: {
+    readonly shown: readonly Annotation[];
+    readonly id: string;
+    readonly markups: readonly Annotation[];
+  } | null = null;
   const reachableLists = new FilteredLists((markup) => adapter.interactive(markup), filters);
 
   /** What is hidden or locked by now can't stay selected. */
@@ -161,7 +167,11 @@ export function layerOperations(adapter: Adapter): LayerOperations & InnerLayerO
       const shown = shownLists.of(state.doc?.rawOnPage?.(page) ?? []);
       const draft = state.doc?.mk?.tools.active?.draft;
       // One that is stored already is still being drawn.
-      return draft && shown.some(({ id }) => id === draft.id) ? shown.filter(({ id }) => id !== draft.id) : shown;
+      if (!draft || !shown.some(({ id }) => id === draft.id)) return shown;
+      if (besideDraft?.shown !== shown || besideDraft.id !== draft.id) {
+        besideDraft = { shown, id: draft.id, markups: shown.filter(({ id }) => id !== draft.id) };
+      }
+      return besideDraft.markups;
     },
     onSheet(page) {
       const markups = adapter.drawable(page);

@@ -1,5 +1,5 @@
 import { matchesMarkupFilter } from "./filtering";
-import { compareMarkups, type MarkupGroupKey, markupListGroup } from "./ordering";
+import { compareMarkups, type KnownDays, type MarkupGroupKey, markupListGroup } from "./ordering";
 import {
   compareText,
   compareTimes,
@@ -35,7 +35,8 @@ export interface MarkupGroup {
 }
 
 export function sameGroupKey(a: MarkupGroupKey, b: MarkupGroupKey): boolean {
-  return JSON.stringify(a) === JSON.stringify(b);
+  // What a key holds besides its kind is called like that kind.
+  return a.kind === b.kind && Reflect.get(a, a.kind) === Reflect.get(b, b.kind);
 }
 
 /** The sorted rows, cut where the group changes: a group comes back when the order puts other rows between. */
@@ -46,8 +47,9 @@ export function groupMarkupRows(
 ): MarkupGroup[] {
   const groups: { key: MarkupGroupKey; items: MarkupListRow[] }[] = [];
   const { now = Date.now() } = options;
+  const days: KnownDays = new Map();
   for (const row of sortMarkupRows(rows, sortKey, options)) {
-    const key = markupListGroup(row, sortKey, now);
+    const key = markupListGroup(row, sortKey, now, days);
     const last = groups.at(-1);
     if (last && sameGroupKey(last.key, key)) last.items.push(row);
     else groups.push({ key, items: [row] });

@@ -40,6 +40,7 @@ function compareCreation(a: MarkupListRow, b: MarkupListRow): number {
 }
 
 function positionComparator({ page }: MarkupListOptions): RowComparator {
+  if (!page) return compareUnturned;
   const positions = new Map<MarkupListRow, ReturnType<typeof markupListPosition>>();
   const positionOf = (row: MarkupListRow) => {
     const position = positions.get(row) ?? markupListPosition(row, page?.(row.page));
@@ -51,6 +52,11 @@ function positionComparator({ page }: MarkupListOptions): RowComparator {
     const [first, second] = [positionOf(a), positionOf(b)];
     return first.top - second.top || first.left - second.left || compareCreation(a, b);
   };
+}
+
+/** Looks nothing up, since long lists are compared a hundred thousand times. */
+function compareUnturned(a: MarkupListRow, b: MarkupListRow): number {
+  return a.page - b.page || b.rect.y2 - a.rect.y2 || a.rect.x1 - b.rect.x1 || compareCreation(a, b);
 }
 
 function keyComparator(key: MarkupSortKey, options: MarkupListOptions): RowComparator {
@@ -93,14 +99,23 @@ export function statusPlace(order = STATUS_ORDER): (key: string) => number {
   return (key) => (keys.includes(key) ? keys.indexOf(key) : keys.length);
 }
 
-export function markupListGroup(row: MarkupListRow, key: MarkupSortKey, now = Date.now()): MarkupGroupKey {
+/** The names of days by quarters of an hour, in which all time zones change the day. */
+export type KnownDays = Map<number, string>;
+const QUARTER = 15 * 60 * 1000;
+
+export function markupListGroup(
+  row: MarkupListRow,
+  key: MarkupSortKey,
+  now = Date.now(),
+  days: KnownDays = new Map(),
+): MarkupGroupKey {
   switch (key) {
     case "position":
       return { kind: "page", page: row.page };
     case "created":
-      return { kind: "day", day: dayName(row.createdAt, now) };
+      return { kind: "day", day: dayName(row.createdAt, now, days) };
     case "modified":
-      return { kind: "day", day: dayName(latestActivity(row), now) };
+      return { kind: "day", day: dayName(latestActivity(row), now, days) };
     case "status":
       return { kind: "status", status: statusKey(row.status) };
     case "author":
@@ -116,9 +131,15 @@ export function markupListGroup(row: MarkupListRow, key: MarkupSortKey, now = Da
   }
 }
 
-function dayName(time: number | null, now: number): string {
+function dayName(time: number | null, now: number, days: KnownDays): string {
   if (time === null || !Number.isFinite(time)) return "unknown";
-  const day = dayKey(time);
+  const quarter = Math.floor(time / QUARTER);
+  const name = days.get(quarter) ?? namedDay(dayKey(time), now);
+  days.set(quarter, name);
+  return name;
+}
+
+function namedDay(day: string, now: number): string {
   if (day === dayKey(now)) return "today";
   const yesterday = new Date(now);
   yesterday.setDate(yesterday.getDate() - 1);

@@ -28,3 +28,6 @@ export const SHOWN_KEY = "QuorvelShown";
 
 /** In a stamp: it is a seal that nobody has signed yet. */
 export const UNSIGNED_SEAL_KEY = "QVSeal";
+
+/** In a font: the standard face that this program wrote it for, by which it is found again. */
+export const FACE_KEY = "QuorvelFace";

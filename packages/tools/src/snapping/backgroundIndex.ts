@@ -8,7 +8,12 @@ let spareWorker: Worker | null = null;
 
 /** Starts the worker of the next index, for whoever knows that one will soon be wanted. */
 export function startIndexWorker(): void {
-  spareWorker ??= newWorker();
+  if (spareWorker) return;
+  const worker = newWorker();
+  worker.onerror = () => {
+    if (spareWorker === worker) spareWorker = null; // the index starts another one, and hears why that fails
+  };
+  spareWorker = worker;
 }
 
 function newWorker(): Worker {

@@ -7,6 +7,7 @@ import { isReaction } from "@quorvel/annotations/model/moves-and-reactions";
 import { richRunsIfSame } from "@quorvel/annotations/rich-text/runs";
 import { isSameList } from "@quorvel/core/isSameList";
 import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
+import { nextFrame } from "@quorvel/viewer/layers/page-overlays/moments";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { hubStore } from "../../models/hubStore";
@@ -45,19 +46,20 @@ export function publishChanged(adapter: Adapter): void {
   publishRows(adapter, true);
 }
 
-/** The markups themselves are on the screen by then. */
-const AFTER_PAINT_MS = 40;
+/** A page out of sight gets no frames. */
+const LONGEST_WAIT_MS = 250;
 const awaitingRows = new WeakSet<OpenDrawing>();
 
-/** For thousands that were moved or restyled at once: their rows may come a moment after them. */
+/** For thousands that were moved or restyled at once: their rows come once they themselves are on the screen. */
 export function publishAfterPaint(adapter: Adapter): void {
   const open = adapter.state.doc;
   if (!open || awaitingRows.has(open)) return;
   awaitingRows.add(open);
-  setTimeout(() => {
-    awaitingRows.delete(open);
-    if (adapter.state.doc === open) publishChanged(adapter);
-  }, AFTER_PAINT_MS);
+  const publishOnce = () => {
+    if (awaitingRows.delete(open) && adapter.state.doc === open) publishChanged(adapter);
+  };
+  nextFrame(() => nextFrame(publishOnce));
+  setTimeout(publishOnce, LONGEST_WAIT_MS);
 }
 
 /** For thousands of new markups: their rows are made piece by piece, and shown all at once. */

@@ -23,6 +23,8 @@ const UNEVEN = 1 / 6;
 const SPANNED = 0.6;
 /** What fills an opening may reach beyond its ends by this part of its width: the hinge stands in the wall. */
 const MARGIN = 0.1;
+/** Of the weight from which on lines show what fills an opening: the arc of a door is known by its shape, too. */
+const SWING_INK = 1 / 3;
 /** Door swings are looked for in rings of this part of the opening's width. */
 const SWING_RING = 0.04;
 
@@ -116,7 +118,7 @@ function nextWall(
 }
 
 /** Whether two openings are those of the two faces of one wall. */
-function areFaces([from, to]: Opening, other: Opening, thickestWall: number): boolean {
+export function areFaces([from, to]: Opening, other: Opening, thickestWall: number): boolean {
   const measure = measureFrom(from, to);
   const [a, b] = [measure(other[0]), measure(other[1])];
   const [first, second] = a.along < b.along ? [a, b] : [b, a];
@@ -154,9 +156,8 @@ export function isFilled(
     const isWhole = Math.abs(low) <= 2 * STRAY && Math.abs(high - width) <= 2 * STRAY;
     // A threshold, or the inner edge of a window, is often as pale as the floor.
     if (isParallel && isWhole && Math.abs(a.off) <= STRAY) return true;
-    if (ink < clearInk) continue;
-    if (high < 0 || low > width) continue;
-    if (isParallel && Math.abs(a.off) <= 0.4 * thickestWall && high - low > 0.2 * width) {
+    if (ink < SWING_INK * clearInk || high < 0 || low > width) continue;
+    if (ink >= clearInk && isParallel && Math.abs(a.off) <= 0.4 * thickestWall && high - low > 0.2 * width) {
       beside += Math.min(high, width) - Math.max(low, 0);
     }
     if (low < -margin || high > width + margin) continue;

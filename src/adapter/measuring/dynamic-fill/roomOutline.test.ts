@@ -43,6 +43,10 @@ const tiles = [
   ...row(46, (index) => line(0.3 + index * 0.2, 0.3, 0.3 + index * 0.2, 5.7, FLOOR)),
   ...row(26, (index) => line(0.3, 0.4 + index * 0.2, 9.7, 0.4 + index * 0.2, FLOOR)),
 ];
+const tilesOnTheLeft = [
+  ...row(28, (index) => line(0.5 + index * 0.2, 0.3, 0.5 + index * 0.2, 5.7, FLOOR)),
+  ...row(26, (index) => line(0.3, 0.5 + index * 0.2, 6, 0.5 + index * 0.2, FLOOR)),
+];
 const furniture = [...box(2, 2, 3.6, 2.8, FINE), ...box(0.3, 4.9, 3, 5.7, FINE), ...box(7.5, 3, 8.5, 5, FINE)];
 const axes = [line(5, -3, 5, 9, 0.13), line(-3, 3.3, 13, 3.3, 0.13)];
 const dimension = [
@@ -54,6 +58,8 @@ const pillar = box(4.2, 4, 4.5, 4.3, WALL);
 const drawn = [...sheet, ...outerWalls(), ...innerWall(), ...door, ...tiles, ...furniture, ...axes, ...dimension];
 const threshold = [line(6, 1, 6, 1.9, 0.1), line(6.1, 1, 6.1, 1.9, 0.1)];
 
+const inWalls = (lines: readonly Segment[]) => lines.map(([from, to]): Segment => [from, to, WALL]);
+
 const turned = (lines: readonly Segment[], radians: number) =>
   lines.map(([from, to, ink]): Segment => [rotatePoint(from, radians), rotatePoint(to, radians), ink]);
 
@@ -62,6 +68,12 @@ test.each<[string, readonly Segment[], left: number, right: number]>([
   ["with thin walls and nothing else", [...sheet, ...outerWalls(FINE), ...innerWall(FINE), ...threshold], 30.78, 19.44],
   ["of single lines", [...sheet, ...box(0, 0, 10, 6, WALL), line(6, 0, 6, 6, WALL)], 36, 24],
   ["parted by a much thinner wall", [...sheet, ...outerWalls(), line(6, 0.3, 6, 5.7, 0.13)], 30.78, 19.98],
+  [
+    "with tiles and doors of the same pen",
+    inWalls([...sheet, ...outerWalls(), ...innerWall(), ...door, ...tilesOnTheLeft]),
+    30.78,
+    19.44,
+  ],
   ["open to each other", [...sheet, ...outerWalls(), ...innerWall()], 50.31, 50.31],
 ])("finds rooms %s, also turned", (_, lines, left, right) => {
   for (const radians of [0, 0.3]) {

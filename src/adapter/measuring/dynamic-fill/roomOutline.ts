@@ -10,7 +10,8 @@ import {
   rectFromPoints,
 } from "@quorvel/core/geometry";
 import { type FoundOutline, findClosedOutline } from "./closedOutline";
-import { isFilled, type Opening, openingsOf } from "./openings";
+import { hasOnePen, withPens } from "./onePen";
+import { areFaces, isFilled, type Opening, openingsOf } from "./openings";
 import { type Ring, ringHolds, type Segment } from "./rings";
 import { inkOf, lightestWall, partitionsAmong, STRAY, type Walls, wallInkAround, wallsOf } from "./wallLines";
 
@@ -69,9 +70,10 @@ export function findRoom(segments: readonly Segment[], point: Point, options: Ro
 
 class RoomSearch {
   readonly #metre: number;
+  #hasOnePen = false;
 
   constructor(
-    private readonly segments: readonly Segment[],
+    private segments: readonly Segment[],
     private readonly point: Point,
     private readonly options: RoomOptions & { readonly now: () => number },
     private readonly end: number,
@@ -80,7 +82,12 @@ class RoomSearch {
   }
 
   room(heavy: number): Room | null {
-    const lightest = lightestWall(this.segments, heavy);
+    let lightest = lightestWall(this.segments, heavy);
+    this.#hasOnePen = hasOnePen(this.segments, lightest);
+    if (this.#hasOnePen) {
+      this.segments = withPens(this.segments, { heavy, metre: this.#metre, checkTime: () => this.#checkTime() });
+      lightest = lightestWall(this.segments, heavy);
+    }
     const walls = this.#wallsWhere((line) => inkOf(line) >= lightest);
     const room = this.#outline(walls, lightest);
     if (!room || !this.#isRoom(room)) return null;
@@ -163,7 +170,11 @@ class RoomSearch {
       const empty = new Set<Opening>();
       for (const opening of openings) {
         if (filled.has(opening) || !isOn(found.ring, opening)) continue;
-        (isFilled(opening, lighter, sizes) ? filled : empty).add(opening);
+        // With one pen only the door itself shows an opening, and it stands on one face of the wall.
+        const faces = openings.filter(
+          (other) => other === opening || (this.#hasOnePen && areFaces(opening, other, sizes.thickestWall)),
+        );
+        (faces.some((face) => isFilled(face, lighter, sizes)) ? filled : empty).add(opening);
       }
       if (empty.size === 0) return found;
       openings = openings.filter((opening) => !empty.has(opening));

@@ -18,7 +18,7 @@ import type { AppearanceWriter, DrawnMarkup } from "./appearanceWriter";
 import { dateValue, type Entries, rectNumbers, textValue } from "./entries";
 import type { FormerAnnotations } from "./formerAnnotations";
 import { boxEntries, entriesForOthers, ownEntries } from "./markupEntries";
-import { ContentComparison, dropUnusedFrom, sameValues } from "./objectGraph";
+import { ContentComparison, dropUnusedInSteps, sameValues } from "./objectGraph";
 import type { MarkupWriteOptions } from "./options";
 import { reviewNote, reviewNoteId } from "./reviewNote";
 import type { SavedLooks } from "./savedLooks";
@@ -103,7 +103,7 @@ export class AnnotationWriter {
   }
 
   /** Puts the annotations onto their pages. What came out as it was before stays as it was. */
-  finish(): void {
+  async finish(): Promise<void> {
     const { context } = this.document;
     const comparison = new ContentComparison(context);
     for (const [ref, before] of this.#overwritten) {
@@ -117,7 +117,7 @@ export class AnnotationWriter {
       return { node, stored, list: inTheirPlaces(before, markups) };
     });
     const used = lists.flatMap(({ list }) => list);
-    dropUnusedFrom(context, this.#firstNew, [
+    await dropUnusedInSteps(context, this.#firstNew, [
       ...used,
       ...used.flatMap((annotation) => context.lookup(annotation) ?? []),
     ]);

@@ -10,31 +10,53 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
 import { isString } from "../page-measures/entries";
+import { pause } from "./pauses";
 
 /** Deletes the objects that the file no longer uses, and gives their number. */
 export function dropUnreachableObjects({ context }: PDFDocument): number {
   const { Root, Info, Encrypt, ID } = context.trailerInfo;
-  return dropObjects(context, [Root, Info, Encrypt, ID], () => true);
+  return atOnce(dropObjects(context, [Root, Info, Encrypt, ID], () => true));
 }
 
 /** Deletes the objects from a number on that nothing under the roots refers to. */
 export function dropUnusedFrom(context: PDFContext, first: number, roots: readonly PDFObject[]): void {
-  dropObjects(context, roots, ({ objectNumber }) => objectNumber >= first);
+  atOnce(dropObjects(context, roots, ({ objectNumber }) => objectNumber >= first));
 }
 
-/** Only objects that `counts` names are followed and dropped. */
-function dropObjects(
+/** The same while the page goes on answering. */
+export async function dropUnusedInSteps(
+  context: PDFContext,
+  first: number,
+  roots: readonly PDFObject[],
+): Promise<void> {
+  const steps = dropObjects(context, roots, ({ objectNumber }) => objectNumber >= first);
+  while (!steps.next().done) await pause();
+}
+
+function atOnce<Result>(steps: Generator<void, Result>): Result {
+  let step = steps.next();
+  while (!step.done) step = steps.next();
+  return step.value;
+}
+
+/** How many objects are looked at in one step. */
+const STEP = 2000;
+
+/** Only objects that `counts` names are followed and dropped. Gives their number. */
+function* dropObjects(
   context: PDFContext,
   roots: readonly (PDFObject | undefined)[],
   counts: (ref: PDFRef) => boolean,
-): number {
+): Generator<void, number> {
   const used = new Set<PDFObject>();
   // An object can be a reference itself, which the library passes over.
   const stored = new Map(context.enumerateIndirectObjects());
   const pending = roots.filter((root) => root !== undefined);
+  let seen = 0;
   for (let object = pending.pop(); object; object = pending.pop()) {
+    if (++seen % STEP === 0) yield;
     if (!(object instanceof PDFRef)) {
-      for (const part of partsOf(object)) pending.push(part);
+      for (const part of partsOf(object)) if (part instanceof PDFRef || isContainer(part)) pending.push(part);
     } else if (counts(object) && !used.has(object)) {
       used.add(object);
       const target = stored.get(object);
@@ -42,10 +64,12 @@ function dropObjects(
       else if (target) pending.push(...(isContainer(target) ? [target] : refsInBytes(target)));
     }
   }
-  const unused = context.enumerateIndirectObjects().filter(([ref]) => counts(ref) && !used.has(ref));
-  for (const [ref] of unused) context.delete(ref);
+  const refs = [...stored.keys()];
+  const isUnused = (ref: PDFRef) => counts(ref) && !used.has(ref);
+  const unused = refs.filter(isUnused);
+  for (const ref of unused) context.delete(ref);
   // The library writes it into the trailer.
-  context.largestObjectNumber = context.enumerateIndirectObjects().at(-1)?.[0].objectNumber ?? 0;
+  context.largestObjectNumber = refs.findLast((ref) => !isUnused(ref))?.objectNumber ?? 0;
   return unused.length;
 }
 

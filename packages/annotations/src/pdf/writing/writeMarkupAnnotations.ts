@@ -75,7 +75,7 @@ export async function writeMarkupsInto(
   }
   appearances.finish();
   await pause();
-  writer.finish();
+  await writer.finish();
   await pause();
 
   if (added) addOtherElements(document, added);

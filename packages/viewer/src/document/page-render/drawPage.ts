@@ -26,7 +26,7 @@ import {
 import { loadCjkFaces } from "./cjkFaces";
 import { drawingListBytes, givenListBytes } from "./drawingLists";
 import { EarlyPictures } from "./earlyPictures";
-import { heavyPage } from "./heavyPages";
+import { heavyPage, mayBlock } from "./heavyPages";
 import { boxKind } from "./recordedBoxes";
 import { CanvasSurface, FrameSurface, hasBrowserCanvases, type Surface } from "./surfaces";
 import type { DrawnDocument, RenderProgressOptions } from "./types";
@@ -108,7 +108,9 @@ function pictureOf(request: RenderRequest, surface: Surface): RenderResult {
 async function drawScene(scene: Scene, options: DrawOptions): Promise<RenderResult> {
   const { document, request, part, needsPageFonts } = scene;
   const { rendererDocument, renderState } = document;
-  const isFirst = renderState.firstClaim.claim(hasBrowserCanvases(), request.role === "backdrop") && !mayBeHeavy(scene);
+  const isFirst =
+    renderState.firstClaim.claim(hasBrowserCanvases(), request.role === "backdrop") &&
+    !mayBlock(document.file.objects, scene.rendererPage);
   const isOnPage = isFirst || needsPageFonts || !hasBrowserCanvases();
   try {
     if (!isOnPage && rendererWorkerOf(rendererDocument) && FrameSurface.fits(part)) {
@@ -126,7 +128,7 @@ async function drawScene(scene: Scene, options: DrawOptions): Promise<RenderResu
   }
 }
 
-/** The page's thread is kept from a page that would busy it for long, also from one whose weight isn't known yet. */
+/** Also a page whose weight isn't known yet. */
 function mayBeHeavy({ document, rendererPage }: Scene): boolean {
   const { objects } = document.file;
   return !objects || heavyPage(objects, rendererPage) !== null;

@@ -25,8 +25,32 @@ export const OPERATION = {
   /** First argument of both: the picture's object id. */
   paintPicture: 85,
   paintPictureRepeatedly: 88,
+  /** First argument of both: a record with the picture itself, or with its object id as `data`. */
+  paintStencil: 83,
+  paintInlinePicture: 86,
   /** Arguments: one of `PATH_PAINTING`, and a list whose first member is the path: see `PATH_STEP`. */
   constructPath: 91,
+} as const;
+
+/** The renderer's codes of the operations that only place text. */
+export const TEXT_OPERATION = {
+  beginText: 31,
+  setCharacterSpacing: 33,
+  setWordSpacing: 34,
+  /** In percent. */
+  setScale: 35,
+  setLeading: 36,
+  setRenderingMode: 38,
+  setRise: 39,
+  moveText: 40,
+  setLeadingMoveText: 41,
+  setTextMatrix: 42,
+  nextLine: 43,
+  /** Shows a list, as `showText` does. */
+  showSpacedText: 45,
+  nextLineShowText: 46,
+  /** Arguments: word spacing, character spacing and the list. */
+  nextLineSetSpacingShowText: 47,
 } as const;
 
 /** How `constructPath` paints a path; its other codes paint nothing. */

@@ -1,3 +1,4 @@
+import { markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { BLACK, makeColour, type PageView, quadFromRect, YELLOW } from "@quorvel/core/geometry";
@@ -81,6 +82,29 @@ test("thousands of markups are painted once for all that the tools show over the
   layer.invalidate();
   for (let step = 0; step < 3; step++) layer.flush();
   expect(isPainted(10, 50, 110, 150)).toEqual([true, false, true, false]);
+});
+
+test("thousands of markups appear one after another, and changed ones all at once", () => {
+  const far = Array.from({ length: 1100 }, (_, index) => square(`far ${index}`, 150));
+  let markups = [square("a", 0), ...far, square("b", 100)];
+  const slowly = (markup: Annotation) => {
+    for (const begun = performance.now(); performance.now() - begun < 0.2; );
+    return markupDrawingList(markup);
+  };
+  const layer = new MarkupCanvasLayer({ annotationsOn: () => markups }, { ...settings, draw: slowly });
+  layer.mount(0, page, VIEW, REGION);
+  const isPainted = (...places: number[]) => places.map((x) => pixel(layer, x, 50)[3] === 255);
+  layer.flush();
+  expect(isPainted(10, 110)).toEqual([true, false]);
+  for (let step = 0; step < 30; step++) layer.flush();
+  expect(isPainted(10, 110)).toEqual([true, true]);
+
+  markups = [square("a", 40), ...far, square("b", 100)];
+  layer.invalidate(0);
+  layer.flush();
+  expect(isPainted(10, 50, 110)).toEqual([true, false, true]);
+  for (let step = 0; step < 30; step++) layer.flush();
+  expect(isPainted(10, 50, 110)).toEqual([false, true, true]);
 });
 
 test("a highlight darkens the page's picture, and is painted again when that changes", () => {

@@ -74,6 +74,15 @@ interface RestingPicture {
   pixels: number;
 }
 
+/** A resting picture that is still being painted. */
+interface ComingPicture {
+  readonly place: readonly unknown[];
+  readonly markups: readonly Annotation[];
+  /** What the source's key for them was. */
+  readonly content: unknown;
+  readonly picture: GradualPicture;
+}
+
 /** More are painted over several frames. */
 const MARKUPS_A_STEP = 1000;
 /** A line of more points counts as that many markups: where it crosses itself again and again, it takes as long. */
@@ -104,7 +113,7 @@ export class MarkupCanvasLayer extends PageOverlays {
   readonly #painted = new Map<number, { readonly unitsPerPixel: number; readonly markups: readonly Annotation[] }>();
   readonly #resting = new Map<number, RestingPicture>();
   /** The resting pictures that are still being painted. */
-  readonly #coming = new Map<number, { readonly key: readonly unknown[]; readonly picture: GradualPicture }>();
+  readonly #coming = new Map<number, ComingPicture>();
   readonly #largeEdits = new Map<number, LargeEdit>();
   /** Pages whose last paint read the page picture. */
   #blended = new Set<number>();
@@ -178,18 +187,23 @@ export class MarkupCanvasLayer extends PageOverlays {
     const markups = this.#markupsOn(page, unitsPerPixel);
     // Single long lines can't be painted bit by bit, but part of the page by part.
     if (markups.length <= MARKUPS_A_STEP || paintingWork(markups) > markups.length) return true;
-    const key = this.#restingKey(page);
-    const known = this.#coming.get(page);
-    const isSame = known !== undefined && isSameList(known.key, key);
-    const picture = isSame ? known.picture : this.#wholePicture(page, view, matrix, canvas, markups);
-    if (!isSame) {
+    const place = this.#placeOf(page);
+    let coming = this.#coming.get(page);
+    if (coming?.markups !== markups || !isSameList(coming.place, place)) {
       this.#dropResting(page);
-      this.#coming.set(page, { key, picture });
+      const picture = this.#wholePicture(page, view, matrix, canvas, markups);
+      coming = { place, markups, content: this.#source.keyOn?.(page), picture };
+      this.#coming.set(page, coming);
     }
+    const { picture, content } = coming;
     picture.paintUntil(performance.now() + SLICE_MS);
     if (!picture.isDone) return false;
     this.#coming.delete(page);
-    this.#resting.set(page, { canvas: picture.canvas, key, pixels: canvas.width * canvas.height });
+    this.#resting.set(page, {
+      canvas: picture.canvas,
+      key: [...place, content],
+      pixels: canvas.width * canvas.height,
+    });
     return true;
   }
 
@@ -220,7 +234,9 @@ export class MarkupCanvasLayer extends PageOverlays {
 
   /** Has what the tools show painted anew. The markups under it are the same. */
   overlayChanged(page: number): void {
-    if (this.#restingOn(page) || this.#coming.has(page) || this.#largeEdits.has(page)) super.invalidate(page);
+    const coming = this.#coming.get(page);
+    const isComing = coming !== undefined && coming.content === this.#source.keyOn?.(page);
+    if (this.#restingOn(page) || isComing || this.#largeEdits.has(page)) super.invalidate(page);
     else this.invalidate(page);
   }
 
@@ -375,10 +391,14 @@ export class MarkupCanvasLayer extends PageOverlays {
 
   /** Where the page's canvas lies, and what is on it. */
   #restingKey(page: number): readonly unknown[] {
+    return [...this.#placeOf(page), this.#source.keyOn?.(page)];
+  }
+
+  #placeOf(page: number): readonly unknown[] {
     const { zoom, rotation } = this.viewOf(page) ?? {};
     const { x1, y1 } = this.areaOf(page) ?? {};
     const { width, height } = this.canvasOf(page) ?? {};
-    return [zoom, rotation, x1, y1, width, height, this.#source.keyOn?.(page)];
+    return [zoom, rotation, x1, y1, width, height];
   }
 
   /** The picture of the page's markups, if there is a whole one that still holds. */

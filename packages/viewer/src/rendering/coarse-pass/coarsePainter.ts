@@ -24,6 +24,11 @@ interface GraphicsState {
 /** Content that clips again and again without restoring its state keeps the last of them. */
 const MAX_CLIPS = 8;
 const BLACK = "rgb(0 0 0)";
+/**
+ * In canvas pixels. Of a longer path, the browser may take many seconds to find out where it crosses itself, in which
+ * nothing else happens.
+ */
+const LONGEST_PATH = 1_000_000;
 
 /** Paints paths in flat colours. */
 export class CoarsePainter {
@@ -37,6 +42,9 @@ export class CoarsePainter {
   #bottom = 0;
   #right = 0;
   #top = 0;
+  #length = 0;
+  #x = 0;
+  #y = 0;
   #isMatrixSet = false;
   /** A canvas pixel's side in the content's units. */
   #pixelSide = 1;
@@ -90,12 +98,15 @@ export class CoarsePainter {
   moveTo(x: number, y: number): void {
     this.#openPath();
     this.#reach(x, y);
+    this.#x = x;
+    this.#y = y;
     this.context.moveTo(x, y);
   }
 
   lineTo(x: number, y: number): void {
     this.#openPath();
     this.#reach(x, y);
+    this.#goTo(x, y);
     this.context.lineTo(x, y);
   }
 
@@ -104,6 +115,7 @@ export class CoarsePainter {
     this.#reach(x1, y1);
     this.#reach(x2, y2);
     this.#reach(x, y);
+    this.#goTo(x, y);
     this.context.bezierCurveTo(x1, y1, x2, y2, x, y);
   }
 
@@ -111,6 +123,7 @@ export class CoarsePainter {
     this.#openPath();
     this.#reach(x, y);
     this.#reach(x + width, y + height);
+    this.#length += 2 * (Math.abs(width) + Math.abs(height));
     this.context.rect(x, y, width, height);
   }
 
@@ -126,9 +139,11 @@ export class CoarsePainter {
       const box = this.#pathBox();
       this.context.globalAlpha = clips.every((clip) => rectsIntersect(clip, box)) ? 1 : 0;
     }
-    if (fillRule) this.context.fill(fillRule);
+    const isTangled = this.#length > LONGEST_PATH * this.#pixelSide;
+    if (fillRule && !isTangled) this.context.fill(fillRule);
     if (isStroked) {
-      this.context.lineWidth = Math.max(this.#state.lineWidth, this.thinnestLine * this.#pixelSide);
+      const thinnest = this.thinnestLine * this.#pixelSide;
+      this.context.lineWidth = isTangled ? thinnest : Math.max(this.#state.lineWidth, thinnest);
       this.context.stroke();
     }
     if (clips.length > 0) this.context.globalAlpha = 1;
@@ -154,6 +169,12 @@ export class CoarsePainter {
     if (y > this.#top) this.#top = y;
   }
 
+  #goTo(x: number, y: number): void {
+    this.#length += Math.abs(x - this.#x) + Math.abs(y - this.#y);
+    this.#x = x;
+    this.#y = y;
+  }
+
   #pathBox(): Rect {
     const box = rectFromCoords(this.#left, this.#bottom, this.#right, this.#top);
     return transformRect(multiplyMatrices(this.#state.matrix, this.pageMatrix), box);
@@ -164,6 +185,7 @@ export class CoarsePainter {
     this.#isPathOpen = true;
     this.#left = this.#bottom = Number.POSITIVE_INFINITY;
     this.#right = this.#top = Number.NEGATIVE_INFINITY;
+    this.#length = 0;
     if (!this.#isMatrixSet) {
       const matrix = multiplyMatrices(this.#state.matrix, this.pageMatrix);
       this.context.setTransform(...matrix);

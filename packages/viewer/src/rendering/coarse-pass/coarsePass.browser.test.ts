@@ -7,12 +7,28 @@ import {
   contentSize,
   DEFAULT_BUDGETS,
   defaultHiddenGroups,
+  hasLongPath,
   hiddenGroupsOf,
   PageContentWalker,
   runCoarsePass,
   startPartialCopies,
   type WalkerBudgets,
 } from "./index";
+
+/** Corner to corner, again and again. */
+const crossings = (count: number) => `0 0 m ${"200 100 l 0 100 l 200 0 l 0 0 l ".repeat(count / 4)}`;
+
+test("a path that crosses itself without end is left out, and the page's thread is kept from it", () => {
+  const started = performance.now();
+  const { colours } = walk(`1 0 0 rg ${crossings(60_000)} f ${square(3)}`);
+  expect(colours([35, 100])).toEqual([RED, WHITE]);
+  expect(performance.now() - started).toBeLessThan(5000);
+
+  const long = open(`1 0 0 rg ${crossings(4000)} f*`);
+  expect(hasLongPath(long.objects, long.page)).toBe(true);
+  const short = open(`1 0 0 rg ${`${crossings(40)} f* `.repeat(100)}`);
+  expect(hasLongPath(short.objects, short.page)).toBe(false);
+});
 
 interface Scene {
   readonly resources?: string;

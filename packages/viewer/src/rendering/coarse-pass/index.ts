@@ -1,5 +1,6 @@
 export { defaultHiddenGroups, type HiddenGroups, hiddenGroupsOf } from "./hiddenGroups";
 export { inflateAhead } from "./inflateAhead";
+export { hasLongPath } from "./longPaths";
 export {
   DEFAULT_BUDGETS,
   PageContentWalker,
