@@ -37,9 +37,9 @@ export function undrawnObjects(document: PDFDocument, candidates: ReadonlySet<PD
 }
 
 interface Uses {
-  /** What each form, pattern cell, glyph and shading pattern draws. */
+  /** What each form, pattern cell, glyph and shading pattern draws, and the masks of each picture. */
   readonly byObject: Map<PDFRef, ReadonlySet<PDFRef>>;
-  /** What pages draw, what annotations look like, and the masks of pictures. */
+  /** What pages draw, and what annotations look like. */
   readonly elsewhere: Set<PDFRef>;
 }
 
@@ -67,7 +67,9 @@ function usesOf(document: PDFDocument): Uses {
     if (!(dict instanceof PDFDict)) continue;
     const shading = dict.has(PDFName.of("PatternType")) ? dict.get(PDFName.of("Shading")) : undefined;
     if (shading instanceof PDFRef) byObject.set(ref, new Set([shading]));
-    for (const used of [...looksOf(dict), ...masksOf(dict)]) elsewhere.add(used);
+    const masks = masksOf(dict);
+    if (masks.length > 0) byObject.set(ref, new Set(masks));
+    for (const used of looksOf(dict)) elsewhere.add(used);
   }
   return { byObject, elsewhere };
 }

@@ -1,8 +1,9 @@
 import { readFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
-import { PDFArray, PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { PDFArray, PDFDict, type PDFDocument, PDFName, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
+import { contentText, decodedStreamBytes } from "../content/streams";
 import type { PdfAPart } from "../files/document-facts";
 import { loadPdf } from "../frame";
 import { testPage, testPdf, testStream } from "../testPdfs";
@@ -114,4 +115,40 @@ test("what can't be mended is refused with its reasons", async () => {
     "No CMYK colour without a CMYK output intent: page 1",
   ]);
   await expect(toPdfA(file, { part: "1b" as PdfAPart })).rejects.toThrow("PDF/A part must be 2b or 3b.");
+});
+
+const latin1 = (bytes: Uint8Array) => Buffer.from(bytes).toString("latin1");
+
+/** A page that shows a text in the face, which is in the file. */
+const lettered = (text: string, font: string, flags = 32, program = latin1(face)) =>
+  testPdf({
+    3: testPage("/Contents 4 0 R /Resources << /Font << /F 5 0 R >> >>"),
+    4: testStream(`BT /F 10 Tf 2 Tc ${text} ET`),
+    5: `<< /Type /Font /Subtype /TrueType /BaseFont /Face /FontDescriptor 6 0 R ${font} >>`,
+    6: `<< /Type /FontDescriptor /FontName /Face /Flags ${flags} /FontFile2 7 0 R >>`,
+    7: testStream(program),
+  });
+
+test.each([
+  // The face has 667 for A and 278 for a blank.
+  ["/Encoding /WinAnsiEncoding /FirstChar 65 /Widths [600 667]", 32, "(AB) Tj", /\[ ?<41> 66\.992 <42> ?\] TJ/],
+  ["/Encoding /WinAnsiEncoding /FirstChar 65 /Widths [600]", 32, "[5 (A) 7] TJ", /\[5 <41> 66\.992 7\] TJ/],
+  ["/Encoding << /Differences [1 /A] >> /FirstChar 1 /Widths [667]", 4, "<01> Tj", /<01> Tj/],
+])("letters agree with their fonts and stay where they were: %s", async (font, flags, text, settled) => {
+  const { fixed, document } = await converted(lettered(text, font, flags));
+  expect(fixed).toEqual(["Letters fitted to their fonts"]);
+  const page = document.getPages()[0].node;
+  const content = contentText(decodedStreamBytes(page.Contents() as PDFStream, 999)!);
+  expect(content.replace(/\s+/g, " ")).toMatch(settled);
+  const shown = textOf(page.Resources()?.lookup(PDFName.of("Font"), PDFDict).lookup(PDFName.of("F")));
+  expect(shown).toMatch(/\/Widths \[ 66[67]/);
+});
+
+test("a font that can't be mended is named", async () => {
+  const reasonsOf = (file: Uint8Array) => toPdfA(file, { part: "2b" }).catch(({ reasons }: PdfAError) => reasons);
+  const chinese = "/Encoding << /BaseEncoding /WinAnsiEncoding /Differences [1 /uni6F22] >>";
+  const missing = lettered("<01> Tj", chinese);
+  expect(await reasonsOf(missing)).toEqual(["Letters as the embedded fonts have them: Face (letters missing)"]);
+  const damaged = lettered("(A) Tj", "/Encoding /WinAnsiEncoding", 32, "junk");
+  expect(await reasonsOf(damaged)).toEqual(["Letters as the embedded fonts have them: Face (not readable)"]);
 });

@@ -1,5 +1,5 @@
 import { type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
-import { embedStandardFonts, type StandardFontFiles } from "../content/fonts";
+import { embedStandardFonts, mendLetters, type StandardFontFiles } from "../content/fonts";
 import { type PdfAPart, type PdfAReport, preflightDoc } from "../files/document-facts";
 import { brokenRules } from "../files/document-facts/checkReport";
 import { collectGarbage, loadPdfToChange, PagesError, refuseLargeInput, savePdf } from "../frame";
@@ -48,7 +48,9 @@ export async function toPdfA(bytes: Uint8Array, options: PdfAOptions): Promise<P
   const document = await loadPdfToChange(bytes, allowSigned);
   const fixes = new Fixes();
   cleanForArchive(document, part, fixes);
-  fixes.note("Fonts embedded", embedStandardFonts(document, fonts));
+  const embedded = embedStandardFonts(document, fonts);
+  fixes.note("Fonts embedded", embedded.length);
+  fixes.note("Letters fitted to their fonts", mendLetters(document, new Set(embedded)));
   collectGarbage(document);
   declare(document, part, now);
   writeScreenIntent(document);

@@ -107,6 +107,30 @@ test("a file that only says it is for the press doesn't pass", async () => {
     "output-intent": ["an X-1a or X-3 output profile must be CMYK"],
     version: ["no Title"],
     boxes: ["page 1: both TrimBox and ArtBox"],
+    "file-id": ["trailer"],
     "pdf-version": ["the file is PDF 1.7"],
   });
+});
+
+test("what a press would leave out, or print by mistake, is told", async () => {
+  const square = "<< /Type /Annot /Subtype /Square /Rect [1 1 9 9] /F 4 /AP << /N 5 0 R >> >>";
+  const outside = square.replace("1 1 9 9", "150 50 160 60");
+  const file = testPdf(
+    {
+      3: testPage("/TrimBox [0 0 100 100] /Annots [6 0 R 7 0 R]"),
+      5: testStream("", "/Subtype /Form /BBox [0 0 9 9] /Group << /S /Transparency >>"),
+      6: square,
+      7: outside,
+      8: "<< /Type /OCG /Name (Walls) >>",
+    },
+    "/OCProperties << /OCGs [8 0 R] /D << /Name (A) >> >>",
+  );
+  const { report, check, text } = await converted(file, "x1a");
+  const details = check?.rules.filter(({ pass }) => !pass).map(({ id, detail }) => [id, detail]);
+  expect(report.pass).toBe(false);
+  expect(details).toEqual([
+    ["markups", ["page 1: 1"]],
+    ["pdf-version", ["layers"]],
+  ]);
+  expect(text).not.toContain("/Transparency");
 });

@@ -19,11 +19,12 @@ import { settledInfo, writeDeclaredPacket } from "./conversion/declaredInfo";
 import { writeFileIdentifier } from "./conversion/fileIdentifier";
 import { headerVersion, setHeaderVersion } from "./conversion/fileVersion";
 import { Fixes } from "./conversion/fixes";
-import { removeMultimedia, settlePageBoxes, tagScreenColours } from "./conversion/pressPages";
+import { dropOpaqueGroups, removeMultimedia, settlePageBoxes, tagScreenColours } from "./conversion/pressPages";
 import { describedBy, xmpElement } from "./document-properties";
 import { checkPdfX, type PdfXCheck, type PdfXReport, preflightXDoc } from "./pdfXChecks";
 import { blockedRule, reportOf, unknownStandard } from "./pdfXChecks/preflightX";
 import { isInkOnly, isPdfXPart, multimediaKinds, type PdfXPart, PRESS_STANDARDS, standardName } from "./pdfXStandards";
+import { findTransparency } from "./transparency";
 
 export interface PdfXOptions {
   readonly part: PdfXPart;
@@ -66,10 +67,11 @@ export async function toPdfX(bytes: Uint8Array, options: PdfXOptions): Promise<P
   const document = await loadPdfToChange(bytes, allowSigned);
   const fixes = new Fixes();
   cleanForArchive(document, "2b", fixes);
-  fixes.note("Fonts embedded", embedStandardFonts(document, fonts));
+  fixes.note("Fonts embedded", embedStandardFonts(document, fonts).length);
   removeMultimedia(document, multimediaKinds(part), fixes);
   const blocked = part === "e1" ? [] : settleColours(document, converter, fixes);
   if (part !== "e1") writePressIntent(document, profile);
+  if (isInkOnly(part) && findTransparency(document).length === 0) dropOpaqueGroups(document);
   collectGarbage(document);
   declare(document, part, now, fixes);
   writeFileIdentifier(document, bytes);

@@ -1,1 +1,25 @@
-export type { DecodedJpeg, JpegCodec } from "./decodedPicture";
+export {
+  type ColourConverter,
+  colourConverterOf,
+  isFourComponentSpace,
+  isTintSpace,
+  type PictureColour,
+  pictureColourOf,
+  type SampleLayout,
+  sampleLayoutOf,
+  toRgb,
+} from "./colourSpaces";
+export {
+  type DecodedJpeg,
+  type DecodedPicture,
+  decodePicture,
+  type EncodedScan,
+  type FaxParameters,
+  hasInvertedDecode,
+  isStencilMask,
+  type JpegCodec,
+  type JpegFrame,
+  jpegFrameOf,
+} from "./decodedPicture";
+export { type PdfFunction, readPdfFunction } from "./pdfFunctions";
+export { pictureToRgba } from "./pictureToRgba";

@@ -39,7 +39,9 @@ export interface RedactionCounts {
   readonly formsRewritten: number;
   /** Forms that could not be read, and were dropped for it. */
   readonly formsRemoved: number;
-  /** Shadings, and paths filled with patterns, that could not be cut and were dropped or clipped. */
+  /** Cells of patterns, and soft masks, that were replaced by a redacted copy. */
+  readonly patternsRewritten: number;
+  /** Popups included. */
   readonly annotationsRemoved: number;
   readonly removedGlyphQuads: readonly Quad[];
 }

@@ -85,8 +85,8 @@ test("standard fonts get a file, and show the letters that they did", async () =
       7: font("Helvetica-Bold", "/Encoding /MacRomanEncoding"),
     }),
   );
-  expect(embedStandardFonts(document, undefined)).toBe(0);
-  expect(embedStandardFonts(document, { bold: FILE, regular: new Uint8Array(99) })).toBe(2);
+  expect(embedStandardFonts(document, undefined)).toEqual([]);
+  expect(embedStandardFonts(document, { bold: FILE, regular: new Uint8Array(99) })).toHaveLength(2);
   expect(faultsOf(await savePdf(document))).toBe("");
   const [standard, windows, ...others] = [4, 5, 6, 7].map((num) => String(document.context.lookup(PDFRef.of(num))));
   expect(standard).toContain("/BaseFont /LiberationSans-Bold");

@@ -3,7 +3,7 @@ import { type PDFDict, type PDFDocument, PDFName, type PDFRef } from "@quorvel/p
 import { entryOf, nameEntry } from "../../frame";
 import { forEachDictionary } from "../streams";
 import { isFontEmbedded } from "./fontPrograms";
-import { FIRST_CODE, LAST_CODE, MetricsReader, type TrueTypeMetrics, windowsCharacter } from "./trueTypeFiles";
+import { characterOfCode, FIRST_CODE, LAST_CODE, MetricsReader, type TrueTypeMetrics } from "./trueTypeFiles";
 
 export type FontStyle = "regular" | "bold" | "italic" | "boldItalic";
 
@@ -33,22 +33,22 @@ interface EmbeddedFile {
   readonly metrics: TrueTypeMetrics;
 }
 
-/** Puts font files into a document for its Helvetica and Arial fonts that have none. Gives the number of fonts changed. */
-export function embedStandardFonts(document: PDFDocument, files: StandardFontFiles | undefined): number {
-  if (!files) return 0;
+/** Puts font files into a document for its Helvetica and Arial fonts that have none. Gives the fonts that were changed. */
+export function embedStandardFonts(document: PDFDocument, files: StandardFontFiles | undefined): PDFDict[] {
+  if (!files) return [];
   const fonts: [PDFDict, FontStyle][] = [];
   forEachDictionary(document, (dict) => {
     const style = standInStyle(dict);
     if (style && files[style]) fonts.push([dict, style]);
   });
   const embedded = new Map<FontStyle, EmbeddedFile | null>();
-  let changed = 0;
+  const changed: PDFDict[] = [];
   for (const [font, style] of fonts) {
     const file = embedded.has(style) ? embedded.get(style) : embedFile(document, files[style]!);
     embedded.set(style, file ?? null);
     if (!file) continue;
     describeFont(document, font, style, file);
-    changed++;
+    changed.push(font);
   }
   return changed;
 }
@@ -136,7 +136,7 @@ function standardDifferences(): Map<number, NamedGlyph> {
   for (let code = FIRST_CODE; code <= LAST_CODE; code++) {
     // A code without a letter shows nothing.
     const letter = letters.get(code) ?? blank;
-    if (letter.cp !== windowsCharacter(code)) differences.set(code, letter);
+    if (letter.cp !== characterOfCode(code)) differences.set(code, letter);
   }
   return differences;
 }

@@ -8,17 +8,9 @@ import {
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { arrayEntry, dictEntry, entryOf, nameEntry, nameObject } from "../../frame";
-import { MAX_REWRITTEN_BYTES, type PagePart, pageParts, resourceOf, streamParts } from "../rewriting";
-import {
-  contentOps,
-  contentText,
-  decodedStreamBytes,
-  forEachDictionary,
-  MAX_CONTENT_OPS,
-  pageContentStreams,
-  stringTokens,
-  tokenBytes,
-} from "../streams";
+import { MAX_REWRITTEN_BYTES, type PagePart, pageParts, streamParts } from "../rewriting";
+import { contentText, decodedStreamBytes, forEachDictionary } from "../streams";
+import { readShownTexts } from "./shownTexts";
 import { MAX_FONT_BYTES, subsetFontFile } from "./trueTypeFiles";
 
 export interface SubsetResult {
@@ -170,7 +162,7 @@ function unsuitable(font: PDFDict, descendant: PDFDict, descriptor: PDFDict): st
 
 /** The codes that pages show in each font, as long as nothing else may show more. */
 class FontUsage {
-  readonly #codes = new Map<PDFObject, Set<number>>();
+  readonly #codes = new Map<PDFDict, Set<number>>();
   readonly #unsafe = new Set<PDFObject>();
   /** The font lists of pages. */
   readonly #pageFonts = new Set<PDFDict>();
@@ -188,7 +180,8 @@ class FontUsage {
 
   /** Null for a font that may show more than what the pages show. */
   codesOf(font: PDFRef): ReadonlySet<number> | null {
-    return this.#isAllUnsafe || this.#unsafe.has(font) ? null : (this.#codes.get(font) ?? new Set());
+    if (this.#isAllUnsafe || this.#unsafe.has(font)) return null;
+    return this.#codes.get(this.document.context.lookup(font, PDFDict)) ?? new Set();
   }
 
   #distrust(resources: PDFDict | null): void {
@@ -196,35 +189,12 @@ class FontUsage {
   }
 
   /** False for a page that couldn't be read to its end. */
-  #readPage({ page, resources }: PagePart): boolean {
-    let left = MAX_REWRITTEN_BYTES;
-    const texts: string[] = [];
-    for (const stream of pageContentStreams(this.document, page.get(PDFName.of("Contents")))) {
-      const bytes = decodedStreamBytes(stream, left);
-      if (!bytes) return false;
-      left -= bytes.length;
-      texts.push(contentText(bytes));
-    }
-    const saved: (PDFObject | undefined)[] = [];
-    let font: PDFObject | undefined;
-    let operations = 0;
-    for (const { op, operands } of contentOps(texts.join("\n"))) {
-      operations++;
-      if (op === "q") saved.push(font);
-      else if (op === "Q") font = saved.length > 0 ? saved.pop() : font;
-      else if (op === "Tf") font = resourceOf(resources, "Font", operands[0]);
-      else if (font && ["Tj", "TJ", "'", '"'].includes(op)) this.#addCodes(font, operands.at(-1) ?? "");
-    }
-    return operations < MAX_CONTENT_OPS;
-  }
-
-  #addCodes(font: PDFObject, operand: string): void {
-    const codes = this.#codes.get(font) ?? new Set();
-    this.#codes.set(font, codes);
-    for (const token of stringTokens(operand)) {
-      const bytes = tokenBytes(token);
+  #readPage(page: PagePart): boolean {
+    return readShownTexts(this.document, page, (font, bytes) => {
+      const codes = this.#codes.get(font) ?? new Set();
+      this.#codes.set(font, codes);
       for (let at = 0; at < bytes.length; at += 2) codes.add(256 * bytes[at] + (bytes[at + 1] ?? 0));
-    }
+    });
   }
 
   /** Forms, markups and fields, whose texts aren't read. */

@@ -1,4 +1,5 @@
 import { paddedLength, writeSfnt } from "@quorvel/fonts/embedding/faces";
+import { windowsCharacter } from "@quorvel/fonts/programs/glyph-programs";
 import {
   componentRefs,
   type FontBox,
@@ -146,7 +147,7 @@ export class MetricsReader {
       descent: this.#scaled(reader.i16(hhea + 6)),
       capHeight: this.#scaled(hasCapHeight ? reader.i16(os2.offset + 88) : ascent),
       widths: Array.from({ length: LAST_CODE - FIRST_CODE + 1 }, (_, index) => {
-        return this.widthOf(windowsCharacter(FIRST_CODE + index));
+        return this.widthOf(characterOfCode(FIRST_CODE + index));
       }),
     };
   }
@@ -173,10 +174,8 @@ export class MetricsReader {
   }
 }
 
-const WINDOWS_CHARACTERS = new TextDecoder("windows-1252").decode(Uint8Array.from({ length: 256 }, (_, code) => code));
-
 /** The character of a code in `WinAnsiEncoding`; 0 for a code without one. */
-export function windowsCharacter(code: number): number {
-  const character = WINDOWS_CHARACTERS.charCodeAt(code);
+export function characterOfCode(code: number): number {
+  const character = windowsCharacter(code);
   return character >= 128 && character < 160 ? 0 : character;
 }

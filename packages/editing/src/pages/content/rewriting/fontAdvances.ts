@@ -36,7 +36,7 @@ function simpleFont(font: PDFDict): FontAdvance | null {
 }
 
 /** Not a number for a code whose width isn't known. */
-function simpleWidths(font: PDFDict): (code: number) => number {
+export function simpleWidths(font: PDFDict): (code: number) => number {
   const widths = arrayEntry(font, "Widths");
   const isDrawing = nameEntry(font, "Subtype") === "Type3";
   if (!widths) return isDrawing ? () => Number.NaN : standardWidths(nameEntry(font, "BaseFont"));
@@ -71,12 +71,13 @@ function compositeFont(font: PDFDict): FontAdvance | null {
   };
 }
 
-interface CidReading {
+export interface CidReading {
   readonly vertical: boolean;
   read(bytes: Uint8Array): number[];
 }
 
-function cidsOf(font: PDFDict): CidReading | null {
+/** How the strings of a composite font are read; null for one whose codes can't be followed. */
+export function cidsOf(font: PDFDict): CidReading | null {
   const encoding = entryOf(font, "Encoding");
   const name = nameEntry(font, "Encoding");
   if (name === "Identity-H" || name === "Identity-V") {
@@ -96,7 +97,8 @@ function codesOf(bytes: Uint8Array, width: 1 | 2): number[] {
   return Array.from({ length: bytes.length >> 1 }, (_, index) => 256 * bytes[2 * index] + bytes[2 * index + 1]);
 }
 
-function horizontalWidths(font: PDFDict): (cid: number) => number {
+/** The width of each CID, as a composite font's descendant states it. */
+export function horizontalWidths(font: PDFDict): (cid: number) => number {
   const standard = numberEntry(font, "DW") ?? 1000;
   const lists = new Map<number, number>();
   const ranges: { readonly first: number; readonly last: number; readonly width: number }[] = [];

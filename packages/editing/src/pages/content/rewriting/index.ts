@@ -9,7 +9,7 @@ export {
   streamParts,
 } from "./contentParts";
 export { applyCuts, type Cut } from "./cuts";
-export { type FontAdvance, fontAdvance } from "./fontAdvances";
+export { type CidReading, cidsOf, type FontAdvance, fontAdvance, horizontalWidths, simpleWidths } from "./fontAdvances";
 export {
   type ContentEdit,
   keepEntries,
@@ -23,3 +23,4 @@ export {
   withContent,
 } from "./rewriteContent";
 export { TextCutter } from "./textCutter";
+export { TextFollower } from "./textFollower";

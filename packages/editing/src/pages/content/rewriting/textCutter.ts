@@ -1,16 +1,8 @@
-import { PDFDict, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
-import { arrayEntry } from "../../frame";
+import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
 import { type RawContentOp, stringTokens, tokenBytes } from "../streams";
-import { resourceOf } from "./contentParts";
 import type { Cut } from "./cuts";
 import { type FontAdvance, fontAdvance } from "./fontAdvances";
-
-interface TextState {
-  readonly font: FontAdvance | null;
-  readonly size: number;
-  readonly characterSpacing: number;
-  readonly wordSpacing: number;
-}
+import { TextFollower } from "./textFollower";
 
 /** A text that is cut, with the movement that must take its place if other text follows it. */
 interface CutText {
@@ -27,29 +19,31 @@ const POSITIONING = new Set(["Td", "TD", "Tm", "T*", "'", '"', "BT", "ET"]);
  * operation that is kept, in their order.
  */
 export class TextCutter {
-  #state: TextState = { font: null, size: 0, characterSpacing: 0, wordSpacing: 0 };
-  readonly #saved: TextState[] = [];
+  readonly #text: TextFollower;
   #cutTexts: CutText[] = [];
   #isLost = false;
 
-  constructor(private readonly resources: PDFDict | null) {}
+  constructor(resources: PDFDict | null) {
+    this.#text = new TextFollower(resources);
+  }
 
   /** Whether text followed one that was cut whose length isn't known: the cuts would move it. */
   get isLost(): boolean {
     return this.#isLost;
   }
 
-  keep({ op, operands }: RawContentOp): void {
-    if (POSITIONING.has(op)) this.#cutTexts = [];
-    else if (op === "Tj" || op === "TJ") this.#settle();
-    this.#follow(op, operands);
+  keep(operation: RawContentOp): void {
+    if (POSITIONING.has(operation.op)) this.#cutTexts = [];
+    else if (operation.op === "Tj" || operation.op === "TJ") this.#settle();
+    this.#text.follow(operation);
   }
 
   /** What takes the place of an operation that shows text. */
-  cut({ op, operands, start, end }: RawContentOp): Cut {
+  cut(operation: RawContentOp): Cut {
+    const { op, operands, start, end } = operation;
     const isNewLine = POSITIONING.has(op);
     if (isNewLine) this.#cutTexts = [];
-    this.#follow(op, operands);
+    this.#text.follow(operation);
     const spacing = op === '"' ? `${operands[0]} Tw ${operands[1]} Tc ` : "";
     const cut = { start, end, text: isNewLine ? ` ${spacing}T* ` : " " };
     this.#cutTexts.push({ cut, movement: this.#movement(operands.at(-1) ?? "") });
@@ -65,54 +59,17 @@ export class TextCutter {
   }
 
   #movement(operand: string): number | null {
-    const { font, size, characterSpacing, wordSpacing } = this.#state;
+    const { font, size, characterSpacing, wordSpacing } = this.#text.state;
+    const advanceBy = font && advanceOf(font);
     let movement = operand.startsWith("[") ? adjustments(operand) : 0;
     for (const token of stringTokens(operand)) {
-      const advance = font?.(tokenBytes(token));
+      const advance = advanceBy?.(tokenBytes(token));
       if (!advance) return null;
       movement -= advance.width;
       const spacing = advance.characters * characterSpacing + advance.spaces * wordSpacing;
       if (spacing !== 0) movement -= (1000 * spacing) / size;
     }
     return Number.isFinite(movement) ? movement : null;
-  }
-
-  #follow(op: string, operands: readonly string[]): void {
-    const state = this.#state;
-    switch (op) {
-      case "q":
-        this.#saved.push(state);
-        break;
-      case "Q":
-        this.#state = this.#saved.pop() ?? state;
-        break;
-      case "Tf":
-        this.#setFont(this.resources && resourceOf(this.resources, "Font", operands[0]), Number(operands[1]));
-        break;
-      case "gs":
-        this.#followGraphicsState(operands[0]);
-        break;
-      case "Tc":
-        this.#state = { ...state, characterSpacing: Number(operands[0]) };
-        break;
-      case "Tw":
-        this.#state = { ...state, wordSpacing: Number(operands[0]) };
-        break;
-      case '"':
-        this.#state = { ...state, wordSpacing: Number(operands[0]), characterSpacing: Number(operands[1]) };
-        break;
-    }
-  }
-
-  #followGraphicsState(name: string | undefined): void {
-    const state = this.resources?.context.lookup(resourceOf(this.resources, "ExtGState", name));
-    const font = state instanceof PDFDict ? arrayEntry(state, "Font") : null;
-    if (font) this.#setFont(font.get(0), Number(font.lookup(1)));
-  }
-
-  #setFont(stored: PDFObject | null | undefined, size: number): void {
-    const font = this.resources?.context.lookup(stored ?? undefined);
-    this.#state = { ...this.#state, font: font instanceof PDFDict ? advanceOf(font) : null, size };
   }
 }
 

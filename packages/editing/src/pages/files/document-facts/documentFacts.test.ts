@@ -94,9 +94,14 @@ describe("the check of files that are kept", () => {
     ["colour", "13 0 R", { 13: testStream("0 0 0 1 K", "/Subtype /Form /BBox [0 0 1 1]") }],
     ["colour", "13 0 R", { 13: testStream("", "/Subtype /Image /ColorSpace /DeviceCMYK") }],
     ["colour", "colour space S", { 5: "<< /ColorSpace << /S [/Separation /Red /DeviceCMYK 9 0 R] >> >>" }],
-    ["colour", "page 1 (not read)", { 4: testStream("junk", "/Filter /DCTDecode") }],
   ])("%s: %s", async (rule, object, objects, options) => {
     expect(await broken(sound(objects, options))).toEqual({ [rule]: [object] });
+  });
+
+  test("content that can't be read passes no rule", async () => {
+    const unread = ["page 1 (not read)"];
+    const file = sound({ 4: testStream("junk", "/Filter /DCTDecode") });
+    expect(await broken(file)).toEqual({ colour: unread, "font-letters": unread });
   });
 
   test("inks are allowed in a file that is meant for them", async () => {

@@ -1,5 +1,11 @@
 import { PDFDict, type PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { isFontEmbedded, type StandardFontFiles, standInStyle } from "../../content/fonts";
+import {
+  findLetterFaults,
+  isFontEmbedded,
+  type LetterFault,
+  type StandardFontFiles,
+  standInStyle,
+} from "../../content/fonts";
 import { type ContentPart, pageParts, streamParts } from "../../content/rewriting";
 import { dictEntry, nameEntry } from "../../frame";
 import { Findings } from "./checkReport";
@@ -25,6 +31,23 @@ export function checkFonts(
     }
   }
   return areReplaceable;
+}
+
+const FAULTS: Readonly<Record<LetterFault["kind"], string>> = {
+  unreadable: "not readable",
+  missing: "letters missing",
+  width: "other widths",
+  encoding: "unclear encoding",
+};
+
+/** Compares the texts with the fonts that are in the file. Answers whether the conversion can mend what differs. */
+export function checkLetters(document: PDFDocument, parts: readonly ContentPart[], findings: Findings): boolean {
+  const { faults, unread } = findLetterFaults(document, parts);
+  for (const { font, kind } of faults) {
+    findings.add("font-letters", `${nameEntry(font, "BaseFont") ?? "font"} (${FAULTS[kind]})`);
+  }
+  for (const part of unread) findings.add("font-letters", `${part} (not read)`);
+  return unread.length === 0 && faults.every(({ kind }) => kind === "width" || kind === "encoding");
 }
 
 /** The fonts that something drawn may use and that aren't in the file. */

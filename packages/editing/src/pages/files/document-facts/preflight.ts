@@ -4,7 +4,7 @@ import { pageParts, streamParts } from "../../content/rewriting";
 import { loadPdf, MAX_CHECK_BYTES, PagesError, refuseLargeInput } from "../../frame";
 import { type CheckRule, Findings, type PdfAPart } from "./checkReport";
 import { checkDocument } from "./documentChecks";
-import { checkFonts } from "./fontChecks";
+import { checkFonts, checkLetters } from "./fontChecks";
 import { findInks } from "./inkScan";
 import { ObjectChecks } from "./objectChecks";
 
@@ -33,6 +33,7 @@ const RULES: readonly Rule[] = [
   { id: "metadata", label: "XMP metadata declares the PDF/A part", fixable: true },
   { id: "output-intent", label: "Output intent with an embedded ICC profile", fixable: true },
   { id: "fonts", label: "Every font embedded", fixable: true },
+  { id: "font-letters", label: "Letters as the embedded fonts have them", fixable: true },
   { id: "actions", label: "No JavaScript, launch or other forbidden actions", fixable: true },
   { id: "annot-types", label: "Markup types allowed by PDF/A", fixable: false },
   { id: "annot-flags", label: "Markups print and are not hidden", fixable: true },
@@ -64,7 +65,7 @@ export async function preflight(
   if (document) return preflightDoc(document, part, options);
   const findings = new Findings();
   findings.add("encryption", "trailer /Encrypt");
-  return reportOf(findings, part, true);
+  return reportOf(findings, part);
 }
 
 /** Null for an encrypted file, on which every check has its own report. */
@@ -83,15 +84,21 @@ export function preflightDoc(document: PDFDocument, part: PdfAPart, { fonts }: P
   const objects = new ObjectChecks(document, { part, hasInks }, findings);
   if (!objects.run()) for (const rule of OBJECT_RULES) findings.add(rule, "objects that were not read");
   const parts = [...streamParts(document), ...pageParts(document)];
-  const areFontsReplaceable = checkFonts(parts, fonts, findings);
+  const fixable = {
+    fonts: checkFonts(parts, fonts, findings),
+    "font-letters": checkLetters(document, parts, findings),
+  };
   if (!hasInks) findInks(document, parts, findings);
-  return reportOf(findings, part, areFontsReplaceable);
+  return reportOf(findings, part, fixable);
 }
 
-function reportOf(findings: Findings, part: PdfAPart, areFontsReplaceable: boolean): PdfAReport {
+/** Whether the rules on fonts can be met depends on the fonts. */
+type FixableFonts = Readonly<Record<string, boolean>>;
+
+function reportOf(findings: Findings, part: PdfAPart, fixableFonts: FixableFonts = {}): PdfAReport {
   const rules = RULES.filter((rule) => !rule.part || rule.part === part).map(({ id, label, fixable }) => {
     const objects = findings.of(id);
-    return { id, label, pass: objects.length === 0, objects, fixable: id === "fonts" ? areFontsReplaceable : fixable };
+    return { id, label, pass: objects.length === 0, objects, fixable: fixableFonts[id] ?? fixable };
   });
   return { part, pass: rules.every(({ pass }) => pass), rules };
 }

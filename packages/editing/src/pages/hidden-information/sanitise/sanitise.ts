@@ -137,6 +137,7 @@ class Sanitiser {
     const { removed, unread } = removeInvisibleText(this.document);
     this.#count("hiddenText", removed);
     this.unread += unread;
+    if (removed > 0) removeThumbnails(this.document);
   }
 
   async #removeByPlace(): Promise<void> {

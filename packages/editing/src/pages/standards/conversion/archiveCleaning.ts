@@ -29,6 +29,7 @@ import {
 } from "../../frame";
 import { removeActionsWhere } from "../../hidden-information/sanitise/actions";
 import { layerConfigurations } from "../../layers/groupLists";
+import { settleFont } from "./archiveFonts";
 import { describeAttachments } from "./attachmentDescriptions";
 import type { Fixes } from "./fixes";
 
@@ -47,7 +48,7 @@ export function cleanForArchive(document: PDFDocument, part: PdfAPart, fixes: Fi
 }
 
 /** Deletes an entry; false when there was none. */
-function drop(dict: PDFDict | null, key: string): boolean {
+export function drop(dict: PDFDict | null, key: string): boolean {
   return dict?.delete(PDFName.of(key)) ?? false;
 }
 
@@ -121,6 +122,7 @@ function settleLook(markup: PDFDict, looks: PDFDict): void {
     const shown = state instanceof PDFName && look.get(state);
     if (shown) looks.set(NORMAL, shown);
   }
+  if (look instanceof PDFDict && isButton && !markup.has(STATE)) markup.set(STATE, PDFName.of("Off"));
   const kind = inheritedEntry(markup, "Ff");
   const isPushButton = isButton && kind instanceof PDFNumber && Boolean(kind.asNumber() & PUSH_BUTTON);
   if (!(look instanceof PDFStream && isPushButton)) return;
@@ -146,35 +148,4 @@ function cleanDictionary(dict: PDFDict, fixes: Fixes): void {
   if (isTransferFunction(dict, "TR") && drop(dict, "TR")) fixes.note("Transfer functions removed");
   if (isTransferFunction(dict, "TR2")) dict.set(PDFName.of("TR2"), PDFName.of("Default"));
   settleFont(dict);
-}
-
-/** Says the same as the font did, in the one way that is allowed. */
-function settleFont(dict: PDFDict): void {
-  if (dict.has(PDFName.of("FontName")) && dict.has(PDFName.of("Flags"))) {
-    dict.set(PDFName.of("Type"), PDFName.of("FontDescriptor"));
-    // The lists of what a font holds are often wrong, and nobody needs them.
-    drop(dict, "CIDSet");
-    drop(dict, "CharSet");
-  }
-  const descriptor = dictEntry(dict, "FontDescriptor");
-  if (!descriptor || !(entryOf(descriptor, "FontFile2") instanceof PDFStream)) return;
-  const subtype = nameEntry(dict, "Subtype");
-  // Readers take it for granted where it is missing.
-  if (subtype === "CIDFontType2" && entryOf(dict, "CIDToGIDMap") === undefined) {
-    dict.set(PDFName.of("CIDToGIDMap"), PDFName.of("Identity"));
-  }
-  if (subtype === "TrueType") settleLetters(dict, descriptor);
-}
-
-const [SYMBOLIC, NONSYMBOLIC] = [4, 32];
-
-/** A font whose codes stand for common letters isn't one of symbols, whatever it says: readers go by the letters. */
-function settleLetters(font: PDFDict, descriptor: PDFDict): void {
-  const flags = numberEntry(descriptor, "Flags") ?? 0;
-  const hasLetters = ["WinAnsiEncoding", "MacRomanEncoding"].includes(nameEntry(font, "Encoding") ?? "");
-  if (!hasLetters || !(flags & SYMBOLIC)) return;
-  // Other fonts may share the description.
-  const own = descriptor.clone();
-  own.set(PDFName.of("Flags"), font.context.obj((flags & ~SYMBOLIC) | NONSYMBOLIC));
-  font.set(PDFName.of("FontDescriptor"), font.context.register(own));
 }

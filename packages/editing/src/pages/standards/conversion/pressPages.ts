@@ -52,6 +52,17 @@ function setBox(page: PDFDict, name: string, { x1, y1, x2, y2 }: Rect): void {
   page.set(PDFName.of(name), page.context.obj([x1, y1, x2, y2]));
 }
 
+/**
+ * Forms may be mixed as groups before they are laid on the page. Where nothing shows through anything the page looks the
+ * same without, and presses that know no transparency refuse them.
+ */
+export function dropOpaqueGroups(document: PDFDocument): void {
+  for (const part of streamParts(document)) {
+    const group = dictEntry(part.stream.dict, "Group");
+    if (group && nameEntry(group, "S") === "Transparency") part.stream.dict.delete(PDFName.of("Group"));
+  }
+}
+
 /** Says that red, green and blue are meant as a screen shows them. */
 export function tagScreenColours(document: PDFDocument): void {
   const space = document.context.obj(["ICCBased", embedProfile(document, srgbProfile(), 3)]);

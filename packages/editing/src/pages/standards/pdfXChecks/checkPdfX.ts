@@ -1,6 +1,8 @@
+import { rectIntersection } from "@quorvel/core/geometry";
 import { PDFArray, type PDFDocument, PDFName, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
-import { decodedStreamBytes, forEachDictionary } from "../../content/streams";
+import { boxEntry } from "../../content/pictures";
+import { decodedStreamBytes, filtersOf, forEachDictionary } from "../../content/streams";
 import { preflightDoc } from "../../files/document-facts";
 import { loadUnlocked } from "../../files/document-facts/preflight";
 import { dictsEntry, entryOf, MAX_CHECK_BYTES, nameEntry, numberEntry, refuseLargeInput, textEntry } from "../../frame";
@@ -54,6 +56,8 @@ export function checkPdfXDoc(
     rule("output-intent", "Output intent with a matching ICC profile", intentFaults(document, part)),
     rule("version", "Version keys in the document information and XMP agree", versionFaults(document, part)),
     rule("boxes", "TrimBox or ArtBox on every page, inside the MediaBox", boxFaults(document)),
+    rule("markups", "No markups or links on the printed part of a page", markupFaults(document)),
+    rule("file-id", "File identifier present", found("file-id")),
     rule("encryption", "Not encrypted", document.context.trailerInfo.Encrypt ? ["/Encrypt"] : []),
     rule("fonts", "Every font embedded", missingFonts),
     rule("actions", "No JavaScript or other forbidden actions", found("actions")),
@@ -73,7 +77,8 @@ function rule(id: string, label: string, faults: readonly string[]): PdfXCheckRu
 function intentFaults({ catalog }: PDFDocument, part: PressPart): string[] {
   const intents = [...dictsEntry(catalog, "OutputIntents")].filter((intent) => nameEntry(intent, "S") === "GTS_PDFX");
   if (intents.length === 0) return ["no /OutputIntent of type GTS_PDFX"];
-  return intents.flatMap((intent) => {
+  const others = intents.length > 1 ? ["more than one /OutputIntent of type GTS_PDFX"] : [];
+  const faults = intents.flatMap((intent) => {
     const profile = entryOf(intent, "DestOutputProfile");
     const hasProfile = profile instanceof PDFStream;
     return [
@@ -82,6 +87,7 @@ function intentFaults({ catalog }: PDFDocument, part: PressPart): string[] {
       hasProfile || textEntry(intent, "RegistryName") ? "" : "no RegistryName",
     ].filter(Boolean);
   });
+  return [...others, ...faults];
 }
 
 const SPACE_COLOURS: Readonly<Record<string, number>> = { CMYK: 4, "RGB ": 3, GRAY: 1 };
@@ -122,6 +128,23 @@ function boxFaults(document: PDFDocument): string[] {
   });
 }
 
+/** Made for the press itself. */
+const PRESS_MARKS: readonly (string | null)[] = ["PrinterMark", "TrapNet"];
+
+/** A press prints the content of pages: what else lies there would be missing, or in the way. */
+function markupFaults(document: PDFDocument): string[] {
+  return document.getPages().flatMap(({ node }, index) => {
+    const names = ["BleedBox", "TrimBox", "ArtBox"] as const;
+    const printed = names.map((name) => inheritedBox(node, name)).find((box) => box !== null);
+    const inside = [...dictsEntry(node, "Annots")].filter((markup) => {
+      const place = boxEntry(markup, "Rect");
+      const isOnPage = place && printed && rectIntersection(place, printed) !== null;
+      return isOnPage && !PRESS_MARKS.includes(nameEntry(markup, "Subtype"));
+    });
+    return inside.length > 0 ? [`page ${index + 1}: ${inside.length}`] : [];
+  });
+}
+
 function inkRules(document: PDFDocument, header: string, part: PressPart): PdfXCheckRule[] {
   const { rgb, blocked } = scanRgbColours(document, null);
   const colours = [...rgb, ...blocked, ...(part === "x1a" ? measuredColours(document) : [])];
@@ -138,7 +161,22 @@ function versionTooNew({ catalog, context }: PDFDocument, header: string): strin
   const packed = context.enumerateIndirectObjects().filter(([, object]) => {
     return object instanceof PDFStream && nameEntry(object.dict, "Type") === "ObjStm";
   });
-  return [...(told > "1.4" ? [`the file is PDF ${told}`] : []), ...packed.map(() => "object streams")];
+  return [
+    ...(told > "1.4" ? [`the file is PDF ${told}`] : []),
+    ...packed.map(() => "object streams"),
+    // Presses of that time would print what hidden layers hold.
+    ...(entryOf(catalog, "OCProperties") === undefined ? [] : ["layers"]),
+    ...newerPictures(context),
+  ];
+}
+
+const NEWER_FILTERS = ["JPXDecode", "JBIG2Decode"];
+
+function newerPictures(context: PDFDocument["context"]): string[] {
+  const filters = context.enumerateIndirectObjects().flatMap(([, object]) => {
+    return object instanceof PDFStream ? filtersOf(object.dict) : [];
+  });
+  return NEWER_FILTERS.filter((filter) => filters.includes(filter)).map((filter) => `${filter} pictures`);
 }
 
 /** Colour spaces that tell how a colour looks, in place of the inks that make it. */

@@ -1,0 +1,137 @@
+import { rectFromCoords } from "@quorvel/core/geometry";
+import { expect, test } from "vitest";
+import { contentBytes, contentText } from "../../pages/content/streams";
+import { loadPdf, savePdf } from "../../pages/frame";
+import { pageInfoOf } from "../../pages/sequence/pageGeometry";
+import { testPage, testPdf, testStream } from "../../pages/testPdfs";
+import { parseContentStream, serializeContent } from "../stream/operations";
+import { lookupEntry, pageByIndex, pageContentBytes, pageResources } from "../stream/streamData";
+import { cropPage, pruneXObjectNames, snipToNewPage } from "./crop-and-unused";
+import { flattenDenseDetail, splitSmallDetail } from "./dense-detail";
+import { removeHiddenContent, removeHiddenContentOnPages } from "./hiddenContent";
+import { lightenOps, lightenVectorContent } from "./vector-optimisation";
+
+const parsed = (content: string) => parseContentStream(contentBytes(content));
+const written = (ops: Parameters<typeof serializeContent>[0]) =>
+  contentText(serializeContent(ops)).trim().replaceAll("\n", " ");
+
+async function pageWith(content: string, resources = "", others: Record<number, string> = {}) {
+  const page = testPage(`/Rotate 90 /Contents 4 0 R /Resources << /Font << /F 5 0 R >> ${resources} >>`);
+  const font = "<< /Type /Font /Subtype /Type1 /BaseFont /Courier >>";
+  return loadPdf(testPdf({ 3: page, 4: testStream(content), 5: font, ...others }));
+}
+
+test("crops within the page, and snips a part onto a page of its size", async () => {
+  const document = await pageWith("0 0 200 100 re f");
+  expect(cropPage(document, 0, { x1: 150, y1: 90, x2: -10, y2: 10 })).toEqual(rectFromCoords(0, 10, 150, 90));
+  expect(() => cropPage(document, 0, rectFromCoords(300, 0, 400, 50))).toThrow("the crop area is empty");
+  expect(await snipToNewPage(document, 0, rectFromCoords(20, 30, 120, 80))).toBe(1);
+  const [, snip] = pageInfoOf(await loadPdf(await savePdf(document)));
+  expect(snip).toMatchObject({ mediaBox: rectFromCoords(0, 0, 100, 50), rotation: 90 });
+});
+
+test("names stay as long as a form without resources of its own draws them", async () => {
+  const form = (content: string, entries = "") => testStream(content, `/Subtype /Form /BBox [0 0 9 9] ${entries}`);
+  const names = "/XObject << /Outer 6 0 R /Inner 7 0 R /Unused 8 0 R >>";
+  const document = await pageWith("/Outer Do", names, { 6: form("/Inner Do"), 7: form(""), 8: form("") });
+  const page = pageByIndex(document, 0);
+  expect(pruneXObjectNames(document, page, ["Outer", "Inner", "Unused", "Missing"])).toBe(1);
+  expect(String(lookupEntry(pageResources(page), "XObject"))).not.toContain("Unused");
+});
+
+const TEXT = "BT /F 10 Tf 10 10 Td (A) Tj ET";
+const COVER = "1 g 0 0 50 50 re f";
+
+test.each([
+  [`${TEXT} ${COVER}`, 0, 1],
+  [`${COVER} ${TEXT}`, 0, 0],
+  [`${TEXT} 0 0 99 99 re W n ${COVER}`, 0, 0],
+  [`${TEXT} /See gs ${COVER}`, 0, 0],
+  [`${TEXT} /Missing gs ${COVER}`, 0, 0],
+  [`${TEXT} /OC /Layer BDC ${COVER} EMC`, 0, 0],
+  [`7 Tr ${TEXT} ${COVER}`, 0, 0],
+  ["BT /F 10 Tf 200 10 Td (A) Tj ET", 1, 0],
+  ["20 w 205 0 m 205 50 l S 300 0 m 300 50 l S", 1, 0],
+])("what nobody sees in %s", async (content, outsideBox, covered) => {
+  const document = await pageWith(content, "/ExtGState << /See << /ca 0.5 >> >>");
+  expect(removeHiddenContent(document, 0)).toEqual({ outsideBox, covered });
+  expect(removeHiddenContent(document, 0)).toEqual({ outsideBox: 0, covered: 0 });
+});
+
+test("judges a very large page up to a cut, and keeps what is behind it", async () => {
+  const far = "300 0 5 5 re f\n";
+  const document = await pageWith(far.repeat(9));
+  const result = removeHiddenContentOnPages(document, [0], { bounded: { items: 5, windowItems: 4 } });
+  expect(result.pages).toEqual([{ outsideBox: 4, covered: 0, judged: 4, left: 5, bounded: true }]);
+  expect(contentText(pageContentBytes(pageByIndex(document, 0))).match(/re f|re\nf/g)).toHaveLength(5);
+});
+
+const LINES = [0, 1, 2].map((x) => `${x} 0 m ${x} 9 l S`).join(" ");
+
+test.each([
+  [LINES, "0 0 m 0 9 l 1 0 m 1 9 l 2 0 m 2 9 l S", { pathsJoined: 2 }],
+  [
+    `${LINES} 2 w ${LINES}`,
+    "0 0 m 0 9 l 1 0 m 1 9 l 2 0 m 2 9 l S 2 w 0 0 m 0 9 l 1 0 m 1 9 l 2 0 m 2 9 l S",
+    { pathsJoined: 4 },
+  ],
+  ["0 0 1 1 re f 1 0 1 1 re f", "0 0 1 1 re f 1 0 1 1 re f", {}],
+  ["0 0 1 1 re f 2 0 1 1 re f", "0 0 1 1 re 2 0 1 1 re f", { pathsJoined: 1 }],
+  ["0 0 1 1 re B 0 0 1 1 re B 5 0 1 1 re B 0 0 1 1 re B", "0 0 1 1 re B 5 0 1 1 re B 0 0 1 1 re B", { duplicates: 1 }],
+  [`/G gs ${LINES}`, `/G gs ${LINES}`, {}],
+  ["q 0 0 1 1 re W n Q 0 0 1 1 re n 1 g", "1 g", { noOps: 2 }],
+])("lightens %s", (content, light, counts) => {
+  const result = lightenOps(parsed(content));
+  expect(written(result.ops)).toBe(light);
+  expect(result).toMatchObject({ pathsJoined: 0, duplicates: 0, noOps: 0, skipped: false, ...counts });
+});
+
+test("forms are lightened only where nothing shines through", async () => {
+  const form = testStream(LINES.repeat(99), "/Subtype /Form /BBox [0 0 9 9] /Resources << >>");
+  const resources = "/XObject << /Free 6 0 R /Bound 7 0 R >>";
+  const document = await pageWith("/Free Do /Bound Do /G gs /Bound Do", resources, { 6: form, 7: form });
+  const bytes = await document.save({ useObjectStreams: false });
+  const { report } = await lightenVectorContent(bytes);
+  expect(report).toMatchObject({ formsLightened: 1, kept: false });
+  const again = await lightenVectorContent((await lightenVectorContent(bytes)).bytes);
+  expect(again.report).toMatchObject({ kept: true, formsLightened: 0 });
+});
+
+test.each([
+  ["0 0 1 1 re f 5 5 50 50 re f 6 6 1 1 re f 70 70 1 1 re f", 2],
+  ["/X Do 0 0 1 1 re f", 0],
+  ["/P BMC 0 0 1 1 re f EMC 5 0 1 1 re f", 1],
+  ["9 0 0 9 0 0 cm 0 0 1 1 re f", 0],
+  ["91 91 1 1 re f 88 88 1 1 re f", 1],
+])("finds the small detail of %s that can be drawn first", (content, count) => {
+  const views = [{ ctm: [1, 0, 0, 1, 0, 0], keepOut: [rectFromCoords(92, 92, 99, 99)] }] as const;
+  const split = splitSmallDetail(parsed(content), { maxSize: 2, views });
+  expect(split?.count).toBe(count);
+  expect(splitSmallDetail(parsed("q ".repeat(65)), { maxSize: 2, views })).toBeNull();
+});
+
+/** A single white pixel. */
+const PNG = Uint8Array.from(
+  atob("iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAQAAAC1HAwCAAAAC0lEQVR42mNk+A8AAQUBAScY42YAAAAASUVORK5CYII="),
+  (character) => character.charCodeAt(0),
+);
+
+test("draws small detail as a picture under the rest", async () => {
+  const document = await pageWith(`${LINES.replaceAll("9 l", "1 l")} 0 0 90 90 re f`);
+  const requests: string[] = [];
+  const { bytes, report } = await flattenDenseDetail(await document.save(), {
+    maxSize: 2,
+    dpi: 72,
+    render: async ({ pdf, widthPx, heightPx }) => {
+      const [page] = (await loadPdf(pdf)).getPages();
+      requests.push(`${widthPx}x${heightPx} ${contentText(pageContentBytes(page.node)).replaceAll("\n", " ").trim()}`);
+      return PNG;
+    },
+  });
+  expect(report).toMatchObject({ pagesFlattened: 1, itemsFlattened: 3, skippedPages: 0 });
+  expect(requests).toEqual(["200x100 0 0 m 0 1 l S 1 0 m 1 1 l S 2 0 m 2 1 l S"]);
+  const [page] = (await loadPdf(bytes)).getPages();
+  expect(contentText(pageContentBytes(page.node)).replaceAll("\n", " ").trim()).toBe(
+    "q 200 0 0 100 0 0 cm /QFlat1 Do Q 0 0 90 90 re f",
+  );
+});

@@ -1,0 +1,45 @@
+import { type Rect, rectFromCoords, rectHeight, rectIntersection, rectWidth } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import { type PDFDocument, PDFName, PDFNumber } from "@quorvel/pdf/library/pdfLibrary";
+import { pageForm } from "../../../pages/output/imposition";
+import { contentNumbers } from "../../../pages/output/pageDrawing";
+import { pageInfoOf } from "../../../pages/sequence/pageGeometry";
+import { checkContentIsWhole, pageByIndex } from "../../stream/streamData";
+
+const LEAST_SIDE = 1;
+const SHOWN_BOXES = ["CropBox", "TrimBox", "BleedBox", "ArtBox"];
+
+/** Narrows what a page shows, and gives the box that it has then. */
+export function cropPage(document: PDFDocument, index: PageIndex, rect: Rect): Rect {
+  const page = pageByIndex(document, index);
+  const { mediaBox } = pageInfoOf(document)[index];
+  const box = rectIntersection(rectFromCoords(rect.x1, rect.y1, rect.x2, rect.y2), mediaBox);
+  if (!box || !isLargeEnough(box)) throw new RangeError("the crop area is empty");
+  for (const key of SHOWN_BOXES) page.set(PDFName.of(key), document.context.obj([box.x1, box.y1, box.x2, box.y2]));
+  return box;
+}
+
+/** Puts a part of a page onto a new page of its size, right behind the page or where it is told to, and gives its index. */
+export async function snipToNewPage(
+  document: PDFDocument,
+  index: PageIndex,
+  rect: Rect,
+  insertAt: PageIndex = index + 1,
+): Promise<PageIndex> {
+  const { context } = document;
+  const page = pageByIndex(document, index);
+  if (!isLargeEnough(rect)) throw new RangeError("the snip area is empty");
+  checkContentIsWhole(page);
+  const info = pageInfoOf(document)[index];
+  const form = pageForm(document, { copy: (value) => value }, document.getPages()[index], { ...info, cropBox: rect });
+  const { node } = document.insertPage(insertAt, [rectWidth(rect), rectHeight(rect)]);
+  const drawing = `q 1 0 0 1 ${contentNumbers([-rect.x1, -rect.y1], 5)} cm /Snip Do Q`;
+  node.set(PDFName.of("Contents"), context.register(context.flateStream(drawing)));
+  node.set(PDFName.of("Resources"), context.obj({ XObject: { Snip: context.register(form) } }));
+  node.set(PDFName.of("Rotate"), PDFNumber.of(info.rotation));
+  return insertAt;
+}
+
+function isLargeEnough(rect: Rect): boolean {
+  return rectWidth(rect) >= LEAST_SIDE && rectHeight(rect) >= LEAST_SIDE;
+}

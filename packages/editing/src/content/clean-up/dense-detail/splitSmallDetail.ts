@@ -1,0 +1,153 @@
+import {
+  IDENTITY_MATRIX,
+  inflateRect,
+  type Matrix,
+  multiplyMatrices,
+  type Rect,
+  rectHeight,
+  rectWidth,
+  transformRect,
+} from "@quorvel/core/geometry";
+import type { ContentOp } from "../../stream/operations";
+import { boxesTouch, FILLING, pathAt, rawBox } from "../drawnPaths";
+
+/** One of the places where the content is drawn. */
+export interface DetailView {
+  readonly ctm: Matrix;
+  /** Boxes on the page near which everything stays as it is. */
+  readonly keepOut: readonly Rect[];
+}
+
+export interface SplitOptions {
+  /** Paths are small when they are narrower and lower than this on the page. */
+  readonly maxSize: number;
+  /** Saved states may nest this deeply. */
+  readonly maxDepth?: number;
+  readonly views: readonly DetailView[];
+}
+
+export interface SplitDetail {
+  readonly small: readonly ContentOp[];
+  readonly rest: readonly ContentOp[];
+  /** The paths among the small. */
+  readonly count: number;
+}
+
+export const MAX_DEPTH = 64;
+const KEPT_DISTANCE = 2;
+const EVERYWHERE: Rect = {
+  x1: Number.NEGATIVE_INFINITY,
+  y1: Number.NEGATIVE_INFINITY,
+  x2: Number.POSITIVE_INFINITY,
+  y2: Number.POSITIVE_INFINITY,
+};
+const ONLY_IN_REST: ReadonlySet<string> = new Set(["Tj", "TJ", "'", '"', "BMC", "BDC", "EMC", "MP", "DP"]);
+const HIDING_ALL: ReadonlySet<string> = new Set(["Do", "sh", "BI"]);
+
+/**
+ * Sorts out the small paths that can be drawn before everything else without a difference. Null for content whose states nest
+ * too deeply.
+ */
+export function splitSmallDetail(
+  ops: readonly ContentOp[],
+  { maxSize, maxDepth = MAX_DEPTH, views }: SplitOptions,
+): SplitDetail | null {
+  const small: ContentOp[] = [];
+  const rest: ContentOp[] = [];
+  const covers = new CoverBoxes();
+  const follower = new MatrixFollower();
+  let marks = 0;
+  let count = 0;
+  const isSmall = (box: Rect) =>
+    views.every(({ ctm, keepOut }) => {
+      const shown = transformRect(ctm, box);
+      if (!(rectWidth(shown) < maxSize && rectHeight(shown) < maxSize)) return false;
+      const near = inflateRect(shown, KEPT_DISTANCE);
+      return !keepOut.some((kept) => boxesTouch(near, kept));
+    });
+  for (let at = 0; at < ops.length; at++) {
+    const path = pathAt(ops, at);
+    if (path) {
+      const paint = ops[path.paint].op;
+      const raw = rawBox(ops, path);
+      const box = raw && follower.ctm && transformRect(follower.ctm, raw);
+      const isPlaced = box !== null && Object.values(box).every(Number.isFinite);
+      const moves = !path.clips && isPlaced && paint !== "n" && marks === 0 && !covers.touch(box) && isSmall(box);
+      if (moves) count++;
+      else if (!path.clips && FILLING.has(paint)) covers.add(isPlaced ? box : EVERYWHERE);
+      for (; at <= path.paint; at++) {
+        if (moves || path.clips) small.push(ops[at]);
+        if (!moves) rest.push(ops[at]);
+      }
+      at = path.paint;
+      continue;
+    }
+    const operation = ops[at];
+    if (operation.op === "BMC" || operation.op === "BDC") marks++;
+    if (operation.op === "EMC") marks = Math.max(0, marks - 1);
+    if (HIDING_ALL.has(operation.op)) covers.add(EVERYWHERE);
+    follower.run(operation);
+    if (follower.depth > maxDepth) return null;
+    rest.push(operation);
+    if (!ONLY_IN_REST.has(operation.op) && !HIDING_ALL.has(operation.op)) small.push(operation);
+  }
+  return { small, rest, count };
+}
+
+/** Where content is placed; nowhere known from a matrix on that isn't one. */
+export class MatrixFollower {
+  readonly #saved: (Matrix | null)[] = [];
+
+  constructor(public ctm: Matrix | null = IDENTITY_MATRIX) {}
+
+  get depth(): number {
+    return this.#saved.length;
+  }
+
+  run({ op, args }: ContentOp): void {
+    if (op === "q") this.#saved.push(this.ctm);
+    else if (op === "Q") {
+      const saved = this.#saved.pop();
+      if (saved !== undefined) this.ctm = saved;
+    } else if (op === "cm") {
+      const isSound = args.length === 6 && args.every((value) => Number.isFinite(value));
+      this.ctm = isSound && this.ctm ? multiplyMatrices(args as unknown as Matrix, this.ctm) : null;
+    }
+  }
+}
+
+/** Boxes that were painted, by the squares of a grid that they touch: drawings fill thousands of shapes. */
+class CoverBoxes {
+  readonly #large: Rect[] = [];
+  readonly #cells = new Map<string, Rect[]>();
+
+  add(box: Rect): void {
+    const cells = cellsOf(box);
+    if (!cells) this.#large.push(box);
+    for (const cell of cells ?? []) {
+      const boxes = this.#cells.get(cell);
+      if (boxes) boxes.push(box);
+      else this.#cells.set(cell, [box]);
+    }
+  }
+
+  touch(box: Rect): boolean {
+    if (this.#large.some((cover) => boxesTouch(cover, box))) return true;
+    const cells = cellsOf(box) ?? this.#cells.keys();
+    for (const cell of cells) if (this.#cells.get(cell)?.some((cover) => boxesTouch(cover, box))) return true;
+    return false;
+  }
+}
+
+const CELL_SIDE = 32;
+const MAX_CELLS = 64;
+
+/** Null for a box that touches too many. */
+function cellsOf({ x1, y1, x2, y2 }: Rect): string[] | null {
+  const [left, right, bottom, top] = [x1, x2, y1, y2].map((value) => Math.floor(value / CELL_SIDE));
+  if (!((right - left + 1) * (top - bottom + 1) <= MAX_CELLS)) return null;
+  const cells: string[] = [];
+  for (let column = left; column <= right; column++)
+    for (let row = bottom; row <= top; row++) cells.push(`${column},${row}`);
+  return cells;
+}

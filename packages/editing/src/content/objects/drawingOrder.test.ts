@@ -1,0 +1,33 @@
+import { expect, test } from "vitest";
+import { reorderPageObject } from "./drawingOrder";
+import { contentOf, shownOn, testDrawing } from "./testDrawings";
+
+const CONTENT =
+  "0.5 0 0 0.5 0 0 cm 1 0 0 rg BT /F 20 Tf 20 20 Td (a) Tj (b) Tj ET 0 g 20 20 20 20 re f q 2 0 0 2 0 0 cm BT /F 10 Tf 12 12 Td (c) Tj ET Q 90 90 9 9 re f";
+
+test.each([
+  ["t5", "front", ["b 16 10", "c 12 12", "a 10 10"], "Tj f Tj f Tj"],
+  ["t5", "back", ["a 10 10", "b 16 10", "c 12 12"], "Tj Tj f Tj f"],
+  ["t5", "forward", ["b 16 10", "a 10 10", "c 12 12"], "Tj f Tj Tj f"],
+  ["t16", "backward", ["a 10 10", "b 16 10", "c 12 12"], "Tj Tj Tj f f"],
+  ["t16", "forward", ["a 10 10", "b 16 10", "c 12 12"], "Tj Tj f f Tj"],
+] as const)("%s goes %s and keeps its place", async (id, step, texts, order) => {
+  const document = await testDrawing(CONTENT);
+  reorderPageObject(document, 0, id, step);
+  expect(shownOn(document)).toEqual([...texts, "f 10 10", "f 45 45"]);
+  expect(
+    contentOf(document)
+      .match(/\bTj\b|\bf\b/g)
+      ?.join(" "),
+  ).toBe(order);
+});
+
+test("behind everything else no clip is left, and exact factors stay exact", async () => {
+  const document = await testDrawing(
+    "q 0 0 1 1 re W n q 0.01417323 0 0 0.01417323 0 0 cm BI /W 1 ID x EI 0 0 1 1 re f",
+  );
+  reorderPageObject(document, 0, "i6", "front");
+  expect(contentOf(document)).toMatch(/re f Q Q q 0.01417323 0 0 0.01417323 0 0 cm BI .* EI Q$/);
+  const clipping = await testDrawing("BT /F 9 Tf 7 Tr (a) Tj ET");
+  expect(() => reorderPageObject(clipping, 0, "t3", "front")).toThrow("text that also clips can only be deleted");
+});

@@ -1,0 +1,128 @@
+import {
+  IDENTITY_MATRIX,
+  type Matrix,
+  multiplyMatrices,
+  type Rect,
+  rectFromCoords,
+  rectFromPoints,
+} from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { invertIfRegular, rectsOverlap } from "../geometry/pathCutting";
+import { exactOperation, matrixOperation } from "../stream/exactOperations";
+import type { ContentItem, ImageItem, TextItem } from "../stream/interpreter";
+import { type ContentOp, finiteOr } from "../stream/operations";
+import { withBalancedStates } from "../stream/savedStates";
+import { checkContentIsWhole } from "../stream/streamData";
+import { RESTORE, type Replacements, SAVE, withReplacements } from "./object-edits/objectEdit";
+import { fontOperation, keepTextAdvance, plainShow, refuseClippingText } from "./object-edits/textShows";
+import { findTextOrPicture, type PageState, takePageState, writePageState } from "./page-objects/pageState";
+
+export type OrderStep = "front" | "back" | "forward" | "backward";
+
+const NOWHERE = rectFromCoords(0, 0, 0, 0);
+
+/** Draws a text or a picture of the page's own content before or behind the others, or past the next one that it overlaps. */
+export function reorderPageObject(document: PDFDocument, index: PageIndex, id: string, step: OrderStep): void {
+  const state = takePageState(document, index);
+  checkContentIsWhole(state.page);
+  const { ops } = state;
+  const item = findTextOrPicture(state, id);
+  if (item.kind === "text") refuseClippingText(item);
+  const target = targetOf(state, item, step);
+  const drawn = standaloneObjectOps(state, item);
+  const edits: Replacements = new Map([
+    [item.index, item.kind === "text" ? keepTextAdvance(ops[item.index], item) : []],
+  ]);
+  if (target === ops.length) {
+    // Behind everything else no state may be left over, the clipping least of all.
+    const others = withBalancedStates(withReplacements(ops, edits));
+    writePageState(state, [...others, ...atPagePlace(drawn, ctmAfterOps(others))]);
+    return;
+  }
+  const copy = atPagePlace(drawn, ctmAfterOps(ops.slice(0, target)));
+  edits.set(target, [...copy, ...(edits.get(target) ?? [ops[target]])]);
+  writePageState(state, withReplacements(ops, edits));
+}
+
+/** The operation in front of which the object is drawn from now on. */
+function targetOf({ ops, items }: PageState, item: TextItem | ImageItem, step: OrderStep): number {
+  const box = boxOf(item);
+  const others = items.filter((other) => other.kind !== "shading" && other !== item && rectsOverlap(boxOf(other), box));
+  if (step === "forward") {
+    const next = others.find((other) => other.index > item.index);
+    return next ? (topLevelInsertionPoints(ops).find((point) => point > next.index) ?? ops.length) : ops.length;
+  }
+  if (step === "backward") {
+    const previous = others.findLast((other) => other.index < item.index);
+    return previous ? (topLevelInsertionPoints(ops).findLast((point) => point <= startOf(previous)) ?? 0) : 0;
+  }
+  return step === "front" ? ops.length : 0;
+}
+
+function boxOf(item: ContentItem): Rect {
+  if (item.kind === "shading") return NOWHERE;
+  if (item.kind !== "text") return item.bounds;
+  return item.glyphs.length > 0 ? rectFromPoints(item.glyphs.flatMap(({ quad }) => quad)) : NOWHERE;
+}
+
+function startOf(item: ContentItem): number {
+  if (item.kind === "path") return item.start;
+  return item.kind === "text" && item.bt >= 0 ? item.bt : item.index;
+}
+
+/** The places outside of all saved states and text objects. */
+export function topLevelInsertionPoints(ops: readonly ContentOp[]): number[] {
+  const points = [0];
+  let [depth, inText] = [0, false];
+  for (const [index, { op }] of ops.entries()) {
+    if (op === "q") depth++;
+    if (op === "Q") depth = Math.max(0, depth - 1);
+    if (op === "BT" || op === "ET") inText = op === "BT";
+    if (depth === 0 && !inText) points.push(index + 1);
+  }
+  return points;
+}
+
+export function ctmAfterOps(ops: readonly ContentOp[]): Matrix {
+  let ctm = IDENTITY_MATRIX;
+  const saved: Matrix[] = [];
+  for (const { op, args } of ops) {
+    if (op === "q") saved.push(ctm);
+    if (op === "Q") ctm = saved.pop() ?? ctm;
+    if (op !== "cm" || args.length < 6) continue;
+    const [a, b, c, d, e, f] = args.map((value) => finiteOr(value));
+    ctm = multiplyMatrices([a, b, c, d, e, f], ctm);
+  }
+  return ctm;
+}
+
+/** What is drawn in the space of the page, where the content has another matrix. */
+function atPagePlace(drawn: readonly ContentOp[], ctm: Matrix): readonly ContentOp[] {
+  const inverse = invertIfRegular(ctm);
+  const isPlain = ctm.every((value, index) => Math.abs(value - IDENTITY_MATRIX[index]) <= 1e-9);
+  return inverse && !isPlain ? [SAVE, matrixOperation("cm", inverse), ...drawn, RESTORE] : drawn;
+}
+
+/** Draws an object by itself, anywhere in the space of the page. */
+export function standaloneObjectOps({ ops }: Pick<PageState, "ops">, item: TextItem | ImageItem): ContentOp[] {
+  const place = [SAVE, matrixOperation("cm", item.ctm)];
+  if (item.kind === "image") return [...place, ops[item.index], RESTORE];
+  const { fill, fillOp, fillSpace, state, tm } = item;
+  return [
+    ...place,
+    ...(fillSpace ? [exactOperation("cs", fillSpace)] : []),
+    exactOperation(fillOp, ...fill),
+    { op: "BT", args: [] },
+    fontOperation(state.fontName, state.size),
+    exactOperation("Tc", state.charSpacing),
+    exactOperation("Tw", state.wordSpacing),
+    exactOperation("Tz", state.scale * 100),
+    exactOperation("Ts", state.rise),
+    exactOperation("Tr", state.render),
+    matrixOperation("Tm", tm),
+    plainShow(ops[item.index]),
+    { op: "ET", args: [] },
+    RESTORE,
+  ];
+}

@@ -1,0 +1,2 @@
+export { deletePageObjects, movePageObjects, recolourPageObjects } from "./changeObjects";
+export type { PathColours } from "./objectEdit";

@@ -1,0 +1,49 @@
+import { PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { expect, test } from "vitest";
+import { editablePageResources, pageByIndex } from "../../stream/streamData";
+import { testDrawing } from "../testDrawings";
+import { findObject, listPageObjects, openPageObjects, takePageState } from "./index";
+
+test("texts and pictures are listed as they are drawn", async () => {
+  const document = await testDrawing(
+    "q 2 0 0 2 10 10 cm 1 0 0 rg BT /F 10 Tf 3 Ts 5 5 Td [(A ) -500 (b)] TJ ( ) Tj 0 1 0 0 k 3 Tr (c) ' ET Q " +
+      "q 20 0 0 10 50 50 cm BI /W 1 /H 1 /BPC 8 /CS /G ID x EI Q",
+  );
+  const [text, hidden, picture, ...others] = listPageObjects(document, 0);
+  expect(text).toMatchObject({
+    id: "t7",
+    text: "A b",
+    origin: { x: 20, y: 26 },
+    bounds: { x1: 20, x2: 66 },
+    fontName: "F",
+    baseFont: "Courier",
+    fontSize: 10,
+    pageSize: 20,
+    colour: { r: 255, g: 0, b: 0, a: 1 },
+    standardFont: true,
+    invisible: false,
+    spaceGaps: 1,
+  });
+  expect(text).toHaveProperty("spaceExtra", expect.closeTo(0.5));
+  expect(hidden).toMatchObject({ text: "c", invisible: true, colour: { r: 255, g: 0, b: 255 } });
+  expect(picture).toMatchObject({ kind: "image", inline: true, bounds: { x1: 50, y1: 50, x2: 70, y2: 60 } });
+  expect(others).toEqual([]);
+  expect(findObject(takePageState(document, 0), "t8", "text").glyphs).toHaveLength(1);
+  for (const id of ["t4", "t"]) {
+    expect(() => findObject(takePageState(document, 0), id, "text")).toThrow(
+      `content object ${id} is not on this page (the page changed; list it again)`,
+    );
+  }
+});
+
+test("a page that was left is not read again until something changes", async () => {
+  const document = await testDrawing("BT /F 10 Tf (a) Tj ET");
+  const open = openPageObjects(document, 0);
+  expect(takePageState(document, 0).items).not.toBe(open.items);
+  open.leave();
+  expect(takePageState(document, 0).items).toBe(open.items);
+  expect(takePageState(document, 0).items).not.toBe(open.items);
+  open.leave();
+  editablePageResources(pageByIndex(document, 0)).set(PDFName.of("Pattern"), document.context.obj({}));
+  expect(takePageState(document, 0).items).not.toBe(open.items);
+});

@@ -1,0 +1,133 @@
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import { PDFArray, PDFDict, type PDFDocument, PDFName, type PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
+import { PagesError } from "../../../pages/frame";
+import { ResourceScope } from "../../fonts/font-metrics";
+import { type ContentItem, interpretContent } from "../../stream/interpreter";
+import { type ContentOp, parseContentStream, serializeContent } from "../../stream/operations";
+import { pageByIndex, pageContentBytes, pageResources, setPageContents } from "../../stream/streamData";
+
+/** What content says, and what it draws. */
+export interface ContentLayer {
+  readonly ops: readonly ContentOp[];
+  readonly items: readonly ContentItem[];
+  readonly scope: ResourceScope;
+}
+
+export interface PageState extends ContentLayer {
+  readonly page: PDFPageLeaf;
+  /** Content behind the part that was read. It is written back as it is. */
+  readonly rest?: Uint8Array;
+}
+
+export interface ReadOptions {
+  /** Read in place of the page's own content. */
+  readonly prefix?: Uint8Array;
+  readonly rest?: Uint8Array;
+}
+
+type PageKey = readonly unknown[];
+
+interface KeptState {
+  readonly index: PageIndex;
+  readonly key: PageKey;
+  readonly state: PageState;
+}
+
+const MAX_KEY_ENTRIES = 20_000;
+const CONTENTS = PDFName.of("Contents");
+const LINE_FEED = 10;
+
+/** For each document the page that a caller left to whoever reads it next. */
+const keptStates = new WeakMap<PDFDocument, KeptState>();
+
+export function readPageState(document: PDFDocument, index: PageIndex, { prefix, rest }: ReadOptions = {}): PageState {
+  const page = pageByIndex(document, index);
+  const ops = parseContentStream(prefix ?? pageContentBytes(page));
+  const scope = new ResourceScope(document, pageResources(page));
+  return { page, ops, items: interpretContent(ops, scope), scope, ...(rest && { rest }) };
+}
+
+/** The page as it was left, unless it has changed since; else it is read. */
+export function takePageState(document: PDFDocument, index: PageIndex): PageState {
+  const kept = keptStates.get(document);
+  keptStates.delete(document);
+  if (kept?.index !== index) return readPageState(document, index);
+  const key = pageContentKey(pageByIndex(document, index));
+  return key && isSameKey(key, kept.key) ? kept.state : readPageState(document, index);
+}
+
+/** Reads a page anew. `leave` keeps what was read for the next call that needs the same page. */
+export function readPageToLeave(document: PDFDocument, index: PageIndex, options?: ReadOptions) {
+  keptStates.delete(document);
+  const key = pageContentKey(pageByIndex(document, index));
+  const state = readPageState(document, index, options);
+  const leave = () => {
+    if (key) keptStates.set(document, { index, key, state });
+  };
+  return { state, leave };
+}
+
+/**
+ * The objects that decide what a page's content is. Every edit puts new ones in their place, so that comparing them tells
+ * whether the page has changed. Null for a page with more than is worth comparing.
+ */
+export function pageContentKey(page: PDFPageLeaf): PageKey | null {
+  const contents = page.lookup(CONTENTS);
+  const key: unknown[] = [page, page.get(CONTENTS), contents];
+  if (contents instanceof PDFArray) for (let at = 0; at < contents.size(); at++) key.push(contents.lookup(at));
+  const resources = pageResources(page);
+  key.push(resources);
+  let entries = 0;
+  for (const [category] of resources?.entries() ?? []) {
+    const values = resources?.lookup(category);
+    key.push(category, values);
+    if (!(values instanceof PDFDict)) continue;
+    for (const [name] of values.entries()) {
+      if (++entries > MAX_KEY_ENTRIES) return null;
+      key.push(name, values.lookup(name));
+    }
+  }
+  return key;
+}
+
+function isSameKey(a: PageKey, b: PageKey): boolean {
+  return a.length === b.length && a.every((part, index) => part === b[index]);
+}
+
+export function writePageState({ page, rest }: PageState, ops: readonly ContentOp[]): void {
+  const content = serializeContent(ops);
+  setPageContents(page, rest ? joined(content, rest) : content);
+}
+
+function joined(content: Uint8Array, rest: Uint8Array): Uint8Array {
+  const whole = new Uint8Array(content.length + 1 + rest.length);
+  whole.set(content);
+  whole[content.length] = LINE_FEED;
+  whole.set(rest, content.length + 1);
+  return whole;
+}
+
+const itemsByIndex = new WeakMap<readonly ContentItem[], ReadonlyMap<number, ContentItem>>();
+
+/** What the operation at a place draws, if it is of the kind. */
+export function itemAt<Kind extends ContentItem["kind"]>(items: readonly ContentItem[], kind: Kind, index: number) {
+  const known = itemsByIndex.get(items) ?? new Map(items.map((item) => [item.index, item]));
+  itemsByIndex.set(items, known);
+  const item = known.get(index);
+  return item?.kind === kind ? (item as Extract<ContentItem, { kind: Kind }>) : null;
+}
+
+/** What an id of `listPageObjects` names. */
+export function findObject<Kind extends "text" | "image">({ items }: PageState, id: string, kind: Kind) {
+  const index = /^.(\d+)$/.exec(id);
+  const item = index && itemAt(items, kind, Number(index[1]));
+  return item ?? refuseStale(`content object ${id}`);
+}
+
+export function findTextOrPicture(state: PageState, id: string) {
+  return id.startsWith("t") ? findObject(state, id, "text") : findObject(state, id, "image");
+}
+
+export function refuseStale(what: string, fault = "is not"): never {
+  throw new PagesError("not-found", `${what} ${fault} on this page (the page changed; list it again)`);
+}

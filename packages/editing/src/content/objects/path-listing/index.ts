@@ -1,0 +1,1 @@
+export { listPagePaths, type PathList, type PathWalk, type PathWalkOptions, walkPagePaths } from "./pagePaths";

@@ -1,0 +1,72 @@
+import { rectFromCoords } from "@quorvel/core/geometry";
+import { PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { expect, test } from "vitest";
+import { testStream } from "../../pages/testPdfs";
+import { listPageObjects } from "../objects/page-objects";
+import { shownOn, testDrawing } from "../objects/testDrawings";
+import { addPicture, replacePicture, resizePicture, savePictureAsFile } from "./pagePictures";
+
+/** One dot. */
+const PNG = Buffer.from(
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8BQDwAEhQGAhKmMIQAAAABJRU5ErkJggg==",
+  "base64",
+);
+const DOT = { type: "png", data: PNG } as const;
+const BOX = rectFromCoords(10, 20, 50, 40);
+
+const image = (data: string, entries = "") =>
+  testStream(data, `/Subtype /Image /Width 1 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceGray ${entries}`);
+const boxes = (document: Parameters<typeof listPageObjects>[0]) =>
+  listPageObjects(document, 0).map(({ bounds }) => Object.values(bounds).map((side) => Math.round(side * 1e6) / 1e6));
+
+test.each([
+  ["q 2 0 0 2 9 9 cm", []],
+  ["2 0 0 2 0 0 cm Q 1 1 5 5 re f q", ["f 2 2"]],
+])("a picture is added in its place whatever %s leaves behind", async (content, others) => {
+  const document = await testDrawing(content);
+  await addPicture(document, 0, DOT, BOX);
+  await addPicture(document, 0, DOT, [1, 0, 0, 1, 5, 5]);
+  expect(shownOn(document)).toEqual(["picture 10 20", "picture 5 5", ...others]);
+});
+
+test("a picture is replaced in its box, and goes with its mask when nothing needs it", async () => {
+  const objects = { 5: image("x", "/SMask 6 0 R"), 6: image("y") };
+  const draw = "q 0 40 -20 0 50 10 cm /Im Do Q";
+  const document = await testDrawing(draw, "/XObject << /Im 5 0 R >>", objects);
+  expect(await replacePicture(document, 0, "i2", DOT)).toEqual(rectFromCoords(30, 20, 50, 40));
+  expect(boxes(document)).toEqual([[30, 20, 50, 40]]);
+  expect([5, 6].map((number) => document.context.lookup(PDFRef.of(number)))).toEqual([undefined, undefined]);
+  const twice = await testDrawing(`${draw} ${draw}`, "/XObject << /Im 5 0 R >>", objects);
+  await replacePicture(twice, 0, "i2", DOT);
+  expect(twice.context.lookup(PDFRef.of(6))).toBeDefined();
+  expect(boxes(twice)).toEqual([
+    [30, 20, 50, 40],
+    [30, 10, 50, 50],
+  ]);
+  resizePicture(twice, 0, listPageObjects(twice, 0)[1].id, BOX);
+  expect(boxes(twice)[1]).toEqual([10, 20, 50, 40]);
+});
+
+test("faulty pictures and inline ones change nothing", async () => {
+  const document = await testDrawing("BI /W 1 ID x EI");
+  await expect(replacePicture(document, 0, "i0", DOT)).rejects.toThrow("an inline image cannot be replaced");
+  await expect(addPicture(document, 0, { type: "jpg", data: PNG }, BOX)).rejects.toThrow("could not be read");
+  expect(shownOn(document)).toEqual(["picture 0 0"]);
+  expect(await savePictureAsFile(document, 0, "i0")).toMatchObject({ kind: "unsupported" });
+});
+
+test.each([
+  ["its pixels", "\x40", "/SMask 6 0 R", { kind: "rgba", data: Uint8Array.of(64, 64, 64, 121) }],
+  ["its own file", "J", "/Filter /DCTDecode", { kind: "jpeg", bytes: Uint8Array.of(74), width: 1 }],
+  ["no CMYK file", "J", "/Filter /DCTDecode /ColorSpace /DeviceCMYK", { reason: expect.stringContaining("CMYK JPEG") }],
+  [
+    "nothing that is stored twice over",
+    "J",
+    "/Filter [/FlateDecode /DCTDecode]",
+    { reason: "This picture is stored as FlateDecode + DCTDecode, which is not saved as a file here." },
+  ],
+  ["nothing too large", "J", "/Width 7000 /Height 6000", { reason: "The picture is empty or too large to save." }],
+])("a picture gives %s", async (_, data, entries, saved) => {
+  const document = await testDrawing("/Im Do", "/XObject << /Im 5 0 R >>", { 5: image(data, entries), 6: image("y") });
+  expect(await savePictureAsFile(document, 0, "i0")).toMatchObject(saved);
+});

@@ -1,0 +1,57 @@
+import { quadFromRect, rectFromCoords } from "@quorvel/core/geometry";
+import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
+import { expect, test } from "vitest";
+import { loadPdf } from "../../pages/frame";
+import { testPage, testPdf } from "../../pages/testPdfs";
+import { lookupEntry, pageByIndex } from "../stream/streamData";
+import { annotationUnderRedaction, type JudgedAnnotation, removeAnnotationsUnderAreas } from "./annotationsUnderAreas";
+
+type Coords = readonly [number, number, number, number];
+
+test.each<[JudgedAnnotation["kind"], Coords[], boolean]>([
+  ["link", [[9, 0, 20, 10]], true],
+  ["link", [[10, 0, 20, 10]], false],
+  ["redact", [[-5, -5, 20, 20]], false],
+  ["other", [[0, 0, 10, 10]], false],
+  ["other", [[-1, 0, 6, 10]], true],
+  ["other", [[-1, 0, 5, 10]], false],
+  [
+    "other",
+    [
+      [-1, 0, 3, 11],
+      [7, 0, 11, 11],
+    ],
+    true,
+  ],
+  ["textMarkup", [[-1, 0, 2, 10]], true],
+])("an annotation of the kind %s under %j goes: %s", (kind, areas, isRemoved) => {
+  const box = rectFromCoords(0, 0, 10, 10);
+  const glyph = quadFromRect(rectFromCoords(0, 0, 2, 10));
+  const rects = areas.map((coords) => rectFromCoords(...coords));
+  expect(annotationUnderRedaction({ kind, box }, rects, [glyph])).toBe(isRemoved);
+});
+
+test("fields lose their widgets, and go with the last one", async () => {
+  const widget = (parent: number, x: number) =>
+    `<< /Subtype /Widget /Parent ${parent} 0 R /Rect [${x} 0 ${x + 5} 5] >>`;
+  const document = await loadPdf(
+    testPdf(
+      {
+        3: testPage("/Annots [5 0 R 6 0 R 7 0 R 9 0 R 10 0 R]"),
+        5: widget(8, 0),
+        6: widget(8, 50),
+        7: widget(11, 0),
+        8: "<< /T (two) /Kids [5 0 R 6 0 R] >>",
+        9: "<< /Subtype /Popup /Parent 10 0 R >>",
+        10: "<< /Subtype /Link /Rect [0 0 5 5] /Popup 9 0 R >>",
+        11: "<< /T (one) /Kids [7 0 R] >>",
+      },
+      "/AcroForm << /Fields [8 0 R 11 0 R] >>",
+    ),
+  );
+  const page = pageByIndex(document, 0);
+  expect(removeAnnotationsUnderAreas(document, page, [rectFromCoords(0, 0, 20, 20)]).count).toBe(4);
+  expect(String(lookupEntry(page, "Annots"))).toBe("[ 6 0 R ]");
+  const form = lookupEntry(document.catalog, "AcroForm") as PDFDict;
+  expect(String(lookupEntry(form, "Fields"))).toBe("[ 8 0 R ]");
+});

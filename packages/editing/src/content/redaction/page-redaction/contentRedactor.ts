@@ -1,0 +1,339 @@
+import { numbersEntry } from "@quorvel/annotations/pdf/page-measures/entries";
+import {
+  IDENTITY_MATRIX,
+  isMatrix,
+  type Matrix,
+  multiplyMatrices,
+  type Quad,
+  type Rect,
+  rectFromArray,
+  rectFromPoints,
+  transformRect,
+} from "@quorvel/core/geometry";
+import {
+  PDFDict,
+  type PDFDocument,
+  PDFName,
+  type PDFPageLeaf,
+  type PDFRef,
+  PDFStream,
+} from "@quorvel/pdf/library/pdfLibrary";
+import { withContent } from "../../../pages/content/rewriting";
+import { nameEntry, numberEntry } from "../../../pages/frame";
+import { patternPaints } from "../../clean-up/crop-and-unused";
+import type { ResourceScope } from "../../fonts/font-metrics";
+import { rectsOverlap } from "../../geometry/pathCutting";
+import { type ContentItem, interpretContent, type TextItem } from "../../stream/interpreter";
+import {
+  type ContentOp,
+  finiteOr,
+  isNameOperand,
+  isStringOperand,
+  nameOperand,
+  parseContentStream,
+  serializeContent,
+} from "../../stream/operations";
+import { lookupEntry, readStreamBytes } from "../../stream/streamData";
+import { OwnResources } from "../ownResources";
+import { type PictureRedaction, type PictureTally, redactPicture } from "../pictureClearing";
+import { glyphUnderAreas } from "./glyphsUnderAreas";
+import { hiddenInCell, type PatternCell } from "./hiddenInCell";
+import { marksAround, withoutTexts } from "./markedTexts";
+import { clipOutsideAreas, cutPath } from "./pathCuts";
+import type { RedactionTraces } from "./redactionTraces";
+import { withoutGlyphs } from "./textRewriting";
+
+export interface ContentTally extends PictureTally {
+  glyphsRemoved: number;
+  pathsRemoved: number;
+  pathsCut: number;
+  formsRewritten: number;
+  formsRemoved: number;
+  patternsRewritten: number;
+}
+
+export interface RedactionContext extends PictureRedaction {
+  readonly tally: ContentTally;
+  readonly removedTexts: string[];
+  readonly removedGlyphQuads: Quad[];
+  readonly traces: RedactionTraces;
+}
+
+/** The content of a page, or of something that it draws. */
+export interface DrawnContent {
+  readonly ops: readonly ContentOp[];
+  readonly scope: ResourceScope;
+  /** What the content starts with. */
+  readonly ctm: Matrix;
+  readonly resources: OwnResources;
+  readonly owner: PDFPageLeaf | PDFStream;
+  /** What is being drawn around it: a form that draws itself has no end. */
+  readonly path: readonly PDFStream[];
+}
+
+type Edits = Map<number, readonly ContentOp[]>;
+
+const CONSTRUCTION: readonly string[] = ["m", "l", "c", "v", "y", "h", "re", "W", "W*"];
+const MAX_DEPTH = 12;
+const FIRST_CLIPPING_MODE = 4;
+const CLIP_TO_NOTHING: readonly ContentOp[] = [
+  { op: "re", args: [0, 0, 0, 0] },
+  { op: "W", args: [] },
+  { op: "n", args: [] },
+];
+/** What other programs keep of a form, or draw in its place. */
+const REPEATING_ENTRIES = ["Metadata", "PieceInfo", "OPI", "Ref", "AF"].map((key) => PDFName.of(key));
+
+/** The operations without what lies under the areas; null when nothing does. */
+export async function redactContent(context: RedactionContext, content: DrawnContent): Promise<ContentOp[] | null> {
+  const { ops, scope, ctm, owner } = content;
+  const items = interpretContent(ops, scope, { ctm });
+  const edits: Edits = new Map();
+  for (const item of items) await redactItem(context, content, item, edits);
+  keepTextClips(ops, items, edits);
+  await redactPatterns(context, content, items, edits);
+  await redactSoftMasks(context, content, edits);
+  if (edits.size === 0) return null;
+  for (const index of marksAround(ops, (at) => edits.has(at))) {
+    const { operation, id } = withoutTexts(ops[index], scope);
+    if (id !== null) context.traces.addMark(owner, id);
+    if (operation !== ops[index]) edits.set(index, [operation]);
+  }
+  return ops.flatMap((operation, index) => edits.get(index) ?? [operation]);
+}
+
+async function redactItem(
+  context: RedactionContext,
+  content: DrawnContent,
+  item: ContentItem,
+  edits: Edits,
+): Promise<void> {
+  const { ops, scope, resources } = content;
+  switch (item.kind) {
+    case "text": {
+      const removed = removedGlyphs(context, scope, item);
+      if (removed.size > 0) edits.set(item.index, withoutGlyphs(ops[item.index], item, removed));
+      return;
+    }
+    case "path": {
+      redactPath(context, ops, item, edits);
+      return;
+    }
+    case "image": {
+      const replacement = await redactPicture(context, item, resources);
+      if (!replacement) return;
+      edits.set(item.index, replacement);
+      if (item.stream) context.traces.replaced.set(item.stream, null);
+      return;
+    }
+    case "form": {
+      if (!context.areas.some((area) => rectsOverlap(item.bounds, area))) return;
+      const copy = await redactedCopy(context, content, item.stream, item.ctm);
+      if (copy === "unchanged") return;
+      if (copy) context.tally.formsRewritten++;
+      else context.tally.formsRemoved++;
+      const name = copy && resources.add("XObject", "QwRedForm", copy);
+      edits.set(item.index, name ? [{ op: "Do", args: [nameOperand(name)] }] : []);
+    }
+  }
+}
+
+function removedGlyphs(context: RedactionContext, scope: ResourceScope, text: TextItem): Set<number> {
+  const removed = new Set<number>();
+  const font = scope.fontDict(text.state.fontName);
+  const isDrawn = font && nameEntry(font, "Subtype") === "Type3";
+  for (const [index, { quad, unicode, code }] of text.glyphs.entries()) {
+    if (!glyphUnderAreas(quad, context.areas)) continue;
+    removed.add(index);
+    context.tally.glyphsRemoved++;
+    context.removedTexts.push(unicode ?? "");
+    context.removedGlyphQuads.push(quad);
+    if (isDrawn) context.traces.addGlyph(font, code);
+  }
+  return removed;
+}
+
+/** Texts can clip what follows. Without any of its glyphs such a text would let all of that show. */
+function keepTextClips(ops: readonly ContentOp[], items: readonly ContentItem[], edits: Edits): void {
+  const clips = items.filter((item) => item.kind === "text" && item.state.render >= FIRST_CLIPPING_MODE) as TextItem[];
+  for (const bt of new Set(clips.map((text) => text.bt))) {
+    const texts = clips.filter((text) => text.bt === bt);
+    const isLeft = ({ index }: TextItem) => (edits.get(index) ?? [ops[index]]).some(showsGlyphs);
+    if (!texts.some(({ index }) => edits.has(index)) || texts.some(isLeft)) continue;
+    const end = ops.findIndex(({ op }, index) => index > bt && op === "ET");
+    if (end >= 0) edits.set(end, [ops[end], ...CLIP_TO_NOTHING]);
+  }
+}
+
+function showsGlyphs({ args }: ContentOp): boolean {
+  return args.flat().some(isStringOperand);
+}
+
+function redactPath(
+  { areas, tally }: RedactionContext,
+  ops: readonly ContentOp[],
+  path: Extract<ContentItem, { kind: "path" }>,
+  edits: Edits,
+): void {
+  const { start, index, clip, ctm, bounds } = path;
+  const cut = cutPath(path, areas);
+  if (cut?.kind === "removed") tally.pathsRemoved++;
+  if (cut?.kind === "cut") tally.pathsCut++;
+  const isHidden = path.paint === "n" && areas.some((area) => rectsOverlap(bounds, area));
+  if (!cut && !isHidden) return;
+  const construction = ops.slice(start, index).filter(({ op }) => CONSTRUCTION.includes(op));
+  const smallerClip = clip ? clipOutsideAreas(construction, ctm, areas) : [];
+  if (!cut && !smallerClip) return;
+  const outline = smallerClip ?? construction;
+  for (let at = start; at < index; at++) if (CONSTRUCTION.includes(ops[at].op)) edits.set(at, []);
+  const pieces = cut?.kind === "cut" ? cut.pieces : [];
+  edits.set(index, [...pieces, ...outline, ...(clip ? [{ op: "n", args: [] }] : [])]);
+}
+
+/**
+ * A copy of a form, a pattern's cell or a mask without what lies under the areas. Null when there is nothing that could be drawn safely.
+ */
+async function redactedCopy(
+  context: RedactionContext,
+  { scope, path }: Pick<DrawnContent, "scope" | "path">,
+  stream: PDFStream,
+  ctm: Matrix,
+): Promise<PDFRef | null | "unchanged"> {
+  const { document, traces } = context;
+  const bytes = path.includes(stream) || path.length >= MAX_DEPTH ? null : readStreamBytes(stream);
+  if (!bytes) {
+    traces.replaced.set(stream, null);
+    return null;
+  }
+  const inner = scope.child(stream);
+  const resources = new OwnResources(() => nearestResources(inner)?.clone() ?? document.context.obj({}));
+  const ops = parseContentStream(bytes);
+  const drawn = { ops, scope: inner, ctm, resources, owner: stream, path: [...path, stream] };
+  const left = await redactContent(context, drawn);
+  if (!left) return "unchanged";
+  const copy = withContent(document, stream, serializeContent(left));
+  for (const key of REPEATING_ENTRIES) copy.dict.delete(key);
+  if (resources.dict) copy.dict.set(PDFName.of("Resources"), resources.dict);
+  const ref = document.context.register(copy);
+  traces.replaced.set(stream, ref);
+  return ref;
+}
+
+function nearestResources(scope: ResourceScope): PDFDict | undefined {
+  return scope.dict ?? (scope.parent ? nearestResources(scope.parent) : undefined);
+}
+
+async function redactPatterns(
+  context: RedactionContext,
+  content: DrawnContent,
+  items: readonly ContentItem[],
+  edits: Edits,
+): Promise<void> {
+  const { ops, scope, ctm, resources } = content;
+  const paints = [...patternPaints(ops)];
+  if (paints.length === 0) return;
+  const bounds = new Map(items.map((item) => [item.index, boundsOf(item)]));
+  const painted = new Map<string, Rect[]>();
+  for (const { index, names } of paints) {
+    const box = bounds.get(index);
+    if (box) for (const name of names) painted.set(name, [...(painted.get(name) ?? []), box]);
+  }
+  for (const [name, boxes] of painted) {
+    const pattern = scope.pattern(name);
+    const cell = pattern && patternCell(pattern, ctm);
+    const hidden = cell ? hiddenInCell(cell, boxes, context.areas) : [];
+    if (!cell || hidden.length === 0) continue;
+    const copy = await redactedCopy({ ...context, areas: hidden }, content, pattern, cell.matrix);
+    if (copy === "unchanged") continue;
+    context.tally.patternsRewritten++;
+    if (!copy) context.traces.replaced.set(pattern, null);
+    const redacted = nameOperand(resources.add("Pattern", "QwRedPat", copy ?? emptied(context.document, pattern)));
+    for (const [index, operation] of ops.entries()) {
+      if (operation.op !== "scn" && operation.op !== "SCN") continue;
+      const last = operation.args.at(-1);
+      if (isNameOperand(last) && last.name === name) {
+        edits.set(index, [{ ...operation, args: [...operation.args.slice(0, -1), redacted] }]);
+      }
+    }
+  }
+}
+
+function boundsOf(item: ContentItem): Rect | null {
+  if (item.kind === "text")
+    return item.glyphs.length > 0 ? rectFromPoints(item.glyphs.flatMap(({ quad }) => quad)) : null;
+  return item.kind === "shading" ? null : item.bounds;
+}
+
+/** A state can draw through a mask, which is a form with a place of its own. */
+async function redactSoftMasks(context: RedactionContext, content: DrawnContent, edits: Edits): Promise<void> {
+  const { ops, scope, resources } = content;
+  let ctm = content.ctm;
+  const saved: Matrix[] = [];
+  const known = new Map<string, string | null>();
+  for (const [index, { op, args }] of ops.entries()) {
+    if (op === "q") saved.push(ctm);
+    else if (op === "Q") ctm = saved.pop() ?? ctm;
+    else if (op === "cm") {
+      const matrix = args.map((value) => finiteOr(value));
+      if (isMatrix(matrix)) ctm = multiplyMatrices(matrix, ctm);
+    } else if (op === "gs" && isNameOperand(args[0])) {
+      const key = `${args[0].name} ${ctm}`;
+      const state = scope.extGState(args[0].name);
+      let name = known.get(key);
+      if (name === undefined) {
+        const copy = state ? await redactedState(context, content, state, ctm) : null;
+        name = copy && resources.add("ExtGState", "QwRedGs", copy);
+        known.set(key, name);
+      }
+      if (name) edits.set(index, [{ op, args: [nameOperand(name)] }]);
+    }
+  }
+}
+
+async function redactedState(
+  context: RedactionContext,
+  content: DrawnContent,
+  state: PDFDict,
+  ctm: Matrix,
+): Promise<PDFDict | null> {
+  const mask = lookupEntry(state, "SMask");
+  const group = mask instanceof PDFDict ? lookupEntry(mask, "G") : undefined;
+  if (!(mask instanceof PDFDict && group instanceof PDFStream)) return null;
+  const place = multiplyMatrices(matrixOf(group), ctm);
+  const box = boxOf(group);
+  const bounds = box && transformRect(place, box);
+  if (bounds && !context.areas.some((area) => rectsOverlap(bounds, area))) return null;
+  const copy = await redactedCopy(context, content, group, place);
+  if (copy === "unchanged") return null;
+  context.tally.patternsRewritten++;
+  const [newState, newMask] = [state.clone(), mask.clone()];
+  newMask.set(PDFName.of("G"), copy ?? emptied(context.document, group));
+  newState.set(PDFName.of("SMask"), newMask);
+  return newState;
+}
+
+function emptied(document: PDFDocument, stream: PDFStream): PDFRef {
+  return document.context.register(withContent(document, stream, new Uint8Array()));
+}
+
+function patternCell(pattern: PDFStream, ctm: Matrix): PatternCell | null {
+  const box = boxOf(pattern);
+  if (!box) return null;
+  const step = (key: string, size: number) => Math.abs(numberEntry(pattern.dict, key) ?? 0) || size || 1;
+  return {
+    box,
+    matrix: multiplyMatrices(matrixOf(pattern), ctm),
+    across: step("XStep", box.x2 - box.x1),
+    up: step("YStep", box.y2 - box.y1),
+  };
+}
+
+function matrixOf({ dict }: PDFStream): Matrix {
+  const numbers = numbersEntry(dict, "Matrix", 6);
+  return isMatrix(numbers) ? numbers : IDENTITY_MATRIX;
+}
+
+function boxOf({ dict }: PDFStream): Rect | null {
+  const numbers = numbersEntry(dict, "BBox", 4);
+  return numbers?.length === 4 ? rectFromArray(numbers) : null;
+}

@@ -1,0 +1,121 @@
+import { IDENTITY_MATRIX, type Rect } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { contentBytes } from "../../../pages/content/streams";
+import { ResourceScope } from "../../fonts/font-metrics";
+import { type ContentOp, parseContentStream, serializeContent } from "../../stream/operations";
+import { withBalancedStates } from "../../stream/savedStates";
+import {
+  checkContentIsWhole,
+  editablePageResources,
+  pageByIndex,
+  pageContentBytes,
+  setPageContents,
+} from "../../stream/streamData";
+import { removeAnnotationsUnderAreas } from "../annotationsUnderAreas";
+import { OwnResources } from "../ownResources";
+import { areaOverlay } from "./areaOverlay";
+import { type RedactionContext, redactContent } from "./contentRedactor";
+import type { RedactionArea, RedactionCounts, RedactionOptions } from "./redactionRecords";
+import { RedactionTraces } from "./redactionTraces";
+import { removeRemains } from "./removeRemains";
+
+/**
+ * Takes what lies under the areas out of the pages, paints the areas, and deletes from the document what is no longer used
+ * and what repeats the removed content elsewhere. Throws before it changes anything when a page can't be read whole. The
+ * document has to be saved as a whole afterwards: an update would leave the old objects in the file.
+ */
+export async function redactPages(
+  document: PDFDocument,
+  areas: ReadonlyMap<PageIndex, readonly RedactionArea[]>,
+  options: RedactionOptions = {},
+): Promise<RedactionCounts[]> {
+  for (const index of areas.keys()) checkContentIsWhole(pageByIndex(document, index));
+  const traces = new RedactionTraces();
+  const counts: RedactionCounts[] = [];
+  for (const [index, marks] of areas) counts.push(await redactOnePage(document, index, marks, options, traces));
+  if (traces.pages.size > 0) removeRemains(document, traces);
+  return counts;
+}
+
+/** `redactPages` for a single page. */
+export async function redactPage(
+  document: PDFDocument,
+  page: PageIndex,
+  areas: readonly RedactionArea[],
+  options: RedactionOptions = {},
+): Promise<RedactionCounts> {
+  const [counts] = await redactPages(document, new Map([[page, areas]]), options);
+  return counts;
+}
+
+async function redactOnePage(
+  document: PDFDocument,
+  index: PageIndex,
+  marks: readonly RedactionArea[],
+  { codec = null, removeAnnotations = true }: RedactionOptions,
+  traces: RedactionTraces,
+): Promise<RedactionCounts> {
+  const page = pageByIndex(document, index);
+  const areas: readonly Rect[] = marks.flatMap(({ rects }) => rects).filter(({ x1, y1, x2, y2 }) => x2 > x1 && y2 > y1);
+  const resources = editablePageResources(page);
+  const context: RedactionContext = {
+    document,
+    areas,
+    fill: marks.find(({ fill }) => fill)?.fill ?? null,
+    codec,
+    tally: {
+      glyphsRemoved: 0,
+      pathsRemoved: 0,
+      pathsCut: 0,
+      imagesRemoved: 0,
+      imagesCleared: 0,
+      pixelsCleared: 0,
+      inlineImagesRemoved: 0,
+      formsRewritten: 0,
+      formsRemoved: 0,
+      patternsRewritten: 0,
+    },
+    removedTexts: [],
+    removedGlyphQuads: [],
+    traces,
+  };
+  let ops: readonly ContentOp[] = withBalancedStates(parseContentStream(pageContentBytes(page)));
+  if (areas.length > 0) {
+    traces.pages.add(page);
+    const content = {
+      ops,
+      scope: new ResourceScope(document, resources),
+      ctm: IDENTITY_MATRIX,
+      resources: new OwnResources(() => resources),
+      owner: page,
+      path: [],
+    };
+    ops = (await redactContent(context, content)) ?? ops;
+  }
+  const overlay = marks.map((mark) => areaOverlay(document, resources, mark)).join("");
+  setPageContents(page, joined([contentBytes("q\n"), serializeContent(ops), contentBytes(`\nQ\n${overlay}`)]));
+  const { removedGlyphQuads, removedTexts, tally } = context;
+  const removed =
+    removeAnnotations && areas.length > 0
+      ? removeAnnotationsUnderAreas(document, page, areas, removedGlyphQuads)
+      : { count: 0, entries: [] };
+  for (const entry of removed.entries) traces.annotations.add(entry);
+  return {
+    page: index,
+    ...tally,
+    removedText: removedTexts.join(""),
+    annotationsRemoved: removed.count,
+    removedGlyphQuads,
+  };
+}
+
+function joined(parts: readonly Uint8Array[]): Uint8Array {
+  const bytes = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));
+  let at = 0;
+  for (const part of parts) {
+    bytes.set(part, at);
+    at += part.length;
+  }
+  return bytes;
+}

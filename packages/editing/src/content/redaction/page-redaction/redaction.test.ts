@@ -1,0 +1,166 @@
+import { rectFromCoords } from "@quorvel/core/geometry";
+import { type PDFDocument, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { expect, test } from "vitest";
+import { contentText, forEachDictionary } from "../../../pages/content/streams";
+import { loadPdf, savePdf, textOf } from "../../../pages/frame";
+import { testPage, testPdf, testStream } from "../../../pages/testPdfs";
+import { pageByIndex, pageContentBytes, readStreamBytes } from "../../stream/streamData";
+import { glyphUnderAreas, redactPage, redactPages } from "./index";
+
+const FONT = "<< /Type /Font /Subtype /Type1 /BaseFont /Courier >>";
+const BLACK = { r: 0, g: 0, b: 0, a: 1 };
+
+/** All texts and decoded streams of a document. */
+function everything(document: PDFDocument): string {
+  const found: string[] = [];
+  for (const [, object] of document.context.enumerateIndirectObjects()) {
+    if (object instanceof PDFStream) found.push(contentText(readStreamBytes(object) ?? new Uint8Array()));
+  }
+  forEachDictionary(document, (dict) => {
+    for (const key of dict.keys()) found.push(String(key), textOf(dict.lookup(key)) ?? "");
+  });
+  return found.join("\n");
+}
+
+async function reopened(document: PDFDocument): Promise<PDFDocument> {
+  return loadPdf(await savePdf(document));
+}
+
+/** Draws content on a page of 200 by 100, redacts a box of it, and gives the content that is left. */
+async function redacted(content: string, [x1, y1, x2, y2]: readonly number[], resources = ""): Promise<string> {
+  const page = testPage(`/Contents 4 0 R /Resources << /Font << /F 5 0 R >> ${resources} >>`);
+  const document = await loadPdf(testPdf({ 3: page, 4: testStream(content), 5: FONT }));
+  await redactPage(document, 0, [{ rects: [rectFromCoords(x1, y1, x2, y2)], fill: null }]);
+  return contentText(pageContentBytes(pageByIndex(document, 0)))
+    .trim()
+    .replace(/^q\s+|\s*Q$/g, "")
+    .replaceAll("\n", " ");
+}
+
+// A letter of Courier is 0.6 wide.
+test.each([
+  ["BT /F 10 Tf (ABC) Tj ET", [7, 0, 11, 9], "BT /F 10 Tf [(A) -600 (C)] TJ ET"],
+  ["BT /F 10 Tf 50 Tz [(A) 100 <42> (C)] TJ ET", [3.2, 0, 5, 9], "BT /F 10 Tf 50 Tz [(A) -500 (C)] TJ ET"],
+  ['BT /F 10 Tf 9 TL 3 4 (AB) " ET', [0, -20, 99, 9], "BT /F 10 Tf 9 TL 3 Tw 4 Tc T* [-2000] TJ ET"],
+  ["BT /F 0 Tf (AB) Tj ET", [-1, -1, 9, 9], "BT /F 0 Tf ET"],
+])("takes letters out of %s and leaves the others in place", async (content, area, left) => {
+  expect(await redacted(content, area)).toBe(left);
+});
+
+test.each([
+  ["0 0 20 10 re f", [10, -5, 30, 15], "0 0 m 10 0 l 10 10 l 0 10 l h f"],
+  ["4 w 0 5 m 40 5 l S", [10, 0, 20, 10], "4 w 0 5 m 8 5 l 22 5 m 40 5 l S"],
+  ["2 2 5 5 re B*", [0, 0, 20, 20], ""],
+  ["0 0 20 10 re W f 1 g", [10, -5, 30, 15], "0 0 m 10 0 l 10 10 l 0 10 l h f 0 0 20 10 re W n 1 g"],
+  // The outline of a letter, drawn as a clip.
+  ["2 2 m 4 4 l 6 2 l h 50 2 5 5 re W n 1 g", [0, 0, 20, 20], "50 2 5 5 re W n 1 g"],
+  ["2 2 m 4 4 l 6 2 l h W n 1 g", [0, 0, 20, 20], "0 0 0 0 re W n 1 g"],
+  // Without its letters this text would no longer clip.
+  ["BT /F 10 Tf 7 Tr (A) Tj ET 1 g", [0, 0, 9, 9], "BT /F 10 Tf 7 Tr [-600] TJ ET 0 0 0 0 re W n 1 g"],
+  ["BI /W 1 /H 1 /BPC 8 /CS /G ID a\nEI 1 g", [0.5, 0.5, 9, 9], "1 g"],
+  ["Q 1 0 0 1 5 5 cm q 1 g", [50, 50, 60, 60], "1 0 0 1 5 5 cm q 1 g Q"],
+])("cuts %s", async (content, area, left) => {
+  expect(await redacted(content, area)).toBe(left);
+});
+
+test("a letter counts as covered by its middle, or by enough of its width and height", () => {
+  const glyph = [0, 10].flatMap((y) => [0, 10].map((x) => ({ x, y })));
+  const quad = [glyph[0], glyph[1], glyph[3], glyph[2]] as const;
+  const isUnder = (...coords: [number, number, number, number]) => glyphUnderAreas(quad, [rectFromCoords(...coords)]);
+  expect(isUnder(5, 5, 20, 20)).toBe(true);
+  expect(isUnder(0, 0, 5, 2)).toBe(true);
+  expect(isUnder(0, 0, 10, 1)).toBe(false);
+  expect(isUnder(10, 0, 20, 10)).toBe(false);
+});
+
+test("leaves nothing of what it removes anywhere in the file", async () => {
+  const text = (font = "F") => `BT /${font} 10 Tf 10 10 Td (SECRET) Tj ET`;
+  const fonts = "/Font << /F 20 0 R >>";
+  const form = (content: string, entries = "") =>
+    testStream(content, `/Type /XObject /Subtype /Form /BBox [0 0 200 100] /Resources << ${fonts} ${entries} >>`);
+  const content = [
+    text(),
+    `/Span << /MCID 0 /ActualText (SECRET) >> BDC ${text()} EMC`,
+    `/Span /Named BDC ${text()} EMC`,
+    "/Form Do /Picture Do",
+    "/Pattern cs /Cell scn 0 0 200 100 re f",
+    "/Mask gs 0 0 1 1 re f",
+    "BT /Drawn 10 Tf 10 10 Td (a) Tj ET",
+    "BT /F 10 Tf 100 80 Td (stays) Tj ET",
+  ].join("\n");
+  const resources = `/Resources << /Font << /F 20 0 R /Drawn 21 0 R >> /XObject << /Form 10 0 R /Picture 11 0 R >>
+    /Pattern << /Cell 12 0 R >> /ExtGState << /Mask << /SMask << /S /Luminosity /G 13 0 R >> >> >>
+    /Properties << /Named 23 0 R >> >>`;
+  const file = testPdf(
+    {
+      3: testPage(`/Contents 5 0 R ${resources} /Thumb 15 0 R /PieceInfo << /Old (SECRET) >> /Annots [16 0 R 17 0 R]`),
+      // The second page names everything and draws none of it.
+      4: testPage(`/Contents 6 0 R ${resources}`),
+      5: testStream(content),
+      6: testStream("0 g"),
+      10: form("/Inner Do", "/XObject << /Inner 14 0 R >>"),
+      11: testStream(
+        "SECRET SECRET",
+        "/Type /XObject /Subtype /Image /Width 1 /Height 13 /BitsPerComponent 8 /ColorSpace /DeviceGray",
+      ),
+      12: testStream(
+        text(),
+        `/PatternType 1 /PaintType 1 /BBox [0 0 200 100] /XStep 200 /YStep 100 /Resources << ${fonts} >>`,
+      ),
+      13: form(text()),
+      14: form(text()),
+      15: testStream("SECRET", "/Width 1 /Height 6 /BitsPerComponent 8 /ColorSpace /DeviceGray"),
+      16: "<< /Type /Annot /Subtype /Link /Rect [10 10 20 20] /Contents (SECRET) >>",
+      17: "<< /Type /Annot /Subtype /Widget /Rect [10 10 20 20] /Parent 18 0 R >>",
+      18: "<< /T (field) /FT /Tx /V (SECRET) /Kids [17 0 R] >>",
+      20: FONT,
+      21: `<< /Type /Font /Subtype /Type3 /FontBBox [0 0 1 1] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 /LastChar 97 /Widths [1]
+        /Encoding << /Differences [97 /a] >> /CharProcs << /a 22 0 R >> /Resources << >> >>`,
+      22: testStream("1 0 d0 % SECRET"),
+      23: "<< /ActualText (SECRET) >>",
+      30: "<< /Type /StructTreeRoot /K 31 0 R >>",
+      31: "<< /S /Sect /Alt (SECRET) /P 30 0 R /K [32 0 R] >>",
+      32: "<< /S /Span /ActualText (SECRET) /P 31 0 R /Pg 3 0 R /K 0 >>",
+      33: testStream("SECRET"),
+    },
+    "/StructTreeRoot 30 0 R /AcroForm << /Fields [18 0 R] /XFA 33 0 R >>",
+  );
+  const document = await loadPdf(file);
+  expect(everything(document).match(/SECRET/g)).toHaveLength(18);
+  const counts = await redactPage(document, 0, [
+    { rects: [rectFromCoords(0, 0, 200, 50)], fill: BLACK, overlayText: "gone" },
+  ]);
+  expect(counts).toMatchObject({ glyphsRemoved: 37, formsRewritten: 2, imagesRemoved: 1, annotationsRemoved: 2 });
+  const saved = everything(await reopened(document));
+  expect(saved).not.toContain("SECRET");
+  expect(saved).toContain("stays");
+});
+
+test("a form that another page draws stays for that page", async () => {
+  const page = testPage("/Contents 5 0 R /Resources << /XObject << /X 6 0 R >> >>");
+  const form = testStream(
+    "BT /F 10 Tf (SHARED) Tj ET",
+    "/Subtype /Form /BBox [0 0 99 99] /Resources << /Font << /F 7 0 R >> >>",
+  );
+  const document = await loadPdf(testPdf({ 3: page, 4: page, 5: testStream("/X Do"), 6: form, 7: FONT }));
+  const area = [{ rects: [rectFromCoords(0, 0, 99, 99)], fill: null }];
+  await redactPage(document, 0, area);
+  expect(everything(document).match(/SHARED/g)).toHaveLength(1);
+  await redactPage(document, 1, area);
+  expect(everything(document)).not.toContain("SHARED");
+});
+
+test("changes nothing when one of the pages can't be read whole", async () => {
+  const damaged = testStream("not packed", "/Filter /LZWDecode /DecodeParms << /Predictor 99 >> /Length 3");
+  const pages = {
+    3: testPage("/Contents 5 0 R"),
+    4: testPage("/Contents [5 0 R 6 0 R]"),
+    5: testStream("0 0 5 5 re f"),
+  };
+  const document = await loadPdf(testPdf({ ...pages, 6: damaged.replace("/LZWDecode", "/Crypt") }));
+  const area = [{ rects: [rectFromCoords(0, 0, 99, 99)], fill: null }];
+  await expect(redactPages(document, new Map([0, 1].map((page) => [page, area])))).rejects.toThrow(
+    "could not be read whole",
+  );
+  expect(contentText(pageContentBytes(pageByIndex(document, 0)))).toContain("0 0 5 5 re f");
+});

@@ -1,0 +1,244 @@
+import {
+  type Colour,
+  type Matrix,
+  type Rect,
+  rectContainsPoint,
+  rectContainsRect,
+  transformPoint,
+} from "@quorvel/core/geometry";
+import {
+  type PDFDict,
+  type PDFDocument,
+  PDFName,
+  PDFNumber,
+  type PDFRef,
+  PDFStream,
+} from "@quorvel/pdf/library/pdfLibrary";
+import { keepEntries } from "../../pages/content/rewriting";
+import { filtersOf } from "../../pages/content/streams";
+import { polygonRectOverlapArea, rectsOverlap } from "../geometry/pathCutting";
+import {
+  type DecodedPicture,
+  decodePicture,
+  hasInvertedDecode,
+  isFourComponentSpace,
+  isStencilMask,
+  type JpegCodec,
+  sampleLayoutOf,
+} from "../pictures/samples";
+import type { ImageItem } from "../stream/interpreter";
+import { type ContentOp, nameOperand } from "../stream/operations";
+import { lookupEntry, numberList } from "../stream/streamData";
+import type { OwnResources } from "./ownResources";
+
+export interface PictureTally {
+  imagesRemoved: number;
+  imagesCleared: number;
+  pixelsCleared: number;
+  inlineImagesRemoved: number;
+}
+
+export interface PictureRedaction {
+  readonly document: PDFDocument;
+  readonly areas: readonly Rect[];
+  /** Black if there is none. */
+  readonly fill: Colour | null;
+  readonly codec: JpegCodec | null;
+  readonly tally: PictureTally;
+}
+
+const MIN_OVERLAP = 1e-9;
+const BLACK: Colour = { r: 0, g: 0, b: 0, a: 1 };
+
+/** What tells of a picture, or repeats it, and stays out of the copy. */
+const REPEATING_ENTRIES = ["Alternates", "Metadata", "OPI", "PieceInfo", "AF", "Measure", "PtData"];
+
+/** What is drawn in a picture's place; null where it stays. One that can't be read is dropped as a whole. */
+export async function redactPicture(
+  redaction: PictureRedaction,
+  image: ImageItem,
+  resources: OwnResources,
+): Promise<ContentOp[] | null> {
+  const { areas, tally } = redaction;
+  const isTouched = (area: Rect) =>
+    rectsOverlap(image.bounds, area) && polygonRectOverlapArea(image.quad, area) > MIN_OVERLAP;
+  if (!areas.some(isTouched)) return null;
+  if (!image.stream) {
+    tally.inlineImagesRemoved++;
+    return [];
+  }
+  const isCovered = areas.some((area) => rectContainsRect(area, image.bounds));
+  const copy = isCovered ? null : await clearedCopy(redaction, image.stream, image.ctm);
+  if (copy === "untouched") return null;
+  if (!copy) {
+    tally.imagesRemoved++;
+    return [];
+  }
+  tally.imagesCleared++;
+  tally.pixelsCleared += copy.pixels;
+  return [{ op: "Do", args: [nameOperand(resources.add("XObject", "QwRedImg", copy.ref))] }];
+}
+
+interface ClearedCopy {
+  readonly ref: PDFRef;
+  readonly pixels: number;
+}
+
+/** Null when the picture or a mask of it can't be read. */
+async function clearedCopy(
+  { document, areas, fill, codec }: PictureRedaction,
+  stream: PDFStream,
+  ctm: Matrix,
+): Promise<ClearedCopy | "untouched" | null> {
+  const picture = await decodeSafely(document, stream, codec);
+  if (!picture) return null;
+  const paintsNothing = isStencilMask(stream.dict) ? unpaintedValue(document, stream.dict) : null;
+  const pixels = clearPixels(picture, ctm, areas, fillValues(document, stream.dict, picture, fill, paintsNothing));
+  const masks = new Map<string, PDFRef>();
+  let maskPixels = 0;
+  for (const key of ["SMask", "Mask"]) {
+    const mask = lookupEntry(stream.dict, key);
+    if (!(mask instanceof PDFStream)) continue;
+    const decoded = await decodeSafely(document, mask, codec);
+    if (!decoded) return null;
+    // A soft mask shows nothing where it is 0, a stencil where it doesn't paint.
+    const hidden =
+      key === "Mask" ? unpaintedValue(document, mask.dict) : transparentValue(document, mask.dict, decoded);
+    maskPixels += clearPixels(decoded, ctm, areas, new Array<number>(decoded.components).fill(hidden));
+    masks.set(key, writePictureStream(document, mask, decoded));
+  }
+  if (pixels === 0 && maskPixels === 0) return "untouched";
+  return { ref: writePictureStream(document, stream, picture, masks), pixels };
+}
+
+async function decodeSafely(
+  document: PDFDocument,
+  stream: PDFStream,
+  codec: JpegCodec | null,
+): Promise<DecodedPicture | null> {
+  try {
+    const picture = await decodePicture(document, stream, codec);
+    if (!picture) return null;
+    // Decoders take the inks of a JPEG for inverted. Others would come out as a negative.
+    const isInk =
+      filtersOf(stream.dict).at(-1) === "DCTDecode" &&
+      isFourComponentSpace(document, lookupEntry(stream.dict, "ColorSpace"));
+    if (isInk && !hasInvertedDecode(document, stream.dict, 4)) return null;
+    return { ...picture, data: picture.data.slice() };
+  } catch {
+    return null; // a decoder that fails has read nothing
+  }
+}
+
+/** What a sample of a stencil mask is where it paints nothing. */
+function unpaintedValue(document: PDFDocument, mask: PDFDict): number {
+  return numberList(document, lookupEntry(mask, "Decode"))[0] === 1 ? 0 : 1;
+}
+
+function transparentValue(document: PDFDocument, mask: PDFDict, { bpc }: DecodedPicture): number {
+  return hasInvertedDecode(document, mask, 1) ? 2 ** bpc - 1 : 0;
+}
+
+function fillValues(
+  document: PDFDocument,
+  dict: PDFDict,
+  picture: DecodedPicture,
+  fill: Colour | null,
+  paintsNothing: number | null,
+): number[] {
+  if (paintsNothing !== null) return [paintsNothing];
+  const values = fillSampleValues(picture, fill);
+  const isInverted = picture.colourSpace !== "keep" && hasInvertedDecode(document, dict, picture.components);
+  return isInverted ? values.map((value) => 2 ** picture.bpc - 1 - value) : values;
+}
+
+/** The samples of a pixel in a colour. Palettes and special inks get their first entry, or no ink. */
+export function fillSampleValues(
+  { colourSpace, components, bpc }: Pick<DecodedPicture, "colourSpace" | "components" | "bpc">,
+  colour: Colour | null,
+): number[] {
+  const largest = 2 ** bpc - 1;
+  const { r, g, b } = colour ?? BLACK;
+  const channels = [r / 255, g / 255, b / 255];
+  const samples = (values: readonly number[]) => values.map((value) => Math.floor(value * largest + 0.5));
+  if (colourSpace === "DeviceGray") {
+    return samples([0.299 * channels[0] + 0.587 * channels[1] + 0.114 * channels[2]]);
+  }
+  if (colourSpace === "DeviceRGB") return samples(channels);
+  if (colourSpace === "keep") return new Array<number>(components).fill(0);
+  const black = 1 - Math.max(...channels);
+  return samples([...channels.map((channel) => (1 - channel - black) / (1 - black || 1)), black]);
+}
+
+/** Overwrites the pixels whose middle lies in an area, and gives their number. */
+export function clearPixels(
+  { width, height, components, bpc, data }: DecodedPicture,
+  ctm: Matrix,
+  areas: readonly Rect[],
+  values: readonly number[],
+): number {
+  const rowBytes = Math.ceil((width * components * bpc) / 8);
+  let cleared = 0;
+  for (let row = 0; row < height; row++) {
+    const y = 1 - (row + 0.5) / height;
+    const [start, end] = [0.5 / width, 1 - 0.5 / width].map((x) => transformPoint(ctm, { x, y }));
+    const line: Rect = {
+      x1: Math.min(start.x, end.x),
+      y1: Math.min(start.y, end.y),
+      x2: Math.max(start.x, end.x),
+      y2: Math.max(start.y, end.y),
+    };
+    const near = areas.filter((a) => a.x1 <= line.x2 && line.x1 <= a.x2 && a.y1 <= line.y2 && line.y1 <= a.y2);
+    if (near.length === 0) continue;
+    for (let column = 0; column < width; column++) {
+      const centre = transformPoint(ctm, { x: (column + 0.5) / width, y });
+      if (!near.some((area) => rectContainsPoint(area, centre))) continue;
+      cleared++;
+      for (let component = 0; component < components; component++) {
+        writeSample(data, row * rowBytes, column * components + component, bpc, values[component] ?? 0);
+      }
+    }
+  }
+  return cleared;
+}
+
+/** Writes behind the end of the data are lost, as is the rest of a picture that is shorter than it says. */
+function writeSample(data: Uint8Array, rowStart: number, index: number, bits: number, value: number): void {
+  if (bits === 16) {
+    data[rowStart + 2 * index] = value >> 8;
+    data[rowStart + 2 * index + 1] = value & 255;
+  } else if (bits === 8) data[rowStart + index] = value;
+  else {
+    const place = index * bits;
+    const at = rowStart + (place >> 3);
+    const shift = 8 - bits - (place & 7);
+    const field = (2 ** bits - 1) << shift;
+    data[at] = (data[at] & ~field) | ((value << shift) & field);
+  }
+}
+
+/** Stores a picture that was changed as a new object, with everything that the old one said of how it is drawn. */
+export function writePictureStream(
+  document: PDFDocument,
+  old: PDFStream,
+  picture: DecodedPicture,
+  masks: ReadonlyMap<string, PDFRef> = new Map(),
+): PDFRef {
+  const stream = document.context.flateStream(picture.data);
+  keepEntries(old, stream);
+  const { dict } = stream;
+  for (const key of [...REPEATING_ENTRIES, "DP", "Length1"]) dict.delete(PDFName.of(key));
+  if (picture.fromJpeg) {
+    dict.set(PDFName.of("BitsPerComponent"), PDFNumber.of(8));
+    dict.set(PDFName.of("Width"), PDFNumber.of(picture.width));
+    dict.set(PDFName.of("Height"), PDFNumber.of(picture.height));
+    const space = lookupEntry(dict, "ColorSpace");
+    // Where the samples are those of the old colour space, it stays, and so does how they are read.
+    if (!space || sampleLayoutOf(document, space).n !== picture.components) {
+      dict.set(PDFName.of("ColorSpace"), PDFName.of(picture.colourSpace));
+      dict.delete(PDFName.of("Decode"));
+    }
+  }
+  for (const [key, ref] of masks) dict.set(PDFName.of(key), ref);
+  return document.context.register(stream);
+}

@@ -1,0 +1,45 @@
+import { type PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { type ContentPart, MAX_REWRITTEN_BYTES, TextFollower } from "../rewriting";
+import {
+  contentOps,
+  contentText,
+  decodedStreamBytes,
+  MAX_CONTENT_OPS,
+  pageContentStreams,
+  stringTokens,
+  tokenBytes,
+} from "../streams";
+
+/** A font, a string that is shown in it, and whether it can be seen. */
+export type ShowText = (font: PDFDict, bytes: Uint8Array, isVisible: boolean) => void;
+
+/** The operators that show text. */
+export const SHOWING: ReadonlySet<string> = new Set(["Tj", "TJ", "'", '"']);
+
+/** Gives what a part shows as text. False for one that couldn't be read to its end. */
+export function readShownTexts(document: PDFDocument, part: ContentPart, show: ShowText): boolean {
+  let left = MAX_REWRITTEN_BYTES;
+  const texts: string[] = [];
+  const streams =
+    part.kind === "page" ? pageContentStreams(document, part.page.get(PDFName.of("Contents"))) : [part.stream];
+  for (const stream of streams) {
+    const bytes = decodedStreamBytes(stream, left);
+    if (!bytes) return false;
+    left -= bytes.length;
+    texts.push(contentText(bytes));
+  }
+  return readOperations(texts.join("\n"), part.resources, show);
+}
+
+function readOperations(text: string, resources: PDFDict | null, show: ShowText): boolean {
+  const follower = new TextFollower(resources);
+  let operations = 0;
+  for (const operation of contentOps(text)) {
+    operations++;
+    follower.follow(operation);
+    const { font, isInvisible } = follower.state;
+    if (!font || !SHOWING.has(operation.op)) continue;
+    for (const token of stringTokens(operation.operands.at(-1) ?? "")) show(font, tokenBytes(token), !isInvisible);
+  }
+  return operations < MAX_CONTENT_OPS;
+}

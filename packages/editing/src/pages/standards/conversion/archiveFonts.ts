@@ -1,0 +1,92 @@
+/** Fonts say the same as they did, in the one way that files for keeping allow. */
+import { joinSegments, type Type1Segment, type1Segments } from "@quorvel/fonts/programs/glyph-programs";
+import { PDFDict, PDFName, type PDFObject, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { programBytes, setSymbolic } from "../../content/fonts";
+import { keepEntries } from "../../content/rewriting";
+import { arrayEntry, dictEntry, entryOf, nameEntry, numberEntry, textEntry } from "../../frame";
+
+const names = (...keys: string[]) => keys.map((key) => PDFName.of(key));
+const [TYPE, SUBTYPE, FILE, CFF_FILE] = names("Type", "Subtype", "FontFile", "FontFile3");
+const [SYSTEM, GLYPH_MAP] = names("CIDSystemInfo", "CIDToGIDMap");
+/** The lists of what a font holds are often wrong, and nobody needs them. */
+const LISTS = names("CIDSet", "CharSet");
+
+export function settleFont(dict: PDFDict): void {
+  if (dict.has(PDFName.of("FontName")) && dict.has(PDFName.of("Flags"))) settleDescription(dict);
+  const subtype = nameEntry(dict, "Subtype");
+  if (subtype === "Type0") settleCollection(dict);
+  const descriptor = dictEntry(dict, "FontDescriptor");
+  if (!descriptor) return;
+  if (entryOf(descriptor, "FontFile") instanceof PDFStream) settleProgram(descriptor, subtype === "CIDFontType0");
+  if (!(entryOf(descriptor, "FontFile2") instanceof PDFStream)) return;
+  // Readers take it for granted where it is missing.
+  if (subtype === "CIDFontType2" && entryOf(dict, "CIDToGIDMap") === undefined) {
+    dict.set(GLYPH_MAP, PDFName.of("Identity"));
+  }
+  // A font whose codes stand for common letters isn't one of symbols, whatever it says: readers go by the letters.
+  const hasLetters = ["WinAnsiEncoding", "MacRomanEncoding"].includes(nameEntry(dict, "Encoding") ?? "");
+  if (subtype === "TrueType" && hasLetters) setSymbolic(dict, false);
+}
+
+function settleDescription(descriptor: PDFDict): void {
+  descriptor.set(TYPE, PDFName.of("FontDescriptor"));
+  for (const key of LISTS) descriptor.delete(key);
+  // Readers use them only to choose another font where this one is missing.
+  const usual = { ItalicAngle: 0, StemV: 0, CapHeight: numberEntry(descriptor, "Ascent") ?? 0 };
+  for (const [key, value] of Object.entries(usual)) {
+    if (numberEntry(descriptor, key) === null) descriptor.set(PDFName.of(key), descriptor.context.obj(value));
+  }
+}
+
+const [CFF_START, SEGMENT_START] = [1, 128];
+
+/** A program of another kind than its place says. */
+function settleProgram(descriptor: PDFDict, isOfCids: boolean): void {
+  const { context } = descriptor;
+  const bytes = programBytes(descriptor);
+  if (bytes?.[0] === CFF_START) {
+    const stream = context.flateStream(bytes);
+    stream.dict.set(SUBTYPE, PDFName.of(isOfCids ? "CIDFontType0C" : "Type1C"));
+    descriptor.set(CFF_FILE, context.register(stream));
+    descriptor.delete(FILE);
+  } else if (bytes?.[0] === SEGMENT_START) {
+    const segments = type1Segments(bytes);
+    const first = segments.findIndex(({ isEncrypted }) => isEncrypted);
+    const last = segments.findLastIndex(({ isEncrypted }) => isEncrypted);
+    if (first < 0) return;
+    const parts = [segments.slice(0, first), segments.slice(first, last + 1), segments.slice(last + 1)];
+    const [Length1, Length2, Length3] = parts.map(lengthOf);
+    descriptor.set(FILE, context.register(context.flateStream(joinSegments(bytes), { Length1, Length2, Length3 })));
+  } else if (bytes) dropEmptyNames(descriptor, bytes);
+}
+
+/** Some readers stop at a code that a program's own encoding gives an empty name. Blanks take its place. */
+function dropEmptyNames(descriptor: PDFDict, bytes: Uint8Array): void {
+  const former = entryOf(descriptor, "FontFile") as PDFStream;
+  const clearText = latin1Text(bytes.subarray(0, numberEntry(former.dict, "Length1") ?? 0));
+  const names = [...clearText.matchAll(/\bdup\s+\d{1,3}\s*\/\s+put\b/g)];
+  if (names.length === 0) return;
+  const plain = bytes.slice();
+  for (const { index, 0: name } of names) plain.fill(0x20, index, index + name.length);
+  const stream = descriptor.context.flateStream(plain);
+  keepEntries(former, stream);
+  descriptor.set(FILE, descriptor.context.register(stream));
+}
+
+const lengthOf = (segments: readonly Type1Segment[]) => segments.reduce((sum, { data }) => sum + data.length, 0);
+
+/** A map of codes in the file and the font that it leads to must name the same collection of characters. */
+function settleCollection(font: PDFDict): void {
+  const map = entryOf(font, "Encoding");
+  const descendant = arrayEntry(font, "DescendantFonts")?.lookup(0);
+  if (!(map instanceof PDFStream && descendant instanceof PDFDict)) return;
+  const stated = dictEntry(map.dict, "CIDSystemInfo");
+  if (stated && collectionOf(stated) !== collectionOf(entryOf(descendant, "CIDSystemInfo"))) {
+    descendant.set(SYSTEM, stated);
+  }
+}
+
+function collectionOf(system: PDFObject | undefined): string | null {
+  return system instanceof PDFDict ? `${textEntry(system, "Registry")}-${textEntry(system, "Ordering")}` : null;
+}

@@ -1,0 +1,2 @@
+export { PageFonts } from "./pageFonts";
+export { type ParagraphLayout, type WrappedLine, wrapParagraphs } from "./wrapParagraphs";

@@ -1,0 +1,91 @@
+import { type Point, rectUnionAll } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import { defaultTextStyle, hasScriptFace, type TextStyle } from "@quorvel/editing/content/objects/text-runs";
+import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
+import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { chooseFace, standardCanShow } from "../textFaces";
+import { hasArabicLetters, hasArabicMarks, hasHebrew, onOneLine } from "../textFaces/characterSets";
+import type { WrittenText } from "../textWriter";
+import { boundsOf, type NewText, textMatrix, textSize, uprightAngle } from "../textWriter/layoutText";
+import { replaceLinks } from "../textWriter/uriLinks";
+import { type WritableText, writeTexts } from "../textWriter/writeTexts";
+import { firstStrongDirection } from "./direction";
+import { shapedText } from "./logicalText";
+import { layoutRightToLeft, type RtlLayout } from "./rtlLayout";
+
+export interface NewRightToLeftText extends NewText {
+  /** Whether a person picked the alignment. */
+  readonly alignChosen?: boolean;
+}
+
+/** Writes new text that runs right to left; null for any other, and for text that can't be drawn. */
+export function addRightToLeftText(
+  document: PDFDocument,
+  index: PageIndex,
+  request: NewRightToLeftText,
+): WrittenText | null {
+  const { text, origin, width, alignChosen = false } = request;
+  if (firstStrongDirection(text) !== "rtl" || !Number.isFinite(width)) return null;
+  const page = pageByIndex(document, index);
+  const style = { ...defaultTextStyle, ...request.style };
+  const size = textSize(style);
+  const box = { text: "", width: Math.max(width, size), angle: 0 };
+  const layout = layoutRightToLeft(document, box, text, style, { direction: "rtl", keepAlignment: alignChosen });
+  if (!layout) return null;
+  const place = { origin, angle: request.angle ?? uprightAngle(page) };
+  const lines = rtlTexts(layout, style, place, alignChosen ? style.align : undefined);
+  writeTexts(document, page, lines);
+  const bounds = rectUnionAll(lines.map((line) => line.bounds));
+  replaceLinks(document, page, bounds, style.link);
+  return { bounds, substituted: false, face: null };
+}
+
+/** Where the left end of the first baseline of a layout's box lies. */
+export interface BoxPlace {
+  readonly origin: Point;
+  /** In degrees. */
+  readonly angle: number;
+}
+
+/** The lines of a layout, each as a text of its own. */
+export function rtlTexts(
+  { lines, use, size }: RtlLayout,
+  style: TextStyle,
+  { origin, angle }: BoxPlace,
+  storedAlign?: TextStyle["align"],
+): WritableText[] {
+  const matrix = textMatrix(origin, angle);
+  return lines.map(({ drawn, pieces, x, drop, width }) => {
+    const line = { text: drawn, width, x, drop };
+    const bounds = boundsOf([line], size, matrix);
+    return {
+      style,
+      size,
+      use,
+      substituted: false,
+      lines: [line],
+      matrix,
+      bounds,
+      pieces,
+      ...(storedAlign && { storedAlign }),
+    };
+  });
+}
+
+/** The script whose face is to be set before the text can be written. */
+export function rtlFaceNeeded(
+  document: PDFDocument,
+  partialStyle: Partial<TextStyle>,
+  text: string,
+): "arabic" | "hebrew" | null {
+  const style = { ...defaultTextStyle, ...partialStyle };
+  const shown = onOneLine(text);
+  const lacksFace = (drawn: string) => {
+    const { use, substituted } = chooseFace(document, style, drawn);
+    return substituted || (use.kind === "standard" && !standardCanShow(use.face, drawn));
+  };
+  if (hasArabicLetters(shown) && !hasScriptFace(document, "arabic")) {
+    if (hasArabicMarks(shown) || lacksFace(shapedText(shown))) return "arabic";
+  }
+  return hasHebrew(shown) && !hasScriptFace(document, "hebrew") && lacksFace(shown) ? "hebrew" : null;
+}

@@ -1,0 +1,64 @@
+import { inflateRect, type Rect, rectsIntersect } from "@quorvel/core/geometry";
+import { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics";
+import { pathTouchesRect } from "@quorvel/editing/content/geometry/pathHitTests";
+import { openPageObjects } from "@quorvel/editing/content/objects/page-objects";
+import { walkPagePaths } from "@quorvel/editing/content/objects/path-listing";
+import { pageByIndex, pageResources } from "@quorvel/editing/content/stream/streamData";
+import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { hasRightToLeftChars, layoutRightToLeft } from "../right-to-left";
+import { layoutText } from "../textWriter/layoutText";
+import { decorationIds } from "./decorations";
+import { type BlockEdit, blockWrapWidth, type TextBlock } from "./textBlock";
+
+/** Whether a paragraph has room for an edit. */
+export interface BlockFit {
+  readonly fits: boolean;
+  /** How many lines it would have, and how many it has. */
+  readonly lines: number;
+  readonly was: number;
+  readonly bounds: Rect;
+  /** The ids of what it would cover. */
+  readonly hits: readonly string[];
+  readonly work: { readonly paths: number; readonly forms: number; readonly partial: boolean };
+}
+
+/** Objects that touch don't cover one another. */
+const TOUCHING = 0.5;
+
+/** Looks whether an edited paragraph would cover what it doesn't cover yet. */
+export function checkTextBlockFit(document: PDFDocument, block: TextBlock, edit: BlockEdit): BlockFit {
+  const { lines, bounds } = editedBox(document, block, edit);
+  const was = block.lines.length;
+  const [before, after] = [block.bounds, bounds].map((box) => inflateRect(box, -TOUCHING));
+  const page = pageByIndex(document, block.page);
+  const opened = openPageObjects(document, block.page);
+  const own = new Set([...block.runs.map(({ id }) => id), ...decorationIds(opened.items, block)]);
+  const covered = opened.objects.filter((object) => {
+    return !own.has(object.id) && rectsIntersect(object.bounds, after) && !rectsIntersect(object.bounds, before);
+  });
+  const layer = { ops: opened.ops, items: opened.items, scope: new ResourceScope(document, pageResources(page)) };
+  const walk = walkPagePaths(page, block.page, layer, { region: after, annotations: false });
+  const crossed = walk.paths.filter((path) => {
+    return !own.has(path.id) && !path.clips && pathTouchesRect(path, after) && !pathTouchesRect(path, before);
+  });
+  const partial = walk.partial || walk.unopened > 0;
+  const hits = [...covered, ...crossed].map(({ id }) => id);
+  const fits = hits.length === 0 && !partial;
+  if (fits) opened.leave();
+  return { fits, lines, was, bounds, hits, work: { paths: walk.made, forms: walk.opened, partial } };
+}
+
+function editedBox(document: PDFDocument, block: TextBlock, edit: BlockEdit): { lines: number; bounds: Rect } {
+  const text = edit.text ?? block.text;
+  const style = { ...block.style, ...edit.style };
+  if (block.lines.length > 1 && hasRightToLeftChars(block.text + text)) {
+    const layout = layoutRightToLeft(document, block, text, style, { keepAlignment: edit.alignChosen });
+    const lines = layout?.count ?? block.lines.length;
+    const added = Math.max(0, lines - block.lines.length) * style.size * style.lineSpacing;
+    return { lines, bounds: { ...block.bounds, y1: block.bounds.y1 - added } };
+  }
+  const { origin, angle } = block;
+  const width = edit.width ?? blockWrapWidth(block) ?? Number.POSITIVE_INFINITY;
+  const layout = layoutText(document, pageByIndex(document, block.page), { origin, text, width, style, angle });
+  return { lines: layout.lines.length, bounds: layout.bounds };
+}

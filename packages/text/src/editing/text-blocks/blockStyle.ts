@@ -1,0 +1,66 @@
+/** What the lines of a paragraph tell about its style. */
+import type { TextObject } from "@quorvel/editing/content/objects/page-objects";
+import type { TextStyle } from "@quorvel/editing/content/objects/text-runs";
+import { parseFontName } from "../textFaces";
+import type { TextLine } from "./textLines";
+
+const SAME_EDGE = 0.3;
+
+export function standardFamilyOf(baseFont: string): string {
+  const name = baseFont.toLowerCase();
+  if (/times|serif|roman/.test(name) && !name.includes("sans")) return "Times";
+  return /courier|mono/.test(name) ? "Courier" : "Helvetica";
+}
+
+const STANDARD_FAMILY = /^(Helvetica|Arial|Times|Courier|Symbol|ZapfDingbats)/;
+
+/** As a text style names it. */
+export function familyOf({ baseFont, standardFont }: TextObject, documentFamilies: ReadonlySet<string>): string {
+  const named = standardFont ? STANDARD_FAMILY.exec(baseFont)?.[1] : undefined;
+  if (named) return `std:${named === "Arial" ? "Helvetica" : named}`;
+  const { family } = parseFontName(baseFont);
+  return documentFamilies.has(family) ? `doc:${family}` : `std:${standardFamilyOf(baseFont)}`;
+}
+
+function spread(values: readonly number[]): number {
+  return Math.max(...values) - Math.min(...values);
+}
+
+/** By the edges that are most alike. */
+export function alignmentOf(lines: readonly TextLine[]): TextStyle["align"] {
+  if (lines.length === 1) return "left";
+  const left = spread(lines.map((line) => line.left));
+  const right = spread(lines.map(({ inkRight }) => inkRight));
+  const centre = spread(lines.map((line) => (line.left + line.inkRight) / 2));
+  const room = SAME_EDGE * lines[0].size;
+  if (left <= room && left <= centre && left <= right) return "left";
+  if (centre <= room && centre <= right) return "centre";
+  return right <= room ? "right" : "left";
+}
+
+/** How much wider the blanks of a line are than the font's, as a share of the size; null for a line without any. */
+function spaceExcess({ runs }: TextLine): number | null {
+  let [gaps, excess] = [0, 0];
+  for (const { run } of runs) {
+    gaps += run.spaceGaps ?? 0;
+    excess += (run.spaceExtra ?? 0) * (run.spaceGaps ?? 0);
+  }
+  return gaps === 0 ? null : excess / gaps;
+}
+
+export function isJustified(lines: readonly TextLine[]): boolean {
+  if (lines.length < 2) return false;
+  const { size } = lines[0];
+  const full = lines.slice(0, -1);
+  const last = lines[lines.length - 1];
+  const right = Math.max(...full.map(({ inkRight }) => inkRight));
+  if (spread(lines.map(({ left }) => left)) > 0.3 * size || last.inkRight > right + 0.1 * size) return false;
+  const rightSpread = spread(full.map(({ inkRight }) => inkRight));
+  if (lines.length >= 4) return rightSpread <= 0.2 * size;
+  if (rightSpread > 0.1 * size) return false;
+  const excesses = full.map(spaceExcess).filter((excess) => excess !== null);
+  const most = Math.max(...excesses);
+  const end = spaceExcess(last);
+  const isSpread = excesses.length === full.length && Math.min(...excesses) >= -0.02 && most >= 0.05;
+  return isSpread && (end === null || end < 0.05 || end < most / 2);
+}

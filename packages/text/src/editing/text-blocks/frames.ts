@@ -1,0 +1,129 @@
+/** Text is measured in a frame that is turned with it, so that every baseline is level there. */
+import { type Matrix, type Rect, radToDeg, transformPoint, transformRect } from "@quorvel/core/geometry";
+import type { TextObject } from "@quorvel/editing/content/objects/page-objects";
+import type { PlacedGlyph } from "@quorvel/editing/content/stream/interpreter";
+
+export interface Frame {
+  /** In radians. */
+  readonly angle: number;
+  readonly toFrame: Matrix;
+  readonly toPage: Matrix;
+  /** Whether boxes stay boxes when they are turned into the frame. */
+  readonly isStraight: boolean;
+}
+
+/** A text object in its frame, with the Arabic marks that were drawn apart from it. */
+export interface PlacedRun {
+  /** The marks first. */
+  readonly objects: readonly TextObject[];
+  readonly run: TextObject;
+  readonly text: string;
+  readonly left: number;
+  /** With the blanks at its end, and without them. */
+  readonly right: number;
+  readonly inkRight: number;
+  readonly baseline: number;
+  readonly size: number;
+  readonly isMark: boolean;
+  readonly glyphs: readonly PlacedGlyph[];
+}
+
+/** What stands for one run before it is placed. */
+export interface MarkedRun {
+  readonly marks: readonly TextObject[];
+  readonly run: TextObject;
+  readonly glyphs: readonly PlacedGlyph[];
+}
+
+const LEVEL = 0.01;
+const SCAN_LEVEL = 0.05;
+const SAME_ANGLE = 0.02;
+const QUARTER = Math.PI / 2;
+const ONLY_MARKS =
+  /^[\u0610-\u061a\u064b-\u065f\u0670\u06d6-\u06dc\u06df-\u06e4\u06e7\u06e8\u06ea-\u06ed\u08d3-\u08e1\u08e3-\u08ff]+$/;
+
+export const isOnlyMarks = (text: string) => ONLY_MARKS.test(text.trim());
+
+/** In radians. */
+export function angleOf({ quad: [start, end], vertical }: TextObject): number {
+  return vertical ? 0 : Math.atan2(end.y - start.y, end.x - start.x);
+}
+
+function angleBetween(a: number, b: number): number {
+  const turn = Math.abs(a - b) % (2 * Math.PI);
+  return Math.min(turn, 2 * Math.PI - turn);
+}
+
+function frameAt(angle: number): Frame {
+  const quarters = Math.round(angle / QUARTER);
+  const isStraight = Math.abs(angle - quarters * QUARTER) <= LEVEL;
+  const [cos, sin] = isStraight
+    ? (
+        [
+          [1, 0],
+          [0, 1],
+          [-1, 0],
+          [0, -1],
+        ] as const
+      )[(quarters + 4) % 4]
+    : [Math.cos(angle), Math.sin(angle)];
+  return {
+    angle: isStraight ? quarters * QUARTER : angle,
+    toFrame: [cos, -sin, sin, cos, 0, 0],
+    toPage: [cos, sin, -sin, cos, 0, 0],
+    isStraight,
+  };
+}
+
+export const LEVEL_FRAME = frameAt(0);
+
+export interface FramedRuns {
+  readonly frame: Frame;
+  readonly runs: readonly PlacedRun[];
+}
+
+/** Runs by the way they are turned. */
+export function framedRuns(runs: readonly MarkedRun[]): FramedRuns[] {
+  const groups: { angle: number; frame: Frame; runs: PlacedRun[] }[] = [];
+  for (const marked of runs) {
+    const { run } = marked;
+    const measured = angleOf(run);
+    const angle = angleBetween(measured, 0) <= (run.invisible ? SCAN_LEVEL : LEVEL) ? 0 : measured;
+    let group = groups.find(
+      (known) => (angle === 0) === (known.angle === 0) && angleBetween(known.angle, angle) <= SAME_ANGLE,
+    );
+    if (!group) {
+      group = { angle, frame: frameAt(angle), runs: [] };
+      groups.push(group);
+    }
+    group.runs.push(placedRun(marked, group.frame));
+  }
+  return groups;
+}
+
+function placedRun({ marks, run, glyphs }: MarkedRun, { toFrame }: Frame): PlacedRun {
+  const xs = run.quad.map((corner) => transformPoint(toFrame, corner).x);
+  const last = glyphs.findLast(({ unicode }) => unicode !== null && unicode.trim() !== "");
+  const right = Math.max(...xs);
+  return {
+    objects: [...marks, run],
+    run,
+    text: [...marks, run].map(({ text }) => text).join(""),
+    left: Math.min(...xs),
+    right,
+    inkRight: last && !run.vertical ? Math.min(right, transformPoint(toFrame, last.quad[1]).x) : right,
+    baseline: transformPoint(toFrame, run.origin).y,
+    size: run.pageSize,
+    isMark: isOnlyMarks(run.text),
+    glyphs,
+  };
+}
+
+export function rectInFrame({ toFrame }: Frame, rect: Rect): Rect {
+  return transformRect(toFrame, rect);
+}
+
+/** To a ten thousandth of a degree. */
+export function frameDegrees({ angle }: Frame): number {
+  return Math.round(radToDeg(angle) * 10_000) / 10_000;
+}

@@ -1,0 +1,10 @@
+export { type BlockFit, checkTextBlockFit } from "./blockFit";
+export { findTextObject, listTextBlocks } from "./listTextBlocks";
+export {
+  type BlockEdit,
+  blockWrapWidth,
+  type CjkRegion,
+  isVerticalBlock,
+  type TextBlock,
+  type VerticalBox,
+} from "./textBlock";

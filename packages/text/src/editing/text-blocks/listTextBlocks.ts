@@ -1,0 +1,150 @@
+import { BLACK, type Rect, rectsEqual, rectUnionAll, roundTo, transformPoint } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import {
+  itemAt,
+  listPageObjects,
+  openPageObjects,
+  type PictureObject,
+  type TextObject,
+} from "@quorvel/editing/content/objects/page-objects";
+import type { ContentItem } from "@quorvel/editing/content/stream/interpreter";
+import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
+import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { fontsOfPages, parseFontName } from "../textFaces";
+import { linkOver, listUriLinks } from "../textWriter/uriLinks";
+import type { VerticalRecord } from "../vertical-text/verticalRecord";
+import { withMarks } from "./arabicMarks";
+import { alignmentOf, familyOf, isJustified } from "./blockStyle";
+import { type Frame, frameDegrees, framedRuns, rectInFrame } from "./frames";
+import { withListLevels } from "./nestedLists";
+import { type OwnRecord, ownRecords } from "./ownRecords";
+import { DecorationFinder, type LineDecorations, pageRules, paintedPaths } from "./rules";
+import type { TextBlock } from "./textBlock";
+import { lineText, type TextLine, textLines } from "./textLines";
+import { textParagraphs } from "./textParagraphs";
+import { verticalBlock } from "./verticalBlocks";
+
+/** The paragraphs and pictures of a page, in the order in which they are drawn. */
+export function listTextBlocks(document: PDFDocument, index: PageIndex): (TextBlock | PictureObject)[] {
+  const opened = openPageObjects(document, index);
+  const { objects, items, ops } = opened;
+  opened.leave();
+  const records = ownRecords(ops);
+  const texts = objects.filter((object) => object.kind === "text");
+  const pictures = objects.filter((object) => object.kind === "image");
+  const { blocks: vertical, others } = verticalBlocks(texts, records);
+  const page = pageByIndex(document, index);
+  const links = listUriLinks(document, page);
+  const families = new Set(fontsOfPages(document, [page]).map(({ family }) => family));
+  const blocks = [...vertical, ...horizontalBlocks(others, { items, records, families })].map((block) => {
+    return { ...block, style: { ...block.style, link: linkOver(links, block.bounds) } };
+  });
+  return [...withListLevels(blocks), ...pictures].sort((a, b) => placeOf(a) - placeOf(b));
+}
+
+function placeOf(object: TextBlock | PictureObject): number {
+  return operationOf("runs" in object ? object.runs[0] : object);
+}
+
+function operationOf({ id }: TextObject | PictureObject): number {
+  return Number(id.slice(1));
+}
+
+function verticalBlocks(texts: readonly TextObject[], records: ReadonlyMap<number, OwnRecord>) {
+  const groups = new Map<VerticalRecord, TextObject[]>();
+  for (const text of texts) {
+    const record = records.get(operationOf(text))?.vertical;
+    if (record) groups.set(record, [...(groups.get(record) ?? []), text]);
+  }
+  const blocks: TextBlock[] = [];
+  const taken = new Set<TextObject>();
+  for (const [record, runs] of groups) {
+    const block = verticalBlock(runs, record);
+    if (!block) continue;
+    blocks.push({ ...block, id: `b${runs[0].id}` });
+    for (const run of runs) taken.add(run);
+  }
+  return { blocks, others: texts.filter((text) => !taken.has(text)) };
+}
+
+interface PageFacts {
+  readonly items: readonly ContentItem[];
+  readonly records: ReadonlyMap<number, OwnRecord>;
+  /** The families of the page's own fonts. */
+  readonly families: ReadonlySet<string>;
+}
+
+function horizontalBlocks(texts: readonly TextObject[], facts: PageFacts): TextBlock[] {
+  const runs = withMarks(texts, (text) => itemAt(facts.items, "text", operationOf(text))?.glyphs ?? []);
+  const paths = paintedPaths(facts.items);
+  const rules = pageRules(paths);
+  return framedRuns(runs).flatMap(({ frame, runs }) => {
+    const lines = textLines(runs);
+    const largest = lines.reduce((size, line) => Math.max(size, line.size), 0);
+    const decorations = new DecorationFinder(paths, frame, largest);
+    const ruled = frame.isStraight ? rules.map((rule) => rectInFrame(frame, rule)) : [];
+    return textParagraphs(lines, frame, ruled).map((paragraph) => {
+      return textBlock(paragraph, frame, decorations.of(paragraph), facts);
+    });
+  });
+}
+
+function joinedLines(lines: readonly string[]): string {
+  return lines.reduce((text, line) => (text === "" || text.endsWith("-") ? text + line : `${text} ${line}`), "");
+}
+
+function textBlock(
+  lines: readonly TextLine[],
+  frame: Frame,
+  { underline, strike, rects }: LineDecorations,
+  { records, families }: PageFacts,
+): TextBlock {
+  const [first] = lines;
+  const runs = lines.flatMap((line) => line.runs.flatMap(({ objects }) => objects));
+  const main = first.runs.find(({ isMark }) => !isMark)?.run ?? first.runs[0].run;
+  const size = roundTo(first.size, 2);
+  const left = Math.min(...lines.map((line) => line.left));
+  const texts = lines.map((line) => lineText(line).trim());
+  const stored = runs.map((run) => records.get(operationOf(run))?.align).find((align) => align);
+  const step = lines.length > 1 ? (first.baseline - lines[lines.length - 1].baseline) / (lines.length - 1) : 1.2 * size;
+  const align = stored ?? alignmentOf(lines);
+  const { bold, italic } = parseFontName(main.baseFont);
+  return {
+    kind: "text",
+    id: `b${runs[0].id}`,
+    page: main.page,
+    runs,
+    lines: texts,
+    text: joinedLines(texts),
+    bounds: rectUnionAll(runs.map(({ bounds }) => bounds)),
+    origin: transformPoint(frame.toPage, { x: left, y: first.baseline }),
+    angle: frameDegrees(frame),
+    width: Math.max(size, ...lines.map((line) => line.inkRight - left)),
+    style: {
+      family: familyOf(main, families),
+      size,
+      colour: main.colour ?? BLACK,
+      bold,
+      italic,
+      underline,
+      strike,
+      align,
+      lineSpacing: Math.round(step / size / 0.05) * 0.05,
+      link: null,
+      ...(align === "left" && isJustified(lines) && { justify: true as const }),
+    },
+    decorations: rects,
+    ...(stored && { alignStored: stored }),
+  };
+}
+
+const SAME_BOUNDS = 0.05;
+
+/** A text as it stands on the page after that was changed; null when it is gone. */
+export function findTextObject(document: PDFDocument, index: PageIndex, run: TextObject): TextObject | null {
+  const isSame = (bounds: Rect) => rectsEqual(bounds, run.bounds, SAME_BOUNDS);
+  const found = listPageObjects(document, index).find((object) => {
+    return object.kind === "text" && object.text === run.text && isSame(object.bounds);
+  });
+  return found?.kind === "text" ? found : null;
+}

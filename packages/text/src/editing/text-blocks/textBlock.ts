@@ -1,0 +1,64 @@
+import type { Point, Rect } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { TextObject } from "@quorvel/editing/content/objects/page-objects";
+import type { TextStyle } from "@quorvel/editing/content/objects/text-runs";
+
+/** Whose characters vertical text is set in: Japanese, simplified Chinese, traditional Chinese or Korean. */
+export type CjkRegion = "jp" | "sc" | "tc" | "kr";
+
+/** The columns that this program wrote a vertical text into. */
+export interface VerticalBox {
+  /** The upper left corner. */
+  readonly origin: Point;
+  /** How long a column may be; null for one column of any length. */
+  readonly height: number | null;
+  readonly region: CjkRegion;
+  readonly columns: number;
+}
+
+/** A paragraph of a page as it is edited. Lengths are in page units. */
+export interface TextBlock {
+  readonly kind: "text";
+  readonly id: string;
+  readonly page: PageIndex;
+  /** Line by line. */
+  readonly runs: readonly TextObject[];
+  readonly lines: readonly string[];
+  readonly text: string;
+  readonly bounds: Rect;
+  /** The left end of the first baseline. */
+  readonly origin: Point;
+  /** In degrees. */
+  readonly angle: number;
+  /** Of the widest line. */
+  readonly width: number;
+  readonly style: TextStyle;
+  /** The lines drawn under and through the text. */
+  readonly decorations: readonly Rect[];
+  /** The alignment that was stored with the text. */
+  readonly alignStored?: TextStyle["align"];
+  readonly verticalBox?: VerticalBox;
+}
+
+/** What an edit changes of a block. */
+export interface BlockEdit {
+  readonly text?: string;
+  /** Where lines are to break. */
+  readonly width?: number;
+  readonly style?: Partial<TextStyle>;
+  /** Whether a person picked the alignment in this edit. */
+  readonly alignChosen?: boolean;
+}
+
+const VERTICAL_FONT = /^QwV/;
+
+/** Whether this program set the text in columns. */
+export function isVerticalBlock({ verticalBox, runs }: TextBlock): boolean {
+  if (verticalBox) return true;
+  return runs.length > 0 && runs.every(({ vertical, fontName }) => vertical === true && VERTICAL_FONT.test(fontName));
+}
+
+/** Null for a single line, which may grow. */
+export function blockWrapWidth({ lines, width, style }: TextBlock): number | null {
+  return lines.length > 1 ? Math.max(width, style.size) : null;
+}

@@ -1,0 +1,178 @@
+import type { Colour } from "@quorvel/core/geometry";
+import type { PlacedRun } from "./frames";
+
+/** Runs that follow one another on a baseline. */
+export interface TextLine {
+  /** From left to right. */
+  readonly runs: readonly PlacedRun[];
+  readonly left: number;
+  readonly right: number;
+  readonly inkRight: number;
+  readonly baseline: number;
+  readonly size: number;
+  readonly colour: Colour | null;
+  readonly invisible: boolean;
+  /** Stands in a column of a table. */
+  readonly isCell: boolean;
+}
+
+const SAME_BASELINE = 0.2;
+const FIRST_BASELINE = 0.5;
+/** How far a line of scanned text may rise over its length. */
+const SLOPE = 0.06;
+const SAME_SIZE = 0.05;
+const SCAN_SIZE = 0.35;
+const GAP = 0.6;
+const MARKER_GAP = 2.5;
+const OVERLAP = 0.3;
+const SAME_COLOUR = 3;
+const LONE_MARKER = /^\s*(?:[•‣▪◦·*–—-]|(?:\d{1,3}|[A-Za-z])[.)])\s*$/;
+const WORD_GAP = 0.15;
+
+const CELL_ROOM = 1.5;
+const CELL_EDGE = 0.3;
+const LEAST_CELLS = 3;
+
+export function isSameColour(a: Colour | null, b: Colour | null): boolean {
+  if (!a || !b) return a === b;
+  return [a.r - b.r, a.g - b.g, a.b - b.b].every((difference) => Math.abs(difference) <= SAME_COLOUR);
+}
+
+export function isSameSize(a: { size: number; invisible: boolean }, b: { size: number; invisible: boolean }): boolean {
+  return Math.abs(a.size - b.size) <= (a.invisible && b.invisible ? SCAN_SIZE : SAME_SIZE) * Math.max(a.size, b.size);
+}
+
+class OpenLine {
+  readonly runs: PlacedRun[];
+
+  constructor(first: PlacedRun) {
+    this.runs = [first];
+  }
+
+  get last(): PlacedRun {
+    return this.runs[this.runs.length - 1];
+  }
+
+  get right(): number {
+    return this.last.right;
+  }
+
+  takes(next: PlacedRun): boolean {
+    const { last } = this;
+    const [first] = this.runs;
+    const { size } = next;
+    if (next.run.vertical || last.run.vertical) return false;
+    if (Math.abs(last.baseline - next.baseline) >= SAME_BASELINE * size) return false;
+    const slope = SLOPE * Math.abs(next.left - first.left);
+    if (Math.abs(first.baseline - next.baseline) > FIRST_BASELINE * size + slope) return false;
+    const isScan = last.run.invisible && next.run.invisible;
+    if (Math.abs(last.size - size) >= (isScan ? SCAN_SIZE : SAME_SIZE) * size) return false;
+    const isMarker = this.runs.length === 1 && LONE_MARKER.test(last.text);
+    const gap = next.left - last.right;
+    if (gap >= (isMarker ? MARKER_GAP : GAP) * size || gap < -OVERLAP * size) return false;
+    return last.run.invisible === next.run.invisible && isSameColour(last.run.colour, next.run.colour);
+  }
+}
+
+/** The lines of a page, from the top down. */
+export function textLines(runs: readonly PlacedRun[]): TextLine[] {
+  const lines = rowsOf(runs.filter(({ isMark }) => !isMark)).flatMap(linesOfRow);
+  for (const mark of runs.filter(({ isMark }) => isMark)) addMark(lines, mark);
+  const closed = lines.map(({ runs }) => closedLine(runs));
+  return withCells(closed.sort((a, b) => b.baseline - a.baseline || a.left - b.left));
+}
+
+/** Runs whose baselines follow closely, each row from left to right. */
+function rowsOf(runs: readonly PlacedRun[]): PlacedRun[][] {
+  const rows: PlacedRun[][] = [];
+  for (const run of [...runs].sort((a, b) => b.baseline - a.baseline)) {
+    const row = rows.at(-1);
+    const last = row?.at(-1);
+    if (row && last && last.baseline - run.baseline < SAME_BASELINE * Math.max(run.size, last.size)) row.push(run);
+    else rows.push([run]);
+  }
+  return rows.map((row) => row.sort((a, b) => a.left - b.left || b.baseline - a.baseline));
+}
+
+function linesOfRow(row: readonly PlacedRun[]): OpenLine[] {
+  const closed: OpenLine[] = [];
+  let open: OpenLine[] = [];
+  const largest = row.reduce((size, run) => Math.max(size, run.size), 0);
+  for (const run of row) {
+    const reachable = (line: OpenLine) => line.right > run.left - MARKER_GAP * largest;
+    closed.push(...open.filter((line) => !reachable(line)));
+    open = open.filter(reachable);
+    const line = open.find((candidate) => candidate.takes(run));
+    if (line) line.runs.push(run);
+    else open.push(new OpenLine(run));
+  }
+  return [...closed, ...open];
+}
+
+function addMark(lines: OpenLine[], mark: PlacedRun): void {
+  let nearest: OpenLine | null = null;
+  let distance = GAP * mark.size;
+  for (const line of lines) {
+    const aside = Math.max(0, line.runs[0].left - mark.right, mark.left - line.right);
+    const away = Math.hypot(aside, line.last.baseline - mark.baseline);
+    if (away >= distance) continue;
+    [nearest, distance] = [line, away];
+  }
+  if (nearest) nearest.runs.push(mark);
+  else lines.push(new OpenLine(mark));
+}
+
+export function closedLine(unordered: readonly PlacedRun[]): TextLine {
+  const runs = [...unordered].sort((a, b) => a.left - b.left);
+  const first = runs.find(({ isMark }) => !isMark) ?? runs[0];
+  const { size, baseline, run } = first;
+  return {
+    runs,
+    left: runs[0].left,
+    right: runs.reduce((right, run) => Math.max(right, run.right), runs[0].right),
+    inkRight: runs.reduce((right, run) => Math.max(right, run.inkRight), runs[0].inkRight),
+    baseline,
+    size,
+    colour: run.colour,
+    invisible: run.invisible,
+    isCell: false,
+  };
+}
+
+/** Marks the lines that stand below one another with room on both sides. */
+function withCells(lines: readonly TextLine[]): TextLine[] {
+  const candidates: { readonly line: TextLine; readonly row: number }[] = [];
+  let [start, row] = [0, 0];
+  while (start < lines.length) {
+    let end = start + 1;
+    while (end < lines.length && lines[end - 1].baseline - lines[end].baseline < SAME_BASELINE * lines[end].size) end++;
+    const inRow = lines.slice(start, end).sort((a, b) => a.left - b.left);
+    inRow.forEach((line, index) => {
+      const before = line.left - (inRow[index - 1]?.right ?? Number.NEGATIVE_INFINITY);
+      const after = (inRow[index + 1]?.left ?? Number.POSITIVE_INFINITY) - line.right;
+      if (inRow.length > 1 && Math.min(before, after) >= CELL_ROOM * line.size) candidates.push({ line, row });
+    });
+    start = end;
+    row++;
+  }
+  const cells = new Set<TextLine>();
+  const byEdge = candidates.sort((a, b) => a.line.left - b.line.left);
+  for (let from = 0; from < byEdge.length; ) {
+    let to = from + 1;
+    const { left, size } = byEdge[from].line;
+    while (to < byEdge.length && byEdge[to].line.left - left <= CELL_EDGE * size) to++;
+    const column = byEdge.slice(from, to);
+    if (new Set(column.map((cell) => cell.row)).size >= LEAST_CELLS) for (const { line } of column) cells.add(line);
+    from = to;
+  }
+  return lines.map((line) => (cells.has(line) ? { ...line, isCell: true } : line));
+}
+
+/** The text of runs in a line, with the blanks that only show as gaps. */
+export function lineText({ runs }: TextLine): string {
+  return runs.reduce((text, run, index) => {
+    const before = runs[index - 1];
+    const isApart = before !== undefined && run.left - before.right > WORD_GAP * run.size;
+    return isApart && !/\s$/.test(text) && !/^\s/.test(run.text) ? `${text} ${run.text}` : text + run.text;
+  }, "");
+}

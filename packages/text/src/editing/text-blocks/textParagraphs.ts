@@ -1,0 +1,128 @@
+import { type Rect, transformPoint } from "@quorvel/core/geometry";
+import type { Frame } from "./frames";
+import { isParted, isRuled } from "./rules";
+import { isSameColour, isSameSize, lineText, type TextLine } from "./textLines";
+
+/** In font sizes, from one baseline to the next. */
+const LEAST_STEP = 0.9;
+const MOST_STEP = 2.2;
+const USUAL_STEP = 1.6;
+/** How much wider than those before a wide step may be. */
+const EVEN_STEP = 1.25;
+const EVEN_CELL_STEP = 1.4;
+const SAME_EDGE = 0.75;
+const RAGGED_EDGE = 0.3;
+
+const MARKER = /^\s*(?:[•‣▪◦–-]|\d{1,4}[.)]|[A-Za-z][.)]|[ivxlc]{1,6}[.)])\s+(?=\S)/;
+
+/** Groups the lines of a page, which come from the top down, into paragraphs. */
+export function textParagraphs(lines: readonly TextLine[], frame: Frame, rules: readonly Rect[]): TextLine[][] {
+  const used = new Set<TextLine>();
+  const paragraphs: TextLine[][] = [];
+  lines.forEach((line, index) => {
+    if (used.has(line)) return;
+    const group = [line];
+    used.add(line);
+    let next = nextLine(lines, index, group, { used, frame, rules });
+    while (next !== null) {
+      group.push(lines[next]);
+      used.add(lines[next]);
+      next = nextLine(lines, next, group, { used, frame, rules });
+    }
+    paragraphs.push(...splitGroup(group, rules));
+  });
+  return paragraphs;
+}
+
+interface Grouping {
+  readonly used: ReadonlySet<TextLine>;
+  readonly frame: Frame;
+  readonly rules: readonly Rect[];
+}
+
+/** The place of the first line below that goes on with a group. */
+function nextLine(
+  lines: readonly TextLine[],
+  from: number,
+  group: readonly TextLine[],
+  { used, frame, rules }: Grouping,
+): number | null {
+  const last = group[group.length - 1];
+  if (last.runs.some(({ run }) => run.vertical)) return null;
+  const average = group.length > 1 ? (group[0].baseline - last.baseline) / (group.length - 1) : null;
+  for (let place = from + 1; place < lines.length; place++) {
+    const line = lines[place];
+    const step = last.baseline - line.baseline;
+    if (step > MOST_STEP * last.size) return null;
+    if (step < LEAST_STEP * last.size || used.has(line) || line.runs.some(({ run }) => run.vertical)) continue;
+    const even = line.isCell && last.isCell ? EVEN_CELL_STEP : EVEN_STEP;
+    if (average !== null && step > USUAL_STEP * last.size && step > even * average) continue;
+    if (line.invisible !== last.invisible || !isSameSize(line, last) || !isSameColour(line.colour, last.colour))
+      continue;
+    if (line.left >= last.right || line.right <= last.left || !isAligned(last, line, frame)) continue;
+    if (!isParted(last, line, rules)) return place;
+  }
+  return null;
+}
+
+function isAligned(upper: TextLine, lower: TextLine, frame: Frame): boolean {
+  const room = SAME_EDGE * upper.size;
+  const edges = [
+    lower.left - upper.left,
+    lower.inkRight - upper.inkRight,
+    (lower.left + lower.inkRight - upper.left - upper.inkRight) / 2,
+    lower.left - (itemLeft(upper, frame) ?? upper.left),
+  ];
+  return edges.some((distance) => Math.abs(distance) <= room);
+}
+
+/** Where the text of a list item begins behind its marker: the lines that follow hang under it. */
+function itemLeft({ runs }: TextLine, { toFrame }: Frame): number | null {
+  const [first, second] = runs;
+  const marker = MARKER.exec(`${first.text}${second ? " x" : ""}`)?.[0];
+  if (marker === undefined) return null;
+  if (marker.trim() === first.text.trim()) return second?.left ?? null;
+  const glyph = first.glyphs[marker.length];
+  return glyph ? transformPoint(toFrame, glyph.quad[0]).x : null;
+}
+
+export function startsItem(line: TextLine): boolean {
+  return MARKER.test(lineText(line));
+}
+
+function splitGroup(lines: readonly TextLine[], rules: readonly Rect[]): TextLine[][] {
+  const whole = [[...lines]];
+  if (lines.length === 1 || lines[0].invisible) return whole;
+  if (isRuled(lines, rules)) return whole;
+  const items = lines.map(startsItem);
+  if (items.filter(Boolean).length > 1) return splitAt(lines, (index) => items[index]);
+  if (lines.length === 2) return whole;
+  const texts = lines.map((line) => lineText(line).trim());
+  const everyLine = () => lines.map((line) => [line]);
+  if (texts.filter((text) => !/\s/.test(text)).length >= 0.75 * lines.length) return everyLine();
+  const lefts = lines.map(({ left }) => left);
+  if (Math.max(...lefts) - Math.min(...lefts) > RAGGED_EDGE * lines[0].size) return whole;
+  const right = Math.max(...lines.map(({ inkRight }) => inkRight));
+  const endsEarly = lines.slice(0, -1).map((line, index) => {
+    const { left, inkRight, size } = lines[index + 1];
+    const next = texts[index + 1];
+    const character = (inkRight - left) / Math.max(1, next.length);
+    const word = next.split(/\s/, 1)[0].length * character;
+    return right - line.inkRight > word + 1.5 * character + 0.25 * size;
+  });
+  const breaks = endsEarly.filter(Boolean).length;
+  if (lines.length >= 4 && lines.every(({ isCell }) => isCell)) {
+    const pieces = splitAt(lines, (index) => endsEarly[index - 1]);
+    if (pieces.length > 1 && pieces.filter((piece) => piece.length > 1).length > 1) return pieces;
+  }
+  return breaks >= 2 && breaks >= 0.4 * endsEarly.length ? everyLine() : whole;
+}
+
+function splitAt(lines: readonly TextLine[], starts: (index: number) => boolean): TextLine[][] {
+  const pieces: TextLine[][] = [];
+  lines.forEach((line, index) => {
+    if (index === 0 || starts(index)) pieces.push([line]);
+    else pieces[pieces.length - 1].push(line);
+  });
+  return pieces;
+}

@@ -1,0 +1,101 @@
+import { FontCache, type FontInfo } from "@quorvel/editing/content/fonts/font-metrics";
+import { lookupEntry, pageResources, resolveDict } from "@quorvel/editing/content/stream/streamData";
+import { dictEntry, nameEntry } from "@quorvel/editing/pages/frame";
+import { PDFArray, PDFDict, type PDFDocument, type PDFPageLeaf, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+
+export interface FontNameParts {
+  readonly name: string;
+  readonly family: string;
+  readonly bold: boolean;
+  readonly italic: boolean;
+}
+
+/** A font that the document's pages draw with. */
+export interface DocumentFont extends FontNameParts {
+  readonly ref: PDFRef;
+  readonly embedded: boolean;
+  /** Whether the file holds only the glyphs that its texts needed. */
+  readonly subset: boolean;
+}
+
+const SUBSET_PREFIX = /^[A-Z]{6}\+/;
+const FONT_FILES = ["FontFile", "FontFile2", "FontFile3"];
+
+export function parseFontName(baseFont: string): FontNameParts {
+  const name = baseFont.replace(SUBSET_PREFIX, "");
+  const family = name
+    .replace(/[-,].*$/s, "")
+    .replace(/(?:PSMT|PS|MT)$/, "")
+    .replace(/(?:Bold|Italic|Oblique|Regular|Semibold|Black|Light)+$/i, "");
+  const spaced = (family || name).replace(/([a-z])([A-Z])/g, "$1 $2").trim();
+  return {
+    name,
+    family: spaced || name,
+    bold: /bold|black|heavy|semibold|demi/i.test(name),
+    italic: /italic|oblique|slanted/i.test(name),
+  };
+}
+
+/** The fonts of all pages and of the forms that they name, by family, the plain ones first. */
+export function listDocumentFonts(document: PDFDocument): DocumentFont[] {
+  return fontsOfPages(
+    document,
+    document.getPages().map(({ node }) => node),
+  );
+}
+
+/** As `listDocumentFonts`, of some pages. */
+export function fontsOfPages(document: PDFDocument, pages: readonly PDFPageLeaf[]): DocumentFont[] {
+  const fonts = new Map<PDFRef, DocumentFont>();
+  const seen = new Set<PDFDict>();
+  const addFrom = (resources: PDFDict | undefined) => {
+    const entries = lookupEntry(resources, "Font");
+    if (!(entries instanceof PDFDict) || seen.has(entries)) return;
+    seen.add(entries);
+    for (const [, ref] of entries.entries()) {
+      const font = ref instanceof PDFRef && !fonts.has(ref) ? documentFont(document, ref) : null;
+      if (font) fonts.set(font.ref, font);
+    }
+  };
+  for (const page of pages) {
+    const resources = pageResources(page);
+    addFrom(resources);
+    const forms = lookupEntry(resources, "XObject");
+    if (!(forms instanceof PDFDict) || seen.has(forms)) continue;
+    seen.add(forms);
+    for (const [, form] of forms.entries()) {
+      const dict = resolveDict(document, form);
+      if (dict && nameEntry(dict, "Subtype") === "Form") addFrom(dictEntry(dict, "Resources") ?? undefined);
+    }
+  }
+  return [...fonts.values()].sort(
+    (a, b) =>
+      a.family.localeCompare(b.family) || Number(a.bold) - Number(b.bold) || Number(a.italic) - Number(b.italic),
+  );
+}
+
+function documentFont(document: PDFDocument, ref: PDFRef): DocumentFont | null {
+  const dict = document.context.lookup(ref);
+  if (!(dict instanceof PDFDict) || nameEntry(dict, "Subtype") === "Type3") return null;
+  const baseFont = nameEntry(dict, "BaseFont");
+  if (!baseFont) return null;
+  const descendants = lookupEntry(dict, "DescendantFonts");
+  const descendant = descendants instanceof PDFArray ? resolveDict(document, descendants.get(0)) : undefined;
+  const descriptor = lookupEntry(dict, "FontDescriptor") ?? lookupEntry(descendant, "FontDescriptor");
+  const embedded = FONT_FILES.some((key) => lookupEntry(resolveDict(document, descriptor), key) !== undefined);
+  return { ref, ...parseFontName(baseFont), embedded, subset: SUBSET_PREFIX.test(baseFont) };
+}
+
+const fontCaches = new WeakMap<PDFDocument, FontCache>();
+
+/** What is needed for writing with a font of the document. */
+export function openDocumentFont(document: PDFDocument, { ref }: DocumentFont): FontInfo {
+  const cache = fontCaches.get(document) ?? new FontCache(document);
+  fontCaches.set(document, cache);
+  return cache.get(resolveDict(document, ref));
+}
+
+/** Fonts of columns can't write lines. */
+export function canWrite(font: FontInfo, text: string): boolean {
+  return !font.vertical && font.encode(text) !== null;
+}

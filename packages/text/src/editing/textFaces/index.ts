@@ -1,0 +1,4 @@
+export { type ChosenFace, chooseFace, type FaceStyle, standardCanShow, standardFontName } from "./chooseFace";
+export { type DocumentFont, fontsOfPages, listDocumentFonts, parseFontName } from "./documentFonts";
+export { type FaceOffer, greekFaceNeeded, latinFaceNeeded, listTextFaces } from "./faceOffers";
+export { encodeText, type FaceUse, measureText } from "./faceUse";

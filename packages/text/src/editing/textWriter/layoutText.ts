@@ -1,0 +1,104 @@
+import {
+  degToRad,
+  invertMatrix,
+  type Matrix,
+  ORIGIN,
+  type Point,
+  type Rect,
+  rectCorners,
+  rectFromCoords,
+  rectFromPoints,
+  rectWidth,
+  transformPoint,
+  transformRect,
+  writtenRotation,
+} from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import { defaultTextStyle, type TextStyle } from "@quorvel/editing/content/objects/text-runs";
+import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
+import { inheritedEntry } from "@quorvel/editing/pages/frame";
+import { type PDFDocument, PDFNumber, type PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
+import { type WrappedLine, wrapParagraphs } from "../paragraphs";
+import { chooseFace, type FaceUse, measureText } from "../textFaces";
+
+/** A paragraph that is to be written onto a page. */
+export interface NewText {
+  /** The left end of the first baseline. */
+  readonly origin: Point;
+  /** Where lines break; infinite for lines of any length. */
+  readonly width: number;
+  readonly text: string;
+  readonly style: Partial<TextStyle>;
+  /** In degrees; absent for text that stands upright on the page as it is shown. */
+  readonly angle?: number;
+}
+
+export interface LaidOutText {
+  readonly style: TextStyle;
+  readonly size: number;
+  readonly use: FaceUse;
+  readonly substituted: boolean;
+  readonly lines: readonly WrappedLine[];
+  /** From the first baseline to the page. */
+  readonly matrix: Matrix;
+  readonly bounds: Rect;
+}
+
+const LEAST_SIZE = 0.5;
+/** How far letters reach above and below their baseline, as shares of the size. */
+const ASCENT = 0.8;
+const DESCENT = 0.2;
+
+export function textSize({ size }: Pick<TextStyle, "size">): number {
+  return Math.max(LEAST_SIZE, size);
+}
+
+/** In degrees. */
+export function uprightAngle(page: PDFPageLeaf): number {
+  const rotation = inheritedEntry(page, "Rotate");
+  return writtenRotation(rotation instanceof PDFNumber ? rotation.asNumber() : 0);
+}
+
+/** From a text's own space, with its first baseline on the x axis, to the page. */
+export function textMatrix({ x, y }: Point, angle: number): Matrix {
+  const [cos, sin] = [Math.cos(degToRad(angle)), Math.sin(degToRad(angle))];
+  return [cos, sin, -sin, cos, x, y];
+}
+
+/** Where new text begins in a box that was drawn on a page, and the room for its lines there, as the page is shown. */
+export function newTextPlace(
+  document: PDFDocument,
+  index: PageIndex,
+  box: Rect,
+  size: number,
+): Pick<NewText, "origin" | "width"> {
+  const matrix = textMatrix(ORIGIN, uprightAngle(pageByIndex(document, index)));
+  const shown = transformRect(invertMatrix(matrix), box);
+  const origin = transformPoint(matrix, { x: shown.x1, y: shown.y2 - ASCENT * size });
+  return { origin, width: rectWidth(shown) };
+}
+
+/** Breaks a text into lines and chooses its face. Nothing is written yet. */
+export function layoutText(document: PDFDocument, page: PDFPageLeaf, request: NewText): LaidOutText {
+  const { origin, text, width, angle = uprightAngle(page) } = request;
+  const style = { ...defaultTextStyle, ...request.style };
+  const size = textSize(style);
+  const { use, substituted } = chooseFace(document, style, text);
+  const lines = wrapParagraphs(text, {
+    width: Number.isFinite(width) ? Math.max(width, size) : width,
+    size,
+    lineSpacing: style.lineSpacing,
+    align: style.align,
+    justify: style.justify,
+    measure: (piece) => measureText(use, piece, size),
+  });
+  const matrix = textMatrix(origin, angle);
+  return { style, size, use, substituted, lines, matrix, bounds: boundsOf(lines, size, matrix) };
+}
+
+export function boundsOf(lines: readonly WrappedLine[], size: number, matrix: Matrix): Rect {
+  const corners = lines.flatMap(({ x, width, drop }) =>
+    rectCorners(rectFromCoords(x, -drop - DESCENT * size, x + width, -drop + ASCENT * size)),
+  );
+  return rectFromPoints(corners.map((corner) => transformPoint(matrix, corner)));
+}

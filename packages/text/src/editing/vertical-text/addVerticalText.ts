@@ -1,0 +1,165 @@
+import { type Point, type Rect, rectFromCoords } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import { colourOperator } from "@quorvel/editing/content/fonts/standardFaces";
+import { defaultTextStyle, type TextStyle } from "@quorvel/editing/content/objects/text-runs";
+import { formatPdfNumber } from "@quorvel/editing/content/stream/operations";
+import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
+import { literalString } from "@quorvel/editing/pages/frame";
+import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import type { PageFonts } from "../paragraphs";
+import type { CjkRegion } from "../text-blocks/textBlock";
+import { chooseFace, type FaceUse, measureText } from "../textFaces";
+import type { WrittenText } from "../textWriter";
+import { textSize } from "../textWriter/layoutText";
+import { replaceLinks } from "../textWriter/uriLinks";
+import { drawWithFonts, utf16Hex } from "../textWriter/writeTexts";
+import { canSetVertical, splitVerticalRuns, withoutLineBreaks } from "./characters";
+import { layoutVerticalText, type VerticalLayout, type VerticalPiece } from "./layoutVerticalText";
+import { recordStart, type VerticalRecord } from "./verticalRecord";
+
+export interface NewVerticalText {
+  readonly text: string;
+  /** The upper left corner of the columns. */
+  readonly origin: Point;
+  readonly style: Partial<TextStyle>;
+  /** Null or absent for one column of any length. */
+  readonly height?: number | null;
+  readonly region?: CjkRegion;
+}
+
+interface RegionFont {
+  readonly baseFont: string;
+  readonly ordering: string;
+  readonly encoding: string;
+}
+
+/** Every reader has a font of its own for these. */
+export const REGION_FONTS: Readonly<Record<CjkRegion, RegionFont>> = {
+  jp: { baseFont: "HeiseiMin-W3", ordering: "Japan1", encoding: "UniJIS-UCS2-V" },
+  sc: { baseFont: "STSong-Light", ordering: "GB1", encoding: "UniGB-UCS2-V" },
+  tc: { baseFont: "MSung-Light", ordering: "CNS1", encoding: "UniCNS-UCS2-V" },
+  kr: { baseFont: "HYSMyeongJo-Medium", ordering: "Korea1", encoding: "UniKS-UCS2-V" },
+};
+
+/** Latin letters stand in the middle of the column when their baseline lies that far from it. */
+const MIDDLE_SHIFT = 0.36;
+
+export interface SetVerticalText {
+  readonly size: number;
+  readonly height: number | null;
+  readonly use: FaceUse;
+  readonly layout: VerticalLayout;
+}
+
+/** Null when the text can't be set in columns, or needs too many. */
+export function setVerticalText(
+  document: PDFDocument,
+  text: string,
+  partialStyle: Partial<TextStyle>,
+  columnHeight: number | null = null,
+): SetVerticalText | null {
+  const style = { ...defaultTextStyle, ...partialStyle };
+  const size = textSize(style);
+  if (!canSetVertical(text) || !Number.isFinite(size)) return null;
+  const height = columnHeight !== null && Number.isFinite(columnHeight) && columnHeight >= size ? columnHeight : null;
+  const latin = splitVerticalRuns(text).filter(({ kind }) => kind === "turn" || kind === "tcy");
+  const { use } = chooseFace(document, style, latin.map((run) => run.text).join("") || "0");
+  const layout = layoutVerticalText(text, size, height, (piece) => measureText(use, piece, size));
+  return layout.overflow ? null : { size, height, use, layout };
+}
+
+/** Writes text in columns from right to left; null when it can't be set so. */
+export function addVerticalText(document: PDFDocument, index: PageIndex, request: NewVerticalText): WrittenText | null {
+  const { origin, region = "jp" } = request;
+  if (!Number.isFinite(origin.x) || !Number.isFinite(origin.y)) return null;
+  const set = setVerticalText(document, request.text, request.style, request.height);
+  if (!set) return null;
+  const style = { ...defaultTextStyle, ...request.style };
+  const { size, height, layout, use } = set;
+  const text = withoutLineBreaks(request.text);
+  const pitch = size * (Number.isFinite(style.lineSpacing) ? Math.max(1, style.lineSpacing) : 1);
+  const record: VerticalRecord = { size, pitch, region, origin, height, text };
+  const page = pageByIndex(document, index);
+  drawWithFonts(document, page, (fonts) => {
+    const hasUpright = layout.pieces.some(({ kind }) => kind === "cjk");
+    const uprightFont = hasUpright ? fonts.add("QwV", regionFont(document, region)) : "";
+    const writer = new ColumnWriter(fonts, use, uprightFont, record, layout.columns);
+    const pieces = layout.pieces.map((piece) => writer.write(piece));
+    const copied = `/Span <</ActualText <FEFF${utf16Hex(text)}>>> BDC`;
+    return [recordStart(record), copied, `q ${colourOperator(style.colour)}`, ...pieces, "Q", "EMC", "EMC\n"].join(
+      "\n",
+    );
+  });
+  const bounds = columnBounds(record, layout);
+  replaceLinks(document, page, bounds, style.link);
+  return { bounds, substituted: false, face: null };
+}
+
+function columnBounds({ origin: { x, y }, pitch, size, height }: VerticalRecord, layout: VerticalLayout): Rect {
+  return rectFromCoords(x, y - (height ?? Math.max(layout.tallest, size)), x + (layout.columns - 1) * pitch + size, y);
+}
+
+class ColumnWriter {
+  constructor(
+    private readonly fonts: PageFonts,
+    private readonly use: FaceUse,
+    private readonly uprightFont: string,
+    private readonly record: VerticalRecord,
+    private readonly columns: number,
+  ) {}
+
+  write({ kind, text, column, y }: VerticalPiece): string {
+    const { size, pitch, origin } = this.record;
+    const middle = origin.x + (this.columns - 1 - column) * pitch + size / 2;
+    const top = origin.y - y;
+    if (kind === "cjk") {
+      const font = `/${this.uprightFont} ${formatPdfNumber(size)} Tf`;
+      return `BT ${font} ${placeOperator("1 0 0 1", middle, top)} <${utf16Hex(text).toLowerCase()}> Tj ET`;
+    }
+    if (kind === "turn") return this.#latin(text, size, placeOperator("0 -1 1 0", middle - MIDDLE_SHIFT * size, top));
+    const width = measureText(this.use, text, 1);
+    const narrowed = width > 1 ? size / width : size;
+    const left = middle - (width * narrowed) / 2;
+    const baseline = top - size / 2 - MIDDLE_SHIFT * narrowed;
+    return this.#latin(text, narrowed, placeOperator("1 0 0 1", left, baseline));
+  }
+
+  #latin(text: string, size: number, place: string): string {
+    return `BT ${this.fonts.select(this.use, size)} ${place} ${this.fonts.show(this.use, text, size)} ET`;
+  }
+}
+
+function placeOperator(turn: string, x: number, y: number): string {
+  return `${turn} ${formatPdfNumber(x)} ${formatPdfNumber(y)} Tm`;
+}
+
+function regionFont({ context }: PDFDocument, region: CjkRegion): PDFDict {
+  const { baseFont, ordering, encoding } = REGION_FONTS[region];
+  const descriptor = context.obj({
+    Type: "FontDescriptor",
+    FontName: baseFont,
+    Flags: 6,
+    FontBBox: [-123, -257, 1001, 910],
+    ItalicAngle: 0,
+    Ascent: 859,
+    Descent: -140,
+    CapHeight: 709,
+    StemV: 80,
+  });
+  const descendant = context.obj({
+    Type: "Font",
+    Subtype: "CIDFontType0",
+    BaseFont: baseFont,
+    CIDSystemInfo: { Registry: literalString("Adobe"), Ordering: literalString(ordering), Supplement: 2 },
+    DW: 1000,
+    FontDescriptor: context.register(descriptor),
+  });
+  return context.obj({
+    Type: "Font",
+    Subtype: "Type0",
+    BaseFont: baseFont,
+    Encoding: encoding,
+    DescendantFonts: [context.register(descendant)],
+    Quorvel: { Vertical: true },
+  });
+}
