@@ -9,9 +9,6 @@ const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
   // Comparing two drawings
   "compare",
 
-  // Redacting
-  ...["ribbon:redact", "panel:redaction", "tool:redact", "textRedact"],
-
   // Changing what a page shows
   ...["ribbon:edit", "tool:contentEdit", "tool:addText", "tool:addImage", "tool:snip", "snapshot"],
 

@@ -43,7 +43,8 @@ export function QuantitiesPanel() {
         />
         <BarButton
           icon="csv"
-          label="Every item as CSV"
+          label="Items CSV"
+          help="Every item as CSV"
           face={<>Items CSV</>}
           disabled={hasNothing}
           onClick={() => exportQuantitiesCsv(true)}

@@ -118,7 +118,11 @@ function outcomeText(outcome: PdfXOutcome, part: PdfXPart): string {
   if (!outcome.ok) return `Not converted. ${countText(outcome.reasons.length, "rule")} cannot be fixed here.`;
   const { fixed, check } = outcome;
   const changed = fixed.length > 0 ? ` Changed: ${fixed.join(", ")}.` : "";
-  const result = check?.pass ? "passed" : "found problems";
+  const problems = check?.rules
+    .filter(({ pass }) => !pass)
+    .map(({ label, detail }) => `${label} (${detail.join(", ")})`);
+  const result = problems?.length ? `found problems: ${problems.join("; ")}` : "passed";
   const checked = check ? ` Our own check ${result} (not an ISO-certified validator).` : "";
-  return `Now ${standardName(part)}.${changed}${checked}${brokenAgainText(outcome.report.rules)}`;
+  const state = problems?.length ? "Not yet" : "Now";
+  return `${state} ${standardName(part)}.${changed}${checked}${brokenAgainText(outcome.report.rules)}`;
 }

@@ -30,7 +30,9 @@ export const MeasureToolOptions = later(
 export const MarkupPropertyBar = later(
   async () => (await import("@app/ui/panels/style/property-bar/MarkupPropertyBar")).MarkupPropertyBar,
 );
-export const RedactionToolbar: ComponentType = missing;
+export const RedactionToolbar = later(
+  async () => (await import("@app/ui/page-content/redaction-panel/RedactionToolbar")).RedactionToolbar,
+);
 export const FormsToolbar = later(async () => (await import("@app/forms/design/FormsToolbar")).FormsToolbar);
 export const FillAndSignBar = later(async () => (await import("@app/forms/filling/FillAndSignBar")).FillAndSignBar);
 

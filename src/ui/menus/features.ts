@@ -2,10 +2,7 @@
  * What commands and menus call elsewhere. What can't be done is `notBuilt`, and `isOffered` keeps it out of every menu.
  * `frame/commands.ts` holds what the frame needs, too.
  */
-import type { Quad } from "@quorvel/core/geometry";
-import { notBuilt } from "@quorvel/core/notBuilt";
-import type { PageIndex } from "@quorvel/core/pageCounting";
-
+export { markTextForRedaction } from "@app/commands/content/redaction-marks/marks";
 export { groupSelection, rotateView, setPageLayout, ungroupSelection } from "@app/commands/markup-and-view";
 export { setHideAll } from "@app/markuplist/comments/commentPanelStore";
 export {
@@ -19,6 +16,3 @@ export { setMarquee } from "@app/ui/sheet/pointer-input/marqueeZoom";
 export { clearTextSelection } from "@app/ui/sheet/pointer-input/textSelection";
 export { linkUnderPointer, markupUnderPointer } from "@app/ui/sheet/pointer-input/underPointer";
 export * from "@app/ui/sheet/view-modes";
-
-/** Gives the id of the mark. */
-export const markTextForRedaction: (page: PageIndex, quads: readonly Quad[], text: string) => string | null = notBuilt;

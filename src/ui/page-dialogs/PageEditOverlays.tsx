@@ -3,6 +3,7 @@ import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import type { PageDialogState } from "@app/state/panel-stores/pagePanelStore";
 import { useStore } from "@app/state/useStore";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { ContentOverlays } from "@app/ui/page-content/redaction-panel/ContentOverlays";
 import { ArticleBuilder } from "./articles/ArticleBuilder";
 import { ArticleList } from "./articles/ArticleList";
 import { BatchLinkDialog } from "./batch-link/BatchLinkDialog";
@@ -29,6 +30,7 @@ export function PageEditOverlays() {
       <BoxOverlay />
       <PageActionsHost />
       <ArticleBuilder />
+      <ContentOverlays />
       {linksSheets && <BatchLinkDialog />}
       {showsArticles && <ArticleList />}
       {dialog && <PageDialog {...dialog} />}

@@ -1,4 +1,4 @@
-import type { PageNumber } from "@quorvel/core/pageCounting";
+import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 
 /** Where the popover of a finding goes, and what repairs several findings at once. Boxes are in the window's pixels. */
 
@@ -98,7 +98,7 @@ function overlapArea(a: ScreenBox, b: ScreenBox): number {
 
 /** An area of a page that has to be redacted again. */
 export interface FixArea extends ScreenBox {
-  readonly page: PageNumber;
+  readonly page: PageIndex;
 }
 
 export type FindingFix =

@@ -66,6 +66,8 @@ export function BarButton({
     >
       {icon && <Icon name={icon} />}
       {word && <span>{word}</span>}
+      {/* Two words to those who read the page's text. */}
+      {word && face !== undefined && " "}
       {face !== undefined && <span className="face">{face}</span>}
       {opens !== undefined && (arrow || word || face !== undefined) && <Icon name="chevronDown" size={12} />}
     </button>

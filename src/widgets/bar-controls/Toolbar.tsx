@@ -18,6 +18,7 @@ export function Toolbar({ label, children, end, wraps = false }: ToolbarProps) {
   const tools = useRef<HTMLDivElement>(null);
   const [isOpen, setIsOpen] = useState(false);
   const hidesTools = useOverflow(tools, wraps || isOpen);
+  useSteadyHeight(tools, wraps);
   const moreTools = useRef<HTMLButtonElement>(null);
   useDismiss(isOpen, bar, () => {
     // The focus must not stay on a tool that goes out of sight.
@@ -52,6 +53,25 @@ export function Toolbar({ label, children, end, wraps = false }: ToolbarProps) {
       )}
     </div>
   );
+}
+
+/**
+ * Keeps the lines that a row once took at its width. The sheet below would move else between two clicks on it, whenever
+ * the tools for the selected markup come and go.
+ */
+function useSteadyHeight(tools: { readonly current: HTMLElement | null }, isWanted: boolean): void {
+  useLayoutEffect(() => {
+    const element = tools.current;
+    if (!element || !isWanted) return;
+    let width = 0;
+    const resized = new ResizeObserver(() => {
+      if (element.offsetWidth !== width) element.style.minHeight = "";
+      width = element.offsetWidth;
+      element.style.minHeight = `${element.offsetHeight}px`;
+    });
+    resized.observe(element);
+    return () => resized.disconnect();
+  }, [tools, isWanted]);
 }
 
 function isOutOfSight(tools: HTMLElement, tool: HTMLElement): boolean {

@@ -2,7 +2,6 @@ export * from "./dialogFocus";
 export * from "./findPatterns";
 export * from "./followOnFrames";
 export * from "./limitFilePick";
-export * from "./markupsUnderAreas";
 export * from "./pageChoices";
 export * from "./resizeBoxByHandle";
 export { installRovingTabIndex } from "./rovingTabIndex";

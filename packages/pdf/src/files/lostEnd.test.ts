@@ -27,6 +27,22 @@ test("a file that breaks off keeps the pages behind a lost one", () => {
   expect(branch(3)).toEqual([2, [refValue(5), refValue(6)]]);
 });
 
+test.each([
+  ["2x", "[3 0 R 4 0 R]", 2],
+  ["2x", "[3 0 R 99 0 R]", null], // the page may only be too much to be read
+  ["1", "[3 0 R 4 0 R]", 1],
+])("a page tree that isn't read whole, with %s for the number of its pages %s, tells %s", (count, kids, told) => {
+  const bytes = new TestFile()
+    .object(1, "<< /Type /Catalog /Pages 2 0 R /Lang x >>")
+    .object(2, `<< /Type /Pages /Count ${count} /Kids ${kids} >>`)
+    .object(3, "<< /Type /Page /Parent 2 0 R >>")
+    .object(4, "<< /Type /Page /Parent 2 0 R >>")
+    .table([1, 2, 3, 4], "/Size 5 /Root 1 0 R")
+    .bytes();
+  const mended = PdfObjects.open(withoutLostPages(bytes, PdfObjects.open(bytes)));
+  expect(mended.dict(mended.get(2))?.entries.get("Count")).toBe(told);
+});
+
 test("a file with more pages than can be shown is refused", async () => {
   const kids = "3 0 R ".repeat(100_001);
   const bytes = new TestFile()

@@ -60,7 +60,17 @@ export function withoutLostPages(bytes: Uint8Array, objects: PdfObjects): Uint8A
   if (objects.encrypted) return bytes;
   const branches = branchesWithLosses(objects);
   // A page that was too much to be read isn't lost.
-  return objects.complete ? withObjects(bytes, objects, branches) : bytes;
+  const certain = objects.complete ? branches : branches.filter((branch) => lacksOnlyCount(objects, branch));
+  return withObjects(bytes, objects, certain);
+}
+
+/** Some programs show no page at all where the number of pages can't be read. */
+function lacksOnlyCount(objects: PdfObjects, { num, value }: CopyItem): boolean {
+  const stored = objects.dict(objects.get(num))?.entries;
+  const left = isDictValue(value) ? objects.array(value.entries.get("Kids")) : undefined;
+  return (
+    objects.number(stored?.get("Count")) === undefined && objects.array(stored?.get("Kids"))?.length === left?.length
+  );
 }
 
 /** A file with other values of some of its objects behind it, where it has an end. */

@@ -75,15 +75,16 @@ function SignerField({ signer, number }: { readonly signer: SignerRow; readonly 
   if (isDrawn) {
     return <p role="status">{`Drag ${signer.name.trim() || `signer ${number}`}'s field on the sheet. Esc to stop.`}</p>;
   }
+  const word = page === null ? "Draw field" : "Draw again";
   return (
     <div className="row">
       <Button
-        label={`Draw signer ${number}'s field`}
+        label={`${word}: signer ${number}`}
         help="Draw the field on the sheet"
         disabled={doc.phase !== "ready"}
         onClick={() => requestForm.set({ drawnFor: { kind: "signer", id: signer.id } })}
       >
-        {page === null ? "Draw field" : "Draw again"}
+        {word}
       </Button>
       {page !== null && <span className="quiet">{`Page ${page + 1}`}</span>}
     </div>

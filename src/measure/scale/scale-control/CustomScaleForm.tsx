@@ -14,6 +14,13 @@ export function CustomScaleForm({ onSet }: { readonly onSet: (scale: DrawingScal
   const [real, setReal] = useState<Side>({ text: "100", unit: "mm" });
   const sheetLength = positiveNumber(sheet.text);
   const realLength = positiveNumber(real.text);
+  // The scale as it stands on the sheet, "1:50", may be typed in one go.
+  const typeReal = (next: Side) => {
+    const [, before, after] = /^(.*\d)\s*:\s*(.*)$/.exec(next.text) ?? [];
+    if (before === undefined) return setReal(next);
+    setSheet({ text: before.trim(), unit: "mm" });
+    setReal({ text: after, unit: "mm" });
+  };
   return (
     <form
       className="custom-scale"
@@ -29,7 +36,7 @@ export function CustomScaleForm({ onSet }: { readonly onSet: (scale: DrawingScal
         side={real}
         units={realUnits}
         isValid={realLength !== null}
-        onChange={setReal}
+        onChange={typeReal}
         takesFocus
       />
       <Button submits kind="primary" disabled={!sheetLength || !realLength}>

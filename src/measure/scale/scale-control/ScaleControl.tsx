@@ -34,10 +34,7 @@ export function ScaleControl() {
             <>
               {text}
               {viewports.length > 0 && (
-                <span title="Viewports on this page" aria-hidden="true">
-                  {" "}
-                  +{viewports.length}
-                </span>
+                <span className="viewport-count" title="Viewports on this page" data-count={` +${viewports.length}`} />
               )}
             </>
           }

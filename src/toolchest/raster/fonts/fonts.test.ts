@@ -1,4 +1,5 @@
 import { readFileSync } from "node:fs";
+import { readFontProgram } from "@quorvel/fonts/programs/glyph-programs";
 import { beforeEach, expect, test } from "vitest";
 import { parseMarkupDictionary } from "../../btx/dictionary";
 import { RasterCanvas, RasterContext, WorkMeter } from "../content";
@@ -9,7 +10,6 @@ import {
   resetStandardFontSource,
   symbolCaptionGlyphs,
 } from ".";
-import { readFontProgram } from "./fontFiles";
 import { standardFontKey } from "./standardFonts";
 
 const FOLDER = "node_modules/pdfjs-dist";

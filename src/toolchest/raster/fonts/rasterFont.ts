@@ -1,14 +1,19 @@
 import type { Point } from "@quorvel/core/geometry";
+import {
+  type BaseEncoding,
+  type FontFile,
+  type GlyphProgram,
+  namesOfCode,
+  readFontProgram,
+  type TrueTypeGlyphs,
+  windowsCharacter,
+} from "@quorvel/fonts/programs/glyph-programs";
 import { listOf, type MarkupDictionary, nameOf, numberOf } from "../../btx/dictionary/entries";
 import type { MarkupDictValue } from "../../btx/dictionary/types";
 import type { RasterContext } from "../content/context";
 import type { RasterFont } from "../content/readParts";
-import { type BaseEncoding, namesOfCode, windowsCharacter } from "./encodings";
-import { type FontFile, readFontProgram } from "./fontFiles";
-import type { GlyphProgram } from "./glyphProgram";
 import { type StandardFontKey, standardFontKey, standardFontProgram } from "./standardFonts";
 import { SYMBOL_CODES } from "./symbolCodes";
-import type { TrueTypeGlyphs } from "./trueType";
 
 const MAX_FONTS = 16;
 const MAX_DIFFERENCES = 1024;

@@ -1,5 +1,4 @@
-import { type FontFile, readFontProgram } from "./fontFiles";
-import { MAX_FONT_BYTES } from "./glyphProgram";
+import { type FontFile, MAX_FONT_BYTES, readFontProgram } from "@quorvel/fonts/programs/glyph-programs";
 import { SYMBOL_CODES, type SymbolFontKey } from "./symbolCodes";
 
 /** The fonts that stand in for those that a file names but doesn't carry. They are fetched when one is missed. */

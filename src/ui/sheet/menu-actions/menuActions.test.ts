@@ -11,6 +11,8 @@ import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { markTextEdit, markTextSelection, openPageMenu, openTextMenu, runMenuAction } from "./index";
 
+vi.mock("@app/state/typeAhead", () => ({ typeAhead() {} }));
+vi.stubGlobal("CSS", { escape: String });
 const features = vi.hoisted(() => ({ markup: null as object | null, link: null as object | null }));
 vi.mock("../../menus/features", async (importOriginal) => ({
   ...(await importOriginal<object>()),

@@ -2,6 +2,7 @@
  * The commands that the frame, the stage and the keyboard call, and the services that run as long as the frame is there.
  */
 import { hideWidgetsOnSheet } from "@app/adapter/checks-and-waits/hiddenWidgets";
+import { installPageTools } from "@app/commands/content/tools";
 import { installDrawingSet } from "@app/commands/drawing-set/open-set";
 import { watchDocument } from "@app/commands/pages/command-frame";
 import { installToolMemory } from "@app/commands/tool-choice";
@@ -50,6 +51,7 @@ export const frameServices: readonly (() => () => void)[] = [
   watchDocument,
   installDrawingSet,
   installToolMemory,
+  installPageTools,
   watchLegends,
   watchSpaceLabels,
   watchHiddenComments,

@@ -60,7 +60,7 @@ async function askBob(): Promise<void> {
   await userEvent.fill(field("Your e-mail"), "ann@site.example");
   await userEvent.fill(field("Signer 1 name"), "Bob");
   await userEvent.fill(field("Signer 1 e-mail"), "bob@site.example");
-  await button("Draw signer 1's field").click();
+  await button("Draw field: signer 1").click();
   await drag([20, 20], [23, 22]);
   expect(toast()).toBe("Draw a bigger field");
   await expect.element(button("Send")).toBeDisabled();

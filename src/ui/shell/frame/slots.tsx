@@ -29,7 +29,9 @@ export const MarkupListPanel = later(async () => (await import("@app/ui/panels/m
 export const SearchPanel = later(async () => (await import("@app/search/panel")).SearchPanel);
 export const FieldPanel = later(async () => (await import("@app/forms/FieldPanel")).FieldPanel);
 export const QuantitiesPanel = later(async () => (await import("@app/measure/quantities-panel")).QuantitiesPanel);
-export const RedactionPanel: ComponentType = missing;
+export const RedactionPanel = later(
+  async () => (await import("@app/ui/page-content/redaction-panel/RedactionPanel")).RedactionPanel,
+);
 export const SignaturesPanel = later(
   async () => (await import("@app/forms/signatures-panel/SignaturesPanel")).SignaturesPanel,
 );

@@ -44,8 +44,47 @@ const GLYPH_LIST: ReadonlyMap<string, number> = new Map([...STANDARD.values()].m
 /** The code point that a glyph name stands for, null when it isn't known. */
 export function glyphNameToUnicode(name: string): number | null {
   const [, digits] = /^u(?:ni(?=.{4}$))?([0-9A-F]{4,6})$/.exec(name) ?? [];
-  if (digits === undefined) return GLYPH_LIST.get(name) ?? null;
+  if (digits === undefined) return GLYPH_LIST.get(name) ?? accentedLetter(name) ?? cyrillicLetter(name);
   const codePoint = Number.parseInt(digits, 16);
   const isSurrogate = codePoint >= 0xd800 && codePoint <= 0xdfff;
   return codePoint > 0x10ffff || isSurrogate ? null : codePoint;
+}
+
+/** The accents that the Adobe Glyph List names behind a letter, as characters that join the one before them. */
+const ACCENTS: ReadonlyMap<string, string> = new Map([
+  ["grave", "\u0300"],
+  ["acute", "\u0301"],
+  ["circumflex", "\u0302"],
+  ["tilde", "\u0303"],
+  ["macron", "\u0304"],
+  ["breve", "\u0306"],
+  ["dotaccent", "\u0307"],
+  ["dieresis", "\u0308"],
+  ["ring", "\u030a"],
+  ["hungarumlaut", "\u030b"],
+  ["caron", "\u030c"],
+  ["commaaccent", "\u0327"],
+  ["cedilla", "\u0327"],
+  ["ogonek", "\u0328"],
+]);
+
+/** "ccaron" is a c with a caron. */
+function accentedLetter(name: string): number | null {
+  const accent = ACCENTS.get(name.slice(1));
+  const letter = accent && /^[A-Za-z]/.test(name) ? (name[0] + accent).normalize("NFC") : "";
+  return letter.length === 1 ? letter.charCodeAt(0) : null;
+}
+
+/** The list numbers Russian letters in the order of the alphabet, in which the seventh stands apart in Unicode. */
+function cyrillicLetter(name: string): number | null {
+  const number = Number(/^afii(100\d\d)$/.exec(name)?.[1]);
+  for (const [first, letter, seventh] of [
+    [10_017, 0x410, 0x401],
+    [10_065, 0x430, 0x451],
+  ]) {
+    const place = number - first;
+    if (place === 6) return seventh;
+    if (place >= 0 && place <= 32) return letter + place - Number(place > 6);
+  }
+  return null;
 }

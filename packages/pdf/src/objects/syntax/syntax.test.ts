@@ -81,3 +81,16 @@ test("searches backwards within its window", () => {
   bytes.set(latin1Bytes("startxref"), 5000);
   expect([lastIndexOf(bytes, "startxref", 4096), lastIndexOf(bytes, "startxref", 5000)]).toEqual([-1, 5000]);
 });
+
+test.each<[string, unknown]>([
+  [" \n0000000017 00002 n \n", { offset: 17, gen: 2, isUsed: true }],
+  ["0000000000 65535 f\r\n", { offset: 0, gen: 65_535, isUsed: false }],
+  ["000000001x 00000 n \n", null],
+  ["17 0 n \n", null],
+  ["0000000017 00000 name", null],
+  ["0000000017 00000 n", null],
+])("a row of a table is read in one go where it is written as it should be: %j", (text, row) => {
+  const lexer = new Lexer(latin1Bytes(text), 0);
+  expect(lexer.tableRow()).toEqual(row);
+  if (!row) expect(lexer.pos).toBe(0);
+});

@@ -64,13 +64,15 @@ export const CommentRow = memo(function CommentRow(props: CommentRowProps) {
         <button
           type="button"
           className="comment-main"
-          aria-label={label}
           aria-pressed={isMulti ? isPicked : undefined}
           aria-expanded={isMulti ? undefined : isExpanded}
           onClick={() => onToggle(id)}
           onKeyDown={onKeyDown}
         >
-          {content}
+          <span className="unseen">{label}</span>
+          <span className="comment-content" aria-hidden="true">
+            {content}
+          </span>
         </button>
       )}
       {isExpanded && <Members row={row} />}

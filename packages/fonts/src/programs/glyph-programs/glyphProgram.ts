@@ -1,8 +1,16 @@
 import { GlyphPathWriter } from "./glyphPath";
 
-/** Where a font file and its glyphs stop. */
+/** Where a font file and its glyphs stop, unless a caller allows more. */
 export const MAX_FONT_BYTES = 4_194_304;
 export const MAX_GLYPHS = 20_000;
+
+export interface FontLimits {
+  readonly bytes: number;
+  readonly glyphs: number;
+}
+
+export const FONT_LIMITS: FontLimits = { bytes: MAX_FONT_BYTES, glyphs: MAX_GLYPHS };
+
 export const MAX_COMMANDS = 20_000;
 export const MAX_CALL_DEPTH = 10;
 
@@ -32,7 +40,8 @@ export class GlyphCache {
 
   constructor(
     private readonly count: number,
-    private readonly scale: number,
+    /** Turns the program's units into thousandths of an em. */
+    private readonly scaleOf: (glyph: number) => number,
     /** Gives the advance in the program's units. */
     private readonly draw: (glyph: number, path: GlyphPathWriter) => number,
   ) {}
@@ -41,8 +50,9 @@ export class GlyphCache {
     if (!(glyph >= 1 && glyph <= this.count)) return BLANK;
     const known = this.drawn.get(glyph);
     if (known) return known;
-    const path = new GlyphPathWriter(this.scale);
-    const advance = this.draw(glyph, path) * this.scale;
+    const scale = this.scaleOf(glyph);
+    const path = new GlyphPathWriter(scale);
+    const advance = this.draw(glyph, path) * scale;
     const made = { outline: path.text, advance: Number.isFinite(advance) ? advance : 0 };
     this.drawn.set(glyph, made);
     return made;

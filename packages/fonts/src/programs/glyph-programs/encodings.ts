@@ -1,4 +1,4 @@
-import { STANDARD } from "@quorvel/fonts/programs/cff";
+import { STANDARD } from "../cff";
 
 /** What the codes of a font mean: the names of glyphs, and characters. */
 
@@ -58,12 +58,13 @@ export function standardGlyphName(code: number): string | null {
   return run ? standardString(run[1] + code - run[0]) : null;
 }
 
-const windows = new TextDecoder("windows-1252");
+/** The characters of the codes 128 to 159 in Windows, whose `TextDecoder` Node takes for Latin-1. */
+const WINDOWS_CHARACTERS = "€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ";
 const macintosh = new TextDecoder("macintosh");
 
 /** The code point that a code has where a font tells nothing. */
 export function windowsCharacter(code: number): number {
-  return windows.decode(Uint8Array.of(code)).codePointAt(0)!;
+  return WINDOWS_CHARACTERS.charCodeAt(code - 128) || code;
 }
 
 const NAMES: ReadonlyMap<number, string> = new Map([
@@ -80,7 +81,9 @@ export function namesOfCode(code: number, base: BaseEncoding | null): readonly s
   if (code === 39) return ["quotesingle", "quoteright"];
   if (code === 96) return ["grave", "quoteleft"];
   const isStandard = code < 127 || base === null || base === "StandardEncoding";
-  const decoder = base === "MacRomanEncoding" ? macintosh : windows;
-  const name = isStandard ? standardGlyphName(code) : NAMES.get(decoder.decode(Uint8Array.of(code)).codePointAt(0)!);
+  if (isStandard) return [standardGlyphName(code) ?? []].flat();
+  const isMacintosh = base === "MacRomanEncoding";
+  const character = isMacintosh ? macintosh.decode(Uint8Array.of(code)).codePointAt(0)! : windowsCharacter(code);
+  const name = NAMES.get(character);
   return name ? [name] : [];
 }

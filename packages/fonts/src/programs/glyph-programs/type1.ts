@@ -8,7 +8,7 @@ const MAX_CHARSTRING = 65_535;
 const MAX_LOOKS = 20_000;
 const MAX_CODES = 512;
 const SEGMENT_MARK = 128;
-const LAST_SEGMENT = 3;
+const [ENCRYPTED, LAST_SEGMENT] = [2, 3];
 const FILE_KEY = 55_665;
 const CHARSTRING_KEY = 4330;
 /** How many random bytes stand before each charstring where the font doesn't tell. */
@@ -24,8 +24,8 @@ export function readType1Font(bytes: Uint8Array): GlyphProgram {
   const data = decrypt(encryptedPart(file, marker + 5), FILE_KEY, 4);
   const text = latin1Text(data);
 
-  const stated = Number(/\/lenIV\s+(-?\d+)/.exec(text)?.[1] ?? RANDOM_BYTES);
-  const randomBytes = stated >= 0 && stated <= 16 ? stated : RANDOM_BYTES;
+  const statedBytes = Number(/\/lenIV\s+(-?\d+)/.exec(text)?.[1] ?? RANDOM_BYTES);
+  const randomBytes = statedBytes >= 0 && statedBytes <= 16 ? statedBytes : RANDOM_BYTES;
   const charstrings = text.indexOf("/CharStrings");
   const begin = text.indexOf("begin", charstrings);
   if (charstrings < 0 || begin < 0) throw new Error("type1: no CharStrings");
@@ -36,9 +36,12 @@ export function readType1Font(bytes: Uint8Array): GlyphProgram {
 
   const glyphByName = (name: string) => glyphs.get(name) ?? 0;
   const charstringOfCode = (code: number) => programs[glyphByName(standardGlyphName(code) ?? "") - 1] ?? null;
-  const scale = Number(/\/FontMatrix\s*\[\s*([\d.eE+-]+)/.exec(clearText)?.[1]) * 1000;
-  const cache = new GlyphCache(programs.length, scale > 0 && Number.isFinite(scale) ? scale : 1, (glyph, path) =>
-    drawType1Glyph({ subroutines, charstringOfCode }, programs[glyph - 1], path),
+  const stated = Number(/\/FontMatrix\s*\[\s*([\d.eE+-]+)/.exec(clearText)?.[1]) * 1000;
+  const scale = stated > 0 && Number.isFinite(stated) ? stated : 1;
+  const cache = new GlyphCache(
+    programs.length,
+    () => scale,
+    (glyph, path) => drawType1Glyph({ subroutines, charstringOfCode }, programs[glyph - 1], path),
   );
   const codes = builtinCodes(clearText);
   return {
@@ -50,22 +53,33 @@ export function readType1Font(bytes: Uint8Array): GlyphProgram {
   };
 }
 
-/** Each part has a head of six bytes: a mark, its kind and its length. */
-function joinSegments(bytes: Uint8Array): Uint8Array {
-  const parts: Uint8Array[] = [];
+/** The program as it stands without its segments' heads. */
+export function joinSegments(bytes: Uint8Array): Uint8Array {
+  const segments = type1Segments(bytes);
+  const joined = new Uint8Array(segments.reduce((sum, { data }) => sum + data.length, 0));
+  let at = 0;
+  for (const { data } of segments) {
+    joined.set(data, at);
+    at += data.length;
+  }
+  return joined;
+}
+
+export interface Type1Segment {
+  readonly isEncrypted: boolean;
+  readonly data: Uint8Array;
+}
+
+/** The segments of a font file as Windows has them: each has a head of six bytes, a mark, its kind and its length. */
+export function type1Segments(bytes: Uint8Array): readonly Type1Segment[] {
+  const segments: Type1Segment[] = [];
   for (let at = 0; at + 6 <= bytes.length && bytes[at] === SEGMENT_MARK && bytes[at + 1] !== LAST_SEGMENT; ) {
     const length = new DataView(bytes.buffer, bytes.byteOffset + at).getUint32(2, true);
     if (at + 6 + length > bytes.length) break;
-    parts.push(bytes.subarray(at + 6, at + 6 + length));
+    segments.push({ isEncrypted: bytes[at + 1] === ENCRYPTED, data: bytes.subarray(at + 6, at + 6 + length) });
     at += 6 + length;
   }
-  const joined = new Uint8Array(parts.reduce((sum, { length }) => sum + length, 0));
-  let at = 0;
-  for (const part of parts) {
-    joined.set(part, at);
-    at += part.length;
-  }
-  return joined;
+  return segments;
 }
 
 /** Fonts hold it in bytes or in hexadecimal digits. */

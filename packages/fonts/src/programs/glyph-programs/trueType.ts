@@ -1,11 +1,13 @@
-import { outlinePath, readCmap, requiredTable, SfntReader, type TableEntry } from "@quorvel/fonts/programs/truetype";
+import { outlinePath, readCmap, requiredTable, SfntReader, type TableEntry } from "../truetype";
 
 const MAX_TABLES = 64;
-const MACINTOSH = 1;
+const [MACINTOSH, WINDOWS] = [1, 3];
 
 /** A TrueType font as PDF files carry it: often cut down to the glyphs alone, without a map of its characters. */
 export interface TrueTypeGlyphs {
   readonly numGlyphs: number;
+  /** Whether it has symbols, whose code points are U+F000 and their code. */
+  readonly hasSymbols: boolean;
   /** 0 when the font doesn't draw the code point. */
   glyphFor(codePoint: number): number;
   /** By the font's own codes of one byte. */
@@ -31,6 +33,11 @@ export function readTrueTypeGlyphs(bytes: Uint8Array): TrueTypeGlyphs {
   const drawn = (glyph = 0) => (glyph < numGlyphs ? glyph : 0);
   return {
     numGlyphs,
+    hasSymbols:
+      cmap !== undefined &&
+      subtables(reader, cmap).some(({ platform, encoding }) => {
+        return platform === WINDOWS && encoding === 0;
+      }),
     glyphFor: (codePoint) => drawn(characters.get(codePoint)),
     glyphByBuiltinCode: (code) => drawn(codes.get(code)),
     outline: (glyph) => (drawn(glyph) > 0 ? outlinePath(reader, tables, glyph, 1000 / unitsPerEm) : ""),
@@ -50,12 +57,10 @@ function tablesOf(reader: SfntReader): ReadonlyMap<string, TableEntry> {
 }
 
 /** The glyphs of the old codes of one byte, in the two forms in which fonts list them. */
-function macintoshCodes(reader: SfntReader, { offset }: TableEntry): ReadonlyMap<number, number> {
+function macintoshCodes(reader: SfntReader, cmap: TableEntry): ReadonlyMap<number, number> {
   const codes = new Map<number, number>();
-  const count = Math.min(reader.u16(offset + 2), MAX_TABLES);
-  for (let at = offset + 4; at < offset + 4 + 8 * count; at += 8) {
-    if (reader.u16(at) !== MACINTOSH) continue;
-    const subtable = offset + reader.u32(at + 4);
+  for (const { platform, at: subtable } of subtables(reader, cmap)) {
+    if (platform !== MACINTOSH) continue;
     const format = reader.u16(subtable);
     if (format === 0) for (let code = 0; code < 256; code++) codes.set(code, reader.u8(subtable + 6 + code));
     if (format === 6) {
@@ -65,4 +70,18 @@ function macintoshCodes(reader: SfntReader, { offset }: TableEntry): ReadonlyMap
     }
   }
   return codes;
+}
+
+interface CmapSubtable {
+  readonly platform: number;
+  readonly encoding: number;
+  readonly at: number;
+}
+
+function subtables(reader: SfntReader, { offset }: TableEntry): CmapSubtable[] {
+  const count = Math.min(reader.u16(offset + 2), MAX_TABLES);
+  return Array.from({ length: count }, (_, index) => {
+    const record = offset + 4 + 8 * index;
+    return { platform: reader.u16(record), encoding: reader.u16(record + 2), at: offset + reader.u32(record + 4) };
+  });
 }

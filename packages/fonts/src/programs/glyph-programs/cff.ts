@@ -1,6 +1,6 @@
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
 import { standardGlyphName, standardString } from "./encodings";
-import { GlyphCache, type GlyphProgram, MAX_FONT_BYTES, MAX_GLYPHS } from "./glyphProgram";
+import { FONT_LIMITS, GlyphCache, type GlyphProgram } from "./glyphProgram";
 import { drawType2Glyph, type Subroutines, type Type2Font } from "./type2Charstrings";
 
 /** The glyphs of a font in the Compact Font Format (Adobe's Technical Note 5176). */
@@ -26,11 +26,11 @@ const FONT_DICTS = 1236;
 const FONT_DICT_SELECT = 1237;
 
 /** Throws, saying why, for a file that it can't use. */
-export function readCffFont(bytes: Uint8Array): GlyphProgram {
-  if (bytes.length > MAX_FONT_BYTES) throw new Error("cff: too large");
+export function readCffFont(bytes: Uint8Array, limits = FONT_LIMITS): GlyphProgram {
+  if (bytes.length > limits.bytes) throw new Error("cff: too large");
   const data = latin1Text(bytes.subarray(0, 4)) === "OTTO" ? cffTable(bytes) : bytes;
   try {
-    return new CffFile(data).program();
+    return new CffFile(data, limits.glyphs).program();
   } catch (error) {
     throw error instanceof RangeError ? new Error("cff: ends early") : error;
   }
@@ -57,6 +57,11 @@ function viewOf(bytes: Uint8Array): DataView {
 
 type Dict = ReadonlyMap<number, readonly number[]>;
 
+interface ScaledFont extends Type2Font {
+  /** Turns its units into thousandths of an em. */
+  readonly scale: number;
+}
+
 /** A list of byte strings. They are looked up as they are needed, since files can name one list many times. */
 interface CffIndex extends Subroutines {
   /** Where the data after it begins. */
@@ -75,7 +80,10 @@ class CffFile {
   /** Private dictionaries can lie over each other; together they may be as long as the file. */
   private privateBytesLeft: number;
 
-  constructor(private readonly data: Uint8Array) {
+  constructor(
+    private readonly data: Uint8Array,
+    maxGlyphs: number,
+  ) {
     this.view = viewOf(data);
     this.privateBytesLeft = data.length;
     if (data.length < 8 || data[0] !== 1) throw new Error("cff: header");
@@ -89,7 +97,7 @@ class CffFile {
     const start = this.offsetOf(CHAR_STRINGS);
     if (!(start > 0 && start < data.length)) throw new Error("cff: no CharStrings");
     this.charstrings = this.index(start);
-    this.glyphCount = Math.min(this.charstrings.length, MAX_GLYPHS);
+    this.glyphCount = Math.min(this.charstrings.length, maxGlyphs);
   }
 
   program(): GlyphProgram {
@@ -98,9 +106,11 @@ class CffFile {
     const charset = this.charset();
     const fonts = isOfCids ? this.fontDicts() : [this.fontOf(top)];
     const fontNumber = isOfCids ? this.fontSelection() : () => 0;
-    const scale = (top.get(FONT_MATRIX)?.[0] ?? 0) * 1000;
-    const cache = new GlyphCache(glyphCount, scale > 0 && scale < 1000 ? scale : 1, (glyph, path) =>
-      drawType2Glyph(fonts[fontNumber(glyph - 1)] ?? fonts[0], charstrings.item(glyph - 1)!, path),
+    const fontOfGlyph = (glyph: number) => fonts[fontNumber(glyph - 1)] ?? fonts[0];
+    const cache = new GlyphCache(
+      glyphCount,
+      (glyph) => fontOfGlyph(glyph).scale,
+      (glyph, path) => drawType2Glyph(fontOfGlyph(glyph), charstrings.item(glyph - 1)!, path),
     );
     const names = isOfCids ? new Map<string, number>() : this.names(charset);
     const codes = this.codes();
@@ -203,7 +213,7 @@ class CffFile {
     return codes.size > 0 ? codes : null;
   }
 
-  private fontDicts(): readonly Type2Font[] {
+  private fontDicts(): readonly ScaledFont[] {
     const start = this.offsetOf(FONT_DICTS);
     const dicts = start > 0 ? this.index(start) : NO_SUBROUTINES;
     const count = Math.min(dicts.length, MAX_FONT_DICTS);
@@ -211,21 +221,30 @@ class CffFile {
     return Array.from({ length: count }, (_, i) => this.fontOf(readDict(dicts.item(i)!)));
   }
 
-  private fontOf(dict: Dict): Type2Font {
+  private fontOf(dict: Dict): ScaledFont {
     const { globalSubroutines } = this;
+    const scale = this.scaleOf(dict);
     const [size = 0, offset = 0] = dict.get(PRIVATE) ?? [];
     const isInside = size > 0 && offset > 0 && offset + size <= this.data.length;
     if (!isInside || size > this.privateBytesLeft) {
-      return { globalSubroutines, subroutines: NO_SUBROUTINES, defaultWidth: 0, nominalWidth: 0 };
+      return { scale, globalSubroutines, subroutines: NO_SUBROUTINES, defaultWidth: 0, nominalWidth: 0 };
     }
     this.privateBytesLeft -= size;
     const own = readDict(this.data.subarray(offset, offset + size));
     return {
+      scale,
       globalSubroutines,
       subroutines: this.subroutinesAt(offset, own.get(SUBROUTINES)?.[0] ?? 0),
       defaultWidth: own.get(DEFAULT_WIDTH)?.[0] ?? 0,
       nominalWidth: own.get(NOMINAL_WIDTH)?.[0] ?? 0,
     };
+  }
+
+  /** Fonts of CIDs may tell it in each of their parts, for all of them, or in both places. */
+  private scaleOf(part: Dict): number {
+    const stated = [this.top, part].map((dict) => dict.get(FONT_MATRIX)?.[0] ?? 0).filter((scale) => scale > 0);
+    const scale = 1000 * Math.min(...stated);
+    return scale > 0 && scale < 1000 ? scale : 1;
   }
 
   private subroutinesAt(base: number, offset: number): Subroutines {

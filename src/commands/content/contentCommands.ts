@@ -1,0 +1,125 @@
+import { reopenWith, sess } from "@app/commands/pages/command-frame";
+import { showToast } from "@app/state/app-store";
+import { goTo } from "@app/state/engine-access";
+import { type Point, type Rect, rectContainsPoint, rectFromTwoPoints, rectUnion } from "@quorvel/core/geometry";
+import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
+import type { PathObject } from "@quorvel/editing/content/objects/page-objects";
+import type { PageMap } from "@quorvel/editing/pages/sequence/pagePlan";
+import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import {
+  dropContentHandle,
+  keepContentHandle,
+  openContentForEdit,
+  openContentHandle,
+  pageObjectsFor,
+  pagePathsFor,
+  redrawPageOverlay,
+} from "./contentHandle";
+import { type ContentObject, pageEditStore, runBusy } from "./redaction-marks/store";
+
+/** Where an object is chosen again after a change, since every change renumbers them. */
+export interface ReselectPoint {
+  readonly page: PageIndex;
+  readonly at: Point;
+}
+
+export interface ContentCommandOptions {
+  /** The page to go to afterwards; the current one when it is missing. */
+  readonly page?: PageNumber;
+  readonly reselect?: ReselectPoint | null;
+  /** Where the pages went, when the change puts in or takes away some. */
+  readonly map?: PageMap | null;
+}
+
+/**
+ * Changes what the pages of the drawing in front show, as one step that can be undone. Whatever the edit throws ends it, and
+ * the drawing is as it was. False when it was not done: other work was busy, or it failed, which the person is told.
+ */
+export async function runContentCommand(
+  label: string,
+  edit: (document: PDFDocument) => unknown,
+  { page, reselect = null, map = null }: ContentCommandOptions = {},
+): Promise<boolean> {
+  const isDone = await runBusy(label, async () => {
+    const document = await openContentForEdit();
+    dropContentHandle(); // nobody reads it while it changes
+    await edit(document);
+    const { savePdf } = await import("@quorvel/editing/pages/frame");
+    const bytes = await savePdf(document);
+    pageEditStore.set({ selected: null, path: null, editing: null, snip: null });
+    await reopenWith(label, bytes, map);
+    keepContentHandle(bytes, document);
+    return true;
+  });
+  if (!isDone) return false;
+  if (page !== undefined) goTo(page);
+  if (reselect) await selectObjectAt(reselect.page, reselect.at);
+  return true;
+}
+
+/** Room around an object that still counts as it, in page units. */
+const REACH = 1;
+
+/** Chooses the topmost text or picture at a point of a page. */
+export async function selectObjectAt(page: PageIndex, at: Point): Promise<void> {
+  await openContentHandle().catch(() => {}); // the list then tells why
+  const object = pageObjectsFor(page)?.findLast(({ bounds: { x1, y1, x2, y2 } }) =>
+    rectContainsPoint({ x1: x1 - REACH, y1: y1 - REACH, x2: x2 + REACH, y2: y2 + REACH }, at),
+  );
+  if (!object) return;
+  const corner = { x: object.bounds.x1, y: object.bounds.y2 };
+  pageEditStore.set({ selected: { page, object, client: clientPointOnPage(page, corner) } });
+  redrawPageOverlay(page);
+}
+
+/** A share of a text's size: about the middle of its small letters. */
+const ABOVE_BASELINE = 0.3;
+
+/** The point by which an object is found again. */
+export function objectAnchor(object: ContentObject): Point {
+  const { x1, y1, x2, y2 } = object.bounds;
+  const x = (x1 + x2) / 2;
+  return { x, y: object.kind === "image" ? (y1 + y2) / 2 : object.origin.y + ABOVE_BASELINE * object.pageSize };
+}
+
+/** Tells the person when letters had to be taken from another face than the one they chose. */
+export function announceFaceSubstitution({
+  substituted,
+  face,
+}: {
+  readonly substituted: boolean;
+  readonly face?: string | null;
+}): void {
+  if (!substituted || !face) return;
+  setTimeout(() => showToast(`${face} used: the chosen font has no shapes for some of these letters.`));
+}
+
+/** In the window, for bars that keep clear of lines. */
+export interface ChosenLinesBoxes {
+  /** Around all chosen lines; null when none is in view. */
+  readonly sel: Rect | null;
+  /** Of the page's other lines. */
+  readonly others: readonly Rect[];
+}
+
+export function chosenLinesClientBoxes(page: PageIndex, chosen: readonly PathObject[]): ChosenLinesBoxes {
+  const paths = chosen.length > 0 ? pagePathsFor(page) : null;
+  if (!paths) return { sel: null, others: [] };
+  const ids = new Set(chosen.map(({ id }) => id));
+  const boxOf = ({ bounds: { x1, y1, x2, y2 } }: PathObject): Rect[] => {
+    const [start, end] = [sess().pdfToClient(page, x1, y1), sess().pdfToClient(page, x2, y2)];
+    return start && end ? [rectFromTwoPoints(start, end)] : [];
+  };
+  const boxes = chosen.flatMap(boxOf);
+  return {
+    sel: boxes.length > 0 ? boxes.reduce((all, box) => rectUnion(all, box)) : null,
+    others: paths.filter(({ id }) => !ids.has(id)).flatMap(boxOf),
+  };
+}
+
+const SOMEWHERE: Point = { x: 200, y: 200 };
+
+/** A page's point in the window, or any point of it while the page isn't laid out. */
+export function clientPointOnPage(page: PageIndex, { x, y }: Point): Point {
+  return sess().pdfToClient(page, x, y) ?? SOMEWHERE;
+}

@@ -1,0 +1,204 @@
+import { bytesForEdit, sess } from "@app/commands/pages/command-frame";
+import { showToast } from "@app/state/app-store";
+import { reportEngineFailure } from "@app/state/engine-access";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { PathObject, PictureObject, TextObject } from "@quorvel/editing/content/objects/page-objects";
+import type { JpegCodec } from "@quorvel/editing/content/pictures/samples";
+import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+
+/** The drawing in front, loaded once for all that reads or changes what its pages show. */
+interface LoadedContent {
+  /** The very bytes that were loaded. */
+  readonly bytes: Uint8Array;
+  readonly document: PDFDocument;
+  readonly objects: Map<PageIndex, readonly (TextObject | PictureObject)[]>;
+  readonly paths: Map<PageIndex, readonly PathObject[]>;
+  /** Pages whose list of lines was cut short. */
+  readonly partial: Set<PageIndex>;
+}
+
+/** Large, and needed only by those who edit what a page shows. */
+const listings = () =>
+  Promise.all([
+    import("@quorvel/editing/content/objects/page-objects"),
+    import("@quorvel/editing/content/objects/path-listing"),
+  ]);
+type Listings = Awaited<ReturnType<typeof listings>>;
+
+let loaded: LoadedContent | null = null;
+let loading: { readonly bytes: Uint8Array; readonly content: Promise<LoadedContent> } | null = null;
+let listing: Listings | null = null;
+
+/** The drawing in front as it is now, for reading. Fails with "no drawing is open" when there is none. */
+export async function openContentHandle(): Promise<PDFDocument> {
+  await sess().settleBackgroundWork();
+  if (loaded && isCurrent(loaded)) return loaded.document;
+  const bytes = await sess().readDocumentBytes();
+  if (!bytes) throw new Error("no drawing is open");
+  return (await load(bytes)).document;
+}
+
+/** The same for a command that changes it, with all that was typed. To be called inside the command's turn. */
+export async function openContentForEdit(): Promise<PDFDocument> {
+  return (await load(await bytesForEdit())).document;
+}
+
+async function load(bytes: Uint8Array): Promise<LoadedContent> {
+  while (loading && loading.bytes !== bytes) await loading.content.catch(() => {}); // another drawing's, by now
+  if (loaded?.bytes === bytes) return loaded;
+  if (loading) return loading.content;
+  const content = loadContent(bytes);
+  loading = { bytes, content };
+  try {
+    loaded = await content;
+    return loaded;
+  } finally {
+    if (loading?.content === content) loading = null;
+  }
+}
+
+async function loadContent(bytes: Uint8Array): Promise<LoadedContent> {
+  const [{ loadPdf }, lists] = await Promise.all([import("@quorvel/editing/pages/frame"), listings()]);
+  listing = lists;
+  const document = await loadPdf(bytes);
+  await fetchNeededCMaps(document).catch(() => {}); // its text is read as far as it goes
+  return contentOf(bytes, document);
+}
+
+function contentOf(bytes: Uint8Array, document: PDFDocument): LoadedContent {
+  return { bytes, document, objects: new Map(), paths: new Map(), partial: new Set() };
+}
+
+/** A command has written these bytes from the document: the next one goes on with it. */
+export function keepContentHandle(bytes: Uint8Array, document: PDFDocument): void {
+  loaded = sess().isDocumentBytes(bytes) ? contentOf(bytes, document) : null;
+}
+
+/** The loaded copy may not be what the drawing is. */
+export function dropContentHandle(): void {
+  loaded = null;
+}
+
+function isCurrent({ bytes }: LoadedContent): boolean {
+  const held = sess().documentBytes();
+  return held ? held === bytes : sess().isDocumentBytes(bytes);
+}
+
+/** Texts and pictures of a page in drawing order. Null while they are read; the page's overlay is drawn again after that. */
+export function pageObjectsFor(page: PageIndex): readonly (TextObject | PictureObject)[] | null {
+  const ready = sess().hasBackgroundWork() ? null : currentContent();
+  if (!ready) {
+    openContentHandle().then(
+      () => redrawPageOverlay(page),
+      (error) => reportEngineFailure("Reading the page", error),
+    );
+    return null;
+  }
+  return listed(ready.content.objects, page, () => ready.listing[0].listPageObjects(ready.content.document, page));
+}
+
+/** What is drawn with lines on a page. Null while the drawing isn't loaded: see `loadPagePaths`. */
+export function pagePathsFor(page: PageIndex): readonly PathObject[] | null {
+  const ready = sess().hasBackgroundWork() ? null : currentContent();
+  if (!ready) return null;
+  const { document, paths, partial } = ready.content;
+  return listed(paths, page, () => {
+    const found = ready.listing[1].listPagePaths(document, page);
+    if (found.partial) {
+      partial.add(page);
+      queueMicrotask(() =>
+        showToast(
+          "The list of lines on this page is partial: reading stopped early, so some lines may not be selectable.",
+        ),
+      );
+    }
+    return found.paths;
+  });
+}
+
+/** Null when the drawing can't be read, which the person is told. */
+export async function loadPagePaths(page: PageIndex): Promise<readonly PathObject[] | null> {
+  try {
+    await openContentHandle();
+    return pagePathsFor(page);
+  } catch (error) {
+    reportEngineFailure("Reading the page", error);
+    return null;
+  }
+}
+
+export function pathListPartial(page: PageIndex): boolean {
+  return loaded?.partial.has(page) === true;
+}
+
+function currentContent(): { readonly content: LoadedContent; readonly listing: Listings } | null {
+  return loaded && listing && isCurrent(loaded) ? { content: loaded, listing } : null;
+}
+
+/** A page that can't be read counts as empty, and is complained about once. */
+function listed<Item>(lists: Map<PageIndex, readonly Item[]>, page: PageIndex, read: () => readonly Item[]) {
+  const known = lists.get(page);
+  if (known) return known;
+  let items: readonly Item[] = [];
+  try {
+    items = read();
+  } catch (error) {
+    reportEngineFailure("Reading the page", error);
+  }
+  lists.set(page, items);
+  return items;
+}
+
+/** Has what the tools draw over a page drawn again. */
+export function redrawPageOverlay(page: PageIndex): void {
+  sess().engineHandles()?.viewer.markup.invalidate(page);
+}
+
+/** CMap files that were accepted since the page started. */
+const fetched = new Set<string>();
+
+/** Fetches the character maps that the drawing's fonts name, as far as they are there. */
+export async function fetchNeededCMaps(document: PDFDocument): Promise<void> {
+  const { listNeededCMaps, registerDocumentCMap } = await import("@quorvel/editing/content/fonts/cmaps");
+  const needed = listNeededCMaps(document);
+  if (needed.length === 0) return;
+  const [{ cMapLoader, cmapBaseUrl }, { addCMapFile, cidCMapUnicode }] = await Promise.all([
+    import("@quorvel/viewer/document/opening"),
+    import("@quorvel/fonts/pdf-fonts/cmaps"),
+  ]);
+  const address = cmapBaseUrl();
+  if (!address) return;
+  const fetchFile = cMapLoader(address);
+  const isThere = async (name: string) => {
+    if (fetched.has(name)) return true;
+    const bytes = await fetchFile(name).catch(() => null);
+    if (!bytes || !addCMapFile(name, bytes)) return false;
+    fetched.add(name);
+    return true;
+  };
+  for (const { name, ordering } of needed) {
+    if (!ordering || !(await isThere(name)) || !(await isThere(`Adobe-${ordering}-UCS2`))) continue;
+    const tables = cidCMapUnicode(name, ordering);
+    if (tables) registerDocumentCMap(document, name, tables);
+  }
+}
+
+/** Reads JPEG pictures with the browser's own decoder. */
+export const jpegCodec: JpegCodec = {
+  async decodeJpeg(bytes) {
+    const picture = await createImageBitmap(new Blob([bytes as Uint8Array<ArrayBuffer>], { type: "image/jpeg" }));
+    const { width, height } = picture;
+    const context = new OffscreenCanvas(width, height).getContext("2d", { willReadFrequently: true });
+    if (!context) throw new Error("the browser has no room for the picture");
+    context.drawImage(picture, 0, 0);
+    picture.close();
+    const { data: samples } = context.getImageData(0, 0, width, height);
+    const data = new Uint8Array(width * height * 3);
+    for (let pixel = 0, at = 0; at < data.length; pixel += 4) {
+      data[at++] = samples[pixel];
+      data[at++] = samples[pixel + 1];
+      data[at++] = samples[pixel + 2];
+    }
+    return { width, height, components: 3, data };
+  },
+};

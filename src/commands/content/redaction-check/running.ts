@@ -1,0 +1,89 @@
+import { sess } from "@app/commands/pages/command-frame";
+import { downloadBlob, drawingBaseName } from "@app/drawings/exporting/downloads";
+import { Store } from "@app/state/store";
+import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
+import type { CheckArea, CheckResult } from "./records";
+import { checkReportPdf, checkReportText } from "./report";
+
+export interface RedactionCheckState {
+  readonly open: boolean;
+  readonly running: boolean;
+  readonly result: CheckResult | null;
+  /** That of the drawing. */
+  readonly name: string;
+  /** Something that was found is being repaired. */
+  readonly fixing: boolean;
+  /** What the last repair did. */
+  readonly fixed: string | null;
+}
+
+export const redactionCheckStore = new Store<RedactionCheckState>({
+  ...{ open: false, running: false, result: null, name: "" },
+  ...{ fixing: false, fixed: null },
+});
+
+interface CheckInputs {
+  readonly areas: readonly CheckArea[];
+  readonly areaTexts: readonly string[] | null;
+}
+
+let last: CheckInputs | null = null;
+let runs = 0;
+
+/** What was checked last, to check it again after a repair. */
+export function lastCheckInputs(): CheckInputs | null {
+  return last;
+}
+
+/** Checks a file, and shows the result. Of several runs only the last one is shown. */
+export async function runRedactionCheck(
+  read: () => Promise<Uint8Array | BlobLike>,
+  inputs: CheckInputs,
+  name: string,
+): Promise<void> {
+  last = inputs;
+  const run = ++runs;
+  redactionCheckStore.set({ open: true, running: true, result: null, name });
+  const result = await check(read, inputs);
+  if (run === runs) redactionCheckStore.set({ running: false, result });
+}
+
+async function check(
+  read: () => Promise<Uint8Array | BlobLike>,
+  { areas, areaTexts }: CheckInputs,
+): Promise<CheckResult> {
+  try {
+    const { checkRedaction } = await import("./checkRedaction");
+    return await checkRedaction(await read(), areas, areaTexts);
+  } catch (error) {
+    const limited = `the check could not finish: ${error instanceof Error ? error.message : String(error)}`;
+    return { passed: false, findings: [], limited, notSearched: null, pagesChecked: 0, terms: 0 };
+  }
+}
+
+/** The drawing in front as a save would write it now, without its password. */
+export async function bytesToCheck(): Promise<Uint8Array | BlobLike> {
+  const picture = await sess().takeSavePicture();
+  const source = await sess().savedSource({ picture });
+  if (source) return source;
+  if (picture.drawing.lock) return sess().savePlainPdf({ picture });
+  return (await sess().savePdfReport({ picture })).bytes;
+}
+
+export function closeRedactionCheck(): void {
+  redactionCheckStore.set({ open: false });
+}
+
+export function saveCheckReport(): void {
+  const { result, name } = redactionCheckStore.get();
+  if (!result) return;
+  const text = checkReportText(result, name, new Date());
+  downloadBlob(text, `${drawingBaseName(name)} redaction check.txt`, "text/plain");
+}
+
+export async function saveCheckReportPdf(): Promise<void> {
+  const { result, name } = redactionCheckStore.get();
+  if (!result) return;
+  const bytes = await checkReportPdf(result, name, new Date());
+  downloadBlob(bytes, `${drawingBaseName(name)} redaction check.pdf`, "application/pdf");
+}

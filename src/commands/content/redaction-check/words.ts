@@ -1,0 +1,103 @@
+import { CHECK_LIMITS } from "./records";
+
+/** How the check looks for the words that were redacted. All texts are compared in lower case. */
+
+const WORD_CHARACTER = /[\p{L}\p{N}]/u;
+
+/** Where a term stands in a text with neither a letter nor a digit beside it. */
+export function* wholeWords(text: string, term: string): Generator<number> {
+  if (term === "") return;
+  for (let at = text.indexOf(term); at >= 0; at = text.indexOf(term, at + 1)) {
+    if (!isWordBefore(text, at) && !isWordAt(text, at + term.length)) yield at;
+  }
+}
+
+function isWordAt(text: string, at: number): boolean {
+  return at < text.length && WORD_CHARACTER.test(String.fromCodePoint(text.codePointAt(at)!));
+}
+
+function isWordBefore(text: string, at: number): boolean {
+  if (at <= 0) return false;
+  const isPair = at > 1 && /[\udc00-\udfff]/.test(text[at - 1]);
+  return WORD_CHARACTER.test(isPair ? text.slice(at - 2, at) : text[at - 1]);
+}
+
+export function occurs(text: string, term: string): boolean {
+  return !wholeWords(text, term).next().done;
+}
+
+export function termsIn(text: string, terms: readonly string[]): string[] {
+  const lower = text.toLowerCase();
+  return terms.filter((term) => occurs(lower, term));
+}
+
+export interface SearchTerms {
+  readonly terms: readonly string[];
+  /** What keeps the search from being complete. */
+  readonly note: string | null;
+}
+
+/** The whole text under each area, and its longer words. */
+export function searchTermsOf(areaTexts: readonly string[] | null): SearchTerms {
+  if (!areaTexts) {
+    const note = "the redacted text could not be read before the apply, so the file was not searched for it";
+    return { terms: [], note };
+  }
+  const terms = new Set<string>();
+  let note: string | null = null;
+  for (const areaText of areaTexts) {
+    if (areaText.length >= CHECK_LIMITS.areaText) {
+      note = `the text under an area was longer than ${CHECK_LIMITS.areaText} characters, so only its start was searched for`;
+    }
+    const text = collapsed(areaText).toLowerCase();
+    if (WORD_CHARACTER.test(text)) terms.add(text.slice(0, CHECK_LIMITS.term));
+    for (const [word] of text.matchAll(/[\p{L}\p{N}]{4,}/gu)) terms.add(word.slice(0, CHECK_LIMITS.term));
+  }
+  if (terms.size > CHECK_LIMITS.terms) {
+    note = `only ${CHECK_LIMITS.terms} of the ${terms.size} redacted words were searched for`;
+  }
+  return { terms: [...terms].slice(0, CHECK_LIMITS.terms), note };
+}
+
+export function collapsed(text: string): string {
+  return text.replace(/\s+/g, " ").trim();
+}
+
+const MAX_QUOTED = 3;
+const MAX_QUOTED_LENGTH = 40;
+
+/** The first few, in double quotes. */
+export function quotedTerms(terms: readonly string[]): string {
+  const longest = terms.filter((term) => !terms.some((other) => other.length > term.length && occurs(other, term)));
+  const shown = longest.slice(0, MAX_QUOTED).map((term) => `"${term.slice(0, MAX_QUOTED_LENGTH)}"`);
+  const rest = longest.length - shown.length;
+  return `${shown.join(", ")}${rest > 0 ? ` and ${rest} more` : ""}`;
+}
+
+const MAX_OCCURRENCES = 200;
+
+/** The terms as the text writes them, words that follow each other together; in double quotes. */
+export function quotedNames(text: string, terms: readonly string[]): string {
+  const lower = text.toLowerCase();
+  const isSameLength = lower.length === text.length; // a few letters are longer in lower case
+  const ranges = terms
+    .flatMap((term) => {
+      const starts: number[] = [];
+      for (const start of wholeWords(lower, term)) if (starts.push(start) === MAX_OCCURRENCES) break;
+      return starts.map((start) => ({ start, end: start + term.length }));
+    })
+    .sort((a, b) => a.start - b.start || b.end - a.end);
+  const merged: { start: number; end: number }[] = [];
+  for (const { start, end } of ranges) {
+    const last = merged.at(-1);
+    if (last && (start <= last.end || /^[ \t]*$/.test(lower.slice(last.end, start))))
+      last.end = Math.max(last.end, end);
+    else merged.push({ start, end });
+  }
+  const names = new Map<string, string>();
+  for (const { start, end } of merged) {
+    const name = collapsed((isSameLength ? text : lower).slice(start, end));
+    if (!names.has(name.toLowerCase())) names.set(name.toLowerCase(), name);
+  }
+  return quotedTerms(names.size > 0 ? [...names.values()] : terms);
+}

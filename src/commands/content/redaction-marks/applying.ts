@@ -1,0 +1,175 @@
+import { assertPagesUnlocked, onPages, sess } from "@app/commands/pages/command-frame";
+import { draftStorage, keptFileId } from "@app/drawings/drafts";
+import { clearTimeline, showChanged } from "@app/drawings/undo-timeline";
+import { appStore, showToast } from "@app/state/app-store";
+import { type Drawing, noteChange, type SavePicture } from "@app/state/drawing";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { type AreaMarkup, markupsUnderAreas } from "@app/widgets/view-aids/markupsUnderAreas";
+import type { Annotation, RedactMarkup } from "@quorvel/annotations/model/markupRecord";
+import { markupEntries, stampAnnotationIds } from "@quorvel/annotations/pdf/reading";
+import { quadFromRect, type Rect, rectFromCoords } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import {
+  type RedactionArea,
+  type RedactionCounts,
+  redactPages,
+} from "@quorvel/editing/content/redaction/page-redaction";
+import { clearSignatures, collectGarbage, loadPdf, savePdf } from "@quorvel/editing/pages/frame";
+import { dropContentHandle, fetchNeededCMaps, jpegCodec } from "../contentHandle";
+import { readTextBeforeApply } from "../redaction-check/checkRedaction";
+import type { CheckArea } from "../redaction-check/records";
+import { bytesToCheck, runRedactionCheck } from "../redaction-check/running";
+import { redactionAreaOf, redactionMarks } from "./marks";
+import { pageEditStore, runBusy } from "./store";
+
+/** What to take out: places of pages, and the marks that told of them. */
+interface Redaction {
+  readonly areas: ReadonlyMap<PageIndex, readonly RedactionArea[]>;
+  readonly marks: readonly AreaMarkup[];
+}
+
+/** Takes what lies under the marks, or under all, out of the drawing for good, and checks the file that a save would write. */
+export async function applyRedactionMarks(ids: readonly string[] | null): Promise<void> {
+  pageEditStore.set({ confirm: null });
+  const check = await runBusy("Redaction", async () => {
+    const marks = redactionMarks().filter(({ id }) => !ids || ids.includes(id));
+    if (marks.length === 0) return null;
+    const areas = new Map<PageIndex, RedactionArea[]>();
+    for (const mark of marks) areas.set(mark.page, [...(areas.get(mark.page) ?? []), redactionAreaOf(mark)]);
+    const checkAreas = marks.flatMap(checkAreasOf);
+    const areaTexts = await readTextBeforeApply(sess().documentBytes() ?? sess().documentFile(), checkAreas);
+    const { counts, removed } = await redactDrawing({ areas, marks });
+    tellOf(marks.length, counts, removed.size - marks.length);
+    return { areas: checkAreas, areaTexts };
+  });
+  if (check) void runRedactionCheck(bytesToCheck, check, appStore.get().doc.name || "drawing.pdf");
+}
+
+/** Redacts areas again, where something was left. Nothing is painted over them. False when it was not done. */
+export async function reapplyRedactionAreas(areas: readonly CheckArea[]): Promise<boolean> {
+  const isDone = await runBusy("Redaction", async () => {
+    const pages = new Map<PageIndex, RedactionArea[]>();
+    for (const page of new Set(areas.map((area) => area.page))) {
+      pages.set(page, [{ rects: areas.filter((area) => area.page === page), fill: null }]);
+    }
+    await redactDrawing({
+      areas: pages,
+      marks: areas.map((area) => ({ ...area, id: "", quads: [quadFromRect(area)] })),
+    });
+    return true;
+  });
+  return isDone === true;
+}
+
+function checkAreasOf(mark: RedactMarkup): CheckArea[] {
+  const { rects, overlayText } = redactionAreaOf(mark);
+  return rects.map(({ x1, y1, x2, y2 }: Rect) => ({
+    ...rectFromCoords(x1, y1, x2, y2),
+    page: mark.page,
+    ...(overlayText && { overlay: overlayText }),
+  }));
+}
+
+interface RedactedFile {
+  readonly bytes: Uint8Array;
+  readonly counts: readonly RedactionCounts[];
+  /** The ids of markups that went with it. */
+  readonly removed: ReadonlySet<string>;
+}
+
+/** Puts the redacted file in place of the drawing's, and leaves nothing that could bring back what was there. */
+async function redactDrawing(redaction: Redaction): Promise<RedactedFile> {
+  return onPages(async ({ drawing, turn, known }) => {
+    assertPagesUnlocked();
+    const { forms } = drawing;
+    const picture = await sess().takeSavePicture();
+    const redacted = await redactedFile(picture, redaction);
+    const { bytes, removed } = redacted;
+
+    const markups = picture.markups.filter(({ id }) => !removed.has(id));
+    const contents = { markups, looks: new Map(), beside: [] };
+    const { page } = appStore.get();
+    const to = { bytes, file: null, pageIds: drawing.pageIds, page, contents };
+    const replaces = new Set<Annotation>([...known, ...picture.markups]);
+    const isTypedInFile = drawing.forms === forms;
+    if (isTypedInFile) drawing.forms = null; // what was typed is in the file, as far as it was not redacted
+    try {
+      await showChanged(drawing, { to, replaces, keepsBeside: true }, turn);
+    } catch (error) {
+      if (isTypedInFile) drawing.forms = forms;
+      throw error;
+    }
+    dropContentHandle();
+    await forgetFormerStates(drawing, removed);
+    pagePanelStore.set(({ version }) => ({ version: version + 1 }));
+    return redacted;
+  });
+}
+
+/**
+ * The drawing with its markups as they are now, without what lies under the areas. Which markups go is certain only once the
+ * pages are redacted. None of them may be left in what the file says of its markups, so then it is made once more.
+ */
+async function redactedFile(picture: SavePicture, { areas, marks }: Redaction): Promise<RedactedFile> {
+  let removed = markupsUnderAreas(picture.markups, marks);
+  for (;;) {
+    const markups = picture.markups.filter(({ id }) => !removed.has(id));
+    const options = { ...picture.options, leftOut: true, leavesBeside: false };
+    const written = await sess().savePlainPdf({ picture: { ...picture, markups, options } });
+    const document = await loadPdf((await stampAnnotationIds(written)) ?? written);
+    await fetchNeededCMaps(document).catch(() => {}); // letters are found by their places, too
+    const before = new Set(markupEntries(document).map(({ id }) => id));
+    const counts = await redactPages(document, areas, { codec: jpegCodec, removeAnnotations: true });
+    const after = new Set(markupEntries(document).map(({ id }) => id));
+
+    const glyphs = new Map(counts.map(({ page, removedGlyphQuads }) => [page, removedGlyphQuads]));
+    const gone = [...before].filter((id) => !after.has(id));
+    const all = withReplies(
+      picture.markups,
+      new Set([...markupsUnderAreas(markups, marks, glyphs), ...removed, ...gone]),
+    );
+    const isFinal = markups.every(({ id }) => !all.has(id));
+    removed = all;
+    if (!isFinal) continue;
+    // They would vouch for a file that no longer exists, and a signed file is only ever added to.
+    clearSignatures(document);
+    collectGarbage(document);
+    return { bytes: await savePdf(document), counts, removed };
+  }
+}
+
+function withReplies(markups: readonly Annotation[], removed: ReadonlySet<string>): Set<string> {
+  const all = new Set(removed);
+  const follow = () => markups.filter(({ id, inReplyTo }) => !all.has(id) && inReplyTo !== null && all.has(inReplyTo));
+  for (let replies = follow(); replies.length > 0; replies = follow()) for (const { id } of replies) all.add(id);
+  return all;
+}
+
+/** What a person drew meanwhile stays; all that still holds what was redacted goes. */
+async function forgetFormerStates(drawing: Drawing, removed: ReadonlySet<string>): Promise<void> {
+  const { store, looks, disk } = drawing;
+  const left = [...removed].filter((id) => store.has(id)); // changed while the file was being made
+  if (left.length > 0) store.remove(left, { origin: "import" });
+  for (const id of removed) looks.delete(id);
+  drawing.disk = null; // the next save writes the file anew
+  clearTimeline(drawing);
+  noteChange(drawing); // the next draft takes the place of those that still have the markups
+  try {
+    // The browser may keep a copy of the file as it was opened.
+    if (disk) await (await draftStorage().durable).deleteFile(keptFileId(disk.bytes));
+  } catch (error) {
+    console.warn("A copy of the drawing as it was could not be deleted:", error);
+    showToast("This browser may still keep a copy of the drawing as it was before the redaction.", "error");
+  }
+}
+
+function tellOf(areas: number, counts: readonly RedactionCounts[], markups: number): void {
+  const sum = (numberOf: (count: RedactionCounts) => number) => counts.reduce((all, count) => all + numberOf(count), 0);
+  const characters = sum(({ glyphsRemoved }) => glyphsRemoved);
+  const items = sum(({ pathsRemoved, pathsCut }) => pathsRemoved + pathsCut);
+  const images = sum((count) => count.imagesRemoved + count.imagesCleared + count.inlineImagesRemoved);
+  const deleted = markups > 0 ? `, ${markups} ${markups === 1 ? "markup" : "markups"} deleted` : "";
+  showToast(
+    `Redacted ${areas} ${areas === 1 ? "area" : "areas"}: ${characters} characters, ${items} drawing items and ${images} images removed${deleted}.`,
+  );
+}

@@ -1,0 +1,104 @@
+import { sess } from "@app/commands/pages/command-frame";
+import { quadRects } from "@quorvel/annotations/geometry/bounds";
+import { redactionStyleOf } from "@quorvel/annotations/model/data-records";
+import type { RedactMarkup } from "@quorvel/annotations/model/markupRecord";
+import { type Quad, type Rect, rectUnion } from "@quorvel/core/geometry";
+import { isSameList } from "@quorvel/core/isSameList";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import type { HighlightStyle } from "@quorvel/viewer/layers/markup-and-highlight";
+import { openContentHandle } from "../contentHandle";
+import { redactionMarks } from "./marks";
+import { pageEditStore } from "./store";
+
+/** Brings the list of marks up to date, with the texts and letters that they cover. */
+export function syncRedactionMarks(): void {
+  const marks = redactionMarks();
+  if (isSameList(marks, pageEditStore.get().marks)) return;
+  pageEditStore.set({ marks });
+  showRedactionPreview(marks);
+  for (const mark of marks) {
+    if (redactionStyleOf(mark).kind === "text" && !pageEditStore.get().previews.has(mark.id)) void readPreview(mark);
+  }
+}
+
+/** For another drawing. */
+export function forgetRedactionMarks(): void {
+  pageEditStore.set(({ search }) => ({
+    ...{ marks: [], previews: new Map(), confirm: null, pageDialog: false },
+    ...{ selected: null, path: null, editing: null, snip: null, regionColumns: null },
+    search: { ...search, results: [], picked: [], ran: false, error: null },
+  }));
+  showRedactionPreview([]);
+}
+
+async function readPreview(mark: RedactMarkup): Promise<void> {
+  const put = (text: string) =>
+    pageEditStore.set(({ previews }) => ({ previews: new Map(previews).set(mark.id, text) }));
+  put("");
+  const rects = quadRects(mark);
+  if (rects.length === 0) return;
+  const text = await sess()
+    .textInRect(
+      mark.page + 1,
+      rects.reduce((all, rect) => rectUnion(all, rect)),
+    )
+    .catch(() => "");
+  if (text.trim() && pageEditStore.get().previews.has(mark.id)) put(text.trim());
+}
+
+const PREVIEW_WAIT_MS = 120;
+const LAYERS: Readonly<Record<string, HighlightStyle>> = {
+  "redact-glyphs": { colour: { r: 232, g: 36, b: 36, a: 0.38 }, mode: "fill" },
+  "redact-glyphs-ring": { colour: { r: 90, g: 0, b: 0, a: 1 }, mode: "outline", width: 1 },
+};
+
+let waiting: ReturnType<typeof setTimeout> | undefined;
+let lastCall = 0;
+
+/** Lights up the letters that applying the marks would take. Only the last of several calls counts. */
+export function showRedactionPreview(marks: readonly RedactMarkup[]): void {
+  clearTimeout(waiting);
+  const call = ++lastCall;
+  waiting = setTimeout(() => {
+    // Without the letters the marks themselves still show.
+    lightLetters(marks, () => call === lastCall).catch(() => {});
+  }, PREVIEW_WAIT_MS);
+}
+
+async function lightLetters(marks: readonly RedactMarkup[], isLast: () => boolean): Promise<void> {
+  const rects = new Map<PageIndex, Rect[]>();
+  for (const mark of marks) {
+    if (redactionStyleOf(mark).kind === "page") continue;
+    rects.set(mark.page, [...(rects.get(mark.page) ?? []), ...quadRects(mark)]);
+  }
+  const letters = new Map<PageIndex, readonly Quad[]>();
+  if (rects.size > 0) {
+    const document = await openContentHandle();
+    const { glyphsInRects } = await import("@quorvel/editing/content/geometry/pageQueries");
+    for (const [page, areas] of rects) {
+      if (!isLast()) return;
+      letters.set(page, glyphsInRects(await lettersOf(document, page), areas));
+    }
+  }
+  const highlights = isLast() ? sess().engineHandles()?.viewer.highlights : null;
+  if (!highlights) return;
+  for (const [layer, style] of Object.entries(LAYERS)) {
+    highlights.clear(layer);
+    for (const [page, quads] of letters) highlights.set(page, layer, quads, style);
+  }
+}
+
+/** The places of all letters of the pages that have marks. */
+const lettersRead = new WeakMap<PDFDocument, Map<PageIndex, readonly Quad[]>>();
+
+async function lettersOf(document: PDFDocument, page: PageIndex): Promise<readonly Quad[]> {
+  const pages = lettersRead.get(document) ?? new Map<PageIndex, readonly Quad[]>();
+  lettersRead.set(document, pages);
+  const known = pages.get(page);
+  if (known) return known;
+  const { pageGlyphQuads } = await import("@quorvel/editing/content/geometry/pageQueries");
+  const quads = pageGlyphQuads(document, page);
+  pages.set(page, quads);
+  return quads;
+}

@@ -1,0 +1,92 @@
+import { showToast } from "@app/state/app-store";
+import { callEngine, currentAdapter } from "@app/state/engine-access";
+import { DETAIL_PATTERNS, findPatterns, type PatternMatch } from "@app/widgets/view-aids/findPatterns";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import { rangeQuads } from "@quorvel/text/page-text/textSelection";
+import { askToRedact, markTexts, type TextToRedact } from "./redaction-marks/marks";
+import { pageEditStore, type RedactionSearchState } from "./redaction-marks/store";
+
+export const DETAIL_KINDS = DETAIL_PATTERNS;
+
+/** A place in the text of a page. */
+export interface SearchResult extends PatternMatch {
+  readonly key: string;
+  readonly page: PageIndex;
+}
+
+export function setRedactionSearch(patch: Partial<RedactionSearchState>): void {
+  pageEditStore.set(({ search }) => ({ search: { ...search, ...patch } }));
+}
+
+/** Looks through all pages, and picks everything that it finds. */
+export async function runRedactionSearch(): Promise<void> {
+  const { terms: typed, patterns, regex: isRegex, busy } = pageEditStore.get().search;
+  const handles = currentAdapter().engineHandles();
+  const texts = handles?.text;
+  if (!handles || !texts || busy) return;
+  const words = typed.split(",").map((word) => word.trim());
+  const terms = isRegex ? [] : words.filter(Boolean);
+  const regex = isRegex ? typed.trim() : "";
+  if (terms.length + patterns.length === 0 && !regex) {
+    const error = "Type a word or pick a kind of detail to find.";
+    setRedactionSearch({ error, results: [], picked: [], ran: false });
+    return;
+  }
+  if (regex && !isExpression(regex)) {
+    setRedactionSearch({ error: "That pattern is not a valid regular expression." });
+    return;
+  }
+  setRedactionSearch({ busy: true, error: null });
+  try {
+    const results: SearchResult[] = [];
+    for (let page = 0; page < handles.backend.pageCount; page++) {
+      const { text } = await texts.get(page);
+      if (currentAdapter().engineHandles()?.text !== texts) return; // another drawing's places by now
+      const matches = findPatterns(text, { patterns, terms, ...(regex && { regex }) });
+      results.push(...matches.map((match) => ({ ...match, page, key: `${page}:${match.start}:${match.end}` })));
+    }
+    setRedactionSearch({ results, picked: results.map(({ key }) => key), ran: true });
+  } catch (error) {
+    const reason = error instanceof Error ? error.message : String(error);
+    setRedactionSearch({ error: `The drawing could not be searched: ${reason}`, results: [], picked: [], ran: false });
+  } finally {
+    setRedactionSearch({ busy: false });
+  }
+}
+
+function isExpression(typed: string): boolean {
+  const [, body = typed, flags = ""] = /^\/(.+)\/([a-z]*)$/s.exec(typed) ?? [];
+  try {
+    new RegExp(body, flags);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** Makes redaction marks of the picked results, and asks whether to apply them where they are to go now. */
+export async function markSearchResults(redactsNow: boolean): Promise<void> {
+  const ids = await callEngine("Marking results", async (adapter) => {
+    const texts = adapter.engineHandles()?.text;
+    if (!texts) throw new Error("no drawing is open");
+    const { results, picked } = pageEditStore.get().search;
+    const chosen = new Set(picked);
+    const places: TextToRedact[] = [];
+    for (const { key, page, start, end, text } of results) {
+      if (chosen.has(key)) places.push({ page, text, quads: rangeQuads(await texts.get(page), { page, start, end }) });
+    }
+    if (adapter.engineHandles()?.text !== texts) throw new Error("another drawing was opened meanwhile");
+    const marked = markTexts(places, "search");
+    pageEditStore.set(({ search }) => ({ search: dropMarkedResults(search) }));
+    return marked;
+  })?.catch(() => []); // the person was told
+  if (!ids || ids.length === 0) return;
+  if (redactsNow) askToRedact(ids);
+  else showToast(`${ids.length} ${ids.length === 1 ? "result" : "results"} marked for redaction.`);
+}
+
+export function dropMarkedResults(search: RedactionSearchState): RedactionSearchState {
+  const picked = new Set(search.picked);
+  const results = search.results.filter(({ key }) => !picked.has(key));
+  return { ...search, results, picked: [], ran: search.ran && results.length > 0 };
+}

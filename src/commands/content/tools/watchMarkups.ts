@@ -1,0 +1,54 @@
+import { appStore } from "@app/state/app-store";
+import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
+import { forgetRedactionMarks, syncRedactionMarks } from "../redaction-marks/shownMarks";
+import { pageEditStore } from "../redaction-marks/store";
+
+/** Keeps what is known of redaction and chosen content to the drawing in front. Gives the function that ends it. */
+export function watchMarkups(): () => void {
+  let last: Drawing | null = null;
+  let stopListening = () => {};
+  const follow = (drawing: Drawing | null) => {
+    stopListening();
+    stopListening = () => {};
+    // While its pages change, a drawing is away for a moment.
+    if (drawing && drawing !== last) forgetRedactionMarks();
+    if (!drawing) return;
+    last = drawing;
+    let isDue = false;
+    stopListening = drawing.store.events.on("change", () => {
+      if (isDue) return;
+      isDue = true;
+      queueMicrotask(() => {
+        isDue = false;
+        if (frontDrawing() === drawing) syncRedactionMarks();
+      });
+    });
+    syncRedactionMarks();
+  };
+
+  let { tool, doc } = appStore.get();
+  const followState = () => {
+    const now = appStore.get();
+    if (now.doc !== doc) {
+      doc = now.doc;
+      if (doc.phase === "empty" && last) {
+        last = null;
+        forgetRedactionMarks();
+      }
+    }
+    if (now.tool === tool) return;
+    tool = now.tool;
+    const { editing, snip } = pageEditStore.get();
+    const keepsEditor = tool === "addText" || tool === "contentEdit";
+    pageEditStore.set({
+      ...{ selected: null, path: null },
+      ...{ editing: keepsEditor ? editing : null, snip: tool === "snip" ? snip : null },
+    });
+  };
+  const offs = [onFrontChange(({ drawing }) => follow(drawing)), appStore.subscribe(followState)];
+  follow(frontDrawing());
+  return () => {
+    stopListening();
+    for (const off of offs) off();
+  };
+}

@@ -1,0 +1,92 @@
+import { type CheckResult, findingSentence } from "@app/commands/content/redaction-check/records";
+import {
+  closeRedactionCheck,
+  redactionCheckStore,
+  saveCheckReport,
+  saveCheckReportPdf,
+} from "@app/commands/content/redaction-check/running";
+import { callEngine } from "@app/state/engine-access";
+import { useStore } from "@app/state/useStore";
+import { Button } from "@app/widgets/button";
+import { DialogShell } from "@app/widgets/dialog-shell";
+import { Notice, Progress } from "@app/widgets/notices";
+import { fixFindings } from "./fixFindings";
+import { fixTitle } from "./fixTitle";
+
+/** What is left of redacted content in the file that a save would write, and what takes it away. */
+export function RedactionCheckDialog() {
+  const { open, running, result, fixing, fixed } = useStore(redactionCheckStore, (state) => state);
+  if (!open) return null;
+  const findings = result?.findings ?? [];
+  const fixable = findings.filter(({ fix }) => fix);
+  const isBusy = running || fixing;
+  return (
+    <DialogShell
+      title="Redaction check"
+      onClose={closeRedactionCheck}
+      footer={
+        <>
+          {fixable.length > 0 && (
+            <Button
+              help="Fixes every finding above, then checks the file again"
+              disabled={isBusy}
+              onClick={() => void fixFindings(fixable)}
+            >
+              {fixing ? "Fixing..." : "Fix all"}
+            </Button>
+          )}
+          <span className="fill" />
+          <Button disabled={!result} onClick={saveCheckReport}>
+            Save report
+          </Button>
+          <Button
+            disabled={!result}
+            onClick={() => void callEngine("Saving the report", saveCheckReportPdf)?.catch(() => {})}
+          >
+            Save as PDF
+          </Button>
+          <Button kind="primary" onClick={closeRedactionCheck}>
+            Close
+          </Button>
+        </>
+      }
+    >
+      {running || !result ? (
+        <Progress label="Checking the saved file" />
+      ) : (
+        <Notice tone={result.passed ? "info" : "warn"} text={summaryOf(result)} />
+      )}
+      {fixed && <p role="status">{fixed}</p>}
+      {result?.limited && <p className="hint">{result.limited}</p>}
+      {result?.notSearched && <p className="hint">{result.notSearched}</p>}
+      {findings.length > 0 && (
+        <ul className="redaction-findings">
+          {findings.map((finding) => {
+            const sentence = findingSentence(finding);
+            return (
+              <li key={`${finding.kind} ${finding.page} ${finding.detail}`}>
+                <span className="fill">{sentence}</span>
+                {finding.fix && (
+                  <Button
+                    help={fixTitle(finding)}
+                    label={`Fix: ${sentence}`}
+                    disabled={isBusy}
+                    onClick={() => void fixFindings([finding])}
+                  >
+                    Fix
+                  </Button>
+                )}
+              </li>
+            );
+          })}
+        </ul>
+      )}
+    </DialogShell>
+  );
+}
+
+function summaryOf({ passed, findings }: CheckResult): string {
+  if (passed) return "Passed: nothing of the redacted content is left in the file.";
+  if (findings.length === 0) return "The check could not finish";
+  return `${findings.length} ${findings.length === 1 ? "thing" : "things"} left in the file`;
+}

@@ -1,0 +1,217 @@
+import { readGlyph } from "@app/commands/content/redaction-check/contentTexts";
+import { joinGlyphs } from "@app/commands/content/redaction-check/glyphs";
+import { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics";
+import { withoutGlyphs } from "@quorvel/editing/content/redaction/page-redaction/textRewriting";
+import { interpretContent } from "@quorvel/editing/content/stream/interpreter";
+import {
+  type ContentOp,
+  isDictOperand,
+  isStringOperand,
+  type Operand,
+  parseContentStream,
+  serializeContent,
+} from "@quorvel/editing/content/stream/operations";
+import {
+  checkContentIsWhole,
+  pageContentBytes,
+  readStreamBytes,
+  setPageContents,
+} from "@quorvel/editing/content/stream/streamData";
+import {
+  type PagePart,
+  pageParts,
+  type StreamPart,
+  streamParts,
+  withContent,
+} from "@quorvel/editing/pages/content/rewriting";
+import { collectGarbage, dictEntry, loadPdf, savePdf } from "@quorvel/editing/pages/frame";
+import {
+  PDFArray,
+  PDFDict,
+  type PDFDocument,
+  PDFHexString,
+  type PDFObject,
+  PDFRef,
+  PDFStream,
+  PDFString,
+  textString,
+} from "@quorvel/pdf/library/pdfLibrary";
+import { decodeTextString } from "@quorvel/pdf/objects/syntax/text";
+import { blankWholeWords, removeWholeWords, termRanges } from "./words";
+
+/** Words to take out of one object of a file. */
+export interface WordScrub {
+  readonly obj: string;
+  readonly terms: readonly string[];
+}
+
+export interface ScrubbedFile {
+  readonly bytes: Uint8Array;
+  /** How many of the objects held such words. */
+  readonly changed: number;
+}
+
+/** Takes words out of single objects of a file. Of a page's content only its texts change, never its numbers and names. */
+export async function blankWordsInObjects(bytes: Uint8Array, scrubs: readonly WordScrub[]): Promise<ScrubbedFile> {
+  const document = await loadPdf(bytes);
+  const words = new FileWords(document);
+  const changed = scrubs.filter(({ obj, terms }) => words.blank(Number(obj), terms)).length;
+  if (changed === 0) return { bytes, changed };
+  collectGarbage(document); // the content that was replaced
+  return { bytes: await savePdf(document), changed };
+}
+
+class FileWords {
+  readonly #pages: ReadonlyMap<PDFRef, PagePart>;
+  readonly #streams: ReadonlyMap<PDFObject, StreamPart>;
+
+  constructor(private readonly document: PDFDocument) {
+    const refs = document.getPages().map(({ ref }) => ref);
+    this.#pages = new Map(pageParts(document).map((part) => [refs[part.index], part]));
+    this.#streams = new Map(streamParts(document).map((part) => [part.ref, part]));
+  }
+
+  blank(number: number, terms: readonly string[]): boolean {
+    const ref = PDFRef.of(number);
+    const { context } = this.document;
+    const object = context.lookup(ref);
+    const page = this.#pages.get(ref);
+    if (page) return this.#blankPage(page, terms);
+    const part = this.#streams.get(ref);
+    if (part) {
+      const isChanged = scrubPdfStrings(part.stream.dict, terms) !== null;
+      return this.#blankStream(part, terms) || isChanged;
+    }
+    if (object instanceof PDFStream) return this.#blankText(ref, object, terms);
+    const scrubbed = object && scrubPdfStrings(object, terms);
+    if (!scrubbed) return false;
+    if (scrubbed !== object) context.assign(ref, scrubbed);
+    return true;
+  }
+
+  /** With the forms that it draws. */
+  #blankPage({ page, resources }: PagePart, terms: readonly string[]): boolean {
+    checkContentIsWhole(page);
+    const content = contentWithoutWords(this.document, pageContentBytes(page), resources, terms);
+    if (content) setPageContents(page, content);
+    let isChanged = content !== null;
+    const seen = new Set<PDFObject>();
+    const pending = [resources];
+    for (let next = pending.pop(); next !== undefined; next = pending.pop()) {
+      for (const drawn of (next && dictEntry(next, "XObject")?.values()) ?? []) {
+        const part = this.#streams.get(drawn);
+        if (!part || seen.has(drawn)) continue;
+        seen.add(drawn);
+        isChanged = this.#blankStream(part, terms) || isChanged;
+        pending.push(part.resources);
+      }
+    }
+    return isChanged;
+  }
+
+  #blankStream({ ref, stream, resources }: StreamPart, terms: readonly string[]): boolean {
+    const bytes = readStreamBytes(stream);
+    const content = bytes && contentWithoutWords(this.document, bytes, resources, terms);
+    if (!content) return false;
+    this.document.context.assign(ref, withContent(this.document, stream, content));
+    return true;
+  }
+
+  /** XML, scripts and the like: every character keeps its place. */
+  #blankText(ref: PDFRef, stream: PDFStream, terms: readonly string[]): boolean {
+    const isChanged = scrubPdfStrings(stream.dict, terms) !== null;
+    const bytes = readStreamBytes(stream);
+    const blanked = bytes && textWithoutWords(bytes, terms);
+    if (!blanked) return isChanged;
+    this.document.context.assign(ref, withContent(this.document, stream, blanked));
+    return true;
+  }
+}
+
+function textWithoutWords(bytes: Uint8Array, terms: readonly string[]): Uint8Array | null {
+  try {
+    const text = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(bytes);
+    const blanked = blankWholeWords(text, terms);
+    return blanked === text ? null : new TextEncoder().encode(blanked);
+  } catch {
+    const text = Array.from(bytes, (byte) => String.fromCharCode(byte)).join("");
+    const blanked = blankWholeWords(text, terms);
+    return blanked === text ? null : Uint8Array.from(blanked, (character) => character.charCodeAt(0));
+  }
+}
+
+/** The content without the glyphs of the words; null when it shows none of them. */
+function contentWithoutWords(
+  document: PDFDocument,
+  bytes: Uint8Array,
+  resources: PDFDict | null,
+  terms: readonly string[],
+): Uint8Array | null {
+  const ops = parseContentStream(bytes);
+  const texts = interpretContent(ops, new ResourceScope(document, resources ?? undefined)).filter(
+    (item) => item.kind === "text",
+  );
+  const glyphs = texts.flatMap((item) => item.glyphs.map((glyph, place) => ({ item, glyph, place })));
+  const { text, sources } = joinGlyphs(glyphs.map(({ glyph }) => readGlyph(glyph)));
+  const removed = new Map<number, Set<number>>();
+  for (const { start, end } of termRanges(text, terms)) {
+    for (const source of sources.slice(start, end)) {
+      if (source < 0) continue;
+      const { item, place } = glyphs[source];
+      removed.set(item.index, (removed.get(item.index) ?? new Set()).add(place));
+    }
+  }
+  const textAt = new Map(texts.map((item) => [item.index, item]));
+  let isChanged = removed.size > 0;
+  const left = ops.flatMap((operation, index): readonly ContentOp[] => {
+    const taken = removed.get(index);
+    if (taken) return withoutGlyphs(operation, textAt.get(index)!, taken);
+    if (operation.op !== "BDC" && operation.op !== "DP") return [operation];
+    const args = operation.args.map((value) => withoutTexts(value, terms));
+    if (args.every((value, at) => value === operation.args[at])) return [operation];
+    isChanged = true;
+    return [{ ...operation, args }];
+  });
+  return isChanged ? serializeContent(left) : null;
+}
+
+/** Properties of marked content can repeat in words what it shows. */
+function withoutTexts(value: Operand, terms: readonly string[]): Operand {
+  if (!isDictOperand(value)) return value;
+  const holdsTerm = (entry: Operand) =>
+    isStringOperand(entry) && termRanges(decodeTextString(entry.bytes), terms).length > 0;
+  const entries = [...value.entries].filter(([, entry]) => !holdsTerm(entry));
+  return entries.length === value.entries.size ? value : { kind: "dict", entries: new Map(entries) };
+}
+
+const MAX_DEPTH = 8;
+
+/**
+ * Takes words out of every string inside a value. Gives what takes its place: the value itself when it was changed inside,
+ * and null when there was nothing to change.
+ */
+export function scrubPdfStrings(value: PDFObject, terms: readonly string[], depth = 0): PDFObject | null {
+  if (depth > MAX_DEPTH) return null;
+  if (value instanceof PDFString || value instanceof PDFHexString) {
+    const text = decodeTextString(value.asBytes());
+    const left = removeWholeWords(text, terms);
+    return left === text ? null : textString(left);
+  }
+  let isChanged = false;
+  if (value instanceof PDFDict) {
+    for (const [key, entry] of value.entries()) {
+      const scrubbed = scrubPdfStrings(entry, terms, depth + 1);
+      if (!scrubbed) continue;
+      isChanged = true;
+      value.set(key, scrubbed);
+    }
+  } else if (value instanceof PDFArray) {
+    for (const [index, entry] of value.asArray().entries()) {
+      const scrubbed = scrubPdfStrings(entry, terms, depth + 1);
+      if (!scrubbed) continue;
+      isChanged = true;
+      value.set(index, scrubbed);
+    }
+  }
+  return isChanged ? value : null;
+}

@@ -1,0 +1,108 @@
+import type { RedactionFinding } from "@app/commands/content/redaction-check/records";
+import {
+  bytesToCheck,
+  lastCheckInputs,
+  redactionCheckStore,
+  runRedactionCheck,
+} from "@app/commands/content/redaction-check/running";
+import { runBusy } from "@app/commands/content/redaction-marks/store";
+import { sanitiseOpenDrawing } from "@app/commands/document-tools/commands/sanitising";
+import { bytesForEdit, reopenWith } from "@app/commands/pages/command-frame";
+import { clearTimeline } from "@app/drawings/undo-timeline";
+import { frontDrawing } from "@app/state/drawing";
+import { callEngine, currentAdapter, reportEngineFailure } from "@app/state/engine-access";
+import { isEmptyFixBatch, type MergedFixes, mergeFindingFixes } from "@app/ui/panels/findingPopover";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import type { WordScrub } from "./blankWords";
+import { removeWholeWords } from "./words";
+
+/** Takes away what the findings tell of, and checks the file again. */
+export async function fixFindings(findings: readonly RedactionFinding[]): Promise<void> {
+  const { result, running, fixing, name } = redactionCheckStore.get();
+  const inputs = lastCheckInputs();
+  const fixes = mergeFindingFixes(findings);
+  if (!result || !inputs || running || fixing || isEmptyFixBatch(fixes)) return;
+  redactionCheckStore.set({ fixing: true, fixed: null });
+  try {
+    const done = await repair(fixes);
+    const drawing = frontDrawing();
+    if (drawing && done.length > 0) {
+      drawing.disk = null; // added to the former file, a save would leave the words there
+      clearTimeline(drawing);
+    }
+    await runRedactionCheck(bytesToCheck, inputs, name);
+    const sentence = `${done.join(", ") || "nothing could be fixed"}, and checked the file again.`;
+    redactionCheckStore.set({ fixed: sentence[0].toUpperCase() + sentence.slice(1) });
+  } catch (error) {
+    reportEngineFailure("Fixing what was found", error);
+  } finally {
+    redactionCheckStore.set({ fixing: false });
+  }
+}
+
+const counted = (count: number, word: string) => `${count} ${count === 1 ? word : `${word}s`}`;
+
+/** Tells what was done. Objects come first: the other repairs may give them other numbers. */
+async function repair({ areas, markups, cats, scrubs }: MergedFixes): Promise<readonly string[]> {
+  const done: string[] = [];
+  const blanked = scrubs.length > 0 ? await blankWords(scrubs) : 0;
+  if (areas.length > 0) {
+    const { reapplyRedactionAreas } = await import("@app/commands/content/redaction-marks/applying");
+    if (await reapplyRedactionAreas(areas)) done.push(`applied ${counted(areas.length, "area")} again`);
+  }
+  const changed = markups.filter(({ id, page, terms }) => removeWordsFromMarkup(id, page, terms)).length;
+  if (changed > 0) done.push(`took the words out of ${counted(changed, "markup")}`);
+  if (cats.length > 0) {
+    const removed = await removeHidden(cats);
+    if (removed !== null) done.push(`removed ${counted(removed, "hidden item")} (${cats.join(", ")})`);
+  }
+  if (blanked > 0) done.push(`blanked the words in ${counted(blanked, "part")} of the file`);
+  return done;
+}
+
+/** Gives how many objects held the words. */
+async function blankWords(scrubs: readonly WordScrub[]): Promise<number> {
+  const label = "Blank redacted words";
+  const changed = await runBusy(label, async () => {
+    const { blankWordsInObjects } = await import("./blankWords");
+    const scrubbed = await blankWordsInObjects(await bytesForEdit(), scrubs);
+    if (scrubbed.changed > 0) await reopenWith(label, scrubbed.bytes);
+    return scrubbed.changed;
+  });
+  return changed ?? 0;
+}
+
+/** Null when it was not done. */
+async function removeHidden(categories: readonly string[]): Promise<number | null> {
+  const isOn = (category: string) => categories.includes(category);
+  const choices = {
+    metadata: isOn("metadata"),
+    layers: false,
+    markups: false,
+    attachments: isOn("attachments"),
+    scripts: isOn("scripts"),
+    forms: isOn("forms"),
+    bookmarks: isOn("bookmarks"),
+    links: false,
+    hiddenText: isOn("hiddenText"),
+  };
+  const result = await sanitiseOpenDrawing(choices, false);
+  return result && Object.values(result.removed).reduce((sum, count) => sum + count, 0);
+}
+
+/** The markup may have another id in the file: then it is the first one of the page that holds the words. */
+export function removeWordsFromMarkup(id: string, page: PageNumber, terms: readonly string[]): boolean {
+  const store = currentAdapter().annotationStore();
+  if (!store) return false;
+  const holdsWords = (text: string | null) => text !== null && removeWholeWords(text, terms) !== text;
+  const markup =
+    store.get(id) ??
+    store.all().find((other) => other.page + 1 === page && (holdsWords(other.contents) || holdsWords(other.subject)));
+  if (!markup || !(holdsWords(markup.contents) || holdsWords(markup.subject))) return false;
+  const patch = {
+    contents: removeWholeWords(markup.contents, terms),
+    subject: markup.subject && removeWholeWords(markup.subject, terms),
+    ...(holdsWords(markup.contents) && { richContents: null }), // it says the same again
+  };
+  return callEngine("Taking words out of a markup", () => store.update(markup.id, patch)) !== undefined;
+}

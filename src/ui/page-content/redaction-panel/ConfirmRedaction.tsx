@@ -1,0 +1,49 @@
+import { pageEditStore } from "@app/commands/content/redaction-marks/store";
+import { frontDrawing } from "@app/state/drawing";
+import { reportEngineFailure } from "@app/state/engine-access";
+import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
+import { Notice } from "@app/widgets/notices";
+import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
+import { useState } from "react";
+
+interface ConfirmRedactionProps {
+  /** Null for all marks. */
+  readonly ids: readonly string[] | null;
+  readonly count: number;
+}
+
+const cancel = () => pageEditStore.set({ confirm: null });
+
+/** The last question before content is removed for good. */
+export function ConfirmRedaction({ ids, count }: ConfirmRedactionProps) {
+  const [isSigned] = useState(() => {
+    const drawing = frontDrawing();
+    const bytes = drawing?.disk?.plain ?? drawing?.bytes;
+    return bytes ? looksSigned(bytes) : false;
+  });
+  const apply = () => {
+    cancel();
+    // Large, and needed only now.
+    import("@app/commands/content/redaction-marks/applying").then(
+      ({ applyRedactionMarks }) => applyRedactionMarks(ids),
+      (error) => reportEngineFailure("Redaction", error),
+    );
+  };
+  return (
+    <DialogShell
+      title={`Redact ${count} ${count === 1 ? "area" : "areas"}`}
+      onClose={cancel}
+      footer={
+        <DialogButtons onCancel={cancel} onClick={apply}>
+          Redact
+        </DialogButtons>
+      }
+    >
+      <Notice
+        tone="warn"
+        text="Text, drawing and images under the marks are removed from the file, with any markups on them. This cannot be undone."
+      />
+      {isSigned && <Notice tone="warn" text="This drawing is signed. Its signatures are removed, too." />}
+    </DialogShell>
+  );
+}

@@ -1,0 +1,121 @@
+import { setOverlayOptions } from "@app/commands/content/redaction-marks/marks";
+import { pageEditStore } from "@app/commands/content/redaction-marks/store";
+import { useStore } from "@app/state/useStore";
+import { BarButton } from "@app/widgets/bar-controls";
+import { Button } from "@app/widgets/button";
+import { TypedField } from "@app/widgets/field";
+import { Popup } from "@app/widgets/popup";
+import { useRef, useState } from "react";
+import { AlignmentButtons } from "../AlignmentButtons";
+import { cleanRedactionCode, loadRedactionCodes, REDACTION_CODE_LIMITS, saveRedactionCodes } from "./codes";
+
+/** Puts one of the person's codes on new marks, and keeps the list of codes. */
+export function RedactionCodesButton() {
+  const button = useRef<HTMLButtonElement>(null);
+  const [isOpen, setOpen] = useState(false);
+  const [codes, setCodes] = useState(loadRedactionCodes);
+  const [draft, setDraft] = useState("");
+  const add = () => {
+    const code = cleanRedactionCode(draft);
+    if (code) setCodes(saveRedactionCodes([...codes, code]));
+    setDraft("");
+  };
+  const use = (text: string) => {
+    setOverlayOptions({ text });
+    setOpen(false);
+  };
+  return (
+    <>
+      <BarButton
+        ref={button}
+        label="Redaction codes"
+        help="Redaction codes: a label for the box"
+        word="Codes"
+        opens={isOpen}
+        onClick={() => setOpen(!isOpen)}
+      />
+      {isOpen && (
+        <Popup anchor={button} label="Redaction codes" className="redaction-codes" onClose={() => setOpen(false)}>
+          <ul>
+            {codes.map((code) => (
+              <li key={code}>
+                <button type="button" className="list-row cut" title={code} onClick={() => use(code)}>
+                  {code}
+                </button>
+                <BarButton
+                  icon="trash"
+                  label={`Remove code ${code}`}
+                  help="Remove code"
+                  small
+                  onClick={() => setCodes(saveRedactionCodes(codes.filter((other) => other !== code)))}
+                />
+              </li>
+            ))}
+          </ul>
+          <form
+            onSubmit={(event) => {
+              event.preventDefault();
+              add();
+            }}
+          >
+            <input
+              className="input"
+              aria-label="New code"
+              placeholder="New code"
+              maxLength={REDACTION_CODE_LIMITS.length}
+              value={draft}
+              onChange={(event) => setDraft(event.target.value)}
+            />
+            <Button submits>Add</Button>
+          </form>
+        </Popup>
+      )}
+    </>
+  );
+}
+
+const SIZES = { least: 2, most: 200 };
+
+function readSize(text: string): number | null {
+  const size = Number(text.trim().replace(",", "."));
+  return text.trim() !== "" && size >= SIZES.least && size <= SIZES.most ? size : null;
+}
+
+/** How the text on the boxes is set. */
+export function OverlayTextOptions() {
+  const button = useRef<HTMLButtonElement>(null);
+  const [isOpen, setOpen] = useState(false);
+  const { fontSize, align, repeat } = useStore(pageEditStore, ({ overlay }) => overlay);
+  return (
+    <>
+      <BarButton
+        ref={button}
+        icon="textSize"
+        label="Overlay text options"
+        opens={isOpen}
+        onClick={() => setOpen(!isOpen)}
+      />
+      {isOpen && (
+        <Popup anchor={button} label="Overlay text options" className="overlay-text" onClose={() => setOpen(false)}>
+          <TypedField
+            label="Overlay text size"
+            title="Overlay text size"
+            inputMode="decimal"
+            unit="pt"
+            value={String(fontSize)}
+            read={readSize}
+            onCommit={(size) => setOverlayOptions({ fontSize: size })}
+          />
+          <AlignmentButtons value={align} onChange={(value) => setOverlayOptions({ align: value })} />
+          <i className="divider" />
+          <BarButton
+            icon="repeat"
+            label="Repeat to fill the area"
+            pressed={repeat}
+            onClick={() => setOverlayOptions({ repeat: !repeat })}
+          />
+        </Popup>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,117 @@
+import { markChosenPages, pagesToRedact } from "@app/commands/content/redaction-marks/marks";
+import { pageEditStore } from "@app/commands/content/redaction-marks/store";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { callEngine } from "@app/state/engine-access";
+import { Button } from "@app/widgets/button";
+import { DialogShell } from "@app/widgets/dialog-shell";
+import type { PageChoice } from "@app/widgets/view-aids/pageChoices";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import { useEffect, useRef, useState } from "react";
+
+const close = () => pageEditStore.set({ pageDialog: false });
+
+/** Marks whole pages. */
+export function RedactPagesDialog() {
+  const current = useAppStore(({ page }) => page);
+  const [choice, setChoice] = useState<PageChoice>("current");
+  const [typed, setTyped] = useState("");
+  const chosen = pagesToRedact(choice, typed);
+  const pages = "pages" in chosen ? chosen.pages : [];
+  const isUntouched = choice === "pages" && typed.trim() === "";
+  const mark = (redactsNow: boolean) => markChosenPages(pages, redactsNow);
+  const radio = { chosen: choice, onChoose: setChoice };
+  return (
+    <DialogShell
+      title="Redact pages"
+      onClose={close}
+      footer={
+        <>
+          <span className="fill" />
+          <Button onClick={close}>Cancel</Button>
+          <Button disabled={pages.length === 0} onClick={() => mark(false)}>
+            Mark
+          </Button>
+          <Button kind="primary" disabled={pages.length === 0} onClick={() => mark(true)}>
+            Redact
+          </Button>
+        </>
+      }
+    >
+      <fieldset className="redacted-pages">
+        <legend>Pages to redact</legend>
+        <PageRadio {...radio} value="current" label={`This page (${current})`} />
+        <div className="typed-pages">
+          <PageRadio {...radio} value="pages" label="Pages" />
+          <input
+            className="input"
+            aria-label="Page list"
+            placeholder="1-3, 5"
+            value={typed}
+            onFocus={() => setChoice("pages")}
+            onChange={(event) => setTyped(event.target.value)}
+          />
+        </div>
+        <PageRadio {...radio} value="odd" label="Odd pages" />
+        <PageRadio {...radio} value="even" label="Even pages" />
+      </fieldset>
+      {"message" in chosen && !isUntouched && (
+        <p className="error" role="alert">
+          {chosen.message}
+        </p>
+      )}
+      <ChosenPagePreviews pages={pages} />
+    </DialogShell>
+  );
+}
+
+interface PageRadioProps {
+  readonly value: PageChoice;
+  readonly label: string;
+  readonly chosen: PageChoice;
+  readonly onChoose: (value: PageChoice) => void;
+}
+
+function PageRadio({ value, label, chosen, onChoose }: PageRadioProps) {
+  return (
+    <label className="tick">
+      <input type="radio" name="redacted-pages" checked={chosen === value} onChange={() => onChoose(value)} />
+      <span>{label}</span>
+    </label>
+  );
+}
+
+const SHOWN_PAGES = 6;
+
+/** The first pages of a choice, and how many more there are. */
+export function ChosenPagePreviews({ pages }: { readonly pages: readonly PageNumber[] }) {
+  if (pages.length === 0) return null;
+  const more = pages.length - SHOWN_PAGES;
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a group of pictures, not of fields
+    <div role="group" aria-label="Chosen pages" className="chosen-pages">
+      {pages.slice(0, SHOWN_PAGES).map((page) => (
+        <PageThumb key={page} page={page} />
+      ))}
+      {more > 0 && <span className="quiet">{more} more</span>}
+    </div>
+  );
+}
+
+/** In CSS pixels. */
+const THUMB_WIDTH = 72;
+
+function PageThumb({ page }: { readonly page: PageNumber }) {
+  const canvas = useRef<HTMLCanvasElement>(null);
+  useEffect(() => {
+    const element = canvas.current;
+    // Without its picture the page still has its number.
+    if (element)
+      callEngine("Page preview", (adapter) => adapter.renderThumbnail(page, element, THUMB_WIDTH))?.catch(() => {});
+  }, [page]);
+  return (
+    <figure>
+      <canvas ref={canvas} role="img" aria-label={`Page ${page}`} width={THUMB_WIDTH} height={96} />
+      <figcaption>{page}</figcaption>
+    </figure>
+  );
+}

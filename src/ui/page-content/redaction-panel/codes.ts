@@ -1,0 +1,40 @@
+import { browserStorage, storeText } from "@app/state/browserStorage";
+
+/** Short labels that are printed on redacted places, as people keep them for themselves. */
+
+const KEY = "quorvel.redactionCodes";
+export const REDACTION_CODE_LIMITS = { count: 24, length: 40 } as const;
+export const DEFAULT_REDACTION_CODES: readonly string[] = ["Exempt", "Personal data", "Commercial", "Security"];
+
+/** One line of text; null when nothing is left. */
+export function cleanRedactionCode(value: unknown): string | null {
+  if (typeof value !== "string") return null;
+  const line = value.replace(/[\p{Cc}\u2028\u2029\s]+/gu, " ").trim();
+  return line.slice(0, REDACTION_CODE_LIMITS.length).trim() || null;
+}
+
+/** Each code once, whatever its case. */
+export function cleanRedactionCodes(value: unknown): string[] {
+  const codes = new Map<string, string>();
+  for (const item of Array.isArray(value) ? value : []) {
+    const code = cleanRedactionCode(item);
+    if (code && !codes.has(code.toLowerCase())) codes.set(code.toLowerCase(), code);
+  }
+  return [...codes.values()].slice(0, REDACTION_CODE_LIMITS.count);
+}
+
+export function loadRedactionCodes(): readonly string[] {
+  try {
+    const stored = browserStorage()?.getItem(KEY);
+    return stored ? cleanRedactionCodes(JSON.parse(stored)) : DEFAULT_REDACTION_CODES;
+  } catch {
+    return DEFAULT_REDACTION_CODES;
+  }
+}
+
+/** Gives the list as it was stored. */
+export function saveRedactionCodes(codes: readonly string[]): readonly string[] {
+  const cleaned = cleanRedactionCodes(codes);
+  storeText(KEY, JSON.stringify(cleaned));
+  return cleaned;
+}
