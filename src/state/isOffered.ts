@@ -9,8 +9,8 @@ const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
   // Comparing two drawings
   "compare",
 
-  // Changing what a page shows
-  ...["ribbon:edit", "tool:contentEdit", "tool:addText", "tool:addImage", "tool:snip", "snapshot"],
+  // Changing the words of a scan
+  "scanWords",
 
   // Working on one drawing together
   ...["session", "library", "sideFolder"],
