@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { readFontProgram } from "@quorvel/fonts/programs/glyph-programs";
+import { isStrictType1, readFontProgram } from "@quorvel/fonts/programs/glyph-programs";
 import { beforeEach, expect, test } from "vitest";
 import { parseMarkupDictionary } from "../../btx/dictionary";
 import { RasterCanvas, RasterContext, WorkMeter } from "../content";
@@ -108,6 +108,16 @@ test("a Type 1 font gives the same glyphs in each of its forms", () => {
     expect(outlineOf("S")).toBe("0 0 m 20 0 60 10 100 10 c 140 10 180 10 200 0 c 200 100 l h");
     expect([program.advance(program.glyphByBuiltinCode(65)), program.glyphByName("B")]).toEqual([1200, 0]);
   }
+});
+
+test("a Type 1 font that only some readers can read is told from others", () => {
+  const { clear, secret } = type1Font();
+  const isStrict = (text: string) => isStrictType1(bytes(clear + encrypt(text, 55_665)));
+  expect([secret, secret.replace("/acute", "/"), secret.replace(" NP", " xx")].map(isStrict)).toEqual([
+    true,
+    false,
+    false,
+  ]);
 });
 
 test("a wrong count of random bytes counts as four, and damaged files are refused", () => {

@@ -90,6 +90,22 @@ test("a part can be read aloud as before, without what others say", async () => 
   expect(texts.join()).toMatch(/\/K \[ 1 << \/Type \/OBJR \/Obj \d+ 0 R >> \]/);
 });
 
+test("a named place that tells its page by a number leads to the same page", async () => {
+  const named = testPdf(
+    { 3: testPage(), 4: testPage(), 5: testPage(`/Annots [${link("/Dest (three)")} ${link("/Dest (one)")}]`) },
+    "/Names << /Dests << /Names [(one) [0 /Fit] (three) [2 /Fit]] >> >>",
+  );
+  const [, , { bytes }] = await splitPdf(named, { kind: "pages", every: 1 }, "x");
+  const document = await loadPdf(bytes);
+  const [{ node, ref }] = document.getPages();
+  expect([...dictsEntry(node, "Annots")].map((annotation) => String(annotation.get(PDFName.of("Dest"))))).toEqual([
+    "(three)",
+  ]);
+  expect(String(dictEntry(document.catalog, "Names")?.lookup(PDFName.of("Dests"))).replace(/\s+/g, " ")).toBe(
+    `<< /Names [ (three) [ ${ref} /Fit ] ] >>`,
+  );
+});
+
 test("links to other parts lead to their files", async () => {
   const groups = [
     { name: "A", pages: [1, 0] },

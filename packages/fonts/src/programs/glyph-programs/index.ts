@@ -2,4 +2,4 @@ export { type BaseEncoding, namesOfCode, windowsCharacter } from "./encodings";
 export { type FontFile, readFontProgram } from "./fontFiles";
 export { type FontLimits, type GlyphProgram, MAX_FONT_BYTES } from "./glyphProgram";
 export type { TrueTypeGlyphs } from "./trueType";
-export { joinSegments, type Type1Segment, type1Segments } from "./type1";
+export { isStrictType1, joinSegments, type Type1Segment, type1Segments } from "./type1";

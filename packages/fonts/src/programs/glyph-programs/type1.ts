@@ -17,12 +17,7 @@ const RANDOM_BYTES = 4;
 /** Throws, saying why, for a file that it can't use. */
 export function readType1Font(bytes: Uint8Array): GlyphProgram {
   if (bytes.length > MAX_FONT_BYTES) throw new Error("type1: too large");
-  const file = bytes[0] === SEGMENT_MARK ? joinSegments(bytes) : bytes;
-  const clearText = latin1Text(file.subarray(0, MAX_CLEAR_TEXT));
-  const marker = clearText.indexOf("eexec");
-  if (marker < 0) throw new Error("type1: no eexec");
-  const data = decrypt(encryptedPart(file, marker + 5), FILE_KEY, 4);
-  const text = latin1Text(data);
+  const { clearText, data, text } = openParts(bytes);
 
   const statedBytes = Number(/\/lenIV\s+(-?\d+)/.exec(text)?.[1] ?? RANDOM_BYTES);
   const randomBytes = statedBytes >= 0 && statedBytes <= 16 ? statedBytes : RANDOM_BYTES;
@@ -51,6 +46,30 @@ export function readType1Font(bytes: Uint8Array): GlyphProgram {
     outline: (glyph) => cache.get(glyph).outline,
     advance: (glyph) => cache.get(glyph).advance,
   };
+}
+
+function openParts(bytes: Uint8Array) {
+  const file = bytes[0] === SEGMENT_MARK ? joinSegments(bytes) : bytes;
+  const clearText = latin1Text(file.subarray(0, MAX_CLEAR_TEXT));
+  const marker = clearText.indexOf("eexec");
+  if (marker < 0) throw new Error("type1: no eexec");
+  const data = decrypt(encryptedPart(file, marker + 5), FILE_KEY, 4);
+  return { clearText, data, text: latin1Text(data) };
+}
+
+/**
+ * Whether every glyph has a name and every charstring ends where it should. Readers get by without, but not all of them.
+ * It throws where `readType1Font` does.
+ */
+export function isStrictType1(bytes: Uint8Array): boolean {
+  const { text } = openParts(bytes);
+  const entry = /(?:\bdup\s+\d{1,7}|\/(\S*))\s+(\d{1,7})\s+(?:RD|-\|) /g;
+  for (let found = entry.exec(text); found; found = entry.exec(text)) {
+    entry.lastIndex += Number(found[2]);
+    const rest = text.slice(entry.lastIndex, entry.lastIndex + 16);
+    if (found[1] === "" || !/^\s*(?:NP|ND|\|-?|noaccess|readonly|put|def)\s/.test(rest)) return false;
+  }
+  return true;
 }
 
 /** The program as it stands without its segments' heads. */

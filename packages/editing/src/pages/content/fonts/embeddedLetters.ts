@@ -2,6 +2,7 @@ import {
   type BaseEncoding,
   type FontFile,
   type GlyphProgram,
+  isStrictType1,
   namesOfCode,
   readFontProgram,
   type TrueTypeGlyphs,
@@ -15,6 +16,8 @@ import { fontDescriptor } from "./fontPrograms";
 
 /** Fonts of Asian languages are as large as this. */
 const LIMITS = { bytes: 64 * 1024 * 1024, glyphs: 65_535 } as const;
+/** "%", and the mark of a segment. */
+const TYPE1_STARTS = [0x25, 0x80];
 const MAX_MAP_BYTES = 131_072;
 const [SYMBOLIC, NONSYMBOLIC] = [4, 32];
 
@@ -75,7 +78,9 @@ export function embeddedLetters(font: PDFDict): EmbeddedLetters | null {
 
 function tryRead(bytes: Uint8Array): FontFile | null {
   try {
-    return readFontProgram(bytes, LIMITS);
+    const file = readFontProgram(bytes, LIMITS);
+    const isType1 = TYPE1_STARTS.includes(bytes[0]);
+    return isType1 && !isStrictType1(bytes) ? null : file;
   } catch {
     return null; // it throws, saying what is wrong
   }

@@ -122,13 +122,24 @@ function settleLook(markup: PDFDict, looks: PDFDict): void {
     const shown = state instanceof PDFName && look.get(state);
     if (shown) looks.set(NORMAL, shown);
   }
-  if (look instanceof PDFDict && isButton && !markup.has(STATE)) markup.set(STATE, PDFName.of("Off"));
+  if (look instanceof PDFDict && isButton) settleStates(markup, look);
   const kind = inheritedEntry(markup, "Ff");
   const isPushButton = isButton && kind instanceof PDFNumber && Boolean(kind.asNumber() & PUSH_BUTTON);
   if (!(look instanceof PDFStream && isPushButton)) return;
   const shown = PDFName.of("Shown");
   looks.set(NORMAL, markup.context.obj({ Shown: looks.get(NORMAL)! }));
   markup.set(STATE, shown);
+}
+
+/** A button names the state that it is in, and has a look for it, be it an empty one. */
+function settleStates(button: PDFDict, looks: PDFDict): void {
+  const { context } = button;
+  for (const [state, look] of looks.entries()) if (!(context.lookup(look) instanceof PDFStream)) looks.delete(state);
+  if (!(button.lookup(STATE) instanceof PDFName)) button.set(STATE, PDFName.of("Off"));
+  const state = button.lookup(STATE, PDFName);
+  if (looks.has(state)) return;
+  const empty = context.stream("", { Type: "XObject", Subtype: "Form", BBox: [0, 0, 1, 1] });
+  looks.set(state, context.register(empty));
 }
 
 function cleanActions(dict: PDFDict, fixes: Fixes): void {

@@ -1,9 +1,7 @@
 /** Fonts say the same as they did, in the one way that files for keeping allow. */
 import { joinSegments, type Type1Segment, type1Segments } from "@quorvel/fonts/programs/glyph-programs";
 import { PDFDict, PDFName, type PDFObject, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { latin1Text } from "@quorvel/pdf/objects/syntax";
 import { programBytes, setSymbolic } from "../../content/fonts";
-import { keepEntries } from "../../content/rewriting";
 import { arrayEntry, dictEntry, entryOf, nameEntry, numberEntry, textEntry } from "../../frame";
 
 const names = (...keys: string[]) => keys.map((key) => PDFName.of(key));
@@ -58,20 +56,7 @@ function settleProgram(descriptor: PDFDict, isOfCids: boolean): void {
     const parts = [segments.slice(0, first), segments.slice(first, last + 1), segments.slice(last + 1)];
     const [Length1, Length2, Length3] = parts.map(lengthOf);
     descriptor.set(FILE, context.register(context.flateStream(joinSegments(bytes), { Length1, Length2, Length3 })));
-  } else if (bytes) dropEmptyNames(descriptor, bytes);
-}
-
-/** Some readers stop at a code that a program's own encoding gives an empty name. Blanks take its place. */
-function dropEmptyNames(descriptor: PDFDict, bytes: Uint8Array): void {
-  const former = entryOf(descriptor, "FontFile") as PDFStream;
-  const clearText = latin1Text(bytes.subarray(0, numberEntry(former.dict, "Length1") ?? 0));
-  const names = [...clearText.matchAll(/\bdup\s+\d{1,3}\s*\/\s+put\b/g)];
-  if (names.length === 0) return;
-  const plain = bytes.slice();
-  for (const { index, 0: name } of names) plain.fill(0x20, index, index + name.length);
-  const stream = descriptor.context.flateStream(plain);
-  keepEntries(former, stream);
-  descriptor.set(FILE, descriptor.context.register(stream));
+  }
 }
 
 const lengthOf = (segments: readonly Type1Segment[]) => segments.reduce((sum, { data }) => sum + data.length, 0);
