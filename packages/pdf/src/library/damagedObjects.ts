@@ -10,6 +10,7 @@ import {
   PDFDict,
   type PDFDocument,
   PDFHeader,
+  PDFHexString,
   PDFInvalidObject,
   PDFName,
   PDFNull,
@@ -22,7 +23,7 @@ import {
   PDFRef,
 } from "@cantoo/pdf-lib";
 import type { PdfObjects } from "../objects/reader";
-import { holdsAt, indexOf, isRefValue, isRegular, latin1Text } from "../objects/syntax";
+import { holdsAt, indexOf, isRefValue, isRegular } from "../objects/syntax";
 import { pdfValueText } from "../security/document-security/pdfValueText";
 import { sameBytes } from "../security/standard-handler/bytes";
 import { readerOf, startsSomeObject } from "./wholeFileReading";
@@ -62,6 +63,8 @@ export const UNREAD_KEY = "QuorvelUnread";
 const END = "endobj";
 const START = "startxref";
 const [SLASH, OPEN_SQUARE, CLOSE_SQUARE, LESS, GREATER] = [0x2f, 0x5b, 0x5d, 0x3c, 0x3e];
+
+const ODD_NUMBER = /^[-+.\d]+$/;
 
 const damagedObjects = new WeakMap<PDFContext, DamagedObject[]>();
 
@@ -177,7 +180,9 @@ class LenientReading {
       return PDFNumber.of(Number.parseInt(this.#word(), 10));
     } catch {
       parser.bytes.moveTo(start);
-      return rawValue(this.#word());
+      const word = this.#word();
+      // Other programs read odd numbers, but not the object around a word without a meaning.
+      return ODD_NUMBER.test(word) ? PDFInvalidObject.of(latin1Bytes(word)) : PDFNull;
     }
   }
 
@@ -197,9 +202,9 @@ class LenientReading {
         entries.set(key, hasValue ? this.parseObject(object) : PDFNull);
       } else {
         const stray = this.parseObject(object);
-        // Other programs would take the end of a stray dictionary for that of the one around it.
-        if (stray instanceof PDFDict || stray instanceof PDFArray) unread.push(stray);
-        else entries.set(rawKey(bytes.bytes.subarray(start, bytes.offset())), rawValue(""));
+        // Other programs would take the end of a stray dictionary for that of the one around it, or refuse the whole.
+        const isContainer = stray instanceof PDFDict || stray instanceof PDFArray;
+        unread.push(isContainer ? stray : rawText(bytes.bytes.subarray(start, bytes.offset())));
       }
       parser.skipWhitespaceAndComments();
     }
@@ -241,13 +246,13 @@ class LenientReading {
   }
 }
 
-function rawValue(text: string): PDFInvalidObject {
-  return PDFInvalidObject.of(Uint8Array.from(text, (char) => char.charCodeAt(0)));
+function latin1Bytes(text: string): Uint8Array {
+  return Uint8Array.from(text, (char) => char.charCodeAt(0));
 }
 
-/** What stands in a dictionary where a key should be: it is written again as it was, and no name is equal to it. */
-function rawKey(text: Uint8Array): PDFName {
-  return Object.assign(Object.create(PDFName.prototype), { encodedName: latin1Text(text) });
+/** What stands in a dictionary where a key should be, as a value that every program reads. */
+function rawText(text: Uint8Array): PDFHexString {
+  return PDFHexString.of(Array.from(text, (byte) => byte.toString(16).padStart(2, "0")).join(""));
 }
 
 function typedDict(entries: Map<PDFName, PDFObject>, context: PDFContext): PDFDict {

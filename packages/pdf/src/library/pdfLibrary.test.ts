@@ -115,11 +115,13 @@ test("one bad byte costs no more than the object that it is in", async () => {
   const text = file.object(4, "<< /A [1 x 2] y /B 3 >>").table([1, 2, 3, 4], "/Size 5 x /Root 1 0 R").text;
   const document = await loadPdfAsIs(latin1Bytes(text.replace("%PDF-1.7", "%PDF-x.7")));
   expect(document.getPageCount()).toBe(1);
-  // Only who changes the object changes its text, and then keeps what nobody understands.
+  // Only who changes the object changes its text, and then writes what every program reads.
   const stored = "4 0 obj\n<< /A [1 x 2] y /B 3 >>";
   expect(latin1Text(await savePdfAsIs(document))).toContain(stored);
   (document.context.lookup(PDFRef.of(4)) as PDFDict).set(PDFName.of("B"), document.context.obj(4));
-  expect(latin1Text(await savePdfAsIs(document)).replace(/\s+/g, " ")).toContain("<< /A [ 1 x 2 ] y /B 4 >>");
+  expect(latin1Text(await savePdfAsIs(document)).replace(/\s+/g, " ")).toContain(
+    "<< /A [ 1 null 2 ] /B 4 /QuorvelUnread [ <79> ] >>",
+  );
 });
 
 test("a file that would take all time or memory is refused", async () => {
@@ -134,4 +136,14 @@ test("an update of a file that broke off behind its table counts", async () => {
   file.write("trailer\n<< /Root 1 0 R >>\nstartxref\n").object(1, "<< /Pages 2 0 R /Lang (en) >>");
   const { catalog } = await loadPdfAsIs(file.table([1, 2, 3], "/Size 4 /Root 1 0 R").bytes());
   expect(catalog.has(PDFName.of("Lang"))).toBe(true);
+});
+
+test("of two generations of an object the one that the file leads to counts", async () => {
+  const file = new TestFile().object(1, "<< /Type /Catalog /Pages 2 0 R >>").object(3, PAGE);
+  const bytes = file
+    .object(2, "<< /Type /Pages /Kids [] /Count 0 >>", 9)
+    .object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 >>")
+    .table([1, 2, 3], "/Size 4 /Root 1 0 R")
+    .bytes();
+  expect((await loadPdfAsIs(bytes)).getPageCount()).toBe(1);
 });

@@ -112,7 +112,8 @@ function dropFormerObjects({ context }: PDFDocument, reader: PdfObjects, tree: R
   for (const [ref] of context.enumerateIndirectObjects()) {
     const other: PDFRef | null = newest?.objectNumber === ref.objectNumber ? newest : null;
     const isFreed = reader.isFreed(ref.objectNumber) && !tree.has(ref);
-    if (isFreed || ref.objectNumber > MAX_OBJECT_NUMBER || (other && other.generationNumber > ref.generationNumber)) {
+    const isFormer = other !== null && newerOf(reader, other, ref) === other;
+    if (isFreed || ref.objectNumber > MAX_OBJECT_NUMBER || isFormer) {
       context.delete(ref);
     } else {
       if (other) context.delete(other);
@@ -121,6 +122,13 @@ function dropFormerObjects({ context }: PDFDocument, reader: PdfObjects, tree: R
   }
   // New objects are numbered from here.
   if (context.largestObjectNumber > MAX_OBJECT_NUMBER) context.largestObjectNumber = newest?.objectNumber ?? 0;
+}
+
+/** Of two generations of an object the one that the file leads to; the higher one where it leads to neither. */
+function newerOf(reader: PdfObjects, one: PDFRef, other: PDFRef): PDFRef {
+  const current = reader.placeOf(one.objectNumber)?.gen;
+  const found = [one, other].find(({ generationNumber }) => generationNumber === current);
+  return found ?? (one.generationNumber > other.generationNumber ? one : other);
 }
 
 /**

@@ -10,8 +10,8 @@ import type { RendererLibrary } from "@quorvel/viewer/document/renderer";
 import { isSignedFileBytes } from "../../checks-and-waits/signedOriginals";
 
 const TRIAL_KIND = "Square";
-/** After this time no other form is tried: the person waits. */
-const MOST_MS = 5000;
+/** After this time no other form is tried: the person waits. What isn't tried may lose work, so a busy machine gets long enough. */
+const MOST_MS = 20_000;
 
 export interface SavableForm {
   readonly bytes: Uint8Array;

@@ -13,8 +13,8 @@ import { type CopiedObject, objectText, ValueCopier } from "./objectCopier";
 import { type ObjectSource, resolveValue } from "./objectSource";
 import { type PageLeaf, pageTreeLeaves } from "./pageTree";
 
-/** What the form of the source gives to all its fields. */
-const FORM_DEFAULTS = ["DR", "DA", "Q"];
+/** What the form of the source gives to all its fields; the last one says that their looks may be old. */
+const FORM_DEFAULTS = ["DR", "DA", "Q", "NeedAppearances"];
 
 export interface PageCopyOptions {
   /** Brings form fields along. `usedNames` are the target's top-level ones, and the names taken are added to it. */

@@ -33,7 +33,7 @@ function fileOf(objects: Readonly<Record<number, string>>): Uint8Array {
 }
 
 const SOURCE = fileOf({
-  1: "<< /Pages 2 0 R /AcroForm << /Fields [20 0 R 23 0 R] /DA (/F 9 Tf) /DR << /Font << /B 10 0 R >> >> >> >>",
+  1: "<< /Pages 2 0 R /AcroForm << /Fields [20 0 R 23 0 R] /DA (/F 9 Tf) /NeedAppearances true /DR << /Font << /B 10 0 R >> >> >> >>",
   2: "<< /Kids [3 0 R 4 0 R] /MediaBox [0 0 9 9] /Rotate 90 /Resources 5 0 R >>",
   3: "<< /Type /Page /Rotate 0 /Contents 6 0 R /Annots 7 0 R /StructParents 1 /B [9 0 R] /Parent 2 0 R >>",
   4: "<< /Type /Page >>",
@@ -128,7 +128,7 @@ test.each<[string, () => ObjectSource | Promise<ObjectSource>]>([
   ]);
   expect(pdf.text(at(button, "Parent", "T"))).toBe("size_3");
   expect(at(button, "Parent", "Kids", 0)).toEqual(button);
-  expect([...copy.acro.keys()]).toEqual(["DR", "DA"]);
+  expect([...copy.acro.keys()]).toEqual(["DR", "DA", "NeedAppearances"]);
 });
 
 test("both sources give the same copy, and refuse a protected file", async () => {
