@@ -1,11 +1,12 @@
 import { rectFromCoords } from "@quorvel/core/geometry";
+import { PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
 import { contentBytes, contentText } from "../../pages/content/streams";
-import { loadPdf, savePdf } from "../../pages/frame";
+import { loadPdf, nameEntry } from "../../pages/frame";
 import { pageInfoOf } from "../../pages/sequence/pageGeometry";
 import { testPage, testPdf, testStream } from "../../pages/testPdfs";
 import { parseContentStream, serializeContent } from "../stream/operations";
-import { lookupEntry, pageByIndex, pageContentBytes, pageResources } from "../stream/streamData";
+import { lookupEntry, pageByIndex, pageContentBytes, pageResources, readStreamBytes } from "../stream/streamData";
 import { cropPage, pruneXObjectNames, snipToNewPage } from "./crop-and-unused";
 import { flattenDenseDetail, splitSmallDetail } from "./dense-detail";
 import { removeHiddenContent, removeHiddenContentOnPages } from "./hiddenContent";
@@ -22,12 +23,19 @@ async function pageWith(content: string, resources = "", others: Record<number, 
 }
 
 test("crops within the page, and snips a part onto a page of its size", async () => {
-  const document = await pageWith("0 0 200 100 re f");
+  const document = await pageWith("0 0 50 50 re f 150 0 5 5 re f");
   expect(cropPage(document, 0, { x1: 150, y1: 90, x2: -10, y2: 10 })).toEqual(rectFromCoords(0, 10, 150, 90));
   expect(() => cropPage(document, 0, rectFromCoords(300, 0, 400, 50))).toThrow("the crop area is empty");
   expect(await snipToNewPage(document, 0, rectFromCoords(20, 30, 120, 80))).toBe(1);
-  const [, snip] = pageInfoOf(await loadPdf(await savePdf(document)));
-  expect(snip).toMatchObject({ mediaBox: rectFromCoords(0, 0, 100, 50), rotation: 90 });
+  expect(pageInfoOf(document)[1]).toMatchObject({ mediaBox: rectFromCoords(0, 0, 100, 50), rotation: 90 });
+  const forms = document.context
+    .enumerateIndirectObjects()
+    .flatMap(([, object]) =>
+      object instanceof PDFStream && nameEntry(object.dict, "Subtype") === "Form"
+        ? [contentText(readStreamBytes(object)!)]
+        : [],
+    );
+  expect(forms).toEqual(["0 0 50 50 re\nf\n"]);
 });
 
 test("names stay as long as a form without resources of its own draws them", async () => {

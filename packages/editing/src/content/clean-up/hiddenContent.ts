@@ -11,14 +11,9 @@ import type { ContentItem, PathItem } from "../stream/interpreter";
 import { type ContentOp, nameOperand } from "../stream/operations";
 import { isContentWhole, pageByIndex, pageContentBytes, pageResources } from "../stream/streamData";
 import { CoverGrid } from "./coverGrid";
-import {
-  deleteUnreachableObjects,
-  drawnNames,
-  pageObjectRefs,
-  paintedPatternNames,
-  prunePatternNames,
-  pruneXObjectNames,
-} from "./crop-and-unused";
+import { drawnNames, pruneXObjectNames } from "./crop-and-unused/drawnNames";
+import { paintedPatternNames, prunePatternNames } from "./crop-and-unused/paintedPatterns";
+import { deleteUnreachableObjects, pageObjectRefs } from "./crop-and-unused/unreachableObjects";
 import { FIRST_CLIPPING_MODE, opaqueCovers } from "./opaqueFills";
 
 export interface HiddenContentOptions {

@@ -5,6 +5,7 @@ import { pageForm } from "../../../pages/output/imposition";
 import { contentNumbers } from "../../../pages/output/pageDrawing";
 import { pageInfoOf } from "../../../pages/sequence/pageGeometry";
 import { checkContentIsWhole, pageByIndex } from "../../stream/streamData";
+import { removeHiddenContent } from "../hiddenContent";
 
 const LEAST_SIDE = 1;
 const SHOWN_BOXES = ["CropBox", "TrimBox", "BleedBox", "ArtBox"];
@@ -37,6 +38,8 @@ export async function snipToNewPage(
   node.set(PDFName.of("Contents"), context.register(context.flateStream(drawing)));
   node.set(PDFName.of("Resources"), context.obj({ XObject: { Snip: context.register(form) } }));
   node.set(PDFName.of("Rotate"), PDFNumber.of(info.rotation));
+  // What lies outside would go out with the part, unseen.
+  removeHiddenContent(document, insertAt, { covered: false });
   return insertAt;
 }
 

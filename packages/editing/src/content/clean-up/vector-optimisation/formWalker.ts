@@ -1,4 +1,4 @@
-import { PDFDict, type PDFDocument, PDFName, type PDFObject, PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { PDFDict, type PDFDocument, type PDFObject, PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { nameEntry } from "../../../pages/frame";
 import { type ContentOp, isNameOperand, parseContentStream } from "../../stream/operations";
 import { lookupEntry, readStreamBytes, resourceKey } from "../../stream/streamData";
@@ -108,5 +108,3 @@ export class FormWalker {
     }
   }
 }
-
-export const ANNOTATIONS = PDFName.of("Annots");

@@ -1,4 +1,4 @@
-import { PDFDict, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { PDFDict, PDFName, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { withContent } from "../../../pages/content/rewriting";
 import { loadPdf, savePdf } from "../../../pages/frame";
 import { parseContentStream, serializeContent } from "../../stream/operations";
@@ -11,7 +11,7 @@ import {
 } from "../../stream/streamData";
 import { contentRefs, deleteUnreachableObjects } from "../crop-and-unused";
 import { removeHiddenContentOnPages } from "../hiddenContent";
-import { ANNOTATIONS, FormWalker } from "./formWalker";
+import { FormWalker } from "./formWalker";
 import { type LightenedOps, type LightenLimits, lightenOps } from "./lightenOps";
 
 export interface LightCopyOptions extends LightenLimits {
@@ -70,7 +70,7 @@ export async function lightenVectorContent(bytes: Uint8Array, options: LightCopy
   }
   const walker = new FormWalker(document, options.maxForms, options.maxDepth);
   for (const { node } of pages) {
-    for (const annotation of resolvedItems(document, node.get(ANNOTATIONS))) {
+    for (const annotation of resolvedItems(document, node.get(PDFName.of("Annots")))) {
       if (annotation instanceof PDFDict) walker.walkAppearance(annotation);
     }
   }

@@ -1,5 +1,7 @@
-import { frameSize, jpegSegments } from "@quorvel/core/pictures/jpegSegments";
+import { frameSize, jpegSegments, jpegSize } from "@quorvel/core/pictures/jpegSegments";
 import { PDFArray, PDFDict, type PDFDocument, PDFRawStream, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { jpegTransform } from "../../../pages/content/pictures";
+import { decodeJpegStrips } from "../../../pages/content/pictures/jpegStrips";
 import { filtersOf } from "../../../pages/content/streams";
 import { numberEntry } from "../../../pages/frame";
 import { lookupEntry, numberList, readStreamBytes } from "../../stream/streamData";
@@ -95,7 +97,7 @@ export function isStencilMask(picture: PDFDict): boolean {
 
 async function decodeJpegPicture(stream: PDFStream, codec: JpegCodec | null): Promise<DecodedPicture | null> {
   const bytes = codec && encodedBytes(stream);
-  const jpeg = bytes && (await codec.decodeJpeg(bytes));
+  const jpeg = bytes && (await decodeStoredJpeg(bytes, codec, jpegTransform(stream.dict)));
   if (!jpeg || !(jpeg.width > 0 && jpeg.height > 0)) return null;
   // Decoders give grey pictures in colour as well.
   const isGray = jpeg.components === 1 || jpegFrameOf(bytes)?.components === 1;
@@ -104,6 +106,54 @@ async function decodeJpegPicture(stream: PDFStream, codec: JpegCodec | null): Pr
   const colourSpace = isGray ? "DeviceGray" : "DeviceRGB";
   const { width, height } = jpeg;
   return { width, height, components, bpc: 8, data, colourSpace, fromJpeg: true, indexed: false };
+}
+
+const [EXIF_SEGMENT, PROFILE_SEGMENT] = [0xe1, 0xe2];
+
+/** The pixels as they are stored. Browsers would turn the picture and convert its colours, and they refuse very large ones. */
+async function decodeStoredJpeg(
+  bytes: Uint8Array,
+  codec: JpegCodec,
+  isTransformed: boolean | undefined,
+): Promise<DecodedJpeg | null> {
+  const plain = withoutSegments(bytes, [EXIF_SEGMENT, PROFILE_SEGMENT]);
+  const decoded = await codec.decodeJpeg(plain).catch(() => null);
+  return decoded ?? decodeInStrips(plain, isTransformed);
+}
+
+function decodeInStrips(bytes: Uint8Array, isTransformed: boolean | undefined): DecodedJpeg | null {
+  const components = jpegFrameOf(bytes)?.components;
+  const { width, height } = jpegSize(bytes) ?? { width: 0, height: 0 };
+  const isOffered = components === 1 || components === 3;
+  if (!isOffered || !(width * height > 0 && width * height * components <= LARGEST_BUDGET)) return null;
+  const data = new Uint8Array(width * height * components);
+  let at = 0;
+  const isWhole = decodeJpegStrips(bytes, isTransformed, (rows) => {
+    data.set(rows.data, at);
+    at += rows.data.length;
+    return true;
+  });
+  return isWhole ? { width, height, components, data } : null;
+}
+
+function withoutSegments(bytes: Uint8Array, markers: readonly number[]): Uint8Array {
+  const kept: Uint8Array[] = [];
+  let from = 0;
+  for (const { marker, start, end } of jpegSegments(bytes)) {
+    if (marker === START_OF_SCAN) break;
+    if (!markers.includes(marker)) continue;
+    kept.push(bytes.subarray(from, start - 4)); // its marker and length stand before it
+    from = end;
+  }
+  if (from === 0) return bytes;
+  const rest = [...kept, bytes.subarray(from)];
+  const plain = new Uint8Array(rest.reduce((length, part) => length + part.length, 0));
+  let at = 0;
+  for (const part of rest) {
+    plain.set(part, at);
+    at += part.length;
+  }
+  return plain;
 }
 
 /** A picture with its own transparency isn't read: a copy in plain samples would lose it. */

@@ -21,6 +21,7 @@ import {
 import { withContent } from "../../../pages/content/rewriting";
 import { nameEntry, numberEntry } from "../../../pages/frame";
 import { patternPaints } from "../../clean-up/crop-and-unused";
+import { FIRST_CLIPPING_MODE } from "../../clean-up/opaqueFills";
 import type { ResourceScope } from "../../fonts/font-metrics";
 import { rectsOverlap } from "../../geometry/pathCutting";
 import { type ContentItem, interpretContent, type TextItem } from "../../stream/interpreter";
@@ -75,7 +76,6 @@ type Edits = Map<number, readonly ContentOp[]>;
 
 const CONSTRUCTION: readonly string[] = ["m", "l", "c", "v", "y", "h", "re", "W", "W*"];
 const MAX_DEPTH = 12;
-const FIRST_CLIPPING_MODE = 4;
 const CLIP_TO_NOTHING: readonly ContentOp[] = [
   { op: "re", args: [0, 0, 0, 0] },
   { op: "W", args: [] },

@@ -2,6 +2,8 @@ import { IDENTITY_MATRIX, type Rect } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { contentBytes } from "../../../pages/content/streams";
+import { PagesError } from "../../../pages/frame";
+import { listNeededCMaps } from "../../fonts/cmaps";
 import { ResourceScope } from "../../fonts/font-metrics";
 import { type ContentOp, parseContentStream, serializeContent } from "../../stream/operations";
 import { withBalancedStates } from "../../stream/savedStates";
@@ -31,6 +33,11 @@ export async function redactPages(
   options: RedactionOptions = {},
 ): Promise<RedactionCounts[]> {
   for (const index of areas.keys()) checkContentIsWhole(pageByIndex(document, index));
+  if (listNeededCMaps(document).length > 0) {
+    // Without them nobody knows where the letters of these fonts are.
+    const sentence = "The character maps of this drawing's fonts are not loaded, so nothing was redacted.";
+    throw new PagesError("unreadable", sentence);
+  }
   const traces = new RedactionTraces();
   const counts: RedactionCounts[] = [];
   for (const [index, marks] of areas) counts.push(await redactOnePage(document, index, marks, options, traces));
