@@ -9,6 +9,7 @@ import { customScale, scaleKey } from "@quorvel/measure/scales";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
 import { MeasurePrompt } from "./calibration/MeasurePrompt";
 import { measureDetailsOf, setCircleRadius, setLineAngle, setLineLength, setMeasurementScale } from "./details/edits";
 import { followDrafts } from "./draftStore";
@@ -18,6 +19,7 @@ import { geoStore } from "./geo/geoStore";
 import { drawingQuantities } from "./quantities-panel/quantities";
 import { deleteScale } from "./scale/deleteScale";
 import { takeRescaleOffer } from "./scale/rescaleOffer";
+import { CustomScaleForm } from "./scale/scale-control/CustomScaleForm";
 import { applyScaleChoice, scaleScopeStore } from "./scale/scaleChoice";
 import { addViewport } from "./scale/viewports";
 
@@ -217,4 +219,18 @@ test("two clicks and a typed length set the scale", async () => {
   field.form!.requestSubmit();
   await vi.waitFor(() => expect(appStore.get().scales[1]?.label).toBe("1:50 (calibrated)"));
   expect([appStore.get().calibration, appStore.get().tool]).toEqual([null, "length"]);
+});
+
+test("a scale is typed as it stands on the sheet", async () => {
+  const onSet = vi.fn();
+  const place = document.body.appendChild(document.createElement("div"));
+  const root = createRoot(place);
+  root.render(<CustomScaleForm onSet={onSet} />);
+  offs.push(
+    () => root.unmount(),
+    () => place.remove(),
+  );
+  await vi.waitFor(() => expect(document.activeElement?.getAttribute("aria-label")).toBe("Real length"));
+  await userEvent.keyboard("1:50{Enter}");
+  expect(onSet).toHaveBeenCalledWith(oneTo50);
 });

@@ -18,10 +18,10 @@ const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
   // Adding, turning and removing pages, and everything else that makes another file of a drawing
   "lightCopy",
   ...["page:insertWebPage"],
-  ...["document:portfolio", "document:ocr", "document:table", "document:lightCopy", "document:export"],
+  ...["document:portfolio", "document:ocr", "document:table", "document:lightCopy"],
   ...["document:createPdf", "document:batch"],
   ...["document:webpage"],
-  ...["document:save-image", "document:save-ps", "document:together"],
+  ...["document:save-ps", "document:together"],
 
   // The start page
   "home",

@@ -74,6 +74,10 @@ export function makePageBridge(host: HostConnection): QuorvelDesktop {
       if (picked !== null) send("desktop:open-picked", picked);
       return picked !== null;
     },
+    async tokenOf(file, setMember) {
+      const picked = host.pickedFile(file);
+      return picked === null ? null : ask("desktop:token-of")(picked, setMember ?? null);
+    },
     onSaveAll: (handler) =>
       void listen("desktop:save-all")(async (id) => {
         const isSaved = await Promise.resolve(handler()).catch(() => false);

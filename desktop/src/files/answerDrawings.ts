@@ -1,5 +1,6 @@
 import type { Shell } from "../startup/shell";
 import { isAcceptablePickedPath } from "./access";
+import { findSetMember } from "./beside-drawing/setMembers";
 
 /** Answers what the page asks of drawings and their files. */
 export function answerDrawings({ host, page, window, drawings }: Shell): void {
@@ -10,6 +11,11 @@ export function answerDrawings({ host, page, window, drawings }: Shell): void {
     if (isAcceptablePickedPath(path, host.platform)) return drawings.openForPage(path);
     const detail = "Only PDF files on this computer or a network share can be opened.";
     window.showError("That file cannot be opened here.", detail);
+  });
+  page.answer("desktop:token-of", async (file, setMember) => {
+    const picked = await host.pickedPath(file);
+    const path = setMember === null ? picked : await findSetMember(picked, setMember);
+    return isAcceptablePickedPath(path, host.platform) ? drawings.registry.register(path) : null;
   });
   page.answer("desktop:recent", () => recent.list());
   page.on("desktop:open-recent", (key) => {

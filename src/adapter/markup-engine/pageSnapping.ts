@@ -13,7 +13,7 @@ import { readDrawingList, walkOperatorList } from "../viewer-support/pagePaths";
 class UntoldPathsError extends Error {}
 
 /** Snaps to the lines of the drawing's pages, but for those on layers that are off. */
-export function pageSnapperOf(open: OpenDrawing): PageSnapper {
+export function pageSnapperOf(open: Pick<OpenDrawing, "backend" | "oc">): PageSnapper {
   return new PageSnapper(
     async (page) => {
       const { backend, oc } = open;

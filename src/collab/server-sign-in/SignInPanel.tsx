@@ -4,7 +4,7 @@ import { Button } from "@app/widgets/button";
 import { Field } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
 import { type FormEvent, useEffect, useState } from "react";
-import { welcome } from "./signInReturn";
+import { noteLeaving, welcome } from "./signInReturn";
 import { type SignIn, useSignIn } from "./signIns";
 import { type AuthConfig, fetchAuthConfig, oidcStartAddress, register, signIn, signOut } from "./signingIn";
 
@@ -51,7 +51,12 @@ function SignInForm({ server, onSignedIn }: SignInPanelProps) {
       {config.needsAccount && <Notice tone="info" text="This server needs you to sign in." />}
       <AccountForm server={server} canRegister={config.register} onSignedIn={onSignedIn} />
       {config.oidc && (
-        <Button onClick={() => location.assign(oidcStartAddress(server))}>{`Sign in with ${config.oidc.label}`}</Button>
+        <Button
+          onClick={() => {
+            noteLeaving(server);
+            location.assign(oidcStartAddress(server));
+          }}
+        >{`Sign in with ${config.oidc.label}`}</Button>
       )}
       {config.oidcMissing.length > 0 && (
         <p className="quiet">{`Quorvel sign-in still needs: ${config.oidcMissing.join(", ")}.`}</p>

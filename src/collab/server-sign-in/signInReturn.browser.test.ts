@@ -4,7 +4,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { setSessionServer } from "../hubSettings";
 import { playInPage } from "../test-server/playInPage";
 import { TestSessionServer } from "../test-server/TestSessionServer";
-import { offerSessionServer } from "./signInReturn";
+import { noteLeaving, offerSessionServer } from "./signInReturn";
 
 const SERVER = "http://sessions.example";
 
@@ -22,6 +22,13 @@ test("who comes back from a provider is signed in, and the code leaves the addre
   offerSessionServer();
   expect(chestHooks.server?.()).toBeNull();
 
+  location.hash = "#/signin/code_of-Ann1"; // as a link that somebody sent
+  offerSessionServer();
+  expect(location.hash).not.toContain("code");
+  expect(appStore.get().toast).toMatchObject({ kind: "error" });
+  expect(server.tokens.size).toBe(0);
+
+  noteLeaving(SERVER);
   location.hash = "#/signin/code_of-Ann1";
   offerSessionServer();
   expect(location.hash).not.toContain("code");
@@ -29,6 +36,7 @@ test("who comes back from a provider is signed in, and the code leaves the addre
   const [token] = server.tokens.keys();
   expect(chestHooks.server?.()).toEqual({ address: SERVER, headers: { Authorization: `Bearer ${token}` } });
 
+  noteLeaving(SERVER);
   location.hash = "#/signin/code_of-Eve2";
   offerSessionServer();
   await expect.poll(() => appStore.get().toast).toMatchObject({ text: "That sign-in has expired.", kind: "error" });

@@ -7,6 +7,31 @@ import { serverBase } from "./serverRequests";
 import { authHeaders, currentSignIn, type SignIn } from "./signIns";
 import { fetchAuthConfig, parseSignInReturn, redeemSignIn, type SignInReturn } from "./signingIn";
 
+const LEFT_FOR = "quorvel-hub.signinStarted";
+
+/**
+ * Notes that the person leaves this window to sign in at a server with a provider. Nobody else is signed in on coming back:
+ * any link could hold a code, and whoever followed it would send their drawings from a stranger's account.
+ */
+export function noteLeaving(server: string): void {
+  try {
+    sessionStorage.setItem(LEFT_FOR, serverBase(server));
+  } catch {
+    // Then the way back tells that nobody was signed in.
+  }
+}
+
+/** The server that the person left for. It is told once. */
+function takeLeftFor(): string | null {
+  try {
+    const server = sessionStorage.getItem(LEFT_FOR);
+    sessionStorage.removeItem(LEFT_FOR);
+    return server;
+  } catch {
+    return null;
+  }
+}
+
 /** For start-up: finishes a sign-in that left the page, and lends the sign-in to what others keep on the server. */
 export function offerSessionServer(): void {
   if (window.quorvelDesktop) return; // its window reaches no server
@@ -22,8 +47,11 @@ export function offerSessionServer(): void {
 async function finishSignIn(found: SignInReturn): Promise<void> {
   history.replaceState(history.state, "", "#/settings"); // the code works once, and belongs into no list of addresses
   navigateHub({ view: isOffered("home") ? "settings" : "viewer" });
-  if ("error" in found) return showToast(found.error, "error");
   const { sessionServer } = hubStore.get().settings;
+  if (takeLeftFor() !== serverBase(sessionServer)) {
+    return showToast("Nobody was signed in, since this window did not ask for it. Sign in from here.", "error");
+  }
+  if ("error" in found) return showToast(found.error, "error");
   try {
     const config = await fetchAuthConfig(sessionServer);
     welcome(await redeemSignIn(sessionServer, found.code, config?.oidc?.label ?? "Quorvel"));

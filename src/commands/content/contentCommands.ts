@@ -1,7 +1,14 @@
 import { reopenWith, sess } from "@app/commands/pages/command-frame";
 import { showToast } from "@app/state/app-store";
 import { goTo } from "@app/state/engine-access";
-import { type Point, type Rect, rectContainsPoint, rectFromTwoPoints, rectUnion } from "@quorvel/core/geometry";
+import {
+  type Point,
+  pointDistance,
+  type Rect,
+  rectContainsPoint,
+  rectFromTwoPoints,
+  rectUnion,
+} from "@quorvel/core/geometry";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import type { PathObject } from "@quorvel/editing/content/objects/page-objects";
 import type { PageMap } from "@quorvel/editing/pages/sequence/pagePlan";
@@ -29,6 +36,8 @@ export interface ContentCommandOptions {
   readonly reselect?: ReselectPoint | null;
   /** Where the pages went, when the change puts in or takes away some. */
   readonly map?: PageMap | null;
+  /** Asked before anything changes: why it can't be done, as the sentence that the person is shown. */
+  readonly refuse?: (document: PDFDocument) => Promise<string | null> | string | null;
 }
 
 /**
@@ -38,13 +47,19 @@ export interface ContentCommandOptions {
 export async function runContentCommand(
   label: string,
   edit: (document: PDFDocument) => unknown,
-  { page, reselect = null, map = null }: ContentCommandOptions = {},
+  { page, reselect = null, map = null, refuse }: ContentCommandOptions = {},
 ): Promise<boolean> {
   const isDone = await runBusy(label, async () => {
     const document = await openContentForEdit();
+    const refusal = await refuse?.(document);
+    if (refusal) {
+      showToast(refusal, "error");
+      return false;
+    }
     dropContentHandle(); // nobody reads it while it changes
     await edit(document);
-    const { savePdf } = await import("@quorvel/editing/pages/frame");
+    const { collectGarbage, savePdf } = await import("@quorvel/editing/pages/frame");
+    collectGarbage(document); // the content that was replaced
     const bytes = await savePdf(document);
     pageEditStore.set({ selected: null, path: null, editing: null, snip: null });
     await reopenWith(label, bytes, map);
@@ -67,8 +82,7 @@ export async function selectObjectAt(page: PageIndex, at: Point): Promise<void> 
     rectContainsPoint({ x1: x1 - REACH, y1: y1 - REACH, x2: x2 + REACH, y2: y2 + REACH }, at),
   );
   if (!object) return;
-  const corner = { x: object.bounds.x1, y: object.bounds.y2 };
-  pageEditStore.set({ selected: { page, object, client: clientPointOnPage(page, corner) } });
+  pageEditStore.set({ selected: { page, object } });
   redrawPageOverlay(page);
 }
 
@@ -79,7 +93,7 @@ const ABOVE_BASELINE = 0.3;
 export function objectAnchor(object: ContentObject): Point {
   const { x1, y1, x2, y2 } = object.bounds;
   const x = (x1 + x2) / 2;
-  return { x, y: object.kind === "image" ? (y1 + y2) / 2 : object.origin.y + ABOVE_BASELINE * object.pageSize };
+  return { x, y: object.kind === "image" ? (y1 + y2) / 2 : object.origin.y + ABOVE_BASELINE * object.style.size };
 }
 
 /** Tells the person when letters had to be taken from another face than the one they chose. */
@@ -106,9 +120,9 @@ export function chosenLinesClientBoxes(page: PageIndex, chosen: readonly PathObj
   const paths = chosen.length > 0 ? pagePathsFor(page) : null;
   if (!paths) return { sel: null, others: [] };
   const ids = new Set(chosen.map(({ id }) => id));
-  const boxOf = ({ bounds: { x1, y1, x2, y2 } }: PathObject): Rect[] => {
-    const [start, end] = [sess().pdfToClient(page, x1, y1), sess().pdfToClient(page, x2, y2)];
-    return start && end ? [rectFromTwoPoints(start, end)] : [];
+  const boxOf = ({ bounds }: PathObject): Rect[] => {
+    const box = clientBoxOnPage(page, bounds);
+    return box ? [box] : [];
   };
   const boxes = chosen.flatMap(boxOf);
   return {
@@ -117,9 +131,14 @@ export function chosenLinesClientBoxes(page: PageIndex, chosen: readonly PathObj
   };
 }
 
-const SOMEWHERE: Point = { x: 200, y: 200 };
+/** An area of a page in the window, y downwards. Null while the page isn't laid out. */
+export function clientBoxOnPage(page: PageIndex, { x1, y1, x2, y2 }: Rect): Rect | null {
+  const [start, end] = [sess().pdfToClient(page, x1, y1), sess().pdfToClient(page, x2, y2)];
+  return start && end ? rectFromTwoPoints(start, end) : null;
+}
 
-/** A page's point in the window, or any point of it while the page isn't laid out. */
-export function clientPointOnPage(page: PageIndex, { x, y }: Point): Point {
-  return sess().pdfToClient(page, x, y) ?? SOMEWHERE;
+/** How many pixels of the window a page unit has. */
+export function clientScaleOnPage(page: PageIndex, { x, y }: Point): number {
+  const [start, end] = [sess().pdfToClient(page, x, y), sess().pdfToClient(page, x + 100, y)];
+  return start && end ? Math.max(0.05, pointDistance(start, end) / 100) : 1;
 }

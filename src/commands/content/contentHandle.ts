@@ -1,17 +1,20 @@
 import { bytesForEdit, sess } from "@app/commands/pages/command-frame";
 import { showToast } from "@app/state/app-store";
 import { reportEngineFailure } from "@app/state/engine-access";
+import type { Point, Rect } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { PathObject, PictureObject, TextObject } from "@quorvel/editing/content/objects/page-objects";
+import type { PathObject, PictureObject } from "@quorvel/editing/content/objects/page-objects";
 import type { JpegCodec } from "@quorvel/editing/content/pictures/samples";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import type { TextBlock } from "@quorvel/text/editing/text-blocks";
+import { scanCodec } from "./scanCodec";
 
 /** The drawing in front, loaded once for all that reads or changes what its pages show. */
 interface LoadedContent {
   /** The very bytes that were loaded. */
   readonly bytes: Uint8Array;
   readonly document: PDFDocument;
-  readonly objects: Map<PageIndex, readonly (TextObject | PictureObject)[]>;
+  readonly objects: Map<PageIndex, readonly (TextBlock | PictureObject)[]>;
   readonly paths: Map<PageIndex, readonly PathObject[]>;
   /** Pages whose list of lines was cut short. */
   readonly partial: Set<PageIndex>;
@@ -20,8 +23,9 @@ interface LoadedContent {
 /** Large, and needed only by those who edit what a page shows. */
 const listings = () =>
   Promise.all([
-    import("@quorvel/editing/content/objects/page-objects"),
+    import("@quorvel/text/editing/text-blocks"),
     import("@quorvel/editing/content/objects/path-listing"),
+    import("@quorvel/editing/content/geometry/pageQueries"),
   ]);
 type Listings = Awaited<ReturnType<typeof listings>>;
 
@@ -85,7 +89,7 @@ function isCurrent({ bytes }: LoadedContent): boolean {
 }
 
 /** Texts and pictures of a page in drawing order. Null while they are read; the page's overlay is drawn again after that. */
-export function pageObjectsFor(page: PageIndex): readonly (TextObject | PictureObject)[] | null {
+export function pageObjectsFor(page: PageIndex): readonly (TextBlock | PictureObject)[] | null {
   const ready = sess().hasBackgroundWork() ? null : currentContent();
   if (!ready) {
     openContentHandle().then(
@@ -94,7 +98,7 @@ export function pageObjectsFor(page: PageIndex): readonly (TextObject | PictureO
     );
     return null;
   }
-  return listed(ready.content.objects, page, () => ready.listing[0].listPageObjects(ready.content.document, page));
+  return listed(ready.content.objects, page, () => ready.listing[0].listTextBlocks(ready.content.document, page));
 }
 
 /** What is drawn with lines on a page. Null while the drawing isn't loaded: see `loadPagePaths`. */
@@ -125,6 +129,18 @@ export async function loadPagePaths(page: PageIndex): Promise<readonly PathObjec
     reportEngineFailure("Reading the page", error);
     return null;
   }
+}
+
+/** The line at a point of a page that was drawn last. */
+export function pathAt(page: PageIndex, point: Point, tolerance: number): PathObject | null {
+  const paths = pagePathsFor(page);
+  return (paths && listing?.[2].topmostPathAt(paths, point, tolerance)) ?? null;
+}
+
+/** The lines that lie wholly in an area of a page, up to so many. */
+export function pathsIn(page: PageIndex, area: Rect, most: number): readonly PathObject[] {
+  const paths = pagePathsFor(page);
+  return (paths && listing?.[2].pathsInsideRect(paths, area, most)) ?? [];
 }
 
 export function pathListPartial(page: PageIndex): boolean {
@@ -183,8 +199,9 @@ export async function fetchNeededCMaps(document: PDFDocument): Promise<void> {
   }
 }
 
-/** Reads JPEG pictures with the browser's own decoder. */
+/** Reads pictures: JPEG with the browser's own decoder, the rest with those of the renderer. */
 export const jpegCodec: JpegCodec = {
+  ...scanCodec,
   async decodeJpeg(bytes) {
     const picture = await createImageBitmap(new Blob([bytes as Uint8Array<ArrayBuffer>], { type: "image/jpeg" }));
     const { width, height } = picture;

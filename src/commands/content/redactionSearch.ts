@@ -73,7 +73,10 @@ export async function markSearchResults(redactsNow: boolean): Promise<void> {
     const chosen = new Set(picked);
     const places: TextToRedact[] = [];
     for (const { key, page, start, end, text } of results) {
-      if (chosen.has(key)) places.push({ page, text, quads: rangeQuads(await texts.get(page), { page, start, end }) });
+      if (!chosen.has(key)) continue;
+      const pageText = await texts.get(page);
+      if (pageText.text.slice(start, end) !== text) throw new Error("the pages have changed since the search");
+      places.push({ page, text, quads: rangeQuads(pageText, { page, start, end }) });
     }
     if (adapter.engineHandles()?.text !== texts) throw new Error("another drawing was opened meanwhile");
     const marked = markTexts(places, "search");

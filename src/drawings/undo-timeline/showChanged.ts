@@ -20,6 +20,8 @@ export interface ShownChange {
   readonly keepsBeside?: boolean;
   /** The new pages have markups of their own, which are read once they are shown. */
   readonly bringsAnnotations?: boolean;
+  /** A change has failed halfway: what the drawing is now must not come back, even if it can't be shown as it was before. */
+  readonly endsFailure?: boolean;
 }
 
 const SILENT = { origin: "import", source: "import", keepDates: true } as const;
@@ -45,6 +47,7 @@ export async function showChanged(drawing: Drawing, change: ShownChange, turn: T
   try {
     await adapter.showDrawing(drawing, turn);
   } catch (error) {
+    if (change.endsFailure) throw error; // the page shows why, and a click on the tab tries again
     putBack(drawing, before, heldIds);
     drawing.ownMarkups = ownMarkups;
     noteChange(drawing);

@@ -1,4 +1,5 @@
 import { appStore } from "@app/state/app-store";
+import { frontDrawing } from "@app/state/drawing";
 import { callEngine, currentAdapter } from "@app/state/engine-access";
 import { type ContinueOffer, measureStore } from "@app/state/panel-stores";
 import type { Point } from "@quorvel/core/geometry";
@@ -25,12 +26,13 @@ export function continueRun({ toPage, next }: ContinueOffer): void {
 
 /** Starts the next part with a click of the measuring tool, once the view has come to rest at the point. */
 export function continueRunOnSheet(page: PageNumber, point: Point): void {
+  const drawing = frontDrawing();
   let frames = 0;
   let last = "";
   const look = () => {
     const { tool, scales } = appStore.get();
     const isMeasuring = tool === "length" || tool === "polylength";
-    if (!isMeasuring || !scales[page] || frames++ === MAX_FRAMES) return;
+    if (frontDrawing() !== drawing || !isMeasuring || !scales[page] || frames++ === MAX_FRAMES) return;
     const at = currentAdapter().pdfToClient(page - 1, point.x, point.y);
     const place = at && isInView(at) ? `${Math.round(at.x)},${Math.round(at.y)}` : "";
     if (at && place && place === last) clickAt(page, at);

@@ -81,7 +81,7 @@ test("flattening takes only the markups that it has drawn", async () => {
 });
 
 const ALL = { metadata: true, markups: true, attachments: true, scripts: true, layers: true, hiddenText: true };
-const CHOICES = { ...ALL, forms: true, bookmarks: true, links: true };
+const CHOICES = { ...ALL, overlapping: true, outsidePage: true, forms: true, bookmarks: true, links: true };
 
 test("hidden information is gone from what is saved next", async () => {
   expect(await sanitiseOpenDrawing({ ...CHOICES, markups: false }, false)).toMatchObject({ removed: { scripts: 1 } });

@@ -8,6 +8,7 @@ export { openPressDialog, openTagDialog } from "@app/commands/document-tools/com
 export { openSecurityDialog } from "@app/forms/document-security/securityDialog";
 export { openSign } from "@app/forms/signing-client/signaturesState";
 export { setDigitalIdsOpen } from "@app/state/digital-ids/digitalIds";
+export { openExportDialog, openSaveAsImageDialog } from "@app/ui/export/dialogs/exportDialogs";
 export { openSpellingDialog } from "@app/ui/panels/comments/editor/spellingDialog";
 
 // Scans, tables and tags
@@ -18,8 +19,6 @@ export const startTableSnip: () => void = notBuilt;
 // Other files from drawings, and drawings from other files
 export const openLightCopyDialog: (open: boolean) => void = notBuilt;
 export const openWebPageDialog: (mode: "create") => void = notBuilt;
-export const openExportDialog: (open: boolean) => void = notBuilt;
-export const openSaveAsImageDialog: (open: boolean) => void = notBuilt;
 export const openSaveAsPostScriptDialog: (open: boolean) => void = notBuilt;
 export const pickFilesForCreatePdf: () => void = notBuilt;
 

@@ -115,5 +115,10 @@ test("members of a set lie in the set's own folder", async () => {
   host.send("desktop:set-member-open", [1, "../out.pdf"]);
   await expect.poll(() => host.dialogs.shown).toMatchObject([{ message: "That drawing cannot be opened from here." }]);
   host.send("desktop:set-member-open", [1, "sub/x.pdf"]);
-  await expect.poll(() => received("desktop:open")).toMatchObject({ name: "x.pdf" });
+  const tokenOf = (...args: unknown[]) => host.ask("desktop:token-of", args);
+  await expect
+    .poll(() => received("desktop:open"))
+    .toMatchObject({ name: "x.pdf", token: await tokenOf(1, "sub/x.pdf") });
+  expect(await tokenOf(2, null)).toEqual(expect.any(String));
+  expect([await tokenOf(1, null), await tokenOf(1, "../out.pdf"), await tokenOf(3, null)]).toEqual([null, null, null]);
 });

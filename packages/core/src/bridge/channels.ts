@@ -98,6 +98,8 @@ export interface PageRequests {
   "desktop:catalog-index-save": (picked: PickedFile, relativePath: string, text: string) => boolean;
   /** Answers a probe with an empty byte array when the member may be read. */
   "desktop:set-member-read": (setFile: PickedFile, relativePath: string, probe: boolean) => Uint8Array | null;
+  /** What a picked drawing is called once it is open, or the one that a picked set file names; null for any other file. */
+  "desktop:token-of": (picked: PickedFile, setMember: string | null) => FileToken | null;
   "desktop:folder-write": (files: NamedBytes[], title: string) => { folder: string; written: string[] } | null;
   "desktop:folder-begin": (title: string) => { folder: string; swept?: number } | null;
   "desktop:folder-put": (name: string, bytes: Uint8Array) => { name: string } | null;
@@ -159,6 +161,7 @@ export const REFUSALS: { readonly [Channel in PageRequestChannel]: () => ReturnT
   "desktop:catalog-index-load": () => null,
   "desktop:catalog-index-save": () => false,
   "desktop:set-member-read": () => null,
+  "desktop:token-of": () => null,
   "desktop:folder-write": () => null,
   "desktop:folder-begin": () => null,
   "desktop:folder-put": () => null,

@@ -1,4 +1,5 @@
 import type { CallsOf, Listen, PAGE_CALLS } from "./channels";
+import type { FileToken } from "./files";
 import type { DesktopInfo, DesktopSettings } from "./shell";
 import type { LockUpdate, SignRequest, SignResult } from "./signing";
 
@@ -20,6 +21,8 @@ export interface QuorvelDesktop extends PageCalls {
   readonly settings: Readonly<DesktopSettings>;
   /** Opens a picked or dropped file from the disk; false for a file that the page made itself. */
   openPicked(file: File): boolean;
+  /** The token that a picked drawing has once it is open, or the one that a picked set file names; null for any other file. */
+  tokenOf(file: File, setMember?: string): Promise<FileToken | null>;
   /** The handler saves everything; the shell closes the window only when it resolves to true. */
   onSaveAll(handler: () => Promise<boolean>): void;
   /** `lock` encrypts the update of an encrypted drawing, since only the page holds the file's key. */

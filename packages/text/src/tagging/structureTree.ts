@@ -66,14 +66,12 @@ const MAX_CONTENT_TEXT = 200;
 const GROUPING_TAGS = new Set(["Document", "Part", "Sect", "Div", "Art", "NonStruct", "StructTreeRoot", ""]);
 const TABLE_PARTS = new Set(["THead", "TBody", "TFoot"]);
 const MAX_TABLE_DEPTH = 3;
-const BLOCK_TYPES: { readonly [tag: string]: BlockType } = {
-  H: "H1",
-  Title: "H1",
-  H1: "H1",
-  H2: "H2",
-  ...{ H3: "H3", H4: "H3", H5: "H3", H6: "H3" },
-  Figure: "Figure",
-};
+const BLOCK_TYPES: ReadonlyMap<string, BlockType> = new Map([
+  ...["H", "Title", "H1"].map((tag) => [tag, "H1"] as const),
+  ["H2", "H2"],
+  ...["H3", "H4", "H5", "H6"].map((tag) => [tag, "H3"] as const),
+  ["Figure", "Figure"],
+]);
 
 /** The tags of a document as a list in reading order; null for a document that has none. */
 export function readStructureTree(document: PDFDocument, withText = true): readonly ReadBlock[] | null {
@@ -166,16 +164,21 @@ function blockOf(node: StructureNode, roles: RoleOf): TagBlock {
   const refs = allRefs(node);
   const role = roles(node);
   if (role === "L") {
-    const items = node.kids.filter((kid) => roles(kid) === "LI").map(allRefs);
-    return { type: "L", refs, items: items.length > 0 ? items : [refs] };
+    const hasItems = node.kids.some((kid) => roles(kid) === "LI");
+    // A caption or a list within the list is an item, too: without one its content would lose its tag.
+    const items = [node.refs, ...node.kids.map(allRefs)].filter((item) => item.length > 0);
+    return { type: "L", refs, items: hasItems ? items : [refs] };
   }
   if (role === "Table") {
     const rows = tableRows(node, roles, 0).map(({ kids }) =>
       kids.map((cell) => ({ header: roles(cell) === "TH", refs: allRefs(cell) })),
     );
-    return { type: "Table", refs, rows: rows.length > 0 ? rows : [[{ header: false, refs }]] };
+    const inRows = new Set(rows.flat().flatMap((cell) => cell.refs));
+    const others = refs.filter((ref) => !inRows.has(ref));
+    // Such as a caption.
+    return { type: "Table", refs, rows: others.length > 0 ? [[{ header: false, refs: others }], ...rows] : rows };
   }
-  const type = BLOCK_TYPES[role] ?? "P";
+  const type = BLOCK_TYPES.get(role) ?? "P";
   const alt = textEntry(node.dict, "Alt");
   return { type, refs, ...(alt && { alt: cleanTagText(alt) }) };
 }

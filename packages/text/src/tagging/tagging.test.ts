@@ -143,6 +143,20 @@ test("tags are put in order, changed, and taken away", async () => {
   expect(readStructureTree(changed)![0]).toMatchObject({ type: "L", items: [[{ mcid: 1 }], [{ mcid: 2 }]] });
 });
 
+test("captions of tables and lists keep their tags when the order is saved", async () => {
+  const more = {
+    ...TREE,
+    42: element("Table", `/K [${element("Caption", "/K 0")} ${element("TR", `/K ${element("TH", "/K 1")}`)}]`),
+    43: element("L", `/K [${element("Caption", "/K 2")} ${element("LI", "/K 3")}]`),
+    44: element("constructor", ""),
+  };
+  const document = await openTaggingHandle(testContents([MARKED], { catalog: CATALOG, more }));
+  retagElements(document, []);
+  const [table, list, other] = readStructureTree(await reopened(document))!;
+  expect([table.text, list.text, other.type]).toEqual(["a b", "c d", "P"]);
+  expect(table.rows!.flat().map(({ header }) => header)).toEqual([false, true]);
+});
+
 test("content of a form stays that of the form", async () => {
   const form = "<< /Type /MCR /Pg 3 0 R /Stm 45 0 R /MCID 0 >>";
   const more = {

@@ -4,7 +4,7 @@ import { playInPage } from "../../test-server/playInPage";
 import { serveOverHttp } from "../../test-server/serveOverHttp";
 import { TestSessionServer } from "../../test-server/TestSessionServer";
 import { carryPlace, layOutPlaces, placeText, readTypedPlace } from "./places";
-import { readRecipients, recipientProblem, signersOf } from "./recipients";
+import { placeInList, readRecipients, recipientProblem, signersOf } from "./recipients";
 import { canAskAgain, type SignRequest } from "./records";
 import { askAgain, cancelRequest, fetchSignedCopy, listRequests, type SignerToAsk, sendRequest } from "./requests";
 import { RequestWatch } from "./requestWatch";
@@ -146,7 +146,11 @@ Eve;;;`;
   expect(readRecipients("Bob,bob@site.example,Client,3,a.pdf").rows).toEqual([
     { name: "Bob", email: "bob@site.example", role: "Client", order: 3, file: "a.pdf" },
   ]);
-  expect(recipientProblem({ name: "Bob", email: "bob@site.example" }, list.rows)).toBe("Already listed");
+  expect(readRecipients("Bob,bob@site.example,Constructor").rows).toMatchObject([{ name: "Bob", role: "Constructor" }]);
+  expect(readRecipients("Bob,BOB@site.example", list.rows).rejected).toMatchObject([{ reason: "Already listed" }]);
+  expect(recipientProblem({ name: "Bob", email: "bob@site.example" }, new Set(list.rows.map(placeInList)))).toBe(
+    "Already listed",
+  );
 
   const names = (file: string, isOneEach: boolean) =>
     signersOf(file, list.rows, isOneEach).map((people) => people.map(({ name }) => name).join());

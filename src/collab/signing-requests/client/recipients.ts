@@ -30,13 +30,15 @@ export interface RecipientList {
 type Column = keyof Recipient;
 
 const COLUMNS: readonly Column[] = ["name", "email", "role", "order", "file"];
-const HEADINGS: Readonly<Record<string, Column>> = {
-  ...{ name: "name", "full name": "name", signer: "name" },
-  ...{ email: "email", "e-mail": "email", "email address": "email", "e-mail address": "email" },
-  role: "role",
-  ...{ order: "order", "signing order": "order" },
-  ...{ file: "file", "file name": "file", filename: "file", drawing: "file" },
-};
+const HEADINGS: ReadonlyMap<string, Column> = new Map(
+  Object.entries<Column>({
+    ...{ name: "name", "full name": "name", signer: "name" },
+    ...{ email: "email", "e-mail": "email", "email address": "email", "e-mail address": "email" },
+    role: "role",
+    ...{ order: "order", "signing order": "order" },
+    ...{ file: "file", "file name": "file", filename: "file", drawing: "file" },
+  }),
+);
 
 export const MAX_NAME = 200;
 export const MAX_ROLE = 64;
@@ -44,19 +46,23 @@ export const MAX_ROLE = 64;
 /** Reads a table of people. `known` are those who are in the list already. */
 export function readRecipients(csv: string, known: readonly Recipient[] = []): RecipientList {
   const records = parseCsvText(csv, { keepsBlankLines: true });
-  const headings = (records.find(isFilled) ?? []).map((cell) => HEADINGS[cell.trim().toLowerCase()] ?? null);
+  const headings = (records.find(isFilled) ?? []).map((cell) => HEADINGS.get(cell.trim().toLowerCase()) ?? null);
   const hasHeadings = headings.some((heading) => heading !== null);
   const columns = hasHeadings ? headings : COLUMNS;
   const lines = records.map((cells, index) => ({ cells, line: index + 1 })).filter(({ cells }) => isFilled(cells));
 
   const accepted: { readonly row: Recipient; readonly line: number }[] = [];
   const rejected: RejectedRow[] = [];
+  const listed = new Set(known.map(placeInList));
   const people = hasHeadings ? lines.slice(1) : lines;
   for (const { cells, line } of people) {
     const row = recipientOf(cells, columns);
-    const reason = recipientProblem(row, [...known, ...accepted.map((one) => one.row)]);
+    const reason = recipientProblem(row, listed);
     if (reason) rejected.push({ ...row, line, reason });
-    else accepted.push({ row, line });
+    else {
+      accepted.push({ row, line });
+      listed.add(placeInList(row));
+    }
   }
   accepted.sort((a, b) => (a.row.order ?? Number.POSITIVE_INFINITY) - (b.row.order ?? Number.POSITIVE_INFINITY) || 0);
   return {
@@ -81,15 +87,18 @@ function recipientOf(cells: readonly string[], columns: readonly (Column | null)
   };
 }
 
-/** Why somebody can't be asked beside those who are; null when they can. */
-export function recipientProblem({ name, email, file }: Recipient, others: readonly Recipient[]): string | null {
-  const address = normaliseEmail(email);
+/** Nobody is asked to sign the same drawing twice. */
+export function placeInList({ email, file }: Recipient): string {
+  return `${normaliseEmail(email)} ${comparable(file)}`;
+}
+
+/** Why somebody can't be asked beside those who are listed, by their places; null when they can. */
+export function recipientProblem(person: Recipient, listed: ReadonlySet<string> = new Set()): string | null {
+  const address = normaliseEmail(person.email);
   if (address === "") return "No e-mail";
   if (address.length > MAX_NAME || !/^[^\s,;@]+@[^\s,;@]+\.[^\s,;@]+$/.test(address)) return "Not an e-mail address";
-  if (name.trim() === "") return "No name";
-  const isSame = (other: Recipient) =>
-    normaliseEmail(other.email) === address && comparable(other.file) === comparable(file);
-  return others.some(isSame) ? "Already listed" : null;
+  if (person.name.trim() === "") return "No name";
+  return listed.has(placeInList(person)) ? "Already listed" : null;
 }
 
 const comparable = (file = "") =>

@@ -28,8 +28,7 @@ export class RequestWatch {
 
   /** The same sender's list gets the requests that it doesn't hold yet; another one's takes its place. */
   watch(sender: Sender, requests: readonly SignRequest[] = []): void {
-    const isSame = this.#sender?.server === sender.server && this.#sender.email === sender.email;
-    if (isSame) {
+    if (this.#isOf(sender)) {
       const held = this.store.get().requests;
       const added = requests.filter(({ id }) => !held.some((request) => request.id === id));
       if (added.length > 0) this.#take([...added, ...held]);
@@ -48,7 +47,9 @@ export class RequestWatch {
     this.#take(requests);
   }
 
-  update(request: SignRequest): void {
+  /** What another sender's request has become by now is no news here. */
+  update(sender: Sender, request: SignRequest): void {
+    if (!this.#isOf(sender)) return;
     const { requests } = this.store.get();
     const place = requests.findIndex(({ id }) => id === request.id);
     this.#take(place < 0 ? [request, ...requests] : requests.with(place, request));
@@ -59,6 +60,10 @@ export class RequestWatch {
     this.#closeSocket();
     this.#sender = null;
     this.store.set({ requests: [] });
+  }
+
+  #isOf({ server, email }: Sender): boolean {
+    return this.#sender?.server === server && this.#sender.email === email;
   }
 
   #take(requests: readonly SignRequest[]): void {
@@ -131,7 +136,7 @@ export class RequestWatch {
     if (!isPlainObject(message)) return;
     if (message.t === "sign-requests" && Array.isArray(message.list)) this.#take(readRequests(message.list));
     const request = message.t === "sign-request" ? readRequest(message.request) : null;
-    if (request) this.update(request);
+    if (request && this.#sender) this.update(this.#sender, request);
   }
 
   #closeSocket(): void {

@@ -1,11 +1,19 @@
 import { decodeCsv } from "@app/measure/csvText";
 import { Button } from "@app/widgets/button";
 import { useRef, useState } from "react";
-import { MAX_NAME, type Recipient, type RejectedRow, readRecipients, recipientProblem } from "../client/recipients";
+import {
+  MAX_NAME,
+  placeInList,
+  type Recipient,
+  type RejectedRow,
+  readRecipients,
+  recipientProblem,
+} from "../client/recipients";
 import { newId, requestForm, type SignerRow, useRequestForm } from "./requestForm";
 
 /** A table of people is far smaller. In bytes. */
 const MAX_TABLE = 1024 * 1024;
+const MAX_ROWS = 1000;
 
 /** Adds the people of a table to the signers. Rows that can't be taken are shown to be mended. */
 export function RecipientImport() {
@@ -63,6 +71,7 @@ async function importRecipients(file: File): Promise<void> {
   const signers = filled(requestForm.get());
   const { read, rows, rejected } = readRecipients(text, signers);
   if (read === 0) return tell("The file has no rows to read.");
+  if (read > MAX_ROWS) return tell(`The file has more than ${MAX_ROWS} rows. Nobody was added.`);
   requestForm.set({
     imported: `${file.name}: ${read} rows read, ${rows.length} added, ${rejected.length} rejected.`,
     rejected,
@@ -78,7 +87,7 @@ function Rejected({ row }: { readonly row: RejectedRow }) {
   const add = () => {
     const { line: _, reason: __, ...person } = { ...row, name: name.trim(), email: email.trim() };
     const signers = filled(requestForm.get());
-    const problem = recipientProblem(person, signers);
+    const problem = recipientProblem(person, new Set(signers.map(placeInList)));
     if (!problem) requestForm.set({ signers: [...signers, signerOf(person)], rejected: others() });
     else {
       const change = (one: RejectedRow) => (one.line === line ? { ...one, reason: problem } : one);

@@ -9,6 +9,7 @@ import { Notice, Progress } from "@app/widgets/notices";
 import { Section } from "@app/widgets/panel";
 import { useEscape } from "@app/widgets/popup";
 import { useEffect, useState } from "react";
+import { useSignIn } from "../../server-sign-in";
 import { SessionServerSettings } from "../../server-sign-in/SessionServerSettings";
 import { MAX_NAME } from "../client/recipients";
 import { FieldLayer } from "./FieldLayer";
@@ -21,7 +22,8 @@ import { sendOpenDrawing, sendSeveral } from "./sending";
 
 /** Asks people to sign the open drawing, or several ones, and tells what became of it. */
 export function RequestSignaturesPanel() {
-  const { email } = useSender();
+  const { email, server } = useSender();
+  const isSignedIn = useSignIn(server) !== null;
   const { isBulk, isOneEach, question, error } = useRequestForm((form) => form);
   useFieldsOnSheet();
   return (
@@ -30,6 +32,8 @@ export function RequestSignaturesPanel() {
         <TypedField
           label="Your e-mail"
           value={email}
+          disabled={isSignedIn}
+          title={isSignedIn ? "The address that you are signed in with" : undefined}
           maxLength={MAX_NAME}
           read={(text) => text.trim()}
           onCommit={(typed) => requestForm.set({ email: typed })}
@@ -88,6 +92,7 @@ function SendButton() {
         kind="primary"
         icon="send"
         disabled={!isReady}
+        help={isBulk || signers.length <= MAX_SIGNERS ? undefined : `Up to ${MAX_SIGNERS} signers`}
         busy={progress !== null}
         onClick={() => void (isBulk ? sendSeveral() : sendOpenDrawing())}
       >

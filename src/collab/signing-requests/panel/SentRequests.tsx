@@ -93,13 +93,13 @@ function Sent({ request }: { readonly request: SignRequest }) {
   };
   const again = (index: number, how: "resend" | "remind") =>
     run(async () => {
-      requestWatch.update(await askAgain(sender, id, index, how));
+      requestWatch.update(sender, await askAgain(sender, id, index, how));
       return `${how === "resend" ? "New link" : "Reminder"} sent to ${signers[index]!.name}`;
     });
   const cancel = () => {
     setIsAsking(false);
     void run(async () => {
-      requestWatch.update(await cancelRequest(sender, id));
+      requestWatch.update(sender, await cancelRequest(sender, id));
       return "Request cancelled";
     });
   };

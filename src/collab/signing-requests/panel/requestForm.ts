@@ -63,7 +63,7 @@ export interface SendResult {
 
 /** What is being put together. It stays when the panel is closed. */
 interface RequestForm {
-  /** Null until the person typed one: then it is that of their sign-in or profile. */
+  /** Null until the person typed one: then it is that of their profile. */
   readonly email: string | null;
   readonly signers: readonly SignerRow[];
   readonly isBulk: boolean;
@@ -106,10 +106,11 @@ export function changeFile(id: number, change: Partial<FileRow>): void {
   requestForm.set(({ files }) => ({ files: files.map((file) => (file.id === id ? { ...file, ...change } : file)) }));
 }
 
+/** Whoever is signed in sends from their account, whatever was typed. */
 export function currentSender(): Sender {
   const { settings, profile } = hubStore.get();
   const server = settings.sessionServer;
-  return { server, email: (requestForm.get().email ?? currentSignIn(server)?.email ?? profile.email).trim() };
+  return { server, email: (currentSignIn(server)?.email ?? requestForm.get().email ?? profile.email).trim() };
 }
 
 export function useSender(): Sender {

@@ -35,7 +35,7 @@ async function working(work: () => Promise<void>, otherwise: string): Promise<vo
 function checkedSender(signers: readonly SignerRow[]): Sender {
   const sender = currentSender();
   if (!isEmailAddress(sender.email)) throw new Error("Your e-mail address does not look right.");
-  const wrong = signers.map((signer) => ({ signer, problem: recipientProblem(signer, []) })).find((one) => one.problem);
+  const wrong = signers.map((signer) => ({ signer, problem: recipientProblem(signer) })).find((one) => one.problem);
   if (wrong) throw new Error(`${wrong.signer.name || wrong.signer.email}: ${wrong.problem}`);
   return sender;
 }
@@ -62,7 +62,7 @@ export function sendOpenDrawing(): Promise<void> {
       return asked(signer, { page, rect: signer.field.rect });
     });
     requestWatch.watch(sender);
-    requestWatch.update(await sendRequest(sender, { title, pdf, signers: people }));
+    requestWatch.update(sender, await sendRequest(sender, { title, pdf, signers: people }));
     // The same people can be asked for another drawing, but not for this one by a second click.
     const sent = new Set(signers.map(({ id }) => id));
     requestForm.set((form) => ({
@@ -145,7 +145,7 @@ async function sendPlanned(sender: Sender, { file, bytes, sheets }: OpenedFile, 
   const laidOut = layOutPlaces(sheets, file.place, people.length);
   if (!laidOut.ok) throw new Error(laidOut.reason);
   const signers = people.map((signer, index) => asked(signer, laidOut.places[index]!));
-  requestWatch.update(await sendRequest(sender, { title: file.name, pdf: bytes, signers }));
+  requestWatch.update(sender, await sendRequest(sender, { title: file.name, pdf: bytes, signers }));
 }
 
 export function addOpenDrawing(): Promise<void> {

@@ -1,4 +1,4 @@
-import { rangedPageCopy } from "@app/commands/pages/ranged/checkCopy";
+import { rangedPageCopy, type UpdatedFile } from "@app/commands/pages/ranged/checkCopy";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import { type BlobLike, countingSource, readByteRange } from "@quorvel/pdf/files/byteRangeSources";
 import { openPlainDocument } from "@quorvel/viewer/document/opening/plainDocument";
@@ -49,7 +49,7 @@ function pagesOf(areas: readonly CheckArea[]): PageIndex[] {
 
 /** Looks for what is left of redacted content in a file, with another reader than the one that took it out. Never fails. */
 export async function checkRedaction(
-  file: Uint8Array | BlobLike,
+  file: Uint8Array | UpdatedFile,
   areas: readonly CheckArea[],
   areaTexts: readonly string[] | null,
 ): Promise<CheckResult> {
@@ -80,7 +80,7 @@ class FileCheck {
   readonly #shown: string[] = [];
 
   constructor(
-    private readonly file: Uint8Array | BlobLike,
+    private readonly file: Uint8Array | UpdatedFile,
     private readonly areas: readonly CheckArea[],
     private readonly terms: readonly string[],
     private readonly notes: CheckNotes,

@@ -262,12 +262,30 @@ export function textOfGlyphs(glyphs: readonly TextGlyph[]): string {
   return joinGlyphs(glyphs).text.trim();
 }
 
-function isApart({ origin, along, up }: TextGlyph, next: Point): boolean {
-  const height = Math.hypot(up.x, up.y) || 1;
+function isApart(before: TextGlyph, next: Point): boolean {
+  const { height, forward, across } = stepTo(before, next);
+  return across > 0.5 * height || forward > 0.25 * height || forward < -0.5 * height;
+}
+
+/** Where a point lies from the end of a glyph, along its line and beside it. */
+function stepTo({ origin, along, up }: TextGlyph, next: Point) {
   const length = Math.hypot(along.x, along.y);
   const direction = length > 0 ? { x: along.x / length, y: along.y / length } : { x: 1, y: 0 };
   const gap = { x: next.x - origin.x - along.x, y: next.y - origin.y - along.y };
-  const forward = dot(gap, direction);
-  const across = Math.abs(gap.x * direction.y - gap.y * direction.x);
-  return across > 0.5 * height || forward > 0.25 * height || forward < -0.5 * height;
+  return {
+    height: Math.hypot(up.x, up.y) || 1,
+    forward: dot(gap, direction),
+    across: Math.abs(gap.x * direction.y - gap.y * direction.x),
+  };
+}
+
+export function linesOfGlyphs<Glyph extends TextGlyph>(glyphs: readonly Glyph[]): Glyph[][] {
+  const lines: Glyph[][] = [];
+  for (const glyph of glyphs) {
+    const before = lines.at(-1)?.at(-1);
+    const step = before && stepTo(before, glyph.origin);
+    if (step && step.across <= 0.5 * step.height && step.forward >= -0.5 * step.height) lines.at(-1)!.push(glyph);
+    else lines.push([glyph]);
+  }
+  return lines;
 }

@@ -102,7 +102,7 @@ class SearchedFile {
     }
     const parts = new Map(streamParts(document).map((part) => [part.ref, part]));
     for (const [ref, object] of document.context.enumerateIndirectObjects()) {
-      if (this.#content.has(ref)) continue;
+      if (this.#content.has(ref) || isContainer(object)) continue;
       yield () => {
         if (++this.#objects > CHECK_LIMITS.objects) this.#end(`stopped after ${CHECK_LIMITS.objects} objects`);
         else if (Date.now() > this.search.deadline) this.#end("stopped: time limit");
@@ -256,21 +256,29 @@ class SearchedFile {
     return texts.join("\n");
   }
 
-  /** Strings and names; what an object refers to is searched by itself. */
-  #collect(value: PDFObject, texts: string[], depth: number): void {
+  /** What an object refers to is searched by itself. */
+  #collect(value: PDFObject, texts: string[], depth: number, key = ""): void {
     if (value instanceof PDFDict || value instanceof PDFArray) {
       if (depth > CHECK_LIMITS.depth) {
         this.#isTooDeep = true;
         return;
       }
-      const parts = value instanceof PDFDict ? value.values() : value.asArray();
-      for (const part of parts) this.#collect(part, texts, depth + 1);
+      if (value instanceof PDFArray) for (const part of value.asArray()) this.#collect(part, texts, depth + 1, key);
+      else for (const [name, part] of value.entries()) this.#collect(part, texts, depth + 1, name.decodeText());
       return;
     }
-    const text = textOf(value);
+    const text = value instanceof PDFName && !TYPED_NAMES.has(key) ? null : textOf(value);
     if (text) texts.push(text);
   }
 }
+
+/** What the file had to find its objects by: they are searched one by one. */
+function isContainer(object: PDFObject): boolean {
+  return object instanceof PDFStream && ["ObjStm", "XRef"].includes(nameEntry(object.dict, "Type") ?? "");
+}
+
+/** Other names are the format's own words, such as "Page" and "Text". These can be a person's: values and destinations. */
+const TYPED_NAMES: ReadonlySet<string> = new Set(["V", "DV", "Dest", "D"]);
 
 const BINARY_SUBTYPES: ReadonlySet<string | null> = new Set(["Image", "Type1C", "CIDFontType0C", "OpenType"]);
 

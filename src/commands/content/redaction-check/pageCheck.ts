@@ -22,7 +22,7 @@ import {
   PATH_STEP,
 } from "@quorvel/viewer/document/renderer/operations";
 import { ANNOTATION_MODE, type OperatorList, type RendererPage } from "@quorvel/viewer/document/renderer/types";
-import { type CheckedGlyph, glyphsOf, isGlyphInside, MatrixFollower, textOfGlyphs } from "./glyphs";
+import { type CheckedGlyph, glyphsOf, isGlyphInside, linesOfGlyphs, MatrixFollower, textOfGlyphs } from "./glyphs";
 import { pixelsUnder, readPicturePixels } from "./pictures";
 import type { CheckArea, CheckNotes } from "./records";
 
@@ -71,12 +71,12 @@ export async function checkPage(
   };
 }
 
-/** The letters are those that the redaction wrote over the area, once or again and again. */
+/** The letters are those that the redaction wrote over the area, once or again and again, on as many lines as fit. */
 function isOverlay(glyphs: readonly CheckedGlyph[], overlay = ""): boolean {
   const text = overlay.replace(/\s+/g, "");
   if (text === "") return false;
   const repeated = text.repeat(Math.ceil(glyphs.length / text.length) + 1);
-  return repeated.includes(glyphs.map((glyph) => glyph.text.trim()).join(""));
+  return linesOfGlyphs(glyphs).every((line) => repeated.includes(line.map((glyph) => glyph.text.trim()).join("")));
 }
 
 const PAINTINGS: ReadonlySet<unknown> = new Set(Object.values(PATH_PAINTING));

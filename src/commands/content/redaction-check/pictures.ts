@@ -1,4 +1,12 @@
-import { invertMatrix, type Matrix, type Rect, transformRect } from "@quorvel/core/geometry";
+import {
+  inflateRect,
+  invertMatrix,
+  type Matrix,
+  type Rect,
+  rectContainsPoint,
+  transformPoint,
+  transformRect,
+} from "@quorvel/core/geometry";
 import { CHECK_LIMITS } from "./records";
 
 /** A picture as the renderer decoded it, by its samples. */
@@ -54,8 +62,13 @@ function samplesOf(data: Uint8Array | Uint8ClampedArray, width: number, height: 
 }
 
 const THINNEST = 1e-9;
+/** In page units: a pixel on the edge of an area may count either way. */
+const ROUNDING = 1e-4;
 
-/** Whether a picture that fills the unit square of the matrix has more than one colour left under the area. */
+/**
+ * Whether a picture that fills the unit square of the matrix has more than one colour left under the area. A pixel is under
+ * it when its middle is.
+ */
 export function pixelsUnder(picture: PicturePixels, ctm: Matrix, area: Rect): "left" | "clean" | "unknown" {
   if (Math.abs(ctm[0] * ctm[3] - ctm[1] * ctm[2]) < THINNEST) return "unknown";
   const { width, height } = picture;
@@ -63,12 +76,16 @@ export function pixelsUnder(picture: PicturePixels, ctm: Matrix, area: Rect): "l
   const columns = [Math.max(0, Math.floor(x1 * width)), Math.min(width, Math.ceil(x2 * width))];
   const rows = [Math.max(0, Math.floor((1 - y2) * height)), Math.min(height, Math.ceil((1 - y1) * height))];
   const count = (columns[1] - columns[0]) * (rows[1] - rows[0]);
-  if (columns[1] <= columns[0] || rows[1] <= rows[0]) return "unknown";
   const step = Math.max(1, Math.ceil(Math.sqrt(count / CHECK_LIMITS.pixels)));
-  const first = picture.colourAt(columns[0], rows[0]);
+  const inner = inflateRect(area, -ROUNDING);
+  let first: number | null = null;
   for (let row = rows[0]; row < rows[1]; row += step) {
     for (let column = columns[0]; column < columns[1]; column += step) {
-      if (picture.colourAt(column, row) !== first) return "left";
+      const middle = transformPoint(ctm, { x: (column + 0.5) / width, y: 1 - (row + 0.5) / height });
+      if (!rectContainsPoint(inner, middle)) continue;
+      const colour = picture.colourAt(column, row);
+      first ??= colour;
+      if (colour !== first) return "left";
     }
   }
   return step === 1 ? "clean" : "unknown";

@@ -1,5 +1,6 @@
 import type { Rect } from "@quorvel/core/geometry";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
+import type { RedactionArea } from "@quorvel/editing/content/redaction/page-redaction";
 
 /** What bounds the check. Whatever cuts it short is told with its result. */
 export const CHECK_LIMITS = {
@@ -29,6 +30,8 @@ export const CHECK_LIMITS = {
 export interface CheckArea extends Rect {
   readonly page: PageIndex;
   readonly overlay?: string;
+  /** How the place was painted, for redacting it again. */
+  readonly look?: Omit<RedactionArea, "rects">;
 }
 
 export type FindingKind =

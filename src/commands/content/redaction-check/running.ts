@@ -1,7 +1,7 @@
 import { sess } from "@app/commands/pages/command-frame";
+import type { UpdatedFile } from "@app/commands/pages/ranged/checkCopy";
 import { downloadBlob, drawingBaseName } from "@app/drawings/exporting/downloads";
 import { Store } from "@app/state/store";
-import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 import type { CheckArea, CheckResult } from "./records";
 import { checkReportPdf, checkReportText } from "./report";
 
@@ -37,7 +37,7 @@ export function lastCheckInputs(): CheckInputs | null {
 
 /** Checks a file, and shows the result. Of several runs only the last one is shown. */
 export async function runRedactionCheck(
-  read: () => Promise<Uint8Array | BlobLike>,
+  read: () => Promise<Uint8Array | UpdatedFile>,
   inputs: CheckInputs,
   name: string,
 ): Promise<void> {
@@ -49,7 +49,7 @@ export async function runRedactionCheck(
 }
 
 async function check(
-  read: () => Promise<Uint8Array | BlobLike>,
+  read: () => Promise<Uint8Array | UpdatedFile>,
   { areas, areaTexts }: CheckInputs,
 ): Promise<CheckResult> {
   try {
@@ -62,10 +62,15 @@ async function check(
 }
 
 /** The drawing in front as a save would write it now, without its password. */
-export async function bytesToCheck(): Promise<Uint8Array | BlobLike> {
+export async function bytesToCheck(): Promise<Uint8Array | UpdatedFile> {
   const picture = await sess().takeSavePicture();
   const source = await sess().savedSource({ picture });
-  if (source) return source;
+  if (source) {
+    const { bytes } = picture;
+    const baseSize = bytes instanceof Uint8Array ? bytes.length : bytes.size;
+    const slice: UpdatedFile["slice"] = (start, end) => source.slice(start, end);
+    return { size: source.size, slice, baseSize };
+  }
   if (picture.drawing.lock) return sess().savePlainPdf({ picture });
   return (await sess().savePdfReport({ picture })).bytes;
 }

@@ -68,7 +68,9 @@ const MAX_QUOTED_LENGTH = 40;
 
 /** The first few, in double quotes. */
 export function quotedTerms(terms: readonly string[]): string {
-  const longest = terms.filter((term) => !terms.some((other) => other.length > term.length && occurs(other, term)));
+  const isInside = (term: string, other: string) =>
+    other.length > term.length && occurs(other.toLowerCase(), term.toLowerCase());
+  const longest = terms.filter((term) => !terms.some((other) => isInside(term, other)));
   const shown = longest.slice(0, MAX_QUOTED).map((term) => `"${term.slice(0, MAX_QUOTED_LENGTH)}"`);
   const rest = longest.length - shown.length;
   return `${shown.join(", ")}${rest > 0 ? ` and ${rest} more` : ""}`;

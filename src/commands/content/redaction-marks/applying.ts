@@ -45,12 +45,12 @@ export async function applyRedactionMarks(ids: readonly string[] | null): Promis
   if (check) void runRedactionCheck(bytesToCheck, check, appStore.get().doc.name || "drawing.pdf");
 }
 
-/** Redacts areas again, where something was left. Nothing is painted over them. False when it was not done. */
+/** Redacts areas again, where something was left. False when it was not done. */
 export async function reapplyRedactionAreas(areas: readonly CheckArea[]): Promise<boolean> {
   const isDone = await runBusy("Redaction", async () => {
     const pages = new Map<PageIndex, RedactionArea[]>();
-    for (const page of new Set(areas.map((area) => area.page))) {
-      pages.set(page, [{ rects: areas.filter((area) => area.page === page), fill: null }]);
+    for (const { page, look = { fill: null }, x1, y1, x2, y2 } of areas) {
+      pages.set(page, [...(pages.get(page) ?? []), { ...look, rects: [{ x1, y1, x2, y2 }] }]);
     }
     await redactDrawing({
       areas: pages,
@@ -62,10 +62,11 @@ export async function reapplyRedactionAreas(areas: readonly CheckArea[]): Promis
 }
 
 function checkAreasOf(mark: RedactMarkup): CheckArea[] {
-  const { rects, overlayText } = redactionAreaOf(mark);
+  const { rects, ...look } = redactionAreaOf(mark);
+  const { overlayText } = look;
   return rects.map(({ x1, y1, x2, y2 }: Rect) => ({
     ...rectFromCoords(x1, y1, x2, y2),
-    page: mark.page,
+    ...{ page: mark.page, look },
     ...(overlayText && { overlay: overlayText }),
   }));
 }

@@ -22,13 +22,17 @@ export function syncRedactionMarks(): void {
   }
 }
 
+export function forgetFoundTexts(): void {
+  pageEditStore.set(({ search }) => ({ search: { ...search, results: [], picked: [], ran: false, error: null } }));
+}
+
 /** For another drawing. */
 export function forgetRedactionMarks(): void {
-  pageEditStore.set(({ search }) => ({
+  forgetFoundTexts();
+  pageEditStore.set({
     ...{ marks: [], previews: new Map(), confirm: null, pageDialog: false },
     ...{ selected: null, path: null, editing: null, snip: null, regionColumns: null },
-    search: { ...search, results: [], picked: [], ran: false, error: null },
-  }));
+  });
   showRedactionPreview([]);
 }
 
@@ -73,7 +77,8 @@ async function lightLetters(marks: readonly RedactMarkup[], isLast: () => boolea
     rects.set(mark.page, [...(rects.get(mark.page) ?? []), ...quadRects(mark)]);
   }
   const letters = new Map<PageIndex, readonly Quad[]>();
-  if (rects.size > 0) {
+  // A drawing that is read by ranges is too big to be loaded for this.
+  if (rects.size > 0 && sess().documentBytes()) {
     const document = await openContentHandle();
     const { glyphsInRects } = await import("@quorvel/editing/content/geometry/pageQueries");
     for (const [page, areas] of rects) {

@@ -5,13 +5,14 @@ import type { DetailPattern } from "@app/widgets/view-aids/findPatterns";
 import type { RedactMarkup } from "@quorvel/annotations/model/markupRecord";
 import type { Colour, Point, Rect } from "@quorvel/core/geometry";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
-import type { PathObject, PictureObject, TextObject } from "@quorvel/editing/content/objects/page-objects";
+import type { PathObject, PictureObject } from "@quorvel/editing/content/objects/page-objects";
 import { defaultTextStyle, type TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
+import type { TextBlock } from "@quorvel/text/editing/text-blocks";
 import { dropContentHandle } from "../contentHandle";
 import type { SearchResult } from "../redactionSearch";
 
 /** A text or a picture of the page that people choose and change. */
-export type ContentObject = TextObject | PictureObject;
+export type ContentObject = TextBlock | PictureObject;
 
 /** What new redaction marks have written over their place. */
 export interface OverlayLook {
@@ -41,12 +42,9 @@ export interface RedactionSearchState {
   readonly ran: boolean;
 }
 
-/** Points named `client` are those of the browser's window. */
 export interface ChosenObject {
   readonly page: PageIndex;
   readonly object: ContentObject;
-  /** The upper left corner. */
-  readonly client: Point;
 }
 
 export interface ChosenPaths {
@@ -54,27 +52,23 @@ export interface ChosenPaths {
   readonly object: PathObject;
   /** Further ones, in the order in which they were chosen. */
   readonly extra: readonly PathObject[];
-  readonly client: Point;
 }
 
 /** The text field over the page. */
 export interface TextEditorState {
   readonly page: PageIndex;
   /** Null for a new text. */
-  readonly block: TextObject | null;
+  readonly block: TextBlock | null;
+  /** What the block fills, or what was drawn for a new text. */
   readonly box: Rect;
-  readonly client: Point & { readonly width: number; readonly height: number };
-  /** Pixels of the screen to one page unit. */
-  readonly scale: number;
   readonly style: TextStyle;
-  /** Where lines break, in page units. */
-  readonly width: number;
+  /** Where it differs from the block's: what was typed before and could not be written. */
+  readonly text?: string;
 }
 
 export interface SnippedArea {
   readonly page: PageIndex;
   readonly rect: Rect;
-  readonly client: Point;
 }
 
 /** The state of redaction and of the tools that change what a page shows. */
@@ -96,7 +90,7 @@ export interface PageEditState {
   /** Of new texts. */
   readonly textStyle: TextStyle;
   readonly snip: SnippedArea | null;
-  /** How many columns a vertical text that is being drawn would have, and where the pointer is. */
+  /** How many columns a vertical text that is being drawn would have, and where the pointer is in the window. */
   readonly regionColumns: (Point & { readonly n: number }) | null;
   readonly snipOpt: { readonly scale: "screen" | "2x" | "dpi300"; readonly format: "png" | "jpeg" };
 }

@@ -1,6 +1,6 @@
 import { appStore } from "@app/state/app-store";
 import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
-import { forgetRedactionMarks, syncRedactionMarks } from "../redaction-marks/shownMarks";
+import { forgetFoundTexts, forgetRedactionMarks, syncRedactionMarks } from "../redaction-marks/shownMarks";
 import { pageEditStore } from "../redaction-marks/store";
 
 /** Keeps what is known of redaction and chosen content to the drawing in front. Gives the function that ends it. */
@@ -12,6 +12,9 @@ export function watchMarkups(): () => void {
     stopListening = () => {};
     // While its pages change, a drawing is away for a moment.
     if (drawing && drawing !== last) forgetRedactionMarks();
+    else if (drawing) forgetFoundTexts(); // its pages may read differently now
+    // Its objects have other names when it is back.
+    if (!drawing) pageEditStore.set({ selected: null, path: null });
     if (!drawing) return;
     last = drawing;
     let isDue = false;

@@ -2,10 +2,7 @@ import { sess } from "@app/commands/pages/command-frame";
 import type { SanitiseCategory, SanitiseResult } from "@quorvel/editing/pages/hidden-information/sanitise";
 import { changeDrawing } from "./changeDrawing";
 
-/** What can be looked for. What lies under other things, or outside the page, can't be found yet. */
-export type OfferedCategory = Exclude<SanitiseCategory, "overlapping" | "outsidePage">;
-
-export type SanitiseChoices = Readonly<Record<OfferedCategory, boolean>>;
+export type SanitiseChoices = Readonly<Record<SanitiseCategory, boolean>>;
 
 /** Takes hidden information out of the drawing in front. Null when it was refused or failed, which the person is told. */
 export function sanitiseOpenDrawing(
@@ -15,11 +12,12 @@ export function sanitiseOpenDrawing(
   return changeDrawing(
     "Remove hidden information",
     async (before) => {
-      const [{ sanitise }, { remainingMarkups }] = await Promise.all([
+      const [{ sanitise }, { removeHiddenContent }, { remainingMarkups }] = await Promise.all([
         import("@quorvel/editing/pages/hidden-information/sanitise"),
+        import("@quorvel/editing/content/clean-up/hiddenContent"),
         import("./remainingMarkups"),
       ]);
-      const options = { ...choices, overlapping: false, outsidePage: false, allowSigned };
+      const options = { ...choices, allowSigned, geometry: removeHiddenContent };
       const { bytes, ...result } = await sanitise(before, options);
       return { bytes, result, xfdf: await remainingMarkups(before, bytes, choices.markups) };
     },

@@ -8,8 +8,8 @@ import { inflateRect } from "@quorvel/core/geometry";
 import { groupBy } from "@quorvel/core/groupBy";
 import { type LinkTarget, linkFromXfdf } from "@quorvel/core/links/linkRecord";
 import { attributeOf } from "@quorvel/core/xml/guardedXml";
-import { type LinkedSheet, linkTargetBetween } from "../link-review/setLinks";
-import { type SetMember, visitMembers } from "../open-set";
+import { linkTargetBetween } from "../link-review/setLinks";
+import { type SetMember, tabOfMember, visitMembers } from "../open-set";
 import type { BatchScan, LinkCandidate } from "./scan";
 
 /** Tells links of these runs from those that people made. Stored in files: never renamed. */
@@ -22,6 +22,16 @@ export interface AddedLinks {
   /** Null without a set. */
   readonly member: SetMember | null;
   readonly ids: readonly string[];
+}
+
+/** About drawings of the set that aren't saved after a run; empty when all are. */
+export function unsavedText({ sheets }: Pick<BatchScan, "sheets">): string {
+  const members = new Set(sheets.map(({ member }) => member));
+  const unsaved = [...members].flatMap((member) => {
+    const tab = member && tabOfMember(member);
+    return tab && isUnsaved(tab.drawing) ? [tab.name] : [];
+  });
+  return unsaved.length > 0 ? ` Not saved yet: ${unsaved.join(", ")}.` : "";
 }
 
 /** Makes the links, in one step of each drawing. */
@@ -98,13 +108,17 @@ export async function removeBatchLinks(added: readonly AddedLinks[]): Promise<nu
 
 /** Hands each drawing what concerns its own sheets. */
 async function inEachDrawing<Item extends { readonly page: number }>(
-  { sheets }: { readonly sheets: readonly LinkedSheet[] },
+  { sheets, readFrom }: Pick<BatchScan, "sheets" | "readFrom">,
   items: readonly Item[],
   work: (member: SetMember | null, items: readonly Item[]) => Promise<void>,
 ): Promise<void> {
   const memberOf = ({ page }: Item) => sheets[page]?.member ?? null;
   const ofFront = items.filter((item) => memberOf(item) === null);
-  if (ofFront.length > 0) await work(null, ofFront);
+  if (ofFront.length > 0) {
+    const isSame = readFrom?.drawing === frontDrawing() && readFrom?.drawing.pageIds === readFrom?.pageIds;
+    if (!isSame) throw new Error("another drawing was opened, or its pages have changed");
+    await work(null, ofFront);
+  }
   const byMember = groupBy(items, memberOf);
   await inMembers([...byMember.keys()], (member) => work(member, byMember.get(member)!));
 }

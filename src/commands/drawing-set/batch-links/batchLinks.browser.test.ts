@@ -58,6 +58,7 @@ test("links the sheet numbers of a drawing, finds them again in the saved file, 
   await first.end();
 
   const second = await openForCommands(saved);
+  await expect(addBatchLinks(found, found.candidates)).rejects.toThrow("another drawing was opened");
   const away = { kind: "remote", file: "other.pdf", page: 0 } as const;
   const place = { page: 0, rect: { x1: 0, y1: 0, x2: 9, y2: 9 } };
   frontDrawing()!.store.add(makeLinkMarkup(place, away, [[BATCH_ATTRIBUTE, "number|S-1"]]));

@@ -52,7 +52,12 @@ export class SheetReader {
   }
 }
 
-function linesOf({ text, lines }: PageText, { backend }: EngineHandles, page: PageIndex): PageLine[] {
+/** The lines of a page's text with their places, for finding its title block. */
+export function linesOf(
+  { text, lines }: PageText,
+  { backend }: Pick<EngineHandles, "backend">,
+  page: PageIndex,
+): PageLine[] {
   const { cropBox, rotation } = backend.geometry(page);
   const [width, height] = [rectWidth(cropBox) || 1, rectHeight(cropBox) || 1];
   return lines.slice(0, TITLE_BLOCK_LIMITS.linesOfPage).map(({ start, end, quad }) => {

@@ -26,12 +26,18 @@ export interface LinkCandidate extends SheetReference {
   readonly on: boolean;
 }
 
+export interface ReadDrawing extends Pick<Drawing, "pageIds"> {
+  readonly drawing: Drawing;
+}
+
 export interface BatchScan {
   /** In their order; without a set they are the pages of the drawing. */
   readonly sheets: readonly LinkedSheet[];
   /** What each sheet is called in lists. */
   readonly names: readonly string[];
   readonly isSet: boolean;
+  /** The drawing that was read, with its pages of that time; null for a set. */
+  readonly readFrom: ReadDrawing | null;
   readonly index: SheetIndex;
   readonly candidates: readonly LinkCandidate[];
   /** How many references had a link already. */
@@ -85,6 +91,7 @@ class ScanRun {
   readonly #loading: string[] = [];
   readonly #marked: { readonly from: LinkedSheet; readonly link: LinkRecord; readonly mark: string }[] = [];
   #sheets: RunSheet[] = [];
+  #readFrom: ReadDrawing | null = null;
   #done = 0;
 
   constructor(
@@ -100,7 +107,13 @@ class ScanRun {
 
   async readFront(): Promise<void> {
     const drawing = frontDrawing();
-    if (drawing) this.#sheets = await this.#readDrawing(null, drawing);
+    if (!drawing) return;
+    const { pageIds } = drawing;
+    const sheets = await this.#readDrawing(null, drawing);
+    // With some of its sheets alone, links to the others would seem to lead nowhere.
+    if (frontDrawing() !== drawing || drawing.pageIds !== pageIds) return;
+    this.#readFrom = { drawing, pageIds };
+    this.#sheets = sheets;
   }
 
   /** Drawings whose files nobody has picked can't be read, but others may name their sheets. */
@@ -189,6 +202,7 @@ class ScanRun {
       return isRead && (titles !== null || mark.via === "number");
     });
     return {
+      readFrom: this.#readFrom,
       sheets: sheets.map(({ member, page }) => ({ member, page })),
       names: isSet ? sheets.map((_, place) => String(place + 1)) : pageNames(),
       isSet,

@@ -16,13 +16,15 @@ export interface LinkedSheet {
 /** The target of a link between two sheets; null for a file outside the folder of the drawing that has the link. */
 export function linkTargetBetween(from: LinkedSheet, to: LinkedSheet, at: PagePlace | null): LinkTarget | null {
   const [path, targetPath] = [pathOf(from), pathOf(to)];
+  if (path === null || targetPath === null) return null;
   if (path.toLowerCase() === targetPath.toLowerCase()) return { kind: "page", page: to.page, at };
   const file = relativeSetPath(path, targetPath);
   return file !== null && isRelativePdfPath(file) ? { kind: "remote", file, page: to.page } : null;
 }
 
-function pathOf({ member }: LinkedSheet): string {
-  return (member && setEntryPaths()[drawingSetState().members.indexOf(member)]) ?? "";
+/** Null for a drawing that has left the set. */
+function pathOf({ member }: LinkedSheet): string | null {
+  return member ? (setEntryPaths()[drawingSetState().members.indexOf(member)] ?? null) : "";
 }
 
 /** The sheet that a link on one of the set's sheets leads to; null for one that leads elsewhere. */

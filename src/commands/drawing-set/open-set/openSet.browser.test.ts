@@ -1,3 +1,4 @@
+import { openBytes } from "@app/drawings/opening";
 import { close, installTabs } from "@app/drawings/tabs";
 import { countPdfPages } from "@app/model/drawing-set/set-file";
 import { appStore } from "@app/state/app-store";
@@ -6,6 +7,7 @@ import { desktopHooks, documentHooks, setCurrentAdapter } from "@app/state/engin
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { viewerStore } from "@app/state/viewer-store";
+import type { QuorvelDesktop } from "@quorvel/core/bridge";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
   afterOthers,
@@ -15,6 +17,7 @@ import {
   goToSetPage,
   goToSheet,
   installDrawingSet,
+  isInSet,
   moveSetFile,
   otherDrawingsOfSet,
   removeSetFile,
@@ -26,9 +29,9 @@ import { addFilesToOpenSet, attachMissingSetFiles, openSetFileWithDrawings, star
 const plain = fakeAdapter();
 /** Drawings with as many pages as their bytes say. */
 const adapter = fakeAdapter({
-  async open(bytes, name, turn) {
+  async open(bytes, name, turn, { token } = {}) {
     const drawing = makeDrawing({
-      ...{ name, bytes, pageIds: newPageIds(countPdfPages(bytes)) },
+      ...{ name, bytes, token, pageIds: newPageIds(countPdfPages(bytes)) },
       disk: { bytes, plain: bytes, from: bytes },
     });
     drawing.ownMarkups = "read";
@@ -148,6 +151,21 @@ test("a set file brings back its sheets, and greys those whose drawings are miss
 
   await openSetFileWithDrawings(new File(["x".repeat(524289)], "Set.qpset"), []);
   expect([toast(), drawingSetState().rows.length]).toEqual(["This set file is too large (over 512 KB).", 3]);
+});
+
+test("a drawing of the same name that is open already isn't taken for the one beside the set file", async () => {
+  const bytes = new TextEncoder().encode("/Count 1");
+  const open = (token: string) => openBytes(bytes, "a.pdf", { token, isQueued: true });
+  await open("issue 1");
+  window.quorvelDesktop = {
+    tokenOf: async () => "issue 2",
+    setMembers: { read: async () => new Uint8Array(), open: () => setTimeout(() => open("issue 2")) },
+  } as unknown as QuorvelDesktop;
+  const text = JSON.stringify({ format: "quorvel-set", version: 1, entries: [{ path: "a.pdf", pages: 1 }] });
+  await openSetFileWithDrawings(new File([text], "Set.qpset"), []);
+  await settled();
+  delete window.quorvelDesktop;
+  expect([frontDrawing()?.token, isInSet()]).toEqual(["issue 2", true]);
 });
 
 test("saves the changed drawings and comes back, and stops at the first that isn't saved", async () => {

@@ -3,9 +3,8 @@ import { activate } from "@app/drawings/tabs";
 import { fileNameOf } from "@app/model/drawing-set/set-file";
 import { appStore, readFileBytes, rememberFile } from "@app/state/app-store";
 import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
-import { desktopHooks } from "@app/state/engine-access";
 import { type DrawingTab, viewerStore } from "@app/state/viewer-store";
-import type { QuorvelDesktop } from "@quorvel/core/bridge";
+import type { FileToken, QuorvelDesktop } from "@quorvel/core/bridge";
 import { sameBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 
 /** How long the desktop's shell may take to open a drawing. */
@@ -19,7 +18,7 @@ export class DrawingBesideSet {
   readonly name: string;
 
   constructor(
-    private readonly setMembers: QuorvelDesktop["setMembers"],
+    private readonly desktop: Pick<QuorvelDesktop, "setMembers" | "tokenOf">,
     private readonly setFile: File,
     readonly path: string,
     readonly size: number,
@@ -29,19 +28,19 @@ export class DrawingBesideSet {
 
   /** Null when the shell refuses to read it. */
   static async find(
-    { setMembers }: QuorvelDesktop,
+    desktop: QuorvelDesktop,
     setFile: File,
     { path, size = 0 }: { readonly path: string; readonly size?: number },
   ): Promise<DrawingBesideSet | null> {
-    const isThere = await setMembers.read(setFile, path, true).catch(() => null);
-    return isThere ? new DrawingBesideSet(setMembers, setFile, path, size) : null;
+    const isThere = await desktop.setMembers.read(setFile, path, true).catch(() => null);
+    return isThere ? new DrawingBesideSet(desktop, setFile, path, size) : null;
   }
 
-  /** Tells whether it is still there. */
-  async open(): Promise<boolean> {
-    if (!(await this.setMembers.read(this.setFile, this.path, true))) return false;
-    this.setMembers.open(this.setFile, this.path);
-    return true;
+  /** Has the shell open it. Gives the token by which it is known there; null when it is gone. */
+  async open(): Promise<FileToken | null> {
+    const token = await this.desktop.tokenOf(this.setFile, this.path);
+    if (token) this.desktop.setMembers.open(this.setFile, this.path);
+    return token;
   }
 }
 
@@ -54,10 +53,13 @@ type IsFree = (tab: Pick<DrawingTab, "id">) => boolean;
 export async function openSetDrawing(file: SetDrawing, isFree: IsFree): Promise<Drawing | null> {
   // What the shell opens can be saved in its place, and the shell knows what is open.
   if (file instanceof DrawingBesideSet) {
-    if (!(await file.open())) throw new Error(`${file.path} could not be read from the set's folder.`);
-    return openedByShell(file, isFree);
+    const token = await file.open();
+    if (!token) throw new Error(`${file.path} could not be read from the set's folder.`);
+    return shownByShell(token, file.name);
   }
-  if (desktopHooks.openFile?.(file)) return openedByShell(file, isFree);
+  const desktop = window.quorvelDesktop;
+  const token = await desktop?.tokenOf(file);
+  if (desktop?.openPicked(file)) return token ? shownByShell(token, file.name) : null;
   const open = await findOpenTab(file, isFree);
   if (open) return (await activate(open.id)) ? open.drawing : null;
   rememberFile(file);
@@ -73,15 +75,17 @@ async function findOpenTab(file: File, isFree: IsFree): Promise<DrawingTab | nul
   return tabs.find(({ drawing }) => drawing.disk && sameBytes(drawing.disk.bytes, bytes)) ?? null;
 }
 
-/** The shell opens files in its own time, and brings those to the front that are open already. */
-function openedByShell(file: SetDrawing, isFree: IsFree): Promise<Drawing | null> {
+/**
+ * The shell opens files in its own time, and brings those to the front that are open already. Another drawing of the same
+ * name, as of an earlier issue, isn't the one.
+ */
+function shownByShell(token: FileToken, name: string): Promise<Drawing | null> {
   const found = () => {
     const drawing = frontDrawing();
-    return drawing?.token && drawing.name === file.name && isFree(drawing) ? drawing : null;
+    return drawing?.token === token ? drawing : null;
   };
   const first = found();
-  // One that is in front already doesn't come there. The size that a set file tells may be an old one.
-  if (first && (file instanceof DrawingBesideSet || first.seen?.size === file.size)) return Promise.resolve(first);
+  if (first) return Promise.resolve(first);
   return new Promise((resolve) => {
     const end = (drawing: Drawing | null) => {
       clearTimeout(timer);
@@ -95,8 +99,8 @@ function openedByShell(file: SetDrawing, isFree: IsFree): Promise<Drawing | null
         if (drawing) end(drawing);
       }),
       appStore.subscribe(() => {
-        const { phase, name } = appStore.get().doc;
-        if (phase === "error" && name === file.name) end(null);
+        const { doc } = appStore.get();
+        if (doc.phase === "error" && doc.name === name) end(null);
       }),
     ];
   });

@@ -1,7 +1,7 @@
 import type { Adapter } from "@app/adapter/engine/adapter";
 import { redo, undo } from "@app/drawings/undo-timeline";
 import { appStore } from "@app/state/app-store";
-import type { Drawing } from "@app/state/drawing";
+import { type Drawing, inTurn } from "@app/state/drawing";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
@@ -101,4 +101,14 @@ test("when the file can't be made, the pages are as they were, and what was draw
   expect(appStore.get().toast?.text).toContain("the disk is full");
   expect(await state()).toEqual({ ...before, marks: [...before.marks, "since is on 1"].sort() });
   expect(appStore.get().history.canUndo).toBe(false);
+});
+
+test("when the file can't be made nor the drawing shown again, no markup is left on another page", async () => {
+  const before = await state();
+  vi.mocked(worker.runPageEditJob).mockRejectedValueOnce(new Error("no memory"));
+  const show = vi.spyOn(adapter, "showDrawing").mockRejectedValueOnce(new Error("no memory"));
+  expect(await deletePages([2])).toBe(false);
+  expect(show).toHaveBeenCalledOnce();
+  await inTurn((turn) => adapter.showDrawing(drawing, turn));
+  expect(await state()).toEqual(before);
 });

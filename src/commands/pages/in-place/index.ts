@@ -76,9 +76,12 @@ function editInPlace(
     try {
       await written;
     } catch (error) {
-      await showChanged(drawing, { to: before }, turn);
-      clearTimeline(drawing);
-      pagePanelStore.set(({ version }) => ({ version: version + 1 }));
+      try {
+        await showChanged(drawing, { to: before, endsFailure: true }, turn);
+      } finally {
+        clearTimeline(drawing);
+        pagePanelStore.set(({ version }) => ({ version: version + 1 }));
+      }
       throw error;
     }
     return true;

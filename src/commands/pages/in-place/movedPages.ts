@@ -29,7 +29,8 @@ export class MovedPages implements StepInPlace {
     const aside = leaving.length > 0 ? adapter.setAsidePages(leaving) : null;
     adapter.moveMarkupPages(moves);
     if (!adapter.remapPagesInPlace(moves, to.bytes, isComing && !token ? this.blank : null, token)) {
-      await showChanged(drawing, { to: before, replaces: new Set(drawing.store.all()) }, turn);
+      const replaces = new Set(drawing.store.all());
+      await showChanged(drawing, { to: before, replaces, endsFailure: true }, turn);
       return null;
     }
     this.blank = null;

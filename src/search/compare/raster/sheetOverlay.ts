@@ -17,8 +17,9 @@ import {
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
 import { freePixels } from "@quorvel/viewer/rendering/picture-cache";
-import { type ChangeRegion, diffSheets, type Rgb, type SheetDiffOptions } from "./diffSheets";
-import { bestShift, blankRaster, type Raster } from "./inkMasks";
+import { compareRasters } from "./compareRasters";
+import type { ChangeRegion, Rgb, SheetDiffOptions } from "./diffSheets";
+import { blankRaster, type Raster } from "./inkMasks";
 
 /** The picture of a comparison. */
 export interface SheetOverlay {
@@ -29,13 +30,21 @@ export interface SheetOverlay {
   readonly view: PageView;
 }
 
+export interface ComparedSheets {
+  readonly overlay: SheetOverlay;
+  /** The largest first. */
+  readonly regions: readonly ChangeRegion[];
+  /** From places on the original to those on the revision; null where one of them is missing. */
+  readonly toRevised: Matrix | null;
+}
+
 export interface ComparedPage {
   readonly document: Pick<PdfDocument, "geometry" | "render">;
   readonly page: PageIndex;
 }
 
 /** An original and its revision, of which one may be missing. */
-export interface SheetPair {
+export interface SheetSides {
   readonly before: ComparedPage | null;
   readonly after: ComparedPage | null;
   /** From points of the original to those of the revision, when the person has lined them up. */
@@ -71,10 +80,14 @@ interface SheetPicture {
 }
 
 /** The whole page without markups, turned as it is shown. Whoever asks for it frees the canvas. */
-export async function renderSheetRaster({ document, page }: ComparedPage, zoom: number): Promise<SheetPicture> {
+export async function renderSheetRaster(
+  { document, page }: ComparedPage,
+  zoom: number,
+  signal?: AbortSignal,
+): Promise<SheetPicture> {
   const { rotation } = document.geometry(page);
   const whole = { page, zoom, rotation, region: null, devicePixelRatio: 1, role: "page" } as const;
-  const { pixels, width, height } = await document.render({ ...whole, includeAnnotations: false });
+  const { pixels, width, height } = await document.render({ ...whole, includeAnnotations: false }, signal);
   const context = newContext({ width, height });
   if ("data" in pixels) context.putImageData(pixels, 0, 0);
   else context.drawImage(pixels, 0, 0);
@@ -102,18 +115,18 @@ export function drawLinedUp(
 /** Compares a pair of sheets. With `align` the revision is first moved to where it fits best. Null without any page. */
 export async function buildSheetOverlay(
   sheet: number,
-  { before, after, lineUp }: SheetPair,
+  { before, after, lineUp }: SheetSides,
   align: boolean,
-): Promise<{ readonly overlay: SheetOverlay; readonly regions: readonly ChangeRegion[] } | null> {
+  signal?: AbortSignal,
+): Promise<ComparedSheets | null> {
   const shown = after ?? before;
   if (!shown) return null;
   const geometry = shown.document.geometry(shown.page);
   const zoom = compareZoom(geometry);
-  const view = makePageView(geometry, { zoom });
   const transform = before && after ? lineUp : null;
   const pictures: SheetPicture[] = [];
   const render = async (page: ComparedPage, at: number) => {
-    const picture = await renderSheetRaster(page, at);
+    const picture = await renderSheetRaster(page, at, signal);
     pictures.push(picture);
     return picture;
   };
@@ -122,21 +135,38 @@ export async function buildSheetOverlay(
     const beforeGeometry = before?.document.geometry(before.page);
     const beforeZoom = zoom * (beforeGeometry && after ? scaleBetween(beforeGeometry, geometry, transform) : 1);
     const original = before && (await render(before, beforeZoom));
+    const beforeView = beforeGeometry && makePageView(beforeGeometry, { zoom: beforeZoom });
 
     const second = revised?.raster ?? blankRaster(original!.raster);
+    const size = { width: second.width, height: second.height };
     const first =
-      original && beforeGeometry && transform
-        ? drawLinedUp(original.canvas, makePageView(beforeGeometry, { zoom: beforeZoom }), transform, view, second)
-        : (original?.raster ?? blankRaster(second));
-    const offset = align && original && revised && !transform ? bestShift(first, second, MAX_SHIFT) : undefined;
-    const { image, regions } = diffSheets(first, second, {
+      original && beforeView && transform
+        ? drawLinedUp(original.canvas, beforeView, transform, makePageView(geometry, { zoom }), size)
+        : original
+          ? stretched(original, size)
+          : blankRaster(size);
+    const isMoved = align && original !== null && revised !== null && !transform;
+    const options = {
       ...(transform && LINED_UP),
-      offset,
       hatchRemoved: true,
       removed: themeColour("--compare-removed", "#c62828"),
       added: themeColour("--compare-added", "#1b8a4b"),
-    });
-    return { overlay: { sheet, canvas: onWhite(image), view }, regions };
+    };
+    const { image, regions, shift } = await compareRasters(
+      { first, second, largestShift: isMoved ? MAX_SHIFT : 0, options },
+      signal,
+    );
+    // The picture shows the revision where it was moved to.
+    const view = makePageView(geometry, { zoom, offsetX: shift.dx, offsetY: shift.dy });
+    const stretch: Matrix | null = original && [
+      ...([size.width / original.raster.width, 0, 0, size.height / original.raster.height] as const),
+      ...([0, 0] as const),
+    ];
+    const laidOver =
+      beforeView && stretch && revised
+        ? composeMatrices(pageToViewMatrix(beforeView), stretch, viewToPageMatrix(view))
+        : null;
+    return { overlay: { sheet, canvas: onWhite(image), view }, regions, toRevised: transform ?? laidOver };
   } finally {
     for (const { canvas } of pictures) freePixels(canvas);
   }
@@ -144,9 +174,24 @@ export async function buildSheetOverlay(
 
 /** By how much the original is drawn larger, so that both come out about equally wide. */
 function scaleBetween(before: PageGeometry, after: PageGeometry, lineUp: Matrix | null): number {
-  if (!lineUp) return pageSize(after).width / Math.max(1, pageSize(before).width);
+  if (!lineUp) return shownWidth(after) / Math.max(1, shownWidth(before));
   const { x, y } = transformVector(lineUp, { x: 1, y: 0 });
   return Math.hypot(x, y);
+}
+
+function shownWidth(geometry: PageGeometry): number {
+  return rotatedSize(pageSize(geometry), geometry.rotation).width;
+}
+
+/** Sheets of another shape are made to cover each other; a pixel more or less is only rounding. */
+function stretched({ raster, canvas }: SheetPicture, size: Size): Raster {
+  if (Math.abs(raster.width - size.width) <= 1 && Math.abs(raster.height - size.height) <= 1) return raster;
+  const context = newContext(size);
+  fillWhite(context);
+  context.drawImage(canvas, 0, 0, size.width, size.height);
+  const drawn = readRaster(context);
+  freePixels(context.canvas);
+  return drawn;
 }
 
 function themeColour(variable: string, fallback: string): Rgb {

@@ -2,6 +2,7 @@ import { docToolDialog, fileToolDialog, pressDialog, tagDialog } from "@app/comm
 import { openSecurityDialog, useSecurityDialog } from "@app/forms/document-security/securityDialog";
 import { frontDrawing, onFrontChange } from "@app/state/drawing";
 import { useOpenDialog } from "@app/state/useOpenDialog";
+import { exportDialog } from "@app/ui/export/dialogs/exportDialogs";
 import { openSpellingDialog, spellingDialog } from "@app/ui/panels/comments/editor/spellingDialog";
 import { later } from "@app/ui/shell/frame/later";
 import { useEffect } from "react";
@@ -24,6 +25,8 @@ const SpellCheckDialog = later(
 );
 const PressCheckDialog = later(async () => (await import("../PressCheckDialog")).PressCheckDialog);
 const TagDialogs = later(async () => (await import("../../text-tools/tagging/TagDialogs")).TagDialogs);
+const ExportDialog = later(async () => (await import("../../export/dialogs/ExportDialog")).ExportDialog);
+const SaveImagesDialog = later(async () => (await import("../../export/dialogs/SaveImagesDialog")).SaveImagesDialog);
 const SplitDialog = later(async () => (await import("../split/SplitDialog")).SplitDialog);
 
 /** What was chosen and allowed for one drawing holds for no other: keys and the shell can change it under a dialog. */
@@ -38,6 +41,7 @@ function followDrawing(): () => void {
     tagDialog.show(null);
     openSecurityDialog(null);
     openSpellingDialog(false);
+    exportDialog.show(null);
     if (fileToolDialog.get().open?.kind !== "combine") fileToolDialog.show(null);
   });
 }
@@ -50,6 +54,7 @@ export function DocumentToolDialogs() {
   const press = useOpenDialog(pressDialog);
   const tags = useOpenDialog(tagDialog);
   const security = useSecurityDialog();
+  const exporting = useOpenDialog(exportDialog);
   const spelling = useOpenDialog(spellingDialog);
   useEffect(followDrawing, []);
   if (fileTool?.kind === "flatten") return <FlattenDialog />;
@@ -67,6 +72,8 @@ export function DocumentToolDialogs() {
       {press && <PressCheckDialog />}
       {tags && <TagDialogs />}
       {security === "Split" && <SplitDialog />}
+      {exporting === "export" && <ExportDialog />}
+      {exporting === "images" && <SaveImagesDialog />}
       {spelling && <SpellCheckDialog />}
     </>
   );

@@ -1,32 +1,30 @@
 import "../documentTools.css";
 import { openDocToolDialog } from "@app/commands/document-tools/commands/dialogs";
-import {
-  type OfferedCategory,
-  partialCheckText,
-  sanitiseOpenDrawing,
-} from "@app/commands/document-tools/commands/sanitising";
+import { partialCheckText, sanitiseOpenDrawing } from "@app/commands/document-tools/commands/sanitising";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { Button } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";
 import { CheckRow } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
-import type { SanitiseResult } from "@quorvel/editing/pages/hidden-information/sanitise";
+import type { SanitiseCategory, SanitiseResult } from "@quorvel/editing/pages/hidden-information/sanitise";
 import { useState } from "react";
 import { SignedCheck, useSignedChangeGuard } from "../stamps/signedChangeGuard";
 
-const LABELS: Readonly<Record<OfferedCategory, string>> = {
+const LABELS: Readonly<Record<SanitiseCategory, string>> = {
   metadata: "Metadata",
   markups: "Comments and markups",
   attachments: "Attachments",
   scripts: "Scripts and actions",
   layers: "Hidden layers",
   hiddenText: "Hidden text",
+  overlapping: "Objects under a filled box",
+  outsidePage: "Text outside the page",
   forms: "Form fields",
   bookmarks: "Bookmarks",
   links: "Links",
 };
-const CATEGORIES = Object.keys(LABELS) as readonly OfferedCategory[];
+const CATEGORIES = Object.keys(LABELS) as readonly SanitiseCategory[];
 const OCR_REMARK = " (includes OCR text, so search stops working)";
 
 const close = () => openDocToolDialog(null);
@@ -37,7 +35,7 @@ export function SanitiseDialog() {
   const isBusy = usePagePanelStore(({ busy }) => busy !== null);
   const guard = useSignedChangeGuard();
   const [choices, setChoices] = useState(
-    () => Object.fromEntries(CATEGORIES.map((category) => [category, true])) as Record<OfferedCategory, boolean>,
+    () => Object.fromEntries(CATEGORIES.map((category) => [category, true])) as Record<SanitiseCategory, boolean>,
   );
   const [result, setResult] = useState<Omit<SanitiseResult, "bytes"> | null>(null);
   const isAnyChosen = CATEGORIES.some((category) => choices[category]);

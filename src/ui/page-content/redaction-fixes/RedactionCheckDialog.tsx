@@ -5,6 +5,7 @@ import {
   saveCheckReport,
   saveCheckReportPdf,
 } from "@app/commands/content/redaction-check/running";
+import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine } from "@app/state/engine-access";
 import { useStore } from "@app/state/useStore";
 import { Button } from "@app/widgets/button";
@@ -16,6 +17,7 @@ import { fixTitle } from "./fixTitle";
 /** What is left of redacted content in the file that a save would write, and what takes it away. */
 export function RedactionCheckDialog() {
   const { open, running, result, fixing, fixed } = useStore(redactionCheckStore, (state) => state);
+  const isUnsaved = useAppStore(({ dirty }) => dirty);
   if (!open) return null;
   const findings = result?.findings ?? [];
   const fixable = findings.filter(({ fix }) => fix);
@@ -59,6 +61,7 @@ export function RedactionCheckDialog() {
       {fixed && <p role="status">{fixed}</p>}
       {result?.limited && <p className="hint">{result.limited}</p>}
       {result?.notSearched && <p className="hint">{result.notSearched}</p>}
+      {isUnsaved && <p className="hint">Save the drawing: until then, its file still holds what was redacted.</p>}
       {findings.length > 0 && (
         <ul className="redaction-findings">
           {findings.map((finding) => {

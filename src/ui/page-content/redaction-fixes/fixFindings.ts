@@ -6,12 +6,12 @@ import {
   runRedactionCheck,
 } from "@app/commands/content/redaction-check/running";
 import { runBusy } from "@app/commands/content/redaction-marks/store";
-import { sanitiseOpenDrawing } from "@app/commands/document-tools/commands/sanitising";
+import { type SanitiseChoices, sanitiseOpenDrawing } from "@app/commands/document-tools/commands/sanitising";
 import { bytesForEdit, reopenWith } from "@app/commands/pages/command-frame";
 import { clearTimeline } from "@app/drawings/undo-timeline";
 import { frontDrawing } from "@app/state/drawing";
 import { callEngine, currentAdapter, reportEngineFailure } from "@app/state/engine-access";
-import { isEmptyFixBatch, type MergedFixes, mergeFindingFixes } from "@app/ui/panels/findingPopover";
+import { type FixArea, isEmptyFixBatch, type MergedFixes, mergeFindingFixes } from "@app/ui/panels/findingPopover";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { WordScrub } from "./blankWords";
 import { removeWholeWords } from "./words";
@@ -48,7 +48,10 @@ async function repair({ areas, markups, cats, scrubs }: MergedFixes): Promise<re
   const blanked = scrubs.length > 0 ? await blankWords(scrubs) : 0;
   if (areas.length > 0) {
     const { reapplyRedactionAreas } = await import("@app/commands/content/redaction-marks/applying");
-    if (await reapplyRedactionAreas(areas)) done.push(`applied ${counted(areas.length, "area")} again`);
+    const isMeant = (area: FixArea) =>
+      areas.some(({ page, x1, y1 }) => page === area.page && x1 === area.x1 && y1 === area.y1);
+    const redacted = lastCheckInputs()?.areas.filter(isMeant) ?? [];
+    if (await reapplyRedactionAreas(redacted)) done.push(`applied ${counted(areas.length, "area")} again`);
   }
   const changed = markups.filter(({ id, page, terms }) => removeWordsFromMarkup(id, page, terms)).length;
   if (changed > 0) done.push(`took the words out of ${counted(changed, "markup")}`);
@@ -74,18 +77,10 @@ async function blankWords(scrubs: readonly WordScrub[]): Promise<number> {
 
 /** Null when it was not done. */
 async function removeHidden(categories: readonly string[]): Promise<number | null> {
-  const isOn = (category: string) => categories.includes(category);
-  const choices = {
-    metadata: isOn("metadata"),
-    layers: false,
-    markups: false,
-    attachments: isOn("attachments"),
-    scripts: isOn("scripts"),
-    forms: isOn("forms"),
-    bookmarks: isOn("bookmarks"),
-    links: false,
-    hiddenText: isOn("hiddenText"),
-  };
+  const { SANITISE_CATEGORIES } = await import("@quorvel/editing/pages/hidden-information/sanitise");
+  const choices = Object.fromEntries(
+    SANITISE_CATEGORIES.map((category) => [category, categories.includes(category)]),
+  ) as SanitiseChoices;
   const result = await sanitiseOpenDrawing(choices, false);
   return result && Object.values(result.removed).reduce((sum, count) => sum + count, 0);
 }

@@ -1,17 +1,26 @@
 import "./redaction.css";
 import { pageEditStore } from "@app/commands/content/redaction-marks/store";
 import { useStore } from "@app/state/useStore";
+import { later } from "@app/ui/shell/frame/later";
 import { RedactionCheckDialog } from "../redaction-fixes/RedactionCheckDialog";
 import { ConfirmRedaction } from "./ConfirmRedaction";
 import { RedactPagesDialog } from "./RedactPagesDialog";
+
+/** They bring along all that writes texts. */
+const ContentBars = later(async () => (await import("../bars/ContentBars")).ContentBars);
 
 /** The dialogs of redaction, and what floats over a page while its content is changed. */
 export function ContentOverlays() {
   const columns = useStore(pageEditStore, (state) => state.regionColumns);
   const isPageDialogOpen = useStore(pageEditStore, (state) => state.pageDialog);
   const confirm = useStore(pageEditStore, (state) => state.confirm);
+  const hasBars = useStore(
+    pageEditStore,
+    ({ selected, path, editing, snip }) => (selected ?? path ?? editing ?? snip) !== null,
+  );
   return (
     <>
+      {hasBars && <ContentBars />}
       {columns && (
         <span className="region-columns" role="status" style={{ left: columns.x + 14, top: columns.y + 14 }}>
           {columns.n} {columns.n === 1 ? "column" : "columns"}

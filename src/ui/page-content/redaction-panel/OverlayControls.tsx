@@ -28,6 +28,7 @@ export function RedactionCodesButton() {
     <>
       <BarButton
         ref={button}
+        icon="labels"
         label="Redaction codes"
         help="Redaction codes: a label for the box"
         word="Codes"

@@ -1,5 +1,5 @@
 import "./batchLink.css";
-import { addBatchLinks, updateBatchLinks } from "@app/commands/drawing-set/batch-links/batchLinkMarkups";
+import { addBatchLinks, unsavedText, updateBatchLinks } from "@app/commands/drawing-set/batch-links/batchLinkMarkups";
 import type { BatchScan, LinkCandidate } from "@app/commands/drawing-set/batch-links/scan";
 import {
   batchLinkStore,
@@ -105,13 +105,14 @@ function Review({ scan, titles, undo, isBusy, run, onClose }: ReviewProps) {
       const count = added.reduce((sum, { ids }) => sum + ids.length, 0);
       const missing = wanted.length - count;
       showToast(`Added ${countText(count, "link")}`);
-      return `Added ${countText(count, "link")}.${missing > 0 ? ` ${countText(missing, "link")} could not be made.` : ""}`;
+      const missingText = missing > 0 ? ` ${countText(missing, "link")} could not be made.` : "";
+      return `Added ${countText(count, "link")}.${missingText}${unsavedText(scan)}`;
     });
   const update = () =>
     run("Updating the links", async () => {
       const { repointed, removed } = await updateBatchLinks(scan, changes);
       showToast(`Updated ${countText(repointed + removed, "link")}`);
-      return `Repointed ${repointed}, removed ${removed}.`;
+      return `Repointed ${repointed}, removed ${removed}.${unsavedText(scan)}`;
     });
   return (
     <DialogShell

@@ -259,6 +259,25 @@ test("quick fingers write where they mean to, before it has opened", async () =>
   await soon(() => expect(document.activeElement).toHaveProperty("value", "door"));
 });
 
+test("a link is made by keyboard alone, and found again", async () => {
+  await open(testDrawing([""], { ...SIZE, pageEntries: SCALE }));
+  await draw(["cloud", "drag", ...BOX], [300, 300]);
+  await soon(() => expect(appStore.get().selection).toHaveLength(1));
+  const find = async (words: string, label: string) => {
+    await userEvent.keyboard(`{Control>}{Shift>}K{/Shift}{/Control}${words}`);
+    const option = () => document.querySelector(".command-search [aria-selected=true] span");
+    await soon(() => expect(option()?.textContent).toBe(label));
+  };
+  await find("add link", "Add link");
+  await userEvent.keyboard("{Enter}");
+  await soon(() => expect(document.activeElement?.closest("dialog")?.textContent).toContain("Web address"));
+  await userEvent.keyboard("example.com{Enter}");
+  await soon(() => expect(document.querySelector("dialog")).toBeNull());
+  await find("remove link", "Remove link: https://example.com/");
+  await userEvent.keyboard("{Enter}");
+  await soon(() => expect(document.querySelector(".link-area")).toBeNull());
+});
+
 test("fields of a form show what they hold, also on a turned page", async () => {
   const pageEntries = "/Rotate 90 /Annots [100 0 R]";
   const field = "/Subtype /Widget /FT /Tx /T (Sheet) /V (A-101) /Rect [100 200 300 260] /F 4 /AP << /N 101 0 R >>";

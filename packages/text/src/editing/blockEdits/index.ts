@@ -14,10 +14,11 @@ import {
   blockWrapWidth,
   type CjkRegion,
   isVerticalBlock,
+  type KeptLook,
   type TextBlock,
 } from "../text-blocks/textBlock";
 import { measureText } from "../textFaces";
-import { addTextToPage, type WrittenText, writeText } from "../textWriter";
+import { type WrittenText, writeText } from "../textWriter";
 import { boundsOf, layoutText, textMatrix, textSize } from "../textWriter/layoutText";
 import { replaceLinks } from "../textWriter/uriLinks";
 import { writeTexts } from "../textWriter/writeTexts";
@@ -46,19 +47,29 @@ export function editTextBlock(document: PDFDocument, block: TextBlock, edit: Blo
       return editRightToLeftLines(document, block, edit, text ?? logicalBlockText(block), style);
     if (text !== null) return editRightToLeftLine(document, block, edit, text, style);
   }
-  const { origin, angle } = block;
+  const { origin, angle, indent } = block;
   const width = edit.width ?? blockWrapWidth(block) ?? Number.POSITIVE_INFINITY;
-  const request = { origin, angle, width, text: text ?? block.text, style };
+  const request = { origin, angle, indent, width, text: text ?? block.text, style };
   // What can fail comes before the old text is gone.
   const layout = layoutText(document, pageByIndex(document, block.page), request);
   deleteTextBlock(document, block);
   const storedAlign = block.alignStored && style.align;
-  return writeText(document, block.page, { ...layout, ...(storedAlign && { storedAlign }) });
+  return writeText(document, block.page, {
+    ...layout,
+    look: keptLook(block, style),
+    ...(storedAlign && { storedAlign }),
+  });
 }
 
 function editedStyle(block: TextBlock, edit: BlockEdit): TextStyle {
   const align = block.alignStored ?? block.style.align;
   return { ...defaultTextStyle, ...block.style, align, ...edit.style };
+}
+
+/** The layers stay, and the exact colour unless another is chosen. */
+function keptLook({ look, style }: TextBlock, { colour }: TextStyle): KeptLook {
+  const isSame = colour.r === style.colour.r && colour.g === style.colour.g && colour.b === style.colour.b;
+  return isSame ? look : { ...look, ink: null };
 }
 
 function upperLeft({ bounds: { x1, y2 } }: TextBlock): Point {
@@ -81,13 +92,9 @@ function editVerticalBlock(document: PDFDocument, block: TextBlock, edit: BlockE
     const { vertical: _, ...level } = style;
     const baseline = { x: origin.x, y: origin.y - 0.8 * textSize(style) };
     const width = height ?? Number.POSITIVE_INFINITY;
-    return addTextToPage(document, page, {
-      origin: baseline,
-      width,
-      text: withoutLineBreaks(text),
-      style: level,
-      angle: 0,
-    });
+    const request = { origin: baseline, width, text: withoutLineBreaks(text), style: level, angle: 0 };
+    const layout = layoutText(document, pageByIndex(document, page), request);
+    return writeText(document, page, { ...layout, look: keptLook(block, style) });
   }
   const region = regionOf(block);
   const written = addVerticalText(document, page, {
@@ -109,6 +116,7 @@ function makeVertical(document: PDFDocument, block: TextBlock, text: string, sty
     style: { ...style, vertical: true },
     region: cjkScriptOf(text),
     height: blockWrapWidth(block),
+    look: keptLook(block, style),
   });
   if (!written) throw new Error(VERTICAL_TEXT_REFUSAL);
   return written;
@@ -128,7 +136,12 @@ function editRightToLeftLines(
   const place = { origin: { x: block.bounds.x1, y: block.origin.y }, angle: 0 };
   const lines = rtlTexts(layout, style, place, keepAlignment ? style.align : undefined);
   deleteTextBlock(document, block);
-  writeTexts(document, page, lines);
+  const look = keptLook(block, style);
+  writeTexts(
+    document,
+    page,
+    lines.map((line) => ({ ...line, look })),
+  );
   const bounds = rectUnionAll(lines.map((line) => line.bounds));
   replaceLinks(document, page, bounds, style.link);
   return { bounds, substituted: false, face: null };
@@ -165,15 +178,18 @@ function editRightToLeftLine(
     matrix,
     bounds,
     pieces,
+    look: keptLook(block, style),
     ...storedAlign,
   });
 }
 
 /** The ids of all that a block is drawn with. */
 function drawnIds(document: PDFDocument, block: TextBlock): string[] {
+  const runs = block.runs.map(({ id }) => id);
+  if (block.decorations.length === 0) return runs;
   const opened = openPageObjects(document, block.page);
   opened.leave();
-  return [...block.runs.map(({ id }) => id), ...decorationIds(opened.items, block)];
+  return [...runs, ...decorationIds(opened.items, block)];
 }
 
 /** Deletes a text with its underlines and its link. */

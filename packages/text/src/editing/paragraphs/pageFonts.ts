@@ -1,10 +1,10 @@
 import { writeFaceObjects } from "@quorvel/annotations/pdf/faceObjects";
 import { standardFaceResource } from "@quorvel/editing/content/fonts/standardFaces";
-import { formatPdfNumber } from "@quorvel/editing/content/stream/operations";
+import { formatPdfName, formatPdfNumber } from "@quorvel/editing/content/stream/operations";
 import { freeResourceName, ownSubDictionary } from "@quorvel/editing/content/stream/streamData";
 import { type PDFDict, type PDFDocument, PDFName, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { hasArabicMarks } from "../textFaces/characterSets";
-import { encodeText, type FaceUse, faceRuns } from "../textFaces/faceUse";
+import { BLANK_WIDTH, encodeText, type FaceUse, faceRuns, wordsOf } from "../textFaces/faceUse";
 import { markedShow } from "./markedShow";
 
 /** The faces that new content of one page uses, by the names under which it selects them. */
@@ -57,13 +57,15 @@ export class PageFonts {
   /** As `show`, of words with their blanks, with more room after each of them. */
   showSpread(use: FaceUse, words: readonly string[], size: number, extra: number): string {
     const gap = formatPdfNumber((-extra / size) * 1000);
-    const isPlain = words.every((word) => faceRuns(use, word).length === 1 && !hasArabicMarks(word));
+    const isPlain = words.every((word) => {
+      return faceRuns(use, word).length === 1 && wordsOf(use, word).length === 1 && !hasArabicMarks(word);
+    });
     if (!isPlain) return words.map((word) => this.show(use, word, size)).join(` [${gap}] TJ `);
     return `[${words.map((word) => `<${encodeText(use, word)}>`).join(` ${gap} `)}] TJ`;
   }
 
   select(use: FaceUse, size: number): string {
-    return `/${this.nameOf(use)} ${formatPdfNumber(size)} Tf`;
+    return `${formatPdfName(this.nameOf(use))} ${formatPdfNumber(size)} Tf`;
   }
 
   /** To be called when all content is made: embedded faces hold the glyphs that it uses. */
@@ -77,5 +79,6 @@ export class PageFonts {
 
 function showInOneFace(use: FaceUse, text: string, size: number): string {
   if (use.kind === "face" && hasArabicMarks(text)) return markedShow(use.face, text, size);
-  return `<${encodeText(use, text)}> Tj`;
+  const words = wordsOf(use, text).map((word) => `<${encodeText(use, word)}>`);
+  return words.length === 1 ? `${words[0]} Tj` : `[${words.join(` ${-1000 * BLANK_WIDTH} `)}] TJ`;
 }

@@ -9,6 +9,8 @@ export interface ParagraphLayout {
   readonly lineSpacing: number;
   readonly align: TextStyle["align"];
   readonly justify?: boolean;
+  /** How much further in the first line of the text begins. */
+  readonly indent?: number;
   readonly measure: (text: string) => number;
 }
 
@@ -49,7 +51,9 @@ const MOST_EXTRA = 1.5;
 /** Breaks a text into lines and places them in their box. */
 export function wrapParagraphs(text: string, layout: ParagraphLayout): WrappedLine[] {
   const { width, size, lineSpacing, align, measure } = layout;
-  const lines = text.split(/\r?\n/).flatMap((paragraph) => breakParagraph(paragraph, layout));
+  const lines = text
+    .split(/\r?\n/)
+    .flatMap((paragraph, index) => breakParagraph(paragraph, layout, index === 0 ? (layout.indent ?? 0) : 0));
   const reach = ({ width, indent }: BrokenLine) => width + indent;
   const boxWidth = Number.isFinite(width) ? width : Math.max(0, ...lines.map(reach));
   const isJustified = layout.justify === true && align === "left" && Number.isFinite(width);
@@ -72,10 +76,10 @@ function listIndent({ level, marker }: ListItem, { size, measure }: ParagraphLay
   return { first, rest: first + measure(`${marker} `) };
 }
 
-function breakParagraph(paragraph: string, layout: ParagraphLayout): BrokenLine[] {
+function breakParagraph(paragraph: string, layout: ParagraphLayout, indent: number): BrokenLine[] {
   const { measure } = layout;
   const item = parseListItem(paragraph);
-  const { first, rest } = item ? listIndent(item, layout) : { first: 0, rest: 0 };
+  const { first, rest } = item ? listIndent(item, layout) : { first: indent, rest: 0 };
   const room = layout.width * ROOM_FACTOR + ROOM_ALLOWANCE;
   const lines: string[] = [];
   const fits = (text: string) => measure(text) <= room - (lines.length === 0 ? first : rest);

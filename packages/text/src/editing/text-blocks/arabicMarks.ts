@@ -1,5 +1,4 @@
-import type { PageObject, TextObject } from "@quorvel/editing/content/objects/page-objects";
-import type { PlacedGlyph } from "@quorvel/editing/content/stream/interpreter";
+import type { TextObject } from "@quorvel/editing/content/objects/page-objects";
 import { angleOf, isOnlyMarks, type MarkedRun } from "./frames";
 
 const SAME_SIZE = 0.05;
@@ -9,10 +8,10 @@ const SIDE_ROOM = 0.3;
 /** Joins the marks that were drawn apart with the text that follows them. */
 export function withMarks(
   objects: readonly TextObject[],
-  glyphsOf: (object: TextObject) => readonly PlacedGlyph[],
+  drawingOf: (object: TextObject) => Pick<MarkedRun, "glyphs" | "ink">,
 ): MarkedRun[] {
   const runs: MarkedRun[] = [];
-  const alone = (run: TextObject): MarkedRun => ({ marks: [], run, glyphs: glyphsOf(run) });
+  const alone = (run: TextObject): MarkedRun => ({ marks: [], run, ...drawingOf(run) });
   let held: TextObject[] = [];
   for (const run of objects) {
     if (isOnlyMarks(run.text)) {
@@ -37,8 +36,4 @@ function standsOver(mark: TextObject, run: TextObject): boolean {
     middle <= run.bounds.x2 + SIDE_ROOM * size &&
     Math.abs(angleOf(mark) - angleOf(run)) <= SAME_ANGLE
   );
-}
-
-export function isText(object: PageObject): object is TextObject {
-  return object.kind === "text";
 }

@@ -57,8 +57,8 @@ function editedBox(document: PDFDocument, block: TextBlock, edit: BlockEdit): { 
     const added = Math.max(0, lines - block.lines.length) * style.size * style.lineSpacing;
     return { lines, bounds: { ...block.bounds, y1: block.bounds.y1 - added } };
   }
-  const { origin, angle } = block;
+  const { origin, angle, indent } = block;
   const width = edit.width ?? blockWrapWidth(block) ?? Number.POSITIVE_INFINITY;
-  const layout = layoutText(document, pageByIndex(document, block.page), { origin, text, width, style, angle });
+  const layout = layoutText(document, pageByIndex(document, block.page), { origin, indent, text, width, style, angle });
   return { lines: layout.lines.length, bounds: layout.bounds };
 }

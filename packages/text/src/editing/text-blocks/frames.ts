@@ -1,7 +1,18 @@
 /** Text is measured in a frame that is turned with it, so that every baseline is level there. */
-import { type Matrix, type Rect, radToDeg, transformPoint, transformRect } from "@quorvel/core/geometry";
+import {
+  dotProduct,
+  type Matrix,
+  pointDistance,
+  type Rect,
+  radToDeg,
+  roundTo,
+  subtractPoints,
+  transformPoint,
+  transformRect,
+} from "@quorvel/core/geometry";
 import type { TextObject } from "@quorvel/editing/content/objects/page-objects";
-import type { PlacedGlyph } from "@quorvel/editing/content/stream/interpreter";
+import type { PlacedGlyph, TextItem } from "@quorvel/editing/content/stream/interpreter";
+import type { Ink } from "./inks";
 
 export interface Frame {
   /** In radians. */
@@ -26,13 +37,15 @@ export interface PlacedRun {
   readonly size: number;
   readonly isMark: boolean;
   readonly glyphs: readonly PlacedGlyph[];
+  readonly ink: Ink;
 }
 
 /** What stands for one run before it is placed. */
 export interface MarkedRun {
   readonly marks: readonly TextObject[];
   readonly run: TextObject;
-  readonly glyphs: readonly PlacedGlyph[];
+  readonly glyphs: TextItem["glyphs"];
+  readonly ink: Ink;
 }
 
 const LEVEL = 0.01;
@@ -101,14 +114,35 @@ export function framedRuns(runs: readonly MarkedRun[]): FramedRuns[] {
   return groups;
 }
 
-function placedRun({ marks, run, glyphs }: MarkedRun, { toFrame }: Frame): PlacedRun {
+/** As a share of the size: letters further apart than their neighbours by more have a blank between them. */
+const WORD_GAP = 0.15;
+
+/** Many programs write no blanks but leave room between the words. */
+function textWithGaps({ text, vertical, pageSize }: TextObject, glyphs: readonly PlacedGlyph[]): string {
+  if (vertical || glyphs.length < 2) return text;
+  const gaps = glyphs.slice(1).map(({ quad: [start] }, index) => {
+    const [from, end] = glyphs[index].quad;
+    const length = pointDistance(from, end);
+    const along = length > 0 ? dotProduct(subtractPoints(start, end), subtractPoints(end, from)) / length : 0;
+    return along / pageSize;
+  });
+  const usual = [...gaps].sort((a, b) => a - b)[Math.floor((gaps.length - 1) / 2)];
+  const isApart = (index: number) => gaps[index - 1] > WORD_GAP + Math.max(0, usual);
+  return glyphs.reduce((shown, { unicode }, index) => {
+    const next = unicode ?? "";
+    const isGap = index > 0 && isApart(index) && !/\s$/.test(shown) && !/^\s/.test(next);
+    return isGap ? `${shown} ${next}` : shown + next;
+  }, "");
+}
+
+function placedRun({ marks, run, glyphs, ink }: MarkedRun, { toFrame }: Frame): PlacedRun {
   const xs = run.quad.map((corner) => transformPoint(toFrame, corner).x);
   const last = glyphs.findLast(({ unicode }) => unicode !== null && unicode.trim() !== "");
   const right = Math.max(...xs);
   return {
     objects: [...marks, run],
     run,
-    text: [...marks, run].map(({ text }) => text).join(""),
+    text: marks.map(({ text }) => text).join("") + textWithGaps(run, glyphs),
     left: Math.min(...xs),
     right,
     inkRight: last && !run.vertical ? Math.min(right, transformPoint(toFrame, last.quad[1]).x) : right,
@@ -116,6 +150,7 @@ function placedRun({ marks, run, glyphs }: MarkedRun, { toFrame }: Frame): Place
     size: run.pageSize,
     isMark: isOnlyMarks(run.text),
     glyphs,
+    ink,
   };
 }
 
@@ -123,7 +158,7 @@ export function rectInFrame({ toFrame }: Frame, rect: Rect): Rect {
   return transformRect(toFrame, rect);
 }
 
-/** To a ten thousandth of a degree. */
+/** To a thousandth. */
 export function frameDegrees({ angle }: Frame): number {
-  return Math.round(radToDeg(angle) * 10_000) / 10_000;
+  return roundTo(radToDeg(angle), 3);
 }

@@ -1,5 +1,6 @@
 import { BLACK, type Rect, rectsEqual, rectUnionAll, roundTo, transformPoint } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics";
 import {
   itemAt,
   listPageObjects,
@@ -7,8 +8,8 @@ import {
   type PictureObject,
   type TextObject,
 } from "@quorvel/editing/content/objects/page-objects";
-import type { ContentItem } from "@quorvel/editing/content/stream/interpreter";
-import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
+import type { ContentItem, TextItem } from "@quorvel/editing/content/stream/interpreter";
+import { pageByIndex, pageResources } from "@quorvel/editing/content/stream/streamData";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { fontsOfPages, parseFontName } from "../textFaces";
 import { linkOver, listUriLinks } from "../textWriter/uriLinks";
@@ -16,11 +17,12 @@ import type { VerticalRecord } from "../vertical-text/verticalRecord";
 import { withMarks } from "./arabicMarks";
 import { alignmentOf, familyOf, isJustified } from "./blockStyle";
 import { type Frame, frameDegrees, framedRuns, rectInFrame } from "./frames";
+import { InkReader } from "./inks";
+import { type MarkedPlace, markedPlaces } from "./markedPlaces";
 import { withListLevels } from "./nestedLists";
-import { type OwnRecord, ownRecords } from "./ownRecords";
 import { DecorationFinder, type LineDecorations, pageRules, paintedPaths } from "./rules";
 import type { TextBlock } from "./textBlock";
-import { lineText, type TextLine, textLines } from "./textLines";
+import { lineText, longestRun, type TextLine, textLines } from "./textLines";
 import { textParagraphs } from "./textParagraphs";
 import { verticalBlock } from "./verticalBlocks";
 
@@ -29,14 +31,16 @@ export function listTextBlocks(document: PDFDocument, index: PageIndex): (TextBl
   const opened = openPageObjects(document, index);
   const { objects, items, ops } = opened;
   opened.leave();
-  const records = ownRecords(ops);
-  const texts = objects.filter((object) => object.kind === "text");
+  const records = markedPlaces(ops);
+  const itemOf = (text: TextObject) => itemAt(items, "text", operationOf(text));
+  const texts = objects.filter((object) => object.kind === "text" && !clips(itemOf(object))) as TextObject[];
   const pictures = objects.filter((object) => object.kind === "image");
   const { blocks: vertical, others } = verticalBlocks(texts, records);
   const page = pageByIndex(document, index);
+  const inks = new InkReader(new ResourceScope(document, pageResources(page)));
   const links = listUriLinks(document, page);
   const families = new Set(fontsOfPages(document, [page]).map(({ family }) => family));
-  const blocks = [...vertical, ...horizontalBlocks(others, { items, records, families })].map((block) => {
+  const blocks = [...vertical, ...horizontalBlocks(others, { items, records, families, inks })].map((block) => {
     return { ...block, style: { ...block.style, link: linkOver(links, block.bounds) } };
   });
   return [...withListLevels(blocks), ...pictures].sort((a, b) => placeOf(a) - placeOf(b));
@@ -46,11 +50,18 @@ function placeOf(object: TextBlock | PictureObject): number {
   return operationOf("runs" in object ? object.runs[0] : object);
 }
 
+/** Such text is no text to edit: what is drawn after it shows only inside its letters. */
+function clips(item: TextItem | null): boolean {
+  return item !== null && item.state.render >= FIRST_CLIPPING_MODE;
+}
+
+const FIRST_CLIPPING_MODE = 4;
+
 function operationOf({ id }: TextObject | PictureObject): number {
   return Number(id.slice(1));
 }
 
-function verticalBlocks(texts: readonly TextObject[], records: ReadonlyMap<number, OwnRecord>) {
+function verticalBlocks(texts: readonly TextObject[], records: ReadonlyMap<number, MarkedPlace>) {
   const groups = new Map<VerticalRecord, TextObject[]>();
   for (const text of texts) {
     const record = records.get(operationOf(text))?.vertical;
@@ -59,7 +70,7 @@ function verticalBlocks(texts: readonly TextObject[], records: ReadonlyMap<numbe
   const blocks: TextBlock[] = [];
   const taken = new Set<TextObject>();
   for (const [record, runs] of groups) {
-    const block = verticalBlock(runs, record);
+    const block = verticalBlock(runs, record, records.get(operationOf(runs[0]))!.layers);
     if (!block) continue;
     blocks.push({ ...block, id: `b${runs[0].id}` });
     for (const run of runs) taken.add(run);
@@ -69,13 +80,17 @@ function verticalBlocks(texts: readonly TextObject[], records: ReadonlyMap<numbe
 
 interface PageFacts {
   readonly items: readonly ContentItem[];
-  readonly records: ReadonlyMap<number, OwnRecord>;
+  readonly records: ReadonlyMap<number, MarkedPlace>;
   /** The families of the page's own fonts. */
   readonly families: ReadonlySet<string>;
+  readonly inks: InkReader;
 }
 
 function horizontalBlocks(texts: readonly TextObject[], facts: PageFacts): TextBlock[] {
-  const runs = withMarks(texts, (text) => itemAt(facts.items, "text", operationOf(text))?.glyphs ?? []);
+  const runs = withMarks(texts, (text) => {
+    const item = itemAt(facts.items, "text", operationOf(text))!;
+    return { glyphs: item.glyphs, ink: facts.inks.inkOf(item) };
+  });
   const paths = paintedPaths(facts.items);
   const rules = pageRules(paths);
   return framedRuns(runs).flatMap(({ frame, runs }) => {
@@ -89,6 +104,9 @@ function horizontalBlocks(texts: readonly TextObject[], facts: PageFacts): TextB
   });
 }
 
+/** As a share of the size. */
+const FIRST_INDENT = 0.3;
+
 function joinedLines(lines: readonly string[]): string {
   return lines.reduce((text, line) => (text === "" || text.endsWith("-") ? text + line : `${text} ${line}`), "");
 }
@@ -101,7 +119,7 @@ function textBlock(
 ): TextBlock {
   const [first] = lines;
   const runs = lines.flatMap((line) => line.runs.flatMap(({ objects }) => objects));
-  const main = first.runs.find(({ isMark }) => !isMark)?.run ?? first.runs[0].run;
+  const { run: main, ink } = longestRun(lines.map((line) => line.main));
   const size = roundTo(first.size, 2);
   const left = Math.min(...lines.map((line) => line.left));
   const texts = lines.map((line) => lineText(line).trim());
@@ -109,6 +127,7 @@ function textBlock(
   const step = lines.length > 1 ? (first.baseline - lines[lines.length - 1].baseline) / (lines.length - 1) : 1.2 * size;
   const align = stored ?? alignmentOf(lines);
   const { bold, italic } = parseFontName(main.baseFont);
+  const indent = first.left - left;
   return {
     kind: "text",
     id: `b${runs[0].id}`,
@@ -119,21 +138,23 @@ function textBlock(
     bounds: rectUnionAll(runs.map(({ bounds }) => bounds)),
     origin: transformPoint(frame.toPage, { x: left, y: first.baseline }),
     angle: frameDegrees(frame),
+    ...(align === "left" && indent > FIRST_INDENT * size && { indent }),
     width: Math.max(size, ...lines.map((line) => line.inkRight - left)),
     style: {
       family: familyOf(main, families),
       size,
-      colour: main.colour ?? BLACK,
+      colour: ink.colour ?? BLACK,
       bold,
       italic,
       underline,
       strike,
       align,
-      lineSpacing: Math.round(step / size / 0.05) * 0.05,
+      lineSpacing: roundTo(Math.round(step / size / 0.05) * 0.05, 2),
       link: null,
       ...(align === "left" && isJustified(lines) && { justify: true as const }),
     },
     decorations: rects,
+    look: { ink: ink.operators, layers: records.get(operationOf(main))?.layers ?? [] },
     ...(stored && { alignStored: stored }),
   };
 }

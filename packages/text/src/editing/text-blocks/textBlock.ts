@@ -16,6 +16,14 @@ export interface VerticalBox {
   readonly columns: number;
 }
 
+/** What new text in the place of an old one keeps, though no style tells it. */
+export interface KeptLook {
+  /** The operators that set its colour; null where its style has the whole truth. */
+  readonly ink: string | null;
+  /** The names of its layers among the page's resources, the outermost first. */
+  readonly layers: readonly string[];
+}
+
 /** A paragraph of a page as it is edited. Lengths are in page units. */
 export interface TextBlock {
   readonly kind: "text";
@@ -30,11 +38,14 @@ export interface TextBlock {
   readonly origin: Point;
   /** In degrees. */
   readonly angle: number;
-  /** Of the widest line. */
+  /** How much further in the first line begins than the others. */
+  readonly indent?: number;
+  /** From the leftmost to the rightmost end of its lines. */
   readonly width: number;
   readonly style: TextStyle;
   /** The lines drawn under and through the text. */
   readonly decorations: readonly Rect[];
+  readonly look: KeptLook;
   /** The alignment that was stored with the text. */
   readonly alignStored?: TextStyle["align"];
   readonly verticalBox?: VerticalBox;

@@ -1,5 +1,6 @@
-import type { Colour } from "@quorvel/core/geometry";
+import { parseFontName } from "../textFaces";
 import type { PlacedRun } from "./frames";
+import { type Ink, isSameInk } from "./inks";
 
 /** Runs that follow one another on a baseline. */
 export interface TextLine {
@@ -10,10 +11,15 @@ export interface TextLine {
   readonly inkRight: number;
   readonly baseline: number;
   readonly size: number;
-  readonly colour: Colour | null;
+  readonly ink: Ink;
   readonly invisible: boolean;
+  /** The run with most of the text: its font is that of the line. */
+  readonly main: PlacedRun;
+  readonly bold: boolean;
   /** Stands in a column of a table. */
   readonly isCell: boolean;
+  /** Other text goes on beside it, such as a word in another colour: its paragraph can't flow through that. */
+  readonly isInterrupted: boolean;
 }
 
 const SAME_BASELINE = 0.2;
@@ -25,18 +31,13 @@ const SCAN_SIZE = 0.35;
 const GAP = 0.6;
 const MARKER_GAP = 2.5;
 const OVERLAP = 0.3;
-const SAME_COLOUR = 3;
 const LONE_MARKER = /^\s*(?:[•‣▪◦·*–—-]|(?:\d{1,3}|[A-Za-z])[.)])\s*$/;
 const WORD_GAP = 0.15;
 
 const CELL_ROOM = 1.5;
 const CELL_EDGE = 0.3;
 const LEAST_CELLS = 3;
-
-export function isSameColour(a: Colour | null, b: Colour | null): boolean {
-  if (!a || !b) return a === b;
-  return [a.r - b.r, a.g - b.g, a.b - b.b].every((difference) => Math.abs(difference) <= SAME_COLOUR);
-}
+const BESIDE = 1.2;
 
 export function isSameSize(a: { size: number; invisible: boolean }, b: { size: number; invisible: boolean }): boolean {
   return Math.abs(a.size - b.size) <= (a.invisible && b.invisible ? SCAN_SIZE : SAME_SIZE) * Math.max(a.size, b.size);
@@ -70,7 +71,7 @@ class OpenLine {
     const isMarker = this.runs.length === 1 && LONE_MARKER.test(last.text);
     const gap = next.left - last.right;
     if (gap >= (isMarker ? MARKER_GAP : GAP) * size || gap < -OVERLAP * size) return false;
-    return last.run.invisible === next.run.invisible && isSameColour(last.run.colour, next.run.colour);
+    return last.run.invisible === next.run.invisible && isSameInk(last.ink, next.ink);
   }
 }
 
@@ -79,7 +80,7 @@ export function textLines(runs: readonly PlacedRun[]): TextLine[] {
   const lines = rowsOf(runs.filter(({ isMark }) => !isMark)).flatMap(linesOfRow);
   for (const mark of runs.filter(({ isMark }) => isMark)) addMark(lines, mark);
   const closed = lines.map(({ runs }) => closedLine(runs));
-  return withCells(closed.sort((a, b) => b.baseline - a.baseline || a.left - b.left));
+  return withNeighbours(closed.sort((a, b) => b.baseline - a.baseline || a.left - b.left));
 }
 
 /** Runs whose baselines follow closely, each row from left to right. */
@@ -122,10 +123,15 @@ function addMark(lines: OpenLine[], mark: PlacedRun): void {
   else lines.push(new OpenLine(mark));
 }
 
+export function longestRun(runs: readonly PlacedRun[]): PlacedRun {
+  return runs.reduce((longest, run) => (run.text.length > longest.text.length ? run : longest));
+}
+
 export function closedLine(unordered: readonly PlacedRun[]): TextLine {
   const runs = [...unordered].sort((a, b) => a.left - b.left);
   const first = runs.find(({ isMark }) => !isMark) ?? runs[0];
   const { size, baseline, run } = first;
+  const main = longestRun(runs);
   return {
     runs,
     left: runs[0].left,
@@ -133,14 +139,18 @@ export function closedLine(unordered: readonly PlacedRun[]): TextLine {
     inkRight: runs.reduce((right, run) => Math.max(right, run.inkRight), runs[0].inkRight),
     baseline,
     size,
-    colour: run.colour,
+    ink: first.ink,
     invisible: run.invisible,
+    main,
+    bold: parseFontName(main.run.baseFont).bold,
     isCell: false,
+    isInterrupted: false,
   };
 }
 
-/** Marks the lines that stand below one another with room on both sides. */
-function withCells(lines: readonly TextLine[]): TextLine[] {
+/** Tells which lines stand in columns of a table, and which have other text close beside them. */
+function withNeighbours(lines: readonly TextLine[]): TextLine[] {
+  const interrupted = new Set<TextLine>();
   const candidates: { readonly line: TextLine; readonly row: number }[] = [];
   let [start, row] = [0, 0];
   while (start < lines.length) {
@@ -150,6 +160,7 @@ function withCells(lines: readonly TextLine[]): TextLine[] {
     inRow.forEach((line, index) => {
       const before = line.left - (inRow[index - 1]?.right ?? Number.NEGATIVE_INFINITY);
       const after = (inRow[index + 1]?.left ?? Number.POSITIVE_INFINITY) - line.right;
+      if (Math.min(before, after) < BESIDE * line.size) interrupted.add(line);
       if (inRow.length > 1 && Math.min(before, after) >= CELL_ROOM * line.size) candidates.push({ line, row });
     });
     start = end;
@@ -165,7 +176,7 @@ function withCells(lines: readonly TextLine[]): TextLine[] {
     if (new Set(column.map((cell) => cell.row)).size >= LEAST_CELLS) for (const { line } of column) cells.add(line);
     from = to;
   }
-  return lines.map((line) => (cells.has(line) ? { ...line, isCell: true } : line));
+  return lines.map((line) => ({ ...line, isCell: cells.has(line), isInterrupted: interrupted.has(line) }));
 }
 
 /** The text of runs in a line, with the blanks that only show as gaps. */

@@ -1,7 +1,8 @@
 import { type Rect, transformPoint } from "@quorvel/core/geometry";
 import type { Frame } from "./frames";
+import { isSameInk } from "./inks";
 import { isParted, isRuled } from "./rules";
-import { isSameColour, isSameSize, lineText, type TextLine } from "./textLines";
+import { isSameSize, lineText, type TextLine } from "./textLines";
 
 /** In font sizes, from one baseline to the next. */
 const LEAST_STEP = 0.9;
@@ -48,7 +49,7 @@ function nextLine(
   { used, frame, rules }: Grouping,
 ): number | null {
   const last = group[group.length - 1];
-  if (last.runs.some(({ run }) => run.vertical)) return null;
+  if (last.isInterrupted || last.runs.some(({ run }) => run.vertical)) return null;
   const average = group.length > 1 ? (group[0].baseline - last.baseline) / (group.length - 1) : null;
   for (let place = from + 1; place < lines.length; place++) {
     const line = lines[place];
@@ -57,10 +58,11 @@ function nextLine(
     if (step < LEAST_STEP * last.size || used.has(line) || line.runs.some(({ run }) => run.vertical)) continue;
     const even = line.isCell && last.isCell ? EVEN_CELL_STEP : EVEN_STEP;
     if (average !== null && step > USUAL_STEP * last.size && step > even * average) continue;
-    if (line.invisible !== last.invisible || !isSameSize(line, last) || !isSameColour(line.colour, last.colour))
-      continue;
+    if (line.invisible !== last.invisible || !isSameSize(line, last) || !isSameInk(line.ink, last.ink)) continue;
+    // A heading keeps its own weight.
+    if (line.bold !== last.bold && !line.invisible) continue;
     if (line.left >= last.right || line.right <= last.left || !isAligned(last, line, frame)) continue;
-    if (!isParted(last, line, rules)) return place;
+    if (!isParted(last, line, rules)) return line.isInterrupted ? null : place;
   }
   return null;
 }

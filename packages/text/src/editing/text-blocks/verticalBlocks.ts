@@ -6,7 +6,11 @@ import { standardFamilyOf } from "./blockStyle";
 import type { TextBlock } from "./textBlock";
 
 /** The block of a vertical text as it was stored; null when what is drawn isn't that text. */
-export function verticalBlock(runs: readonly TextObject[], record: VerticalRecord): Omit<TextBlock, "id"> | null {
+export function verticalBlock(
+  runs: readonly TextObject[],
+  record: VerticalRecord,
+  layers: readonly string[],
+): Omit<TextBlock, "id"> | null {
   const known = new Set(record.text);
   const isSame = runs.every(({ text }) =>
     Array.from(text).every((character) => /\s/.test(character) || known.has(character)),
@@ -42,6 +46,7 @@ export function verticalBlock(runs: readonly TextObject[], record: VerticalRecor
       vertical: true,
     },
     decorations: [],
+    look: { ink: null, layers },
     verticalBox: { origin, height, region, columns },
   };
 }

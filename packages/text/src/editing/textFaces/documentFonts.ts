@@ -1,5 +1,7 @@
 import { FontCache, type FontInfo } from "@quorvel/editing/content/fonts/font-metrics";
 import { lookupEntry, pageResources, resolveDict } from "@quorvel/editing/content/stream/streamData";
+import { embeddedLetters } from "@quorvel/editing/pages/content/fonts/embeddedLetters";
+import { cidsOf } from "@quorvel/editing/pages/content/rewriting";
 import { dictEntry, nameEntry } from "@quorvel/editing/pages/frame";
 import { PDFArray, PDFDict, type PDFDocument, type PDFPageLeaf, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 
@@ -87,15 +89,47 @@ function documentFont(document: PDFDocument, ref: PDFRef): DocumentFont | null {
 }
 
 const fontCaches = new WeakMap<PDFDocument, FontCache>();
+const writableFonts = new WeakMap<PDFDict, FontInfo>();
 
 /** What is needed for writing with a font of the document. */
 export function openDocumentFont(document: PDFDocument, { ref }: DocumentFont): FontInfo {
   const cache = fontCaches.get(document) ?? new FontCache(document);
   fontCaches.set(document, cache);
-  return cache.get(resolveDict(document, ref));
+  const dict = resolveDict(document, ref);
+  if (!dict) return cache.get(dict);
+  const font = writableFonts.get(dict) ?? writableFont(cache.get(dict), dict);
+  writableFonts.set(dict, font);
+  return font;
 }
 
-/** Fonts of columns can't write lines. */
+/** The font without the letters that its program lacks: files may state widths for them all the same. */
+function writableFont(font: FontInfo, dict: PDFDict): FontInfo {
+  const cids = nameEntry(dict, "Subtype") === "Type0" ? cidsOf(dict) : undefined;
+  const letters = cids === null ? null : embeddedLetters(dict);
+  const drawn = new Map<string, boolean>();
+  const draws = (character: string) => {
+    const bytes = font.encode(character);
+    if (!bytes) return false;
+    if (character === " ") return font.codes(bytes).every(({ code }) => font.width(code) > 0);
+    if (!letters || character.trim() === "") return true;
+    return Array.from(cids?.read(bytes) ?? bytes).every((code) => {
+      const [glyph] = letters.glyphsOf(code);
+      return glyph !== undefined && !letters.isBlank(glyph);
+    });
+  };
+  const isDrawn = (character: string) => {
+    const known = drawn.get(character) ?? draws(character);
+    drawn.set(character, known);
+    return known;
+  };
+  return { ...font, encode: (text) => (Array.from(text).every(isDrawn) ? font.encode(text) : null) };
+}
+
+/** Fonts of columns can't write lines. A font without a blank can: the words are set apart. */
 export function canWrite(font: FontInfo, text: string): boolean {
-  return !font.vertical && font.encode(text) !== null;
+  return !font.vertical && font.encode(lacksBlank(font) ? text.replaceAll(" ", "") : text) !== null;
+}
+
+export function lacksBlank(font: FontInfo): boolean {
+  return font.encode(" ") === null;
 }

@@ -3,6 +3,7 @@ import { encodeForStandardFace, standardFaceCharWidthSum } from "@quorvel/editin
 import type { FaceUse as EmbeddedFaceUse } from "@quorvel/editing/content/objects/text-runs";
 import type { PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { withoutArabicMarks } from "./characterSets";
+import { lacksBlank } from "./documentFonts";
 
 /** A face that draws a text: a standard font, a font of the document, or one that is embedded with the text. */
 export type FaceUse = StandardUse | DocumentUse | EmbeddedUse;
@@ -51,8 +52,18 @@ function runWidth({ use, text }: FaceRun, size: number): number {
   if (use.kind === "standard") return standardFaceCharWidthSum(use.face, text, size);
   if (use.kind === "face") return (use.face.width(withoutArabicMarks(text)) * size) / 1000;
   const { font } = use;
-  const codes = font.codes(font.encode(text) ?? new Uint8Array());
-  return codes.reduce((width, { code }) => width + font.width(code), 0) * size;
+  const words = wordsOf(use, text);
+  const codes = font.codes(font.encode(words.join("")) ?? new Uint8Array());
+  const width = codes.reduce((sum, { code }) => sum + font.width(code), 0);
+  return (width + (words.length - 1) * BLANK_WIDTH) * size;
+}
+
+/** Between words of a font that has no blank, as a share of the size. */
+export const BLANK_WIDTH = 0.25;
+
+/** The parts of a text that a face shows one by one, with room for a blank between them. Mostly that is the whole text. */
+export function wordsOf(use: FaceUse, text: string): string[] {
+  return use.kind === "document" && lacksBlank(use.font) ? text.split(" ") : [text];
 }
 
 /** The hexadecimal digits that show a text in one face; none for what a document's font can't show. */

@@ -6,7 +6,7 @@ import { layoutText, type NewText } from "./layoutText";
 import { replaceLinks } from "./uriLinks";
 import { type WritableText, writeTexts } from "./writeTexts";
 
-export { type NewText, newTextPlace } from "./layoutText";
+export { type NewText, newTextPlace, uprightAngle } from "./layoutText";
 
 export interface WrittenText {
   readonly bounds: Rect;

@@ -27,6 +27,8 @@ export interface NewText {
   readonly origin: Point;
   /** Where lines break; infinite for lines of any length. */
   readonly width: number;
+  /** How much further in the first line begins. */
+  readonly indent?: number;
   readonly text: string;
   readonly style: Partial<TextStyle>;
   /** In degrees; absent for text that stands upright on the page as it is shown. */
@@ -90,6 +92,7 @@ export function layoutText(document: PDFDocument, page: PDFPageLeaf, request: Ne
     lineSpacing: style.lineSpacing,
     align: style.align,
     justify: style.justify,
+    indent: style.align === "left" ? request.indent : 0,
     measure: (piece) => measureText(use, piece, size),
   });
   const matrix = textMatrix(origin, angle);

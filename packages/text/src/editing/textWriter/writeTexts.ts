@@ -2,17 +2,24 @@ import { mirrorText } from "@quorvel/core/bidi/text-order";
 import { type Point, transformPoint } from "@quorvel/core/geometry";
 import { colourOperator } from "@quorvel/editing/content/fonts/standardFaces";
 import type { TextStyle } from "@quorvel/editing/content/objects/text-runs";
-import { formatPdfNumber, parseContentStream, serializeContent } from "@quorvel/editing/content/stream/operations";
+import {
+  formatPdfName,
+  formatPdfNumber,
+  parseContentStream,
+  serializeContent,
+} from "@quorvel/editing/content/stream/operations";
 import { withBalancedStates } from "@quorvel/editing/content/stream/savedStates";
 import { editablePageResources, readPageBytes, setPageContents } from "@quorvel/editing/content/stream/streamData";
 import { drawOver } from "@quorvel/editing/pages/output/pageDrawing";
 import type { PDFDocument, PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
 import { PageFonts, type WrappedLine } from "../paragraphs";
 import type { VisualPiece } from "../right-to-left/visualLine";
+import type { KeptLook } from "../text-blocks/textBlock";
 import { measureText } from "../textFaces";
 import type { LaidOutText } from "./layoutText";
 
 export interface WritableText extends LaidOutText {
+  readonly look?: KeptLook;
   /** Of a single line that runs right to left. */
   readonly pieces?: readonly VisualPiece[];
   /** Is stored with the text. */
@@ -55,14 +62,20 @@ function numbers(...values: readonly number[]): string {
 }
 
 function textContent(text: WritableText, fonts: PageFonts): string {
-  const { style, size, use, storedAlign } = text;
+  const { style, size, use, storedAlign, look } = text;
   const lines = text.lines.map((line) => lineContent(text, line, fonts)).join("\n");
   const rules = text.lines.flatMap((line) => [
     ...(style.underline ? [ruleContent(text, line, UNDERLINE_PLACE)] : []),
     ...(style.strike ? [ruleContent(text, line, STRIKE_PLACE)] : []),
   ]);
-  const drawn = `q BT ${fonts.select(use, size)} ${colourOperator(style.colour)}\n${lines}\nET\n${rules.join("")}Q\n`;
-  return storedAlign ? `/Quorvel <</Q ${ALIGNMENTS.indexOf(storedAlign)}>> BDC\n${drawn}EMC\n` : drawn;
+  const drawn = `q BT ${fonts.select(use, size)} ${look?.ink ?? colourOperator(style.colour)}\n${lines}\nET\n${rules.join("")}Q\n`;
+  const stored = storedAlign ? `/Quorvel <</Q ${ALIGNMENTS.indexOf(storedAlign)}>> BDC\n${drawn}EMC\n` : drawn;
+  return inLayers(stored, look);
+}
+
+/** Content that is shown and hidden with the layers that it belongs to. */
+export function inLayers(content: string, look: KeptLook | undefined): string {
+  return (look?.layers ?? []).reduceRight((inner, layer) => `/OC ${formatPdfName(layer)} BDC\n${inner}EMC\n`, content);
 }
 
 function lineContent(text: WritableText, line: WrappedLine, fonts: PageFonts): string {

@@ -7,12 +7,12 @@ import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
 import { literalString } from "@quorvel/editing/pages/frame";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { PageFonts } from "../paragraphs";
-import type { CjkRegion } from "../text-blocks/textBlock";
+import type { CjkRegion, KeptLook } from "../text-blocks/textBlock";
 import { chooseFace, type FaceUse, measureText } from "../textFaces";
 import type { WrittenText } from "../textWriter";
 import { textSize } from "../textWriter/layoutText";
 import { replaceLinks } from "../textWriter/uriLinks";
-import { drawWithFonts, utf16Hex } from "../textWriter/writeTexts";
+import { drawWithFonts, inLayers, utf16Hex } from "../textWriter/writeTexts";
 import { canSetVertical, splitVerticalRuns, withoutLineBreaks } from "./characters";
 import { layoutVerticalText, type VerticalLayout, type VerticalPiece } from "./layoutVerticalText";
 import { recordStart, type VerticalRecord } from "./verticalRecord";
@@ -25,6 +25,7 @@ export interface NewVerticalText {
   /** Null or absent for one column of any length. */
   readonly height?: number | null;
   readonly region?: CjkRegion;
+  readonly look?: KeptLook;
 }
 
 interface RegionFont {
@@ -86,9 +87,9 @@ export function addVerticalText(document: PDFDocument, index: PageIndex, request
     const writer = new ColumnWriter(fonts, use, uprightFont, record, layout.columns);
     const pieces = layout.pieces.map((piece) => writer.write(piece));
     const copied = `/Span <</ActualText <FEFF${utf16Hex(text)}>>> BDC`;
-    return [recordStart(record), copied, `q ${colourOperator(style.colour)}`, ...pieces, "Q", "EMC", "EMC\n"].join(
-      "\n",
-    );
+    const colour = request.look?.ink ?? colourOperator(style.colour);
+    const written = [recordStart(record), copied, `q ${colour}`, ...pieces, "Q", "EMC", "EMC\n"].join("\n");
+    return inLayers(written, request.look);
   });
   const bounds = columnBounds(record, layout);
   replaceLinks(document, page, bounds, style.link);

@@ -53,6 +53,16 @@ export const TEXT_OPERATION = {
   nextLineSetSpacingShowText: 47,
 } as const;
 
+/** The renderer's codes of the operations that say how lines and areas look. */
+export const LINE_OPERATION = {
+  setWidth: 2,
+  /** First argument: the lengths of dashes and gaps. */
+  setDash: 6,
+  /** First argument of both: the colour as "#rrggbb". */
+  setStrokeColour: 58,
+  setFillColour: 59,
+} as const;
+
 /** How `constructPath` paints a path; its other codes paint nothing. */
 export const PATH_PAINTING = {
   stroke: 20,

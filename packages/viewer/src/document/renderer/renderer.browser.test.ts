@@ -6,6 +6,7 @@ import {
   builtOperatorLists,
   buttonStateOf,
   CANCELLED_ERROR_NAME,
+  LINE_OPERATION,
   loadRenderer,
   newWorkerLike,
   OPERATION,
@@ -82,6 +83,12 @@ test("the library still uses the numbers and names that we rely on", async () =>
     paintPicture: OPS.paintImageXObject,
     paintPictureRepeatedly: OPS.paintImageXObjectRepeat,
     constructPath: OPS.constructPath,
+  });
+  expect(LINE_OPERATION).toEqual({
+    setWidth: OPS.setLineWidth,
+    setDash: OPS.setDash,
+    setStrokeColour: OPS.setStrokeRGBColor,
+    setFillColour: OPS.setFillRGBColor,
   });
   expect(PATH_PAINTING).toEqual({
     stroke: OPS.stroke,

@@ -275,6 +275,9 @@ export interface TextContent {
 /** A font among the common objects. */
 export interface FontObject {
   readonly name?: string;
+  readonly bold?: boolean;
+  readonly black?: boolean;
+  readonly italic?: boolean;
   readonly bbox?: readonly number[];
   readonly fontMatrix?: readonly number[];
 }

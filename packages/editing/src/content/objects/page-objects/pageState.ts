@@ -56,11 +56,10 @@ export function takePageState(document: PDFDocument, index: PageIndex): PageStat
   return key && isSameKey(key, kept.key) ? kept.state : readPageState(document, index);
 }
 
-/** Reads a page anew. `leave` keeps what was read for the next call that needs the same page. */
+/** As `takePageState`. `leave` keeps what was read for the next call that needs the same page. */
 export function readPageToLeave(document: PDFDocument, index: PageIndex, options?: ReadOptions) {
-  keptStates.delete(document);
   const key = pageContentKey(pageByIndex(document, index));
-  const state = readPageState(document, index, options);
+  const state = options ? readPageState(document, index, options) : takePageState(document, index);
   const leave = () => {
     if (key) keptStates.set(document, { index, key, state });
   };

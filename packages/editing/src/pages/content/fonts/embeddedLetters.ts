@@ -27,6 +27,8 @@ export interface EmbeddedLetters {
   glyphsOf(code: number): readonly number[];
   /** Whether nothing is drawn for a letter that the program lacks. Not known of TrueType programs. */
   readonly isMissingBlank: boolean;
+  /** Whether a glyph draws nothing. Programs that were cut down may keep the place of a glyph alone. */
+  isBlank(glyph: number): boolean;
   /** As the program has it, in thousandths of the font size. */
   advance(glyph: number): number;
   /** As the file states it. */
@@ -70,6 +72,7 @@ export function embeddedLetters(font: PDFDict): EmbeddedLetters | null {
   return {
     glyphsOf: (code) => glyphsOf(code).filter((glyph) => glyph > 0 && glyph < last),
     isMissingBlank: file.kind === "glyphs" && file.program.outline(missingGlyph(file.program)) === "",
+    isBlank: (glyph) => program.outline(glyph) === "",
     advance: (glyph) => program.advance(glyph),
     statedWidth: widthsOf(font),
     ...(ways && { ways }),

@@ -1,0 +1,40 @@
+import type { TextLine } from "../pageRecord";
+
+/** A stretch of a line whose pieces stand close together. */
+export interface Cell {
+  readonly x: number;
+  readonly w: number;
+  readonly text: string;
+}
+
+/** Shares of the text's size: a wider gap parts two cells, and a narrower one is no blank. */
+export const CELL_GAP_SHARE = 1.2;
+const BLANK_SHARE = 0.15;
+
+export function lineText({ items }: TextLine): string {
+  return items
+    .map(({ text }) => text)
+    .join(" ")
+    .replace(/\s+/g, " ")
+    .trim();
+}
+
+/** From left to right. */
+export function cellsOf({ items, size }: TextLine): Cell[] {
+  const cells: Cell[] = [];
+  const pieces = items.filter(({ text }) => text.trim() !== "").sort((a, b) => a.x - b.x);
+  for (const { x, w, text } of pieces) {
+    const last = cells.at(-1);
+    const gap = last ? x - (last.x + last.w) : Number.POSITIVE_INFINITY;
+    if (!last || gap > CELL_GAP_SHARE * size) cells.push({ x, w, text });
+    else {
+      const joined = `${last.text}${gap > BLANK_SHARE * size ? " " : ""}${text}`;
+      cells[cells.length - 1] = { x: last.x, w: x + w - last.x, text: joined };
+    }
+  }
+  return cells;
+}
+
+export function isTableLine(line: TextLine): boolean {
+  return cellsOf(line).length >= 2;
+}

@@ -1,0 +1,23 @@
+export { type Cell, cellsOf, isTableLine, lineText } from "./cells";
+export { columnLefts, nearestColumn } from "./columns";
+export {
+  type GroupSpacing,
+  type LineGroup,
+  medianGap,
+  paragraphSpacing,
+  paragraphs,
+  type Spacing,
+  splitMiddle,
+  splitTitles,
+  tableParagraphs,
+} from "./paragraphs";
+export {
+  isCovered,
+  type LooseCell,
+  type LooseRow,
+  type LooseTableModel,
+  looseTableModel,
+  spanOf,
+  type TableModel,
+  tableModel,
+} from "./tables";

@@ -1,0 +1,281 @@
+import { RULE_LIMIT, type RuleLine, type TextLine } from "./pageRecord";
+import { type Cell, nearestColumn } from "./paragraphsAndTables";
+
+/** The sides of a cell that have a line, as bits of one number. */
+export const EDGE_TOP = 1;
+export const EDGE_LEFT = 2;
+export const EDGE_BOTTOM = 4;
+export const EDGE_RIGHT = 8;
+
+export interface EdgeLook {
+  /** Its thickness in points. */
+  readonly w: number;
+  readonly color: string;
+  readonly style?: "double" | "dashed" | "dotted";
+}
+
+/** Top, left, bottom and right. */
+export type CellLooks = readonly (EdgeLook | null)[];
+
+/** In points: two lines so close to each other are a double one. */
+const DOUBLE_GAP = { least: 0.5, most: 4 } as const;
+const DOUBLE_WINDOW = 64;
+const DOUBLE_END_TOLERANCE = 1.5;
+const MAX_SLOPE = 1;
+const MIN_LENGTH = 2;
+/** How far from a cell a line may end and still reach it. */
+const REACH = 1;
+
+/** Shares of the text's size: where the lines round a row may lie, from the height that its letters stand on. */
+const ABOVE_FIRST_ROW = 2.2;
+const BELOW_LAST_ROW = 1.8;
+const LETTERS = 0.6;
+const MIDDLE = 0.3;
+const FAR_EDGE = 30;
+
+/** A line at one height (or one distance from the left), with its ends along the other direction. */
+interface Segment {
+  readonly at: number;
+  readonly from: number;
+  readonly to: number;
+  readonly w?: number;
+  readonly color?: string;
+  readonly style?: EdgeLook["style"];
+}
+
+export interface RuledRow {
+  readonly line: Pick<TextLine, "top" | "size">;
+  readonly cells: readonly Cell[];
+}
+
+export interface TableEdges {
+  /** The bits of each column by the row's number. Rows without any line about them are missing. */
+  readonly bits: Map<number, number[]>;
+  readonly looks: Map<number, CellLooks[]>;
+}
+
+/** Which sides of a table's cells have a line on the page. Rows of one cell belong to no table. */
+export function ruleEdges(
+  rules: readonly RuleLine[] | undefined,
+  rows: readonly RuledRow[],
+  lefts: readonly number[],
+): TableEdges {
+  const edges: TableEdges = { bits: new Map(), looks: new Map() };
+  if (!rules?.length || lefts.length === 0) return edges;
+  const level = new Segments(rules, (rule) => segmentOf(rule, rule.y1, rule.y2, rule.x1, rule.x2));
+  const upright = new Segments(rules, (rule) => segmentOf(rule, rule.x1, rule.x2, rule.y1, rule.y2));
+  if (level.isEmpty && upright.isEmpty) return edges;
+  for (let start = 0; start < rows.length; start++) {
+    let end = start;
+    while (end < rows.length && rows[end].cells.length >= 2) end++;
+    if (end > start) addBlock(edges, new Block(rows.slice(start, end), lefts, level, upright), start);
+    start = end;
+  }
+  return edges;
+}
+
+function addBlock({ bits, looks }: TableEdges, block: Block, start: number): void {
+  const found = block.rows.map((_, row) => block.lefts.map((_, column) => block.sides(row, column)));
+  if (!found.flat(2).some(Boolean)) return;
+  for (const [row, cells] of found.entries()) {
+    bits.set(
+      start + row,
+      cells.map((sides) => sides.reduce((sum, side, index) => sum + (side ? 1 << index : 0), 0)),
+    );
+    looks.set(
+      start + row,
+      cells.map((sides) => sides.map(lookOf)),
+    );
+  }
+}
+
+function lookOf(segment: Segment | null): EdgeLook | null {
+  if (!segment || segment.w === undefined || segment.color === undefined) return null;
+  const { w, color, style } = segment;
+  return { w, color, ...(style && { style }) };
+}
+
+/** Rows of a table that follow each other. */
+class Block {
+  readonly #rights: readonly number[];
+  /** Each row's cells by column. */
+  readonly #placed: readonly (Cell | undefined)[][];
+  readonly #sizes: readonly number[];
+  readonly #leftmost: number;
+  readonly #rightmost: number;
+
+  constructor(
+    readonly rows: readonly RuledRow[],
+    readonly lefts: readonly number[],
+    private readonly level: Segments,
+    private readonly upright: Segments,
+  ) {
+    this.#sizes = rows.map(({ line }) => Math.max(1, line.size));
+    this.#placed = rows.map(({ cells }) => {
+      const placed: (Cell | undefined)[] = lefts.map(() => undefined);
+      for (const cell of cells) placed[nearestColumn(lefts, cell.x)] ??= cell;
+      return placed;
+    });
+    this.#rights = lefts.map((left, column) =>
+      this.#placed.reduce((right, cells) => {
+        const cell = cells[column];
+        return cell ? Math.max(right, cell.x + cell.w) : right;
+      }, left),
+    );
+    const round = level.between(this.#above(0).from, this.#above(rows.length).to);
+    this.#leftmost = round.reduce((least, { from }) => Math.min(least, from), Number.POSITIVE_INFINITY);
+    this.#rightmost = round.reduce((most, { to }) => Math.max(most, to), Number.NEGATIVE_INFINITY);
+  }
+
+  /** The lines at the top, the left, the bottom and the right of a cell. */
+  sides(row: number, column: number): (Segment | null)[] {
+    const x = this.#middleOf(row, column);
+    const y = this.rows[row].line.top - MIDDLE * this.#sizes[row];
+    const [above, below] = [this.#above(row), this.#above(row + 1)];
+    const [before, after] = [this.#before(column, row), this.#before(column + 1, row)];
+    return [
+      this.level.heaviest(above.from, above.to, x),
+      this.upright.heaviest(before.from, before.to, y),
+      this.level.heaviest(below.from, below.to, x),
+      this.upright.heaviest(after.from, after.to, y),
+    ];
+  }
+
+  #middleOf(row: number, column: number): number {
+    const cell = this.#placed[row][column];
+    if (cell) return cell.x + cell.w / 2;
+    return (this.lefts[column] + (this.lefts[column + 1] ?? this.#rights[column])) / 2;
+  }
+
+  /** Where the line above a row may lie; past the last row, the one below it. */
+  #above(row: number): { readonly from: number; readonly to: number } {
+    const top = (index: number) => this.rows[index].line.top;
+    const count = this.rows.length;
+    return {
+      from: row === 0 ? top(0) - ABOVE_FIRST_ROW * this.#sizes[0] : top(row - 1),
+      to:
+        row === count
+          ? top(count - 1) + BELOW_LAST_ROW * this.#sizes[count - 1]
+          : top(row) - LETTERS * this.#sizes[row],
+    };
+  }
+
+  /** Where the line on the left of a column may lie; past the last column, the one on its right. */
+  #before(column: number, row: number): { readonly from: number; readonly to: number } {
+    const { lefts } = this;
+    const size = this.#sizes[row];
+    const last = lefts.length - 1;
+    return {
+      from:
+        column === 0
+          ? Math.min(lefts[0] - FAR_EDGE * size, this.#leftmost - REACH)
+          : Math.min(this.#rights[column - 1], lefts[Math.min(column, last)]) - MIDDLE * size,
+      to:
+        column > last
+          ? Math.max(this.#rights[last] + FAR_EDGE * size, this.#rightmost + REACH)
+          : lefts[column] + MIDDLE * size,
+    };
+  }
+}
+
+/** The lines of one direction, in their order across it. */
+class Segments {
+  readonly #sorted: readonly Segment[];
+
+  constructor(rules: readonly RuleLine[], read: (rule: RuleLine) => Segment | null) {
+    const segments = rules.slice(0, RULE_LIMIT).flatMap((rule) => read(rule) ?? []);
+    this.#sorted = withDoubles(segments.sort((a, b) => a.at - b.at)).sort((a, b) => a.at - b.at);
+  }
+
+  get isEmpty(): boolean {
+    return this.#sorted.length === 0;
+  }
+
+  between(from: number, to: number): readonly Segment[] {
+    return this.#sorted.slice(
+      this.#firstAt((at) => at >= from),
+      this.#firstAt((at) => at > to),
+    );
+  }
+
+  /** Of those that reach a place along their direction the thickest one. */
+  heaviest(from: number, to: number, place: number): Segment | null {
+    let heaviest: Segment | null = null;
+    const end = this.#firstAt((at) => at > to);
+    for (let index = this.#firstAt((at) => at >= from); index < end; index++) {
+      const segment = this.#sorted[index];
+      if (segment.from > place + REACH || segment.to < place - REACH) continue;
+      if (!heaviest || (segment.w ?? 0) > (heaviest.w ?? 0)) heaviest = segment;
+    }
+    return heaviest;
+  }
+
+  /** Where the places begin of which something holds. */
+  #firstAt(holds: (at: number) => boolean): number {
+    let [low, high] = [0, this.#sorted.length];
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if (holds(this.#sorted[middle].at)) high = middle;
+      else low = middle + 1;
+    }
+    return low;
+  }
+}
+
+/** Null for a line of the other direction. */
+function segmentOf(rule: RuleLine, at1: number, at2: number, end1: number, end2: number): Segment | null {
+  const isInDirection = Math.abs(at2 - at1) <= MAX_SLOPE && Math.abs(end2 - end1) >= MIN_LENGTH;
+  if (!isInDirection || !Number.isFinite(end1 + end2)) return null;
+  const color = rule.color.toLowerCase();
+  return {
+    at: (at1 + at2) / 2,
+    from: Math.min(end1, end2),
+    to: Math.max(end1, end2),
+    ...(Number.isFinite(rule.w) && { w: rule.w }),
+    ...(/^[\da-f]{6}$/.test(color) && { color }),
+    ...(rule.dash && { style: rule.dash }),
+  };
+}
+
+/** Two thin lines beside each other become one double line. */
+function withDoubles(segments: readonly Segment[]): Segment[] {
+  const taken = new Set<Segment>();
+  return segments.flatMap((segment, index) => {
+    if (taken.has(segment)) return [];
+    const partner = partnerOf(segments, index, taken);
+    if (!partner) return [segment];
+    taken.add(partner);
+    return [{ ...segment, at: (segment.at + partner.at) / 2, style: "double" as const }];
+  });
+}
+
+function partnerOf(segments: readonly Segment[], index: number, taken: ReadonlySet<Segment>): Segment | null {
+  const segment = segments[index];
+  if (segment.style) return null;
+  const end = Math.min(segments.length, index + 1 + DOUBLE_WINDOW);
+  for (let next = index + 1; next < end; next++) {
+    const other = segments[next];
+    const gap = other.at - segment.at;
+    if (gap > DOUBLE_GAP.most) return null;
+    const isBeside =
+      gap >= DOUBLE_GAP.least &&
+      Math.abs(other.from - segment.from) <= DOUBLE_END_TOLERANCE &&
+      Math.abs(other.to - segment.to) <= DOUBLE_END_TOLERANCE;
+    if (isBeside && !other.style && !taken.has(other)) return other;
+  }
+  return null;
+}
+
+/** From which thickness on a line is no longer hair-thin, thin or medium in a spreadsheet. */
+const THIN_FROM = 0.45;
+const MEDIUM_FROM = 1.1;
+const THICK_FROM = 1.9;
+
+/** What a spreadsheet calls a border like this. */
+export function borderStyleOf({ w, style }: Pick<EdgeLook, "w" | "style">): string {
+  if (style === "dashed") return w < MEDIUM_FROM ? "dashed" : "mediumDashed";
+  if (style) return style;
+  if (w < THIN_FROM) return "hair";
+  if (w < MEDIUM_FROM) return "thin";
+  return w < THICK_FROM ? "medium" : "thick";
+}

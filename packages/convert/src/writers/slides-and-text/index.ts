@@ -1,0 +1,2 @@
+export { toPptx } from "./slides";
+export { toHtml, toRtf, toText } from "./texts";

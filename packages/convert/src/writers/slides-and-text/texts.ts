@@ -1,0 +1,62 @@
+import { escapeXmlText } from "@quorvel/core/xml/guardedXml";
+import type { PageReading, TextLine } from "../../reading/pageRecord";
+import { lineText, paragraphs } from "../../reading/paragraphsAndTables";
+
+const PAGE_BREAK = "\n\f";
+
+/** Lines, with a blank line between paragraphs. */
+export function toText(pages: readonly PageReading[]): string {
+  return pages
+    .map((page) =>
+      paragraphs(page)
+        .map((lines) => lines.map(lineText).join("\n"))
+        .join("\n\n"),
+    )
+    .join(PAGE_BREAK);
+}
+
+const PAGE_STYLE = "body{font-family:Arial,sans-serif;max-width:50em;margin:2em auto;padding:0 1em}p{margin:0 0 .6em}";
+
+export function toHtml(pages: readonly PageReading[], title: string): string {
+  const sections = pages.map((page, index) => {
+    const texts = paragraphs(page).map(
+      (lines) => `<p style="font-size:${lines[0].size.toFixed(1)}pt">${lines.map(htmlLine).join(" ")}</p>`,
+    );
+    return `<section aria-label="Page ${index + 1}">\n${texts.join("\n")}\n</section>`;
+  });
+  const head = `<meta charset="utf-8"><title>${htmlText(title)}</title><style>${PAGE_STYLE}</style>`;
+  return `<!doctype html>\n<html><head>${head}</head><body>\n${sections.join("\n<hr>\n")}\n</body></html>\n`;
+}
+
+function htmlLine(line: TextLine): string {
+  const text = htmlText(lineText(line));
+  const bold = line.bold ? `<b>${text}</b>` : text;
+  return line.italic ? `<i>${bold}</i>` : bold;
+}
+
+function htmlText(text: string): string {
+  return escapeXmlText(text).replaceAll('"', "&quot;");
+}
+
+export function toRtf(pages: readonly PageReading[]): string {
+  const texts = pages.map((page) =>
+    paragraphs(page)
+      .map((lines) => `{\\pard\\sa120 ${lines.map(rtfLine).join("")}\\par}`)
+      .join("\n"),
+  );
+  return `{\\rtf1\\ansi\\deff0{\\fonttbl{\\f0 Arial;}}\n${texts.join("\n\\page\n")}\n}`;
+}
+
+function rtfLine(line: TextLine): string {
+  const size = Math.max(2, Math.round(line.size * 2));
+  return `{${line.bold ? "\\b " : ""}${line.italic ? "\\i " : ""}\\fs${size} ${rtfText(lineText(line))} }`;
+}
+
+/** Other letters than those of ASCII are written as the signed numbers of their UTF-16 units. */
+function rtfText(text: string): string {
+  return text.replace(/[^ -~]|[\\{}]/g, (character) => {
+    const code = character.charCodeAt(0);
+    if (code < 32) return " ";
+    return code < 127 ? `\\${character}` : `\\u${code > 32_767 ? code - 65_536 : code}?`;
+  });
+}

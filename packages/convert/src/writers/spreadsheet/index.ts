@@ -1,0 +1,2 @@
+export { type Grid, type GridCell, type GridMerge, gridCells, gridOf } from "./grid";
+export { numberText, toXlsx } from "./workbook";

@@ -1,0 +1,85 @@
+import { escapeXmlText } from "@quorvel/core/xml/guardedXml";
+import type { PageReading } from "../../reading/pageRecord";
+import { contentTypes, OFFICE_RELATIONS, officePackage, type PackagePart, relations, XML_HEAD } from "../officePackage";
+import { CellStyles, SHEET_NAMESPACE } from "./cellStyles";
+import { type Grid, type GridCell, gridCells } from "./grid";
+
+const TYPE = "application/vnd.openxmlformats-officedocument.spreadsheetml";
+const EMPTY_PAGE: PageReading = { width: 0, height: 0, lines: [] };
+
+const NUMBER = /^-?(?:\d+|\d{1,3}(?:,\d{3})+)(?:\.\d+)?$/;
+const LEADING_ZERO = /^-?0\d/;
+/** What a spreadsheet keeps of a number. */
+const MAX_DIGITS = 15;
+
+/** Writes pages as a workbook with a sheet for each. */
+export function toXlsx(pages: readonly PageReading[]): Uint8Array {
+  const styles = new CellStyles();
+  const sheets = (pages.length > 0 ? pages : [EMPTY_PAGE]).map(
+    (page, index): PackagePart => [`xl/worksheets/sheet${index + 1}.xml`, sheetXml(gridCells(page), styles)],
+  );
+  const names = sheets.map(
+    (_, index) => `<sheet name="Page ${index + 1}" sheetId="${index + 1}" r:id="rId${index + 1}"/>`,
+  );
+  return officePackage([
+    contentTypes([
+      ["xl/workbook.xml", `${TYPE}.sheet.main+xml`],
+      ["xl/styles.xml", `${TYPE}.styles+xml`],
+      ...sheets.map(([path]) => [path, `${TYPE}.worksheet+xml`] as const),
+    ]),
+    relations("_rels/.rels", [["officeDocument", "xl/workbook.xml"]]),
+    [
+      "xl/workbook.xml",
+      `${XML_HEAD}<workbook xmlns="${SHEET_NAMESPACE}" xmlns:r="${OFFICE_RELATIONS}"><sheets>${names.join("")}</sheets></workbook>`,
+    ],
+    relations("xl/_rels/workbook.xml.rels", [
+      ...sheets.map((_, index) => ["worksheet", `worksheets/sheet${index + 1}.xml`] as const),
+      ["styles", "styles.xml"],
+    ]),
+    ["xl/styles.xml", styles.write()],
+    ...sheets,
+  ]);
+}
+
+function sheetXml({ rows, widths, heights, merges }: Grid, styles: CellStyles): string {
+  const columns = widths.map(
+    (width, index) => `<col min="${index + 1}" max="${index + 1}" width="${width}" customWidth="1"/>`,
+  );
+  const written = rows.map((cells, row) => {
+    const height = heights[row] ? ` ht="${heights[row]}" customHeight="1"` : "";
+    return `<row r="${row + 1}"${height}>${cells.map((cell, column) => cellXml(cell, nameOf(row, column), styles)).join("")}</row>`;
+  });
+  const ranges = merges.map(({ r1, c1, r2, c2 }) => `<mergeCell ref="${nameOf(r1, c1)}:${nameOf(r2, c2)}"/>`);
+  return [
+    `${XML_HEAD}<worksheet xmlns="${SHEET_NAMESPACE}"><cols>${columns.join("")}</cols>`,
+    `<sheetData>${written.join("")}</sheetData>`,
+    ranges.length > 0 ? `<mergeCells count="${ranges.length}">${ranges.join("")}</mergeCells>` : "",
+    "</worksheet>",
+  ].join("");
+}
+
+function cellXml(cell: GridCell, name: string, styles: CellStyles): string {
+  const { text, edges, fill } = cell;
+  if (text === "" && !edges && !fill) return "";
+  const style = styles.of(cell);
+  const start = `<c r="${name}"${style > 0 ? ` s="${style}"` : ""}`;
+  if (text === "") return `${start}/>`;
+  const number = numberText(text);
+  if (number !== null) return `${start}><v>${number}</v></c>`;
+  return `${start} t="inlineStr"><is><t xml:space="preserve">${escapeXmlText(text)}</t></is></c>`;
+}
+
+/** A text as the number that it means; null for any other, and for codes that a number would shorten. */
+export function numberText(text: string): string | null {
+  if (!NUMBER.test(text) || LEADING_ZERO.test(text) || text.replace(/\D/g, "").length > MAX_DIGITS) return null;
+  return text.replaceAll(",", "");
+}
+
+/** A1 is the first cell. */
+function nameOf(row: number, column: number): string {
+  let letters = "";
+  for (let rest = column + 1; rest > 0; rest = Math.floor((rest - 1) / 26)) {
+    letters = String.fromCharCode(65 + ((rest - 1) % 26)) + letters;
+  }
+  return `${letters}${row + 1}`;
+}

@@ -1,0 +1,2 @@
+export { looseTableParts, type TableParts, tableParts } from "./tables";
+export { toDocx } from "./writeDocument";

@@ -1,0 +1,52 @@
+import { clamp } from "@quorvel/core/geometry";
+import { escapeXmlText } from "@quorvel/core/xml/guardedXml";
+import type { TextLine } from "../../reading/pageRecord";
+
+const TWIPS_PER_POINT = 20;
+/** The most that the format takes for a length, and for the height of a line. */
+const MAX_TWIPS = 316_800;
+const MAX_LINE_TWIPS = 31_680;
+
+export const LINE_BREAK = "<w:r><w:br/></w:r>";
+export const TAB = "<w:r><w:tab/></w:r>";
+
+/** Points as the twips of a length that can't be nothing. */
+export function lengthTwips(points: number): number {
+  return clamp(Math.round(points * TWIPS_PER_POINT), 1, MAX_TWIPS);
+}
+
+export function twips(points: number): number {
+  return Math.round(points * TWIPS_PER_POINT);
+}
+
+export function textRun(text: string, { bold, italic, size }: Pick<TextLine, "bold" | "italic" | "size">): string {
+  const looks = `${bold ? "<w:b/>" : ""}${italic ? "<w:i/>" : ""}<w:sz w:val="${Math.max(2, Math.round(size * 2))}"/>`;
+  return `<w:r><w:rPr>${looks}</w:rPr><w:t xml:space="preserve">${escapeXmlText(text)}</w:t></w:r>`;
+}
+
+interface ParagraphLook {
+  /** Points above it, at most `mostBefore` twips. */
+  readonly before?: number;
+  readonly mostBefore?: number;
+  /** The height of each line in points. */
+  readonly line: number;
+  readonly indent?: number;
+  /** Where its tabs lead, in points. */
+  readonly tabs?: readonly number[];
+}
+
+/** A paragraph whose lines are exactly so high. */
+export function paragraph(
+  content: string,
+  { before = 0, mostBefore = MAX_LINE_TWIPS, line, indent = 0, tabs = [] }: ParagraphLook,
+): string {
+  const above = clamp(twips(before), 0, mostBefore);
+  const height = Math.min(lengthTwips(line), MAX_LINE_TWIPS);
+  const stops = tabs.map((place) => `<w:tab w:val="left" w:pos="${Math.max(1, twips(place))}"/>`).join("");
+  const looks = [
+    stops && `<w:tabs>${stops}</w:tabs>`,
+    `<w:spacing w:before="${above}" w:after="0" w:line="${height}" w:lineRule="exact"/>`,
+    twips(indent) > 0 && `<w:ind w:left="${twips(indent)}"/>`,
+  ];
+  return `<w:p><w:pPr>${looks.filter(Boolean).join("")}</w:pPr>${content}</w:p>`;
+}

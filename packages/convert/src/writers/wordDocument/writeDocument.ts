@@ -1,0 +1,194 @@
+import { clamp } from "@quorvel/core/geometry";
+import type { PageReading, RuleLine, TextLine } from "../../reading/pageRecord";
+import {
+  cellsOf,
+  type GroupSpacing,
+  isTableLine,
+  type LineGroup,
+  lineText,
+  looseTableModel,
+  paragraphSpacing,
+  splitTitles,
+  tableModel,
+  tableParagraphs,
+} from "../../reading/paragraphsAndTables";
+import { contentTypes, officePackage, relations, XML_HEAD } from "../officePackage";
+import { LINE_BREAK, paragraph, TAB, textRun, twips } from "./markup";
+import { asHeaderRow, looseTableParts, type TableParts, tableParts } from "./tables";
+
+const MAIN = "http://schemas.openxmlformats.org/wordprocessingml/2006/main";
+const TYPE = "application/vnd.openxmlformats-officedocument.wordprocessingml";
+
+const PAGE_BREAK = '<w:p><w:r><w:br w:type="page"/></w:r></w:p>';
+/** Keeps two tables apart. */
+const SPACER = paragraph("", { line: 1 });
+
+const EMPTY_PAGE: PageReading = { width: 595, height: 842, lines: [] };
+/** In points. */
+const MAX_MARGIN = 72;
+const SAME_COLUMN = 2;
+const MIN_TABLE_GAP = 0.5;
+const MAX_TABLE_GAP = 1500;
+/** In twips. */
+const MAX_BEFORE = 1440;
+/** A paragraph whose lines take less of the page's width keeps them as they are. */
+const NARROW_SHARE = 0.85;
+
+const STYLES = `${XML_HEAD}<w:styles xmlns:w="${MAIN}"><w:docDefaults><w:rPrDefault><w:rPr><w:rFonts w:ascii="Arial" w:hAnsi="Arial" w:cs="Arial"/><w:sz w:val="20"/></w:rPr></w:rPrDefault><w:pPrDefault><w:pPr><w:spacing w:after="0" w:line="240" w:lineRule="auto"/></w:pPr></w:pPrDefault></w:docDefaults><w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/></w:style></w:styles>`;
+
+/** Writes pages as a Word document whose texts keep their places. */
+export function toDocx(pages: readonly PageReading[]): Uint8Array {
+  return officePackage([
+    contentTypes([
+      ["word/document.xml", `${TYPE}.document.main+xml`],
+      ["word/styles.xml", `${TYPE}.styles+xml`],
+    ]),
+    relations("_rels/.rels", [["officeDocument", "word/document.xml"]]),
+    ["word/document.xml", new DocumentBody(pages[0] ?? EMPTY_PAGE).write(pages)],
+    ["word/styles.xml", STYLES],
+    relations("word/_rels/document.xml.rels", [["styles", "styles.xml"]]),
+  ]);
+}
+
+/** A table that has been written, and may go on. */
+class WrittenTable {
+  readonly #rows: string[];
+  #hasHeader = false;
+
+  constructor(private readonly parts: TableParts) {
+    this.#rows = [...parts.rows];
+  }
+
+  /** Takes the rows of a table with the same columns; false for another one. */
+  goOn({ lefts, headerKey, rows }: TableParts): boolean {
+    const { parts } = this;
+    const isSame =
+      lefts.length === parts.lefts.length &&
+      lefts.every((left, column) => Math.abs(left - parts.lefts[column]) <= SAME_COLUMN);
+    if (!isSame) return false;
+    const repeatsHeader = headerKey === parts.headerKey && headerKey.replaceAll("|", "") !== "";
+    if (repeatsHeader && !this.#hasHeader) {
+      this.#rows[0] = asHeaderRow(this.#rows[0]);
+      this.#hasHeader = true;
+    }
+    this.#rows.push(...rows.slice(repeatsHeader ? 1 : 0));
+    return true;
+  }
+
+  toString(): string {
+    return `${this.parts.pre}${this.#rows.join("")}${this.parts.post}`;
+  }
+}
+
+class DocumentBody {
+  readonly #elements: (string | WrittenTable)[] = [];
+  /** A table that ends a page may go on after it, so the break waits. */
+  #breakIsPending = false;
+  /** Where the text of the first page begins. */
+  #top = 0;
+  readonly #margin: number;
+
+  constructor(private readonly first: PageReading) {
+    this.#margin = Math.max(0, Math.min(leftOf(first.lines), MAX_MARGIN));
+  }
+
+  write(pages: readonly PageReading[]): string {
+    for (const [index, page] of pages.entries()) this.#addPage(page, index === 0, index === pages.length - 1);
+    const { width, height } = this.first;
+    const side = twips(this.#margin);
+    const top = clamp(twips(this.#top), 0, Math.round(height * 10));
+    const section = `<w:sectPr><w:pgSz w:w="${twips(width)}" w:h="${twips(height)}"/><w:pgMar w:top="${top}" w:right="${side}" w:bottom="${side}" w:left="${side}" w:header="0" w:footer="0" w:gutter="0"/></w:sectPr>`;
+    return `${XML_HEAD}<w:document xmlns:w="${MAIN}"><w:body>${this.#elements.join("")}${section}</w:body></w:document>`;
+  }
+
+  #addPage(page: PageReading, isFirst: boolean, isLast: boolean): void {
+    const groups = splitTitles(tableParagraphs(page));
+    const { top, items } = paragraphSpacing(groups);
+    if (isFirst) this.#top = top;
+    const pageLeft = Math.min(leftOf(page.lines), page.width);
+    for (const [index, group] of groups.entries()) {
+      const spacing = items[index];
+      const before = index === 0 && !isFirst ? Math.max(0, top - this.#top) : spacing.before;
+      this.#addGroup(group, { ...spacing, before }, pageLeft, { rules: page.rules, isFirst: index === 0 });
+    }
+    if (groups.length === 0) this.#writePendingBreak();
+    const endsWithTable = this.#elements.at(-1) instanceof WrittenTable;
+    if (endsWithTable && !isLast) this.#breakIsPending = true;
+    else {
+      // A document can't end with a table.
+      if (endsWithTable) this.#elements.push(SPACER);
+      if (!isLast) this.#elements.push(PAGE_BREAK);
+    }
+  }
+
+  #writePendingBreak(): void {
+    if (this.#breakIsPending) this.#elements.push(PAGE_BREAK);
+    this.#breakIsPending = false;
+  }
+
+  #addGroup(
+    group: LineGroup,
+    spacing: GroupSpacing,
+    pageLeft: number,
+    { rules, isFirst }: { readonly rules?: readonly RuleLine[]; readonly isFirst: boolean },
+  ): void {
+    const table = tableOf(group, rules, { pitch: spacing.line, pageLeft });
+    const previous = this.#elements.at(-1);
+    if (table && isFirst && this.#breakIsPending && previous instanceof WrittenTable && previous.goOn(table)) {
+      this.#breakIsPending = false;
+      return;
+    }
+    this.#writePendingBreak();
+    const isTabbed = !table && group.some(isTableLine);
+    if (this.#elements.at(-1) instanceof WrittenTable && (table || isTabbed)) this.#elements.push(SPACER);
+    if (table) {
+      const gap = Math.min(spacing.before, MAX_TABLE_GAP);
+      if (gap >= MIN_TABLE_GAP) this.#elements.push(paragraph("", { line: gap }));
+      this.#elements.push(new WrittenTable(table));
+    } else if (isTabbed) this.#elements.push(...tabbedLines(group, spacing, pageLeft));
+    else this.#elements.push(this.#plainParagraph(group, spacing, pageLeft));
+  }
+
+  #plainParagraph(group: LineGroup, { before, line }: GroupSpacing, pageLeft: number): string {
+    const widest = group.reduce((most, { x, items }) => Math.max(most, rightOf(items) - x), 0);
+    const keepsLines = widest < NARROW_SHARE * (this.first.width - 2 * this.#margin);
+    const runs = group.map((one, index) => {
+      if (index === 0) return textRun(lineText(one), one);
+      return keepsLines ? `${LINE_BREAK}${textRun(lineText(one), one)}` : textRun(` ${lineText(one)}`, one);
+    });
+    return paragraph(runs.join(""), { before, mostBefore: MAX_BEFORE, line, indent: group[0].x - pageLeft });
+  }
+}
+
+function tableOf(
+  group: LineGroup,
+  rules: readonly RuleLine[] | undefined,
+  place: { readonly pitch: number; readonly pageLeft: number },
+): TableParts | null {
+  const strict = tableModel(group);
+  if (strict) return tableParts(strict, rules, place);
+  const loose = looseTableModel(group, rules);
+  return loose && looseTableParts(loose, rules, place);
+}
+
+/** Lines of several cells that make no table: tabs keep the cells in their places. */
+function tabbedLines(group: LineGroup, { before, line, rowBefore }: GroupSpacing, pageLeft: number): string[] {
+  return group.map((one, index) => {
+    const cells = cellsOf(one);
+    return paragraph(cells.map(({ text }) => textRun(text, one)).join(TAB), {
+      before: index === 0 ? before : rowBefore[index - 1],
+      mostBefore: MAX_BEFORE,
+      line,
+      indent: cells[0].x - pageLeft,
+      tabs: cells.slice(1).map(({ x }) => x - pageLeft),
+    });
+  });
+}
+
+function leftOf(lines: readonly TextLine[]): number {
+  return lines.reduce((left, { x }) => Math.min(left, x), Number.POSITIVE_INFINITY);
+}
+
+function rightOf(items: TextLine["items"]): number {
+  return items.reduce((right, { x, w }) => Math.max(right, x + w), 0);
+}

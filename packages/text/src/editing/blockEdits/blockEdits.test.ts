@@ -1,0 +1,85 @@
+import { contentOf, shownOn, testDrawing } from "@quorvel/editing/content/objects/testDrawings";
+import { expect, test } from "vitest";
+import { blocksOn, testLines, testText } from "../testTexts";
+import { addTextToPage, newTextPlace } from "../textWriter";
+import { deleteTextBlock, editTextBlock, moveTextBlock, textEditRefusal } from "./index";
+
+const OTHER = testText(10, 20, "other");
+
+test("a changed word leaves the rest of the page as it is", async () => {
+  const rule = "10 88 42 0.6 re f\n";
+  const document = await testDrawing(`${OTHER}${testText(10, 90, "one two")}${rule}0 0 m 9 9 l S`);
+  const [, block] = blocksOn(document);
+  const written = editTextBlock(document, block, { text: "one three" });
+  expect(written).toMatchObject({ substituted: false, face: null });
+  expect(shownOn(document)).toEqual(["other 10 20", "one three 10 90", "S 0 0", "f 10 88.6"]);
+  const [, edited] = blocksOn(document);
+  expect(edited.style).toEqual(block.style);
+  moveTextBlock(document, edited, { x: 5, y: -10 });
+  expect(shownOn(document)).toEqual(["other 10 20", "one three 15 80", "S 0 0", "f 15 78.6"]);
+  deleteTextBlock(document, blocksOn(document)[1]);
+  expect(shownOn(document)).toEqual(["other 10 20", "S 0 0"]);
+});
+
+test("a paragraph wraps at its width, or at a new one", async () => {
+  const document = await testLines("one two three", "four five");
+  editTextBlock(document, blocksOn(document)[0], { text: "one two three and four" });
+  expect(blocksOn(document)[0].lines).toEqual(["one two three", "and four"]);
+  editTextBlock(document, blocksOn(document)[0], { width: 55 });
+  expect(blocksOn(document)[0].lines).toEqual(["one two", "three and", "four"]);
+});
+
+test("an edited text keeps its exact colour and its layer", async () => {
+  const text = `/OC /Notes BDC 0 0 0 0.5 k ${testText(10, 50, "one")}EMC`;
+  const layer = "/Properties << /Notes << /Type /OCG /Name (Notes) >> >>";
+  const document = await testDrawing(text, layer);
+  editTextBlock(document, blocksOn(document)[0], { text: "two" });
+  expect(contentOf(document)).toMatch(/\/OC \/Notes BDC q BT \/\S+ 10 Tf 0 0 0 0.5 k .*<74776f> Tj ET Q EMC$/);
+  editTextBlock(document, blocksOn(document)[0], { style: { colour: { r: 255, g: 0, b: 0, a: 1 } } });
+  expect(contentOf(document)).toMatch(/\/OC \/Notes BDC q BT \/\S+ 10 Tf 1 0 0 rg/);
+});
+
+test("only links to addresses are replaced", async () => {
+  const link = (action: string) => `<< /Subtype /Link /Rect [10 48 28 58] /A << ${action} >> >>`;
+  const annotations = `/Annots [${link("/S /URI /URI (http://a.b)")} ${link("/S /GoTo /D [3 0 R /Fit]")}]`;
+  const document = await testDrawing(testText(10, 50, "one"), "", {}, annotations);
+  const [block] = blocksOn(document);
+  const actions = () => String(document.getPage(0).node.Annots()).match(/(?<=\/S \/)\w+/g);
+  expect(block.style.link).toBe("http://a.b");
+  editTextBlock(document, block, { style: { link: "mailto:a@b.c" } });
+  expect(blocksOn(document)[0].style.link).toBe("mailto:a@b.c");
+  editTextBlock(document, blocksOn(document)[0], { text: "two" });
+  expect(blocksOn(document)[0].style.link).toBe("mailto:a@b.c");
+  editTextBlock(document, blocksOn(document)[0], { style: { link: null } });
+  expect(blocksOn(document)[0].style.link).toBeNull();
+  expect(actions()).toEqual(["GoTo"]);
+});
+
+test.each([
+  ["BT 3 Tr /F 10 Tf 10 50 Td (scan) Tj ET", { text: "new" }, "A scan edit needs OCR runs of one word each."],
+  ["BT 3 Tr /F 10 Tf 10 50 Td (scan) Tj ET", { style: { vertical: true } }, "Scanned text cannot be made vertical."],
+  [
+    "BT /F 10 Tf 0 1 -1 0 50 10 Tm (up) Tj ET",
+    { style: { vertical: true } },
+    "A box turned at an angle cannot be made",
+  ],
+  [testText(10, 50, "one"), { text: "Ω", style: { vertical: true } }, "Vertical text takes Chinese"],
+  [testText(10, 50, "one"), { text: "\u0634\u200d" }, "The mark U+200D has no glyph"],
+  [testText(10, 50, "one"), { text: "שלום" }, "Right-to-left text"],
+] as const)("%s with %j is refused", async (content, edit, refusal) => {
+  const document = await testDrawing(content);
+  const [block] = blocksOn(document);
+  expect(textEditRefusal(document, block, edit)).toContain(refusal);
+  expect(() => editTextBlock(document, block, edit)).toThrow(refusal);
+  expect(blocksOn(document)).toEqual([block]);
+});
+
+test("new text stands upright on a turned page, and where the page's own content ends in another place", async () => {
+  const document = await testDrawing("q 2 0 0 2 50 50 cm", "", {}, "/Rotate 90");
+  const place = newTextPlace(document, 0, { x1: 20, y1: 10, x2: 60, y2: 90 }, 10);
+  expect(place.width).toBeCloseTo(80);
+  addTextToPage(document, 0, { ...place, text: "one", style: { size: 10, underline: true } });
+  const [block] = blocksOn(document);
+  expect([block.angle, Math.round(block.origin.x), Math.round(block.origin.y)]).toEqual([90, 28, 10]);
+  expect(block.style.underline).toBe(true);
+});

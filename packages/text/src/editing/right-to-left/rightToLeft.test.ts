@@ -1,0 +1,64 @@
+import { testDrawing } from "@quorvel/editing/content/objects/testDrawings";
+import { expect, test } from "vitest";
+import { editTextBlock, textEditRefusal } from "../blockEdits";
+import { blocksOn, setTestHebrewFace } from "../testTexts";
+import {
+  addRightToLeftText,
+  backspaceArabicMark,
+  caretPastArabicMarks,
+  deleteArabicMark,
+  editTextDirection,
+  firstStrongDirection,
+  logicalBlockText,
+  rtlFaceNeeded,
+} from "./index";
+import { reversibleReorder, visualPieces } from "./visualLine";
+
+test.each([
+  ["אב cd", "", "ltr", "rtl"],
+  ["אבג cd", "", "rtl", "rtl"],
+  ["12 אב", "", "rtl", "rtl"],
+  ["12!", "א", "rtl", null],
+  ["12!", "", "ltr", null],
+  ["a אבג", "", "rtl", "ltr"],
+] as const)("%s (or %s) runs %s and begins %s", (text, fallback, direction, first) => {
+  expect(editTextDirection(text, fallback)).toBe(direction);
+  expect(firstStrongDirection(text)).toBe(first);
+});
+
+test("a line is drawn from left to right and cut into its words as they are read", () => {
+  const line = visualPieces("אב (גד) 12", "rtl");
+  expect(line?.drawn).toBe("12 (דג) בא");
+  expect(line?.mirrors).toEqual([3, 6]);
+  expect(line?.pieces.map(({ text }) => text)).toEqual(["בא", "(דג) ", "12 "]);
+  expect(reversibleReorder(line!.drawn, "rtl")).toBe("אב (גד) 12");
+  expect(visualPieces("א".repeat(2001), "rtl")).toBeNull();
+});
+
+const LONG = "שלום (עולם) 12 ועוד מילה";
+
+test("Hebrew is written, read back in its own order, and edited", async () => {
+  const document = await testDrawing("");
+  const request = { origin: { x: 10, y: 80 }, width: 60, text: LONG, style: { size: 10 } };
+  expect(rtlFaceNeeded(document, {}, LONG)).toBe("hebrew");
+  expect(addRightToLeftText(document, 0, request)).toBeNull();
+  setTestHebrewFace(document);
+  expect(rtlFaceNeeded(document, {}, LONG)).toBeNull();
+  expect(addRightToLeftText(document, 0, { ...request, text: "abc" })).toBeNull();
+  addRightToLeftText(document, 0, request);
+  const [block] = blocksOn(document);
+  expect([logicalBlockText(block), block.lines.length, block.style.align]).toEqual([LONG, 2, "right"]);
+  expect(textEditRefusal(document, block, { width: 90 })).toContain("Right-to-left text");
+  editTextBlock(document, block, { text: LONG.replace("עולם", "חבר") });
+  const [edited, ...others] = blocksOn(document);
+  expect([logicalBlockText(edited), others]).toEqual([LONG.replace("עולם", "חבר"), []]);
+  expect(edited.bounds.x2).toBeCloseTo(70, 0);
+});
+
+test("marks are edited apart from their letter", () => {
+  const text = "ب\u064e\u0651ت";
+  expect(backspaceArabicMark(text, 3)).toEqual({ text: "ب\u064eت", caret: 2 });
+  expect(deleteArabicMark(text, 1)).toEqual({ text: "ب\u0651ت", caret: 1 });
+  expect([backspaceArabicMark(text, 1), deleteArabicMark(text, 0)]).toEqual([null, null]);
+  expect(caretPastArabicMarks(text, 1)).toBe(3);
+});

@@ -1,0 +1,54 @@
+/** The colours of texts, also those of profiles, tints and patterns, which are written back as they were. */
+import { type Colour, makeColour } from "@quorvel/core/geometry";
+import type { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics";
+import { fillColourOf } from "@quorvel/editing/content/objects/page-objects";
+import { type ColourConverter, colourConverterOf, toRgb } from "@quorvel/editing/content/pictures/samples";
+import type { FillColour } from "@quorvel/editing/content/stream/interpreter";
+import { formatOperand, type NameOperand } from "@quorvel/editing/content/stream/operations";
+import { lookupEntry, resourceKey } from "@quorvel/editing/content/stream/streamData";
+import { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
+
+export interface Ink {
+  /** As near as it can be told; null for a pattern, and for spaces that aren't read. */
+  readonly colour: Colour | null;
+  /** The operators that set it. */
+  readonly operators: string;
+}
+
+const SAME_COLOUR = 3;
+
+export function isSameInk(a: Ink, b: Ink): boolean {
+  if (!a.colour || !b.colour) return a.operators === b.operators;
+  const differences = [a.colour.r - b.colour.r, a.colour.g - b.colour.g, a.colour.b - b.colour.b];
+  return differences.every((difference) => Math.abs(difference) <= SAME_COLOUR);
+}
+
+export class InkReader {
+  readonly #converters = new Map<string, ColourConverter | null>();
+
+  constructor(private readonly scope: ResourceScope) {}
+
+  inkOf(item: FillColour): Ink {
+    const { fill, fillOp, fillSpace } = item;
+    const setting = `${fill.map(formatOperand).join(" ")} ${fillOp}`;
+    if (!fillSpace) return { colour: fillColourOf(item), operators: setting };
+    const converter = this.#converterOf(fillSpace);
+    const space = `${formatOperand(fillSpace)} cs`;
+    const values = fill.filter((value) => typeof value === "number");
+    // Content that only chose the space draws with the colour that this begins with.
+    const isFirst = fillOp === "sc" && converter !== null && values.length < converter.n;
+    const colour = converter ? makeColour(...toRgb(converter, values)) : null;
+    return { colour, operators: isFirst ? space : `${space} ${setting}` };
+  }
+
+  #converterOf({ name }: NameOperand): ColourConverter | null {
+    const known = this.#converters.get(name);
+    if (known !== undefined) return known;
+    const { document, dict } = this.scope;
+    const spaces = lookupEntry(dict, "ColorSpace");
+    const stored = spaces instanceof PDFDict ? spaces.lookup(resourceKey(name)) : undefined;
+    const converter = colourConverterOf(document, stored ?? resourceKey(name));
+    this.#converters.set(name, converter);
+    return converter;
+  }
+}

@@ -1,0 +1,58 @@
+import { contentOf, testDrawing } from "@quorvel/editing/content/objects/testDrawings";
+import { expect, test } from "vitest";
+import { deleteTextBlock, editTextBlock, moveTextBlock, textEditRefusal } from "../blockEdits";
+import { blocksOn } from "../testTexts";
+import { addVerticalText, canSetVertical, cjkScriptOf, layoutVerticalText, splitVerticalRuns } from "./index";
+
+test.each([
+  ["文 字", ["cjk 文\u3000字"]],
+  ["文12字123", ["cjk 文", "tcy 12", "cjk 字", "turn 123"]],
+  ["one two ab", ["turn one two", "gap  ", "tcy ab"]],
+])("%s is set as %j", (text, runs) => {
+  expect(splitVerticalRuns(text).map(({ kind, text }) => `${kind} ${text}`)).toEqual(runs);
+});
+
+test.each([
+  ["文文文文", 30, ["0:文文文", "1:文"]],
+  ["文文文。文", 30, ["0:文文文。", "1:文"]],
+  ["文文文。」文", 30, ["0:文文", "1:文。」", "2:文"]],
+  ["文文「文", 30, ["0:文文", "1:「文"]],
+  ["abcde", 30, ["0:abc", "1:de"]],
+])("%s in columns of %d is %j", (text, height, columns) => {
+  const { pieces, overflow } = layoutVerticalText(text, 10, height, (latin) => 10 * latin.length);
+  expect(pieces.map((piece) => `${piece.column}:${piece.text}`)).toEqual(columns);
+  expect(overflow).toBe(false);
+});
+
+test("there are limits to what is set in columns", () => {
+  const columns = (count: number) => layoutVerticalText("文".repeat(count), 10, 10, () => 0);
+  expect([columns(200).overflow, columns(201).overflow]).toEqual([false, true]);
+  expect(["文".repeat(100_000), "文".repeat(100_001), " ", "文é", "Ω"].map(canSetVertical)).toEqual([
+    true,
+    false,
+    false,
+    true,
+    false,
+  ]);
+  expect([cjkScriptOf("文", "sc"), cjkScriptOf("文の", "sc"), cjkScriptOf("한")]).toEqual(["sc", "jp", "kr"]);
+});
+
+test("vertical text is read back as it was typed, edited, moved and deleted", async () => {
+  const document = await testDrawing("");
+  const style = { size: 10, lineSpacing: 1.5 };
+  const written = addVerticalText(document, 0, { text: "文字12の", origin: { x: 20, y: 90 }, style, height: 30 });
+  expect(written?.bounds).toEqual({ x1: 20, y1: 60, x2: 45, y2: 90 });
+  const [block] = blocksOn(document);
+  expect(block).toMatchObject({ text: "文字12の", verticalBox: { height: 30, region: "jp", columns: 2 } });
+  expect(textEditRefusal(document, block, { style: { vertical: undefined } })).toContain(
+    "cannot be set across the page",
+  );
+  expect(textEditRefusal(document, block, { text: "Ω" })).toContain("Vertical text takes");
+  moveTextBlock(document, block, { x: 5, y: -5 });
+  editTextBlock(document, blocksOn(document)[0], { text: "字" });
+  const [edited, ...others] = blocksOn(document);
+  expect([edited.text, edited.verticalBox?.origin, others]).toEqual(["字", { x: 25, y: 85 }, []]);
+  deleteTextBlock(document, edited);
+  expect(blocksOn(document)).toEqual([]);
+  expect(contentOf(document)).not.toContain("/Quorvel");
+});

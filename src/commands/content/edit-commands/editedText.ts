@@ -1,0 +1,51 @@
+/** What the text field asks about the text it edits. */
+import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import {
+  blockDirection,
+  type Direction,
+  hasRightToLeftChars,
+  logicalBlockText,
+} from "@quorvel/text/editing/right-to-left";
+import { isVerticalBlock, type TextBlock } from "@quorvel/text/editing/text-blocks";
+import { type FaceOffer, listTextFaces } from "@quorvel/text/editing/textFaces";
+import { openContentHandle } from "../contentHandle";
+
+/** Invisible words over the picture of a scan. */
+export function isScannedText({ runs }: TextBlock): boolean {
+  return runs.length > 0 && runs.every(({ invisible }) => invisible);
+}
+
+/** In the order in which it is read. */
+export function editableText(block: TextBlock): string {
+  return isScannedText(block) ? block.text : logicalBlockText(block);
+}
+
+export function editorDirection(block: TextBlock): Direction {
+  return isScannedText(block) ? "ltr" : blockDirection(block);
+}
+
+const LEVEL_DEGREES = 0.01;
+
+/** Whether a text may be set in columns, or is and may be set in lines again. */
+export function canTurnVertical(block: TextBlock): boolean {
+  if (isVerticalBlock(block)) return true;
+  const isTurned = Math.abs(block.angle) > LEVEL_DEGREES;
+  if (isTurned || isScannedText(block) || block.runs.some(({ vertical }) => vertical)) return false;
+  return !hasRightToLeftChars(block.text);
+}
+
+const STANDARD_FACES: readonly FaceOffer[] = ["Helvetica", "Times", "Courier", "Symbol", "ZapfDingbats"].map((name) => {
+  const offer = { id: `std:${name}`, label: name, source: "standard" } as const;
+  return { ...offer, canShow: true, hasBold: true, hasItalic: true };
+});
+
+/** The faces that a text can be set in. Those that every drawing has, until the drawing is read. */
+export async function textFacesFor(text: string): Promise<readonly FaceOffer[]> {
+  let document: PDFDocument;
+  try {
+    document = await openContentHandle();
+  } catch {
+    return STANDARD_FACES;
+  }
+  return listTextFaces(document, text);
+}

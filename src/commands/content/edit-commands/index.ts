@@ -1,0 +1,18 @@
+export {
+  arrangeSelected,
+  chosenLines,
+  clearChoice,
+  deleteChosenLines,
+  deleteSelectedObject,
+  moveChosenLines,
+  moveLines,
+  moveObject,
+  recolourChosenLines,
+  resizeImage,
+  restyleSelectedText,
+  setTextWidth,
+} from "./chosenObjects";
+export { canTurnVertical, editableText, editorDirection, isScannedText, textFacesFor } from "./editedText";
+export { closeTextEditor, openTextEditor } from "./textEditor";
+export { commitTextEdit, noteTypedText, type TypedText } from "./typedText";
+export { editorColumnHeight, verticalColumnCount } from "./verticalBoxes";

@@ -1,0 +1,73 @@
+import { rectsEqual } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { editTextBlock, textEditRefusal } from "@quorvel/text/editing/blockEdits";
+import { type BlockEdit, checkTextBlockFit, listTextBlocks, type TextBlock } from "@quorvel/text/editing/text-blocks";
+import type { WrittenText } from "@quorvel/text/editing/textWriter";
+import { announceFaceSubstitution, runContentCommand, selectObjectAt } from "../contentCommands";
+import { loadTextFaces } from "./textFaces";
+
+/** A change of one text, which is one step of the drawing's history. */
+export interface TextChange {
+  readonly label: string;
+  readonly page: PageIndex;
+  /** Gets ready before anything changes, and tells why it can't be done. */
+  readonly prepare?: (document: PDFDocument) => Promise<string | null> | string | null;
+  /** Gives what it has written, which is then chosen. */
+  readonly write: (document: PDFDocument) => WrittenText | null | Promise<null>;
+}
+
+/** `onTurn` is called once nothing else can come before the change. */
+export async function changeText({ label, page, prepare, write }: TextChange, onTurn?: () => void): Promise<boolean> {
+  const texts: (WrittenText | null)[] = [];
+  const refuse = (document: PDFDocument) => {
+    onTurn?.();
+    return prepare?.(document) ?? null;
+  };
+  const isDone = await runContentCommand(label, async (document) => texts.push(await write(document)), { refuse });
+  const [written] = texts;
+  if (!isDone || !written) return isDone;
+  announceFaceSubstitution(written);
+  const { x1, x2, y2 } = written.bounds;
+  await selectObjectAt(page, { x: (x1 + x2) / 2, y: y2 - 1 });
+  return true;
+}
+
+const NO_ROOM = "Not enough room below this paragraph. It was left as it was.";
+
+interface EditOptions {
+  /** It must not cover what it doesn't cover yet. */
+  readonly needsRoom?: boolean;
+}
+
+/** Writes a text of the page anew. */
+export function blockChange(
+  label: string,
+  block: TextBlock,
+  edit: BlockEdit,
+  { needsRoom = false }: EditOptions = {},
+): TextChange {
+  let now = block;
+  return {
+    label,
+    page: block.page,
+    async prepare(document) {
+      now = blockAsItIs(document, block);
+      const style = { ...block.style, ...edit.style };
+      await loadTextFaces(document, edit.text ?? block.text, style).catch(() => {}); // written with what is there
+      const refusal = textEditRefusal(document, now, edit);
+      if (refusal !== null) return refusal;
+      return needsRoom && !checkTextBlockFit(document, now, edit).fits ? NO_ROOM : null;
+    },
+    write: (document) => editTextBlock(document, now, edit),
+  };
+}
+
+/** Whatever has changed the page since the text was read has given its parts other names. */
+export function blockAsItIs(document: PDFDocument, block: TextBlock): TextBlock {
+  const now = listTextBlocks(document, block.page).find((object): object is TextBlock => {
+    return object.kind === "text" && object.text === block.text && rectsEqual(object.bounds, block.bounds, 0.05);
+  });
+  if (!now) throw new Error("the text on the page has changed meanwhile");
+  return now;
+}

@@ -1,0 +1,144 @@
+import { showToast } from "@app/state/app-store";
+import { frontDrawing, noteChange } from "@app/state/drawing";
+import { keepWhenTypingEnds } from "@app/state/textEditing";
+import type { Rect } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import { normaliseLink, type TextStyle } from "@quorvel/editing/content/objects/text-runs";
+import { deleteTextBlock } from "@quorvel/text/editing/blockEdits";
+import { addRightToLeftText, blockDirection } from "@quorvel/text/editing/right-to-left";
+import { type BlockEdit, isVerticalBlock, type TextBlock } from "@quorvel/text/editing/text-blocks";
+import { addTextToPage, newTextPlace } from "@quorvel/text/editing/textWriter";
+import { addVerticalText, cjkScriptOf } from "@quorvel/text/editing/vertical-text";
+import { pageEditStore } from "../redaction-marks/store";
+import { editScanText } from "../scan-words";
+import { editableText, isScannedText } from "./editedText";
+import { blockAsItIs, blockChange, changeText, type TextChange } from "./textChanges";
+import { loadTextFaces } from "./textFaces";
+import { cjkRegionForLanguage, fitsVertically, newBoxColumnHeight, verticalTextRefusal } from "./verticalBoxes";
+
+/** What the text field gives back. */
+export interface TypedText {
+  readonly text: string;
+  readonly style: TextStyle;
+  /** Whether the person picked the alignment. */
+  readonly alignChosen?: boolean;
+}
+
+const NO_LINK = "The link was left off: type a web address (https://...) or an e-mail address.";
+
+/**
+ * Puts what was typed onto the page and closes the text field. True when the page has changed. When it could not be done,
+ * the field is open again with all that was typed.
+ */
+export async function commitTextEdit(typed: TypedText): Promise<boolean> {
+  const { editing } = pageEditStore.get();
+  if (!editing) return false;
+  pageEditStore.set({ editing: null });
+  const { page, block, box } = editing;
+  const readable = withReadableLink(typed, block?.style.link ?? null);
+  const change = block ? typedChange(block, readable) : newText(page, box, readable);
+  if (!change) return false;
+
+  const drawing = frontDrawing();
+  // A save that comes before the text does is without it: the drawing has changed since, then.
+  const noteLater = () => queueMicrotask(noteTypedText);
+  noteLater();
+  const stopNoting = keepWhenTypingEnds(noteLater);
+  const isDone = await changeText(change, stopNoting).finally(stopNoting);
+  if (!isDone && frontDrawing() === drawing && !pageEditStore.get().editing) {
+    const { text, style } = typed;
+    pageEditStore.set({ selected: null, path: null, editing: { ...editing, text, style } });
+  }
+  return isDone;
+}
+
+/** The drawing counts as unsaved from the first letter on: whoever closes it is asked. */
+export function noteTypedText(): void {
+  const drawing = frontDrawing();
+  if (drawing) noteChange(drawing);
+}
+
+function withReadableLink(typed: TypedText, before: string | null): TypedText {
+  const { style } = typed;
+  if (style.link === null || style.link === before || normaliseLink(style.link) !== null) return typed;
+  showToast(NO_LINK, "error");
+  return { ...typed, style: { ...style, link: before } };
+}
+
+/** Null when there is nothing to write. */
+function newText(page: PageIndex, box: Rect, { text, style, alignChosen }: TypedText): TextChange | null {
+  if (text.trim() === "") return null;
+  pageEditStore.set({ textStyle: { ...style, link: null } });
+  if (style.vertical) return newColumns(page, box, text, style);
+  return {
+    label: "Add text",
+    page,
+    async prepare(document) {
+      await loadTextFaces(document, text, style).catch(() => {}); // written with what is there
+      return null;
+    },
+    write(document) {
+      const request = { ...newTextPlace(document, page, box, style.size), text, style };
+      const rightToLeft = addRightToLeftText(document, page, { ...request, alignChosen });
+      return rightToLeft ?? addTextToPage(document, page, request);
+    },
+  };
+}
+
+function newColumns(page: PageIndex, box: Rect, text: string, style: TextStyle): TextChange {
+  const height = newBoxColumnHeight(box, style.size);
+  return {
+    label: "Add text",
+    page,
+    prepare: () => (fitsVertically(text, style.size, height) ? null : verticalTextRefusal(text)),
+    write(document) {
+      const region = cjkScriptOf(text, cjkRegionForLanguage());
+      const origin = { x: box.x1, y: box.y2 };
+      const written = addVerticalText(document, page, { text, origin, style, height, region });
+      if (!written) throw new Error(verticalTextRefusal(text));
+      return written;
+    },
+  };
+}
+
+/** Null when the text is as it was. */
+function typedChange(block: TextBlock, { text, style, alignChosen = false }: TypedText): TextChange | null {
+  const { page } = block;
+  const isSameText = text === editableText(block);
+  const changes = changedStyle(block.style, style);
+  // The text may be shown at another side than its style says.
+  const isOnlyAligned = alignChosen && blockDirection(block) === "rtl";
+  if (isSameText && !changes && !isOnlyAligned) return null;
+  if (text.trim() === "") {
+    return {
+      label: "Delete from page",
+      page,
+      write(document) {
+        deleteTextBlock(document, blockAsItIs(document, block));
+        return null;
+      },
+    };
+  }
+  const label = isSameText ? "Text style" : "Edit text";
+  if (isScannedText(block)) {
+    return {
+      label,
+      page,
+      async write(document) {
+        await editScanText(document, blockAsItIs(document, block), { text, ...(changes && { style }) });
+        return null;
+      },
+    };
+  }
+  const newStyle = isOnlyAligned ? { ...changes, align: style.align } : changes;
+  const edit: BlockEdit = { ...(!isSameText && { text }), ...(newStyle && { style: newStyle }), alignChosen };
+  const needsRoom = !isSameText && !isVerticalBlock(block) && !style.vertical;
+  return blockChange(label, block, edit, { needsRoom });
+}
+
+/** What differs, with undefined for what is gone; null when nothing does. */
+function changedStyle(before: TextStyle, after: TextStyle): Partial<TextStyle> | null {
+  const keys = new Set([...Object.keys(before), ...Object.keys(after)]) as Set<keyof TextStyle>;
+  const changed = [...keys].filter((key) => JSON.stringify(before[key]) !== JSON.stringify(after[key]));
+  return changed.length > 0 ? Object.fromEntries(changed.map((key) => [key, after[key]])) : null;
+}

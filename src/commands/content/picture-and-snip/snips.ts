@@ -1,0 +1,102 @@
+import { assertPagesUnlocked, pageCount } from "@app/commands/pages/command-frame";
+import { downloadBlob, drawingBaseName } from "@app/drawings/exporting";
+import { showToast } from "@app/state/app-store";
+import { frontDrawing } from "@app/state/drawing";
+import { reportEngineFailure, sessionRefuses } from "@app/state/engine-access";
+import { cropPage, snipToNewPage } from "@quorvel/editing/content/clean-up/crop-and-unused";
+import { mapOfPlan, planInsertBlank } from "@quorvel/editing/pages/sequence/pagePlan";
+import { clientScaleOnPage, runContentCommand } from "../contentCommands";
+import { type PageEditState, pageEditStore } from "../redaction-marks/store";
+import { renderPageArea, snipExportScale } from "./areaPictures";
+
+const JPEG_QUALITY = 0.92;
+/** For a plan that only tells where the other pages go. */
+const ANY_SIZE = { width: 612, height: 792 };
+
+export function setSnipOptions(change: Partial<PageEditState["snipOpt"]>): void {
+  pageEditStore.set(({ snipOpt }) => ({ snipOpt: { ...snipOpt, ...change } }));
+}
+
+export function clearSnip(): void {
+  pageEditStore.set({ snip: null });
+}
+
+/** The snipped area as a picture file. */
+async function snipImage(type: "image/png" | "image/jpeg"): Promise<Blob> {
+  const { snip, snipOpt } = pageEditStore.get();
+  if (!snip) throw new Error("nothing is snipped");
+  const { page, rect } = snip;
+  const screenScale = clientScaleOnPage(page, { x: rect.x1, y: rect.y1 }) * Math.max(1, devicePixelRatio);
+  const canvas = await renderPageArea(page, rect, snipExportScale(snipOpt.scale, rect, screenScale));
+  try {
+    return await canvas.convertToBlob({ type, quality: JPEG_QUALITY });
+  } catch (cause) {
+    throw new Error("the image could not be made", { cause });
+  }
+}
+
+export async function downloadSnip(): Promise<void> {
+  const { snip, snipOpt } = pageEditStore.get();
+  if (!snip || sessionRefuses("saveCopy")) return;
+  const isJpeg = snipOpt.format === "jpeg";
+  const name = `${drawingBaseName()} p${snip.page + 1} snapshot.${isJpeg ? "jpg" : "png"}`;
+  await whileBusy("Download image", async () => {
+    const type = isJpeg ? "image/jpeg" : "image/png";
+    if (!downloadBlob(await snipImage(type), name, type)) return;
+    clearSnip();
+    showToast(`Snapshot saved as ${name}.`);
+  });
+}
+
+export async function copySnip(): Promise<void> {
+  if (!pageEditStore.get().snip || sessionRefuses("saveCopy")) return;
+  await whileBusy("Copy image", async () => {
+    // The browser wants to be asked at once, while the press still counts: the picture follows.
+    await navigator.clipboard.write([new ClipboardItem({ "image/png": snipImage("image/png") })]);
+    clearSnip();
+    showToast("Snapshot copied.");
+  });
+}
+
+/** Makes a picture without changing the drawing, one at a time. */
+async function whileBusy(label: string, work: () => Promise<void>): Promise<void> {
+  if (pageEditStore.get().busy) return;
+  pageEditStore.set({ busy: label });
+  try {
+    await work();
+  } catch (error) {
+    reportEngineFailure(label, error);
+  } finally {
+    pageEditStore.set({ busy: null });
+  }
+}
+
+/** Puts the snipped area onto a page of its own, behind the one that it is from. */
+export async function makePageFromSnip(): Promise<boolean> {
+  const { snip } = pageEditStore.get();
+  if (!snip || !frontDrawing()) return false;
+  const { page, rect } = snip;
+  const made = page + 1;
+  const plan = planInsertBlank(pageCount(), [made], 1, ANY_SIZE);
+  const isDone = await runContentCommand(
+    "Snip to new page",
+    (document) => {
+      assertPagesUnlocked();
+      return snipToNewPage(document, page, rect, made);
+    },
+    { page: made + 1, map: mapOfPlan(plan) },
+  );
+  if (isDone) showToast(`Snip added as page ${made + 1}.`);
+  return isDone;
+}
+
+export async function cropPageToSnip(): Promise<boolean> {
+  const { snip } = pageEditStore.get();
+  if (!snip) return false;
+  const { page, rect } = snip;
+  const crop = (document: Parameters<typeof cropPage>[0]) => {
+    assertPagesUnlocked();
+    cropPage(document, page, rect);
+  };
+  return runContentCommand("Crop page", crop, { page: page + 1 });
+}

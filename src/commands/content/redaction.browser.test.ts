@@ -1,0 +1,150 @@
+import { openForCommands } from "@app/commands/pages/testCommands";
+import { undo } from "@app/drawings/undo-timeline";
+import { appStore } from "@app/state/app-store";
+import type { Drawing } from "@app/state/drawing";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { quadFromRect, type Rect } from "@quorvel/core/geometry";
+import { readStreamBytes } from "@quorvel/editing/content/stream/streamData";
+import { bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
+import { loadPdfAsIs, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { TestFile } from "@quorvel/pdf/objects/testFiles";
+import { expect, test, vi } from "vitest";
+import { runContentCommand } from "./contentCommands";
+import { BIG_DRAWING_NOTE, checkRedaction } from "./redaction-check/checkRedaction";
+import { lastCheckInputs, redactionCheckStore } from "./redaction-check/running";
+import { applyRedactionMarks } from "./redaction-marks/applying";
+import { markTextForRedaction } from "./redaction-marks/marks";
+
+const NAME: Rect = { x1: 95, y1: 195, x2: 180, y2: 215 };
+const CONTENT =
+  "BT /F1 12 Tf 50 200 Td (Client ) Tj 50 0 Td (Sommerfeld) Tj 100 0 Td (Plot 100) Tj ET 10 10 100 0 re f";
+
+/** A sheet with a client's name, which a colleague has highlighted and talks about in a note. */
+function plan(content = CONTENT, more: (file: TestFile) => void = () => {}, catalog = ""): Uint8Array {
+  const file = new TestFile();
+  file.object(1, `<< /Type /Catalog /Pages 2 0 R ${catalog} >>`);
+  file.object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 400 300] >>");
+  const page = "/Resources << /Font << /F1 6 0 R >> >> /Contents 5 0 R /Annots [10 0 R 11 0 R 12 0 R]";
+  file.object(3, `<< /Type /Page /Parent 2 0 R ${page} >>`);
+  file.stream(5, "", content);
+  file.object(6, "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>");
+  const quad = "/QuadPoints [98 212 165 212 98 198 165 198]";
+  file.object(10, `<< /Subtype /Highlight /NM (over) /Rect [98 198 165 212] ${quad} /Contents (Sommerfeld?) /F 4 >>`);
+  file.object(11, "<< /Subtype /Text /NM (beside) /Rect [300 20 318 38] /Contents (Check the door) /F 4 >>");
+  file.object(12, "<< /Subtype /Text /NM (dropped) /Rect [350 20 368 38] /Contents (Sommerfeld pays) /F 4 >>");
+  more(file);
+  return file.table([...file.offsets.keys()], "/Root 1 0 R").bytes();
+}
+
+/** All that a file holds, once its streams are unpacked. */
+async function everythingIn(bytes: Uint8Array): Promise<string> {
+  const { context } = await loadPdfAsIs(bytes);
+  const objects = context.enumerateIndirectObjects().map(([, object]) => {
+    const data = object instanceof PDFStream ? readStreamBytes(object) : null;
+    return `${object}\n${data ? new TextDecoder("latin1").decode(data) : ""}`;
+  });
+  return [new TextDecoder("latin1").decode(bytes), ...objects].join("\n");
+}
+
+/** The name as it may stand in a file. */
+const SECRET = /Sommerfeld|536f6d6d6572|0053006f006d006d/i;
+
+const checked = () => vi.waitFor(() => expect(redactionCheckStore.get().result).not.toBeNull());
+const idsOf = ({ store }: Drawing) => store.all().map(({ id }) => id);
+
+test("what was redacted is in no part of the saved file, and nothing brings it back", async () => {
+  const { adapter, drawing, end } = await openForCommands(plan());
+  const box: Rect = { x1: 20, y1: 20, x2: 60, y2: 60 };
+  drawing.store.add([createAnnotation("square", { id: "drawn", page: 0, box, rotation: 0 })]);
+  drawing.store.remove("dropped");
+  const mark = markTextForRedaction(0, [quadFromRect(NAME)], "Sommerfeld")!;
+  const later = markTextForRedaction(0, [quadFromRect({ x1: 198, y1: 195, x2: 250, y2: 215 })], "Plot")!;
+
+  await applyRedactionMarks([mark]);
+  expect(idsOf(drawing)).toEqual(["beside", "drawn", later]);
+  expect(appStore.get().toast?.text).toBe(
+    "Redacted 1 area: 10 characters, 0 drawing items and 0 images removed, 1 markup deleted.",
+  );
+  await checked();
+  expect(redactionCheckStore.get().result).toMatchObject({ passed: true, pagesChecked: 1 });
+
+  await undo();
+  expect(idsOf(drawing)).toEqual(["beside", "drawn", later]);
+  for (const bytes of [drawing.bytes!, await adapter.savePdf()]) {
+    const saved = await everythingIn(bytes);
+    expect(saved).not.toMatch(SECRET);
+    expect(saved).toContain("Plot 100");
+    expect(saved).toContain("Check the door");
+  }
+  await end();
+});
+
+test("a signed drawing is written anew, without the signed file in front", async () => {
+  const signature = "/Filter /Adobe.PPKLite /SubFilter /adbe.pkcs7.detached /ByteRange [0 5 9 5] /Contents <00>";
+  const more = (file: TestFile) => {
+    file.object(20, "<< /FT /Sig /T (owner) /V 21 0 R >>");
+    file.object(21, `<< /Type /Sig ${signature} >>`);
+  };
+  const { adapter, drawing, end } = await openForCommands(
+    plan(CONTENT, more, "/AcroForm << /Fields [20 0 R] /SigFlags 3 >>"),
+  );
+  markTextForRedaction(0, [quadFromRect(NAME)], "Sommerfeld");
+  drawing.store.remove("dropped");
+  await applyRedactionMarks(null);
+  const saved = await everythingIn(await adapter.savePdf());
+  expect(saved).not.toMatch(SECRET);
+  expect(saved).not.toContain("/ByteRange");
+  await checked();
+  await end();
+});
+
+test("the check names what still holds the words", async () => {
+  const title = (file: TestFile) => file.object(30, "<< /Type /Note /Text [(For Mr Sommerfeld)] >>");
+  const { drawing, end } = await openForCommands(
+    plan(`${CONTENT} BT 3 Tr /F1 9 Tf 50 50 Td (SOMMERFELD) Tj ET`, title, "/Own 30 0 R"),
+  );
+  markTextForRedaction(0, [quadFromRect(NAME)], "Sommerfeld");
+  await applyRedactionMarks(null);
+  await checked();
+  const { findings, passed } = redactionCheckStore.get().result!;
+  const kindsOf = (found: typeof findings) => found.map(({ kind }) => kind).sort();
+  expect([passed, kindsOf(findings)]).toEqual([false, ["annotation", "content", "object"]]);
+
+  // A big drawing is read by its parts.
+  const { areas, areaTexts } = lastCheckInputs()!;
+  const byParts = await checkRedaction(bytesAsBlob(drawing.bytes!), areas, areaTexts);
+  expect([byParts.notSearched, kindsOf(byParts.findings)]).toEqual([BIG_DRAWING_NOTE, kindsOf(findings)]);
+  await end();
+});
+
+test("when a page can't be read whole, nothing changes and the person is told", async () => {
+  const broken = (file: TestFile) => file.stream(5, "/Filter /FlateDecode", "no packed data");
+  const { drawing, end } = await openForCommands(plan(CONTENT, broken));
+  const { bytes } = drawing;
+  markTextForRedaction(0, [quadFromRect(NAME)], "");
+  const before = idsOf(drawing);
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  await applyRedactionMarks(null);
+  log.mockRestore();
+  expect([drawing.bytes === bytes, idsOf(drawing)]).toEqual([true, before]);
+  expect(appStore.get().toast).toMatchObject({ kind: "error", text: expect.stringMatching(/^Redaction failed: /) });
+  await end();
+});
+
+test("changes of a page's content follow each other, and each is one step back", async () => {
+  const { drawing, end } = await openForCommands(plan());
+  const { deletePageObjects } = await import("@quorvel/editing/content/objects/object-edits");
+  const { listPageObjects } = await import("@quorvel/editing/content/objects/page-objects");
+  const deleteFirst = () =>
+    runContentCommand("Delete", (document) => deletePageObjects(document, 0, [listPageObjects(document, 0)[0].id]));
+  const texts = async () => (await everythingIn(drawing.bytes!)).match(/Client|\(Sommerfeld\)|Plot 100/g) ?? [];
+
+  expect([await deleteFirst(), await deleteFirst()]).toEqual([true, true]);
+  expect(new Set(await texts())).toEqual(new Set(["Plot 100"]));
+  await undo();
+  expect(new Set(await texts())).toEqual(new Set(["(Sommerfeld)", "Plot 100"]));
+  await undo();
+  expect(new Set(await texts())).toEqual(new Set(["Client", "(Sommerfeld)", "Plot 100"]));
+  expect(idsOf(drawing)).toHaveLength(3);
+  await end();
+});

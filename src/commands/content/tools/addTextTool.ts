@@ -1,0 +1,96 @@
+import { currentAdapter } from "@app/state/engine-access";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
+import { type Point, type Rect, rectFromTwoPoints, rectWidth, type Size } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { ToolContext } from "@quorvel/tools/drawing/base";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import { pageEditStore } from "../redaction-marks/store";
+import { boxFromDrag } from "./boxes";
+import { boxItem, lineItem } from "./outlines";
+import { PageTool } from "./pageTool";
+
+interface Press {
+  readonly page: PageIndex;
+  readonly from: Point;
+  readonly to: Point;
+}
+
+/** Draws a box on a page: for a new text or picture, or to snip what is in it. */
+export class AddTextTool extends PageTool {
+  #press: Press | null = null;
+
+  constructor(
+    readonly name: "addText" | "addImage" | "snip",
+    private readonly tapSize: Size,
+    private readonly done: (page: PageIndex, box: Rect) => void,
+  ) {
+    super();
+  }
+
+  override activate(context: ToolContext): void {
+    super.activate(context);
+    context.setCursor(this.name === "addText" ? "text" : "crosshair");
+  }
+
+  cancel(): void {
+    const page = this.#press?.page;
+    this.#press = null;
+    if (pageEditStore.get().regionColumns) pageEditStore.set({ regionColumns: null });
+    if (page !== undefined) this.redraw(page);
+  }
+
+  pointerDown({ page, pdf }: ViewerPointer): void {
+    if (page === null || !pdf || pageEditStore.get().busy) return;
+    this.#press = { page, from: pdf, to: pdf };
+  }
+
+  pointerMove({ page, pdf }: ViewerPointer): void {
+    const press = this.#press;
+    if (!press || page !== press.page || !pdf) return;
+    this.#press = { ...press, to: pdf };
+    const columns = this.#columns();
+    const at = columns && currentAdapter().pdfToClient(page, pdf.x, pdf.y);
+    if (columns && at) pageEditStore.set({ regionColumns: { n: columns.count, ...at } });
+    this.redraw(page);
+  }
+
+  pointerUp({ page, pdf }: ViewerPointer): void {
+    const press = this.#press;
+    if (!press) return;
+    const to = page === press.page && pdf ? pdf : press.to;
+    this.cancel();
+    this.done(press.page, boxFromDrag(press.from, to, this.tapSize));
+  }
+
+  /** Those that a vertical text would have in the box. */
+  #columns(): { readonly count: number; readonly pitch: number } | null {
+    const { vertical, size, lineSpacing } = pageEditStore.get().textStyle;
+    if (!this.#press || this.name !== "addText" || !vertical) return null;
+    const pitch = size * Math.max(1, lineSpacing);
+    const width = rectWidth(rectFromTwoPoints(this.#press.from, this.#press.to));
+    return { count: Math.max(1, Math.floor(width / pitch)), pitch };
+  }
+
+  overlay(page: PageIndex, unitsPerPixel: number): DrawingItem[] {
+    const press = this.#press;
+    if (press?.page === page) return this.#drawnBox(press, unitsPerPixel);
+    const { snip } = pageEditStore.get();
+    if (press || this.name !== "snip" || snip?.page !== page) return [];
+    return [boxItem(snip.rect, { width: 1.5, dashes: [4, 3], fill: 0.06 }, unitsPerPixel)];
+  }
+
+  #drawnBox({ from, to }: Press, unitsPerPixel: number): DrawingItem[] {
+    const box = rectFromTwoPoints(from, to);
+    const outline = boxItem(box, { width: 1.25, dashes: [4, 3], fill: 0.06 }, unitsPerPixel);
+    const { count, pitch } = this.#columns() ?? { count: 1, pitch: 0 };
+    const dividers = Array.from({ length: count - 1 }, (_, index) => {
+      const x = box.x2 - (index + 1) * pitch; // columns begin at the right
+      const ends = [
+        { x, y: box.y1 },
+        { x, y: box.y2 },
+      ] as const;
+      return lineItem(ends, { width: 0.75, dashes: [2, 2] }, unitsPerPixel);
+    });
+    return [outline, ...dividers];
+  }
+}

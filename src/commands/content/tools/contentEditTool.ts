@@ -1,0 +1,340 @@
+import { appStore } from "@app/state/app-store";
+import { reportEngineFailure } from "@app/state/engine-access";
+import { type BoxHandle, resizeBoxByHandle } from "@app/widgets/view-aids";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/types";
+import {
+  moveRect,
+  type Point,
+  pointDistance,
+  type Rect,
+  rectFromTwoPoints,
+  rectHeight,
+  rectWidth,
+  subtractPoints,
+} from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { PathObject } from "@quorvel/editing/content/objects/page-objects";
+import type { ToolContext } from "@quorvel/tools/drawing/base";
+import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import { loadPagePaths, pageObjectsFor, pagePathsFor, pathAt, pathsIn, redrawPageOverlay } from "../contentHandle";
+import { openTextEditor } from "../edit-commands/textEditor";
+import { type ContentObject, pageEditStore } from "../redaction-marks/store";
+import { handleAtPoint, handlesOf, topObjectAt } from "./boxes";
+import { boxItem, handleItem, PALE_BLUE, pathItems } from "./outlines";
+import { PageTool } from "./pageTool";
+
+/** Everything that a drag can begin with, from one point of a page to another. */
+interface Drag {
+  readonly page: PageIndex;
+  readonly from: Point;
+  readonly to: Point;
+}
+
+type Gesture =
+  | (Drag & { readonly kind: "object"; readonly object: ContentObject })
+  | (Drag & {
+      readonly kind: "handle";
+      readonly object: ContentObject;
+      readonly handle: BoxHandle;
+      readonly keepsAspect: boolean;
+    })
+  | (Drag & { readonly kind: "lines"; readonly line: PathObject; readonly group: readonly PathObject[] })
+  | (Drag & {
+      readonly kind: "box";
+      readonly zoom: number;
+      /** Nobody knew yet what is on the page. */
+      readonly isEarly: boolean;
+    });
+
+interface Hovered {
+  readonly page: PageIndex;
+  readonly id: string;
+}
+
+/** How near the pointer has to be, in pixels. */
+const REACH = { object: 3, line: 4, handle: 6 } as const;
+/** What moved by no more was a click, in page units. */
+const CLICK_UNITS = 1;
+const CLICK_PIXELS = 3;
+const MOST_LINES = 5000;
+
+const HANDLE_CURSORS: Readonly<Record<BoxHandle, string>> = {
+  e: "ew-resize",
+  ne: "nesw-resize",
+  sw: "nesw-resize",
+  nw: "nwse-resize",
+  se: "nwse-resize",
+};
+
+const ARROWS: ReadonlyMap<string, Point> = new Map([
+  ["ArrowLeft", { x: -1, y: 0 }],
+  ["ArrowRight", { x: 1, y: 0 }],
+  ["ArrowUp", { x: 0, y: 1 }],
+  ["ArrowDown", { x: 0, y: -1 }],
+]);
+
+type EditCommands = typeof import("../edit-commands");
+
+/** They bring along all that writes texts, so that they are fetched when they are needed. */
+function edit(label: string, command: (commands: EditCommands) => unknown): void {
+  import("../edit-commands").then(command).catch((error) => reportEngineFailure(label, error));
+}
+
+const zoomOf = ({ view }: ViewerPointer) => view?.zoom || 1;
+const movement = ({ from, to }: Drag) => subtractPoints(to, from);
+const hasMoved = ({ from, to }: Drag) => pointDistance(from, to) > CLICK_UNITS;
+
+/** Chooses, moves, resizes and deletes the texts, pictures and lines of a page, and opens its texts. */
+export class ContentEditTool extends PageTool {
+  readonly name = "contentEdit";
+  #gesture: Gesture | null = null;
+  #hovered: Hovered | null = null;
+  #hoveredLine: Hovered | null = null;
+  #unitsPerPixel = 1;
+
+  override activate(context: ToolContext): void {
+    super.activate(context);
+    context.setCursor("default");
+    pageObjectsFor(appStore.get().page - 1); // begins to read it
+  }
+
+  cancel(): void {
+    const page = this.#gesture?.page ?? chosenPage();
+    this.#gesture = null;
+    this.#hovered = null;
+    this.#hoveredLine = null;
+    pageEditStore.set({ selected: null, path: null });
+    if (page !== undefined) this.redraw(page);
+  }
+
+  // Pointer
+
+  pointerDown(pointer: ViewerPointer): void {
+    const { page, pdf, shift } = pointer;
+    if (page === null || !pdf || pageEditStore.get().busy) return;
+    const drag = { page, from: pdf, to: pdf };
+    const zoom = zoomOf(pointer);
+    const { selected, path } = pageEditStore.get();
+    const handle = handleUnder(page, pdf, zoom);
+    if (selected && handle) {
+      this.#gesture = { ...drag, kind: "handle", object: selected.object, handle, keepsAspect: shift };
+      return;
+    }
+    const object = objectUnder(page, pdf, zoom);
+    if (object) {
+      this.#gesture = { ...drag, kind: "object", object };
+      pageEditStore.set({ selected: null, path: null, editing: null });
+      this.redraw(page);
+      return;
+    }
+    const line = pathAt(page, pdf, REACH.line / zoom);
+    const chosen = path?.page === page ? [path.object, ...path.extra] : [];
+    const isChosen = chosen.some(({ id }) => id === line?.id);
+    if (line && shift) {
+      chooseLines(page, isChosen ? chosen.filter(({ id }) => id !== line.id) : [...chosen, line]);
+      return;
+    }
+    this.#gesture = line
+      ? { ...drag, kind: "lines", line, group: isChosen ? chosen : [line] }
+      : { ...drag, kind: "box", zoom, isEarly: pageObjectsFor(page) === null };
+    pageEditStore.set({ selected: null, path: null });
+    this.redraw(page);
+  }
+
+  pointerMove(pointer: ViewerPointer): void {
+    const { page, pdf, shift } = pointer;
+    const gesture = this.#gesture;
+    if (!gesture) {
+      this.#hover(pointer);
+      return;
+    }
+    if (page !== gesture.page || !pdf) return;
+    this.#gesture = { ...gesture, to: pdf, ...(gesture.kind === "handle" && { keepsAspect: shift }) };
+    this.redraw(page);
+  }
+
+  #hover(pointer: ViewerPointer): void {
+    const { page, pdf } = pointer;
+    if (page === null || !pdf) return;
+    const zoom = zoomOf(pointer);
+    const handle = handleUnder(page, pdf, zoom);
+    if (handle) {
+      this.context?.setCursor(HANDLE_CURSORS[handle]);
+      return;
+    }
+    const object = objectUnder(page, pdf, zoom);
+    const line = object ? null : pathAt(page, pdf, REACH.line / zoom);
+    const hasChanged = object?.id !== this.#hovered?.id || line?.id !== this.#hoveredLine?.id;
+    const left = this.#hovered?.page ?? this.#hoveredLine?.page;
+    this.#hovered = object && { page, id: object.id };
+    this.#hoveredLine = line && { page, id: line.id };
+    if (hasChanged) this.redraw(page);
+    if (left !== undefined && left !== page) this.redraw(left);
+    this.context?.setCursor(object || line ? "move" : "default");
+  }
+
+  pointerUp(): void {
+    const gesture = this.#gesture;
+    this.#gesture = null;
+    if (!gesture) return;
+    const { page } = gesture;
+    this.redraw(page);
+    switch (gesture.kind) {
+      case "box":
+        void this.#endBox(gesture);
+        return;
+      case "lines": {
+        const { group, line } = gesture;
+        if (hasMoved(gesture)) edit("Move line", ({ moveLines }) => moveLines(page, group, movement(gesture)));
+        else chooseLines(page, [line]);
+        return;
+      }
+      case "handle": {
+        const { object } = gesture;
+        if (!hasMoved(gesture)) return;
+        const box = boxAfter(gesture);
+        if (object.kind === "image") edit("Resize image", ({ resizeImage }) => resizeImage(page, object, box));
+        else edit("Text box width", ({ setTextWidth }) => setTextWidth(object, rectWidth(box)));
+        return;
+      }
+      case "object": {
+        const { object } = gesture;
+        if (hasMoved(gesture)) edit("Move", ({ moveObject }) => moveObject(page, object, movement(gesture)));
+        else pageEditStore.set({ selected: { page, object } });
+      }
+    }
+  }
+
+  async #endBox(gesture: Gesture & { kind: "box" }): Promise<void> {
+    const { page, from, to, zoom, isEarly } = gesture;
+    const box = rectFromTwoPoints(from, to);
+    const isTap = Math.hypot(rectWidth(box), rectHeight(box)) < CLICK_PIXELS * this.#unitsPerPixel;
+    const isListed = pagePathsFor(page) !== null;
+    if (isTap && isListed && !isEarly) return; // there was nothing at the press
+    if (!isListed && !(await loadPagePaths(page))) return;
+    const { selected, path, editing } = pageEditStore.get();
+    if (!this.context || this.#gesture || selected || path || editing) return; // the person has gone on meanwhile
+    if (!isTap) {
+      chooseLinesIn(page, box);
+      return;
+    }
+    const object = isEarly ? objectUnder(page, from, zoom) : null;
+    const line = object ? null : pathAt(page, from, REACH.line / zoom);
+    if (object) pageEditStore.set({ selected: { page, object } });
+    else if (line) chooseLines(page, [line]);
+    this.redraw(page);
+  }
+
+  doubleClick(pointer: ViewerPointer): void {
+    const { page, pdf } = pointer;
+    if (page === null || !pdf || pageEditStore.get().busy) return;
+    const object = objectUnder(page, pdf, zoomOf(pointer));
+    if (object?.kind === "text") openTextEditor(page, object);
+  }
+
+  // Keys
+
+  keyDown({ phase, key, shift, inEditable }: ViewerKey): boolean {
+    if (phase !== "down" || inEditable) return false;
+    const { selected, path } = pageEditStore.get();
+    const deletes = key === "Delete" || key === "Backspace";
+    if (!selected && !path) return false;
+    if (key === "Escape") {
+      pageEditStore.set({ selected: null, path: null });
+      this.redraw((path ?? selected)!.page);
+      return true;
+    }
+    const arrow = path && ARROWS.get(key);
+    if (arrow) {
+      const step = shift ? 10 : 1;
+      edit("Move line", ({ moveChosenLines }) => moveChosenLines({ x: arrow.x * step, y: arrow.y * step }));
+    } else if (deletes && path) edit("Delete line", ({ deleteChosenLines }) => deleteChosenLines());
+    else if (deletes) edit("Delete from page", ({ deleteSelectedObject }) => deleteSelectedObject());
+    else if (key === "Enter" && selected?.object.kind === "text") openTextEditor(selected.page, selected.object);
+    else return false;
+    return true;
+  }
+
+  // What it draws over a page
+
+  overlay(page: PageIndex, unitsPerPixel: number): DrawingItem[] {
+    this.#unitsPerPixel = unitsPerPixel;
+    const objects = pageObjectsFor(page);
+    if (!objects) return [];
+    const { selected, path, editing } = pageEditStore.get();
+    const gesture = this.#gesture?.page === page ? this.#gesture : null;
+    const chosen = selected?.page === page ? selected.object : null;
+    const lines = path?.page === page ? [path.object, ...path.extra] : [];
+    const hoveredId = this.#hovered?.page === page ? this.#hovered.id : null;
+    const box = (area: Rect, outline: Parameters<typeof boxItem>[1]) => boxItem(area, outline, unitsPerPixel);
+
+    const outlines = objects
+      .filter(({ id }) => !(editing?.page === page && editing.block?.id === id))
+      .map(({ id, bounds }) => {
+        const isMarked = id === chosen?.id || id === hoveredId;
+        return box(bounds, isMarked ? { width: 1.5 } : { width: 0.75, colour: PALE_BLUE, dashes: [3, 3] });
+      });
+    const hoveredLine = this.#hoveredLine?.page === page ? this.#hoveredLine.id : null;
+    const isNew = hoveredLine !== null && !lines.some(({ id }) => id === hoveredLine);
+    const underPointer = isNew ? pagePathsFor(page)?.find(({ id }) => id === hoveredLine) : null;
+    return [
+      ...outlines,
+      ...(gesture?.kind === "object" || gesture?.kind === "handle"
+        ? [box(boxAfter(gesture), { width: 1.5, fill: 0.08 })]
+        : []),
+      ...(underPointer ? pathItems(underPointer, { width: 1.5, colour: PALE_BLUE }, unitsPerPixel) : []),
+      ...lines.flatMap((line) => [
+        ...pathItems(line, { width: 2 }, unitsPerPixel),
+        box(line.bounds, { width: 0.75, dashes: [3, 3] }),
+      ]),
+      ...(gesture?.kind === "lines"
+        ? gesture.group.flatMap((line) => pathItems(line, { width: 1.5 }, unitsPerPixel, movement(gesture)))
+        : []),
+      ...(gesture?.kind === "box"
+        ? [box(rectFromTwoPoints(gesture.from, gesture.to), { width: 1, dashes: [4, 3], fill: 0.06 })]
+        : []),
+      ...(chosen && !gesture ? handlesOf(chosen).map(([, place]) => handleItem(place, unitsPerPixel)) : []),
+    ];
+  }
+}
+
+function chosenPage(): PageIndex | undefined {
+  const { selected, path } = pageEditStore.get();
+  return (selected ?? path)?.page;
+}
+
+function handleUnder(page: PageIndex, point: Point, zoom: number): BoxHandle | null {
+  const { selected } = pageEditStore.get();
+  return selected?.page === page ? handleAtPoint(selected.object, point, REACH.handle / zoom) : null;
+}
+
+/** A picture gives way to a line that is drawn over it. */
+function objectUnder(page: PageIndex, point: Point, zoom: number): ContentObject | null {
+  const object = topObjectAt(pageObjectsFor(page) ?? [], point, REACH.object / zoom);
+  return object?.kind === "image" && pathAt(page, point, REACH.line / zoom) ? null : object;
+}
+
+/** What a drag makes of the object's box. */
+function boxAfter(gesture: Gesture & { kind: "object" | "handle" }): Rect {
+  const { object } = gesture;
+  const { x, y } = movement(gesture);
+  if (gesture.kind === "object") return moveRect(object.bounds, x, y);
+  const { handle, keepsAspect } = gesture;
+  return resizeBoxByHandle(object.bounds, handle, { dx: x, dy: y }, { keepsAspect });
+}
+
+function chooseLines(page: PageIndex, lines: readonly PathObject[]): void {
+  const [object, ...extra] = lines;
+  pageEditStore.set({ selected: null, path: object ? { page, object, extra } : null });
+  redrawPageOverlay(page);
+}
+
+function chooseLinesIn(page: PageIndex, area: Rect): void {
+  const lines = pathsIn(page, area, MOST_LINES + 1);
+  if (lines.length <= MOST_LINES) {
+    chooseLines(page, lines);
+    return;
+  }
+  const most = MOST_LINES.toLocaleString("en-GB");
+  reportEngineFailure("Select lines", new Error(`More than ${most} lines are inside that box. Draw a smaller box.`));
+}

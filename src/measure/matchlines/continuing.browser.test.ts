@@ -1,0 +1,37 @@
+import { appStore } from "@app/state/app-store";
+import { inTurn, makeDrawing, newPageIds } from "@app/state/drawing";
+import { setCurrentAdapter } from "@app/state/engine-access";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { expect, test, vi } from "vitest";
+import { continueRunOnSheet } from "./continuing";
+
+const element = document.createElement("div");
+Object.assign(element.style, { position: "fixed", inset: "0" });
+const adapter = fakeAdapter({
+  engineHandles: () => ({ viewer: { element } }) as never,
+  pdfToClient: (_page, x, y) => ({ x, y }),
+  clientToPdf: (x, y) => ({ page: 2, x, y }),
+});
+const show = (name: string) =>
+  inTurn((turn) => adapter.showDrawing(makeDrawing({ name, bytes: new Uint8Array(1), pageIds: newPageIds(2) }), turn));
+const frames = async (count: number) => {
+  for (let frame = 0; frame < count; frame++) await new Promise(requestAnimationFrame);
+};
+
+test("a run goes on with one click, but never on another drawing", async () => {
+  setCurrentAdapter(adapter);
+  document.body.append(element);
+  const presses = vi.fn();
+  element.addEventListener("pointerdown", ({ clientX, clientY }) => presses(clientX, clientY));
+  await show("site.pdf");
+  appStore.set({ tool: "length", scales: { 2: {} } as never });
+  continueRunOnSheet(2, { x: 50, y: 60 });
+  await frames(5);
+  expect(presses.mock.calls).toEqual([[50, 60]]);
+  continueRunOnSheet(2, { x: 50, y: 60 });
+  await show("other.pdf");
+  appStore.set({ tool: "length", scales: { 2: {} } as never });
+  await frames(5);
+  expect(presses).toHaveBeenCalledOnce();
+  element.remove();
+});

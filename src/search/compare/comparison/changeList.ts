@@ -1,0 +1,85 @@
+import type { IssuedSheet, SheetPair } from "@app/model/sheets/sheetMatching";
+import type { CompareChange, ComparedSheet } from "@app/state/viewer-store";
+import {
+  type Matrix,
+  type Quad,
+  type Rect,
+  rectFromPoints,
+  rectUnionAll,
+  transformRect,
+  viewToPageMatrix,
+} from "@quorvel/core/geometry";
+import { pageNumberOf } from "@quorvel/core/pageCounting";
+import type { ComparedSheets } from "../raster/sheetOverlay";
+import type { WordChange } from "../word-difference/wordDiff";
+
+export type PagePair = Pick<SheetPair, "old" | "new">;
+
+/** What both drawings call their sheets, by page. */
+export interface SheetNames {
+  readonly old: readonly IssuedSheet[];
+  readonly new: readonly IssuedSheet[];
+}
+
+/** The sheet that changes are listed for. */
+export interface ListedSheet {
+  readonly sheet: number;
+  /** Empty for a sheet that only has its number. */
+  readonly label: string;
+  readonly pair: PagePair;
+}
+
+const MAX_REGIONS = 200;
+
+export function sheetsOf(pairs: readonly PagePair[], names: SheetNames | null): ListedSheet[] {
+  return pairs.map((pair, index) => {
+    const before = pair.old === null ? undefined : names?.old[pair.old];
+    const after = pair.new === null ? undefined : names?.new[pair.new];
+    const label = after?.number || before?.number || after?.title || before?.title || "";
+    return { sheet: index + 1, label, pair };
+  });
+}
+
+export function sheetInfoOf({ sheet, label, pair }: ListedSheet): ComparedSheet {
+  const kind = pair.old === null ? "added" : pair.new === null ? "removed" : "matched";
+  return { label: label || String(sheet), kind };
+}
+
+function changeOn({ sheet, label, pair }: ListedSheet, suffix: string) {
+  const [oldPage, newPage] = [pair.old, pair.new].map((page) => (page === null ? null : pageNumberOf(page)));
+  return { id: `${sheet}-${suffix}`, sheet, label, oldPage: oldPage!, newPage: newPage!, before: "", after: "" };
+}
+
+/** For a sheet that only one of the drawings has. */
+export function sheetChange(sheet: ListedSheet, area: Rect): CompareChange {
+  return { ...changeOn(sheet, "sheet"), kind: "sheet", area };
+}
+
+/** "t" stands for text that is listed, "h" for text of another drawing, "o" for text outside the shared area. */
+export type TextGroup = "t" | "h" | "o";
+
+/** Areas lie on the revision, so that all changes of a sheet can be laid over each other. */
+export function textChanges(
+  sheet: ListedSheet,
+  group: TextGroup,
+  changes: readonly WordChange[],
+  toRevised: Matrix | null,
+): CompareChange[] {
+  return changes.map(({ kind, before, after, beforeQuads, afterQuads }, index) => {
+    const former = boxOf(beforeQuads);
+    const area = boxOf(afterQuads) ?? (former && toRevised ? transformRect(toRevised, former) : former);
+    return { ...changeOn(sheet, `${group}${index}`), kind, before, after, area };
+  });
+}
+
+function boxOf(quads: readonly Quad[]): Rect | null {
+  return quads.length > 0 ? rectUnionAll(quads.map(rectFromPoints)) : null;
+}
+
+export function drawingChanges(sheet: ListedSheet, { overlay, regions }: ComparedSheets): CompareChange[] {
+  const toPage = viewToPageMatrix(overlay.view);
+  return regions.slice(0, MAX_REGIONS).map(({ x, y, width, height, removed, added }, index) => {
+    const area = transformRect(toPage, { x1: x, y1: y, x2: x + width, y2: y + height });
+    return { ...changeOn(sheet, `d${index}`), kind: "drawing", area, removed, added };
+  });
+}

@@ -1,0 +1,261 @@
+import { pageSnapperOf } from "@app/adapter/markup-engine/pageSnapping";
+import { showToast } from "@app/state/app-store";
+import type { CompareChange } from "@app/state/viewer-store";
+import {
+  type Colour,
+  inflateRect,
+  invertMatrix,
+  type Point,
+  parseHexColour,
+  quadFromRect,
+  type Rect,
+  transformRect,
+} from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { PageSnapper } from "@quorvel/tools/snapping/pageSnapper";
+import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
+import { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer";
+import { ScrollEchoGuard, syncPaneScroll } from "../raster/paneScroll";
+import { lineUpTransform } from "../raster/sheetOverlay";
+import { type Comparison, changeCompare, type SideName } from "./comparison";
+
+const SIDES = ["old", "new"] as const;
+const MARGIN = 12;
+/** How far from a line of the drawing a picked point may lie, in pixels. */
+const SNAP_PIXELS = 20;
+const PICK_PIXELS = 4;
+/** How much of a sheet shows around a change. */
+const AROUND_CHANGE = 60;
+
+const colour = (hex: string, a: number): Colour => ({ ...parseHexColour(hex)!, a });
+const LOOKS = {
+  old: colour("#c62828", 0.3),
+  new: colour("#1b8a4b", 0.3),
+  selected: colour("#e87800", 0.6),
+  picked: colour("#e87800", 0.9),
+};
+
+interface Pick {
+  readonly page: PageIndex;
+  readonly point: Point;
+}
+
+/** Both drawings side by side, each in a viewer of its own that follows the other. */
+export class ComparePanes {
+  readonly #viewers: { readonly [side in SideName]: PdfViewer };
+  readonly #snappers: { [side in SideName]?: PageSnapper } = {};
+  readonly #guard = new ScrollEchoGuard();
+  readonly #offs: (() => void)[] = [];
+  #picks: { readonly [side in SideName]: readonly Pick[] } = { old: [], new: [] };
+  /** Picked points are looked up one after the other. */
+  #picking: Promise<void> = Promise.resolve();
+  /** A pane is being moved by the program. */
+  #isPlacing = false;
+
+  constructor(
+    hosts: { readonly [side in SideName]: HTMLElement },
+    private readonly comparison: Comparison,
+  ) {
+    const { sides } = comparison.parts;
+    const open = (side: SideName) => {
+      const viewer = new PdfViewer(hosts[side], { mode: "continuous", margin: MARGIN });
+      viewer.element.setAttribute("aria-label", `${sides[side].name}`);
+      viewer.open(sides[side].backend).catch((error) => console.error("A compared drawing could not be shown:", error));
+      viewer.fit("page");
+      return viewer;
+    };
+    this.#viewers = { old: open("old"), new: open("new") };
+    for (const side of SIDES) this.#follow(side);
+    const { sheet = 1 } = comparison.state ?? {};
+    if (sheet > 1) this.showSheet(sheet);
+    this.mark();
+  }
+
+  close(): void {
+    for (const off of this.#offs) off();
+    for (const side of SIDES) {
+      this.#snappers[side]?.dispose();
+      this.#viewers[side].destroy();
+    }
+  }
+
+  #follow(side: SideName): void {
+    const viewer = this.#viewers[side];
+    const other = this.#viewers[side === "old" ? "new" : "old"];
+    const { element, events } = viewer;
+    const onScroll = () => {
+      if (!this.#guard.isEcho(element) && !this.#isPlacing) this.#bringAlong(side);
+    };
+    element.addEventListener("scroll", onScroll, { passive: true });
+    this.#offs.push(
+      () => element.removeEventListener("scroll", onScroll),
+      events.on("zoom-changed", ({ zoom }) => {
+        if (this.#isPlacing || !this.comparison.state?.sync) return;
+        this.#place(() => other.setZoom(zoom));
+        requestAnimationFrame(() => this.#bringAlong(side));
+      }),
+      events.on("page-changed", ({ page }) => {
+        const found = this.comparison.sheetOf(side, page);
+        if (found && !this.#isPlacing && found.sheet !== this.comparison.state?.sheet) {
+          changeCompare({ sheet: found.sheet });
+        }
+      }),
+      events.on("pointer", (pointer) => this.#onPointer(side, pointer)),
+    );
+  }
+
+  #place(move: () => void): void {
+    const wasPlacing = this.#isPlacing;
+    this.#isPlacing = true;
+    move();
+    for (const side of SIDES) this.#guard.mark(this.#viewers[side].element);
+    this.#isPlacing = wasPlacing;
+  }
+
+  /** Scrolls the other pane to where this one is. */
+  #bringAlong(side: SideName): void {
+    if (!this.comparison.state?.sync) return;
+    const otherSide = side === "old" ? "new" : "old";
+    const [source, target] = [this.#viewers[side], this.#viewers[otherSide]];
+    if (!source.layout || !target.layout) return;
+    const { scrollLeft: x, scrollTop: y, clientWidth: width, clientHeight: height } = source.element;
+    const partnerOf = (page: PageIndex) => this.comparison.sheetOf(side, page)?.pair[otherSide] ?? null;
+    const place = syncPaneScroll(source.layout, target.layout, { x, y }, { width, height }, partnerOf);
+    if (place) this.#guard.place(target.element, place.x, place.y);
+  }
+
+  zoom(factor: number | "fit"): void {
+    const { old, new: revised } = this.#viewers;
+    this.#place(() => {
+      if (factor === "fit") {
+        old.fit("page");
+        revised.fit("page");
+        return;
+      }
+      old.setZoom(old.zoom * factor);
+      revised.setZoom(old.zoom);
+    });
+  }
+
+  showSheet(sheet: number): void {
+    const pair = this.comparison.sheets[sheet - 1]?.pair;
+    this.#place(() => {
+      for (const side of SIDES) {
+        const page = pair?.[side] ?? null;
+        if (page !== null) this.#viewers[side].goToPage(page);
+      }
+    });
+  }
+
+  showChange(change: CompareChange): void {
+    const pair = this.comparison.sheets[change.sheet - 1]?.pair;
+    this.#place(() => {
+      for (const side of SIDES) {
+        const [page, area] = [pair?.[side] ?? null, this.#areaOn(side, change)];
+        if (page === null) continue;
+        if (area) this.#viewers[side].scrollToRect(page, inflateRect(area, AROUND_CHANGE), { fit: true });
+        else this.#viewers[side].goToPage(page);
+      }
+    });
+  }
+
+  /** Areas lie on the revision: on the original the same place may have other coordinates. */
+  #areaOn(side: SideName, { sheet, area }: CompareChange): Rect | null {
+    const toRevised = side === "old" && area ? this.comparison.toRevised(sheet) : null;
+    return toRevised ? transformRect(invertMatrix(toRevised), area!) : area;
+  }
+
+  /** Outlines the changes on both panes. */
+  mark(): void {
+    const { state } = this.comparison;
+    for (const side of SIDES) {
+      const { highlights } = this.#viewers[side];
+      highlights.clear("changes");
+      highlights.clear("selected");
+      if (!state?.highlight) continue;
+      const places = new Map<PageIndex, Rect[]>();
+      for (const change of state.changes) {
+        const page = this.comparison.sheets[change.sheet - 1]?.pair[side] ?? null;
+        const area = page === null ? null : this.#areaOn(side, change);
+        if (page === null || !area) continue;
+        if (change.id === state.selected) {
+          const quads = [quadFromRect(inflateRect(area, 6))];
+          highlights.set(page, "selected", quads, { colour: LOOKS.selected, mode: "outline", width: 3 });
+        }
+        if (!isSeenOn(side, change)) continue;
+        const onPage = places.get(page);
+        if (onPage) onPage.push(inflateRect(area, 2));
+        else places.set(page, [inflateRect(area, 2)]);
+      }
+      for (const [page, areas] of places) {
+        highlights.set(page, "changes", areas.map(quadFromRect), { colour: LOOKS[side], mode: "outline", width: 2 });
+      }
+    }
+  }
+
+  /** The person picks all points anew. */
+  clearPicks(): void {
+    this.#setPicks({ old: [], new: [] });
+  }
+
+  #onPointer(side: SideName, { phase, button, buttons, page, pdf }: ViewerPointer): void {
+    if (phase !== "down" || button !== 0 || buttons > 1 || page === null || !pdf) return;
+    if (!this.comparison.state?.picks) return;
+    this.#picking = this.#picking.then(async () => {
+      const point = await this.#snapped(side, page, pdf);
+      if (!this.comparison.state?.picks) return;
+      const former = this.#picks[side].length < 2 ? this.#picks[side] : [];
+      this.#setPicks({ ...this.#picks, [side]: [...former, { page, point }] });
+      if (SIDES.every((one) => this.#picks[one].length === 2)) this.#lineUp();
+    });
+  }
+
+  async #snapped(side: SideName, page: PageIndex, point: Point): Promise<Point> {
+    const { backend } = this.comparison.parts.sides[side];
+    this.#snappers[side] ??= pageSnapperOf({ backend, oc: Promise.resolve(null) });
+    const snapper = this.#snappers[side];
+    await snapper.preload(page);
+    return snapper.snap(page, point, SNAP_PIXELS / this.#viewers[side].zoom)?.point ?? point;
+  }
+
+  #setPicks(picks: { readonly [side in SideName]: readonly Pick[] }): void {
+    this.#picks = picks;
+    for (const side of SIDES) {
+      const { highlights, zoom } = this.#viewers[side];
+      highlights.clear("picks");
+      const pages = new Set(picks[side].map(({ page }) => page));
+      for (const page of pages) {
+        const squares = picks[side]
+          .filter((pick) => pick.page === page)
+          .map(({ point: { x, y } }) => quadFromRect(inflateRect({ x1: x, y1: y, x2: x, y2: y }, PICK_PIXELS / zoom)));
+        highlights.set(page, "picks", squares, { colour: LOOKS.picked, mode: "fill" });
+      }
+    }
+    if (!this.comparison.state?.picks) return;
+    const pointsOf = (side: SideName) => picks[side].map(({ point }) => point);
+    changeCompare({ picks: { old: pointsOf("old"), new: pointsOf("new") } });
+  }
+
+  #lineUp(): void {
+    const pairOf = (side: SideName) => this.#picks[side] as readonly [Pick, Pick];
+    const [from, to] = [pairOf("old"), pairOf("new")];
+    const sheet = this.comparison.sheetOf("old", from[0].page);
+    const isOnePair = from[1].page === from[0].page && to.every(({ page }) => page === sheet?.pair.new);
+    const transform = lineUpTransform([from[0].point, from[1].point], [to[0].point, to[1].point]);
+    if (!transform || !sheet || !isOnePair) {
+      showToast(transform ? "Pick the points on two sheets that are compared." : "Pick points further apart.", "error");
+      this.clearPicks();
+      return;
+    }
+    this.comparison.lineUp(sheet.sheet, transform);
+    changeCompare({ picks: null, mode: "overlay", sheet: sheet.sheet });
+    void this.comparison.build();
+  }
+}
+
+/** Whether a change shows on a side: what was added isn't on the original. */
+function isSeenOn(side: SideName, { kind, removed = 0, added = 0 }: CompareChange): boolean {
+  if (kind === "sheet") return true;
+  if (kind === "drawing") return (side === "old" ? removed : added) > 0;
+  return kind !== (side === "old" ? "inserted" : "deleted");
+}

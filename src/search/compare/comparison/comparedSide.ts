@@ -1,0 +1,46 @@
+import { readableBytes } from "@app/adapter/documents/lifecycle/fileBytes";
+import { openShownFile } from "@app/adapter/documents/lifecycle/shownFile";
+import { frontDrawing } from "@app/state/drawing";
+import { currentAdapter } from "@app/state/engine-access";
+import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
+import { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
+
+/** One of the two drawings that are compared. */
+export interface ComparedSide {
+  readonly backend: PdfDocument;
+  readonly text: PageTextCache;
+  readonly name: string;
+  /** The drawing in front, which stays open when the comparison ends. */
+  readonly current: boolean;
+  /** Never encrypted. */
+  readonly content: Uint8Array | BlobLike;
+  readonly close: () => void;
+}
+
+/** The drawing in front; null when none is ready. */
+export function frontSide(): ComparedSide | null {
+  const drawing = frontDrawing();
+  const handles = currentAdapter().engineHandles();
+  const content = drawing?.bytes ?? drawing?.file;
+  if (!drawing || !handles || !content) return null;
+  const { backend } = handles;
+  const text = handles.text ?? new PageTextCache(backend);
+  return { backend, text, name: drawing.name, current: true, content, close() {} };
+}
+
+/** Opens another drawing beside the one in front, asking for its password when needed. */
+export async function openSide(
+  given: Uint8Array | BlobLike,
+  name: string,
+  signal?: AbortSignal,
+): Promise<ComparedSide> {
+  const content = given instanceof Uint8Array ? (await readableBytes(given, name, signal)).bytes : given;
+  const { backend, source, releaseRanges } = await openShownFile(content, { name, signal });
+  releaseRanges();
+  const close = () => {
+    source?.close();
+    backend.destroy().catch((error) => console.warn(`${name} was not closed as it should:`, error));
+  };
+  return { backend, text: new PageTextCache(backend), name, current: false, content, close };
+}

@@ -1,0 +1,251 @@
+import { type CompareChange, type CompareState, viewerStore } from "@app/state/viewer-store";
+import { invertMatrix, type Matrix, transformPoint } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import { linedUpTextDiff } from "../linedUpText";
+import { buildSheetOverlay, type ComparedSheets } from "../raster/sheetOverlay";
+import { dropCoveredLineWork } from "../report/coveredLineWork";
+import { type WordDifference, wordDiff } from "../word-difference/wordDiff";
+import { stopWordDiff, wordDiffInWorker } from "../word-difference/wordDiffInWorker";
+import {
+  drawingChanges,
+  type ListedSheet,
+  type PagePair,
+  type SheetNames,
+  sheetChange,
+  sheetInfoOf,
+  sheetsOf,
+  type TextGroup,
+  textChanges,
+} from "./changeList";
+import type { ComparedSide } from "./comparedSide";
+import { OverlayCache } from "./overlayCache";
+
+export type SideName = "old" | "new";
+
+export interface ComparisonParts {
+  readonly sides: { readonly [side in SideName]: ComparedSide };
+  readonly pairs: readonly PagePair[];
+  readonly names: SheetNames | null;
+  /** Only sheets with markups are compared, and reports leave the markups out. */
+  readonly markedOnly: boolean;
+}
+
+type TextChanges = { readonly [group in TextGroup]: readonly CompareChange[] };
+const NO_TEXTS: TextChanges = { t: [], h: [], o: [] };
+
+/** Writes into the state that the views follow, for as long as a comparison runs. */
+export function changeCompare(patch: Partial<CompareState>): void {
+  const { compare } = viewerStore.get();
+  if (compare) viewerStore.set({ compare: { ...compare, ...patch } });
+}
+
+/** Two drawings that are being compared: what is known of their sheets, and the work that finds out more. */
+export class Comparison {
+  sheets: readonly ListedSheet[];
+  readonly #overlays = new OverlayCache();
+  readonly #lineUps = new Map<number, Matrix>();
+  /** From the original to the revision, for sheets that have been laid over each other. */
+  readonly #placements = new Map<number, Matrix>();
+  readonly #wordByWord = new Map<number, WordDifference>();
+  /** Pictures that are being made, by their key. */
+  readonly #pending = new Map<string, Promise<ComparedSheets | null>>();
+  /** Aborts when the sides change or close. */
+  #sidesKept = new AbortController();
+  /** Aborts when the list is made anew. */
+  #building = new AbortController();
+
+  constructor(public parts: ComparisonParts) {
+    this.sheets = sheetsOf(parts.pairs, parts.names);
+  }
+
+  get state(): CompareState | null {
+    return viewerStore.get().compare;
+  }
+
+  close(): void {
+    this.#stop();
+    for (const side of Object.values(this.parts.sides)) side.close();
+  }
+
+  #stop(): void {
+    stopWordDiff();
+    this.#building.abort();
+    this.#sidesKept.abort();
+    this.#sidesKept = new AbortController();
+    this.#pending.clear();
+    this.#overlays.clear();
+    this.#placements.clear();
+  }
+
+  /** The original becomes the revision. Sheets keep their numbers. */
+  swap(): void {
+    this.#stop();
+    const { sides, pairs, names, markedOnly } = this.parts;
+    this.parts = {
+      sides: { old: sides.new, new: sides.old },
+      pairs: pairs.map((pair) => ({ old: pair.new, new: pair.old })),
+      names: names && { old: names.new, new: names.old },
+      markedOnly,
+    };
+    this.sheets = sheetsOf(this.parts.pairs, this.parts.names);
+    for (const [sheet, lineUp] of this.#lineUps) this.#lineUps.set(sheet, invertMatrix(lineUp));
+    this.#wordByWord.clear();
+    changeCompare({
+      ...{ oldName: sides.new.name, newName: sides.old.name, selected: null, picks: null, wordLimit: [] },
+      sheetInfo: this.sheets.map(sheetInfoOf),
+    });
+  }
+
+  /** The sheet that a page is compared on. */
+  sheetOf(side: SideName, page: PageIndex): ListedSheet | null {
+    return this.sheets.find(({ pair }) => pair[side] === page) ?? null;
+  }
+
+  lineUp(sheet: number, transform: Matrix | null): void {
+    if (transform) this.#lineUps.set(sheet, transform);
+    else this.#lineUps.delete(sheet);
+    this.#overlays.clear(sheet);
+    this.#placements.delete(sheet);
+    changeCompare({ linedUp: [...this.#lineUps.keys()].sort((a, b) => a - b) });
+  }
+
+  /** From the original to the revision; null where that isn't known. */
+  toRevised(sheet: number): Matrix | null {
+    return this.#lineUps.get(sheet) ?? this.#placements.get(sheet) ?? null;
+  }
+
+  /** The picture of a sheet with what changed on it. Null when neither drawing has the sheet. */
+  async compareSheet(sheet: number): Promise<ComparedSheets | null> {
+    const align = this.state?.align ?? true;
+    const lineUp = this.#lineUps.get(sheet) ?? null;
+    const key = [sheet, align, (lineUp ?? []).join(",")].join(":");
+    const known = this.#overlays.get(key);
+    if (known) return known;
+    let pending = this.#pending.get(key);
+    if (!pending) {
+      pending = this.#buildOverlay(sheet, lineUp, align, key).finally(() => {
+        if (this.#pending.get(key) === pending) this.#pending.delete(key);
+      });
+      this.#pending.set(key, pending);
+    }
+    return pending;
+  }
+
+  async #buildOverlay(sheet: number, lineUp: Matrix | null, align: boolean, key: string) {
+    const { signal } = this.#sidesKept;
+    const { sides } = this.parts;
+    const pair = this.sheets[sheet - 1]?.pair;
+    const pageOf = (side: SideName) => {
+      const page = pair?.[side] ?? null;
+      return page === null ? null : { document: sides[side].backend, page };
+    };
+    const compared = await buildSheetOverlay(
+      sheet,
+      { before: pageOf("old"), after: pageOf("new"), lineUp },
+      align,
+      signal,
+    );
+    signal.throwIfAborted();
+    if (!compared) return null;
+    this.#overlays.put(key, compared, this.state?.sheet ?? sheet);
+    if (compared.toRevised) this.#placements.set(sheet, compared.toRevised);
+    return compared;
+  }
+
+  /** Makes the list of changes, sheet after sheet. Another call ends this one. */
+  async build(): Promise<void> {
+    stopWordDiff();
+    this.#building.abort();
+    this.#building = new AbortController();
+    const { signal } = this.#building;
+    const listed = { changes: [], heldChanges: [], outsideChanges: [], coarseText: [] } as {
+      [list in "changes" | "heldChanges" | "outsideChanges"]: CompareChange[];
+    } & { coarseText: number[] };
+    const publish = (busy: boolean) =>
+      changeCompare({
+        busy,
+        changes: [...listed.changes],
+        heldChanges: [...listed.heldChanges],
+        heldText: listed.heldChanges.length,
+        outsideChanges: [...listed.outsideChanges],
+        outsideText: listed.outsideChanges.length,
+        coarseText: [...listed.coarseText],
+      });
+    changeCompare({ error: null, wordByWord: null });
+    publish(true);
+    try {
+      for (const sheet of this.sheets) {
+        const alone = this.#aloneOn(sheet);
+        if (alone) {
+          listed.changes.push(alone);
+        } else {
+          const compared = await this.compareSheet(sheet.sheet);
+          signal.throwIfAborted();
+          const { texts, coarse } = await this.#compareTexts(sheet);
+          signal.throwIfAborted();
+          const drawn = compared ? drawingChanges(sheet, compared) : [];
+          listed.changes.push(...dropCoveredLineWork([...texts.t, ...drawn]));
+          listed.heldChanges.push(...texts.h);
+          listed.outsideChanges.push(...texts.o);
+          if (coarse) listed.coarseText.push(sheet.sheet);
+        }
+        publish(true);
+      }
+      publish(false);
+    } catch (error) {
+      if (signal.aborted || this.#sidesKept.signal.aborted) return;
+      console.error("Comparing the drawings:", error);
+      changeCompare({ busy: false, error: error instanceof Error ? error.message : String(error) });
+    }
+  }
+
+  #aloneOn(sheet: ListedSheet): CompareChange | null {
+    const { sides } = this.parts;
+    const { pair } = sheet;
+    if (pair.old !== null && pair.new !== null) return null;
+    const geometry = pair.new !== null ? sides.new.backend.geometry(pair.new) : sides.old.backend.geometry(pair.old!);
+    return sheetChange(sheet, geometry.cropBox);
+  }
+
+  #textsOf({ pair }: ListedSheet) {
+    const { sides } = this.parts;
+    return Promise.all([sides.old.text.get(pair.old!), sides.new.text.get(pair.new!)]);
+  }
+
+  async #compareTexts(sheet: ListedSheet): Promise<{ readonly texts: TextChanges; readonly coarse: boolean }> {
+    const [before, after] = await this.#textsOf(sheet);
+    const toRevised = this.toRevised(sheet.sheet);
+    const lineUp = this.#lineUps.get(sheet.sheet);
+    if (!lineUp) {
+      const { changes, coarse } = this.#wordByWord.get(sheet.sheet) ?? wordDiff(before, after);
+      return { texts: { ...NO_TEXTS, t: textChanges(sheet, "t", changes, toRevised) }, coarse };
+    }
+    const found = linedUpTextDiff(before, after, (point) => transformPoint(lineUp, point));
+    const all = (group: TextGroup, changes = [...found.changes, ...found.hidden]) =>
+      textChanges(sheet, group, changes, toRevised);
+    const { showHeldText = false, showOutsideText = false } = this.state ?? {};
+    if (!found.sameDrawing && !showHeldText) return { texts: { ...NO_TEXTS, h: all("h") }, coarse: false };
+    if (showOutsideText) return { texts: { ...NO_TEXTS, t: all("t") }, coarse: false };
+    const texts = { ...NO_TEXTS, t: all("t", [...found.changes]), o: all("o", [...found.hidden]) };
+    return { texts, coarse: false };
+  }
+
+  /** Compares the words of sheets that were compared by lines only, however long that takes. */
+  async listWordByWord(): Promise<void> {
+    const { signal } = this.#building;
+    const sheets = (this.state?.coarseText ?? []).filter((sheet) => !this.#wordByWord.has(sheet));
+    const stillCoarse: number[] = [];
+    for (const [index, sheet] of sheets.entries()) {
+      changeCompare({ wordByWord: { sheet, done: index + 1, total: sheets.length } });
+      const [before, after] = await this.#textsOf(this.sheets[sheet - 1]!);
+      if (signal.aborted) return;
+      const found = await wordDiffInWorker(before, after);
+      if (signal.aborted) return;
+      if (!found) break;
+      if (found.coarse) stillCoarse.push(sheet);
+      else this.#wordByWord.set(sheet, found);
+    }
+    changeCompare({ wordByWord: null, wordLimit: stillCoarse });
+    await this.build();
+  }
+}

@@ -1,0 +1,96 @@
+import { copyOfOpenPdf, downloadBlob, downloadCsv, PDF_TYPE } from "@app/drawings/exporting";
+import { readFileBytes, showToast } from "@app/state/app-store";
+import { frontDrawing, isUnsaved } from "@app/state/drawing";
+import { currentAdapter, reportEngineFailure } from "@app/state/engine-access";
+import { buildReportPdf } from "../report/buildReport";
+import { type ChangeReport, changedSheets, changesCsv, reportFileName } from "../report/changeLines";
+import type { ReportSheet, ReportSide } from "../report/changeReportPdf";
+import { shortDate } from "../report/pdfDate";
+import type { ComparedSide } from "./comparedSide";
+import type { Comparison, SideName } from "./comparison";
+import { runningComparison } from "./index";
+
+/** A larger drawing comes into the report as it was last saved. */
+const MAX_COPIED_BYTES = 134_217_728;
+
+/** Saves the list of changes. A failure is shown. */
+export async function saveReport(kind: "csv" | "pdf"): Promise<void> {
+  const comparison = runningComparison();
+  const state = comparison?.state;
+  if (!comparison || !state) return;
+  const { oldName, newName, changes, heldChanges, outsideChanges } = state;
+  const report: ChangeReport = {
+    ...{ oldName, newName, madeOn: shortDate(new Date()) },
+    ...{ changes, held: heldChanges, outside: outsideChanges },
+    sheetLabels: new Map(comparison.sheets.map(({ sheet, label }) => [sheet, label])),
+  };
+  const fileName = reportFileName(oldName, newName, kind);
+  try {
+    if (kind === "csv") {
+      downloadCsv(changesCsv(report), fileName);
+      return;
+    }
+    const sheets = await reportSheets(comparison, report).catch((error) => {
+      console.error("The sheets of the report could not be read:", error);
+      showToast("The report has no sheet pages: the drawings could not be read.", "error");
+      return [];
+    });
+    downloadBlob(await buildReportPdf({ report, sheets }), fileName, PDF_TYPE);
+  } catch (error) {
+    reportEngineFailure("Saving the report", error);
+  }
+}
+
+async function reportSheets(comparison: Comparison, report: ChangeReport): Promise<ReportSheet[]> {
+  const { sides, markedOnly } = comparison.parts;
+  const files = { old: await sourceOf(sides.old), new: await sourceOf(sides.new) };
+  return changedSheets([...report.changes, ...report.held, ...report.outside], report.sheetLabels).map(
+    ({ sheet, name }) => {
+      const pair = comparison.sheets[sheet - 1]?.pair;
+      const sideOf = (side: SideName): ReportSide | null => {
+        const [page, file] = [pair?.[side] ?? null, files[side]];
+        if (page === null || !file) return null;
+        const { name: fileName, current } = sides[side];
+        return {
+          ...{ bytes: file.bytes, page, name: fileName },
+          ...{ unsaved: file.unsavedPages.includes(page), noMarkups: markedOnly && current },
+        };
+      };
+      return { sheet, name, old: sideOf("old"), new: sideOf("new") };
+    },
+  );
+}
+
+interface SourceFile {
+  readonly bytes: Uint8Array;
+  /** Pages with markups that the saved file lacks. */
+  readonly unsavedPages: readonly number[];
+}
+
+/** Null for a file that can't be read. */
+async function sourceOf({ content, current, name }: ComparedSide): Promise<SourceFile | null> {
+  try {
+    if (current) return await openDrawingAsShown();
+    return { bytes: content instanceof Uint8Array ? content : await readFileBytes(content), unsavedPages: [] };
+  } catch (error) {
+    console.error(`${name} could not be read for the report:`, error);
+    return null;
+  }
+}
+
+/** With the markups as they are now. */
+async function openDrawingAsShown(): Promise<SourceFile | null> {
+  const drawing = frontDrawing();
+  const bytes = await currentAdapter().readDocumentBytes();
+  if (!drawing || !bytes) return null;
+  if (drawing.changes === 0 || bytes.length >= MAX_COPIED_BYTES) return { bytes, unsavedPages: [] };
+  try {
+    const copy = (await copyOfOpenPdf()).bytes;
+    const { markupDifferences } = await import("../report/markupDifferences");
+    const unsavedPages = isUnsaved(drawing) ? await markupDifferences(drawing.disk?.plain ?? bytes, copy) : [];
+    return { bytes: copy, unsavedPages };
+  } catch (error) {
+    console.warn("The report shows the drawing as it was opened:", error);
+    return { bytes, unsavedPages: [] };
+  }
+}

@@ -1,0 +1,22 @@
+import type { CompareChange } from "@app/state/viewer-store";
+import { inflateRect, rectArea, rectIntersection } from "@quorvel/core/geometry";
+
+const MARGIN = 3;
+const COVERED_SHARE = 0.75;
+
+/** Leaves out line work that changed only because the words on it did. */
+export function dropCoveredLineWork(changes: readonly CompareChange[]): readonly CompareChange[] {
+  const texts = changes.flatMap(({ kind, area, sheet }) =>
+    area && kind !== "drawing" && kind !== "sheet" ? [{ sheet, area: inflateRect(area, MARGIN) }] : [],
+  );
+  if (texts.length === 0) return changes;
+  return changes.filter(({ kind, area, sheet }) => {
+    if (kind !== "drawing" || !area || !(rectArea(area) > 0)) return true;
+    let covered = 0;
+    for (const text of texts) {
+      const shared = text.sheet === sheet ? rectIntersection(text.area, area) : null;
+      if (shared) covered += rectArea(shared);
+    }
+    return covered < COVERED_SHARE * rectArea(area);
+  });
+}

@@ -1,0 +1,141 @@
+import "../../document-tools/documentTools.css";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { Button } from "@app/widgets/button";
+import { DialogShell } from "@app/widgets/dialog-shell";
+import { CheckRow, Choice, Field, Segments } from "@app/widgets/field";
+import { Progress } from "@app/widgets/notices";
+import type { ImageOptions } from "@quorvel/convert/pictures/pageImages";
+import { type ImageFormat, PICTURE_LIMITS, parsePageRange, pixelSize } from "@quorvel/convert/pictures/pictureOptions";
+import { useState } from "react";
+import { NumberInput } from "../../document-tools/NumberInput";
+import { saveAsImages } from "../saveImages";
+import { useExportRun } from "./useExportRun";
+
+const TYPES: readonly { readonly value: ImageFormat; readonly label: string }[] = [
+  { value: "png", label: "PNG" },
+  { value: "jpeg", label: "JPEG" },
+  { value: "tiff", label: "TIFF" },
+];
+const USUAL_DPI = [72, 150, 300].map((value) => ({ value, label: String(value) }));
+
+const START = {
+  format: "png",
+  dpi: PICTURE_LIMITS.defaultDpi,
+  range: "",
+  markups: true,
+  quality: 90,
+  oneTiff: true,
+  tiffCompression: "packbits",
+} as const satisfies ImageOptions;
+
+/** Saves pages of the drawing as pictures. */
+export function SaveImagesDialog() {
+  const sheets = useAppStore(({ doc }) => doc.pages);
+  const isReady = useAppStore(({ doc }) => doc.phase === "ready");
+  const isBusy = usePagePanelStore(({ busy }) => busy !== null);
+  const { running, start, close } = useExportRun();
+  const [options, setOptions] = useState<ImageOptions & { readonly dpi: number }>(START);
+  const change = (changed: Partial<typeof options>) => setOptions((before) => ({ ...before, ...changed }));
+  const { format, dpi, range, oneTiff } = options;
+  const pages = parsePageRange(range, sheets.length) ?? [];
+  const isZip = pages.length > 1 && !(format === "tiff" && oneTiff);
+  const first = sheets[(pages[0] ?? 0) - 1];
+  return (
+    <DialogShell
+      title="Save as image"
+      onClose={close}
+      holdsBackdrop={running !== null}
+      footer={
+        <>
+          <span className="fill" />
+          <Button onClick={close}>Cancel</Button>
+          <Button
+            kind="primary"
+            busy={running !== null}
+            disabled={!isReady || isBusy || pages.length === 0}
+            onClick={() => void start((run) => saveAsImages(options, run))}
+          >
+            {running ? "Saving..." : isZip ? "Save zip" : "Save image"}
+          </Button>
+        </>
+      }
+    >
+      <fieldset className="document-tool" disabled={running !== null}>
+        <div className="columns">
+          <Field label="Type">
+            <Choice label="Image type" value={format} choices={TYPES} onChange={(type) => change({ format: type })} />
+          </Field>
+          {format === "jpeg" && (
+            <Field label="Quality %">
+              <NumberInput
+                label="JPEG quality"
+                value={options.quality}
+                least={10}
+                most={100}
+                onChange={(quality) => change({ quality })}
+              />
+            </Field>
+          )}
+        </div>
+        {format === "tiff" && (
+          <div>
+            <CheckRow label="One file for all pages" value={oneTiff} onChange={(one) => change({ oneTiff: one })} />
+            <CheckRow
+              label="Smaller file"
+              value={options.tiffCompression === "packbits"}
+              onChange={(packs) => change({ tiffCompression: packs ? "packbits" : "none" })}
+            />
+          </div>
+        )}
+        <Field label="Pages" error={pages.length === 0 ? "These pages are not in the drawing." : null}>
+          <input
+            className="input"
+            aria-label="Pages to save"
+            value={range}
+            placeholder={`All (1-${sheets.length})`}
+            spellCheck={false}
+            autoComplete="off"
+            onChange={({ target }) => change({ range: target.value })}
+          />
+        </Field>
+        <div className="columns">
+          <Field label="Resolution (dpi)">
+            <NumberInput
+              label="Resolution in dpi"
+              value={dpi}
+              least={PICTURE_LIMITS.minDpi}
+              most={PICTURE_LIMITS.maxDpi}
+              onChange={(typed) => change({ dpi: typed })}
+            />
+          </Field>
+          <Segments
+            label="Usual resolutions"
+            value={dpi}
+            choices={USUAL_DPI}
+            onChange={(usual) => change({ dpi: usual })}
+          />
+        </div>
+        <CheckRow label="With markups" value={options.markups} onChange={(markups) => change({ markups })} />
+        {running ? (
+          running.count > 0 && (
+            <Progress
+              label={`Page ${Math.min(running.done + 1, running.count)} of ${running.count}`}
+              text=""
+              done={running.done}
+              total={running.count}
+            />
+          )
+        ) : (
+          <p className="quiet">{first ? sizeText(first, dpi) : ""}</p>
+        )}
+      </fieldset>
+    </DialogShell>
+  );
+}
+
+function sizeText(sheet: { readonly width: number; readonly height: number }, dpi: number): string {
+  const size = pixelSize(sheet.width, sheet.height, dpi);
+  const cut = size.reduced ? ` (cut to ${size.dpi} dpi, the most that fits 40 megapixels)` : "";
+  return `${size.width} x ${size.height} px${cut}`;
+}

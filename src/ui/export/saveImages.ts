@@ -1,0 +1,50 @@
+import { keepCopy } from "@app/commands/document-tools/keepCopy";
+import { copyOfOpenPdf, downloadBlob, drawingBaseName, hiddenLeftOutText } from "@app/drawings/exporting";
+import { appStore, showToast } from "@app/state/app-store";
+import { type Drawing, frontDrawing } from "@app/state/drawing";
+import { sessionRefuses } from "@app/state/engine-access";
+import type { ImageOptions, SavedPicture } from "@quorvel/convert/pictures/pageImages";
+import { leftOutPagesText } from "@quorvel/convert/pictures/pictureOptions";
+import { storedZip } from "@quorvel/core/zip/storedZip";
+import type { ExportRun } from "./exportDrawing";
+
+const REDUCED = "A very large page was saved at a lower resolution to stay under 40 megapixels.";
+
+/** Saves pages of the drawing in front as pictures. False when there are none, which the person was told unless they stopped it. */
+export async function saveAsImages(options: ImageOptions, { signal, onProgress }: ExportRun): Promise<boolean> {
+  const drawing = frontDrawing();
+  if (!drawing || appStore.get().doc.phase !== "ready" || sessionRefuses("saveCopy", drawing)) return false;
+  try {
+    const [{ withOpenFile }, { renderPagesToImages }, { bytes, left }] = await Promise.all([
+      import("@quorvel/convert/pictures/openFile"),
+      import("@quorvel/convert/pictures/pageImages"),
+      copyOfOpenPdf(),
+    ]);
+    const base = drawingBaseName(drawing.name);
+    const { pictures, pageCount } = await withOpenFile(bytes, signal, async (document) => ({
+      pictures: await renderPagesToImages(document, options, base, { signal, onProgress }),
+      pageCount: document.pageCount,
+    }));
+    signal.throwIfAborted();
+    if (!(await savePictures(pictures, options, drawing, base))) return false;
+    const isReduced = pictures.some(({ reduced }) => reduced);
+    const notes = [left > 0 && hiddenLeftOutText(left), leftOutPagesText(options.range, pageCount)].filter(Boolean);
+    if (isReduced || notes.length > 0) showToast([isReduced ? REDUCED : "Images saved.", ...notes].join(" "));
+    return true;
+  } catch (error) {
+    if (signal.aborted) return false;
+    showToast((error as Error | null)?.message || "The images could not be saved", "error");
+    return false;
+  }
+}
+
+async function savePictures(
+  pictures: readonly SavedPicture[],
+  { format }: ImageOptions,
+  drawing: Drawing,
+  base: string,
+): Promise<boolean> {
+  const [{ name, bytes }] = pictures;
+  if (pictures.length === 1) return downloadBlob(bytes, name, `image/${format}`, drawing);
+  return (await keepCopy(drawing, storedZip(pictures), `${base} images.zip`, "zip")) !== null;
+}

@@ -1,0 +1,51 @@
+import { pageContentBytes, readStreamBytes } from "@quorvel/editing/content/stream/streamData";
+import { loadPdfAsIs, PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { TestFile } from "@quorvel/pdf/objects/testFiles";
+import { expect, test } from "vitest";
+import { blankWordsInObjects } from "./blankWords";
+import { blankWholeWords, removeWholeWords } from "./words";
+
+test.each([
+  ["See plot, then road", ["plot"], "See, then road"],
+  ["See plots", ["plot"], "See plots"],
+  ["Jane Doe  called", ["Jane", "jane doe"], "called"],
+])("%j without %j", (text, terms, left) => {
+  expect(removeWholeWords(text, terms)).toBe(left);
+});
+
+test("a blanked text keeps its length", () => {
+  expect(blankWholeWords("<b>Jane</b> Janet JANE", ["jane"])).toBe("<b>    </b> Janet     ");
+});
+
+test("words go out of single objects, and the numbers and names of a drawing stay", async () => {
+  const file = new TestFile();
+  file.object(1, "<< /Type /Catalog /Pages 2 0 R /Own 7 0 R /Metadata 8 0 R >>");
+  file.object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 200 200] >>");
+  const resources = "/Resources << /Font << /F1 6 0 R >> /XObject << /Fm 9 0 R >> >>";
+  file.object(3, `<< /Type /Page /Parent 2 0 R /Contents 5 0 R ${resources} >>`);
+  const text = "/Span << /ActualText (plot 100) >> BDC [(Plot 1) -20 (00 is sold)] TJ EMC";
+  file.stream(5, "", `100 0 0 100 5 5 cm /Fm Do BT /F1 10 Tf ${text} ET 0 0 100 100 re f`);
+  file.object(6, "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>");
+  file.object(7, "<< /Note [(No 100) (1000)] >>");
+  file.stream(8, "/Type /Metadata /Subtype /XML", "<t>\u00e9 100</t>");
+  file.stream(9, "/Type /XObject /Subtype /Form /BBox [0 0 9 9]", "BT /F1 10 Tf (100) Tj ET 100 w");
+  const bytes = file.table([...file.offsets.keys()], "/Root 1 0 R").bytes();
+
+  const scrubs = ["3", "7", "8", "99"].map((obj) => ({ obj, terms: ["100"] }));
+  const scrubbed = await blankWordsInObjects(bytes, scrubs);
+  expect(scrubbed.changed).toBe(3);
+  const document = await loadPdfAsIs(scrubbed.bytes);
+  const content = new TextDecoder().decode(pageContentBytes(document.getPage(0).node));
+  expect(content).toContain("100 0 0 100 5 5 cm");
+  expect(content).toContain("0 0 100 100 re");
+  expect(content).not.toContain("ActualText");
+  expect(content).toMatch(/\(Plot \).*\( is sold\)/);
+  const textOf = (num: number) => {
+    const object = document.context.lookup(PDFRef.of(num));
+    return object instanceof PDFStream ? new TextDecoder().decode(readStreamBytes(object)!) : String(object);
+  };
+  expect(textOf(9)).not.toContain("(100)");
+  expect(textOf(9)).toContain("100 w");
+  expect(textOf(8)).not.toContain("100");
+  expect(textOf(7)).toContain("(1000)");
+});
