@@ -27,6 +27,8 @@ const PDF_FAMILIES = [
   ["NotoSansJP", "noto-sans-jp", UPRIGHT],
   ["NotoSansKR", "noto-sans-kr", UPRIGHT],
   ["NotoSansSC", "noto-sans-sc", UPRIGHT],
+  ["NotoSansArabic", "noto-sans-arabic", UPRIGHT],
+  ["NotoSansHebrew", "noto-sans-hebrew", UPRIGHT],
 ];
 
 /** Single files: address on the page, file in node_modules. */
