@@ -54,6 +54,14 @@ const FILES = [
     [`dictionaries/${language}.dic`, `${folder}/index.dic`],
     [`dictionaries/${language}-licence.txt`, `${folder}/license`],
   ]),
+  // Text recognition takes the one of the three cores that suits the processor.
+  ["ocr/worker.min.js", "tesseract.js/dist/worker.min.js"],
+  ["ocr/licence.txt", "tesseract.js/LICENSE.md"],
+  ...["", "simd-", "relaxedsimd-"].map((build) => [
+    `ocr/core/tesseract-core-${build}lstm.wasm.js`,
+    `tesseract.js-core/tesseract-core-${build}lstm.wasm.js`,
+  ]),
+  ["ocr/lang/eng.traineddata.gz", "@tesseract.js-data/eng/4.0.0_best_int/eng.traineddata.gz"],
 ];
 
 export const PAGE_ASSETS = new Map([

@@ -6,9 +6,6 @@
  * tools, ribbon tabs, side panels and document tools.
  */
 const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
-  // Comparing two drawings
-  "compare",
-
   // Changing the words of a scan
   "scanWords",
 
@@ -18,7 +15,7 @@ const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
   // Adding, turning and removing pages, and everything else that makes another file of a drawing
   "lightCopy",
   ...["page:insertWebPage"],
-  ...["document:portfolio", "document:ocr", "document:table", "document:lightCopy"],
+  ...["document:portfolio", "document:table", "document:lightCopy"],
   ...["document:createPdf", "document:batch"],
   ...["document:webpage"],
   ...["document:save-ps", "document:together"],

@@ -13,7 +13,7 @@ export { openSpellingDialog } from "@app/ui/panels/comments/editor/spellingDialo
 
 // Scans, tables and tags
 export const autoTagDocument = async () => (await import("../text-tools/tagging/taggingCommands")).autoTagDocument();
-export const openOcrDialog: () => void = notBuilt;
+export const openOcrDialog = async () => (await import("../text-tools/ocr/ocrDialog")).openOcrDialog();
 export const startTableSnip: () => void = notBuilt;
 
 // Other files from drawings, and drawings from other files

@@ -9,13 +9,13 @@ import type { ComponentType } from "react";
 // In the header
 
 /** Starts a comparison, or closes the one that is running. */
-export const CompareButton: ComponentType = missing;
+export { CompareButton } from "@app/search/compare/view/CompareButton";
 /** Who works on the drawing at the same time. */
 export const SessionChip: ComponentType = missing;
 /** How a live session keeps the drawing in front; null outside one. */
 export const useLiveSaving: () => LiveSaving | null = () => null;
 /** Ends the comparison that is running. */
-export const closeCompare: () => void = () => {};
+export { closeCompare } from "@app/search/compare/comparison/closeCompare";
 
 // In the tool rows. Each decides itself whether it shows, and then begins with a `<i className="divider" />`.
 

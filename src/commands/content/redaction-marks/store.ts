@@ -4,7 +4,7 @@ import { Store } from "@app/state/store";
 import type { DetailPattern } from "@app/widgets/view-aids/findPatterns";
 import type { RedactMarkup } from "@quorvel/annotations/model/markupRecord";
 import type { Colour, Point, Rect } from "@quorvel/core/geometry";
-import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
+import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PathObject, PictureObject } from "@quorvel/editing/content/objects/page-objects";
 import { defaultTextStyle, type TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import type { TextBlock } from "@quorvel/text/editing/text-blocks";
@@ -139,6 +139,3 @@ export async function runBusy<Result>(
     pageEditStore.set({ busy: null });
   }
 }
-
-/** Numbers of pages as people read them. */
-export type PageNumbers = readonly PageNumber[];

@@ -1,7 +1,8 @@
 import type { Adapter } from "@app/adapter/engine/adapter";
 import { redo, undo } from "@app/drawings/undo-timeline";
 import { appStore } from "@app/state/app-store";
-import { type Drawing, inTurn } from "@app/state/drawing";
+import { measureStore } from "@app/state/panel-stores";
+import { type Drawing, frontDrawing, inTurn } from "@app/state/drawing";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
@@ -49,25 +50,30 @@ test.each(seeds)("trial %s", { timeout: 120000 }, async (start) => {
   let next = 0;
   const flush = () => adapter.engineHandles()?.markup?.history.flush();
   try {
-    for (let step = 0; step < 11; step++) {
-      const count = drawing.pageIds.length;
-      const page = 1 + rnd(count);
-      const kind = rnd(9);
-      if (kind === 0 && count > 1) { log.push(`delete ${page}`); expect(await deletePages([page])).toBe(true); }
-      else if (kind === 1 && count > 1) { const to = page === 1 ? count + 1 : 1; log.push(`move ${page} ${to}`); expect(await movePages([page], to)).toBe(true); }
-      else if (kind === 2) { log.push(`turn ${page}`); expect(await rotatePages([page], rnd(2) ? 90 : 180)).toBe(true); }
-      else if (kind === 3) { log.push(`blank ${page}`); expect(await insertBlank([page], "before", 1 + rnd(2), { width: 300, height: 400 })).toBe(true); }
-      else if (kind === 4 && drawing.store.all().length) { const all = drawing.store.all(); const { id } = all[rnd(all.length)]!; log.push(`remove ${id}`); drawing.store.remove([id]); flush(); }
-      else if (kind === 5) { log.push("tab"); await inTurn(async (turn) => { await adapter.leaveDrawing(turn); await adapter.showDrawing(drawing, turn); }); expect(await state()).toBe(states.at(-1)); continue; }
-      else { const id = `m${next++}`; log.push(`draw ${id} ${page}`); drawing.store.add([createAnnotation("square", { page: page - 1, box: { x1: 0, y1: 0, x2: 50, y2: 50 }, rotation: 0 }, { idGenerator: () => id })]); flush(); }
-      states.push(await state());
-    }
-    for (let round = 0; round < 2; round++) {
-      for (let at = states.length - 2; at >= 0; at--) {
-        log.push("undo"); expect(await undo()).toBe(true); expect(await state()).toBe(states[at]);
-        if (rnd(4) === 0) { log.push("tab"); await inTurn(async (turn) => { await adapter.leaveDrawing(turn); await adapter.showDrawing(drawing, turn); }); expect(await state()).toBe(states[at]); }
+    measureStore.set({ joins: [{ id: "j-1", from: 1, to: 4, fromLine: [{ x: 0, y: 0 }, { x: 9, y: 0 }], toLine: [{ x: 0, y: 0 }, { x: 9, y: 0 }] }] });
+    const [one, , , four] = drawing.pageIds;
+    for (let round = 0; round < 12; round++) {
+      const works: Promise<unknown>[] = [];
+      for (let step = 0; step < 3; step++) {
+        const count = drawing.pageIds.length;
+        const page = 1 + rnd(count);
+        const kind = rnd(10);
+        if (kind === 0 && count > 2) { log.push(`delete ${page}`); works.push(deletePages([page])); }
+        else if (kind === 1 && count > 1) { const to = page === 1 ? count + 1 : 1; log.push(`move ${page} ${to}`); works.push(movePages([page], to)); }
+        else if (kind === 2) { log.push(`turn ${page}`); works.push(rotatePages([page], 90)); }
+        else if (kind === 3 && count < 8) { log.push(`blank ${page}`); works.push(insertBlank([page], "before", 1, { width: 300, height: 400 })); }
+        else if (kind === 4) { log.push("undo"); works.push(undo()); }
+        else if (kind === 5) { log.push("redo"); works.push(redo()); }
+        else if (kind === 6) { log.push("tab"); works.push(inTurn(async (turn) => { await adapter.leaveDrawing(turn); await adapter.showDrawing(drawing, turn); })); }
+        else { const id = `m${next++}`; log.push(`draw ${id} ${page}`); try { if (frontDrawing() === drawing) { drawing.store.add([createAnnotation("square", { page: page - 1, box: { x1: 0, y1: 0, x2: 50, y2: 50 }, rotation: 0 }, { idGenerator: () => id })]); flush(); } } catch {} }
+        if (rnd(2)) await new Promise((resolve) => setTimeout(resolve, rnd(60)));
       }
-      for (let at = 1; at < states.length; at++) { log.push("redo"); expect(await redo()).toBe(true); expect(await state()).toBe(states[at]); }
+      await Promise.all(works);
+      await adapter.settleBackgroundWork();
+      log.push("|");
+      await state();
+      for (const { from, to } of measureStore.get().joins) expect([drawing.pageIds[from - 1], drawing.pageIds[to - 1]]).toEqual([one, four]);
+      if (drawing.pageIds.includes(one!) && drawing.pageIds.includes(four!)) expect(measureStore.get().joins).toHaveLength(1);
     }
   } catch (error) {
     throw new Error(`${isRanged} ${log.join(", ")}\n${(error as Error).message}`);

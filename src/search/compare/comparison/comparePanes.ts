@@ -24,6 +24,8 @@ const MARGIN = 12;
 /** How far from a line of the drawing a picked point may lie, in pixels. */
 const SNAP_PIXELS = 20;
 const PICK_PIXELS = 4;
+/** How wide changes are outlined. */
+const LINE_PIXELS = 3;
 /** How much of a sheet shows around a change. */
 const AROUND_CHANGE = 60;
 
@@ -49,6 +51,7 @@ export class ComparePanes {
   #picks: { readonly [side in SideName]: readonly Pick[] } = { old: [], new: [] };
   /** Picked points are looked up one after the other. */
   #picking: Promise<void> = Promise.resolve();
+  #frame: number | null = null;
   /** A pane is being moved by the program. */
   #isPlacing = false;
 
@@ -66,13 +69,16 @@ export class ComparePanes {
     };
     this.#viewers = { old: open("old"), new: open("new") };
     for (const side of SIDES) this.#follow(side);
-    const { sheet = 1 } = comparison.state ?? {};
-    if (sheet > 1) this.showSheet(sheet);
+    const { sheet = 1, selected = null, changes = [] } = comparison.state ?? {};
+    const change = changes.find(({ id }) => id === selected);
+    if (change) this.showChange(change);
+    else if (sheet > 1) this.showSheet(sheet);
     this.mark();
   }
 
   close(): void {
     for (const off of this.#offs) off();
+    if (this.#frame !== null) cancelAnimationFrame(this.#frame);
     for (const side of SIDES) {
       this.#snappers[side]?.dispose();
       this.#viewers[side].destroy();
@@ -90,6 +96,7 @@ export class ComparePanes {
     this.#offs.push(
       () => element.removeEventListener("scroll", onScroll),
       events.on("zoom-changed", ({ zoom }) => {
+        this.#markSoon();
         if (this.#isPlacing || !this.comparison.state?.sync) return;
         this.#place(() => other.setZoom(zoom));
         requestAnimationFrame(() => this.#bringAlong(side));
@@ -165,11 +172,22 @@ export class ComparePanes {
     return toRevised ? transformRect(invertMatrix(toRevised), area!) : area;
   }
 
+  /** Lines keep their width on the screen. */
+  #markSoon(): void {
+    if (this.#frame !== null) return;
+    this.#frame = requestAnimationFrame(() => {
+      this.#frame = null;
+      this.mark();
+      this.#setPicks(this.#picks);
+    });
+  }
+
   /** Outlines the changes on both panes. */
   mark(): void {
     const { state } = this.comparison;
     for (const side of SIDES) {
-      const { highlights } = this.#viewers[side];
+      const { highlights, zoom } = this.#viewers[side];
+      const outline = { mode: "outline", width: LINE_PIXELS / zoom } as const;
       highlights.clear("changes");
       highlights.clear("selected");
       if (!state?.highlight) continue;
@@ -180,7 +198,7 @@ export class ComparePanes {
         if (page === null || !area) continue;
         if (change.id === state.selected) {
           const quads = [quadFromRect(inflateRect(area, 6))];
-          highlights.set(page, "selected", quads, { colour: LOOKS.selected, mode: "outline", width: 3 });
+          highlights.set(page, "selected", quads, { ...outline, colour: LOOKS.selected });
         }
         if (!isSeenOn(side, change)) continue;
         const onPage = places.get(page);
@@ -188,7 +206,7 @@ export class ComparePanes {
         else places.set(page, [inflateRect(area, 2)]);
       }
       for (const [page, areas] of places) {
-        highlights.set(page, "changes", areas.map(quadFromRect), { colour: LOOKS[side], mode: "outline", width: 2 });
+        highlights.set(page, "changes", areas.map(quadFromRect), { ...outline, colour: LOOKS[side] });
       }
     }
   }

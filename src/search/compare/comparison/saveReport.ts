@@ -1,4 +1,4 @@
-import { copyOfOpenPdf, downloadBlob, downloadCsv, PDF_TYPE } from "@app/drawings/exporting";
+import { copyOfOpenPdf, downloadBlob, downloadCsv } from "@app/drawings/exporting";
 import { readFileBytes, showToast } from "@app/state/app-store";
 import { frontDrawing, isUnsaved } from "@app/state/drawing";
 import { currentAdapter, reportEngineFailure } from "@app/state/engine-access";
@@ -8,7 +8,7 @@ import type { ReportSheet, ReportSide } from "../report/changeReportPdf";
 import { shortDate } from "../report/pdfDate";
 import type { ComparedSide } from "./comparedSide";
 import type { Comparison, SideName } from "./comparison";
-import { runningComparison } from "./index";
+import { runningComparison } from "./running";
 
 /** A larger drawing comes into the report as it was last saved. */
 const MAX_COPIED_BYTES = 134_217_728;
@@ -35,7 +35,7 @@ export async function saveReport(kind: "csv" | "pdf"): Promise<void> {
       showToast("The report has no sheet pages: the drawings could not be read.", "error");
       return [];
     });
-    downloadBlob(await buildReportPdf({ report, sheets }), fileName, PDF_TYPE);
+    downloadBlob(await buildReportPdf({ report, sheets }), fileName, "application/pdf");
   } catch (error) {
     reportEngineFailure("Saving the report", error);
   }

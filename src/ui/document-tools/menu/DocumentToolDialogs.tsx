@@ -1,7 +1,9 @@
 import { docToolDialog, fileToolDialog, pressDialog, tagDialog } from "@app/commands/document-tools/commands/dialogs";
+import { ocrStore } from "@app/commands/ocr/ocrStore";
 import { openSecurityDialog, useSecurityDialog } from "@app/forms/document-security/securityDialog";
 import { frontDrawing, onFrontChange } from "@app/state/drawing";
 import { useOpenDialog } from "@app/state/useOpenDialog";
+import { useStore } from "@app/state/useStore";
 import { exportDialog } from "@app/ui/export/dialogs/exportDialogs";
 import { openSpellingDialog, spellingDialog } from "@app/ui/panels/comments/editor/spellingDialog";
 import { later } from "@app/ui/shell/frame/later";
@@ -25,6 +27,7 @@ const SpellCheckDialog = later(
 );
 const PressCheckDialog = later(async () => (await import("../PressCheckDialog")).PressCheckDialog);
 const TagDialogs = later(async () => (await import("../../text-tools/tagging/TagDialogs")).TagDialogs);
+const OcrDialog = later(async () => (await import("../../text-tools/ocr/OcrDialog")).OcrDialog);
 const ExportDialog = later(async () => (await import("../../export/dialogs/ExportDialog")).ExportDialog);
 const SaveImagesDialog = later(async () => (await import("../../export/dialogs/SaveImagesDialog")).SaveImagesDialog);
 const SplitDialog = later(async () => (await import("../split/SplitDialog")).SplitDialog);
@@ -56,6 +59,7 @@ export function DocumentToolDialogs() {
   const security = useSecurityDialog();
   const exporting = useOpenDialog(exportDialog);
   const spelling = useOpenDialog(spellingDialog);
+  const isOcrOpen = useStore(ocrStore, ({ open }) => open);
   useEffect(followDrawing, []);
   if (fileTool?.kind === "flatten") return <FlattenDialog />;
   if (fileTool?.kind === "combine") return <CombineDialog />;
@@ -63,6 +67,7 @@ export function DocumentToolDialogs() {
   if (fileTool?.kind === "xfdf") return <SaveXfdfDialog />;
   return (
     <>
+      {isOcrOpen && <OcrDialog />}
       {stamp === "Header" && <HeaderDialog />}
       {stamp === "Watermark" && <WatermarkDialog />}
       {stamp === "Bates" && <BatesDialog />}

@@ -9,7 +9,7 @@ import type { CSSProperties } from "react";
 export const FIELD_PADDING = 2;
 const LEAST_WIDTH = 80;
 /** Keeps a line that just fits from breaking. */
-const SPARE_WIDTH = 8;
+const SPARE_WIDTH = 2 * FIELD_PADDING + 1;
 
 /** How the text looks in the field: as it will on the page. */
 export function fieldStyle(style: TextStyle, align: TextStyle["align"], scale: number): CSSProperties {

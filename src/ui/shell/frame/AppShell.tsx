@@ -40,6 +40,7 @@ export function AppShell() {
           <RightSlot />
         </Guarded>
         <slots.SessionDock />
+        <slots.CompareView />
       </div>
 
       <slots.RichTextEditor />
@@ -48,6 +49,7 @@ export function AppShell() {
       <slots.PageEditOverlays />
       <slots.SignatureDialog />
       <slots.SigningDialogs />
+      <slots.CompareStartDialog />
       <slots.HubDialogs />
       <slots.HubRoot />
       <Guarded>

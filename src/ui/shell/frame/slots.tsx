@@ -57,6 +57,9 @@ export const GeoReadout = later(async () => (await import("@app/ui/panels/side/o
 /** On the opening screen, in its short form. */
 export const RecentDrawings: ComponentType = missing;
 
+/** In place of the drawing and its panels, while it is compared with another. */
+export const CompareView = later(async () => (await import("@app/search/compare/view/CompareView")).CompareView);
+
 // Over the whole frame. They are mounted once, and each decides itself when it shows anything.
 
 export const RichTextEditor = later(
@@ -75,6 +78,9 @@ export const SignatureDialog = later(
   async () => (await import("@app/forms/picture-signatures/SignatureDialog")).SignatureDialog,
 );
 export const SigningDialogs = later(async () => (await import("@app/forms/SigningDialogs")).SigningDialogs);
+export const CompareStartDialog = later(
+  async () => (await import("@app/search/compare/view/CompareStartDialog")).CompareStartDialog,
+);
 export const HubDialogs: ComponentType = missing;
 export const HubRoot: ComponentType = missing;
 /** Asks for a drawing's password, or for a digital ID. */

@@ -1,0 +1,120 @@
+import {
+  invertMatrix,
+  type Matrix,
+  type Point,
+  type Rect,
+  rectCorners,
+  rectFromPoints,
+  rectHeight,
+  rectWidth,
+  transformPoint,
+} from "@quorvel/core/geometry";
+import { ANNOTATION_MODE, type PageViewport, type RendererPage } from "@quorvel/viewer/document/renderer/types";
+import type { RecognisedBlock } from "../recognisedText";
+import { type OcrWord, ocrWordsFromBlocks } from "../textLayer";
+import { type OcrEngine, ocrEngineParams } from "./ocrEngine";
+import { lineInkShare, type OcrMode, ocrMinConfidence, ocrModeFor, pageKindFromLines } from "./pageKind";
+import { ocrPrepOptions, prepareScanForOcr, releaseCanvases, unrotateOcrPoint } from "./scanPreparation";
+
+const MOST_PIXELS = 40_000_000;
+const LONGEST_SIDE = 16_000;
+const POINTS_PER_INCH = 72;
+/** Of an area: in page units, and in pixels. */
+const LEAST_AREA = 6;
+const LEAST_PIXELS = 2;
+/** Words that count when two readings are compared. */
+const SURE = 70;
+
+/** Pixels for a point, for a page of that size in points. */
+export function ocrRenderScale(
+  width: number,
+  height: number,
+  dpi = 300,
+  maxPixels = MOST_PIXELS,
+  maxSide = LONGEST_SIDE,
+): number {
+  const wanted = dpi / POINTS_PER_INCH;
+  if (!(width > 0 && height > 0)) return wanted;
+  return Math.min(wanted, Math.sqrt(maxPixels / (width * height)), maxSide / Math.max(width, height));
+}
+
+export interface ReadPageOptions {
+  /** In page units; the whole page without one. */
+  readonly area?: Rect | null;
+  /** What the page is, if the person knows. */
+  readonly layout?: OcrMode | "auto";
+}
+
+/** Reads the text in the picture of a page. Markups aren't read. */
+export async function ocrReadPage(
+  page: RendererPage,
+  engine: OcrEngine,
+  { area = null, layout = "auto" }: ReadPageOptions = {},
+): Promise<OcrWord[]> {
+  const { width, height } = page.getViewport({ scale: 1 });
+  const scale = ocrRenderScale(width, height);
+  const viewport = page.getViewport({ scale });
+  const canvases = [await drawPageForOcr(page, viewport)];
+  try {
+    const kind = layout === "auto" ? kindOf(canvases[0]!) : layout;
+    const cut = area ? cutOut(canvases[0]!, area, viewport) : { canvas: canvases[0]!, x: 0, y: 0 };
+    canvases.push(cut.canvas);
+    const { canvas, angle } = prepareScanForOcr(cut.canvas, ocrPrepOptions());
+    canvases.push(canvas);
+    const before = angle === 0 ? (point: Point) => point : unrotateOcrPoint(angle, canvas);
+    const toPage = invertMatrix(viewport.transform as unknown as Matrix);
+    const place = (pixel: Point) => {
+      const { x, y } = before(pixel);
+      return transformPoint(toPage, { x: x + cut.x, y: y + cut.y });
+    };
+    const read = (mode: OcrMode) => engine.recognise(canvas, ocrEngineParams(scale, mode));
+    const sureWords = (blocks: readonly RecognisedBlock[]) => ocrWordsFromBlocks(blocks, place, SURE).length;
+
+    let mode: OcrMode = kind === "both" ? "document" : kind;
+    let blocks = await read(mode);
+    if (kind === "both") {
+      const asDrawing = await read("drawing");
+      mode = ocrModeFor(sureWords(blocks), sureWords(asDrawing));
+      if (mode === "drawing") blocks = asDrawing;
+    }
+    return ocrWordsFromBlocks(blocks, place, ocrMinConfidence(mode));
+  } finally {
+    releaseCanvases(canvases);
+  }
+}
+
+/** On white, without markups. The transform moves what is drawn, for a part of a page. */
+export async function drawPageForOcr(
+  page: RendererPage,
+  viewport: PageViewport,
+  { width, height } = { width: viewport.width, height: viewport.height },
+  transform?: readonly number[],
+): Promise<OffscreenCanvas> {
+  const canvas = new OffscreenCanvas(Math.max(1, Math.round(width)), Math.max(1, Math.round(height)));
+  const canvasContext = canvas.getContext("2d", { willReadFrequently: true });
+  if (!canvasContext) throw new Error("there is no room for the picture of the page");
+  const annotationMode = ANNOTATION_MODE.none;
+  await page.render({ canvasContext, viewport, transform, background: "#fff", annotationMode }).promise;
+  return canvas;
+}
+
+function kindOf(canvas: OffscreenCanvas) {
+  const { width, height } = canvas;
+  const { data } = canvas.getContext("2d")!.getImageData(0, 0, width, height);
+  return pageKindFromLines(lineInkShare(data, width, height));
+}
+
+function cutOut(canvas: OffscreenCanvas, area: Rect, viewport: PageViewport) {
+  const toView = viewport.transform as unknown as Matrix;
+  const box = rectFromPoints(rectCorners(area).map((corner) => transformPoint(toView, corner)));
+  const [x, y] = [Math.max(0, Math.floor(box.x1)), Math.max(0, Math.floor(box.y1))];
+  const width = Math.min(canvas.width, Math.ceil(box.x2)) - x;
+  const height = Math.min(canvas.height, Math.ceil(box.y2)) - y;
+  const isTooSmall = Math.min(rectWidth(area), rectHeight(area)) < LEAST_AREA || Math.min(width, height) < LEAST_PIXELS;
+  if (isTooSmall || width * height > MOST_PIXELS) throw new Error("The area is too small or off the page.");
+  const part = new OffscreenCanvas(width, height);
+  const context = part.getContext("2d", { willReadFrequently: true });
+  if (!context) throw new Error("there is no room for the picture of the area");
+  context.drawImage(canvas, -x, -y);
+  return { canvas: part, x, y };
+}

@@ -1,0 +1,257 @@
+/**
+ * The text of a scan: words that were recognised, written invisibly over the picture, so that the page can be searched
+ * and copied from while it looks as before.
+ */
+import { type Point, pointDistance } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
+import { contentText, decodedStreamBytes } from "@quorvel/editing/pages/content/streams";
+import {
+  contentEntries,
+  contentNumber,
+  contentNumbers,
+  drawOver,
+  PageResources,
+  StandardFont,
+} from "@quorvel/editing/pages/output/pageDrawing";
+import { type PDFDocument, PDFName, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import type { PixelBox, RecognisedBlock, RecognisedLine } from "./recognisedText";
+
+/** A recognised word on a page, in page units. */
+export interface OcrWord {
+  readonly text: string;
+  /** Where the baseline begins. */
+  readonly x: number;
+  readonly y: number;
+  /** The direction of the baseline, of length 1. */
+  readonly dx: number;
+  readonly dy: number;
+  /** Along the baseline. */
+  readonly width: number;
+  /** The font size. */
+  readonly size: number;
+  /** Another word follows on the same line. */
+  readonly space?: boolean;
+  /** How sure the engine is, from 0 to 100. */
+  readonly conf: number;
+}
+
+type ToPage = (pixel: Point) => Point;
+
+/** Shares of the font size in Helvetica. */
+const CAP_HEIGHT = 0.718;
+const DESCENT = 0.207;
+const DESCENDERS = /[gjpqy,;]/;
+
+export const LEAST_CONFIDENCE = 30;
+
+export function ocrWordsFromBlocks(
+  blocks: readonly RecognisedBlock[],
+  toPage: ToPage,
+  minConfidence = LEAST_CONFIDENCE,
+): OcrWord[] {
+  const lines = blocks.flatMap(({ paragraphs }) => paragraphs.flatMap((paragraph) => paragraph.lines));
+  return lines.flatMap((line) =>
+    line.words.flatMap(({ text, confidence, bbox }, index) => {
+      const shown = text.trim();
+      if (shown === "" || !(confidence >= minConfidence)) return [];
+      const word = ocrWordFromBox(shown, withBaseline(bbox, line, shown), toPage);
+      if (!word) return [];
+      return [{ ...word, ...(index < line.words.length - 1 && { space: true }), conf: confidence }];
+    }),
+  );
+}
+
+/** Specks under a word make its box too tall: the line knows better where its letters stand. */
+function withBaseline(box: PixelBox, { baseline }: RecognisedLine, text: string): PixelBox {
+  if (!baseline || DESCENDERS.test(text)) return box;
+  const { x0, y0, x1, y1 } = baseline;
+  const middle = (box.x0 + box.x1) / 2;
+  const height = x1 === x0 ? y0 : y0 + ((y1 - y0) * (middle - x0)) / (x1 - x0);
+  return height > box.y0 && height <= box.y1 + 1 ? { ...box, y1: height } : box;
+}
+
+/** Null for a box without an extent. */
+export function ocrWordFromBox(text: string, box: PixelBox, toPage: ToPage): Omit<OcrWord, "space" | "conf"> | null {
+  const { x0, y0, x1, y1 } = box;
+  if (!(x1 > x0 && y1 > y0)) return null;
+  const hasDescender = DESCENDERS.test(text);
+  const pixelSize = (y1 - y0) / (hasDescender ? CAP_HEIGHT + DESCENT : CAP_HEIGHT);
+  const baseline = y1 - (hasDescender ? pixelSize * DESCENT : 0);
+  const start = toPage({ x: x0, y: baseline });
+  const end = toPage({ x: x1, y: baseline });
+  const width = pointDistance(start, end);
+  const size = pointDistance(start, toPage({ x: x0, y: baseline - pixelSize }));
+  if (!(width > 0 && size > 0)) return null;
+  return { text, x: start.x, y: start.y, dx: (end.x - start.x) / width, dy: (end.y - start.y) / width, width, size };
+}
+
+const MOST_WORDS = 20_000;
+const LEAST_EXTENT = 0.1;
+
+/** The face of the layer. One serves all pages of a document. */
+export function ocrLayerFont(document: PDFDocument): StandardFont {
+  return new StandardFont(document, "Helvetica");
+}
+
+/** Writes words over a page and gives how many. What the page showed, and earlier layers, stay as they are. */
+export function writeOcrTextLayer(
+  document: PDFDocument,
+  index: PageIndex,
+  words: readonly OcrWord[],
+  font: StandardFont = ocrLayerFont(document),
+): number {
+  const written = words.filter((word) => isWritable(word, font)).slice(0, MOST_WORDS);
+  if (written.length === 0) return 0;
+  const page = pageByIndex(document, index);
+  const fontName = new PageResources(page).font("QwOcr", font.ref);
+  drawOver(document, page, ocrLayerContent(written, fontName, font));
+  return written.length;
+}
+
+function isWritable({ text, x, y, dx, dy, width, size }: OcrWord, font: StandardFont): boolean {
+  const isLegible = font.drawable(text).replaceAll("?", "").trim() !== "";
+  return isLegible && size > LEAST_EXTENT && width > LEAST_EXTENT && [x, y, dx, dy].every(Number.isFinite);
+}
+
+const oneLine = (text: string) => text.replace(/\s+/g, " ").trim();
+
+const LAYER_START = "q\nBT\n3 Tr\n";
+
+export function ocrLayerContent(words: readonly OcrWord[], fontName: string, font: StandardFont): string {
+  const lines = words.map(({ text, x, y, dx, dy, width, size, space }) => {
+    const shown = font.drawable(oneLine(text));
+    return [
+      `/${fontName} ${contentNumber(size)} Tf`,
+      `${contentNumber(scalingFor(width, font.width(shown, size)))} Tz`,
+      `${contentNumbers([dx, dy, -dy, dx, x, y])} Tm`,
+      `${font.encoded(space ? `${shown} ` : shown)} Tj\n`,
+    ].join("\n");
+  });
+  return `${LAYER_START}${lines.join("")}ET\nQ\n`;
+}
+
+/** How much wider than by nature a text has to be drawn, in percent. */
+function scalingFor(width: number, naturalWidth: number): number {
+  return naturalWidth > 0 ? Math.min(1000, Math.max(1, (100 * width) / naturalWidth)) : 100;
+}
+
+/** Whether the decoded content was written by `writeOcrTextLayer`. */
+export function isOcrLayerStream(text: string): boolean {
+  return text.startsWith(LAYER_START) && text.includes("/QwOcr");
+}
+
+export interface LayerCorrection {
+  readonly from: string;
+  readonly to: string;
+  /** Which of the equal words is meant, from 0; the first that isn't corrected yet when it is missing. */
+  readonly place?: number;
+}
+
+export interface CorrectedLayer {
+  readonly text: string;
+  /** How many words were written anew. */
+  readonly changed: number;
+  /** Those whose word isn't here, with their places counted from the next layer on. */
+  readonly left: readonly LayerCorrection[];
+}
+
+/** A layer may be as long as this. */
+const MOST_LAYER_BYTES = 64 * 1024 * 1024;
+
+/** Corrected layers of a page, not yet in place. */
+export interface CorrectedPage {
+  readonly changed: number;
+  /** Words that no layer of the page has. */
+  readonly missed: number;
+  /** Puts them in place of the old ones. */
+  apply(): void;
+}
+
+/** Corrects the text that `writeOcrTextLayer` has written on a page. All other text is left alone. */
+export function correctOcrLayers(
+  document: PDFDocument,
+  index: PageIndex,
+  corrections: readonly LayerCorrection[],
+  font: StandardFont,
+): CorrectedPage {
+  const { context } = document;
+  const page = pageByIndex(document, index);
+  const contents = contentEntries(page);
+  const texts = contents.map((entry) => {
+    const stream = context.lookup(entry);
+    const bytes = stream instanceof PDFStream ? decodedStreamBytes(stream, MOST_LAYER_BYTES) : null;
+    const text = bytes && contentText(bytes);
+    return text && isOcrLayerStream(text) ? text : null;
+  });
+  let left = corrections;
+  const correct = () => {
+    for (const [at, text] of texts.entries()) {
+      if (text === null || left.length === 0) continue;
+      const corrected = correctOcrLayerText(text, left, font);
+      texts[at] = corrected.text;
+      if (corrected.changed > 0) changed.add(at);
+      left = corrected.left;
+    }
+  };
+  const changed = new Set<number>();
+  correct();
+  // Text by other programs may hold the same words: then their places say nothing about these.
+  left = left.map(({ from, to }) => ({ from, to }));
+  correct();
+  return {
+    changed: corrections.length - left.length,
+    missed: left.length,
+    apply() {
+      if (changed.size === 0) return;
+      const entries = contents.map((entry, at) =>
+        changed.has(at) ? context.register(context.flateStream(texts[at]!)) : entry,
+      );
+      page.set(PDFName.of("Contents"), context.obj(entries));
+    },
+  };
+}
+
+/** Writes words of a layer anew, each as wide as it was. */
+export function correctOcrLayerText(
+  text: string,
+  corrections: readonly LayerCorrection[],
+  font: StandardFont,
+): CorrectedLayer {
+  const open = corrections.filter(({ from, to }) => from !== "" && to !== "" && from !== to);
+  if (open.length === 0) return { text, changed: 0, left: [] };
+  const lines = text.split("\n");
+  const passed = new Map<string, number>();
+  let size = 0;
+  let scaleLine = -1;
+  let changed = 0;
+  for (const [at, line] of lines.entries()) {
+    if (line.endsWith(" Tf")) size = Number(line.split(" ")[1]) || 0;
+    else if (line.endsWith(" Tz")) scaleLine = at;
+    const shown = shownText(line, font);
+    if (shown === null) continue;
+    const word = shown.trimEnd();
+    const place = passed.get(word) ?? 0;
+    passed.set(word, place + 1);
+    const found = open.findIndex(({ from, place: wanted = place }) => from === word && wanted === place);
+    if (found < 0) continue;
+    const [{ to }] = open.splice(found, 1);
+    if (scaleLine >= 0 && size > 0) {
+      const drawnWidth = (font.width(word, size) * (Number.parseFloat(lines[scaleLine]!) || 100)) / 100;
+      lines[scaleLine] = `${contentNumber(scalingFor(drawnWidth, font.width(font.drawable(to), size)))} Tz`;
+    }
+    lines[at] = `${font.encoded(font.drawable(to) + shown.slice(word.length))} Tj`;
+    changed++;
+  }
+  const left = open.map(({ place, ...correction }) =>
+    place === undefined ? correction : { ...correction, place: place - (passed.get(correction.from) ?? 0) },
+  );
+  return { text: lines.join("\n"), changed, left };
+}
+
+/** Null for a line that shows no text. */
+function shownText(line: string, font: StandardFont): string | null {
+  const digits = /^<((?:[\da-f]{2})+)> Tj$/i.exec(line)?.[1];
+  if (!digits) return null;
+  return digits.replace(/../g, (code) => font.characterOf(Number.parseInt(code, 16)) ?? "");
+}

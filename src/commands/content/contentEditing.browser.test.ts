@@ -1,0 +1,169 @@
+import { openForCommands } from "@app/commands/pages/testCommands";
+import { undo } from "@app/drawings/undo-timeline";
+import { appStore } from "@app/state/app-store";
+import { endTextEdit } from "@app/state/textEditing";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { TestFile } from "@quorvel/pdf/objects/testFiles";
+import type { TextBlock } from "@quorvel/text/editing/text-blocks";
+import { expect, test, vi } from "vitest";
+import { loadPagePaths, openContentHandle, pageObjectsFor } from "./contentHandle";
+import {
+  arrangeSelected,
+  commitTextEdit,
+  deleteChosenLines,
+  openTextEditor,
+  recolourChosenLines,
+  restyleSelectedText,
+} from "./edit-commands";
+import { openNewTextBox } from "./edit-commands/textEditor";
+import { makePageFromSnip } from "./picture-and-snip";
+import { pageEditStore } from "./redaction-marks/store";
+
+const TITLE = "BT /F1 20 Tf 40 250 Td (Ground floor) Tj ET";
+const CONTENT = `${TITLE} BT /F1 12 Tf 40 200 Td (Scale 1:50) Tj ET 0 0 1 RG 40 100 m 200 100 l S 40 60 m 200 60 l S`;
+
+interface PlanOptions {
+  readonly content?: string;
+  readonly signed?: boolean;
+}
+
+/** Two sheets. */
+function plan({ content = CONTENT, signed = false }: PlanOptions = {}): Uint8Array {
+  const file = new TestFile();
+  file.object(1, `<< /Type /Catalog /Pages 2 0 R ${signed ? "/AcroForm << /Fields [20 0 R] /SigFlags 3 >>" : ""} >>`);
+  file.object(2, "<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 2 /MediaBox [0 0 400 300] >>");
+  const resources = "/Resources << /Font << /F1 6 0 R >> >>";
+  file.object(3, `<< /Type /Page /Parent 2 0 R ${resources} /Contents 5 0 R >>`);
+  file.object(4, `<< /Type /Page /Parent 2 0 R ${resources} /Contents 7 0 R >>`);
+  file.stream(5, "", content);
+  file.object(6, "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>");
+  file.stream(7, "", "BT /F1 12 Tf 40 200 Td (Second sheet) Tj ET");
+  if (signed) {
+    const signature = "/Filter /Adobe.PPKLite /SubFilter /adbe.pkcs7.detached /ByteRange [0 5 9 5] /Contents <00>";
+    file.object(20, "<< /FT /Sig /T (owner) /V 21 0 R >>");
+    file.object(21, `<< /Type /Sig ${signature} >>`);
+  }
+  return file.table([...file.offsets.keys()], "/Root 1 0 R").bytes();
+}
+
+/** What can be read on a page, from the top. */
+async function textsOn(page = 0): Promise<string[]> {
+  await openContentHandle();
+  return pageObjectsFor(page)!.flatMap((object) => (object.kind === "text" ? [object.text] : []));
+}
+
+async function textBlock(text: string): Promise<TextBlock> {
+  await openContentHandle();
+  return pageObjectsFor(0)!.find((object): object is TextBlock => object.kind === "text" && object.text === text)!;
+}
+
+async function type(text: string, into = "Ground floor"): Promise<boolean> {
+  const block = await textBlock(into);
+  openTextEditor(0, block);
+  return commitTextEdit({ text, style: block.style });
+}
+
+test("each edit of a text is one step back, and markups and other sheets stay", async () => {
+  const { drawing, end } = await openForCommands(plan());
+  const note = createAnnotation("square", { id: "note", page: 1, box: { x1: 9, y1: 9, x2: 50, y2: 50 }, rotation: 0 });
+  drawing.store.add([note]);
+
+  expect(await type("First floor")).toBe(true);
+  expect(pageEditStore.get().selected?.object).toMatchObject({ text: "First floor" });
+  expect(await restyleSelectedText({ bold: true }, "Bold")).toBe(true);
+  expect(pageEditStore.get().selected?.object).toMatchObject({ text: "First floor", style: { bold: true, size: 20 } });
+  expect(await type("First floor", "First floor")).toBe(false); // nothing to change
+  expect(await type(" ", "Scale 1:50")).toBe(true);
+  expect(await textsOn()).toEqual(["First floor"]);
+
+  await undo();
+  await undo();
+  expect((await textBlock("First floor")).style.bold).toBe(false);
+  await undo();
+  expect(await textsOn()).toEqual(["Ground floor", "Scale 1:50"]);
+  expect([drawing.store.get("note")?.page, await textsOn(1)]).toEqual([1, ["Second sheet"]]);
+  await end();
+});
+
+test("new text stands where its box was drawn, and blank text adds nothing", async () => {
+  const { end } = await openForCommands(plan());
+  const { textStyle: style } = pageEditStore.get();
+  const box = { x1: 220, y1: 120, x2: 380, y2: 180 };
+  openNewTextBox(0, box);
+  expect(await commitTextEdit({ text: " \n", style })).toBe(false);
+  openNewTextBox(0, box);
+  expect(await commitTextEdit({ text: "Añadido Łódź", style: { ...style, link: "not a link" } })).toBe(true);
+  expect(appStore.get().toast?.text).toMatch(/^The link was left off/);
+  const { bounds } = await textBlock("Añadido Łódź");
+  expect([bounds.x1, bounds.y2].map(Math.round)).toEqual([220, expect.closeTo(180, -1)]);
+  await end();
+});
+
+test("what could not be written is in the text field again", async () => {
+  const { end } = await openForCommands(plan({ content: `${TITLE} BT /F1 20 Tf 200 250 Td (Hall) Tj ET` }));
+  expect(await type("Ground floor with the hall")).toBe(false);
+  expect(appStore.get().toast?.text).toBe("Not enough room below this paragraph. It was left as it was.");
+  expect(pageEditStore.get().editing).toMatchObject({ text: "Ground floor with the hall" });
+
+  pageEditStore.set({ busy: "Other work" });
+  expect(await commitTextEdit({ text: "Ground", style: pageEditStore.get().editing!.style })).toBe(false);
+  expect(pageEditStore.get().editing).toMatchObject({ text: "Ground" });
+  pageEditStore.set({ busy: null, editing: null });
+  expect(await textsOn()).toEqual(["Ground floor", "Hall"]);
+  await end();
+});
+
+test("a drawing that is saved before a text has its turn counts as changed", async () => {
+  const { drawing, end } = await openForCommands(plan());
+  const writing = type("Roof");
+  await vi.waitFor(() => expect(pageEditStore.get().busy).toBe("Edit text"));
+  endTextEdit();
+  const { changes } = drawing;
+  await writing;
+  expect(drawing.changes).toBeGreaterThan(changes);
+  await end();
+});
+
+test("lines are recoloured and deleted, and texts sent behind them", async () => {
+  const { drawing, end } = await openForCommands(plan());
+  const choose = async (...places: readonly number[]) => {
+    const paths = (await loadPagePaths(0))!;
+    const [object, ...extra] = places.map((place) => paths[place]!);
+    pageEditStore.set({ path: { page: 0, object: object!, extra } });
+  };
+  await choose(0);
+  expect(await recolourChosenLines({ r: 255, g: 0, b: 0, a: 1 }, "stroke")).toBe(true);
+  await choose(0, 1);
+  expect(await deleteChosenLines()).toBe(true);
+  expect(await loadPagePaths(0)).toEqual([]);
+  await undo();
+  expect(await loadPagePaths(0)).toHaveLength(2);
+
+  pageEditStore.set({ selected: { page: 0, object: await textBlock("Scale 1:50") } });
+  expect(await arrangeSelected("back")).toBe(true);
+  expect(await textsOn()).toEqual(["Scale 1:50", "Ground floor"]);
+  expect(drawing.store.size).toBe(0);
+  await end();
+});
+
+test("the markups of later sheets go along when a snip becomes a sheet", async () => {
+  const { drawing, end } = await openForCommands(plan());
+  const box = { x1: 9, y1: 9, x2: 50, y2: 50 };
+  drawing.store.add([createAnnotation("square", { id: "later", page: 1, box, rotation: 0 })]);
+  pageEditStore.set({ snip: { page: 0, rect: { x1: 30, y1: 240, x2: 40, y2: 246 } } });
+  expect(await makePageFromSnip()).toBe(true);
+  expect([drawing.pageIds.length, drawing.store.get("later")?.page, appStore.get().page]).toEqual([3, 2, 2]);
+  await undo();
+  expect([drawing.pageIds.length, drawing.store.get("later")?.page]).toEqual([2, 1]);
+  await end();
+});
+
+test("a save tells which signatures an edit breaks, and keeps the signed file", async () => {
+  const signed = plan({ signed: true });
+  const { adapter, end } = await openForCommands(signed);
+  expect(await type("First floor")).toBe(true);
+  const { bytes, breaks } = await adapter.savePdfReport();
+  expect(breaks).toEqual(["owner"]);
+  expect(bytes.subarray(0, signed.length)).toEqual(signed);
+  await end();
+});

@@ -1,0 +1,38 @@
+import { chooseTool } from "@app/commands/tool-choice";
+import { appStore, showToast } from "@app/state/app-store";
+import { onFrontChange } from "@app/state/drawing";
+import { addEscapeStep } from "@app/widgets/popup";
+import { pageEditStore, type SnippedArea } from "../content/redaction-marks/store";
+
+/**
+ * Lets the person drag a box on a page, with the tool for snips, and gives them back the tool that they had. Null when they
+ * press Escape, take up another tool or go to another drawing.
+ */
+export function dragArea(hint: string): Promise<SnippedArea | null> {
+  const { tool } = appStore.get();
+  const before = tool === "snip" ? "select" : tool;
+  pageEditStore.set({ snip: null });
+  chooseTool("snip");
+  showToast(hint);
+  const toast = appStore.get().toast?.id;
+  return new Promise((resolve) => {
+    const finish = (area: SnippedArea | null) => {
+      for (const stop of stops) stop();
+      if (appStore.get().toast?.id === toast) appStore.set({ toast: null });
+      if (area) pageEditStore.set({ snip: null });
+      if (appStore.get().tool === "snip") chooseTool(before);
+      resolve(area);
+    };
+    const stops = [
+      addEscapeStep(() => finish(null)),
+      onFrontChange(() => finish(null)),
+      appStore.subscribe(() => {
+        if (appStore.get().tool !== "snip") finish(null);
+      }),
+      pageEditStore.subscribe(() => {
+        const { snip } = pageEditStore.get();
+        if (snip) finish(snip);
+      }),
+    ];
+  });
+}

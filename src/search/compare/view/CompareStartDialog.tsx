@@ -1,0 +1,236 @@
+import "./compare.css";
+import {
+  assignSheet,
+  isPlainSheetPairing,
+  plainSheetPairs,
+  reverseSheetPairs,
+  type SheetPair,
+  sheetPairsToCompare,
+} from "@app/model/sheets/sheetMatching";
+import { readFileBytes } from "@app/state/app-store";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { tabDisplayNames, viewerStore } from "@app/state/viewer-store";
+import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
+import { BarButton } from "@app/widgets/bar-controls";
+import { Button } from "@app/widgets/button";
+import { DialogShell } from "@app/widgets/dialog-shell";
+import { CheckRow } from "@app/widgets/field";
+import { Notice } from "@app/widgets/notices";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
+import { useEffect, useRef, useState } from "react";
+import {
+  type ChosenIssue,
+  compareWithItself,
+  type Issue,
+  isChosenNewer,
+  pairSheets,
+  readIssues,
+  startComparison,
+} from "../comparison";
+import { shortDate } from "../report/pdfDate";
+import { SheetTable } from "./SheetTable";
+
+/** A larger file is read when the comparison starts. */
+const MAX_READ_BYTES = 16_777_216;
+
+function closeDialog(): void {
+  viewerStore.set({ dialog: null });
+}
+
+/** Chooses what the drawing in front is compared with. */
+export function CompareStartDialog() {
+  const isOpen = useViewerStore(({ dialog }) => dialog === "compare");
+  return isOpen ? <StartDialog /> : null;
+}
+
+function StartDialog() {
+  const [issue, setIssue] = useState<ChosenIssue | null>(null);
+  return issue ? <RolesDialog issue={issue} onOther={() => setIssue(null)} /> : <ChooseDialog onChoose={setIssue} />;
+}
+
+function ChooseDialog({ onChoose }: { readonly onChoose: (issue: ChosenIssue) => void }) {
+  const { tabs, active } = useViewerStore((state) => state.tabs);
+  const name = useAppStore(({ doc }) => doc.name);
+  const [progress, setProgress] = useState<{ readonly done: number; readonly total: number } | null>(null);
+  const [failure, setFailure] = useState<string | null>(null);
+  const reading = useRef(new AbortController());
+  useEffect(() => () => reading.current.abort(), []);
+  const names = tabDisplayNames(tabs);
+  const isBusy = progress !== null;
+
+  const choose = async (chosen: Uint8Array | BlobLike, chosenName: string) => {
+    reading.current = new AbortController();
+    const { signal } = reading.current;
+    setFailure(null);
+    setProgress({ done: 0, total: 0 });
+    const issue = await readIssues(chosen, chosenName, (done, total) => setProgress({ done, total }), signal);
+    if (signal.aborted) return;
+    setProgress(null);
+    if (issue) onChoose(issue);
+  };
+  const chooseFile = () => {
+    const field = document.createElement("input");
+    Object.assign(field, { type: "file", accept: "application/pdf,.pdf" });
+    field.addEventListener("change", async () => {
+      const file = field.files?.[0];
+      if (!file) return;
+      try {
+        await choose(file.size < MAX_READ_BYTES ? await readFileBytes(file) : file, file.name);
+      } catch (error) {
+        setFailure(`${file.name} could not be read: ${(error as Error).message}`);
+      }
+    });
+    field.click();
+  };
+  const status = progress && (
+    <span role="status">
+      {progress.total > 0 ? `Reading sheets ${progress.done} of ${progress.total}` : "Reading sheets"}
+    </span>
+  );
+  const footer = (
+    <>
+      {status}
+      <span className="fill" />
+      <Button onClick={closeDialog}>Close</Button>
+    </>
+  );
+  return (
+    <DialogShell title={`Compare ${name} with`} onClose={closeDialog} footer={footer}>
+      {failure && <Notice tone="error" text={failure} />}
+      <ul className="compare-choices">
+        <li>
+          <span className="cut fill">{name} (second view)</span>
+          <Button
+            disabled={isBusy}
+            help="Show this drawing in both panes, each with its own page and zoom"
+            onClick={() => {
+              closeDialog();
+              compareWithItself();
+            }}
+          >
+            Side by side
+          </Button>
+        </li>
+        {tabs
+          .filter(({ id }) => id !== active)
+          .map(({ id, drawing }) => (
+            <li key={id}>
+              <span className="cut fill">{names.get(id)}</span>
+              <Button
+                disabled={isBusy}
+                label={`Compare with ${names.get(id)}`}
+                onClick={() => {
+                  const content = drawing.bytes ?? drawing.file;
+                  if (content) void choose(content, drawing.name);
+                }}
+              >
+                Compare
+              </Button>
+            </li>
+          ))}
+      </ul>
+      <Button icon="open" disabled={isBusy} onClick={chooseFile}>
+        Choose a PDF
+      </Button>
+    </DialogShell>
+  );
+}
+
+interface RolesDialogProps {
+  readonly issue: ChosenIssue;
+  readonly onOther: () => void;
+}
+
+function RolesDialog({ issue, onOther }: RolesDialogProps) {
+  const { chosen, open, content } = issue;
+  const markups = useAppStore((state) => state.markups);
+  const markedPages = new Set(markups.map(({ page }) => page - 1));
+  const [chosenRevised, setChosenRevised] = useState(() => isChosenNewer(issue));
+  const [old, revised] = chosenRevised ? [open, chosen] : [chosen, open];
+  const [pairs, setPairs] = useState(() => pairSheets(old, revised));
+  const [showsUnmatched, setShowsUnmatched] = useState(true);
+  const [markedOnly, setMarkedOnly] = useState(false);
+  const [isStarting, setIsStarting] = useState(false);
+  const [failure, setFailure] = useState<string | null>(null);
+  const start = useRef<HTMLButtonElement>(null);
+  useEffect(() => start.current?.focus(), []);
+  const isPlain = pairs === null || isPlainSheetPairing(pairs, old.pageCount, revised.pageCount);
+
+  const swap = () => {
+    setChosenRevised(!chosenRevised);
+    setPairs(pairs && reverseSheetPairs(pairs));
+  };
+  const compare = async () => {
+    setIsStarting(true);
+    try {
+      const read = content instanceof Uint8Array ? content : await readFileBytes(content);
+      const all = pairs ?? plainSheetPairs(old.pageCount, revised.pageCount);
+      const openSide = chosenRevised ? "old" : "new";
+      const isMarked = (pair: SheetPair) => markedPages.has(pair[openSide] ?? -1);
+      const wanted = sheetPairsToCompare(all, !showsUnmatched).filter((pair) => !markedOnly || isMarked(pair));
+      const names = old.sheets && revised.sheets ? { old: old.sheets, new: revised.sheets } : undefined;
+      closeDialog();
+      const chosenPairs = isPlain && !markedOnly ? {} : { pairs: wanted, names, markedOnly };
+      void startComparison(read, chosen.name, { chosenRevised, ...chosenPairs });
+    } catch (error) {
+      setFailure(`${chosen.name} could not be read: ${(error as Error).message}`);
+      setIsStarting(false);
+    }
+  };
+  const footer = (
+    <>
+      <span className="fill" />
+      <Button disabled={isStarting} onClick={onOther}>
+        Other file
+      </Button>
+      <Button ref={start} kind="primary" busy={isStarting} onClick={compare}>
+        Compare
+      </Button>
+    </>
+  );
+  return (
+    <DialogShell title="Compare" onClose={closeDialog} footer={footer} wide={!isPlain}>
+      {failure && <Notice tone="error" text={failure} />}
+      <fieldset className="compare-roles">
+        <legend>Original and revised</legend>
+        <Role title="Original" issue={old} isOpen={old === open} />
+        <BarButton icon="swap" label="Swap" word="Swap" help="Swap original and revised" onClick={swap} />
+        <Role title="Revised" issue={revised} isOpen={revised === open} />
+      </fieldset>
+      {markedPages.size > 0 && (
+        <div title="Read only the sheets of the open drawing that carry your markups">
+          <CheckRow
+            label={`Only sheets I have marked up (${markedPages.size})`}
+            value={markedOnly}
+            onChange={setMarkedOnly}
+          />
+        </div>
+      )}
+      {pairs && !isPlain && old.sheets && revised.sheets && (
+        <SheetTable
+          pairs={pairs}
+          oldSheets={old.sheets}
+          newSheets={revised.sheets}
+          onAssign={(page: PageIndex, match) => setPairs(assignSheet(pairs, page, match))}
+          showsUnmatched={showsUnmatched}
+          onShowUnmatched={setShowsUnmatched}
+        />
+      )}
+    </DialogShell>
+  );
+}
+
+function Role({ title, issue, isOpen }: { readonly title: string; readonly issue: Issue; readonly isOpen: boolean }) {
+  return (
+    <p className="compare-role">
+      <strong>{title}</strong>
+      <span className="cut" title={issue.name}>
+        {issue.name}
+      </span>
+      <span className="quiet">
+        {[isOpen && "Open", issue.date !== null && shortDate(issue.date)].filter(Boolean).join(", ")}
+      </span>
+    </p>
+  );
+}
