@@ -21,6 +21,7 @@ export default defineConfig({
       "react-dom",
       "react-dom/client",
       "saxes",
+      "tesseract.js",
     ],
   },
   test: {

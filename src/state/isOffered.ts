@@ -15,8 +15,8 @@ const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
   // Adding, turning and removing pages, and everything else that makes another file of a drawing
   "lightCopy",
   ...["page:insertWebPage"],
-  ...["document:portfolio", "document:table", "document:lightCopy"],
-  ...["document:createPdf", "document:batch"],
+  ...["document:lightCopy"],
+  ...["document:createPdf"],
   ...["document:webpage"],
   ...["document:save-ps", "document:together"],
 

@@ -1,4 +1,5 @@
 import type { PageMoves } from "@app/state/engine-access/operations/paging";
+import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 
@@ -44,12 +45,11 @@ export function splitByPageMap(markups: readonly Annotation[], oldToNew: PageMov
   const moved: Annotation[] = [];
   const kept: Annotation[] = [];
   for (const markup of markups) {
-    const page = oldToNew[markup.page] ?? null;
-    if (page === null) {
+    const placed = markupOnMovedPages(markup, (page) => oldToNew[page] ?? -1);
+    if (!placed) {
       doomed.push(markup.id);
       continue;
     }
-    const placed = page === markup.page ? markup : { ...markup, page };
     if (placed !== markup) moved.push(placed);
     kept.push(placed);
   }

@@ -3,9 +3,9 @@ import { undo } from "@app/drawings/undo-timeline";
 import { appStore } from "@app/state/app-store";
 import { endTextEdit } from "@app/state/textEditing";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
-import { TestFile } from "@quorvel/pdf/objects/testFiles";
+import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
 import type { TextBlock } from "@quorvel/text/editing/text-blocks";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { loadPagePaths, openContentHandle, pageObjectsFor } from "./contentHandle";
 import {
   arrangeSelected,
@@ -19,6 +19,7 @@ import { openNewTextBox } from "./edit-commands/textEditor";
 import { makePageFromSnip } from "./picture-and-snip";
 import { pageEditStore } from "./redaction-marks/store";
 
+const BOX = "0 0 400 300";
 const TITLE = "BT /F1 20 Tf 40 250 Td (Ground floor) Tj ET";
 const CONTENT = `${TITLE} BT /F1 12 Tf 40 200 Td (Scale 1:50) Tj ET 0 0 1 RG 40 100 m 200 100 l S 40 60 m 200 60 l S`;
 
@@ -29,21 +30,18 @@ interface PlanOptions {
 
 /** Two sheets. */
 function plan({ content = CONTENT, signed = false }: PlanOptions = {}): Uint8Array {
-  const file = new TestFile();
-  file.object(1, `<< /Type /Catalog /Pages 2 0 R ${signed ? "/AcroForm << /Fields [20 0 R] /SigFlags 3 >>" : ""} >>`);
-  file.object(2, "<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 2 /MediaBox [0 0 400 300] >>");
-  const resources = "/Resources << /Font << /F1 6 0 R >> >>";
-  file.object(3, `<< /Type /Page /Parent 2 0 R ${resources} /Contents 5 0 R >>`);
-  file.object(4, `<< /Type /Page /Parent 2 0 R ${resources} /Contents 7 0 R >>`);
-  file.stream(5, "", content);
-  file.object(6, "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>");
-  file.stream(7, "", "BT /F1 12 Tf 40 200 Td (Second sheet) Tj ET");
-  if (signed) {
-    const signature = "/Filter /Adobe.PPKLite /SubFilter /adbe.pkcs7.detached /ByteRange [0 5 9 5] /Contents <00>";
-    file.object(20, "<< /FT /Sig /T (owner) /V 21 0 R >>");
-    file.object(21, `<< /Type /Sig ${signature} >>`);
-  }
-  return file.table([...file.offsets.keys()], "/Root 1 0 R").bytes();
+  const sheet = (contents: string) => testPage(`/Resources << /Font << /F1 6 0 R >> >> /Contents ${contents}`, BOX);
+  const signature = "/Filter /Adobe.PPKLite /SubFilter /adbe.pkcs7.detached /ByteRange [0 5 9 5] /Contents <00>";
+  const objects = {
+    3: sheet("5 0 R"),
+    4: sheet("7 0 R"),
+    5: testStream(content),
+    6: "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>",
+    7: testStream("BT /F1 12 Tf 40 200 Td (Second sheet) Tj ET"),
+  };
+  if (!signed) return testPdf(objects);
+  const signedField = { 20: "<< /FT /Sig /T (owner) /V 21 0 R >>", 21: `<< /Type /Sig ${signature} >>` };
+  return testPdf({ ...objects, ...signedField }, "/AcroForm << /Fields [20 0 R] /SigFlags 3 >>");
 }
 
 /** What can be read on a page, from the top. */
@@ -115,12 +113,15 @@ test("what could not be written is in the text field again", async () => {
 
 test("a drawing that is saved before a text has its turn counts as changed", async () => {
   const { drawing, end } = await openForCommands(plan());
-  const writing = type("Roof");
-  await vi.waitFor(() => expect(pageEditStore.get().busy).toBe("Edit text"));
-  endTextEdit();
+  const block = await textBlock("Ground floor");
+  openTextEditor(0, block);
+  const writing = commitTextEdit({ text: "Roof", style: block.style });
+  await Promise.resolve();
+  endTextEdit(); // as each save does
   const { changes } = drawing;
-  await writing;
-  expect(drawing.changes).toBeGreaterThan(changes);
+  await Promise.resolve();
+  expect(drawing.changes).toBe(changes + 1);
+  expect(await writing).toBe(true);
   await end();
 });
 
@@ -160,10 +161,11 @@ test("the markups of later sheets go along when a snip becomes a sheet", async (
 
 test("a save tells which signatures an edit breaks, and keeps the signed file", async () => {
   const signed = plan({ signed: true });
-  const { adapter, end } = await openForCommands(signed);
+  const { adapter, drawing, end } = await openForCommands(signed);
+  drawing.disk = { bytes: signed, plain: signed, from: signed };
   expect(await type("First floor")).toBe(true);
   const { bytes, breaks } = await adapter.savePdfReport();
   expect(breaks).toEqual(["owner"]);
-  expect(bytes.subarray(0, signed.length)).toEqual(signed);
+  expect(signed.every((byte, place) => byte === bytes[place])).toBe(true);
   await end();
 });

@@ -13,11 +13,11 @@ export interface KeptCopy {
 }
 
 /**
- * Gives the person a new PDF, or a zip of several, that was made of a drawing. Null when it was not kept: the person chose no
+ * Gives the person a new PDF, or a zip of several, that was made of a drawing or of files. Null when it was not kept: the person chose no
  * place for it, or the drawing's live session forbids copies.
  */
 export async function keepCopy(
-  drawing: Drawing,
+  drawing: Drawing | null,
   data: Uint8Array | readonly Uint8Array[],
   name: string,
   kind: "pdf" | "zip" = "pdf",
@@ -28,6 +28,6 @@ export async function keepCopy(
   if (!desktop) return downloadBlob(data, name, kind === "pdf" ? PDF_TYPE : ZIP_TYPE, drawing) ? { name } : null;
   const bytes =
     data instanceof Uint8Array ? data : new Uint8Array(await new Blob([...data] as BlobPart[]).arrayBuffer());
-  const saved = await desktop.saveAs(bytes, name, kind, drawing.token);
+  const saved = await desktop.saveAs(bytes, name, kind, drawing?.token);
   return saved && { name: saved.name, token: saved.token, seen: saved.state };
 }

@@ -9,7 +9,7 @@ import { pageEditStore, type SnippedArea } from "../content/redaction-marks/stor
  * press Escape, take up another tool or go to another drawing.
  */
 export function dragArea(hint: string): Promise<SnippedArea | null> {
-  const { tool } = appStore.get();
+  const { tool, ribbon } = appStore.get();
   const before = tool === "snip" ? "select" : tool;
   pageEditStore.set({ snip: null });
   chooseTool("snip");
@@ -20,7 +20,10 @@ export function dragArea(hint: string): Promise<SnippedArea | null> {
       for (const stop of stops) stop();
       if (appStore.get().toast?.id === toast) appStore.set({ toast: null });
       if (area) pageEditStore.set({ snip: null });
-      if (appStore.get().tool === "snip") chooseTool(before);
+      if (appStore.get().tool === "snip") {
+        chooseTool(before);
+        appStore.set({ ribbon });
+      }
       resolve(area);
     };
     const stops = [

@@ -27,9 +27,11 @@ let search: Promise<void> | null = null;
 
 /** Brings the store's list of pages without text up to date for the drawing in front. Never fails. */
 export function findPagesWithoutText(): Promise<void> {
-  search ??= searchPages().finally(() => {
-    search = null;
-  });
+  search ??= searchPages()
+    .catch((error) => console.warn("Pages without text could not be looked for:", error))
+    .finally(() => {
+      search = null;
+    });
   return search;
 }
 

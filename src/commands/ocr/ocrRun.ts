@@ -1,5 +1,6 @@
 /** Reads the text of scanned pages and writes it into the drawing. */
 import { runContentCommand } from "@app/commands/content/contentCommands";
+import { recordStep } from "@app/commands/document-tools/action-lists";
 import { settledBytes } from "@app/commands/document-tools/commands/changeDrawing";
 import { pageCount, sess } from "@app/commands/pages/command-frame";
 import { countText } from "@app/model/wording";
@@ -177,6 +178,7 @@ export async function writeOcrWords(words: WordsByPage): Promise<void> {
     ocrStore.set({ listed, error: "The text was not written. The words are kept here: save them again." });
     return;
   }
+  recordStep("ocr", {}, ocrStore.get().choice === "all" ? [] : ["the chosen pages"]);
   const total = counts.reduce((sum, count) => sum + count, 0);
   showToast(
     `Text added: ${countText(total, "word")} on ${countText(counts.filter((count) => count > 0).length, "page")}.`,

@@ -1,3 +1,4 @@
+import { linkedPageOf, markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readXfdf, xfdfOfTexts } from "@quorvel/annotations/xfdf/documents";
 import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements";
@@ -16,14 +17,15 @@ export class DraftTexts {
     return text && xfdfOfTexts([text]);
   }
 
-  /** `pause` is awaited after each markup. */
+  /** `pause` is awaited after each markup. The pages of `placed` count as in the file already. */
   async all(
     markups: readonly Annotation[],
     beside: readonly XmlElement[],
     way: PageWay,
     pause: () => Promise<void> | void,
+    placed: readonly Annotation[] = [],
   ): Promise<string> {
-    const texts: string[] = [];
+    const texts = placed.map(markupText);
     for (const markup of markups) {
       const text = this.#textOf(markup, way);
       if (text) texts.push(text);
@@ -34,11 +36,12 @@ export class DraftTexts {
   }
 
   #textOf(markup: Annotation, way: PageWay): string | null {
-    const page = way(markup.page);
-    if (page < 0) return null;
+    const moved = markupOnMovedPages(markup, way);
+    if (!moved) return null;
+    const { page } = moved;
     const known = this.#texts.get(markup);
-    if (known?.page === page) return known.text;
-    const text = markupText(page === markup.page ? markup : { ...markup, page });
+    if (known?.page === page && linkedPageOf(markup) === null) return known.text;
+    const text = markupText(moved);
     this.#texts.set(markup, { page, text });
     return text;
   }
@@ -75,6 +78,8 @@ export interface KeptWork {
   readonly whole: { readonly beside: readonly XmlElement[]; readonly withoutPages: ReadonlySet<number> } | null;
   /** The id of the drawing's kept copy. */
   readonly file: string | null;
+  /** The file still holds what was redacted. */
+  readonly isUnredacted: boolean;
 }
 
 /** Null when there are none. Fails with an `XmlError` for a whole draft that can't be read. */
@@ -103,5 +108,6 @@ export function readKeptWork({ draft, journal }: StoredDrafts): KeptWork | null 
     gone,
     whole: draft && { beside: other, withoutPages: new Set(draft.withoutPages) },
     file: draft?.file ?? null,
+    isUnredacted: draft?.unredacted === true,
   };
 }

@@ -14,6 +14,8 @@ export interface DraftRecord {
   readonly gone?: readonly string[];
   /** Pages of the file that the drawing had no longer: the draft tells nothing of them. */
   readonly withoutPages?: readonly number[];
+  /** The file still holds what was redacted. */
+  readonly unredacted?: true;
 }
 
 /** One change of a markup since the draft was written. */

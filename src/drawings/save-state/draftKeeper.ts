@@ -31,6 +31,8 @@ const BETWEEN_DRAFTS_MS = 500;
 /** What a journal may hold before the whole draft takes its place. */
 const MAX_JOURNAL = { records: 400, characters: 1_500_000 } as const;
 const RECORD_CHARACTERS = 24;
+const REDACTION_LOST =
+  "The last redaction was not saved, so its text is in this drawing again. The marks are back: apply them again, and save.";
 /** Writing a big draft gives the page a turn this often. */
 const SLICE_MS = 8;
 
@@ -272,11 +274,13 @@ export class DraftKeeper {
     const there = new Set(pageIds);
     const writeTo = async (place: DraftPlace) => {
       const way = pageWay(pageIds, place.pageIds);
-      const xfdf = await texts.all(markups, movedBeside(beside, way), way, pause);
+      const { redacted } = place;
+      const xfdf = await texts.all(markups, movedBeside(beside, way), way, pause, redacted?.marks);
       if (!drawing.drafts.includes(place) || !isUnsaved(drawing)) return; // a save has it all
       const withoutPages = place.pageIds.flatMap((id, page) => (there.has(id) ? [] : [page]));
       await draftStorage().keep(place.key, {
-        ...{ name, xfdf, at, seq, gone },
+        ...{ name, xfdf, at, seq, gone: gone.filter((id) => !redacted?.ids.has(id)) },
+        ...(redacted && { unredacted: true }),
         ...(withoutPages.length > 0 && { withoutPages }),
         ...(typeof this.#copy === "object" && { file: this.#copy.id }),
       });
@@ -331,14 +335,16 @@ export class DraftKeeper {
       return false;
     }
     if (await this.#take(work, place)) {
-      showToast(`Unsaved markups from ${clockTime(work.at)} are back. Save to keep them.`);
+      showToast(
+        work.isUnredacted ? REDACTION_LOST : `Unsaved markups from ${clockTime(work.at)} are back. Save to keep them.`,
+      );
     }
     return true;
   }
 
   async restoreOffer(): Promise<void> {
     const [place, work] = [this.#unanswered, this.#offer];
-    if (place && work) await this.#take(work, place);
+    if (place && work && (await this.#take(work, place)) && work.isUnredacted) showToast(REDACTION_LOST);
   }
 
   discardOffer(): void {

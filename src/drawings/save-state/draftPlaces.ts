@@ -1,6 +1,8 @@
-import { frontDrawing } from "@app/state/drawing";
+import { type Drawing, frontDrawing } from "@app/state/drawing";
 import { viewerStore } from "@app/state/viewer-store";
-import { type DraftStorage, draftKey, draftStorage, type FileParts } from "../drafts";
+import { REDACT_KEYS } from "@quorvel/annotations/model/dataKeys";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { type DraftStorage, draftKey, draftStorage, type FileParts, pageWay } from "../drafts";
 
 /**
  * Where the drafts of a file are that is being opened: the first place that has some and that no open drawing holds, or
@@ -17,6 +19,26 @@ export async function draftKeyForOpening(
   const held = heldKeys();
   const waiting = withDrafts.filter((key) => !held.has(key)).sort((a, b) => numberIn(a, start) - numberIn(b, start));
   return waiting[0] ?? freeKey(start, withDrafts, held);
+}
+
+/**
+ * A redaction is in no file before the next save. Until then its marks stay in the drafts, without the words that they
+ * were made for: whoever opens the file again finds the old content, and has to see that it isn't redacted.
+ */
+export function keepRedactionMarks(drawing: Drawing, marks: readonly Annotation[], ids: ReadonlySet<string>): void {
+  for (const place of drawing.drafts) {
+    const way = pageWay(drawing.pageIds, place.pageIds);
+    const placed = marks.flatMap((mark) => {
+      const page = way(mark.page);
+      const { [REDACT_KEYS.preview]: _, ...data } = mark.data;
+      return page < 0 ? [] : [{ ...mark, page, data }];
+    });
+    const { redacted } = place;
+    place.redacted = {
+      marks: [...(redacted?.marks ?? []), ...placed],
+      ids: new Set([...(redacted?.ids ?? []), ...ids]),
+    };
+  }
 }
 
 /**

@@ -1,4 +1,5 @@
 import type { Drawing } from "@app/state/drawing";
+import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { isSameList } from "@quorvel/core/isSameList";
 import { isSameMarkup, type KeptWork, type PageWay } from "../drafts";
@@ -16,14 +17,11 @@ export function markupsWithWork(
   const own = new Map(store.all().map((markup) => [markup.id, markup]));
   const kept = new Map<string, Annotation>();
   for (const [id, markup] of markups) {
-    const page = way(markup.page);
+    const moved = markupOnMovedPages(markup, way);
     const there = own.get(id);
     if (touched.has(id)) {
       if (there) kept.set(id, there);
-    } else if (page >= 0) {
-      const moved = page === markup.page ? markup : { ...markup, page };
-      kept.set(id, there && isSameMarkup(there, moved) ? there : moved); // the same one keeps its look in the file
-    }
+    } else if (moved) kept.set(id, there && isSameMarkup(there, moved) ? there : moved); // the same one keeps its look in the file
   }
   for (const id of gone) if (!touched.has(id)) own.delete(id);
   const result = whole ? inOrderOf(kept, own, touched) : new Map([...own, ...kept]);

@@ -10,11 +10,14 @@ import {
 } from "@app/state/drawing";
 import { draftHooks, libraryHooks, setCurrentAdapter } from "@app/state/engine-access";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { REDACT_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { quadFromRect } from "@quorvel/core/geometry";
 import { makeElement } from "@quorvel/core/xml/guardedXml";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { draftStorage } from "../drafts";
+import { keepRedactionMarks } from "./draftPlaces";
 import { runSave } from "./runSave";
 import { saveBadge } from "./saveBadge";
 import { type KeepingProgress, type SaveTarget, saveState } from "./saveState";
@@ -87,6 +90,32 @@ test("in a browser older drafts wait for the person's answer, and nothing takes 
   expect([isDraftOffered(), ids()]).toEqual([false, ["old", "new"]]);
   await rest();
   expect([await kept(), state().kind]).toEqual([{ draft: 'name="old" name="new"', journal: [] }, "saved"]);
+});
+
+test("a redaction that was never saved leaves its marks with the file", async () => {
+  await openDrawing();
+  const quads = [quadFromRect({ x1: 0, y1: 0, x2: 9, y2: 9 })];
+  const data = { [REDACT_KEYS.preview]: "Secret" };
+  const mark = createAnnotation("redact", { page: 0, quads, data }, { idGenerator: () => "mark" });
+  for (const added of [mark, markup("over"), markup("beside")]) drawing.store.add(added);
+  keepRedactionMarks(drawing, [mark], new Set(["mark", "over"]));
+  drawing.store.remove(["mark", "over"], { origin: "import" });
+  drawing.store.remove("beside");
+  draw("new");
+  await rest();
+  const { draft } = await draftStorage().read(KEY);
+  expect([draft?.xfdf.match(/name="\w+"/g), draft?.gone, draft?.unredacted]).toEqual([
+    ['name="mark"', 'name="new"'],
+    ["beside"],
+    true,
+  ]);
+  expect(draft?.xfdf).not.toContain("Secret");
+
+  await runSave(drawing, async (_, announce) => {
+    await announce([new Uint8Array([1])]);
+    return { ok: true };
+  });
+  expect(drawing.drafts.map(({ redacted }) => redacted)).toEqual([undefined]);
 });
 
 test("scales that can't be restored stay in the older draft", async () => {

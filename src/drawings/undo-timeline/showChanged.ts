@@ -1,6 +1,7 @@
 import { type Drawing, type FoundLook, noteChange, type Turn } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
 import { carryPageSnapshots, snapshotPages } from "@app/widgets/view-aids/viewCover";
+import { linkedPageOf, markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { clamp, type PageGeometry } from "@quorvel/core/geometry";
 import { isSameList } from "@quorvel/core/isSameList";
@@ -79,8 +80,8 @@ function putPages(drawing: Drawing, { to, replaces, keepsBeside = false }: Shown
   const before = store.all();
   const moved = new Map(
     before.flatMap((markup): [string, Annotation][] => {
-      const page = way(markup.page);
-      return page < 0 ? [] : [[markup.id, page === markup.page ? markup : { ...markup, page }]];
+      const there = markupOnMovedPages(markup, way);
+      return there ? [[markup.id, there]] : [];
     }),
   );
   const markups = replaces
@@ -107,7 +108,7 @@ function putPages(drawing: Drawing, { to, replaces, keepsBeside = false }: Shown
     store.put(markups);
   }, SILENT);
   // What goes with its page isn't deleted: it is there again wherever the page is.
-  for (const { id, page } of before) if (way(page) < 0 && !store.has(id)) heldIds.delete(id);
+  for (const { id } of before) if (!moved.has(id) && !store.has(id)) heldIds.delete(id);
 }
 
 /** Those of pages that come back lie under the others, unless the person has moved them to another page meanwhile. */
@@ -116,7 +117,8 @@ function withReturning(
   kept: readonly Annotation[],
   returns: (page: number) => boolean,
 ): Annotation[] {
-  return [...kept.filter(({ id, page }) => returns(page) && !moved.has(id)), ...moved.values()];
+  const comesBack = (markup: Annotation) => returns(markup.page) || returns(linkedPageOf(markup) ?? markup.page);
+  return [...kept.filter((markup) => comesBack(markup) && !moved.has(markup.id)), ...moved.values()];
 }
 
 function replaced(

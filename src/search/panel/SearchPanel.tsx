@@ -9,6 +9,7 @@ import { Notice } from "@app/widgets/notices";
 import { PanelHead } from "@app/widgets/panel";
 import { Popup, useFocusReturn } from "@app/widgets/popup";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { ScannedPages } from "../scanned-pages";
 import { HitList } from "./HitList";
 
 /** Finds text in the drawing. */
@@ -29,6 +30,7 @@ export function SearchPanel() {
       <PanelHead title="Search" onClose={() => showRightPanel(null)} />
       <SearchForm />
       {error && <Notice tone="error" text={error} />}
+      <ScannedPages />
       <HitList />
     </section>
   );

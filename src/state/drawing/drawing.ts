@@ -75,6 +75,15 @@ export interface FileOnDisk {
 export interface DraftPlace {
   readonly key: string;
   readonly pageIds: readonly string[];
+  /** What a redaction took that this file still holds. */
+  redacted?: RedactedMarkups;
+}
+
+export interface RedactedMarkups {
+  /** They come back with the file. Pages count as in the file. */
+  readonly marks: readonly Annotation[];
+  /** Of all markups that went, the marks included. The file brings its own along again. */
+  readonly ids: ReadonlySet<string>;
 }
 
 /** How the file itself shows a markup that it brought along. */

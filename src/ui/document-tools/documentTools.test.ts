@@ -1,6 +1,6 @@
+import { batesPartNames } from "@app/commands/document-tools/batch-runner";
 import { expect, test } from "vitest";
 import { byteText, reportUnit, shareText } from "./file-size/sizeTexts";
-import { batesFileNames } from "./split/partNames";
 import { PLAIN_LOOK, stampLook, stampMargins } from "./stamps/stampLook";
 
 test.each([
@@ -16,12 +16,12 @@ test("margins are given in millimetres", () => {
 
 test("parts are named after the numbers of their first and last pages", () => {
   const parts = [{ pages: [0, 1, 2] }, { pages: [3] }];
-  expect(batesFileNames(parts, { prefix: "ABC", start: 1, digits: 4 })).toEqual(["ABC0001-ABC0003.pdf", "ABC0004.pdf"]);
-  expect(batesFileNames(parts.slice(1), { prefix: "a/b: ", start: Number.NaN, digits: 99 })[0]).toBe(
+  expect(batesPartNames({ prefix: "ABC", start: 1, digits: 4 }, parts)).toEqual(["ABC0001-ABC0003.pdf", "ABC0004.pdf"]);
+  expect(batesPartNames({ prefix: "a/b: ", start: Number.NaN, digits: 99 }, parts.slice(1))[0]).toBe(
     "a_b_ 000000000000004.pdf",
   );
   const same = [{ pages: [0] }, { pages: [0] }, { pages: [0] }];
-  expect(batesFileNames(same, { start: 1, digits: 1 })).toEqual(["1.pdf", "1 (2).pdf", "1 (3).pdf"]);
+  expect(batesPartNames({ start: 1, digits: 1 }, same)).toEqual(["1.pdf", "1 (2).pdf", "1 (3).pdf"]);
 });
 
 test("sizes, shares and units", () => {

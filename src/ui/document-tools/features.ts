@@ -14,7 +14,7 @@ export { openSpellingDialog } from "@app/ui/panels/comments/editor/spellingDialo
 // Scans, tables and tags
 export const autoTagDocument = async () => (await import("../text-tools/tagging/taggingCommands")).autoTagDocument();
 export const openOcrDialog = async () => (await import("../text-tools/ocr/ocrDialog")).openOcrDialog();
-export const startTableSnip: () => void = notBuilt;
+export const startTableSnip = async () => (await import("../text-tools/table-extraction/readTable")).startTableSnip();
 
 // Other files from drawings, and drawings from other files
 export const openLightCopyDialog: (open: boolean) => void = notBuilt;

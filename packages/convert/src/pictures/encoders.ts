@@ -4,7 +4,8 @@ const MAX_RUN = 128;
 
 /** Writes equal bytes as one with their number, and others as they are. */
 export function packBits(bytes: Uint8Array): Uint8Array {
-  const packed = new Uint8Array(bytes.length + Math.ceil(bytes.length / MAX_RUN));
+  // At worst single bytes and pairs take turns.
+  const packed = new Uint8Array(Math.ceil((bytes.length * 4) / 3) + 1);
   let end = 0;
   for (let at = 0; at < bytes.length; ) {
     const most = Math.min(bytes.length, at + MAX_RUN);

@@ -62,8 +62,7 @@ export function ruleEdges(
 ): TableEdges {
   const edges: TableEdges = { bits: new Map(), looks: new Map() };
   if (!rules?.length || lefts.length === 0) return edges;
-  const level = new Segments(rules, (rule) => segmentOf(rule, rule.y1, rule.y2, rule.x1, rule.x2));
-  const upright = new Segments(rules, (rule) => segmentOf(rule, rule.x1, rule.x2, rule.y1, rule.y2));
+  const { level, upright } = segmentsOf(rules);
   if (level.isEmpty && upright.isEmpty) return edges;
   for (let start = 0; start < rows.length; start++) {
     let end = start;
@@ -72,6 +71,23 @@ export function ruleEdges(
     start = end;
   }
   return edges;
+}
+
+interface PageSegments {
+  readonly level: Segments;
+  readonly upright: Segments;
+}
+
+/** Kept while the page is: a drawing may have thousands of lines, and hundreds of groups that could be tables. */
+const knownSegments = new WeakMap<readonly RuleLine[], PageSegments>();
+
+function segmentsOf(rules: readonly RuleLine[]): PageSegments {
+  const known = knownSegments.get(rules) ?? {
+    level: new Segments(rules, (rule) => segmentOf(rule, rule.y1, rule.y2, rule.x1, rule.x2)),
+    upright: new Segments(rules, (rule) => segmentOf(rule, rule.x1, rule.x2, rule.y1, rule.y2)),
+  };
+  knownSegments.set(rules, known);
+  return known;
 }
 
 function addBlock({ bits, looks }: TableEdges, block: Block, start: number): void {

@@ -1,3 +1,4 @@
+import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { PageReading } from "../reading/pageRecord";
 
 /** What pages can be written as, by the ending of such files. */
@@ -9,26 +10,40 @@ export interface WritingRequest {
   readonly title: string;
 }
 
+/** The pages come first, one by one, since all at once would hold up the page's thread, too. */
+export type WritingMessage = { readonly page: PageReading } | Omit<WritingRequest, "pages">;
+
 export type WritingReply = { readonly file: Uint8Array | string } | { readonly error: string };
 
+const PAUSE_MS = 12;
+
 /** Writes pages beside the page's thread, which thousands of lines would hold up. The pages' pictures move there. */
-export async function writeInBackground(request: WritingRequest, signal?: AbortSignal): Promise<Uint8Array | string> {
+export async function writeInBackground(
+  { pages, ...request }: WritingRequest,
+  signal?: AbortSignal,
+): Promise<Uint8Array | string> {
   signal?.throwIfAborted();
   const worker = new Worker(new URL("./writingWorker.ts", import.meta.url), { type: "module", name: "quorvel-export" });
+  const send = (message: WritingMessage, moved: Transferable[] = []) => worker.postMessage(message, moved);
   const failed = new Error("The file could not be written.");
+  const reply = new Promise<WritingReply>((resolve, reject) => {
+    worker.onmessage = ({ data }: MessageEvent<WritingReply>) => resolve(data);
+    worker.onerror = () => reject(failed);
+    worker.onmessageerror = () => reject(failed);
+    signal?.addEventListener("abort", () => reject(signal.reason), { once: true });
+  });
+  reply.catch(() => {}); // it may fail before anybody waits for it
   try {
-    const reply = await new Promise<WritingReply>((resolve, reject) => {
-      worker.onmessage = ({ data }: MessageEvent<WritingReply>) => resolve(data);
-      worker.onerror = () => reject(failed);
-      worker.onmessageerror = () => reject(failed);
-      signal?.addEventListener("abort", () => reject(signal.reason), { once: true });
-      worker.postMessage(
-        request,
-        request.pages.flatMap(({ picture }) => (picture ? [picture.bytes.buffer as ArrayBuffer] : [])),
-      );
-    });
-    if ("error" in reply) throw new Error(reply.error);
-    return reply.file;
+    const pause = pauseEvery(PAUSE_MS);
+    for (const page of pages) {
+      send({ page }, page.picture ? [page.picture.bytes.buffer as ArrayBuffer] : []);
+      await pause();
+      signal?.throwIfAborted();
+    }
+    send(request);
+    const written = await reply;
+    if ("error" in written) throw new Error(written.error);
+    return written.file;
   } finally {
     worker.terminate();
   }

@@ -1,9 +1,10 @@
-import type { WritingReply, WritingRequest, WrittenFormat } from "./fileWriting";
+import type { PageReading } from "../reading/pageRecord";
+import type { WritingMessage, WritingReply, WrittenFormat } from "./fileWriting";
 import { toHtml, toPptx, toRtf, toText } from "./slides-and-text";
 import { toXlsx } from "./spreadsheet";
 import { toDocx } from "./wordDocument";
 
-const WRITERS: Readonly<Record<WrittenFormat, (pages: WritingRequest["pages"], title: string) => Uint8Array | string>> =
+const WRITERS: Readonly<Record<WrittenFormat, (pages: readonly PageReading[], title: string) => Uint8Array | string>> =
   {
     docx: toDocx,
     xlsx: toXlsx,
@@ -13,7 +14,14 @@ const WRITERS: Readonly<Record<WrittenFormat, (pages: WritingRequest["pages"], t
     html: toHtml,
   };
 
-self.onmessage = ({ data: { pages, format, title } }: MessageEvent<WritingRequest>) => {
+const pages: PageReading[] = [];
+
+self.onmessage = ({ data }: MessageEvent<WritingMessage>) => {
+  if ("page" in data) {
+    pages.push(data.page);
+    return;
+  }
+  const { format, title } = data;
   const reply = (message: WritingReply) => self.postMessage(message);
   try {
     reply({ file: WRITERS[format](pages, title) });

@@ -106,6 +106,26 @@ export function linkFromXfdf(element: XmlElement): LinkRecord | null {
   return { id, page, rect: rectFromArray(edges), ...(quads && { quads }), target, source: "markup" };
 }
 
+/** The same link to another page of its drawing. */
+export function linkWithPage(element: XmlElement, page: number, isDestination = false): XmlElement {
+  const isPage = ({ name }: XmlElement["attributes"][number]) => isDestination && localName(name) === "page";
+  const isWithin = localName(element.name) === "dest";
+  return {
+    ...element,
+    attributes: element.attributes.map((stored) => (isPage(stored) ? { ...stored, value: String(page) } : stored)),
+    children: element.children.map((child) =>
+      typeof child === "string" ? child : linkWithPage(child, page, isWithin),
+    ),
+  };
+}
+
+/** The same link to another place of its drawing. */
+export function linkToPlace(element: XmlElement, page: number, at: PagePlace): XmlElement {
+  if (localName(element.name) === "dest") return { ...element, children: [placeElement(page, at)] };
+  const children = element.children.map((child) => (typeof child === "string" ? child : linkToPlace(child, page, at)));
+  return { ...element, children };
+}
+
 function readTarget(element: XmlElement): LinkTarget | null {
   const activation = childNamed(element, "OnActivation");
   const action = activation && childNamed(activation, "Action");

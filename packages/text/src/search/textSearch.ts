@@ -1,6 +1,7 @@
 /** Finds text, tags and patterns on the pages of a drawing. */
 export type { SearchHit } from "./searchHit";
 export { type CompiledSearch, compileSearch } from "./text-search/compileSearch";
+export { findMatches, type TextMatch } from "./text-search/findMatches";
 export { hitContext } from "./text-search/hitContext";
 export {
   PageSearch,

@@ -4,6 +4,7 @@ import type { FoundLook } from "@app/state/drawing/drawing";
 import type { PageMoves, PagingOperations, SetAsidePages } from "@app/state/engine-access/operations/paging";
 import { measureStore } from "@app/state/panel-stores";
 import type { Viewport } from "@quorvel/annotations/measuring/quantities";
+import { linkedPageOf } from "@quorvel/annotations/model/markupPages";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import type { DrawingScale } from "@quorvel/measure/scales";
@@ -57,7 +58,7 @@ export function movingOperations(adapter: Adapter): MovingOperations {
       if (!open || slots.size === 0 || [...slots.values()].includes(null)) return null;
       const isAside = (page: PageIndex) => slots.has(page);
       const { store, looks } = open.drawing;
-      const markups = store.all().filter(({ page }) => isAside(page));
+      const markups = store.all().filter((markup) => isAside(markup.page) || isAside(linkedPageOf(markup) ?? -1));
       const token = Object.freeze({}) as SetAsidePages;
       setAside.set(token, {
         open,

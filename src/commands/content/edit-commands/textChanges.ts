@@ -1,4 +1,4 @@
-import { rectsEqual } from "@quorvel/core/geometry";
+import { rectCentre, rectsEqual } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { editTextBlock, textEditRefusal } from "@quorvel/text/editing/blockEdits";
@@ -28,8 +28,7 @@ export async function changeText({ label, page, prepare, write }: TextChange, on
   const [written] = texts;
   if (!isDone || !written) return isDone;
   announceFaceSubstitution(written);
-  const { x1, x2, y2 } = written.bounds;
-  await selectObjectAt(page, { x: (x1 + x2) / 2, y: y2 - 1 });
+  await selectObjectAt(page, rectCentre(written.bounds));
   return true;
 }
 

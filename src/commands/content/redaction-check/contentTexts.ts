@@ -11,6 +11,7 @@ import {
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { decodeTextString } from "@quorvel/pdf/objects/syntax/text";
 import { textOfGlyphs } from "./glyphs";
+import { plainLetters } from "./words";
 
 /** What matters for texts. A drawing may have a million other operations. */
 const TEXT_OPERATIONS: ReadonlySet<string> = new Set([
@@ -33,7 +34,7 @@ export function contentTexts(
   const reader = new ContentOpReader(bytes);
   for (let op = reader.next(); op; op = reader.next()) {
     if (TEXT_OPERATIONS.has(op.op)) ops.push(op);
-    else if (op.op === "BDC" || op.op === "DP") for (const value of op.args) collectStrings(value, properties);
+    else for (const value of op.args) if (typeof value === "object") collectStrings(value, properties);
   }
   const items = interpretContent(ops, new ResourceScope(document, resources ?? undefined), { deadline });
   const glyphs = items.flatMap((item) => (item.kind === "text" ? item.glyphs : []));
@@ -43,7 +44,7 @@ export function contentTexts(
 /** A glyph of the content as the check reads texts. */
 export function readGlyph({ unicode, quad: [start, end, , top] }: Pick<PlacedGlyph, "unicode" | "quad">) {
   return {
-    text: unicode ?? "",
+    text: plainLetters(unicode ?? ""),
     origin: start,
     along: { x: end.x - start.x, y: end.y - start.y },
     up: { x: top.x - start.x, y: top.y - start.y },

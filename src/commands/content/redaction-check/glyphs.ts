@@ -11,6 +11,7 @@ import {
 import { clipPolygonToRect } from "@quorvel/editing/content/geometry/pathCutting";
 import { OPERATION, TEXT_OPERATION } from "@quorvel/viewer/document/renderer/operations";
 import type { OperatorList } from "@quorvel/viewer/document/renderer/types";
+import { plainLetters } from "./words";
 
 /** A letter as the renderer would draw it, in page space. */
 export interface CheckedGlyph {
@@ -190,7 +191,7 @@ class GlyphReader {
       const end = transformPoint(place, { x: width, y: 0 });
       const top = transformPoint(place, { x: 0, y: 1 });
       this.glyphs.push({
-        text: item.unicode ?? "",
+        text: plainLetters(item.unicode ?? ""),
         origin,
         along: { x: end.x - origin.x, y: end.y - origin.y },
         up: { x: top.x - origin.x, y: top.y - origin.y },

@@ -80,6 +80,8 @@ class SearchedFile {
   readonly #pages = new Map<PDFObject, PageNumber>();
   /** The annotation that an object belongs to. */
   readonly #annotations = new Map<PDFObject, PDFRef>();
+  /** The streams of attached files, with their names. */
+  readonly #attached = new Map<PDFObject, string>();
   readonly #told = new Set<string>();
 
   constructor(
@@ -100,6 +102,7 @@ class SearchedFile {
         this.#findInContent(contentTexts(document, content, resources, this.search.deadline), index + 1, refs[index]);
       };
     }
+    yield () => this.#mapAttached();
     const parts = new Map(streamParts(document).map((part) => [part.ref, part]));
     for (const [ref, object] of document.context.enumerateIndirectObjects()) {
       if (this.#content.has(ref) || isContainer(object)) continue;
@@ -155,6 +158,14 @@ class SearchedFile {
       for (const part of [entry, popup, ...looks, ...states]) {
         if (part instanceof PDFRef) this.#annotations.set(part, entry);
       }
+    }
+  }
+
+  #mapAttached(): void {
+    for (const [, object] of this.document.context.enumerateIndirectObjects()) {
+      const files = object instanceof PDFDict ? dictEntry(object, "EF") : null;
+      const name = files && (textEntry(object as PDFDict, "UF") ?? textEntry(object as PDFDict, "F") ?? "");
+      for (const file of files?.values() ?? []) this.#attached.set(this.document.context.lookup(file)!, name!);
     }
   }
 
@@ -252,6 +263,12 @@ class SearchedFile {
     else if (object instanceof PDFStream && !isBinary(object.dict)) {
       const data = readStreamBytes(object);
       if (data && this.#take(data.length)) texts.push(...plainTexts(data));
+      const name = this.#attached.get(object);
+      const isAttached = name !== undefined || nameEntry(object.dict, "Type") === "EmbeddedFile";
+      if (isAttached && !(data && isReadable(data))) {
+        const file = name ? `the attached file "${name.slice(0, MAX_NAME)}"` : "an attached file";
+        this.notes.limit(`${file} can't be searched for the redacted words: look into it yourself`);
+      }
     }
     return texts.join("\n");
   }
@@ -296,6 +313,13 @@ function plainTexts(data: Uint8Array): string[] {
   const isWide = (data[0] === 0xfe && data[1] === 0xff) || (data[0] === 0xff && data[1] === 0xfe);
   const wide = isWide ? [new TextDecoder(data[0] === 0xfe ? "utf-16be" : "utf-16le").decode(data)] : [];
   return [latin, new TextDecoder().decode(data), ...wide];
+}
+
+/** Documents, archives and pictures pack their words away. */
+function isReadable(data: Uint8Array): boolean {
+  const start = new TextDecoder("latin1").decode(data.subarray(0, 1024));
+  const isWide = /^(?:\xfe\xff|\xff\xfe)/.test(start);
+  return isWide || !(start.startsWith("%PDF") || start.includes("\0"));
 }
 
 const MAX_NAME = 40;

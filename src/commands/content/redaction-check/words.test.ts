@@ -9,6 +9,10 @@ test.each([
   ],
   [["Tür 12-345"], ["tür 12-345"]],
   [["Mary", "mary"], ["mary"]],
+  [
+    ["Mr Sommer-", "feld"],
+    ["mr sommer-", "sommer", "feld", "sommerfeld"],
+  ],
 ])("what is looked for after redacting %j", (areaTexts, terms) => {
   expect(searchTermsOf(areaTexts)).toEqual({ terms, note: null });
 });

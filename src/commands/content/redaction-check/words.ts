@@ -53,10 +53,21 @@ export function searchTermsOf(areaTexts: readonly string[] | null): SearchTerms 
     if (WORD_CHARACTER.test(text)) terms.add(text.slice(0, CHECK_LIMITS.term));
     for (const [word] of text.matchAll(/[\p{L}\p{N}]{4,}/gu)) terms.add(word.slice(0, CHECK_LIMITS.term));
   }
+  for (const [, start, end] of collapsed(areaTexts.join(" ")).toLowerCase().matchAll(BROKEN_WORD)) {
+    terms.add((start + end).slice(0, CHECK_LIMITS.term));
+  }
   if (terms.size > CHECK_LIMITS.terms) {
     note = `only ${CHECK_LIMITS.terms} of the ${terms.size} redacted words were searched for`;
   }
   return { terms: [...terms].slice(0, CHECK_LIMITS.terms), note };
+}
+
+/** At the end of a line, with each line under an area of its own at times. */
+const BROKEN_WORD = /([\p{L}\p{N}]{2,})[-\u00ad\u2010] ([\p{L}\p{N}]{2,})/gu;
+
+/** Letters that a font draws as one, and the forms that Arabic letters take, as people type them. */
+export function plainLetters(text: string): string {
+  return /[\ufb00-\ufdff\ufe70-\ufefc]/.test(text) ? text.normalize("NFKC") : text;
 }
 
 export function collapsed(text: string): string {

@@ -1,5 +1,6 @@
 import { assertPagesUnlocked, onPages, sess } from "@app/commands/pages/command-frame";
 import { draftStorage, keptFileId } from "@app/drawings/drafts";
+import { keepRedactionMarks } from "@app/drawings/save-state";
 import { clearTimeline, showChanged } from "@app/drawings/undo-timeline";
 import { appStore, showToast } from "@app/state/app-store";
 import { type Drawing, noteChange, type SavePicture } from "@app/state/drawing";
@@ -19,7 +20,7 @@ import { dropContentHandle, fetchNeededCMaps, jpegCodec } from "../contentHandle
 import { readTextBeforeApply } from "../redaction-check/checkRedaction";
 import type { CheckArea } from "../redaction-check/records";
 import { bytesToCheck, runRedactionCheck } from "../redaction-check/running";
-import { redactionAreaOf, redactionMarks } from "./marks";
+import { isRedactionMark, redactionAreaOf, redactionMarks } from "./marks";
 import { pageEditStore, runBusy } from "./store";
 
 /** What to take out: places of pages, and the marks that told of them. */
@@ -101,6 +102,8 @@ async function redactDrawing(redaction: Redaction): Promise<RedactedFile> {
       throw error;
     }
     dropContentHandle();
+    const isApplied = ({ id }: Annotation) => removed.has(id);
+    keepRedactionMarks(drawing, picture.markups.filter(isRedactionMark).filter(isApplied), removed);
     await forgetFormerStates(drawing, removed);
     pagePanelStore.set(({ version }) => ({ version: version + 1 }));
     return redacted;

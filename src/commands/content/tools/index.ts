@@ -1,45 +1,47 @@
 import type { ToolKind } from "@app/model/tool-registry";
-import { reportEngineFailure, toolMakerHooks } from "@app/state/engine-access";
-import { type Rect, rectHeight, rectWidth } from "@quorvel/core/geometry";
-import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { Tool } from "@quorvel/tools/drawing/base";
+import { appStore } from "@app/state/app-store";
+import { applyToolToEngine, reportEngineFailure, toolMakerHooks } from "@app/state/engine-access";
 import type { ToolText } from "@quorvel/tools/drawing/placement";
-import { openNewTextBox } from "../edit-commands/textEditor";
-import { pageEditStore } from "../redaction-marks/store";
-import { AddTextTool } from "./addTextTool";
-import { NEW_TEXT_SIZE } from "./boxes";
-import { ContentEditTool } from "./contentEditTool";
-import { makeRedactTool } from "./redactTool";
+import { PageTool } from "./pageTool";
 import { watchMarkups } from "./watchMarkups";
 
-type ToolMaker = (quadsBetween: ToolText["quadsBetween"]) => Tool;
+const NAMES: ReadonlySet<ToolKind> = new Set(["redact", "contentEdit", "addText", "addImage", "snip"]);
 
-/** The tools that work on what a page shows, by name. */
-const PAGE_TOOLS: Readonly<Partial<Record<ToolKind, ToolMaker>>> = {
-  redact: makeRedactTool,
-  contentEdit: () => new ContentEditTool(),
-  addText: () => new AddTextTool("addText", NEW_TEXT_SIZE, openNewTextBox),
-  addImage: () => new AddTextTool("addImage", NEW_IMAGE_SIZE, addImage),
-  snip: () => new AddTextTool("snip", { width: 0, height: 0 }, snip),
-};
+/** Loaded with the first of these tools that someone takes: they bring along all that reads and writes content. */
+let makers: typeof import("./pageTools").PAGE_TOOLS | null = null;
 
-const NEW_IMAGE_SIZE = { width: 144, height: 108 };
-const LEAST_SNIP = 4;
-
-function addImage(page: PageIndex, box: Rect): void {
-  import("../picture-and-snip").then(
-    ({ pickImageToAdd }) => pickImageToAdd(page, box),
-    (error) => reportEngineFailure("Add image", error),
+function makePageTool(name: ToolKind, quadsBetween: ToolText["quadsBetween"]) {
+  if (!NAMES.has(name)) return null;
+  if (makers) return makers[name]?.(quadsBetween) ?? null;
+  import("./pageTools").then(
+    ({ PAGE_TOOLS }) => {
+      makers = PAGE_TOOLS;
+      const { tool } = appStore.get();
+      if (NAMES.has(tool)) applyToolToEngine();
+    },
+    (error) => reportEngineFailure("The tool", error),
   );
+  return new ComingTool(name);
 }
 
-function snip(page: PageIndex, rect: Rect): void {
-  if (rectWidth(rect) >= LEAST_SNIP && rectHeight(rect) >= LEAST_SNIP) pageEditStore.set({ snip: { page, rect } });
+/** In hand while the real one loads. */
+class ComingTool extends PageTool {
+  constructor(readonly name: string) {
+    super();
+  }
+
+  cancel(): void {}
+  pointerDown(): void {}
+  pointerMove(): void {}
+  pointerUp(): void {}
+  overlay(): [] {
+    return [];
+  }
 }
 
-/** Lends the adapter these tools, and keeps the list of redaction marks. Gives the function that ends it. */
+/** Lends the adapter the tools that work on what a page shows, and keeps the list of redaction marks. Gives the function that ends it. */
 export function installPageTools(): () => void {
-  toolMakerHooks.make = (tool, quadsBetween) => PAGE_TOOLS[tool]?.(quadsBetween) ?? null;
+  toolMakerHooks.make = makePageTool;
   const stopWatching = watchMarkups();
   return () => {
     toolMakerHooks.make = undefined;

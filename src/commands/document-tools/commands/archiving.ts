@@ -1,6 +1,7 @@
 import { sess } from "@app/commands/pages/command-frame";
 import type { PdfAPart, PdfAReport } from "@quorvel/editing/pages/files/document-facts";
 import type { PrintReport } from "@quorvel/editing/pages/standards/printCheck";
+import { recordStep } from "../action-lists";
 import { changeDrawing } from "./changeDrawing";
 import { standardFonts } from "./standardFonts";
 
@@ -17,6 +18,7 @@ const written = () => sess().savePlainPdf();
  */
 export async function pdfaOpenDrawing(part: PdfAPart, allowSigned: boolean): Promise<PdfAOutcome | null> {
   const outcome = await convert(part, allowSigned);
+  if (outcome?.ok) recordStep("pdfa", { part, allowSigned });
   return outcome?.ok ? { ...outcome, report: await pdfaCheckOpenDrawing(part).catch(() => outcome.report) } : outcome;
 }
 

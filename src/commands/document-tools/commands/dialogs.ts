@@ -3,7 +3,7 @@ import type { PdfXPart } from "@quorvel/editing/pages/standards/pdfXStandards";
 
 /** Tools that work on files, or on the drawing as a whole. */
 export interface FileToolDialog {
-  readonly kind: "flatten" | "combine" | "reduce" | "portfolio" | "batch" | "xfdf";
+  readonly kind: "flatten" | "combine" | "reduce" | "portfolio" | "batch" | "custom" | "record" | "xfdf";
 }
 
 export const fileToolDialog = new DialogSwitch<FileToolDialog>();

@@ -3,6 +3,7 @@ import { allMarkupsHidden } from "@app/drawings/exporting";
 import { countText } from "@app/model/wording";
 import { appStore, showToast } from "@app/state/app-store";
 import type { FlattenResult } from "@quorvel/editing/pages/output/flatten";
+import { recordStep } from "../action-lists";
 import { changeDrawing } from "./changeDrawing";
 
 export interface FlattenChoice {
@@ -34,8 +35,10 @@ export async function flattenOpenDrawing({ scope, markups, fields, allowSigned }
     },
     { read: markups ? written : bytesForEdit },
   );
-  if (flat) showToast(flattenedText(flat));
-  return flat !== null;
+  if (!flat) return false;
+  showToast(flattenedText(flat));
+  recordStep("flatten", { markups, fields, allowSigned }, scope === "current" ? ["this page only"] : []);
+  return true;
 }
 
 function flattenedText({ drawn, pages, signatures, left }: Omit<FlattenResult, "dropped">): string {

@@ -1,7 +1,9 @@
 import { sess } from "@app/commands/pages/command-frame";
 import type { PdfXCheck, PdfXReport } from "@quorvel/editing/pages/standards/pdfXChecks";
 import { type PdfXPart, standardName } from "@quorvel/editing/pages/standards/pdfXStandards";
+import { recordStep } from "../action-lists";
 import { changeDrawing } from "./changeDrawing";
+import { pressProfile } from "./pressProfile";
 import { standardFonts } from "./standardFonts";
 
 export type PdfXOutcome =
@@ -23,6 +25,7 @@ const written = () => sess().savePlainPdf();
  */
 export async function pdfxOpenDrawing(part: PdfXPart, allowSigned: boolean): Promise<PdfXOutcome | null> {
   const outcome = await convert(part, allowSigned);
+  if (outcome?.ok) recordStep("pdfx", { part, allowSigned });
   return outcome?.ok ? { ...outcome, report: await pdfxCheckOpenDrawing(part).catch(() => outcome.report) } : outcome;
 }
 
@@ -48,23 +51,4 @@ function convert(part: PdfXPart, allowSigned: boolean): Promise<PdfXOutcome | nu
 export async function pdfxCheckOpenDrawing(part: PdfXPart): Promise<PdfXReport> {
   const { preflightX } = await import("@quorvel/editing/pages/standards/pdfXChecks");
   return preflightX(await written(), part, await standardFonts());
-}
-
-let profile: Uint8Array | null = null;
-
-/** The inks of the press that drawings are made for. A failure isn't kept: the next call tries again. */
-async function pressProfile(): Promise<Uint8Array> {
-  if (profile) return profile;
-  const reply = await fetch(new URL("icc/coated-press.icc", document.baseURI)).catch(() => null);
-  const bytes = reply?.ok ? await reply.arrayBuffer().catch(() => null) : null;
-  if (!bytes) throw new Error("The press profile could not be read.");
-  const [{ sha256 }, { PDFX_PROFILE_SHA256 }] = await Promise.all([
-    import("@quorvel/pdf/security/ciphers"),
-    import("@quorvel/editing/pages/standards/colour-profiles"),
-  ]);
-  const file = new Uint8Array(bytes);
-  const digest = Array.from(sha256(file), (byte) => byte.toString(16).padStart(2, "0")).join("");
-  if (digest !== PDFX_PROFILE_SHA256) throw new Error("The press profile does not match its checksum.");
-  profile = file;
-  return file;
 }

@@ -1,15 +1,16 @@
 import { sess } from "@app/commands/pages/command-frame";
 import type { SanitiseCategory, SanitiseResult } from "@quorvel/editing/pages/hidden-information/sanitise";
+import { recordStep } from "../action-lists";
 import { changeDrawing } from "./changeDrawing";
 
 export type SanitiseChoices = Readonly<Record<SanitiseCategory, boolean>>;
 
 /** Takes hidden information out of the drawing in front. Null when it was refused or failed, which the person is told. */
-export function sanitiseOpenDrawing(
+export async function sanitiseOpenDrawing(
   choices: SanitiseChoices,
   allowSigned: boolean,
 ): Promise<Omit<SanitiseResult, "bytes"> | null> {
-  return changeDrawing(
+  const removed = await changeDrawing(
     "Remove hidden information",
     async (before) => {
       const [{ sanitise }, { removeHiddenContent }, { remainingMarkups }] = await Promise.all([
@@ -29,6 +30,8 @@ export function sanitiseOpenDrawing(
       startsAfresh: true,
     },
   );
+  if (removed) recordStep("sanitise", { ...choices, allowSigned });
+  return removed;
 }
 
 const grouped = new Intl.NumberFormat("en-GB");

@@ -2,6 +2,7 @@ import type { Adapter } from "@app/adapter/engine/adapter";
 import { redo, undo } from "@app/drawings/undo-timeline";
 import { appStore } from "@app/state/app-store";
 import { type Drawing, inTurn } from "@app/state/drawing";
+import { linkedPageOf } from "@quorvel/annotations/model/markupPages";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
@@ -9,6 +10,7 @@ import { customScale } from "@quorvel/measure/scales";
 import { loadPdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { makeLinkMarkup } from "../../markup-and-view/linkMarkup";
 import { deletePages, insertBlank, movePages, rotatePages } from "../pageOrder";
 import { openForCommands } from "../testCommands";
 import * as worker from "../workerClient";
@@ -66,6 +68,36 @@ test.each<[string, () => Promise<boolean>]>([
   expect([shownBy() === viewed, await state()]).toEqual([name !== "blank pages", after]);
   await undo();
   expect(await state()).toEqual(before);
+});
+
+test.each([true, false])("links lead to the same sheets wherever those go (in place: %s)", async (isInPlace) => {
+  const canMove = vi.spyOn(adapter, "canMovePagesInPlace");
+  if (!isInPlace) canMove.mockReturnValue(false);
+  const place = { page: 0, rect: { x1: 0, y1: 0, x2: 9, y2: 9 } };
+  drawing.store.add([3, 1].map((page) => makeLinkMarkup(place, { kind: "page", page, at: null })));
+  adapter.engineHandles()?.markup?.history.flush();
+  const linked = () => drawing.store.all().flatMap((markup) => linkedPageOf(markup) ?? []);
+  const inFile = async () => {
+    const { xfdf } = await readPdfAnnotations(await adapter.savePlainPdf());
+    return readXfdf(xfdf!).annotations.flatMap((markup) => linkedPageOf(markup) ?? []);
+  };
+  expect([linked(), await inFile()]).toEqual([
+    [3, 1],
+    [3, 1],
+  ]);
+  await deletePages([2]);
+  expect([linked(), await inFile()]).toEqual([[2], [2]]);
+  await undo();
+  expect([linked().sort(), (await inFile()).sort()]).toEqual([
+    [1, 3],
+    [1, 3],
+  ]);
+  await movePages([4], 1);
+  expect([linked().sort(), (await inFile()).sort()]).toEqual([
+    [0, 2],
+    [0, 2],
+  ]);
+  canMove.mockRestore();
 });
 
 test("the page is there before its file, and what is drawn meanwhile stays", async () => {

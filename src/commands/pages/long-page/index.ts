@@ -5,7 +5,7 @@ import { showToast } from "@app/state/app-store";
 import { frontDrawing, noteChange } from "@app/state/drawing";
 import { goTo, sessionRefuses } from "@app/state/engine-access";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
-import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import { assertPagesUnlocked, bytesForEdit, op, reopenWith, sess, toIndexes } from "../command-frame";
 
@@ -46,7 +46,7 @@ async function longPageFile(chosen: readonly PageIndex[]): Promise<NewFile> {
   const lost = await keepLongPage(document, stacked.at);
   const bytes = await pdfWithMarkups(
     await savePdf(document),
-    markups.flatMap((markup) => (markup.page === stacked.at ? [{ ...markup, page: 0 }] : [])),
+    markups.flatMap((markup) => markupOnMovedPages(markup, (page) => (page === stacked.at ? 0 : -1)) ?? []),
     {
       heldIds: drawing.heldIds,
       other: movedBeside([...beside, ...measures], (page) => (page === stacked.at ? 0 : -1)),
@@ -70,7 +70,7 @@ async function replaceByLongPage(chosen: readonly PageIndex[]): Promise<void> {
 
 /** The drawing in front as it is with the long page in the place of the others. */
 async function stackInFront(chosen: readonly PageIndex[]) {
-  const [{ loadPdf }, { stackPages }, { markupOnLongPage }, { stackedElements }] = await Promise.all([
+  const [{ loadPdf }, { stackPages }, { markupAfterStacking }, { stackedElements }] = await Promise.all([
     import("@quorvel/editing/pages/frame"),
     import("./stackPages"),
     import("./markupOnLongPage"),
@@ -82,11 +82,7 @@ async function stackInFront(chosen: readonly PageIndex[]) {
   if (drawing.ownMarkups !== "read") throw new Error("the markups of the drawing have not been read");
   const document = await loadPdf(bytes);
   const stacked = await stackPages(document, chosen);
-  const markups = drawing.store.all().map((markup): Annotation => {
-    const part = stacked.parts.get(markup.page);
-    if (part) return markupOnLongPage(markup, part.way, stacked.at);
-    return { ...markup, page: stacked.map.oldToNew[markup.page] ?? markup.page };
-  });
+  const markups = drawing.store.all().map((markup) => markupAfterStacking(markup, stacked));
   return { drawing, document, stacked, markups, ...stackedElements(stacked) };
 }
 

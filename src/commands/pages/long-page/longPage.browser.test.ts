@@ -3,10 +3,12 @@ import { undo } from "@app/drawings/undo-timeline";
 import { appStore } from "@app/state/app-store";
 import { type Drawing, frontDrawing } from "@app/state/drawing";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { linkFromXfdf } from "@quorvel/core/links/linkRecord";
 import { readOutline } from "@quorvel/editing/pages/navigation/outlines";
 import { customScale } from "@quorvel/measure/scales";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { makeLinkMarkup } from "../../markup-and-view/linkMarkup";
 import { openForCommands } from "../testCommands";
 import { makeLongPage } from ".";
 
@@ -78,6 +80,25 @@ test("a long page takes the place of its pages, with all that lay on them", asyn
 
   await undo();
   expect([sizes().length, places(), scales()]).toEqual([4, before, [undefined, 7, 7, 7]]);
+});
+
+test("drawn links lead to the same places as before", async () => {
+  const place = { page: 0, rect: { x1: 0, y1: 0, x2: 9, y2: 9 } };
+  const at = { x: 10, y: 20, zoom: null };
+  drawing.store.add([
+    makeLinkMarkup(place, { kind: "page", page: 1, at }),
+    makeLinkMarkup(place, { kind: "page", page: 2, at: null }),
+    makeLinkMarkup(place, { kind: "page", page: 3, at: null }),
+  ]);
+  expect(await makeLongPage([2, 3], "replace")).toBe(true);
+  const links = drawing.store
+    .all()
+    .flatMap((markup) => (markup.type === "unknown" ? linkFromXfdf(markup.element)! : []));
+  expect(links.map(({ target }) => target)).toEqual([
+    { kind: "page", page: 1, at: { x: 10, y: 420, zoom: null } },
+    { kind: "page", page: 1, at: { x: 50, y: 400, zoom: null } },
+    { kind: "page", page: 2, at: null },
+  ]);
 });
 
 test("a long page can be a drawing of its own, and says what it lacks", async () => {

@@ -1,11 +1,28 @@
 import { transformMarkup } from "@quorvel/annotations/geometry/bounds/edits";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { type Matrix, transformRect } from "@quorvel/core/geometry";
+import { type Matrix, transformPoint, transformRect } from "@quorvel/core/geometry";
+import { linkFromXfdf, linkToPlace, linkWithPage } from "@quorvel/core/links/linkRecord";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { withAttribute } from "@quorvel/core/xml/guardedXml";
+import type { StackedPages } from "./stackPages";
 
-/** A markup of a stacked page, at its new place. */
-export function markupOnLongPage(markup: Annotation, way: Matrix, page: PageIndex): Annotation {
+/** A markup of the drawing once some of its pages have become a long one: links lead to where their places are now. */
+export function markupAfterStacking(markup: Annotation, { at, map, parts }: StackedPages): Annotation {
+  const part = parts.get(markup.page);
+  const there = part
+    ? markupOnLongPage(markup, part.way, at)
+    : { ...markup, page: map.oldToNew[markup.page] ?? markup.page };
+  const target = there.type === "unknown" ? linkFromXfdf(there.element)?.target : null;
+  if (there.type !== "unknown" || target?.kind !== "page") return there;
+  const linked = parts.get(target.page);
+  if (!linked) return { ...there, element: linkWithPage(there.element, map.oldToNew[target.page] ?? target.page) };
+  const { x = null, y = null, zoom = null } = target.at ?? {};
+  const corner = { x: linked.box.x1, y: linked.box.y2 };
+  const place = x === null || y === null ? corner : transformPoint(linked.way, { x, y });
+  return { ...there, element: linkToPlace(there.element, at, { ...place, zoom }) };
+}
+
+function markupOnLongPage(markup: Annotation, way: Matrix, page: PageIndex): Annotation {
   if (markup.type !== "unknown") return { ...transformMarkup(markup, way), page };
   const rect = transformRect(way, markup.rect);
   const corners = [rect.x1, rect.y1, rect.x2, rect.y2].map((value) => Number(value.toFixed(6)));

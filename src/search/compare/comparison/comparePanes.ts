@@ -72,8 +72,8 @@ export class ComparePanes {
     const { sheet = 1, selected = null, changes = [] } = comparison.state ?? {};
     const change = changes.find(({ id }) => id === selected);
     if (change) this.showChange(change);
-    else if (sheet > 1) this.showSheet(sheet);
-    this.mark();
+    else this.showSheet(sheet);
+    this.markSoon();
   }
 
   close(): void {
@@ -96,7 +96,7 @@ export class ComparePanes {
     this.#offs.push(
       () => element.removeEventListener("scroll", onScroll),
       events.on("zoom-changed", ({ zoom }) => {
-        this.#markSoon();
+        this.markSoon();
         if (this.#isPlacing || !this.comparison.state?.sync) return;
         this.#place(() => other.setZoom(zoom));
         requestAnimationFrame(() => this.#bringAlong(side));
@@ -172,18 +172,16 @@ export class ComparePanes {
     return toRevised ? transformRect(invertMatrix(toRevised), area!) : area;
   }
 
-  /** Lines keep their width on the screen. */
-  #markSoon(): void {
-    if (this.#frame !== null) return;
-    this.#frame = requestAnimationFrame(() => {
+  /** Outlines the changes on both panes, and the picked points. Their lines keep their width on the screen. */
+  markSoon(): void {
+    this.#frame ??= requestAnimationFrame(() => {
       this.#frame = null;
-      this.mark();
-      this.#setPicks(this.#picks);
+      this.#markChanges();
+      this.#markPicks();
     });
   }
 
-  /** Outlines the changes on both panes. */
-  mark(): void {
+  #markChanges(): void {
     const { state } = this.comparison;
     for (const side of SIDES) {
       const { highlights, zoom } = this.#viewers[side];
@@ -238,6 +236,14 @@ export class ComparePanes {
 
   #setPicks(picks: { readonly [side in SideName]: readonly Pick[] }): void {
     this.#picks = picks;
+    this.#markPicks();
+    if (!this.comparison.state?.picks) return;
+    const pointsOf = (side: SideName) => picks[side].map(({ point }) => point);
+    changeCompare({ picks: { old: pointsOf("old"), new: pointsOf("new") } });
+  }
+
+  #markPicks(): void {
+    const picks = this.#picks;
     for (const side of SIDES) {
       const { highlights, zoom } = this.#viewers[side];
       highlights.clear("picks");
@@ -249,9 +255,6 @@ export class ComparePanes {
         highlights.set(page, "picks", squares, { colour: LOOKS.picked, mode: "fill" });
       }
     }
-    if (!this.comparison.state?.picks) return;
-    const pointsOf = (side: SideName) => picks[side].map(({ point }) => point);
-    changeCompare({ picks: { old: pointsOf("old"), new: pointsOf("new") } });
   }
 
   #lineUp(): void {

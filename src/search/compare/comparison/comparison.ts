@@ -1,10 +1,10 @@
 import { type CompareChange, type CompareState, viewerStore } from "@app/state/viewer-store";
-import { invertMatrix, type Matrix, transformPoint } from "@quorvel/core/geometry";
+import { invertMatrix, type Matrix } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { linedUpTextDiff } from "../linedUpText";
 import { buildSheetOverlay, type ComparedSheets } from "../raster/sheetOverlay";
 import { dropCoveredLineWork } from "../report/coveredLineWork";
-import { type WordDifference, wordDiff } from "../word-difference/wordDiff";
+import { compareTexts, type TextDifference } from "../textDifference";
+import type { WordChange, WordDifference } from "../word-difference/wordDiff";
 import { stopWordDiff, wordDiffInWorker } from "../word-difference/wordDiffInWorker";
 import {
   drawingChanges,
@@ -158,9 +158,9 @@ export class Comparison {
     this.#building.abort();
     this.#building = new AbortController();
     const { signal } = this.#building;
-    const listed = { changes: [], heldChanges: [], outsideChanges: [], coarseText: [] } as {
-      [list in "changes" | "heldChanges" | "outsideChanges"]: CompareChange[];
-    } & { coarseText: number[] };
+    const noChanges = (): CompareChange[] => [];
+    const listed = { changes: noChanges(), heldChanges: noChanges(), outsideChanges: noChanges() };
+    const coarseText: number[] = [];
     const publish = (busy: boolean) =>
       changeCompare({
         busy,
@@ -169,7 +169,7 @@ export class Comparison {
         heldText: listed.heldChanges.length,
         outsideChanges: [...listed.outsideChanges],
         outsideText: listed.outsideChanges.length,
-        coarseText: [...listed.coarseText],
+        coarseText: [...coarseText],
       });
     changeCompare({ error: null, wordByWord: null });
     publish(true);
@@ -179,15 +179,17 @@ export class Comparison {
         if (alone) {
           listed.changes.push(alone);
         } else {
-          const compared = await this.compareSheet(sheet.sheet);
+          const [compared, found] = await Promise.all([
+            this.compareSheet(sheet.sheet),
+            this.#compareTexts(sheet, signal),
+          ]);
           signal.throwIfAborted();
-          const { texts, coarse } = await this.#compareTexts(sheet);
-          signal.throwIfAborted();
+          const texts = this.#listTexts(sheet, found);
           const drawn = compared ? drawingChanges(sheet, compared) : [];
           listed.changes.push(...dropCoveredLineWork([...texts.t, ...drawn]));
           listed.heldChanges.push(...texts.h);
           listed.outsideChanges.push(...texts.o);
-          if (coarse) listed.coarseText.push(sheet.sheet);
+          if (found.coarse) coarseText.push(sheet.sheet);
         }
         publish(true);
       }
@@ -212,22 +214,22 @@ export class Comparison {
     return Promise.all([sides.old.text.get(pair.old!), sides.new.text.get(pair.new!)]);
   }
 
-  async #compareTexts(sheet: ListedSheet): Promise<{ readonly texts: TextChanges; readonly coarse: boolean }> {
+  async #compareTexts(sheet: ListedSheet, signal: AbortSignal): Promise<TextDifference> {
+    const lineUp = this.#lineUps.get(sheet.sheet) ?? null;
+    const known = lineUp ? undefined : this.#wordByWord.get(sheet.sheet);
+    if (known) return { ...known, outside: [], sameDrawing: true };
     const [before, after] = await this.#textsOf(sheet);
-    const toRevised = this.toRevised(sheet.sheet);
-    const lineUp = this.#lineUps.get(sheet.sheet);
-    if (!lineUp) {
-      const { changes, coarse } = this.#wordByWord.get(sheet.sheet) ?? wordDiff(before, after);
-      return { texts: { ...NO_TEXTS, t: textChanges(sheet, "t", changes, toRevised) }, coarse };
-    }
-    const found = linedUpTextDiff(before, after, (point) => transformPoint(lineUp, point));
-    const all = (group: TextGroup, changes = [...found.changes, ...found.hidden]) =>
-      textChanges(sheet, group, changes, toRevised);
+    return compareTexts({ before, after, lineUp }, signal);
+  }
+
+  #listTexts(sheet: ListedSheet, { changes, outside, sameDrawing }: TextDifference): TextChanges {
     const { showHeldText = false, showOutsideText = false } = this.state ?? {};
-    if (!found.sameDrawing && !showHeldText) return { texts: { ...NO_TEXTS, h: all("h") }, coarse: false };
-    if (showOutsideText) return { texts: { ...NO_TEXTS, t: all("t") }, coarse: false };
-    const texts = { ...NO_TEXTS, t: all("t", [...found.changes]), o: all("o", [...found.hidden]) };
-    return { texts, coarse: false };
+    const list = (group: TextGroup, texts: readonly WordChange[]) =>
+      textChanges(sheet, group, texts, this.toRevised(sheet.sheet));
+    const all = [...changes, ...outside];
+    if (!sameDrawing && !showHeldText) return { ...NO_TEXTS, h: list("h", all) };
+    if (showOutsideText) return { ...NO_TEXTS, t: list("t", all) };
+    return { ...NO_TEXTS, t: list("t", changes), o: list("o", outside) };
   }
 
   /** Compares the words of sheets that were compared by lines only, however long that takes. */

@@ -113,7 +113,7 @@ function watch(): () => void {
       );
       shown = compare;
       if (!compare) end();
-      else if (isMarkedAnew) panes?.mark();
+      else if (isMarkedAnew) panes?.markSoon();
     }),
     onFrontChange(closeCompare),
     onDrawingChange((changed: Drawing) => {

@@ -1,4 +1,4 @@
-import { makePageGeometry, type PageRotation } from "@quorvel/core/geometry";
+import { makePageGeometry, type PageRotation, transformPoint, viewToPage } from "@quorvel/core/geometry";
 import { expect, test } from "vitest";
 import { buildSheetOverlay, type ComparedPage, lineUpTransform } from "./sheetOverlay";
 
@@ -44,6 +44,16 @@ test("shows what is gone, what is new and what stayed", async () => {
   const alone = await buildSheetOverlay(1, { before, after: null, lineUp: null }, true);
   expect(alone?.regions.every(({ added }) => added === 0)).toBe(true);
   expect(await buildSheetOverlay(1, { before: null, after: null, lineUp: null }, true)).toBeNull();
+});
+
+test("a sheet that was printed a little off is moved back, and its changes are found where they are", async () => {
+  const before = pageWith(0, [100, 100, 100, 50]);
+  const after = pageWith(0, [102, 99, 100, 50], [400, 300, 30, 30]);
+  const { overlay, regions, toRevised } = (await buildSheetOverlay(1, { before, after, lineUp: null }, true))!;
+  expect(regions).toHaveLength(1);
+  const { x, y } = regions[0]!;
+  expect(viewToPage(overlay.view, { x, y })).toEqual({ x: 400, y: 100 });
+  expect(transformPoint(toRevised!, { x: 100, y: 300 })).toEqual({ x: 102, y: 301 });
 });
 
 test("lays a sheet that was turned and moved onto its revision", async () => {

@@ -139,12 +139,11 @@ export async function buildSheetOverlay(
 
     const second = revised?.raster ?? blankRaster(original!.raster);
     const size = { width: second.width, height: second.height };
-    const first =
-      original && beforeView && transform
+    const first = !original
+      ? blankRaster(size)
+      : beforeView && transform
         ? drawLinedUp(original.canvas, beforeView, transform, makePageView(geometry, { zoom }), size)
-        : original
-          ? stretched(original, size)
-          : blankRaster(size);
+        : stretched(original, size);
     const isMoved = align && original !== null && revised !== null && !transform;
     const options = {
       ...(transform && LINED_UP),
@@ -158,15 +157,8 @@ export async function buildSheetOverlay(
     );
     // The picture shows the revision where it was moved to.
     const view = makePageView(geometry, { zoom, offsetX: shift.dx, offsetY: shift.dy });
-    const stretch: Matrix | null = original && [
-      ...([size.width / original.raster.width, 0, 0, size.height / original.raster.height] as const),
-      ...([0, 0] as const),
-    ];
-    const laidOver =
-      beforeView && stretch && revised
-        ? composeMatrices(pageToViewMatrix(beforeView), stretch, viewToPageMatrix(view))
-        : null;
-    return { overlay: { sheet, canvas: onWhite(image), view }, regions, toRevised: transform ?? laidOver };
+    const laidOver = original && beforeView && revised && stretchedPlace(beforeView, original.raster, view, size);
+    return { overlay: { sheet, canvas: onWhite(image), view }, regions, toRevised: transform ?? (laidOver || null) };
   } finally {
     for (const { canvas } of pictures) freePixels(canvas);
   }
@@ -181,6 +173,12 @@ function scaleBetween(before: PageGeometry, after: PageGeometry, lineUp: Matrix 
 
 function shownWidth(geometry: PageGeometry): number {
   return rotatedSize(pageSize(geometry), geometry.rotation).width;
+}
+
+/** From the original to the place on the revision that it is laid over. */
+function stretchedPlace(beforeView: PageView, before: Size, view: PageView, size: Size): Matrix {
+  const stretch: Matrix = [size.width / before.width, 0, 0, size.height / before.height, 0, 0];
+  return composeMatrices(pageToViewMatrix(beforeView), stretch, viewToPageMatrix(view));
 }
 
 /** Sheets of another shape are made to cover each other; a pixel more or less is only rounding. */

@@ -184,7 +184,7 @@ const ChangeRow = memo(function ChangeRow({ change, isSelected }: ChangeRowProps
   };
   return (
     <li>
-      <button type="button" className="list-row change-row" aria-current={isSelected} onClick={select}>
+      <button type="button" className="list-row change-row" aria-current={isSelected || undefined} onClick={select}>
         <i className={`change-dot ${dot}`} aria-hidden="true">
           {SIGNS[dot]}
         </i>

@@ -2,6 +2,7 @@ import type { CompareState } from "@app/state/viewer-store";
 import { BarButton, Toolbar } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
 import { Choice, Segments } from "@app/widgets/field";
+import { useEscape } from "@app/widgets/popup";
 import { Pill } from "@app/widgets/status";
 import {
   cancelPicks,
@@ -111,6 +112,7 @@ function shownOverlayZoom(): number {
 }
 
 function PickStatus({ picks }: { readonly picks: NonNullable<CompareState["picks"]> }) {
+  useEscape(true, cancelPicks);
   const left = 4 - picks.old.length - picks.new.length;
   return (
     <span className="compare-picking" role="status">

@@ -46,6 +46,28 @@ test("finds copies however they are turned and flipped", () => {
   expect(matchSymbol(page, symbol, { ...options, maxMatches: 0 })).toHaveLength(1);
 });
 
+test("finds all copies of a large symbol, whether they begin at even pixels or odd ones", () => {
+  const page = paper(700, 500);
+  const places = [
+    [20, 30],
+    [301, 203],
+  ] as const;
+  for (const [x, y] of places) {
+    const line = (x1: number, y1: number, x2: number, y2: number) => draw(page, [x + x1, y + y1, x + x2, y + y2]);
+    for (const thick of [0, 1]) {
+      for (const edge of [10 + thick, 90 + thick]) line(10, edge, 190, edge);
+      for (const edge of [10 + thick, 190 + thick]) line(edge, 10, edge, 90);
+    }
+    for (const left of [20, 80, 140]) for (let row = 100; row < 130; row += 3) line(left, row, left + 30, row);
+  }
+  const rows = Array.from({ length: 150 }, (_, row) => [...page.data.subarray(700 * (30 + row) + 20).subarray(0, 200)]);
+  const table = { width: 200, height: 150, data: Uint8Array.from(rows.flat()) };
+  const found = matchSymbol(page, table, { swingArc: false });
+  expect(found.map(({ x, y, score }) => [x, y, Math.round(score * 100)])).toEqual(
+    places.map((place) => [...place, 100]),
+  );
+});
+
 test("gives nothing for symbols without a shape or a place, and refuses half a picture", () => {
   const page = paper(60, 40);
   draw(page, ...letter((x, y) => [10 + x, 10 + y]));

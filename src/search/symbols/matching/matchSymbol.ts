@@ -13,9 +13,15 @@ import {
 
 const MAX_REDUCTIONS = 4;
 const MAX_LEVELS = 4;
+/** In a smaller picture the lines of a copy share their pixels with other paper than those of the symbol. */
+const BLUR = { least: 0.4, perLevel: 0.05 };
 /** A symbol with a shorter side isn't made smaller. */
 const LEAST_HALVED_SIDE = 12;
 const MAX_CANDIDATES = 20_000;
+/** Copies that don't overlap have fewer: this only bounds how long the wrong ones are looked at. */
+const MAX_PIXELS_COMPARED = 1e9;
+/** In each direction, since a pixel of the smaller picture was two by two. */
+const TRIED = [-1, 0, 1, 2];
 const MAX_SCALES = 6;
 /** Between two questions whether to go on. */
 const ROWS_AT_ONCE = 32;
@@ -62,9 +68,9 @@ function matchTemplate(
 ): SymbolMatch[] {
   const started = performance.now();
   const { maxMillis = 6000, onProgress } = options;
-  const { levels, symbol, reductions } = pyramid(page, template, Math.max(64, options.maxTemplatePixels ?? 16_384));
+  const symbol = inkOf(template);
+  const levels = pyramid(inkOf(page), symbol, Math.max(64, options.maxTemplatePixels ?? 16_384));
   const variants = variantsOf(options);
-  const unit = 2 ** reductions;
   const matches: SymbolMatch[] = [];
   variants.forEach((variant, index) => {
     const { scale, rotation, isMirrored } = variant;
@@ -78,7 +84,7 @@ function matchTemplate(
     const found = templates ? search(levels, templates, threshold, watch) : [];
     for (const { x, y, score } of found) {
       matches.push({
-        ...{ x: x * unit, y: y * unit, w: drawn.w * unit, h: drawn.h * unit, score, rotation },
+        ...{ x, y, w: drawn.w, h: drawn.h, score, rotation },
         ...(isMirrored && { mirrored: true }),
         ...(scale !== 1 && { scale }),
       });
@@ -88,19 +94,23 @@ function matchTemplate(
   return matches;
 }
 
-/** The page at its full size and at ever smaller ones. A large symbol is halved first, and the page with it. */
-function pyramid(page: GreyImage, template: GreyImage, maxTemplatePixels: number) {
-  let [sheet, symbol, reductions] = [inkOf(page), inkOf(template), 0];
-  while (symbol.ink.length > maxTemplatePixels && reductions < MAX_REDUCTIONS) {
-    [sheet, symbol, reductions] = [halved(sheet), halved(symbol), reductions + 1];
-  }
-  const levels = [withSums(sheet)];
-  let smaller = symbol;
-  while (levels.length < MAX_LEVELS && Math.min(smaller.w, smaller.h) >= LEAST_HALVED_SIDE) {
-    [sheet, smaller] = [halved(sheet), halved(smaller)];
+/** The page at its full size and at ever smaller ones. A large symbol is looked for in smaller ones than others. */
+function pyramid(page: InkPlane, template: InkPlane, maxTemplatePixels: number): PageLevel[] {
+  const levels = [withSums(page)];
+  let [sheet, symbol, most] = [page, template, MAX_LEVELS];
+  while (levels.length < most) {
+    const isLarge = symbol.ink.length > maxTemplatePixels && most < MAX_LEVELS + MAX_REDUCTIONS;
+    if (isLarge) most++;
+    else if (Math.min(symbol.w, symbol.h) < LEAST_HALVED_SIDE) break;
+    [sheet, symbol] = [halved(sheet), halved(symbol)];
     levels.push(withSums(sheet));
   }
-  return { levels, symbol, reductions };
+  return levels;
+}
+
+/** What a copy scores at least at a level, when it reaches the threshold in the page's own picture. */
+function leastScore(threshold: number, level: number): number {
+  return level === 0 ? threshold : threshold - BLUR.least - BLUR.perLevel * Math.min(level, MAX_LEVELS - 1);
 }
 
 function variantsOf({ scales = [], rotations = [], mirror = false }: MatchOptions): Variant[] {
@@ -131,15 +141,16 @@ function search(
   watch: MatchWatch,
 ): readonly Candidate[] {
   const top = levels.length - 1;
-  let candidates = coarseSearch(levels[top]!, templates[top]!, threshold - 0.25 - 0.05 * top, watch);
+  let candidates = coarseSearch(levels[top]!, templates[top]!, leastScore(threshold, top), watch);
   for (let level = top - 1; level >= 0; level--) {
     if (watch.shouldCancel?.()) throw new MatchCancelled();
-    const least = level === 0 ? threshold : threshold - 0.2 - 0.05 * level;
-    candidates = candidates
-      .map((candidate) => refined(levels[level]!, templates[level]!, candidate))
-      .filter(({ score }) => score >= least);
+    const template = templates[level]!;
+    const most = Math.ceil(MAX_PIXELS_COMPARED / (TRIED.length ** 2 * template.w * template.h));
+    candidates = bestOf(candidates, most)
+      .map((candidate) => refined(levels[level]!, template, candidate))
+      .filter(({ score }) => score >= leastScore(threshold, level));
   }
-  return top === 0 ? candidates.filter(({ score }) => score >= threshold) : candidates;
+  return candidates;
 }
 
 function coarseSearch(
@@ -166,7 +177,11 @@ function coarseSearch(
       if (score >= least && isPeak(scores, columns, rows, x, y)) peaks.push({ x, y, score });
     }
   }
-  return peaks.length > MAX_CANDIDATES ? peaks.sort(byScore).slice(0, MAX_CANDIDATES) : peaks;
+  return bestOf(peaks, MAX_CANDIDATES);
+}
+
+function bestOf(candidates: readonly Candidate[], most: number): readonly Candidate[] {
+  return candidates.length > most ? [...candidates].sort(byScore).slice(0, most) : candidates;
 }
 
 /** Whether no neighbour is better. Of equal ones the first in reading order counts. */
@@ -187,8 +202,8 @@ function isPeak(scores: Float64Array, columns: number, rows: number, x: number, 
 /** The best place in the page of twice the size. */
 function refined(page: PageLevel, template: PreparedTemplate, { x, y }: Candidate): Candidate {
   let best: Candidate = { x: 0, y: 0, score: Number.NEGATIVE_INFINITY };
-  for (let b = -1; b <= 2; b++) {
-    for (let a = -1; a <= 2; a++) {
+  for (const b of TRIED) {
+    for (const a of TRIED) {
       const score = scoreAt(page, template, 2 * x + a, 2 * y + b);
       if (score > best.score) best = { x: 2 * x + a, y: 2 * y + b, score };
     }

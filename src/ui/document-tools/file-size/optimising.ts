@@ -1,3 +1,4 @@
+import { recordStep } from "@app/commands/document-tools/action-lists";
 import { changeDrawing, settledBytes } from "@app/commands/document-tools/commands/changeDrawing";
 import { showToast } from "@app/state/app-store";
 import { sessionRefuses } from "@app/state/engine-access";
@@ -22,8 +23,8 @@ export interface OptimiseChoices {
 
 /** Each gives null when it was refused or failed, which the person is told. */
 
-export function optimiseCommand(allowSigned: boolean, choices: OptimiseChoices): Promise<OptimiseReport | null> {
-  return changeDrawing(
+export async function optimiseCommand(allowSigned: boolean, choices: OptimiseChoices): Promise<OptimiseReport | null> {
+  const done = await changeDrawing(
     "Optimise",
     async (before) => {
       const { bytes, report } = await optimisePdf(before, { ...choices, allowSigned });
@@ -31,6 +32,9 @@ export function optimiseCommand(allowSigned: boolean, choices: OptimiseChoices):
     },
     { startsAfresh: allowSigned },
   );
+  const { images, subsetFonts = false } = choices;
+  if (done) recordStep("optimise", { images: images !== undefined, ...images, subsetFonts, allowSigned });
+  return done;
 }
 
 export function shrinkImagesCommand(allowSigned: boolean, settings: PictureSettings): Promise<ShrinkReport | null> {

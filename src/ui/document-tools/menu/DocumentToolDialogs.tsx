@@ -8,11 +8,16 @@ import { exportDialog } from "@app/ui/export/dialogs/exportDialogs";
 import { openSpellingDialog, spellingDialog } from "@app/ui/panels/comments/editor/spellingDialog";
 import { later } from "@app/ui/shell/frame/later";
 import { useEffect } from "react";
+import { tableStore } from "../../text-tools/table-extraction/tableStore";
 import { closeStampDialog, stampDialog } from "../stamps/stampDialog";
 
 const FlattenDialog = later(async () => (await import("../combine-and-flatten/FlattenDialog")).FlattenDialog);
 const CombineDialog = later(async () => (await import("../combine-and-flatten/CombineDialog")).CombineDialog);
 const ReduceDialog = later(async () => (await import("../file-size/ReduceDialog")).ReduceDialog);
+const PortfolioDialog = later(async () => (await import("../portfolio/PortfolioDialog")).PortfolioDialog);
+const BatchDialog = later(async () => (await import("../batch/BatchDialog")).BatchDialog);
+const CustomToolsDialog = later(async () => (await import("../batch/CustomToolsDialog")).CustomToolsDialog);
+const RecordedStepsDialog = later(async () => (await import("../batch/RecordedStepsDialog")).RecordedStepsDialog);
 const SaveXfdfDialog = later(
   async () => (await import("../../page-dialogs/lazy-panels/SaveXfdfDialog")).SaveXfdfDialog,
 );
@@ -28,9 +33,13 @@ const SpellCheckDialog = later(
 const PressCheckDialog = later(async () => (await import("../PressCheckDialog")).PressCheckDialog);
 const TagDialogs = later(async () => (await import("../../text-tools/tagging/TagDialogs")).TagDialogs);
 const OcrDialog = later(async () => (await import("../../text-tools/ocr/OcrDialog")).OcrDialog);
+const TableDialog = later(async () => (await import("../../text-tools/table-extraction/TableDialog")).TableDialog);
 const ExportDialog = later(async () => (await import("../../export/dialogs/ExportDialog")).ExportDialog);
 const SaveImagesDialog = later(async () => (await import("../../export/dialogs/SaveImagesDialog")).SaveImagesDialog);
 const SplitDialog = later(async () => (await import("../split/SplitDialog")).SplitDialog);
+
+/** What was picked for these has nothing to do with the drawing in front. */
+const WORK_ON_FILES: ReadonlySet<string | undefined> = new Set(["combine", "portfolio", "batch"]);
 
 /** What was chosen and allowed for one drawing holds for no other: keys and the shell can change it under a dialog. */
 function followDrawing(): () => void {
@@ -45,7 +54,7 @@ function followDrawing(): () => void {
     openSecurityDialog(null);
     openSpellingDialog(false);
     exportDialog.show(null);
-    if (fileToolDialog.get().open?.kind !== "combine") fileToolDialog.show(null);
+    if (!WORK_ON_FILES.has(fileToolDialog.get().open?.kind)) fileToolDialog.show(null);
   });
 }
 
@@ -60,14 +69,20 @@ export function DocumentToolDialogs() {
   const exporting = useOpenDialog(exportDialog);
   const spelling = useOpenDialog(spellingDialog);
   const isOcrOpen = useStore(ocrStore, ({ open }) => open);
+  const isTableOpen = useStore(tableStore, ({ open }) => open);
   useEffect(followDrawing, []);
   if (fileTool?.kind === "flatten") return <FlattenDialog />;
   if (fileTool?.kind === "combine") return <CombineDialog />;
   if (fileTool?.kind === "reduce") return <ReduceDialog />;
+  if (fileTool?.kind === "portfolio") return <PortfolioDialog />;
+  if (fileTool?.kind === "batch") return <BatchDialog />;
+  if (fileTool?.kind === "custom") return <CustomToolsDialog />;
+  if (fileTool?.kind === "record") return <RecordedStepsDialog />;
   if (fileTool?.kind === "xfdf") return <SaveXfdfDialog />;
   return (
     <>
       {isOcrOpen && <OcrDialog />}
+      {isTableOpen && <TableDialog />}
       {stamp === "Header" && <HeaderDialog />}
       {stamp === "Watermark" && <WatermarkDialog />}
       {stamp === "Bates" && <BatesDialog />}

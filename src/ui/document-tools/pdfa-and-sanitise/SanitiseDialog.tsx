@@ -1,5 +1,6 @@
 import "../documentTools.css";
 import { openDocToolDialog } from "@app/commands/document-tools/commands/dialogs";
+import { SANITISE_LABELS } from "@app/commands/document-tools/commands/sanitiseLabels";
 import { partialCheckText, sanitiseOpenDrawing } from "@app/commands/document-tools/commands/sanitising";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
@@ -11,20 +12,20 @@ import type { SanitiseCategory, SanitiseResult } from "@quorvel/editing/pages/hi
 import { useState } from "react";
 import { SignedCheck, useSignedChangeGuard } from "../stamps/signedChangeGuard";
 
-const LABELS: Readonly<Record<SanitiseCategory, string>> = {
-  metadata: "Metadata",
-  markups: "Comments and markups",
-  attachments: "Attachments",
-  scripts: "Scripts and actions",
-  layers: "Hidden layers",
-  hiddenText: "Hidden text",
-  overlapping: "Objects under a filled box",
-  outsidePage: "Text outside the page",
-  forms: "Form fields",
-  bookmarks: "Bookmarks",
-  links: "Links",
-};
-const CATEGORIES = Object.keys(LABELS) as readonly SanitiseCategory[];
+/** In the order in which people think of them. */
+const CATEGORIES: readonly SanitiseCategory[] = [
+  "metadata",
+  "markups",
+  "attachments",
+  "scripts",
+  "layers",
+  "hiddenText",
+  "overlapping",
+  "outsidePage",
+  "forms",
+  "bookmarks",
+  "links",
+];
 const OCR_REMARK = " (includes OCR text, so search stops working)";
 
 const close = () => openDocToolDialog(null);
@@ -69,7 +70,7 @@ export function SanitiseDialog() {
             {CATEGORIES.map((category) => (
               <CheckRow
                 key={category}
-                label={`${LABELS[category]}${category === "hiddenText" ? OCR_REMARK : ""}`}
+                label={`${SANITISE_LABELS[category]}${category === "hiddenText" ? OCR_REMARK : ""}`}
                 value={choices[category]}
                 onChange={(isChosen) => setChoices({ ...choices, [category]: isChosen })}
               />
@@ -87,7 +88,7 @@ function RemovedTable({
 }: {
   readonly result: Omit<SanitiseResult, "bytes">;
 }) {
-  const labels: Readonly<Record<string, string>> = { ...LABELS, signatures: "Signatures" };
+  const labels: Readonly<Record<string, string>> = { ...SANITISE_LABELS, signatures: "Signatures" };
   const left =
     unread === 1
       ? "1 part was left as it is because it could not be read."

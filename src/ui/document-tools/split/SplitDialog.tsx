@@ -11,10 +11,10 @@ import type { SplitRequest } from "@quorvel/editing/pages/files/splitFiles";
 import { hasCustomLabels } from "@quorvel/editing/pages/sequence/labelTexts";
 import { ambiguousRangeItems } from "@quorvel/editing/pages/sequence/pageRanges";
 import { type ReactNode, useId, useState } from "react";
+import { BatesFields, FIRST_NUMBERING } from "../BatesFields";
 import { BYTES_PER_MB } from "../file-size/sizeTexts";
 import { NumberInput } from "../NumberInput";
 import { SignedCheck, useSignedChangeGuard } from "../stamps/signedChangeGuard";
-import { BATES_LIMITS } from "./partNames";
 import { saveSplitCopy } from "./splitCopies";
 
 type Rule = "pages" | "ranges" | "size" | "bookmarks";
@@ -34,7 +34,7 @@ export function SplitDialog() {
   const [ranges, setRanges] = useState("");
   const [megabytes, setMegabytes] = useState(5);
   const [naming, setNaming] = useState<"parts" | "bates">("parts");
-  const [bates, setBates] = useState({ prefix: "", start: 1, digits: 6, suffix: "" });
+  const [bates, setBates] = useState(FIRST_NUMBERING);
   const [isSplitting, setIsSplitting] = useState(false);
   const [message, setMessage] = useState<{ readonly ok: boolean; readonly text: string } | null>(null);
 
@@ -171,48 +171,4 @@ function rangesHint(labels: readonly string[]): string {
 function ambiguousText(items: readonly string[]): string {
   const [labels, numbers] = items.length === 1 ? ["label", "number"] : ["labels", "numbers"];
   return `${items.join(", ")}: read as page ${labels}, not page ${numbers}.`;
-}
-
-interface BatesFieldsProps {
-  readonly value: { readonly prefix: string; readonly start: number; readonly digits: number; readonly suffix: string };
-  readonly onChange: (value: BatesFieldsProps["value"]) => void;
-}
-
-function BatesFields({ value, onChange }: BatesFieldsProps) {
-  const affix = (key: "prefix" | "suffix", label: string) => (
-    <Field label={label}>
-      <input
-        className="input"
-        aria-label={`Bates ${key}`}
-        maxLength={BATES_LIMITS.affix}
-        value={value[key]}
-        autoComplete="off"
-        onChange={({ target }) => onChange({ ...value, [key]: target.value })}
-      />
-    </Field>
-  );
-  return (
-    <div className="columns">
-      {affix("prefix", "Prefix")}
-      <Field label="Start">
-        <NumberInput
-          label="Bates start number"
-          value={value.start}
-          least={0}
-          most={BATES_LIMITS.start}
-          onChange={(start) => onChange({ ...value, start })}
-        />
-      </Field>
-      <Field label="Digits">
-        <NumberInput
-          label="Bates digits"
-          value={value.digits}
-          least={1}
-          most={BATES_LIMITS.digits}
-          onChange={(digits) => onChange({ ...value, digits })}
-        />
-      </Field>
-      {affix("suffix", "Suffix")}
-    </div>
-  );
 }

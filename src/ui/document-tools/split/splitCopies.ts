@@ -1,3 +1,4 @@
+import { batesPartNames } from "@app/commands/document-tools/batch-runner";
 import { openDocumentIsSigned } from "@app/commands/document-tools/commands/changeDrawing";
 import { keepCopy } from "@app/commands/document-tools/keepCopy";
 import { movedBeside } from "@app/drawings/drafts";
@@ -9,7 +10,6 @@ import { currentAdapter, sessionAllows } from "@app/state/engine-access";
 import { storedZip } from "@quorvel/core/zip/storedZip";
 import { type SplitPart, type SplitRequest, splitPdf } from "@quorvel/editing/pages/files/splitFiles";
 import type { BatesNumbering } from "@quorvel/editing/pages/output/stamps";
-import { batesFileNames } from "./partNames";
 
 interface SavedParts {
   readonly ok: true;
@@ -39,7 +39,7 @@ export async function saveSplitCopy(
     const { bytes, left } = await copyOfOpenPdf();
     const base = drawingBaseName(drawing.name);
     const parts = await splitPdf(bytes, rule, base, labels);
-    const names = bates ? batesFileNames(parts, bates) : parts.map(({ name }) => name);
+    const names = bates ? batesPartNames(bates, parts) : parts.map(({ name }) => name);
     const files = [];
     for (const [index, part] of parts.entries()) files.push({ name: names[index], bytes: await finished(part) });
     if (frontDrawing() !== drawing) return refuse("Another drawing was opened, so nothing was saved.");

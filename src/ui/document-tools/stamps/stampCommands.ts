@@ -1,3 +1,4 @@
+import { recordStamp } from "@app/commands/document-tools/action-lists";
 import { changeDrawing, settledBytes } from "@app/commands/document-tools/commands/changeDrawing";
 import { pageCount } from "@app/commands/pages/command-frame";
 import { showToast } from "@app/state/app-store";
@@ -33,8 +34,10 @@ export async function addStampsCommand(spec: StampSpec, allowSigned: boolean): P
     bytes: await addStamps(bytes, spec, { allowSigned, labels }),
     result: true,
   }));
-  if (isDone) showToast(`${name} added`);
-  return isDone === true;
+  if (!isDone) return false;
+  showToast(`${name} added`);
+  recordStamp(spec, allowSigned);
+  return true;
 }
 
 export async function removeStampsCommand(kind: StampKind, allowSigned: boolean): Promise<boolean> {

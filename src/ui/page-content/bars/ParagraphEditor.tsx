@@ -86,13 +86,12 @@ export function ParagraphEditor(editing: TextEditorState) {
   useCommitOutside([layer, bar], commit);
   useKeepWhenTypingEnds(true, commit);
 
-  const isPlaced = place !== null;
   const selectsAll = block !== null && editing.text === undefined;
   useLayoutEffect(() => {
-    if (!isPlaced || !field.current) return;
-    field.current.focus({ preventScroll: true });
-    if (selectsAll) field.current.select();
-  }, [isPlaced, selectsAll]);
+    // At once, or the first letters would be taken for the keys of tools.
+    field.current?.focus({ preventScroll: true });
+    if (selectsAll) field.current?.select();
+  }, [selectsAll]);
   const wrapWidth = place && wrapWidthOf(editing, style, place);
   useLayoutEffect(() => {
     if (place) fitField(field.current!, editing, { style, scale: place.scale, wrapWidth });
@@ -121,13 +120,13 @@ export function ParagraphEditor(editing: TextEditorState) {
   };
   const { shadow, menu } = useSpellingUnderlay(field, text);
   const scale = place?.scale ?? 1;
-  const hidden = { visibility: "hidden" } as const;
+  const unseen = { opacity: 0 }; // what is hidden can't have the focus
   const left = place && (growsLeft ? { right: `calc(100% - ${place.x + place.boxWidth + 3}px)` } : { left: place.x });
   return (
     <div ref={layer}>
       <div
         className={classNames("page-text", isLight(style) && "dark")}
-        style={place ? { ...left, top: place.y } : hidden}
+        style={place ? { ...left, top: place.y } : unseen}
       >
         {shadow}
         <textarea
@@ -155,7 +154,7 @@ export function ParagraphEditor(editing: TextEditorState) {
         className="pop float-bar content-bar"
         role="toolbar"
         aria-label="Text style"
-        style={place ? { left: place.bar.x, top: place.bar.y } : hidden}
+        style={place ? { left: place.bar.x, top: place.bar.y } : unseen}
         onMouseDown={keepFocus}
       >
         <TextBar

@@ -24,7 +24,7 @@ test("words go out of single objects, and the numbers and names of a drawing sta
   const resources = "/Resources << /Font << /F1 6 0 R >> /XObject << /Fm 9 0 R >> >>";
   file.object(3, `<< /Type /Page /Parent 2 0 R /Contents 5 0 R ${resources} >>`);
   const text = "/Span << /ActualText (plot 100) >> BDC [(Plot 1) -20 (00 is sold)] TJ EMC";
-  file.stream(5, "", `100 0 0 100 5 5 cm /Fm Do BT /F1 10 Tf ${text} ET 0 0 100 100 re f`);
+  file.stream(5, "", `100 0 0 100 5 5 cm /Fm Do BT /F1 10 Tf ${text} ET 0 0 100 100 re f (100) own`);
   file.object(6, "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>");
   file.object(7, "<< /Note [(No 100) (1000)] >>");
   file.stream(8, "/Type /Metadata /Subtype /XML", "<t>\u00e9 100</t>");
@@ -38,7 +38,7 @@ test("words go out of single objects, and the numbers and names of a drawing sta
   const content = new TextDecoder().decode(pageContentBytes(document.getPage(0).node));
   expect(content).toContain("100 0 0 100 5 5 cm");
   expect(content).toContain("0 0 100 100 re");
-  expect(content).not.toContain("ActualText");
+  expect(content).not.toMatch(/ActualText|\(100\)/);
   expect(content).toMatch(/\(Plot \).*\( is sold\)/);
   const textOf = (num: number) => {
     const object = document.context.lookup(PDFRef.of(num));

@@ -5,6 +5,7 @@ import { withoutGlyphs } from "@quorvel/editing/content/redaction/page-redaction
 import { interpretContent } from "@quorvel/editing/content/stream/interpreter";
 import {
   type ContentOp,
+  isArrayOperand,
   isDictOperand,
   isStringOperand,
   type Operand,
@@ -166,7 +167,12 @@ function contentWithoutWords(
   const left = ops.flatMap((operation, index): readonly ContentOp[] => {
     const taken = removed.get(index);
     if (taken) return withoutGlyphs(operation, textAt.get(index)!, taken);
-    if (operation.op !== "BDC" && operation.op !== "DP") return [operation];
+    if (operation.op !== "BDC" && operation.op !== "DP") {
+      if (textAt.has(index) || !operation.args.some((value) => isStringOperand(value) && holdsTerm(value, terms)))
+        return [operation];
+      isChanged = true; // strings of operations that nothing knows
+      return [];
+    }
     const args = operation.args.map((value) => withoutTexts(value, terms));
     if (args.every((value, at) => value === operation.args[at])) return [operation];
     isChanged = true;
@@ -178,10 +184,14 @@ function contentWithoutWords(
 /** Properties of marked content can repeat in words what it shows. */
 function withoutTexts(value: Operand, terms: readonly string[]): Operand {
   if (!isDictOperand(value)) return value;
-  const holdsTerm = (entry: Operand) =>
-    isStringOperand(entry) && termRanges(decodeTextString(entry.bytes), terms).length > 0;
-  const entries = [...value.entries].filter(([, entry]) => !holdsTerm(entry));
+  const entries = [...value.entries].filter(([, entry]) => !holdsTerm(entry, terms));
   return entries.length === value.entries.size ? value : { kind: "dict", entries: new Map(entries) };
+}
+
+function holdsTerm(value: Operand, terms: readonly string[]): boolean {
+  if (isArrayOperand(value)) return value.some((part) => holdsTerm(part, terms));
+  if (isDictOperand(value)) return [...value.entries.values()].some((part) => holdsTerm(part, terms));
+  return isStringOperand(value) && termRanges(decodeTextString(value.bytes), terms).length > 0;
 }
 
 const MAX_DEPTH = 8;

@@ -1,12 +1,16 @@
 import "./redaction.css";
 import { pageEditStore } from "@app/commands/content/redaction-marks/store";
+import type { ToolKind } from "@app/model/tool-registry";
+import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useStore } from "@app/state/useStore";
 import { later } from "@app/ui/shell/frame/later";
 import { RedactionCheckDialog } from "../redaction-fixes/RedactionCheckDialog";
 import { ConfirmRedaction } from "./ConfirmRedaction";
 import { RedactPagesDialog } from "./RedactPagesDialog";
 
-/** They bring along all that writes texts. */
+const EDIT_TOOLS: ReadonlySet<ToolKind> = new Set(["contentEdit", "addText", "addImage", "snip"]);
+
+/** They bring along all that writes texts, and are there before the first letter is typed. */
 const ContentBars = later(async () => (await import("../bars/ContentBars")).ContentBars);
 
 /** The dialogs of redaction, and what floats over a page while its content is changed. */
@@ -18,9 +22,10 @@ export function ContentOverlays() {
     pageEditStore,
     ({ selected, path, editing, snip }) => (selected ?? path ?? editing ?? snip) !== null,
   );
+  const isEditing = useAppStore(({ tool }) => EDIT_TOOLS.has(tool));
   return (
     <>
-      {hasBars && <ContentBars />}
+      {(hasBars || isEditing) && <ContentBars />}
       {columns && (
         <span className="region-columns" role="status" style={{ left: columns.x + 14, top: columns.y + 14 }}>
           {columns.n} {columns.n === 1 ? "column" : "columns"}

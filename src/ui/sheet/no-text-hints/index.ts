@@ -23,7 +23,9 @@ export function installNoTextDragHint(): () => void {
   let pressed: Point | null = null;
   const onDown = ({ target, button, isPrimary, clientX, clientY }: PointerEvent) => {
     const isOnSheet = target instanceof Element && target.closest(".viewport") !== null;
-    pressed = isOnSheet && button === 0 && isPrimary ? { x: clientX, y: clientY } : null;
+    // A tool that is put away by its drag has selected nothing.
+    const isSelecting = appStore.get().tool === "select";
+    pressed = isOnSheet && isSelecting && button === 0 && isPrimary ? { x: clientX, y: clientY } : null;
   };
   const onUp = ({ clientX, clientY, isPrimary }: PointerEvent) => {
     const from = isPrimary ? pressed : null;

@@ -36,7 +36,8 @@ function actionOf(event: KeyboardEvent): KeyAction | null {
   if (appStore.get().doc.phase !== "ready") return null;
   if (hasMod && key === "s") return command(event.shiftKey ? "saveAs" : "save");
   if (hasMod && key === "f") return command("search");
-  if (viewerStore.get().compare) return null; // nobody sees what they would change
+  // Nobody sees what the others would change. All the window's words are never wanted.
+  if (viewerStore.get().compare) return hasMod && key === "a" && !isFieldsOwn(event, false) ? { run() {} } : null;
   if (isFieldsOwn(event, hasMod && (key === "z" || key === "y"))) return null;
   if (commands.handleFormKey(event)) return null;
   if (hasMod) return modAction(event, key);

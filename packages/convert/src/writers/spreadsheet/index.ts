@@ -1,2 +1,2 @@
 export { type Grid, type GridCell, type GridMerge, gridCells, gridOf } from "./grid";
-export { numberText, toXlsx } from "./workbook";
+export { cellName, numberText, toXlsx } from "./workbook";

@@ -47,9 +47,9 @@ function sheetXml({ rows, widths, heights, merges }: Grid, styles: CellStyles): 
   );
   const written = rows.map((cells, row) => {
     const height = heights[row] ? ` ht="${heights[row]}" customHeight="1"` : "";
-    return `<row r="${row + 1}"${height}>${cells.map((cell, column) => cellXml(cell, nameOf(row, column), styles)).join("")}</row>`;
+    return `<row r="${row + 1}"${height}>${cells.map((cell, column) => cellXml(cell, cellName(row, column), styles)).join("")}</row>`;
   });
-  const ranges = merges.map(({ r1, c1, r2, c2 }) => `<mergeCell ref="${nameOf(r1, c1)}:${nameOf(r2, c2)}"/>`);
+  const ranges = merges.map(({ r1, c1, r2, c2 }) => `<mergeCell ref="${cellName(r1, c1)}:${cellName(r2, c2)}"/>`);
   return [
     `${XML_HEAD}<worksheet xmlns="${SHEET_NAMESPACE}"><cols>${columns.join("")}</cols>`,
     `<sheetData>${written.join("")}</sheetData>`,
@@ -76,7 +76,7 @@ export function numberText(text: string): string | null {
 }
 
 /** A1 is the first cell. */
-function nameOf(row: number, column: number): string {
+export function cellName(row: number, column: number): string {
   let letters = "";
   for (let rest = column + 1; rest > 0; rest = Math.floor((rest - 1) / 26)) {
     letters = String.fromCharCode(65 + ((rest - 1) % 26)) + letters;

@@ -1,5 +1,5 @@
-import { PDFDict, PDFName, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
-import { freeResourceName, lookupEntry } from "../stream/streamData";
+import { PDFDict, PDFName, type PDFObject, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { freeResourceName, lookupEntry, resourceKey } from "../stream/streamData";
 
 /** Resources to which a redaction adds the copies that it draws with, so that no other user of the old ones sees them. */
 export class OwnResources {
@@ -16,6 +16,19 @@ export class OwnResources {
 
   /** Gives the name under which the value stands. */
   add(category: string, prefix: string, value: PDFObject): string {
+    const entries = this.#ownEntries(category);
+    const name = freeResourceName(entries, prefix);
+    entries.set(PDFName.of(name), value);
+    return name;
+  }
+
+  /** Forgets what has no object of its own. Others may still draw the rest, under the same name. */
+  forgetDirect(category: string, name: string): void {
+    const entries = this.#ownEntries(category);
+    if (!(entries.get(resourceKey(name)) instanceof PDFRef)) entries.delete(resourceKey(name));
+  }
+
+  #ownEntries(category: string): PDFDict {
     this.#dict ??= this.copy();
     let entries = this.#categories.get(category);
     if (!entries) {
@@ -24,8 +37,6 @@ export class OwnResources {
       this.#dict.set(PDFName.of(category), entries);
       this.#categories.set(category, entries);
     }
-    const name = freeResourceName(entries, prefix);
-    entries.set(PDFName.of(name), value);
-    return name;
+    return entries;
   }
 }

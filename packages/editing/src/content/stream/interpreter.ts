@@ -11,7 +11,7 @@ import {
   transformPoint,
   translationMatrix,
 } from "@quorvel/core/geometry";
-import type { PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { PDFName, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { nameEntry, numberEntry } from "../../pages/frame";
 import { FALLBACK_FONT, type FontInfo, type ResourceScope } from "../fonts/font-metrics";
 import {
@@ -442,7 +442,9 @@ export class ContentInterpreter {
     const subtype = stream && nameEntry(stream.dict, "Subtype");
     if (!stream) return;
     if (subtype === "Image") this.#addImage(index, name, stream);
-    if (subtype !== "Form") return;
+    // Some programs leave out what a form is called.
+    const isForm = subtype === "Form" || (subtype === null && stream.dict.has(PDFName.of("BBox")));
+    if (!isForm) return;
     const matrix = numbersEntry(stream.dict, "Matrix", 6);
     const ctm = multiplyMatrices(isMatrix(matrix) ? matrix : IDENTITY_MATRIX, this.#state.ctm);
     const box = numbersEntry(stream.dict, "BBox", 4);

@@ -1,5 +1,10 @@
 import type { RendererPage } from "@quorvel/viewer/document/renderer/types";
 
+/** What the renderer takes for a wish, not for a failure. */
+class AbortException extends Error {
+  override readonly name = "AbortException";
+}
+
 /** A page with so many pieces of text is no scan, whatever they say. */
 const MOST_ITEMS = 20_000;
 
@@ -19,6 +24,6 @@ export async function pageHasText(
   } catch {
     return true;
   } finally {
-    reader.cancel(new Error("enough is known of the page's text")).catch(() => {}); // it may have ended
+    reader.cancel(new AbortException("enough is known of the page's text")).catch(() => {}); // it may have ended
   }
 }

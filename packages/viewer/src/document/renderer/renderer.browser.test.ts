@@ -82,6 +82,8 @@ test("the library still uses the numbers and names that we rely on", async () =>
     endAnnotation: OPS.endAnnotation,
     paintPicture: OPS.paintImageXObject,
     paintPictureRepeatedly: OPS.paintImageXObjectRepeat,
+    paintStencil: OPS.paintImageMaskXObject,
+    paintInlinePicture: OPS.paintInlineImageXObject,
     constructPath: OPS.constructPath,
   });
   expect(LINE_OPERATION).toEqual({

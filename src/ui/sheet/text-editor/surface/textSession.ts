@@ -313,7 +313,7 @@ export class TextSession {
     clearTimeout(this.#storing);
     const { markup } = this;
     const { text } = this.typed.get();
-    if (this.#isOver || this.#isComposing || !markup || (this.fresh && text.trim() === "")) return;
+    if (this.#isOver || !markup || (this.fresh && text.trim() === "")) return;
     const patch = textPatch(markup, text, this.#plainStyles(text));
     if (patch) callEngine(LABEL, () => this.#store.update(this.#id, patch, { source: "text" }));
   }

@@ -53,6 +53,16 @@ export class ResourceScope {
     return this.#find("Pattern", name, isStream);
   }
 
+  /** A pattern that is a gradient. */
+  shadingPattern(name: string): PDFDict | undefined {
+    return this.#find("Pattern", name, isDict);
+  }
+
+  /** A gradient; a stream where it holds its own points. */
+  shading(name: string): PDFDict | PDFStream | undefined {
+    return this.#find("Shading", name, isDictOrStream);
+  }
+
   extGState(name: string): PDFDict | undefined {
     return this.#find("ExtGState", name, isDict);
   }
@@ -77,3 +87,4 @@ export class ResourceScope {
 
 const isDict = (value: PDFObject | undefined) => value instanceof PDFDict;
 const isStream = (value: PDFObject | undefined) => value instanceof PDFStream;
+const isDictOrStream = (value: PDFObject | undefined) => value instanceof PDFDict || value instanceof PDFStream;

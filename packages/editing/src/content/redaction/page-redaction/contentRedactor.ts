@@ -7,13 +7,13 @@ import {
   type Quad,
   type Rect,
   rectFromArray,
-  rectFromPoints,
   transformRect,
 } from "@quorvel/core/geometry";
 import {
   PDFDict,
   type PDFDocument,
   PDFName,
+  PDFNumber,
   type PDFPageLeaf,
   type PDFRef,
   PDFStream,
@@ -24,24 +24,28 @@ import { patternPaints } from "../../clean-up/crop-and-unused";
 import { FIRST_CLIPPING_MODE } from "../../clean-up/opaqueFills";
 import type { ResourceScope } from "../../fonts/font-metrics";
 import { rectsOverlap } from "../../geometry/pathCutting";
-import { type ContentItem, interpretContent, type TextItem } from "../../stream/interpreter";
+import { type ContentItem, type FormItem, interpretContent, type TextItem } from "../../stream/interpreter";
 import {
   type ContentOp,
   finiteOr,
   isNameOperand,
   isStringOperand,
   nameOperand,
+  type Operand,
   parseContentStream,
   serializeContent,
 } from "../../stream/operations";
 import { lookupEntry, readStreamBytes } from "../../stream/streamData";
 import { OwnResources } from "../ownResources";
 import { type PictureRedaction, type PictureTally, redactPicture } from "../pictureClearing";
+import type { DrawnGlyphs } from "./drawnGlyphs";
 import { glyphUnderAreas } from "./glyphsUnderAreas";
 import { hiddenInCell, type PatternCell } from "./hiddenInCell";
-import { marksAround, withoutTexts } from "./markedTexts";
+import { boundsOf, type ContentReach } from "./itemBounds";
+import { marksAround, marksOfNothing, withoutTexts } from "./markedTexts";
 import { clipOutsideAreas, cutPath } from "./pathCuts";
 import type { RedactionTraces } from "./redactionTraces";
+import { isLikePicture, shadingBesideAreas, shadingClips, shadingOf } from "./shadings";
 import { withoutGlyphs } from "./textRewriting";
 
 export interface ContentTally extends PictureTally {
@@ -58,6 +62,8 @@ export interface RedactionContext extends PictureRedaction {
   readonly removedTexts: string[];
   readonly removedGlyphQuads: Quad[];
   readonly traces: RedactionTraces;
+  readonly drawnGlyphs: DrawnGlyphs;
+  readonly reach: ContentReach;
 }
 
 /** The content of a page, or of something that it draws. */
@@ -82,7 +88,7 @@ const CLIP_TO_NOTHING: readonly ContentOp[] = [
   { op: "n", args: [] },
 ];
 /** What other programs keep of a form, or draw in its place. */
-const REPEATING_ENTRIES = ["Metadata", "PieceInfo", "OPI", "Ref", "AF"].map((key) => PDFName.of(key));
+const REPEATING_ENTRIES = ["Metadata", "PieceInfo", "OPI", "Ref", "AF", "PS"].map((key) => PDFName.of(key));
 
 /** The operations without what lies under the areas; null when nothing does. */
 export async function redactContent(context: RedactionContext, content: DrawnContent): Promise<ContentOp[] | null> {
@@ -91,10 +97,14 @@ export async function redactContent(context: RedactionContext, content: DrawnCon
   const edits: Edits = new Map();
   for (const item of items) await redactItem(context, content, item, edits);
   keepTextClips(ops, items, edits);
+  redactShadings(context, content, items, edits);
   await redactPatterns(context, content, items, edits);
   await redactSoftMasks(context, content, edits);
+  dropUnshownTexts(content, edits);
   if (edits.size === 0) return null;
-  for (const index of marksAround(ops, (at) => edits.has(at))) {
+  const marks = marksAround(ops, (at) => edits.has(at));
+  for (const index of marksOfNothing(ops, new Set(items.map(({ index }) => index)))) marks.add(index);
+  for (const index of marks) {
     const { operation, id } = withoutTexts(ops[index], scope);
     if (id !== null) context.traces.addMark(owner, id);
     if (operation !== ops[index]) edits.set(index, [operation]);
@@ -127,7 +137,7 @@ async function redactItem(
       return;
     }
     case "form": {
-      if (!context.areas.some((area) => rectsOverlap(item.bounds, area))) return;
+      if (!isFormTouched(context, scope, item)) return;
       const copy = await redactedCopy(context, content, item.stream, item.ctm);
       if (copy === "unchanged") return;
       if (copy) context.tally.formsRewritten++;
@@ -138,18 +148,31 @@ async function redactItem(
   }
 }
 
+/** What a form's box hides can lie under the areas, too. */
+function isFormTouched({ areas, reach }: RedactionContext, scope: ResourceScope, form: FormItem): boolean {
+  const isTouched = (box: Rect) => areas.some((area) => rectsOverlap(box, area));
+  if (isTouched(form.bounds)) return true;
+  const box = reach.of(form.stream, scope);
+  return box !== null && isTouched(transformRect(form.ctm, box));
+}
+
 function removedGlyphs(context: RedactionContext, scope: ResourceScope, text: TextItem): Set<number> {
   const removed = new Set<number>();
   const font = scope.fontDict(text.state.fontName);
   const isDrawn = font && nameEntry(font, "Subtype") === "Type3";
-  for (const [index, { quad, unicode, code }] of text.glyphs.entries()) {
-    if (!glyphUnderAreas(quad, context.areas)) continue;
+  for (const [index, glyph] of text.glyphs.entries()) {
+    const { quad, unicode, code } = glyph;
+    const isUnder =
+      glyphUnderAreas(quad, context.areas) ||
+      (isDrawn && context.drawnGlyphs.isUnder(context.areas, scope, font, text, glyph));
+    if (!isUnder) continue;
     removed.add(index);
     context.tally.glyphsRemoved++;
     context.removedTexts.push(unicode ?? "");
     context.removedGlyphQuads.push(quad);
     if (isDrawn) context.traces.addGlyph(font, code);
   }
+  if (font && removed.size > 0) context.traces.fonts.add(font);
   return removed;
 }
 
@@ -219,6 +242,48 @@ async function redactedCopy(
   return ref;
 }
 
+function redactShadings(
+  { areas, tally, traces }: RedactionContext,
+  { ops, scope, resources }: DrawnContent,
+  items: readonly ContentItem[],
+  edits: Edits,
+): void {
+  const gradients = items.filter((item) => item.kind === "shading");
+  if (gradients.length === 0) return;
+  const clips = shadingClips(ops, items);
+  const left = new Set<string>();
+  const removed = new Set<string>();
+  for (const { index, ctm } of gradients) {
+    const [operand] = ops[index].args;
+    const name = isNameOperand(operand) ? operand.name : "";
+    const shading = scope.shading(name);
+    const beside = shading && shadingBesideAreas(ops[index], shading, ctm, clips.get(index)!, areas);
+    if (beside) edits.set(index, beside);
+    if (beside?.length !== 0) left.add(name);
+    else {
+      tally.pathsRemoved++;
+      removed.add(name);
+      traces.replaced.set(shading!, null);
+    }
+  }
+  for (const name of removed) if (!left.has(name)) resources.forgetDirect("Shading", name);
+}
+
+/** Only these show or tell what their strings say. */
+const TEXT_OPERATIONS: ReadonlySet<string> = new Set(["Tj", "TJ", "'", '"', "BDC", "DP", "BI"]);
+
+function dropUnshownTexts({ ops, scope }: DrawnContent, edits: Edits): void {
+  for (const [index, { op, args }] of ops.entries()) {
+    const isForPrinters = op === "Do" && isPostScript(scope, args[0]);
+    if (isForPrinters || (args.some(isStringOperand) && !TEXT_OPERATIONS.has(op))) edits.set(index, []);
+  }
+}
+
+function isPostScript(scope: ResourceScope, name: Operand | undefined): boolean {
+  const object = isNameOperand(name) ? scope.xobject(name.name) : undefined;
+  return object !== undefined && nameEntry(object.dict, "Subtype") === "PS";
+}
+
 function nearestResources(scope: ResourceScope): PDFDict | undefined {
   return scope.dict ?? (scope.parent ? nearestResources(scope.parent) : undefined);
 }
@@ -229,7 +294,7 @@ async function redactPatterns(
   items: readonly ContentItem[],
   edits: Edits,
 ): Promise<void> {
-  const { ops, scope, ctm, resources } = content;
+  const { ops, resources } = content;
   const paints = [...patternPaints(ops)];
   if (paints.length === 0) return;
   const bounds = new Map(items.map((item) => [item.index, boundsOf(item)]));
@@ -239,29 +304,62 @@ async function redactPatterns(
     if (box) for (const name of names) painted.set(name, [...(painted.get(name) ?? []), box]);
   }
   for (const [name, boxes] of painted) {
-    const pattern = scope.pattern(name);
-    const cell = pattern && patternCell(pattern, ctm);
-    const hidden = cell ? hiddenInCell(cell, boxes, context.areas) : [];
-    if (!cell || hidden.length === 0) continue;
-    const copy = await redactedCopy({ ...context, areas: hidden }, content, pattern, cell.matrix);
-    if (copy === "unchanged") continue;
+    const redacted = await redactedPattern(context, content, name, boxes);
+    if (!redacted) continue;
     context.tally.patternsRewritten++;
-    if (!copy) context.traces.replaced.set(pattern, null);
-    const redacted = nameOperand(resources.add("Pattern", "QwRedPat", copy ?? emptied(context.document, pattern)));
+    const operand = nameOperand(resources.add("Pattern", "QwRedPat", redacted));
     for (const [index, operation] of ops.entries()) {
       if (operation.op !== "scn" && operation.op !== "SCN") continue;
       const last = operation.args.at(-1);
       if (isNameOperand(last) && last.name === name) {
-        edits.set(index, [{ ...operation, args: [...operation.args.slice(0, -1), redacted] }]);
+        edits.set(index, [{ ...operation, args: [...operation.args.slice(0, -1), operand] }]);
       }
     }
+    resources.forgetDirect("Pattern", name);
   }
 }
 
-function boundsOf(item: ContentItem): Rect | null {
-  if (item.kind === "text")
-    return item.glyphs.length > 0 ? rectFromPoints(item.glyphs.flatMap(({ quad }) => quad)) : null;
-  return item.kind === "shading" ? null : item.bounds;
+/** Null for a pattern that stays. */
+async function redactedPattern(
+  context: RedactionContext,
+  content: DrawnContent,
+  name: string,
+  painted: readonly Rect[],
+): Promise<PDFRef | null> {
+  const { document, areas, traces } = context;
+  const { scope, ctm } = content;
+  const gradient = scope.shadingPattern(name);
+  const shading = gradient && shadingOf(gradient);
+  if (shading) {
+    const isTouched = painted.some((box) => areas.some((area) => rectsOverlap(box, area)));
+    if (!isTouched || !isLikePicture(shading)) return null;
+    traces.replaced.set(gradient, null).set(shading, null);
+    return emptyPattern(document);
+  }
+  const pattern = scope.pattern(name);
+  const cell = pattern && patternCell(pattern, ctm);
+  const hidden = cell ? hiddenInCell(cell, painted, areas) : [];
+  if (!cell || hidden.length === 0) return null;
+  const copy = await redactedCopy({ ...context, areas: hidden }, content, pattern, cell.matrix);
+  if (copy === "unchanged") return null;
+  if (!copy) traces.replaced.set(pattern, null);
+  return copy ?? emptied(document, pattern);
+}
+
+/** Paints nothing. */
+function emptyPattern({ context }: PDFDocument): PDFRef {
+  const stream = context.flateStream(new Uint8Array());
+  const entries = {
+    PatternType: 1,
+    PaintType: 1,
+    TilingType: 1,
+    XStep: 1,
+    YStep: 1,
+  };
+  for (const [key, value] of Object.entries(entries)) stream.dict.set(PDFName.of(key), PDFNumber.of(value));
+  stream.dict.set(PDFName.of("BBox"), context.obj([0, 0, 1, 1]));
+  stream.dict.set(PDFName.of("Resources"), context.obj({}));
+  return context.register(stream);
 }
 
 /** A state can draw through a mask, which is a form with a place of its own. */

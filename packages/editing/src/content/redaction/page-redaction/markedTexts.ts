@@ -1,8 +1,25 @@
-import { PDFDict, PDFHexString, PDFName, PDFString } from "@quorvel/pdf/library/pdfLibrary";
+import {
+  PDFArray,
+  PDFDict,
+  PDFHexString,
+  PDFName,
+  type PDFObject,
+  PDFRef,
+  PDFString,
+} from "@quorvel/pdf/library/pdfLibrary";
 import { numberEntry } from "../../../pages/frame";
 import type { ResourceScope } from "../../fonts/font-metrics";
-import { type ContentOp, isDictOperand, isNameOperand, isStringOperand } from "../../stream/operations";
+import {
+  type ContentOp,
+  isArrayOperand,
+  isDictOperand,
+  isNameOperand,
+  isStringOperand,
+  type Operand,
+} from "../../stream/operations";
 import { lookupEntry, resourceKey } from "../../stream/streamData";
+
+const MAX_DEPTH = 8;
 
 /** Operations of marked content that hold changed ones, whatever the depth. */
 export function marksAround(ops: readonly ContentOp[], isChanged: (index: number) => boolean): Set<number> {
@@ -18,6 +35,21 @@ export function marksAround(ops: readonly ContentOp[], isChanged: (index: number
   return marks;
 }
 
+/** Marked points, and marks without anything drawn: their texts may stand for what was drawn nearby. */
+export function marksOfNothing(ops: readonly ContentOp[], drawn: ReadonlySet<number>): number[] {
+  const found: number[] = [];
+  const open: { readonly index: number; isEmpty: boolean }[] = [];
+  for (const [index, { op }] of ops.entries()) {
+    if (op === "DP") found.push(index);
+    else if (op === "BDC" || op === "BMC") open.push({ index, isEmpty: true });
+    else if (op === "EMC") {
+      const mark = open.pop();
+      if (mark?.isEmpty && ops[mark.index].op === "BDC") found.push(mark.index);
+    } else if (drawn.has(index)) for (let at = open.length - 1; open[at]?.isEmpty; at--) open[at].isEmpty = false;
+  }
+  return found;
+}
+
 export interface MarkWithoutTexts {
   readonly operation: ContentOp;
   /** The number under which the document's structure knows the marked content. */
@@ -28,7 +60,7 @@ export interface MarkWithoutTexts {
 export function withoutTexts(operation: ContentOp, scope: ResourceScope): MarkWithoutTexts {
   const [tag, properties] = operation.args;
   if (isDictOperand(properties)) {
-    const entries = [...properties.entries].filter(([key, value]) => key === "Lang" || !isStringOperand(value));
+    const entries = [...properties.entries].filter(([key, value]) => key === "Lang" || !holdsText(value));
     const id = properties.entries.get("MCID");
     const isChanged = entries.length < properties.entries.size;
     return {
@@ -40,11 +72,22 @@ export function withoutTexts(operation: ContentOp, scope: ResourceScope): MarkWi
   // The names of layers stand here too.
   if (!named || lookupEntry(named, "Type")?.toString().startsWith("/OC")) return { operation, id: null };
   for (const [key, value] of named.entries()) {
-    const text = named.context.lookup(value);
-    const isText = text instanceof PDFString || text instanceof PDFHexString;
-    if (isText && key !== PDFName.of("Lang")) named.delete(key);
+    if (key !== PDFName.of("Lang") && holdsStoredText(named.context.lookup(value), 0)) named.delete(key);
   }
   return { operation, id: numberEntry(named, "MCID") };
+}
+
+function holdsText(value: Operand): boolean {
+  if (isArrayOperand(value)) return value.some(holdsText);
+  return isDictOperand(value) ? [...value.entries.values()].some(holdsText) : isStringOperand(value);
+}
+
+/** Properties may refer to other objects, but to none of the document's own parts. */
+function holdsStoredText(value: PDFObject | undefined, depth: number): boolean {
+  if (value instanceof PDFString || value instanceof PDFHexString) return true;
+  const parts = value instanceof PDFDict ? value.values() : value instanceof PDFArray ? value.asArray() : [];
+  const isHeld = (part: PDFObject) => holdsStoredText(part instanceof PDFRef ? undefined : part, depth + 1);
+  return depth < MAX_DEPTH && parts.some(isHeld);
 }
 
 function namedProperties(scope: ResourceScope, name: string): PDFDict | null {

@@ -18,6 +18,8 @@ import { removeAnnotationsUnderAreas } from "../annotationsUnderAreas";
 import { OwnResources } from "../ownResources";
 import { areaOverlay } from "./areaOverlay";
 import { type RedactionContext, redactContent } from "./contentRedactor";
+import { DrawnGlyphs } from "./drawnGlyphs";
+import { ContentReach } from "./itemBounds";
 import type { RedactionArea, RedactionCounts, RedactionOptions } from "./redactionRecords";
 import { RedactionTraces } from "./redactionTraces";
 import { removeRemains } from "./removeRemains";
@@ -86,6 +88,8 @@ async function redactOnePage(
     removedTexts: [],
     removedGlyphQuads: [],
     traces,
+    drawnGlyphs: new DrawnGlyphs(),
+    reach: new ContentReach(),
   };
   let ops: readonly ContentOp[] = withBalancedStates(parseContentStream(pageContentBytes(page)));
   if (areas.length > 0) {

@@ -136,6 +136,91 @@ test("leaves nothing of what it removes anywhere in the file", async () => {
   expect(saved).toContain("stays");
 });
 
+const MESH = `/ShadingType 4 /ColorSpace /DeviceGray /BitsPerCoordinate 8 /BitsPerComponent 8 /BitsPerFlag 8
+  /Decode [0 50 0 50 0 1]`;
+const LETTER = "BT /F 10 Tf 10 10 Td (x) Tj ET";
+const FORM = "BT /F 10 Tf 10 10 Td (SECRET) Tj ET";
+
+test.each<[string, string, string, Record<number, string>]>([
+  ["strings that nothing shows", "BX (SECRET) own EX 0 g", "", {}],
+  ["texts inside the properties of a mark", `/Span << /X [<< /E (SECRET) >>] >> BDC ${LETTER} EMC`, "", {}],
+  ["a mark of nothing beside the text", `/Span << /ActualText (SECRET) >> BDC EMC ${LETTER}`, "", {}],
+  ["a marked point", `/Span << /ActualText (SECRET) >> DP ${LETTER}`, "", {}],
+  [
+    "a glyph that draws far from its text",
+    "BT /Drawn 10 Tf 150 80 Td (a) Tj ET",
+    "/Drawn 20 0 R",
+    {
+      20: `<< /Type /Font /Subtype /Type3 /FontBBox [0 0 0 0] /FontMatrix [1 0 0 1 0 0] /FirstChar 97 /LastChar 97 /Widths [1]
+        /Encoding << /Differences [97 /a] >> /CharProcs << /a 21 0 R >> /Resources << /Font << /F 5 0 R >> >> >>`,
+      21: testStream("1 0 d0 BT /F 1 Tf -14 -7 Td (SECRET) Tj ET"),
+    },
+  ],
+  ["a gradient of points", "/X sh", ">> /Shading << /X 20 0 R", { 20: testStream("SECRET", MESH) }],
+  [
+    "a gradient of samples",
+    "/X sh",
+    ">> /Shading << /X << /ShadingType 1 /ColorSpace /DeviceGray /Matrix [50 0 0 50 0 0] /Function 20 0 R >>",
+    { 20: testStream("SECRET", "/FunctionType 0 /Domain [0 1 0 1] /Range [0 1] /Size [3 2] /BitsPerSample 8") },
+  ],
+  [
+    "the gradient of a pattern",
+    "/Pattern cs /X scn 5 5 20 20 re f",
+    ">> /Pattern << /X << /PatternType 2 /Shading 20 0 R >>",
+    { 20: testStream("SECRET", MESH) },
+  ],
+  [
+    "a font that nothing else is set in",
+    "BT /Own 10 Tf 10 10 Td (abcdef) Tj ET",
+    "/Own 20 0 R",
+    { 20: "<< /Type /Font /Subtype /Type1 /BaseFont /Courier /ToUnicode 21 0 R >>", 21: testStream("SECRET") },
+  ],
+  ["a form without its name", "/X Do", ">> /XObject << /X 20 0 R", { 20: testStream(FORM, "/BBox [0 0 200 100]") }],
+  [
+    "what a form's box hides",
+    "/X Do",
+    ">> /XObject << /X 20 0 R",
+    { 20: testStream(FORM, "/Subtype /Form /BBox [150 80 160 90]") },
+  ],
+  ["what only printers read", "/X Do", ">> /XObject << /X 20 0 R", { 20: testStream("(SECRET) show", "/Subtype /PS") }],
+  [
+    "what the tags say of a form",
+    "/X Do",
+    ">> /XObject << /X 20 0 R",
+    {
+      20: testStream(LETTER, "/Subtype /Form /BBox [0 0 200 100]"),
+      31: "<< /S /Figure /Alt (SECRET) /P 30 0 R /K << /Type /OBJR /Obj 20 0 R >> >>",
+    },
+  ],
+])("takes out %s", async (_, content, resources, more) => {
+  const page = testPage(`/Contents 4 0 R /Resources << /Font << /F 5 0 R ${resources} >> >>`);
+  const tags = { 30: "<< /Type /StructTreeRoot /K 31 0 R >>", 31: "<< /S /Document /P 30 0 R >>" };
+  const objects = {
+    3: page,
+    4: testStream(`${content} BT /F 9 Tf 150 60 Td (stays) Tj ET`),
+    5: FONT,
+    ...tags,
+    ...more,
+  };
+  const document = await loadPdf(testPdf(objects, "/StructTreeRoot 30 0 R"));
+  expect(everything(document)).toContain("SECRET");
+  await redactPage(document, 0, [{ rects: [rectFromCoords(0, 0, 120, 50)], fill: BLACK }]);
+  const saved = everything(await reopened(document));
+  expect(saved).not.toContain("SECRET");
+  expect(saved).toContain("stays");
+  expect(saved).toContain("Courier");
+});
+
+test("a plain gradient is painted beside the areas only", async () => {
+  const gradient = "/Shading << /X << /ShadingType 2 /ColorSpace /DeviceGray /Coords [0 0 9 0] >> >>";
+  const paint = (area: readonly number[]) => redacted("q 0 0 20 10 re W n /X sh Q", area, gradient);
+  expect(await paint([30, 0, 40, 9])).toBe("q 0 0 20 10 re W n /X sh Q");
+  expect(await paint([-1, -1, 40, 19])).toBe("q 0 0 0 0 re W n Q");
+  expect(await paint([10, 0, 40, 19])).toBe(
+    "q 0 0 20 10 re W n q -1 -1 m 21 -1 l 21 11 l -1 11 l h 10 0 m 21 0 l 21 11 l 10 11 l h W* n /X sh Q Q",
+  );
+});
+
 test("a form that another page draws stays for that page", async () => {
   const page = testPage("/Contents 5 0 R /Resources << /XObject << /X 6 0 R >> >>");
   const form = testStream(

@@ -2,12 +2,14 @@ import type { PDFDict, PDFObject, PDFPageLeaf, PDFRef, PDFStream } from "@quorve
 
 /** Where else in the document the content that a redaction took out may still stand. */
 export class RedactionTraces {
-  /** Pictures, forms and patterns that were drawn under the areas, with the copy that is drawn now, if there is one. */
-  readonly replaced = new Map<PDFStream, PDFRef | null>();
+  /** What was drawn under the areas (pictures, forms, patterns), with the copy that is drawn now, if there is one. */
+  readonly replaced = new Map<PDFObject, PDFRef | null>();
   /** By the page or form that holds them, the numbers of the marked content that lost something. */
   readonly marks = new Map<PDFPageLeaf | PDFStream, Set<number>>();
   /** Fonts whose glyphs are drawings, with the codes that were removed. */
   readonly drawnGlyphs = new Map<PDFDict, Set<number>>();
+  /** All fonts that lost letters. */
+  readonly fonts = new Set<PDFDict>();
   /** Annotations and form fields, as the lists of the document held them. */
   readonly annotations = new Set<PDFObject>();
   readonly pages = new Set<PDFPageLeaf>();

@@ -11,7 +11,14 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { type ContentPart, rewriteContent } from "../../../pages/content/rewriting";
 import { contentBytes, forEachDictionary } from "../../../pages/content/streams";
-import { annotationsOf, collectGarbage, nameEntry, numberEntry, severReferences } from "../../../pages/frame";
+import {
+  annotationsOf,
+  collectGarbage,
+  dictEntry,
+  nameEntry,
+  numberEntry,
+  severReferences,
+} from "../../../pages/frame";
 import { undrawnObjects } from "../../../pages/hidden-information/drawnObjects";
 import { FontCache, ResourceScope } from "../../fonts/font-metrics";
 import { glyphNamesOf } from "../../fonts/font-metrics/glyphNames";
@@ -34,6 +41,7 @@ export function removeRemains(document: PDFDocument, traces: RedactionTraces): v
   severReferences(document, new Set([...removed, ...lostAnnotations(document)]));
   collectGarbage(document);
   removeReplacedObjects(document, traces);
+  emptyUnusedFonts(document, traces.fonts);
   removeDrawnGlyphs(document, traces.drawnGlyphs);
   collectGarbage(document);
 }
@@ -68,7 +76,7 @@ function removeReplacedObjects(document: PDFDocument, { replaced, pages }: Redac
       if (ref instanceof PDFRef) copies.set(ref, null);
   }
   for (const [ref, object] of document.context.enumerateIndirectObjects()) {
-    const copy = replaced.get(object as PDFStream);
+    const copy = replaced.get(object);
     if (copy !== undefined) copies.set(ref, copy);
   }
   const undrawn = undrawnObjects(document, new Set(copies.keys()));
@@ -84,14 +92,14 @@ function removeReplacedObjects(document: PDFDocument, { replaced, pages }: Redac
 }
 
 /** The tags of a document repeat in words what is drawn, for a whole chapter at times. */
-function removeStructureTexts(document: PDFDocument, { marks, annotations }: RedactionTraces): void {
-  if (marks.size === 0 && annotations.size === 0) return;
+function removeStructureTexts(document: PDFDocument, { marks, annotations, replaced }: RedactionTraces): void {
+  if (marks.size === 0 && annotations.size === 0 && replaced.size === 0) return;
   const isTouched = (kid: PDFObject | undefined, element: PDFDict): boolean => {
     const mark = document.context.lookup(kid);
     if (mark instanceof PDFNumber) return isMarked(ownPage(element), mark.asNumber());
     if (!(mark instanceof PDFDict)) return false;
     const object = mark.get(PDFName.of("Obj"));
-    if (object && annotations.has(object)) return true;
+    if (object && (annotations.has(object) || replaced.has(document.context.lookup(object)!))) return true;
     const id = numberEntry(mark, "MCID");
     return id !== null && isMarked(lookupEntry(mark, "Stm") ?? lookupEntry(mark, "Pg") ?? ownPage(element), id);
   };
@@ -127,6 +135,48 @@ function structureParents(element: PDFDict): PDFDict[] {
     next = lookupEntry(next, "P");
   }
   return parents;
+}
+
+/**
+ * A font that only redacted text was set in still spells it: programs number the letters of such a font as the text has them.
+ */
+function emptyUnusedFonts(document: PDFDocument, removed: RedactionTraces["fonts"]): void {
+  const unused = new Set(removed);
+  const form = lookupEntry(document.catalog, "AcroForm");
+  const shared = form instanceof PDFDict ? lookupEntry(form, "DR") : undefined;
+  for (const font of fontsAmong(shared).values()) unused.delete(font);
+  const fonts = new FontCache(document);
+  const { unread } = rewriteContent(document, (text, part) => {
+    if (unused.size === 0 || !/Tf\b/.test(text)) return null;
+    const hasOwn =
+      part.kind === "page" || (part.kind === "glyph" ? part.resources : dictEntry(part.stream.dict, "Resources"));
+    if (!hasOwn) unused.clear(); // whatever draws it lends it fonts
+    const named = [...fontsAmong(part.resources ?? undefined)].filter(([, font]) => unused.has(font));
+    if (!named.some(([key]) => text.includes(key.toString()) || key.toString().includes("#"))) return null;
+    const scope = new ResourceScope(document, part.resources ?? undefined, fonts);
+    for (const item of interpretContent(parseContentStream(contentBytes(text)), scope)) {
+      const font = item.kind === "text" && item.glyphs.length > 0 ? scope.fontDict(item.state.fontName) : undefined;
+      if (font) unused.delete(font);
+    }
+    return null;
+  });
+  if (unread.length > 0) return;
+  for (const font of unused) {
+    for (const key of font.keys()) font.delete(key);
+    for (const [key, value] of PLAIN_FONT) font.set(PDFName.of(key), PDFName.of(value));
+  }
+}
+
+const PLAIN_FONT = [
+  ["Type", "Font"],
+  ["Subtype", "Type1"],
+  ["BaseFont", "Helvetica"],
+] as const;
+
+function fontsAmong(resources: PDFObject | undefined): Map<PDFName, PDFDict> {
+  const entries = resources instanceof PDFDict ? lookupEntry(resources, "Font") : undefined;
+  const fonts = entries instanceof PDFDict ? entries.keys().map((key) => [key, entries.lookup(key)] as const) : [];
+  return new Map(fonts.filter((entry): entry is readonly [PDFName, PDFDict] => entry[1] instanceof PDFDict));
 }
 
 /** A font's glyph can be a drawing: a signature, for instance. It goes when no text shows it any more. */

@@ -1,0 +1,76 @@
+import { testDrawing } from "@quorvel/viewer/document/testDrawings";
+import { expect, test } from "vitest";
+import { withOpenFile } from "../pictures/openFile";
+import { type ImageOptions, renderPagesToImages } from "../pictures/pageImages";
+import { writeInBackground } from "../writers/fileWriting";
+import { readPages, renderScale } from "./pageReading";
+import { lineText } from "./paragraphsAndTables";
+
+const BOLD = "/Resources << /Font << /F1 3 0 R /F2 100 0 R >> >>";
+const CONTENT = `BT /F1 10 Tf 20 70 Td (Door) Tj /F2 10 Tf 60 0 Td (Width) Tj 0 -30 Td (900) Tj ET
+  1 0 0 RG 2 w 10 60 m 190 60 l S 10 10 m 90 50 l S 0.5 g 100 20 50 10 re f 0 0 200 100 re f`;
+
+const drawing = (rotate = 0) =>
+  testDrawing([CONTENT], {
+    pageEntries: `${BOLD} /Rotate ${rotate} /Annots [101 0 R]`,
+    more(file) {
+      file.object(100, "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica-Bold >>");
+      const look = "/Subtype /Square /Rect [0 0 200 4] /F 4 /AP << /N 102 0 R >>";
+      file.object(101, `<< /Type /Annot ${look} >>`);
+      file.stream(102, "/Type /XObject /Subtype /Form /BBox [0 0 200 4]", "0 0 1 rg 0 0 200 4 re f");
+    },
+  });
+
+test("a page is read as it is shown, with the looks of its texts and its lines", async () => {
+  const [page] = await readPages(drawing());
+  expect(page.lines.map((line) => [lineText(line), line.x, line.top, line.size, line.bold])).toEqual([
+    ["Door Width", 20, 30, 10, false],
+    ["900", 80, 60, 10, true],
+  ]);
+  expect(page.rules).toEqual([{ x1: 10, y1: 40, x2: 190, y2: 40, w: 2, color: "ff0000" }]);
+  expect(page.fills).toEqual([{ x1: 100, y1: 70, x2: 150, y2: 80, color: expect.stringMatching(/^(7f|80){3}$/) }]);
+
+  const [turned] = await readPages(drawing(90));
+  expect([turned.width, turned.height, turned.rules]).toEqual([
+    100,
+    200,
+    [{ x1: 60, y1: 10, x2: 60, y2: 190, w: 2, color: "ff0000" }],
+  ]);
+  const file = await writeInBackground({ pages: [page], format: "txt", title: "" });
+  expect(file).toContain("Door Width");
+});
+
+test("pictures are as large as they may be", async () => {
+  const [{ picture }] = await readPages(drawing(), { text: false, looks: false, render: "jpeg" });
+  expect([picture!.width, picture!.height, ...picture!.bytes.slice(0, 2)]).toEqual([417, 208, 0xff, 0xd8]);
+  expect(renderScale(10_000, 10_000) ** 2 * 1e8).toBeCloseTo(16e6);
+});
+
+test("pages are saved as pictures, with their markups or without", async () => {
+  const asked = { format: "png", dpi: 72, range: "1", markups: true, quality: 90, oneTiff: true } as const;
+  const save = async (options: Partial<ImageOptions>) => {
+    const all: ImageOptions = { ...asked, tiffCompression: "none", ...options };
+    return withOpenFile(drawing(), undefined, (document) => renderPagesToImages(document, all, "plan"));
+  };
+  const cornerOf = async (options: Partial<ImageOptions>) => {
+    const [{ bytes, name }] = await save(options);
+    const picture = await createImageBitmap(new Blob([bytes as BlobPart]));
+    const context = new OffscreenCanvas(picture.width, picture.height).getContext("2d")!;
+    context.drawImage(picture, 0, 0);
+    return [name, picture.width, ...context.getImageData(100, 98, 1, 1).data.slice(0, 3)];
+  };
+  expect(await cornerOf({})).toEqual(["plan-p01.png", 200, 0, 0, 255]);
+  expect((await cornerOf({ markups: false }))[4]).not.toBe(255);
+
+  const [tiff] = await save({ format: "tiff" });
+  expect([tiff.name, tiff.width, tiff.height]).toEqual(["plan.tif", 200, 100]);
+  // Without packing the last bytes are those of the last pixel, in the markup.
+  expect([...tiff.bytes.slice(-3)]).toEqual([0, 0, 255]);
+  await expect(save({ range: "2" })).rejects.toThrow("The page range is not valid for this drawing");
+});
+
+test("who stops an export hears nothing more of it", async () => {
+  const control = new AbortController();
+  const pages = readPages(drawing(), { signal: control.signal, onProgress: () => control.abort() });
+  await expect(pages).rejects.toThrow();
+});

@@ -1,0 +1,112 @@
+import { parseXml, type XmlElement, type XmlNode } from "@quorvel/core/xml/guardedXml";
+import { strFromU8, unzipSync } from "fflate";
+import { expect, test } from "vitest";
+import { ruledTable, testLine, testPageReading, testRule } from "../reading/testPages";
+import { toHtml, toPptx, toRtf, toText } from "./slides-and-text";
+import { gridCells, numberText, toXlsx } from "./spreadsheet";
+import { toDocx } from "./wordDocument";
+
+/** The parts of a package; every part that is XML has to be sound. */
+function partsOf(file: Uint8Array): Record<string, string> {
+  const parts = Object.entries(unzipSync(file)).map(([path, bytes]) => [path, strFromU8(bytes)] as const);
+  for (const [path, text] of parts) if (/\.(xml|rels)$/.test(path)) parseXml(text);
+  return Object.fromEntries(parts);
+}
+
+const isElement = (node: XmlNode): node is XmlElement => typeof node !== "string";
+
+function elementsOf(element: XmlElement, name: string): XmlElement[] {
+  const inner = element.children.filter(isElement).flatMap((child) => elementsOf(child, name));
+  return element.name === name ? [element, ...inner] : inner;
+}
+
+test("a table that goes on on the next page is one table in Word", () => {
+  const header = ["No.", "Place"];
+  const pages = [ruledTable([20, 120], [header, ["1", "Hall"]]), ruledTable([20, 120], [header, ["2", "Stairs"]])];
+  const body = parseXml(partsOf(toDocx(pages))["word/document.xml"]);
+  const rows = elementsOf(body, "w:tr").map((row) => elementsOf(row, "w:t").flatMap(({ children }) => children));
+  expect(rows).toEqual([header, ["1", "Hall"], ["2", "Stairs"]]);
+  expect(["w:tbl", "w:tblHeader", "w:br"].map((name) => elementsOf(body, name).length)).toEqual([1, 1, 0]);
+  // All lines round a cell, and a document that doesn't end with its table.
+  expect(elementsOf(body, "w:tcBorders")[0].children).toHaveLength(4);
+  expect(
+    elementsOf(body, "w:body")[0]
+      .children.filter(isElement)
+      .map(({ name }) => name),
+  ).toEqual(["w:tbl", "w:p", "w:sectPr"]);
+});
+
+test("what no XML file may hold is left out of Word and Excel files", () => {
+  const pages = [testPageReading([testLine(50, [[10, "a\u0001 < b \ud800"]])])];
+  expect(partsOf(toDocx(pages))["word/document.xml"]).toContain(">a &lt; b \ufffd</w:t>");
+  expect(partsOf(toXlsx(pages))["xl/worksheets/sheet1.xml"]).toContain(">a &lt; b \ufffd</t>");
+  for (const write of [toDocx, toXlsx, toPptx]) expect(Object.keys(partsOf(write([]))).length).toBeGreaterThan(4);
+});
+
+test.each([
+  ["1,234.50", "1234.50"],
+  ["-7", "-7"],
+  ["0.5", "0.5"],
+  ["1,23", null],
+  ["007", null],
+  ["12345678901234567890", null],
+])("the text %s is the number %s", (text, number) => {
+  expect(numberText(text)).toBe(number);
+});
+
+test("a sheet has the ground of its header and cells as wide and as high as they were", () => {
+  const table = ruledTable(
+    [20, 120, 220],
+    [
+      ["Wide label over two columns", "", "C"],
+      ["a", "b", "c"],
+      ["d", "e", "f"],
+    ],
+  );
+  // Nothing parts the second and the third row in the first column.
+  const rules = table.rules!.flatMap((rule) =>
+    rule.y1 === 126 && rule.y2 === 126 ? [testRule(115, 126, 400, 126)] : rule,
+  );
+  const lines = [
+    ...table.lines.slice(0, 2),
+    testLine(140, [
+      [120, "e"],
+      [220, "f"],
+    ]),
+  ];
+  const fills = [{ x1: 15, y1: 86, x2: 400, y2: 106, color: "d0e0ff" }];
+  const { rows, merges } = gridCells({ ...table, lines, rules, fills });
+  expect(rows.map((row) => row.map(({ text }) => text))).toEqual([
+    ["Wide label over two columns", "", "C"],
+    ["a", "b", "c"],
+    ["", "e", "f"],
+  ]);
+  expect(rows[0].map(({ fill }) => fill)).toEqual(["d0e0ff", "d0e0ff", "d0e0ff"]);
+  expect(merges).toEqual([
+    { r1: 0, c1: 0, r2: 0, c2: 1 },
+    { r1: 1, c1: 0, r2: 2, c2: 0 },
+  ]);
+  const sheet = partsOf(toXlsx([{ ...table, lines, rules, fills }]))["xl/worksheets/sheet1.xml"];
+  expect(sheet).toContain('<mergeCells count="2"><mergeCell ref="A1:B1"/><mergeCell ref="A2:A3"/></mergeCells>');
+});
+
+test("a slide shows its page, and large sheets fit on one", () => {
+  const picture = { bytes: Uint8Array.of(1, 2, 3), width: 1, height: 1 };
+  const sizeOf = (width: number, height: number) => {
+    const parts = partsOf(toPptx([{ width, height, lines: [], picture }]));
+    expect(parts["ppt/media/page1.png"]).toBe("\u0001\u0002\u0003");
+    return /<p:sldSz cx="(\d+)" cy="(\d+)"/.exec(parts["ppt/presentation.xml"])!.slice(1).map(Number);
+  };
+  expect(sizeOf(600, 400)).toEqual([7_620_000, 5_080_000]);
+  expect(sizeOf(8064, 4032)).toEqual([51_206_400, 25_603_200]);
+});
+
+test("paragraphs as plain text, rich text and a web page", () => {
+  const bold = { ...testLine(50, [[10, 'Title & "more"']], 12), bold: true };
+  const pages = [testPageReading([bold, testLine(100, [[10, "é€😀 {x}"]])]), testPageReading([])];
+  expect(toText(pages)).toBe('Title & "more"\n\né€😀 {x}\n\f');
+  expect(toRtf(pages)).toContain("{\\fs20 \\u233?\\u8364?\\u-10179?\\u-8704? \\{x\\} }\\par}\n\\page\n");
+  const page = toHtml(pages, "<plan>");
+  expect(page).toContain("<title>&lt;plan&gt;</title>");
+  expect(page).toContain('<p style="font-size:12.0pt"><b>Title &amp; &quot;more&quot;</b></p>');
+});

@@ -1,0 +1,111 @@
+import { numbersEntry } from "@quorvel/annotations/pdf/page-measures/entries";
+import {
+  IDENTITY_MATRIX,
+  inflateRect,
+  isMatrix,
+  type Matrix,
+  type Rect,
+  rectContainsRect,
+  rectFromArray,
+  rectIntersection,
+  transformPoint,
+  transformRect,
+} from "@quorvel/core/geometry";
+import { PDFDict, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { numberEntry } from "../../../pages/frame";
+import { invertIfRegular, rectsOverlap } from "../../geometry/pathCutting";
+import { exactOperation } from "../../stream/exactOperations";
+import type { ContentItem } from "../../stream/interpreter";
+import type { ContentOp } from "../../stream/operations";
+import { lookupEntry } from "../../stream/streamData";
+
+type Shading = PDFDict | PDFStream;
+
+const EVERYWHERE: Rect = { x1: -1e9, y1: -1e9, x2: 1e9, y2: 1e9 };
+const NOWHERE: Rect = { x1: 0, y1: 0, x2: 0, y2: 0 };
+const MAX_DECODE = 4 + 2 * 32;
+const [FUNCTION_BASED, AXIAL, RADIAL] = [1, 2, 3];
+
+/** Whether a gradient can show anything at all, as a picture does. Others only blend colours along a line. */
+export function isLikePicture(shading: Shading): boolean {
+  const type = numberEntry(dictOf(shading), "ShadingType");
+  return type !== AXIAL && type !== RADIAL;
+}
+
+function dictOf(shading: Shading): PDFDict {
+  return shading instanceof PDFStream ? shading.dict : shading;
+}
+
+/** The gradient of a pattern that isn't a tile. */
+export function shadingOf(pattern: PDFDict): Shading | null {
+  const shading = lookupEntry(pattern, "Shading");
+  return shading instanceof PDFDict || shading instanceof PDFStream ? shading : null;
+}
+
+/**
+ * What is painted in place of a gradient that fills `clip`: nothing when an area hides all of it or it could be a picture,
+ * or else what lies beside the areas. Null where they don't touch it.
+ */
+export function shadingBesideAreas(
+  operation: ContentOp,
+  shading: Shading,
+  ctm: Matrix,
+  clip: Rect,
+  areas: readonly Rect[],
+): ContentOp[] | null {
+  const shown = rectIntersection(transformRect(ctm, boxOf(dictOf(shading))), clip) ?? NOWHERE;
+  const touching = areas.filter((area) => rectsOverlap(shown, area));
+  if (touching.length === 0) return null;
+  const inverse = invertIfRegular(ctm);
+  if (!inverse || isLikePicture(shading) || touching.some((area) => rectContainsRect(area, shown))) return [];
+  const around = inflateRect(shown, 1);
+  const clips = touching.flatMap((area) => [
+    ...boxOps(around, inverse),
+    ...boxOps(rectIntersection(area, around) ?? area, inverse),
+    { op: "W*", args: [] },
+    { op: "n", args: [] },
+  ]);
+  return [{ op: "q", args: [] }, ...clips, operation, { op: "Q", args: [] }];
+}
+
+/** By operation, what the clips in force let a gradient fill, as far as this content sets them. */
+export function shadingClips(ops: readonly ContentOp[], items: readonly ContentItem[]): Map<number, Rect> {
+  const paths = new Map(items.map((item) => [item.index, item.kind === "path" && item.clip ? item.bounds : null]));
+  const clips = new Map<number, Rect>();
+  const saved: Rect[] = [];
+  let clip = EVERYWHERE;
+  for (const [index, { op }] of ops.entries()) {
+    if (op === "q") saved.push(clip);
+    else if (op === "Q") clip = saved.pop() ?? clip;
+    else if (op === "sh") clips.set(index, clip);
+    const path = paths.get(index);
+    if (path) clip = rectIntersection(clip, path) ?? NOWHERE;
+  }
+  return clips;
+}
+
+function boxOps({ x1, y1, x2, y2 }: Rect, toContent: Matrix): ContentOp[] {
+  const corners = [
+    { x: x1, y: y1 },
+    { x: x2, y: y1 },
+    { x: x2, y: y2 },
+    { x: x1, y: y2 },
+  ].map((corner) => transformPoint(toContent, corner));
+  return [...corners.map(({ x, y }, index) => exactOperation(index === 0 ? "m" : "l", x, y)), { op: "h", args: [] }];
+}
+
+/** In the space that the gradient is painted in. */
+function boxOf(shading: PDFDict): Rect {
+  const box = numbersEntry(shading, "BBox", 4);
+  if (box?.length === 4) return rectFromArray(box);
+  const type = numberEntry(shading, "ShadingType");
+  if (type === FUNCTION_BASED) {
+    const [x1, x2, y1, y2] = numbersEntry(shading, "Domain", 4) ?? [0, 1, 0, 1];
+    const matrix = numbersEntry(shading, "Matrix", 6);
+    return transformRect(isMatrix(matrix) ? matrix : IDENTITY_MATRIX, { x1, y1, x2, y2 });
+  }
+  const decode = type === AXIAL || type === RADIAL ? null : numbersEntry(shading, "Decode", MAX_DECODE);
+  if (!decode) return EVERYWHERE;
+  const [x1, x2, y1, y2] = decode;
+  return rectFromArray([x1, y1, x2, y2]);
+}

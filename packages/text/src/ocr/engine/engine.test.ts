@@ -1,0 +1,42 @@
+import { degToRad } from "@quorvel/core/geometry";
+import { expect, test } from "vitest";
+import { lineInkShare, ocrModeFor, pageKindFromLines } from "./pageKind";
+import { ocrRenderScale } from "./readPage";
+import { otsuThreshold, skewAngle, unrotateOcrPoint } from "./scanPreparation";
+
+const SIDE = 400;
+
+/** A white picture with ink where `isInk` says so. */
+function grey(isInk: (x: number, y: number) => boolean): Uint8Array {
+  return Uint8Array.from({ length: SIDE * SIDE }, (_, at) => (isInk(at % SIDE, Math.floor(at / SIDE)) ? 20 : 250));
+}
+
+const rgba = (levels: Uint8Array) => Uint8Array.from({ length: 4 * levels.length }, (_, at) => levels[at >> 2]!);
+
+test("a page of lines is a drawing, one of specks is not", () => {
+  const share = (isInk: (x: number, y: number) => boolean) => lineInkShare(rgba(grey(isInk)), SIDE, SIDE);
+  const lines = (x: number, y: number) => x % 50 === 0 || y % 50 === 0;
+  const specks = (x: number, y: number) => x % 16 < 4 && y % 16 < 4;
+  expect([share(lines), share(specks), share(() => false)].map(pageKindFromLines)).toEqual([
+    "drawing",
+    "document",
+    "document",
+  ]);
+  expect(pageKindFromLines(share((x, y) => (x < 150 ? lines(x, y) : specks(x, y))))).toBe("both");
+  expect([ocrModeFor(5, 5), ocrModeFor(5, 6)]).toEqual(["document", "drawing"]);
+});
+
+test.each([2, -3.4, 0])("lines that lie %d degrees askew are found out, and points go back", (askew) => {
+  const slope = Math.tan(degToRad(askew));
+  const picture = grey((x, y) => (((y + x * slope) % 40) + 40) % 40 < 3);
+  expect(otsuThreshold(picture)).toBe(20);
+  expect(skewAngle(picture, { width: SIDE, height: SIDE })).toBeCloseTo(askew, 0);
+  const back = unrotateOcrPoint(90, { width: 100, height: 60 })({ x: 50, y: 40 });
+  expect(back).toEqual({ x: expect.closeTo(60), y: expect.closeTo(30) });
+});
+
+test("large pages get fewer pixels for a point", () => {
+  expect(ocrRenderScale(595, 842)).toBeCloseTo(300 / 72);
+  expect(2384 * 3370 * ocrRenderScale(2384, 3370) ** 2).toBeCloseTo(40e6, 0);
+  expect(14400 * ocrRenderScale(14400, 20)).toBeCloseTo(16000);
+});

@@ -1,0 +1,37 @@
+import type { ToolKind } from "@app/model/tool-registry";
+import { reportEngineFailure } from "@app/state/engine-access";
+import { type Rect, rectHeight, rectWidth } from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { Tool } from "@quorvel/tools/drawing/base";
+import type { ToolText } from "@quorvel/tools/drawing/placement";
+import { openNewTextBox } from "../edit-commands/textEditor";
+import { pageEditStore } from "../redaction-marks/store";
+import { AddTextTool } from "./addTextTool";
+import { NEW_TEXT_SIZE } from "./boxes";
+import { ContentEditTool } from "./contentEditTool";
+import { makeRedactTool } from "./redactTool";
+
+type ToolMaker = (quadsBetween: ToolText["quadsBetween"]) => Tool;
+
+/** The tools that work on what a page shows, by name. */
+export const PAGE_TOOLS: Readonly<Partial<Record<ToolKind, ToolMaker>>> = {
+  redact: makeRedactTool,
+  contentEdit: () => new ContentEditTool(),
+  addText: () => new AddTextTool("addText", NEW_TEXT_SIZE, openNewTextBox),
+  addImage: () => new AddTextTool("addImage", NEW_IMAGE_SIZE, addImage),
+  snip: () => new AddTextTool("snip", { width: 0, height: 0 }, snip),
+};
+
+const NEW_IMAGE_SIZE = { width: 144, height: 108 };
+const LEAST_SNIP = 4;
+
+function addImage(page: PageIndex, box: Rect): void {
+  import("../picture-and-snip").then(
+    ({ pickImageToAdd }) => pickImageToAdd(page, box),
+    (error) => reportEngineFailure("Add image", error),
+  );
+}
+
+function snip(page: PageIndex, rect: Rect): void {
+  if (rectWidth(rect) >= LEAST_SNIP && rectHeight(rect) >= LEAST_SNIP) pageEditStore.set({ snip: { page, rect } });
+}

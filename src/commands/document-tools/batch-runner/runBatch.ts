@@ -1,0 +1,203 @@
+import type { BatesNumbering } from "@quorvel/editing/pages/output/stamps";
+import type { BatchAction } from "../action-lists";
+import { type BatchStep, Cancelled, type Logo, toolByKind } from "../steps";
+import { PageOcrPool } from "../steps/ocrPool";
+import { countPages, runStep } from "../steps/runStep";
+import { batesOutputName, cleanNumbering, uniqueName } from "./outputNames";
+import type { FileRecord, StepRecord } from "./records";
+
+export const RUN_LIMITS = { files: 500, fileBytes: 1_073_741_824, totalBytes: 2_147_483_648 } as const;
+
+export interface BatchFile {
+  readonly name: string;
+  readonly size: number;
+  /** Called when its turn comes. */
+  readonly load: () => Promise<Uint8Array>;
+}
+
+/** The sentence that says why these files can't be run; null when they can. */
+export function checkBatchFiles(files: readonly Pick<BatchFile, "name" | "size">[]): string | null {
+  if (files.length === 0) return "Choose at least one PDF";
+  if (files.length > RUN_LIMITS.files) return `At most ${RUN_LIMITS.files} files at a time`;
+  const large = files.find(({ size }) => size > RUN_LIMITS.fileBytes);
+  if (large) return `${large.name} is larger than 1 GB`;
+  const total = files.reduce((sum, { size }) => sum + size, 0);
+  return total > RUN_LIMITS.totalBytes ? "The files together are larger than 2 GB" : null;
+}
+
+/** All counted from 1. */
+export interface BatchProgress {
+  readonly file: number;
+  readonly files: number;
+  readonly step: number;
+  readonly steps: number;
+  readonly name: string;
+  readonly page?: number;
+  readonly pages?: number;
+}
+
+export interface BatchOptions {
+  readonly onProgress?: (progress: BatchProgress) => void;
+  readonly isCancelled?: () => boolean;
+  readonly logo?: Logo | null;
+  /** Names the results after the numbers of their pages. */
+  readonly bates?: BatesNumbering | null;
+  /** Saves a result as soon as it is there, and gives its name. Without it the results stay in the records. */
+  readonly save?: (name: string, bytes: Uint8Array) => Promise<string>;
+  /** Hears of every file, in their order. */
+  readonly onFileDone?: (record: FileRecord) => void;
+}
+
+const MOST_WORKERS = 4;
+
+/** Runs the steps of an action over one file after the other. A file that fails is told in its record, and the rest goes on. */
+export async function runBatch(
+  action: Pick<BatchAction, "steps">,
+  files: readonly BatchFile[],
+  options: BatchOptions = {},
+): Promise<FileRecord[]> {
+  const run = new BatchRun(action.steps, files, options);
+  try {
+    const records: FileRecord[] = [];
+    for (const index of files.keys()) {
+      const record = await run.file(index);
+      records.push(record);
+      options.onFileDone?.(record);
+    }
+    return records;
+  } finally {
+    await run.end();
+  }
+}
+
+/** Ends the work on one file. */
+class FileFailure extends Error {
+  constructor(
+    readonly step: string,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+class BatchRun {
+  readonly #ocr: PageOcrPool | null;
+  readonly #numbering: Required<BatesNumbering> | null;
+  readonly #names = new Set<string>();
+  /** Of the files so far, while they are named after their pages. */
+  #numberedPages = 0;
+  #isCancelled = false;
+
+  constructor(
+    private readonly steps: readonly BatchStep[],
+    private readonly files: readonly BatchFile[],
+    private readonly options: BatchOptions,
+  ) {
+    const cores = Math.floor(globalThis.navigator?.hardwareConcurrency ?? 2);
+    const workers = Math.max(1, Math.min(MOST_WORKERS, cores - 1));
+    this.#ocr = steps.some(({ kind }) => kind === "ocr") ? new PageOcrPool(workers) : null;
+    const stamped = steps.find(({ kind }) => kind === "bates")?.options;
+    this.#numbering = options.bates ? cleanNumbering({ ...options.bates, ...stamped }) : null;
+  }
+
+  async end(): Promise<void> {
+    await this.#ocr?.close();
+  }
+
+  async file(index: number): Promise<FileRecord> {
+    const { name, size } = this.files[index];
+    const steps: StepRecord[] = [];
+    const record: FileRecord = {
+      name,
+      outName: `${name.replace(/\.pdf$/i, "")} (batch).pdf`,
+      before: size,
+      after: size,
+      status: "done",
+      steps,
+    };
+    if (this.#isStopped()) return { ...record, status: "cancelled" };
+    let outName = record.outName;
+    try {
+      const before = await this.#read(index);
+      const firstNumber = this.#numbering && this.#numbering.start + this.#numberedPages;
+      outName = this.#nextName(before.pages) ?? outName;
+      const output = await this.#runSteps(index, before.bytes, { steps, firstNumber });
+      const done = { ...record, outName, after: output.length };
+      return this.options.save ? { ...done, savedAs: await this.#save(outName, output) } : { ...done, output };
+    } catch (error) {
+      if (error instanceof Cancelled) {
+        this.#isCancelled = true;
+        return { ...record, outName, status: "cancelled" };
+      }
+      const { step, message } = error as FileFailure;
+      steps.push({ step, status: "failed", note: message });
+      return { ...record, outName, status: "failed" };
+    }
+  }
+
+  #isStopped(): boolean {
+    this.#isCancelled ||= this.options.isCancelled?.() === true;
+    return this.#isCancelled;
+  }
+
+  async #read(index: number): Promise<{ readonly bytes: Uint8Array; readonly pages: number }> {
+    const bytes = await this.files[index].load().catch(() => {
+      throw new FileFailure("Open", "Could not be read");
+    });
+    return { bytes, pages: await inStep("Open", () => countPages(bytes)) };
+  }
+
+  #nextName(pages: number): string | null {
+    if (!this.#numbering) return null;
+    const first = this.#numberedPages;
+    this.#numberedPages += Math.max(1, pages);
+    return uniqueName(batesOutputName(this.#numbering, first, this.#numberedPages - 1), this.#names);
+  }
+
+  async #runSteps(
+    index: number,
+    before: Uint8Array,
+    { steps, firstNumber }: { readonly steps: StepRecord[]; readonly firstNumber: number | null },
+  ): Promise<Uint8Array> {
+    let bytes = before;
+    for (const [place, step] of this.steps.entries()) {
+      if (this.#isStopped()) throw new Cancelled();
+      const progress = {
+        file: index + 1,
+        files: this.files.length,
+        step: place + 1,
+        steps: this.steps.length,
+        name: this.files[index].name,
+      };
+      this.options.onProgress?.(progress);
+      await new Promise((resolve) => setTimeout(resolve)); // so that the page can show it
+      const label = toolByKind(step.kind)?.label ?? step.kind;
+      const isNumbered = step.kind === "bates" && firstNumber !== null;
+      const options = isNumbered ? { ...step.options, start: firstNumber } : step.options;
+      const result = await inStep(label, () =>
+        runStep({ ...step, options }, bytes, {
+          logo: this.options.logo,
+          ocr: this.#ocr,
+          isCancelled: () => this.#isStopped(),
+          onPage: (page, pages) => this.options.onProgress?.({ ...progress, page, pages }),
+        }),
+      );
+      bytes = result.bytes;
+      steps.push({ step: label, status: result.status, note: result.note });
+    }
+    return bytes;
+  }
+
+  #save(name: string, bytes: Uint8Array): Promise<string> {
+    return inStep("Save", () => this.options.save!(name, bytes), "The file could not be saved");
+  }
+}
+
+async function inStep<Result>(step: string, work: () => Promise<Result>, unknown = "It failed"): Promise<Result> {
+  try {
+    return await work();
+  } catch (error) {
+    if (error instanceof Cancelled) throw error;
+    throw new FileFailure(step, (error as Error | null)?.message || unknown);
+  }
+}

@@ -1,0 +1,23 @@
+import { openBytes } from "@app/drawings/opening";
+import { countText } from "@app/model/wording";
+import { showToast } from "@app/state/app-store";
+import { noteChange } from "@app/state/drawing";
+import { reportEngineFailure } from "@app/state/engine-access";
+import type { PortfolioFile } from "@quorvel/editing/pages/files/portfolio";
+
+/** Puts files into a portfolio, which opens as a new drawing. False when nothing came of it, which the person is told. */
+export async function makePortfolio(files: readonly PortfolioFile[], cover?: Uint8Array): Promise<boolean> {
+  try {
+    const { createPortfolio } = await import("@quorvel/editing/pages/files/portfolio");
+    const { bytes } = await createPortfolio(files, { cover });
+    const drawing = await openBytes(bytes, "Portfolio.pdf");
+    if (!drawing) return false; // the page shows why
+    drawing.disk = null; // nobody has this file yet
+    noteChange(drawing);
+    showToast(`Made a portfolio of ${countText(files.length, "file")}`);
+    return true;
+  } catch (error) {
+    reportEngineFailure("PDF portfolio", error);
+    return false;
+  }
+}

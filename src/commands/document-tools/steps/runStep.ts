@@ -1,0 +1,253 @@
+/** What each step does to the bytes of one file. */
+import { countText } from "@app/model/wording";
+import { clamp } from "@quorvel/core/geometry";
+import type { PdfAPart } from "@quorvel/editing/pages/files/document-facts";
+import { isSignedFile, loadPdf, PagesError, savePdf } from "@quorvel/editing/pages/frame";
+import { addStamps, type StampLook, type StampPosition } from "@quorvel/editing/pages/output/stamps";
+import { type PdfXPart, standardName } from "@quorvel/editing/pages/standards/pdfXStandards";
+import { standardFonts } from "../commands/standardFonts";
+import { type BatchStep, type StepKind, type StepTool, toolByKind } from "./catalogue";
+import type { Logo } from "./logo";
+import { MOST_OCR_PAGES, type OcrWatch, type PageOcrPool } from "./ocrPool";
+
+export interface StepContext extends OcrWatch {
+  readonly logo?: Logo | null;
+  readonly ocr?: Pick<PageOcrPool, "readFile"> | null;
+}
+
+export interface StepResult {
+  readonly bytes: Uint8Array;
+  /** Skipped: there was nothing to do. */
+  readonly status: "done" | "skipped";
+  readonly note: string;
+}
+
+/** Fails with a sentence when the file can't be changed as the step says. */
+export function runStep({ kind, options }: BatchStep, bytes: Uint8Array, context: StepContext): Promise<StepResult> {
+  return RUNS[kind](bytes, new Choices(toolByKind(kind)!, options), context);
+}
+
+/** The options of a step. What isn't of the right kind gives way to the default. */
+class Choices {
+  constructor(
+    private readonly tool: StepTool,
+    private readonly options: BatchStep["options"],
+  ) {}
+
+  flag(key: string): boolean {
+    const value = this.options[key];
+    return typeof value === "boolean" ? value : this.tool.defaults[key] === true;
+  }
+
+  number(key: string): number {
+    const { min = -1e9, max = 1e9 } = this.#field(key) ?? {};
+    const value = this.options[key];
+    return clamp(
+      typeof value === "number" && Number.isFinite(value) ? value : Number(this.tool.defaults[key]),
+      min,
+      max,
+    );
+  }
+
+  text<Text extends string>(key: string): Text {
+    const value = this.options[key];
+    const choices = this.#field(key)?.choices;
+    const isKnown = typeof value === "string" && (!choices || choices.includes(value));
+    return (isKnown ? value : String(this.tool.defaults[key])) as Text;
+  }
+
+  get allowSigned(): boolean {
+    return this.flag("allowSigned");
+  }
+
+  #field(key: string) {
+    return this.tool.fields.find((field) => field.key === key);
+  }
+}
+
+type Run = (bytes: Uint8Array, choices: Choices, context: StepContext) => Promise<StepResult>;
+
+const MARGINS = { top: 36, bottom: 36, left: 36, right: 36 };
+
+function stampLook(choices: Choices, grey = 0, opacity = 1): StampLook {
+  return { font: "Helvetica", size: choices.number("size"), colour: [grey, grey, grey], opacity };
+}
+
+const flatten: Run = async (before, choices) => {
+  const { flattenPdf } = await import("@quorvel/editing/pages/output/flatten");
+  const { allowSigned } = choices;
+  const options = { markups: choices.flag("markups"), fields: choices.flag("fields"), allowSigned, keepsHidden: true };
+  const { bytes, drawn, dropped, pages, left } = await flattenPdf(before, options);
+  const unseen = left > 0 ? `; ${countText(left, "item")} could not be drawn and stayed` : "";
+  if (drawn === 0 && dropped === 0) return { bytes: before, status: "skipped", note: `Nothing to flatten${unseen}` };
+  return {
+    bytes,
+    status: "done",
+    note: `Flattened ${countText(drawn, "item")} on ${countText(pages, "page")}${unseen}`,
+  };
+};
+
+const optimise: Run = async (before, choices) => {
+  const { optimisePdf } = await import("@quorvel/editing/pages/size/optimise");
+  const images = choices.flag("images") && {
+    targetDpi: choices.number("targetDpi"),
+    jpegQuality: choices.number("jpegQuality"),
+  };
+  const { bytes, report } = await optimisePdf(before, {
+    allowSigned: choices.allowSigned,
+    ...(images && { images }),
+    ...(choices.flag("subsetFonts") && { subsetFonts: true }),
+  });
+  return { bytes, status: "done", note: `Optimised, ${report.before} to ${report.after} bytes` };
+};
+
+const header: Run = async (before, choices, { logo }) => {
+  const { allowSigned } = choices;
+  const texts = {
+    ...(choices.text("headerText") && { "top-centre": choices.text("headerText") }),
+    ...(choices.text("footerText") && { "bottom-centre": choices.text("footerText") }),
+  };
+  const notes: string[] = [];
+  let bytes = before;
+  if (Object.keys(texts).length > 0) {
+    const spec = { kind: "Header", texts, look: stampLook(choices), margins: MARGINS } as const;
+    bytes = await addStamps(bytes, spec, { allowSigned });
+    notes.push("Header and footer added");
+  }
+  const position = choices.text("logoPosition");
+  if (position !== "none" && !logo) notes.push("No logo picture chosen");
+  if (position !== "none" && logo) {
+    const { stampLogo } = await import("./logo");
+    const stamped = await stampLogo(bytes, logo, { position, width: choices.number("logoWidth"), allowSigned });
+    bytes = stamped.bytes;
+    notes.push(`Logo on ${countText(stamped.pages, "page")}`);
+  }
+  if (bytes === before) return { bytes, status: "skipped", note: notes[0] ?? "No Header and footer text set" };
+  return { bytes, status: "done", note: notes.join("; ") };
+};
+
+const watermark: Run = async (before, choices) => {
+  const text = choices.text("text");
+  if (!text) return { bytes: before, status: "skipped", note: "No Watermark text set" };
+  const look = stampLook(choices, 0.5, choices.number("opacity"));
+  const placed = { rotation: choices.number("rotation"), behind: choices.flag("behind") };
+  const bytes = await addStamps(before, { kind: "Watermark", text, look, ...placed }, choices);
+  return { bytes, status: "done", note: "Watermark added" };
+};
+
+const bates: Run = async (before, choices) => {
+  const numbering = {
+    prefix: choices.text("prefix"),
+    suffix: choices.text("suffix"),
+    start: Math.round(choices.number("start")),
+    digits: Math.round(choices.number("digits")),
+  };
+  const look = { font: "Helvetica", size: 10 };
+  const place = { position: choices.text<StampPosition>("position"), margins: MARGINS };
+  const bytes = await addStamps(before, { kind: "Bates", ...numbering, ...place, look }, choices);
+  return { bytes, status: "done", note: "Bates numbers added" };
+};
+
+const replace: Run = async (before, choices, { isCancelled }) => {
+  const find = choices.text("find");
+  if (!find) return { bytes: before, status: "skipped", note: "No text to find" };
+  const { replacedText, replaceText } = await import("./textReplacement");
+  const { allowSigned } = choices;
+  const change = { find, replace: choices.text("replace"), caseSensitive: choices.flag("caseSensitive"), allowSigned };
+  const result = await replaceText(before, change, isCancelled);
+  return { bytes: result.bytes, status: result.changed > 0 ? "done" : "skipped", note: replacedText(result) };
+};
+
+const SIGNED = "This drawing is signed. Changing it would invalidate the signature, so it was left as it is.";
+
+const ocr: Run = async (before, _, context) => {
+  const skipped = (note: string): StepResult => ({ bytes: before, status: "skipped", note });
+  if (!context.ocr) return skipped("OCR needs the browser");
+  if (await isSignedFile(before)) return skipped(SIGNED);
+  const { found, hadText, read, pages } = await context.ocr.readFile(before, context);
+  const isWhole = pages <= MOST_OCR_PAGES;
+  const rest = isWhole ? "" : `; only the first ${MOST_OCR_PAGES} of ${pages} pages were looked at`;
+  if (read === 0) {
+    return skipped(isWhole ? `Every page already has text (${countText(pages, "page")})` : `No page to read${rest}`);
+  }
+  const { ocrLayerFont, writeOcrTextLayer } = await import("@quorvel/text/ocr/textLayer");
+  const document = await loadPdf(before);
+  const font = ocrLayerFont(document);
+  let words = 0;
+  for (const [page, onPage] of found) words += writeOcrTextLayer(document, page, onPage, font);
+  if (words === 0) return skipped(`No words found on ${countText(read, "page")}${rest}`);
+  const had = hadText > 0 ? `; ${hadText} already had text` : "";
+  const note = `Read ${read} of ${countText(pages, "page")}, ${countText(words, "word")}${had}${rest}`;
+  return { bytes: await savePdf(document), status: "done", note };
+};
+
+const sanitise: Run = async (before, choices) => {
+  const [{ SANITISE_CATEGORIES, sanitise: clean }, { removeHiddenContent }, { partialCheckText }] = await Promise.all([
+    import("@quorvel/editing/pages/hidden-information/sanitise"),
+    import("@quorvel/editing/content/clean-up/hiddenContent"),
+    import("../commands/sanitising"),
+  ]);
+  const chosen = Object.fromEntries(SANITISE_CATEGORIES.map((category) => [category, choices.flag(category)]));
+  const options = { ...chosen, allowSigned: choices.allowSigned, geometry: removeHiddenContent };
+  const { bytes, removed, unread = 0, partial } = await clean(before, options);
+  const count = Object.values(removed).reduce((sum, items) => sum + items, 0);
+  const note = count > 0 ? `Sanitised, ${countText(count, "item")} removed` : "Sanitised, nothing found to remove";
+  const left = unread > 0 ? `; ${countText(unread, "part")} could not be read and stayed` : "";
+  return { bytes, status: "done", note: `${note}${left}${partial ? `; ${partialCheckText(partial)}` : ""}` };
+};
+
+const SHOWN_REASONS = 3;
+
+const pdfa: Run = async (before, choices) => {
+  const { PdfAError, toPdfA } = await import("@quorvel/editing/pages/standards/pdfA");
+  const part = choices.text<PdfAPart>("part");
+  try {
+    const { bytes } = await toPdfA(before, { part, allowSigned: choices.allowSigned, fonts: await standardFonts() });
+    return { bytes, status: "done", note: `Converted to PDF/A-${part}` };
+  } catch (error) {
+    if (!(error instanceof PdfAError)) throw error;
+    throw new Error(`Cannot be made PDF/A-${part}: ${error.reasons.slice(0, SHOWN_REASONS).join("; ")}`);
+  }
+};
+
+const pdfx: Run = async (before, choices) => {
+  const [{ PdfXError, toPdfX }, { pressProfile }] = await Promise.all([
+    import("@quorvel/editing/pages/standards/pdfX"),
+    import("../commands/pressProfile"),
+  ]);
+  const part = choices.text<PdfXPart>("part");
+  const profile = part === "e1" ? undefined : await pressProfile();
+  const { allowSigned } = choices;
+  try {
+    const { bytes } = await toPdfX(before, { part, allowSigned, profile, fonts: await standardFonts() });
+    return { bytes, status: "done", note: `Converted to ${standardName(part)}` };
+  } catch (error) {
+    if (!(error instanceof PdfXError)) throw error;
+    throw new Error(`Cannot be made ${standardName(part)}: ${error.reasons.slice(0, SHOWN_REASONS).join("; ")}`);
+  }
+};
+
+const RUNS: Readonly<Record<StepKind, Run>> = {
+  flatten,
+  optimise,
+  header,
+  watermark,
+  bates,
+  replaceText: replace,
+  ocr,
+  sanitise,
+  pdfa,
+  pdfx,
+};
+
+/** The pages of a file, which shows whether anything can be done with it. Fails with a sentence for the report. */
+export async function countPages(bytes: Uint8Array): Promise<number> {
+  try {
+    return (await loadPdf(bytes)).getPageCount();
+  } catch (error) {
+    const isProtected = error instanceof PagesError && error.code === "encrypted";
+    throw new Error(isProtected ? PROTECTED : "Could not be read as a PDF", { cause: error });
+  }
+}
+
+export const PROTECTED = "Password protected: save an unprotected copy first";

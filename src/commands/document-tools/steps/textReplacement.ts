@@ -1,0 +1,345 @@
+/** Finds and changes words in the text of a file, also where a match goes from one text object to the next. */
+import { countText } from "@app/model/wording";
+import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
+import { deletePageObjects } from "@quorvel/editing/content/objects/object-edits";
+import { listPageObjects, type TextObject } from "@quorvel/editing/content/objects/page-objects";
+import { replaceTextRun } from "@quorvel/editing/content/objects/text-runs";
+import { collectGarbage, isSignedFile, loadPdf, savePdf } from "@quorvel/editing/pages/frame";
+import { type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { Cancelled } from "./cancelled";
+
+export const REPLACE_LIMITS = { pages: 500, matches: 2000, characters: 200, context: 60 } as const;
+
+/** As shares of the text's size: how far the baselines of one line lie apart, and the gap between two parts of a word. */
+const SAME_LINE = 0.3;
+const SAME_WORD = 0.2;
+const SHOWN_REASON = 80;
+
+export interface Wanted {
+  readonly find: string;
+  readonly caseSensitive: boolean;
+}
+
+export interface TextChange extends Wanted {
+  readonly replace: string;
+  readonly allowSigned: boolean;
+}
+
+export interface Skip {
+  /** Null for what concerns the whole file. */
+  readonly page: PageNumber | null;
+  readonly why: string;
+}
+
+export interface ReplacedText {
+  readonly bytes: Uint8Array;
+  readonly found: number;
+  readonly changed: number;
+  /** Edits for which a standard font took the place of the text's own. */
+  readonly substituted: number;
+  /** Letters in whose place a question mark stands now. */
+  readonly missing: readonly string[];
+  readonly skipped: readonly Skip[];
+}
+
+export async function replaceText(
+  bytes: Uint8Array,
+  change: TextChange,
+  isCancelled: () => boolean = () => false,
+): Promise<ReplacedText> {
+  checkWanted(change);
+  if (change.replace.length > REPLACE_LIMITS.characters) throw tooLong();
+  if (!change.allowSigned && (await isSignedFile(bytes))) {
+    throw new Error("Signed file: changing text would invalidate the signature");
+  }
+  const document = await loadPdf(bytes);
+  const pages = document.getPageCount();
+  const outcomes: PageOutcome[] = [];
+  const sum = (count: (outcome: PageOutcome) => number) => outcomes.reduce((total, next) => total + count(next), 0);
+  for (let page = 0; page < Math.min(pages, REPLACE_LIMITS.pages); page++) {
+    await breathe();
+    if (isCancelled()) throw new Cancelled();
+    outcomes.push(changePage(document, page, change, REPLACE_LIMITS.matches - sum((outcome) => outcome.found)));
+  }
+  const changed = sum((outcome) => outcome.changed);
+  const skipped: Skip[] = outcomes.flatMap(({ skips }, page) => skips.map((why) => ({ page: page + 1, why })));
+  if (pages > REPLACE_LIMITS.pages) {
+    skipped.push({ page: null, why: `only the first ${REPLACE_LIMITS.pages} of ${pages} pages were searched` });
+  }
+  if (changed > 0) collectGarbage(document);
+  return {
+    bytes: changed > 0 ? await savePdf(document) : bytes,
+    found: sum((outcome) => outcome.found),
+    changed,
+    substituted: sum((outcome) => outcome.substituted),
+    missing: [...new Set(outcomes.flatMap(({ missing }) => missing))],
+    skipped,
+  };
+}
+
+function checkWanted({ find }: Wanted): void {
+  if (find === "") throw new Error("Type the text to find");
+  if (find.length > REPLACE_LIMITS.characters) throw tooLong();
+}
+
+const tooLong = () => new Error(`At most ${REPLACE_LIMITS.characters} characters`);
+
+/** Lets the page draw, and the person stop the work. */
+const breathe = () => new Promise((resolve) => setTimeout(resolve));
+
+/** A text in which matches are looked for. Letters whose small form is longer stay as they are, so that places agree. */
+function folded(text: string, { caseSensitive }: Wanted): string {
+  if (caseSensitive) return text;
+  return text.replace(/./gsu, (letter) => {
+    const small = letter.toLowerCase();
+    return small.length === letter.length ? small : letter;
+  });
+}
+
+/** Where matches begin. They don't overlap. */
+export function matchesIn(text: string, wanted: Wanted): number[] {
+  const [searched, find] = [folded(text, wanted), folded(wanted.find, wanted)];
+  const starts: number[] = [];
+  for (let at = searched.indexOf(find); at >= 0; at = searched.indexOf(find, at + find.length)) starts.push(at);
+  return starts;
+}
+
+function replaced(text: string, change: TextChange): string {
+  let [result, end] = ["", 0];
+  for (const start of matchesIn(text, change)) {
+    result += text.slice(end, start) + change.replace;
+    end = start + change.find.length;
+  }
+  return result + text.slice(end);
+}
+
+/** Two neighbours on a line, with matches that begin in the first and end in the second. */
+interface SplitMatch {
+  readonly runs: readonly [TextObject, TextObject];
+  readonly starts: readonly number[];
+  readonly isJoinable: boolean;
+}
+
+function splitMatches(runs: readonly TextObject[], wanted: Wanted): SplitMatch[] {
+  return linesOf(runs).flatMap((line) =>
+    line.slice(1).flatMap((second, index): SplitMatch[] => {
+      const first = line[index];
+      const border = first.text.length;
+      const starts = matchesIn(first.text + second.text, wanted).filter(
+        (start) => start < border && start + wanted.find.length > border,
+      );
+      return starts.length > 0 ? [{ runs: [first, second], starts, isJoinable: areJoinable(first, second) }] : [];
+    }),
+  );
+}
+
+/** From top to bottom, and from left to right. */
+function linesOf(runs: readonly TextObject[]): TextObject[][] {
+  const lines: TextObject[][] = [];
+  const sorted = runs
+    .filter(({ invisible }) => !invisible)
+    .sort((a, b) => b.origin.y - a.origin.y || a.origin.x - b.origin.x);
+  for (const run of sorted) {
+    const reach = SAME_LINE * Math.max(1, run.pageSize);
+    const line = lines.find(([{ origin }]) => Math.abs(origin.y - run.origin.y) <= reach);
+    if (line) line.push(run);
+    else lines.push([run]);
+  }
+  for (const line of lines) line.sort((a, b) => a.origin.x - b.origin.x);
+  return lines;
+}
+
+function areJoinable(first: TextObject, second: TextObject): boolean {
+  const isSameLook =
+    first.baseFont === second.baseFont &&
+    first.fontSize === second.fontSize &&
+    first.pageSize === second.pageSize &&
+    JSON.stringify(first.colour) === JSON.stringify(second.colour);
+  const size = Math.max(1, first.pageSize);
+  const gap = second.origin.x - first.bounds.x2;
+  // Turned texts beside each other, and one that lies over the other, are no parts of one word.
+  return isSameLook && isLevel(first) && isLevel(second) && gap <= SAME_WORD * size && gap >= -size;
+}
+
+function isLevel({ quad, pageSize, vertical }: TextObject): boolean {
+  const [start, end] = quad;
+  return !vertical && end.x >= start.x && Math.abs(end.y - start.y) <= SAME_WORD * Math.max(1, pageSize);
+}
+
+interface PageOutcome {
+  readonly found: number;
+  readonly changed: number;
+  readonly substituted: number;
+  readonly missing: readonly string[];
+  readonly skips: readonly string[];
+}
+
+/** One text object that changes, or two that become one. */
+interface Edit {
+  readonly runs: readonly TextObject[];
+  readonly matches: number;
+}
+
+/** `room` is for how many matches more. */
+function changePage(document: PDFDocument, page: PageIndex, change: TextChange, room: number): PageOutcome {
+  let runs: readonly TextObject[];
+  try {
+    runs = textsOf(document, page);
+  } catch {
+    return { found: 0, changed: 0, substituted: 0, missing: [], skips: ["page content could not be read"] };
+  }
+  const skips: string[] = [];
+  const { edits, found } = editsOf(runs, change, { room, skips });
+  // Two texts that became one only by half spoil the page: then it is done again without them.
+  const failed = new Set<Edit>();
+  for (;;) {
+    const before = contentOf(document, page);
+    const outcome = applyEdits(document, page, { runs, edits: edits.filter((edit) => !failed.has(edit)), change });
+    if (!("failed" in outcome)) return { ...outcome, found, skips: [...skips, ...outcome.skips] };
+    before.putBack();
+    failed.add(outcome.failed);
+    skips.push(outcome.why);
+  }
+}
+
+function textsOf(document: PDFDocument, page: PageIndex): TextObject[] {
+  return listPageObjects(document, page).filter((object) => object.kind === "text");
+}
+
+function editsOf(runs: readonly TextObject[], change: TextChange, { room, skips }: { room: number; skips: string[] }) {
+  const used = new Set<TextObject>();
+  const edits: Edit[] = [];
+  let found = 0;
+  for (const { runs: pair, starts, isJoinable } of splitMatches(runs, change)) {
+    if (isJoinable && !pair.some((run) => used.has(run))) {
+      for (const run of pair) used.add(run);
+      edits.push({ runs: pair, matches: matchesIn(pair[0].text + pair[1].text, change).length });
+    } else {
+      found += starts.length;
+      const matches = starts.length === 1 ? "match" : "matches";
+      skips.push(`${starts.length} ${matches} split across two text runs, cannot be changed`);
+    }
+  }
+  for (const run of runs) {
+    const matches = used.has(run) ? 0 : matchesIn(run.text, change).length;
+    if (matches > 0) edits.push({ runs: [run], matches });
+  }
+  const allowed: Edit[] = [];
+  for (const edit of edits) {
+    found += edit.matches;
+    if (found > room) {
+      skips.push(`more than ${REPLACE_LIMITS.matches} matches, the rest left alone`);
+      break;
+    }
+    if (edit.runs[0].invisible) skips.push("hidden text layer of a scan left alone");
+    else allowed.push(edit);
+  }
+  return { edits: allowed, found };
+}
+
+function contentOf(document: PDFDocument, page: PageIndex) {
+  const { node } = document.getPage(page);
+  const entries = [PDFName.of("Contents"), PDFName.of("Resources")].map((key) => [key, node.get(key)] as const);
+  return {
+    putBack() {
+      for (const [key, value] of entries) {
+        if (value) node.set(key, value);
+        else node.delete(key);
+      }
+    },
+  };
+}
+
+type Applied = Omit<PageOutcome, "found"> | { readonly failed: Edit; readonly why: string };
+
+/** The last text comes first: what is changed moves everything behind it in the content. */
+function applyEdits(
+  document: PDFDocument,
+  page: PageIndex,
+  { runs, edits, change }: { runs: readonly TextObject[]; edits: readonly Edit[]; change: TextChange },
+): Applied {
+  const places = new Map(runs.map((run, place) => [run, place]));
+  const parts = edits
+    .flatMap((edit) => edit.runs.map((run, part) => ({ edit, run, isFirst: part === 0 })))
+    .sort((a, b) => places.get(b.run)! - places.get(a.run)!);
+  const missing: string[] = [];
+  const skips: string[] = [];
+  const begun = new Set<Edit>();
+  const givenUp = new Set<Edit>();
+  let [changed, substituted] = [0, 0];
+  for (const { edit, run, isFirst } of parts) {
+    if (givenUp.has(edit)) continue;
+    try {
+      if (!isFirst) {
+        deletePageObjects(document, page, [run.id]);
+        begun.add(edit);
+        continue;
+      }
+      const text = replaced(edit.runs.map((part) => part.text).join(""), change);
+      const result = replaceTextRun(document, page, run.id, text);
+      begun.add(edit);
+      changed += edit.matches;
+      if (result.substituted) substituted++;
+      missing.push(...result.missing);
+    } catch (error) {
+      const reason = (error as Error | null)?.message.slice(0, SHOWN_REASON);
+      const why = reason ? `: ${reason}` : " (the font has no glyphs for the new text)";
+      if (begun.has(edit)) return { failed: edit, why: `could not be edited${why}` };
+      givenUp.add(edit);
+      skips.push(`could not be edited${why}`);
+    }
+  }
+  return { changed, substituted, missing, skips };
+}
+
+/** A place where the text was found, for people to look at. */
+export interface FoundText {
+  readonly page: PageNumber;
+  readonly context: string;
+  readonly count: number;
+}
+
+/** What `replaceText` would find. */
+export async function findText(bytes: Uint8Array, wanted: Wanted): Promise<FoundText[]> {
+  checkWanted(wanted);
+  const document = await loadPdf(bytes);
+  const rows: FoundText[] = [];
+  let count = 0;
+  const add = (row: FoundText) => {
+    rows.push(row);
+    count += row.count;
+  };
+  for (let page = 0; page < Math.min(document.getPageCount(), REPLACE_LIMITS.pages); page++) {
+    if (count >= REPLACE_LIMITS.matches) break;
+    await breathe();
+    const runs = textsOf(document, page);
+    for (const { text } of runs) {
+      const starts = matchesIn(text, wanted);
+      if (starts.length > 0) add({ page: page + 1, context: around(text, starts[0], wanted), count: starts.length });
+    }
+    for (const { runs: pair, starts, isJoinable } of splitMatches(runs, wanted)) {
+      const context = around(pair[0].text + pair[1].text, starts[0], wanted);
+      const remark = isJoinable ? "" : " (split across two text runs, cannot be changed)";
+      add({ page: page + 1, context: context + remark, count: 1 });
+    }
+  }
+  return rows;
+}
+
+function around(text: string, start: number, { find }: Wanted): string {
+  const reach = Math.max(0, Math.floor((REPLACE_LIMITS.context - find.length) / 2));
+  const [from, to] = [Math.max(0, start - reach), start + find.length + reach];
+  return `${from > 0 ? "..." : ""}${text.slice(from, to)}${to < text.length ? "..." : ""}`;
+}
+
+/** A sentence for the report. */
+export function replacedText({ found, changed, substituted, missing, skipped }: ReplacedText): string {
+  if (found === 0 && skipped.length === 0) return "Found 0 matches";
+  const reasons = [...new Set(skipped.map(({ page, why }) => (page === null ? why : `page ${page}: ${why}`)))];
+  return [
+    `Found ${found}, changed ${changed}`,
+    ...(substituted > 0 ? [`${substituted} in a standard font`] : []),
+    ...(missing.length > 0 ? [`${countText(missing.length, "letter")} written as "?": ${missing.join(" ")}`] : []),
+    ...(skipped.length > 0 ? [`skipped ${skipped.length} (${reasons.slice(0, 3).join("; ")})`] : []),
+  ].join("; ");
+}

@@ -1,0 +1,4 @@
+import { answerRequests } from "./inWorker";
+import { compareTextsHere } from "./textDifference";
+
+answerRequests(compareTextsHere);

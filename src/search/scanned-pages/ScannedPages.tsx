@@ -1,0 +1,118 @@
+import "./scannedPages.css";
+import { findPagesWithoutText } from "@app/commands/ocr/ocrPages";
+import { ocrStore } from "@app/commands/ocr/ocrStore";
+import { appStore } from "@app/state/app-store";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { frontDrawing } from "@app/state/drawing";
+import { goTo } from "@app/state/engine-access";
+import { useStore } from "@app/state/useStore";
+import { Button } from "@app/widgets/button";
+import { Notice } from "@app/widgets/notices";
+import { useEffect, useMemo, useState } from "react";
+import type { OcrQueueProgress } from "./pageQueue";
+import {
+  knownPagesWithoutText,
+  ocrScannedPages,
+  scannedPagesStore,
+  scannedTexts,
+  stopScannedPages,
+} from "./readScannedPages";
+import type { ScannedHit } from "./scannedText";
+
+/** Offers to read the pages that have no text, and lists what the search finds on them. */
+export function ScannedPages() {
+  const isReady = useAppStore(({ doc }) => doc.phase === "ready");
+  const pageCount = useAppStore(({ doc }) => doc.pages.length);
+  const progress = useStore(scannedPagesStore, (state) => state.progress);
+  const error = useStore(scannedPagesStore, (state) => state.error);
+  const noText = useStore(ocrStore, () => (isReady ? knownPagesWithoutText() : null));
+  const [lookedThrough, setLookedThrough] = useState(0);
+  useEffect(() => {
+    if (isReady) void findPagesWithoutText().then(() => setLookedThrough(pageCount));
+  }, [isReady, pageCount]);
+  if (!isReady || (!progress && (lookedThrough !== pageCount || noText?.length === 0))) return null;
+  const isRunning = progress?.running === true;
+  return (
+    <section className="scanned-pages" aria-label="Scanned pages">
+      {!progress && noText && (
+        <p className="quiet">
+          {noText.length === 1 ? "1 page has" : `${noText.length} pages have`} no text. OCR reads them in the background
+          and the results arrive as pages finish.
+        </p>
+      )}
+      {isRunning ? (
+        <Button onClick={stopScannedPages}>Stop OCR</Button>
+      ) : (
+        <Button onClick={() => void ocrScannedPages()}>
+          {progress ? "Search scanned pages again" : "Search scanned pages with OCR"}
+        </Button>
+      )}
+      {progress && (
+        <p className="quiet" role="status">
+          {progressText(progress)}
+        </p>
+      )}
+      {error && <Notice tone="error" text={error} />}
+      {progress && <ScannedHits isRunning={isRunning} />}
+    </section>
+  );
+}
+
+export function progressText({ done, total, failed, running }: OcrQueueProgress): string {
+  const pages = `${done} of ${total} pages`;
+  if (running) return `OCR ${pages}`;
+  if (done + failed < total) return `OCR stopped at ${pages}`;
+  return `OCR finished: ${pages}${failed > 0 ? ` (${failed} could not be read)` : ""}`;
+}
+
+function ScannedHits({ isRunning }: { readonly isRunning: boolean }) {
+  const { query, caseSensitive, wholeWord, wildcard, tag } = useAppStore(({ search }) => search);
+  const version = useStore(scannedPagesStore, (state) => state.version);
+  const pages = useAppStore(({ doc }) => doc.pages);
+  const [chosen, setChosen] = useState<ScannedHit | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other texts and other pages make other hits
+  const hits = useMemo(() => {
+    if (query.trim() === "") return [];
+    const { search } = appStore.get();
+    return scannedTexts.search(query, search, frontDrawing()?.pageIds ?? []);
+  }, [query, caseSensitive, wholeWord, wildcard, tag, version, pages]);
+  if (query.trim() === "") return null;
+  if (hits.length === 0)
+    return <p className="quiet">None {isRunning ? "yet in the pages read" : "in scanned pages"}</p>;
+  return (
+    <>
+      <p className="quiet">{hits.length} in scanned pages</p>
+      <ul aria-label="Results in scanned pages">
+        {hits.map((hit, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: hits have nothing but their places
+          <li key={index}>
+            <button
+              type="button"
+              className="list-row"
+              aria-current={hit === chosen}
+              onClick={() => {
+                setChosen(hit);
+                goTo(hit.page);
+              }}
+            >
+              <span className="quiet">Page {hit.page}</span>
+              <Snippet {...hit.context} />
+            </button>
+          </li>
+        ))}
+      </ul>
+    </>
+  );
+}
+
+function Snippet({ before, match, after, clippedStart, clippedEnd }: ScannedHit["context"]) {
+  return (
+    <span className="cut" title={before + match + after}>
+      {clippedStart && "…"}
+      {before}
+      <mark>{match}</mark>
+      {after}
+      {clippedEnd && "…"}
+    </span>
+  );
+}

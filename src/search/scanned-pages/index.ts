@@ -1,0 +1,1 @@
+export { ScannedPages } from "./ScannedPages";

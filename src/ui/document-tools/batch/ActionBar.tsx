@@ -1,0 +1,94 @@
+import {
+  ACTION_LIMITS,
+  type BatchAction,
+  exportActionList,
+  importActionList,
+  NOT_STORED,
+  newActionId,
+  setActionLists,
+  TOO_LARGE,
+} from "@app/commands/document-tools/action-lists";
+import { downloadBlob } from "@app/drawings/exporting";
+import { Button } from "@app/widgets/button";
+import { Choice, Field } from "@app/widgets/field";
+import { useRef } from "react";
+
+interface ActionBarProps {
+  readonly actions: readonly BatchAction[];
+  readonly selected: string | null;
+  readonly disabled: boolean;
+  readonly onSelect: (id: string | null) => void;
+  readonly onMessage: (message: string | null) => void;
+}
+
+/** Chooses an action, and makes, deletes, exports and imports them. */
+export function ActionBar({ actions, selected, disabled, onSelect, onMessage }: ActionBarProps) {
+  const picker = useRef<HTMLInputElement>(null);
+  const keep = (next: readonly BatchAction[], id: string | null | undefined) => {
+    onMessage(setActionLists(next) ? null : NOT_STORED);
+    onSelect(id ?? null);
+  };
+  const add = () => {
+    if (actions.length >= ACTION_LIMITS.actions) return onMessage(`At most ${ACTION_LIMITS.actions} actions`);
+    const action = { id: newActionId(), name: `Action ${actions.length + 1}`, steps: [] };
+    keep([...actions, action], action.id);
+  };
+  const remove = () => {
+    const others = actions.filter(({ id }) => id !== selected);
+    keep(others, others[0]?.id);
+  };
+  const importFrom = async (file: File | undefined) => {
+    if (!file) return;
+    if (file.size > ACTION_LIMITS.importBytes) return onMessage(TOO_LARGE);
+    const text = await file.text().catch(() => "");
+    const imported = importActionList(text, actions);
+    if ("message" in imported) onMessage(imported.message);
+    else keep(imported.actions, imported.actions.at(-1)?.id);
+  };
+  const choices = actions.map(({ id, name }) => ({ value: id, label: name }));
+  return (
+    <div className="line bottom">
+      <span className="fill">
+        <Field label="Action">
+          <Choice
+            label="Action"
+            value={selected ?? ""}
+            disabled={disabled || actions.length === 0}
+            choices={choices.length > 0 ? choices : [{ value: "", label: "No actions yet" }]}
+            onChange={(id) => {
+              onMessage(null);
+              onSelect(id);
+            }}
+          />
+        </Field>
+      </span>
+      <Button disabled={disabled} onClick={add}>
+        New
+      </Button>
+      <Button disabled={disabled || !selected} onClick={remove}>
+        Delete action
+      </Button>
+      <Button
+        disabled={disabled || actions.length === 0}
+        onClick={() => downloadBlob(exportActionList(actions), "Quorvel actions.json", "application/json")}
+      >
+        Export actions
+      </Button>
+      <Button disabled={disabled} onClick={() => picker.current?.click()}>
+        Import actions
+      </Button>
+      <input
+        ref={picker}
+        type="file"
+        hidden
+        aria-label="Action list to import"
+        accept="application/json,.json"
+        onChange={({ currentTarget }) => {
+          const [file] = currentTarget.files ?? [];
+          currentTarget.value = ""; // so that the same file can be picked again
+          void importFrom(file);
+        }}
+      />
+    </div>
+  );
+}

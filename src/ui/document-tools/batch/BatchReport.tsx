@@ -1,0 +1,78 @@
+import { batchReportCsv, batchSummary, batchTextReport, fileSizeText } from "@app/commands/document-tools/batch-runner";
+import { keepCopy } from "@app/commands/document-tools/keepCopy";
+import { downloadBlob } from "@app/drawings/exporting";
+import { countText } from "@app/model/wording";
+import { frontDrawing } from "@app/state/drawing";
+import { Button } from "@app/widgets/button";
+import { Notice } from "@app/widgets/notices";
+import { storedZip } from "@quorvel/core/zip/storedZip";
+import { useState } from "react";
+import { resultNames } from "./resultNames";
+import type { BatchState } from "./useBatchRun";
+
+interface BatchReportProps {
+  readonly state: BatchState;
+  readonly isSaved: boolean;
+  readonly onSaved: () => void;
+}
+
+/** What came of each file, and its results where they aren't saved yet. */
+export function BatchReport({ state, isSaved, onSaved }: BatchReportProps) {
+  const { records, isRunning, total, savedIn, actionName } = state;
+  const [problem, setProblem] = useState<string | null>(null);
+  const results = records.flatMap(({ outName, output }) => (output ? [{ name: outName, bytes: output }] : []));
+  const summary = isRunning ? `${records.length} of ${countText(total, "file")} finished` : batchSummary(records);
+  const save = async () => {
+    setProblem(null);
+    try {
+      const names = resultNames(results.map(({ name }) => name));
+      const isKept = await (results.length === 1
+        ? keepCopy(frontDrawing(), results[0].bytes, names[0])
+        : keepCopy(
+            frontDrawing(),
+            storedZip(results.map(({ bytes }, index) => ({ name: names[index], bytes }))),
+            "Batch results.zip",
+            "zip",
+          ));
+      if (isKept) onSaved();
+    } catch (error) {
+      setProblem((error as Error).message);
+    }
+  };
+  return (
+    <section className="report">
+      <h3 role="status">{savedIn ? `${summary}, saved in ${savedIn}` : summary}</h3>
+      <ul className="rules" aria-label="Results">
+        {records.map((record, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: files of one name may come from several folders, and rows never move
+          <li key={index} className={record.status}>
+            <div>
+              <strong>{record.name}</strong>
+              {` - ${fileSizeText(record)}${record.savedAs ? ` - saved as ${record.savedAs}` : ""}`}
+              {record.steps.map(({ step, status, note }, place) => (
+                // biome-ignore lint/suspicious/noArrayIndexKey: the same step may be there twice
+                <p key={place} className={status === "failed" ? "error" : "quiet"}>{`${step}: ${status} - ${note}`}</p>
+              ))}
+            </div>
+          </li>
+        ))}
+      </ul>
+      {problem && <Notice tone="error" text={problem} />}
+      {!isRunning && (
+        <div className="line">
+          {!savedIn && (
+            <Button kind="primary" disabled={results.length === 0 || isSaved} onClick={() => void save()}>
+              {isSaved ? "Saved" : results.length > 1 ? "Download zip" : "Download file"}
+            </Button>
+          )}
+          <Button onClick={() => downloadBlob(batchTextReport(actionName, records), "Batch report.txt", "text/plain")}>
+            Report (text)
+          </Button>
+          <Button onClick={() => downloadBlob(batchReportCsv(records), "Batch report.csv", "text/csv")}>
+            Report (CSV)
+          </Button>
+        </div>
+      )}
+    </section>
+  );
+}

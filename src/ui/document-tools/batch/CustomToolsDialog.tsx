@@ -1,0 +1,103 @@
+import "../documentTools.css";
+import {
+  ACTION_LIMITS,
+  type BatchAction,
+  deleteAction,
+  renameAction,
+  stepsSummary,
+  useCustomTools,
+} from "@app/commands/document-tools/action-lists";
+import { openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { BarButton } from "@app/widgets/bar-controls";
+import { Button } from "@app/widgets/button";
+import { DialogShell } from "@app/widgets/dialog-shell";
+import { TypedField } from "@app/widgets/field";
+import { Empty, Notice } from "@app/widgets/notices";
+import { useState } from "react";
+
+const close = () => openFileToolDialog(null);
+
+/** The chains of steps that a person keeps, each to be run on the drawing in front. */
+export function CustomToolsDialog() {
+  const tools = useCustomTools();
+  const isReady = useAppStore(({ doc }) => doc.phase === "ready");
+  const isBusy = usePagePanelStore(({ busy }) => busy !== null);
+  const [renaming, setRenaming] = useState<string | null>(null);
+  const [message, setMessage] = useState<string | null>(null);
+
+  const run = async ({ id }: BatchAction) => {
+    const { runActionOnOpenDrawing } = await import("@app/commands/document-tools/batch-runner");
+    if (await runActionOnOpenDrawing(id)) close();
+  };
+  return (
+    <DialogShell
+      title="Custom tools"
+      onClose={close}
+      holdsBackdrop={isBusy}
+      footer={
+        <>
+          <span className="fill" />
+          <Button onClick={() => openFileToolDialog({ kind: "batch" })}>Make or edit steps</Button>
+          <Button kind="primary" onClick={close}>
+            Done
+          </Button>
+        </>
+      }
+    >
+      <div className="document-tool">
+        {message && <Notice tone="warn" text={message} />}
+        {tools.length === 0 && (
+          <Empty text="No custom tools yet. Make a list of steps in Batch actions and it shows here and on the Document tools menu." />
+        )}
+        {tools.length > 0 && (
+          <ul className="files" aria-label="Custom tools">
+            {tools.map((tool) => (
+              <li key={tool.id}>
+                <span className="fill">
+                  {renaming === tool.id ? (
+                    <TypedField
+                      label={`New name for ${tool.name}`}
+                      value={tool.name}
+                      maxLength={ACTION_LIMITS.nameLength}
+                      read={(text) => text}
+                      onCommit={(name) => {
+                        setMessage(renameAction(tool.id, name));
+                        setRenaming(null);
+                      }}
+                      ref={(field) => field?.focus()}
+                    />
+                  ) : (
+                    <span className="cut">{tool.name}</span>
+                  )}
+                  <span className="quiet cut">{stepsSummary(tool)}</span>
+                </span>
+                <Button
+                  label={`Run ${tool.name}`}
+                  disabled={!isReady || isBusy || tool.steps.length === 0}
+                  onClick={() => void run(tool)}
+                >
+                  Run
+                </Button>
+                <BarButton
+                  small
+                  icon="rename"
+                  label={`Rename ${tool.name}`}
+                  pressed={renaming === tool.id}
+                  onClick={() => setRenaming(renaming === tool.id ? null : tool.id)}
+                />
+                <BarButton
+                  small
+                  icon="delete"
+                  label={`Delete ${tool.name}`}
+                  onClick={() => setMessage(deleteAction(tool.id))}
+                />
+              </li>
+            ))}
+          </ul>
+        )}
+      </div>
+    </DialogShell>
+  );
+}

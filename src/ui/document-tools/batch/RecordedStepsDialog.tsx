@@ -1,0 +1,91 @@
+import "../documentTools.css";
+import {
+  ACTION_LIMITS,
+  discardRecording,
+  optionSummary,
+  removeRecordedStep,
+  saveRecordedTool,
+  useStepRecorder,
+} from "@app/commands/document-tools/action-lists";
+import { openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
+import { toolByKind } from "@app/commands/document-tools/steps";
+import { showToast } from "@app/state/app-store";
+import { BarButton } from "@app/widgets/bar-controls";
+import { Button } from "@app/widgets/button";
+import { DialogShell } from "@app/widgets/dialog-shell";
+import { Field } from "@app/widgets/field";
+import { Empty } from "@app/widgets/notices";
+import { type SubmitEvent, useState } from "react";
+
+const close = () => openFileToolDialog(null);
+
+/** Makes a custom tool of what was recorded. */
+export function RecordedStepsDialog() {
+  const { steps } = useStepRecorder();
+  const [name, setName] = useState("");
+  const [message, setMessage] = useState<string | null>(null);
+  const canSave = steps.length > 0 && name.trim() !== "";
+
+  const save = (event: SubmitEvent) => {
+    event.preventDefault();
+    if (!canSave) return;
+    const problem = saveRecordedTool(name);
+    setMessage(problem);
+    if (problem) return;
+    showToast(`${name.trim()} saved as a custom tool`);
+    close();
+  };
+  const discard = () => {
+    discardRecording();
+    close();
+  };
+  return (
+    <DialogShell title="Save recorded steps" onClose={close}>
+      <form className="document-tool" onSubmit={save}>
+        {steps.length === 0 && <Empty text="No steps yet. Run a document tool and it is added here." />}
+        {steps.length > 0 && (
+          <ol className="files" aria-label="Recorded steps">
+            {steps.map((step, index) => {
+              const label = toolByKind(step.kind)?.label ?? step.kind;
+              return (
+                // biome-ignore lint/suspicious/noArrayIndexKey: the same step may be there twice, and rows hold no state
+                <li key={index}>
+                  <span className="fill">
+                    <span>{label}</span>
+                    <span className="quiet">{optionSummary(step)}</span>
+                  </span>
+                  <BarButton
+                    small
+                    icon="close"
+                    label={`Leave out ${label}`}
+                    onClick={() => removeRecordedStep(index)}
+                  />
+                </li>
+              );
+            })}
+          </ol>
+        )}
+        <Field label="Name" error={message}>
+          <input
+            className="input"
+            aria-label="Tool name"
+            maxLength={ACTION_LIMITS.nameLength}
+            value={name}
+            autoComplete="off"
+            onChange={({ target }) => {
+              setName(target.value);
+              setMessage(null);
+            }}
+          />
+        </Field>
+        <div className="line end">
+          <Button onClick={close}>Keep recording</Button>
+          <Button onClick={discard}>Discard</Button>
+          <Button kind="primary" submits disabled={!canSave}>
+            Save
+          </Button>
+        </div>
+      </form>
+    </DialogShell>
+  );
+}

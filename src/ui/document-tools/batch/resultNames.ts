@@ -1,0 +1,7 @@
+import { folderFileName, uniqueName } from "@app/commands/document-tools/batch-runner";
+
+/** Names that can stand in one archive: inputs of one name may come from several folders. */
+export function resultNames(names: readonly string[]): string[] {
+  const taken = new Set<string>();
+  return names.map((name) => uniqueName(folderFileName(name), taken));
+}

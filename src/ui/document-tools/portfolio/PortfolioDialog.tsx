@@ -1,0 +1,235 @@
+import "../documentTools.css";
+import { openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
+import { makePortfolio } from "@app/commands/document-tools/commands/portfolios";
+import { countText, formatFileSize, shownFileName } from "@app/model/wording";
+import { BarButton } from "@app/widgets/bar-controls";
+import { Button } from "@app/widgets/button";
+import { DialogShell } from "@app/widgets/dialog-shell";
+import { Choice, Field } from "@app/widgets/field";
+import { Notice } from "@app/widgets/notices";
+import { limitFilePick } from "@app/widgets/view-aids/limitFilePick";
+import { PORTFOLIO_LIMITS } from "@quorvel/editing/pages/files/portfolio";
+import { type DragEvent, useRef, useState } from "react";
+import { checkPortfolioFolder } from "./portfolioFolder";
+
+interface PortfolioRow {
+  readonly id: number;
+  readonly name: string;
+  readonly size: number;
+  /** The file's media type; it may be empty. */
+  readonly type: string;
+  readonly bytes: Uint8Array;
+  readonly folder: string;
+}
+
+const close = () => openFileToolDialog(null);
+const isPdf = ({ name, type }: PortfolioRow) => type === "application/pdf" || /\.pdf$/i.test(name);
+const totalSize = (rows: readonly PortfolioRow[]) => rows.reduce((total, { size }) => total + size, 0);
+
+/** Gathers files of any kind in one PDF. */
+export function PortfolioDialog() {
+  const [rows, setRows] = useState<readonly PortfolioRow[]>([]);
+  const [coverId, setCoverId] = useState<number | null>(null);
+  const [problem, setProblem] = useState<string | null>(null);
+  const [isReading, setIsReading] = useState(false);
+  const [isRunning, setIsRunning] = useState(false);
+  const lastId = useRef(0);
+
+  const cover = rows.find(({ id }) => id === coverId) ?? null;
+  const members = rows.filter((row) => row !== cover);
+  const folderProblem = members.map(({ folder }) => checkPortfolioFolder(folder)).find(Boolean) ?? null;
+  const pdfs = rows.filter(isPdf);
+
+  const add = async (files: readonly File[]) => {
+    if (files.length === 0 || isReading || isRunning) return;
+    const limits = { ...PORTFOLIO_LIMITS, totalBytes: PORTFOLIO_LIMITS.totalBytes - totalSize(rows) };
+    const { kept, note } = limitFilePick(files, limits, rows.length);
+    const problems = note ? [`${note}.`] : [];
+    setProblem(null);
+    setIsReading(true);
+    const added: PortfolioRow[] = [];
+    for (const file of kept) {
+      try {
+        const bytes = new Uint8Array(await file.arrayBuffer());
+        const folder = file.webkitRelativePath.split("/").slice(0, -1).join("/");
+        added.push({ id: ++lastId.current, name: file.name, size: file.size, type: file.type, bytes, folder });
+      } catch {
+        problems.push(`${shownFileName(file.name)} could not be read.`);
+      }
+    }
+    setRows((before) => [...before, ...added]);
+    setIsReading(false);
+    setProblem(problems.length > 0 ? problems.join(" ") : null);
+  };
+  const create = async () => {
+    setIsRunning(true);
+    const files = members.map(({ name, bytes, type, folder }) => ({
+      name,
+      data: bytes,
+      ...(type && { type }),
+      ...(folder && { folder }),
+    }));
+    const isMade = await makePortfolio(files, cover?.bytes);
+    setIsRunning(false);
+    if (isMade) close();
+  };
+  return (
+    <DialogShell
+      wide
+      title="Create PDF portfolio"
+      onClose={close}
+      holdsBackdrop={rows.length > 0}
+      footer={
+        <>
+          <span className="quiet" role="status">
+            {rows.length > 0
+              ? `${countText(rows.length, "file")}, ${formatFileSize(totalSize(rows))}`
+              : "Add the files, or drop them here"}
+          </span>
+          <Button onClick={close}>Cancel</Button>
+          <Button
+            kind={rows.length > 0 ? "primary" : "plain"}
+            busy={isRunning}
+            disabled={members.length === 0 || isReading || folderProblem !== null}
+            onClick={() => void create()}
+          >
+            Create
+          </Button>
+        </>
+      }
+    >
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: files can be dropped anywhere on it; its buttons do the same */}
+      <div
+        className="document-tool"
+        onDragOver={(event) => {
+          if (hasFiles(event)) event.preventDefault();
+        }}
+        onDrop={(event) => {
+          if (!hasFiles(event)) return;
+          event.preventDefault();
+          event.stopPropagation();
+          void add([...event.dataTransfer.files]);
+        }}
+      >
+        <PortfolioFiles rows={rows} disabled={isRunning} onChange={setRows} />
+        <div className="line">
+          <FilePicker label="Add files" isBusy={isReading} disabled={isRunning} onPick={add} />
+          <FilePicker label="Add folder" isFolder disabled={isRunning || isReading} onPick={add} />
+        </div>
+        {pdfs.length > 0 && (
+          <Field label="Cover page">
+            <Choice
+              label="Cover page"
+              value={cover?.id ?? 0}
+              disabled={isRunning}
+              choices={[
+                { value: 0, label: "Standard cover" },
+                ...pdfs.map(({ id, name }) => ({ value: id, label: shownFileName(name) })),
+              ]}
+              onChange={(id) => setCoverId(id || null)}
+            />
+          </Field>
+        )}
+        {folderProblem && <Notice tone="error" text={folderProblem} />}
+        {problem && <Notice tone="error" text={problem} />}
+      </div>
+    </DialogShell>
+  );
+}
+
+const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes("Files");
+
+interface FilePickerProps {
+  readonly label: string;
+  readonly isFolder?: boolean;
+  readonly isBusy?: boolean;
+  readonly disabled: boolean;
+  readonly onPick: (files: readonly File[]) => unknown;
+}
+
+function FilePicker({ label, isFolder = false, isBusy, disabled, onPick }: FilePickerProps) {
+  const picker = useRef<HTMLInputElement>(null);
+  return (
+    <>
+      <Button
+        icon={isFolder ? "folderPlus" : "insertFile"}
+        busy={isBusy}
+        disabled={disabled}
+        onClick={() => picker.current?.click()}
+      >
+        {label}
+      </Button>
+      <input
+        ref={picker}
+        type="file"
+        hidden
+        multiple
+        webkitdirectory={isFolder ? "" : undefined}
+        aria-label={isFolder ? "Folder for the portfolio" : "Files for the portfolio"}
+        onChange={({ currentTarget }) => {
+          const files = [...(currentTarget.files ?? [])];
+          currentTarget.value = ""; // so that the same file can be picked again
+          onPick(files);
+        }}
+      />
+    </>
+  );
+}
+
+interface PortfolioFilesProps {
+  readonly rows: readonly PortfolioRow[];
+  readonly disabled: boolean;
+  readonly onChange: (rows: readonly PortfolioRow[]) => void;
+}
+
+const MAX_FOLDER_TEXT = 240;
+
+function PortfolioFiles({ rows, disabled, onChange }: PortfolioFilesProps) {
+  const move = (from: number, to: number) => onChange(rows.toSpliced(from, 1).toSpliced(to, 0, rows[from]));
+  if (rows.length === 0) return null;
+  return (
+    <ul className="files" aria-label="Files of the portfolio">
+      {rows.map(({ id, name, size, folder }, index) => (
+        <li key={id}>
+          <span className="fill cut" title={name}>
+            {shownFileName(name)}
+          </span>
+          <span className="quiet">{formatFileSize(size)}</span>
+          <input
+            className="input small"
+            placeholder="Folder"
+            aria-label={`Folder for ${name}`}
+            title="Folder in the portfolio, such as Drawings/Level 1; empty for the top"
+            maxLength={MAX_FOLDER_TEXT}
+            value={folder}
+            aria-invalid={checkPortfolioFolder(folder) !== null || undefined}
+            disabled={disabled}
+            autoComplete="off"
+            onChange={({ target }) => onChange(rows.with(index, { ...rows[index], folder: target.value }))}
+          />
+          <BarButton
+            small
+            icon="up"
+            label={`Move ${name} up`}
+            disabled={disabled || index === 0}
+            onClick={() => move(index, index - 1)}
+          />
+          <BarButton
+            small
+            icon="down"
+            label={`Move ${name} down`}
+            disabled={disabled || index === rows.length - 1}
+            onClick={() => move(index, index + 1)}
+          />
+          <BarButton
+            small
+            icon="close"
+            label={`Remove ${name}`}
+            disabled={disabled}
+            onClick={() => onChange(rows.toSpliced(index, 1))}
+          />
+        </li>
+      ))}
+    </ul>
+  );
+}

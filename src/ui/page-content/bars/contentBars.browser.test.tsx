@@ -1,0 +1,69 @@
+import { openContentHandle, pageObjectsFor } from "@app/commands/content/contentHandle";
+import { openTextEditor } from "@app/commands/content/edit-commands";
+import { pageEditStore } from "@app/commands/content/redaction-marks/store";
+import { chooseTool } from "@app/commands/tool-choice";
+import { openBytes } from "@app/drawings/opening";
+import { showFrame, soon } from "@app/ui/shell/frame/testFrame";
+import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
+import type { TextBlock } from "@quorvel/text/editing/text-blocks";
+import { beforeEach, expect, test } from "vitest";
+import { page, userEvent } from "vitest/browser";
+
+const PLAN = testPdf({
+  3: testPage("/Resources << /Font << /F1 5 0 R >> >> /Contents 4 0 R", "0 0 400 300"),
+  4: testStream("BT /F1 20 Tf 40 200 Td (Ground floor) Tj ET"),
+  5: "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>",
+});
+
+beforeEach(showFrame);
+
+async function texts(): Promise<TextBlock[]> {
+  await openContentHandle();
+  return pageObjectsFor(0)!.filter((object): object is TextBlock => object.kind === "text");
+}
+
+const field = () => document.querySelector<HTMLTextAreaElement>(".page-text textarea");
+
+test("a text is typed where it stands, and a press beside it puts it onto the page", { timeout: 60_000 }, async () => {
+  await openBytes(PLAN, "plan.pdf");
+  chooseTool("contentEdit");
+  openTextEditor(0, (await texts())[0]!);
+  await soon(() => expect(document.activeElement).toBe(field()));
+  await userEvent.keyboard("{End} plan{Control>}b{/Control}");
+  expect(getComputedStyle(field()!).fontWeight).toBe("700");
+
+  // The menu of the spelling marks belongs to the field.
+  const menu = document.createElement("div");
+  menu.role = "menu";
+  menu.ariaLabel = "Spelling";
+  document.body.append(menu);
+  menu.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+  menu.remove();
+  expect(pageEditStore.get().editing).not.toBeNull();
+
+  document.body.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+  await soon(() => expect(pageEditStore.get().selected?.object).toMatchObject({ text: "Ground floor plan" }));
+  expect((await texts())[0]!.style.bold).toBe(true);
+
+  // A refused size is put back, another one counts once the field is left.
+  const size = page.getByRole("textbox", { name: "Font size" });
+  await size.fill("401");
+  await userEvent.keyboard("{Enter}");
+  await expect.element(size).toHaveValue("20");
+  await size.fill("30");
+  document.body.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
+  await soon(() => expect(pageEditStore.get().selected?.object).toMatchObject({ style: { size: 30 } }));
+});
+
+test("lists go on by themselves, and the field's own undo takes that back", { timeout: 60_000 }, async () => {
+  await openBytes(PLAN, "plan.pdf");
+  openTextEditor(0, (await texts())[0]!);
+  await soon(() => expect(document.activeElement).toBe(field()));
+  await page.getByRole("button", { name: "Numbered list" }).click();
+  await userEvent.keyboard("{End}{Enter}Roof{Enter}{Enter}");
+  expect(field()!.value).toBe("1. Ground floor\n2. Roof\n");
+  document.execCommand("undo");
+  expect(field()!.value).toBe("1. Ground floor\n2. Roof\n3. ");
+  await userEvent.keyboard("{Escape}");
+  expect([pageEditStore.get().editing, (await texts())[0]!.text]).toEqual([null, "Ground floor"]);
+});

@@ -1,0 +1,66 @@
+import { openBytes } from "@app/drawings/opening";
+import { changeCompare, overlayOfSheet, startComparison, swapSides } from "@app/search/compare/comparison";
+import { appStore } from "@app/state/app-store";
+import { currentAdapter } from "@app/state/engine-access";
+import { viewerStore } from "@app/state/viewer-store";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { testDrawing } from "@quorvel/viewer/document/testDrawings";
+import { beforeEach, expect, test } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { showFrame, soon } from "./testFrame";
+
+beforeEach(showFrame);
+
+const SIZE = { width: 1000, height: 700 };
+const WALL = "100 100 600 10 re f 100 100 10 400 re f";
+const DOOR = "300 300 60 60 re f";
+const comparison = () => viewerStore.get().compare!;
+const listed = () =>
+  comparison().changes.map(({ id, kind, removed = 0, added = 0 }) => [id, kind, removed > 0, added > 0]);
+
+test("compares the drawing in front with another one, and leaves it as it was", async () => {
+  const opened = await openBytes(testDrawing([`${WALL} ${DOOR}`, WALL], SIZE), "P2.pdf");
+  const { store } = currentAdapter().requireMarkupEngine();
+  store.add(createAnnotation("square", { page: 0, box: { x1: 10, y1: 10, x2: 90, y2: 90 }, rotation: 0 }));
+  const changes = opened!.changes;
+  await userEvent.click(page.getByRole("button", { name: "Compare", exact: true }));
+  await expect.element(page.getByText("Compare P2.pdf with")).toBeVisible();
+  viewerStore.set({ dialog: null });
+
+  await startComparison(testDrawing([WALL], SIZE), "P1.pdf", { chosenRevised: false });
+  await soon(() => expect(comparison().busy).toBe(false));
+  expect(comparison()).toMatchObject({ oldName: "P1.pdf", newName: "P2.pdf", sheets: 2, error: null });
+  expect(listed()).toEqual([
+    ["1-d0", "drawing", false, true],
+    ["2-sheet", "sheet", false, false],
+  ]);
+  const { area } = comparison().changes[0]!;
+  expect([area!.x1, area!.y1, area!.x2, area!.y2].map((value) => Math.round(value / 5) * 5)).toEqual([
+    300, 300, 360, 360,
+  ]);
+  await expect.element(page.getByRole("button", { name: "Line work added" })).toBeVisible();
+  await userEvent.click(page.getByRole("radio", { name: "Overlay" }));
+  await expect.element(page.getByRole("img", { name: "Changes on sheet 1" })).toBeVisible();
+  changeCompare({ sheet: 2 });
+  expect((await overlayOfSheet(2))?.sheet).toBe(2);
+
+  swapSides();
+  await soon(() => expect(comparison().busy).toBe(false));
+  expect(listed()[0]).toEqual(["1-d0", "drawing", true, false]);
+  expect(comparison().sheetInfo.map(({ kind }) => kind)).toEqual(["matched", "removed"]);
+
+  await userEvent.keyboard("{Control>}a{/Control}{Delete}{Escape}");
+  expect(viewerStore.get().compare).toBeNull();
+  expect(appStore.get().doc).toMatchObject({ phase: "ready", name: "P2.pdf" });
+  expect(currentAdapter().engineHandles()?.backend.pageCount).toBe(2);
+  expect([store.size, opened!.changes]).toEqual([1, changes]);
+});
+
+test("ends with the drawing that it compares", async () => {
+  const first = await openBytes(testDrawing([WALL], SIZE), "P1.pdf");
+  await startComparison(testDrawing([DOOR], SIZE), "other.pdf", { chosenRevised: true });
+  expect(comparison().oldName).toBe("P1.pdf");
+  expect(first).not.toBeNull();
+  await openBytes(testDrawing([DOOR], SIZE), "P2.pdf");
+  expect(viewerStore.get().compare).toBeNull();
+});

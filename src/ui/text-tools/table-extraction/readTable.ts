@@ -1,0 +1,175 @@
+/** Takes a table from a page: the person drags a box round it, and its rows and columns are found. */
+import { settledBytes } from "@app/commands/document-tools/commands/changeDrawing";
+import { dragArea } from "@app/commands/ocr/dragArea";
+import { appStore } from "@app/state/app-store";
+import { frontDrawing, onFrontChange } from "@app/state/drawing";
+import {
+  type Matrix,
+  normaliseDegrees,
+  type PageRotation,
+  type Point,
+  type Rect,
+  rectArea,
+  rectCorners,
+  rectFromPoints,
+  rectHeight,
+  rectWidth,
+  transformPoint,
+} from "@quorvel/core/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import { drawPageForOcr, prepareScanForOcr, releaseCanvases } from "@quorvel/text/ocr/engine";
+import { openPlainDocument } from "@quorvel/viewer/document/opening/plainDocument";
+import type { RendererPage } from "@quorvel/viewer/document/renderer/types";
+import { type Rules, ruledLinesIn } from "./ruledLines";
+import { looksLikeHeader, tableRows } from "./tableCells";
+import { detectTableGrid } from "./tableGrid";
+import { NO_TABLE, tableStore } from "./tableStore";
+import { ocrArea, type TableWord, wordsInBox } from "./tableWords";
+
+const MOST_PIXELS = 20_000_000;
+const MOST_PIXELS_A_POINT = 300 / 72;
+
+let reading: AbortController | null = null;
+
+export async function startTableSnip(): Promise<void> {
+  if (appStore.get().doc.phase !== "ready") return;
+  closeTable();
+  const snip = await dragArea("Drag a box round the table. Esc to cancel.");
+  if (snip) await readTable(snip.page, snip.rect);
+}
+
+export function closeTable(): void {
+  reading?.abort();
+  reading = null;
+  tableStore.set(NO_TABLE);
+}
+
+export async function readTable(page: PageIndex, region: Rect): Promise<void> {
+  closeTable();
+  const current = new AbortController();
+  const { signal } = current;
+  reading = current;
+  tableStore.set({ open: true, busy: true, page, region });
+  const drawing = frontDrawing();
+  const stopWatching = onFrontChange((change) => {
+    if (change.drawing !== drawing && reading === current) closeTable();
+  });
+  try {
+    if (!drawing) throw new TableError("No drawing is open.");
+    const { words, rules, box } = await contentOfBox(await settledBytes(), page, region, signal);
+    if (signal.aborted) return;
+    if (words.length === 0) throw new TableError("No text was found in the box.");
+    const grid = detectTableGrid(words, box, rules);
+    tableStore.set({ region: box, words, grid, header: looksLikeHeader(tableRows(words, grid)) });
+  } catch (error) {
+    if (signal.aborted) return;
+    const reason = error instanceof Error ? error.message : String(error);
+    tableStore.set({ error: error instanceof TableError ? reason : `The table could not be read: ${reason}` });
+  } finally {
+    stopWatching();
+    if (!signal.aborted) tableStore.set({ busy: false });
+  }
+}
+
+/** Its message is a whole sentence. */
+class TableError extends Error {}
+
+/** In points, with y upwards. */
+interface BoxContent {
+  readonly words: readonly TableWord[];
+  readonly rules: Rules;
+  readonly box: Rect;
+}
+
+async function contentOfBox(
+  bytes: Uint8Array,
+  index: PageIndex,
+  region: Rect,
+  signal: AbortSignal,
+): Promise<BoxContent> {
+  const { document, close } = await openPlainDocument(bytes);
+  try {
+    signal.throwIfAborted();
+    const page = await document.getPage(index + 1);
+    const { items } = await page.getTextContent();
+    return uprightContent(await contentAsSeen(page, region, wordsInBox(items, region), signal));
+  } finally {
+    await close();
+  }
+}
+
+/** Placed from the lower left corner of the box as it is seen. */
+async function contentAsSeen(
+  page: RendererPage,
+  region: Rect,
+  pageWords: readonly TableWord[],
+  signal: AbortSignal,
+): Promise<BoxContent> {
+  const toView = page.getViewport({ scale: 1 }).transform as unknown as Matrix;
+  const seen = (rect: Rect) => rectFromPoints(rectCorners(rect).map((corner) => transformPoint(toView, corner)));
+  const view = seen(region);
+  const [width, height] = [rectWidth(view), rectHeight(view)];
+  const scale = Math.min(MOST_PIXELS_A_POINT, Math.sqrt(MOST_PIXELS / rectArea(view)));
+  const drawn = await drawPageForOcr(
+    page,
+    page.getViewport({ scale }),
+    { width: width * scale, height: height * scale },
+    [1, 0, 0, 1, -view.x1 * scale, -view.y1 * scale],
+  );
+  const isScan = pageWords.length === 0;
+  // The lines of a scan that lies a little askew run through many rows of pixels.
+  const { canvas } = prepareScanForOcr(drawn, { threshold: false, deskew: isScan });
+  try {
+    const picture = canvas.getContext("2d")!.getImageData(0, 0, canvas.width, canvas.height);
+    const lines = ruledLinesIn(picture.data, canvas.width, canvas.height);
+    const rules = { h: lines.h.map((y) => height - y / scale), v: lines.v.map((x) => x / scale) };
+    const box = { x1: 0, y1: 0, x2: width, y2: height };
+    if (isScan) {
+      signal.throwIfAborted();
+      tableStore.set({ scanned: true });
+      return { words: await ocrArea(canvas, scale, signal), rules, box };
+    }
+    const words = pageWords.map((word) => {
+      const { x1, y1, x2, y2 } = seen(word);
+      const placed = { x1: x1 - view.x1, x2: x2 - view.x1, y1: view.y2 - y2, y2: view.y2 - y1 };
+      return { ...placed, text: word.text, ang: normaliseDegrees((word.ang ?? 0) - page.rotate) };
+    });
+    return { words, rules, box };
+  } finally {
+    releaseCanvases([canvas]);
+  }
+}
+
+const QUARTERS = [0, 90, 180, 270] as const;
+const LEAN = 10;
+
+/** A table that is printed sideways is turned, so that most of its text reads from left to right. */
+export function uprightContent({ words, rules, box }: BoxContent): BoxContent {
+  const letters = QUARTERS.map((quarter) =>
+    words.reduce((sum, { ang = 0, text }) => sum + (isNear(ang, quarter) ? text.length : 0), 0),
+  );
+  const quarter = QUARTERS[letters.indexOf(Math.max(...letters))]!;
+  if (quarter === 0) return { words, rules, box };
+  const turned = (rect: Rect) => rectFromPoints(rectCorners(rect).map((corner) => turnBack(corner, quarter)));
+  return {
+    words: words.map((word) => ({ ...word, ...turned(word), ang: normaliseDegrees((word.ang ?? 0) - quarter) })),
+    rules: turnedRules(rules, quarter),
+    box: turned(box),
+  };
+}
+
+function isNear(angle: number, quarter: number): boolean {
+  const distance = normaliseDegrees(angle - quarter);
+  return Math.min(distance, 360 - distance) <= LEAN;
+}
+
+function turnBack({ x, y }: Point, quarter: PageRotation): Point {
+  if (quarter === 90) return { x: y, y: -x };
+  return quarter === 180 ? { x: -x, y: -y } : { x: -y, y: x };
+}
+
+function turnedRules({ h, v }: Rules, quarter: PageRotation): Rules {
+  const negative = (places: readonly number[]) => places.map((place) => -place);
+  if (quarter === 90) return { h: negative(v), v: h };
+  return quarter === 180 ? { h: negative(h), v: negative(v) } : { h: v, v: negative(h) };
+}

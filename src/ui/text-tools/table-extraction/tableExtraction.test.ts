@@ -1,0 +1,107 @@
+import { strFromU8, unzipSync } from "fflate";
+import { expect, test } from "vitest";
+import { withSplit } from "./GridPreview";
+import { uprightContent } from "./readTable";
+import { ruledLinesIn } from "./ruledLines";
+import { looksLikeHeader, tableRows } from "./tableCells";
+import { tableCsv, tableToXlsx } from "./tableFiles";
+import { detectTableGrid } from "./tableGrid";
+import { type TableWord, wordsInBox } from "./tableWords";
+
+const BOX = { x1: 0, y1: 0, x2: 300, y2: 100 };
+const NO_RULES = { h: [], v: [] };
+/** Ten points high, five wide for each letter. */
+const word = (text: string, x1: number, y1: number, more: Partial<TableWord> = {}): TableWord => {
+  return { text, x1, y1, x2: x1 + 5 * text.length, y2: y1 + 10, ...more };
+};
+const LIST = [
+  ...[word("Door", 10, 80), word("Width", 100, 80), word("Note", 200, 80)],
+  ...[word("D1", 10, 60), word("926", 100, 60), word("fire", 200, 60), word("door", 224, 60)],
+  ...[word("with", 200, 48), word("closer", 224, 48)],
+  ...[word("D2", 10, 20), word("826", 100, 20)],
+];
+
+test("a list without lines gets its columns from the gaps, and wrapped lines stay in their row", () => {
+  const rows = tableRows(LIST, detectTableGrid(LIST, BOX, NO_RULES));
+  expect(rows).toEqual([
+    ["Door", "Width", "Note"],
+    ["D1", "926", "fire door with closer"],
+    ["D2", "826", ""],
+  ]);
+  expect([looksLikeHeader(rows), looksLikeHeader(rows.slice(1))]).toEqual([true, false]);
+});
+
+test("ruled lines part the cells, a title over them stays whole, and upright words keep their column", () => {
+  const words = [
+    ...[word("Schedule", 60, 88), word("of", 105, 88), word("doors", 120, 88), word("Width", 150, 70)],
+    ...[word("D1", 10, 40), word("926", 150, 40)],
+    { ...word("lower", 210, 20), x2: 220, y2: 50, ang: 90 },
+    { ...word("upper", 222, 20), x2: 232, y2: 50, ang: 90 },
+  ];
+  const grid = detectTableGrid(words, BOX, { h: [66, 1], v: [1, 90, 91, 140, 200, 299] });
+  expect(grid).toEqual({ cols: [0, 90, 140, 200, 300], rows: [100, 84, 66, 0] });
+  expect(tableRows(words, grid)).toEqual([
+    ["Schedule of doors", "", "", ""],
+    ["", "", "Width", ""],
+    ["D1", "", "926", "lower upper"],
+  ]);
+});
+
+test.each([90, 180, 270] as const)("a table printed at %d degrees is turned back", (quarter) => {
+  const turn = ({ x, y }: { x: number; y: number }) =>
+    quarter === 90 ? { x: -y, y: x } : quarter === 180 ? { x: -x, y: -y } : { x: y, y: -x };
+  const turned = ({ x1, y1, x2, y2 }: typeof BOX) => {
+    const [a, b] = [turn({ x: x1, y: y1 }), turn({ x: x2, y: y2 })];
+    return { x1: Math.min(a.x, b.x), y1: Math.min(a.y, b.y), x2: Math.max(a.x, b.x), y2: Math.max(a.y, b.y) };
+  };
+  const words = LIST.map((item) => ({ ...item, ...turned(item), ang: quarter }));
+  const content = uprightContent({ words, rules: NO_RULES, box: turned(BOX) });
+  expect(tableRows(content.words, detectTableGrid(content.words, content.box, content.rules))[1]![2]).toBe(
+    "fire door with closer",
+  );
+});
+
+test("lines are found in the picture, letters are not", () => {
+  const [width, height] = [100, 60];
+  const isInk = (x: number, y: number) =>
+    (y >= 10 && y < 12) || (x === 40 && y >= 11) || (x === 70 && y >= 11 && y < 30) || (y === 40 && x < 20);
+  const rgba = Uint8ClampedArray.from({ length: width * height * 4 }, (_, at) => {
+    return at % 4 === 3 || !isInk((at >> 2) % width, Math.floor((at >> 2) / width)) ? 255 : 0;
+  });
+  expect(ruledLinesIn(rgba, width, height)).toEqual({ h: [11], v: [40.5, 70.5] });
+});
+
+test("text of a page becomes words, as far as their middle lies in the box", () => {
+  const item = (str: string, transform: number[], width: number) => {
+    return { str, transform, width, height: 10, dir: "ltr", fontName: "", hasEOL: false };
+  };
+  const items = [item("one two", [10, 0, 0, 10, 0, 50], 70), item("up", [0, 10, -10, 0, 20, 10], 12), { type: "mark" }];
+  expect(wordsInBox(items, { x1: 0, y1: 0, x2: 40, y2: 100 })).toEqual([
+    { text: "one", x1: 0, x2: 30, y1: 48, y2: 58 },
+    { text: "up", x1: 12, y1: 10, x2: 22, y2: 22, ang: 90 },
+  ]);
+});
+
+test("files keep codes as text and run no formulas", () => {
+  const rows = [
+    ["1", "Sum"],
+    ["007", "=SUM(A1)"],
+    ["12.50", 'a "b", c\u0001'],
+  ];
+  expect(tableCsv(rows)).toBe('1,Sum\r\n007,\'=SUM(A1)\r\n12.50,"a ""b"", c\u0001"\r\n');
+  const sheet = strFromU8(unzipSync(tableToXlsx(rows, true))["xl/worksheets/sheet1.xml"]!);
+  expect(sheet).toContain('<c r="A1" s="1" t="inlineStr"><is><t xml:space="preserve">1</t>');
+  expect(sheet).toContain('<t xml:space="preserve">007</t>');
+  expect(sheet).toContain('<c r="A3"><v>12.50</v></c>');
+  expect(sheet).not.toContain("\u0001");
+});
+
+test("a split needs room", () => {
+  const grid = { cols: [0, 50, 100], rows: [100, 0] };
+  expect(withSplit(grid, "rows", 30)?.rows).toEqual([100, 30, 0]);
+  expect([withSplit(grid, "cols", 50.4), withSplit(grid, "cols", 100), withSplit(grid, "rows", -1)]).toEqual([
+    null,
+    null,
+    null,
+  ]);
+});

@@ -1,0 +1,96 @@
+/** Words with their places: from the text of a page, or from its picture. */
+import {
+  addPoints,
+  type Point,
+  type Rect,
+  radToDeg,
+  rectCentre,
+  rectContainsPoint,
+  rectFromPoints,
+  scalePoint,
+} from "@quorvel/core/geometry";
+import { ocrEngineParams, startOcrEngine } from "@quorvel/text/ocr/engine";
+import { ocrWordsFromBlocks } from "@quorvel/text/ocr/textLayer";
+import type { RendererTextItem } from "@quorvel/viewer/document/renderer/types";
+
+/** The box is in points, y upwards. */
+export interface TableWord extends Rect {
+  readonly text: string;
+  /** In which direction it reads, in degrees counter-clockwise; 0 when it is missing. */
+  readonly ang?: number;
+}
+
+const MOST_WORDS = 20_000;
+/** How far letters reach from the baseline, as shares of their size. */
+const BELOW = 0.2;
+const ABOVE = 0.8;
+const ABOVE_READ = 0.75;
+/** Steeper text is turned. */
+const LEVEL = 0.001;
+
+/** The words whose middle lies in the box. */
+export function wordsInBox(items: Iterable<RendererTextItem | { readonly type: string }>, box: Rect): TableWord[] {
+  const words: TableWord[] = [];
+  for (const item of items) {
+    if (!("str" in item)) continue;
+    for (const word of wordsOfItem(item)) {
+      if (!rectContainsPoint(box, rectCentre(word))) continue;
+      words.push(word);
+      if (words.length >= MOST_WORDS) return words;
+    }
+  }
+  return words;
+}
+
+function wordsOfItem({ str, transform, width, height }: RendererTextItem): TableWord[] {
+  const [a = 1, b = 0, c = 0, d = 1, x = 0, y = 0] = transform;
+  const size = Math.hypot(c, d) || height || 1;
+  if (Math.abs(b) > LEVEL * Math.abs(a) || Math.abs(c) > LEVEL * Math.abs(d)) {
+    const length = Math.hypot(a, b) || 1;
+    const along = { x: a / length, y: b / length };
+    const text = str.trim();
+    const box = textBox({ x, y }, along, width, { below: BELOW * size, above: ABOVE * size });
+    return text === "" ? [] : [{ text, ...box, ang: radToDeg(Math.atan2(b, a)) }];
+  }
+  const advance = width / Math.max(1, str.length);
+  return Array.from(str.matchAll(/\S+/g), ({ 0: text, index }) => ({
+    text,
+    x1: x + index * advance,
+    x2: x + (index + text.length) * advance,
+    y1: y - BELOW * size,
+    y2: y + ABOVE * size,
+  }));
+}
+
+/** Around a text of that width, which begins at a point of its baseline. */
+function textBox(
+  start: Point,
+  along: Point,
+  width: number,
+  reach: { readonly below: number; readonly above: number },
+): Rect {
+  const up = { x: -along.y, y: along.x };
+  const end = addPoints(start, scalePoint(along, width));
+  const [below, above] = [scalePoint(up, -reach.below), scalePoint(up, reach.above)];
+  return rectFromPoints([start, end].flatMap((point) => [addPoints(point, below), addPoints(point, above)]));
+}
+
+/** Reads the picture of a box, which has `scale` pixels for a point. The words are placed from its lower left corner. */
+export async function ocrArea(canvas: OffscreenCanvas, scale: number, signal: AbortSignal): Promise<TableWord[]> {
+  const engine = await startOcrEngine("eng");
+  const end = () => void engine.end();
+  signal.addEventListener("abort", end);
+  try {
+    signal.throwIfAborted();
+    const blocks = await engine.recognise(canvas, ocrEngineParams(scale, "drawing"));
+    const height = canvas.height / scale;
+    const found = ocrWordsFromBlocks(blocks, ({ x, y }) => ({ x: x / scale, y: height - y / scale }));
+    return found.slice(0, MOST_WORDS).map(({ text, x, y, dx, dy, width, size }) => {
+      const reach = { below: BELOW * size, above: ABOVE_READ * size };
+      return { text, ...textBox({ x, y }, { x: dx, y: dy }, width, reach) };
+    });
+  } finally {
+    signal.removeEventListener("abort", end);
+    await engine.end();
+  }
+}
