@@ -55,6 +55,37 @@ function isSameAmount(text: string, present: string): boolean {
   return is !== null && is === was && !/^\D*0\d/.test(text);
 }
 
+const CURRENCY = /\p{Sc}|\?|\b(?:EUR|USD|GBP)\b/u;
+const CURRENCY_SIGNS = new Map([
+  ...[["EUR", "€"] as const, ["USD", "$"] as const, ["GBP", "£"] as const],
+  ["?", ""], // what older encodings make of a sign that they lack
+]);
+
+/**
+ * "1,234" and 1.234 or 1234, "EUR 5" and "5,00 €" or "5,00 ?": where a decimal comma is usual, spreadsheets take texts for
+ * other numbers than their writers did. Nobody can tell that from a small change by hand.
+ */
+export function maySayTheSame(text: string, present: string): boolean {
+  const [is, was] = [text, present].map((amount) => {
+    const sign = CURRENCY.exec(amount)?.[0] ?? "";
+    return { sign: CURRENCY_SIGNS.get(sign) ?? sign, numbers: numbersIn(amount.replace(sign, "").trim()) };
+  }) as [Amount, Amount];
+  return (is.sign === "" || is.sign === was.sign) && is.numbers.some((number) => was.numbers.includes(number));
+}
+
+interface Amount {
+  readonly sign: string;
+  readonly numbers: readonly number[];
+}
+
+/** What a number means with a decimal point, and what with a decimal comma. With zeros in front it is a text. */
+function numbersIn(text: string): number[] {
+  const swapped = text.replace(/[.,]/g, (mark) => (mark === "." ? "," : "."));
+  return [text, swapped].flatMap((number) =>
+    /^[-+]?(?:0|[1-9]\d*|[1-9]\d{0,2}(?:,\d{3})+)(?:\.\d+)?$/.test(number) ? Number(number.replaceAll(",", "")) : [],
+  );
+}
+
 /** "12:30" and "12:30:00 PM". */
 function isSameTime(text: string, present: string): boolean {
   const [is, was] = [text, present].map((time) => {

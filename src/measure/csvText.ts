@@ -66,7 +66,8 @@ function readQuoted(csv: string, start: number): { readonly text: string; readon
   }
 }
 
-function delimiterOf(csv: string): string {
+/** Semicolons are the mark of spreadsheets that write decimal commas. */
+export function delimiterOf(csv: string): string {
   const counts = { ",": 0, ";": 0, "\t": 0 };
   let isQuoted = false;
   for (const character of csv) {

@@ -9,7 +9,7 @@ import { type ColumnValue, type CustomColumn, coerceColumnValue, columnValueIn }
 import { columnCellText, type FormulaRow } from "../model/columns/formula";
 import type { MarkupRow } from "../model/markupRow";
 import { MARKUP_CSV_HEADINGS } from "../model/measuring/csvExport";
-import { isRewritten, plainCellText, trimmedText, UNREADABLE } from "./cellTexts";
+import { isRewritten, maySayTheSame, plainCellText, trimmedText, UNREADABLE } from "./cellTexts";
 
 export type CsvMarkup = FormulaRow &
   Pick<MarkupRow, "subject" | "contents" | "status" | "customStatus" | "locked" | "notMine">;
@@ -35,12 +35,15 @@ export interface CsvCells {
   /** Undefined where the file has no such column. */
   readonly builtIn: (heading: "Id" | "Page" | "Subject" | "Comment" | "Status") => string | undefined;
   readonly own: readonly (readonly [column: CustomColumn, cell: string])[];
+  /** The file comes from where "1,234" may be little more than one. */
+  readonly hasDecimalCommas: boolean;
 }
 
 /** Null without an Id column. */
 export function cellReader(
   headings: readonly string[],
   columns: readonly CustomColumn[],
+  hasDecimalCommas = false,
 ): ((record: readonly string[]) => CsvCells) | null {
   const names = headings.map(trimmedText);
   if (!names.includes("Id")) return null;
@@ -59,6 +62,7 @@ export function cellReader(
       return place < 0 ? undefined : cellAt(record, place);
     },
     own: [...places].map(([column, place]) => [column, cellAt(record, place)]),
+    hasDecimalCommas,
   });
 }
 
@@ -78,7 +82,7 @@ export function findByCell<Item>(
 /** What a cell says of a value: it is still the same, it has another one, or nobody knows. */
 type Reading<Value> = "same" | "unreadable" | { readonly value: Value };
 
-export function changesOf(markup: CsvMarkup, { builtIn, own }: CsvCells): MarkupChanges {
+export function changesOf(markup: CsvMarkup, { builtIn, own, hasDecimalCommas }: CsvCells): MarkupChanges {
   const patch: MarkupCsvPatch = {};
   const values = new Map<string, ColumnValue | null>();
   let badCells = 0;
@@ -97,7 +101,9 @@ export function changesOf(markup: CsvMarkup, { builtIn, own }: CsvCells): Markup
     patch.status = status;
   });
   for (const [column, cell] of own) {
-    take(readValue(column, cell, markup), (value) => values.set(column.id, value));
+    const isUnclear = hasDecimalCommas && column.type === "number" && /\d,\d{3}$/.test(cell.trim());
+    const reading = readValue(column, cell, markup);
+    take(isUnclear && reading !== "same" ? "unreadable" : reading, (value) => values.set(column.id, value));
   }
   return { patch, values, badCells };
 }
@@ -108,7 +114,7 @@ function readText(cell: string | undefined, present: string, clean = plainCellTe
   // A present text may itself begin with an apostrophe that looks like a guard.
   if (text === clean(present) || text === clean(guardFormulas(present))) return "same";
   if (isRewritten(text, clean(present))) return "same";
-  return text.includes(UNREADABLE) ? "unreadable" : { value: unguardCell(text) };
+  return text.includes(UNREADABLE) || maySayTheSame(text, clean(present)) ? "unreadable" : { value: unguardCell(text) };
 }
 
 function readStatus(cell: string | undefined, markup: CsvMarkup): Reading<ReviewStatus> {

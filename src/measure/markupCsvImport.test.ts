@@ -189,6 +189,28 @@ test.each([
   vi.useRealTimers();
 });
 
+test.each([
+  ["EUR 5", "5,00 €"],
+  ["EUR 5", "5,00 ?"],
+  ["€ 5", "5.00 "],
+  ["1,234", "1.234"],
+  ["1.234", "1234"],
+  ["12,5", "12.5"],
+])("%j that may have become %j in a spreadsheet with decimal commas is left, and told", (contents, cell) => {
+  const read = (text: string) => plan(`Id;Comment\n${markup.id};"${text}"`, [{ ...markup, contents }]);
+  expect(read(cell)).toMatchObject({ changed: 0, badCells: 1 });
+  expect(read(contents)).toMatchObject({ changed: 0, badCells: 0 });
+  expect(read("6 €")).toMatchObject({ changed: 1, badCells: 0 });
+});
+
+test("a number with a decimal comma never becomes a thousand times as much", () => {
+  const rated: Markup[] = [{ ...markup, columns: { rate: 1.234 } }];
+  for (const cell of ["1,234", "1,567"]) {
+    expect(plan(`Id;Rate\n${markup.id};${cell}`, rated)).toMatchObject({ changed: 0, badCells: 1 });
+  }
+  expect(plan(`Id,Rate\n${markup.id},"1,567"`, rated).cells).toMatchObject([{ value: 1567 }]);
+});
+
 describe("an export that nobody edited changes nothing", () => {
   const awkward = [
     ...[

@@ -5,7 +5,7 @@ import { isFixed } from "../model/markupRow";
 import { type Refusal, refuse } from "../model/refusal";
 import type { CsvNote } from "../state/engine-access/operations/pagePictures";
 import { plainCellText } from "./cellTexts";
-import { parseCsvText } from "./csvText";
+import { delimiterOf, parseCsvText } from "./csvText";
 import {
   type CsvCells,
   type CsvMarkup,
@@ -53,7 +53,7 @@ export function importMarkupCsvById(
   { addNew, pageCount = Number.POSITIVE_INFINITY }: MarkupCsvOptions,
 ): MarkupCsvPlan | Refusal {
   const [headings = [], ...records] = parseCsvText(csv);
-  const cellsOf = cellReader(headings, columns);
+  const cellsOf = cellReader(headings, columns, delimiterOf(csv) === ";");
   if (!cellsOf) {
     return refuse("This CSV has no Id column. Export the markups first, edit that file, and import it back.");
   }

@@ -13,11 +13,7 @@ const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
   ...["session", "library", "sideFolder"],
 
   // Adding, turning and removing pages, and everything else that makes another file of a drawing
-  "lightCopy",
-  ...["page:insertWebPage"],
-  ...["document:lightCopy"],
   ...["document:createPdf"],
-  ...["document:webpage"],
   ...["document:save-ps", "document:together"],
 
   // The start page

@@ -24,7 +24,12 @@ import {
   isCopyable,
   pasteXfdf,
 } from "@quorvel/tools/editing/markupOperations";
-import { canEditMarkup, groupMarkups, isCommentReply, ungroupMarkups } from "@quorvel/tools/selection/markupSelection";
+import {
+  groupMarkups,
+  isCommentReply,
+  mayEditByAuthor,
+  ungroupMarkups,
+} from "@quorvel/tools/selection/markupSelection";
 import { reformatted } from "../documents/readers";
 import type { Adapter } from "../engine/adapter";
 import type { MarkupEngine } from "../engine/openDrawing";
@@ -154,7 +159,10 @@ export function editOperations(adapter: Adapter): EditOperations {
     selectionMayEdit() {
       const mk = state.doc?.mk;
       const rights = { user: mk?.store.currentUser ?? null };
-      return (mk?.selection.annotations ?? []).every((markup) => canEditMarkup(unlocked(markup), rights));
+      // A locked one can be unlocked.
+      return (mk?.selection.annotations ?? []).every(
+        (markup) => mayEditByAuthor(markup, rights) && !markup.flags.readOnly,
+      );
     },
     markupDragging() {
       const tools = state.doc?.mk?.tools;
@@ -195,10 +203,6 @@ export function editOperations(adapter: Adapter): EditOperations {
       return removed.length + markups.length;
     },
   };
-}
-
-function unlocked(markup: Annotation): Annotation {
-  return { ...markup, flags: { ...markup.flags, locked: false } };
 }
 
 /** The markup after an edit. New entries of its status history are noted in `recorded`. */

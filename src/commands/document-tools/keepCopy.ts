@@ -28,6 +28,6 @@ export async function keepCopy(
   if (!desktop) return downloadBlob(data, name, kind === "pdf" ? PDF_TYPE : ZIP_TYPE, drawing) ? { name } : null;
   const bytes =
     data instanceof Uint8Array ? data : new Uint8Array(await new Blob([...data] as BlobPart[]).arrayBuffer());
-  const saved = await desktop.saveAs(bytes, name, kind, drawing?.token);
+  const saved = await desktop.saveAs(bytes, name, kind, drawing?.token ?? null);
   return saved && { name: saved.name, token: saved.token, seen: saved.state };
 }

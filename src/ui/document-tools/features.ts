@@ -8,7 +8,8 @@ export { openPressDialog, openTagDialog } from "@app/commands/document-tools/com
 export { openSecurityDialog } from "@app/forms/document-security/securityDialog";
 export { openSign } from "@app/forms/signing-client/signaturesState";
 export { setDigitalIdsOpen } from "@app/state/digital-ids/digitalIds";
-export { openExportDialog, openSaveAsImageDialog } from "@app/ui/export/dialogs/exportDialogs";
+export { openExportDialog, openLightCopyDialog, openSaveAsImageDialog } from "@app/ui/export/dialogs/exportDialogs";
+export { openWebPageDialog } from "@app/ui/export/light-copy-and-web-page/webPageDialog";
 export { openSpellingDialog } from "@app/ui/panels/comments/editor/spellingDialog";
 
 // Scans, tables and tags
@@ -17,8 +18,6 @@ export const openOcrDialog = async () => (await import("../text-tools/ocr/ocrDia
 export const startTableSnip = async () => (await import("../text-tools/table-extraction/readTable")).startTableSnip();
 
 // Other files from drawings, and drawings from other files
-export const openLightCopyDialog: (open: boolean) => void = notBuilt;
-export const openWebPageDialog: (mode: "create") => void = notBuilt;
 export const openSaveAsPostScriptDialog: (open: boolean) => void = notBuilt;
 export const pickFilesForCreatePdf: () => void = notBuilt;
 

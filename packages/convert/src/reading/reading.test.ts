@@ -81,6 +81,8 @@ test("a table may lack cells, and have some of several lines unless a rule parts
     ["1", "Long hall/and stairs", null],
   ]);
   expect(texts([testRule(0, 123, 300, 123)])).toHaveLength(3);
+  const note = testLine(150, [[10, "a note that runs on under two columns"]]);
+  expect(looseTableModel([...lines, note])!.rows.at(-1)!.cells[0]).toMatchObject({ span: 2 });
 });
 
 test("cells have the lines that run round them", () => {

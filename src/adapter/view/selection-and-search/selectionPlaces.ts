@@ -73,17 +73,11 @@ export function placeOperations(adapter: Adapter): PlaceOperations {
 
   return {
     selectionClientRect() {
-      const markups = selected();
-      const pages = groupBy(markups, ({ page }) => page);
-      const rects = [...pages].flatMap(([page, onPage]) =>
-        clientRects(
-          page,
-          onPage.map(({ rect }) => rect),
-        ),
-      );
+      const { boxes, hasText } = wholeOf(selected());
+      const rects = [...boxes].flatMap(([page, box]) => clientRects(page, [box]));
       if (rects.length === 0) return null;
-      const boxes = rects.map(({ x, y, width, height }) => rectFromCoords(x, y, x + width, y + height));
-      const around = inflateRect(rectUnionAll(boxes), markups.some(isTextMarkupWithQuads) ? TEXT_ENDS : 0);
+      const shown = rects.map(({ x, y, width, height }) => rectFromCoords(x, y, x + width, y + height));
+      const around = inflateRect(rectUnionAll(shown), hasText ? TEXT_ENDS : 0);
       return { x: around.x1, y: around.y1, width: rectWidth(around), height: rectHeight(around) };
     },
 
@@ -126,12 +120,35 @@ export function placeOperations(adapter: Adapter): PlaceOperations {
 
     selectedMixed() {
       const markups = selected();
-      if (!isMixedSelection(markups) || !adapter.selectionMayEdit()) return null;
-      const box = rectUnionAll(markups.map(({ rect }) => rect));
-      const place = turnedBox(markups[0].page, box);
+      const { isMixed, boxes } = wholeOf(markups);
+      if (!isMixed || !adapter.selectionMayEdit()) return null;
+      const [[page, box]] = boxes;
+      const place = turnedBox(page, box);
       return place && { ...place, pdf: rectCentre(box) };
     },
   };
+}
+
+interface SelectedWhole {
+  readonly boxes: ReadonlyMap<PageIndex, Rect>;
+  readonly hasText: boolean;
+  readonly isMixed: boolean;
+}
+
+const wholes = new WeakMap<readonly Annotation[], SelectedWhole>();
+
+/** Every frame asks for it, and thousands of markups may be selected: it is read once until they change. */
+function wholeOf(markups: readonly Annotation[]): SelectedWhole {
+  const known = wholes.get(markups);
+  if (known) return known;
+  const pages = groupBy(markups, ({ page }) => page);
+  const whole: SelectedWhole = {
+    boxes: new Map(Array.from(pages, ([page, onPage]) => [page, rectUnionAll(onPage.map(({ rect }) => rect))])),
+    hasText: markups.some(isTextMarkupWithQuads),
+    isMixed: isMixedSelection(markups),
+  };
+  wholes.set(markups, whole);
+  return whole;
 }
 
 function readsWithoutScale(markup: Annotation): boolean {

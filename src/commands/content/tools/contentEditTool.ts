@@ -311,7 +311,14 @@ function handleUnder(page: PageIndex, point: Point, zoom: number): BoxHandle | n
 /** A picture gives way to a line that is drawn over it. */
 function objectUnder(page: PageIndex, point: Point, zoom: number): ContentObject | null {
   const object = topObjectAt(pageObjectsFor(page) ?? [], point, REACH.object / zoom);
-  return object?.kind === "image" && pathAt(page, point, REACH.line / zoom) ? null : object;
+  const line = object?.kind === "image" ? pathAt(page, point, REACH.line / zoom) : null;
+  return object && line && isDrawnOver(line, object) ? null : object;
+}
+
+/** Ids tell the place in the drawing's order; what belongs to annotations and patterns counts as later. */
+function isDrawnOver(line: PathObject, object: ContentObject): boolean {
+  const place = ({ id }: { readonly id: string }) => Number(/\d+/.exec(id)?.[0]);
+  return line.source !== "page" || place(line) > place(object);
 }
 
 /** What a drag makes of the object's box. */

@@ -195,7 +195,7 @@ export class Comparison {
       }
       publish(false);
     } catch (error) {
-      if (signal.aborted || this.#sidesKept.signal.aborted) return;
+      if (signal.aborted) return;
       console.error("Comparing the drawings:", error);
       changeCompare({ busy: false, error: error instanceof Error ? error.message : String(error) });
     }

@@ -47,8 +47,8 @@ test("shows what is gone, what is new and what stayed", async () => {
 });
 
 test("a sheet that was printed a little off is moved back, and its changes are found where they are", async () => {
-  const before = pageWith(0, [100, 100, 100, 50]);
-  const after = pageWith(0, [102, 99, 100, 50], [400, 300, 30, 30]);
+  const before = pageWith(0, [100, 100, 100, 2], [100, 100, 2, 50]);
+  const after = pageWith(0, [102, 99, 100, 2], [102, 99, 2, 50], [400, 300, 30, 30]);
   const { overlay, regions, toRevised } = (await buildSheetOverlay(1, { before, after, lineUp: null }, true))!;
   expect(regions).toHaveLength(1);
   const { x, y } = regions[0]!;

@@ -9,7 +9,7 @@ import {
   setActionLists,
   useCustomTools,
 } from "@app/commands/document-tools/action-lists";
-import { type BatchFile, checkBatchFiles } from "@app/commands/document-tools/batch-runner";
+import { type BatchFile, batchSummary, checkBatchFiles } from "@app/commands/document-tools/batch-runner";
 import { openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
 import type { Logo } from "@app/commands/document-tools/steps";
 import { countHiddenMarkups, hiddenLeftOutText } from "@app/drawings/exporting";
@@ -99,13 +99,9 @@ export function BatchDialog() {
         <>
           <span className="fill">
             {isRunning && (
-              <Progress
-                label={progressText(state)}
-                done={records.length}
-                total={Math.max(1, state.total)}
-                text={`${records.length} of ${state.total}`}
-              />
+              <Progress label={progressText(state)} done={records.length} total={Math.max(1, state.total)} text="" />
             )}
+            {!isRunning && records.length > 0 && <span className="quiet">{batchSummary(records)}</span>}
           </span>
           <Button onClick={leave}>{isRunning ? "Cancel run" : "Close"}</Button>
           <Button kind={hasUnsaved ? "plain" : "primary"} disabled={!canRun || isRunning} onClick={run}>
@@ -191,7 +187,10 @@ export function BatchDialog() {
         {naming === "bates" && !(action && hasBates(action)) && <BatesFields value={bates} onChange={setBates} />}
         {hasLogo && <LogoPicker logo={logo} disabled={isRunning} onChange={setLogo} onMessage={setMessage} />}
         {textStep && <TextPreview step={textStep} files={batchFiles} disabled={isRunning} onMessage={setMessage} />}
-        {records.length > 0 && <BatchReport state={state} isSaved={isSaved} onSaved={() => setIsSaved(true)} />}
+        {/* It comes into view when the first file is done, and again when it has its buttons. */}
+        {records.length > 0 && (
+          <BatchReport key={String(isRunning)} state={state} isSaved={isSaved} onSaved={() => setIsSaved(true)} />
+        )}
       </div>
     </DialogShell>
   );

@@ -6,7 +6,7 @@ import { frontDrawing } from "@app/state/drawing";
 import { Button } from "@app/widgets/button";
 import { Notice } from "@app/widgets/notices";
 import { storedZip } from "@quorvel/core/zip/storedZip";
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { resultNames } from "./resultNames";
 import type { BatchState } from "./useBatchRun";
 
@@ -19,6 +19,10 @@ interface BatchReportProps {
 /** What came of each file, and its results where they aren't saved yet. */
 export function BatchReport({ state, isSaved, onSaved }: BatchReportProps) {
   const { records, isRunning, total, savedIn, actionName } = state;
+  const report = useRef<HTMLElement>(null);
+  useEffect(() => {
+    report.current?.scrollIntoView({ block: "end" });
+  }, []);
   const [problem, setProblem] = useState<string | null>(null);
   const results = records.flatMap(({ outName, output }) => (output ? [{ name: outName, bytes: output }] : []));
   const summary = isRunning ? `${records.length} of ${countText(total, "file")} finished` : batchSummary(records);
@@ -40,7 +44,7 @@ export function BatchReport({ state, isSaved, onSaved }: BatchReportProps) {
     }
   };
   return (
-    <section className="report">
+    <section ref={report} className="report">
       <h3 role="status">{savedIn ? `${summary}, saved in ${savedIn}` : summary}</h3>
       <ul className="rules" aria-label="Results">
         {records.map((record, index) => (

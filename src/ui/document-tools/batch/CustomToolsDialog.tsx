@@ -55,7 +55,7 @@ export function CustomToolsDialog() {
           <ul className="files" aria-label="Custom tools">
             {tools.map((tool) => (
               <li key={tool.id}>
-                <span className="fill">
+                <span className="two-lines">
                   {renaming === tool.id ? (
                     <TypedField
                       label={`New name for ${tool.name}`}
@@ -89,7 +89,7 @@ export function CustomToolsDialog() {
                 />
                 <BarButton
                   small
-                  icon="delete"
+                  icon="trash"
                   label={`Delete ${tool.name}`}
                   onClick={() => setMessage(deleteAction(tool.id))}
                 />

@@ -15,7 +15,7 @@ import { Button } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";
 import { Field } from "@app/widgets/field";
 import { Empty } from "@app/widgets/notices";
-import { type SubmitEvent, useState } from "react";
+import { useState } from "react";
 
 const close = () => openFileToolDialog(null);
 
@@ -26,8 +26,7 @@ export function RecordedStepsDialog() {
   const [message, setMessage] = useState<string | null>(null);
   const canSave = steps.length > 0 && name.trim() !== "";
 
-  const save = (event: SubmitEvent) => {
-    event.preventDefault();
+  const save = () => {
     if (!canSave) return;
     const problem = saveRecordedTool(name);
     setMessage(problem);
@@ -40,8 +39,21 @@ export function RecordedStepsDialog() {
     close();
   };
   return (
-    <DialogShell title="Save recorded steps" onClose={close}>
-      <form className="document-tool" onSubmit={save}>
+    <DialogShell
+      title="Save recorded steps"
+      onClose={close}
+      footer={
+        <>
+          <span className="fill" />
+          <Button onClick={close}>Keep recording</Button>
+          <Button onClick={discard}>Discard</Button>
+          <Button kind="primary" disabled={!canSave} onClick={save}>
+            Save
+          </Button>
+        </>
+      }
+    >
+      <div className="document-tool">
         {steps.length === 0 && <Empty text="No steps yet. Run a document tool and it is added here." />}
         {steps.length > 0 && (
           <ol className="files" aria-label="Recorded steps">
@@ -50,7 +62,7 @@ export function RecordedStepsDialog() {
               return (
                 // biome-ignore lint/suspicious/noArrayIndexKey: the same step may be there twice, and rows hold no state
                 <li key={index}>
-                  <span className="fill">
+                  <span className="two-lines">
                     <span>{label}</span>
                     <span className="quiet">{optionSummary(step)}</span>
                   </span>
@@ -76,16 +88,12 @@ export function RecordedStepsDialog() {
               setName(target.value);
               setMessage(null);
             }}
+            onKeyDown={(event) => {
+              if (event.key === "Enter" && !event.nativeEvent.isComposing) save();
+            }}
           />
         </Field>
-        <div className="line end">
-          <Button onClick={close}>Keep recording</Button>
-          <Button onClick={discard}>Discard</Button>
-          <Button kind="primary" submits disabled={!canSave}>
-            Save
-          </Button>
-        </div>
-      </form>
+      </div>
     </DialogShell>
   );
 }

@@ -5,6 +5,7 @@ import { frontDrawing, onFrontChange } from "@app/state/drawing";
 import { useOpenDialog } from "@app/state/useOpenDialog";
 import { useStore } from "@app/state/useStore";
 import { exportDialog } from "@app/ui/export/dialogs/exportDialogs";
+import { webPageDialog } from "@app/ui/export/light-copy-and-web-page/webPageDialog";
 import { openSpellingDialog, spellingDialog } from "@app/ui/panels/comments/editor/spellingDialog";
 import { later } from "@app/ui/shell/frame/later";
 import { useEffect } from "react";
@@ -36,6 +37,12 @@ const OcrDialog = later(async () => (await import("../../text-tools/ocr/OcrDialo
 const TableDialog = later(async () => (await import("../../text-tools/table-extraction/TableDialog")).TableDialog);
 const ExportDialog = later(async () => (await import("../../export/dialogs/ExportDialog")).ExportDialog);
 const SaveImagesDialog = later(async () => (await import("../../export/dialogs/SaveImagesDialog")).SaveImagesDialog);
+const LightCopyDialog = later(
+  async () => (await import("../../export/light-copy-and-web-page/LightCopyDialog")).LightCopyDialog,
+);
+const WebPageDialog = later(
+  async () => (await import("../../export/light-copy-and-web-page/WebPageDialog")).WebPageDialog,
+);
 const SplitDialog = later(async () => (await import("../split/SplitDialog")).SplitDialog);
 
 /** What was picked for these has nothing to do with the drawing in front. */
@@ -54,6 +61,7 @@ function followDrawing(): () => void {
     openSecurityDialog(null);
     openSpellingDialog(false);
     exportDialog.show(null);
+    if (webPageDialog.get().open?.mode === "insert") webPageDialog.show(null);
     if (!WORK_ON_FILES.has(fileToolDialog.get().open?.kind)) fileToolDialog.show(null);
   });
 }
@@ -67,6 +75,7 @@ export function DocumentToolDialogs() {
   const tags = useOpenDialog(tagDialog);
   const security = useSecurityDialog();
   const exporting = useOpenDialog(exportDialog);
+  const webPage = useOpenDialog(webPageDialog);
   const spelling = useOpenDialog(spellingDialog);
   const isOcrOpen = useStore(ocrStore, ({ open }) => open);
   const isTableOpen = useStore(tableStore, ({ open }) => open);
@@ -94,6 +103,8 @@ export function DocumentToolDialogs() {
       {security === "Split" && <SplitDialog />}
       {exporting === "export" && <ExportDialog />}
       {exporting === "images" && <SaveImagesDialog />}
+      {exporting === "lightCopy" && <LightCopyDialog />}
+      {webPage && <WebPageDialog target={webPage} />}
       {spelling && <SpellCheckDialog />}
     </>
   );

@@ -12,12 +12,14 @@ import { hasCustomLabels } from "@quorvel/editing/pages/sequence/labelTexts";
 import { ambiguousRangeItems } from "@quorvel/editing/pages/sequence/pageRanges";
 import { type ReactNode, useId, useState } from "react";
 import { BatesFields, FIRST_NUMBERING } from "../BatesFields";
+import { DisciplinePanel } from "../disciplines/DisciplinePanel";
+import { type DisciplinePlan, type SavedDisciplines, saveSplitByDiscipline } from "../disciplines/saveByDiscipline";
 import { BYTES_PER_MB } from "../file-size/sizeTexts";
 import { NumberInput } from "../NumberInput";
 import { SignedCheck, useSignedChangeGuard } from "../stamps/signedChangeGuard";
 import { saveSplitCopy } from "./splitCopies";
 
-type Rule = "pages" | "ranges" | "size" | "bookmarks";
+type Rule = "pages" | "ranges" | "size" | "bookmarks" | "discipline";
 
 const close = () => openSecurityDialog(null);
 
@@ -35,6 +37,7 @@ export function SplitDialog() {
   const [megabytes, setMegabytes] = useState(5);
   const [naming, setNaming] = useState<"parts" | "bates">("parts");
   const [bates, setBates] = useState(FIRST_NUMBERING);
+  const [plan, setPlan] = useState<DisciplinePlan | null>(null);
   const [isSplitting, setIsSplitting] = useState(false);
   const [message, setMessage] = useState<{ readonly ok: boolean; readonly text: string } | null>(null);
 
@@ -46,6 +49,12 @@ export function SplitDialog() {
   const split = async () => {
     setIsSplitting(true);
     setMessage(null);
+    if (rule === "discipline") {
+      const saved = plan && (await saveSplitByDiscipline(plan, guard.allow));
+      setIsSplitting(false);
+      if (saved) setMessage({ ok: saved.ok, text: saved.ok ? savedText(saved) : saved.reason });
+      return;
+    }
     const options = { allowSigned: guard.allow, bates: naming === "bates" ? bates : null, labels };
     const saved = await saveSplitCopy(request(), options);
     setIsSplitting(false);
@@ -86,7 +95,7 @@ export function SplitDialog() {
           <Button
             kind="primary"
             busy={isSplitting}
-            disabled={!isReady || isBusy || guard.blocked}
+            disabled={!isReady || isBusy || guard.blocked || (rule === "discipline" && !plan)}
             onClick={() => void split()}
           >
             Split
@@ -134,20 +143,24 @@ export function SplitDialog() {
             </>,
           )}
           {ruleRow("bookmarks", "Top-level bookmarks")}
+          {ruleRow("discipline", "Discipline (from the title block)")}
         </fieldset>
+        {rule === "discipline" && isReady && <DisciplinePanel onPlan={setPlan} />}
         {ambiguous.length > 0 && <Notice tone="info" text={ambiguousText(ambiguous)} />}
-        <Field label="File names">
-          <Choice
-            label="File names"
-            value={naming}
-            choices={[
-              { value: "parts", label: "Part numbers" },
-              { value: "bates", label: "Bates numbers" },
-            ]}
-            onChange={setNaming}
-          />
-        </Field>
-        {naming === "bates" && <BatesFields value={bates} onChange={setBates} />}
+        {rule !== "discipline" && (
+          <Field label="File names">
+            <Choice
+              label="File names"
+              value={naming}
+              choices={[
+                { value: "parts", label: "Part numbers" },
+                { value: "bates", label: "Bates numbers" },
+              ]}
+              onChange={setNaming}
+            />
+          </Field>
+        )}
+        {rule !== "discipline" && naming === "bates" && <BatesFields value={bates} onChange={setBates} />}
         {!isSaved && (
           <SignedCheck
             guard={guard}
@@ -157,11 +170,19 @@ export function SplitDialog() {
         {message ? (
           <Notice tone={message.ok ? "info" : "warn"} text={message.text} />
         ) : (
-          <p className="quiet">Markups, form fields and bookmarks go with their pages.</p>
+          rule !== "discipline" && <p className="quiet">Markups, form fields and bookmarks go with their pages.</p>
         )}
       </div>
     </DialogShell>
   );
+}
+
+function savedText({ files, where, links: { remote, dropped } }: SavedDisciplines): string {
+  const linkText = (count: number) => (count === 1 ? "1 link" : `${count} links`);
+  const kept =
+    remote > 0 ? ` ${linkText(remote)} to another file ${remote === 1 ? "is" : "are"} kept by file name.` : "";
+  const lost = dropped > 0 ? ` ${linkText(dropped)} to no page ${dropped === 1 ? "was" : "were"} dropped.` : "";
+  return `Saved ${countText(files, "file")} in ${where}.${kept}${lost}`;
 }
 
 function rangesHint(labels: readonly string[]): string {

@@ -41,7 +41,7 @@ export async function saveSplitCopy(
     const parts = await splitPdf(bytes, rule, base, labels);
     const names = bates ? batesPartNames(bates, parts) : parts.map(({ name }) => name);
     const files = [];
-    for (const [index, part] of parts.entries()) files.push({ name: names[index], bytes: await finished(part) });
+    for (const [index, part] of parts.entries()) files.push({ name: names[index], bytes: await finishedPart(part) });
     if (frontDrawing() !== drawing) return refuse("Another drawing was opened, so nothing was saved.");
     if (!(await keepCopy(drawing, storedZip(files), `${base} (split).zip`, "zip"))) {
       return refuse("The parts were not saved.");
@@ -54,7 +54,7 @@ export async function saveSplitCopy(
 }
 
 /** A part with the scales of its own pages, protected as the drawing is. */
-async function finished({ bytes, pages }: SplitPart): Promise<Uint8Array> {
+export async function finishedPart({ bytes, pages }: SplitPart): Promise<Uint8Array> {
   const { withBeside } = await import("@quorvel/annotations/pdf/writing");
   const whole = await withBeside(bytes, (elements) => movedBeside(elements, (page) => pages.indexOf(page)));
   return currentAdapter().lockBytes(whole);

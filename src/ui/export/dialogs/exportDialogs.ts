@@ -1,7 +1,9 @@
 import { DialogSwitch } from "@app/state/dialogSwitch";
 
 /** The dialogs that save the drawing in front as something else than a PDF. */
-export const exportDialog = new DialogSwitch<"export" | "images">();
+export const exportDialog = new DialogSwitch<"export" | "images" | "lightCopy">();
 
 export const openExportDialog = (open: boolean): void => exportDialog.show(open ? "export" : null);
+/** Menus open it without a word. */
+export const openLightCopyDialog = (open = true): void => exportDialog.show(open ? "lightCopy" : null);
 export const openSaveAsImageDialog = (open: boolean): void => exportDialog.show(open ? "images" : null);

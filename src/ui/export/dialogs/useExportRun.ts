@@ -19,7 +19,12 @@ export function useExportRun(): {
   const [running, setRunning] = useState<RunState | null>(null);
   const control = useRef<AbortController | null>(null);
   // With another drawing in front the dialog goes, and the run ends by itself.
-  useEffect(() => () => void (control.current = null), []);
+  useEffect(
+    () => () => {
+      control.current = null;
+    },
+    [],
+  );
   return {
     running,
     async start(run) {

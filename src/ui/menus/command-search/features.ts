@@ -2,8 +2,6 @@
  * What the command search finds and runs that stands elsewhere. What can't be done is `notBuilt`, and `isOffered` keeps it
  * out of the results.
  */
-import { notBuilt } from "@quorvel/core/notBuilt";
-import type { PageNumber } from "@quorvel/core/pageCounting";
 
 export { quickSearch, searchAndShowHit } from "@app/commands/markup-and-view";
 export { endBox, startBox } from "@app/commands/pages/cropLabelsSelection";
@@ -14,6 +12,7 @@ export type { FillMark } from "@app/forms/filling/fillStore";
 export { askForSignature, chooseFillMark } from "@app/forms/filling/fillTools";
 export { openFindSimilar } from "@app/search/symbols/dialog/findSimilarStore";
 export { documentTools, toolsWithoutDocument } from "@app/ui/document-tools/catalogue";
+export { openWebPageDialog } from "@app/ui/export/light-copy-and-web-page/webPageDialog";
 export { openPageActionsDialog } from "@app/ui/page-dialogs/page-actions";
 export { toolSetMenuItems } from "@app/ui/panels/markup-popup/toolSetMenu";
 export { settingsSearchIndex } from "@app/ui/settings/settings-dialog/searchIndex";
@@ -26,5 +25,3 @@ export {
   removeLink,
 } from "@app/ui/sheet/links";
 export { runMenuAction, selectionTarget } from "@app/ui/sheet/menu-actions";
-
-export const openWebPageDialog: (mode: "insert", afterPage: PageNumber) => void = notBuilt;

@@ -4,7 +4,6 @@
  */
 import { useDesign } from "@app/forms/design/designStore";
 import { useCommentPanelStore } from "@app/markuplist/comments/commentPanelStore";
-import { notBuilt } from "@quorvel/core/notBuilt";
 import { later } from "../../shell/frame/later";
 
 // The dialogs of the bar, each shown while it is open.
@@ -31,9 +30,8 @@ export { openSign } from "@app/forms/signing-client/signaturesState";
 export { rebuildMatchlines, startJoinSheets } from "@app/measure/matchlines/joining";
 export { setDigitalIdsOpen } from "@app/state/digital-ids/digitalIds";
 export { showRightPanel } from "@app/state/sidePanels";
+export { openLightCopyDialog } from "@app/ui/export/dialogs/exportDialogs";
 export { switchProfile, useLayoutModified, useProfiles } from "@app/ui/settings/profiles";
-
-export const openLightCopyDialog: () => void = notBuilt;
 
 /** Whether the view hides every markup. */
 export function useHideAll(): boolean {

@@ -59,14 +59,14 @@ test("a scan is read, its words are checked, and its saved text is corrected lat
   expect(await textOfPage()).toBe("The contractor shall recieve\nthe drawings before work begins");
 
   await button("Check saved text").click();
-  await button("Replace with receive").or(button("Use receive")).first().click();
+  await button("Use receive").click();
   await button("Save corrections").click();
   await vi.waitFor(() => expect(toast()).toBe("Corrected 1 word in the saved text."));
   expect(await textOfPage()).toContain("shall receive");
   await undo();
   await undo();
   expect(await textOfPage()).toBe("");
-});
+}, 60_000); // the engine's data are large
 
 test("words that were read before the pages changed are not written", async () => {
   ocrStore.set({ choice: "current", review: true });

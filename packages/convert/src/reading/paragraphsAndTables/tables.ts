@@ -115,7 +115,7 @@ function emptyRow(lefts: readonly number[], line: TextLine): LooseRow {
   return { line, lines: [line], cells: lefts.map(() => null) };
 }
 
-function cellOf({ x, w, text }: Cell, line: TextLine, span = 1): LooseCell {
+function cellOf({ x, w, text }: Cell, line: TextLine, span: number): LooseCell {
   return { texts: [text], lines: [line], x, w, span };
 }
 
@@ -135,7 +135,9 @@ function addSingleCell(
   const gap = line.top - previous.top;
   const above = row.cells[column];
   if (Math.abs(gap) <= SAME_LINE_SHARE * line.size && !isCovered(row, column)) {
-    row.cells[column] = cellOf(cell, line);
+    const next = row.cells.findIndex((other, index) => other !== null && index > column);
+    const end = next < 0 ? lefts.length : next;
+    row.cells[column] = cellOf(cell, line, spanOf(cell, line.size, lefts, column, end));
     return true;
   }
   const wraps = gap > 0 && gap <= WRAP_GAP_SHARE * line.size && above?.span === 1;
@@ -147,7 +149,7 @@ function addSingleCell(
     return true;
   }
   const next = emptyRow(lefts, line);
-  next.cells[column] = cellOf(cell, line);
+  next.cells[column] = cellOf(cell, line, spanOf(cell, line.size, lefts, column));
   rows.push(next);
   return true;
 }

@@ -19,7 +19,8 @@ import { asHeaderRow, looseTableParts, type TableParts, tableParts } from "./tab
 const MAIN = "http://schemas.openxmlformats.org/wordprocessingml/2006/main";
 const TYPE = "application/vnd.openxmlformats-officedocument.wordprocessingml";
 
-const PAGE_BREAK = '<w:p><w:r><w:br w:type="page"/></w:r></w:p>';
+/** As low as can be, so that it neither needs a page of its own nor moves what follows. */
+const PAGE_BREAK = paragraph('<w:r><w:br w:type="page"/></w:r>', { line: 1 });
 /** Keeps two tables apart. */
 const SPACER = paragraph("", { line: 1 });
 
@@ -97,7 +98,8 @@ class DocumentBody {
     const { width, height } = this.first;
     const side = twips(this.#margin);
     const top = clamp(twips(this.#top), 0, Math.round(height * 10));
-    const section = `<w:sectPr><w:pgSz w:w="${twips(width)}" w:h="${twips(height)}"/><w:pgMar w:top="${top}" w:right="${side}" w:bottom="${side}" w:left="${side}" w:header="0" w:footer="0" w:gutter="0"/></w:sectPr>`;
+    const bottom = twips(Math.max(0, Math.min(this.#margin, roomBelow(pages))));
+    const section = `<w:sectPr><w:pgSz w:w="${twips(width)}" w:h="${twips(height)}"/><w:pgMar w:top="${top}" w:right="${side}" w:bottom="${bottom}" w:left="${side}" w:header="0" w:footer="0" w:gutter="0"/></w:sectPr>`;
     return `${XML_HEAD}<w:document xmlns:w="${MAIN}"><w:body>${this.#elements.join("")}${section}</w:body></w:document>`;
   }
 
@@ -183,6 +185,12 @@ function tabbedLines(group: LineGroup, { before, line, rowBefore }: GroupSpacing
       tabs: cells.slice(1).map(({ x }) => x - pageLeft),
     });
   });
+}
+
+/** What is free at the foot of every page: a footer would be moved to a page of its own by a margin that it stands in. */
+function roomBelow(pages: readonly PageReading[]): number {
+  const free = pages.flatMap(({ height, lines }) => lines.map(({ top, size }) => height - top - size));
+  return free.reduce((least, room) => Math.min(least, room), MAX_MARGIN);
 }
 
 function leftOf(lines: readonly TextLine[]): number {

@@ -84,5 +84,6 @@ export async function startOcrEngine(language: string, onProgress?: (share: numb
 }
 
 function asError(reason: unknown): Error {
-  return reason instanceof Error ? reason : new Error(String(reason ?? "no reason was given"));
+  if (reason instanceof Error) return reason;
+  return new Error(String(reason ?? "no reason was given").replace(/^\w*Error: /, ""));
 }

@@ -44,8 +44,11 @@ export function compositeFont(source: FontSource): FontInfo {
   const descriptor = dictEntry(descendant, "FontDescriptor");
   const widths = cidWidths(document, descendant);
   const cids = new Map<number, number | undefined>();
+  // Some programs write the numbers of the glyphs as if they were letters.
+  const misnamed = embedded && embedded.cids.size + embedded.cidRanges.length === 0 ? embedded.unicode : null;
   const cidOf = (code: number) => {
-    if (!cids.has(code)) cids.set(code, fetched ? fetched.cids.get(code) : cidForCode(embedded, code));
+    const named = misnamed?.get(code)?.charCodeAt(0);
+    if (!cids.has(code)) cids.set(code, fetched ? fetched.cids.get(code) : (named ?? cidForCode(embedded, code)));
     return cids.get(code);
   };
   const width = (code: number) => {

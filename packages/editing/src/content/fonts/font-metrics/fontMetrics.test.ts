@@ -57,6 +57,12 @@ test("composite fonts have widths by glyph, and codes by their map to text", asy
   expect(composite.encode("y")).toBeNull();
 });
 
+test("a map that gives glyphs as letters still leads to their widths", async () => {
+  const program = "1 begincodespacerange <0000> <FFFF> endcodespacerange 1 beginbfchar <0041> <0003> endbfchar";
+  const composite = await read("/Subtype /Type0 /Encoding 5 0 R /DescendantFonts [<< /W [3 [250]] >>]", program);
+  expect([0x41, 0x42].map(composite.width)).toEqual([0.25, 1]);
+});
+
 test("codes of predefined CMaps", async () => {
   const unicode = await read("/Subtype /Type0 /Encoding /UniJIS-UCS2-H /DescendantFonts [<< /DW 900 >>]");
   expect([unicode.unicode(0x3042), unicode.width(0x3042), unicode.ascent]).toEqual(["あ", 0.9, 1.16]);

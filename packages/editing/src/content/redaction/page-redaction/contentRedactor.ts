@@ -45,7 +45,7 @@ import { boundsOf, type ContentReach } from "./itemBounds";
 import { marksAround, marksOfNothing, withoutTexts } from "./markedTexts";
 import { clipOutsideAreas, cutPath } from "./pathCuts";
 import type { RedactionTraces } from "./redactionTraces";
-import { isLikePicture, shadingBesideAreas, shadingClips, shadingOf } from "./shadings";
+import { hasDetailUnder, shadingBesideAreas, shadingClips, shadingOf } from "./shadings";
 import { withoutGlyphs } from "./textRewriting";
 
 export interface ContentTally extends PictureTally {
@@ -332,7 +332,7 @@ async function redactedPattern(
   const shading = gradient && shadingOf(gradient);
   if (shading) {
     const isTouched = painted.some((box) => areas.some((area) => rectsOverlap(box, area)));
-    if (!isTouched || !isLikePicture(shading)) return null;
+    if (!isTouched || !hasDetailUnder(areas, shading, multiplyMatrices(matrixOf(gradient), ctm))) return null;
     traces.replaced.set(gradient, null).set(shading, null);
     return emptyPattern(document);
   }
@@ -426,8 +426,8 @@ function patternCell(pattern: PDFStream, ctm: Matrix): PatternCell | null {
   };
 }
 
-function matrixOf({ dict }: PDFStream): Matrix {
-  const numbers = numbersEntry(dict, "Matrix", 6);
+function matrixOf(drawn: PDFStream | PDFDict): Matrix {
+  const numbers = numbersEntry(drawn instanceof PDFStream ? drawn.dict : drawn, "Matrix", 6);
   return isMatrix(numbers) ? numbers : IDENTITY_MATRIX;
 }
 

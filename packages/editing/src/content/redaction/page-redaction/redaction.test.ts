@@ -136,8 +136,9 @@ test("leaves nothing of what it removes anywhere in the file", async () => {
   expect(saved).toContain("stays");
 });
 
+/** Its first point lies at 27, 16: the bytes "EC" of 255. */
 const MESH = `/ShadingType 4 /ColorSpace /DeviceGray /BitsPerCoordinate 8 /BitsPerComponent 8 /BitsPerFlag 8
-  /Decode [0 50 0 50 0 1]`;
+  /Decode [0 100 0 60 0 1]`;
 const LETTER = "BT /F 10 Tf 10 10 Td (x) Tj ET";
 const FORM = "BT /F 10 Tf 10 10 Td (SECRET) Tj ET";
 
@@ -219,6 +220,18 @@ test("a plain gradient is painted beside the areas only", async () => {
   expect(await paint([10, 0, 40, 19])).toBe(
     "q 0 0 20 10 re W n q -1 -1 m 21 -1 l 21 11 l -1 11 l h 10 0 m 21 0 l 21 11 l 10 11 l h W* n /X sh Q Q",
   );
+});
+
+test("a gradient between points beside the areas stays", async () => {
+  const mesh = testStream("SECRET", MESH);
+  const page = testPage("/Contents 4 0 R /Resources << /Pattern << /X << /PatternType 2 /Shading 5 0 R >> >> >>");
+  const objects = { 3: page, 4: testStream("/Pattern cs /X scn 0 0 200 100 re f"), 5: mesh };
+  const left = async (x: number) => {
+    const document = await loadPdf(testPdf(objects));
+    await redactPage(document, 0, [{ rects: [rectFromCoords(x, 10, x + 9, 20)], fill: null }]);
+    return everything(document).includes("SECRET");
+  };
+  expect([await left(20), await left(50)]).toEqual([false, true]);
 });
 
 test("a form that another page draws stays for that page", async () => {

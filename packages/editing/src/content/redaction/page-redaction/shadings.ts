@@ -5,19 +5,21 @@ import {
   isMatrix,
   type Matrix,
   type Rect,
+  rectContainsPoint,
   rectContainsRect,
   rectFromArray,
   rectIntersection,
   transformPoint,
   transformRect,
 } from "@quorvel/core/geometry";
-import { PDFDict, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { PDFArray, PDFDict, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { numberEntry } from "../../../pages/frame";
 import { invertIfRegular, rectsOverlap } from "../../geometry/pathCutting";
 import { exactOperation } from "../../stream/exactOperations";
 import type { ContentItem } from "../../stream/interpreter";
 import type { ContentOp } from "../../stream/operations";
 import { lookupEntry } from "../../stream/streamData";
+import { meshPoints } from "./meshPoints";
 
 type Shading = PDFDict | PDFStream;
 
@@ -26,10 +28,24 @@ const NOWHERE: Rect = { x1: 0, y1: 0, x2: 0, y2: 0 };
 const MAX_DECODE = 4 + 2 * 32;
 const [FUNCTION_BASED, AXIAL, RADIAL] = [1, 2, 3];
 
-/** Whether a gradient can show anything at all, as a picture does. Others only blend colours along a line. */
-export function isLikePicture(shading: Shading): boolean {
+/**
+ * Whether a gradient tells what lies under the areas, as a picture does. Others only blend colours that stand beside them.
+ */
+export function hasDetailUnder(areas: readonly Rect[], shading: Shading, matrix: Matrix): boolean {
   const type = numberEntry(dictOf(shading), "ShadingType");
-  return type !== AXIAL && type !== RADIAL;
+  if (type === AXIAL || type === RADIAL) return false;
+  if (type === FUNCTION_BASED) return hasSamples(dictOf(shading));
+  const points = shading instanceof PDFStream ? meshPoints(shading) : null;
+  if (!points) return true;
+  const placed = points.map((point) => transformPoint(matrix, point));
+  return placed.some((point) => areas.some((area) => rectContainsPoint(area, point)));
+}
+
+/** Other functions are formulas. */
+function hasSamples(shading: PDFDict): boolean {
+  const stored = lookupEntry(shading, "Function");
+  const functions = stored instanceof PDFArray ? stored.asArray().map((_, index) => stored.lookup(index)) : [stored];
+  return functions.some((each) => each instanceof PDFStream && numberEntry(each.dict, "FunctionType") === 0);
 }
 
 function dictOf(shading: Shading): PDFDict {
@@ -43,8 +59,8 @@ export function shadingOf(pattern: PDFDict): Shading | null {
 }
 
 /**
- * What is painted in place of a gradient that fills `clip`: nothing when an area hides all of it or it could be a picture,
- * or else what lies beside the areas. Null where they don't touch it.
+ * What is painted in place of a gradient that fills `clip`: nothing when an area hides all of it or it has detail there, or
+ * else what lies beside the areas. Null where they don't touch it.
  */
 export function shadingBesideAreas(
   operation: ContentOp,
@@ -57,7 +73,8 @@ export function shadingBesideAreas(
   const touching = areas.filter((area) => rectsOverlap(shown, area));
   if (touching.length === 0) return null;
   const inverse = invertIfRegular(ctm);
-  if (!inverse || isLikePicture(shading) || touching.some((area) => rectContainsRect(area, shown))) return [];
+  if (!inverse || hasDetailUnder(areas, shading, ctm) || touching.some((area) => rectContainsRect(area, shown)))
+    return [];
   const around = inflateRect(shown, 1);
   const clips = touching.flatMap((area) => [
     ...boxOps(around, inverse),

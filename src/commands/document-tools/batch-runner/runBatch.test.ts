@@ -1,0 +1,127 @@
+import { loadPdf } from "@quorvel/editing/pages/frame";
+import { drawnContents } from "@quorvel/editing/pages/output/testContent";
+import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
+import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
+import { expect, test } from "vitest";
+import { Cancelled, newStep, type StepKind, type StepOptions, toolByKind } from "../steps";
+import { batchReportCsv, batchSummary, batchTextReport } from "./records";
+import { type BatchOptions, checkBatchFiles, runBatch } from "./runBatch";
+import { TimeLeft } from "./timeLeft";
+
+const pages = (count: number) =>
+  testPdf(Object.fromEntries(Array.from({ length: count }, (_, i) => [3 + i, testPage()])));
+const signed = testPdf({ 3: testPage(), 4: "<< /Type /Sig /ByteRange [0 1 2 3] /Contents <00> >>" });
+const file = (name: string, bytes: Uint8Array) => ({ name, size: bytes.length, load: async () => bytes });
+const step = (kind: StepKind, options?: StepOptions) => newStep(toolByKind(kind)!, options);
+const run = (files: readonly ReturnType<typeof file>[], options?: BatchOptions, steps = [step("bates")]) =>
+  runBatch({ steps }, files, options);
+
+test("a file that fails is named, and the rest goes on", async () => {
+  const locked = protectWithPasswords(pages(1), { openPassword: "secret" });
+  const unread = { name: "gone.pdf", size: 5, load: () => Promise.reject(new Error("gone")) };
+  const damaged = new TextEncoder().encode("no PDF");
+  const before = pages(2);
+  const kept = before.slice();
+  const records = await run([
+    file("locked.pdf", locked),
+    unread,
+    file("damaged.pdf", damaged),
+    file("signed.pdf", signed),
+    file("Plan.PDF", before),
+  ]);
+  expect(records.map(({ name, status, steps }) => [name, status, steps[0].step, steps[0].note])).toEqual([
+    ["locked.pdf", "failed", "Open", "Password protected: save an unprotected copy first"],
+    ["gone.pdf", "failed", "Open", "Could not be read"],
+    ["damaged.pdf", "failed", "Open", "Could not be read as a PDF"],
+    ["signed.pdf", "failed", "Bates numbers", expect.stringContaining("This drawing is signed")],
+    ["Plan.PDF", "done", "Bates numbers", "Bates numbers added"],
+  ]);
+  expect(records.map(({ output }) => output !== undefined)).toEqual([false, false, false, false, true]);
+  expect(records[4].outName).toBe("Plan (batch).pdf");
+  expect((await loadPdf(records[4].output!)).getPageCount()).toBe(2);
+  expect(before).toEqual(kept);
+  expect(batchSummary(records)).toBe("1 of 5 files finished, 4 failed");
+});
+
+test("files named after their numbers carry on where the last one ended", async () => {
+  const files = [file("a.pdf", pages(3)), file("bad.pdf", new Uint8Array(9)), file("b.pdf", pages(2))];
+  const numbered = [step("bates", { prefix: "ABC", start: 5, digits: 3 })];
+  const records = await run(files, { bates: { prefix: "x", start: 1, digits: 6 } }, numbered);
+  expect(records.map(({ outName }) => outName)).toEqual(["ABC005-ABC007.pdf", "bad (batch).pdf", "ABC008-ABC009.pdf"]);
+  expect((await drawnContents(records[2].output!))[0]).toContain("(ABC008)");
+  const [, , alone] = await run(files, {}, numbered);
+  expect((await drawnContents(alone.output!))[0]).toContain("(ABC005)");
+});
+
+test("stopping keeps what is saved, and a file that can't be saved fails alone", async () => {
+  const saved: string[] = [];
+  const files = ["a", "b", "c", "d", "e"].map((name) => file(`${name}.pdf`, pages(1)));
+  const records = await run(files, {
+    async save(name) {
+      if (name.startsWith("b")) throw new Error("The disk is full");
+      if (name.startsWith("d")) throw new Cancelled();
+      saved.push(name);
+      return name;
+    },
+  });
+  expect(records.map(({ status }) => status)).toEqual(["done", "failed", "done", "cancelled", "cancelled"]);
+  expect(records.every(({ output }) => output === undefined)).toBe(true);
+  expect(saved).toEqual(["a (batch).pdf", "c (batch).pdf"]);
+  expect(records[1].steps.at(-1)).toEqual({ step: "Save", status: "failed", note: "The disk is full" });
+  expect(batchSummary(records)).toBe("2 of 5 files finished, 2 not run (cancelled), 1 failed");
+});
+
+test.each([
+  ["watermark", { text: "" }, "No Watermark text set"],
+  ["header", { footerText: "" }, "No Header and footer text set"],
+  ["header", { footerText: "", logoPosition: "top-left" }, "No logo picture chosen"],
+  ["replaceText", {}, "No text to find"],
+  ["flatten", {}, "Nothing to flatten"],
+] as const)("%s with %j has nothing to do", async (kind, options, note) => {
+  const bytes = pages(1);
+  const [record] = await run([file("a.pdf", bytes)], {}, [step(kind, options)]);
+  expect(record).toMatchObject({ status: "done", steps: [{ status: "skipped", note }] });
+  expect(record.output).toBe(bytes);
+});
+
+test("how many files, and how large", () => {
+  const sized = (size: number, count = 1) => Array.from({ length: count }, () => ({ name: "a.pdf", size }));
+  expect(checkBatchFiles([])).toBe("Choose at least one PDF");
+  expect(checkBatchFiles(sized(1, 501))).toBe("At most 500 files at a time");
+  expect(checkBatchFiles(sized(2 ** 30 + 1))).toBe("a.pdf is larger than 1 GB");
+  expect(checkBatchFiles(sized(2 ** 30, 3))).toBe("The files together are larger than 2 GB");
+  expect(checkBatchFiles(sized(2 ** 30))).toBeNull();
+});
+
+test("the reports tell every step, and no cell is a formula", () => {
+  const steps = [{ step: "OCR", status: "skipped", note: "=SUM(A1)" }] as const;
+  const records = [
+    { name: "a.pdf", outName: "", before: 2048, after: 1_572_864, status: "done", steps },
+    { name: "b.pdf", outName: "", before: 9, after: 9, status: "cancelled", steps: [] },
+  ] as const;
+  expect(batchReportCsv(records).split("\r\n").slice(1)).toEqual([
+    "a.pdf,done,OCR,skipped,'=SUM(A1),2048,1572864",
+    "b.pdf,cancelled,,,,9,",
+    "",
+  ]);
+  expect(batchTextReport("Issue", records).split("\n")).toEqual([
+    "Batch action: Issue",
+    "",
+    "a.pdf: done (2.0 KB to 1.5 MB)",
+    "  OCR: skipped - =SUM(A1)",
+    "",
+    "b.pdf: cancelled (9 B to no output)",
+    "",
+  ]);
+});
+
+test("the time that is left moves only when it is well off", () => {
+  const left = new TimeLeft();
+  const at = (number: number, elapsed: number) =>
+    left.text({ file: number, files: 101, step: 1, steps: 1, name: "" }, elapsed);
+  expect(at(2, 100)).toBe("");
+  expect(at(11, 4)).toBe("");
+  expect(at(11, 20)).toBe("about 3 min left");
+  expect(at(12, 22)).toBe("about 3 min left");
+  expect(at(91, 100)).toBe("about 2 min left");
+});

@@ -1,0 +1,35 @@
+import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
+import { expect, test } from "vitest";
+import { checkPortfolioFolder } from "../portfolio/portfolioFolder";
+import { readSheets } from "./readSheets";
+
+const labels = "/PageLabels << /Nums [0 << /P (A-101 Ground floor) >> 1 << /P (i) >> 2 << /S /D >>] >>";
+const plan = testPdf({ 3: testPage(), 4: testPage(), 5: testPage() }, labels);
+const crop = { x1: 0, y1: 0, x2: 200, y2: 100 };
+
+test("sheets are known by their labels, else by their title blocks", async () => {
+  const blocks = ["Roof A-999 Rev P2", "Drainage C-201 Rev B", ""];
+  const session = {
+    pageBoxes: () => ({ crop, media: crop, rotation: 0 as const }),
+    textInRect: async (page: number) => blocks[page - 1],
+  };
+  let wanted = 9;
+  const watch = { isWanted: () => wanted-- > 0, onProgress: () => {} };
+  expect(await readSheets(plan, session as never, watch)).toEqual([
+    { page: 1, number: "A-101", title: "", revision: "P2" },
+    { page: 2, number: "C-201", title: "Drainage", revision: "B" },
+    { page: 3, number: "", title: "", revision: "" },
+  ]);
+  wanted = 1;
+  expect(await readSheets(plan, session as never, watch)).toBeNull();
+});
+
+test.each([
+  ["", null],
+  [" Drawings / Level 1 ", null],
+  ["Drawings/../x", 'A folder name cannot be "." or "..", or hold a colon.'],
+  ["C:\\x", 'A folder name cannot be "." or "..", or hold a colon.'],
+  ["1/2/3/4/5/6/7/8/9", "A folder can be at most 8 levels deep."],
+])("the folder %j of a portfolio", (folder, message) => {
+  expect(checkPortfolioFolder(folder)).toBe(message);
+});

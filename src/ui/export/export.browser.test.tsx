@@ -1,0 +1,89 @@
+import { openForCommands } from "@app/commands/pages/testCommands";
+import { appStore } from "@app/state/app-store";
+import type { Drawing } from "@app/state/drawing";
+import { setSessionPermissions } from "@app/state/engine-access";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { testDrawing } from "@quorvel/viewer/document/testDrawings";
+import { unzipSync } from "fflate";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { ExportDialog } from "./dialogs/ExportDialog";
+import { exportDialog, openExportDialog } from "./dialogs/exportDialogs";
+import { SaveImagesDialog } from "./dialogs/SaveImagesDialog";
+import { exportDrawing } from "./exportDrawing";
+
+let drawing: Drawing;
+let root: Root;
+let end: () => Promise<void>;
+const downloads = new Map<string, Blob>();
+
+beforeEach(async () => {
+  const text = (words: string) => `BT /F1 10 Tf 20 50 Td (${words}) Tj ET`;
+  ({ drawing, end } = await openForCommands(testDrawing([text("Ground floor"), text("Roof")])));
+  const square = createAnnotation("square", { page: 0, box: { x1: 10, y1: 10, x2: 90, y2: 90 }, rotation: 0 });
+  drawing.store.add([{ ...square, flags: { ...square.flags, hidden: true } }]);
+  downloads.clear();
+  const blobs = new Map<string, Blob>();
+  const make = URL.createObjectURL;
+  vi.spyOn(URL, "createObjectURL").mockImplementation((blob) => {
+    const address = make(blob);
+    blobs.set(address, blob as Blob);
+    return address;
+  });
+  vi.spyOn(HTMLAnchorElement.prototype, "click").mockImplementation(function (this: HTMLAnchorElement) {
+    downloads.set(this.download, blobs.get(this.href)!);
+  });
+  root = createRoot(document.body.appendChild(document.createElement("div")));
+});
+
+afterEach(async () => {
+  root.unmount();
+  vi.restoreAllMocks();
+  await end();
+});
+
+const dialog = () => document.querySelector("dialog")!;
+const button = (text: string) => [...dialog().querySelectorAll("button")].find((one) => one.textContent === text)!;
+
+function choose(label: string, value: string): void {
+  const field = dialog().querySelector<HTMLSelectElement | HTMLInputElement>(`[aria-label="${label}"]`)!;
+  const prototype = field instanceof HTMLSelectElement ? HTMLSelectElement.prototype : HTMLInputElement.prototype;
+  Object.getOwnPropertyDescriptor(prototype, "value")!.set!.call(field, value);
+  field.dispatchEvent(new Event(field instanceof HTMLSelectElement ? "change" : "input", { bubbles: true }));
+}
+
+test("the drawing is saved as another kind of file, and its dialog closes", async () => {
+  openExportDialog(true);
+  root.render(<ExportDialog />);
+  await vi.waitFor(() => expect(button("Export")).toBeTruthy());
+  choose("Format", "txt");
+  button("Export").click();
+  await vi.waitFor(() => expect(exportDialog.get().open).toBeNull());
+  expect(await downloads.get("plan.txt")!.text()).toBe("Ground floor\n\fRoof");
+  expect(appStore.get().toast?.text).toBe("Exported plan.txt. 1 hidden markup left out.");
+});
+
+test("several pictures come in one zip", async () => {
+  root.render(<SaveImagesDialog />);
+  await vi.waitFor(() => expect(button("Save zip")).toBeTruthy());
+  choose("Pages to save", "3");
+  await vi.waitFor(() => expect(button("Save image").disabled).toBe(true));
+  choose("Pages to save", "");
+  choose("Image type", "tiff");
+  await vi.waitFor(() => expect(button("Save image").disabled).toBe(false));
+  choose("Image type", "png");
+  await vi.waitFor(() => expect(button("Save zip")).toBeTruthy());
+  button("Save zip").click();
+  await vi.waitFor(() => expect(downloads.has("plan images.zip")).toBe(true));
+  const files = unzipSync(new Uint8Array(await downloads.get("plan images.zip")!.arrayBuffer()));
+  expect(Object.keys(files)).toEqual(["plan-p01.png", "plan-p02.png"]);
+});
+
+test("nothing is saved when it was stopped or isn't allowed", async () => {
+  const control = new AbortController();
+  const stopped = exportDrawing("png", { signal: control.signal, onProgress: () => control.abort() });
+  expect(await stopped).toBe(false);
+  setSessionPermissions(drawing, { saveCopy: false, print: true, markupAlert: false });
+  expect(await exportDrawing("txt", { signal: new AbortController().signal, onProgress() {} })).toBe(false);
+  expect(downloads.size).toBe(0);
+});

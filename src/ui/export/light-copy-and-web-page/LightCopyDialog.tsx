@@ -1,0 +1,154 @@
+import "../../document-tools/documentTools.css";
+import { keepCopy } from "@app/commands/document-tools/keepCopy";
+import { hiddenLeftOutText } from "@app/drawings/exporting";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { Button } from "@app/widgets/button";
+import { DialogShell } from "@app/widgets/dialog-shell";
+import { CheckRow } from "@app/widgets/field";
+import { useState } from "react";
+import { byteText } from "../../document-tools/file-size/sizeTexts";
+import { NumberInput } from "../../document-tools/NumberInput";
+import { exportDialog } from "../dialogs/exportDialogs";
+import { type LightDrawing, makeLightCopy } from "./lightCopy";
+
+const close = () => exportDialog.show(null);
+
+/** Saves a copy of the drawing with simpler linework. */
+export function LightCopyDialog() {
+  const isReady = useAppStore(({ doc }) => doc.phase === "ready");
+  const isBusy = usePagePanelStore(({ busy }) => busy !== null);
+  const [outside, setOutside] = useState(true);
+  const [isFlattened, setIsFlattened] = useState(false);
+  const [maxSize, setMaxSize] = useState(2);
+  const [dpi, setDpi] = useState(200);
+  const [isWorking, setIsWorking] = useState(false);
+  const [result, setResult] = useState<LightDrawing | null>(null);
+
+  const make = async () => {
+    setIsWorking(true);
+    const flatten = isFlattened ? { maxSize, dpi: Math.round(dpi) } : null;
+    setResult(await makeLightCopy({ outside, flatten }));
+    setIsWorking(false);
+  };
+  const save = async ({ drawing, bytes, name }: LightDrawing) => {
+    setIsWorking(true);
+    const kept = await keepCopy(drawing, bytes, name).finally(() => setIsWorking(false));
+    if (kept) close();
+  };
+  return (
+    <DialogShell
+      title="Make light copy"
+      onClose={close}
+      holdsBackdrop={isWorking || result !== null}
+      footer={
+        <>
+          <span className="fill" />
+          <Button onClick={close}>{result ? "Close" : "Cancel"}</Button>
+          {result ? (
+            <Button kind="primary" disabled={isWorking} onClick={() => void save(result)}>
+              Save copy
+            </Button>
+          ) : (
+            <Button kind="primary" busy={isWorking} disabled={!isReady || isBusy} onClick={() => void make()}>
+              {isWorking ? "Making copy..." : "Make copy"}
+            </Button>
+          )}
+        </>
+      }
+    >
+      <div className="document-tool">
+        <p>
+          A new file with simpler linework. The open drawing does not change. Text stays searchable; markups,
+          measurements and scales stay as they are.
+        </p>
+        <p className="quiet">
+          Runs of small lines drawn the same way are joined into one path, also inside blocks and xrefs, and lines drawn
+          twice and empty paths are dropped. The copy is never larger than the drawing, unless small detail is flattened
+          to a picture.
+        </p>
+        <fieldset disabled={isWorking || result !== null}>
+          <CheckRow label="Drop items past the sheet edge" value={outside} onChange={setOutside} />
+          <CheckRow label="Flatten small detail to a picture" value={isFlattened} onChange={setIsFlattened} />
+          {isFlattened && (
+            <div className="line">
+              Smaller than
+              <NumberInput
+                label="Largest size of small detail in points"
+                value={maxSize}
+                least={0.1}
+                most={100}
+                step="any"
+                onChange={setMaxSize}
+              />
+              pt, at
+              <NumberInput
+                label="Resolution of the picture in dpi"
+                value={dpi}
+                least={50}
+                most={600}
+                step={50}
+                onChange={setDpi}
+              />
+              dpi
+            </div>
+          )}
+        </fieldset>
+        {result && <LightCopyResult result={result} />}
+      </div>
+    </DialogShell>
+  );
+}
+
+function LightCopyResult({ result }: { readonly result: LightDrawing }) {
+  const { unread } = result.report;
+  return (
+    <section aria-label="What changed" role="status">
+      <table className="table" aria-label="The light copy">
+        <tbody>
+          {reportRows(result).map(([what, value]) => (
+            <tr key={what}>
+              <td>{what}</td>
+              <td className="number">{value}</td>
+            </tr>
+          ))}
+        </tbody>
+      </table>
+      {unread !== undefined && (
+        <p className="quiet">
+          {unread === 1
+            ? "1 part was left as it is because it could not be read."
+            : `${unread} parts were left as they are because they could not be read.`}
+        </p>
+      )}
+      {result.left > 0 && <p className="quiet">{hiddenLeftOutText(result.left)}</p>}
+    </section>
+  );
+}
+
+const grouped = (count: number) => count.toLocaleString("en-GB");
+
+function reportRows({ name, report, flatten }: LightDrawing): (readonly [what: string, value: string])[] {
+  const { bytesBefore, bytesAfter, kept, skippedPages } = report;
+  const saved = bytesBefore - bytesAfter;
+  const change = saved > 0 ? `${byteText(saved)} smaller` : "no smaller";
+  const rows: (readonly [string, string])[] = [
+    ["Size", `${byteText(bytesBefore)} to ${byteText(bytesAfter)}, ${change}`],
+  ];
+  if (kept) rows.push(["Copy", "The same as the drawing (a rewrite would not be smaller)"]);
+  rows.push(
+    ["Blocks and xrefs simplified", grouped(report.formsLightened)],
+    ["Lines joined", grouped(report.pathsJoined)],
+    ["Duplicates dropped", grouped(report.duplicates)],
+    ["Empty paths dropped", grouped(report.noOps)],
+  );
+  if (flatten) {
+    const { itemsFlattened, pagesFlattened } = flatten;
+    const pages = `${grouped(pagesFlattened)} ${pagesFlattened === 1 ? "page" : "pages"}`;
+    rows.push(["Small items in a picture", `${grouped(itemsFlattened)} on ${pages}`]);
+  }
+  rows.push(["Past the sheet edge", grouped(report.outsideBox)]);
+  if (skippedPages > 0) rows.push(["Pages left as they were", `${grouped(skippedPages)} (too large to check)`]);
+  rows.push(["Saved as", name]);
+  return rows;
+}

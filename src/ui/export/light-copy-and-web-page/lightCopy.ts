@@ -1,0 +1,66 @@
+import { copyOfOpenPdf, drawingBaseName } from "@app/drawings/exporting";
+import { appStore, showToast } from "@app/state/app-store";
+import { type Drawing, frontDrawing } from "@app/state/drawing";
+import { sessionRefuses } from "@app/state/engine-access";
+import type { FlattenReport } from "@quorvel/editing/content/clean-up/dense-detail";
+import type { LightCopyReport } from "@quorvel/editing/content/clean-up/vector-optimisation";
+
+export interface LightCopyRequest {
+  /** Whether what lies past the sheet's edge is dropped. */
+  readonly outside: boolean;
+  /** Paths smaller than `maxSize` points become a picture. */
+  readonly flatten: { readonly maxSize: number; readonly dpi: number } | null;
+}
+
+export interface LightDrawing {
+  readonly drawing: Drawing;
+  readonly name: string;
+  readonly bytes: Uint8Array;
+  readonly report: LightCopyReport;
+  readonly flatten: FlattenReport | null;
+  /** How many hidden markups are not in it. */
+  readonly left: number;
+}
+
+/** Makes a copy of the drawing in front with simpler linework. Null when there is none, which the person was told. */
+export async function makeLightCopy({ outside, flatten }: LightCopyRequest): Promise<LightDrawing | null> {
+  const drawing = frontDrawing();
+  if (!drawing || appStore.get().doc.phase !== "ready" || sessionRefuses("saveCopy", drawing)) return null;
+  const name = `${drawingBaseName(drawing.name)} light.pdf`;
+  try {
+    const [{ lightenVectorContent }, { bytes: source, left }] = await Promise.all([
+      import("@quorvel/editing/content/clean-up/vector-optimisation"),
+      copyOfOpenPdf(),
+    ]);
+    const flat = flatten && (await flattened(source, flatten));
+    const { bytes, report } = await lightenVectorContent(flat?.bytes ?? source, { outside });
+    return {
+      ...{ drawing, name, bytes, left },
+      report: flat ? joinedReport(report, flat.report) : report,
+      flatten: flat?.report ?? null,
+    };
+  } catch (error) {
+    showToast(`Could not make a light copy: ${error instanceof Error ? error.message : String(error)}`, "error");
+    return null;
+  }
+}
+
+async function flattened(source: Uint8Array, options: { readonly maxSize: number; readonly dpi: number }) {
+  const [{ flattenDenseDetail }, { detailPicture }] = await Promise.all([
+    import("@quorvel/editing/content/clean-up/dense-detail"),
+    import("./detailPicture"),
+  ]);
+  return flattenDenseDetail(source, { ...options, render: detailPicture });
+}
+
+/** What both steps did, as one. */
+function joinedReport(light: LightCopyReport, flat: FlattenReport): LightCopyReport {
+  const unread = (light.unread ?? 0) + flat.unread;
+  const { unread: _, ...rest } = light;
+  return {
+    ...rest,
+    bytesBefore: flat.bytesBefore,
+    kept: light.kept && flat.pagesFlattened === 0,
+    ...(unread > 0 && { unread }),
+  };
+}
