@@ -66,16 +66,18 @@ const CURRENCY_SIGNS = new Map([
  * other numbers than their writers did. Nobody can tell that from a small change by hand.
  */
 export function maySayTheSame(text: string, present: string): boolean {
-  const [is, was] = [text, present].map((amount) => {
-    const sign = CURRENCY.exec(amount)?.[0] ?? "";
-    return { sign: CURRENCY_SIGNS.get(sign) ?? sign, numbers: numbersIn(amount.replace(sign, "").trim()) };
-  }) as [Amount, Amount];
+  const [is, was] = [amountOf(text), amountOf(present)];
   return (is.sign === "" || is.sign === was.sign) && is.numbers.some((number) => was.numbers.includes(number));
 }
 
 interface Amount {
   readonly sign: string;
   readonly numbers: readonly number[];
+}
+
+function amountOf(text: string): Amount {
+  const sign = CURRENCY.exec(text)?.[0] ?? "";
+  return { sign: CURRENCY_SIGNS.get(sign) ?? sign, numbers: numbersIn(text.replace(sign, "").trim()) };
 }
 
 /** What a number means with a decimal point, and what with a decimal comma. With zeros in front it is a text. */

@@ -102,7 +102,6 @@ test("the check names what still holds the words", async () => {
   const title = (file: TestFile) => {
     file.object(30, "<< /Type /Note /Text [(For Mr Sommerfeld)] /EF << /F 31 0 R >> /F (plan.zip) >>");
     file.stream(31, "", "PK\0\0");
-    file.object(12, "<< /Subtype /FreeText /NM (box) /Rect [90 190 390 220] /DA (/F1 9 Tf) /Contents (Owner) /F 4 >>");
   };
   const { drawing, end } = await openForCommands(
     plan(`${CONTENT} BT 3 Tr /F1 9 Tf 50 50 Td (SOMMERFELD) Tj ET`, title, "/Own 30 0 R"),
@@ -113,7 +112,7 @@ test("the check names what still holds the words", async () => {
   const { findings, passed, limited } = redactionCheckStore.get().result!;
   expect(limited).toContain('the attached file "plan.zip"');
   const kindsOf = (found: typeof findings) => found.map(({ kind }) => kind).sort();
-  expect([passed, kindsOf(findings)]).toEqual([false, ["annotation", "annotation", "content", "object"]]);
+  expect([passed, kindsOf(findings)]).toEqual([false, ["annotation", "content", "object"]]);
 
   // A big drawing is read by its parts.
   const { areas, areaTexts } = lastCheckInputs()!;

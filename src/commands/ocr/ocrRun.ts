@@ -91,18 +91,15 @@ export function cancelOcr(): void {
 
 /** Reads the chosen pages. The words are written at once, or listed for checking when the person wants that. */
 export async function runOcr(): Promise<void> {
-  let found: WordsByPage = new Map();
+  const toWrite: WordsByPage[] = [];
   await readChosenPages("OCR failed", async (input) => {
-    found = await recognisePages(input);
-    if (input.signal.aborted || ![...found.values()].some((words) => words.length > 0)) {
-      if (!input.signal.aborted) showToast("No words were found.");
-      found = new Map();
-    } else if (ocrStore.get().review) {
-      ocrStore.set({ listed: reviewListOf(found), edits: new Map() });
-      found = new Map();
-    }
+    const found = await recognisePages(input);
+    if (input.signal.aborted) return;
+    if (![...found.values()].some((words) => words.length > 0)) showToast("No words were found.");
+    else if (ocrStore.get().review) ocrStore.set({ listed: reviewListOf(found), edits: new Map() });
+    else toWrite.push(found);
   });
-  if (found.size > 0) await writeOcrWords(found);
+  for (const words of toWrite) await writeOcrWords(words);
 }
 
 async function recognisePages({ signal, bytes, pages }: ReadingInput): Promise<WordsByPage> {
@@ -203,11 +200,14 @@ export async function changeText(
   }
 }
 
-// What was read or typed for one drawing is of no use for another.
+let lastInFront = frontDrawing();
+
+// What was chosen, read or typed for one drawing is of no use for another. None is in front for a moment while pages change.
 onFrontChange(({ drawing }) => {
-  if (!drawing || !reading || drawing === reading.drawing) return;
+  if (!drawing || drawing === lastInFront) return;
+  lastInFront = drawing;
   if (ocrStore.get().running) showToast("OCR stopped, since its drawing is no longer in front");
   cancelOcr();
   reading = null;
-  ocrStore.set({ open: false, error: null, progress: [], area: null, ...NOTHING_LISTED });
+  ocrStore.set({ open: false, picking: false, error: null, progress: [], area: null, ...NOTHING_LISTED });
 });

@@ -22,10 +22,6 @@ export class ScannedTextStore {
     this.#texts.clear();
   }
 
-  get pagesDone(): number {
-    return this.#texts.size;
-  }
-
   /** Page by page; `pageIds` are those of the drawing as it is now. */
   search(query: string, options: SearchChoices, pageIds: readonly string[]): ScannedHit[] {
     const search = compileSearch(query, options);

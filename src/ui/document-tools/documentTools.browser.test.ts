@@ -1,13 +1,17 @@
 import type { Adapter } from "@app/adapter/engine/adapter";
+import { setActionLists } from "@app/commands/document-tools/action-lists";
+import { runActionOnOpenDrawing } from "@app/commands/document-tools/batch-runner";
 import { pdfaOpenDrawing } from "@app/commands/document-tools/commands/archiving";
 import { openDocumentIsSigned } from "@app/commands/document-tools/commands/changeDrawing";
 import { combineFiles, openFileForCombine } from "@app/commands/document-tools/commands/combining";
 import { docToolDialog, openDocToolDialog } from "@app/commands/document-tools/commands/dialogs";
 import { flattenOpenDrawing } from "@app/commands/document-tools/commands/flattening";
+import { makePortfolio } from "@app/commands/document-tools/commands/portfolios";
 import { sanitiseOpenDrawing } from "@app/commands/document-tools/commands/sanitising";
 import { standardFonts } from "@app/commands/document-tools/commands/standardFonts";
 import { encryptInWorker } from "@app/commands/document-tools/encryption";
 import { keepCopy } from "@app/commands/document-tools/keepCopy";
+import { newStep, type StepKind, type StepOptions, toolByKind } from "@app/commands/document-tools/steps";
 import { openForCommands } from "@app/commands/pages/testCommands";
 import { undo } from "@app/drawings/undo-timeline";
 import { appStore } from "@app/state/app-store";
@@ -78,6 +82,39 @@ test("flattening takes only the markups that it has drawn", async () => {
   await undo();
   await undo();
   expect(marks()).toBe("a b hidden undrawn");
+});
+
+test("a custom tool changes the drawing in one step, takes only markups that it has drawn, and names what fails", async () => {
+  const step = (kind: StepKind, options?: StepOptions) => newStep(toolByKind(kind)!, options);
+  setActionLists([
+    { id: "issue", name: "Issue", steps: [step("bates"), step("flatten"), step("replaceText")] },
+    { id: "clean", name: "Clean", steps: [step("watermark"), step("sanitise")] },
+    { id: "fails", name: "Fails", steps: [step("flatten"), step("replaceText", { find: "x".repeat(201) })] },
+    { id: "none", name: "None", steps: [] },
+  ]);
+  expect(await runActionOnOpenDrawing("issue")).toBe(true);
+  expect([marks(), toast()]).toEqual(["hidden undrawn", "Issue: 2 of 3 steps done"]);
+  expect(await hasStamps("Bates")).toBe(true);
+  await undo();
+  expect(marks()).toBe("a b hidden undrawn");
+  expect(await hasStamps("Bates")).toBe(false);
+
+  expect(await runActionOnOpenDrawing("fails")).toBe(false);
+  expect(toast()).toContain("Fails failed: Change text: At most 200 characters");
+  expect(marks()).toBe("a b hidden undrawn");
+  expect(await runActionOnOpenDrawing("none")).toBe(false);
+  expect(toast()).toBe("None has no steps");
+  expect(await runActionOnOpenDrawing("clean")).toBe(true);
+  expect([marks(), await hasStamps("Watermark")]).toEqual(["", true]);
+  setActionLists([]);
+});
+
+test("a portfolio opens as a drawing that is not saved yet", async () => {
+  const files = [{ name: "notes.txt", data: new Uint8Array(3), folder: "Office/Site" }];
+  expect(await makePortfolio(files)).toBe(true);
+  expect([frontDrawing()?.name, isUnsaved(frontDrawing()!)]).toEqual(["Portfolio.pdf", true]);
+  expect(await makePortfolio([])).toBe(false);
+  expect(toast()).toBe("PDF portfolio failed: Choose at least one file for the portfolio.");
 });
 
 const ALL = { metadata: true, markups: true, attachments: true, scripts: true, layers: true, hiddenText: true };

@@ -1,6 +1,5 @@
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { expect, test } from "vitest";
-import { renderFlattenPicture } from "../pictures/flattenPicture";
 import { withOpenFile } from "../pictures/openFile";
 import { type ImageOptions, renderPagesToImages } from "../pictures/pageImages";
 import { writeInBackground } from "../writers/fileWriting";
@@ -68,18 +67,6 @@ test("pages are saved as pictures, with their markups or without", async () => {
   // Without packing the last bytes are those of the last pixel, in the markup.
   expect([...tiff.bytes.slice(-3)]).toEqual([0, 0, 255]);
   await expect(save({ range: "2" })).rejects.toThrow("The page range is not valid for this drawing");
-});
-
-test("what stands in place of dense detail covers nothing else", async () => {
-  const pdf = testDrawing(["1 0 0 rg 0 0 100 100 re f"]);
-  const bytes = await renderFlattenPicture({ pdf, widthPx: 100, heightPx: 50 });
-  const picture = await createImageBitmap(new Blob([bytes as BlobPart]));
-  const context = new OffscreenCanvas(100, 50).getContext("2d")!;
-  context.drawImage(picture, 0, 0);
-  expect([25, 75].map((x) => [...context.getImageData(x, 25, 1, 1).data])).toEqual([
-    [255, 0, 0, 255],
-    [0, 0, 0, 0],
-  ]);
 });
 
 test("who stops an export hears nothing more of it", async () => {

@@ -43,7 +43,7 @@ const CAP_HEIGHT = 0.718;
 const DESCENT = 0.207;
 const DESCENDERS = /[gjpqy,;]/;
 
-export const LEAST_CONFIDENCE = 30;
+const LEAST_CONFIDENCE = 30;
 
 export function ocrWordsFromBlocks(
   blocks: readonly RecognisedBlock[],

@@ -5,8 +5,9 @@ import type { Rect } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { normaliseLink, type TextStyle } from "@quorvel/editing/content/objects/text-runs";
 import { deleteTextBlock } from "@quorvel/text/editing/blockEdits";
-import { addRightToLeftText, blockDirection } from "@quorvel/text/editing/right-to-left";
+import { addRightToLeftText, blockDirection, hasRightToLeftChars } from "@quorvel/text/editing/right-to-left";
 import { type BlockEdit, isVerticalBlock, type TextBlock } from "@quorvel/text/editing/text-blocks";
+import { missingFaceNote } from "@quorvel/text/editing/textFaces";
 import { addTextToPage, newTextPlace } from "@quorvel/text/editing/textWriter";
 import { addVerticalText, cjkScriptOf } from "@quorvel/text/editing/vertical-text";
 import { pageEditStore } from "../redaction-marks/store";
@@ -75,7 +76,8 @@ function newText(page: PageIndex, box: Rect, { text, style, alignChosen }: Typed
     page,
     async prepare(document) {
       await loadTextFaces(document, text, style).catch(() => {}); // written with what is there
-      return null;
+      const note = hasRightToLeftChars(text) ? null : missingFaceNote(document, style, text);
+      return note && `${note} It was not added.`;
     },
     write(document) {
       const request = { ...newTextPlace(document, page, box, style.size), text, style };

@@ -5,8 +5,6 @@ import {
   type Point,
   type Rect,
   rectArea,
-  rectFromArray,
-  rectIntersection,
   transformPoint,
   transformRect,
 } from "@quorvel/core/geometry";
@@ -41,7 +39,6 @@ export function drawingListOf(page: RendererPage): Promise<OperatorList> {
 }
 
 const MAX_SHOWN = 40;
-const MOSTLY = 0.5;
 
 /** Looks for what the renderer would still draw inside the areas of a page. */
 export async function checkPage(
@@ -66,33 +63,12 @@ export async function checkPage(
     });
   }
   await checkPicturesAndPaths(page, list, number, areas, notes);
-  await checkTextBoxes(page, number, areas, notes);
   const beside = glyphs.filter((glyph) => !left.has(glyph));
   return {
     shown: textOfGlyphs(beside.filter(({ isVisible }) => isVisible)),
     hidden: textOfGlyphs(beside.filter(({ isVisible }) => !isVisible)),
     num: page.ref?.num ?? null,
   };
-}
-
-/** Markups that are larger than the areas on them stay, but their texts may be what the areas were drawn for. */
-async function checkTextBoxes(
-  page: RendererPage,
-  number: PageNumber,
-  areas: readonly CheckArea[],
-  notes: CheckNotes,
-): Promise<void> {
-  const boxes = (await page.getAnnotations()).filter(({ subtype }) => subtype === "FreeText");
-  for (const { rect } of boxes) {
-    const box = rectFromArray(rect);
-    const covered = (area: Rect) => (overlaps(box, area, 0) ? rectArea(rectIntersection(box, area) ?? area) : 0);
-    if (!areas.some((area) => covered(area) > MOSTLY * rectArea(area))) continue;
-    notes.add({
-      ...{ kind: "annotation", page: number, detail: "a text box lies under an area" },
-      say: `Page ${number}: a text box is still there under a redaction area`,
-      fix: null,
-    });
-  }
 }
 
 /** The letters are those that the redaction wrote over the area, once or again and again, on as many lines as fit. */

@@ -17,7 +17,7 @@ export type ImportedActions =
 export function importActionList(text: string, current: readonly BatchAction[]): ImportedActions {
   if (text.length > ACTION_LIMITS.importBytes) return { message: TOO_LARGE };
   const file = parseJson(text);
-  if (file === undefined) return { message: "That file is not valid JSON" };
+  if (file === null) return { message: "That file is not valid JSON" };
   if (!isPlainObject(file) || file.format !== FORMAT || !Array.isArray(file.actions)) {
     return { message: "That file is not a Quorvel action list" };
   }

@@ -1,5 +1,5 @@
 import { appStore } from "@app/state/app-store";
-import { beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { STEP_TOOLS, toolByKind } from "../steps";
 import {
   actionLists,
@@ -7,6 +7,7 @@ import {
   importActionList,
   recordStamp,
   recordStep,
+  reloadActionLists,
   renameAction,
   saveRecordedTool,
   setActionLists,
@@ -20,7 +21,14 @@ const action = (name: string, steps: readonly unknown[] = [{ kind: "flatten" }])
   return checked.value;
 };
 
-beforeEach(() => void setActionLists([]));
+const stored = new Map<string, string>();
+const storage = { getItem: (key: string) => stored.get(key) ?? null, setItem: stored.set.bind(stored) };
+
+beforeEach(() => {
+  vi.stubGlobal("localStorage", storage);
+  setActionLists([]);
+});
+afterEach(() => vi.unstubAllGlobals());
 
 test.each([
   ["watermark", [], "Watermark: options must be an object"],
@@ -30,7 +38,7 @@ test.each([
   ["watermark", { behind: 1 }, "Watermark: Behind the drawing must be on or off"],
   ["bates", { position: "x".repeat(600) }, "Bates numbers: Position must be text of at most 500 characters"],
   ["bates", { position: "middle" }, "Bates numbers: Position has an unknown choice"],
-])("options of %s: %j", (kind, options, message) => {
+])("options of %s that can't be (%#)", (kind, options, message) => {
   expect(checkStepOptions(toolByKind(kind)!, options)).toEqual({ message });
 });
 
@@ -73,6 +81,20 @@ test("names are told apart without regard to case", () => {
   expect(renameAction(other.id, " ")).toBe("A name of 1 to 60 characters");
   expect(renameAction(other.id, "PLANS")).toBe("Another tool has that name");
   expect(actionLists()).toEqual([plans, other]);
+});
+
+test("a list that the browser refuses stays in view, and one with faults is read without them", () => {
+  const plans = action("Plans");
+  vi.stubGlobal("localStorage", { ...storage, setItem: () => expect.unreachable() });
+  expect(setActionLists([plans])).toBe(false);
+  reloadActionLists();
+  expect(actionLists()).toEqual([plans]);
+
+  vi.stubGlobal("localStorage", storage);
+  setActionLists([]);
+  stored.set("quorvel.batchActions.v1", JSON.stringify([{ name: "Bad", steps: [{ kind: "print" }] }, plans]));
+  reloadActionLists();
+  expect(actionLists()).toEqual([plans]);
 });
 
 test("what is recorded becomes a custom tool, and what a step can't hold is named", () => {

@@ -16,6 +16,8 @@ export interface FileRecord {
   readonly after: number;
   readonly status: "done" | "failed" | "cancelled";
   readonly steps: readonly StepRecord[];
+  /** The input had lost a part, so that pages may be missing from the result. */
+  readonly isDamaged?: boolean;
   /** The result, until it is saved. */
   readonly output?: Uint8Array;
   /** What the result is called where it was saved. */
@@ -25,10 +27,12 @@ export interface FileRecord {
 export function batchSummary(records: readonly FileRecord[]): string {
   const count = (status: FileRecord["status"]) => records.filter((record) => record.status === status).length;
   const [cancelled, failed] = [count("cancelled"), count("failed")];
+  const damaged = records.filter(({ isDamaged }) => isDamaged).length;
   return [
     `${count("done")} of ${countText(records.length, "file")} finished`,
     ...(cancelled > 0 ? [`${cancelled} not run (cancelled)`] : []),
     ...(failed > 0 ? [`${failed} failed`] : []),
+    ...(damaged > 0 ? [`${damaged} damaged: check the result`] : []),
   ].join(", ");
 }
 

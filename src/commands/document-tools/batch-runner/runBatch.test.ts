@@ -43,6 +43,14 @@ test("a file that fails is named, and the rest goes on", async () => {
   expect(batchSummary(records)).toBe("1 of 5 files finished, 4 failed");
 });
 
+test("a file that was cut off is told to be damaged, since pages may be missing", async () => {
+  const whole = pages(3);
+  const [record] = await run([file("cut.pdf", whole.slice(0, whole.length - 300))]);
+  expect(record).toMatchObject({ status: "done", isDamaged: true });
+  expect(record.steps[0].note).toMatch(/^The file is damaged: the result has what could be read, \d pages?$/);
+  expect(batchSummary([record])).toBe("1 of 1 file finished, 1 damaged: check the result");
+});
+
 test("files named after their numbers carry on where the last one ended", async () => {
   const files = [file("a.pdf", pages(3)), file("bad.pdf", new Uint8Array(9)), file("b.pdf", pages(2))];
   const numbered = [step("bates", { prefix: "ABC", start: 5, digits: 3 })];
@@ -68,6 +76,7 @@ test("stopping keeps what is saved, and a file that can't be saved fails alone",
   expect(records.every(({ output }) => output === undefined)).toBe(true);
   expect(saved).toEqual(["a (batch).pdf", "c (batch).pdf"]);
   expect(records[1].steps.at(-1)).toEqual({ step: "Save", status: "failed", note: "The disk is full" });
+  expect(records[3].steps.at(-1)).toEqual({ step: "Save", status: "skipped", note: "Cancelled" });
   expect(batchSummary(records)).toBe("2 of 5 files finished, 2 not run (cancelled), 1 failed");
 });
 

@@ -1,8 +1,9 @@
+import { countText } from "@app/model/wording";
 import type { BatesNumbering } from "@quorvel/editing/pages/output/stamps";
 import type { BatchAction } from "../action-lists";
 import { type BatchStep, Cancelled, type Logo, toolByKind } from "../steps";
 import { PageOcrPool } from "../steps/ocrPool";
-import { countPages, runStep } from "../steps/runStep";
+import { lookAtFile, runStep } from "../steps/runStep";
 import { batesOutputName, cleanNumbering, uniqueName } from "./outputNames";
 import type { FileRecord, StepRecord } from "./records";
 
@@ -70,16 +71,6 @@ export async function runBatch(
   }
 }
 
-/** Ends the work on one file. */
-class FileFailure extends Error {
-  constructor(
-    readonly step: string,
-    message: string,
-  ) {
-    super(message);
-  }
-}
-
 class BatchRun {
   readonly #ocr: PageOcrPool | null;
   readonly #numbering: Required<BatesNumbering> | null;
@@ -118,20 +109,16 @@ class BatchRun {
     if (this.#isStopped()) return { ...record, status: "cancelled" };
     let outName = record.outName;
     try {
-      const before = await this.#read(index);
+      const before = await this.#read(index, steps);
       const firstNumber = this.#numbering && this.#numbering.start + this.#numberedPages;
       outName = this.#nextName(before.pages) ?? outName;
       const output = await this.#runSteps(index, before.bytes, { steps, firstNumber });
-      const done = { ...record, outName, after: output.length };
-      return this.options.save ? { ...done, savedAs: await this.#save(outName, output) } : { ...done, output };
+      const done = { ...record, outName, after: output.length, isDamaged: before.isDamaged };
+      return this.options.save ? { ...done, savedAs: await this.#save(outName, output, steps) } : { ...done, output };
     } catch (error) {
-      if (error instanceof Cancelled) {
-        this.#isCancelled = true;
-        return { ...record, outName, status: "cancelled" };
-      }
-      const { step, message } = error as FileFailure;
-      steps.push({ step, status: "failed", note: message });
-      return { ...record, outName, status: "failed" };
+      // Its steps say why.
+      this.#isCancelled ||= error instanceof Cancelled;
+      return { ...record, outName, status: error instanceof Cancelled ? "cancelled" : "failed" };
     }
   }
 
@@ -140,11 +127,16 @@ class BatchRun {
     return this.#isCancelled;
   }
 
-  async #read(index: number): Promise<{ readonly bytes: Uint8Array; readonly pages: number }> {
-    const bytes = await this.files[index].load().catch(() => {
-      throw new FileFailure("Open", "Could not be read");
+  #read(index: number, steps: StepRecord[]) {
+    return inStep(steps, "Open", async () => {
+      const bytes = await this.files[index].load().catch((cause) => {
+        throw new Error("Could not be read", { cause });
+      });
+      const { pages, isDamaged } = await lookAtFile(bytes);
+      const note = `The file is damaged: the result has what could be read, ${countText(pages, "page")}`;
+      if (isDamaged) steps.push({ step: "Open", status: "done", note });
+      return { bytes, pages, isDamaged };
     });
-    return { bytes, pages: await inStep("Open", () => countPages(bytes)) };
   }
 
   #nextName(pages: number): string | null {
@@ -174,7 +166,7 @@ class BatchRun {
       const label = toolByKind(step.kind)?.label ?? step.kind;
       const isNumbered = step.kind === "bates" && firstNumber !== null;
       const options = isNumbered ? { ...step.options, start: firstNumber } : step.options;
-      const result = await inStep(label, () =>
+      const result = await inStep(steps, label, () =>
         runStep({ ...step, options }, bytes, {
           logo: this.options.logo,
           ocr: this.#ocr,
@@ -188,16 +180,23 @@ class BatchRun {
     return bytes;
   }
 
-  #save(name: string, bytes: Uint8Array): Promise<string> {
-    return inStep("Save", () => this.options.save!(name, bytes), "The file could not be saved");
+  #save(name: string, bytes: Uint8Array, steps: StepRecord[]): Promise<string> {
+    return inStep(steps, "Save", () => this.options.save!(name, bytes), "The file could not be saved");
   }
 }
 
-async function inStep<Result>(step: string, work: () => Promise<Result>, unknown = "It failed"): Promise<Result> {
+/** Work whose failure is told among the steps of its file. */
+async function inStep<Result>(
+  steps: StepRecord[],
+  step: string,
+  work: () => Promise<Result>,
+  unknown = "It failed",
+): Promise<Result> {
   try {
     return await work();
   } catch (error) {
-    if (error instanceof Cancelled) throw error;
-    throw new FileFailure(step, (error as Error | null)?.message || unknown);
+    if (error instanceof Cancelled) steps.push({ step, status: "skipped", note: error.message });
+    else steps.push({ step, status: "failed", note: (error as Error | null)?.message || unknown });
+    throw error;
   }
 }

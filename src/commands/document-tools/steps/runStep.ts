@@ -5,6 +5,7 @@ import type { PdfAPart } from "@quorvel/editing/pages/files/document-facts";
 import { isSignedFile, loadPdf, PagesError, savePdf } from "@quorvel/editing/pages/frame";
 import { addStamps, type StampLook, type StampPosition } from "@quorvel/editing/pages/output/stamps";
 import { type PdfXPart, standardName } from "@quorvel/editing/pages/standards/pdfXStandards";
+import { PdfObjects } from "@quorvel/pdf/objects/reader";
 import { standardFonts } from "../commands/standardFonts";
 import { type BatchStep, type StepKind, type StepTool, toolByKind } from "./catalogue";
 import type { Logo } from "./logo";
@@ -240,14 +241,18 @@ const RUNS: Readonly<Record<StepKind, Run>> = {
   pdfx,
 };
 
-/** The pages of a file, which shows whether anything can be done with it. Fails with a sentence for the report. */
-export async function countPages(bytes: Uint8Array): Promise<number> {
+/**
+ * How many pages can be read of a file, which shows whether anything can be done with it. A damaged one may have had more.
+ * Fails with a sentence for the report.
+ */
+export async function lookAtFile(bytes: Uint8Array): Promise<{ readonly pages: number; readonly isDamaged: boolean }> {
   try {
-    return (await loadPdf(bytes)).getPageCount();
+    const pages = (await loadPdf(bytes)).getPageCount();
+    return { pages, isDamaged: PdfObjects.open(bytes).disputed.get(0) !== undefined };
   } catch (error) {
     const isProtected = error instanceof PagesError && error.code === "encrypted";
     throw new Error(isProtected ? PROTECTED : "Could not be read as a PDF", { cause: error });
   }
 }
 
-export const PROTECTED = "Password protected: save an unprotected copy first";
+const PROTECTED = "Password protected: save an unprotected copy first";

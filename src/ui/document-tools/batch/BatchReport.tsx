@@ -55,7 +55,10 @@ export function BatchReport({ state, isSaved, onSaved }: BatchReportProps) {
               {` - ${fileSizeText(record)}${record.savedAs ? ` - saved as ${record.savedAs}` : ""}`}
               {record.steps.map(({ step, status, note }, place) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: the same step may be there twice
-                <p key={place} className={status === "failed" ? "error" : "quiet"}>{`${step}: ${status} - ${note}`}</p>
+                <p
+                  key={place}
+                  className={status === "failed" ? "error" : step === "Open" ? "warn" : "quiet"}
+                >{`${step}: ${status} - ${note}`}</p>
               ))}
             </div>
           </li>

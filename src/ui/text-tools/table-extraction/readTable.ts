@@ -2,7 +2,7 @@
 import { settledBytes } from "@app/commands/document-tools/commands/changeDrawing";
 import { dragArea } from "@app/commands/ocr/dragArea";
 import { appStore } from "@app/state/app-store";
-import { frontDrawing, onFrontChange } from "@app/state/drawing";
+import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
 import {
   type Matrix,
   normaliseDegrees,
@@ -30,6 +30,12 @@ const MOST_PIXELS = 20_000_000;
 const MOST_PIXELS_A_POINT = 300 / 72;
 
 let reading: AbortController | null = null;
+/** Whose table is shown. */
+let owner: Drawing | null = null;
+
+onFrontChange(({ drawing }) => {
+  if (drawing && owner && drawing !== owner) closeTable();
+});
 
 export async function startTableSnip(): Promise<void> {
   if (appStore.get().doc.phase !== "ready") return;
@@ -41,6 +47,7 @@ export async function startTableSnip(): Promise<void> {
 export function closeTable(): void {
   reading?.abort();
   reading = null;
+  owner = null;
   tableStore.set(NO_TABLE);
 }
 
@@ -50,12 +57,9 @@ export async function readTable(page: PageIndex, region: Rect): Promise<void> {
   const { signal } = current;
   reading = current;
   tableStore.set({ open: true, busy: true, page, region });
-  const drawing = frontDrawing();
-  const stopWatching = onFrontChange((change) => {
-    if (change.drawing !== drawing && reading === current) closeTable();
-  });
+  owner = frontDrawing();
   try {
-    if (!drawing) throw new TableError("No drawing is open.");
+    if (!owner) throw new TableError("No drawing is open.");
     const { words, rules, box } = await contentOfBox(await settledBytes(), page, region, signal);
     if (signal.aborted) return;
     if (words.length === 0) throw new TableError("No text was found in the box.");
@@ -66,7 +70,6 @@ export async function readTable(page: PageIndex, region: Rect): Promise<void> {
     const reason = error instanceof Error ? error.message : String(error);
     tableStore.set({ error: error instanceof TableError ? reason : `The table could not be read: ${reason}` });
   } finally {
-    stopWatching();
     if (!signal.aborted) tableStore.set({ busy: false });
   }
 }

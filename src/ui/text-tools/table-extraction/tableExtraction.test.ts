@@ -21,8 +21,9 @@ const LIST = [
   ...[word("D2", 10, 20), word("826", 100, 20)],
 ];
 
-test("a list without lines gets its columns from the gaps, and wrapped lines stay in their row", () => {
-  const rows = tableRows(LIST, detectTableGrid(LIST, BOX, NO_RULES));
+test("a list without lines between its words gets its columns from the gaps, and wrapped lines stay in their row", () => {
+  const frame = { h: [5, 95], v: [5, 280] };
+  const rows = tableRows(LIST, detectTableGrid(LIST, BOX, frame));
   expect(rows).toEqual([
     ["Door", "Width", "Note"],
     ["D1", "926", "fire door with closer"],

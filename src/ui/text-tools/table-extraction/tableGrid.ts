@@ -33,6 +33,7 @@ export interface WordLine extends Rect {
 }
 
 const middle = ({ y1, y2 }: Rect) => (y1 + y2) / 2;
+const centreAcross = ({ x1, x2 }: Rect) => (x1 + x2) / 2;
 
 /** From top to bottom, each with its words from left to right. */
 export function textLines(words: readonly TableWord[], height: number): WordLine[] {
@@ -54,8 +55,8 @@ export function crossesColumns({ words }: WordLine, columns: readonly number[], 
 
 export function detectTableGrid(words: readonly TableWord[], box: Rect, rules: Rules): TableGrid {
   const height = medianHeight(words);
-  const ruledColumns = innerRules(rules.v, box.x1, box.x2, height);
-  const ruledRows = innerRules(rules.h, box.y1, box.y2, height).reverse();
+  const ruledColumns = innerRules(rules.v, words.map(centreAcross), { from: box.x1, to: box.x2, height });
+  const ruledRows = innerRules(rules.h, words.map(middle), { from: box.y1, to: box.y2, height }).reverse();
   const columns = (ruledColumns.length > 0 ? ruledColumns : gapsBetween(words, box, height)).slice(0, MOST_COLUMNS - 1);
   const lines = textLines(words, height);
   const rows = ruledRows.length > 0 ? ruledRows : rowsOfLines(lines, columns[0], height);
@@ -63,11 +64,22 @@ export function detectTableGrid(words: readonly TableWord[], box: Rect, rules: R
   return { cols: [box.x1, ...columns, box.x2], rows: [box.y2, ...withTitles.slice(0, MOST_ROWS - 1), box.y1] };
 }
 
-/** Ascending. Double lines count once. */
-function innerRules(places: readonly number[], from: number, to: number, height: number): number[] {
+interface RuledSide {
+  readonly from: number;
+  readonly to: number;
+  /** Of a word. */
+  readonly height: number;
+}
+
+/** Ascending. Double lines count once, and a frame round all words parts nothing. */
+function innerRules(places: readonly number[], words: readonly number[], { from, to, height }: RuledSide): number[] {
+  const [first, last] = words.reduce(
+    ([least, most], word) => [Math.min(least, word), Math.max(most, word)],
+    [to - EDGE, from + EDGE],
+  );
   const kept: number[] = [];
   for (const place of places.toSorted((a, b) => a - b)) {
-    if (place <= from + EDGE || place >= to - EDGE) continue;
+    if (place <= Math.max(first, from + EDGE) || place >= Math.min(last, to - EDGE)) continue;
     if (place - (kept.at(-1) ?? Number.NEGATIVE_INFINITY) >= Math.max(2, 0.6 * height)) kept.push(place);
   }
   return kept;

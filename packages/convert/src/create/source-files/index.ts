@@ -1,2 +1,5 @@
+export { pdfFromImages, type SourceFile } from "./imagePages";
+export * from "./limits";
 export * from "./packageXml";
+export { type CreateKind, createKind, type ImageInfo, imageInfo } from "./pictureFiles";
 export { ZipError, ZipPackage } from "./zipPackage";

@@ -4,7 +4,7 @@ import { hasRightToLeftChars } from "../right-to-left";
 import { isSameText, logicalBlockText } from "../right-to-left/logicalText";
 import { canEditRtlLine, layoutRightToLeft, unsupportedMark } from "../right-to-left/rtlLayout";
 import { type BlockEdit, blockWrapWidth, isVerticalBlock, type TextBlock } from "../text-blocks/textBlock";
-import { chooseFace, standardCanShow } from "../textFaces";
+import { chooseFace, missingFaceNote, standardCanShow } from "../textFaces";
 import { onOneLine } from "../textFaces/characterSets";
 import { setVerticalText } from "../vertical-text/addVerticalText";
 import { VERTICAL_TEXT_REFUSAL } from "../vertical-text/characters";
@@ -38,7 +38,10 @@ export function textEditRefusal(document: PDFDocument, block: TextBlock, edit: B
   if (hasVerticalRuns) return FOREIGN_VERTICAL;
   // Written anew, the letters would be printed over the picture of the old ones.
   if (isScan) return SCANNED_TEXT;
-  return rightToLeftRefusal(document, block, edit);
+  const text = edit.text ?? block.text;
+  if (hasRightToLeftChars(block.text + text)) return rightToLeftRefusal(document, block, edit);
+  const note = missingFaceNote(document, { ...block.style, ...edit.style }, text);
+  return note && `${note} ${LEFT}`;
 }
 
 export function isLinkOnly({ text, width, style }: BlockEdit): boolean {
@@ -57,7 +60,6 @@ function verticalEditRefusal(document: PDFDocument, block: TextBlock, edit: Bloc
 
 function rightToLeftRefusal(document: PDFDocument, block: TextBlock, edit: BlockEdit): string | null {
   const text = edit.text ?? block.text;
-  if (!hasRightToLeftChars(block.text + text)) return null;
   if (edit.width !== undefined) return RIGHT_TO_LEFT_REFUSAL;
   const isChanged = edit.text !== undefined && !isSameText(block, edit.text);
   const mark = isChanged && hasRightToLeftChars(text) ? unsupportedMark(document, text) : null;

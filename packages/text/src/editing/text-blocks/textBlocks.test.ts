@@ -42,6 +42,35 @@ test.each([
   ["text that pictures show through", "BT 7 Tr /F 10 Tf 10 50 Td (one) Tj ET", []],
 ])("%s", async (_, content, blocks) => expect(await textsOn(content)).toEqual(blocks));
 
+test("notes are parted by the room between them, and their numbers stay apart", async () => {
+  const notes = ["one two three four", "five", "six seven", "eight nine ten one", "two"];
+  const heights = [90, 78, 60, 42, 30];
+  const numbers = [90, 60, 42].map((y, index) => testText(10, y, String(index + 1)));
+  const lines = notes.map((text, index) => testText(40, heights[index], text));
+  const shown = await textsOn(numbers.join("") + lines.join(""));
+  expect(shown).toEqual(["1", "2", "3", "one two three four five", "six seven", "eight nine ten one two"]);
+});
+
+test("the rows of a table stay apart, and a text that goes on in its cell doesn't", async () => {
+  const row = (y: number, ...cells: readonly string[]) => cells.map((cell, at) => testText(10 + 120 * at, y, cell));
+  const table = [
+    ...row(90, "G 01", "Front hall", "Oak boards"),
+    ...row(76, "G 02", "Reading room", "Steel sheet, painted"),
+    ...row(62, "", "", "twice"),
+    ...row(48, "G 03", "Hall", "Oak"),
+  ].filter((text) => !text.includes("()"));
+  const shown = await textsOn(table.join(""));
+  expect(shown.slice(0, 6)).toEqual([
+    "G 01",
+    "Front hall",
+    "Oak boards",
+    "G 02",
+    "Reading room",
+    "Steel sheet, painted twice",
+  ]);
+  expect(shown).toHaveLength(9);
+});
+
 test("a paragraph doesn't flow through words of another colour", async () => {
   const link = `0 0 1 rg ${testText(32, 90, "two")}0 g `;
   const content = `${testText(10, 90, "one")}${link}${testText(54, 90, "three")}${testText(10, 78, "four five six")}`;

@@ -18,6 +18,8 @@ export interface TextLine {
   readonly bold: boolean;
   /** Stands in a column of a table. */
   readonly isCell: boolean;
+  /** The columns that have text beside it, its own too. Empty outside of tables. */
+  readonly columns: ReadonlySet<number>;
   /** Other text goes on beside it, such as a word in another colour: its paragraph can't flow through that. */
   readonly isInterrupted: boolean;
 }
@@ -37,6 +39,8 @@ const WORD_GAP = 0.15;
 const CELL_ROOM = 1.5;
 const CELL_EDGE = 0.3;
 const LEAST_CELLS = 3;
+/** In font sizes: longer lines may be notes in columns. */
+const LONGEST_CELL = 20;
 const BESIDE = 1.2;
 
 export function isSameSize(a: { size: number; invisible: boolean }, b: { size: number; invisible: boolean }): boolean {
@@ -144,6 +148,7 @@ export function closedLine(unordered: readonly PlacedRun[]): TextLine {
     main,
     bold: parseFontName(main.run.baseFont).bold,
     isCell: false,
+    columns: new Set(),
     isInterrupted: false,
   };
 }
@@ -167,16 +172,29 @@ function withNeighbours(lines: readonly TextLine[]): TextLine[] {
     row++;
   }
   const cells = new Set<TextLine>();
+  const columns = new Map<TextLine, Set<number>>();
+  const columnsOfRows = Array.from({ length: row }, () => new Set<number>());
   const byEdge = candidates.sort((a, b) => a.line.left - b.line.left);
   for (let from = 0; from < byEdge.length; ) {
     let to = from + 1;
     const { left, size } = byEdge[from].line;
     while (to < byEdge.length && byEdge[to].line.left - left <= CELL_EDGE * size) to++;
     const column = byEdge.slice(from, to);
-    if (new Set(column.map((cell) => cell.row)).size >= LEAST_CELLS) for (const { line } of column) cells.add(line);
+    if (new Set(column.map((cell) => cell.row)).size >= LEAST_CELLS) {
+      for (const { line, row } of column) {
+        cells.add(line);
+        if (line.right - line.left > LONGEST_CELL * line.size) continue;
+        columns.set(line, columnsOfRows[row].add(from));
+      }
+    }
     from = to;
   }
-  return lines.map((line) => ({ ...line, isCell: cells.has(line), isInterrupted: interrupted.has(line) }));
+  return lines.map((line) => ({
+    ...line,
+    isCell: cells.has(line),
+    columns: columns.get(line) ?? line.columns,
+    isInterrupted: interrupted.has(line),
+  }));
 }
 
 /** The text of runs in a line, with the blanks that only show as gaps. */

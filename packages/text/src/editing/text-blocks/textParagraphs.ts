@@ -11,6 +11,8 @@ const USUAL_STEP = 1.6;
 /** How much wider than those before a wide step may be. */
 const EVEN_STEP = 1.25;
 const EVEN_CELL_STEP = 1.4;
+const LEAST_SHARED_COLUMNS = 3;
+const LONE_NUMBER = /^\s*\d{1,3}[.)]?\s*$/;
 const SAME_EDGE = 0.75;
 const RAGGED_EDGE = 0.3;
 
@@ -61,10 +63,16 @@ function nextLine(
     if (line.invisible !== last.invisible || !isSameSize(line, last) || !isSameInk(line.ink, last.ink)) continue;
     // A heading keeps its own weight.
     if (line.bold !== last.bold && !line.invisible) continue;
+    if (group.some((upper) => isNextRow(upper, line))) return null;
     if (line.left >= last.right || line.right <= last.left || !isAligned(last, line, frame)) continue;
     if (!isParted(last, line, rules)) return line.isInterrupted ? null : place;
   }
   return null;
+}
+
+/** Whether two cells belong to rows of a table. A text that goes on in its cell has few others beside it. */
+function isNextRow(upper: TextLine, lower: TextLine): boolean {
+  return [...upper.columns].filter((column) => lower.columns.has(column)).length >= LEAST_SHARED_COLUMNS;
 }
 
 function isAligned(upper: TextLine, lower: TextLine, frame: Frame): boolean {
@@ -95,6 +103,10 @@ export function startsItem(line: TextLine): boolean {
 function splitGroup(lines: readonly TextLine[], rules: readonly Rect[]): TextLine[][] {
   const whole = [[...lines]];
   if (lines.length === 1 || lines[0].invisible) return whole;
+  const spaced = splitAtWideSteps(lines);
+  if (spaced.length > 1) return spaced.flatMap((piece) => splitGroup(piece, rules));
+  // The numbers of notes, which stand beside them.
+  if (lines.every((line) => LONE_NUMBER.test(lineText(line)))) return lines.map((line) => [line]);
   if (isRuled(lines, rules)) return whole;
   const items = lines.map(startsItem);
   if (items.filter(Boolean).length > 1) return splitAt(lines, (index) => items[index]);
@@ -118,6 +130,13 @@ function splitGroup(lines: readonly TextLine[], rules: readonly Rect[]): TextLin
     if (pieces.length > 1 && pieces.filter((piece) => piece.length > 1).length > 1) return pieces;
   }
   return breaks >= 2 && breaks >= 0.4 * endsEarly.length ? everyLine() : whole;
+}
+
+/** Paragraphs are often told apart only by the room between them. */
+function splitAtWideSteps(lines: readonly TextLine[]): TextLine[][] {
+  const steps = lines.slice(1).map((line, index) => lines[index].baseline - line.baseline);
+  const widest = EVEN_STEP * Math.min(...steps);
+  return splitAt(lines, (index) => steps[index - 1] > widest);
 }
 
 function splitAt(lines: readonly TextLine[], starts: (index: number) => boolean): TextLine[][] {

@@ -2,3 +2,4 @@ export { type ChosenFace, chooseFace, type FaceStyle, standardCanShow, standardF
 export { type DocumentFont, fontsOfPages, listDocumentFonts, parseFontName } from "./documentFonts";
 export { type FaceOffer, greekFaceNeeded, latinFaceNeeded, listTextFaces } from "./faceOffers";
 export { encodeText, type FaceUse, measureText } from "./faceUse";
+export { missingFaceNote, writableText } from "./writableText";

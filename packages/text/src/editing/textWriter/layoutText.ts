@@ -19,7 +19,7 @@ import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
 import { inheritedEntry } from "@quorvel/editing/pages/frame";
 import { type PDFDocument, PDFNumber, type PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
 import { type WrappedLine, wrapParagraphs } from "../paragraphs";
-import { chooseFace, type FaceUse, measureText } from "../textFaces";
+import { type FaceUse, measureText, writableText } from "../textFaces";
 
 /** A paragraph that is to be written onto a page. */
 export interface NewText {
@@ -82,10 +82,10 @@ export function newTextPlace(
 
 /** Breaks a text into lines and chooses its face. Nothing is written yet. */
 export function layoutText(document: PDFDocument, page: PDFPageLeaf, request: NewText): LaidOutText {
-  const { origin, text, width, angle = uprightAngle(page) } = request;
+  const { origin, width, angle = uprightAngle(page) } = request;
   const style = { ...defaultTextStyle, ...request.style };
   const size = textSize(style);
-  const { use, substituted } = chooseFace(document, style, text);
+  const { use, substituted, text } = writableText(document, style, request.text);
   const lines = wrapParagraphs(text, {
     width: Number.isFinite(width) ? Math.max(width, size) : width,
     size,

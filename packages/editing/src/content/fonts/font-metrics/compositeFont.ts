@@ -62,7 +62,7 @@ export function compositeFont(source: FontSource): FontInfo {
   const isCjk = isUnicode || fetched || cjkOrderingForCMap(cmapName ?? "") || cjkOrderingOf(descendant);
   const { ascent, descent } =
     isCjk && !hasFontFile(descriptor) ? CJK_HEIGHTS : (descriptorMetrics(descriptor, 0.001) ?? USUAL_HEIGHTS);
-  const encode = encoderOf(source, { isUnicode, fetched, codeBytes: codespaces[0].bytes });
+  const encode = encoderOf(source, { isUnicode, fetched, codespaces });
   return {
     subtype,
     baseFont,
@@ -98,11 +98,10 @@ interface Encoding {
   /** Codes are UTF-16. */
   readonly isUnicode: boolean;
   readonly fetched: CMapUnicodeTable | null;
-  /** The width of the codes that the font's own map to text gives. */
-  readonly codeBytes: number;
+  readonly codespaces: readonly Codespace[];
 }
 
-function encoderOf({ toUnicode }: FontSource, { isUnicode, fetched, codeBytes }: Encoding): FontInfo["encode"] {
+function encoderOf({ toUnicode }: FontSource, { isUnicode, fetched, codespaces }: Encoding): FontInfo["encode"] {
   if (isUnicode) return utf16Bytes;
   const texts = fetched?.unicode ?? toUnicode?.unicode;
   let codes: ReadonlyMap<string, number> | undefined;
@@ -113,11 +112,17 @@ function encoderOf({ toUnicode }: FontSource, { isUnicode, fetched, codeBytes }:
     for (const character of text) {
       const code = codes.get(character);
       if (code === undefined) return null;
-      const length = fetched ? (code > 255 ? 2 : 1) : codeBytes;
+      const length = codeLength(code, codespaces);
       for (let place = length - 1; place >= 0; place--) bytes.push(Math.floor(code / 256 ** place) % 256);
     }
     return Uint8Array.from(bytes);
   };
+}
+
+/** Codes of one font may differ in length. */
+function codeLength(code: number, codespaces: readonly Codespace[]): number {
+  const fitting = codespaces.filter(({ low, high }) => low <= code && code <= high);
+  return fitting.length > 0 ? Math.min(...fitting.map(({ bytes }) => bytes)) : codespaces[0].bytes;
 }
 
 function firstCodes(texts: ReadonlyMap<number, string>): ReadonlyMap<string, number> {

@@ -1,0 +1,39 @@
+import { setPages } from "@quorvel/editing/pages/frame";
+import { contentNumbers, drawnPage, embedPicture } from "@quorvel/editing/pages/output/pageDrawing";
+import { PDFDocument, savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
+import { CreateError, IMAGE_LIMITS } from "./limits";
+import { imageInfo } from "./pictureFiles";
+
+export interface SourceFile {
+  /** As the person chose it. */
+  readonly name: string;
+  readonly bytes: Uint8Array;
+}
+
+const POINTS_PER_INCH = 72;
+/** Readers show no larger pages. */
+const MAX_SIDE = 14_400;
+
+/** A page for each picture, as large as the picture on paper. */
+export async function pdfFromImages(files: readonly SourceFile[]): Promise<Uint8Array> {
+  const document = await PDFDocument.create();
+  const pages = [];
+  for (const { name, bytes } of files) {
+    if (bytes.length > IMAGE_LIMITS.bytes) throw new CreateError(`${name} is larger than 64 MB.`);
+    const info = imageInfo(bytes);
+    const unknown = `${name} is not a PNG or JPEG image.`;
+    if (!info || info.w === 0 || info.h === 0) throw new CreateError(unknown);
+    const { kind, w, h, dpiX, dpiY } = info;
+    if (w * h > IMAGE_LIMITS.pixels) throw new CreateError(`${name} has more than 100 million pixels.`);
+    const picture = await embedPicture(document, { type: kind, data: bytes }).catch((cause: unknown) => {
+      throw new CreateError(unknown, { cause });
+    });
+    const paper = [(w * POINTS_PER_INCH) / dpiX, (h * POINTS_PER_INCH) / dpiY] as const;
+    const scale = Math.min(1, MAX_SIDE / Math.max(...paper));
+    const [width, height] = [paper[0] * scale, paper[1] * scale];
+    const content = `q ${contentNumbers([width, 0, 0, height, 0, 0])} cm /Picture Do Q`;
+    pages.push(drawnPage(document, { width, height }, content, { XObject: { Picture: picture.ref } }));
+  }
+  setPages(document, pages);
+  return savePdfAsIs(document);
+}

@@ -1,0 +1,125 @@
+import { clamp } from "@quorvel/core/geometry";
+import type { XmlElement } from "@quorvel/core/xml/guardedXml";
+import {
+  attributeNamed,
+  CreateError,
+  DOCX_PICTURES,
+  firstNamed,
+  IMAGE_LIMITS,
+  imageInfo,
+  packageRelations,
+  parseSourceXml,
+  ZipPackage,
+} from "../source-files";
+import type { WordBlock, WordDocument, WordParagraph, WordPicture } from "./model";
+import { paragraphRuns, shownNamed, USUAL_SIZE } from "./runs";
+import { type RunProps, WordStyles } from "./styles";
+import { readTable } from "./tables";
+import { WordTheme } from "./theme";
+import { childNamed, contentNamed, merged, numberOf, twipsOf, valueOf } from "./values";
+
+/** By level; 0 is text. */
+export const HEADING_SIZES = [USUAL_SIZE, 20, 16, 14, 12, 12, 11] as const;
+const A4 = { width: 595.28, height: 841.89 };
+const USUAL_MARGIN = 72;
+const EMU_PER_POINT = 12_700;
+const MAX_PICTURE_SIDE = 14_400;
+
+/** Reads a Word document as it is laid out. */
+export function readDocx(bytes: Uint8Array): WordDocument {
+  const source = ZipPackage.open(bytes);
+  const main = source?.read("word/document.xml");
+  if (!source || !main) throw new CreateError("The file is not a Word document (no word/document.xml).");
+  const body = firstNamed(parseSourceXml(main), "body");
+  if (!body) throw new CreateError("The Word document has no body.");
+  const styles = new WordStyles(
+    optionalXml(source, "word/styles.xml"),
+    new WordTheme(optionalXml(source, "word/theme/theme1.xml")),
+  );
+  const section = firstNamed(body, "sectPr");
+  const [size, margins] = [childNamed(section, "pgSz"), childNamed(section, "pgMar")];
+  const page = {
+    width: twipsOf(size, "w", 1) ?? A4.width,
+    height: twipsOf(size, "h", 1) ?? A4.height,
+    margin: twipsOf(margins, "left", 1) ?? USUAL_MARGIN,
+  };
+  const available = page.width - 2 * Math.min(page.margin, page.width / 4);
+  const pictures = new PictureReader(source);
+  const blocks: WordBlock[] = [];
+  for (const element of contentNamed(body, "p", "tbl")) {
+    if (element.name.endsWith("tbl")) {
+      blocks.push(readTable(element, styles, available));
+      continue;
+    }
+    const drawings = [...shownNamed(element, "drawing")];
+    for (const drawing of drawings) {
+      const picture = pictures.read(drawing);
+      if (picture) blocks.push(picture);
+    }
+    const paragraph = readParagraph(element, styles);
+    if (paragraph.runs.length > 0 || drawings.length === 0) blocks.push(paragraph);
+  }
+  return { blocks, ...page };
+}
+
+/** Null for a part that is missing or damaged, and that text can be read without. */
+function optionalXml(source: ZipPackage, path: string): XmlElement | null {
+  try {
+    const bytes = source.read(path);
+    return bytes && parseSourceXml(bytes);
+  } catch {
+    return null;
+  }
+}
+
+function headingLevel(style: string | null): number {
+  if (style === "Title") return 1;
+  const level = /^[hH]eading\s*(\d)$/.exec(style ?? "")?.[1];
+  return Math.min(Number(level ?? 0), HEADING_SIZES.length - 1);
+}
+
+function readParagraph(element: XmlElement, styles: WordStyles): WordParagraph {
+  const pPr = childNamed(element, "pPr");
+  const id = valueOf(childNamed(pPr, "pStyle"));
+  const heading = headingLevel(id);
+  const fmt = styles.resolveFmt(pPr);
+  const legacy = !fmt.any;
+  const props = merged<RunProps>(styles.def, styles.paragraphProps(id));
+  const base: RunProps = {
+    ...props,
+    bold: heading > 0 || props.bold,
+    size: heading > 0 || legacy ? HEADING_SIZES[heading] : (fmt.size ?? USUAL_SIZE),
+    font: fmt.font,
+  };
+  return { kind: "p", heading, fmt, legacy, runs: paragraphRuns(element, base, styles) };
+}
+
+class PictureReader {
+  readonly #relations: ReadonlyMap<string, string>;
+  readonly #files = new Map<string, Uint8Array | null>();
+  #left = DOCX_PICTURES;
+
+  constructor(private readonly source: ZipPackage) {
+    this.#relations = packageRelations(source, "word/_rels/document.xml.rels", "word");
+  }
+
+  /** Null for a drawing without a picture that can be shown. */
+  read(drawing: XmlElement): WordPicture | null {
+    if (this.#left === 0) return null;
+    const [extent, blip] = [firstNamed(drawing, "extent"), firstNamed(drawing, "blip")];
+    const path = blip && this.#relations.get(attributeNamed(blip, "embed") ?? "");
+    const bytes = path ? this.#file(path) : null;
+    const info = bytes && imageInfo(bytes);
+    const [width, height] = [numberOf(extent, "cx"), numberOf(extent, "cy")];
+    if (!bytes || !info || width === null || height === null || info.w * info.h > IMAGE_LIMITS.pixels) return null;
+    this.#left--;
+    const side = (length: number) => clamp(length / EMU_PER_POINT, 1, MAX_PICTURE_SIDE);
+    return { kind: "img", bytes, w: side(width), h: side(height) };
+  }
+
+  /** Read once, however often it is shown. */
+  #file(path: string): Uint8Array | null {
+    if (!this.#files.has(path)) this.#files.set(path, this.source.read(path));
+    return this.#files.get(path)!;
+  }
+}

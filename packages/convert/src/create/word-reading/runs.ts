@@ -1,0 +1,101 @@
+import { roundTo } from "@quorvel/core/geometry";
+import type { XmlElement } from "@quorvel/core/xml/guardedXml";
+import type { WordRun } from "./model";
+import type { RunProps, WordStyles } from "./styles";
+import { childNamed, merged, valueOf } from "./values";
+
+/** What was deleted or moved away, and what programs show that can't show the rest. */
+const HIDDEN: ReadonlySet<string> = new Set(["fallback", "del", "movefrom"]);
+
+const nameOf = ({ name }: XmlElement) => name.slice(name.indexOf(":") + 1).toLowerCase();
+
+/** The elements of these names at any depth, in order, but for what isn't shown. */
+export function* shownNamed(root: XmlElement, ...names: readonly string[]): Generator<XmlElement> {
+  const pending = root.children.toReversed();
+  for (let node = pending.pop(); node !== undefined; node = pending.pop()) {
+    if (typeof node === "string") continue;
+    const name = nameOf(node);
+    if (HIDDEN.has(name)) continue;
+    if (names.includes(name)) yield node;
+    for (const child of node.children.toReversed()) pending.push(child);
+  }
+}
+
+/** The runs of a paragraph; `base` is what its styles make of them. */
+export function paragraphRuns(paragraph: XmlElement, base: RunProps, styles: WordStyles): WordRun[] {
+  const runs: WordRun[] = [];
+  for (const element of shownNamed(paragraph, "r", "p")) {
+    // A text box has paragraphs of its own.
+    const text = nameOf(element) === "p" ? (runs.length > 0 ? "\n" : "") : textOf(element);
+    if (text === "") continue;
+    const rPr = childNamed(element, "rPr");
+    const style = valueOf(childNamed(rPr, "rStyle"));
+    const named = style === null ? {} : styles.propsOf(styles.styleChain("character", style));
+    const props = merged<RunProps>(base, named, styles.rprOf(rPr));
+    const run = runOf(props);
+    if (!props.smallCaps) runs.push({ ...run, text });
+    else {
+      const size = roundTo(run.size * 0.8, 2);
+      for (const part of smallCapsSegs(text)) {
+        runs.push(part.isSmall ? { ...run, size, text: part.text.toUpperCase() } : { ...run, text: part.text });
+      }
+    }
+  }
+  return runs;
+}
+
+export const USUAL_SIZE = 11;
+
+function runOf(props: RunProps): Omit<WordRun, "text"> {
+  const { bold = false, italic = false, size = USUAL_SIZE, font = "", color } = props;
+  const { underline, underlineColor, strike, highlight, spacing } = props;
+  return {
+    ...{ bold, italic, size, font },
+    ...(color && { color }),
+    ...(underline && { underline }),
+    ...(underline && underlineColor && { underlineColor }),
+    ...(strike && { strike }),
+    ...(highlight && { highlight }),
+    ...(spacing && { spacing }),
+  };
+}
+
+const TAB = "    ";
+
+function textOf(run: XmlElement): string {
+  let text = "";
+  for (const child of run.children) {
+    if (typeof child === "string") continue;
+    const name = nameOf(child);
+    if (name === "t") text += plainTextOf(child);
+    else if (name === "tab") text += TAB;
+    else if (name === "br" || name === "cr") text += "\n";
+    else if (name === "nobreakhyphen") text += "-";
+  }
+  return text;
+}
+
+/** The text of an element that holds nothing else, on one line. */
+export function plainTextOf({ children }: XmlElement): string {
+  return children
+    .filter((child) => typeof child === "string")
+    .join("")
+    .replace(/[\t\r\n]+/g, " ");
+}
+
+interface CapsPart {
+  text: string;
+  readonly isSmall: boolean;
+}
+
+/** Parts the small letters from the others. Blanks belong to what is before them. */
+export function smallCapsSegs(text: string): readonly CapsPart[] {
+  const parts: CapsPart[] = [];
+  for (const character of text) {
+    const last = parts.at(-1);
+    const isSmall = character !== character.toUpperCase();
+    if (last && (/\s/.test(character) || last.isSmall === isSmall)) last.text += character;
+    else parts.push({ text: character, isSmall });
+  }
+  return parts;
+}
