@@ -13,7 +13,6 @@ const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
   ...["session", "library", "sideFolder"],
 
   // Adding, turning and removing pages, and everything else that makes another file of a drawing
-  ...["document:createPdf"],
   ...["document:save-ps", "document:together"],
 
   // The start page

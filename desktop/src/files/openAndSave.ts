@@ -17,6 +17,7 @@ import { type MainWindow, PRODUCT } from "../window/mainWindow";
 import {
   asOnlyWriter,
   atomicWriteReleasing,
+  clearAbandoned,
   displayName,
   FileRegistry,
   FileTurns,
@@ -242,6 +243,7 @@ export class DrawingFiles {
     const { ranged, readDelay } = this.#switches;
     const name = displayName(path);
     const size = await statPdf(path);
+    void clearAbandoned(path);
     if (shouldOpenRanged(size, ranged)) {
       const state = await this.#known.noteOnDisk(path, size);
       return { token: this.registry.register(path), name, bytes: new Uint8Array(), ranged: { size }, state };

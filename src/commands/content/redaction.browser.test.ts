@@ -13,7 +13,7 @@ import { runContentCommand } from "./contentCommands";
 import { BIG_DRAWING_NOTE, checkRedaction } from "./redaction-check/checkRedaction";
 import { lastCheckInputs, redactionCheckStore } from "./redaction-check/running";
 import { applyRedactionMarks } from "./redaction-marks/applying";
-import { markTextForRedaction } from "./redaction-marks/marks";
+import { markPagesForRedaction, markTextForRedaction } from "./redaction-marks/marks";
 
 const NAME: Rect = { x1: 95, y1: 195, x2: 180, y2: 215 };
 const CONTENT =
@@ -76,6 +76,17 @@ test("what was redacted is in no part of the saved file, and nothing brings it b
     expect(saved).toContain("Plot 100");
     expect(saved).toContain("Check the door");
   }
+  await end();
+});
+
+test("a whole page goes with what its edges hide", async () => {
+  const { drawing, end } = await openForCommands(plan(`${CONTENT} BT /F1 12 Tf -90 -50 Td (Cropped) Tj ET`));
+  expect(await everythingIn(drawing.bytes!)).toContain("Cropped");
+  markPagesForRedaction([1]);
+  await applyRedactionMarks(null);
+  expect(await everythingIn(drawing.bytes!)).not.toMatch(/Cropped|Plot 100/);
+  await checked();
+  expect(redactionCheckStore.get().result).toMatchObject({ passed: true });
   await end();
 });
 

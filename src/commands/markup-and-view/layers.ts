@@ -1,9 +1,18 @@
+import { recordCustomSteps } from "@app/drawings/undo-timeline";
 import { appStore, type MarkupLayer, showToast } from "@app/state/app-store";
 import { callEngine } from "@app/state/engine-access";
 
 export function setMarkupLayers(layers: readonly MarkupLayer[]): void {
   appStore.set({ layers });
   callEngine("Changing layers", (adapter) => adapter.setLayers(layers));
+}
+
+/** Shows, hides, locks or unlocks a layer. Undo takes it back: else it would change markups that nobody sees. */
+export function switchMarkupLayer({ name, visible, locked }: MarkupLayer, to: Partial<MarkupLayer>): void {
+  const put = (state: Partial<MarkupLayer>) =>
+    setMarkupLayers(appStore.get().layers.map((layer) => (layer.name === name ? { ...layer, ...state } : layer)));
+  put(to);
+  recordCustomSteps([{ what: `Switch layer ${name}`, undo: () => put({ visible, locked }), redo: () => put(to) }]);
 }
 
 export function addLayer(typed: string): void {

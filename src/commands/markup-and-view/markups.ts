@@ -21,6 +21,9 @@ export function selectMarkups(ids: readonly string[], reveal = false): void {
 export function selectPageMarkups(): void {
   const { markups, page } = appStore.get();
   selectMarkups(markups.filter((markup) => markup.page === page).map(({ id }) => id));
+  const taken = callEngine("Selecting", (adapter) => adapter.engineHandles()?.markup?.selection);
+  // Those on hidden and locked layers aren't.
+  if (taken && taken.size < appStore.get().selection.length) appStore.set({ selection: taken.ids });
 }
 
 export function updateSelectedMarkups(edit: MarkupEdit): void {

@@ -1,5 +1,6 @@
 import "./documentTools.css";
 import { openPressDialog, pressDialog } from "@app/commands/document-tools/commands/dialogs";
+import { flattenOpenDrawing } from "@app/commands/document-tools/commands/flattening";
 import {
   type PdfXOutcome,
   pdfxCheckOpenDrawing,
@@ -35,6 +36,7 @@ function StandardDialog({ part }: { readonly part: PdfXPart }) {
   const [outcome, setOutcome] = useState<PdfXOutcome | null>(null);
   const [problem, setProblem] = useState<string | null>(null);
   const [isChecking, setIsChecking] = useState(false);
+  const [isFlat, setIsFlat] = useState(false);
 
   const check = async () => {
     setOutcome(null);
@@ -54,7 +56,13 @@ function StandardDialog({ part }: { readonly part: PdfXPart }) {
     setOutcome(converted);
     setReport(converted.report);
   };
+  const flattenAndConvert = async () => {
+    if (!(await flattenOpenDrawing({ scope: "all", markups: true, fields: true, allowSigned: guard.allow }))) return;
+    setIsFlat(true);
+    await convert();
+  };
   const isDone = outcome?.ok === true;
+  const hasMarkupsInPrint = isDone && outcome.check?.rules.some(({ id, pass }) => id === "markups" && !pass);
   const isHopeless = report !== null && !report.pass;
   return (
     <DialogShell
@@ -91,6 +99,17 @@ function StandardDialog({ part }: { readonly part: PdfXPart }) {
           />
         ) : (
           <p className="quiet">Check lists each rule. Convert fixes what it can and keeps the look.</p>
+        )}
+        {hasMarkupsInPrint && !isFlat && (
+          <>
+            <p className="quiet">
+              A press leaves out markups and fields, unless they are part of the pages. After you save, flattened ones
+              cannot be edited again. Undo works until then.
+            </p>
+            <Button busy={isBusy} disabled={guard.blocked} onClick={() => void flattenAndConvert()}>
+              Flatten and convert again
+            </Button>
+          </>
         )}
         {problem && <Notice tone="error" text={problem} />}
         {report && (

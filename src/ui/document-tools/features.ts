@@ -8,6 +8,7 @@ export { openPressDialog, openTagDialog } from "@app/commands/document-tools/com
 export { openSecurityDialog } from "@app/forms/document-security/securityDialog";
 export { openSign } from "@app/forms/signing-client/signaturesState";
 export { setDigitalIdsOpen } from "@app/state/digital-ids/digitalIds";
+export { pickFilesForCreatePdf } from "@app/ui/export/createPdf";
 export { openExportDialog, openLightCopyDialog, openSaveAsImageDialog } from "@app/ui/export/dialogs/exportDialogs";
 export { openWebPageDialog } from "@app/ui/export/light-copy-and-web-page/webPageDialog";
 export { openSpellingDialog } from "@app/ui/panels/comments/editor/spellingDialog";
@@ -19,6 +20,5 @@ export const startTableSnip = async () => (await import("../text-tools/table-ext
 
 // Other files from drawings, and drawings from other files
 export const openSaveAsPostScriptDialog: (open: boolean) => void = notBuilt;
-export const pickFilesForCreatePdf: () => void = notBuilt;
 
 export const workTogether: () => void = notBuilt;

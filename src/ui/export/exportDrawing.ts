@@ -3,7 +3,7 @@ import { copyOfOpenPdf, downloadBlob, drawingBaseName, hiddenLeftOutText } from 
 import { appStore, showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing } from "@app/state/drawing";
 import { reportEngineFailure, sessionRefuses } from "@app/state/engine-access";
-import type { PagePicture, PageReading } from "@quorvel/convert/reading/pageRecord";
+import type { PagePictureFile, PageReading } from "@quorvel/convert/reading/pageRecord";
 import type { WrittenFormat } from "@quorvel/convert/writers/fileWriting";
 import { storedZip } from "@quorvel/core/zip/storedZip";
 
@@ -86,7 +86,7 @@ async function saveAs(
     const name = `${base}.${ending}`;
     return downloadBlob(pictures[0].bytes, name, type, drawing) ? name : null;
   }
-  const named = ({ bytes }: PagePicture, index: number) => ({ name: `${base} page ${index + 1}.${ending}`, bytes });
+  const named = ({ bytes }: PagePictureFile, index: number) => ({ name: `${base} page ${index + 1}.${ending}`, bytes });
   const kept = await keepCopy(drawing, storedZip(pictures.map(named)), `${base} pages.zip`, "zip");
   return kept?.name ?? null;
 }

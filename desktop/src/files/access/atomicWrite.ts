@@ -32,10 +32,9 @@ export interface SavingPlace {
 
 export async function savingPlace(target: string): Promise<SavingPlace> {
   const file = await behindLinks(target);
-  const name = basename(file).slice(0, NAME_LENGTH);
-  const start = `.${name}.${MACHINE}-`;
-  const temporary = join(dirname(file), `${start}${process.pid}-${randomUUID().slice(0, 8)}${UNFINISHED}`);
-  await clearAbandoned(dirname(file), start);
+  await clearAbandoned(file);
+  const name = `${unfinishedStart(file)}${process.pid}-${randomUUID().slice(0, 8)}${UNFINISHED}`;
+  const temporary = join(dirname(file), name);
   const mode = await stat(file).then(
     (former) => former.mode & 0o777,
     () => undefined,
@@ -94,8 +93,12 @@ export async function retryWhileBusy<Result>(
   }
 }
 
+const unfinishedStart = (file: string) => `.${basename(file).slice(0, NAME_LENGTH)}.${MACHINE}-`;
+
 /** A save that was killed leaves its unfinished file behind. Those of other machines on a share may be under way. */
-async function clearAbandoned(folder: string, start: string): Promise<void> {
+export async function clearAbandoned(target: string): Promise<void> {
+  const file = await behindLinks(target).catch(() => target);
+  const [folder, start] = [dirname(file), unfinishedStart(file)];
   const names = await readdir(folder).catch(() => []);
   const isAbandoned = (name: string) => {
     const owner = name.startsWith(start) && /^(\d+)-[0-9a-f]{8}\.saving$/.exec(name.slice(start.length));

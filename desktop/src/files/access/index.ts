@@ -1,6 +1,7 @@
 export {
   atomicWrite,
   atomicWriteReleasing,
+  clearAbandoned,
   type MayReplace,
   type RetryOptions,
   retryWhileBusy,

@@ -2,7 +2,7 @@ import type { Size } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
 import type { RendererPage } from "@quorvel/viewer/document/renderer/types";
-import type { PagePicture } from "../reading/pageRecord";
+import type { PagePictureFile } from "../reading/pageRecord";
 
 export type PictureType = "png" | "jpeg";
 
@@ -42,7 +42,7 @@ export async function encodePicture(
   canvas: HTMLCanvasElement,
   type: PictureType,
   quality?: number,
-): Promise<PagePicture> {
+): Promise<PagePictureFile> {
   const { width, height } = canvas;
   try {
     const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, `image/${type}`, quality));

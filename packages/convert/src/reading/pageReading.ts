@@ -5,7 +5,7 @@ import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
 import { ANNOTATION_MODE, type FontObject, type RendererPage } from "@quorvel/viewer/document/renderer/types";
 import { drawPagePicture, encodePicture, type PictureType } from "../pictures/drawnPages";
 import { withOpenFile } from "../pictures/openFile";
-import type { PagePicture, PageReading } from "./pageRecord";
+import type { PagePictureFile, PageReading } from "./pageRecord";
 import { RuleReader } from "./ruledLines";
 import { LineBuilder } from "./textLines";
 
@@ -75,7 +75,7 @@ async function pictureOf(
   page: PageIndex,
   scale: number,
   { render = "png", signal }: ReadingOptions,
-): Promise<PagePicture> {
+): Promise<PagePictureFile> {
   return encodePicture(await drawPagePicture(document, page, { scale, markups: true, signal }), render, JPEG_QUALITY);
 }
 

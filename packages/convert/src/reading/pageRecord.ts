@@ -11,7 +11,7 @@ export interface PageReading {
   readonly rules?: readonly RuleLine[];
   readonly fills?: readonly FillBox[];
   /** When one was asked for. */
-  readonly picture?: PagePicture;
+  readonly picture?: PagePictureFile;
 }
 
 export interface TextPiece {
@@ -57,7 +57,7 @@ export interface FillBox {
   readonly color: string;
 }
 
-export interface PagePicture {
+export interface PagePictureFile {
   readonly bytes: Uint8Array;
   /** In pixels. */
   readonly width: number;

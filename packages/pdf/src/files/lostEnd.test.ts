@@ -43,6 +43,20 @@ test.each([
   expect(mended.dict(mended.get(2))?.entries.get("Count")).toBe(told);
 });
 
+test("a page that stands in place of the page tree gets one above it", () => {
+  const bytes = new TestFile()
+    .object(1, "<< /Type /Catalog /Pages 3 0 R >>")
+    .object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 /Rotate 90 >>")
+    .object(3, "<< /Type /Page /Parent 2 0 R /Annots [7 0 R] >>")
+    .table([1, 2, 3], "/Size 4 /Root 1 0 R")
+    .bytes();
+  const mended = PdfObjects.open(withoutLostPages(bytes, PdfObjects.open(bytes)));
+  const entry = (num: number, key: string) => mended.dict(mended.get(num))?.entries.get(key);
+  const trunk = refValue(8); // 7 is somebody's already
+  expect([entry(1, "Pages"), entry(3, "Parent")]).toEqual([trunk, trunk]);
+  expect([entry(8, "Kids"), entry(8, "Count"), entry(8, "Rotate")]).toEqual([[refValue(3)], 1, 90]);
+});
+
 test("a file with more pages than can be shown is refused", async () => {
   const kids = "3 0 R ".repeat(100_001);
   const bytes = new TestFile()

@@ -8,7 +8,9 @@ import {
   isRefValue,
   lastIndexOf,
   latin1Text,
+  nameValue,
   type PdfValue,
+  refValue,
 } from "../objects/syntax";
 import { MAX_MEMBERS } from "../objects/syntax/parser";
 import {
@@ -28,6 +30,8 @@ import { MAX_PAGES, TooManyPagesError } from "./pageLimit";
 
 /** No page tree is deeper, unless it leads back into itself. */
 const MAX_DEPTH = 100;
+/** What pages can have from the tree above them. */
+const INHERITED_KEYS = ["Resources", "MediaBox", "CropBox", "Rotate"];
 /** What an update's trailer takes over from the one before it. */
 const CARRIED_KEYS: ReadonlySet<string> = new Set(["Root", "Info", "ID", "Encrypt"]);
 
@@ -61,7 +65,31 @@ export function withoutLostPages(bytes: Uint8Array, objects: PdfObjects): Uint8A
   const branches = branchesWithLosses(objects);
   // A page that was too much to be read isn't lost.
   const certain = objects.complete ? branches : branches.filter((branch) => lacksOnlyCount(objects, branch));
-  return withObjects(bytes, objects, certain);
+  return withObjects(bytes, objects, [...certain, ...trunkOfLonePage(objects)]);
+}
+
+/** Some programs show nothing where the catalogue leads to a page in place of the tree that holds it. */
+function trunkOfLonePage(objects: PdfObjects): CopyItem[] {
+  const root = objects.trailer?.entries.get("Root");
+  const catalogue = objects.dict(root)?.entries;
+  const page = catalogue?.get("Pages");
+  const entries = objects.dict(page)?.entries;
+  if (!isRefValue(root) || !catalogue || !isRefValue(page) || !entries) return [];
+  if (objects.name(entries.get("Type")) !== "Page" || entries.has("Kids")) return [];
+  const trunk = refValue(Math.max(freeNumber(objects), objects.highestReference() + 1));
+  const tree: [string, PdfValue][] = [
+    ["Type", nameValue("Pages")],
+    ["Kids", [page]],
+    ["Count", 1],
+  ];
+  // The page keeps what it had from its parent.
+  const inherited = objects.dict(entries.get("Parent"))?.entries;
+  for (const key of INHERITED_KEYS) if (inherited?.has(key)) tree.push([key, inherited.get(key)!]);
+  return [
+    { num: root.num, gen: root.gen, value: dictValue(new Map(catalogue).set("Pages", trunk)) },
+    { num: trunk.num, gen: 0, value: dictValue(new Map(tree)) },
+    { num: page.num, gen: page.gen, value: dictValue(new Map(entries).set("Parent", trunk)) },
+  ];
 }
 
 /** Some programs show no page at all where the number of pages can't be read. */
@@ -79,11 +107,16 @@ export function withObjects(bytes: Uint8Array, objects: PdfObjects, items: reado
   const lastSection = tailStartxref(bytes);
   if (!trailer || lastSection === null || items.length === 0) return bytes;
   const carried = [...trailer.entries].filter(([key]) => key === "Root" || key === "Info" || key === "ID");
-  const highest = objects.objectNumbers().at(-1)?.num ?? 0;
-  const next = Math.max(highest + 1, objects.number(trailer.entries.get("Size")) ?? 0);
+  const next = Math.max(freeNumber(objects), ...items.map(({ num }) => num + 1));
   const usesStreams = objects.name(trailer.entries.get("Type")) === "XRef";
   const entries: TrailerEntry[] = [["Size", next], ["Prev", lastSection], ...carried];
   return appendUpdateSection(bytes, items, entries, usesStreams ? next : null);
+}
+
+/** The first that neither an object has nor the file says to have used. */
+function freeNumber(objects: PdfObjects): number {
+  const highest = objects.objectNumbers().at(-1)?.num ?? 0;
+  return Math.max(highest + 1, objects.number(objects.trailer?.entries.get("Size")) ?? 0);
 }
 
 /** The page tree without the pages that are lost: those behind them wouldn't be shown, and nothing is saved on them. */

@@ -26,7 +26,7 @@ import {
   type PageItem,
   type ReadingLimits,
   readPageContent,
-  type TextItem,
+  type TaggableText,
   visitPageContent,
 } from "./page-content";
 
@@ -208,7 +208,7 @@ function markedContentText(document: PDFDocument, pages: Iterable<PageIndex>): P
 /** What stands on a page under each id, as far as the limits let it be read. */
 export function markedContentOf(document: PDFDocument, page: PageIndex, limits?: ReadingLimits) {
   const contents = new Map<number, MarkedContent>();
-  const lastTexts = new Map<number, TextItem>();
+  const lastTexts = new Map<number, TaggableText>();
   const add = (item: PageItem, stretches: readonly MarkedStretch[]) => {
     const { id, layer } = stretches[item.at].id === null ? stretches[item.from] : stretches[item.at];
     // What only clips may be as large as the page.

@@ -4,8 +4,8 @@ import { playInPage } from "../../test-server/playInPage";
 import { serveOverHttp } from "../../test-server/serveOverHttp";
 import { TestSessionServer } from "../../test-server/TestSessionServer";
 import { carryPlace, layOutPlaces, placeText, readTypedPlace } from "./places";
-import { placeInList, readRecipients, recipientProblem, signersOf } from "./recipients";
-import { canAskAgain, type SignRequest } from "./records";
+import { placeInList, readRecipientList, recipientProblem, signersOf } from "./recipients";
+import { canAskAgain, type SentRequest } from "./records";
 import { askAgain, cancelRequest, fetchSignedCopy, listRequests, type SignerToAsk, sendRequest } from "./requests";
 import { RequestWatch } from "./requestWatch";
 import { keepSenderKey } from "./senderKeys";
@@ -118,7 +118,7 @@ test("without sockets the server is asked, soon at first and later again after a
 });
 
 test("a new link is for open requests and people who haven't answered", () => {
-  const can = (request: string, signer: string) => canAskAgain({ status: request } as SignRequest, { status: signer });
+  const can = (request: string, signer: string) => canAskAgain({ status: request } as SentRequest, { status: signer });
   expect([can("out", "viewed"), can("expired", "expired"), can("out", "signed"), can("completed", "sent")]).toEqual([
     ...[true, true, false, false],
   ]);
@@ -133,7 +133,7 @@ Cat;cat@site.example;x;Plan.PDF
 Cat;CAT@site.example;;plan
 Dan;dan@site.example;1;
 Eve;;;`;
-  const list = readRecipients(csv);
+  const list = readRecipientList(csv);
   expect(list.rows).toEqual([
     { name: "Dan", email: "dan@site.example", order: 1 },
     { name: "Bob", email: "bob@site.example", order: 2 },
@@ -143,11 +143,13 @@ Eve;;;`;
   expect(list.rejected.map(({ line, reason }) => `${line}: ${reason}`)).toEqual([
     ...["4: No name", "5: Not an e-mail address", "7: Already listed", "9: No e-mail"],
   ]);
-  expect(readRecipients("Bob,bob@site.example,Client,3,a.pdf").rows).toEqual([
+  expect(readRecipientList("Bob,bob@site.example,Client,3,a.pdf").rows).toEqual([
     { name: "Bob", email: "bob@site.example", role: "Client", order: 3, file: "a.pdf" },
   ]);
-  expect(readRecipients("Bob,bob@site.example,Constructor").rows).toMatchObject([{ name: "Bob", role: "Constructor" }]);
-  expect(readRecipients("Bob,BOB@site.example", list.rows).rejected).toMatchObject([{ reason: "Already listed" }]);
+  expect(readRecipientList("Bob,bob@site.example,Constructor").rows).toMatchObject([
+    { name: "Bob", role: "Constructor" },
+  ]);
+  expect(readRecipientList("Bob,BOB@site.example", list.rows).rejected).toMatchObject([{ reason: "Already listed" }]);
   expect(recipientProblem({ name: "Bob", email: "bob@site.example" }, new Set(list.rows.map(placeInList)))).toBe(
     "Already listed",
   );

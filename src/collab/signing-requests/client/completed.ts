@@ -2,12 +2,12 @@ import { openBytes } from "@app/drawings/opening";
 import { close } from "@app/drawings/tabs";
 import { appStore, showToast } from "@app/state/app-store";
 import { frontDrawing, isUnsaved } from "@app/state/drawing";
-import type { SignRequest } from "./records";
+import type { SentRequest } from "./records";
 import { fetchSignedCopy } from "./requests";
 import type { Sender } from "./senderKeys";
 
 /** Tells that everyone has signed, and shows the signed copy in place of the drawing, unless that would lose work. */
-export async function tellCompleted(sender: Sender, { id, title }: SignRequest): Promise<void> {
+export async function tellCompleted(sender: Sender, { id, title }: SentRequest): Promise<void> {
   const news = `Everyone has signed ${title}.`;
   const drawing = frontDrawing();
   if (!drawing || drawing.name !== title || appStore.get().doc.phase !== "ready") return showToast(news);

@@ -2,7 +2,7 @@ import { parseCsvText } from "@app/measure/csvText";
 import { normaliseEmail } from "../../namesAndJoinCodes";
 
 /** A person in a list of those who are to sign. */
-export interface Recipient {
+export interface ListedSigner {
   readonly name: string;
   readonly email: string;
   readonly role?: string;
@@ -11,7 +11,7 @@ export interface Recipient {
   readonly file?: string;
 }
 
-export interface RejectedRow extends Recipient {
+export interface RejectedRow extends ListedSigner {
   /** Counted from 1, with empty lines. */
   readonly line: number;
   readonly reason: string;
@@ -21,13 +21,13 @@ export interface RecipientList {
   /** How many rows had something in them. */
   readonly read: number;
   /** In the order in which they sign. */
-  readonly rows: readonly Recipient[];
+  readonly rows: readonly ListedSigner[];
   /** Of each row: where it stands in the table. */
   readonly lines: readonly number[];
   readonly rejected: readonly RejectedRow[];
 }
 
-type Column = keyof Recipient;
+type Column = keyof ListedSigner;
 
 const COLUMNS: readonly Column[] = ["name", "email", "role", "order", "file"];
 const HEADINGS: ReadonlyMap<string, Column> = new Map(
@@ -44,14 +44,14 @@ export const MAX_NAME = 200;
 export const MAX_ROLE = 64;
 
 /** Reads a table of people. `known` are those who are in the list already. */
-export function readRecipients(csv: string, known: readonly Recipient[] = []): RecipientList {
+export function readRecipientList(csv: string, known: readonly ListedSigner[] = []): RecipientList {
   const records = parseCsvText(csv, { keepsBlankLines: true });
   const headings = (records.find(isFilled) ?? []).map((cell) => HEADINGS.get(cell.trim().toLowerCase()) ?? null);
   const hasHeadings = headings.some((heading) => heading !== null);
   const columns = hasHeadings ? headings : COLUMNS;
   const lines = records.map((cells, index) => ({ cells, line: index + 1 })).filter(({ cells }) => isFilled(cells));
 
-  const accepted: { readonly row: Recipient; readonly line: number }[] = [];
+  const accepted: { readonly row: ListedSigner; readonly line: number }[] = [];
   const rejected: RejectedRow[] = [];
   const listed = new Set(known.map(placeInList));
   const people = hasHeadings ? lines.slice(1) : lines;
@@ -75,7 +75,7 @@ export function readRecipients(csv: string, known: readonly Recipient[] = []): R
 
 const isFilled = (cells: readonly string[]) => cells.some((cell) => cell.trim() !== "");
 
-function recipientOf(cells: readonly string[], columns: readonly (Column | null)[]): Recipient {
+function recipientOf(cells: readonly string[], columns: readonly (Column | null)[]): ListedSigner {
   const cell = (column: Column) => cells[columns.indexOf(column)]?.trim() ?? "";
   const [role, order, file] = [cell("role").slice(0, MAX_ROLE), cell("order"), cell("file")];
   return {
@@ -88,12 +88,12 @@ function recipientOf(cells: readonly string[], columns: readonly (Column | null)
 }
 
 /** Nobody is asked to sign the same drawing twice. */
-export function placeInList({ email, file }: Recipient): string {
+export function placeInList({ email, file }: ListedSigner): string {
   return `${normaliseEmail(email)} ${comparable(file)}`;
 }
 
 /** Why somebody can't be asked beside those who are listed, by their places; null when they can. */
-export function recipientProblem(person: Recipient, listed: ReadonlySet<string> = new Set()): string | null {
+export function recipientProblem(person: ListedSigner, listed: ReadonlySet<string> = new Set()): string | null {
   const address = normaliseEmail(person.email);
   if (address === "") return "No e-mail";
   if (address.length > MAX_NAME || !/^[^\s,;@]+@[^\s,;@]+\.[^\s,;@]+$/.test(address)) return "Not an e-mail address";
@@ -108,7 +108,7 @@ const comparable = (file = "") =>
     .replace(/\.pdf$/, "");
 
 /** Those who sign a drawing, request by request: all in one, or each with a copy of their own. */
-export function signersOf<Person extends Recipient>(
+export function signersOf<Person extends ListedSigner>(
   drawing: string,
   people: readonly Person[],
   isOneEach: boolean,

@@ -12,7 +12,7 @@ export interface AskedSigner {
 }
 
 /** A drawing that was sent to be signed. */
-export interface SignRequest {
+export interface SentRequest {
   readonly id: string;
   /** The drawing's file name. */
   readonly title: string;
@@ -42,7 +42,7 @@ export function signerStatusText(status: string): string {
 }
 
 /** Null without an id and a list of signers. */
-export function readRequest(value: unknown): SignRequest | null {
+export function readRequest(value: unknown): SentRequest | null {
   if (!isPlainObject(value)) return null;
   const { id, title, status, signers, seal } = value;
   if (typeof id !== "string" || id === "" || !Array.isArray(signers)) return null;
@@ -55,7 +55,7 @@ export function readRequest(value: unknown): SignRequest | null {
   };
 }
 
-export function readRequests(list: unknown): readonly SignRequest[] {
+export function readRequests(list: unknown): readonly SentRequest[] {
   return Array.isArray(list) ? list.slice(0, MAX_REQUESTS).flatMap((value) => readRequest(value) ?? []) : [];
 }
 
@@ -76,6 +76,6 @@ function text(value: unknown): string {
 }
 
 /** Whether a signer can get a new link, or be reminded. */
-export function canAskAgain(request: Pick<SignRequest, "status">, signer: Pick<AskedSigner, "status">): boolean {
+export function canAskAgain(request: Pick<SentRequest, "status">, signer: Pick<AskedSigner, "status">): boolean {
   return ["out", "expired"].includes(request.status) && ["sent", "viewed", "expired"].includes(signer.status);
 }

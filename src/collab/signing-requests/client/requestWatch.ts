@@ -4,7 +4,7 @@ import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { currentSignIn, socketAddress } from "../../server-sign-in";
 import { tellCompleted } from "./completed";
-import { readRequest, readRequests, type SignRequest } from "./records";
+import { readRequest, readRequests, type SentRequest } from "./records";
 import { listRequests } from "./requests";
 import { type Sender, senderKeyOf } from "./senderKeys";
 
@@ -12,22 +12,22 @@ import { type Sender, senderKeyOf } from "./senderKeys";
 const SOON = 3000;
 const LATER = 30_000;
 
-const isOut = ({ status }: SignRequest) => status === "out";
+const isOut = ({ status }: SentRequest) => status === "out";
 
 /**
  * Follows what became of the requests that somebody sent: over a socket while the session server keeps one open, else by
  * asking now and then. It rests when no request waits for a signer.
  */
 export class RequestWatch {
-  readonly store = new Store<{ readonly requests: readonly SignRequest[] }>({ requests: [] });
+  readonly store = new Store<{ readonly requests: readonly SentRequest[] }>({ requests: [] });
   #sender: Sender | null = null;
   #socket: WebSocket | null = null;
   #timer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(private readonly onCompleted: (sender: Sender, request: SignRequest) => void) {}
+  constructor(private readonly onCompleted: (sender: Sender, request: SentRequest) => void) {}
 
   /** The same sender's list gets the requests that it doesn't hold yet; another one's takes its place. */
-  watch(sender: Sender, requests: readonly SignRequest[] = []): void {
+  watch(sender: Sender, requests: readonly SentRequest[] = []): void {
     if (this.#isOf(sender)) {
       const held = this.store.get().requests;
       const added = requests.filter(({ id }) => !held.some((request) => request.id === id));
@@ -41,14 +41,14 @@ export class RequestWatch {
   }
 
   /** Takes what the server has just told of this sender's requests. */
-  replace(sender: Sender, requests: readonly SignRequest[]): void {
+  replace(sender: Sender, requests: readonly SentRequest[]): void {
     this.watch(sender);
     clearTimeout(this.#timer);
     this.#take(requests);
   }
 
   /** What another sender's request has become by now is no news here. */
-  update(sender: Sender, request: SignRequest): void {
+  update(sender: Sender, request: SentRequest): void {
     if (!this.#isOf(sender)) return;
     const { requests } = this.store.get();
     const place = requests.findIndex(({ id }) => id === request.id);
@@ -66,7 +66,7 @@ export class RequestWatch {
     return this.#sender?.server === server && this.#sender.email === email;
   }
 
-  #take(requests: readonly SignRequest[]): void {
+  #take(requests: readonly SentRequest[]): void {
     const before = this.store.get().requests;
     this.store.set({ requests });
     if (requests.some(isOut)) this.#openSocket();
@@ -91,7 +91,7 @@ export class RequestWatch {
   async #ask(): Promise<void> {
     const sender = this.#sender;
     if (!sender) return;
-    let requests: readonly SignRequest[];
+    let requests: readonly SentRequest[];
     try {
       requests = await listRequests(sender);
     } catch {
@@ -153,6 +153,6 @@ export class RequestWatch {
 /** That of the person at this page. */
 export const requestWatch = new RequestWatch((sender, request) => void tellCompleted(sender, request));
 
-export function useSentRequests(): readonly SignRequest[] {
+export function useSentRequests(): readonly SentRequest[] {
   return useStore(requestWatch.store, ({ requests }) => requests);
 }

@@ -2,7 +2,7 @@ import type { Rect } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { bytesToBase64 } from "@quorvel/forms/digital/keys/provider/bytes";
 import { askServer, authHeaders, readAnswer, readValue, type ServerAnswer } from "../../server-sign-in";
-import { readRequest, readRequests, type SignRequest } from "./records";
+import { readRequest, readRequests, type SentRequest } from "./records";
 import { keepSenderKey, type Sender, senderKeyOf } from "./senderKeys";
 
 /** Where somebody signs, in the page's own points. */
@@ -40,13 +40,13 @@ function senderHeaders(sender: Sender): Readonly<Record<string, string>> {
 const ask = (sender: Sender, path: string, body?: object) =>
   askServer(sender.server, path, { headers: senderHeaders(sender), body });
 
-function requestIn(answer: ServerAnswer): SignRequest {
+function requestIn(answer: ServerAnswer): SentRequest {
   const request = readRequest(answer);
   if (!request) throw new Error(UNREADABLE);
   return request;
 }
 
-export async function sendRequest(sender: Sender, { title, pdf, signers }: DrawingToSign): Promise<SignRequest> {
+export async function sendRequest(sender: Sender, { title, pdf, signers }: DrawingToSign): Promise<SentRequest> {
   if (pdf.length > MAX_PDF) throw new Error("The drawing is over 256 MB, which is too large to be sent for signing.");
   const asked = signers.map(({ place: { page, rect }, ...signer }) => ({
     ...signer,
@@ -58,7 +58,7 @@ export async function sendRequest(sender: Sender, { title, pdf, signers }: Drawi
   return requestIn(answer);
 }
 
-export async function listRequests(sender: Sender): Promise<readonly SignRequest[]> {
+export async function listRequests(sender: Sender): Promise<readonly SentRequest[]> {
   const list = await readValue(await ask(sender, "/api/sign-requests"));
   if (!Array.isArray(list)) throw new Error(UNREADABLE);
   return readRequests(list);
@@ -70,7 +70,7 @@ export async function fetchSignedCopy(sender: Sender, id: string): Promise<Uint8
   return pdfIn(await ask(sender, `${pathOf(id)}/pdf`));
 }
 
-export async function cancelRequest(sender: Sender, id: string): Promise<SignRequest> {
+export async function cancelRequest(sender: Sender, id: string): Promise<SentRequest> {
   return requestIn(await readAnswer(await ask(sender, `${pathOf(id)}/cancel`, {})));
 }
 
@@ -80,7 +80,7 @@ export async function askAgain(
   id: string,
   signer: number,
   how: "resend" | "remind",
-): Promise<SignRequest> {
+): Promise<SentRequest> {
   return requestIn(await readAnswer(await ask(sender, `${pathOf(id)}/signers/${signer}/${how}`, {})));
 }
 

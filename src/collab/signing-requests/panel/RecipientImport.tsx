@@ -2,11 +2,11 @@ import { decodeCsv } from "@app/measure/csvText";
 import { Button } from "@app/widgets/button";
 import { useRef, useState } from "react";
 import {
+  type ListedSigner,
   MAX_NAME,
   placeInList,
-  type Recipient,
   type RejectedRow,
-  readRecipients,
+  readRecipientList,
   recipientProblem,
 } from "../client/recipients";
 import { newId, requestForm, type SignerRow, useRequestForm } from "./requestForm";
@@ -57,7 +57,12 @@ export function RecipientImport() {
 const filled = ({ signers }: { readonly signers: readonly SignerRow[] }) =>
   signers.filter(({ name, email }) => name.trim() !== "" || email.trim() !== "");
 
-const signerOf = (person: Recipient): SignerRow => ({ ...person, id: newId(), role: person.role ?? "", field: null });
+const signerOf = (person: ListedSigner): SignerRow => ({
+  ...person,
+  id: newId(),
+  role: person.role ?? "",
+  field: null,
+});
 
 async function importRecipients(file: File): Promise<void> {
   const tell = (imported: string) => requestForm.set({ imported, rejected: [] });
@@ -69,7 +74,7 @@ async function importRecipients(file: File): Promise<void> {
     return tell("That file could not be read.");
   }
   const signers = filled(requestForm.get());
-  const { read, rows, rejected } = readRecipients(text, signers);
+  const { read, rows, rejected } = readRecipientList(text, signers);
   if (read === 0) return tell("The file has no rows to read.");
   if (read > MAX_ROWS) return tell(`The file has more than ${MAX_ROWS} rows. Nobody was added.`);
   requestForm.set({

@@ -20,7 +20,7 @@ import {
   keepSenderKey,
   listRequests,
   requestWatch,
-  type SignRequest,
+  type SentRequest,
   signerStatusText,
   useSentRequests,
 } from "../client";
@@ -74,7 +74,7 @@ export function SentRequests() {
   );
 }
 
-function Sent({ request }: { readonly request: SignRequest }) {
+function Sent({ request }: { readonly request: SentRequest }) {
   const { id, title, status, signers, hasTestSeal } = request;
   const sender = useSender();
   const [isAsking, setIsAsking] = useState(false);

@@ -6,7 +6,7 @@ import type { Rect } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { currentSignIn, useSignIn } from "../../server-sign-in";
 import type { Sender, SignaturePlace } from "../client";
-import type { Recipient, RejectedRow } from "../client/recipients";
+import type { ListedSigner, RejectedRow } from "../client/recipients";
 
 export const MAX_SIGNERS = 10;
 export const MAX_REQUESTS = 25;
@@ -18,7 +18,7 @@ export interface DrawnField {
   readonly rect: Rect;
 }
 
-export interface SignerRow extends Recipient {
+export interface SignerRow extends ListedSigner {
   readonly id: number;
   readonly role: string;
   readonly field: DrawnField | null;

@@ -14,6 +14,7 @@ import { pageEditStore } from "../redaction-marks/store";
 import { editScanText } from "../scan-words";
 import { editableText, isScannedText } from "./editedText";
 import { blockAsItIs, blockChange, changeText, type TextChange } from "./textChanges";
+import { reopenTextEditor } from "./textEditor";
 import { loadTextFaces } from "./textFaces";
 import { cjkRegionForLanguage, fitsVertically, newBoxColumnHeight, verticalTextRefusal } from "./verticalBoxes";
 
@@ -29,7 +30,7 @@ const NO_LINK = "The link was left off: type a web address (https://...) or an e
 
 /**
  * Puts what was typed onto the page and closes the text field. True when the page has changed. When it could not be done,
- * the field is open again with all that was typed.
+ * the field is open again with all that was typed, as soon as its drawing is in front.
  */
 export async function commitTextEdit(typed: TypedText): Promise<boolean> {
   const { editing } = pageEditStore.get();
@@ -46,10 +47,7 @@ export async function commitTextEdit(typed: TypedText): Promise<boolean> {
   noteLater();
   const stopNoting = keepWhenTypingEnds(noteLater);
   const isDone = await changeText(change, stopNoting).finally(stopNoting);
-  if (!isDone && frontDrawing() === drawing && !pageEditStore.get().editing) {
-    const { text, style } = typed;
-    pageEditStore.set({ selected: null, path: null, editing: { ...editing, text, style } });
-  }
+  if (!isDone && drawing) reopenTextEditor(drawing, { ...editing, text: typed.text, style: typed.style });
   return isDone;
 }
 
@@ -82,7 +80,11 @@ function newText(page: PageIndex, box: Rect, { text, style, alignChosen }: Typed
     write(document) {
       const request = { ...newTextPlace(document, page, box, style.size), text, style };
       const rightToLeft = addRightToLeftText(document, page, { ...request, alignChosen });
-      return rightToLeft ?? addTextToPage(document, page, request);
+      if (rightToLeft) return rightToLeft;
+      // Other text is drawn in the order in which it was typed.
+      if (hasRightToLeftChars(text))
+        throw new Error("this right-to-left text has characters that cannot be drawn here");
+      return addTextToPage(document, page, request);
     },
   };
 }

@@ -8,7 +8,7 @@ import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { type AreaMarkup, markupsUnderAreas } from "@app/widgets/view-aids/markupsUnderAreas";
 import type { Annotation, RedactMarkup } from "@quorvel/annotations/model/markupRecord";
 import { markupEntries, stampAnnotationIds } from "@quorvel/annotations/pdf/reading";
-import { quadFromRect, type Rect, rectFromCoords } from "@quorvel/core/geometry";
+import { inflateRect, quadFromRect, type Rect, rectContainsRect, rectFromCoords } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import {
   type RedactionArea,
@@ -36,7 +36,7 @@ export async function applyRedactionMarks(ids: readonly string[] | null): Promis
     const marks = redactionMarks().filter(({ id }) => !ids || ids.includes(id));
     if (marks.length === 0) return null;
     const areas = new Map<PageIndex, RedactionArea[]>();
-    for (const mark of marks) areas.set(mark.page, [...(areas.get(mark.page) ?? []), redactionAreaOf(mark)]);
+    for (const mark of marks) areas.set(mark.page, [...(areas.get(mark.page) ?? []), ...areasOf(mark)]);
     const checkAreas = marks.flatMap(checkAreasOf);
     const areaTexts = await readTextBeforeApply(sess().documentBytes() ?? sess().documentFile(), checkAreas);
     const { counts, removed } = await redactDrawing({ areas, marks });
@@ -45,6 +45,17 @@ export async function applyRedactionMarks(ids: readonly string[] | null): Promis
   });
   if (check) void runRedactionCheck(bytesToCheck, check, appStore.get().doc.name || "drawing.pdf");
 }
+
+/** What is cropped away goes with the rest of a page. */
+function areasOf(mark: RedactMarkup): RedactionArea[] {
+  const area = redactionAreaOf(mark);
+  const sheet = sess().engineHandles()?.backend.geometry(mark.page).cropBox;
+  const isWholePage = sheet && area.rects.some((rect) => rectContainsRect(inflateRect(rect, EDGE), sheet));
+  return isWholePage ? [area, { rects: [EVERYWHERE], fill: null }] : [area];
+}
+
+const EDGE = 0.5;
+const EVERYWHERE: Rect = { x1: -1e6, y1: -1e6, x2: 1e6, y2: 1e6 };
 
 /** Redacts areas again, where something was left. False when it was not done. */
 export async function reapplyRedactionAreas(areas: readonly CheckArea[]): Promise<boolean> {

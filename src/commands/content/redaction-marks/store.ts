@@ -56,7 +56,11 @@ export interface ChosenPaths {
 
 /** The text field over the page. */
 export interface TextEditorState {
+  /** Another one for each time that the field opens. */
+  readonly opening: number;
   readonly page: PageIndex;
+  /** The page's own name, which goes along when pages move. */
+  readonly pageId: string | undefined;
   /** Null for a new text. */
   readonly block: TextBlock | null;
   /** What the block fills, or what was drawn for a new text. */

@@ -1,5 +1,6 @@
 import { appStore } from "@app/state/app-store";
-import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
+import { type Drawing, frontDrawing, onDrawingChange, onFrontChange } from "@app/state/drawing";
+import { followTextEditor } from "../edit-commands/textEditor";
 import { forgetFoundTexts, forgetRedactionMarks, syncRedactionMarks } from "../redaction-marks/shownMarks";
 import { pageEditStore } from "../redaction-marks/store";
 
@@ -27,6 +28,7 @@ export function watchMarkups(): () => void {
       });
     });
     syncRedactionMarks();
+    followTextEditor(drawing);
   };
 
   let { tool, doc } = appStore.get();
@@ -48,7 +50,11 @@ export function watchMarkups(): () => void {
       ...{ editing: keepsEditor ? editing : null, snip: tool === "snip" ? snip : null },
     });
   };
-  const offs = [onFrontChange(({ drawing }) => follow(drawing)), appStore.subscribe(followState)];
+  const offs = [
+    onFrontChange(({ drawing }) => follow(drawing)),
+    onDrawingChange((drawing) => drawing === frontDrawing() && followTextEditor(drawing)),
+    appStore.subscribe(followState),
+  ];
   follow(frontDrawing());
   return () => {
     stopListening();

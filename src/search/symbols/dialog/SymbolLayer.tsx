@@ -6,7 +6,7 @@ import { type Point, type Rect, rectFromTwoPoints, rectHeight, rectWidth } from 
 import { useEffect, useRef, useState } from "react";
 import { boxSymbol } from "./boxSymbol";
 import { type FoundHits, findSimilarStore } from "./findSimilarStore";
-import { isInFront } from "./pagePicture";
+import { isInFront } from "./searchedPage";
 
 /** More boxes would hide the drawing. */
 export const MAX_SHOWN = 300;

@@ -4,7 +4,7 @@ import { rectCentre } from "@quorvel/core/geometry";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { findSimilarStore, forgetHits, setHits } from "./findSimilarStore";
-import { isInFront } from "./pagePicture";
+import { isInFront } from "./searchedPage";
 
 const DEFAULT_NAME = "Find similar";
 

@@ -4,7 +4,7 @@ import { callEngine } from "@app/state/engine-access";
 import { clamp, type Point, type Rect, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry";
 import type { GreyImage } from "../matching/types";
 import { findSimilarStore, pickSymbol } from "./findSimilarStore";
-import { isInFront, type PagePicture, pagePicture } from "./pagePicture";
+import { isInFront, type SearchedPage, searchedPage } from "./searchedPage";
 
 /** A smaller box is a slip of the hand. In pixels of the page's picture. */
 const LEAST_SIDE = 4;
@@ -19,7 +19,7 @@ export async function boxSymbol(start: Point, end: Point): Promise<void> {
     return;
   }
   const { pageIds } = drawing;
-  const picture = await pagePicture(from.page).catch((error) => {
+  const picture = await searchedPage(from.page).catch((error) => {
     console.error("Find similar:", error);
     return null;
   });
@@ -34,7 +34,7 @@ export async function boxSymbol(start: Point, end: Point): Promise<void> {
 }
 
 /** Null when hardly anything is left. */
-export function cutOut({ image, x1, y2, scale }: PagePicture, rect: Rect): GreyImage | null {
+export function cutOut({ image, x1, y2, scale }: SearchedPage, rect: Rect): GreyImage | null {
   const [wide, high] = [Math.round(rectWidth(rect) * scale), Math.round(rectHeight(rect) * scale)];
   if (wide < LEAST_SIDE || high < LEAST_SIDE) return null;
   const left = clamp(Math.round((rect.x1 - x1) * scale), 0, image.width - 1);

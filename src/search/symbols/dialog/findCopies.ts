@@ -7,7 +7,7 @@ import { type GreyImage, MatchCancelled, type MatchOptions } from "../matching/t
 import { runFindSimilar } from "../page-run/runFindSimilar";
 import { symbolMatchClient } from "../page-run/symbolMatcher";
 import { type FindSimilarSettings, findSimilarStore, type SymbolHit } from "./findSimilarStore";
-import { isInFront, type PagePicture, pagePicture, placeOnPage } from "./pagePicture";
+import { isInFront, placeOnPage, type SearchedPage, searchedPage } from "./searchedPage";
 
 const SCALES = [0.8, 0.9, 1, 1.12, 1.25];
 const MAX_TAGGED = 500;
@@ -31,10 +31,10 @@ export async function findCopies(): Promise<void> {
     if (signal.aborted) throw new MatchCancelled();
     if (!isInFront(pageIds)) throw new Error("the pages have changed");
   };
-  const pictures = new Map<PageIndex, PagePicture>();
+  const pictures = new Map<PageIndex, SearchedPage>();
   const unread: PageNumber[] = [];
   const render = async (index: PageIndex) => {
-    const picture = await pagePicture(index + 1).catch((error) => {
+    const picture = await searchedPage(index + 1).catch((error) => {
       console.error("Find similar:", error);
       return null;
     });

@@ -1,4 +1,10 @@
-import { batchReportCsv, batchSummary, batchTextReport, fileSizeText } from "@app/commands/document-tools/batch-runner";
+import {
+  batchReportCsv,
+  batchSummary,
+  batchTextReport,
+  type FileRecord,
+  fileSizeText,
+} from "@app/commands/document-tools/batch-runner";
 import { keepCopy } from "@app/commands/document-tools/keepCopy";
 import { downloadBlob } from "@app/drawings/exporting";
 import { countText } from "@app/model/wording";
@@ -53,12 +59,11 @@ export function BatchReport({ state, isSaved, onSaved }: BatchReportProps) {
             <div>
               <strong>{record.name}</strong>
               {` - ${fileSizeText(record)}${record.savedAs ? ` - saved as ${record.savedAs}` : ""}`}
-              {record.steps.map(({ step, status, note }, place) => (
+              {record.steps.map((step, place) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: the same step may be there twice
-                <p
-                  key={place}
-                  className={status === "failed" ? "error" : step === "Open" ? "warn" : "quiet"}
-                >{`${step}: ${status} - ${note}`}</p>
+                <p key={place} className={toneOf(step)}>
+                  {`${step.step}: ${step.status} - ${step.note}`}
+                </p>
               ))}
             </div>
           </li>
@@ -82,4 +87,10 @@ export function BatchReport({ state, isSaved, onSaved }: BatchReportProps) {
       )}
     </section>
   );
+}
+
+/** Of opening a file only faults are told. */
+function toneOf({ step, status }: FileRecord["steps"][number]): string {
+  if (status === "failed") return "error";
+  return step === "Open" ? "warn" : "quiet";
 }

@@ -89,7 +89,9 @@ export function RecordedStepsDialog() {
               setMessage(null);
             }}
             onKeyDown={(event) => {
-              if (event.key === "Enter" && !event.nativeEvent.isComposing) save();
+              if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
+              event.preventDefault(); // else it presses the button that has the focus once this has closed
+              save();
             }}
           />
         </Field>

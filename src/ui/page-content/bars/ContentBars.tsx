@@ -16,12 +16,11 @@ export function ContentBars() {
   // What floats over the sheet stands in one layer, which the bars cut off.
   const layer = document.querySelector(".viewport-room");
   if (!layer) return null;
-  const textKey = editing && (editing.block?.id ?? `${editing.box.x1} ${editing.box.y1}`);
   return createPortal(
     <>
       {selected && <ObjectBar key={`object ${selected.page} ${selected.object.id}`} {...selected} />}
       {path && <LinesBar key={`lines ${path.page} ${path.object.id}`} {...path} />}
-      {editing && <ParagraphEditor key={`text ${editing.page} ${textKey}`} {...editing} />}
+      {editing && <ParagraphEditor key={`text ${editing.opening}`} {...editing} />}
       {snip && <SnipBar {...snip} />}
     </>,
     layer,

@@ -66,7 +66,7 @@ test("a scan is read, its words are checked, and its saved text is corrected lat
   await undo();
   await undo();
   expect(await textOfPage()).toBe("");
-}, 60_000); // the engine's data are large
+}, 120_000); // the engine's data are large
 
 test("words that were read before the pages changed are not written", async () => {
   ocrStore.set({ choice: "current", review: true });
@@ -90,7 +90,7 @@ test("an area has to be large enough, and a run can be cancelled", async () => {
   ocrStore.set({ choice: "all" });
   root.render(<OcrDialog />);
   const run = runOcr();
-  await vi.waitFor(() => expect(ocrStore.get().progress[0]?.state).toBe("reading"));
+  await vi.waitFor(() => expect(ocrStore.get().progress).toHaveLength(2));
   await button("Cancel").click();
   await run;
   expect(ocrStore.get().progress.map(({ state }) => state)).toEqual(["cancelled", "cancelled"]);

@@ -1,17 +1,18 @@
 import { toPdfMeasure } from "@quorvel/measure/scales";
 import {
+  PDFArray,
   type PDFDict,
   type PDFDocument,
   PDFName,
   type PDFObject,
-  type PDFRef,
+  PDFRef,
   textString,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { type Annotation, FLAG_NAMES } from "../../model/markupRecord";
 import { isReaction } from "../../model/moves-and-reactions";
 import { writeXfdfElement } from "../../xfdf/elements";
 import { readPdfDate } from "../../xfdf/reader";
-import { OWN_APPEARANCE_KEY, OWN_XFDF_KEY } from "../ownKeys";
+import { OWN_APPEARANCE_KEY, OWN_XFDF_KEY, UNREAD_KEY } from "../ownKeys";
 import { measureDictionary } from "../pageMeasures";
 import { HIDING_FLAGS, noteWrittenState, pageAnnotations, textIn } from "../reading";
 import type { AppearanceWriter, DrawnMarkup } from "./appearanceWriter";
@@ -128,6 +129,7 @@ export class AnnotationWriter {
       // Into the page itself: a changed list in an object of its own breaks earlier signatures.
       if (list.length > 0) node.set(key, context.obj(list));
       else node.delete(key);
+      setAsideOddContents(node);
     }
   }
 
@@ -254,4 +256,14 @@ function inTheirPlaces(before: readonly PDFObject[], markups: readonly PDFObject
     }
   }
   return [...list, ...markups.slice(next)];
+}
+
+/** Some programs show nothing of a page whose content can't be any, and so none of its markups. */
+function setAsideOddContents(page: PDFDict): void {
+  const [key, unread] = [PDFName.of("Contents"), PDFName.of(UNREAD_KEY)];
+  const contents = page.get(key);
+  if (!contents || contents instanceof PDFRef || contents instanceof PDFArray) return;
+  const list = page.get(unread);
+  page.delete(key);
+  page.set(unread, page.context.obj([contents, ...(list instanceof PDFArray ? list.asArray() : [])]));
 }

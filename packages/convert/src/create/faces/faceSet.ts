@@ -4,6 +4,8 @@ import { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
 import { readTrueType } from "@quorvel/fonts/programs/truetype";
 import type { PDFDocument, PDFRef, StandardFonts } from "@quorvel/pdf/library/pdfLibrary";
 
+import { CreateError, MAX_TEXT } from "../source-files/limits";
+
 /** Regular, bold, italic, and both. */
 export type FaceStyle = "r" | "b" | "i" | "bi";
 
@@ -177,10 +179,13 @@ export async function buildFaceSet(
   { unicodeFonts }: CreateOptions,
 ): Promise<FaceSet> {
   const plain = new FaceSet(document, null);
-  if (!unicodeFonts) return plain;
   const standard = plain.standardFace({});
+  let length = 0;
+  let isPlain = true;
   for (const text of texts) {
-    if (!standard.hasAll(shownText(text))) return new FaceSet(document, await unicodeFonts());
+    length += text.length;
+    if (length > MAX_TEXT) throw new CreateError("The file has more than 10 million characters of text.");
+    isPlain &&= standard.hasAll(shownText(text));
   }
-  return plain;
+  return isPlain || !unicodeFonts ? plain : new FaceSet(document, await unicodeFonts());
 }

@@ -1,7 +1,8 @@
 import { setPages } from "@quorvel/editing/pages/frame";
 import { contentNumbers, drawnPage, embedPicture } from "@quorvel/editing/pages/output/pageDrawing";
-import { PDFDocument, savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
+import { savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import { CreateError, IMAGE_LIMITS } from "./limits";
+import { newDocument } from "./newDocument";
 import { imageInfo } from "./pictureFiles";
 
 export interface SourceFile {
@@ -16,7 +17,7 @@ const MAX_SIDE = 14_400;
 
 /** A page for each picture, as large as the picture on paper. */
 export async function pdfFromImages(files: readonly SourceFile[]): Promise<Uint8Array> {
-  const document = await PDFDocument.create();
+  const document = await newDocument();
   const pages = [];
   for (const { name, bytes } of files) {
     if (bytes.length > IMAGE_LIMITS.bytes) throw new CreateError(`${name} is larger than 64 MB.`);

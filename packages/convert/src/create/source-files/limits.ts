@@ -2,8 +2,8 @@
 
 const MIB = 1024 * 1024;
 
-/** A picture that is larger is refused, or left out of a Word document or slide. */
-export const IMAGE_LIMITS = { bytes: 64 * MIB, pixels: 100_000_000 } as const;
+/** A picture that is larger is refused, or left out of a Word document or slide, as are those that are too large together. */
+export const IMAGE_LIMITS = { bytes: 64 * MIB, pixels: 100_000_000, documentPixels: 2_000_000_000 } as const;
 
 export const DOCX_TABLE = { rows: 5000, cols: 100 } as const;
 export const DOCX_PICTURES = 500;
@@ -19,6 +19,9 @@ export const FORMAT_CODE_MAX = 255;
 export const SLIDE_LIMITS = { slides: 500, shapes: 2000 } as const;
 export const TABLE_LIMITS = { rows: 500, cols: 100 } as const;
 export const GROUP_DEPTH = 32;
+
+/** A file with more text, in characters, is refused. The longest novels have a third of it. */
+export const MAX_TEXT = 10_000_000;
 
 /** Why no PDF was made of a file, as a sentence for the person. */
 export class CreateError extends Error {

@@ -16,7 +16,7 @@ import { paragraphRuns, shownNamed, USUAL_SIZE } from "./runs";
 import { type RunProps, WordStyles } from "./styles";
 import { readTable } from "./tables";
 import { WordTheme } from "./theme";
-import { childNamed, contentNamed, merged, numberOf, twipsOf, valueOf } from "./values";
+import { attributeOf, childNamed, contentNamed, merged, numberOf, twipsOf } from "./values";
 
 /** By level; 0 is text. */
 export const HEADING_SIZES = [USUAL_SIZE, 20, 16, 14, 12, 12, 11] as const;
@@ -80,7 +80,7 @@ function headingLevel(style: string | null): number {
 
 function readParagraph(element: XmlElement, styles: WordStyles): WordParagraph {
   const pPr = childNamed(element, "pPr");
-  const id = valueOf(childNamed(pPr, "pStyle"));
+  const id = attributeOf(childNamed(pPr, "pStyle"));
   const heading = headingLevel(id);
   const fmt = styles.resolveFmt(pPr);
   const legacy = !fmt.any;

@@ -2,7 +2,7 @@ import { roundTo } from "@quorvel/core/geometry";
 import type { XmlElement } from "@quorvel/core/xml/guardedXml";
 import type { WordRun } from "./model";
 import type { RunProps, WordStyles } from "./styles";
-import { childNamed, merged, valueOf } from "./values";
+import { attributeOf, childNamed, merged } from "./values";
 
 /** What was deleted or moved away, and what programs show that can't show the rest. */
 const HIDDEN: ReadonlySet<string> = new Set(["fallback", "del", "movefrom"]);
@@ -29,7 +29,7 @@ export function paragraphRuns(paragraph: XmlElement, base: RunProps, styles: Wor
     const text = nameOf(element) === "p" ? (runs.length > 0 ? "\n" : "") : textOf(element);
     if (text === "") continue;
     const rPr = childNamed(element, "rPr");
-    const style = valueOf(childNamed(rPr, "rStyle"));
+    const style = attributeOf(childNamed(rPr, "rStyle"));
     const named = style === null ? {} : styles.propsOf(styles.styleChain("character", style));
     const props = merged<RunProps>(base, named, styles.rprOf(rPr));
     const run = runOf(props);

@@ -4,7 +4,7 @@ import type { Rgb } from "../faces";
 import { childrenNamed } from "../source-files";
 import type { Decorations, ParaFormat } from "./model";
 import type { WordTheme } from "./theme";
-import { childNamed, merged, numberOf, rgbOf, switchOf, twipsOf, valueOf } from "./values";
+import { attributeOf, childNamed, merged, numberOf, rgbOf, switchOf, twipsOf } from "./values";
 
 type StyleType = "paragraph" | "character" | "table";
 
@@ -47,7 +47,7 @@ const UNDERLINES: ReadonlySet<string> = new Set([
 
 /** True is a plain line. */
 function underlineOf(element: XmlElement): boolean | string {
-  const name = valueOf(element) ?? "single";
+  const name = attributeOf(element) ?? "single";
   if (name === "none") return false;
   if (name === "wavy") return "wave";
   return UNDERLINES.has(name) ? name : true;
@@ -71,9 +71,9 @@ export class WordStyles {
     readonly theme: WordTheme,
   ) {
     for (const style of root ? childrenNamed(root, "style") : []) {
-      const type = valueOf(style, "type") ?? "paragraph";
-      this.#styles.set(`${type} ${valueOf(style, "styleId")}`, style);
-      if (valueOf(style, "default") === "1" || valueOf(style, "default") === "true") {
+      const type = attributeOf(style, "type") ?? "paragraph";
+      this.#styles.set(`${type} ${attributeOf(style, "styleId")}`, style);
+      if (attributeOf(style, "default") === "1" || attributeOf(style, "default") === "true") {
         if (!this.#defaults.has(type)) this.#defaults.set(type, style);
       }
     }
@@ -93,7 +93,7 @@ export class WordStyles {
     let style = id === null ? this.#defaults.get(type) : this.#styles.get(key);
     while (style && !chain.includes(style) && chain.length < LONGEST_CHAIN) {
       chain.push(style);
-      style = this.#styles.get(`${type} ${valueOf(childNamed(style, "basedOn"))}`);
+      style = this.#styles.get(`${type} ${attributeOf(childNamed(style, "basedOn"))}`);
     }
     chain.reverse();
     this.#chains.set(key, chain);
@@ -105,7 +105,7 @@ export class WordStyles {
     const size = numberOf(childNamed(rPr, "sz"));
     const underline = childNamed(rPr, "u");
     const [strike, double] = [switchOf(rPr, "strike"), switchOf(rPr, "dstrike")];
-    const highlight = valueOf(childNamed(rPr, "highlight"));
+    const highlight = attributeOf(childNamed(rPr, "highlight"));
     const spacing = numberOf(childNamed(rPr, "spacing"));
     return {
       bold: switchOf(rPr, "b"),
@@ -147,7 +147,7 @@ export class WordStyles {
 
   /** The format of a paragraph; `extra` are properties that its table gives it. */
   resolveFmt(pPr: XmlElement | null, extra: readonly XmlElement[] = []): ParaFormat {
-    const id = valueOf(childNamed(pPr, "pStyle"));
+    const id = attributeOf(childNamed(pPr, "pStyle"));
     const styles = this.#paragraphChain(id).map((style) => {
       const known = this.#formats.get(style);
       if (known) return known;
@@ -181,7 +181,7 @@ const LINE_UNITS = 240;
 const MOST_LINES = 10;
 
 function lineOf(spacing: XmlElement | null): Pick<ParaFormat, "line" | "rule"> | null {
-  const rule = valueOf(spacing, "lineRule");
+  const rule = attributeOf(spacing, "lineRule");
   const line = twipsOf(spacing, "line", 1);
   if (rule === "exact" || rule === "atLeast") return line === null ? null : { line, rule };
   const units = numberOf(spacing, "line");

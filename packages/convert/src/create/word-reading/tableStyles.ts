@@ -5,7 +5,7 @@ import { childrenNamed } from "../source-files";
 import type { CellEdge, CellSide } from "./model";
 import type { RunProps, WordStyles } from "./styles";
 import type { WordTheme } from "./theme";
-import { childNamed, merged, numberOf, rgbOf, valueOf, widthOf } from "./values";
+import { attributeOf, childNamed, merged, numberOf, rgbOf, widthOf } from "./values";
 
 /** Null is no edge, which overrides others. */
 export type Edges = Partial<Readonly<Record<CellSide | "insideH" | "insideV", CellEdge | null>>>;
@@ -60,7 +60,7 @@ export function tableStyle(styles: WordStyles, id: string | null): TableStyle {
     for (const element of childrenNamed(style, "tblStylePr")) {
       const [pPr, tcPr] = [childNamed(element, "pPr"), childNamed(element, "tcPr")];
       const { font: _, ...props } = styles.rprOf(childNamed(element, "rPr"));
-      add(valueOf(element, "type") ?? "", {
+      add(attributeOf(element, "type") ?? "", {
         props,
         fill: fillOf(childNamed(tcPr, "shd"), styles.theme),
         paragraphs: pPr ? [pPr] : [],
@@ -98,7 +98,7 @@ const MAX_EDGE = 6;
 const SEVERAL_LINES = /^(double|triple|thinThick|thickThin)/;
 
 function edgeOf(element: XmlElement, theme: WordTheme): CellEdge | null {
-  const kind = valueOf(element);
+  const kind = attributeOf(element);
   if (!kind || kind === "nil" || kind === "none") return null;
   const size = numberOf(element, "sz");
   const isDouble = SEVERAL_LINES.test(kind);
@@ -130,5 +130,5 @@ export function marginsOf(element: XmlElement | null): Margins {
 }
 
 export function fillOf(shading: XmlElement | null, theme: WordTheme): Rgb | undefined {
-  return valueOf(shading) === "nil" ? undefined : rgbOf(theme.fill(shading));
+  return attributeOf(shading) === "nil" ? undefined : rgbOf(theme.fill(shading));
 }

@@ -12,7 +12,7 @@ import {
   X_SPECS,
   Y_SPECS,
 } from "./model";
-import { paragraphRuns, shownNamed, USUAL_SIZE } from "./runs";
+import { paragraphRuns, USUAL_SIZE } from "./runs";
 import type { RunProps, WordStyles } from "./styles";
 import {
   type CondFormat,
@@ -26,7 +26,7 @@ import {
   type TableStyle,
   tableStyle,
 } from "./tableStyles";
-import { childNamed, contentNamed, MAX_TWIPS, merged, numberOf, twipsOf, valueOf, widthOf } from "./values";
+import { attributeOf, childNamed, contentNamed, MAX_TWIPS, merged, numberOf, twipsOf, widthOf } from "./values";
 
 /** Left and right in a cell. */
 const CELL_PAD = 5.4;
@@ -44,7 +44,7 @@ interface ReadCell {
 /** Reads a table for a page with that much room between its margins. */
 export function readTable(table: XmlElement, styles: WordStyles, available: number): WordTable {
   const tblPr = childNamed(table, "tblPr");
-  const style = tableStyle(styles, valueOf(childNamed(tblPr, "tblStyle")));
+  const style = tableStyle(styles, attributeOf(childNamed(tblPr, "tblStyle")));
   const margins = merged<Margins>(style.margins, marginsOf(childNamed(tblPr, "tblCellMar")));
   const edges = merged<Edges>(style.edges, edgesOf(childNamed(tblPr, "tblBorders"), styles.theme));
 
@@ -86,14 +86,14 @@ function readCells(row: XmlElement): ReadCell[] {
 
 function rowHeight(element: XmlElement | null): RowHeight | null {
   const height = twipsOf(element, "val", 1);
-  return height === null ? null : { height, exact: valueOf(element, "hRule") === "exact" };
+  return height === null ? null : { height, exact: attributeOf(element, "hRule") === "exact" };
 }
 
 /** The width that a table asks for, as a part of the room that there is. */
 function preferredShare(width: XmlElement | null): number | null {
-  const text = valueOf(width, "w") ?? "";
+  const text = attributeOf(width, "w") ?? "";
   const percents = /^([\d.]+)%$/.exec(text);
-  const share = percents ? Number(percents[1]) / 100 : valueOf(width, "type") === "pct" ? Number(text) / 5000 : 0;
+  const share = percents ? Number(percents[1]) / 100 : attributeOf(width, "type") === "pct" ? Number(text) / 5000 : 0;
   return share > 0 ? Math.min(share, MAX_SHARE) : null;
 }
 
@@ -144,11 +144,11 @@ class TableLook {
     readonly rows: number,
     readonly cols: number,
   ) {
-    const digits = valueOf(element) ?? "";
+    const digits = attributeOf(element) ?? "";
     const bits = /^[\da-f]{1,8}$/i.test(digits) ? Number.parseInt(digits, 16) : USUAL_LOOK;
     this.#flags = Object.fromEntries(
       Object.entries(LOOK_FLAGS).map(([name, bit]) => {
-        const own = valueOf(element, name);
+        const own = attributeOf(element, name);
         return [name, own === null ? (bits & bit) !== 0 : own === "1" || own === "true"];
       }),
     ) as Record<keyof typeof LOOK_FLAGS, boolean>;
@@ -214,13 +214,13 @@ class CellReader {
       marginsOf(childNamed(tcPr, "tcMar")),
     );
     const merge = childNamed(tcPr, "vMerge");
-    const align = valueOf(childNamed(tcPr, "vAlign"));
-    const vm = merge && (valueOf(merge) === "restart" ? "restart" : "cont");
+    const align = attributeOf(childNamed(tcPr, "vAlign"));
+    const vm = merge && (attributeOf(merge) === "restart" ? "restart" : "cont");
     return {
       ...{ col, span, vm },
       ...this.#cellEdges(edgesOf(childNamed(tcPr, "tcBorders"), this.styles.theme), format.edges, row, col, span),
       ...(vm === "cont" && { top: null }),
-      paras: Array.from(shownNamed(element, "p"), (paragraph) => this.#paragraph(paragraph, format)),
+      paras: Array.from(cellParagraphs(element), (paragraph) => this.#paragraph(paragraph, format)),
       padL: margins.left!,
       padR: margins.right!,
       padT: margins.top ?? 0,
@@ -247,7 +247,7 @@ class CellReader {
     const { styles } = this;
     const pPr = childNamed(paragraph, "pPr");
     const fmt = styles.resolveFmt(pPr, format.paragraphs);
-    const style = styles.paragraphProps(valueOf(childNamed(pPr, "pStyle")));
+    const style = styles.paragraphProps(attributeOf(childNamed(pPr, "pStyle")));
     const { def } = styles;
     const base: RunProps = {
       ...merged<RunProps>(def, style, format.props),
@@ -258,6 +258,16 @@ class CellReader {
       font: fmt.font,
     };
     return { fmt, runs: paragraphRuns(paragraph, base, styles) };
+  }
+}
+
+/** A table in a cell gives its text alone. */
+function* cellParagraphs(cell: XmlElement): Generator<XmlElement> {
+  for (const element of contentNamed(cell, "p", "tbl")) {
+    if (!element.name.endsWith("tbl")) yield element;
+    else
+      for (const row of contentNamed(element, "tr"))
+        for (const inner of contentNamed(row, "tc")) yield* cellParagraphs(inner);
   }
 }
 
@@ -277,7 +287,7 @@ function floatOf(element: XmlElement | null): TableFloat | null {
     clamp(numberOf(element, name) ?? 0, least, most) / 20;
   const gap = (name: string) => place(name, 0, MAX_GAP);
   const oneOf = <Value extends string>(values: readonly Value[], name: string) =>
-    values.find((value) => value === valueOf(element, name));
+    values.find((value) => value === attributeOf(element, name));
   const [xSpec, ySpec] = [oneOf(X_SPECS, "tblpXSpec"), oneOf(Y_SPECS, "tblpYSpec")];
   return {
     x: place("tblpX"),

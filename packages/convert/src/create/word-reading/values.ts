@@ -9,13 +9,13 @@ export function childNamed(element: XmlElement | null | undefined, name: string)
   return (element && childrenNamed(element, name)[0]) ?? null;
 }
 
-export function valueOf(element: XmlElement | null | undefined, name = "val"): string | null {
+export function attributeOf(element: XmlElement | null | undefined, name = "val"): string | null {
   return element ? attributeNamed(element, name) : null;
 }
 
 /** Null without a number. */
 export function numberOf(element: XmlElement | null | undefined, name = "val"): number | null {
-  const text = valueOf(element, name)?.trim();
+  const text = attributeOf(element, name)?.trim();
   const value = text ? Number(text) : Number.NaN;
   return Number.isFinite(value) ? value : null;
 }
@@ -28,14 +28,14 @@ export function twipsOf(element: XmlElement | null | undefined, name: string, le
 
 /** Twips where the measure is one: tables may also tell widths in percents, or leave them to the program. */
 export function widthOf(element: XmlElement | null, most = MAX_TWIPS): number | null {
-  const type = valueOf(element, "type");
+  const type = attributeOf(element, "type");
   return type === null || type === "dxa" ? twipsOf(element, "w", 0, most) : null;
 }
 
 /** Undefined when the element isn't there, so that it overrides nothing. */
 export function switchOf(parent: XmlElement | null | undefined, name: string): boolean | undefined {
   const element = childNamed(parent, name);
-  return element ? !["0", "false", "off"].includes(valueOf(element) ?? "") : undefined;
+  return element ? !["0", "false", "off"].includes(attributeOf(element) ?? "") : undefined;
 }
 
 export function isColour(text: string | null | undefined): text is string {

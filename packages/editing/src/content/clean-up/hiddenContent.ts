@@ -7,7 +7,7 @@ import { appearancePathIdsInArea, objectIdsInArea } from "../geometry/areaQuerie
 import { rectsOverlap } from "../geometry/pathCutting";
 import { openPageObjects } from "../objects/page-objects";
 import { namesInBytes, type ScanLimits, scanContentBounds } from "../stream/boundedScan";
-import type { ContentItem, PathItem } from "../stream/interpreter";
+import type { ContentItem, PlacedPath } from "../stream/interpreter";
 import { type ContentOp, nameOperand } from "../stream/operations";
 import { isContentWhole, pageByIndex, pageContentBytes, pageResources } from "../stream/streamData";
 import { CoverGrid } from "./coverGrid";
@@ -176,7 +176,7 @@ function judgeItems(
   return { outside, covered };
 }
 
-function isPathOutside({ clip, paint, lineWidth, ctm, bounds }: PathItem, page: Rect): boolean {
+function isPathOutside({ clip, paint, lineWidth, ctm, bounds }: PlacedPath, page: Rect): boolean {
   if (clip || paint === "n" || !Object.values(bounds).every(Number.isFinite)) return false;
   const [a, b, c, d] = ctm;
   const scale = Math.max(Math.hypot(a, b), Math.hypot(c, d));

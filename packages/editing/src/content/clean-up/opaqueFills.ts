@@ -2,7 +2,7 @@ import { inflateRect, type Point, type Rect, rectFromPoints, transformPoint } fr
 import { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
 import { nameEntry, numberEntry } from "../../pages/frame";
 import type { ResourceScope } from "../fonts/font-metrics";
-import type { ContentItem, PathItem } from "../stream/interpreter";
+import type { ContentItem, PlacedPath } from "../stream/interpreter";
 import { type ContentOp, finiteOr, isNameOperand } from "../stream/operations";
 import { lookupEntry } from "../stream/streamData";
 import type { Cover } from "./coverGrid";
@@ -85,7 +85,7 @@ function changesOf(scope: ResourceScope, name: ContentOp["args"][number] | undef
 }
 
 /** The rectangle that a path is, if its sides are level and upright. */
-function uprightRect({ segments, ctm }: PathItem): Rect | null {
+function uprightRect({ segments, ctm }: PlacedPath): Rect | null {
   const points: Point[] = [];
   for (const [index, segment] of segments.entries()) {
     if (segment.op === "Z") continue;

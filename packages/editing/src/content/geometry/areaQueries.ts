@@ -7,7 +7,7 @@ import type { ContentLayer } from "../objects/page-objects/pageState";
 import { annotationAppearances, appearanceLayer } from "../objects/path-listing/annotationAppearances";
 import { MAX_STREAM_BYTES, openFormLayer } from "../objects/path-listing/formLayers";
 import { MANY_FORMS, MAX_OPS, WalkBudget } from "../objects/path-listing/walkBudget";
-import type { ContentItem, FormItem, PathItem } from "../stream/interpreter";
+import type { ContentItem, PlacedForm, PlacedPath } from "../stream/interpreter";
 import { type ContentOp, parseContentStream } from "../stream/operations";
 import { streamBytesOrEmpty } from "../stream/streamData";
 import { invertIfRegular } from "./pathCutting";
@@ -71,7 +71,7 @@ class AreaSearch {
     }
   }
 
-  #judgeForm(layer: ContentLayer, form: FormItem, prefix: string, stack: readonly PDFStream[]): void {
+  #judgeForm(layer: ContentLayer, form: PlacedForm, prefix: string, stack: readonly PDFStream[]): void {
     const { dict } = form.stream;
     const hasBox = dict.has(PDFName.of("BBox"));
     if (!isNumberList(dict, "Matrix", 6) || !isNumberList(dict, "BBox", 4) || !invertIfRegular(form.ctm)) return;
@@ -83,7 +83,7 @@ class AreaSearch {
     if (inner) this.walk(inner, `${prefix}${form.index}.`, [...stack, form.stream]);
   }
 
-  #judge(item: Exclude<ContentItem, FormItem>, prefix: string): void {
+  #judge(item: Exclude<ContentItem, PlacedForm>, prefix: string): void {
     if (item.kind === "text") {
       const { glyphs, state } = item;
       if (glyphs.length === 0 || state.render >= FIRST_CLIPPING_MODE) return;
@@ -113,12 +113,12 @@ function isNumberList(dict: PDFDict, key: string, length: number): boolean {
 }
 
 /** What clips must stay, or more than before would show. */
-function isOnlyPainted({ clip, paint }: PathItem): boolean {
+function isOnlyPainted({ clip, paint }: PlacedPath): boolean {
   return clip === null && paint !== "n";
 }
 
 /** Around a path with the widest line that it may have, in whatever direction. */
-function paintedBounds({ bounds, paint, lineWidth, ctm }: PathItem): Rect {
+function paintedBounds({ bounds, paint, lineWidth, ctm }: PlacedPath): Rect {
   const isStroked = /^[SsBb]/.test(paint);
   return isStroked ? inflateRect(bounds, (Math.max(lineWidth, 1) * longestUnit(ctm)) / 2 + MARGIN) : bounds;
 }

@@ -10,7 +10,7 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { invertIfRegular, rectsOverlap } from "../geometry/pathCutting";
 import { exactOperation, matrixOperation } from "../stream/exactOperations";
-import type { ContentItem, ImageItem, TextItem } from "../stream/interpreter";
+import type { ContentItem, PlacedImage, PlacedText } from "../stream/interpreter";
 import { type ContentOp, finiteOr } from "../stream/operations";
 import { withBalancedStates } from "../stream/savedStates";
 import { checkContentIsWhole } from "../stream/streamData";
@@ -46,7 +46,7 @@ export function reorderPageObject(document: PDFDocument, index: PageIndex, id: s
 }
 
 /** The operation in front of which the object is drawn from now on. */
-function targetOf({ ops, items }: PageState, item: TextItem | ImageItem, step: OrderStep): number {
+function targetOf({ ops, items }: PageState, item: PlacedText | PlacedImage, step: OrderStep): number {
   const box = boxOf(item);
   const others = items.filter((other) => other.kind !== "shading" && other !== item && rectsOverlap(boxOf(other), box));
   if (step === "forward") {
@@ -105,7 +105,7 @@ function atPagePlace(drawn: readonly ContentOp[], ctm: Matrix): readonly Content
 }
 
 /** Draws an object by itself, anywhere in the space of the page. */
-export function standaloneObjectOps({ ops }: Pick<PageState, "ops">, item: TextItem | ImageItem): ContentOp[] {
+export function standaloneObjectOps({ ops }: Pick<PageState, "ops">, item: PlacedText | PlacedImage): ContentOp[] {
   const place = [SAVE, matrixOperation("cm", item.ctm)];
   if (item.kind === "image") return [...place, ops[item.index], RESTORE];
   const { fill, fillOp, fillSpace, state, tm } = item;

@@ -26,7 +26,7 @@ import {
   type JpegCodec,
   sampleLayoutOf,
 } from "../pictures/samples";
-import type { ImageItem } from "../stream/interpreter";
+import type { PlacedImage } from "../stream/interpreter";
 import { type ContentOp, nameOperand } from "../stream/operations";
 import { lookupEntry, numberList } from "../stream/streamData";
 import type { OwnResources } from "./ownResources";
@@ -56,7 +56,7 @@ const REPEATING_ENTRIES = ["Alternates", "Metadata", "OPI", "PieceInfo", "AF", "
 /** What is drawn in a picture's place; null where it stays. One that can't be read is dropped as a whole. */
 export async function redactPicture(
   redaction: PictureRedaction,
-  image: ImageItem,
+  image: PlacedImage,
   resources: OwnResources,
 ): Promise<ContentOp[] | null> {
   const { areas, tally } = redaction;

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { loadPdf } from "../../pages/frame";
 import { testPage, testPdf, testStream } from "../../pages/testPdfs";
 import { ResourceScope } from "../fonts/font-metrics";
-import { type ContentItem, interpretContent, type TextItem } from "./interpreter";
+import { type ContentItem, interpretContent, type PlacedText } from "./interpreter";
 import { parseContentStream } from "./operations";
 import { pageByIndex, pageResources } from "./streamData";
 
@@ -24,8 +24,8 @@ function interpret(content: string, deadline?: number): ContentItem[] {
   return interpretContent(parseContentStream(new TextEncoder().encode(content)), scope, { deadline });
 }
 
-const text = (content: string) => interpret(`BT /F1 12 Tf 100 700 Td ${content} ET`)[0] as TextItem;
-const lefts = (item: TextItem) => item.glyphs.map(({ quad }) => Math.round(quad[0].x * 1000) / 1000);
+const text = (content: string) => interpret(`BT /F1 12 Tf 100 700 Td ${content} ET`)[0] as PlacedText;
+const lefts = (item: PlacedText) => item.glyphs.map(({ quad }) => Math.round(quad[0].x * 1000) / 1000);
 
 test.each([
   ["(Hi) Tj", [100, 106], 112],

@@ -77,7 +77,7 @@ export interface PlacedGlyph {
 }
 
 /** `index` is everywhere the place of the operation that draws the item. */
-export interface PathItem {
+export interface PlacedPath {
   readonly kind: "path";
   /** The first operation of the path's construction. */
   readonly start: number;
@@ -91,7 +91,7 @@ export interface PathItem {
   readonly bounds: Rect;
 }
 
-export interface TextItem extends FillColour {
+export interface PlacedText extends FillColour {
   readonly kind: "text";
   readonly index: number;
   readonly glyphs: readonly PlacedGlyph[];
@@ -105,7 +105,7 @@ export interface TextItem extends FillColour {
   readonly bt: number;
 }
 
-export interface ImageItem {
+export interface PlacedImage {
   readonly kind: "image";
   readonly index: number;
   /** Null for an inline image, which has no stream either. */
@@ -116,7 +116,7 @@ export interface ImageItem {
   readonly bounds: Rect;
 }
 
-export interface FormItem {
+export interface PlacedForm {
   readonly kind: "form";
   readonly index: number;
   readonly name: string;
@@ -127,13 +127,13 @@ export interface FormItem {
   readonly bounds: Rect;
 }
 
-export interface ShadingItem {
+export interface PlacedShading {
   readonly kind: "shading";
   readonly index: number;
   readonly ctm: Matrix;
 }
 
-export type ContentItem = PathItem | TextItem | ImageItem | FormItem | ShadingItem;
+export type ContentItem = PlacedPath | PlacedText | PlacedImage | PlacedForm | PlacedShading;
 
 export interface InterpretOptions {
   /** The matrix that the content starts with. */
@@ -203,7 +203,7 @@ export class ContentInterpreter {
   #textObject = -1;
   #segments: PathSegment[] = [];
   #pathStart = -1;
-  #clip: PathItem["clip"] = null;
+  #clip: PlacedPath["clip"] = null;
   #current = ORIGIN;
   #subpathStart = ORIGIN;
 

@@ -12,7 +12,6 @@ import {
   planReplace,
   planSubset,
   remapCurrent,
-  remapPageList,
 } from "./pagePlan";
 
 const A4 = { width: 595, height: 842 };
@@ -61,7 +60,6 @@ test.each([
 test("a map tells where pages went", () => {
   const repeated = mapOfPlan(planSubset(3, [2, 2, 0]));
   expect(repeated).toEqual({ oldCount: 3, newCount: 3, oldToNew: [2, null, 0], newToOld: [2, 2, 0] });
-  expect(remapPageList([2, 0, 1, 0], repeated)).toEqual([0, 2]);
   expect(movedTo(5, [1, 0], 3)).toBe(1);
   expect(remapCurrent(2, mapOfPlan(planDelete(5, [2])))).toBe(1);
   expect(remapCurrent(1, mapOfPlan(planDelete(5, [0, 1, 2, 3])))).toBe(0);

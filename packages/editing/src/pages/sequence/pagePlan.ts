@@ -160,12 +160,6 @@ export function composeMaps(first: PageMap, second: PageMap): PageMap {
   };
 }
 
-/** Where old pages are now: ascending, each once, without those that are gone. */
-export function remapPageList(pages: readonly number[], { oldToNew }: PageMap): number[] {
-  const places = pages.map((page) => oldToNew[page] ?? null).filter((place) => place !== null);
-  return [...new Set(places)].sort((a, b) => a - b);
-}
-
 /** The page to show after a change: the nearest one that is left, and of two the earlier one. */
 export function remapCurrent(page: number, { oldCount, oldToNew }: PageMap): number {
   for (let distance = 0; distance < oldCount; distance++) {

@@ -21,6 +21,12 @@ test("a changed word leaves the rest of the page as it is", async () => {
   expect(shownOn(document)).toEqual(["other 10 20", "S 0 0"]);
 });
 
+test("pasted blanks, hyphens and joined letters are written as the common ones", async () => {
+  const document = await testLines("one");
+  editTextBlock(document, blocksOn(document)[0], { text: "a\tb\u2009c\u200b non\u2011fire e\u0301 \ufb01" });
+  expect(blocksOn(document)[0].text).toBe("a b c non-fire é fi");
+});
+
 test("a paragraph wraps at its width, or at a new one", async () => {
   const document = await testLines("one two three", "four five");
   editTextBlock(document, blocksOn(document)[0], { text: "one two three and four" });
@@ -66,6 +72,8 @@ test.each([
   [testText(10, 50, "one"), { text: "Ω", style: { vertical: true } }, "Vertical text takes Chinese"],
   [testText(10, 50, "one"), { text: "\u0634\u200d" }, "The mark U+200D has no glyph"],
   [testText(10, 50, "one"), { text: "שלום" }, "Right-to-left text"],
+  [testText(10, 50, "one"), { text: "≥ 5 ⌀" }, "No font here can draw ≥, ⌀. It was left"],
+  [testText(10, 50, "one"), { text: "漏電" }, "Chinese, Japanese and Korean text cannot be set across"],
 ] as const)("%s with %j is refused", async (content, edit, refusal) => {
   const document = await testDrawing(content);
   const [block] = blocksOn(document);

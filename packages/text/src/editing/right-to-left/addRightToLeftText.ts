@@ -9,7 +9,7 @@ import type { WrittenText } from "../textWriter";
 import { boundsOf, type NewText, textMatrix, textSize, uprightAngle } from "../textWriter/layoutText";
 import { replaceLinks } from "../textWriter/uriLinks";
 import { type WritableText, writeTexts } from "../textWriter/writeTexts";
-import { firstStrongDirection } from "./direction";
+import { firstStrongDirection, hasRightToLeftChars } from "./direction";
 import { shapedText } from "./logicalText";
 import { layoutRightToLeft, type RtlLayout } from "./rtlLayout";
 
@@ -18,19 +18,20 @@ export interface NewRightToLeftText extends NewText {
   readonly alignChosen?: boolean;
 }
 
-/** Writes new text that runs right to left; null for any other, and for text that can't be drawn. */
+/** Writes new text with letters that run right to left; null for any other, and for text that can't be drawn. */
 export function addRightToLeftText(
   document: PDFDocument,
   index: PageIndex,
   request: NewRightToLeftText,
 ): WrittenText | null {
   const { text, origin, width, alignChosen = false } = request;
-  if (firstStrongDirection(text) !== "rtl" || !Number.isFinite(width)) return null;
+  if (!hasRightToLeftChars(text) || !Number.isFinite(width)) return null;
+  const direction = firstStrongDirection(text) ?? "rtl";
   const page = pageByIndex(document, index);
   const style = { ...defaultTextStyle, ...request.style };
   const size = textSize(style);
   const box = { text: "", width: Math.max(width, size), angle: 0 };
-  const layout = layoutRightToLeft(document, box, text, style, { direction: "rtl", keepAlignment: alignChosen });
+  const layout = layoutRightToLeft(document, box, text, style, { direction, keepAlignment: alignChosen });
   if (!layout) return null;
   const place = { origin, angle: request.angle ?? uprightAngle(page) };
   const lines = rtlTexts(layout, style, place, alignChosen ? style.align : undefined);

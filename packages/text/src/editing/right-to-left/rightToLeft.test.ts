@@ -55,6 +55,14 @@ test("Hebrew is written, read back in its own order, and edited", async () => {
   expect(edited.bounds.x2).toBeCloseTo(70, 0);
 });
 
+test("Hebrew words within a Latin text run right to left", async () => {
+  const document = await testDrawing("");
+  setTestHebrewFace(document);
+  const request = { origin: { x: 10, y: 80 }, width: 100, text: "Room אבג 12", style: { size: 10 } };
+  addRightToLeftText(document, 0, request);
+  expect(blocksOn(document).map(({ text, style }) => [text, style.align])).toEqual([["Room 12 גבא", "left"]]);
+});
+
 test("marks are edited apart from their letter", () => {
   const text = "ب\u064e\u0651ت";
   expect(backspaceArabicMark(text, 3)).toEqual({ text: "ب\u064eت", caret: 2 });

@@ -11,7 +11,7 @@ import {
   transformRect,
 } from "@quorvel/core/geometry";
 import type { TextObject } from "@quorvel/editing/content/objects/page-objects";
-import type { PlacedGlyph, TextItem } from "@quorvel/editing/content/stream/interpreter";
+import type { PlacedGlyph, PlacedText } from "@quorvel/editing/content/stream/interpreter";
 import type { Ink } from "./inks";
 
 export interface Frame {
@@ -44,7 +44,7 @@ export interface PlacedRun {
 export interface MarkedRun {
   readonly marks: readonly TextObject[];
   readonly run: TextObject;
-  readonly glyphs: TextItem["glyphs"];
+  readonly glyphs: PlacedText["glyphs"];
   readonly ink: Ink;
 }
 

@@ -8,7 +8,7 @@ import {
   type PictureObject,
   type TextObject,
 } from "@quorvel/editing/content/objects/page-objects";
-import type { ContentItem, TextItem } from "@quorvel/editing/content/stream/interpreter";
+import type { ContentItem, PlacedText } from "@quorvel/editing/content/stream/interpreter";
 import { pageByIndex, pageResources } from "@quorvel/editing/content/stream/streamData";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { fontsOfPages, parseFontName } from "../textFaces";
@@ -51,7 +51,7 @@ function placeOf(object: TextBlock | PictureObject): number {
 }
 
 /** Such text is no text to edit: what is drawn after it shows only inside its letters. */
-function clips(item: TextItem | null): boolean {
+function clips(item: PlacedText | null): boolean {
   return item !== null && item.state.render >= FIRST_CLIPPING_MODE;
 }
 

@@ -1,6 +1,6 @@
 /** Thin lines on a page: those that part paragraphs, and those under and through texts. */
 import type { Rect } from "@quorvel/core/geometry";
-import type { ContentItem, PathItem } from "@quorvel/editing/content/stream/interpreter";
+import type { ContentItem, PlacedPath } from "@quorvel/editing/content/stream/interpreter";
 import { type Frame, rectInFrame } from "./frames";
 import type { TextLine } from "./textLines";
 
@@ -12,12 +12,12 @@ const OVERHANG = 1.25;
 
 const UNDERLINE_ROOM = 0.35;
 
-export function paintedPaths(items: readonly ContentItem[]): PathItem[] {
-  return items.filter((item) => item.kind === "path" && item.paint !== "n" && item.clip === null) as PathItem[];
+export function paintedPaths(items: readonly ContentItem[]): PlacedPath[] {
+  return items.filter((item) => item.kind === "path" && item.paint !== "n" && item.clip === null) as PlacedPath[];
 }
 
 /** Lines between texts. A page with very many is a drawing, where they say nothing about its texts. */
-export function pageRules(paths: readonly PathItem[]): Rect[] {
+export function pageRules(paths: readonly PlacedPath[]): Rect[] {
   const rules: Rect[] = [];
   for (const { bounds, paint } of paths) {
     const [width, height] = [bounds.x2 - bounds.x1, bounds.y2 - bounds.y1];
@@ -99,7 +99,7 @@ export class DecorationFinder {
   /** From the lowest up. */
   readonly #decorations: readonly Decoration[];
 
-  constructor(paths: readonly PathItem[], frame: Frame, largestSize: number) {
+  constructor(paths: readonly PlacedPath[], frame: Frame, largestSize: number) {
     const candidates = frame.isStraight ? paths : [];
     this.#decorations = candidates
       .map(({ bounds }) => {

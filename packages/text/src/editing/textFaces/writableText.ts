@@ -36,6 +36,6 @@ export function missingFaceNote(document: PDFDocument, style: FaceStyle, text: s
   if (hasEastAsian(missing.join(""))) {
     return "Chinese, Japanese and Korean text cannot be set across the page here yet (no face to draw it).";
   }
-  const named = missing.slice(0, MOST_NAMED).join(" ");
-  return `No font here can draw these characters: ${named}${missing.length > MOST_NAMED ? " …" : ""}`;
+  const named = missing.slice(0, MOST_NAMED).join(", ");
+  return `No font here can draw ${named}${missing.length > MOST_NAMED ? " and others" : ""}.`;
 }

@@ -1,5 +1,5 @@
 import { type Rect, rectUnion } from "@quorvel/core/geometry";
-import { joinedTexts, type MarkedStretch, type PageContent, type PageItem, type TextItem } from "../page-content";
+import { joinedTexts, type MarkedStretch, type PageContent, type PageItem, type TaggableText } from "../page-content";
 
 /** Content that is tagged as one: a text object, or pictures and paths that follow each other. */
 export interface ContentUnit {
@@ -59,7 +59,7 @@ function isTaggable(item: PageItem): boolean {
 /** In the order of the content, with the texts of each text object in one. */
 function merged(items: readonly PageItem[]): PageItem[] {
   const pieces: PageItem[] = [];
-  const open = new Map<number, { readonly place: number; last: TextItem }>();
+  const open = new Map<number, { readonly place: number; last: TaggableText }>();
   for (const item of items) {
     const known = item.kind === "text" ? open.get(item.start) : undefined;
     if (item.kind !== "text" || !known) {
@@ -67,7 +67,7 @@ function merged(items: readonly PageItem[]): PageItem[] {
       pieces.push(item);
       continue;
     }
-    const first = pieces[known.place] as TextItem;
+    const first = pieces[known.place] as TaggableText;
     pieces[known.place] = {
       ...first,
       text: joinedTexts(first.text, known.last, item),

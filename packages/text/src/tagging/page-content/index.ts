@@ -6,7 +6,7 @@ export {
   type PageItem,
   type ReadingLimits,
   readPageContent,
-  type TextItem,
+  type TaggableText,
   visitPageContent,
   withoutContentId,
 } from "./pageContent";

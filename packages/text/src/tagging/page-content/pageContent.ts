@@ -5,7 +5,7 @@ import {
   ContentInterpreter,
   type ContentItem,
   type PlacedGlyph,
-  type TextItem as ShownText,
+  type PlacedText,
 } from "@quorvel/editing/content/stream/interpreter";
 import {
   type ContentOp,
@@ -51,7 +51,7 @@ interface Placed {
   readonly box: Rect | null;
 }
 
-export interface TextItem extends Placed {
+export interface TaggableText extends Placed {
   readonly kind: "text";
   readonly text: string;
   readonly characters: number;
@@ -61,17 +61,17 @@ export interface TextItem extends Placed {
   readonly size: number;
 }
 
-export interface PathItem extends Placed {
+export interface TaggablePath extends Placed {
   readonly kind: "path";
   /** Paths that only clip are drawn, too, but can't be seen. */
   readonly isSeen: boolean;
 }
 
-export interface PictureItem extends Placed {
+export interface TaggablePicture extends Placed {
   readonly kind: "picture";
 }
 
-export type PageItem = TextItem | PathItem | PictureItem;
+export type PageItem = TaggableText | TaggablePath | TaggablePicture;
 
 export interface PageContent {
   readonly page: PageIndex;
@@ -203,7 +203,7 @@ class ContentReader {
     return { kind: "picture", ...this.#placed(this.#begin(placed), placed.end, box) };
   }
 
-  #textItem({ glyphs, state, tm, ctm }: ShownText, placed: PlacedOp): TextItem {
+  #textItem({ glyphs, state, tm, ctm }: PlacedText, placed: PlacedOp): TaggableText {
     const begun = this.#textObject?.begun ?? this.#begin(placed);
     const box = glyphs.length > 0 ? rectFromPoints(glyphs.flatMap(({ quad }) => quad)) : null;
     return {
@@ -279,12 +279,12 @@ function textWithBlanks(glyphs: readonly PlacedGlyph[], shown: Operand | undefin
 const TOUCHING_GAP = 150;
 
 /** A text with the next one behind it. `last` is the end of that text: many programs show a word in pieces. */
-export function joinedTexts(text: string, last: TextItem | null, next: TextItem): string {
+export function joinedTexts(text: string, last: TaggableText | null, next: TaggableText): string {
   const isParted = text === "" || /\s$/.test(text) || /^\s/.test(next.text);
   return text + (isParted || touches(last?.box ?? null, next) ? "" : " ") + next.text;
 }
 
-function touches(last: Rect | null, { box, size }: TextItem): boolean {
+function touches(last: Rect | null, { box, size }: TaggableText): boolean {
   if (!last || !box || Math.min(last.y2, box.y2) <= Math.max(last.y1, box.y1)) return false;
   return Math.abs(box.x1 - last.x2) * 1000 < TOUCHING_GAP * size;
 }

@@ -1,6 +1,6 @@
 import "./layers.css";
-import { addLayer, setMarkupLayers } from "@app/commands/markup-and-view/layers";
-import { appStore, type MarkupLayer } from "@app/state/app-store";
+import { addLayer, switchMarkupLayer } from "@app/commands/markup-and-view/layers";
+import { appStore } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
@@ -30,8 +30,6 @@ function MarkupLayersSection() {
     for (const { layer } of markups) byLayer.set(layer, (byLayer.get(layer) ?? 0) + 1);
     return byLayer;
   }, [markups]);
-  const change = (layer: MarkupLayer, patch: Partial<MarkupLayer>) =>
-    setMarkupLayers(layers.map((candidate) => (candidate === layer ? { ...layer, ...patch } : candidate)));
   return (
     <Section title="Markup layers">
       <ul>
@@ -43,13 +41,13 @@ function MarkupLayersSection() {
                 small
                 icon={visible ? "eye" : "eyeOff"}
                 label={`${visible ? "Hide" : "Show"} ${name}`}
-                onClick={() => change(layer, { visible: !visible })}
+                onClick={() => switchMarkupLayer(layer, { visible: !visible })}
               />
               <BarButton
                 small
                 icon={locked ? "lock" : "unlock"}
                 label={`${locked ? "Unlock" : "Lock"} ${name}`}
-                onClick={() => change(layer, { locked: !locked })}
+                onClick={() => switchMarkupLayer(layer, { locked: !locked })}
               />
               <label>
                 <input

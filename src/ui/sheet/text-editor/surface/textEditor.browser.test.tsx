@@ -96,6 +96,14 @@ test("a save or another tab takes the text along, and so does a pause", async ()
   expect(stored(id).contents).toBe("Door 123");
 });
 
+test("a window that closes takes along what an input method is still working on", async () => {
+  const id = await open({ contents: "Door " });
+  surface()!.dispatchEvent(new CompositionEvent("compositionstart", { bubbles: true }));
+  document.execCommand("insertText", false, "みち");
+  window.dispatchEvent(new Event("beforeunload"));
+  expect(stored(id).contents).toBe("Door みち");
+});
+
 test("an empty text box stays only if it was there before", async () => {
   const fresh = await open({}, true);
   await userEvent.keyboard("  {Escape}");

@@ -63,6 +63,13 @@ test("a map that gives glyphs as letters still leads to their widths", async () 
   expect([0x41, 0x42].map(composite.width)).toEqual([0.25, 1]);
 });
 
+test("codes of one font may differ in length", async () => {
+  const spaces = "2 begincodespacerange <00> <7F> <C280> <DFBF> endcodespacerange";
+  const entries = "/Subtype /Type0 /Encoding 5 0 R /ToUnicode 5 0 R /DescendantFonts [<< >>]";
+  const composite = await read(entries, `${spaces} 2 beginbfchar <41> <0041> <C3A9> <00E9> endbfchar`);
+  expect(composite.encode("Aé")).toEqual(Uint8Array.of(0x41, 0xc3, 0xa9));
+});
+
 test("codes of predefined CMaps", async () => {
   const unicode = await read("/Subtype /Type0 /Encoding /UniJIS-UCS2-H /DescendantFonts [<< /DW 900 >>]");
   expect([unicode.unicode(0x3042), unicode.width(0x3042), unicode.ascent]).toEqual(["あ", 0.9, 1.16]);

@@ -1,7 +1,7 @@
 import type { Point } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import type { ImageItem, TextItem } from "../../stream/interpreter";
+import type { PlacedImage, PlacedText } from "../../stream/interpreter";
 import type { ContentOp } from "../../stream/operations";
 import { checkContentIsWhole } from "../../stream/streamData";
 import { findTextOrPicture, type PageState, takePageState, writePageState } from "../page-objects/pageState";
@@ -59,7 +59,7 @@ function editObjects(
   state: PageState,
   ids: readonly string[],
   edit: ObjectEdit,
-  replace: (operation: ContentOp, item: TextItem | ImageItem) => readonly ContentOp[],
+  replace: (operation: ContentOp, item: PlacedText | PlacedImage) => readonly ContentOp[],
 ): readonly ContentOp[] {
   checkContentIsWhole(state.page);
   const edits: Replacements = new Map();

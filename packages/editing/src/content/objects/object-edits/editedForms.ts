@@ -1,5 +1,5 @@
 import { PDFDict, type PDFDocument, PDFName, type PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import type { FormItem } from "../../stream/interpreter";
+import type { PlacedForm } from "../../stream/interpreter";
 import { type ContentOp, isNameOperand, parseContentStream, serializeContent } from "../../stream/operations";
 import { lookupEntry, readStreamBytes, resourceKey } from "../../stream/streamData";
 import type { ContentLayer } from "../page-objects/pageState";
@@ -63,7 +63,7 @@ function hasResources({ dict }: PDFStream): boolean {
   return lookupEntry(dict, "Resources") instanceof PDFDict;
 }
 
-function mayDrawObjects({ stream }: FormItem): boolean {
+function mayDrawObjects({ stream }: PlacedForm): boolean {
   const bytes = readStreamBytes(stream, undefined, MAX_STREAM_BYTES);
   return !bytes || parseContentStream(bytes).some(({ op }) => op === "Do");
 }

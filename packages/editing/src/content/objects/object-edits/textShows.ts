@@ -3,7 +3,7 @@ import { type Colour, type Point, roundTo, transformPoint } from "@quorvel/core/
 import { invertIfRegular } from "../../geometry/pathCutting";
 import { linesBefore, withoutGlyphs } from "../../redaction/page-redaction/textRewriting";
 import { exactOperation, matrixOperation } from "../../stream/exactOperations";
-import type { TextItem } from "../../stream/interpreter";
+import type { PlacedText } from "../../stream/interpreter";
 import { type ContentOp, nameOperand, stringOperand } from "../../stream/operations";
 import { pageMove, RESTORE, SAVE } from "./objectEdit";
 import { colourOperation } from "./pathEdits";
@@ -22,12 +22,12 @@ const FIRST_CLIPPING_MODE = 4;
 const SMALLEST_MOVE = 1e-6;
 
 /** What a deleted text leaves behind. */
-export function keepTextAdvance(operation: ContentOp, item: TextItem): ContentOp[] {
+export function keepTextAdvance(operation: ContentOp, item: PlacedText): ContentOp[] {
   return withoutGlyphs(operation, item, new Set(item.glyphs.keys()));
 }
 
 /** Draws a text in a text object of its own, so that what changes about it reaches nothing else. */
-export function isolateTextShow(operation: ContentOp, item: TextItem, change: TextChange): ContentOp[] {
+export function isolateTextShow(operation: ContentOp, item: PlacedText, change: TextChange): ContentOp[] {
   const { move, font, colour, show = plainShow(operation) } = change;
   refuseClippingText(item);
   return [
@@ -48,7 +48,7 @@ export function isolateTextShow(operation: ContentOp, item: TextItem, change: Te
 }
 
 /** All texts of a text object clip together, so none can be drawn apart from the others. */
-export function refuseClippingText({ state }: TextItem): void {
+export function refuseClippingText({ state }: PlacedText): void {
   if (state.render >= FIRST_CLIPPING_MODE) throw new Error("text that also clips can only be deleted");
 }
 
@@ -64,7 +64,7 @@ export function plainShow(operation: ContentOp): ContentOp {
 }
 
 /** In a new text object: the line of before, and the place on it where the text ended. */
-function restoreTextPosition({ tlm, tmAfter, state }: TextItem): ContentOp[] {
+function restoreTextPosition({ tlm, tmAfter, state }: PlacedText): ContentOp[] {
   const { font, size, scale } = state;
   const inverse = invertIfRegular(tlm);
   const unit = font.vertical ? size : size * scale;

@@ -11,7 +11,7 @@ import {
 } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { flattenSegments } from "../../geometry/pathCutting";
-import type { FillColour, ImageItem, PathItem, PlacedGlyph, TextItem } from "../../stream/interpreter";
+import type { FillColour, PlacedGlyph, PlacedImage, PlacedPath, PlacedText } from "../../stream/interpreter";
 import { finiteOr } from "../../stream/operations";
 import type { PathObject, PictureObject, TextObject } from "./pageObject";
 
@@ -25,7 +25,7 @@ const MAX_POINTS = 2000;
 const SMALLEST_LENGTH = 1e-9;
 
 /** Null for text that shows nothing. */
-export function textObjectRecord(page: PageIndex, item: TextItem): TextObject | null {
+export function textObjectRecord(page: PageIndex, item: PlacedText): TextObject | null {
   const { glyphs, state, tm, ctm, index } = item;
   const text = glyphs.map(({ unicode }) => unicode ?? "").join("");
   if (text.trim() === "") return null;
@@ -56,7 +56,7 @@ function quadAround(glyphs: readonly PlacedGlyph[], vertical: boolean): Quad {
 }
 
 /** Justified text shows by the room that its spaces have beyond their own width. */
-function spacesOf({ glyphs, state, tm, tmAfter }: TextItem): Pick<TextObject, "spaceExtra" | "spaceGaps"> {
+function spacesOf({ glyphs, state, tm, tmAfter }: PlacedText): Pick<TextObject, "spaceExtra" | "spaceGaps"> {
   const { font, size, charSpacing, scale } = state;
   const spaceGaps = glyphs.filter(({ isSpace, unicode }) => isSpace || unicode === " ").length;
   const unit = Math.hypot(tm[0], tm[1]);
@@ -78,7 +78,7 @@ export function fillColourOf({ fill, fillOp }: FillColour): Colour | null {
   return colour((1 - cyan) * (1 - black), (1 - magenta) * (1 - black), (1 - yellow) * (1 - black));
 }
 
-export function pictureObjectRecord(page: PageIndex, { index, quad, bounds, stream }: ImageItem): PictureObject {
+export function pictureObjectRecord(page: PageIndex, { index, quad, bounds, stream }: PlacedImage): PictureObject {
   return { kind: "image", id: `i${index}`, page, quad, bounds, inline: stream === null };
 }
 
@@ -86,7 +86,7 @@ export function pictureObjectRecord(page: PageIndex, { index, quad, bounds, stre
 export type PathPlace = Pick<PathObject, "id" | "page" | "inForm" | "source" | "tile">;
 
 /** Null for a path that paints nothing. */
-export function pathObjectRecord(place: PathPlace, item: PathItem): PathObject | null {
+export function pathObjectRecord(place: PathPlace, item: PlacedPath): PathObject | null {
   const { paint, ctm, lineWidth, clip } = item;
   const [stroked, filled] = [STROKING.includes(paint), FILLING.includes(paint)];
   if (!stroked && !filled) return null;
@@ -99,7 +99,7 @@ export function pathObjectRecord(place: PathPlace, item: PathItem): PathObject |
   return { ...place, kind: "path", paint, stroked, filled, evenOdd, rings, halfWidth, bounds, clips: clip !== null };
 }
 
-function ringsOf({ segments, ctm }: PathItem): PathObject["rings"] {
+function ringsOf({ segments, ctm }: PlacedPath): PathObject["rings"] {
   const rings: { points: Point[]; closed: boolean }[] = [];
   let left = MAX_POINTS;
   for (const { points, closed } of flattenSegments(segments, CURVE_STEPS)) {

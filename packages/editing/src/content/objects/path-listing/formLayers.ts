@@ -1,6 +1,6 @@
 import type { PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { scanContentChunks } from "../../stream/boundedScan";
-import { type FormItem, interpretContent } from "../../stream/interpreter";
+import { interpretContent, type PlacedForm } from "../../stream/interpreter";
 import { type ContentOp, parseContentStream } from "../../stream/operations";
 import { streamBytesOrEmpty } from "../../stream/streamData";
 import type { ContentLayer } from "../page-objects/pageState";
@@ -17,7 +17,7 @@ const SLICE_BYTES = 64 * 1024;
  */
 export function openFormLayer(
   parent: ContentLayer,
-  form: FormItem,
+  form: PlacedForm,
   stack: readonly PDFStream[],
   budget: WalkBudget,
 ): ContentLayer | null {

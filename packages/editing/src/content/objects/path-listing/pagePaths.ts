@@ -2,7 +2,7 @@ import { inflateRect, matrixScale, type Rect } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument, PDFPageLeaf, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { ResourceScope } from "../../fonts/font-metrics";
-import { interpretContent, type PathItem } from "../../stream/interpreter";
+import { interpretContent, type PlacedPath } from "../../stream/interpreter";
 import { parseContentStream } from "../../stream/operations";
 import { pageByIndex, pageContentBytes, pageResources, streamBytesOrEmpty } from "../../stream/streamData";
 import { pathObjectRecord } from "../page-objects/objectRecords";
@@ -139,7 +139,7 @@ class PathWalker {
     }
   }
 
-  #add(item: PathItem, { prefix, source, tile }: WalkedPlace, inForm: boolean): void {
+  #add(item: PlacedPath, { prefix, source, tile }: WalkedPlace, inForm: boolean): void {
     const reach = (Math.max(item.lineWidth, 0) * matrixScale(item.ctm)) / 2 + MARGIN;
     if (!tile && !this.budget.reaches(inflateRect(item.bounds, reach))) return;
     this.budget.pathsMade++;

@@ -2,7 +2,7 @@ import { inflateRect, type Matrix, matrixScale, type Rect } from "@quorvel/core/
 import { PDFDict, type PDFPageLeaf, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { matrixEntry } from "../../../pages/content/pictures";
 import { numberEntry } from "../../../pages/frame";
-import { type FormItem, interpretContent } from "../../stream/interpreter";
+import { interpretContent, type PlacedForm } from "../../stream/interpreter";
 import { type ContentOp, isNameOperand, parseContentStream } from "../../stream/operations";
 import { lookupEntry, numberList, pageResources, resourceKey, streamBytesOrEmpty } from "../../stream/streamData";
 import type { TileInfo } from "../page-objects/pageObject";
@@ -128,7 +128,7 @@ class PatternAreas {
 /** The patterns that a form may paint with: its own, and those that are set where it is drawn. */
 function patternsInForm(
   page: ContentLayer,
-  form: FormItem,
+  form: PlacedForm,
   outer: { readonly fill: string | null; readonly stroke: string | null },
   patterns: readonly TilingPattern[],
   budget: WalkBudget,
@@ -147,7 +147,7 @@ function patternsInForm(
  */
 function formPatternUse(
   layer: ContentLayer,
-  form: FormItem,
+  form: PlacedForm,
   stack: readonly PDFStream[],
   budget: WalkBudget,
   used: Set<PDFStream>,

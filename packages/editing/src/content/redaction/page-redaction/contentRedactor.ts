@@ -24,7 +24,7 @@ import { patternPaints } from "../../clean-up/crop-and-unused";
 import { FIRST_CLIPPING_MODE } from "../../clean-up/opaqueFills";
 import type { ResourceScope } from "../../fonts/font-metrics";
 import { rectsOverlap } from "../../geometry/pathCutting";
-import { type ContentItem, type FormItem, interpretContent, type TextItem } from "../../stream/interpreter";
+import { type ContentItem, interpretContent, type PlacedForm, type PlacedText } from "../../stream/interpreter";
 import {
   type ContentOp,
   finiteOr,
@@ -149,14 +149,14 @@ async function redactItem(
 }
 
 /** What a form's box hides can lie under the areas, too. */
-function isFormTouched({ areas, reach }: RedactionContext, scope: ResourceScope, form: FormItem): boolean {
+function isFormTouched({ areas, reach }: RedactionContext, scope: ResourceScope, form: PlacedForm): boolean {
   const isTouched = (box: Rect) => areas.some((area) => rectsOverlap(box, area));
   if (isTouched(form.bounds)) return true;
   const box = reach.of(form.stream, scope);
   return box !== null && isTouched(transformRect(form.ctm, box));
 }
 
-function removedGlyphs(context: RedactionContext, scope: ResourceScope, text: TextItem): Set<number> {
+function removedGlyphs(context: RedactionContext, scope: ResourceScope, text: PlacedText): Set<number> {
   const removed = new Set<number>();
   const font = scope.fontDict(text.state.fontName);
   const isDrawn = font && nameEntry(font, "Subtype") === "Type3";
@@ -178,10 +178,12 @@ function removedGlyphs(context: RedactionContext, scope: ResourceScope, text: Te
 
 /** Texts can clip what follows. Without any of its glyphs such a text would let all of that show. */
 function keepTextClips(ops: readonly ContentOp[], items: readonly ContentItem[], edits: Edits): void {
-  const clips = items.filter((item) => item.kind === "text" && item.state.render >= FIRST_CLIPPING_MODE) as TextItem[];
+  const clips = items.filter(
+    (item) => item.kind === "text" && item.state.render >= FIRST_CLIPPING_MODE,
+  ) as PlacedText[];
   for (const bt of new Set(clips.map((text) => text.bt))) {
     const texts = clips.filter((text) => text.bt === bt);
-    const isLeft = ({ index }: TextItem) => (edits.get(index) ?? [ops[index]]).some(showsGlyphs);
+    const isLeft = ({ index }: PlacedText) => (edits.get(index) ?? [ops[index]]).some(showsGlyphs);
     if (!texts.some(({ index }) => edits.has(index)) || texts.some(isLeft)) continue;
     const end = ops.findIndex(({ op }, index) => index > bt && op === "ET");
     if (end >= 0) edits.set(end, [ops[end], ...CLIP_TO_NOTHING]);

@@ -14,7 +14,7 @@ import { PDFDict, PDFName, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { ResourceScope } from "../../fonts/font-metrics";
 import { glyphNamesOf } from "../../fonts/font-metrics/glyphNames";
 import { rectsOverlap } from "../../geometry/pathCutting";
-import { interpretContent, type PlacedGlyph, type TextItem } from "../../stream/interpreter";
+import { interpretContent, type PlacedGlyph, type PlacedText } from "../../stream/interpreter";
 import { parseContentStream } from "../../stream/operations";
 import { lookupEntry, readStreamBytes } from "../../stream/streamData";
 import { glyphUnderAreas } from "./glyphsUnderAreas";
@@ -27,7 +27,7 @@ const LARGEST_LETTER = 2;
 export class DrawnGlyphs {
   readonly #boxes = new Map<PDFDict, Map<number, Rect | null>>();
 
-  isUnder(areas: readonly Rect[], scope: ResourceScope, font: PDFDict, text: TextItem, glyph: PlacedGlyph): boolean {
+  isUnder(areas: readonly Rect[], scope: ResourceScope, font: PDFDict, text: PlacedText, glyph: PlacedGlyph): boolean {
     const box = this.#boxOf(scope, font, glyph.code);
     if (!box) return false;
     const { state, tm, ctm, glyphs } = text;

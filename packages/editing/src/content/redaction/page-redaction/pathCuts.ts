@@ -15,7 +15,7 @@ import {
   rectsOverlap,
 } from "../../geometry/pathCutting";
 import { exactOperation } from "../../stream/exactOperations";
-import type { PathItem } from "../../stream/interpreter";
+import type { PlacedPath } from "../../stream/interpreter";
 import { type ContentOp, finiteOr } from "../../stream/operations";
 
 const FILLING: readonly string[] = ["f", "F", "f*", "B", "B*", "b", "b*"];
@@ -27,7 +27,7 @@ const LEAST_MARGIN = 0.5;
 export type PathCut = { readonly kind: "removed" } | { readonly kind: "cut"; readonly pieces: readonly ContentOp[] };
 
 /** What is left of a path; null for one that no area touches. */
-export function cutPath(path: PathItem, areas: readonly Rect[]): PathCut | null {
+export function cutPath(path: PlacedPath, areas: readonly Rect[]): PathCut | null {
   const { paint, bounds, ctm } = path;
   if (paint === "n") return null;
   const strokes = STROKING.includes(paint);
@@ -59,7 +59,7 @@ export function cutPath(path: PathItem, areas: readonly Rect[]): PathCut | null 
 }
 
 /** Half the width of the line on the page. */
-function strokeMargin({ lineWidth, ctm: [a, b, c, d] }: PathItem): number {
+function strokeMargin({ lineWidth, ctm: [a, b, c, d] }: PlacedPath): number {
   return (Math.max(0, lineWidth) / 2) * Math.sqrt(Math.abs(a * d - b * c)) || LEAST_MARGIN;
 }
 

@@ -1,11 +1,11 @@
-import type { TextItem } from "../../stream/interpreter";
+import type { PlacedText } from "../../stream/interpreter";
 import { type ContentOp, finiteOr, isArrayOperand, isStringOperand, type Operand } from "../../stream/operations";
 
 /** Smaller numbers move nothing that can be seen. */
 const SMALLEST_MOVE = 1e-9;
 
 /** The operations that show a text without some of its glyphs, and leave the others where they are. */
-export function withoutGlyphs(operation: ContentOp, text: TextItem, removed: ReadonlySet<number>): ContentOp[] {
+export function withoutGlyphs(operation: ContentOp, text: PlacedText, removed: ReadonlySet<number>): ContentOp[] {
   const { size, scale, font } = text.state;
   const unit = font.vertical ? size : size * scale;
   const shown = new ShownParts();

@@ -7,7 +7,7 @@ import type { GreyImage, SymbolMatch } from "../matching/types";
 const ZOOM = 1.5;
 
 /** A page as symbols are looked for on it. */
-export interface PagePicture {
+export interface SearchedPage {
   readonly image: GreyImage;
   /** The left and top edge of the page in PDF units. */
   readonly x1: number;
@@ -17,7 +17,7 @@ export interface PagePicture {
 }
 
 /** Null when the page can't be drawn. */
-export async function pagePicture(page: PageNumber): Promise<PagePicture | null> {
+export async function searchedPage(page: PageNumber): Promise<SearchedPage | null> {
   const adapter = currentAdapter();
   const crop = adapter.pageBoxes(page)?.crop;
   const picture = await adapter.renderPageGray49(page, ZOOM);
@@ -30,7 +30,7 @@ export async function pagePicture(page: PageNumber): Promise<PagePicture | null>
 }
 
 /** Where a match stands on its page. */
-export function placeOnPage({ x, y, w, h }: SymbolMatch, { x1, y2, scale }: PagePicture): Rect {
+export function placeOnPage({ x, y, w, h }: SymbolMatch, { x1, y2, scale }: SearchedPage): Rect {
   return { x1: x1 + x / scale, y1: y2 - (y + h) / scale, x2: x1 + (x + w) / scale, y2: y2 - y / scale };
 }
 

@@ -1,0 +1,42 @@
+import { XmlError } from "@quorvel/core/xml/guardedXml";
+import type { FaceStyle } from "./faces";
+import { CreateError, type CreateKind, type SourceFile, ZipError } from "./source-files";
+
+export interface CreateRequest {
+  readonly kind: CreateKind;
+  /** Several for pictures alone. */
+  readonly files: readonly SourceFile[];
+  /** The addresses of the fonts for what the standard ones lack. */
+  readonly fonts: Readonly<Record<FaceStyle, string>>;
+}
+
+export type CreateReply = { readonly bytes: Uint8Array } | { readonly error: string; readonly isSentence: boolean };
+
+/** Why a file was refused can be told as it is; other errors need a word on what failed. */
+export function replyOf(error: unknown): CreateReply {
+  const isSentence = [CreateError, ZipError, XmlError].some((kind) => error instanceof kind);
+  return { error: error instanceof Error ? error.message : String(error), isSentence };
+}
+
+/** Makes a PDF beside the page's thread, which large files would hold up. Fails with a CreateError where the file is to blame. */
+export async function createInBackground(request: CreateRequest, signal?: AbortSignal): Promise<Uint8Array> {
+  signal?.throwIfAborted();
+  const worker = new Worker(new URL("./creatingWorker.ts", import.meta.url), {
+    type: "module",
+    name: "quorvel-create",
+  });
+  try {
+    const reply = await new Promise<CreateReply>((resolve, reject) => {
+      const fail = () => reject(new Error("The file could not be read."));
+      worker.onmessage = ({ data }: MessageEvent<CreateReply>) => resolve(data);
+      worker.onerror = fail;
+      worker.onmessageerror = fail;
+      signal?.addEventListener("abort", () => reject(signal.reason), { once: true });
+      worker.postMessage(request);
+    });
+    if ("bytes" in reply) return reply.bytes;
+    throw reply.isSentence ? new CreateError(reply.error) : new Error(reply.error);
+  } finally {
+    worker.terminate();
+  }
+}

@@ -1,0 +1,30 @@
+import { type CreateReply, type CreateRequest, replyOf } from "./creating";
+import type { CreateOptions, FaceStyle } from "./faces";
+import { pdfFromPptx } from "./presentations";
+import { pdfFromImages } from "./source-files";
+import { pdfFromDocx } from "./wordLayout";
+import { pdfFromXlsx } from "./workbooks";
+
+const OFFICE_FILES = { docx: pdfFromDocx, xlsx: pdfFromXlsx, pptx: pdfFromPptx } as const;
+
+self.onmessage = async ({ data }: MessageEvent<CreateRequest>) => {
+  const { kind, files, fonts } = data;
+  const options: CreateOptions = { unicodeFonts: () => fetchFonts(fonts) };
+  let reply: CreateReply;
+  try {
+    const bytes = kind === "image" ? await pdfFromImages(files) : await OFFICE_FILES[kind](files[0]!.bytes, options);
+    reply = { bytes };
+  } catch (error) {
+    reply = replyOf(error);
+  }
+  self.postMessage(reply);
+};
+
+async function fetchFonts(addresses: CreateRequest["fonts"]): Promise<Record<FaceStyle, Uint8Array>> {
+  const files = Object.entries(addresses).map(async ([style, address]) => {
+    const reply = await fetch(address);
+    if (!reply.ok) throw new Error("A font could not be loaded.");
+    return [style, new Uint8Array(await reply.arrayBuffer())] as const;
+  });
+  return Object.fromEntries(await Promise.all(files)) as Record<FaceStyle, Uint8Array>;
+}

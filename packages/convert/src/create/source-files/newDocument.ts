@@ -1,0 +1,35 @@
+import { embedPicture } from "@quorvel/editing/pages/output/pageDrawing";
+import { PDFDocument, type PDFImage } from "@quorvel/pdf/library/pdfLibrary";
+import { IMAGE_LIMITS } from "./limits";
+import { imageInfo } from "./pictureFiles";
+
+export async function newDocument(): Promise<PDFDocument> {
+  const document = await PDFDocument.create({ updateMetadata: false });
+  document.setProducer("Quorvel PDF");
+  document.setCreationDate(new Date());
+  return document;
+}
+
+/** The pictures of a new PDF, each in it once. */
+export class DocumentPictures {
+  readonly #embedded = new Map<Uint8Array, Promise<PDFImage | null>>();
+  #pixels = 0;
+
+  constructor(private readonly document: PDFDocument) {}
+
+  /** Null for one that can't be shown: a document is still worth reading without it. */
+  embed(bytes: Uint8Array): Promise<PDFImage | null> {
+    const known = this.#embedded.get(bytes);
+    if (known) return known;
+    const picture = this.#embed(bytes);
+    this.#embedded.set(bytes, picture);
+    return picture;
+  }
+
+  async #embed(bytes: Uint8Array): Promise<PDFImage | null> {
+    const info = imageInfo(bytes);
+    if (!info || this.#pixels + info.w * info.h > IMAGE_LIMITS.documentPixels) return null;
+    this.#pixels += info.w * info.h;
+    return embedPicture(this.document, { type: info.kind, data: bytes }).catch(() => null);
+  }
+}

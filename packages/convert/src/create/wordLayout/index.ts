@@ -1,0 +1,2 @@
+export { pdfFromDocx } from "./pdfFromDocx";
+export { breakLines, drawLine, splitWords, type Word } from "./words";

@@ -1,0 +1,170 @@
+import type { XmlElement } from "@quorvel/core/xml/guardedXml";
+import {
+  attributeNamed,
+  CreateError,
+  childrenNamed,
+  elementsNamed,
+  FORMAT_CODE_MAX,
+  firstNamed,
+  MERGE_LIMIT,
+  packageRelations,
+  parseSourceXml,
+  relationId,
+  SHEET_LIMITS,
+  ZipPackage,
+} from "../source-files";
+import { plainTextOf } from "../word-reading";
+import { BUILTIN_FORMATS, formatCell, isDateFormat } from "./numberFormats";
+
+/** Rows and columns from 0; the last ones belong to it. */
+export interface MergedRange {
+  readonly r0: number;
+  readonly c0: number;
+  readonly r1: number;
+  readonly c1: number;
+}
+
+export interface SheetModel {
+  readonly name: string;
+  /** The texts of the cells; rows end with their last one. */
+  readonly rows: readonly (readonly string[])[];
+  readonly merges: readonly MergedRange[];
+}
+
+const MAX_FORMATS = 65_536;
+/** Some programs count days from 1904. */
+const DAYS_TO_1904 = 1462;
+const GENERAL = "General";
+
+interface CellRef {
+  readonly row: number;
+  readonly col: number;
+}
+
+/** Reads "B7"; null for anything else. */
+export function cellRef(text: string): CellRef | null {
+  const [, letters, digits] = /^([A-Z]{1,3})(\d{1,7})$/.exec(text) ?? [];
+  if (!letters || Number(digits) === 0) return null;
+  const col = [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) - 1;
+  return { row: Number(digits) - 1, col };
+}
+
+/** The sheets of a workbook that its programs show, as texts. */
+export function readXlsx(bytes: Uint8Array): SheetModel[] {
+  const source = ZipPackage.open(bytes);
+  const main = source?.read("xl/workbook.xml");
+  if (!source || !main) throw new CreateError("The file is not an Excel workbook (no xl/workbook.xml).");
+  const workbook = parseSourceXml(main);
+  const relations = packageRelations(source, "xl/_rels/workbook.xml.rels", "xl");
+  const reader = new SheetReader(source, workbook);
+  const sheets: SheetModel[] = [];
+  const entries = firstNamed(workbook, "sheets");
+  for (const entry of (entries ? childrenNamed(entries, "sheet") : []).slice(0, SHEET_LIMITS.sheets)) {
+    const isHidden = /hidden/i.test(attributeNamed(entry, "state") ?? "");
+    const part = isHidden ? null : source.read(relations.get(relationId(entry)) ?? "");
+    if (!part) continue;
+    const name = attributeNamed(entry, "name") ?? `Sheet ${sheets.length + 1}`;
+    sheets.push({ name, ...reader.read(parseSourceXml(part)) });
+  }
+  return sheets;
+}
+
+class SheetReader {
+  readonly #strings: readonly string[];
+  readonly #formats: readonly string[];
+  readonly #firstDay: number;
+  #cells = 0;
+
+  constructor(source: ZipPackage, workbook: XmlElement) {
+    const part = (path: string) => {
+      const bytes = source.read(path);
+      return bytes && parseSourceXml(bytes);
+    };
+    const strings = part("xl/sharedStrings.xml");
+    this.#strings = strings ? childrenNamed(strings, "si").map(stringOf) : [];
+    this.#formats = formatsOf(part("xl/styles.xml"));
+    const properties = firstNamed(workbook, "workbookPr");
+    const is1904 = /^(1|true)$/.test((properties && attributeNamed(properties, "date1904")) ?? "");
+    this.#firstDay = is1904 ? DAYS_TO_1904 : 0;
+  }
+
+  read(sheet: XmlElement): Omit<SheetModel, "name"> {
+    const rows: string[][] = [];
+    let row = -1;
+    for (const element of elementsNamed(sheet, "row")) {
+      // Rows and cells may leave out where they stand: then they follow the one before.
+      row = (Number(attributeNamed(element, "r")) || row + 2) - 1;
+      let col = -1;
+      for (const cell of childrenNamed(element, "c")) {
+        const told = attributeNamed(cell, "r");
+        const place = told === null ? { row, col: col + 1 } : cellRef(told);
+        if (!place) continue;
+        col = place.col;
+        if (!(place.row >= 0 && place.row < SHEET_LIMITS.rows) || col >= SHEET_LIMITS.cols) continue;
+        const text = this.#textOf(cell);
+        if (text === "") continue;
+        if (++this.#cells > SHEET_LIMITS.cells) throw new CreateError("The workbook has more than 200,000 cells.");
+        while (rows.length <= place.row) rows.push([]);
+        const texts = rows[place.row]!;
+        while (texts.length < col) texts.push("");
+        texts[col] = text;
+      }
+    }
+    return { rows, merges: mergesOf(sheet) };
+  }
+
+  #textOf(cell: XmlElement): string {
+    const type = attributeNamed(cell, "t") ?? "n";
+    const [inline] = childrenNamed(cell, "is");
+    if (type === "inlineStr") return inline ? stringOf(inline) : "";
+    const [element] = childrenNamed(cell, "v");
+    const value = element ? plainTextOf(element) : "";
+    if (type === "s") return this.#strings[Number(value)] ?? "";
+    if (type === "b") return value === "1" ? "TRUE" : "FALSE";
+    const number = Number(value);
+    if (type !== "n" || value.trim() === "" || !Number.isFinite(number)) return value;
+    const code = this.#formats[Number(attributeNamed(cell, "s") ?? 0)] ?? GENERAL;
+    return formatCell(isDateFormat(code) && code !== GENERAL ? number + this.#firstDay : number, code);
+  }
+}
+
+/** Some strings have parts with looks of their own. How they are pronounced is no part of them. */
+function stringOf(element: XmlElement): string {
+  const parts = [element, ...childrenNamed(element, "r")];
+  return parts
+    .flatMap((part) => childrenNamed(part, "t"))
+    .map(plainTextOf)
+    .join("");
+}
+
+/** The code of each cell style. */
+function formatsOf(styles: XmlElement | null): string[] {
+  const cells = styles && firstNamed(styles, "cellXfs");
+  if (!styles || !cells) return [];
+  const own = new Map<number, string>();
+  for (const element of elementsNamed(styles, "numFmt")) {
+    const code = attributeNamed(element, "formatCode") ?? GENERAL;
+    own.set(Number(attributeNamed(element, "numFmtId")), code.length > FORMAT_CODE_MAX ? GENERAL : code);
+  }
+  return childrenNamed(cells, "xf")
+    .slice(0, MAX_FORMATS)
+    .map((format) => {
+      const id = Number(attributeNamed(format, "numFmtId"));
+      return own.get(id) ?? BUILTIN_FORMATS[id] ?? GENERAL;
+    });
+}
+
+function mergesOf(sheet: XmlElement): MergedRange[] {
+  const merges: MergedRange[] = [];
+  let read = 0;
+  for (const element of elementsNamed(sheet, "mergeCell")) {
+    if (++read > MERGE_LIMIT) break;
+    const [from, to] = (attributeNamed(element, "ref") ?? "").split(":").map(cellRef);
+    if (!from || !to) continue;
+    const [r0, c0] = [Math.min(from.row, to.row), Math.min(from.col, to.col)];
+    const r1 = Math.min(Math.max(from.row, to.row), SHEET_LIMITS.rows - 1);
+    const c1 = Math.min(Math.max(from.col, to.col), SHEET_LIMITS.cols - 1);
+    if (r0 <= r1 && c0 <= c1 && (r0 < r1 || c0 < c1)) merges.push({ r0, c0, r1, c1 });
+  }
+  return merges;
+}

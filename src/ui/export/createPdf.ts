@@ -1,0 +1,76 @@
+import { pickFiles } from "@app/commands/drawing-set/pickFiles";
+import { openBytes } from "@app/drawings/opening";
+import { showToast } from "@app/state/app-store";
+import { reportEngineFailure } from "@app/state/engine-access";
+
+const ACCEPTED = ".docx,.xlsx,.pptx,.png,.jpg,.jpeg";
+const FIRST_NOTICE_MS = 300;
+/** A notice goes after a while, but the work may go on. */
+const NEXT_NOTICE_MS = 5000;
+
+/** The fonts for characters that the standard fonts of PDF lack. */
+const FONTS = {
+  r: "LiberationSans-Regular.ttf",
+  b: "LiberationSans-Bold.ttf",
+  i: "LiberationSans-Italic.ttf",
+  bi: "LiberationSans-BoldItalic.ttf",
+} as const;
+
+export function pickFilesForCreatePdf(): void {
+  pickFiles({ accept: ACCEPTED, multiple: true }, (files) => void createPdfFromFiles(files));
+}
+
+/** Opens pictures, or one Office file, as a new drawing. */
+export async function createPdfFromFiles(files: readonly File[]): Promise<void> {
+  const [first] = files;
+  if (!first) return;
+  const control = new AbortController();
+  const endNotices = showNotices(() => control.abort());
+  try {
+    const bytes = await pdfOf(files, control.signal);
+    endNotices();
+    const name = `${first.name.replace(/\.[^.]*$/, "")}.pdf`;
+    if (await openBytes(bytes, name)) showToast(`Created ${name}`);
+  } catch (error) {
+    if (control.signal.aborted) return;
+    const { CreateError } = await import("@quorvel/convert/create/source-files/limits");
+    if (error instanceof CreateError) showToast(error.message, "error");
+    else reportEngineFailure("Create PDF", error);
+  } finally {
+    endNotices();
+  }
+}
+
+async function pdfOf(files: readonly File[], signal: AbortSignal): Promise<Uint8Array> {
+  const [{ createInBackground }, { CreateError, createKind }] = await Promise.all([
+    import("@quorvel/convert/create/creating"),
+    import("@quorvel/convert/create/source-files"),
+  ]);
+  const read = [];
+  for (const file of files) read.push({ name: file.name, bytes: new Uint8Array(await file.arrayBuffer()) });
+  const kinds = read.map(({ name, bytes }) => createKind(name, bytes));
+  const [kind] = kinds;
+  if (files.length > 1 && kinds.some((one) => one !== "image")) {
+    throw new CreateError("Choose images, or one Office file.");
+  }
+  if (!kind) {
+    throw new CreateError(`${files[0]!.name} is not a Word, Excel or PowerPoint file or a PNG or JPEG image.`);
+  }
+  const address = (name: string) => new URL(`standard_fonts/${name}`, document.baseURI).href;
+  const fonts = { r: address(FONTS.r), b: address(FONTS.b), i: address(FONTS.i), bi: address(FONTS.bi) };
+  return createInBackground({ kind, files: read, fonts }, signal);
+}
+
+/** Tells of work that takes a while, until the function that it gives is called. */
+function showNotices(cancel: () => void): () => void {
+  let next = setTimeout(show, FIRST_NOTICE_MS);
+  function show(): void {
+    const stop = () => {
+      clearTimeout(next);
+      cancel();
+    };
+    showToast("Creating a PDF...", "info", { label: "Cancel", run: stop });
+    next = setTimeout(show, NEXT_NOTICE_MS);
+  }
+  return () => clearTimeout(next);
+}
