@@ -94,7 +94,7 @@ function StandardDialog({ part }: { readonly part: PdfXPart }) {
       <div className="document-tool">
         {outcome ? (
           <Notice
-            tone={isDone && outcome.report.rules.every(({ pass }) => pass) ? "info" : "warn"}
+            tone={isDone && outcome.report.clean && outcome.check?.pass !== false ? "info" : "warn"}
             text={outcomeText(outcome, part)}
           />
         ) : (
@@ -106,9 +106,11 @@ function StandardDialog({ part }: { readonly part: PdfXPart }) {
               A press leaves out markups and fields, unless they are part of the pages. After you save, flattened ones
               cannot be edited again. Undo works until then.
             </p>
-            <Button busy={isBusy} disabled={guard.blocked} onClick={() => void flattenAndConvert()}>
-              Flatten and convert again
-            </Button>
+            <div>
+              <Button busy={isBusy} disabled={guard.blocked} onClick={() => void flattenAndConvert()}>
+                Flatten and convert again
+              </Button>
+            </div>
           </>
         )}
         {problem && <Notice tone="error" text={problem} />}

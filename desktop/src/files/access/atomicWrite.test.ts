@@ -3,7 +3,7 @@ import { chmod, chown, lstat, mkdir, mkdtemp, readdir, readFile, rm, stat, symli
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { atomicWrite, atomicWriteReleasing, savingPlace } from "./atomicWrite";
+import { atomicWrite, atomicWriteReleasing, clearAbandoned, savingPlace } from "./atomicWrite";
 
 let folder: string;
 beforeEach(async () => {
@@ -74,5 +74,8 @@ test("what a killed save left behind goes with the next one, but not a save that
   await writeFile(temporary, "under way");
   await writeFile(temporary.replace(`-${process.pid}-`, `-${ended}-`), "killed");
   await atomicWrite(plan, new Uint8Array(3));
+  expect(await readdir(folder)).toEqual([basename(temporary), "plan.pdf"]);
+  await writeFile(temporary.replace(`-${process.pid}-`, `-${ended}-`), "killed");
+  await clearAbandoned(plan);
   expect(await readdir(folder)).toEqual([basename(temporary), "plan.pdf"]);
 });

@@ -125,6 +125,7 @@ export function saveErrorMessage(target: string, error: unknown): string {
     return `${failed}: it is read-only.`;
   switch (code) {
     case "EBUSY":
+    case "ETXTBSY": // a program that runs, or on a share a file that somebody has locked
     case "EPERM":
       return `${failed}. It ${MAYBE_OPEN_ELSEWHERE}, or read-only.`;
     case "EACCES":

@@ -15,6 +15,7 @@ import {
   type Ring,
   ringHolds,
   ringOfMarkup,
+  runsThrough,
   type Segment,
   segmentsOfRing,
   smallestRingAround,
@@ -90,8 +91,7 @@ export class DynamicFillTool extends LabelledAreaTool {
     this.#isReading = true;
     let found: Filling = shape;
     try {
-      const segments = [...((await lines) ?? []), ...rings.flatMap(segmentsOfRing)];
-      found = this.#better(shape, segments, point);
+      found = this.#better(shape, (await lines) ?? [], rings, point);
       const texts = found.ok && found.islands?.length ? await this.#options.pageTexts?.(page) : null;
       if (texts && found.ok) {
         found = { ...found, islands: found.islands?.filter((island) => !isRoundText(island, texts)) };
@@ -105,11 +105,16 @@ export class DynamicFillTool extends LabelledAreaTool {
     if (this.#options.isOpen?.() !== false) this.finishIn(context, events, () => this.#fill(page, found));
   }
 
-  #better(shape: FoundRing, segments: readonly Segment[], point: Point): Filling {
+  #better(shape: FoundRing, lines: readonly Segment[], rings: readonly Ring[], point: Point): Filling {
     const gap = this.#options.gap?.() ?? 2;
     const unitsPerMetre = this.#unitsPerMetre();
-    const room = unitsPerMetre === null ? null : findRoom(segments, point, { gap, unitsPerMetre });
-    const outline = room ?? findClosedOutline(segments, point.x, point.y, { gap });
+    const roomAmong = (segments: readonly Segment[]) =>
+      unitsPerMetre === null ? null : findRoom(segments, point, { gap, unitsPerMetre });
+    const room = roomAmong(lines);
+    // With the areas of the rooms beside it, it would grow into the doors between them.
+    const isAlone = room !== null && !rings.some((ring) => runsThrough(ring, room.ring));
+    const segments = isAlone ? lines : [...lines, ...rings.flatMap(segmentsOfRing)];
+    const outline = isAlone ? room : (roomAmong(segments) ?? findClosedOutline(segments, point.x, point.y, { gap }));
     if (!outline.ok) return shape.ok || outline.problem !== "too-complex" ? shape : outline;
     return shape.ok && polygonArea(shape.ring) < polygonArea(outline.ring) ? shape : outline;
   }

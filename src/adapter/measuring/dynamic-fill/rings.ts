@@ -3,9 +3,12 @@ import { boxCorners, bulgesOf } from "@quorvel/annotations/geometry/paths";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import {
   degToRad,
+  distanceToSegment,
   type Point,
+  pointDistance,
   polygonArea,
   rectCentre,
+  rectFromPoints,
   rectHeight,
   rectWidth,
   rotatePoint,
@@ -26,6 +29,7 @@ export type FoundRing =
 const MAX_RINGS = 2000;
 const MAX_RING_POINTS = 200_000;
 const CIRCLE_POINTS = 48;
+const MAX_LOOKS = 500;
 
 /** The smallest ring that holds the point; the first of several equal ones. */
 export function smallestRingAround(rings: readonly Ring[], x: number, y: number): FoundRing {
@@ -57,6 +61,28 @@ export function ringHolds(ring: Ring, x: number, y: number): boolean {
     previous = point;
   }
   return isInside;
+}
+
+/** How far apart an outline is looked at, and how far within another one it counts, in page units. */
+const LOOK_EVERY = 10;
+const CLEARLY_WITHIN = 2;
+
+/** Whether an outline runs through the inside of another one, and not only along it. */
+export function runsThrough(outline: Ring, other: Ring): boolean {
+  const { x1, y1, x2, y2 } = rectFromPoints(other);
+  const isClearlyWithin = ({ x, y }: Point) =>
+    x > x1 &&
+    x < x2 &&
+    y > y1 &&
+    y < y2 &&
+    ringHolds(other, x, y) &&
+    segmentsOfRing(other).every(([from, to]) => distanceToSegment({ x, y }, from, to) > CLEARLY_WITHIN);
+  return segmentsOfRing(outline).some(([from, to]) => {
+    const parts = Math.min(MAX_LOOKS, Math.ceil(pointDistance(from, to) / LOOK_EVERY));
+    return Array.from({ length: parts }, (_, part) => part / parts).some((along) =>
+      isClearlyWithin({ x: from.x + along * (to.x - from.x), y: from.y + along * (to.y - from.y) }),
+    );
+  });
 }
 
 /** The outline of a closed markup; null for any other. */

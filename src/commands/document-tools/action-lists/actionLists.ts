@@ -8,7 +8,7 @@ import { ACTION_LIMITS, type BatchAction, checkAction, isActionName } from "./ch
 
 const KEY = "quorvel.batchActions.v1";
 
-export function loadActionLists(): BatchAction[] {
+function loadActionLists(): BatchAction[] {
   const stored = parseJson(storedText(KEY) ?? "");
   if (!Array.isArray(stored)) return [];
   return stored.slice(0, ACTION_LIMITS.actions).flatMap((action) => {

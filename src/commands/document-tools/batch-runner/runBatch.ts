@@ -7,7 +7,7 @@ import { lookAtFile, runStep } from "../steps/runStep";
 import { batesOutputName, cleanNumbering, uniqueName } from "./outputNames";
 import type { FileRecord, StepRecord } from "./records";
 
-export const RUN_LIMITS = { files: 500, fileBytes: 1_073_741_824, totalBytes: 2_147_483_648 } as const;
+const RUN_LIMITS = { files: 500, fileBytes: 1_073_741_824, totalBytes: 2_147_483_648 } as const;
 
 export interface BatchFile {
   readonly name: string;

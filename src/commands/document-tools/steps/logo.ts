@@ -11,7 +11,7 @@ import {
 import { readPictureHeader } from "@quorvel/editing/pages/output/pictureHeaders";
 import { pageInfoOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 
-export const LOGO_LIMITS = { bytes: 2_097_152, side: 4096, pages: 2000 } as const;
+const LOGO_LIMITS = { bytes: 2_097_152, side: 4096, pages: 2000 } as const;
 const MARGIN = 36;
 const LEAST_WIDTH = 8;
 

@@ -8,7 +8,7 @@ import { collectGarbage, isSignedFile, loadPdf, savePdf } from "@quorvel/editing
 import { type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { Cancelled } from "./cancelled";
 
-export const REPLACE_LIMITS = { pages: 500, matches: 2000, characters: 200, context: 60 } as const;
+const REPLACE_LIMITS = { pages: 500, matches: 2000, characters: 200, context: 60 } as const;
 
 /** As shares of the text's size: how far the baselines of one line lie apart, and the gap between two parts of a word. */
 const SAME_LINE = 0.3;
@@ -97,7 +97,7 @@ function folded(text: string, { caseSensitive }: Wanted): string {
 }
 
 /** Where matches begin. They don't overlap. */
-export function matchesIn(text: string, wanted: Wanted): number[] {
+function matchesIn(text: string, wanted: Wanted): number[] {
   const [searched, find] = [folded(text, wanted), folded(wanted.find, wanted)];
   const starts: number[] = [];
   for (let at = searched.indexOf(find); at >= 0; at = searched.indexOf(find, at + find.length)) starts.push(at);

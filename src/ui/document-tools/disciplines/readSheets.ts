@@ -7,7 +7,7 @@ import type { PageNumber } from "@quorvel/core/pageCounting";
 const MOST_PAGES = 5000;
 
 /** The first word of a page label, if that is a sheet number; else nothing. */
-export function sheetNumberOfLabel(label: string): string {
+function sheetNumberOfLabel(label: string): string {
   const word = withoutPunctuation(label.trim().toUpperCase().split(/\s+/)[0] ?? "");
   return isSheetNumber(word) ? word : "";
 }

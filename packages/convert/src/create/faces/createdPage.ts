@@ -27,6 +27,8 @@ export class CreatedPage {
   readonly #page: PDFPage;
   readonly #resources: PageResources;
   readonly #content: string[] = [];
+  /** What the page's lines look like now. */
+  #lastStroke: Stroke | null = null;
 
   constructor(document: PDFDocument, width: number, height: number) {
     this.#page = document.addPage([width, height]);
@@ -53,9 +55,13 @@ export class CreatedPage {
     this.#stroke(places.map((place, at) => `${contentNumbers(place)} ${at === 0 ? "m" : "l"}`).join(" "), stroke);
   }
 
-  #stroke(path: string, { width, colour, dash = [] }: Stroke): void {
-    const look = `${contentNumbers(colour)} RG ${contentNumber(width)} w [${contentNumbers(dash)}] 0 d`;
-    this.#content.push(`${look} ${path} S`);
+  #stroke(path: string, stroke: Stroke): void {
+    if (stroke !== this.#lastStroke) {
+      const { width, colour, dash = [] } = stroke;
+      this.#content.push(`${contentNumbers(colour)} RG ${contentNumber(width)} w [${contentNumbers(dash)}] 0 d`);
+      this.#lastStroke = stroke;
+    }
+    this.#content.push(`${path} S`);
   }
 
   /** Over a box; mirrored where its width or height is negative. */

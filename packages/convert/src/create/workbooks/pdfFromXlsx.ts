@@ -10,7 +10,7 @@ const ROW_HEIGHT = 14;
 const TEXT_SIZE = 9;
 const TITLE_HEIGHT = 18;
 const ROWS_PER_PAGE = Math.floor((PAGE.height - 2 * MARGIN - TITLE_HEIGHT) / ROW_HEIGHT);
-const MAX_PAGES = 20_000;
+const MAX_PAGES = 10_000;
 const MAX_MARKS = 200_000;
 /** No box has room for more. */
 const LONGEST_TEXT = 500;
@@ -24,7 +24,14 @@ export async function pdfFromXlsx(bytes: Uint8Array, options: CreateOptions = {}
   const sheets = readXlsx(bytes);
   const document = await newDocument();
   const faces = await buildFaceSet(document, textsOf(sheets), options);
-  for (const sheet of sheets) new SheetPages(document, faces, sheet).draw();
+  const drawings = sheets.map((sheet) => {
+    const drawing = new SheetPages(document, faces, sheet);
+    return { drawing, pages: drawing.pages() };
+  });
+  if (drawings.reduce((sum, { pages }) => sum + pages.length, 0) > MAX_PAGES) {
+    throw new CreateError("The workbook has more than 10,000 pages.");
+  }
+  for (const { drawing, pages } of drawings) for (const page of pages) drawing.draw(page);
   if (document.getPageCount() === 0) new CreatedPage(document, PAGE.width, PAGE.height).finish();
   faces.finish();
   return savePdfAsIs(document);
@@ -41,6 +48,11 @@ function* textsOf(sheets: readonly SheetModel[]): Generator<string> {
 interface Band {
   readonly from: number;
   readonly to: number;
+}
+
+interface SheetPage extends Band {
+  readonly first: number;
+  readonly last: number;
 }
 
 class SheetPages {
@@ -68,18 +80,18 @@ class SheetPages {
     return this.faces.faceFor(shown, {}).width(shown, TEXT_SIZE);
   }
 
-  draw(): void {
+  /** The pages that have any text. */
+  pages(): SheetPage[] {
     const { rows } = this.sheet;
+    const pages: SheetPage[] = [];
     for (const band of this.#bands()) {
       for (let first = 0; first < rows.length; first += ROWS_PER_PAGE) {
         const last = Math.min(first + ROWS_PER_PAGE, rows.length) - 1;
-        const isEmpty = rows.slice(first, last + 1).every((row) => !row.slice(band.from, band.to).some(Boolean));
-        if (isEmpty) continue;
-        if (this.document.getPageCount() >= MAX_PAGES)
-          throw new CreateError("The workbook has more than 20,000 pages.");
-        this.#page(band, first, last);
+        const hasText = rows.slice(first, last + 1).some((row) => row.slice(band.from, band.to).some(Boolean));
+        if (hasText) pages.push({ ...band, first, last });
       }
     }
+    return pages;
   }
 
   #bands(): Band[] {
@@ -95,7 +107,7 @@ class SheetPages {
     return this.#widths.length === 0 ? [] : [...bands, { from, to: this.#widths.length }];
   }
 
-  #page(band: Band, first: number, last: number): void {
+  draw({ first, last, ...band }: SheetPage): void {
     const page = new CreatedPage(this.document, PAGE.width, PAGE.height);
     const name = shownText(this.sheet.name);
     page.text(name, this.faces.faceFor(name, { bold: true }), MARGIN, PAGE.height - 46, { size: 10 });

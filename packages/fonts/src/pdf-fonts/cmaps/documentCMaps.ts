@@ -37,7 +37,14 @@ function cidUnicodeName(objects: PdfObjects, font: PdfDict): string | null {
 
 /** Fetches and registers the CMap files that a document's form needs, with those that they use; gives their names. */
 export async function loadDocumentCMaps(objects: PdfObjects, fetchFile: CMapFetcher): Promise<string[]> {
-  const queue = formFontCMapNames(objects);
+  const loaded = await loadCMapFiles(formFontCMapNames(objects), fetchFile);
+  if (loaded.length > 0) dropDocumentFonts(objects);
+  return loaded;
+}
+
+/** Fetches and registers CMap files, with those that they use; gives the names of those that weren't there before. */
+export async function loadCMapFiles(names: readonly string[], fetchFile: CMapFetcher): Promise<string[]> {
+  const queue = [...names];
   const loaded: string[] = [];
   let fetches = 0;
   while (queue.length > 0 && fetches < CMAP_FILE_LIMITS.fetches) {
@@ -52,7 +59,6 @@ export async function loadDocumentCMaps(objects: PdfObjects, fetchFile: CMapFetc
       return null;
     });
   }
-  if (loaded.length > 0) dropDocumentFonts(objects);
   return loaded;
 }
 

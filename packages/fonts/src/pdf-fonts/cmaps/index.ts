@@ -2,7 +2,7 @@ export type { CidCMap } from "./cidCMap";
 export { addCMapFile, CMAP_FILE_LIMITS, orderingUnicodeMap, predefinedCMap } from "./cmapFiles";
 export { readCmapTable } from "./cmapTable";
 export { cmapSections } from "./cmapText";
-export { type CMapFetcher, formFontCMapNames, loadDocumentCMaps } from "./documentCMaps";
+export { type CMapFetcher, formFontCMapNames, loadCMapFiles, loadDocumentCMaps } from "./documentCMaps";
 export { readEmbeddedCMap } from "./embeddedCMap";
 export { parsePackedCMap } from "./packedCMap";
 export { parseTextCMap } from "./textCMap";

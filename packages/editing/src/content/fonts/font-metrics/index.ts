@@ -1,3 +1,4 @@
+export { type CidHeights, type CidWidths, cidHeights, cidWidths } from "./cidWidths";
 export { FALLBACK_FONT } from "./fallbackFont";
 export { fontFromDict } from "./fontFromDict";
 export type { FontInfo, VerticalMetrics } from "./fontInfo";

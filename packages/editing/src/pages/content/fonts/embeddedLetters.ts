@@ -29,6 +29,8 @@ export interface EmbeddedLetters {
   readonly isMissingBlank: boolean;
   /** Whether a glyph draws nothing. Programs that were cut down may keep the place of a glyph alone. */
   isBlank(glyph: number): boolean;
+  /** PDF path operators in thousandths of the font size. */
+  outline(glyph: number): string;
   /** As the program has it, in thousandths of the font size. */
   advance(glyph: number): number;
   /** As the file states it. */
@@ -59,7 +61,11 @@ export function embeddedLetters(font: PDFDict): EmbeddedLetters | null {
   const descriptor = fontDescriptor(font);
   const bytes = descriptor && programBytes(descriptor);
   const file = bytes && tryRead(bytes);
-  if (!file) return null;
+  return file && lettersOf(font, file);
+}
+
+/** The letters of a font as a program draws them: its own, or one that stands in for it. */
+export function lettersOf(font: PDFDict, file: FontFile): EmbeddedLetters {
   const isComposite = nameEntry(font, "Subtype") === "Type0";
   const ways = isComposite || file.kind !== "ttf" ? undefined : trueTypeWays(file.program, encodingOf(font));
   const glyphsOf = isComposite
@@ -73,6 +79,7 @@ export function embeddedLetters(font: PDFDict): EmbeddedLetters | null {
     glyphsOf: (code) => glyphsOf(code).filter((glyph) => glyph > 0 && glyph < last),
     isMissingBlank: file.kind === "glyphs" && file.program.outline(missingGlyph(file.program)) === "",
     isBlank: (glyph) => program.outline(glyph) === "",
+    outline: (glyph) => program.outline(glyph),
     advance: (glyph) => program.advance(glyph),
     statedWidth: widthsOf(font),
     ...(ways && { ways }),
