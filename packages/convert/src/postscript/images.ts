@@ -1,9 +1,17 @@
+import { jpegSize } from "@quorvel/core/pictures/jpegSegments";
 import { type JpegFrame, jpegFrameOf, pictureColourOf } from "@quorvel/editing/content/pictures/samples";
-import { type DictOperand, isArrayOperand, isDictOperand, isNameOperand, type Operand } from "@quorvel/editing/content/stream/operations";
+import {
+  type DictOperand,
+  isArrayOperand,
+  isDictOperand,
+  isNameOperand,
+  isStringOperand,
+  type Operand,
+} from "@quorvel/editing/content/stream/operations";
 import { lookupEntry, numberList, REFUSED_FILTERS, readStreamBytes } from "@quorvel/editing/content/stream/streamData";
 import { jpegTransform } from "@quorvel/editing/pages/content/pictures";
 import { filtersOf } from "@quorvel/editing/pages/content/streams";
-import { nameEntry, numberEntry } from "@quorvel/editing/pages/frame";
+import { numberEntry } from "@quorvel/editing/pages/frame";
 import {
   PDFArray,
   PDFBool,
@@ -11,12 +19,13 @@ import {
   type PDFDocument,
   PDFHexString,
   PDFName,
+  PDFNull,
+  PDFNumber,
   type PDFObject,
   PDFRawStream,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
-import { jpegSize } from "@quorvel/core/pictures/jpegSegments";
 import { ascii85, runLengthEncode } from "../pictures/encoders";
 import { refuse, VECTOR_LIMITS } from "./limits";
 import { type PageProgram, psNumbers } from "./vector-page/pageProgram";
@@ -30,7 +39,8 @@ interface SampleRows {
 }
 
 /** What isn't painted of a picture: pixels of a mask, or ranges of colours. */
-type Cutout = ({ readonly kind: "mask" } & SampleRows) | { readonly kind: "colours"; readonly ranges: readonly number[] };
+type Cutout =
+  ({ readonly kind: "mask" } & SampleRows) | { readonly kind: "colours"; readonly ranges: readonly number[] };
 
 /** A picture in the form in which PostScript takes it. */
 export interface PsImage extends SampleRows {
@@ -122,7 +132,8 @@ function hexString(bytes: Uint8Array): string {
 
 function decodeOf(document: PDFDocument, dict: PDFDict, { components, highest }: ImageColour): readonly number[] {
   const stored = numberList(document, lookupEntry(dict, "Decode"));
-  const decode = stored.length === 2 * components ? stored : Array.from({ length: components }, () => [0, highest]).flat();
+  const decode =
+    stored.length === 2 * components ? stored : Array.from({ length: components }, () => [0, highest]).flat();
   if (decode.some((value) => !(Math.abs(value) <= MAX_DECODE))) refuse("an image with a decode array out of range");
   return decode;
 }
@@ -254,10 +265,12 @@ function objectOf(document: PDFDocument, value: Operand, depth: number): PDFObje
     for (const [key, item] of value.entries) dict.set(PDFName.of(key), objectOf(document, item, depth + 1));
     return dict;
   }
-  if (typeof value === "object" && value !== null) {
+  if (isStringOperand(value)) {
     return PDFHexString.of(Array.from(value.bytes, (byte) => byte.toString(16).padStart(2, "0")).join(""));
   }
-  return context.obj(value);
+  if (typeof value === "number") return PDFNumber.of(value);
+  if (value === null) return PDFNull;
+  return value ? PDFBool.True : PDFBool.False;
 }
 
 /** Draws an image into the unit square. Its data follow the command that reads them. */

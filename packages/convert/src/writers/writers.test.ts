@@ -1,6 +1,7 @@
 import { parseXml, type XmlElement, type XmlNode } from "@quorvel/core/xml/guardedXml";
 import { strFromU8, unzipSync } from "fflate";
 import { expect, test } from "vitest";
+import type { RuleLine, TextLine } from "../reading/pageRecord";
 import { ruledTable, testLine, testPageReading, testRule } from "../reading/testPages";
 import { toHtml, toPptx, toRtf, toText } from "./slides-and-text";
 import { gridCells, numberText, toXlsx } from "./spreadsheet";
@@ -88,6 +89,29 @@ test("a sheet has the ground of its header and cells as wide and as high as they
   ]);
   const sheet = partsOf(toXlsx([{ ...table, lines, rules, fills }]))["xl/worksheets/sheet1.xml"];
   expect(sheet).toContain('<mergeCells count="2"><mergeCell ref="A1:B1"/><mergeCell ref="A2:A3"/></mergeCells>');
+});
+
+test("figures of one column stay in it, wherever they begin", () => {
+  const texts = [
+    ["Item", "Width", "Cost"],
+    ["D01 Oak", "900", "1,250,000.00"],
+    ["D02 Pine", "7", "5.00"],
+  ];
+  const rights = [0, 220, 380];
+  const flushRight = texts.map((row, index) =>
+    testLine(
+      100 + 20 * index,
+      row.map((text, column) => [column === 0 ? 20 : rights[column] - 5 * text.length, text] as const),
+    ),
+  );
+  const alone = testLine(160, [[360, "9.50"]]);
+  const cellsOf = (lines: readonly TextLine[], rules: readonly RuleLine[] = []) =>
+    gridCells(testPageReading(lines, { rules })).rows.map((row) => row.map(({ text }) => text));
+  expect(cellsOf([...flushRight, alone])).toEqual([...texts, ["", "", "9.50"]]);
+
+  // The renderer gives narrow cells beside each other as one text.
+  const { rules } = ruledTable([25, 41, 57], [["", "", ""]], 68);
+  expect(cellsOf([testLine(100, [[22, "A1 12 34"]])], rules)).toEqual([["A1", "12", "34"]]);
 });
 
 test("a slide shows its page, and large sheets fit on one", () => {

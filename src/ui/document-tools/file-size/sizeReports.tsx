@@ -17,7 +17,7 @@ function ReportTable({ label, rows }: { readonly label: string; readonly rows: r
     <table className="table" aria-label={label}>
       <tbody>
         {rows.map(([what, size, note]) => (
-          <tr key={what}>
+          <tr key={`${what} ${note}`}>
             <td>{what}</td>
             <td className="number">{size}</td>
             <td className="number">{note}</td>
@@ -27,6 +27,15 @@ function ReportTable({ label, rows }: { readonly label: string; readonly rows: r
     </table>
   );
 }
+
+/** Why pictures stay large that should have become smaller. */
+const SHORTCOMINGS = [
+  "larger than the pixel limit",
+  "JPEG not readable here",
+  "stream not readable or larger than declared",
+  "decode budget used up",
+  "time limit reached",
+];
 
 export function OptimiseResult({ report }: { readonly report: OptimiseReport }) {
   const { before, after, images, fonts, compressed, duplicates, structure, unused } = report;
@@ -43,6 +52,8 @@ export function OptimiseResult({ report }: { readonly report: OptimiseReport }) 
     const notes = [`${images.recompressed} of ${images.images}`];
     if (images.downsampled > 0) notes.push(`${images.downsampled} downsampled`);
     rows.push(part("Images", Math.max(0, images.bytesBefore - images.bytesAfter), ...notes));
+    const left = SHORTCOMINGS.filter((reason) => images.skipped[reason]);
+    rows.push(...left.map((reason): Row => ["Images left as they are", String(images.skipped[reason]), reason]));
   }
   if (fonts) {
     const saved = Math.max(0, fonts.bytesBefore - fonts.bytesAfter);

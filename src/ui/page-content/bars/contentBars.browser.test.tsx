@@ -1,8 +1,11 @@
 import { openContentHandle, pageObjectsFor } from "@app/commands/content/contentHandle";
 import { openTextEditor } from "@app/commands/content/edit-commands";
 import { pageEditStore } from "@app/commands/content/redaction-marks/store";
+import { deletePages } from "@app/commands/pages/pageOrder";
 import { chooseTool } from "@app/commands/tool-choice";
 import { openBytes } from "@app/drawings/opening";
+import { activate } from "@app/drawings/tabs";
+import { appStore } from "@app/state/app-store";
 import { showFrame, soon } from "@app/ui/shell/frame/testFrame";
 import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
 import type { TextBlock } from "@quorvel/text/editing/text-blocks";
@@ -53,6 +56,34 @@ test("a text is typed where it stands, and a press beside it puts it onto the pa
   await size.fill("30");
   document.body.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
   await soon(() => expect(pageEditStore.get().selected?.object).toMatchObject({ style: { size: 30 } }));
+});
+
+test("typed text waits on a drawing that is left, and follows its page", { timeout: 60_000 }, async () => {
+  const sheet = (contents: string) =>
+    testPage(`/Resources << /Font << /F1 5 0 R >> >> /Contents ${contents}`, "0 0 400 300");
+  const sheets = testPdf({
+    3: sheet("4 0 R"),
+    4: testStream("BT /F1 20 Tf 40 200 Td (Ground floor) Tj ET"),
+    5: "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>",
+    6: sheet("7 0 R"),
+    7: testStream("BT /F1 20 Tf 40 200 Td (Roof) Tj ET"),
+  });
+  const drawing = await openBytes(sheets, "sheets.pdf");
+  await openContentHandle();
+  const isDeleted = deletePages([1]);
+  openTextEditor(1, pageObjectsFor(1)![0] as TextBlock);
+  await soon(() => expect(document.activeElement).toBe(field()));
+  await userEvent.keyboard("{End} plan");
+  expect(await isDeleted).toBe(true);
+  expect([field()?.value, pageEditStore.get().editing?.page]).toEqual(["Roof plan", 0]);
+
+  await openBytes(PLAN, "plan.pdf"); // as when the system opens a file
+  await soon(() => expect(appStore.get().toast?.text).toMatch(/^The text you typed on sheets.pdf is kept/));
+  expect(field()).toBeNull();
+  await activate(drawing!.id);
+  await soon(() => expect(field()?.value).toBe("Roof plan"));
+  await userEvent.keyboard("{Control>}{Enter}{/Control}");
+  await soon(() => expect(pageEditStore.get().selected?.object).toMatchObject({ text: "Roof plan" }));
 });
 
 test("lists go on by themselves, and the field's own undo takes that back", { timeout: 60_000 }, async () => {

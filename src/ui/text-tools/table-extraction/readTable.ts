@@ -132,12 +132,13 @@ async function contentAsSeen(
       tableStore.set({ scanned: true });
       return { words: await ocrArea(canvas, scale, signal), rules, box };
     }
-    const words = pageWords.map((word) => {
+    const asSeen = (word: TableWord): TableWord => {
       const { x1, y1, x2, y2 } = seen(word);
       const placed = { x1: x1 - view.x1, x2: x2 - view.x1, y1: view.y2 - y2, y2: view.y2 - y1 };
-      return { ...placed, text: word.text, ang: normaliseDegrees((word.ang ?? 0) - page.rotate) };
-    });
-    return { words, rules, box };
+      const ang = normaliseDegrees((word.ang ?? 0) - page.rotate);
+      return { ...placed, text: word.text, ang, parts: word.parts?.map(asSeen) };
+    };
+    return { words: pageWords.map(asSeen), rules, box };
   } finally {
     releaseCanvases([canvas]);
   }
@@ -152,11 +153,12 @@ export function uprightContent({ words, rules, box }: BoxContent): BoxContent {
     words.reduce((sum, { ang = 0, text }) => sum + (isNear(ang, quarter) ? text.length : 0), 0),
   );
   const quarter = QUARTERS[letters.indexOf(Math.max(...letters))]!;
-  if (quarter === 0) return { words, rules, box };
   const turned = (rect: Rect) => rectFromPoints(rectCorners(rect).map((corner) => turnBack(corner, quarter)));
   return {
-    words: words.map((word) => ({ ...word, ...turned(word), ang: normaliseDegrees((word.ang ?? 0) - quarter) })),
-    rules: turnedRules(rules, quarter),
+    words: words
+      .flatMap((word) => (word.parts && isNear(word.ang ?? 0, quarter) ? word.parts : [word]))
+      .map(({ text, ang = 0, ...rect }) => ({ text, ang: normaliseDegrees(ang - quarter), ...turned(rect) })),
+    rules: quarter === 0 ? rules : turnedRules(rules, quarter),
     box: turned(box),
   };
 }
@@ -167,6 +169,7 @@ function isNear(angle: number, quarter: number): boolean {
 }
 
 function turnBack({ x, y }: Point, quarter: PageRotation): Point {
+  if (quarter === 0) return { x, y };
   if (quarter === 90) return { x: y, y: -x };
   return quarter === 180 ? { x: -x, y: -y } : { x: -y, y: x };
 }

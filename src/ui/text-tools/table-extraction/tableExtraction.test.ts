@@ -48,6 +48,17 @@ test("ruled lines part the cells, a title over them stays whole, and upright wor
   ]);
 });
 
+test("rows without lines between them are parted where only the head is ruled, and long texts are not", () => {
+  const rowsOf = (words: readonly TableWord[]) => {
+    return tableRows(words, detectTableGrid(words, BOX, { h: [75], v: [] })).map((row) => row.join("|"));
+  };
+  const figures = [60, 45, 30].flatMap((y) => [word(`D${y}`, 10, y), word(`${y}`, 100, y)]);
+  const head = [word("Door", 10, 80), word("Width", 100, 80)];
+  expect(rowsOf([...head, ...figures])).toEqual(["Door|Width", "D60|60", "D45|45", "D30|30"]);
+  const wrapped = [word("D1", 10, 60), ...[60, 48, 36].map((y) => word("text", 100, y))];
+  expect(rowsOf([...head, ...wrapped])).toEqual(["Door|Width", "D1|text text text"]);
+});
+
 test.each([90, 180, 270] as const)("a table printed at %d degrees is turned back", (quarter) => {
   const turn = ({ x, y }: { x: number; y: number }) =>
     quarter === 90 ? { x: -y, y: x } : quarter === 180 ? { x: -x, y: -y } : { x: y, y: -x };
@@ -80,6 +91,15 @@ test("text of a page becomes words, as far as their middle lies in the box", () 
   expect(wordsInBox(items, { x1: 0, y1: 0, x2: 40, y2: 100 })).toEqual([
     { text: "one", x1: 0, x2: 30, y1: 48, y2: 58 },
     { text: "up", x1: 12, y1: 10, x2: 22, y2: 22, ang: 90 },
+  ]);
+  // A row of cells may be one text, which is only known to be parted once the table is upright.
+  const row = wordsInBox([item("A1 12 34", [0, 10, -10, 0, 20, 0], 80)], BOX);
+  expect(row.map(({ text }) => text)).toEqual(["A1 12 34"]);
+  const { words } = uprightContent({ words: row, rules: NO_RULES, box: BOX });
+  expect(words.map(({ text, x1, x2 }) => [text, x1, x2])).toEqual([
+    ["A1", 0, 20],
+    ["12", 30, 50],
+    ["34", 60, 80],
   ]);
 });
 

@@ -59,7 +59,10 @@ export function detectTableGrid(words: readonly TableWord[], box: Rect, rules: R
   const ruledRows = innerRules(rules.h, words.map(middle), { from: box.y1, to: box.y2, height }).reverse();
   const columns = (ruledColumns.length > 0 ? ruledColumns : gapsBetween(words, box, height)).slice(0, MOST_COLUMNS - 1);
   const lines = textLines(words, height);
-  const rows = ruledRows.length > 0 ? ruledRows : rowsOfLines(lines, columns[0], height);
+  const rows =
+    ruledRows.length > 0
+      ? withUnruledRows([box.y2, ...ruledRows, box.y1], lines, columns, height)
+      : rowsOfLines(lines, columns[0], height);
   const withTitles = ruledColumns.length > 0 ? splitTitles([box.y2, ...rows, box.y1], lines, columns, height) : rows;
   return { cols: [box.x1, ...columns, box.x2], rows: [box.y2, ...withTitles.slice(0, MOST_ROWS - 1), box.y1] };
 }
@@ -104,6 +107,28 @@ function rowsOfLines(lines: readonly WordLine[], firstColumn: number | undefined
     const isIndented = firstColumn !== undefined && line.x1 >= firstColumn;
     const isClose = middle(above) - middle(line) <= WRAPPED * height;
     return isIndented && isClose ? [] : [(above.y1 + line.y2) / 2];
+  });
+}
+
+/** So many lines with a text in every column are rows of their own, and no long texts side by side. */
+const LEAST_UNRULED = 3;
+
+/** Many tables have lines only under their head and above their totals. */
+function withUnruledRows(
+  edges: readonly number[],
+  lines: readonly WordLine[],
+  columns: readonly number[],
+  height: number,
+): number[] {
+  return edges.slice(1).flatMap((bottom, index) => {
+    const inRow = lines.filter((line) => middle(line) < edges[index]! && middle(line) > bottom);
+    const isFull = ({ words }: WordLine) => {
+      const filled = new Set(words.map((word) => columns.filter((x) => x <= centreAcross(word)).length));
+      return filled.size === columns.length + 1;
+    };
+    const isUnruled = columns.length > 0 && inRow.filter(isFull).length >= Math.max(LEAST_UNRULED, inRow.length / 2);
+    const split = isUnruled ? rowsOfLines(inRow, columns[0], height) : [];
+    return index === edges.length - 2 ? split : [...split, bottom];
   });
 }
 

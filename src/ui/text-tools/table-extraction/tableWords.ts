@@ -18,6 +18,8 @@ export interface TableWord extends Rect {
   readonly text: string;
   /** In which direction it reads, in degrees counter-clockwise; 0 when it is missing. */
   readonly ang?: number;
+  /** The words of a turned text, which stays whole unless the table turns out to be turned with it. */
+  readonly parts?: readonly TableWord[];
 }
 
 const MOST_WORDS = 20_000;
@@ -31,11 +33,13 @@ const LEVEL = 0.001;
 /** The words whose middle lies in the box. */
 export function wordsInBox(items: Iterable<RendererTextItem | { readonly type: string }>, box: Rect): TableWord[] {
   const words: TableWord[] = [];
+  const isInside = (word: TableWord) => rectContainsPoint(box, rectCentre(word));
   for (const item of items) {
     if (!("str" in item)) continue;
     for (const word of wordsOfItem(item)) {
-      if (!rectContainsPoint(box, rectCentre(word))) continue;
-      words.push(word);
+      const parts = word.parts?.filter(isInside);
+      if (isInside(word)) words.push(parts ? { ...word, parts } : word);
+      else words.push(...(parts ?? []));
       if (words.length >= MOST_WORDS) return words;
     }
   }
@@ -48,18 +52,30 @@ function wordsOfItem({ str, transform, width, height }: RendererTextItem): Table
   if (Math.abs(b) > LEVEL * Math.abs(a) || Math.abs(c) > LEVEL * Math.abs(d)) {
     const length = Math.hypot(a, b) || 1;
     const along = { x: a / length, y: b / length };
+    const ang = radToDeg(Math.atan2(b, a));
+    const reach = { below: BELOW * size, above: ABOVE * size };
+    const parts = stretchesOf(str, width).map(({ text, from, to }) => {
+      return { text, ang, ...textBox(addPoints({ x, y }, scalePoint(along, from)), along, to - from, reach) };
+    });
     const text = str.trim();
-    const box = textBox({ x, y }, along, width, { below: BELOW * size, above: ABOVE * size });
-    return text === "" ? [] : [{ text, ...box, ang: radToDeg(Math.atan2(b, a)) }];
+    const whole = { text, ang, ...textBox({ x, y }, along, width, reach) };
+    return parts.length > 1 ? [{ ...whole, parts }] : text === "" ? [] : [whole];
   }
-  const advance = width / Math.max(1, str.length);
-  return Array.from(str.matchAll(/\S+/g), ({ 0: text, index }) => ({
+  return stretchesOf(str, width).map(({ text, from, to }) => ({
     text,
-    x1: x + index * advance,
-    x2: x + (index + text.length) * advance,
+    x1: x + from,
+    x2: x + to,
     y1: y - BELOW * size,
     y2: y + ABOVE * size,
   }));
+}
+
+/** The words of a text, and about where they stand along it. */
+function stretchesOf(str: string, width: number) {
+  const advance = width / Math.max(1, str.length);
+  return Array.from(str.matchAll(/\S+/g), ({ 0: text, index }) => {
+    return { text, from: index * advance, to: (index + text.length) * advance };
+  });
 }
 
 /** Around a text of that width, which begins at a point of its baseline. */

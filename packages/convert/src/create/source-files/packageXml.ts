@@ -1,12 +1,17 @@
-import { childElements, localName, parseXml, type XmlElement } from "@quorvel/core/xml/guardedXml";
+import { childElements, localName, parseXml, type XmlElement, XmlError } from "@quorvel/core/xml/guardedXml";
 import type { ZipPackage } from "./zipPackage";
 
 /** No program nests its elements deeper. */
 const MAX_DEPTH = 512;
+/** Of elements, counting where they begin and where they end. More would fill the memory. */
+const MAX_TAGS = 6_000_000;
 
 /** Reads XML of an Office file, in which a blank between two elements may be text. */
 export function parseSourceXml(source: Uint8Array | string): XmlElement {
   const text = typeof source === "string" ? source : decodeXml(source);
+  let tags = 0;
+  for (let at = text.indexOf("<"); at >= 0; at = text.indexOf("<", at + 1)) tags++;
+  if (tags > MAX_TAGS) throw new XmlError("The file holds too many elements to be read.");
   return parseXml(text, { maxDepth: MAX_DEPTH, keepsLayout: true });
 }
 

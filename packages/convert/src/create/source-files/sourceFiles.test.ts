@@ -63,6 +63,7 @@ test("blanks between elements stay, and document types are refused", () => {
   expect([childrenNamed(root, "r").length, attributeNamed(firstNamed(root, "r")!, "id")]).toEqual([2, "1"]);
   expect(root.children).toContain("\n");
   expect(() => parseSourceXml("<!DOCTYPE a><a/>")).toThrow(/DOCTYPE/);
+  expect(() => parseSourceXml(`<a>${"<b/>".repeat(6_000_000)}</a>`)).toThrow(/too many elements/);
 });
 
 test("relationships lead to files of the package", () => {

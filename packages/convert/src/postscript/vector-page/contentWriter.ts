@@ -13,7 +13,14 @@ import { boxEntry, matrixEntry } from "@quorvel/editing/pages/content/pictures";
 import type { PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { writeImage } from "../images";
 import { refuse, VECTOR_LIMITS } from "../limits";
-import { blackOf, type ColourFamily, colourCommand, type DrawingState, FIRST_STATE, type TextState } from "./drawingState";
+import {
+  blackOf,
+  type ColourFamily,
+  colourCommand,
+  type DrawingState,
+  FIRST_STATE,
+  type TextState,
+} from "./drawingState";
 import { GlyphDrawing, isFlat } from "./glyphDrawing";
 import { type PageProgram, psMatrix, psNumber, psNumbers } from "./pageProgram";
 import type { PageResources } from "./resources";
@@ -97,7 +104,14 @@ export class ContentWriter {
   }
 
   clipTo({ x1, y1, x2, y2 }: Rect): void {
-    const corners = [`${psNumbers([x1, y1])} moveto`, ...[[x2, y1], [x2, y2], [x1, y2]].map((at) => `${psNumbers(at)} lineto`)];
+    const corners = [
+      `${psNumbers([x1, y1])} moveto`,
+      ...[
+        [x2, y1],
+        [x2, y2],
+        [x1, y2],
+      ].map((at) => `${psNumbers(at)} lineto`),
+    ];
     this.program.write(`${corners.join(" ")} closepath clip newpath`);
   }
 

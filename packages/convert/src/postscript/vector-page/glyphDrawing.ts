@@ -4,7 +4,8 @@ import { refuse, VECTOR_LIMITS } from "../limits";
 import { colourCommand, type DrawingState, type TextState } from "./drawingState";
 import { type PageProgram, psMatrix } from "./pageProgram";
 
-const [FILL, STROKE, FILL_AND_STROKE, INVISIBLE] = [0, 1, 2, 3];
+/** The ways to draw glyphs; the one between the first two draws their edges. */
+const [FILL, FILL_AND_STROKE, INVISIBLE] = [0, 2, 3];
 /** The ways to draw that also clip stand behind those that don't. */
 const CLIPPING = 4;
 

@@ -1,4 +1,12 @@
-import { type Matrix, type PageRotation, type Rect, rectHeight, rectWidth, rotatedSize, type Size } from "@quorvel/core/geometry";
+import {
+  type Matrix,
+  type PageRotation,
+  type Rect,
+  rectHeight,
+  rectWidth,
+  rotatedSize,
+  type Size,
+} from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics";
 import { parseContentStream } from "@quorvel/editing/content/stream/operations";
@@ -14,8 +22,7 @@ import { PageResources } from "./resources";
 
 /** A page as a PostScript program, or why it has to be a picture. The size is that of the page as it is shown. */
 export type VectorPage =
-  | ({ readonly ok: true; readonly program: string } & Size)
-  | { readonly ok: false; readonly reason: string };
+  ({ readonly ok: true; readonly program: string } & Size) | { readonly ok: false; readonly reason: string };
 
 /** Annotations that draw nothing. */
 const UNDRAWN = ["Link", "Popup"];

@@ -3,23 +3,14 @@ import { colourConverterOf } from "@quorvel/editing/content/pictures/samples";
 import type { DictOperand } from "@quorvel/editing/content/stream/operations";
 import { lookupEntry, resourceKey } from "@quorvel/editing/content/stream/streamData";
 import { nameEntry } from "@quorvel/editing/pages/frame";
-import {
-  PDFArray,
-  PDFBool,
-  PDFDict,
-  PDFName,
-  PDFNumber,
-  type PDFObject,
-  type PDFStream,
-} from "@quorvel/pdf/library/pdfLibrary";
+import { PDFArray, PDFDict, PDFName, PDFNumber, type PDFObject, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { type VectorFaces, type VectorFont, vectorFont } from "../fonts";
 import { inlineImageStream, type PsImage, readPsImage } from "../images";
 import { refuse } from "../limits";
 import type { ColourFamily } from "./drawingState";
 
 export type DrawnObject =
-  | { readonly kind: "form"; readonly stream: PDFStream }
-  | { readonly kind: "image"; readonly image: PsImage };
+  { readonly kind: "form"; readonly stream: PDFStream } | { readonly kind: "image"; readonly image: PsImage };
 
 /** Entries of a graphics state that change nothing, whatever they say, as long as nothing is transparent. */
 const HARMLESS_ENTRIES: ReadonlySet<string> = new Set(["Type", "AIS", "OP", "op", "OPM", "SA", "TK"]);

@@ -1,5 +1,5 @@
 export { type Cell, cellsOf, isTableLine, lineText } from "./cells";
-export { columnLefts, nearestColumn } from "./columns";
+export { cellsFromColumnStart, columnLefts, columnReach, columnsOfCells, nearestColumn } from "./columns";
 export {
   type GroupSpacing,
   type LineGroup,

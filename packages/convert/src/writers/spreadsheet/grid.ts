@@ -1,7 +1,16 @@
 import { clamp, roundTo } from "@quorvel/core/geometry";
 import type { FillBox, PageReading, TextLine } from "../../reading/pageRecord";
-import { type Cell, cellsOf, columnLefts, nearestColumn, spanOf } from "../../reading/paragraphsAndTables";
+import {
+  type Cell,
+  cellsFromColumnStart,
+  columnLefts,
+  columnReach,
+  columnsOfCells,
+  nearestColumn,
+  spanOf,
+} from "../../reading/paragraphsAndTables";
 import { type CellLooks, EDGE_BOTTOM, EDGE_TOP, ruleEdges, type TableEdges } from "../../reading/tableBorders";
+import { UprightLines } from "./ruledCells";
 
 export interface GridCell {
   text: string;
@@ -43,6 +52,9 @@ const MAX_SHADED_COLUMNS = 256;
 const FILL_LOOKUPS = 2_000_000;
 /** From the line that letters stand on to their middle, as a share of their size. */
 const MIDDLE = 0.3;
+/** Lines of one table lie no further apart, as a share of their size, and their texts are about equally large. */
+const TABLE_GAP = 2.5;
+const MAX_TEXT_CHANGE = 1.15;
 
 interface GridLine {
   readonly line: TextLine;
@@ -51,10 +63,12 @@ interface GridLine {
 }
 
 export function gridCells(page: PageReading): Grid {
-  const lines = [...page.lines]
+  const upright = new UprightLines(page.rules ?? []);
+  const read = [...page.lines]
     .sort((a, b) => a.top - b.top || a.x - b.x)
-    .map((line) => ({ line, size: line.size, cells: cellsOf(line) }))
+    .map((line) => ({ line, size: line.size, cells: upright.cellsOf(line) }))
     .filter(({ cells }) => cells.length > 0);
+  const lines = cellsFromColumnStart(read, MAX_LEFTS);
   const lefts = columnLefts(
     lines.filter(({ cells }) => cells.length >= 2),
     MAX_LEFTS,
@@ -86,7 +100,7 @@ class GridBuilder {
 
   build(): Grid {
     for (const [row, line] of this.lines.entries()) {
-      this.#rows.push(line.cells.length === 1 ? this.#singleCell(line) : this.#cellsInColumns(line, row));
+      this.#rows.push(line.cells.length === 1 ? this.#singleCell(line, row) : this.#cellsInColumns(line, row));
     }
     for (const [row, cells] of this.#rows.entries()) {
       for (const column of cells.keys()) this.#mergeDown(row, column);
@@ -94,25 +108,43 @@ class GridBuilder {
     return { rows: this.#rows, widths: this.#widths(), heights: this.#heights(), merges: this.#merges };
   }
 
-  /** A text that stands alone goes to the first column; the ground that it stands on goes as far as it does on the page. */
-  #singleCell({ line, cells: [cell] }: GridLine): GridCell[] {
+  /**
+   * A text that stands alone goes to the first column, unless it is part of a table; the ground that it stands on goes as
+   * far as it does on the page.
+   */
+  #singleCell({ line, cells: [cell] }: GridLine, number: number): GridCell[] {
     const box = this.#shading.at(cell.x + cell.w / 2, line.top - MIDDLE * line.size);
     const fill = box && { fill: box.color };
-    const row: GridCell[] = [{ text: cell.text.trim(), ...looksOf(line), edges: 0, ...fill }];
-    if (!box) return row;
-    for (let column = 1; column < Math.min(this.lefts.length, MAX_SHADED_COLUMNS); column++) {
-      if (this.lefts[column] >= box.x1 - 1 && this.lefts[column] < box.x2) {
-        while (row.length < column) row.push(emptyCell());
-        row.push({ ...emptyCell(), ...fill });
-      }
+    const place = this.#columnInTable(number);
+    const row: GridCell[] = [];
+    for (let column = 0; column < Math.max(place + 1, Math.min(this.lefts.length, MAX_SHADED_COLUMNS)); column++) {
+      const left = this.lefts[column];
+      const isShaded = box && left >= box.x1 - 1 && left < box.x2;
+      if (column !== place && !isShaded) continue;
+      while (row.length < column) row.push(emptyCell());
+      row.push({ ...emptyCell(), ...(column === place && { text: cell.text.trim(), ...looksOf(line) }), ...fill });
     }
     return row;
   }
 
+  /** Where the only cell of a line belongs: a figure or the rest of a text, close under a line of the same table. */
+  #columnInTable(number: number): number {
+    const { line, size, cells } = this.lines[number];
+    const [{ x }] = cells;
+    for (let above = number - 1; above >= 0; above--) {
+      const { line: former, cells: others } = this.lines[above];
+      if (this.lines[above + 1].line.top - former.top > TABLE_GAP * size) return 0;
+      if (others.length < 2) continue;
+      const column = nearestColumn(this.lefts, x);
+      const isUnder = others.some((other) => x >= other.x - columnReach(size) && x < other.x + other.w);
+      return isUnder && line.size <= MAX_TEXT_CHANGE * former.size ? column : 0;
+    }
+    return 0;
+  }
+
   #cellsInColumns({ line, cells }: GridLine, row: number): GridCell[] {
     const { lefts } = this;
-    const columns: number[] = [];
-    for (const { x } of cells) columns.push(Math.max(nearestColumn(lefts, x), (columns.at(-1) ?? -1) + 1));
+    const columns = columnsOfCells(cells, lefts);
     const spans = cells.map((cell, index) => spanOf(cell, line.size, lefts, columns[index], columns[index + 1]));
     const edges = this.#edges.bits.get(row);
     const looks = this.#edges.looks.get(row);

@@ -107,14 +107,15 @@ class CffFile {
     const fonts = isOfCids ? this.fontDicts() : [this.fontOf(top)];
     const fontNumber = isOfCids ? this.fontSelection() : () => 0;
     const fontOfGlyph = (glyph: number) => fonts[fontNumber(glyph - 1)] ?? fonts[0];
-    const cache = new GlyphCache(
-      glyphCount,
-      (glyph) => fontOfGlyph(glyph).scale,
-      (glyph, path) => drawType2Glyph(fontOfGlyph(glyph), charstrings.item(glyph - 1)!, path),
-    );
     const names = isOfCids ? new Map<string, number>() : this.names(charset);
     const codes = this.codes();
     const glyphByName = (name: string) => names.get(name) ?? 0;
+    const charstringOfCode = (code: number) => charstrings.item(glyphByName(standardGlyphName(code) ?? "") - 1);
+    const cache = new GlyphCache(
+      glyphCount,
+      (glyph) => fontOfGlyph(glyph).scale,
+      (glyph, path) => drawType2Glyph({ ...fontOfGlyph(glyph), charstringOfCode }, charstrings.item(glyph - 1)!, path),
+    );
     const drawing = {
       numGlyphs: glyphCount + 1,
       glyphByName,

@@ -17,6 +17,8 @@ export interface Type2Font {
   readonly defaultWidth: number;
   /** Widths in glyphs are told as differences from it. */
   readonly nominalWidth: number;
+  /** The program of the glyph that has a code in the standard encoding: letters with accents may be put together. */
+  charstringOfCode?(code: number): Uint8Array | null;
 }
 
 /** Draws a glyph by the commands of Adobe's Technical Note 5177. Gives its advance. */
@@ -103,13 +105,28 @@ class Type2Machine {
         path.moveBy(this.stack.at(-2) ?? 0, this.stack.at(-1) ?? 0);
         break;
       case 14:
-        this.settleWidth(this.stack.length > 0);
+        this.settleWidth(this.stack.length === 1 || this.stack.length > 4);
+        if (this.stack.length === 4) this.compose(this.stack);
         this.isDone = true;
         break;
       default:
         this.draw(command, this.stack);
     }
     this.stack = [];
+  }
+
+  /** A letter and its accent, by their codes, with the place of the accent before them. */
+  private compose([x, y, letter, accent]: readonly number[]): void {
+    const { charstringOfCode, ...font } = this.font;
+    for (const [code, at] of [
+      [letter, { x: 0, y: 0 }],
+      [accent, { x, y }],
+    ] as const) {
+      const charstring = charstringOfCode?.(code);
+      this.path.close();
+      Object.assign(this.path, at);
+      if (charstring) new Type2Machine(font, this.path).run(charstring, 0);
+    }
   }
 
   private draw(command: number, values: readonly number[]): void {

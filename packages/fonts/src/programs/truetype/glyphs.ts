@@ -28,11 +28,13 @@ const NO_BYTES = new Uint8Array(0);
 export function glyphBytes(reader: SfntReader, tables: TableDirectory, gid: number): Uint8Array {
   if (gid >= reader.u16(requiredTable(tables, "maxp").offset + 4)) return NO_BYTES;
   const loca = requiredTable(tables, "loca").offset;
-  const glyf = requiredTable(tables, "glyf").offset;
+  const { offset: glyf, length } = requiredTable(tables, "glyf");
   const long = reader.i16(requiredTable(tables, "head").offset + 50) === 1;
   const offsetOf = (entry: number) => (long ? reader.u32(loca + 4 * entry) : 2 * reader.u16(loca + 2 * entry));
   const start = offsetOf(gid);
-  const end = offsetOf(gid + 1);
+  const next = offsetOf(gid + 1);
+  // Some files don't have their glyphs in order: such a one is read as far as it goes.
+  const end = next < start ? length : next;
   if (end <= start || glyf + end > reader.bytes.length) return NO_BYTES;
   return reader.bytes.subarray(glyf + start, glyf + end);
 }

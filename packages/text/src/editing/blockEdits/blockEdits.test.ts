@@ -45,6 +45,22 @@ test("an edited text keeps its exact colour and its layer", async () => {
   expect(contentOf(document)).toMatch(/\/OC \/Notes BDC q BT \/\S+ 10 Tf 1 0 0 rg/);
 });
 
+test.each([
+  ["transparent", "/Clear gs BT /F 10 Tf 10 50 Td (one) Tj ET", /\/Clear gs q BT .* <74776f> Tj/],
+  ["plain again", "/Clear gs /Plain gs BT /F 10 Tf 10 50 Td (one) Tj ET", /Q +q BT .* <74776f> Tj/],
+  ["narrow", "BT 60 Tz /F 10 Tf 10 50 Td (one) Tj ET", / 60 Tz /],
+  ["narrowed by its matrix", "BT /F 10 Tf 0.6 0 0 1 10 50 Tm (one) Tj ET", /0\.77\d+ 0 0 1\.29\d+ 10 50 Tm/],
+])("a text that is %s stays so", async (_, content, written) => {
+  const states = "/ExtGState << /Clear << /ca 0.2 /BM /Multiply >> /Plain << /ca 1 /BM /Normal >> >>";
+  const document = await testDrawing(content, states);
+  const [block] = blocksOn(document);
+  editTextBlock(document, block, { text: "two" });
+  expect(contentOf(document)).toMatch(written);
+  const [edited] = blocksOn(document);
+  expect(edited.bounds.x2).toBeCloseTo(block.bounds.x2, 1);
+  expect(edited.style.size).toBe(block.style.size);
+});
+
 test("only links to addresses are replaced", async () => {
   const link = (action: string) => `<< /Subtype /Link /Rect [10 48 28 58] /A << ${action} >> >>`;
   const annotations = `/Annots [${link("/S /URI /URI (http://a.b)")} ${link("/S /GoTo /D [3 0 R /Fit]")}]`;

@@ -59,6 +59,8 @@ function editedBox(document: PDFDocument, block: TextBlock, edit: BlockEdit): { 
   }
   const { origin, angle, indent } = block;
   const width = edit.width ?? blockWrapWidth(block) ?? Number.POSITIVE_INFINITY;
-  const layout = layoutText(document, pageByIndex(document, block.page), { origin, indent, text, width, style, angle });
+  const { stretch } = block.look;
+  const request = { origin, indent, text, width, style, angle, stretch };
+  const layout = layoutText(document, pageByIndex(document, block.page), request);
   return { lines: layout.lines.length, bounds: layout.bounds };
 }

@@ -1,4 +1,12 @@
-import { BLACK, type Rect, rectsEqual, rectUnionAll, roundTo, transformPoint } from "@quorvel/core/geometry";
+import {
+  BLACK,
+  multiplyMatrices,
+  type Rect,
+  rectsEqual,
+  rectUnionAll,
+  roundTo,
+  transformPoint,
+} from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics";
 import {
@@ -21,9 +29,10 @@ import { InkReader } from "./inks";
 import { type MarkedPlace, markedPlaces } from "./markedPlaces";
 import { withListLevels } from "./nestedLists";
 import { DecorationFinder, type LineDecorations, pageRules, paintedPaths } from "./rules";
-import type { TextBlock } from "./textBlock";
+import type { Stretch, TextBlock } from "./textBlock";
 import { lineText, longestRun, type TextLine, textLines } from "./textLines";
 import { textParagraphs } from "./textParagraphs";
+import { transparentPlaces } from "./transparency";
 import { verticalBlock } from "./verticalBlocks";
 
 /** The paragraphs and pictures of a page, in the order in which they are drawn. */
@@ -38,11 +47,14 @@ export function listTextBlocks(document: PDFDocument, index: PageIndex): (TextBl
   const { blocks: vertical, others } = verticalBlocks(texts, records);
   const page = pageByIndex(document, index);
   const inks = new InkReader(new ResourceScope(document, pageResources(page)));
+  const transparent = transparentPlaces(ops, pageResources(page));
   const links = listUriLinks(document, page);
   const families = new Set(fontsOfPages(document, [page]).map(({ family }) => family));
-  const blocks = [...vertical, ...horizontalBlocks(others, { items, records, families, inks })].map((block) => {
-    return { ...block, style: { ...block.style, link: linkOver(links, block.bounds) } };
-  });
+  const blocks = [...vertical, ...horizontalBlocks(others, { items, records, families, inks, transparent })].map(
+    (block) => {
+      return { ...block, style: { ...block.style, link: linkOver(links, block.bounds) } };
+    },
+  );
   return [...withListLevels(blocks), ...pictures].sort((a, b) => placeOf(a) - placeOf(b));
 }
 
@@ -84,6 +96,7 @@ interface PageFacts {
   /** The families of the page's own fonts. */
   readonly families: ReadonlySet<string>;
   readonly inks: InkReader;
+  readonly transparent: ReadonlyMap<number, readonly string[]>;
 }
 
 function horizontalBlocks(texts: readonly TextObject[], facts: PageFacts): TextBlock[] {
@@ -115,7 +128,7 @@ function textBlock(
   lines: readonly TextLine[],
   frame: Frame,
   { underline, strike, rects }: LineDecorations,
-  { records, families }: PageFacts,
+  { items, records, families, transparent }: PageFacts,
 ): TextBlock {
   const [first] = lines;
   const runs = lines.flatMap((line) => line.runs.flatMap(({ objects }) => objects));
@@ -128,6 +141,8 @@ function textBlock(
   const align = stored ?? alignmentOf(lines);
   const { bold, italic } = parseFontName(main.baseFont);
   const indent = first.left - left;
+  const states = transparent.get(operationOf(main));
+  const stretch = stretchOf(itemAt(items, "text", operationOf(main)), main.pageSize);
   return {
     kind: "text",
     id: `b${runs[0].id}`,
@@ -154,9 +169,26 @@ function textBlock(
       ...(align === "left" && isJustified(lines) && { justify: true as const }),
     },
     decorations: rects,
-    look: { ink: ink.operators, layers: records.get(operationOf(main))?.layers ?? [] },
+    look: {
+      ink: ink.operators,
+      layers: records.get(operationOf(main))?.layers ?? [],
+      ...(states && { states }),
+      ...(stretch && { stretch }),
+    },
     ...(stored && { alignStored: stored }),
   };
+}
+
+const USUAL_SHAPE = 0.02;
+
+/** Null for letters of their usual shape. */
+function stretchOf(item: PlacedText | null, size: number): Stretch | null {
+  if (!item || size <= 0) return null;
+  const [a, b] = multiplyMatrices(item.tm, item.ctm);
+  const across = (Math.hypot(a, b) * Math.abs(item.state.size)) / size;
+  const [wide, tall] = [Math.abs(item.state.scale), 1 / across];
+  if (!Number.isFinite(tall) || wide === 0) return null;
+  return Math.abs(wide - 1) > USUAL_SHAPE || Math.abs(tall - 1) > USUAL_SHAPE ? { wide, tall } : null;
 }
 
 const SAME_BOUNDS = 0.05;

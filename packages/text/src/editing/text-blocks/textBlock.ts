@@ -22,6 +22,17 @@ export interface KeptLook {
   readonly ink: string | null;
   /** The names of its layers among the page's resources, the outermost first. */
   readonly layers: readonly string[];
+  /** The names of the graphics states that make it transparent. */
+  readonly states?: readonly string[];
+  readonly stretch?: Stretch;
+}
+
+/** How letters differ from their usual shape, as factors of their size. */
+export interface Stretch {
+  /** By the text's own scaling. */
+  readonly wide: number;
+  /** By the matrix, which narrows them as much. */
+  readonly tall: number;
 }
 
 /** A paragraph of a page as it is edited. Lengths are in page units. */

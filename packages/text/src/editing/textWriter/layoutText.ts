@@ -2,6 +2,7 @@ import {
   degToRad,
   invertMatrix,
   type Matrix,
+  multiplyMatrices,
   ORIGIN,
   type Point,
   type Rect,
@@ -19,6 +20,7 @@ import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
 import { inheritedEntry } from "@quorvel/editing/pages/frame";
 import { type PDFDocument, PDFNumber, type PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
 import { type WrappedLine, wrapParagraphs } from "../paragraphs";
+import type { Stretch } from "../text-blocks/textBlock";
 import { type FaceUse, measureText, writableText } from "../textFaces";
 
 /** A paragraph that is to be written onto a page. */
@@ -33,6 +35,7 @@ export interface NewText {
   readonly style: Partial<TextStyle>;
   /** In degrees; absent for text that stands upright on the page as it is shown. */
   readonly angle?: number;
+  readonly stretch?: Stretch;
 }
 
 export interface LaidOutText {
@@ -46,6 +49,7 @@ export interface LaidOutText {
   readonly bounds: Rect;
 }
 
+const USUAL_SHAPE: Stretch = { wide: 1, tall: 1 };
 const LEAST_SIZE = 0.5;
 /** How far letters reach above and below their baseline, as shares of the size. */
 const ASCENT = 0.8;
@@ -82,20 +86,23 @@ export function newTextPlace(
 
 /** Breaks a text into lines and chooses its face. Nothing is written yet. */
 export function layoutText(document: PDFDocument, page: PDFPageLeaf, request: NewText): LaidOutText {
-  const { origin, width, angle = uprightAngle(page) } = request;
+  const { origin, angle = uprightAngle(page), stretch = USUAL_SHAPE } = request;
+  // Letters are laid out in their usual shape, and the matrix stretches the whole.
+  const across = stretch.wide / stretch.tall;
+  const width = request.width / across;
   const style = { ...defaultTextStyle, ...request.style };
   const size = textSize(style);
   const { use, substituted, text } = writableText(document, style, request.text);
   const lines = wrapParagraphs(text, {
     width: Number.isFinite(width) ? Math.max(width, size) : width,
     size,
-    lineSpacing: style.lineSpacing,
+    lineSpacing: style.lineSpacing / stretch.tall,
     align: style.align,
     justify: style.justify,
-    indent: style.align === "left" ? request.indent : 0,
+    indent: style.align === "left" ? (request.indent ?? 0) / across : 0,
     measure: (piece) => measureText(use, piece, size),
   });
-  const matrix = textMatrix(origin, angle);
+  const matrix = multiplyMatrices([across, 0, 0, stretch.tall, 0, 0], textMatrix(origin, angle));
   return { style, size, use, substituted, lines, matrix, bounds: boundsOf(lines, size, matrix) };
 }
 

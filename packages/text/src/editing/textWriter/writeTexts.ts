@@ -63,19 +63,23 @@ function numbers(...values: readonly number[]): string {
 
 function textContent(text: WritableText, fonts: PageFonts): string {
   const { style, size, use, storedAlign, look } = text;
+  const { wide } = stretchOf(text);
   const lines = text.lines.map((line) => lineContent(text, line, fonts)).join("\n");
   const rules = text.lines.flatMap((line) => [
     ...(style.underline ? [ruleContent(text, line, UNDERLINE_PLACE)] : []),
     ...(style.strike ? [ruleContent(text, line, STRIKE_PLACE)] : []),
   ]);
-  const drawn = `q BT ${fonts.select(use, size)} ${look?.ink ?? colourOperator(style.colour)}\n${lines}\nET\n${rules.join("")}Q\n`;
+  const scaling = wide === 1 ? "" : ` ${formatPdfNumber(100 * wide)} Tz`;
+  const drawn = `q BT ${fonts.select(use, size)}${scaling} ${look?.ink ?? colourOperator(style.colour)}\n${lines}\nET\n${rules.join("")}Q\n`;
   const stored = storedAlign ? `/Quorvel <</Q ${ALIGNMENTS.indexOf(storedAlign)}>> BDC\n${drawn}EMC\n` : drawn;
   return inLayers(stored, look);
 }
 
-/** Content that is shown and hidden with the layers that it belongs to. */
-export function inLayers(content: string, look: KeptLook | undefined): string {
-  return (look?.layers ?? []).reduceRight((inner, layer) => `/OC ${formatPdfName(layer)} BDC\n${inner}EMC\n`, content);
+/** Content that is shown and hidden with the layers that it belongs to, and as transparent as it was. */
+export function inLayers(content: string, { layers = [], states = [] }: Partial<KeptLook> = {}): string {
+  const chosen = states.map((state) => `${formatPdfName(state)} gs\n`).join("");
+  const shown = chosen === "" ? content : `q ${chosen}${content}Q\n`;
+  return layers.reduceRight((inner, layer) => `/OC ${formatPdfName(layer)} BDC\n${inner}EMC\n`, shown);
 }
 
 function lineContent(text: WritableText, line: WrappedLine, fonts: PageFonts): string {
@@ -93,9 +97,13 @@ function lineContent(text: WritableText, line: WrappedLine, fonts: PageFonts): s
   return `${place} ${fonts.showSpread(use, words, size, line.extra)}`;
 }
 
-function placeContent({ matrix }: WritableText, place: Point): string {
+const stretchOf = ({ look }: WritableText) => look?.stretch ?? { wide: 1, tall: 1 };
+
+function placeContent(text: WritableText, place: Point): string {
+  const { matrix } = text;
   const { x, y } = transformPoint(matrix, place);
-  return `${numbers(matrix[0], matrix[1], matrix[2], matrix[3], x, y)} Tm`;
+  const { wide } = stretchOf(text);
+  return `${numbers(matrix[0] / wide, matrix[1] / wide, matrix[2], matrix[3], x, y)} Tm`;
 }
 
 /** Readers copy mirrored signs as they are drawn, so each has the one beside it that was typed. */

@@ -5,7 +5,7 @@ import type { Pixels } from "./pixels";
 
 /** Of a picture that is held whole. */
 export const MAX_PIXELS = 36_000_000;
-/** For pictures stored in several passes. The decoder takes up to 18 bytes for each pixel, and a browser can spare this. */
+/** For pictures whose colours are stored one after the other. The decoder takes up to 18 bytes for each pixel, and a browser can spare this. */
 const MAX_MEGABYTES = 512;
 const MAX_SCANS = 64;
 
@@ -16,10 +16,10 @@ const isRestart = (marker: number) => marker >= 0xd0 && marker <= 0xd7;
 export function decodeJpeg(bytes: Uint8Array, isTransformed?: boolean): Pixels | null {
   const scans = countJpegScans(bytes);
   if (scans < 1 || scans > MAX_SCANS) return null;
-  return (scans === 1 && decodeSinglePass(bytes, isTransformed)) || decodeAnyJpeg(bytes, isTransformed);
+  return decodeStrips(bytes, isTransformed) ?? decodeAnyJpeg(bytes, isTransformed);
 }
 
-function decodeSinglePass(bytes: Uint8Array, isTransformed: boolean | undefined): Pixels | null {
+function decodeStrips(bytes: Uint8Array, isTransformed: boolean | undefined): Pixels | null {
   const { width, height } = jpegSize(bytes) ?? { width: 0, height: 0 };
   if (width * height === 0 || width * height > MAX_PIXELS) return null;
   const data = new Uint8Array(width * height * 3);

@@ -1,19 +1,18 @@
 /**
- * Decodes JPEG pictures a few rows at a time, for scans that are too large to be held whole. It reads those that are stored
- * in a single pass, as scanners write them (ITU-T T.81, sequential Huffman coding with 8 bits).
+ * Decodes JPEG pictures a few rows at a time, for scans that are too large to be held whole (ITU-T T.81, Huffman coding with
+ * 8 bits). Of those that are stored in several passes only the waves are held.
  */
 import type { Size } from "@quorvel/core/geometry";
 import { frameSize, jpegSegments } from "@quorvel/core/pictures/jpegSegments";
+import { BitReader, codeTable, DamagedJpeg } from "./jpegBits";
+import { HeldWaves, type StoredBlocks, ZIGZAG } from "./jpegPasses";
 import type { Pixels } from "./pixels";
 
 /** Takes rows from top to bottom; false ends the decoding. */
 export type TakeRows = (rows: Pixels) => boolean;
 
-interface Component {
+interface Component extends StoredBlocks {
   readonly id: number;
-  /** Blocks across and down in each unit that the picture is stored in. */
-  readonly across: number;
-  readonly down: number;
   readonly quantities: Uint16Array;
   codes: { readonly steady: Uint16Array; readonly changing: Uint16Array } | null;
   /** The samples of one row of units. */
@@ -24,22 +23,13 @@ interface Component {
 
 /** The frames of pictures that are stored so, in the simplest form and with more tables. */
 const SINGLE_PASS = [0xc0, 0xc1];
-const [CODES, SCAN, QUANTITIES, RESTARTS, ADOBE] = [0xc4, 0xda, 0xdb, 0xdd, 0xee];
-const FIRST_RESTART = 0xd0;
-
-/** Where the coefficients of a block stand, in the order in which they are stored. */
-const ZIGZAG = Uint8Array.from([
-  ...[0, 1, 8, 16, 9, 2, 3, 10, 17, 24, 32, 25, 18, 11, 4, 5, 12, 19, 26, 33, 40, 48, 41, 34, 27, 20, 13, 6, 7, 14, 21],
-  ...[
-    28, 35, 42, 49, 56, 57, 50, 43, 36, 29, 22, 15, 23, 30, 37, 44, 51, 58, 59, 52, 45, 38, 31, 39, 46, 53, 60, 61, 54,
-  ],
-  ...[47, 55, 62, 63],
-]);
+const SEVERAL_PASSES = 0xc2;
+/** More of them would only take time. */
+const MAX_PASSES = 64;
+const [END, CODES, SCAN, QUANTITIES, RESTARTS, ADOBE] = [0xd9, 0xc4, 0xda, 0xdb, 0xdd, 0xee];
 
 /** Pictures are stored in blocks of so many samples across and down. */
 const SIDE = 8;
-
-class DamagedJpeg extends Error {}
 
 /** Answers whether the whole picture was read. `isTransformed` counts where the picture itself doesn't tell its colours. */
 export function decodeJpegStrips(bytes: Uint8Array, isTransformed: boolean | undefined, take: TakeRows): boolean {
@@ -51,6 +41,12 @@ export function decodeJpegStrips(bytes: Uint8Array, isTransformed: boolean | und
   }
 }
 
+interface UnitPlace {
+  readonly unit: number;
+  readonly unitRow: number;
+  readonly unitsAcross: number;
+}
+
 class StripDecoder {
   private size: Size = { width: 0, height: 0 };
   private components: Component[] = [];
@@ -60,6 +56,7 @@ class StripDecoder {
   /** Units between two restarts; 0 for none. */
   private interval = 0;
   private adobe: number | null = null;
+  private isInPasses = false;
   private readonly block = new BlockMaker();
 
   constructor(
@@ -68,20 +65,40 @@ class StripDecoder {
   ) {}
 
   run(take: TakeRows): boolean {
-    for (const segment of jpegSegments(this.bytes)) {
+    let scan = this.nextScan(0);
+    if (!scan) return false;
+    if (!this.isInPasses) return this.readScan(scan.part) && this.decode(new BitReader(this.bytes, scan.end), take);
+    const held = new HeldWaves(this.components, this.size);
+    for (let pass = 0; scan && pass < MAX_PASSES; pass++) {
+      const { steady, changing, interval } = this;
+      const bits = new BitReader(this.bytes, scan.end);
+      held.readPass(scan.part, bits, { steady, changing, interval });
+      const end = bits.end();
+      if (this.bytes[end + 1] === END) return this.decode(held, take);
+      scan = this.nextScan(end);
+    }
+    return false;
+  }
+
+  /** Reads what stands before the next pass over the picture, and gives what is said of that and where its data begin. */
+  private nextScan(from: number): { readonly part: Uint8Array; readonly end: number } | null {
+    const bytes = this.bytes.subarray(Math.max(0, from - 2)); // as if it were the start of a file
+    const skipped = this.bytes.length - bytes.length;
+    for (const segment of jpegSegments(bytes)) {
       const { marker, start, end } = segment;
-      const part = this.bytes.subarray(start, end);
-      if (part.length < end - start) return false;
+      const part = bytes.subarray(start, end);
+      if (part.length < end - start) return null;
       if (marker === QUANTITIES) this.readQuantities(part);
       else if (marker === CODES) this.readCodes(part);
       else if (marker === RESTARTS) this.interval = 256 * part[0] + part[1];
       else if (marker === ADOBE && part.length >= 12 && part[0] === 0x41) this.adobe = part[11];
-      else if (marker === SCAN) return this.readScan(part) && this.decode(new BitReader(this.bytes, end), take);
-      const size = frameSize(this.bytes, segment);
-      if (size && !SINGLE_PASS.includes(marker)) return false;
+      else if (marker === SCAN) return { part, end: end + skipped };
+      const size = frameSize(bytes, segment);
+      if (size && !SINGLE_PASS.includes(marker) && marker !== SEVERAL_PASSES) return null;
       if (size) this.readFrame(part, size);
+      if (size) this.isInPasses = marker === SEVERAL_PASSES;
     }
-    return false;
+    return null;
   }
 
   private readQuantities(part: Uint8Array): void {
@@ -133,7 +150,7 @@ class StripDecoder {
     return true;
   }
 
-  private decode(bits: BitReader, take: TakeRows): boolean {
+  private decode(source: BitReader | HeldWaves, take: TakeRows): boolean {
     const { components, size } = this;
     const { width, height } = size;
     const [most, deepest] = [
@@ -145,28 +162,34 @@ class StripDecoder {
     for (const component of components) {
       component.samples = new Uint8Array(unitsAcross * component.across * component.down * SIDE * SIDE);
     }
+    const bits = source instanceof BitReader ? source : null;
     let untilRestart = this.interval;
     for (let unitRow = 0; unitRow < unitsDown; unitRow++) {
       for (let unit = 0; unit < unitsAcross; unit++) {
-        if (this.interval > 0 && untilRestart-- === 0) {
+        if (bits && this.interval > 0 && untilRestart-- === 0) {
           bits.restart();
           for (const component of components) component.former = 0;
           untilRestart = this.interval - 1;
         }
-        for (const component of components) this.decodeUnit(bits, component, unit, unitsAcross);
+        for (const component of components) this.decodeUnit(source, component, { unit, unitRow, unitsAcross });
       }
-      if (bits.isBeyondEnd) return false;
+      if (bits?.isBeyondEnd) return false;
       const rows = Math.min(deepest * SIDE, height - unitRow * deepest * SIDE);
       if (!take(this.mixed(rows, most, deepest, unitsAcross))) return false;
     }
     return true;
   }
 
-  private decodeUnit(bits: BitReader, component: Component, unit: number, unitsAcross: number): void {
+  private decodeUnit(source: BitReader | HeldWaves, component: Component, place: UnitPlace): void {
+    const { unit, unitRow, unitsAcross } = place;
     const stride = unitsAcross * component.across * SIDE;
     for (let down = 0; down < component.down; down++) {
       for (let across = 0; across < component.across; across++) {
-        this.block.read(bits, component);
+        if (source instanceof BitReader) this.block.read(source, component);
+        else {
+          const [x, y] = [unit * component.across + across, unitRow * component.down + down];
+          this.block.take(source.block(component, x, y), component.quantities);
+        }
         this.block.write(component.samples, down * SIDE * stride + (unit * component.across + across) * SIDE, stride);
       }
     }
@@ -205,77 +228,6 @@ class StripDecoder {
   }
 }
 
-/** For each 16 bits the value of the code that they begin with, and 256 times its length. */
-function codeTable(lengths: Uint8Array, values: Uint8Array): Uint16Array {
-  const table = new Uint16Array(65_536);
-  let [at, next] = [0, 0];
-  for (let length = 1; length <= 16; length++) {
-    for (let i = 0; i < lengths[length - 1]; i++) {
-      const span = 1 << (16 - length);
-      if (at + span > table.length) throw new DamagedJpeg();
-      table.fill(256 * length + values[next++], at, at + span);
-      at += span;
-    }
-  }
-  return table;
-}
-
-class BitReader {
-  private hold = 0;
-  private count = 0;
-  /** Zeros that were added behind the data. */
-  private added = 0;
-
-  constructor(
-    private readonly bytes: Uint8Array,
-    private at: number,
-  ) {}
-
-  get isBeyondEnd(): boolean {
-    return this.added > this.count;
-  }
-
-  private fill(): void {
-    const { bytes } = this;
-    while (this.count <= 24) {
-      let byte = bytes[this.at];
-      if (byte === undefined || (byte === 0xff && bytes[this.at + 1] !== 0)) {
-        byte = 0;
-        this.added += 8;
-      } else this.at += byte === 0xff ? 2 : 1;
-      this.hold = (this.hold << 8) | byte;
-      this.count += 8;
-    }
-  }
-
-  value(table: Uint16Array): number {
-    if (this.count < 16) this.fill();
-    const entry = table[(this.hold >>> (this.count - 16)) & 0xffff];
-    if (entry === 0) throw new DamagedJpeg();
-    this.count -= entry >> 8;
-    return entry & 255;
-  }
-
-  /** A number of so many bits, those with a leading 0 below zero. */
-  number(length: number): number {
-    if (length === 0) return 0;
-    if (this.count < length) this.fill();
-    this.count -= length;
-    const value = (this.hold >>> this.count) & ((1 << length) - 1);
-    return value < 1 << (length - 1) ? value - (1 << length) + 1 : value;
-  }
-
-  /** Goes on behind the next restart marker. */
-  restart(): void {
-    if (this.isBeyondEnd) throw new DamagedJpeg();
-    this.hold = this.count = this.added = 0;
-    while (this.bytes[this.at] === 0xff && this.bytes[this.at + 1] === 0xff) this.at++;
-    const isMarker = this.bytes[this.at] === 0xff && (this.bytes[this.at + 1] & 0xf8) === FIRST_RESTART;
-    if (!isMarker) throw new DamagedJpeg();
-    this.at += 2;
-  }
-}
-
 /** What each wave adds to each sample of a row. */
 const SHARES = Float32Array.from({ length: SIDE * SIDE }, (_, index) => {
   const [sample, wave] = [Math.floor(index / SIDE), index % SIDE];
@@ -308,11 +260,24 @@ class BlockMaker {
       }
       index += value >> 4;
       if (index > 63) throw new DamagedJpeg();
-      const place = ZIGZAG[index];
-      waves[place] = bits.number(length) * quantities[index];
-      this.across = Math.max(this.across, place & 7);
-      this.down = Math.max(this.down, place >> 3);
+      this.put(index, bits.number(length) * quantities[index]);
     }
+  }
+
+  /** Takes waves in the order in which they are stored. */
+  take(stored: Int16Array, quantities: Uint16Array): void {
+    this.waves.fill(0);
+    this.across = this.down = 0;
+    for (let index = 0; index < 64; index++) {
+      if (stored[index] !== 0) this.put(index, stored[index] * quantities[index]);
+    }
+  }
+
+  private put(index: number, wave: number): void {
+    const place = ZIGZAG[index];
+    this.waves[place] = wave;
+    this.across = Math.max(this.across, place & 7);
+    this.down = Math.max(this.down, place >> 3);
   }
 
   write(samples: Uint8Array, start: number, stride: number): void {

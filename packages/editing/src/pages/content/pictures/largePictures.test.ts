@@ -92,3 +92,35 @@ test("pictures with restarts are read whole", () => {
   );
   expect([...rows[0].data]).toEqual(expected.flat(2));
 });
+
+test("pictures stored in several passes are the same as in one", () => {
+  const segment = (marker: number, ...bytes: number[]) => [0xff, marker, 0, bytes.length + 2, ...bytes];
+  // Each code is its value, in eight bits.
+  const codes = (id: number) =>
+    segment(0xc4, id, ...[0, 0, 0, 0, 0, 0, 0, 80, 0, 0, 0, 0, 0, 0, 0, 0], ...Array(80).keys());
+  const scan = (header: number[], data: string) => {
+    const bits = data.replace(/\w+\./g, (value) => Number.parseInt(value, 16).toString(2).padStart(8, "0"));
+    const bytes = bits.replaceAll(" ", "").match(/.{1,8}/g)!;
+    return [...segment(0xda, 1, 1, 0, ...header), ...bytes.map((byte) => Number.parseInt(byte.padEnd(8, "0"), 2))];
+  };
+  const decoded = (frame: number, ...scans: number[][]) => {
+    const tables = [...segment(0xdb, 0, ...Array(64).fill(9)), ...codes(0x00), ...codes(0x10)];
+    const head = [0xff, 0xd8, ...tables, ...segment(frame, 8, 0, 8, 0, 16, 1, 1, 0x11, 0)];
+    const rows: Pixels[] = [];
+    const isWhole = decodeJpegStrips(Uint8Array.from([...head, ...scans.flat(), 0xff, 0xd9]), undefined, (strip) => {
+      return rows.push(strip) > 0;
+    });
+    return isWhole && rows.map(({ data }) => [...data]);
+  };
+  const passes = [
+    scan([0, 0, 0x01], "05. 10001 02. 00"),
+    scan([1, 63, 0x01], "02. 00 10. 0"),
+    scan([0, 0, 0x10], "1 0"),
+    scan([1, 63, 0x10], "31. 1 0 10. 0"),
+  ];
+  const whole = decoded(0xc0, scan([0, 63, 0], "06. 100011 03. 001 31. 1 00. 03. 000 00."));
+  expect(whole).toHaveLength(1);
+  expect(decoded(0xc2, ...passes)).toEqual(whole);
+  expect(decoded(0xc2, ...passes.slice(0, 3))).not.toEqual(whole);
+  expect(decoded(0xc2, passes[0].slice(0, -2))).toBe(false);
+});

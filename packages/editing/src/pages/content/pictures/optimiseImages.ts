@@ -5,7 +5,7 @@ import { keepEntries } from "../rewriting";
 import { filtersOf } from "../streams";
 import { DrawnPictures } from "./drawnPictures";
 import { optimiseInlineImages } from "./inlineImages";
-import { decodeJpeg, MAX_PIXELS } from "./jpeg";
+import { countJpegScans, decodeJpeg, MAX_PIXELS } from "./jpeg";
 import { LARGE_PIXELS, readReduced } from "./largePictures";
 import { unpackRows } from "./packedPixels";
 import {
@@ -128,9 +128,11 @@ function optimised(stream: PDFStream, ref: PDFRef, drawn: DrawnPictures, work: P
 function decodedSmaller(stream: PDFStream, facts: PictureFacts, size: Size, work: PictureWork): Pixels | Reason {
   const isOutOfTime = () => work.isOutOfTime;
   const pixels = readReduced(stream, facts, size, (rows) => plainRows(rows, facts), isOutOfTime);
-  const isTooLarge = facts.width * facts.height > MAX_PIXELS;
-  if (typeof pixels !== "string" || facts.kind !== "JPEG" || isTooLarge || work.isOutOfTime) return pixels;
-  // One that is stored in several passes can only be read whole.
+  if (typeof pixels !== "string" || facts.kind !== "JPEG" || work.isOutOfTime) return pixels;
+  if (facts.width * facts.height > MAX_PIXELS) {
+    return countJpegScans(stream.getContents()) > 1 ? "larger than the pixel limit" : pixels;
+  }
+  // One whose colours are stored one after the other can only be read whole.
   const whole = decoded(stream, facts);
   return typeof whole === "string" ? whole : resized(whole, size.width, size.height);
 }

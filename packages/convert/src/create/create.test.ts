@@ -1,0 +1,316 @@
+import { spawnSync } from "node:child_process";
+import { readFileSync } from "node:fs";
+import { createRequire } from "node:module";
+import { faultsOf } from "@quorvel/pdf/testFaults";
+import { strToU8 } from "fflate";
+import { describe, expect, test, vi } from "vitest";
+import { type FaceStyle, familyOf } from "./faces";
+import { groupXform, pdfFromPptx } from "./presentations";
+import { createKind, imageInfo, parseSourceXml, pdfFromImages } from "./source-files";
+import { pageSizes, pngHead, relationsPart, testPackage } from "./testPackages";
+import { readDocx, type WordParagraph, type WordTable } from "./word-reading";
+import { smallCapsSegs } from "./word-reading/runs";
+import { columnWidths } from "./word-reading/tables";
+import { shadeTint } from "./word-reading/theme";
+import { pdfFromDocx } from "./wordLayout";
+import { formatCell, pdfFromXlsx, readXlsx } from "./workbooks";
+
+/** What another program reads from a PDF; null where it isn't installed. */
+function textOf(bytes: Uint8Array): string | null {
+  const { error, stdout } = spawnSync("pdftotext", ["-layout", "-", "-"], { input: bytes });
+  return error ? null : stdout.toString();
+}
+
+function expectText(bytes: Uint8Array, ...texts: readonly string[]): void {
+  expect(faultsOf(bytes)).toBe("");
+  const text = textOf(bytes);
+  for (const wanted of text === null ? [] : texts) expect(text).toContain(wanted);
+}
+
+const modules = createRequire(import.meta.url);
+const fontFile = (style: string) =>
+  new Uint8Array(readFileSync(modules.resolve(`pdfjs-dist/standard_fonts/LiberationSans-${style}.ttf`)));
+const unicodeFonts = vi.fn(
+  async (): Promise<Record<FaceStyle, Uint8Array>> => ({
+    r: fontFile("Regular"),
+    b: fontFile("Bold"),
+    i: fontFile("Italic"),
+    bi: fontFile("BoldItalic"),
+  }),
+);
+
+/** One red pixel. */
+const PIXEL = Uint8Array.from(
+  atob("iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mP8z8DwHwAFBQIAX8jx0gAAAABJRU5ErkJggg=="),
+  (letter) => letter.charCodeAt(0),
+);
+
+describe("pictures", () => {
+  test("tell their resolution, and files their kind", () => {
+    expect(imageInfo(pngHead(3000, 1500, 11_811))).toMatchObject({ w: 3000, h: 1500, dpiX: 11_811 * 0.0254 });
+    expect(imageInfo(pngHead(3000, 1500))?.dpiY).toBe(72);
+    const jfif = [0xff, 0xe0, 0, 16, ...strToU8("JFIF\0"), 1, 1, 2, 0, 118, 0, 118, 0, 0];
+    const frame = [0xff, 0xc0, 0, 11, 8, 0, 20, 0, 30, 1, 1, 17, 0, 0, 0];
+    expect(imageInfo(Uint8Array.from([0xff, 0xd8, ...jfif, ...frame]))).toMatchObject({ w: 30, h: 20, dpiX: 299.72 });
+    expect(createKind("photo.docx", pngHead(1, 1))).toBe("image");
+    expect(createKind("a.b.XLSX", strToU8("PK"))).toBe("xlsx");
+    expect([createKind("report.docx", strToU8("no")), createKind("docx.pdf", strToU8("PK"))]).toEqual([null, null]);
+  });
+
+  test("become pages of their size, or are refused by name", async () => {
+    const pdf = await pdfFromImages([1, 2].map((name) => ({ name: String(name), bytes: PIXEL })));
+    expect(faultsOf(pdf)).toBe("");
+    expect(await pageSizes(pdf)).toEqual([
+      [1, 1],
+      [1, 1],
+    ]);
+    const refused = (name: string, bytes: Uint8Array) =>
+      pdfFromImages([
+        { name: "a", bytes: PIXEL },
+        { name, bytes },
+      ]);
+    await expect(refused("b.gif", strToU8("GIF89a"))).rejects.toThrow("b.gif is not a PNG or JPEG image.");
+    await expect(refused("c", pngHead(10_001, 10_000))).rejects.toThrow("c has more than 100 million pixels.");
+    await expect(refused("broken", pngHead(5, 5))).rejects.toThrow("broken is not a PNG or JPEG image.");
+  });
+});
+
+test.each([
+  ["Aptos Display", "sans"],
+  ["Consolas", "mono"],
+  ["PT Serif", "serif"],
+  ["Noto Sans Serif", "sans"],
+  ["Monotype", "sans"],
+])("%s is drawn as %s", (font, family) => expect(familyOf(font)).toBe(family));
+
+interface WordParts {
+  readonly styles?: string;
+  readonly more?: Readonly<Record<string, string | Uint8Array>>;
+}
+
+function docx(body: string, { styles = "", more = {} }: WordParts = {}): Uint8Array {
+  const names = 'xmlns:w="w" xmlns:r="r" xmlns:a="a" xmlns:wp="wp" xmlns:mc="mc"';
+  return testPackage({
+    "word/document.xml": `<w:document ${names}><w:body>${body}</w:body></w:document>`,
+    "word/styles.xml": `<w:styles xmlns:w="w">${styles}</w:styles>`,
+    ...more,
+  });
+}
+
+const run = (text: string, rPr = "") => `<w:r><w:rPr>${rPr}</w:rPr><w:t>${text}</w:t></w:r>`;
+const paragraph = (text: string, pPr = "") => `<w:p><w:pPr>${pPr}</w:pPr>${run(text)}</w:p>`;
+const cell = (text: string, tcPr = "") => `<w:tc><w:tcPr>${tcPr}</w:tcPr>${paragraph(text)}</w:tc>`;
+const style = (id: string, basedOn: string, rPr: string) =>
+  `<w:style w:type="paragraph" w:styleId="${id}"><w:basedOn w:val="${basedOn}"/><w:rPr>${rPr}</w:rPr></w:style>`;
+
+describe("Word documents", () => {
+  test("give each run its final look", () => {
+    const styles = [
+      style("A", "B", '<w:b/><w:color w:val="FF0000"/>'),
+      style("B", "A", '<w:sz w:val="40"/><w:b w:val="0"/>'),
+      '<w:style w:type="character" w:styleId="C"><w:rPr><w:i/></w:rPr></w:style>',
+    ].join("");
+    const pPr = '<w:pStyle w:val="A"/><w:spacing w:before="200" w:line="480"/>';
+    const text = `${run("a", '<w:rStyle w:val="C"/><w:u w:val="wavy"/>')}${run("b", '<w:b w:val="false"/>')}`;
+    const [block] = readDocx(docx(`<w:p><w:pPr>${pPr}</w:pPr>${text}</w:p>`, { styles })).blocks as WordParagraph[];
+    expect(block!.fmt).toMatchObject({ before: 10, line: 2, rule: "auto", any: true });
+    expect(block!.runs).toEqual([
+      { text: "a", bold: true, italic: true, size: 20, font: "", color: [1, 0, 0], underline: "wave" },
+      { text: "b", bold: false, italic: false, size: 20, font: "", color: [1, 0, 0] },
+    ]);
+  });
+
+  test("are read through controls and changes, and each text once", () => {
+    const box = `<mc:AlternateContent><mc:Choice>${paragraph("box")}</mc:Choice><mc:Fallback>${paragraph("box")}</mc:Fallback></mc:AlternateContent>`;
+    const body = [
+      `<w:sdt><w:sdtContent>${paragraph("cover")}</w:sdtContent></w:sdt>`,
+      `<w:p><w:ins>${run("new")}</w:ins><w:moveFrom>${run("moved")}</w:moveFrom><w:r>${box}</w:r></w:p>`,
+      `<w:tbl><w:tr><w:tc>${paragraph("outer")}<w:tbl><w:tr>${cell("inner")}</w:tr></w:tbl></w:tc></w:tr></w:tbl>`,
+    ].join("");
+    const [cover, changed, table] = readDocx(docx(body)).blocks;
+    const textIn = (runs: readonly { readonly text: string }[]) => runs.map(({ text }) => text).join("");
+    expect(textIn((cover as WordParagraph).runs)).toBe("cover");
+    expect(textIn((changed as WordParagraph).runs)).toBe("new\nbox");
+    const [[first]] = (table as WordTable).rows as [[WordTable["rows"][number][number]]];
+    expect(first.paras.map(({ runs }) => textIn(runs))).toEqual(["outer", "inner"]);
+  });
+
+  test("have tables whose parts have looks of their own", () => {
+    const grid = '<w:tblGrid><w:gridCol w:w="2000"/><w:gridCol w:w="2000"/><w:gridCol w:w="2000"/></w:tblGrid>';
+    const borders = '<w:tblBorders><w:top w:val="single" w:sz="8"/><w:insideH w:val="thick" w:sz="8"/></w:tblBorders>';
+    const first = `<w:tblStylePr w:type="firstRow"><w:rPr><w:b/></w:rPr><w:tcPr><w:shd w:fill="00FF00"/></w:tcPr></w:tblStylePr>`;
+    const styles = `<w:style w:type="table" w:styleId="T"><w:tblPr>${borders}</w:tblPr>${first}</w:style>`;
+    const rows = [
+      `<w:tr>${cell("a")}${cell("b", '<w:gridSpan w:val="3"/>')}</w:tr>`,
+      `<w:tr>${cell("c", '<w:vMerge w:val="restart"/>')}${cell("d", "<w:tcBorders><w:top/></w:tcBorders>")}</w:tr>`,
+      `<w:tr>${cell("", "<w:vMerge/>")}</w:tr>`,
+    ];
+    const source = docx(`<w:tbl><w:tblPr><w:tblStyle w:val="T"/></w:tblPr>${grid}${rows.join("")}</w:tbl>`, { styles });
+    const [table] = readDocx(source).blocks as WordTable[];
+    const [[a, b], [c, d], [e]] = table!.rows as WordTable["rows"] & {
+      readonly [row: number]: readonly [never, never];
+    };
+    expect(table!.cols).toHaveLength(4);
+    expect(a).toMatchObject({ fill: [0, 1, 0], top: { w: 1 }, bottom: { w: 2 }, left: null });
+    expect((a as WordTable["rows"][number][number]).paras[0]!.runs[0]!.bold).toBe(true);
+    expect([b, d]).toMatchObject([
+      { col: 1, span: 3 },
+      { top: null, fill: null },
+    ]);
+    expect([c, e]).toMatchObject([
+      { vm: "restart", bottom: null },
+      { vm: "cont", top: null },
+    ]);
+  });
+
+  test("column widths fill what the file leaves open", () => {
+    const cells = [
+      { span: 1, width: null },
+      { span: 1, width: 50 },
+      { span: 2, width: 10 },
+    ];
+    expect(columnWidths([100], [cells], null, 1000)).toEqual([100, 50, 75, 75]);
+    expect(columnWidths([100, 100], [], 0.5, 100)).toEqual([25, 25]);
+    expect(columnWidths([], [], null, 100)).toEqual([100]);
+  });
+
+  test("name colours by the theme, and small capitals by their size", () => {
+    expect(shadeTint("4472c4", "BF", null)).toBe("2F5496");
+    expect(shadeTint("000000", null, "80")).toBe("7F7F7F");
+    expect(smallCapsSegs("Hello World").map(({ text }) => text)).toEqual(["H", "ello ", "W", "orld"]);
+  });
+
+  test("become pages that hold all of their text", async () => {
+    const long = Array.from({ length: 400 }, (_, at) => `word${at}`).join(" ");
+    const tall = Array.from({ length: 90 }, (_, at) => paragraph(`line${at}`)).join("");
+    const picture =
+      '<w:p><w:r><w:drawing><wp:extent cx="127000" cy="127000"/><a:blip r:embed="p"/></w:drawing></w:r></w:p>';
+    const float = '<w:tblpPr w:vertAnchor="margin" w:tblpY="20" w:rightFromText="200"/>';
+    const body = [
+      paragraph("Fees… 5 € ™", '<w:pStyle w:val="Heading1"/>'),
+      picture,
+      paragraph(long),
+      `<w:tbl><w:tblPr>${float}</w:tblPr><w:tr>${cell("beside")}</w:tr></w:tbl>`,
+      paragraph("after the table"),
+      `<w:tbl><w:tr><w:tc>${tall}</w:tc></w:tr></w:tbl>`,
+    ].join("");
+    const more = { "word/_rels/document.xml.rels": relationsPart({ p: "media/p.png" }), "word/media/p.png": PIXEL };
+    const pdf = await pdfFromDocx(docx(body, { more }), { unicodeFonts });
+    expectText(pdf, "Fees… 5 € ™", "word0 ", "word399", "beside", "after the table", "line0", "line89");
+    expect((await pageSizes(pdf)).length).toBeGreaterThan(2);
+    expect(unicodeFonts).not.toHaveBeenCalled();
+    expectText(await pdfFromDocx(docx(paragraph("Привет, Ω")), { unicodeFonts }), "Привет, Ω");
+    expect(unicodeFonts).toHaveBeenCalledOnce();
+  });
+
+  test("are refused with a sentence", async () => {
+    await expect(pdfFromDocx(testPackage({ a: "" }))).rejects.toThrow("not a Word document");
+    await expect(pdfFromDocx(testPackage({ "word/document.xml": "<a/>" }))).rejects.toThrow("has no body.");
+    await expect(pdfFromDocx(docx(paragraph("a ".repeat(5_000_001))))).rejects.toThrow("10 million characters");
+  });
+});
+
+test.each<readonly [value: number, code: string, shown: string]>([
+  [1234.5, "#,##0.00", "1,234.50"],
+  [-1234.5, "#,##0 ;(#,##0)", "(1,235)"],
+  [-1234.5, "£#,##0.0", "-£1,234.5"],
+  [0.256, "0.0%", "25.6%"],
+  [12_345, "0.00E+00", "1.23E+04"],
+  [0.5, "#.00", ".50"],
+  [2.675, "0.00", "2.68"],
+  [7, '"A-"000', "A-007"],
+  [-0.001, "0.00", "0.00"],
+  [5551234, "000-0000", "5551234"],
+  [0.5, "# ?/?", "0.5"],
+  [0.1 + 0.2, "General", "0.3"],
+  [3, '0.0\\m" of ;"_-;@', "3.0m of ;"],
+  [45_292, "dd/mm/yyyy", "01/01/2024"],
+  [45_292.75, "h:mm AM/PM", "6:00 PM"],
+  [1.5, "[h]:mm:ss", "36:00:00"],
+  [45_292, "mmmm", "January"],
+  [45_292, "mmmmm", "J"],
+  [45_292, "[$-409]ddd d mmm yy;@", "Mon 1 Jan 24"],
+  [1.7 / 86_400, "mm:ss.0", "00:01.7"],
+  [45_292.999999, "dd/mm h:mm:ss", "02/01 0:00:00"],
+])("%d as %s is %s", (value, code, shown) => expect(formatCell(value, code)).toBe(shown));
+
+function xlsx(sheets: readonly string[], more: Readonly<Record<string, string>> = {}, entry = ""): Uint8Array {
+  const entries = sheets.map((_, at) => `<sheet name="S${at}" r:id="r${at}" ${at === 1 ? entry : ""}/>`).join("");
+  return testPackage({
+    "xl/workbook.xml": `<workbook xmlns:r="r"><workbookPr date1904="1"/><sheets>${entries}</sheets></workbook>`,
+    "xl/_rels/workbook.xml.rels": relationsPart(Object.fromEntries(sheets.map((_, at) => [`r${at}`, `s${at}.xml`]))),
+    ...Object.fromEntries(sheets.map((rows, at) => [`xl/s${at}.xml`, `<worksheet>${rows}</worksheet>`])),
+    ...more,
+  });
+}
+
+describe("workbooks", () => {
+  test("are read as texts", () => {
+    const cells = [
+      '<row r="2"><c r="B2" t="s"><v>0</v></c><c t="b"><v>1</v></c><c r="E2" t="e"><v>#N/A</v></c></row>',
+      '<row><c s="1"><v>43830</v></c><c r="zz"><v>1</v></c><c r="GS3"><v>1</v></c></row>',
+      '<mergeCells><mergeCell ref="C3:B2"/><mergeCell ref="A1:A1"/></mergeCells>',
+    ].join("");
+    const more = {
+      "xl/sharedStrings.xml": "<sst><si><r><t>Wa</t></r><r><t>ll</t></r><rPh><t>x</t></rPh></si></sst>",
+      "xl/styles.xml": '<styleSheet><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/></cellXfs></styleSheet>',
+    };
+    expect(readXlsx(xlsx([cells, "<row/>"], more, 'state="hidden"'))).toEqual([
+      {
+        name: "S0",
+        rows: [[], ["", "Wall", "TRUE", "", "#N/A"], ["01/01/2024"]],
+        merges: [{ r0: 1, c0: 1, r1: 2, c1: 2 }],
+      },
+    ]);
+  });
+
+  test("become grids that go on over pages", async () => {
+    const rows = (count: number, text: string) =>
+      Array.from({ length: count }, () => `<row>${`<c t="str"><v>${text}</v></c>`.repeat(40)}</row>`).join("");
+    const pdf = await pdfFromXlsx(xlsx([rows(100, "ab")]));
+    expectText(pdf, "S0", "ab");
+    expect(await pageSizes(pdf)).toHaveLength(6);
+    expect(await pageSizes(await pdfFromXlsx(xlsx(["<row/>"])))).toEqual([[842, 595]]);
+    await expect(pdfFromXlsx(xlsx([rows(5001, "a")]))).rejects.toThrow("The workbook has more than 200,000 cells.");
+  });
+});
+
+function pptx(tree: string, layout = ""): Uint8Array {
+  const slide = (shapes: string) => `<p:sld xmlns:p="p" xmlns:a="a"><p:spTree>${shapes}</p:spTree></p:sld>`;
+  return testPackage({
+    "ppt/presentation.xml": '<p:presentation xmlns:p="p" xmlns:r="r"><p:sldId id="1" r:id="s"/></p:presentation>',
+    "ppt/_rels/presentation.xml.rels": relationsPart({ s: "slides/a.xml" }),
+    "ppt/slides/a.xml": slide(tree),
+    "ppt/slides/_rels/a.xml.rels": relationsPart({ l: "../slideLayouts/l.xml" }),
+    "ppt/slideLayouts/l.xml": slide(layout),
+  });
+}
+
+describe("presentations", () => {
+  const xfrm = '<a:xfrm><a:off x="0" y="0"/><a:ext cx="6000000" cy="900000"/></a:xfrm>';
+  const shape = (text: string, place = xfrm, holder = "") =>
+    `<p:sp><p:nvSpPr>${holder}</p:nvSpPr><p:spPr>${place}</p:spPr><p:txBody><a:p><a:r><a:t>${text}</a:t></a:r></a:p></p:txBody></p:sp>`;
+
+  test("become pages with their texts and tables", async () => {
+    const table = `<p:graphicFrame>${xfrm}<a:tbl><a:tblGrid><a:gridCol w="900000"/></a:tblGrid><a:tr h="9"><a:tc><a:txBody><a:p><a:r><a:t>cost</a:t></a:r></a:p></a:txBody></a:tc></a:tr></a:tbl></p:graphicFrame>`;
+    const title = '<p:ph type="title"/>';
+    const pdf = await pdfFromPptx(
+      pptx(`${shape("Agenda", "", title)}<p:grpSp>${shape("grouped")}</p:grpSp>${table}`, shape("", xfrm, title)),
+    );
+    expectText(pdf, "Agenda", "grouped", "cost");
+    expect(await pageSizes(pdf)).toEqual([[720, 540]]);
+  });
+
+  test("leave out what no slide can need", async () => {
+    const pdf = await pdfFromPptx(pptx(`${"<p:cxnSp/>".repeat(1999)}${shape("last")}${shape("beyond")}`));
+    expectText(pdf, "last");
+    expect(textOf(pdf) ?? "").not.toContain("beyond");
+  });
+
+  test("turn their groups", () => {
+    const group = parseSourceXml(
+      '<x flipH="1"><off x="100" y="0"/><ext cx="200" cy="50"/><chOff x="0" y="0"/><chExt cx="100" cy="0"/></x>',
+    );
+    expect(groupXform(group, { sx: 1, tx: 10, sy: 1, ty: 0 })).toEqual({ sx: -2, tx: 310, sy: 1, ty: 0 });
+  });
+});

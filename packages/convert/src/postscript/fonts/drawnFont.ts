@@ -1,0 +1,68 @@
+import { roundTo } from "@quorvel/core/geometry";
+import type { FontInfo } from "@quorvel/editing/content/fonts/font-metrics";
+import { parseContentStream } from "@quorvel/editing/content/stream/operations";
+import { readStreamBytes, resourceKey } from "@quorvel/editing/content/stream/streamData";
+import { differencesIn } from "@quorvel/editing/pages/content/fonts/embeddedLetters";
+import { dictEntry } from "@quorvel/editing/pages/frame";
+import { type PDFDict, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { refuse } from "../limits";
+import type { VectorFont } from "./vectorFont";
+
+const SPACE = 32;
+const MAX_GLYPH_BYTES = 262_144;
+const MAX_LINES = 20_000;
+
+/** What sets a glyph's width and what fills it: the outline stands between them. */
+const AROUND_OUTLINE: ReadonlySet<string> = new Set(["d0", "d1", "f", "F"]);
+
+/** A font whose glyphs are content of their own, as far as that is a filled outline. */
+export function drawnFont(font: PDFDict, info: FontInfo): VectorFont {
+  const [a, b, c, d, e, f] = info.fontMatrix ?? [0.001, 0, 0, 0.001, 0, 0];
+  if (b !== 0 || c !== 0 || e !== 0 || f !== 0 || !(a > 0 && d > 0)) refuse("a Type 3 font with a turned matrix");
+  const procedures = dictEntry(font, "CharProcs");
+  const encoding = dictEntry(font, "Encoding");
+  if (!procedures || !encoding) refuse("a Type 3 font with no glyph names");
+  const names = differencesIn(encoding);
+  return {
+    isVertical: false,
+    glyphs: (bytes) =>
+      Array.from(bytes, (code) => ({ id: code, width: info.width(code) * 1000, isSpace: code === SPACE })),
+    outline(code) {
+      const procedure = procedures.lookup(resourceKey(names.get(code) ?? ""));
+      const bytes = procedure instanceof PDFStream ? readStreamBytes(procedure, undefined, MAX_GLYPH_BYTES) : null;
+      return bytes ? outlineOf(bytes, a * 1000, d * 1000) : refuse("a glyph that cannot be read");
+    },
+  };
+}
+
+function outlineOf(bytes: Uint8Array, across: number, up: number): string {
+  const lines: string[] = [];
+  let current: readonly number[] = [0, 0];
+  const add = (op: string, values: readonly number[]) => {
+    if (lines.length >= MAX_LINES) refuse("a glyph too large");
+    lines.push([...values.map((value, index) => roundTo(value * (index % 2 === 0 ? across : up), 2)), op].join(" "));
+    if (values.length > 0) current = values.slice(-2);
+  };
+  for (const { op, args } of parseContentStream(bytes)) {
+    const values = args.filter((value) => typeof value === "number");
+    const [x, y, width, height] = values;
+    if (AROUND_OUTLINE.has(op)) continue;
+    if (op === "m" || op === "l") add(op, values.slice(0, 2));
+    else if (op === "c") add("c", values.slice(0, 6));
+    else if (op === "v") add("c", [...current, ...values.slice(0, 4)]);
+    else if (op === "y") add("c", [...values.slice(0, 4), ...values.slice(2, 4)]);
+    else if (op === "h") add("h", []);
+    else if (op === "re") {
+      add("m", [x, y]);
+      for (const corner of [
+        [x + width, y],
+        [x + width, y + height],
+        [x, y + height],
+      ]) {
+        add("l", corner);
+      }
+      add("h", []);
+    } else refuse("a Type 3 glyph with more than a filled outline");
+  }
+  return lines.join("\n");
+}

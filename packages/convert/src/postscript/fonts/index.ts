@@ -1,0 +1,1 @@
+export { type FaceStyle, type ShownGlyph, type VectorFaces, type VectorFont, vectorFont } from "./vectorFont";

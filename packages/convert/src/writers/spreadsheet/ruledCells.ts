@@ -1,0 +1,95 @@
+import { RULE_LIMIT, type RuleLine, type TextLine, type TextPiece } from "../../reading/pageRecord";
+import { type Cell, cellsOf } from "../../reading/paragraphsAndTables";
+
+/** In points. */
+const MAX_SLOPE = 1;
+const LEAST_HEIGHT = 4;
+/** Upright lines closer to each other are one double line. */
+const DOUBLE_GAP = 4;
+/** Shares of the text's size: from the line that letters stand on to their middle, and how far a text may reach over a border. */
+const MIDDLE = 0.3;
+const OVERHANG = 0.3;
+/** How far a blank may lie from the border that it stands for: within a text places are only estimated. */
+const BLANK_REACH = 0.6;
+
+/** The upright lines of a page. Texts between two of them have that whole room, wherever in it they stand. */
+export class UprightLines {
+  readonly #lines: readonly { readonly x: number; readonly top: number; readonly bottom: number }[];
+
+  constructor(rules: readonly RuleLine[]) {
+    this.#lines = rules
+      .slice(0, RULE_LIMIT)
+      .filter(({ x1, x2, y1, y2 }) => Math.abs(x2 - x1) <= MAX_SLOPE && Math.abs(y2 - y1) >= LEAST_HEIGHT)
+      .map(({ x1, x2, y1, y2 }) => ({ x: (x1 + x2) / 2, top: Math.min(y1, y2), bottom: Math.max(y1, y2) }))
+      .sort((a, b) => a.x - b.x);
+  }
+
+  cellsOf(line: TextLine): Cell[] {
+    const borders = this.#across(line.top - MIDDLE * line.size);
+    if (borders.length < 2) return cellsOf(line);
+    const groups: { room: number | null; readonly items: TextPiece[] }[] = [];
+    for (const piece of line.items.flatMap((item) => partsOf(item, borders, line.size))) {
+      if (piece.text.trim() === "") continue;
+      const room = roomOf(piece, borders, line.size);
+      const last = groups.at(-1);
+      // What crosses a border isn't parted by it: there it is some line of the drawing.
+      if (!last || (room !== null && last.room !== null && room !== last.room)) groups.push({ room, items: [piece] });
+      else {
+        last.items.push(piece);
+        if (room === null) last.room = null;
+      }
+    }
+    return groups.flatMap(({ room, items }) => {
+      const cells = cellsOf({ ...line, items });
+      if (room === null || cells.length !== 1) return cells;
+      const [left, right] = [borders[room - 1]!, borders[room]!];
+      return [{ ...cells[0]!, x: left, w: right - left }];
+    });
+  }
+
+  #across(y: number): number[] {
+    const borders: number[] = [];
+    for (const { x, top, bottom } of this.#lines) {
+      if (top <= y && y <= bottom && !(x - borders.at(-1)! <= DOUBLE_GAP)) borders.push(x);
+    }
+    return borders;
+  }
+}
+
+/** The number of the border on its right; null for what stands between no two of them. */
+function roomOf({ x, w }: TextPiece, borders: readonly number[], size: number): number | null {
+  const room = borders.filter((border) => border <= x + w / 2).length;
+  if (room === 0 || room === borders.length) return null;
+  const overhang = OVERHANG * size;
+  return x >= borders[room - 1]! - overhang && x + w <= borders[room]! + overhang ? room : null;
+}
+
+/** A number or a code. */
+const FIGURE = /^\s*\S*\d\S*\s*$/;
+
+/**
+ * Narrow cells beside each other often come as one text. It is parted at blanks, if there is one at every border that it
+ * crosses, with a figure beside it: a title may well run over a border.
+ */
+function partsOf(piece: TextPiece, borders: readonly number[], size: number): TextPiece[] {
+  const { x, w, text } = piece;
+  const crossed = borders.filter((border) => border > x + OVERHANG * size && border < x + w - OVERHANG * size);
+  if (crossed.length === 0) return [piece];
+  const advance = w / text.length;
+  const blanks = Array.from(text.matchAll(/\s+/g), ({ 0: blank, index }) => ({ index, end: index + blank.length }));
+  const parts: TextPiece[] = [];
+  let [start, left] = [0, x];
+  for (const border of crossed) {
+    const blank = blanks.find(({ index, end }) => {
+      const reach = BLANK_REACH * size;
+      return index > start && x + index * advance - reach <= border && border <= x + end * advance + reach;
+    });
+    if (!blank) return [piece];
+    const right = Math.min(border, x + blank.index * advance);
+    parts.push({ x: left, w: Math.max(0, right - left), text: text.slice(start, blank.index) });
+    [start, left] = [blank.end, Math.max(border, x + blank.end * advance)];
+  }
+  parts.push({ x: left, w: Math.max(0, x + w - left), text: text.slice(start) });
+  const isParted = parts.slice(1).every((part, index) => FIGURE.test(parts[index]!.text) || FIGURE.test(part.text));
+  return isParted ? parts : [piece];
+}
