@@ -10,10 +10,7 @@ const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
   "scanWords",
 
   // Working on one drawing together
-  ...["session", "library", "sideFolder"],
-
-  // Adding, turning and removing pages, and everything else that makes another file of a drawing
-  ...["document:save-ps", "document:together"],
+  ...["session", "library", "sideFolder", "document:together"],
 
   // The start page
   "home",

@@ -30,11 +30,11 @@ export function renameInPanel(id: string | null): void {
   callEngine("Selecting", (adapter) => adapter.select([id]));
 }
 
-/** Its comment can be written in the comments panel, and begins with what was typed already. Null takes the wish back. */
-export function focusNoteInPanel(id: string | null, typed?: string): void {
+/** Its comment can be written in the comments panel. Null takes the wish back. */
+export function focusNoteInPanel(id: string | null): void {
   noteWishes.set({ inPanel: id });
   // The wide list has no such field.
-  if (id !== null && !appStore.get().panels.notesWide) typeAhead(commentFieldOf(id), typed);
+  if (id !== null && !appStore.get().panels.notesWide) typeAhead(commentFieldOf(id));
 }
 
 /** Shows what is said about the selected markup. The first comment on it can be typed at once. */
@@ -61,7 +61,13 @@ export function useIsFocusedOnSheet(id: string): boolean {
 /** Selects a note and lets the person write: in its box on the sheet or in the comments panel, as they chose. */
 export function openNoteForTyping(id: string): void {
   if (appStore.get().doc.phase !== "ready") return;
-  selectForTyping(id);
+  const { tool, toolStyles } = appStore.get();
+  if (tool !== "select") {
+    appStore.set({ tool: "select", style: toolStyleFor(toolStyles, "select"), activeSavedTool: null });
+    applyToolToEngine();
+  }
+  appStore.set({ selection: [id] });
+  callEngine("Selecting", (adapter) => adapter.select([id]));
   if (showsNotesOnSheet()) {
     focusNoteOnSheet(id);
     typeAhead(commentFieldOf(id));
@@ -71,26 +77,9 @@ export function openNoteForTyping(id: string): void {
   focusNoteInPanel(id);
 }
 
-/** Selects any markup and lets the person write its comment, which begins with what they have typed. */
-export function openCommentForTyping(id: string, typed: string): void {
-  selectForTyping(id);
-  showRightPanel("notes");
-  focusNoteInPanel(id, typed);
-}
-
 /** Where its comment is written, in the panel or on the sheet. */
 function commentFieldOf(id: string): string {
   return `[data-about="${CSS.escape(id)}"] [contenteditable][aria-label="Comment"]`;
-}
-
-function selectForTyping(id: string): void {
-  const { tool, toolStyles } = appStore.get();
-  if (tool !== "select") {
-    appStore.set({ tool: "select", style: toolStyleFor(toolStyles, "select"), activeSavedTool: null });
-    applyToolToEngine();
-  }
-  appStore.set({ selection: [id] });
-  callEngine("Selecting", (adapter) => adapter.select([id]));
 }
 
 /** Notes show their text beside them, unless the comments panel does. */

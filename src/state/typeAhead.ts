@@ -9,9 +9,9 @@ let stopWaiting: (() => void) | null = null;
  * Gives the focus to a field that is about to show, with what was typed until then. Quick fingers neither lose letters
  * nor take up tools by them. Who writes in another field meanwhile is left alone.
  */
-export function typeAhead(field: string, typed = ""): void {
+export function typeAhead(field: string): void {
   stopWaiting?.();
-  let text = typed;
+  let text = "";
   let frame = 0;
   const since = performance.now();
 

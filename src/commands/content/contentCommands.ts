@@ -1,5 +1,6 @@
 import { reopenWith, sess } from "@app/commands/pages/command-frame";
 import { showToast } from "@app/state/app-store";
+import { frontDrawing } from "@app/state/drawing";
 import { goTo } from "@app/state/engine-access";
 import {
   type Point,
@@ -50,6 +51,9 @@ export async function runContentCommand(
   { page, reselect = null, map = null, refuse }: ContentCommandOptions = {},
 ): Promise<boolean> {
   const isDone = await runBusy(label, async () => {
+    if (!map && frontDrawing()?.lock?.allows("modify") === false) {
+      throw new Error("This drawing's password does not allow changing what its pages show.");
+    }
     const document = await openContentForEdit();
     const refusal = await refuse?.(document);
     if (refusal) {

@@ -98,7 +98,7 @@ test("new text stands where its box was drawn, and blank text adds nothing", asy
 });
 
 test("what could not be written is in the text field again", async () => {
-  const { end } = await openForCommands(plan({ content: `${TITLE} BT /F1 20 Tf 200 250 Td (Hall) Tj ET` }));
+  const { drawing, end } = await openForCommands(plan({ content: `${TITLE} BT /F1 20 Tf 200 250 Td (Hall) Tj ET` }));
   expect(await type("Ground floor with the hall")).toBe(false);
   expect(appStore.get().toast?.text).toBe("Not enough room below this paragraph. It was left as it was.");
   expect(pageEditStore.get().editing).toMatchObject({ text: "Ground floor with the hall" });
@@ -106,7 +106,17 @@ test("what could not be written is in the text field again", async () => {
   pageEditStore.set({ busy: "Other work" });
   expect(await commitTextEdit({ text: "Ground", style: pageEditStore.get().editing!.style })).toBe(false);
   expect(pageEditStore.get().editing).toMatchObject({ text: "Ground" });
-  pageEditStore.set({ busy: null, editing: null });
+  pageEditStore.set({ busy: null });
+  drawing.lock = { allows: (right: string) => right !== "modify" } as unknown as typeof drawing.lock;
+  expect(await commitTextEdit({ text: "Ground", style: pageEditStore.get().editing!.style })).toBe(false);
+  expect(appStore.get().toast?.text).toContain("password does not allow changing what its pages show");
+  drawing.lock = null;
+
+  openNewTextBox(0, { x1: 20, y1: 20, x2: 220, y2: 60 });
+  expect(await commitTextEdit({ text: "漏電", style: pageEditStore.get().textStyle })).toBe(false);
+  expect(appStore.get().toast?.text).toMatch(/no face to draw it\). It was not added\.$/);
+  expect(pageEditStore.get().editing).toMatchObject({ text: "漏電" });
+  pageEditStore.set({ editing: null });
   expect(await textsOn()).toEqual(["Ground floor", "Hall"]);
   await end();
 });

@@ -1,9 +1,11 @@
 import { TestScreen } from "@app/adapter/engine/testScreen";
 import { installTimeline, redo, undo } from "@app/drawings/undo-timeline";
 import { appStore } from "@app/state/app-store";
+import { inTurn, isUnsaved } from "@app/state/drawing";
 import { setCurrentAdapter } from "@app/state/engine-access";
+import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { switchMarkupLayer } from "./layers";
 import { selectPageMarkups } from "./markups";
 
@@ -36,4 +38,51 @@ test("a hidden layer comes back with one undo, and nothing on it is selected mea
   await undo();
   selectPageMarkups();
   expect(appStore.get().selection).toHaveLength(1);
+});
+
+/** A square of another program, which the file draws as a red field. */
+function reviewedPlan(): Uint8Array {
+  const file = new TestFile();
+  file.object(1, "<< /Type /Catalog /Pages 2 0 R >>");
+  file.object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 400 300] >>");
+  file.object(3, "<< /Type /Page /Parent 2 0 R /Annots [10 0 R] >>");
+  file.object(10, "<< /Type /Annot /Subtype /Square /Rect [10 10 60 40] /NM (a) /F 4 /AP << /N 20 0 R >> >>");
+  file.stream(20, "/Type /XObject /Subtype /Form /BBox [0 0 50 30] /Resources << >>", "1 0 0 rg 0 0 50 30 re f");
+  return file.table([...file.offsets.keys()], "/Size 21 /Root 1 0 R").bytes();
+}
+
+test("a saved drawing keeps its hidden layers, and other drawings have theirs", async () => {
+  const { adapter } = screen;
+  const first = await screen.open(reviewedPlan());
+  await adapter.settleBackgroundWork();
+  expect(isUnsaved(first)).toBe(false);
+  const layer = () => appStore.get().layers.find(({ name }) => name === "Markups")!;
+  switchMarkupLayer(layer(), { visible: false });
+  expect([isUnsaved(first), adapter.drawnOnSheet("a")]).toEqual([true, false]);
+  const bytes = await adapter.savePdf();
+  const text = (file: Uint8Array) => new TextDecoder("latin1").decode(file);
+  expect(text(bytes)).toContain("/F 6");
+  // Tools that work on the drawing drop what is hidden.
+  expect(text(await adapter.savePlainPdf())).not.toContain("/F 6");
+
+  await screen.open(reviewedPlan(), "other.pdf");
+  await adapter.settleBackgroundWork();
+  expect([layer().visible, adapter.drawnOnSheet("a")]).toEqual([true, true]);
+
+  const again = await screen.open(bytes, "again.pdf");
+  await adapter.settleBackgroundWork();
+  expect([layer().visible, adapter.drawnOnSheet("a"), isUnsaved(again)]).toEqual([false, false, false]);
+  expect((await adapter.savePdfReport()).bytes).toEqual(bytes);
+  switchMarkupLayer(layer(), { visible: true });
+  const markup = again.store.get("a")!;
+  const picture = () => adapter.state.doc?.ownLooks?.pictureFor(markup, 1)?.image;
+  await vi.waitFor(() => expect(picture()).toBeTruthy());
+  await undo();
+  expect(adapter.drawnOnSheet("a")).toBe(false);
+  await redo();
+  const shown = text(await adapter.savePdf());
+  expect(shown.slice(bytes.length)).toContain("/F 4");
+
+  await inTurn((turn) => adapter.showDrawing(first, turn));
+  expect(layer().visible).toBe(false);
 });

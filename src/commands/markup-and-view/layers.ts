@@ -1,5 +1,6 @@
 import { recordCustomSteps } from "@app/drawings/undo-timeline";
 import { appStore, type MarkupLayer, showToast } from "@app/state/app-store";
+import { frontDrawing, noteChange } from "@app/state/drawing";
 import { callEngine } from "@app/state/engine-access";
 
 export function setMarkupLayers(layers: readonly MarkupLayer[]): void {
@@ -9,8 +10,11 @@ export function setMarkupLayers(layers: readonly MarkupLayer[]): void {
 
 /** Shows, hides, locks or unlocks a layer. Undo takes it back: else it would change markups that nobody sees. */
 export function switchMarkupLayer({ name, visible, locked }: MarkupLayer, to: Partial<MarkupLayer>): void {
-  const put = (state: Partial<MarkupLayer>) =>
+  const put = (state: Partial<MarkupLayer>) => {
     setMarkupLayers(appStore.get().layers.map((layer) => (layer.name === name ? { ...layer, ...state } : layer)));
+    const front = frontDrawing();
+    if (front) noteChange(front); // its file tells which layers are hidden
+  };
   put(to);
   recordCustomSteps([{ what: `Switch layer ${name}`, undo: () => put({ visible, locked }), redo: () => put(to) }]);
 }

@@ -200,6 +200,32 @@ test("a save that fails is told as one, and the drawing stays unsaved", async ()
   noteSaved(drawing, drawing.changes);
 });
 
+test("a drawing is saved once at a time", async () => {
+  await openDrawing();
+  draw("a");
+  const steps: string[] = [];
+  let endFirst = () => {};
+  const first = runSave(drawing, async ({ markups }) => {
+    steps.push(`first has ${markups.length}`);
+    await new Promise<void>((end) => {
+      endFirst = end;
+    });
+    steps.push("first ends");
+    return { ok: true };
+  });
+  await vi.waitFor(() => expect(steps).toHaveLength(1));
+  draw("b");
+  const second = runSave(drawing, async ({ markups }) => {
+    steps.push(`second has ${markups.length}`);
+    return { ok: true };
+  });
+  await rest();
+  expect(steps).toEqual(["first has 1"]);
+  endFirst();
+  expect([await first, await second, appStore.get().dirty]).toEqual([true, true, false]);
+  expect(steps).toEqual(["first has 1", "first ends", "second has 2"]);
+});
+
 test("drafts that can't be kept hold no save up", async () => {
   await openDrawing();
   draw("a");

@@ -46,6 +46,19 @@ test("presses that follow each other quickly cost one change", async () => {
   expect(await activate("nobody")).toBe(false);
 });
 
+test("the text tool stays behind with the text that was being written, and goes along without one", async () => {
+  const first = await open("a");
+  const second = await open("b");
+  appStore.set({ tool: "freeText", markups: [{ id: "t", kind: "freeText" } as never], selection: [] });
+  await activate(first.id);
+  expect(appStore.get().tool).toBe("freeText");
+  appStore.set({ markups: [{ id: "t", kind: "freeText" } as never], selection: ["t"] });
+  await activate(first.id);
+  expect(appStore.get().tool).toBe("freeText");
+  await activate(second.id);
+  expect(appStore.get().tool).toBe("select");
+});
+
 test("a tab whose drawing can't be shown keeps it, and a click tries again", async () => {
   const drawing = await open("a");
   noteChange(drawing);

@@ -1,6 +1,7 @@
-import { showToast } from "@app/state/app-store";
+import { textTools, toolStyleFor } from "@app/model/saved-tools";
+import { appStore, showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing, inTurn, isUnsaved, noteChange, type Turn, tabOf } from "@app/state/drawing";
-import { currentAdapter, documentHooks, reportEngineFailure } from "@app/state/engine-access";
+import { applyToolToEngine, currentAdapter, documentHooks, reportEngineFailure } from "@app/state/engine-access";
 import { askToSave } from "@app/state/saveQuestion";
 import { endTextEdit } from "@app/state/textEditing";
 import { insertTab, MAX_TABS, moveTab, neighbourTab, patchTab, removeTab, viewerStore } from "@app/state/viewer-store";
@@ -19,9 +20,22 @@ export async function activate(id: string, within?: Turn): Promise<boolean> {
   if (!tabs.tabs.some((tab) => tab.id === id)) return false;
   if (!within) dropPendingOpens();
   if (tabs.active !== id) {
+    putTextToolAway();
     viewerStore.set({ tabs: { ...tabs, active: id }, textSelection: null, menu: null, compare: null });
   }
   return inTurn(showActive, within);
+}
+
+const TEXT_KINDS: readonly string[] = ["freeText", "callout"];
+
+/** Who leaves a drawing in the middle of a text is done with it: the first press on the next one begins no other text. */
+function putTextToolAway(): void {
+  const { tool, toolStyles, selection, markups } = appStore.get();
+  const isText = (id: string) => markups.some((row) => row.id === id && TEXT_KINDS.includes(row.kind));
+  if (!textTools.includes(tool) || !selection.some(isText)) return;
+  endTextEdit();
+  appStore.set({ tool: "select", style: toolStyleFor(toolStyles, "select"), activeSavedTool: null });
+  applyToolToEngine();
 }
 
 /** Goes so many tabs on, and round at both ends. */

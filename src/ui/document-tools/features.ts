@@ -9,7 +9,12 @@ export { openSecurityDialog } from "@app/forms/document-security/securityDialog"
 export { openSign } from "@app/forms/signing-client/signaturesState";
 export { setDigitalIdsOpen } from "@app/state/digital-ids/digitalIds";
 export { pickFilesForCreatePdf } from "@app/ui/export/createPdf";
-export { openExportDialog, openLightCopyDialog, openSaveAsImageDialog } from "@app/ui/export/dialogs/exportDialogs";
+export {
+  openExportDialog,
+  openLightCopyDialog,
+  openSaveAsImageDialog,
+  openSaveAsPostScriptDialog,
+} from "@app/ui/export/dialogs/exportDialogs";
 export { openWebPageDialog } from "@app/ui/export/light-copy-and-web-page/webPageDialog";
 export { openSpellingDialog } from "@app/ui/panels/comments/editor/spellingDialog";
 
@@ -17,8 +22,5 @@ export { openSpellingDialog } from "@app/ui/panels/comments/editor/spellingDialo
 export const autoTagDocument = async () => (await import("../text-tools/tagging/taggingCommands")).autoTagDocument();
 export const openOcrDialog = async () => (await import("../text-tools/ocr/ocrDialog")).openOcrDialog();
 export const startTableSnip = async () => (await import("../text-tools/table-extraction/readTable")).startTableSnip();
-
-// Other files from drawings, and drawings from other files
-export const openSaveAsPostScriptDialog: (open: boolean) => void = notBuilt;
 
 export const workTogether: () => void = notBuilt;

@@ -1,7 +1,9 @@
 import { pickFiles } from "@app/commands/drawing-set/pickFiles";
 import { openBytes } from "@app/drawings/opening";
-import { showToast } from "@app/state/app-store";
+import { countText } from "@app/model/wording";
+import { appStore, showToast } from "@app/state/app-store";
 import { reportEngineFailure } from "@app/state/engine-access";
+import type { CreatedPdf } from "@quorvel/convert/create/creating";
 
 const ACCEPTED = ".docx,.xlsx,.pptx,.png,.jpg,.jpeg";
 const FIRST_NOTICE_MS = 300;
@@ -27,12 +29,15 @@ export async function createPdfFromFiles(files: readonly File[]): Promise<void> 
   const control = new AbortController();
   const endNotices = showNotices(() => control.abort());
   try {
-    const bytes = await pdfOf(files, control.signal);
+    const { bytes, leftOut } = await pdfOf(files, control.signal);
     endNotices();
     const name = `${first.name.replace(/\.[^.]*$/, "")}.pdf`;
-    if (await openBytes(bytes, name)) showToast(`Created ${name}`);
+    if (await openBytes(bytes, name)) tellCreated(name, leftOut);
   } catch (error) {
-    if (control.signal.aborted) return;
+    if (control.signal.aborted) {
+      showToast("No PDF was created.");
+      return;
+    }
     const { CreateError } = await import("@quorvel/convert/create/source-files/limits");
     if (error instanceof CreateError) showToast(error.message, "error");
     else reportEngineFailure("Create PDF", error);
@@ -41,7 +46,16 @@ export async function createPdfFromFiles(files: readonly File[]): Promise<void> 
   }
 }
 
-async function pdfOf(files: readonly File[], signal: AbortSignal): Promise<Uint8Array> {
+function tellCreated(name: string, leftOut: CreatedPdf["leftOut"]): void {
+  const missing = Array.from(leftOut, ([kind, count]) =>
+    kind === "end of a text" ? `the ends of ${countText(count, "long text")}` : countText(count, kind),
+  );
+  if (missing.length === 0) showToast(`Created ${name}`);
+  // Errors stay longer, and this has to be read.
+  else showToast(`Created without ${missing.join(", ")}: ${name}`, "error");
+}
+
+async function pdfOf(files: readonly File[], signal: AbortSignal): Promise<CreatedPdf> {
   const [{ createInBackground }, { CreateError, createKind }] = await Promise.all([
     import("@quorvel/convert/create/creating"),
     import("@quorvel/convert/create/source-files"),
@@ -64,13 +78,19 @@ async function pdfOf(files: readonly File[], signal: AbortSignal): Promise<Uint8
 /** Tells of work that takes a while, until the function that it gives is called. */
 function showNotices(cancel: () => void): () => void {
   let next = setTimeout(show, FIRST_NOTICE_MS);
+  let shown: number | undefined;
   function show(): void {
     const stop = () => {
       clearTimeout(next);
       cancel();
     };
     showToast("Creating a PDF...", "info", { label: "Cancel", run: stop });
+    shown = appStore.get().toast?.id;
     next = setTimeout(show, NEXT_NOTICE_MS);
   }
-  return () => clearTimeout(next);
+  return () => {
+    clearTimeout(next);
+    const { toast } = appStore.get();
+    if (toast && toast.id === shown) appStore.set({ toast: null });
+  };
 }

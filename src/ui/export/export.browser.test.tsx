@@ -9,6 +9,7 @@ import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ExportDialog } from "./dialogs/ExportDialog";
 import { exportDialog, openExportDialog } from "./dialogs/exportDialogs";
+import { PostScriptDialog } from "./dialogs/PostScriptDialog";
 import { SaveImagesDialog } from "./dialogs/SaveImagesDialog";
 import { exportDrawing } from "./exportDrawing";
 
@@ -77,6 +78,25 @@ test("several pictures come in one zip", async () => {
   await vi.waitFor(() => expect(downloads.has("plan images.zip")).toBe(true));
   const files = unzipSync(new Uint8Array(await downloads.get("plan images.zip")!.arrayBuffer()));
   expect(Object.keys(files)).toEqual(["plan-p01.png", "plan-p02.png"]);
+});
+
+test("pages are saved for printers, as lines where they can be", async () => {
+  root.render(<PostScriptDialog />);
+  await vi.waitFor(() => expect(button("Save .ps")).toBeTruthy());
+  const kinds = async () => (await downloads.get("plan.ps")!.text()).match(/%%QuorvelPage.*/g);
+  choose("Resolution in dpi", "20");
+  button("Save .ps").click();
+  await vi.waitFor(() => expect(downloads.has("plan.ps")).toBe(true));
+  expect(await kinds()).toEqual(["%%QuorvelPage: picture", "%%QuorvelPage: picture"]);
+  expect(appStore.get().toast?.text).toBe("PostScript saved. 1 hidden markup left out.");
+  downloads.clear();
+  await vi.waitFor(() => expect(button("Save .ps")).toBeTruthy());
+  dialog().querySelector<HTMLInputElement>("input[type=checkbox]")!.click();
+  choose("Pages to save", "2-");
+  await vi.waitFor(() => expect(button("Save .ps").disabled).toBe(false));
+  button("Save .ps").click();
+  await vi.waitFor(() => expect(downloads.has("plan.ps")).toBe(true));
+  expect(await kinds()).toEqual(["%%QuorvelPage: vector"]);
 });
 
 test("nothing is saved when it was stopped or isn't allowed", async () => {

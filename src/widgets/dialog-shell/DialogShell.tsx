@@ -17,7 +17,11 @@ interface DialogShellProps {
   readonly holdsBackdrop?: boolean;
 }
 
-const FIRST_CONTROL = ":is(input, select, textarea, .btn.primary):not(:disabled, [hidden])";
+/** What gets the focus: the first field or the main button, or else any button but the cross. */
+const FIRST_CONTROLS = [
+  ":is(input, select, textarea, .btn.primary):not(:disabled, [hidden])",
+  ":is(.body, footer) button:not(:disabled)",
+];
 
 /** The frame of every dialog. Whatever lies behind it can't be reached while it is open. */
 export function DialogShell({
@@ -36,7 +40,8 @@ export function DialogShell({
   useLayoutEffect(() => {
     const element = dialog.current!;
     element.showModal();
-    element.querySelector<HTMLElement>(FIRST_CONTROL)?.focus();
+    const first = FIRST_CONTROLS.map((control) => element.querySelector<HTMLElement>(control)).find((found) => found);
+    first?.focus();
     return () => element.close();
   }, []);
   useEffect(() => {

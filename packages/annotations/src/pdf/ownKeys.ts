@@ -26,6 +26,9 @@ export const UPRIGHT_KEY = "QuorvelUpright";
 /** In an annotation: what its appearance shows beside the markup itself, a count's number or where the label stands. */
 export const SHOWN_KEY = "QuorvelShown";
 
+/** In an annotation: its flags as they are while its markup layer is shown; false where it has none. The layer is hidden. */
+export const LAYER_HIDDEN_KEY = "QuorvelLayerHidden";
+
 /** In a stamp: it is a seal that nobody has signed yet. */
 export const UNSIGNED_SEAL_KEY = "QVSeal";
 

@@ -4,8 +4,9 @@ import { createRequire } from "node:module";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { strToU8 } from "fflate";
 import { describe, expect, test, vi } from "vitest";
-import { type FaceStyle, familyOf } from "./faces";
+import { type CreateOptions, type FaceStyle, familyOf } from "./faces";
 import { groupXform, pdfFromPptx } from "./presentations";
+import type { LeftOutKind } from "./source-files";
 import { createKind, imageInfo, parseSourceXml, pdfFromImages } from "./source-files";
 import { pageSizes, pngHead, relationsPart, testPackage } from "./testPackages";
 import { readDocx, type WordParagraph, type WordTable } from "./word-reading";
@@ -180,6 +181,35 @@ describe("Word documents", () => {
     expect(smallCapsSegs("Hello World").map(({ text }) => text)).toEqual(["H", "ello ", "W", "orld"]);
   });
 
+  test("number their clauses", () => {
+    const level = (at: number, format: string, text: string) =>
+      `<w:lvl w:ilvl="${at}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${text}"/></w:lvl>`;
+    const kinds = [
+      `<w:abstractNum w:abstractNumId="0">${level(0, "decimal", "%1.")}${level(1, "lowerLetter", "%1.%2)")}</w:abstractNum>`,
+      `<w:abstractNum w:abstractNumId="1">${level(0, "bullet", "\uf0b7")}</w:abstractNum>`,
+    ].join("");
+    const list = (id: number, kind: number, more = "") =>
+      `<w:num w:numId="${id}"><w:abstractNumId w:val="${kind}"/>${more}</w:num>`;
+    const anew = '<w:lvlOverride w:ilvl="0"><w:startOverride w:val="7"/></w:lvlOverride>';
+    const lists = `<w:numbering xmlns:w="w">${kinds}${list(1, 0)}${list(2, 1)}${list(3, 0, anew)}</w:numbering>`;
+    const numPr = (id: number, at = 0) => `<w:numPr><w:ilvl w:val="${at}"/><w:numId w:val="${id}"/></w:numPr>`;
+    const styles = `<w:style w:type="paragraph" w:styleId="L"><w:pPr>${numPr(1)}</w:pPr></w:style>`;
+    const formats = [
+      '<w:pStyle w:val="L"/>',
+      numPr(1, 1),
+      numPr(1, 1),
+      numPr(1),
+      numPr(1, 1),
+      numPr(2),
+      numPr(3),
+      numPr(3),
+    ];
+    const body = [...formats, `<w:pStyle w:val="L"/>${numPr(0)}`].map((format) => paragraph("x", format)).join("");
+    const { blocks } = readDocx(docx(body, { styles, more: { "word/numbering.xml": lists } }));
+    const labels = blocks.map((block) => (block as WordParagraph).runs.map(({ text }) => text).join(""));
+    expect(labels).toEqual(["1. x", "1.a) x", "1.b) x", "2. x", "2.a) x", "• x", "7. x", "8. x", "x"]);
+  });
+
   test("become pages that hold all of their text", async () => {
     const long = Array.from({ length: 400 }, (_, at) => `word${at}`).join(" ");
     const tall = Array.from({ length: 90 }, (_, at) => paragraph(`line${at}`)).join("");
@@ -285,6 +315,41 @@ function pptx(tree: string, layout = ""): Uint8Array {
     "ppt/slideLayouts/l.xml": slide(layout),
   });
 }
+
+test("tell what they leave out", async () => {
+  const told = async (create: (options: CreateOptions) => Promise<unknown>) => {
+    const counts: Partial<Record<LeftOutKind, number>> = {};
+    await create({
+      leftOut: (kind, count = 1) => {
+        counts[kind] = (counts[kind] ?? 0) + count;
+      },
+    });
+    return counts;
+  };
+  const drawing = (id: string, more = "") =>
+    `<w:r><w:drawing><wp:extent cx="99999" cy="99999"/>${more}<a:blip r:embed="${id}"/></w:drawing></w:r>`;
+  const more = {
+    "word/_rels/document.xml.rels": relationsPart({ good: "p.png", huge: "h.png", wmf: "w.wmf", bad: "b.png" }),
+    ...{ "word/p.png": PIXEL, "word/h.png": pngHead(10_001, 10_000), "word/w.wmf": "wmf", "word/b.png": pngHead(5, 5) },
+    "word/header1.xml": '<w:hdr xmlns:w="w"><w:t>No. 7</w:t></w:hdr>',
+    "word/footer1.xml": '<w:ftr xmlns:w="w"><w:p/></w:ftr>',
+  };
+  const body = [
+    `<w:p>${["good", "huge", "wmf", "bad", "gone"].map((id) => drawing(id)).join("")}</w:p>`,
+    `<w:p><w:r><w:drawing><wp:extent cx="9" cy="9"/><w:p>${drawing("good")}</w:p></w:drawing></w:r></w:p>`,
+    `<w:tbl><w:tr><w:tc><w:p>${drawing("good")}<w:r><w:footnoteReference/></w:r></w:p></w:tc></w:tr>${"<w:tr/>".repeat(5000)}</w:tbl>`,
+  ].join("");
+  const word = docx(body, { more });
+  expect(await told((options) => pdfFromDocx(word, options))).toEqual({ picture: 5, footnote: 1, header: 1, row: 1 });
+  expect(readDocx(word).blocks.filter(({ kind }) => kind === "img")).toHaveLength(3);
+
+  const cells = `<row r="20001"><c t="str"><v>a</v></c></row><row r="1"><c t="str"><v>${"long ".repeat(30)}</v></c><c t="str"><v>b </v></c></row>`;
+  const book = xlsx([cells, ...Array.from({ length: 50 }, () => "<row/>")]);
+  expect(await told((options) => pdfFromXlsx(book, options))).toEqual({ cell: 1, "end of a text": 1, sheet: 1 });
+
+  const slide = pptx("<p:pic/><p:graphicFrame/><p:sp><p:spPr/></p:sp>");
+  expect(await told((options) => pdfFromPptx(slide, options))).toEqual({ picture: 1, "embedded object": 1 });
+});
 
 describe("presentations", () => {
   const xfrm = '<a:xfrm><a:off x="0" y="0"/><a:ext cx="6000000" cy="900000"/></a:xfrm>';

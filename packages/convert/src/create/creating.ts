@@ -1,6 +1,6 @@
 import { XmlError } from "@quorvel/core/xml/guardedXml";
 import type { FaceStyle } from "./faces";
-import { CreateError, type CreateKind, type SourceFile, ZipError } from "./source-files";
+import { CreateError, type CreateKind, type LeftOutKind, type SourceFile, ZipError } from "./source-files";
 
 export interface CreateRequest {
   readonly kind: CreateKind;
@@ -10,7 +10,13 @@ export interface CreateRequest {
   readonly fonts: Readonly<Record<FaceStyle, string>>;
 }
 
-export type CreateReply = { readonly bytes: Uint8Array } | { readonly error: string; readonly isSentence: boolean };
+export interface CreatedPdf {
+  readonly bytes: Uint8Array;
+  /** How much of the file is not in it. */
+  readonly leftOut: ReadonlyMap<LeftOutKind, number>;
+}
+
+export type CreateReply = CreatedPdf | { readonly error: string; readonly isSentence: boolean };
 
 /** Why a file was refused can be told as it is; other errors need a word on what failed. */
 export function replyOf(error: unknown): CreateReply {
@@ -19,7 +25,7 @@ export function replyOf(error: unknown): CreateReply {
 }
 
 /** Makes a PDF beside the page's thread, which large files would hold up. Fails with a CreateError where the file is to blame. */
-export async function createInBackground(request: CreateRequest, signal?: AbortSignal): Promise<Uint8Array> {
+export async function createInBackground(request: CreateRequest, signal?: AbortSignal): Promise<CreatedPdf> {
   signal?.throwIfAborted();
   const worker = new Worker(new URL("./creatingWorker.ts", import.meta.url), {
     type: "module",
@@ -34,7 +40,7 @@ export async function createInBackground(request: CreateRequest, signal?: AbortS
       signal?.addEventListener("abort", () => reject(signal.reason), { once: true });
       worker.postMessage(request);
     });
-    if ("bytes" in reply) return reply.bytes;
+    if ("bytes" in reply) return reply;
     throw reply.isSentence ? new CreateError(reply.error) : new Error(reply.error);
   } finally {
     worker.terminate();

@@ -1,7 +1,7 @@
 import { type CreateReply, type CreateRequest, replyOf } from "./creating";
 import type { CreateOptions, FaceStyle } from "./faces";
 import { pdfFromPptx } from "./presentations";
-import { pdfFromImages } from "./source-files";
+import { type LeftOutKind, pdfFromImages } from "./source-files";
 import { pdfFromDocx } from "./wordLayout";
 import { pdfFromXlsx } from "./workbooks";
 
@@ -9,11 +9,15 @@ const OFFICE_FILES = { docx: pdfFromDocx, xlsx: pdfFromXlsx, pptx: pdfFromPptx }
 
 self.onmessage = async ({ data }: MessageEvent<CreateRequest>) => {
   const { kind, files, fonts } = data;
-  const options: CreateOptions = { unicodeFonts: () => fetchFonts(fonts) };
+  const leftOut = new Map<LeftOutKind, number>();
+  const options: CreateOptions = {
+    unicodeFonts: () => fetchFonts(fonts),
+    leftOut: (what, count = 1) => leftOut.set(what, (leftOut.get(what) ?? 0) + count),
+  };
   let reply: CreateReply;
   try {
     const bytes = kind === "image" ? await pdfFromImages(files) : await OFFICE_FILES[kind](files[0]!.bytes, options);
-    reply = { bytes };
+    reply = { bytes, leftOut };
   } catch (error) {
     reply = replyOf(error);
   }

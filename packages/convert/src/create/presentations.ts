@@ -10,7 +10,9 @@ import {
   elementsNamed,
   firstNamed,
   GROUP_DEPTH,
+  type NoteLeftOut,
   newDocument,
+  noteNothing,
   packageRelations,
   parseSourceXml,
   relationId,
@@ -38,11 +40,12 @@ export async function pdfFromPptx(bytes: Uint8Array, options: CreateOptions = {}
     return clamp((value ?? USUAL_SIZE[name]) / EMU_PER_POINT, 72, 14_400);
   };
   const [width, height] = [side("cx"), side("cy")];
-  const slides = readSlides(source, presentation);
+  const { leftOut = noteNothing } = options;
+  const slides = readSlides(source, presentation, leftOut);
 
   const document = await newDocument();
   const faces = await buildFaceSet(document, textsOf(slides), options);
-  const pictures = new DocumentPictures(document);
+  const pictures = new DocumentPictures(document, leftOut);
   const files = new Map<string, Uint8Array | null>();
   const fileAt = (path: string) => {
     if (!files.has(path)) files.set(path, source.read(path));
@@ -52,7 +55,8 @@ export async function pdfFromPptx(bytes: Uint8Array, options: CreateOptions = {}
     const page = new CreatedPage(document, width, height);
     const pictureOf = (id: string) => fileAt(relations.get(id) ?? "");
     const tree = firstNamed(root, "spTree");
-    if (tree) await new SlideDrawing({ page, height, faces, pictures, pictureOf, behind }).shapes(tree, IDENTITY, 0);
+    const drawing = new SlideDrawing({ page, height, faces, pictures, pictureOf, behind, leftOut });
+    if (tree) await drawing.shapes(tree, IDENTITY, 0);
     page.finish();
   }
   if (slides.length === 0) new CreatedPage(document, width, height).finish();
@@ -70,7 +74,7 @@ interface Slide extends SlidePart {
   readonly behind: readonly SlidePart[];
 }
 
-function readSlides(source: ZipPackage, presentation: XmlElement): Slide[] {
+function readSlides(source: ZipPackage, presentation: XmlElement, leftOut: NoteLeftOut): Slide[] {
   const paths = packageRelations(source, "ppt/_rels/presentation.xml.rels", "ppt");
   const parts = new Map<string, SlidePart | null>();
   const partAt = (path: string) => {
@@ -81,10 +85,13 @@ function readSlides(source: ZipPackage, presentation: XmlElement): Slide[] {
     const path = part && [...part.relations.values()].find((target) => target.includes(`/${folder}/`));
     return path ? partAt(path) : null;
   };
-  const entries = [...elementsNamed(presentation, "sldId")].slice(0, SLIDE_LIMITS.slides);
-  return [...new Set(entries.map((entry) => paths.get(relationId(entry)) ?? ""))].flatMap((path) => {
-    const slide = partAt(path);
-    if (!slide) return [];
+  const entries = [...elementsNamed(presentation, "sldId")];
+  return [...new Set(entries.map((entry) => paths.get(relationId(entry)) ?? ""))].flatMap((path, at) => {
+    const slide = at < SLIDE_LIMITS.slides ? partAt(path) : null;
+    if (!slide) {
+      leftOut("slide");
+      return [];
+    }
     const layout = partBehind(slide, "slideLayouts");
     const behind = [layout, partBehind(layout, "slideMasters")].filter((part) => part !== null);
     return [{ ...slide, behind }];
@@ -193,6 +200,7 @@ interface SlideContext {
   /** The file of a picture by the id of its relationship. */
   readonly pictureOf: (id: string) => Uint8Array | null;
   readonly behind: readonly SlidePart[];
+  readonly leftOut: NoteLeftOut;
 }
 
 class SlideDrawing {
@@ -203,14 +211,16 @@ class SlideDrawing {
   async shapes(parent: XmlElement, transform: Transform, depth: number): Promise<void> {
     for (const shape of parent.children) {
       if (typeof shape === "string") continue;
-      if (++this.#visited > SLIDE_LIMITS.shapes) return;
       const kind = shape.name.slice(shape.name.indexOf(":") + 1);
-      if (kind === "grpSp" && depth < GROUP_DEPTH) {
+      if (++this.#visited > SLIDE_LIMITS.shapes || (kind === "grpSp" && depth === GROUP_DEPTH)) {
+        this.slide.leftOut("shape");
+      } else if (kind === "grpSp") {
         const xfrm = childOf(childOf(shape, "grpSpPr"), "xfrm");
         await this.shapes(shape, groupXform(xfrm, transform), depth + 1);
       } else if (kind === "pic") await this.#picture(shape, transform);
       else if (kind === "sp") this.#text(shape, transform);
       else if (kind === "graphicFrame") this.#table(shape, transform);
+      else if (kind === "AlternateContent") this.slide.leftOut("embedded object");
     }
   }
 
@@ -240,8 +250,12 @@ class SlideDrawing {
     const box = this.#boxOf(shape, transform);
     const blip = firstNamed(shape, "blip");
     const bytes = blip && this.slide.pictureOf(attributeNamed(blip, "embed") ?? "");
-    const image = bytes && (await this.slide.pictures.embed(bytes));
-    if (!box || !image) return;
+    if (!bytes || !box) {
+      this.slide.leftOut("picture");
+      return;
+    }
+    const image = await this.slide.pictures.embed(bytes);
+    if (!image) return;
     const { x1, y1, x2, y2, flipsH, flipsV } = box;
     const [width, height] = [x2 - x1, y2 - y1];
     this.slide.page.picture(
@@ -276,7 +290,10 @@ class SlideDrawing {
 
   #table(frame: XmlElement, transform: Transform): void {
     const [table, xfrm] = [firstNamed(frame, "tbl"), childOf(frame, "xfrm")];
-    if (!table || !xfrm) return;
+    if (!table || !xfrm) {
+      this.slide.leftOut("embedded object");
+      return;
+    }
     const grid = childOf(table, "tblGrid");
     const widths = (grid ? childrenNamed(grid, "gridCol") : [])
       .slice(0, TABLE_LIMITS.cols)
@@ -287,7 +304,9 @@ class SlideDrawing {
     for (const width of widths) lefts.push(lefts.at(-1)! + width);
     const scale = Math.abs(transform.sy) || 1;
     let y = top;
-    for (const row of childrenNamed(table, "tr").slice(0, TABLE_LIMITS.rows)) {
+    const rows = childrenNamed(table, "tr");
+    if (rows.length > TABLE_LIMITS.rows) this.slide.leftOut("row", rows.length - TABLE_LIMITS.rows);
+    for (const row of rows.slice(0, TABLE_LIMITS.rows)) {
       const cells = childrenNamed(row, "tc")
         .slice(0, widths.length)
         .flatMap((cell, col) => {

@@ -45,6 +45,13 @@ test("a word's box ends at its line, whatever lies below, and unsure words are l
   expect(words[0]!.y).toBe(80);
 });
 
+test("words of a line that runs down the picture stand along it", () => {
+  const bbox = { x0: 50, y0: 10, x1: 60, y1: 40 };
+  const line = { baseline: { x0: 50, y0: 10, x1: 50, y1: 90 }, words: [{ text: "HALL", confidence: 95, bbox }] };
+  const [word] = ocrWordsFromBlocks([{ paragraphs: [{ lines: [line] }] }], toPage);
+  expect(word).toMatchObject({ x: 50, y: 90, dx: 0, dy: -1, width: 30, size: expect.closeTo(10 / 0.718, 5) });
+});
+
 const PAGE = { 3: testPage("/Contents 4 0 R"), 4: testStream("0 0 9 9 re f") };
 const wordAt = (text: string, y: number, more: Partial<OcrWord> = {}): OcrWord => {
   return { text, x: 10, y, dx: 1, dy: 0, width: 40, size: 12, conf: 90, ...more };

@@ -52,14 +52,38 @@ export function ocrWordsFromBlocks(
 ): OcrWord[] {
   const lines = blocks.flatMap(({ paragraphs }) => paragraphs.flatMap((paragraph) => paragraph.lines));
   return lines.flatMap((line) =>
-    line.words.flatMap(({ text, confidence, bbox }, index) => {
-      const shown = text.trim();
-      if (shown === "" || !(confidence >= minConfidence)) return [];
-      const word = ocrWordFromBox(shown, withBaseline(bbox, line, shown), toPage);
-      if (!word) return [];
-      return [{ ...word, ...(index < line.words.length - 1 && { space: true }), conf: confidence }];
-    }),
+    isTurned(line)
+      ? wordsOfLine(levelled(line), (pixel) => toPage(fromLevelled(pixel)), minConfidence)
+      : wordsOfLine(line, toPage, minConfidence),
   );
+}
+
+function wordsOfLine(line: RecognisedLine, toPage: ToPage, minConfidence: number): OcrWord[] {
+  return line.words.flatMap(({ text, confidence, bbox }, index) => {
+    const shown = text.trim();
+    if (shown === "" || !(confidence >= minConfidence)) return [];
+    const word = ocrWordFromBox(shown, withBaseline(bbox, line, shown), toPage);
+    if (!word) return [];
+    return [{ ...word, ...(index < line.words.length - 1 && { space: true }), conf: confidence }];
+  });
+}
+
+/** The engine also reads lines that run down the picture. */
+function isTurned({ baseline }: RecognisedLine): boolean {
+  return !!baseline && Math.abs(baseline.y1 - baseline.y0) > Math.abs(baseline.x1 - baseline.x0);
+}
+
+/** Such a line turned to the left, so that it reads as others do. */
+function levelled({ baseline, words }: RecognisedLine): RecognisedLine {
+  const turned = ({ x0, y0, x1, y1 }: PixelBox): PixelBox => ({ x0: y0, x1: y1, y0: -x1, y1: -x0 });
+  return {
+    baseline: baseline && { x0: baseline.y0, y0: -baseline.x0, x1: baseline.y1, y1: -baseline.x1 },
+    words: words.map((word) => ({ ...word, bbox: turned(word.bbox) })),
+  };
+}
+
+function fromLevelled({ x, y }: Point): Point {
+  return { x: -y, y: x };
 }
 
 /** Specks under a word make its box too tall: the line knows better where its letters stand. */

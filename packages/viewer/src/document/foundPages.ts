@@ -1,4 +1,10 @@
-import { type LoadingTask, loadRenderer, type RendererDocument, type RendererLibrary } from "./renderer";
+import {
+  type LoadingTask,
+  loadRenderer,
+  type MainWorker,
+  type RendererDocument,
+  type RendererLibrary,
+} from "./renderer";
 
 /** The kinds of the annotations on each page; null for a page that can't be read. */
 export type FoundPages = readonly (readonly string[] | null)[];
@@ -36,19 +42,23 @@ async function withDocument<Result>(
   refused: Result,
   read: (document: RendererDocument) => Promise<Result>,
 ): Promise<Result | null> {
+  let worker: MainWorker | undefined;
   let task: LoadingTask | undefined;
   let timer: ReturnType<typeof setTimeout> | undefined;
-  const late = new Promise<null>((resolve) => {
-    timer = setTimeout(resolve, MOST_MS, null);
-  });
   try {
-    const { getDocument } = library ?? (await loadRenderer());
-    task = getDocument({ data: bytes.slice(), disableWorkerRendering: true });
+    const { getDocument, PDFWorker } = library ?? (await loadRenderer());
+    worker = new PDFWorker();
+    await worker.promise; // on a busy machine its start takes longer than all that follows
+    const late = new Promise<null>((resolve) => {
+      timer = setTimeout(resolve, MOST_MS, null);
+    });
+    task = getDocument({ data: bytes.slice(), worker, disableWorkerRendering: true });
     return await Promise.race([task.promise.then(read, () => refused), late]);
   } catch {
     return null;
   } finally {
     clearTimeout(timer);
     void task?.destroy().catch(() => {});
+    worker?.destroy(); // one that is kept busy never hears that it should end
   }
 }

@@ -177,6 +177,10 @@ export function drawAppearances(
   appearances: readonly KeptAppearance[],
   scale: number,
 ) {
-  const annotations = appearances.map(({ pdfId, rect }) => ({ id: pdfId, rect }));
+  const annotations = appearances.map(({ pdfId, rect, isLayerHidden }) => ({
+    id: pdfId,
+    rect,
+    isHidden: isLayerHidden,
+  }));
   return backend.markupAppearances(page, annotations, scale);
 }

@@ -32,7 +32,9 @@ export function savingOperations(adapter: Adapter): SavingOperations {
     async savePlainPdf(options = {}) {
       const picture = await pictureOf(options);
       const bytes = await bytesOf(picture);
-      const written = await plainFile(bytes, writtenOf(picture, options.hideMarkups));
+      // What the program goes on working with has all markups in sight: tools drop what is hidden.
+      const shown = { ...picture, options: { ...picture.options, hiddenByLayer: undefined } };
+      const written = await plainFile(bytes, writtenOf(shown, options.hideMarkups));
       return written === bytes && !options.incremental ? bytes.slice() : written;
     },
 

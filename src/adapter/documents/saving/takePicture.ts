@@ -11,6 +11,7 @@ import type { Adapter } from "../../engine/adapter";
 import { toEngineScale } from "../../engine/engineScale";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { TYPED_VALUES } from "../../markups/exchange/drawingElements";
+import { idsOnHiddenLayers } from "../../markups/exchange/layerStates";
 import { isAsRead, leavesBeside } from "./asRead";
 import { unannotated } from "./written";
 
@@ -42,6 +43,7 @@ function writeOptions(adapter: Adapter, open: OpenDrawing): MarkupWriteOptions {
     objectOf: (id) => looks.get(id)?.appearance?.pdfId,
     keepOwn: ownLookStillValid,
     status: statusOf,
+    hiddenByLayer: idsOnHiddenLayers(adapter.state.layers, drawing.store.all()),
     layerFrom: (id) => looks.get(id)?.layerFrom,
     measure: (markup) => adapter.labelRecord(markup, "pdf"),
     textLines: open.mk?.takeoff.textLines(),

@@ -1,4 +1,4 @@
-import { appStore } from "@app/state/app-store";
+import { appStore, type MarkupLayer } from "@app/state/app-store";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { formHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import { exportColumnDefs, loadColumnDefs } from "@app/state/panel-stores/columnDefs";
@@ -8,12 +8,15 @@ import { makeElement, type XmlElement } from "@quorvel/core/xml/guardedXml";
 import { readTypedValues, typedValuesOf, typedValuesText } from "@quorvel/forms/fields/typedValues";
 import { MATCHLINE_LIMITS, parseMatchlines } from "../../../model/measuring/rules";
 import type { OpenDrawing } from "../../engine/openDrawing";
+import { layersToKeep, readLayerStates } from "./layerStates";
 
 /** What a drawing holds beside its markups, as XFDF elements with one text each. Files hold the names: never renamed. */
 const SCALES = "quorvel-page-scales";
 const VIEWPORTS = "quorvel-viewports";
 const MATCHLINES = "quorvel-matchlines";
 const COLUMNS = "quorvel-columns";
+/** The markup layers that are hidden or locked. */
+const LAYERS = "quorvel-layers";
 /** What was typed into form fields: for drafts, since files have it in the fields themselves. */
 export const TYPED_VALUES = "quorvel-typed-values";
 /** Stands in the text of a drawing whose own markups weren't read: what the text lacks may be in the file. */
@@ -25,11 +28,14 @@ const MAX_TEXT: ReadonlyMap<string, number> = new Map([
   [VIEWPORTS, Number.POSITIVE_INFINITY],
   [MATCHLINES, MATCHLINE_LIMITS.text + 1],
   [COLUMNS, 400_001],
+  [LAYERS, 200_000],
   [TYPED_VALUES, 20_000_000],
 ]);
 
 /** For these an empty list of viewports is written, too: without any, the next opening would read those of the pages. */
 const measured = new WeakSet<Drawing>();
+/** For these the list of layers is written, too, once it is empty: a draft tells by it that they are shown again. */
+const switched = new WeakSet<Drawing>();
 
 export function drawingElements({ drawing, pageScales, mk }: OpenDrawing): XmlElement[] {
   const viewports = mk?.takeoff.viewports;
@@ -37,6 +43,8 @@ export function drawingElements({ drawing, pageScales, mk }: OpenDrawing): XmlEl
   const scales = Array.from(pageScales, ([page, scale]) => ({ page, ...scale }));
   const { joins } = measureStore.get();
   const columns = exportColumnDefs();
+  const layers = layersToKeep(appStore.get().layers);
+  if (layers.length > 0) switched.add(drawing);
   const typed = typedValuesOf(drawing.forms);
   return [
     ...drawing.beside.filter(({ name }) => !MAX_TEXT.has(name) || (name === VIEWPORTS && !viewports)),
@@ -44,6 +52,7 @@ export function drawingElements({ drawing, pageScales, mk }: OpenDrawing): XmlEl
     ...(viewports && measured.has(drawing) ? [listElement(VIEWPORTS, viewports.toJSON())] : []),
     ...(joins.length > 0 ? [listElement(MATCHLINES, joins)] : []),
     ...(columns ? [makeElement(COLUMNS, [], [columns])] : []),
+    ...(switched.has(drawing) ? [listElement(LAYERS, layers)] : []),
     ...(typed.size > 0 ? [makeElement(TYPED_VALUES, [], [typedValuesText(typed)])] : []),
   ];
 }
@@ -102,6 +111,17 @@ export function putDrawingElements(
   const isReplaced = ({ name }: XmlElement) => replace || others.some((other) => other.name === name);
   drawing.beside = [...drawing.beside.filter((element) => !isReplaced(element)), ...others];
   return warnings;
+}
+
+/** The markup layers that are hidden or locked; null when the elements don't tell of layers. */
+export function layersIn(
+  { drawing }: Pick<OpenDrawing, "drawing">,
+  elements: readonly XmlElement[],
+): MarkupLayer[] | null {
+  const element = elements.find(({ name }) => name === LAYERS);
+  if (!element) return null;
+  switched.add(drawing);
+  return readLayerStates(plainText(element).slice(0, MAX_TEXT.get(LAYERS)));
 }
 
 /** For a file that is read while the person works already: what they made meanwhile stays. */

@@ -11,8 +11,9 @@ import { noteAsRead, wasRead } from "../../documents/saving/asRead";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { publishInPieces } from "../rows/publishing";
-import { addFileElements } from "./drawingElements";
+import { addFileElements, layersIn } from "./drawingElements";
 import { preparedMarkups, slicePause } from "./incomingMarkups";
+import { switchLayers } from "./layerStates";
 import { addMissingLayers } from "./markupLayerNames";
 import { appearancesOf } from "./ownLooks";
 
@@ -114,6 +115,8 @@ function takeMarkups(adapter: Adapter, open: OpenDrawing, { markups, contents, r
   const areOfNewPages = wasRead(drawing);
   const warnings = areOfNewPages ? [] : addFileElements(open, contents?.other ?? []);
   if (warnings.length > 0) showToast(warnings.join(" "), "error");
+  const layers = areOfNewPages ? null : layersIn(open, contents?.other ?? []);
+  if (layers) switchLayers(adapter, layers, { replace: false });
   noteAsRead(drawing, added, adapter.otherElements(open));
   addMissingLayers(adapter, added);
   adapter.attachOwnLooks(open, areOfNewPages ? appearancesOf(drawing.looks) : read.appearances);

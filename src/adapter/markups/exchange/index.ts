@@ -1,9 +1,10 @@
 import type { ExchangeOperations } from "@app/state/engine-access/operations/exchange";
 import type { Adapter } from "../../engine/adapter";
 import type { InnerExchangeOperations } from "../../engine/innerOperations";
-import { drawingElements, putDrawingElements } from "./drawingElements";
+import { drawingElements, layersIn, putDrawingElements } from "./drawingElements";
 import { fileMarkupOperations } from "./fileMarkups";
 import { labelRecord } from "./labelRecord";
+import { switchLayers } from "./layerStates";
 import { appearancesOf, lookOperations } from "./ownLooks";
 import { xfdfOperations } from "./xfdfTexts";
 
@@ -17,6 +18,7 @@ export function exchangeOperations(adapter: Adapter): ExchangeOperations & Inner
     elementsBesideMarkups: () => drawingElements(adapter.needDoc()),
     restoreOthers(open, elements) {
       for (const warning of putDrawingElements(open, elements, { replace: true })) console.warn(warning);
+      switchLayers(adapter, layersIn(open, elements) ?? [], { replace: true });
       adapter.attachOwnLooks(open, appearancesOf(open.drawing.looks));
     },
     labelRecord,

@@ -9,10 +9,11 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import { type HideMode, markupsKept } from "../../../model/measuring/rules";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
-import { drawingElements, incompleteMark, isIncomplete, putDrawingElements } from "./drawingElements";
+import { drawingElements, incompleteMark, isIncomplete, layersIn, putDrawingElements } from "./drawingElements";
 import { userUnit } from "./fileMarkups";
 import { preparedMarkups } from "./incomingMarkups";
 import { labelRecord } from "./labelRecord";
+import { layersOf, switchLayers } from "./layerStates";
 import { addMissingLayers } from "./markupLayerNames";
 
 type XfdfOperations = Omit<ExchangeOperations, "importPdfMarkups" | "elementsBesideMarkups">;
@@ -110,6 +111,15 @@ function finish(adapter: Adapter, { open, contents, markups, strays, ...read }: 
   if (strays > 0) warnings.push(`${text} for pages this PDF does not have.`);
   if (warnings.length > 0) showToast(warnings.slice(0, MAX_SENTENCES).join(" "), "error");
   adapter.refreshActiveMeasureTool();
+  const layers = layersIn(open, contents.other) ?? [];
+  if (replace) switchLayers(adapter, layers, { replace });
+  else {
+    // What the person sees stays in sight.
+    const incoming = new Set(markups.map(({ id }) => id));
+    const seen = layersOf(open.drawing.store.all().filter(({ id }) => !incoming.has(id)));
+    const unseen = layers.filter(({ name }) => !seen.has(name));
+    switchLayers(adapter, unseen, { replace });
+  }
   addMissingLayers(adapter, markups);
   adapter.publish();
   adapter.state.viewer?.markup.invalidate();

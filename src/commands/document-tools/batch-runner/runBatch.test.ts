@@ -2,8 +2,9 @@ import { loadPdf } from "@quorvel/editing/pages/frame";
 import { drawnContents } from "@quorvel/editing/pages/output/testContent";
 import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
 import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { Cancelled, newStep, type StepKind, type StepOptions, toolByKind } from "../steps";
+import { PageOcrPool } from "../steps/ocrPool";
 import { batchReportCsv, batchSummary, batchTextReport } from "./records";
 import { type BatchOptions, checkBatchFiles, runBatch } from "./runBatch";
 import { TimeLeft } from "./timeLeft";
@@ -59,6 +60,19 @@ test("files named after their numbers carry on where the last one ended", async 
   expect((await drawnContents(records[2].output!))[0]).toContain("(ABC008)");
   const [, , alone] = await run(files, {}, numbered);
   expect((await drawnContents(alone.output!))[0]).toContain("(ABC005)");
+});
+
+test("text is read without the stamps before it, and written over them", async () => {
+  const word = { text: "HALL", x: 10, y: 10, dx: 1, dy: 0, width: 40, size: 12, conf: 90 };
+  const readFile = vi
+    .spyOn(PageOcrPool.prototype, "readFile")
+    .mockResolvedValue({ found: new Map([[0, [word]]]), hadText: 0, read: 1, pages: 1 });
+  const before = pages(1);
+  const [record] = await run([file("a.pdf", before)], {}, [step("watermark"), step("bates"), step("ocr")]);
+  expect(readFile.mock.lastCall![0]).toBe(before);
+  readFile.mockRestore();
+  expect(record.steps.at(-1)).toMatchObject({ status: "done", note: "Read 1 of 1 page, 1 word" });
+  expect((await drawnContents(record.output!))[0]).toContain("(000001)");
 });
 
 test("stopping keeps what is saved, and a file that can't be saved fails alone", async () => {

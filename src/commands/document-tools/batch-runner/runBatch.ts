@@ -1,7 +1,7 @@
 import { countText } from "@app/model/wording";
 import type { BatesNumbering } from "@quorvel/editing/pages/output/stamps";
 import type { BatchAction } from "../action-lists";
-import { type BatchStep, Cancelled, type Logo, toolByKind } from "../steps";
+import { type BatchStep, Cancelled, type Logo, type StepKind, toolByKind } from "../steps";
 import { PageOcrPool } from "../steps/ocrPool";
 import { lookAtFile, runStep } from "../steps/runStep";
 import { batesOutputName, cleanNumbering, uniqueName } from "./outputNames";
@@ -50,6 +50,9 @@ export interface BatchOptions {
 }
 
 const MOST_WORKERS = 4;
+
+/** What these write on a page is no text that a scan has brought along. */
+const STAMPING: ReadonlySet<StepKind> = new Set(["header", "watermark", "bates"]);
 
 /** Runs the steps of an action over one file after the other. A file that fails is told in its record, and the rest goes on. */
 export async function runBatch(
@@ -152,6 +155,7 @@ class BatchRun {
     { steps, firstNumber }: { readonly steps: StepRecord[]; readonly firstNumber: number | null },
   ): Promise<Uint8Array> {
     let bytes = before;
+    let unstamped = before;
     for (const [place, step] of this.steps.entries()) {
       if (this.#isStopped()) throw new Cancelled();
       const progress = {
@@ -170,11 +174,13 @@ class BatchRun {
         runStep({ ...step, options }, bytes, {
           logo: this.options.logo,
           ocr: this.#ocr,
+          unstamped,
           isCancelled: () => this.#isStopped(),
           onPage: (page, pages) => this.options.onProgress?.({ ...progress, page, pages }),
         }),
       );
       bytes = result.bytes;
+      if (!STAMPING.has(step.kind)) unstamped = bytes;
       steps.push({ step: label, status: result.status, note: result.note });
     }
     return bytes;

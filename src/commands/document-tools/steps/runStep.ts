@@ -14,6 +14,8 @@ import { MOST_OCR_PAGES, type OcrWatch, type PageOcrPool } from "./ocrPool";
 export interface StepContext extends OcrWatch {
   readonly logo?: Logo | null;
   readonly ocr?: Pick<PageOcrPool, "readFile"> | null;
+  /** The file without the stamps of the steps just before, for reading its pages. */
+  readonly unstamped?: Uint8Array;
 }
 
 export interface StepResult {
@@ -165,7 +167,7 @@ const ocr: Run = async (before, _, context) => {
   const skipped = (note: string): StepResult => ({ bytes: before, status: "skipped", note });
   if (!context.ocr) return skipped("OCR needs the browser");
   if (await isSignedFile(before)) return skipped(SIGNED);
-  const { found, hadText, read, pages } = await context.ocr.readFile(before, context);
+  const { found, hadText, read, pages } = await context.ocr.readFile(context.unstamped ?? before, context);
   const isWhole = pages <= MOST_OCR_PAGES;
   const rest = isWhole ? "" : `; only the first ${MOST_OCR_PAGES} of ${pages} pages were looked at`;
   if (read === 0) {

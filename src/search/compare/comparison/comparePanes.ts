@@ -62,6 +62,7 @@ export class ComparePanes {
     const { sides } = comparison.parts;
     const open = (side: SideName) => {
       const viewer = new PdfViewer(hosts[side], { mode: "continuous", margin: MARGIN });
+      viewer.element.setAttribute("role", "group");
       viewer.element.setAttribute("aria-label", `${sides[side].name}`);
       viewer.open(sides[side].backend).catch((error) => console.error("A compared drawing could not be shown:", error));
       viewer.fit("page");

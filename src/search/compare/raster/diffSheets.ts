@@ -1,5 +1,14 @@
 import { clamp, type Size } from "@quorvel/core/geometry";
-import { dilateInk, INK_THRESHOLD, inkMask, type Raster, scaleMask, shiftMask } from "./inkMasks";
+import {
+  dilateInk,
+  INK_THRESHOLD,
+  type InkMask,
+  inkMask,
+  paleMask,
+  type Raster,
+  scaleMask,
+  shiftMask,
+} from "./inkMasks";
 
 export type Rgb = readonly [red: number, green: number, blue: number];
 
@@ -53,10 +62,15 @@ export function diffSheets(first: Raster, second: Raster, options: SheetDiffOpti
   const { removed = [214, 40, 40], added = [20, 150, 70], same = [90, 90, 90], sameOpacity = 0.35 } = options;
   const tolerance = Math.max(0, Math.round(options.tolerance ?? 1));
   const before = inkMask(first, inkThreshold);
-  const scaled = scaleMask(inkMask(second, inkThreshold), second, first);
-  const after = shiftMask(scaled, width, height, Math.round(offset.dx), Math.round(offset.dy));
+  const laidOver = (mask: InkMask) =>
+    shiftMask(scaleMask(mask, second, first), width, height, Math.round(offset.dx), Math.round(offset.dy));
+  const after = laidOver(inkMask(second, inkThreshold));
   const nearBefore = dilateInk(before, width, height, tolerance);
   const nearAfter = dilateInk(after, width, height, tolerance);
+
+  const tints = [paleMask(first), laidOver(paleMask(second))] as const;
+  const paleRemoved = tintsOnlyIn([before, tints[0]], [after, tints[1]], first, tolerance + 1);
+  const paleAdded = tintsOnlyIn([after, tints[1]], [before, tints[0]], first, tolerance + 1);
 
   const data = new Uint8ClampedArray(4 * width * height);
   const labels = new Uint8Array(width * height);
@@ -67,13 +81,15 @@ export function diffSheets(first: Raster, second: Raster, options: SheetDiffOpti
     [data[at], data[at + 1], data[at + 2], data[at + 3]] = [red, green, blue, alpha];
   };
   for (let index = 0; index < labels.length; index++) {
-    if (before[index] === 0 && after[index] === 0) continue;
-    if (before[index] === 1 && nearAfter[index] === 0) {
+    const isPaleRemoved = paleRemoved[index] === 1 && after[index] === 0;
+    const isPaleAdded = paleAdded[index] === 1 && before[index] === 0;
+    if (before[index] === 0 && after[index] === 0 && !isPaleRemoved && !isPaleAdded) continue;
+    if (isPaleRemoved || (before[index] === 1 && nearAfter[index] === 0)) {
       labels[index] = REMOVED;
       counts.removed++;
       const isGap = hatchRemoved === true && isBetweenStripes(index % width, Math.floor(index / width));
       if (!isGap) paint(index, removed, 255);
-    } else if (after[index] === 1 && nearBefore[index] === 0) {
+    } else if (isPaleAdded || (after[index] === 1 && nearBefore[index] === 0)) {
       labels[index] = ADDED;
       counts.added++;
       paint(index, added, 255);
@@ -84,6 +100,17 @@ export function diffSheets(first: Raster, second: Raster, options: SheetDiffOpti
   }
   const regions = changeRegions(labels, width, height, regionCell, regionMinPixels);
   return { image: { width, height, data }, ...counts, regions };
+}
+
+/** The ink of a side, and its tints. */
+type SideMasks = readonly [ink: InkMask, tint: InkMask];
+
+/** Where one side has a tint and the other bare paper. The soft edges of ink are no tint. */
+function tintsOnlyIn([ink, tint]: SideMasks, other: SideMasks, { width, height }: Size, reach: number): InkMask {
+  if (!tint.includes(1)) return tint;
+  const edges = dilateInk(ink, width, height, 1);
+  const [inkThere, tintThere] = other.map((mask) => dilateInk(mask, width, height, reach)) as [InkMask, InkMask];
+  return tint.map((value, index) => (value && !edges[index] && !inkThere[index] && !tintThere[index] ? 1 : 0));
 }
 
 function isBetweenStripes(x: number, y: number): boolean {

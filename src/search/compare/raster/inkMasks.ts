@@ -31,6 +31,40 @@ export function inkMask({ width, height, data }: Raster, threshold = INK_THRESHO
   return mask;
 }
 
+/** Paper is whiter than this in every colour. */
+const PALE_THRESHOLD = 230;
+/** Single pixels of a tint are specks of a scan. */
+const LEAST_PALE_RUN = 3;
+
+/** Yellow lines, light grounds and other tints that are too bright for ink. Empty where the paper itself is tinted. */
+export function paleMask({ width, height, data }: Raster): InkMask {
+  const isPale = new Uint8Array(width * height);
+  let count = 0;
+  for (let index = 0; index < isPale.length; index++) {
+    const first = 4 * index;
+    const alpha = data[first + 3]!;
+    if (alpha < LEAST_ALPHA) continue;
+    const darkest = Math.min(data[first]!, data[first + 1]!, data[first + 2]!);
+    if ((darkest * alpha) / 255 + 255 - alpha > PALE_THRESHOLD) continue;
+    isPale[index] = 1;
+    count++;
+  }
+  const mask = new Uint8Array(isPale.length);
+  if (count > mask.length / 2) return mask;
+  const markRuns = (start: number, step: number, length: number) => {
+    for (let at = 0, run = 0; at <= length; at++) {
+      if (at < length && isPale[start + at * step] === 1) run++;
+      else {
+        if (run >= LEAST_PALE_RUN) for (let back = 1; back <= run; back++) mask[start + (at - back) * step] = 1;
+        run = 0;
+      }
+    }
+  };
+  for (let y = 0; y < height; y++) markRuns(width * y, 1, width);
+  for (let x = 0; x < width; x++) markRuns(x, width, height);
+  return mask;
+}
+
 /** Ink grows by so many pixels to every side. */
 export function dilateInk(mask: InkMask, width: number, height: number, radius: number): InkMask {
   if (radius <= 0) return mask;

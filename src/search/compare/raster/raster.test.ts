@@ -44,6 +44,24 @@ describe("comparing sheets", () => {
     expect(found.regions).toHaveLength(regions);
   });
 
+  test("tints too bright for ink are compared as well, but neither specks nor tinted paper", () => {
+    const tinted = (isTint: (x: number, y: number) => boolean): Raster => {
+      const { width, height, data } = sheet(60, 60, [10, 10, 30, 1]);
+      for (let index = 0; index < width * height; index++) {
+        const [x, y] = [index % width, Math.floor(index / width)];
+        if (data[4 * index + 3] === 0 && isTint(x, y)) data.set([255, 240, 120, 255], 4 * index);
+      }
+      return { width, height, data };
+    };
+    const yellow = tinted((x, y) => x >= 10 && x < 40 && y >= 40 && y < 43);
+    expect(diffSheets(line, yellow)).toMatchObject({ removed: 0, added: 90, same: 30 });
+    expect(diffSheets(yellow, line)).toMatchObject({ removed: 90, added: 0, regions: [{ x: 10, y: 40 }] });
+    expect(diffSheets(yellow, yellow)).toMatchObject({ removed: 0, added: 0 });
+    for (const other of [tinted((x, y) => x % 4 === 0 && y % 4 === 0), tinted(() => true)]) {
+      expect(diffSheets(line, other)).toMatchObject({ removed: 0, added: 0, same: 30 });
+    }
+  });
+
   test("counts the gaps between stripes as removed", () => {
     const { removed, image, regions } = diffSheets(sheet(12, 12, [0, 0, 12, 12]), sheet(12, 12), {
       hatchRemoved: true,

@@ -45,12 +45,16 @@ export function ChangesPanel({ compare }: { readonly compare: CompareState }) {
             </ul>
           </Section>
         ))}
-        {sheets.length === 0 && !busy && (
-          <Empty text={changes.length > 0 ? "No change has these words." : "No differences found."} />
-        )}
+        {sheets.length === 0 && !busy && !compare.error && <Empty text={emptyListText(compare)} />}
       </div>
     </section>
   );
+}
+
+function emptyListText({ changes, heldText, outsideText, sheets }: CompareState): string {
+  if (changes.length > 0) return "No change has these words.";
+  if (sheets === 0) return "No sheets were compared.";
+  return heldText + outsideText > 0 ? "No changes in the list." : "No differences found.";
 }
 
 function isFound(change: CompareChange, query: string): boolean {
@@ -63,10 +67,11 @@ function isFound(change: CompareChange, query: string): boolean {
 
 function ReportButtons({ compare }: { readonly compare: CompareState }) {
   const [saving, setSaving] = useState(false);
-  const { busy, changes, heldChanges, outsideChanges } = compare;
+  const { busy, error, changes, heldChanges, outsideChanges } = compare;
   const all = useMemo(() => [...changes, ...heldChanges, ...outsideChanges], [changes, heldChanges, outsideChanges]);
   const sheetCount = useMemo(() => new Set(all.map(({ sheet }) => sheet)).size, [all]);
-  const isOff = busy || all.length === 0;
+  // After a failure the list lacks sheets, which no report would tell.
+  const isOff = busy || error !== null || all.length === 0;
   const savePdf = async () => {
     setSaving(true);
     await saveReport("pdf");

@@ -24,7 +24,7 @@ function Comparing({ compare }: { readonly compare: CompareState }) {
   useLayoutEffect(() => takeTheRoom(section.current!), []);
   const { mode, listView, same, error } = compare;
   return (
-    <section ref={section} className="compare" aria-label="Compare" tabIndex={-1}>
+    <main ref={section} className="compare" aria-label="Compare" tabIndex={-1}>
       <CompareBar compare={compare} overlayZoom={zoom} onOverlayZoom={setZoom} />
       {error && <Notice tone="error" text={`Comparing the drawings failed: ${error}`} />}
       <div className="compare-room">
@@ -36,7 +36,7 @@ function Comparing({ compare }: { readonly compare: CompareState }) {
           ))}
         {listView !== "hidden" && !same && <ChangesPanel compare={compare} />}
       </div>
-    </section>
+    </main>
   );
 }
 

@@ -3,5 +3,7 @@ export {
   loadStandardFonts,
   missingStandardFonts,
   resetStandardFontSource,
+  standardFaceKey,
+  standardFontProgram,
   symbolCaptionGlyphs,
 } from "./standardFonts";

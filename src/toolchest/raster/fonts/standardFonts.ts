@@ -40,9 +40,12 @@ export function standardFontKey(baseFont: string): StandardFontKey | null {
   if (/^(?:zapf)?dingbats/.test(name)) return "dingbats";
   const family = familyOf(name);
   if (!family) return null;
-  const isItalic = /italic|oblique/.test(name);
-  if (name.includes("bold")) return isItalic ? `${family}-bolditalic` : `${family}-bold`;
-  return isItalic ? `${family}-italic` : family;
+  return standardFaceKey(family, name.includes("bold"), /italic|oblique/.test(name));
+}
+
+export function standardFaceKey(family: "sans" | "serif" | "mono", bold: boolean, italic: boolean): StandardFontKey {
+  if (bold) return italic ? `${family}-bolditalic` : `${family}-bold`;
+  return italic ? `${family}-italic` : family;
 }
 
 function familyOf(name: string): "sans" | "serif" | "mono" | null {

@@ -37,6 +37,7 @@ const OcrDialog = later(async () => (await import("../../text-tools/ocr/OcrDialo
 const TableDialog = later(async () => (await import("../../text-tools/table-extraction/TableDialog")).TableDialog);
 const ExportDialog = later(async () => (await import("../../export/dialogs/ExportDialog")).ExportDialog);
 const SaveImagesDialog = later(async () => (await import("../../export/dialogs/SaveImagesDialog")).SaveImagesDialog);
+const PostScriptDialog = later(async () => (await import("../../export/dialogs/PostScriptDialog")).PostScriptDialog);
 const LightCopyDialog = later(
   async () => (await import("../../export/light-copy-and-web-page/LightCopyDialog")).LightCopyDialog,
 );
@@ -103,6 +104,7 @@ export function DocumentToolDialogs() {
       {security === "Split" && <SplitDialog />}
       {exporting === "export" && <ExportDialog />}
       {exporting === "images" && <SaveImagesDialog />}
+      {exporting === "postScript" && <PostScriptDialog />}
       {exporting === "lightCopy" && <LightCopyDialog />}
       {webPage && <WebPageDialog target={webPage} />}
       {spelling && <SpellCheckDialog />}

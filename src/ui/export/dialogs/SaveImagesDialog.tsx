@@ -3,13 +3,13 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { Button } from "@app/widgets/button";
 import { DialogShell } from "@app/widgets/dialog-shell";
-import { CheckRow, Choice, Field, Segments } from "@app/widgets/field";
-import { Progress } from "@app/widgets/notices";
+import { CheckRow, Choice, Field } from "@app/widgets/field";
 import type { ImageOptions } from "@quorvel/convert/pictures/pageImages";
 import { type ImageFormat, PICTURE_LIMITS, parsePageRange, pixelSize } from "@quorvel/convert/pictures/pictureOptions";
 import { useState } from "react";
 import { NumberInput } from "../../document-tools/NumberInput";
 import { saveAsImages } from "../saveImages";
+import { PageProgress, PagesField, ResolutionFields } from "./PageChoice";
 import { useExportRun } from "./useExportRun";
 
 const TYPES: readonly { readonly value: ImageFormat; readonly label: string }[] = [
@@ -17,7 +17,6 @@ const TYPES: readonly { readonly value: ImageFormat; readonly label: string }[] 
   { value: "jpeg", label: "JPEG" },
   { value: "tiff", label: "TIFF" },
 ];
-const USUAL_DPI = [72, 150, 300].map((value) => ({ value, label: String(value) }));
 
 const START = {
   format: "png",
@@ -88,47 +87,10 @@ export function SaveImagesDialog() {
             />
           </div>
         )}
-        <Field label="Pages" error={pages.length === 0 ? "These pages are not in the drawing." : null}>
-          <input
-            className="input"
-            aria-label="Pages to save"
-            value={range}
-            placeholder={`All (1-${sheets.length})`}
-            spellCheck={false}
-            autoComplete="off"
-            onChange={({ target }) => change({ range: target.value })}
-          />
-        </Field>
-        <div className="columns">
-          <Field label="Resolution (dpi)">
-            <NumberInput
-              label="Resolution in dpi"
-              value={dpi}
-              least={PICTURE_LIMITS.minDpi}
-              most={PICTURE_LIMITS.maxDpi}
-              onChange={(typed) => change({ dpi: typed })}
-            />
-          </Field>
-          <Segments
-            label="Usual resolutions"
-            value={dpi}
-            choices={USUAL_DPI}
-            onChange={(usual) => change({ dpi: usual })}
-          />
-        </div>
+        <PagesField range={range} onChange={(typed) => change({ range: typed })} />
+        <ResolutionFields dpi={dpi} most={PICTURE_LIMITS.maxDpi} onChange={(typed) => change({ dpi: typed })} />
         <CheckRow label="With markups" value={options.markups} onChange={(markups) => change({ markups })} />
-        {running ? (
-          running.count > 0 && (
-            <Progress
-              label={`Page ${Math.min(running.done + 1, running.count)} of ${running.count}`}
-              text=""
-              done={running.done}
-              total={running.count}
-            />
-          )
-        ) : (
-          <p className="quiet">{first ? sizeText(first, dpi) : ""}</p>
-        )}
+        {running ? <PageProgress running={running} /> : <p className="quiet">{first ? sizeText(first, dpi) : ""}</p>}
       </fieldset>
     </DialogShell>
   );

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import type { ExportRun } from "../exportDrawing";
 import { exportDialog } from "./exportDialogs";
 
-interface RunState {
+export interface RunState {
   readonly done: number;
   readonly count: number;
 }

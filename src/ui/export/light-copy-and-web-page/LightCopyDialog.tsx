@@ -9,6 +9,7 @@ import { CheckRow } from "@app/widgets/field";
 import { useState } from "react";
 import { byteText } from "../../document-tools/file-size/sizeTexts";
 import { NumberInput } from "../../document-tools/NumberInput";
+import { SignedCheck, useSignedChangeGuard } from "../../document-tools/stamps/signedChangeGuard";
 import { exportDialog } from "../dialogs/exportDialogs";
 import { type LightDrawing, makeLightCopy } from "./lightCopy";
 
@@ -18,6 +19,7 @@ const close = () => exportDialog.show(null);
 export function LightCopyDialog() {
   const isReady = useAppStore(({ doc }) => doc.phase === "ready");
   const isBusy = usePagePanelStore(({ busy }) => busy !== null);
+  const guard = useSignedChangeGuard();
   const [outside, setOutside] = useState(true);
   const [isFlattened, setIsFlattened] = useState(false);
   const [maxSize, setMaxSize] = useState(2);
@@ -28,7 +30,7 @@ export function LightCopyDialog() {
   const make = async () => {
     setIsWorking(true);
     const flatten = isFlattened ? { maxSize, dpi: Math.round(dpi) } : null;
-    setResult(await makeLightCopy({ outside, flatten }));
+    setResult(await makeLightCopy({ outside, flatten, allowSigned: guard.allow }));
     setIsWorking(false);
   };
   const save = async ({ drawing, bytes, name }: LightDrawing) => {
@@ -50,7 +52,12 @@ export function LightCopyDialog() {
               Save copy
             </Button>
           ) : (
-            <Button kind="primary" busy={isWorking} disabled={!isReady || isBusy} onClick={() => void make()}>
+            <Button
+              kind="primary"
+              busy={isWorking}
+              disabled={!isReady || isBusy || guard.blocked}
+              onClick={() => void make()}
+            >
               {isWorking ? "Making copy..." : "Make copy"}
             </Button>
           )}
@@ -93,6 +100,7 @@ export function LightCopyDialog() {
               dpi
             </div>
           )}
+          <SignedCheck guard={guard} label="This drawing is signed. Go ahead (the copy will not be signed)" />
         </fieldset>
         {result && <LightCopyResult result={result} />}
       </div>

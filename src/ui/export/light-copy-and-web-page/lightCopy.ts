@@ -1,7 +1,8 @@
+import { openDocumentIsSigned } from "@app/commands/document-tools/commands/changeDrawing";
 import { copyOfOpenPdf, drawingBaseName } from "@app/drawings/exporting";
 import { appStore, showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing } from "@app/state/drawing";
-import { sessionRefuses } from "@app/state/engine-access";
+import { currentAdapter, sessionRefuses } from "@app/state/engine-access";
 import type { FlattenReport } from "@quorvel/editing/content/clean-up/dense-detail";
 import type { LightCopyReport } from "@quorvel/editing/content/clean-up/vector-optimisation";
 
@@ -10,6 +11,8 @@ export interface LightCopyRequest {
   readonly outside: boolean;
   /** Paths smaller than `maxSize` points become a picture. */
   readonly flatten: { readonly maxSize: number; readonly dpi: number } | null;
+  /** The copy of a signed drawing is not signed. */
+  readonly allowSigned?: boolean;
 }
 
 export interface LightDrawing {
@@ -23,10 +26,18 @@ export interface LightDrawing {
 }
 
 /** Makes a copy of the drawing in front with simpler linework. Null when there is none, which the person was told. */
-export async function makeLightCopy({ outside, flatten }: LightCopyRequest): Promise<LightDrawing | null> {
+export async function makeLightCopy({
+  outside,
+  flatten,
+  allowSigned = false,
+}: LightCopyRequest): Promise<LightDrawing | null> {
   const drawing = frontDrawing();
   if (!drawing || appStore.get().doc.phase !== "ready" || sessionRefuses("saveCopy", drawing)) return null;
   const name = `${drawingBaseName(drawing.name)} light.pdf`;
+  if (!allowSigned && (await openDocumentIsSigned())) {
+    showToast("This drawing is signed.", "error");
+    return null;
+  }
   try {
     const [{ lightenVectorContent }, { bytes: source, left }] = await Promise.all([
       import("@quorvel/editing/content/clean-up/vector-optimisation"),
@@ -34,8 +45,10 @@ export async function makeLightCopy({ outside, flatten }: LightCopyRequest): Pro
     ]);
     const flat = flatten && (await flattened(source, flatten));
     const { bytes, report } = await lightenVectorContent(flat?.bytes ?? source, { outside });
+    if (frontDrawing() !== drawing) throw new Error("Another drawing was opened.");
     return {
-      ...{ drawing, name, bytes, left },
+      // As protected as the drawing is.
+      ...{ drawing, name, left, bytes: await currentAdapter().lockBytes(bytes) },
       report: flat ? joinedReport(report, flat.report) : report,
       flatten: flat?.report ?? null,
     };

@@ -1,9 +1,10 @@
 import { openForCommands } from "@app/commands/pages/testCommands";
 import { appStore } from "@app/state/app-store";
 import { type Drawing, frontDrawing } from "@app/state/drawing";
-import { setSessionPermissions } from "@app/state/engine-access";
+import { currentAdapter, setSessionPermissions } from "@app/state/engine-access";
 import type { WebPageRequest, WebPageResult } from "@quorvel/core/bridge/shell";
 import { PDFDict, PDFDocument, PDFHexString, PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { makeLightCopy } from "./lightCopy";
@@ -49,6 +50,19 @@ test("a light copy has its small detail in a picture that covers nothing else", 
 
   setSessionPermissions(drawing, FORBIDDEN);
   expect(await makeLightCopy({ outside: true, flatten: null })).toBeNull();
+});
+
+test("a light copy is as protected as its drawing, and says that it isn't signed", async () => {
+  const locked = new Uint8Array([1]);
+  const lock = vi.spyOn(currentAdapter(), "lockBytes").mockResolvedValue(locked);
+  expect((await makeLightCopy({ outside: true, flatten: null }))?.bytes).toBe(locked);
+  lock.mockRestore();
+  await end();
+  const signed = new TextEncoder().encode("% /ByteRange\n");
+  ({ drawing, end } = await openForCommands(joinBytes([testDrawing([""]), signed])));
+  expect(await makeLightCopy({ outside: true, flatten: null })).toBeNull();
+  expect(appStore.get().toast?.text).toBe("This drawing is signed.");
+  expect(await makeLightCopy({ outside: true, flatten: null, allowSigned: true })).not.toBeNull();
 });
 
 const REQUEST: WebPageRequest = {

@@ -1,7 +1,4 @@
-/**
- * What the command search finds and runs that stands elsewhere. What can't be done is `notBuilt`, and `isOffered` keeps it
- * out of the results.
- */
+/** What the command search finds and runs that stands elsewhere. */
 
 export { quickSearch, searchAndShowHit } from "@app/commands/markup-and-view";
 export { endBox, startBox } from "@app/commands/pages/cropLabelsSelection";

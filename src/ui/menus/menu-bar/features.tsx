@@ -1,6 +1,5 @@
 /**
- * What the menus show and open that stands elsewhere. The code of a dialog comes `later`, when it is first opened. What
- * can't be done is `notBuilt`, and `isOffered` keeps it out of every menu.
+ * What the menus show and open that stands elsewhere. The code of a dialog comes `later`, when it is first opened.
  */
 import { useDesign } from "@app/forms/design/designStore";
 import { useCommentPanelStore } from "@app/markuplist/comments/commentPanelStore";

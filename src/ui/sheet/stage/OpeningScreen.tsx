@@ -44,7 +44,7 @@ function WaysToOpen({ isOver }: { readonly isOver: boolean }) {
   );
   return (
     <>
-      <h2>Open a drawing</h2>
+      <h1>Open a drawing</h1>
       <p className="quiet">Pick a PDF, drop one here or paste a link.</p>
       {lacksViewer && (
         <p className="notice warn" role="status">

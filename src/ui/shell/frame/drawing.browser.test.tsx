@@ -12,7 +12,7 @@ import type { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { protectWithPasswords } from "@quorvel/pdf/security/password-protection";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { beforeEach, expect, test, vi } from "vitest";
-import { userEvent } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 import { chooseTool, redoCommand, undoCommand } from "./commands";
 import { closeSaved, showFrame, soon } from "./testFrame";
 
@@ -246,14 +246,23 @@ test("quick fingers write where they mean to, before it has opened", async () =>
     await soon(() => expect([appStore.get().markups.length, appStore.get().selection.length]).toEqual([count + 1, 1]));
   };
   await drawCloud([300, 300]);
+  await userEvent.keyboard("lr"); // letters are tools, also right after drawing
+  expect(appStore.get().tool).toBe("rectangle");
+
+  await drawCloud([500, 300]);
+  await userEvent.keyboard("v");
+  await userEvent.click(page.getByRole("button", { name: "Comment", exact: true }));
   await userEvent.keyboard("kerb is missing");
   await soon(() => expect(document.activeElement?.textContent).toBe("kerb is missing"));
   await userEvent.keyboard("{Control>}{Enter}{/Control}");
-  await soon(() => expect(appStore.get().markups[0]).toMatchObject({ kind: "cloud", contents: "kerb is missing" }));
-
-  await drawCloud([500, 300]);
-  await userEvent.keyboard("r"); // one letter is a tool
-  expect(appStore.get().tool).toBe("rectangle");
+  await soon(() =>
+    expect(
+      appStore
+        .get()
+        .markups.map(({ contents }) => contents)
+        .sort(),
+    ).toEqual(["", "kerb is missing"]),
+  );
 
   await userEvent.keyboard("{Control>}f{/Control}door");
   await soon(() => expect(document.activeElement).toHaveProperty("value", "door"));

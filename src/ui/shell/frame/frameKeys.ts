@@ -5,7 +5,6 @@ import { viewerStore } from "@app/state/viewer-store";
 import { handleViewKey, runCommand } from "@app/ui/menus/commands";
 import { isModalOpen } from "@app/widgets/view-aids";
 import * as commands from "./commands";
-import { writesOnDrawnShape } from "./wordsAfterDrawing";
 
 const ZOOM_COMMANDS: ReadonlyMap<string, string> = new Map([
   ["=", "zoomIn"],
@@ -22,7 +21,7 @@ interface KeyAction {
 
 /** The keys of the whole window, for what no focused control has taken. */
 export function onFrameKey(event: KeyboardEvent): void {
-  if (writesOnDrawnShape(event) || handleViewKey(event)) return;
+  if (handleViewKey(event)) return;
   const action = actionOf(event);
   if (!action) return;
   if (!action.leavesDefault) event.preventDefault();

@@ -53,7 +53,6 @@ export function NamePromptForm({ onComplete }: NamePromptFormProps) {
   const name = cleanAuthorName(typed);
   return (
     <form
-      role="dialog"
       aria-label="Your name on markups"
       className={classNames("name-prompt", place.top === undefined && "pop")}
       style={{ ...place }}

@@ -103,7 +103,7 @@ export async function ocrArea(canvas: OffscreenCanvas, scale: number, signal: Ab
     const found = ocrWordsFromBlocks(blocks, ({ x, y }) => ({ x: x / scale, y: height - y / scale }));
     return found.slice(0, MOST_WORDS).map(({ text, x, y, dx, dy, width, size }) => {
       const reach = { below: BELOW * size, above: ABOVE_READ * size };
-      return { text, ...textBox({ x, y }, { x: dx, y: dy }, width, reach) };
+      return { text, ang: radToDeg(Math.atan2(dy, dx)), ...textBox({ x, y }, { x: dx, y: dy }, width, reach) };
     });
   } finally {
     signal.removeEventListener("abort", end);

@@ -5,6 +5,7 @@ export { HIDING_FLAGS, type KeptAppearance, keptAppearanceOf, MARKUP_SOURCE_LIMI
 export {
   isMarkupAnnotation,
   isMarkupSubtype,
+  isStandIn,
   type MarkupEntry,
   type MarkupSubtype,
   markupEntries,

@@ -22,6 +22,8 @@ export interface KeptAppearance {
   /** Counted from 0. */
   readonly page: number;
   readonly rect: Rect;
+  /** The file hides the annotation, since its markup layer is hidden. */
+  readonly isLayerHidden?: true;
 }
 
 /** Invisible, hidden and not viewed. */

@@ -33,6 +33,10 @@ export function standInFor(id: string, context: PDFContext, isOwn: boolean): PDF
   return annotation;
 }
 
+export function isStandIn(annotation: PDFDict): boolean {
+  return standIns.has(annotation);
+}
+
 export function isMarkupAnnotation(annotation: PDFDict): boolean {
   return annotation.has(PDFName.of(OWN_XFDF_KEY)) || isMarkupSubtype(nameEntry(annotation, "Subtype"));
 }

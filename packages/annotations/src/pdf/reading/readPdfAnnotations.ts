@@ -12,6 +12,7 @@ import { loadPdfAsIs, PDFDict, type PDFDocument, type PDFRef } from "@quorvel/pd
 import { isSwappingProducer } from "../../geometry/bounds";
 import type { ReviewStatus } from "../../model/markupRecord";
 import { xfdfRoot } from "../../xfdf/documents";
+import { showWithoutLayer } from "../hiddenLayers";
 import { currentLink } from "../links/currentLink";
 import { layerReadBudget, type OptionalContentMembership, readOptionalContent } from "../optionalContent";
 import { OTHER_XFDF_KEY } from "../ownKeys";
@@ -52,6 +53,7 @@ export async function readPdfAnnotations(bytes: Uint8Array): Promise<PdfAnnotati
   const document = await loadPdfAsIs(bytes);
   await pause();
   const entries = markupEntries(document);
+  const hidden = new Set(entries.filter(({ annotation }) => showWithoutLayer(annotation)).map(({ id }) => id));
   await pause();
   noteIdStamps(bytes, entries);
   const replies = new ReplyTargets(entries);
@@ -70,7 +72,7 @@ export async function readPdfAnnotations(bytes: Uint8Array): Promise<PdfAnnotati
     statuses: reviewStatuses(entries, replies),
     foreign: new Set([...elements.keys()].filter((entry) => !entry.own).map(({ id }) => id)),
     geoMeasures: readGeoMeasures(document),
-    ...(await looksOf(document, [...elements.keys()])),
+    ...(await looksOf(document, [...elements.keys()], hidden)),
   };
 }
 
@@ -125,6 +127,7 @@ function ownMarkup(written: XmlElement, entry: MarkupEntry, source: Source): Xml
 async function looksOf(
   document: PDFDocument,
   entries: readonly MarkupEntry[],
+  hidden: ReadonlySet<string>,
 ): Promise<Pick<PdfAnnotations, "appearances" | "optional" | "printOnly">> {
   const appearances: KeptAppearance[] = [];
   const printOnly: string[] = [];
@@ -136,7 +139,7 @@ async function looksOf(
     if (membership) optional.set(entry.id, membership);
     if (appearances.length >= MARKUP_SOURCE_LIMITS.perFile) continue;
     const appearance = keptAppearanceOf(entry);
-    if (appearance) appearances.push(appearance);
+    if (appearance) appearances.push(hidden.has(entry.id) ? { ...appearance, isLayerHidden: true } : appearance);
     else if (keptAppearanceOf(entry, true)) printOnly.push(entry.id);
   }
   return { appearances, optional, printOnly };

@@ -10,7 +10,7 @@ import {
   type PdfValue,
   refValue,
 } from "@quorvel/pdf/objects/syntax";
-import { OWN_XFDF_KEY } from "../ownKeys";
+import { LAYER_HIDDEN_KEY, OWN_XFDF_KEY } from "../ownKeys";
 import { pageAnnotations } from "../reading";
 import { PartialCopy } from "./partialCopy";
 import type { SettledMarkups } from "./settledMarkups";
@@ -24,6 +24,8 @@ export interface MarkedPartOptions {
   readonly asRead: ReadonlyMap<string, PDFRef>;
   /** The markup of which an annotation of a page is still right without being looked into; null for any other. */
   readonly intactId: (page: number, ref: PDFRef) => string | null;
+  /** The markups that other programs are not to show, since their layer is hidden. */
+  readonly hiddenByLayer?: ReadonlySet<string>;
   /** The annotations whose appearances are read too. */
   readonly looks: "all" | "stamps" | "none";
   /** Given a document with the pages alone. */
@@ -45,7 +47,7 @@ export interface MarkedPart {
 export async function openMarkedPart(
   reader: RangedPdfReader,
   { root, size }: FileEnd,
-  { maxAnnotations, measuredPages, asRead, intactId, looks, settledMarkups }: MarkedPartOptions,
+  { maxAnnotations, measuredPages, asRead, intactId, hiddenByLayer, looks, settledMarkups }: MarkedPartOptions,
 ): Promise<MarkedPart> {
   const copy = new PartialCopy(reader);
   const leaves = await pagesOf(copy, root);
@@ -63,7 +65,9 @@ export async function openMarkedPart(
       const ref = refOf(entry);
       const isOthers = listings.get(ref) === 1 && !text.includes(OWN_XFDF_KEY);
       const intactMarkup = isOthers ? intactId(page, ref) : null;
-      const id = intactMarkup ?? markups.idOf(page, text);
+      const found = intactMarkup ?? markups.idOf(page, text);
+      const isHidden = text.includes(LAYER_HIDDEN_KEY);
+      const id = found !== null && isHidden === (hiddenByLayer?.has(found) ?? false) ? found : null;
       if (id !== null) (intactMarkup === null ? settled : intact).set(ref, id);
       return id !== null;
     });

@@ -104,6 +104,7 @@ async function makeUpdate(
     maxAnnotations: held ? Number.POSITIVE_INFINITY : maxAnnotReads,
     measuredPages,
     asRead,
+    hiddenByLayer: options.hiddenByLayer,
     intactId: intactIds(markups, asRead, options, (num) => reader.locate(num)),
     // Another program's picture goes on with its stamp.
     looks: held ? "all" : markups.some(({ type }) => type === "stamp") ? "stamps" : "none",

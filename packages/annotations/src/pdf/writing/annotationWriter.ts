@@ -1,7 +1,7 @@
 import { toPdfMeasure } from "@quorvel/measure/scales";
 import {
   PDFArray,
-  type PDFDict,
+  PDFDict,
   type PDFDocument,
   PDFName,
   type PDFObject,
@@ -14,7 +14,7 @@ import { writeXfdfElement } from "../../xfdf/elements";
 import { readPdfDate } from "../../xfdf/reader";
 import { OWN_APPEARANCE_KEY, OWN_XFDF_KEY, UNREAD_KEY } from "../ownKeys";
 import { measureDictionary } from "../pageMeasures";
-import { HIDING_FLAGS, noteWrittenState, pageAnnotations, textIn } from "../reading";
+import { HIDING_FLAGS, isStandIn, noteWrittenState, pageAnnotations, textIn } from "../reading";
 import type { AppearanceWriter, DrawnMarkup } from "./appearanceWriter";
 import { dateValue, type Entries, rectNumbers, textValue } from "./entries";
 import type { FormerAnnotations } from "./formerAnnotations";
@@ -97,6 +97,13 @@ export class AnnotationWriter {
     list?.markups.push(ref);
     if (stored && stored !== ref) list?.successors.set(stored, ref);
     return ref;
+  }
+
+  /** What was written for a markup; null where its annotation wasn't read, or has no object of its own. */
+  annotationOf(id: string): PDFDict | null {
+    const ref = this.#refs.get(id);
+    const annotation = ref && this.document.context.lookup(ref);
+    return annotation instanceof PDFDict && !isStandIn(annotation) ? annotation : null;
   }
 
   #listOf(page: number): PageList | undefined {

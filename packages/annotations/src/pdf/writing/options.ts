@@ -31,6 +31,8 @@ export interface MarkupWriteOptions {
   readonly keepOwn?: (markup: Annotation) => boolean;
   /** The status to publish; those that the file tells stay when it is missing. */
   readonly status?: (markup: Annotation) => ReviewStatus;
+  /** The ids of the markups on hidden markup layers: other programs are not to show them either. */
+  readonly hiddenByLayer?: ReadonlySet<string>;
   /** For a copied markup the id of the one whose PDF layer it is on. */
   readonly layerFrom?: (id: string) => string | null | undefined;
   /** What other programs are told of a markup's measure, in place of its own settings. */

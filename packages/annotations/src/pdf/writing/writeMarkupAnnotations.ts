@@ -2,6 +2,7 @@ import { linkFromXfdf } from "@quorvel/core/links/linkRecord";
 import { loadPdfAsIs, type PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation, ReviewStatus } from "../../model/markupRecord";
 import { AppearanceFonts, pdfFontFetcher } from "../appearanceFonts";
+import { hideWithLayer, showWithoutLayer } from "../hiddenLayers";
 import { writeLinkAnnotation } from "../links";
 import { isReadableMarkup, type MarkupEntry, markupEntries } from "../reading";
 import { AnnotationWriter } from "./annotationWriter";
@@ -33,6 +34,7 @@ export async function writeMarkupsInto(
 ): Promise<void> {
   const { heldIds, fonts = pdfFontFetcher(), other, added, viewports } = options;
   const pages = document.getPages();
+  const hidden = entries.filter(({ annotation }) => showWithoutLayer(annotation));
   const stray = markups.find((markup) => !pages[markup.page] && needsPage(markup));
   if (stray) throw new Error(`there are markups on page ${stray.page + 1}, which the file doesn't have`);
   const pageRefs = pages.map(({ ref }) => ref);
@@ -76,6 +78,12 @@ export async function writeMarkupsInto(
   appearances.finish();
   await pause();
   await writer.finish();
+  for (const id of options.hiddenByLayer ?? []) {
+    const annotation = writtenById.has(id) && writer.annotationOf(id);
+    if (annotation) hideWithLayer(annotation);
+  }
+  // Nobody knows here whether the layers of the others are shown again.
+  for (const { id, annotation } of hidden) if (!held?.has(id) && !writtenById.has(id)) hideWithLayer(annotation);
   await pause();
 
   if (added) addOtherElements(document, added);

@@ -279,6 +279,11 @@ describe("a damaged file", () => {
       "2x/Kids",
     ],
     "has lost a key of a page": [{ 3: page("x << /Tabs /S >>"), 4: page() }, [0, 0], "<<\n/Tabs /S\n>>"],
+    "has a bad byte where a page names its content": [
+      { 3: page("/Contents 7\x91 0 R"), 4: page() },
+      [0, 0],
+      "/QuorvelUnread [ 7 <91>",
+    ],
     "lacks the end of a page": [{ 3: `${page()}\ne\\dobj`, 4: page("/Annots [5 0 R]"), 5: link }, [0, 1]],
     "has its catalogue for a parent": [{ 3: page("", "1 0 R"), 4: page("", "3 0 R") }, [0, 0]],
     "is a page without a tree": [{ 1: "<< /Type /Catalog /Pages 3 0 R >>", 3: page("/Annots [5 0 R]"), 5: link }, [1]],

@@ -4,7 +4,7 @@ import { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
 import { readTrueType } from "@quorvel/fonts/programs/truetype";
 import type { PDFDocument, PDFRef, StandardFonts } from "@quorvel/pdf/library/pdfLibrary";
 
-import { CreateError, MAX_TEXT } from "../source-files/limits";
+import { CreateError, MAX_TEXT, type NoteLeftOut } from "../source-files/limits";
 
 /** Regular, bold, italic, and both. */
 export type FaceStyle = "r" | "b" | "i" | "bi";
@@ -12,6 +12,7 @@ export type FaceStyle = "r" | "b" | "i" | "bi";
 export interface CreateOptions {
   /** Gives a TrueType file for each style. Asked for only when the standard fonts lack a character. */
   readonly unicodeFonts?: () => Promise<Readonly<Record<FaceStyle, Uint8Array>>>;
+  readonly leftOut?: NoteLeftOut;
 }
 
 /** What a text asks of its font. */

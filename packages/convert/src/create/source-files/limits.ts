@@ -1,4 +1,4 @@
-/** What is read of files that PDFs are made from. Unless something else is said, the rest of a larger one is left out. */
+/** What is read of files that PDFs are made from. Unless something else is said, the rest of a larger one is left out, and told. */
 
 const MIB = 1024 * 1024;
 
@@ -22,6 +22,25 @@ export const GROUP_DEPTH = 32;
 
 /** A file with more text, in characters, is refused. The longest novels have a third of it. */
 export const MAX_TEXT = 10_000_000;
+
+/** What of a file may be missing in its PDF. */
+export type LeftOutKind =
+  | "picture"
+  | "embedded object"
+  | "header"
+  | "footer"
+  | "footnote"
+  | "sheet"
+  | "row"
+  | "cell"
+  | "end of a text"
+  | "slide"
+  | "shape";
+
+/** Is told of each thing that is left out, so that the person hears of it. */
+export type NoteLeftOut = (kind: LeftOutKind, count?: number) => void;
+
+export const noteNothing: NoteLeftOut = () => {};
 
 /** Why no PDF was made of a file, as a sentence for the person. */
 export class CreateError extends Error {

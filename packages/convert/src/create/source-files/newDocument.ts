@@ -1,6 +1,6 @@
 import { embedPicture } from "@quorvel/editing/pages/output/pageDrawing";
 import { PDFDocument, type PDFImage } from "@quorvel/pdf/library/pdfLibrary";
-import { IMAGE_LIMITS } from "./limits";
+import { IMAGE_LIMITS, type NoteLeftOut } from "./limits";
 import { imageInfo } from "./pictureFiles";
 
 export async function newDocument(): Promise<PDFDocument> {
@@ -15,14 +15,16 @@ export class DocumentPictures {
   readonly #embedded = new Map<Uint8Array, Promise<PDFImage | null>>();
   #pixels = 0;
 
-  constructor(private readonly document: PDFDocument) {}
+  constructor(
+    private readonly document: PDFDocument,
+    private readonly leftOut: NoteLeftOut,
+  ) {}
 
   /** Null for one that can't be shown: a document is still worth reading without it. */
-  embed(bytes: Uint8Array): Promise<PDFImage | null> {
-    const known = this.#embedded.get(bytes);
-    if (known) return known;
-    const picture = this.#embed(bytes);
+  async embed(bytes: Uint8Array): Promise<PDFImage | null> {
+    const picture = this.#embedded.get(bytes) ?? this.#embed(bytes);
     this.#embedded.set(bytes, picture);
+    if (!(await picture)) this.leftOut("picture");
     return picture;
   }
 

@@ -7,11 +7,14 @@ import {
   firstNamed,
   IMAGE_LIMITS,
   imageInfo,
+  type NoteLeftOut,
+  noteNothing,
   packageRelations,
   parseSourceXml,
   ZipPackage,
 } from "../source-files";
 import type { WordBlock, WordDocument, WordParagraph, WordPicture } from "./model";
+import { WordNumbering } from "./numbering";
 import { paragraphRuns, shownNamed, USUAL_SIZE } from "./runs";
 import { type RunProps, WordStyles } from "./styles";
 import { readTable } from "./tables";
@@ -26,15 +29,17 @@ const EMU_PER_POINT = 12_700;
 const MAX_PICTURE_SIDE = 14_400;
 
 /** Reads a Word document as it is laid out. */
-export function readDocx(bytes: Uint8Array): WordDocument {
+export function readDocx(bytes: Uint8Array, leftOut = noteNothing): WordDocument {
   const source = ZipPackage.open(bytes);
   const main = source?.read("word/document.xml");
   if (!source || !main) throw new CreateError("The file is not a Word document (no word/document.xml).");
   const body = firstNamed(parseSourceXml(main), "body");
   if (!body) throw new CreateError("The Word document has no body.");
+  const part = (name: string) => optionalXml(source, `word/${name}.xml`);
   const styles = new WordStyles(
-    optionalXml(source, "word/styles.xml"),
-    new WordTheme(optionalXml(source, "word/theme/theme1.xml")),
+    part("styles"),
+    new WordTheme(part("theme/theme1")),
+    new WordNumbering(part("numbering")),
   );
   const section = firstNamed(body, "sectPr");
   const [size, margins] = [childNamed(section, "pgSz"), childNamed(section, "pgMar")];
@@ -48,18 +53,34 @@ export function readDocx(bytes: Uint8Array): WordDocument {
   const blocks: WordBlock[] = [];
   for (const element of contentNamed(body, "p", "tbl")) {
     if (element.name.endsWith("tbl")) {
-      blocks.push(readTable(element, styles, available));
+      blocks.push(readTable(element, styles, available, leftOut));
+      noteMissing(element, 0, leftOut);
       continue;
     }
     const drawings = [...shownNamed(element, "drawing")];
-    for (const drawing of drawings) {
-      const picture = pictures.read(drawing);
-      if (picture) blocks.push(picture);
-    }
+    const shown = drawings.flatMap((drawing) => pictures.read(drawing) ?? []);
+    blocks.push(...shown);
+    noteMissing(element, shown.length, leftOut);
     const paragraph = readParagraph(element, styles);
     if (paragraph.runs.length > 0 || drawings.length === 0) blocks.push(paragraph);
   }
+  for (const name of source.names) {
+    const kind = /^word\/(header|footer)\d*\.xml$/.exec(name)?.[1] as "header" | "footer" | undefined;
+    const root = kind && optionalXml(source, name);
+    if (root && [...shownNamed(root, "t", "blip", "imagedata")].length > 0) leftOut(kind);
+  }
   return { blocks, ...page };
+}
+
+/** Tells what of a paragraph or table isn't laid out; of its pictures only those that aren't `shown`. */
+function noteMissing(element: XmlElement, shown: number, leftOut: NoteLeftOut): void {
+  const count = (...names: readonly string[]) => [...shownNamed(element, ...names)].length;
+  const missing = [
+    ["picture", count("blip", "imagedata") - shown],
+    ["embedded object", count("chart", "relids")],
+    ["footnote", count("footnotereference", "endnotereference")],
+  ] as const;
+  for (const [kind, number] of missing) if (number > 0) leftOut(kind, number);
 }
 
 /** Null for a part that is missing or damaged, and that text can be read without. */
@@ -105,7 +126,8 @@ class PictureReader {
 
   /** Null for a drawing without a picture that can be shown. */
   read(drawing: XmlElement): WordPicture | null {
-    if (this.#left === 0) return null;
+    // The picture in a text box has a drawing of its own.
+    if (this.#left === 0 || firstNamed(drawing, "drawing")) return null;
     const [extent, blip] = [firstNamed(drawing, "extent"), firstNamed(drawing, "blip")];
     const path = blip && this.#relations.get(attributeNamed(blip, "embed") ?? "");
     const bytes = path ? this.#file(path) : null;

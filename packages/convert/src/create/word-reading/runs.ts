@@ -24,6 +24,11 @@ export function* shownNamed(root: XmlElement, ...names: readonly string[]): Gene
 /** The runs of a paragraph; `base` is what its styles make of them. */
 export function paragraphRuns(paragraph: XmlElement, base: RunProps, styles: WordStyles): WordRun[] {
   const runs: WordRun[] = [];
+  const label = styles.nextLabel(childNamed(paragraph, "pPr"));
+  if (label) {
+    const { bold, italic, size, font, color } = base;
+    runs.push({ ...runOf({ bold, italic, size, font, color }), text: `${label} ` });
+  }
   for (const element of shownNamed(paragraph, "r", "p")) {
     // A text box has paragraphs of its own.
     const text = nameOf(element) === "p" ? (runs.length > 0 ? "\n" : "") : textOf(element);

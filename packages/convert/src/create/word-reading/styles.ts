@@ -3,6 +3,7 @@ import type { XmlElement } from "@quorvel/core/xml/guardedXml";
 import type { Rgb } from "../faces";
 import { childrenNamed } from "../source-files";
 import type { Decorations, ParaFormat } from "./model";
+import { WordNumbering } from "./numbering";
 import type { WordTheme } from "./theme";
 import { attributeOf, childNamed, merged, numberOf, rgbOf, switchOf, twipsOf } from "./values";
 
@@ -69,6 +70,7 @@ export class WordStyles {
   constructor(
     root: XmlElement | null,
     readonly theme: WordTheme,
+    private readonly numbering = new WordNumbering(null),
   ) {
     for (const style of root ? childrenNamed(root, "style") : []) {
       const type = attributeOf(style, "type") ?? "paragraph";
@@ -158,6 +160,22 @@ export class WordStyles {
     const given = extra.map((element) => this.#formatOf(element));
     const parts = [this.#defaultFormat, ...given, ...styles, this.#formatOf(pPr), { style: id ?? "" }];
     return merged<ParaFormat>(...(parts as ParaFormat[]));
+  }
+
+  /** The number or bullet before a paragraph, which itself or its style makes part of a list. Ask once for each, in order. */
+  nextLabel(pPr: XmlElement | null): string {
+    const style = attributeOf(childNamed(pPr, "pStyle"));
+    const places = [
+      pPr,
+      ...this.styleChain("paragraph", style)
+        .map((one) => childNamed(one, "pPr"))
+        .reverse(),
+    ];
+    const lists = places.map((place) => childNamed(place, "numPr"));
+    const idOf = (list: XmlElement | null) => attributeOf(childNamed(list, "numId"));
+    const id = lists.map(idOf).find((one) => one !== null);
+    const level = lists.map((list) => numberOf(childNamed(list, "ilvl"))).find((one) => one !== null);
+    return id ? this.numbering.next(id, level ?? 0) : "";
   }
 
   #formatOf(pPr: XmlElement | null, { font, size }: RunProps = {}): Partial<ParaFormat> {

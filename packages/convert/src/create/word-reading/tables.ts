@@ -1,6 +1,6 @@
 import { clamp } from "@quorvel/core/geometry";
 import type { XmlElement } from "@quorvel/core/xml/guardedXml";
-import { DOCX_TABLE } from "../source-files";
+import { DOCX_TABLE, type NoteLeftOut } from "../source-files";
 import {
   type CellEdge,
   type CellParagraph,
@@ -42,19 +42,17 @@ interface ReadCell {
 }
 
 /** Reads a table for a page with that much room between its margins. */
-export function readTable(table: XmlElement, styles: WordStyles, available: number): WordTable {
+export function readTable(table: XmlElement, styles: WordStyles, available: number, leftOut: NoteLeftOut): WordTable {
   const tblPr = childNamed(table, "tblPr");
   const style = tableStyle(styles, attributeOf(childNamed(tblPr, "tblStyle")));
   const margins = merged<Margins>(style.margins, marginsOf(childNamed(tblPr, "tblCellMar")));
   const edges = merged<Edges>(style.edges, edgesOf(childNamed(tblPr, "tblBorders"), styles.theme));
 
-  const rows: ReadCell[][] = [];
-  const rowH: (RowHeight | null)[] = [];
-  for (const row of contentNamed(table, "tr")) {
-    if (rows.length === DOCX_TABLE.rows) break;
-    rows.push(readCells(row));
-    rowH.push(rowHeight(childNamed(childNamed(row, "trPr"), "trHeight")));
-  }
+  const elements = [...contentNamed(table, "tr")];
+  if (elements.length > DOCX_TABLE.rows) leftOut("row", elements.length - DOCX_TABLE.rows);
+  const kept = elements.slice(0, DOCX_TABLE.rows);
+  const rows = kept.map(readCells);
+  const rowH = kept.map((row) => rowHeight(childNamed(childNamed(row, "trPr"), "trHeight")));
   const grid: (number | null)[] = [];
   for (const column of contentNamed(childNamed(table, "tblGrid") ?? table, "gridCol")) {
     if (grid.length === DOCX_TABLE.cols) break;

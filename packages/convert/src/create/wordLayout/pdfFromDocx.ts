@@ -1,6 +1,6 @@
 import { savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import { buildFaceSet, type CreateOptions, type FaceSet } from "../faces";
-import { DocumentPictures, newDocument } from "../source-files";
+import { DocumentPictures, newDocument, noteNothing } from "../source-files";
 import { readDocx, type WordBlock, type WordParagraph, type WordPicture, type WordTable } from "../word-reading";
 import { PageFlow } from "./flow";
 import { TableLayout } from "./tableLayout";
@@ -8,11 +8,12 @@ import { breakLines, lineMetrics, splitWords } from "./words";
 
 /** Lays a Word document out on pages. */
 export async function pdfFromDocx(bytes: Uint8Array, options: CreateOptions = {}): Promise<Uint8Array> {
-  const { blocks, ...page } = readDocx(bytes);
+  const { leftOut = noteNothing } = options;
+  const { blocks, ...page } = readDocx(bytes, leftOut);
   const document = await newDocument();
   const faces = await buildFaceSet(document, textsOf(blocks), options);
   const flow = new PageFlow(document, page);
-  await new WordLayout(flow, faces, new DocumentPictures(document)).draw(blocks);
+  await new WordLayout(flow, faces, new DocumentPictures(document, leftOut)).draw(blocks);
   flow.finish();
   faces.finish();
   return savePdfAsIs(document);

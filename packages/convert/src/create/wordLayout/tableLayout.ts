@@ -131,12 +131,18 @@ export class TableLayout {
     const add = (edge: CellEdge | null, x1: number, y1: number, x2: number, y2: number) => {
       if (edge) draws.push(() => drawEdge(page, edge, x1, y1, x2, y2));
     };
-    const [above, below] = [cellsByColumn(this.#rows[at - 1]), cellsByColumn(this.#rows[at + 1])];
+    const [above, beside, below] = [at - 1, at, at + 1].map((place) => cellsByColumn(this.#rows[place])) as [
+      Map<number, WordCell>,
+      Map<number, WordCell>,
+      Map<number, WordCell>,
+    ];
     for (const { cell } of row.cells) {
       const end = cell.col + cell.span;
       const [x1, x2] = [left + this.#offsets[cell.col]!, left + this.#offsets[end]!];
-      if (cell.left) add(cell.left, x1 + cell.left.w / 2, bottom, x1 + cell.left.w / 2, top);
-      if (cell.right) add(cell.right, x2 - cell.right.w / 2, bottom, x2 - cell.right.w / 2, top);
+      // Cells side by side share one edge.
+      if (cell.left && cell.col === 0) add(cell.left, x1 + cell.left.w / 2, bottom, x1 + cell.left.w / 2, top);
+      const right = stronger(cell.right, beside.get(end)?.left ?? null);
+      if (right) add(right, x2 - right.w / 2, bottom, x2 - right.w / 2, top);
       for (let col = cell.col; col < end; col++) {
         const [from, to] = [left + this.#offsets[col]!, left + this.#offsets[col + 1]!];
         const upper = isFirst || !above.has(col) ? (cell.top ?? above.get(col)?.bottom ?? null) : null;
@@ -212,8 +218,8 @@ function cellsByColumn(row: LaidRow | undefined): Map<number, WordCell> {
   return cells;
 }
 
-function stronger(bottom: CellEdge | null, top: CellEdge | null): CellEdge | null {
-  return top && (!bottom || top.w > bottom.w) ? top : bottom;
+function stronger(first: CellEdge | null, second: CellEdge | null): CellEdge | null {
+  return second && (!first || second.w > first.w) ? second : first;
 }
 
 function drawEdge(page: CreatedPage, edge: CellEdge, x1: number, y1: number, x2: number, y2: number): void {

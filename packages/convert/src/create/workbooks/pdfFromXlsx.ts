@@ -1,7 +1,7 @@
 import { clamp } from "@quorvel/core/geometry";
 import { type PDFDocument, savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import { buildFaceSet, CreatedPage, type CreateOptions, type FaceSet, shownText } from "../faces";
-import { CreateError, newDocument } from "../source-files";
+import { CreateError, type NoteLeftOut, newDocument, noteNothing } from "../source-files";
 import { type MergedRange, readXlsx, type SheetModel } from "./readXlsx";
 
 const PAGE = { width: 841.89, height: 595.28 };
@@ -21,11 +21,12 @@ const DATE_OR_TIME = /^[\d/:.\- ]*\d[\d/:.\- ]*([AP]M)?$/i;
 
 /** Draws each sheet of a workbook as a grid, on as many pages as it takes. */
 export async function pdfFromXlsx(bytes: Uint8Array, options: CreateOptions = {}): Promise<Uint8Array> {
-  const sheets = readXlsx(bytes);
+  const { leftOut = noteNothing } = options;
+  const sheets = readXlsx(bytes, leftOut);
   const document = await newDocument();
   const faces = await buildFaceSet(document, textsOf(sheets), options);
   const drawings = sheets.map((sheet) => {
-    const drawing = new SheetPages(document, faces, sheet);
+    const drawing = new SheetPages(document, faces, sheet, leftOut);
     return { drawing, pages: drawing.pages() };
   });
   if (drawings.reduce((sum, { pages }) => sum + pages.length, 0) > MAX_PAGES) {
@@ -63,6 +64,7 @@ class SheetPages {
     private readonly document: PDFDocument,
     private readonly faces: FaceSet,
     private readonly sheet: SheetModel,
+    private readonly leftOut: NoteLeftOut,
   ) {
     const columns = sheet.rows.reduce((most, row) => Math.max(most, row.length), 0);
     this.#merges = mergedCells(sheet.merges, sheet.rows.length, columns);
@@ -133,11 +135,13 @@ class SheetPages {
   }
 
   #text(page: CreatedPage, text: string, { x1, x2, y1 }: { x1: number; x2: number; y1: number }): void {
-    const letters = [...shownText(text.slice(0, LONGEST_TEXT))];
-    const face = this.faces.faceFor(letters.join(""), {});
-    let width = face.width(letters.join(""), TEXT_SIZE);
+    const whole = shownText(text.slice(0, LONGEST_TEXT));
+    const letters = [...whole];
+    const face = this.faces.faceFor(whole, {});
+    let width = face.width(whole, TEXT_SIZE);
     while (letters.length > 0 && width > x2 - x1 - 6) width -= face.width(letters.pop()!, TEXT_SIZE);
     const shown = letters.join("");
+    if (shown !== whole || text.length > LONGEST_TEXT) this.leftOut("end of a text");
     const isNumber = NUMBER.test(text) || DATE_OR_TIME.test(text);
     page.text(shown, face, isNumber ? x2 - 3 - width : x1 + 3, y1 + 4, { size: TEXT_SIZE });
   }

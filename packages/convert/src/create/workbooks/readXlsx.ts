@@ -7,6 +7,8 @@ import {
   FORMAT_CODE_MAX,
   firstNamed,
   MERGE_LIMIT,
+  type NoteLeftOut,
+  noteNothing,
   packageRelations,
   parseSourceXml,
   relationId,
@@ -50,19 +52,22 @@ export function cellRef(text: string): CellRef | null {
 }
 
 /** The sheets of a workbook that its programs show, as texts. */
-export function readXlsx(bytes: Uint8Array): SheetModel[] {
+export function readXlsx(bytes: Uint8Array, leftOut = noteNothing): SheetModel[] {
   const source = ZipPackage.open(bytes);
   const main = source?.read("xl/workbook.xml");
   if (!source || !main) throw new CreateError("The file is not an Excel workbook (no xl/workbook.xml).");
   const workbook = parseSourceXml(main);
   const relations = packageRelations(source, "xl/_rels/workbook.xml.rels", "xl");
-  const reader = new SheetReader(source, workbook);
+  const reader = new SheetReader(source, workbook, leftOut);
   const sheets: SheetModel[] = [];
   const entries = firstNamed(workbook, "sheets");
-  for (const entry of (entries ? childrenNamed(entries, "sheet") : []).slice(0, SHEET_LIMITS.sheets)) {
-    const isHidden = /hidden/i.test(attributeNamed(entry, "state") ?? "");
-    const part = isHidden ? null : source.read(relations.get(relationId(entry)) ?? "");
-    if (!part) continue;
+  for (const [at, entry] of (entries ? childrenNamed(entries, "sheet") : []).entries()) {
+    if (/hidden/i.test(attributeNamed(entry, "state") ?? "")) continue;
+    const part = at < SHEET_LIMITS.sheets ? source.read(relations.get(relationId(entry)) ?? "") : null;
+    if (!part) {
+      leftOut("sheet");
+      continue;
+    }
     const name = attributeNamed(entry, "name") ?? `Sheet ${sheets.length + 1}`;
     sheets.push({ name, ...reader.read(parseSourceXml(part)) });
   }
@@ -75,7 +80,11 @@ class SheetReader {
   readonly #firstDay: number;
   #cells = 0;
 
-  constructor(source: ZipPackage, workbook: XmlElement) {
+  constructor(
+    source: ZipPackage,
+    workbook: XmlElement,
+    private readonly leftOut: NoteLeftOut,
+  ) {
     const part = (path: string) => {
       const bytes = source.read(path);
       return bytes && parseSourceXml(bytes);
@@ -100,9 +109,12 @@ class SheetReader {
         const place = told === null ? { row, col: col + 1 } : cellRef(told);
         if (!place) continue;
         col = place.col;
-        if (!(place.row >= 0 && place.row < SHEET_LIMITS.rows) || col >= SHEET_LIMITS.cols) continue;
         const text = this.#textOf(cell);
         if (text === "") continue;
+        if (!(place.row >= 0 && place.row < SHEET_LIMITS.rows) || col >= SHEET_LIMITS.cols) {
+          this.leftOut("cell");
+          continue;
+        }
         if (++this.#cells > SHEET_LIMITS.cells) throw new CreateError("The workbook has more than 200,000 cells.");
         while (rows.length <= place.row) rows.push([]);
         const texts = rows[place.row]!;

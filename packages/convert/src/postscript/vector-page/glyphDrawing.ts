@@ -1,6 +1,6 @@
 import { composeMatrices, IDENTITY_MATRIX, type Matrix, translationMatrix } from "@quorvel/core/geometry";
 import type { ShownGlyph, VectorFont } from "../fonts";
-import { refuse, VECTOR_LIMITS } from "../limits";
+import { refuse, VECTOR_LIMITS, VectorRefusal } from "../limits";
 import { colourCommand, type DrawingState, type TextState } from "./drawingState";
 import { type PageProgram, psMatrix } from "./pageProgram";
 
@@ -57,7 +57,7 @@ export class GlyphDrawing {
     const isDrawn = size !== 0 && mode !== INVISIBLE && mode !== INVISIBLE + CLIPPING;
     const isClipping = size !== 0 && mode >= CLIPPING;
     let { colour } = state;
-    for (const glyph of font.glyphs(bytes)) {
+    for (const glyph of readable(() => font.glyphs(bytes), "text that cannot be read")) {
       const name = isDrawn || isClipping ? this.#glyphName(font, glyph) : null;
       const matrix = composeMatrices(glyphMatrix(glyph, text), this.#matrix);
       this.#advance(glyph, text);
@@ -80,7 +80,7 @@ export class GlyphDrawing {
     const name = `qo${number}g${id}`;
     const isKnown = this.#written.get(name);
     if (isKnown !== undefined) return isKnown ? name : null;
-    const outline = font.outline(id).trim();
+    const outline = readable(() => font.outline(id), "a glyph that cannot be read").trim();
     this.#written.set(name, outline !== "");
     if (outline === "") return null;
     const path = outline.split(/\s+/).map((token) => OPERATORS[token] ?? token);
@@ -96,6 +96,15 @@ export class GlyphDrawing {
 
   #moveOn(x: number, y: number): void {
     this.#matrix = composeMatrices(translationMatrix(x, y), this.#matrix);
+  }
+}
+
+/** Readers of fonts throw where a file is damaged. */
+function readable<Result>(read: () => Result, reason: string): Result {
+  try {
+    return read();
+  } catch (error) {
+    throw error instanceof VectorRefusal ? error : new VectorRefusal(reason);
   }
 }
 

@@ -12,8 +12,8 @@ import type { ColourFamily } from "./drawingState";
 export type DrawnObject =
   { readonly kind: "form"; readonly stream: PDFStream } | { readonly kind: "image"; readonly image: PsImage };
 
-/** Entries of a graphics state that change nothing, whatever they say, as long as nothing is transparent. */
-const HARMLESS_ENTRIES: ReadonlySet<string> = new Set(["Type", "AIS", "OP", "op", "OPM", "SA", "TK"]);
+/** Entries of a graphics state that change nothing as long as nothing is transparent, or only how exactly it is drawn. */
+const HARMLESS_ENTRIES: ReadonlySet<string> = new Set(["Type", "AIS", "OP", "op", "OPM", "SA", "TK", "FL", "RI", "SM"]);
 const PLAIN_BLENDING: readonly (string | undefined)[] = ["Normal", "Compatible"];
 
 /** What a page's content names, in the form in which it is drawn. Refuses what can't be. */

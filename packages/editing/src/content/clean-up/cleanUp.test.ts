@@ -2,7 +2,7 @@ import { rectFromCoords } from "@quorvel/core/geometry";
 import { PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
 import { contentBytes, contentText } from "../../pages/content/streams";
-import { loadPdf, nameEntry } from "../../pages/frame";
+import { isSignedFile, loadPdf, nameEntry } from "../../pages/frame";
 import { pageInfoOf } from "../../pages/sequence/pageGeometry";
 import { testPage, testPdf, testStream } from "../../pages/testPdfs";
 import { parseContentStream, serializeContent } from "../stream/operations";
@@ -84,6 +84,7 @@ test.each([
     { pathsJoined: 4 },
   ],
   ["0 0 1 1 re f 1 0 1 1 re f", "0 0 1 1 re f 1 0 1 1 re f", {}],
+  ["0 0 .000001 1 re B 0 0 .000002 1 re B", "0 0 .000001 1 re B 0 0 .000002 1 re B", {}],
   ["0 0 1 1 re f 2 0 1 1 re f", "0 0 1 1 re 2 0 1 1 re f", { pathsJoined: 1 }],
   ["0 0 1 1 re B 0 0 1 1 re B 5 0 1 1 re B 0 0 1 1 re B", "0 0 1 1 re B 5 0 1 1 re B 0 0 1 1 re B", { duplicates: 1 }],
   [`/G gs ${LINES}`, `/G gs ${LINES}`, {}],
@@ -103,6 +104,21 @@ test("forms are lightened only where nothing shines through", async () => {
   expect(report).toMatchObject({ formsLightened: 1, kept: false });
   const again = await lightenVectorContent((await lightenVectorContent(bytes)).bytes);
   expect(again.report).toMatchObject({ kept: true, formsLightened: 0 });
+});
+
+test("a copy that is written anew is not signed, and the same file still is", async () => {
+  const signedWith = (content: string) =>
+    testPdf({
+      3: testPage("/Contents 4 0 R /Annots [5 0 R]"),
+      4: testStream(content),
+      5: "<< /Type /Annot /Subtype /Widget /Rect [90 90 91 91] /FT /Sig /T (s) /V 6 0 R >>",
+      6: "<< /Type /Sig /ByteRange [0 1 2 3] >>",
+    });
+  const lines = signedWith(LINES.replaceAll("9 l", "1 l").repeat(99));
+  const flat = await flattenDenseDetail(lines, { maxSize: 2, dpi: 72, render: async () => PNG });
+  const copies = [lines, signedWith("")].map((bytes) => lightenVectorContent(bytes));
+  const isSigned = [flat, ...(await Promise.all(copies))].map(({ bytes }) => isSignedFile(bytes));
+  expect(await Promise.all(isSigned)).toEqual([false, false, true]);
 });
 
 test.each([

@@ -49,8 +49,8 @@ export function editTextBlock(document: PDFDocument, block: TextBlock, edit: Blo
   }
   const { origin, angle, indent } = block;
   const width = edit.width ?? blockWrapWidth(block) ?? Number.POSITIVE_INFINITY;
-  const { stretch } = block.look;
-  const request = { origin, angle, indent, width, text: text ?? block.text, style, stretch };
+  const { stretch, baseFont } = block.look;
+  const request = { origin, angle, indent, width, text: text ?? block.text, style, stretch, baseFont };
   // What can fail comes before the old text is gone.
   const layout = layoutText(document, pageByIndex(document, block.page), request);
   deleteTextBlock(document, block);

@@ -1,4 +1,4 @@
-import { inflateRect, type Rect, rectsIntersect } from "@quorvel/core/geometry";
+import { inflateRect, type Rect, rectContainsRect, rectsIntersect } from "@quorvel/core/geometry";
 import { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics";
 import { pathTouchesRect } from "@quorvel/editing/content/geometry/pathHitTests";
 import { openPageObjects } from "@quorvel/editing/content/objects/page-objects";
@@ -24,6 +24,8 @@ export interface BlockFit {
 
 /** Objects that touch don't cover one another. */
 const TOUCHING = 0.5;
+/** Boxes of the same letters differ by up to this share of their size, as their heights are told. */
+const LETTER_ROOM = 0.25;
 
 /** Looks whether an edited paragraph would cover what it doesn't cover yet. */
 export function checkTextBlockFit(document: PDFDocument, block: TextBlock, edit: BlockEdit): BlockFit {
@@ -43,7 +45,9 @@ export function checkTextBlockFit(document: PDFDocument, block: TextBlock, edit:
   });
   const partial = walk.partial || walk.unopened > 0;
   const hits = [...covered, ...crossed].map(({ id }) => id);
-  const fits = hits.length === 0 && !partial;
+  const place = inflateRect(before, LETTER_ROOM * block.style.size);
+  // What stays within its old place covers nothing new, however much else the page has.
+  const fits = hits.length === 0 && (!partial || rectContainsRect(place, after));
   if (fits) opened.leave();
   return { fits, lines, was, bounds, hits, work: { paths: walk.made, forms: walk.opened, partial } };
 }
@@ -59,8 +63,8 @@ function editedBox(document: PDFDocument, block: TextBlock, edit: BlockEdit): { 
   }
   const { origin, angle, indent } = block;
   const width = edit.width ?? blockWrapWidth(block) ?? Number.POSITIVE_INFINITY;
-  const { stretch } = block.look;
-  const request = { origin, indent, text, width, style, angle, stretch };
+  const { stretch, baseFont } = block.look;
+  const request = { origin, indent, text, width, style, angle, stretch, baseFont };
   const layout = layoutText(document, pageByIndex(document, block.page), request);
   return { lines: layout.lines.length, bounds: layout.bounds };
 }

@@ -172,6 +172,7 @@ function textBlock(
     look: {
       ink: ink.operators,
       layers: records.get(operationOf(main))?.layers ?? [],
+      baseFont: main.baseFont,
       ...(states && { states }),
       ...(stretch && { stretch }),
     },

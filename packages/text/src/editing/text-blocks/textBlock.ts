@@ -25,6 +25,8 @@ export interface KeptLook {
   /** The names of the graphics states that make it transparent. */
   readonly states?: readonly string[];
   readonly stretch?: Stretch;
+  /** The name of the font that draws most of it. */
+  readonly baseFont?: string;
 }
 
 /** How letters differ from their usual shape, as factors of their size. */

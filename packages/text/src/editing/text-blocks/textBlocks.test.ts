@@ -1,4 +1,4 @@
-import { testDrawing } from "@quorvel/editing/content/objects/testDrawings";
+import { testDrawing, testForm } from "@quorvel/editing/content/objects/testDrawings";
 import { expect, test } from "vitest";
 import { blocksOn, testLines, testText } from "../testTexts";
 import { checkTextBlockFit, findTextObject, listTextBlocks } from "./index";
@@ -87,7 +87,7 @@ test("a block tells its place and style", async () => {
     origin: { x: 10, y: 90 },
     width: 42,
     angle: 0,
-    look: { ink: "/Tint cs 1 scn", layers: [] },
+    look: { ink: "/Tint cs 1 scn", layers: [], baseFont: "Courier" },
     style: { family: "std:Courier", size: 10, align: "centre", lineSpacing: 1.5, underline: true, strike: false },
   });
   expect(block.style.colour).toEqual({ r: 255, g: 0, b: 0, a: 1 });
@@ -115,6 +115,14 @@ test.each([
   const document = await testDrawing(testText(10, 90, "one two") + testText(10, 78, "three") + below);
   const [block] = blocksOn(document);
   expect(checkTextBlockFit(document, block, { text: "one two three four" })).toMatchObject({ fits, lines: 3, was });
+});
+
+test("on a page with too much to look at, only what grows has no room", async () => {
+  const content = `${testText(10, 90, "one two")}${"/X Do ".repeat(300)}`;
+  const document = await testDrawing(content, "/XObject << /X 5 0 R >>", { 5: testForm("0 0 m 9 9 l S") });
+  const [block] = blocksOn(document);
+  const fits = (text: string) => checkTextBlockFit(document, block, { text }).fits;
+  expect([fits("one"), fits("one two three")]).toEqual([true, false]);
 });
 
 test("an empty page has no blocks", async () => expect(blocksOn(await testLines())).toEqual([]));

@@ -23,7 +23,10 @@ import { canWrite, listDocumentFonts, openDocumentFont } from "./documentFonts";
 import type { DocumentUse, EmbeddedUse, FaceUse } from "./faceUse";
 
 /** What of a style decides its face. */
-export type FaceStyle = Pick<TextStyle, "family" | "bold" | "italic">;
+export interface FaceStyle extends Pick<TextStyle, "family" | "bold" | "italic"> {
+  /** The font that drew the text before. Of a family's fonts it comes first: light ones count as plain, too. */
+  readonly baseFont?: string;
+}
 
 export interface ChosenFace {
   readonly use: FaceUse;
@@ -65,7 +68,9 @@ export function standardFaceOf(style: FaceStyle): string {
 export function documentFaceFor(document: PDFDocument, style: FaceStyle, text: string): DocumentUse | null {
   const family = documentFamilyOf(style);
   if (family === null) return null;
-  for (const candidate of listDocumentFonts(document)) {
+  const fonts = listDocumentFonts(document);
+  const before = fonts.filter(({ name }) => name === style.baseFont);
+  for (const candidate of [...before, ...fonts]) {
     const { ref, bold, italic } = candidate;
     if (candidate.family !== family || bold !== style.bold || italic !== style.italic) continue;
     const font = openDocumentFont(document, candidate);

@@ -39,6 +39,19 @@ test("a text is drawn in a font of the document, or in the standard one nearest 
   expect(chooseFace(document, { ...style, italic: true }, "a")).toMatchObject({ substituted: true });
 });
 
+test("a text keeps its own font among those of its family", async () => {
+  const font = (name: string) => `<< /Type /Font /Subtype /TrueType /BaseFont /${name} /Encoding /WinAnsiEncoding
+    /FirstChar 32 /LastChar 126 /Widths [${"500 ".repeat(95)}] >>`;
+  const fonts = { 5: font("ABCDEF+Gothic-Light"), 6: font("ABCDEF+Gothic-Regular") };
+  const document = await testDrawing("", "/Font << /L 5 0 R /R 6 0 R >>", fonts);
+  const style = { family: "doc:Gothic", bold: false, italic: false };
+  const fontFor = (baseFont?: string) => {
+    const { use } = chooseFace(document, { ...style, baseFont }, "ab");
+    return use.kind === "document" && use.ref.objectNumber;
+  };
+  expect([fontFor(), fontFor("Gothic-Regular"), fontFor("Gothic-Light")]).toEqual([5, 6, 5]);
+});
+
 test.each([
   ["std:Helvetica", "abc", null, false],
   ["std:Times", "Łódź", "Times-Roman", false],

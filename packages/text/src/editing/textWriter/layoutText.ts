@@ -36,6 +36,8 @@ export interface NewText {
   /** In degrees; absent for text that stands upright on the page as it is shown. */
   readonly angle?: number;
   readonly stretch?: Stretch;
+  /** The font that drew the text before. */
+  readonly baseFont?: string;
 }
 
 export interface LaidOutText {
@@ -92,7 +94,7 @@ export function layoutText(document: PDFDocument, page: PDFPageLeaf, request: Ne
   const width = request.width / across;
   const style = { ...defaultTextStyle, ...request.style };
   const size = textSize(style);
-  const { use, substituted, text } = writableText(document, style, request.text);
+  const { use, substituted, text } = writableText(document, { ...style, baseFont: request.baseFont }, request.text);
   const lines = wrapParagraphs(text, {
     width: Number.isFinite(width) ? Math.max(width, size) : width,
     size,

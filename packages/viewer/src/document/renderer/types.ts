@@ -72,6 +72,8 @@ export interface RendererDocument {
   readonly numPages: number;
   readonly loadingTask: LoadingTask;
   readonly canvasFactory: CanvasFactory;
+  /** What is to be drawn otherwise than the file tells, by annotation id. */
+  readonly annotationStorage: { setValue(id: string, value: { readonly noView: boolean }): void };
   /** Counted from 1. */
   getPage(pageNumber: number): Promise<RendererPage>;
   getData(): Promise<Uint8Array>;
@@ -207,6 +209,8 @@ export const ANNOTATION_MODE = {
   appearances: 1,
   /** The on and off pictures of check boxes and radio buttons go to canvases of their own. */
   separateButtonStates: 2,
+  /** As `annotationStorage` tells. */
+  withStorage: 3,
 } as const;
 
 export interface PageRenderOptions {

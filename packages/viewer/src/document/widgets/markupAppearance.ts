@@ -14,6 +14,7 @@ export function markupAppearance(
   annotationId: string,
   rect: Rect,
   scale: number,
+  annotationMode: number = ANNOTATION_MODE.appearances,
 ): Promise<MarkupAppearance | null> {
   const [width, height] = [rectWidth(rect), rectHeight(rect)];
   if (!annotationId || !(width > 0 && height > 0 && Number.isFinite(width * height))) return Promise.resolve(null);
@@ -23,7 +24,10 @@ export function markupAppearance(
   return document.widgetState.markupPictures.get(key, async () => {
     try {
       const rendererPage = await document.readPage(page);
-      return rendererPage && (await document.unlessClosed(draw(document, rendererPage, annotationId, rect, drawn)));
+      return (
+        rendererPage &&
+        (await document.unlessClosed(draw(document, rendererPage, { id: annotationId, rect }, drawn, annotationMode)))
+      );
     } catch {
       return null; // the markup is drawn without the file's look
     }
@@ -47,7 +51,10 @@ export async function markupAppearances(
   const rendererPage = await document.readPage(page);
   if (!rendererPage) return pictures;
   const { rendererDocument, optionalContentConfig } = document;
-  const options = { scale: wanted, optionalContentConfig };
+  const hidden = annotations.filter(({ isHidden }) => isHidden);
+  for (const { id } of hidden) rendererDocument.annotationStorage.setValue(id, { noView: false });
+  const annotationMode = hidden.length > 0 ? ANNOTATION_MODE.withStorage : ANNOTATION_MODE.appearances;
+  const options = { scale: wanted, annotationMode, optionalContentConfig };
   const canvases = await document.unlessClosed(
     drawAnnotations(rendererDocument, rendererPage, [...together.keys()], options),
   );
@@ -56,7 +63,7 @@ export async function markupAppearances(
     if (rect && !Array.isArray(canvas)) pictures.set(id, { ...pictureOf(canvas, wanted), rect });
   }
   for (const { id, rect } of annotations.filter(isLarge)) {
-    const picture = await markupAppearance(document, page, id, rect, wanted);
+    const picture = await markupAppearance(document, page, id, rect, wanted, annotationMode);
     if (picture) pictures.set(id, picture);
   }
   return pictures;
@@ -69,15 +76,15 @@ function usableScale(scale: number): number {
 async function draw(
   { rendererDocument, optionalContentConfig }: WidgetDocument,
   page: RendererPage,
-  annotationId: string,
-  rect: Rect,
+  { id, rect }: FoundAnnotation,
   scale: number,
+  annotationMode: number,
 ): Promise<MarkupAppearance | null> {
   const { canvasFactory } = rendererDocument;
   const width = Math.max(1, Math.ceil(rectWidth(rect) * scale));
   const height = Math.max(1, Math.ceil(rectHeight(rect) * scale));
   const target = canvasFactory.create(width, height);
-  const filter = annotationOperatorFilter(new Set([annotationId]));
+  const filter = annotationOperatorFilter(new Set([id]));
   let isFound = false;
   let picture: MarkupAppearance | null = null;
   try {
@@ -86,7 +93,7 @@ async function draw(
     await page.render({
       canvasContext: target.context,
       viewport: page.getViewport({ ...view, offsetX: -left, offsetY: -top }),
-      annotationMode: ANNOTATION_MODE.appearances,
+      annotationMode,
       background: CLEAR,
       ...(optionalContentConfig && { optionalContentConfigPromise: optionalContentConfig }),
       operationsFilter(index, operatorList) {

@@ -120,6 +120,8 @@ export interface PlacedLook {
 export interface FoundAnnotation {
   readonly id: string;
   readonly rect: Rect;
+  /** It is to be drawn although the file hides it. */
+  readonly isHidden?: boolean;
 }
 
 export interface MarkupAppearance extends AppearancePicture {

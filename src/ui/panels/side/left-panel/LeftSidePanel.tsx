@@ -52,18 +52,20 @@ export function LeftSidePanel() {
   }
   const tab = TAB_PANELS[left] ? left : "thumbnails";
   const Panel = TAB_PANELS[tab];
+  const tabs = TABS.filter(({ id }) => TAB_PANELS[id] !== null);
   return (
     <aside className="panel" aria-label="Sheets, bookmarks, files, layers, object data and saved tools">
       <div className="side-tabs">
         <Tabs
           label="Side panel"
-          tabs={TABS.filter(({ id }) => TAB_PANELS[id] !== null).map((tab) => ({ ...tab, helpKey: `left:${tab.id}` }))}
+          tabs={tabs.map((tab) => ({ ...tab, helpKey: `left:${tab.id}` }))}
           chosen={tab}
           onChoose={(id) => showLeftPanel(id)}
         />
         <span className="fill" />
         <BarButton icon="close" label="Close panel" onClick={() => showLeftPanel(null)} />
       </div>
+      <h2 className="unseen">{tabs.find(({ id }) => id === tab)?.label}</h2>
       {Panel && <Panel />}
     </aside>
   );

@@ -21,6 +21,7 @@ import {
   setPageContents,
 } from "../../stream/streamData";
 import { contentRefs, deleteUnreachableObjects } from "../crop-and-unused";
+import { dropSignatures } from "../dropSignatures";
 import { DrawnForms, type FormLimits } from "./drawnForms";
 import { splitSmallDetail } from "./splitSmallDetail";
 
@@ -87,6 +88,7 @@ export async function flattenDenseDetail(
   const flattener = new DetailFlattener(document, options);
   await flattener.run();
   const { pagesFlattened, itemsFlattened, skippedPages, formsFlattened, unread } = flattener;
+  if (pagesFlattened > 0) dropSignatures(document);
   const result = pagesFlattened > 0 ? await savePdf(document) : bytes;
   return {
     bytes: result,

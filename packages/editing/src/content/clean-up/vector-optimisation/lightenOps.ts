@@ -98,8 +98,11 @@ export function lightenOps(ops: readonly ContentOp[], limits: LightenLimits = {}
 }
 
 function pathKey(ops: readonly ContentOp[], { start, paint }: DrawnPath): string {
-  return ops
-    .slice(start, paint + 1)
-    .map(({ op, args }) => [...args.map(formatOperand), op].join(" "))
-    .join(" ");
+  return (
+    ops
+      .slice(start, paint + 1)
+      // Numbers in full: rounded ones would make one of paths that a large scale sets apart.
+      .map(({ op, args }) => [...args.map((arg) => (typeof arg === "number" ? arg : formatOperand(arg))), op].join(" "))
+      .join(" ")
+  );
 }

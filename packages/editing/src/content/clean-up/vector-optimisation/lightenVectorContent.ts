@@ -10,6 +10,7 @@ import {
   setPageContents,
 } from "../../stream/streamData";
 import { contentRefs, deleteUnreachableObjects } from "../crop-and-unused";
+import { dropSignatures } from "../dropSignatures";
 import { removeHiddenContentOnPages } from "../hiddenContent";
 import { FormWalker } from "./formWalker";
 import { type LightenedOps, type LightenLimits, lightenOps } from "./lightenOps";
@@ -99,6 +100,7 @@ export async function lightenVectorContent(bytes: Uint8Array, options: LightCopy
     pages.map(({ ref }) => ref),
     { shared: true },
   );
+  dropSignatures(document);
   const saved = await savePdf(document);
   const kept = saved.length >= bytes.length && outsideBox === 0;
   const found = { ...counts, outsideBox, skippedPages, dropped, formsLightened };

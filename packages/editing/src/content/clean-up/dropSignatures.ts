@@ -1,0 +1,9 @@
+import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { clearSignatures, collectGarbage, hasSignatureObjects } from "../../pages/frame";
+
+/** For a file that is written anew: no signature of the old one holds for it, and it must not look as if one did. */
+export function dropSignatures(document: PDFDocument): void {
+  if (!hasSignatureObjects(document)) return;
+  clearSignatures(document);
+  collectGarbage(document);
+}

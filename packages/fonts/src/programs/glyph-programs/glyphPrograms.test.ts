@@ -1,0 +1,52 @@
+import { expect, test } from "vitest";
+import { joinBytes, makeTrueType, simpleGlyph, words } from "../truetype/testFonts";
+import { type GlyphProgram, readFontProgram } from ".";
+
+const ascii = (text: string) => Uint8Array.from(text, (char) => char.charCodeAt(0));
+
+function index(...elements: readonly Uint8Array[]): Uint8Array {
+  const offsets = [1];
+  for (const element of elements) offsets.push(offsets.at(-1)! + element.length);
+  return joinBytes(words(elements.length), Uint8Array.of(2), words(...offsets), ...elements);
+}
+
+/** A font with glyphs of these standard string ids behind the one for missing letters. */
+function makeCff(glyphs: Readonly<Record<number, readonly number[]>>): Uint8Array {
+  const end = [14];
+  const charset = joinBytes(Uint8Array.of(0), words(...Object.keys(glyphs).map(Number)));
+  const charstrings = index(...[end, ...Object.values(glyphs)].map((program) => Uint8Array.from(program)));
+  const head = (start: number) => {
+    const offset = (value: number) => [29, 0, 0, value >> 8, value & 255];
+    const top = Uint8Array.of(...offset(start), 15, ...offset(start + charset.length), 17);
+    return joinBytes(Uint8Array.of(1, 0, 4, 2), index(ascii("Face")), index(top), words(0), words(0));
+  };
+  return joinBytes(head(head(0).length), charset, charstrings);
+}
+
+test("letters with accents may be put together of two glyphs", () => {
+  const number = (value: number) => value + 139;
+  const lineFrom = (x: number, y: number) => [number(x), number(y), 21, number(10), 6, 14];
+  const [letter, accent] = [65, [247, 194 - 108]];
+  const font = makeCff({
+    34: lineFrom(1, 2),
+    125: lineFrom(3, 4),
+    171: [number(50), number(60), number(letter), ...accent, 14],
+  });
+  const program = readFontProgram(font).program as GlyphProgram;
+  expect(program.outline(program.glyphByName("Aacute"))).toBe("1 2 m 11 2 l h 53 64 m 63 64 l h");
+});
+
+test("glyphs may be stored in any order", () => {
+  const [first, second] = [50, 90].map((side) =>
+    simpleGlyph([
+      [0, 0, true],
+      [side, 0, true],
+      [0, side, true],
+    ]),
+  );
+  const even = (glyph: Uint8Array) => joinBytes(glyph, new Uint8Array(glyph.length % 2));
+  const middle = even(second).length / 2;
+  const tables = { loca: words(0, middle, 0, middle), glyf: joinBytes(even(second), even(first)) };
+  const { program } = readFontProgram(makeTrueType({ glyphs: [first, first, second], tables }));
+  expect([1, 2].map((glyph) => program.outline(glyph).split("\n")[1])).toEqual(["50 0 l", "90 0 l"]);
+});

@@ -1,0 +1,72 @@
+import { appStore, type MarkupLayer } from "@app/state/app-store";
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { readLayerName } from "@quorvel/annotations/model/reviewData";
+import { isPlainObject } from "@quorvel/core/plainObject";
+import type { Adapter } from "../../engine/adapter";
+
+const MAX_TOLD_LAYERS = 1000;
+
+/** What a drawing keeps of its layers: those that are hidden or locked. All others are shown and free. */
+export function layersToKeep(layers: readonly MarkupLayer[]): MarkupLayer[] {
+  return layers.filter(({ visible, locked }) => !visible || locked);
+}
+
+export function readLayerStates(text: string): MarkupLayer[] {
+  let list: unknown;
+  try {
+    list = JSON.parse(text);
+  } catch {
+    return []; // all are shown: nothing is lost but the choice
+  }
+  const told = Array.isArray(list) ? list.slice(0, MAX_TOLD_LAYERS).filter(isPlainObject) : [];
+  const layers = told.map(({ name, visible, locked }) => ({
+    name: readLayerName(name),
+    visible: visible !== false,
+    locked: locked === true,
+  }));
+  return [...new Map(layers.map((layer) => [layer.name, layer])).values()];
+}
+
+/** Hides and locks layers as a drawing tells. With `replace` all others are shown and free. */
+export function switchLayers(
+  adapter: Pick<Adapter, "state" | "setLayers">,
+  told: readonly MarkupLayer[],
+  { replace }: { readonly replace: boolean },
+): void {
+  const { layers } = adapter.state;
+  const byName = new Map(told.map((layer) => [layer.name, layer]));
+  const known = layers.map((layer) => {
+    const { visible, locked } = byName.get(layer.name) ?? (replace ? { visible: true, locked: false } : layer);
+    return visible === layer.visible && locked === layer.locked ? layer : { ...layer, visible, locked };
+  });
+  const added = told.filter(({ name }) => !layers.some((layer) => layer.name === name));
+  if (added.length === 0 && known.every((layer, index) => layer === layers[index])) return;
+  const next = [...known, ...added];
+  appStore.set({ layers: next });
+  adapter.setLayers(next);
+}
+
+/** The names of the layers that markups are on. */
+export function layersOf(markups: readonly Annotation[]): Set<string> {
+  return new Set(markups.map(({ data }) => readLayerName(data[MARKUP_DATA_KEYS.layer])));
+}
+
+/** The ids of the markups on hidden layers. Answers are where the markup is that they answer. */
+export function idsOnHiddenLayers(layers: readonly MarkupLayer[], markups: readonly Annotation[]): Set<string> {
+  const names = new Set(layers.filter(({ visible }) => !visible).map(({ name }) => name));
+  if (names.size === 0) return new Set();
+  const byId = new Map(markups.map((markup) => [markup.id, markup]));
+  const subjectOf = (markup: Annotation) => {
+    const seen = new Set([markup]);
+    let subject = markup;
+    for (;;) {
+      const parent = subject.replyType === "group" ? undefined : byId.get(subject.inReplyTo ?? "");
+      if (!parent || seen.has(parent)) return subject;
+      seen.add(parent);
+      subject = parent;
+    }
+  };
+  const isHidden = (markup: Annotation) => names.has(readLayerName(subjectOf(markup).data[MARKUP_DATA_KEYS.layer]));
+  return new Set(markups.filter(isHidden).map(({ id }) => id));
+}

@@ -1,0 +1,68 @@
+import "../../document-tools/documentTools.css";
+import { useAppStore } from "@app/state/app-store/useAppStore";
+import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { Button } from "@app/widgets/button";
+import { DialogShell } from "@app/widgets/dialog-shell";
+import { CheckRow, Choice, Field } from "@app/widgets/field";
+import { parsePageRange } from "@quorvel/convert/pictures/pictureOptions";
+import { POSTSCRIPT_LIMITS } from "@quorvel/convert/pictures/rasterPostScript";
+import { useState } from "react";
+import type { PostScriptChoice } from "../postScriptPages";
+import { PageProgress, PagesField, ResolutionFields } from "./PageChoice";
+import { useExportRun } from "./useExportRun";
+
+const LEVELS = [
+  { value: "3", label: "Level 3 (smaller)" },
+  { value: "2", label: "Level 2 (older printers)" },
+] as const;
+
+const START: PostScriptChoice = { level: 3, dpi: POSTSCRIPT_LIMITS.defaultDpi, range: "", vector: false };
+
+/** Saves pages of the drawing for printers. */
+export function PostScriptDialog() {
+  const pageCount = useAppStore(({ doc }) => doc.pages.length);
+  const isReady = useAppStore(({ doc }) => doc.phase === "ready");
+  const isBusy = usePagePanelStore(({ busy }) => busy !== null);
+  const { running, start, close } = useExportRun();
+  const [options, setOptions] = useState(START);
+  const change = (changed: Partial<PostScriptChoice>) => setOptions((before) => ({ ...before, ...changed }));
+  const hasPages = Boolean(parsePageRange(options.range, pageCount)?.length);
+  return (
+    <DialogShell
+      title="Save as PostScript"
+      onClose={close}
+      holdsBackdrop={running !== null}
+      footer={
+        <>
+          <span className="fill" />
+          <Button onClick={close}>Cancel</Button>
+          <Button
+            kind="primary"
+            busy={running !== null}
+            disabled={!isReady || isBusy || !hasPages}
+            onClick={() =>
+              void start(async (run) => (await import("../savePostScript")).saveAsPostScript(options, run))
+            }
+          >
+            {running ? "Saving..." : "Save .ps"}
+          </Button>
+        </>
+      }
+    >
+      <fieldset className="document-tool" disabled={running !== null}>
+        <Field label="Level">
+          <Choice
+            label="PostScript level"
+            value={options.level === 3 ? "3" : "2"}
+            choices={LEVELS}
+            onChange={(level) => change({ level: level === "3" ? 3 : 2 })}
+          />
+        </Field>
+        <PagesField range={options.range} onChange={(range) => change({ range })} />
+        <CheckRow label="Vector where possible" value={options.vector} onChange={(vector) => change({ vector })} />
+        <ResolutionFields dpi={options.dpi} most={POSTSCRIPT_LIMITS.maxDpi} onChange={(dpi) => change({ dpi })} />
+        {running && <PageProgress running={running} />}
+      </fieldset>
+    </DialogShell>
+  );
+}

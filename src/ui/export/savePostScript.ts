@@ -1,0 +1,43 @@
+import { copyOfOpenPdf, downloadBlob, drawingBaseName, hiddenLeftOutText } from "@app/drawings/exporting";
+import { appStore, showToast } from "@app/state/app-store";
+import { frontDrawing } from "@app/state/drawing";
+import { sessionRefuses } from "@app/state/engine-access";
+import { withOpenFile } from "@quorvel/convert/pictures/openFile";
+import { leftOutPagesText } from "@quorvel/convert/pictures/pictureOptions";
+import { writeRasterPostScript } from "@quorvel/convert/pictures/rasterPostScript";
+import { applyLayerVisibility } from "@quorvel/editing/pages/layers/layerConfigs";
+import type { ExportRun } from "./exportDrawing";
+import { openVectorSource, type PostScriptChoice, postScriptPages } from "./postScriptPages";
+
+const POSTSCRIPT_TYPE = "application/postscript";
+
+/** Saves pages of the drawing in front for printers. False when nothing was, which the person was told unless they stopped it. */
+export async function saveAsPostScript(options: PostScriptChoice, run: ExportRun): Promise<boolean> {
+  const drawing = frontDrawing();
+  if (!drawing || appStore.get().doc.phase !== "ready" || sessionRefuses("saveCopy", drawing)) return false;
+  const { signal } = run;
+  const title = drawingBaseName(drawing.name);
+  const layers = appStore.get().pdfLayers.filter(({ group }) => !group);
+  const layerIds = (isShown: boolean) => layers.filter(({ visible }) => visible === isShown).map(({ id }) => id);
+  try {
+    const copy = await copyOfOpenPdf();
+    const hidden = new Set(layerIds(false));
+    const { bytes } = hidden.size > 0 ? await applyLayerVisibility(copy.bytes, hidden) : copy;
+    const source = options.vector ? await openVectorSource(bytes, layerIds(true)) : undefined;
+    const { pages, pageCount } = await withOpenFile(bytes, signal, async (document) => ({
+      pages: await postScriptPages(document, source, options, run),
+      pageCount: document.pageCount,
+    }));
+    const file = await writeRasterPostScript(pages, { level: options.level, title });
+    signal.throwIfAborted();
+    if (!downloadBlob(file, `${title}.ps`, POSTSCRIPT_TYPE, drawing)) return false;
+    const notes = [copy.left > 0 && hiddenLeftOutText(copy.left), leftOutPagesText(options.range, pageCount)];
+    const told = notes.filter(Boolean);
+    if (told.length > 0) showToast(["PostScript saved.", ...told].join(" "));
+    return true;
+  } catch (error) {
+    if (signal.aborted) return false;
+    showToast((error as Error | null)?.message || "The PostScript file could not be saved", "error");
+    return false;
+  }
+}
