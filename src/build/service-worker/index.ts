@@ -9,7 +9,7 @@ const WORKER_FILE = "service-worker.js";
 
 /** What is kept, by address on the page. The rest is fetched when it is needed: sample, and data of other languages. */
 const KEPT =
-  /^(?:index\.html|oauth\.html|favicon\.svg|(?:assets|cmaps|standard_fonts|wasm|iccs|fonts|geo|dictionaries)\/.*|ocr\/.*\.js)$/;
+  /^(?:index\.html|oauth\.html|favicon\.svg|(?:assets|cmaps|standard_fonts|wasm|iccs|fonts|geo|dictionaries)\/.*|ocr\/(?:.*\.js|lang\/eng\..*))$/;
 /** The fonts of Chinese, Japanese and Korean are larger than all the rest; their licences go along. */
 const CJK_FONT = /^fonts\/.*(?:CJK|JP|KR|SC|TC)[^/]*\.(?:otf|ttf|woff2)$/;
 

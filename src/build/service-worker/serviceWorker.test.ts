@@ -80,7 +80,8 @@ test("everything else goes to the network", () => {
 test("what is kept", () => {
   const files = [
     ...["index.html", "assets/x.js", "fonts/pdf/Inter-400.ttf", "fonts/cjk/NotoSansCJK-licence.txt", "ocr/core/a.js"],
-    ...["samples/plan.pdf", "fonts/cjk/NotoSansJP-Regular.otf", "fonts/pdf/NotoSansSC-400.ttf", "ocr/lang/eng.gz"],
+    "ocr/lang/eng.traineddata.gz",
+    ...["samples/plan.pdf", "fonts/cjk/NotoSansJP-Regular.otf", "fonts/pdf/NotoSansSC-400.ttf", "ocr/lang/deu.traineddata.gz"],
   ];
-  expect(files.filter(isKeptOffline)).toEqual(files.slice(0, 5));
+  expect(files.filter(isKeptOffline)).toEqual(files.slice(0, 6));
 });

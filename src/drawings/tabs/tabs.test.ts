@@ -81,13 +81,16 @@ test("closing asks for what is unsaved, and shows the neighbour", async () => {
   expect(await close(a.id)).toBe(false);
   expect(ask).toHaveBeenCalledWith("a");
   viewerStore.set({ settings: { ...DEFAULT_VIEWER_SETTINGS, confirmCloseTab: false } });
+  a.disk = null; // its pages were edited, which drafts don't hold
+  expect(await close(a.id)).toBe(false);
+  a.disk = { bytes: a.bytes!, plain: a.bytes!, from: a.bytes! };
   expect(await close(a.id)).toBe(true);
   expect([names(), shown()]).toEqual([["c"], "c"]);
 
   c.writing = new Promise((done) => setTimeout(() => done(noteSaved(c, c.changes) ?? true), 5));
   noteChange(c);
   expect(await documentHooks.close?.()).toBe(true);
-  expect([names(), shown(), appStore.get().doc.phase, ask.mock.calls.length]).toEqual([[], undefined, "empty", 1]);
+  expect([names(), shown(), appStore.get().doc.phase, ask.mock.calls.length]).toEqual([[], undefined, "empty", 2]);
   expect(await documentHooks.close?.()).toBe(false);
 });
 

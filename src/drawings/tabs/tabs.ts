@@ -93,11 +93,14 @@ async function closeDrawing(drawing: Drawing, turn: Turn): Promise<boolean> {
 async function fateOfChanges(drawing: Drawing, turn: Turn): Promise<"none" | "drafts" | "discarded" | "kept"> {
   await drawing.writing;
   if (!isUnsaved(drawing)) return "none";
-  if (!viewerStore.get().settings.confirmCloseTab) return "drafts";
+  if (!viewerStore.get().settings.confirmCloseTab && draftsHoldAll(drawing)) return "drafts";
   const answer = await askToSave(drawing.name);
   if (answer === "discard") return "discarded";
   return answer === "save" && (await saveToClose(drawing, turn)) ? "none" : "kept";
 }
+
+/** Drafts hold no page edits, and there are none of drawings that are read by ranges. */
+const draftsHoldAll = ({ bytes, disk }: Drawing) => bytes !== null && disk?.from === bytes;
 
 /** True when everything is saved. Whoever saves tells what went wrong. */
 async function saveToClose(drawing: Drawing, turn: Turn): Promise<boolean> {

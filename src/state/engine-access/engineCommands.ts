@@ -1,6 +1,7 @@
 import { clamp } from "@quorvel/core/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { appStore } from "../app-store/appStore";
+import { frontDrawing } from "../drawing/front";
 import { callEngine } from "./adapterAccess";
 import { toolEventHooks } from "./hooks/adapterHooks";
 import { documentHooks } from "./hooks/commandHooks";
@@ -17,9 +18,12 @@ export function goTo(pageNumber: PageNumber): void {
   callEngine("Going to the page", (adapter) => adapter.goTo(page));
 }
 
-/** Puts the current tool into the engine's hand, with its style and what new markups get. */
+/**
+ * Puts the current tool into the engine's hand, with its style and what new markups get. While another drawing comes to the
+ * front there is none to take it: the drawing that is shown next gets it.
+ */
 export function applyToolToEngine(): void {
-  if (appStore.get().doc.phase === "ready") callEngine("Choosing a tool", handOverTool);
+  if (appStore.get().doc.phase === "ready" && frontDrawing()) callEngine("Choosing a tool", handOverTool);
 }
 
 export function handOverTool(adapter: Pick<MarkupAdapter, "setTool">): void {

@@ -1,16 +1,12 @@
-import { randomUUID } from "node:crypto";
 import { open, readdir, rm, stat } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { asOnlyWriter } from "./onlyWriter";
 import { displayName } from "./paths";
 import { putInPlace } from "./putInPlace";
-import { behindLinks, isRunning, MACHINE, NAME_LENGTH } from "./unfinishedFiles";
+import { behindLinks, isRunning, UNFINISHED, unfinishedPath, unfinishedStart } from "./unfinishedFiles";
 
 const MAYBE_OPEN_ELSEWHERE = "may be open in another program";
-
-/** How the names of files end that are being written. */
-const UNFINISHED = ".saving";
 
 export interface RetryOptions {
   readonly attempts?: number;
@@ -33,8 +29,7 @@ export interface SavingPlace {
 export async function savingPlace(target: string): Promise<SavingPlace> {
   const file = await behindLinks(target);
   await clearAbandoned(file);
-  const name = `${unfinishedStart(file)}${process.pid}-${randomUUID().slice(0, 8)}${UNFINISHED}`;
-  const temporary = join(dirname(file), name);
+  const temporary = unfinishedPath(file);
   const mode = await stat(file).then(
     (former) => former.mode & 0o777,
     () => undefined,
@@ -92,8 +87,6 @@ export async function retryWhileBusy<Result>(
     }
   }
 }
-
-const unfinishedStart = (file: string) => `.${basename(file).slice(0, NAME_LENGTH)}.${MACHINE}-`;
 
 /** A save that was killed leaves its unfinished file behind. Those of other machines on a share may be under way. */
 export async function clearAbandoned(target: string): Promise<void> {

@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { type FileHandle, lstat, open, readFile, rm } from "node:fs/promises";
+import { type FileHandle, link, lstat, open, readFile, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { behindLinks, isRunning, MACHINE, NAME_LENGTH } from "./unfinishedFiles";
+import { behindLinks, isRunning, MACHINE, NAME_LENGTH, unfinishedPath } from "./unfinishedFiles";
 
 /** Whoever works adds to the mark this often. */
 const SIGN_MS = 2000;
@@ -18,7 +18,10 @@ const LOOK_EVERY_MS = 20;
 export async function asOnlyWriter<Result>(target: string, work: () => Promise<Result>): Promise<Result> {
   const file = await behindLinks(target).catch(() => target);
   const path = join(dirname(file), `.${basename(file).slice(0, NAME_LENGTH)}.writing`);
-  const mark = await setMark(path);
+  const name = unfinishedPath(file);
+  await writeFile(name, ownerText(), { flag: "wx" }).catch(() => {}); // makeMark does without
+  const mark = await setMark(path, name);
+  await rm(name, { force: true }).catch(() => {}); // the next save clears it
   if (!mark) return work();
   const signs = setInterval(() => void mark.write(".").catch(() => {}), SIGN_MS).unref();
   try {
@@ -30,14 +33,35 @@ export async function asOnlyWriter<Result>(target: string, work: () => Promise<R
   }
 }
 
+const ownerText = () => `${MACHINE}-${process.pid}-${randomUUID()}`;
+
+/**
+ * The file with the owner's name becomes the mark in one step: whoever is killed right then leaves none that is empty,
+ * for which the next writer would have to wait.
+ */
+async function makeMark(path: string, name: string): Promise<FileHandle> {
+  try {
+    await link(name, path);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "EEXIST") throw error;
+    const mark = await open(path, "wx"); // some disks have no links
+    await mark.write(ownerText()).catch(() => {}); // a full disk takes no text
+    return mark;
+  }
+  try {
+    return await open(path, "a");
+  } catch (error) {
+    await rm(path, { force: true }).catch(() => {});
+    throw error;
+  }
+}
+
 /** Waits while somebody else's mark is there. Null when none can be made. */
-async function setMark(path: string): Promise<FileHandle | null> {
+async function setMark(path: string, name: string): Promise<FileHandle | null> {
   const start = Date.now();
   for (let seen = "", since = start; Date.now() - start < LONGEST_WAIT_MS; await wait(LOOK_EVERY_MS)) {
     try {
-      const mark = await open(path, "wx");
-      await mark.write(`${MACHINE}-${process.pid}-${randomUUID()}`).catch(() => {}); // a full disk takes no text
-      return mark;
+      return await makeMark(path, name);
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== "EEXIST") return null;
     }

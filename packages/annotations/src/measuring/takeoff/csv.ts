@@ -9,9 +9,10 @@ const FORMULA_START = String.raw`\0*[=+\-@\t\r]`;
 const INNER_START = String.raw`["\0]*(?:[=@]|[+\-](?![\p{L}\p{N} .,:/\-]*(?:[;\t\r\n]|$)))`;
 const AFTER_SEPARATOR = String.raw`(?<=[;\t\r\n])`;
 
-const BEFORE_FORMULAS = new RegExp(`^(?=${FORMULA_START})|${AFTER_SEPARATOR}(?=${INNER_START})`, "gu");
+/** A text that has apostrophes there gets one more, so that its own come back. */
+const BEFORE_FORMULAS = new RegExp(`^(?='*${FORMULA_START}|'+\\n)|${AFTER_SEPARATOR}(?='*${INNER_START})`, "gu");
 /** Line breaks may have been written in another way since. */
-const GUARDS = new RegExp(`^'(?=${FORMULA_START}|\\n)|${AFTER_SEPARATOR}'(?=${INNER_START})`, "gu");
+const GUARDS = new RegExp(`^'(?='*(?:${FORMULA_START}|\\n))|${AFTER_SEPARATOR}'(?='*${INNER_START})`, "gu");
 
 const PLAIN_NUMBER = /^-?\d+(\.\d+)?$/;
 /** Some spreadsheets also part cells at semicolons and tabs, whatever else parts them. */
@@ -22,7 +23,7 @@ export function guardFormulas(text: string): string {
   return PLAIN_NUMBER.test(text) ? text : text.replace(BEFORE_FORMULAS, "'");
 }
 
-/** Takes the guards away again, and with them apostrophes that somebody wrote in such places. */
+/** Takes the guards away again. */
 export function unguardCell(text: string): string {
   return text.replace(GUARDS, "");
 }

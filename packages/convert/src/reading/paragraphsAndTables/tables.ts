@@ -1,6 +1,6 @@
 import { RULE_LIMIT, type RuleLine, type TextLine } from "../pageRecord";
 import { type Cell, cellsOf } from "./cells";
-import { columnLefts, columnReach, nearestColumn } from "./columns";
+import { cellsFromColumnStart, columnLefts, columnReach, columnsOfCells, nearestColumn } from "./columns";
 import type { LineGroup } from "./paragraphs";
 
 const MAX_ROWS = 2000;
@@ -23,11 +23,12 @@ export function tableModel(lines: LineGroup): TableModel | null {
   if (lines.length < 2 || lines.length > MAX_ROWS) return null;
   const rows = lines.map((line) => ({ line, size: line.size, cells: cellsOf(line) }));
   if (rows.some(({ cells }) => cells.length < 2 || cells.length > MAX_COLUMNS)) return null;
-  const lefts = columnLefts(rows, MAX_COLUMNS + 1);
+  const aligned = cellsFromColumnStart(rows, MAX_COLUMNS + 1);
+  const lefts = columnLefts(aligned, MAX_COLUMNS + 1);
   if (lefts.length < 2 || lefts.length > MAX_COLUMNS) return null;
   const isInPlace = ({ x, w }: Cell, column: number) =>
     nearestColumn(lefts, x) === column && (column === lefts.length - 1 || x + w <= lefts[column + 1] + 1);
-  if (!rows.every(({ cells }) => cells.length === lefts.length && cells.every(isInPlace))) return null;
+  if (!aligned.every(({ cells }) => cells.length === lefts.length && cells.every(isInPlace))) return null;
   return { lefts, rows: rows.map(({ line, cells }) => ({ line, cells })) };
 }
 
@@ -63,14 +64,20 @@ export function looseTableModel(lines: LineGroup, rules: readonly RuleLine[] = [
   const isReadable = ({ line, cells }: (typeof read)[number]) =>
     cells.length > 0 && cells.length <= MAX_COLUMNS && Number.isFinite(line.top) && line.size > 0 && line.size < 1e9;
   if (read[0].cells.length < 2 || tableLines.length < 2 || !read.every(isReadable)) return null;
-  const lefts = columnLefts(tableLines, MAX_COLUMNS + 1);
+  const aligned = cellsFromColumnStart(read, MAX_COLUMNS + 1);
+  const lefts = columnLefts(
+    aligned.filter(({ cells }) => cells.length >= 2),
+    MAX_COLUMNS + 1,
+  );
   if (lefts.length < 2 || lefts.length > MAX_COLUMNS) return null;
 
   const rows: LooseRow[] = [];
   const levelRules = levelRulesOf(rules);
-  for (const { line, cells } of read) {
+  for (const [index, { line, cells }] of read.entries()) {
     const isTaken =
-      cells.length >= 2 ? addRow(rows, lefts, line, cells) : addSingleCell(rows, lefts, line, cells[0], levelRules);
+      cells.length >= 2
+        ? addRow(rows, lefts, line, cells, columnsOfCells(aligned[index].cells, lefts))
+        : addSingleCell(rows, lefts, line, cells[0], levelRules);
     if (!isTaken) return null;
   }
   return { lefts, rows };
@@ -83,13 +90,14 @@ function levelRulesOf(rules: readonly RuleLine[]): RuleLine[] {
     .filter(({ x1, y1, x2, y2 }) => Math.abs(y2 - y1) <= 1 && Math.abs(x2 - x1) >= 2 && Number.isFinite(x1 + x2));
 }
 
-function addRow(rows: LooseRow[], lefts: readonly number[], line: TextLine, cells: readonly Cell[]): boolean {
-  const columns: number[] = [];
-  for (const { x, w } of cells) {
-    const column = Math.max(nearestColumn(lefts, x), (columns.at(-1) ?? -1) + 1);
-    if (column >= lefts.length || !Number.isFinite(w)) return false;
-    columns.push(column);
-  }
+function addRow(
+  rows: LooseRow[],
+  lefts: readonly number[],
+  line: TextLine,
+  cells: readonly Cell[],
+  columns: readonly number[],
+): boolean {
+  if (columns.at(-1)! >= lefts.length || !cells.every(({ w }) => Number.isFinite(w))) return false;
   const row = emptyRow(lefts, line);
   for (const [index, cell] of cells.entries()) {
     row.cells[columns[index]] = cellOf(cell, line, spanOf(cell, line.size, lefts, columns[index], columns[index + 1]));
