@@ -1,5 +1,7 @@
 import { TestScreen } from "@app/adapter/engine/testScreen";
+import { insertBlank } from "@app/commands/pages/pageOrder";
 import { setSavedTools } from "@app/commands/tool-choice";
+import { installTimeline } from "@app/drawings/undo-timeline";
 import { readSavedTool, type SavedTool } from "@app/model/saved-tools";
 import { appStore } from "@app/state/app-store";
 import { frontDrawing, inTurn } from "@app/state/drawing";
@@ -171,4 +173,14 @@ test("numbers are found on the sheets again, and follow their pages", async () =
     [1, "V-1"],
     [0, "V-1"],
   ]);
+});
+
+test("numbers of each page go along when a page is put in before it", async () => {
+  clickSavedTool(addTool({ sequence: { ...sequence, reset: "Page" } }));
+  await draw(2);
+  const off = installTimeline();
+  await insertBlank([0], "before", 1, { width: 600, height: 800 });
+  off?.();
+  await settled();
+  expect(appStore.get().savedTools[0]!.counter).toMatchObject({ pages: { 1: 3 }, placed: [{ page: 1 }, { page: 1 }] });
 });

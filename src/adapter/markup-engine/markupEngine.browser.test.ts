@@ -1,5 +1,5 @@
 import { appStore } from "@app/state/app-store";
-import { type Drawing, inTurn, isUnsaved } from "@app/state/drawing";
+import { type Drawing, inTurn, isUnsaved, noteChange } from "@app/state/drawing";
 import { handOverTool } from "@app/state/engine-access/engineCommands";
 import { endTextEdit, textEditState } from "@app/state/textEditing";
 import { createAnnotation } from "@quorvel/annotations/model/operations";
@@ -113,6 +113,24 @@ test("a text is typed as soon as it is placed, and its making and typing are one
   expect(drawing.store.size).toBe(before + 1);
   adapter.undo();
   expect(drawing.store.size).toBe(before);
+});
+
+test("a text box that goes away again leaves a saved drawing saved, unless something else has changed", async () => {
+  const drawing = await open();
+  await adapter.settleBackgroundWork("reading");
+  const placeAndRemove = (meanwhile?: () => void) => {
+    choose("freeText");
+    drag([at(100, 400), at(150, 350), at(260, 340)]);
+    const id = textEditState().id!;
+    drawing.store.update(id, { contents: "Do" });
+    meanwhile?.();
+    drawing.store.remove([id], { source: "text" });
+    endTextEdit();
+    return isUnsaved(drawing);
+  };
+  expect(placeAndRemove()).toBe(false);
+  expect(placeAndRemove(() => noteChange(drawing))).toBe(true);
+  expect(placeAndRemove()).toBe(true);
 });
 
 test("locked and hidden layers are out of the tools' reach", async () => {

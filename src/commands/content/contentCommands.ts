@@ -1,6 +1,5 @@
 import { reopenWith, sess } from "@app/commands/pages/command-frame";
 import { showToast } from "@app/state/app-store";
-import { frontDrawing } from "@app/state/drawing";
 import { goTo } from "@app/state/engine-access";
 import {
   type Point,
@@ -15,6 +14,7 @@ import type { PathObject } from "@quorvel/editing/content/objects/page-objects";
 import type { PageMap } from "@quorvel/editing/pages/sequence/pagePlan";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import {
+  assertContentUnlocked,
   dropContentHandle,
   keepContentHandle,
   openContentForEdit,
@@ -51,9 +51,7 @@ export async function runContentCommand(
   { page, reselect = null, map = null, refuse }: ContentCommandOptions = {},
 ): Promise<boolean> {
   const isDone = await runBusy(label, async () => {
-    if (!map && frontDrawing()?.lock?.allows("modify") === false) {
-      throw new Error("This drawing's password does not allow changing what its pages show.");
-    }
+    if (!map) assertContentUnlocked();
     const document = await openContentForEdit();
     const refusal = await refuse?.(document);
     if (refusal) {

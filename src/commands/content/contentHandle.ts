@@ -1,5 +1,6 @@
 import { bytesForEdit, sess } from "@app/commands/pages/command-frame";
 import { showToast } from "@app/state/app-store";
+import { frontDrawing } from "@app/state/drawing";
 import { reportEngineFailure } from "@app/state/engine-access";
 import type { Point, Rect } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
@@ -219,3 +220,10 @@ export const jpegCodec: JpegCodec = {
     return { width, height, components: 3, data };
   },
 };
+
+/** Throws when the drawing's password keeps what the pages show as it is. */
+export function assertContentUnlocked(): void {
+  if (frontDrawing()?.lock?.allows("modify") === false) {
+    throw new Error("This drawing's password does not allow changing what its pages show.");
+  }
+}

@@ -1,4 +1,4 @@
-import { type Drawing, frontDrawing, onDrawingChange, onFrontChange } from "@app/state/drawing";
+import { type Drawing, frontDrawing, onDrawingChange, onFrontChange, onTakenBack } from "@app/state/drawing";
 import { draftHooks } from "@app/state/engine-access";
 import { keeperOf } from "./draftKeeper";
 import { NOTHING_TO_SAVE, saveState } from "./saveState";
@@ -18,6 +18,7 @@ export function installSaveWatch(): void {
     unfollow = follow(drawing);
   });
   onDrawingChange((drawing) => keeperOf(drawing).noted());
+  onTakenBack((drawing) => keeperOf(drawing).saved(null));
 
   const flushFront = () => {
     const drawing = frontDrawing();

@@ -116,7 +116,9 @@ async function signWhole(
     const lock = adapter.lockUpdate(); // the drawing is still in front
     const before = adapter.signedBytes()?.bytes;
     const written = { picture: withoutPlaced(picture, options.target) };
-    const pdf = lock ? await adapter.savePlainPdf(written) : (await adapter.savePdfReport(written)).bytes;
+    const pdf = lock
+      ? await adapter.savePlainPdf({ ...written, asSaved: true })
+      : (await adapter.savePdfReport(written)).bytes;
     copy = await signFile(drawing, { pdf, lock, before }, options, appearance);
     return typeof copy === "string" ? null : { ok: true };
   });

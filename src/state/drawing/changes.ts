@@ -5,7 +5,7 @@ import { viewerStore } from "../viewer-store/viewerStore";
 import type { Drawing } from "./drawing";
 import { frontDrawing, onFrontChange } from "./front";
 
-const events = new Emitter<{ change: Drawing }>({
+const events = new Emitter<{ change: Drawing; "taken-back": Drawing }>({
   onListenerError: (error) => console.error("A listener of drawings' changes failed:", error),
 });
 
@@ -29,6 +29,16 @@ export function onDrawingChange(listener: (drawing: Drawing) => void): () => voi
 export function noteSaved(drawing: Drawing, changes: number): void {
   drawing.savedChanges = changes;
   publish(drawing);
+}
+
+/** To be told when the drawing is again as it was last saved: nothing is left that a save would write. */
+export function noteTakenBack(drawing: Drawing): void {
+  noteSaved(drawing, drawing.changes);
+  events.emit("taken-back", drawing);
+}
+
+export function onTakenBack(listener: (drawing: Drawing) => void): () => void {
+  return events.on("taken-back", listener);
 }
 
 /** A new tab for a drawing. */

@@ -45,6 +45,8 @@ export class DrawingNumbers {
   readonly #deleted: Map<string, DeletedMarker>;
   readonly #offs: (() => void)[] = [];
   #name: string;
+  /** The pages that the counters speak of. */
+  #pageIds: readonly string[];
   #isLearning = false;
   #hasEnded = false;
 
@@ -52,10 +54,14 @@ export class DrawingNumbers {
     const before = kept.get(drawing);
     this.#deleted = before?.deleted ?? new Map();
     this.#name = drawing.name;
+    this.#pageIds = drawing.pageIds;
     if (before) this.#takeUp(before);
     this.#offs.push(
       drawing.store.events.on("change", (change) => this.#follow(change)),
-      appStore.subscribe(() => this.#followName()),
+      appStore.subscribe(() => {
+        this.#followName();
+        this.#followPages();
+      }),
     );
     const tools = currentAdapter().engineHandles()?.markup?.tools;
     if (tools) this.#offs.push(tools.events.on("annotation-added", ({ annotation }) => this.#finishDrawn(annotation)));
@@ -65,7 +71,7 @@ export class DrawingNumbers {
   end(): void {
     this.#hasEnded = true;
     for (const off of this.#offs.splice(0)) off();
-    kept.set(this.drawing, { pageIds: this.drawing.pageIds, tools: this.#tools(), deleted: this.#deleted });
+    kept.set(this.drawing, { pageIds: this.#pageIds, tools: this.#tools(), deleted: this.#deleted });
   }
 
   /** Those that have counted in this drawing. */
@@ -79,16 +85,29 @@ export class DrawingNumbers {
   /** The drawing is back: its pages may have moved meanwhile, and the tools may have counted elsewhere. */
   #takeUp({ pageIds, tools }: KeptNumbers): void {
     const { savedTools } = appStore.get();
-    const places = new Map(this.drawing.pageIds.map((id, place) => [id, place]));
-    const moved = pageIds.map((id): PageIndex | null => places.get(id) ?? null);
-    const hasMoved = !isSameList(pageIds, this.drawing.pageIds);
+    const moved = this.#movesFrom(pageIds);
     const counters = tools.flatMap(({ id, sequence, counter }) => {
       // A tool that got another numbering meanwhile begins anew.
       if (!savedTools.some((tool) => tool.id === id && tool.sequence === sequence)) return [];
       const here = { ...counter, doc: this.#name };
-      return [[id, hasMoved ? numberingAfterPageMove(here, moved) : here] as const];
+      return [[id, moved ? numberingAfterPageMove(here, moved) : here] as const];
     });
     putCounters(new Map(counters));
+  }
+
+  /** Where each page is now, null for one that is gone; null when all are where they were. */
+  #movesFrom(pageIds: readonly string[]): (PageIndex | null)[] | null {
+    if (isSameList(pageIds, this.drawing.pageIds)) return null;
+    const places = new Map(this.drawing.pageIds.map((id, place) => [id, place]));
+    return pageIds.map((id) => places.get(id) ?? null);
+  }
+
+  /** Pages may move while the drawing stays in front. */
+  #followPages(): void {
+    if (this.#pageIds === this.drawing.pageIds) return;
+    const moved = this.#movesFrom(this.#pageIds);
+    this.#pageIds = this.drawing.pageIds;
+    if (moved) putCounters(new Map(this.#tools().map(({ id, counter }) => [id, numberingAfterPageMove(counter, moved)])));
   }
 
   /** Saving under another name makes it no other drawing. */
@@ -179,6 +198,7 @@ export class DrawingNumbers {
 
   /** Finds the markers on the sheets that the counters don't know, and forgets those that are not there. */
   #learn(): void {
+    this.#followPages();
     const tools = this.#tools();
     // Until the file's own markups are read, they only seem to be gone.
     if (tools.length === 0 || this.drawing.ownMarkups === "unread") return;

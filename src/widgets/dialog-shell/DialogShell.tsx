@@ -3,6 +3,8 @@ import { BarButton } from "../bar-controls/BarButton";
 import { classNames } from "../classNames";
 import { useEscape, useFocusReturn } from "../popup";
 
+const CONTROL = ":is(a[href], button, input, select, textarea, [tabindex]):not(:disabled, [hidden])";
+
 interface DialogShellProps {
   readonly title: string;
   /** Escape, a press beside the dialog and its cross ask for this. */
@@ -42,7 +44,11 @@ export function DialogShell({
     element.showModal();
     const first = FIRST_CONTROLS.map((control) => element.querySelector<HTMLElement>(control)).find((found) => found);
     first?.focus();
-    return () => element.close();
+    const stopKeeping = keepReachable(element);
+    return () => {
+      stopKeeping();
+      element.close();
+    };
   }, []);
   useEffect(() => {
     const element = dialog.current!;
@@ -64,6 +70,7 @@ export function DialogShell({
       ref={dialog}
       className={classNames("dialog", wide && "wide")}
       aria-modal="true"
+      tabIndex={-1}
       aria-labelledby={titleId}
       onPointerDown={closeFromBackdrop}
     >
@@ -75,6 +82,32 @@ export function DialogShell({
       {footer && <footer>{footer}</footer>}
     </dialog>
   );
+}
+
+/** While what it holds changes, the focus stays inside, and the keyboard can scroll texts that hold no control. */
+function keepReachable(dialog: HTMLDialogElement): () => void {
+  const body = dialog.querySelector<HTMLElement>(":scope > .body")!;
+  let focused = document.activeElement;
+  const onFocus = ({ target }: FocusEvent) => {
+    focused = target as Element;
+  };
+  const look = () => {
+    const isLost = document.activeElement === document.body && dialog.contains(focused) === false;
+    if (isLost || (focused?.matches(":disabled") && document.activeElement === document.body)) {
+      dialog.focus({ preventScroll: true });
+    }
+    const isText = body.scrollHeight > body.clientHeight && !body.querySelector(CONTROL);
+    if (isText) body.tabIndex = 0;
+    else body.removeAttribute("tabindex");
+  };
+  const changes = new MutationObserver(look);
+  changes.observe(dialog, { childList: true, subtree: true, attributes: true, attributeFilter: ["disabled"] });
+  dialog.addEventListener("focusin", onFocus);
+  look();
+  return () => {
+    changes.disconnect();
+    dialog.removeEventListener("focusin", onFocus);
+  };
 }
 
 /** The backdrop has no element of its own: presses on it are the dialog's, outside its box. */

@@ -121,6 +121,14 @@ describe("Word documents", () => {
     ]);
   });
 
+  test("show no hidden text, and all of a long word", async () => {
+    const address = `https://plans.example.org/${"a1".repeat(99)}Z`;
+    const text = `<w:p>${run("shown")}${run("secret", "<w:vanish/>")}<w:r><w:sym w:char="00A7"/></w:r></w:p>`;
+    const [block] = readDocx(docx(text)).blocks as WordParagraph[];
+    expect(block!.runs.map((one) => one.text)).toEqual(["shown", "§"]);
+    expectText(await pdfFromDocx(docx(paragraph(address))), "https://plans", "Z");
+  });
+
   test("are read through controls and changes, and each text once", () => {
     const box = `<mc:AlternateContent><mc:Choice>${paragraph("box")}</mc:Choice><mc:Fallback>${paragraph("box")}</mc:Fallback></mc:AlternateContent>`;
     const body = [
@@ -254,6 +262,7 @@ test.each<readonly [value: number, code: string, shown: string]>([
   [0.5, "# ?/?", "0.5"],
   [0.1 + 0.2, "General", "0.3"],
   [3, '0.0\\m" of ;"_-;@', "3.0m of ;"],
+  [-1234.5, "#,##0.00\\ [$€-407];[Red]-#,##0.00\\ [$€-407]", "-1,234.50 €"],
   [45_292, "dd/mm/yyyy", "01/01/2024"],
   [45_292.75, "h:mm AM/PM", "6:00 PM"],
   [1.5, "[h]:mm:ss", "36:00:00"],
@@ -342,6 +351,9 @@ test("tell what they leave out", async () => {
   const word = docx(body, { more });
   expect(await told((options) => pdfFromDocx(word, options))).toEqual({ picture: 5, footnote: 1, header: 1, row: 1 });
   expect(readDocx(word).blocks.filter(({ kind }) => kind === "img")).toHaveLength(3);
+
+  const foreign = docx(paragraph("Vertrag 合同"));
+  expect(await told((options) => pdfFromDocx(foreign, { ...options, unicodeFonts }))).toEqual({ character: 2 });
 
   const cells = `<row r="20001"><c t="str"><v>a</v></c></row><row r="1"><c t="str"><v>${"long ".repeat(30)}</v></c><c t="str"><v>b </v></c></row>`;
   const book = xlsx([cells, ...Array.from({ length: 50 }, () => "<row/>")]);

@@ -32,9 +32,8 @@ export function savingOperations(adapter: Adapter): SavingOperations {
     async savePlainPdf(options = {}) {
       const picture = await pictureOf(options);
       const bytes = await bytesOf(picture);
-      // What the program goes on working with has all markups in sight: tools drop what is hidden.
       const shown = { ...picture, options: { ...picture.options, hiddenByLayer: undefined } };
-      const written = await plainFile(bytes, writtenOf(shown, options.hideMarkups));
+      const written = await plainFile(bytes, writtenOf(options.asSaved ? picture : shown, options.hideMarkups));
       return written === bytes && !options.incremental ? bytes.slice() : written;
     },
 

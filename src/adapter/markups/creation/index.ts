@@ -10,6 +10,7 @@ import type { Adapter } from "../../engine/adapter";
 import type { CreationOperations } from "../../engine/innerOperations";
 import { isGroundPoint } from "../rows/markupKind";
 import { beforeAdd } from "./beforeAdd";
+import { watchNewMarkup } from "./watchNewMarkup";
 
 /** Screen pixels round a text in which a double click opens it. */
 const NEAR_TEXT = 4;
@@ -31,8 +32,8 @@ export function creationOperations(adapter: Adapter): CreationOperations {
     beforeAdd: (markup, tool) => beforeAdd(adapter, markup, tool),
 
     afterAdd(markup) {
-      const mk = state.doc?.mk;
-      if (!mk || isCommentReply(markup)) return;
+      if (!state.doc?.mk || isCommentReply(markup)) return;
+      const { drawing, mk } = state.doc;
       const { selection, history } = mk;
       const { id, toolName } = markup;
       if (markup.type === "caret" && (toolName === "insertText" || toolName === "replaceText")) {
@@ -43,7 +44,14 @@ export function creationOperations(adapter: Adapter): CreationOperations {
       if (markup.type === "text" && !markup.count && state.toolId === "note") setTimeout(() => openNoteForTyping(id));
       if (markup.type === "freetext") {
         selection.set([id]);
-        startTextEdit(id, true, () => history.hold({ rejoin: id }));
+        startTextEdit(id, true, () => {
+          const release = history.hold({ rejoin: id });
+          const settle = watchNewMarkup(drawing, id);
+          return () => {
+            release();
+            settle();
+          };
+        });
       }
       const isShape = markup.type === "polygon" || markup.type === "polyline" || markup.type === "arc";
       if (isShape && !markup.flags.locked) {

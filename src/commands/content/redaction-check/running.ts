@@ -71,7 +71,7 @@ export async function bytesToCheck(): Promise<Uint8Array | UpdatedFile> {
     const slice: UpdatedFile["slice"] = (start, end) => source.slice(start, end);
     return { size: source.size, slice, baseSize };
   }
-  if (picture.drawing.lock) return sess().savePlainPdf({ picture });
+  if (picture.drawing.lock) return sess().savePlainPdf({ picture, asSaved: true });
   return (await sess().savePdfReport({ picture })).bytes;
 }
 

@@ -1,4 +1,4 @@
-import { assertPagesUnlocked, onPages, sess } from "@app/commands/pages/command-frame";
+import { onPages, sess } from "@app/commands/pages/command-frame";
 import { draftStorage, keptFileId } from "@app/drawings/drafts";
 import { keepRedactionMarks } from "@app/drawings/save-state";
 import { clearTimeline, showChanged } from "@app/drawings/undo-timeline";
@@ -16,7 +16,7 @@ import {
   redactPages,
 } from "@quorvel/editing/content/redaction/page-redaction";
 import { clearSignatures, collectGarbage, loadPdf, savePdf } from "@quorvel/editing/pages/frame";
-import { dropContentHandle, fetchNeededCMaps, jpegCodec } from "../contentHandle";
+import { assertContentUnlocked, dropContentHandle, fetchNeededCMaps, jpegCodec } from "../contentHandle";
 import { readTextBeforeApply } from "../redaction-check/checkRedaction";
 import type { CheckArea } from "../redaction-check/records";
 import { bytesToCheck, runRedactionCheck } from "../redaction-check/running";
@@ -93,7 +93,7 @@ interface RedactedFile {
 /** Puts the redacted file in place of the drawing's, and leaves nothing that could bring back what was there. */
 async function redactDrawing(redaction: Redaction): Promise<RedactedFile> {
   return onPages(async ({ drawing, turn, known }) => {
-    assertPagesUnlocked();
+    assertContentUnlocked();
     const { forms } = drawing;
     const picture = await sess().takeSavePicture();
     const redacted = await redactedFile(picture, redaction);

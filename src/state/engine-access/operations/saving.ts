@@ -58,8 +58,13 @@ export interface SavingOperations {
   /** For downloads: spares big drawings another copy. */
   savePdfParts(options?: SaveOptions): Promise<SaveParts>;
   savePdf(): Promise<Uint8Array>;
-  /** Never encrypted, and no revision of a signed file; with `incremental` an update after the drawing's bytes. */
-  savePlainPdf(options?: SaveOptions & { readonly incremental?: boolean }): Promise<Uint8Array>;
+  /**
+   * Never encrypted, and no revision of a signed file; with `incremental` an update after the drawing's bytes. It shows the
+   * markups on hidden layers, since tools drop what is hidden, unless it is to be `asSaved`.
+   */
+  savePlainPdf(
+    options?: SaveOptions & { readonly incremental?: boolean; readonly asSaved?: boolean },
+  ): Promise<Uint8Array>;
   /** Reads a big plain drawing as a save would write it, without building it; null for others. */
   savedSource(options?: Pick<SaveOptions, "picture">): Promise<BlobLike | null>;
   /** A signed drawing's current bytes as a revision after the signed ones, without markups; null when there is nothing to add. */

@@ -4,7 +4,7 @@ import { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
 import { readTrueType } from "@quorvel/fonts/programs/truetype";
 import type { PDFDocument, PDFRef, StandardFonts } from "@quorvel/pdf/library/pdfLibrary";
 
-import { CreateError, MAX_TEXT, type NoteLeftOut } from "../source-files/limits";
+import { CreateError, MAX_TEXT, type NoteLeftOut, noteNothing } from "../source-files/limits";
 
 /** Regular, bold, italic, and both. */
 export type FaceStyle = "r" | "b" | "i" | "bi";
@@ -113,6 +113,7 @@ class UnicodeFace implements Face {
     private readonly document: PDFDocument,
     style: FaceStyle,
     file: Uint8Array,
+    private readonly leftOut: NoteLeftOut,
   ) {
     this.name = `Unicode-${style}`;
     this.ref = document.context.nextRef();
@@ -124,6 +125,7 @@ class UnicodeFace implements Face {
   }
 
   shown(text: string): string {
+    for (const character of text) if (!this.#face.has(character.codePointAt(0)!)) this.leftOut("character");
     return `<${this.#face.encode(this.#drawable(text))}>`;
   }
 
@@ -144,6 +146,7 @@ export class FaceSet {
   constructor(
     private readonly document: PDFDocument,
     private readonly files: Readonly<Record<FaceStyle, Uint8Array>> | null,
+    private readonly leftOut: NoteLeftOut = noteNothing,
   ) {}
 
   standardFace(wish: FontWish): StandardFace {
@@ -162,7 +165,7 @@ export class FaceSet {
     const style = styleOf(wish);
     const known = this.#unicode.get(style);
     if (known) return known;
-    const face = new UnicodeFace(this.document, style, this.files[style]);
+    const face = new UnicodeFace(this.document, style, this.files[style], this.leftOut);
     this.#unicode.set(style, face);
     return face;
   }
@@ -177,7 +180,7 @@ export class FaceSet {
 export async function buildFaceSet(
   document: PDFDocument,
   texts: Iterable<string>,
-  { unicodeFonts }: CreateOptions,
+  { unicodeFonts, leftOut }: CreateOptions,
 ): Promise<FaceSet> {
   const plain = new FaceSet(document, null);
   const standard = plain.standardFace({});
@@ -188,5 +191,5 @@ export async function buildFaceSet(
     if (length > MAX_TEXT) throw new CreateError("The file has more than 10 million characters of text.");
     isPlain &&= standard.hasAll(shownText(text));
   }
-  return isPlain || !unicodeFonts ? plain : new FaceSet(document, await unicodeFonts());
+  return isPlain || !unicodeFonts ? plain : new FaceSet(document, await unicodeFonts(), leftOut);
 }

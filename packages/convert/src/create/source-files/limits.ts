@@ -26,6 +26,7 @@ export const MAX_TEXT = 10_000_000;
 /** What of a file may be missing in its PDF. */
 export type LeftOutKind =
   | "picture"
+  | "character"
   | "embedded object"
   | "header"
   | "footer"

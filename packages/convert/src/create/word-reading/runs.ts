@@ -37,6 +37,7 @@ export function paragraphRuns(paragraph: XmlElement, base: RunProps, styles: Wor
     const style = attributeOf(childNamed(rPr, "rStyle"));
     const named = style === null ? {} : styles.propsOf(styles.styleChain("character", style));
     const props = merged<RunProps>(base, named, styles.rprOf(rPr));
+    if (props.hidden) continue;
     const run = runOf(props);
     if (!props.smallCaps) runs.push({ ...run, text });
     else {
@@ -76,8 +77,14 @@ function textOf(run: XmlElement): string {
     else if (name === "tab") text += TAB;
     else if (name === "br" || name === "cr") text += "\n";
     else if (name === "nobreakhyphen") text += "-";
+    else if (name === "sym") text += symbolOf(child);
   }
   return text;
+}
+
+function symbolOf(element: XmlElement): string {
+  const digits = attributeOf(element, "char") ?? "";
+  return /^[\da-f]{4}$/i.test(digits) ? String.fromCharCode(Number.parseInt(digits, 16)) : "";
 }
 
 /** The text of an element that holds nothing else, on one line. */

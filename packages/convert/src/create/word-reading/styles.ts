@@ -17,6 +17,7 @@ export interface RunProps extends Decorations {
   readonly font?: string;
   readonly color?: Rgb;
   readonly smallCaps?: boolean;
+  readonly hidden?: boolean;
 }
 
 const LONGEST_CHAIN = 8;
@@ -118,6 +119,7 @@ export class WordStyles {
       underlineColor: rgbOf(this.theme.colour(underline, "color")),
       strike: strike === undefined && double === undefined ? undefined : double ? "double" : strike === true,
       smallCaps: switchOf(rPr, "smallCaps"),
+      hidden: switchOf(rPr, "vanish"),
       highlight: highlight === null ? undefined : Object.hasOwn(HIGHLIGHTS, highlight) ? HIGHLIGHTS[highlight] : null,
       spacing: spacing === null ? undefined : clamp(spacing / 20, -5, 30),
       color: rgbOf(this.theme.colour(childNamed(rPr, "color"), "val")),

@@ -4,7 +4,7 @@ import { DocumentPictures, newDocument, noteNothing } from "../source-files";
 import { readDocx, type WordBlock, type WordParagraph, type WordPicture, type WordTable } from "../word-reading";
 import { PageFlow } from "./flow";
 import { TableLayout } from "./tableLayout";
-import { breakLines, lineMetrics, splitWords } from "./words";
+import { breakLines, brokenWord, lineMetrics, splitWords } from "./words";
 
 /** Lays a Word document out on pages. */
 export async function pdfFromDocx(bytes: Uint8Array, options: CreateOptions = {}): Promise<Uint8Array> {
@@ -73,7 +73,7 @@ class WordLayout {
     const last = this.#last;
     const joins = fmt.contextual && last?.fmt.contextual && last.page === flow.page && last.fmt.style === fmt.style;
     flow.y += joins ? last.fmt.after : -fmt.before;
-    const words = splitWords(runs, this.faces);
+    const words = splitWords(runs, this.faces).flatMap((word) => brokenWord(word, flow.room));
     const lines = breakLines(words, flow.room).filter((line) => line.length > 0);
     if (lines.length === 0) lines.push([]);
     if (fmt.keepNext) this.#keepWithNext(lines, fmt, next);

@@ -53,6 +53,24 @@ export function breakLines(words: readonly Word[], width: number): Word[][] {
   return lines;
 }
 
+/** In pieces that fit where no line can hold the word, as with long addresses. */
+export function brokenWord(word: Word, width: number): readonly Word[] {
+  if (word.w <= width) return [word];
+  const { face, run, space } = word;
+  const pieces: Word[] = [];
+  let [text, w] = ["", 0];
+  for (const character of word.text) {
+    const more = face.width(character, run.size) + (run.spacing ?? 0);
+    if (text !== "" && w + more > width) {
+      pieces.push({ ...word, text, w, space: 0 });
+      [text, w] = ["", 0];
+    }
+    text += character;
+    w += more;
+  }
+  return [...pieces, { ...word, text, w, space }];
+}
+
 export interface LineMetrics {
   readonly height: number;
   /** From the bottom of the line to the baseline. */

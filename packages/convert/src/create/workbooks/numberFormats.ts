@@ -39,9 +39,11 @@ const NUMBER_PART = /([#0?,]*[#0?][#0?,]*|(?=\.[#0?]))(?:\.([#0?]*))?(%?)(?:E([+
 function formatNumber(value: number, section: string): string | null {
   let [shown, codes] = ["", ""];
   for (const [part] of section.matchAll(/"[^"]*"?|\\.|[_*].|\[[^\]]*\]?|./gsu)) {
-    const isText = part.startsWith('"') || (part.startsWith("\\") && part.length > 1);
+    // A currency stands in brackets with its language: [$€-407].
+    const currency = /^\[\$([^\]-]*)/.exec(part)?.[1];
+    const isText = currency !== undefined || part.startsWith('"') || (part.startsWith("\\") && part.length > 1);
     if (!isText && part.length > 1) continue;
-    const text = isText ? part.replace(/^\\|^"|"$/g, "") : part;
+    const text = currency ?? (isText ? part.replace(/^\\|^"|"$/g, "") : part);
     shown += text;
     codes += isText ? LITERAL.repeat(text.length) : text;
   }
