@@ -1,7 +1,7 @@
 import { TestScreen } from "@app/adapter/engine/testScreen";
-import { insertBlank } from "@app/commands/pages/pageOrder";
+import { deletePages, insertBlank } from "@app/commands/pages/pageOrder";
 import { setSavedTools } from "@app/commands/tool-choice";
-import { installTimeline } from "@app/drawings/undo-timeline";
+import { installTimeline, undo } from "@app/drawings/undo-timeline";
 import { readSavedTool, type SavedTool } from "@app/model/saved-tools";
 import { appStore } from "@app/state/app-store";
 import { frontDrawing, inTurn } from "@app/state/drawing";
@@ -175,12 +175,20 @@ test("numbers are found on the sheets again, and follow their pages", async () =
   ]);
 });
 
-test("numbers of each page go along when a page is put in before it", async () => {
+test("numbers of each page go along when a page is put in before it, and come back with it", async () => {
   clickSavedTool(addTool({ sequence: { ...sequence, reset: "Page" } }));
   await draw(2);
   const off = installTimeline();
-  await insertBlank([0], "before", 1, { width: 600, height: 800 });
-  off?.();
+  const counter = () => appStore.get().savedTools[0]!.counter;
+  await insertBlank([1], "before", 1, { width: 600, height: 800 });
   await settled();
-  expect(appStore.get().savedTools[0]!.counter).toMatchObject({ pages: { 1: 3 }, placed: [{ page: 1 }, { page: 1 }] });
+  const onSecond = { pages: { 1: 3 }, placed: [{ page: 1 }, { page: 1 }] };
+  expect(counter()).toMatchObject(onSecond);
+  await deletePages([2]);
+  await settled();
+  expect(counter()).toMatchObject({ pages: {} });
+  await undo();
+  await settled();
+  expect(counter()).toMatchObject(onSecond);
+  off();
 });

@@ -81,7 +81,12 @@ test("what is kept", () => {
   const files = [
     ...["index.html", "assets/x.js", "fonts/pdf/Inter-400.ttf", "fonts/cjk/NotoSansCJK-licence.txt", "ocr/core/a.js"],
     "ocr/lang/eng.traineddata.gz",
-    ...["samples/plan.pdf", "fonts/cjk/NotoSansJP-Regular.otf", "fonts/pdf/NotoSansSC-400.ttf", "ocr/lang/deu.traineddata.gz"],
+    ...[
+      "samples/plan.pdf",
+      "fonts/cjk/NotoSansJP-Regular.otf",
+      "fonts/pdf/NotoSansSC-400.ttf",
+      "ocr/lang/deu.traineddata.gz",
+    ],
   ];
   expect(files.filter(isKeptOffline)).toEqual(files.slice(0, 6));
 });

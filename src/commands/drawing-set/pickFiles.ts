@@ -1,15 +1,20 @@
 interface FilePick {
   readonly accept: string;
   readonly multiple?: boolean;
+  /** All files of a folder, whatever they are. */
+  readonly isFolder?: boolean;
 }
 
 /**
  * Lets the person pick files; nothing happens when they pick none. The field stands on the page meanwhile: the desktop's
  * shell follows picks there, and only what it has seen picked can be saved in its place.
  */
-export function pickFiles({ accept, multiple = false }: FilePick, use: (files: readonly File[]) => void): void {
+export function pickFiles(
+  { accept, multiple = false, isFolder = false }: FilePick,
+  use: (files: readonly File[]) => void,
+): void {
   const field = document.createElement("input");
-  Object.assign(field, { type: "file", accept, multiple, hidden: true });
+  Object.assign(field, { type: "file", accept, multiple, webkitdirectory: isFolder, hidden: true });
   field.dataset.testid = "set-pick";
   field.addEventListener("cancel", () => field.remove());
   field.addEventListener("change", () => {

@@ -85,4 +85,16 @@ test("a saved drawing keeps its hidden layers, and other drawings have theirs", 
 
   await inTurn((turn) => adapter.showDrawing(first, turn));
   expect(layer().visible).toBe(false);
+
+  // A text hides them as well, unless that would take other markups out of sight.
+  const xfdf = adapter.exportXfdf();
+  const isHiddenAfterImport = async (name: string) => {
+    await screen.open(name === "a" ? reviewedPlan() : testDrawing([""]));
+    if (name === "b") screen.drag([20, 20], [40, 40], [60, 60]);
+    await adapter.importXfdf(xfdf);
+    return !layer().visible;
+  };
+  expect(await isHiddenAfterImport("a")).toBe(true);
+  screen.choose("rectangle");
+  expect(await isHiddenAfterImport("b")).toBe(false);
 });

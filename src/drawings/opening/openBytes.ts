@@ -1,4 +1,4 @@
-import type { Drawing } from "@app/state/drawing";
+import { type Drawing, noteChange } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
 import { draftKeyForOpening } from "../save-state";
 import { type OpenRequest, openInTurn } from "./openInTurn";
@@ -10,4 +10,13 @@ export function openBytes(bytes: Uint8Array, name: string, request: OpenRequest 
     const draftKey = await draftKeyForOpening(name, bytes);
     return currentAdapter().open(bytes, name, turn, { token, seen, draftKey, signal });
   });
+}
+
+/** The same for a file that was made here and that nobody has yet: it is unsaved, so that it can't be closed by mistake. */
+export async function openNewFile(bytes: Uint8Array, name: string): Promise<Drawing | null> {
+  const drawing = await openBytes(bytes, name);
+  if (!drawing) return null;
+  drawing.disk = null;
+  noteChange(drawing);
+  return drawing;
 }

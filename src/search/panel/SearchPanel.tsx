@@ -4,17 +4,26 @@ import { appStore, type SearchChoices } from "@app/state/app-store";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine } from "@app/state/engine-access";
 import { BarButton } from "@app/widgets/bar-controls";
-import { CheckRow, SearchField } from "@app/widgets/field";
+import { CheckRow, SearchField, Segments } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
 import { PanelHead } from "@app/widgets/panel";
 import { Popup, useFocusReturn } from "@app/widgets/popup";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { BatesSearchSection } from "../bates";
+import { CatalogueSection } from "../catalogues";
 import { ScannedPages } from "../scanned-pages";
 import { HitList } from "./HitList";
 
-/** Finds text in the drawing. */
+const MODES = [
+  { value: "text", label: "Text" },
+  { value: "bates", label: "Bates number" },
+  { value: "catalog", label: "Catalog" },
+] as const;
+
+/** Finds text in the drawing, and numbers and words in many files. */
 export function SearchPanel() {
   const panel = useRef<HTMLElement>(null);
+  const [mode, setMode] = useState<(typeof MODES)[number]["value"]>("text");
   const error = useAppStore(({ search }) => search.error);
   useFocusReturn(panel);
   useEffect(() => {
@@ -28,10 +37,17 @@ export function SearchPanel() {
   return (
     <section ref={panel} className="panel search-panel" aria-label="Search">
       <PanelHead title="Search" onClose={() => showRightPanel(null)} />
-      <SearchForm />
-      {error && <Notice tone="error" text={error} />}
-      <ScannedPages />
-      <HitList />
+      <div className="modes">
+        <Segments label="Search for" value={mode} choices={MODES} onChange={setMode} />
+      </div>
+      <div className="mode" hidden={mode !== "text"}>
+        <SearchForm />
+        {error && <Notice tone="error" text={error} />}
+        <ScannedPages />
+        <HitList />
+      </div>
+      {mode === "bates" && <BatesSearchSection />}
+      {mode === "catalog" && <CatalogueSection />}
     </section>
   );
 }

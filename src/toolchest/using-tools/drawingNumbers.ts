@@ -34,6 +34,7 @@ interface KeptNumbers {
   readonly pageIds: readonly string[];
   readonly tools: readonly CountingTool[];
   readonly deleted: Map<string, DeletedMarker>;
+  readonly nextOn: Map<string, number>;
 }
 
 type CountingTool = NumberingTool & { readonly counter: NumberingCounter };
@@ -43,6 +44,8 @@ const kept = new WeakMap<Drawing, KeptNumbers>();
 /** Keeps the numbers of saved tools in line with the markups of the drawing in front. */
 export class DrawingNumbers {
   readonly #deleted: Map<string, DeletedMarker>;
+  /** The next number by tool and page id, also of pages that are gone: an undo brings them back. */
+  readonly #nextOn: Map<string, number>;
   readonly #offs: (() => void)[] = [];
   #name: string;
   /** The pages that the counters speak of. */
@@ -53,6 +56,7 @@ export class DrawingNumbers {
   constructor(private readonly drawing: Drawing) {
     const before = kept.get(drawing);
     this.#deleted = before?.deleted ?? new Map();
+    this.#nextOn = before?.nextOn ?? new Map();
     this.#name = drawing.name;
     this.#pageIds = drawing.pageIds;
     if (before) this.#takeUp(before);
@@ -71,7 +75,8 @@ export class DrawingNumbers {
   end(): void {
     this.#hasEnded = true;
     for (const off of this.#offs.splice(0)) off();
-    kept.set(this.drawing, { pageIds: this.#pageIds, tools: this.#tools(), deleted: this.#deleted });
+    const [pageIds, deleted, nextOn] = [this.#pageIds, this.#deleted, this.#nextOn];
+    kept.set(this.drawing, { pageIds, tools: this.#tools(), deleted, nextOn });
   }
 
   /** Those that have counted in this drawing. */
@@ -85,29 +90,41 @@ export class DrawingNumbers {
   /** The drawing is back: its pages may have moved meanwhile, and the tools may have counted elsewhere. */
   #takeUp({ pageIds, tools }: KeptNumbers): void {
     const { savedTools } = appStore.get();
-    const moved = this.#movesFrom(pageIds);
     const counters = tools.flatMap(({ id, sequence, counter }) => {
       // A tool that got another numbering meanwhile begins anew.
       if (!savedTools.some((tool) => tool.id === id && tool.sequence === sequence)) return [];
       const here = { ...counter, doc: this.#name };
-      return [[id, moved ? numberingAfterPageMove(here, moved) : here] as const];
+      return [[id, this.#onPresentPages(id, here, pageIds)] as const];
     });
     putCounters(new Map(counters));
   }
 
-  /** Where each page is now, null for one that is gone; null when all are where they were. */
-  #movesFrom(pageIds: readonly string[]): (PageIndex | null)[] | null {
-    if (isSameList(pageIds, this.drawing.pageIds)) return null;
-    const places = new Map(this.drawing.pageIds.map((id, place) => [id, place]));
-    return pageIds.map((id) => places.get(id) ?? null);
-  }
-
   /** Pages may move while the drawing stays in front. */
   #followPages(): void {
-    if (this.#pageIds === this.drawing.pageIds) return;
-    const moved = this.#movesFrom(this.#pageIds);
+    const before = this.#pageIds;
+    if (before === this.drawing.pageIds) return;
+    const counters = this.#tools().map(({ id, counter }) => [id, this.#onPresentPages(id, counter, before)] as const);
     this.#pageIds = this.drawing.pageIds;
-    if (moved) putCounters(new Map(this.#tools().map(({ id, counter }) => [id, numberingAfterPageMove(counter, moved)])));
+    putCounters(new Map(counters));
+  }
+
+  /** A tool's counter from when the drawing had the pages `before`. */
+  #onPresentPages(toolId: string, counter: NumberingCounter, before: readonly string[]): NumberingCounter {
+    const { pageIds } = this.drawing;
+    if (isSameList(before, pageIds)) return counter;
+    for (const [page, next] of Object.entries(counter.pages))
+      this.#nextOn.set(`${toolId} ${before[Number(page)]}`, next);
+    const places = new Map(pageIds.map((id, place): [string, PageIndex] => [id, place]));
+    const moved = numberingAfterPageMove(
+      counter,
+      before.map((id) => places.get(id) ?? null),
+    );
+    const known = new Set(before);
+    const returned = pageIds.flatMap((id, place) => {
+      const next = known.has(id) ? undefined : this.#nextOn.get(`${toolId} ${id}`);
+      return next === undefined ? [] : [[place, next] as const];
+    });
+    return { ...moved, pages: { ...moved.pages, ...Object.fromEntries(returned) } };
   }
 
   /** Saving under another name makes it no other drawing. */

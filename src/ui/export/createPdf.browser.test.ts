@@ -1,5 +1,6 @@
 import { openForCommands } from "@app/commands/pages/testCommands";
 import { appStore } from "@app/state/app-store";
+import { frontDrawing, isUnsaved } from "@app/state/drawing";
 import { relationsPart, testPackage } from "@quorvel/convert/create/testPackages";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -26,6 +27,7 @@ test("an Office file opens as a new drawing", async () => {
     doc: { name: "Contract v.2.pdf", phase: "ready" },
     toast: { text: "Created Contract v.2.pdf" },
   });
+  expect(isUnsaved(frontDrawing()!)).toBe(true);
 });
 
 test("what is not in the new drawing is told", async () => {

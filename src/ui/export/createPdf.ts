@@ -1,5 +1,5 @@
 import { pickFiles } from "@app/commands/drawing-set/pickFiles";
-import { openBytes } from "@app/drawings/opening";
+import { openNewFile } from "@app/drawings/opening";
 import { countText } from "@app/model/wording";
 import { appStore, showToast } from "@app/state/app-store";
 import { reportEngineFailure } from "@app/state/engine-access";
@@ -32,7 +32,7 @@ export async function createPdfFromFiles(files: readonly File[]): Promise<void> 
     const { bytes, leftOut } = await pdfOf(files, control.signal);
     endNotices();
     const name = `${first.name.replace(/\.[^.]*$/, "")}.pdf`;
-    if (await openBytes(bytes, name)) tellCreated(name, leftOut);
+    if (await openNewFile(bytes, name)) tellCreated(name, leftOut);
   } catch (error) {
     if (control.signal.aborted) {
       showToast("No PDF was created.");

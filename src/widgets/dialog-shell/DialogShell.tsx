@@ -92,8 +92,9 @@ function keepReachable(dialog: HTMLDialogElement): () => void {
     focused = target as Element;
   };
   const look = () => {
-    const isLost = document.activeElement === document.body && dialog.contains(focused) === false;
-    if (isLost || (focused?.matches(":disabled") && document.activeElement === document.body)) {
+    const { activeElement } = document;
+    const hasGone = !focused?.isConnected || focused.matches(":disabled");
+    if (hasGone && (activeElement === document.body || activeElement === focused)) {
       dialog.focus({ preventScroll: true });
     }
     const isText = body.scrollHeight > body.clientHeight && !body.querySelector(CONTROL);

@@ -1,3 +1,4 @@
+import { bytesAsBlob } from "@quorvel/pdf/files/byteRangeSources";
 import { loadPdfAsIs, PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
@@ -6,7 +7,7 @@ import type { Annotation } from "../model/markupRecord";
 import { createAnnotation } from "../model/operations";
 import { readXfdf } from "../xfdf/documents";
 import { readPdfAnnotations } from "./reading";
-import { markupsAsUpdate } from "./save-update/markupUpdate";
+import { markupsAsUpdate, markupUpdateByRange } from "./save-update/markupUpdate";
 import { pdfWithMarkups } from "./writing";
 
 /** Three annotations of other programs: one that prints, one without flags, and one that is hidden by itself. */
@@ -71,4 +72,10 @@ test("a hidden layer hides its markups in other programs alone, and they are as 
   const another = { ...own, id: "another" };
   expect(await flagsIn(await pdfWithMarkups(whole, [another], { fonts: null, heldIds: new Set() }))).toBe("6 2 6 6 4");
   expect(await save()).toEqual(["4 - 6 4", true]);
+
+  // Made from a few parts of a large file.
+  const ranged = await markupUpdateByRange(bytesAsBlob(read), foreign, { ...options, hiddenByLayer: new Set(all) });
+  const large = joinBytes([read, ranged!.update]);
+  expect(await flagsIn(large)).toBe("6 2 6");
+  expect((await readPdfAnnotations(large)).appearances).toHaveLength(2);
 });

@@ -145,7 +145,7 @@ describe("Word documents", () => {
   });
 
   test("have tables whose parts have looks of their own", () => {
-    const grid = '<w:tblGrid><w:gridCol w:w="2000"/><w:gridCol w:w="2000"/><w:gridCol w:w="2000"/></w:tblGrid>';
+    const grid = '<w:tblGrid><w:gridCol w:w="2000"/><w:gridCol w:w="3000"/><w:gridCol w:w="1000"/></w:tblGrid>';
     const borders = '<w:tblBorders><w:top w:val="single" w:sz="8"/><w:insideH w:val="thick" w:sz="8"/></w:tblBorders>';
     const first = `<w:tblStylePr w:type="firstRow"><w:rPr><w:b/></w:rPr><w:tcPr><w:shd w:fill="00FF00"/></w:tcPr></w:tblStylePr>`;
     const styles = `<w:style w:type="table" w:styleId="T"><w:tblPr>${borders}</w:tblPr>${first}</w:style>`;
@@ -159,7 +159,7 @@ describe("Word documents", () => {
     const [[a, b], [c, d], [e]] = table!.rows as WordTable["rows"] & {
       readonly [row: number]: readonly [never, never];
     };
-    expect(table!.cols).toHaveLength(4);
+    expect(table!.cols).toEqual([100, 150, 50, 100]);
     expect(a).toMatchObject({ fill: [0, 1, 0], top: { w: 1 }, bottom: { w: 2 }, left: null });
     expect((a as WordTable["rows"][number][number]).paras[0]!.runs[0]!.bold).toBe(true);
     expect([b, d]).toMatchObject([

@@ -142,7 +142,7 @@ const oneLine = (text: string) => text.replace(/\s+/g, " ").trim();
 
 const LAYER_START = "q\nBT\n3 Tr\n";
 
-export function ocrLayerContent(words: readonly OcrWord[], fontName: string, font: StandardFont): string {
+function ocrLayerContent(words: readonly OcrWord[], fontName: string, font: StandardFont): string {
   const lines = words.map(({ text, x, y, dx, dy, width, size, space }) => {
     const shown = font.drawable(oneLine(text));
     return [
@@ -161,7 +161,7 @@ function scalingFor(width: number, naturalWidth: number): number {
 }
 
 /** Whether the decoded content was written by `writeOcrTextLayer`. */
-export function isOcrLayerStream(text: string): boolean {
+function isOcrLayerStream(text: string): boolean {
   return text.startsWith(LAYER_START) && text.includes("/QwOcr");
 }
 
@@ -237,7 +237,7 @@ export function correctOcrLayers(
 }
 
 /** Writes words of a layer anew, each as wide as it was. */
-export function correctOcrLayerText(
+function correctOcrLayerText(
   text: string,
   corrections: readonly LayerCorrection[],
   font: StandardFont,

@@ -226,7 +226,8 @@ export function markedContentOf(document: PDFDocument, page: PageIndex, limits?:
   return { contents, isPartial };
 }
 
-const united = (a: Rect | null, b: Rect | null) => (a && b ? rectUnion(a, b) : (a ?? b));
+/** Round both, or the one that there is. */
+export const united = (a: Rect | null, b: Rect | null) => (a && b ? rectUnion(a, b) : (a ?? b));
 
 function shownBlock(block: TagBlock, contents: PageTexts): ReadBlock {
   const page = block.refs[0]?.page ?? 0;

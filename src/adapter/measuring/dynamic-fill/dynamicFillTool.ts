@@ -8,19 +8,9 @@ import type { ToolContext, ToolEmitter } from "@quorvel/tools/drawing/base";
 import { type AreaToolOptions, LabelledAreaTool } from "@quorvel/tools/drawing/measured-path";
 import { withTakeoffData } from "@quorvel/tools/drawing/point-by-point";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
-import { findClosedOutline } from "./closedOutline";
-import {
-  type FillProblem,
-  type FoundRing,
-  type Ring,
-  ringHolds,
-  ringOfMarkup,
-  runsThrough,
-  type Segment,
-  segmentsOfRing,
-  smallestRingAround,
-} from "./rings";
-import { findRoom } from "./roomOutline";
+import { fillInWorker } from "./fillInWorker";
+import type { Filling } from "./filling";
+import { type FillProblem, type Ring, ringHolds, ringOfMarkup, type Segment, smallestRingAround } from "./rings";
 
 export interface DynamicFillOptions extends AreaToolOptions {
   /** The markups that are drawn on a page: closed ones can be filled, too. */
@@ -49,12 +39,26 @@ function isRoundText(island: Ring, texts: readonly Rect[]): boolean {
   return inside.reduce((sum, text) => sum + rectArea(text), 0) > TEXT_SHARE * polygonArea(island);
 }
 
-type Filling = FoundRing & { readonly islands?: readonly Ring[] };
+function holds(found: Filling, { x, y }: Point): boolean {
+  return found.ok && ringHolds(found.ring, x, y) && !found.islands?.some((island) => ringHolds(island, x, y));
+}
+
+interface Press {
+  readonly page: PageIndex;
+  readonly point: Point;
+  readonly lines: Promise<readonly Segment[] | null>;
+  readonly context: ToolContext;
+  readonly events: ToolEmitter | null;
+}
 
 /** Measures the area round a click, up to the nearest closed outline of lines or markups. */
 export class DynamicFillTool extends LabelledAreaTool {
   readonly #options: DynamicFillOptions;
-  #isReading = false;
+  /** Presses wait for each other: an area may end at the one before. */
+  #turn: Promise<void> = Promise.resolve();
+  #waiting = 0;
+  /** The area of the press before. */
+  #latest: { readonly page: PageIndex; readonly found: Filling } | null = null;
 
   constructor(options: DynamicFillOptions) {
     super({ ...options, createOverAnnotations: true });
@@ -69,54 +73,51 @@ export class DynamicFillTool extends LabelledAreaTool {
 
   protected override startPress(pointer: ViewerPointer): void {
     const { page, pdf } = pointer;
-    if (page === null || !pdf || this.#isReading || !this.beforeStart(pointer, page)) return;
+    if (page === null || !pdf || !this.beforeStart(pointer, page)) return;
     this.consumeTap();
-    const rings = this.#options.markups(page).flatMap((markup) => {
+    const lines = this.#options.pageLines?.(page);
+    if (!lines) {
+      this.#fill(page, smallestRingAround(this.#ringsOn(page), pdf.x, pdf.y));
+      return;
+    }
+    const press = { page, point: pdf, lines, context: this.requireContext(), events: this.events };
+    lines.catch(() => {}); // told in its turn
+    const isWaiting = this.#waiting++ > 0;
+    const fill = async () => {
+      // The second press of a double click means the same area.
+      const isFilled = isWaiting && this.#latest?.page === page && holds(this.#latest.found, pdf);
+      if (!isFilled && this.#options.isOpen?.() !== false) await this.#fillLater(press);
+    };
+    this.#turn = this.#turn
+      .then(fill)
+      .catch((error) => console.error("The area could not be filled:", error))
+      .finally(() => this.#waiting--);
+  }
+
+  #ringsOn(page: PageIndex): readonly Ring[] {
+    return this.#options.markups(page).flatMap((markup) => {
       const ring = ringOfMarkup(markup);
       return ring ? [ring] : [];
     });
-    const shape = smallestRingAround(rings, pdf.x, pdf.y);
-    const lines = this.#options.pageLines?.(page);
-    if (lines) void this.#fillLater(page, pdf, { rings, shape, lines });
-    else this.#fill(page, shape);
   }
 
-  async #fillLater(
-    page: PageIndex,
-    point: Point,
-    { rings, shape, lines }: { rings: readonly Ring[]; shape: FoundRing; lines: Promise<readonly Segment[] | null> },
-  ): Promise<void> {
-    const context: ToolContext = this.requireContext();
-    const events: ToolEmitter | null = this.events;
-    this.#isReading = true;
+  async #fillLater({ page, point, lines, context, events }: Press): Promise<void> {
+    const rings = this.#ringsOn(page);
+    const shape = smallestRingAround(rings, point.x, point.y);
     let found: Filling = shape;
     try {
-      found = this.#better(shape, (await lines) ?? [], rings, point);
+      const [gap, unitsPerMetre] = [this.#options.gap?.() ?? 2, this.#unitsPerMetre()];
+      found = await fillInWorker({ point, lines: (await lines) ?? [], rings, shape, gap, unitsPerMetre });
       const texts = found.ok && found.islands?.length ? await this.#options.pageTexts?.(page) : null;
       if (texts && found.ok) {
         found = { ...found, islands: found.islands?.filter((island) => !isRoundText(island, texts)) };
       }
     } catch (error) {
       console.warn("The lines of the page can't be filled:", error);
-    } finally {
-      this.#isReading = false;
     }
+    this.#latest = { page, found };
     // The person may have another tool in hand by now.
     if (this.#options.isOpen?.() !== false) this.finishIn(context, events, () => this.#fill(page, found));
-  }
-
-  #better(shape: FoundRing, lines: readonly Segment[], rings: readonly Ring[], point: Point): Filling {
-    const gap = this.#options.gap?.() ?? 2;
-    const unitsPerMetre = this.#unitsPerMetre();
-    const roomAmong = (segments: readonly Segment[]) =>
-      unitsPerMetre === null ? null : findRoom(segments, point, { gap, unitsPerMetre });
-    const room = roomAmong(lines);
-    // With the areas of the rooms beside it, it would grow into the doors between them.
-    const isAlone = room !== null && !rings.some((ring) => runsThrough(ring, room.ring));
-    const segments = isAlone ? lines : [...lines, ...rings.flatMap(segmentsOfRing)];
-    const outline = isAlone ? room : (roomAmong(segments) ?? findClosedOutline(segments, point.x, point.y, { gap }));
-    if (!outline.ok) return shape.ok || outline.problem !== "too-complex" ? shape : outline;
-    return shape.ok && polygonArea(shape.ring) < polygonArea(outline.ring) ? shape : outline;
   }
 
   #unitsPerMetre(): number | null {

@@ -30,3 +30,17 @@ test("rooms of the sample plan have the areas that stand on the sheet", async ()
     expect(values).toContainEqual(expect.closeTo(area, 1));
   }
 });
+
+test("presses while a busy sheet is searched are heard in their turn, a double click as one", async () => {
+  screen.choose("dynamicFill");
+  const known = appStore.get().markups.length;
+  const rooms = [
+    [21.9, 10.25],
+    [21.9, 10.25], // a double click
+    [22.4, 8],
+  ] as const;
+  for (const [x, y] of rooms) screen.click(LEFT + x * METRE, BOTTOM + y * METRE);
+  await vi.waitFor(() => expect(appStore.get().markups).toHaveLength(known + 2), 20_000);
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(appStore.get().markups).toHaveLength(known + 2);
+});

@@ -61,14 +61,14 @@ interface Role {
   readonly category: FixCategory;
 }
 
-const INFO_FIELDS: Readonly<Record<string, string>> = {
-  Title: "title",
-  Subject: "subject",
-  Keywords: "keywords",
-  Author: "author",
-  Creator: "creator details",
-  Producer: "producer details",
-};
+const INFO_FIELDS: ReadonlyMap<string, string> = new Map([
+  ["Title", "title"],
+  ["Subject", "subject"],
+  ["Keywords", "keywords"],
+  ["Author", "author"],
+  ["Creator", "creator details"],
+  ["Producer", "producer details"],
+]);
 
 class SearchedFile {
   isOver = false;
@@ -175,7 +175,7 @@ class SearchedFile {
       const found = text ? termsIn(text, this.search.terms) : [];
       if (!text || found.length === 0) continue;
       const names = quotedNames(text, found);
-      const field = INFO_FIELDS[key.decodeText()] ?? `property "${key.decodeText()}"`;
+      const field = INFO_FIELDS.get(key.decodeText()) ?? `property "${key.decodeText()}"`;
       this.notes.add({
         ...{ kind: "info", page: 0, detail: `${names} is still in the document ${field}` },
         say: `The document ${field} still contains ${names}`,

@@ -1,8 +1,7 @@
 import { joinFiles } from "@app/commands/pages/joinFiles";
-import { openBytes } from "@app/drawings/opening";
+import { openNewFile } from "@app/drawings/opening";
 import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
-import { noteChange } from "@app/state/drawing";
 import { askForPassword, reportEngineFailure } from "@app/state/engine-access";
 import type { QuorvelDesktop } from "@quorvel/core/bridge";
 import type { CombineEntry, CombineOptions, CombineResult } from "@quorvel/editing/pages/files/combineFiles";
@@ -96,10 +95,7 @@ interface Combined {
 
 async function combineInMemory(sources: readonly CombineSource[], options: CombineOptions): Promise<Combined | null> {
   const { bytes, renamed } = await joinFiles(entriesOf(sources, options.signal), options);
-  const drawing = await openBytes(bytes, RESULT_NAME);
-  if (!drawing) return null; // the page shows why
-  drawing.disk = null; // nobody has this file yet
-  noteChange(drawing);
+  if (!(await openNewFile(bytes, RESULT_NAME))) return null; // the page shows why
   return { place: "", renamed: renamed.length };
 }
 

@@ -1,7 +1,6 @@
-import { openBytes } from "@app/drawings/opening";
+import { openNewFile } from "@app/drawings/opening";
 import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store";
-import { noteChange } from "@app/state/drawing";
 import { reportEngineFailure } from "@app/state/engine-access";
 import type { PortfolioFile } from "@quorvel/editing/pages/files/portfolio";
 
@@ -10,10 +9,7 @@ export async function makePortfolio(files: readonly PortfolioFile[], cover?: Uin
   try {
     const { createPortfolio } = await import("@quorvel/editing/pages/files/portfolio");
     const { bytes } = await createPortfolio(files, { cover });
-    const drawing = await openBytes(bytes, "Portfolio.pdf");
-    if (!drawing) return false; // the page shows why
-    drawing.disk = null; // nobody has this file yet
-    noteChange(drawing);
+    if (!(await openNewFile(bytes, "Portfolio.pdf"))) return false; // the page shows why
     showToast(`Made a portfolio of ${countText(files.length, "file")}`);
     return true;
   } catch (error) {

@@ -1,8 +1,8 @@
 import { movedBeside } from "@app/drawings/drafts";
 import { drawingBaseName } from "@app/drawings/exporting";
-import { openBytes } from "@app/drawings/opening";
+import { openNewFile } from "@app/drawings/opening";
 import { showToast } from "@app/state/app-store";
-import { frontDrawing, noteChange } from "@app/state/drawing";
+import { frontDrawing } from "@app/state/drawing";
 import { goTo, sessionRefuses } from "@app/state/engine-access";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
@@ -24,11 +24,7 @@ export async function makeLongPage(pages: readonly PageNumber[], mode: LongPageM
   });
   if (!isDone) return false;
   const [{ bytes, name }] = made;
-  const drawing = await openBytes(bytes, name);
-  if (!drawing) return false; // the page shows why
-  drawing.disk = null; // nobody has this file yet
-  noteChange(drawing);
-  return true;
+  return (await openNewFile(bytes, name)) !== null;
 }
 
 interface NewFile {

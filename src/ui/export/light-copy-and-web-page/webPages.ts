@@ -1,5 +1,5 @@
 import { insertFromFile, readSource } from "@app/commands/pages/insert-replace-extract";
-import { openBytes } from "@app/drawings/opening";
+import { openNewFile } from "@app/drawings/opening";
 import { showToast } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
 import { sessionRefuses } from "@app/state/engine-access";
@@ -57,7 +57,7 @@ export async function addWebPage(
   if ("error" in page) return page.error;
   const { bytes, name } = page;
   if (target.mode === "create") {
-    if (!(await openBytes(bytes, name))) return "The new drawing could not be opened.";
+    if (!(await openNewFile(bytes, name))) return "The new drawing could not be opened.";
     showToast(`Created ${name}`);
     return null;
   }

@@ -1,6 +1,6 @@
 import { clamp } from "@quorvel/core/geometry";
 import type { XmlElement } from "@quorvel/core/xml/guardedXml";
-import { DOCX_TABLE, type NoteLeftOut } from "../source-files";
+import { childrenNamed, DOCX_TABLE, type NoteLeftOut } from "../source-files";
 import {
   type CellEdge,
   type CellParagraph,
@@ -53,11 +53,8 @@ export function readTable(table: XmlElement, styles: WordStyles, available: numb
   const kept = elements.slice(0, DOCX_TABLE.rows);
   const rows = kept.map(readCells);
   const rowH = kept.map((row) => rowHeight(childNamed(childNamed(row, "trPr"), "trHeight")));
-  const grid: (number | null)[] = [];
-  for (const column of contentNamed(childNamed(table, "tblGrid") ?? table, "gridCol")) {
-    if (grid.length === DOCX_TABLE.cols) break;
-    grid.push(twipsOf(column, "w", 1));
-  }
+  const columns = childrenNamed(childNamed(table, "tblGrid") ?? table, "gridCol").slice(0, DOCX_TABLE.cols);
+  const grid = columns.map((column) => twipsOf(column, "w", 1));
   const cols = columnWidths(grid, rows, preferredShare(childNamed(tblPr, "tblW")), available);
   const look = new TableLook(childNamed(tblPr, "tblLook"), style, rows.length, cols.length);
   const reader = new CellReader(styles, look, edges, margins);

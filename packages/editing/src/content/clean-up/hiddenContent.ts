@@ -1,9 +1,9 @@
-import { inflateRect, type Rect, rectFromPoints } from "@quorvel/core/geometry";
+import { type Rect, rectFromPoints } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { pageInfoOf } from "../../pages/sequence/pageGeometry";
 import { ResourceScope } from "../fonts/font-metrics";
-import { appearancePathIdsInArea, objectIdsInArea } from "../geometry/areaQueries";
+import { appearancePathIdsInArea, isOnlyPainted, objectIdsInArea, paintedBounds } from "../geometry/areaQueries";
 import { rectsOverlap } from "../geometry/pathCutting";
 import { openPageObjects } from "../objects/page-objects";
 import { namesInBytes, type ScanLimits, scanContentBounds } from "../stream/boundedScan";
@@ -43,8 +43,6 @@ export interface HiddenContentCounts {
 }
 
 const MAX_ITEMS = 2_000_000;
-const STROKING: readonly string[] = ["S", "s", "B", "B*", "b", "b*"];
-const MARGIN = 0.5;
 
 /** Takes out of a page what nobody can see. */
 export function removeHiddenContent(
@@ -176,12 +174,9 @@ function judgeItems(
   return { outside, covered };
 }
 
-function isPathOutside({ clip, paint, lineWidth, ctm, bounds }: PlacedPath, page: Rect): boolean {
-  if (clip || paint === "n" || !Object.values(bounds).every(Number.isFinite)) return false;
-  const [a, b, c, d] = ctm;
-  const scale = Math.max(Math.hypot(a, b), Math.hypot(c, d));
-  const margin = STROKING.includes(paint) ? (Math.max(lineWidth, 1) * scale) / 2 + MARGIN : 0;
-  return liesOutside(inflateRect(bounds, margin), page);
+function isPathOutside(path: PlacedPath, page: Rect): boolean {
+  const isFinite = Object.values(path.bounds).every(Number.isFinite);
+  return isFinite && isOnlyPainted(path) && liesOutside(paintedBounds(path), page);
 }
 
 /** False for what only touches the page. */

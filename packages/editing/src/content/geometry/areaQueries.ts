@@ -113,12 +113,12 @@ function isNumberList(dict: PDFDict, key: string, length: number): boolean {
 }
 
 /** What clips must stay, or more than before would show. */
-function isOnlyPainted({ clip, paint }: PlacedPath): boolean {
+export function isOnlyPainted({ clip, paint }: PlacedPath): boolean {
   return clip === null && paint !== "n";
 }
 
 /** Around a path with the widest line that it may have, in whatever direction. */
-function paintedBounds({ bounds, paint, lineWidth, ctm }: PlacedPath): Rect {
+export function paintedBounds({ bounds, paint, lineWidth, ctm }: PlacedPath): Rect {
   const isStroked = /^[SsBb]/.test(paint);
   return isStroked ? inflateRect(bounds, (Math.max(lineWidth, 1) * longestUnit(ctm)) / 2 + MARGIN) : bounds;
 }

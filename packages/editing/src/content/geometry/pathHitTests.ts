@@ -36,7 +36,7 @@ function* segmentsOf({ rings, filled }: PathObject): Generator<[Point, Point]> {
 }
 
 /** Whether a point lies inside the path's outline, as its own rule judges that. */
-export function pointInPath({ rings, evenOdd }: PathObject, { x, y }: Point): boolean {
+function pointInPath({ rings, evenOdd }: PathObject, { x, y }: Point): boolean {
   let [crossings, winding] = [0, 0];
   for (const { points } of rings) {
     for (const [index, to] of points.entries()) {

@@ -72,7 +72,7 @@ function startOf(item: ContentItem): number {
 }
 
 /** The places outside of all saved states and text objects. */
-export function topLevelInsertionPoints(ops: readonly ContentOp[]): number[] {
+function topLevelInsertionPoints(ops: readonly ContentOp[]): number[] {
   const points = [0];
   let [depth, inText] = [0, false];
   for (const [index, { op }] of ops.entries()) {
@@ -84,7 +84,7 @@ export function topLevelInsertionPoints(ops: readonly ContentOp[]): number[] {
   return points;
 }
 
-export function ctmAfterOps(ops: readonly ContentOp[]): Matrix {
+function ctmAfterOps(ops: readonly ContentOp[]): Matrix {
   let ctm = IDENTITY_MATRIX;
   const saved: Matrix[] = [];
   for (const { op, args } of ops) {
@@ -105,7 +105,7 @@ function atPagePlace(drawn: readonly ContentOp[], ctm: Matrix): readonly Content
 }
 
 /** Draws an object by itself, anywhere in the space of the page. */
-export function standaloneObjectOps({ ops }: Pick<PageState, "ops">, item: PlacedText | PlacedImage): ContentOp[] {
+function standaloneObjectOps({ ops }: Pick<PageState, "ops">, item: PlacedText | PlacedImage): ContentOp[] {
   const place = [SAVE, matrixOperation("cm", item.ctm)];
   if (item.kind === "image") return [...place, ops[item.index], RESTORE];
   const { fill, fillOp, fillSpace, state, tm } = item;

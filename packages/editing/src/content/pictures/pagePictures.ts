@@ -138,7 +138,7 @@ function borrowsNames(item: ContentItem): boolean {
 }
 
 /** Deletes a picture that nothing refers to, and its masks with it. */
-export function dropOrphanImage(document: PDFDocument, ref: PDFRef): void {
+function dropOrphanImage(document: PDFDocument, ref: PDFRef): void {
   const { context } = document;
   const image = context.lookup(ref);
   if (!(image instanceof PDFStream) || nameEntry(image.dict, "Subtype") !== "Image") return;

@@ -26,16 +26,16 @@ export interface JudgedAnnotation {
   readonly quads?: readonly Quad[];
 }
 
-const KINDS: Readonly<Record<string, JudgedAnnotation["kind"]>> = {
-  Link: "link",
-  Widget: "widget",
-  Highlight: "textMarkup",
-  Underline: "textMarkup",
-  StrikeOut: "textMarkup",
-  Squiggly: "textMarkup",
-  Redact: "redact",
-  Popup: "popup",
-};
+const KINDS: ReadonlyMap<string | null, JudgedAnnotation["kind"]> = new Map<string, JudgedAnnotation["kind"]>([
+  ["Link", "link"],
+  ["Widget", "widget"],
+  ["Highlight", "textMarkup"],
+  ["Underline", "textMarkup"],
+  ["StrikeOut", "textMarkup"],
+  ["Squiggly", "textMarkup"],
+  ["Redact", "redact"],
+  ["Popup", "popup"],
+]);
 
 const MAX_FIELD_DEPTH = 16;
 const THINNEST = 1e-9;
@@ -119,7 +119,7 @@ export function removeAnnotationsUnderAreas(
 }
 
 function judgedAnnotation(document: PDFDocument, annotation: PDFDict): JudgedAnnotation | null {
-  const kind = KINDS[nameEntry(annotation, "Subtype") ?? ""] ?? "other";
+  const kind = KINDS.get(nameEntry(annotation, "Subtype")) ?? "other";
   const rect = numberList(document, lookupEntry(annotation, "Rect"));
   if (rect.length !== 4) return kind === "popup" ? { kind, box: rectFromArray([0, 0, 0, 0]) } : null;
   const points = kind === "textMarkup" ? numberList(document, lookupEntry(annotation, "QuadPoints")) : [];

@@ -171,7 +171,7 @@ export function fillSampleValues(
 }
 
 /** Overwrites the pixels whose middle lies in an area, and gives their number. */
-export function clearPixels(
+function clearPixels(
   { width, height, components, bpc, data }: DecodedPicture,
   ctm: Matrix,
   areas: readonly Rect[],
@@ -218,7 +218,7 @@ function writeSample(data: Uint8Array, rowStart: number, index: number, bits: nu
 }
 
 /** Stores a picture that was changed as a new object, with everything that the old one said of how it is drawn. */
-export function writePictureStream(
+function writePictureStream(
   document: PDFDocument,
   old: PDFStream,
   picture: DecodedPicture,

@@ -1,7 +1,6 @@
 import { numbersEntry } from "@quorvel/annotations/pdf/page-measures/entries";
 import {
   IDENTITY_MATRIX,
-  isMatrix,
   type Matrix,
   multiplyMatrices,
   type Point,
@@ -12,6 +11,7 @@ import {
   translationMatrix,
 } from "@quorvel/core/geometry";
 import { PDFName, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { matrixEntry } from "../../pages/content/pictures/appearancePlacement";
 import { nameEntry, numberEntry } from "../../pages/frame";
 import { FALLBACK_FONT, type FontInfo, type ResourceScope } from "../fonts/font-metrics";
 import {
@@ -445,8 +445,7 @@ export class ContentInterpreter {
     // Some programs leave out what a form is called.
     const isForm = subtype === "Form" || (subtype === null && stream.dict.has(PDFName.of("BBox")));
     if (!isForm) return;
-    const matrix = numbersEntry(stream.dict, "Matrix", 6);
-    const ctm = multiplyMatrices(isMatrix(matrix) ? matrix : IDENTITY_MATRIX, this.#state.ctm);
+    const ctm = multiplyMatrices(matrixEntry(stream.dict), this.#state.ctm);
     const box = numbersEntry(stream.dict, "BBox", 4);
     const bounds = box?.length === 4 ? rectFromPoints(cornersThrough(ctm, box)) : EVERYWHERE;
     this.items.push({ kind: "form", index, name, stream, ctm, bounds });

@@ -35,8 +35,11 @@ const RESOURCES = PDFName.of("Resources");
 /** The categories of resources that edits add names to. */
 const EDITED_CATEGORIES = ["Font", "XObject", "ExtGState"];
 
-export function resolveObject(document: PDFDocument, value: PDFObject | undefined): PDFObject | undefined {
-  return document.context.lookup(value);
+/** A document, or any dictionary of it. */
+export type ObjectSource = Pick<PDFDocument, "context">;
+
+export function resolveObject({ context }: ObjectSource, value: PDFObject | undefined): PDFObject | undefined {
+  return context.lookup(value);
 }
 
 export function lookupEntry(dict: PDFDict | undefined, key: string): PDFObject | undefined {
@@ -50,7 +53,7 @@ export function resolveDict(document: PDFDocument, value: PDFObject | undefined)
   return object instanceof PDFDict ? object : undefined;
 }
 
-export function resolveArray(document: PDFDocument, value: PDFObject | undefined): PDFArray | undefined {
+export function resolveArray(document: ObjectSource, value: PDFObject | undefined): PDFArray | undefined {
   const object = resolveObject(document, value);
   return object instanceof PDFArray ? object : undefined;
 }
@@ -72,11 +75,11 @@ export function resolveStream(document: PDFDocument, value: PDFObject | undefine
 }
 
 /** The numbers of an array, 0 for whatever else stands in it. */
-export function numberList(document: PDFDocument, value: PDFObject | undefined): number[] {
+export function numberList(document: ObjectSource, value: PDFObject | undefined): number[] {
   return resolvedItems(document, value).map((item) => (item instanceof PDFNumber ? item.asNumber() : 0));
 }
 
-export function resolvedItems(document: PDFDocument, value: PDFObject | undefined): PDFObject[] {
+export function resolvedItems(document: ObjectSource, value: PDFObject | undefined): PDFObject[] {
   const items = resolveArray(document, value)?.asArray() ?? [];
   return items.map((item) => resolveObject(document, item) ?? PDFNull);
 }

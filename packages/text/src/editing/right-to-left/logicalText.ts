@@ -34,7 +34,7 @@ function joined(parts: readonly (string | null)[]): string | null {
 }
 
 /** The runs of a line stand in the content in the order in which they are read. */
-export function runsLogicalText({ runs, text }: TextBlock, direction: Direction): string | null {
+function runsLogicalText({ runs, text }: TextBlock, direction: Direction): string | null {
   if (runs.length < 2 || runs.length > MAX_RUNS || !runs.every(({ id }) => /^t\d+$/.test(id))) return null;
   const inOrder = [...runs].sort((a, b) => Number(a.id.slice(1)) - Number(b.id.slice(1)));
   const words = inOrder.map((run) => run.text.trim()).filter(Boolean);

@@ -9,7 +9,7 @@ import { type Direction, editDirection, hasRightToLeftChars } from "./direction"
 import { shapedText, withoutPresentationForms } from "./logicalText";
 import { MAX_LINE_LENGTH, reversibleReorder, type VisualLine, visualPieces } from "./visualLine";
 
-export const RTL_TEXT_LIMIT = 20_000;
+const RTL_TEXT_LIMIT = 20_000;
 
 const LARGEST_ANGLE = 0.57; // degrees
 const UNSUPPORTED = /[\u06dd\u06de\u06e5\u06e6\u06e9\u08e2\ufe70-\ufe7f\u200c\u200d]/;

@@ -88,8 +88,6 @@ function frameAt(angle: number): Frame {
   };
 }
 
-export const LEVEL_FRAME = frameAt(0);
-
 export interface FramedRuns {
   readonly frame: Frame;
   readonly runs: readonly PlacedRun[];

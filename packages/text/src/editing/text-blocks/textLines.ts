@@ -131,7 +131,7 @@ export function longestRun(runs: readonly PlacedRun[]): PlacedRun {
   return runs.reduce((longest, run) => (run.text.length > longest.text.length ? run : longest));
 }
 
-export function closedLine(unordered: readonly PlacedRun[]): TextLine {
+function closedLine(unordered: readonly PlacedRun[]): TextLine {
   const runs = [...unordered].sort((a, b) => a.left - b.left);
   const first = runs.find(({ isMark }) => !isMark) ?? runs[0];
   const { size, baseline, run } = first;

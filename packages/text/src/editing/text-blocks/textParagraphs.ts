@@ -96,7 +96,7 @@ function itemLeft({ runs }: TextLine, { toFrame }: Frame): number | null {
   return glyph ? transformPoint(toFrame, glyph.quad[0]).x : null;
 }
 
-export function startsItem(line: TextLine): boolean {
+function startsItem(line: TextLine): boolean {
   return MARKER.test(lineText(line));
 }
 

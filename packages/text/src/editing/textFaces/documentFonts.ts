@@ -1,9 +1,10 @@
 import { FontCache, type FontInfo } from "@quorvel/editing/content/fonts/font-metrics";
 import { lookupEntry, pageResources, resolveDict } from "@quorvel/editing/content/stream/streamData";
 import { embeddedLetters } from "@quorvel/editing/pages/content/fonts/embeddedLetters";
+import { isFontEmbedded } from "@quorvel/editing/pages/content/fonts/fontPrograms";
 import { cidsOf } from "@quorvel/editing/pages/content/rewriting";
 import { dictEntry, nameEntry } from "@quorvel/editing/pages/frame";
-import { PDFArray, PDFDict, type PDFDocument, type PDFPageLeaf, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { PDFDict, type PDFDocument, type PDFPageLeaf, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 
 export interface FontNameParts {
   readonly name: string;
@@ -21,7 +22,6 @@ export interface DocumentFont extends FontNameParts {
 }
 
 const SUBSET_PREFIX = /^[A-Z]{6}\+/;
-const FONT_FILES = ["FontFile", "FontFile2", "FontFile3"];
 
 export function parseFontName(baseFont: string): FontNameParts {
   const name = baseFont.replace(SUBSET_PREFIX, "");
@@ -81,11 +81,7 @@ function documentFont(document: PDFDocument, ref: PDFRef): DocumentFont | null {
   if (!(dict instanceof PDFDict) || nameEntry(dict, "Subtype") === "Type3") return null;
   const baseFont = nameEntry(dict, "BaseFont");
   if (!baseFont) return null;
-  const descendants = lookupEntry(dict, "DescendantFonts");
-  const descendant = descendants instanceof PDFArray ? resolveDict(document, descendants.get(0)) : undefined;
-  const descriptor = lookupEntry(dict, "FontDescriptor") ?? lookupEntry(descendant, "FontDescriptor");
-  const embedded = FONT_FILES.some((key) => lookupEntry(resolveDict(document, descriptor), key) !== undefined);
-  return { ref, ...parseFontName(baseFont), embedded, subset: SUBSET_PREFIX.test(baseFont) };
+  return { ref, ...parseFontName(baseFont), embedded: isFontEmbedded(dict), subset: SUBSET_PREFIX.test(baseFont) };
 }
 
 const fontCaches = new WeakMap<PDFDocument, FontCache>();

@@ -1,5 +1,6 @@
 import { degToRad } from "@quorvel/core/geometry";
 import { expect, test } from "vitest";
+import { OcrEngine, ocrEngineParams } from "./ocrEngine";
 import { lineInkShare, ocrModeFor, pageKindFromLines } from "./pageKind";
 import { ocrRenderScale } from "./readPage";
 import { otsuThreshold, skewAngle, unrotateOcrPoint } from "./scanPreparation";
@@ -39,4 +40,20 @@ test("large pages get fewer pixels for a point", () => {
   expect(ocrRenderScale(595, 842)).toBeCloseTo(300 / 72);
   expect(2384 * 3370 * ocrRenderScale(2384, 3370) ** 2).toBeCloseTo(40e6, 0);
   expect(14400 * ocrRenderScale(14400, 20)).toBeCloseTo(16000);
+});
+
+test("who reads when the engine ends hears of it, and its worker is asked nothing more", async () => {
+  const asked: string[] = [];
+  const worker = {
+    setParameters: async () => asked.push("parameters"),
+    recognize: async () => asked.push("text"),
+    terminate: async () => {},
+  };
+  const engine = new OcrEngine(worker as unknown as ConstructorParameters<typeof OcrEngine>[0]);
+  const picture = { convertToBlob: async () => new Blob() } as unknown as OffscreenCanvas;
+  const reading = engine.recognise(picture, ocrEngineParams(1));
+  void engine.end();
+  await expect(reading).rejects.toThrow("the OCR engine was stopped");
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(asked).toEqual([]);
 });

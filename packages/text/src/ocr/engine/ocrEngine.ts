@@ -32,6 +32,7 @@ export function ocrFolderUrl(): string {
 export class OcrEngine {
   readonly #ended: Promise<never>;
   #end: (reason: Error) => void = () => {};
+  #isEnded = false;
 
   constructor(private readonly worker: EngineWorker) {
     this.#ended = new Promise((_, reject) => {
@@ -44,7 +45,9 @@ export class OcrEngine {
   async recognise(picture: OffscreenCanvas, params: OcrEngineParams): Promise<readonly RecognisedBlock[]> {
     const read = async () => {
       const file = await picture.convertToBlob({ type: "image/png" });
+      if (this.#isEnded) return []; // nobody waits any more, and the worker fails where nobody hears it
       await this.worker.setParameters({ ...params });
+      if (this.#isEnded) return [];
       const { data } = await this.worker.recognize(file, {}, { text: false, blocks: true });
       return data.blocks ?? [];
     };
@@ -56,6 +59,7 @@ export class OcrEngine {
   }
 
   async end(): Promise<void> {
+    this.#isEnded = true;
     this.#end(new Error("the OCR engine was stopped"));
     await this.worker.terminate().catch(() => {}); // it is of no more use in any case
   }

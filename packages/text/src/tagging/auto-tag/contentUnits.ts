@@ -114,7 +114,7 @@ class Drawn {
 }
 
 /** Whether whatever is opened between two stretches is closed there as well, and nothing else is. */
-export function staysAtDepth(stretches: readonly MarkedStretch[], from: number, to: number): boolean {
+function staysAtDepth(stretches: readonly MarkedStretch[], from: number, to: number): boolean {
   const { depth } = stretches[from];
   if (stretches[to].depth !== depth) return false;
   for (let index = from; index < to; index++) if (stretches[index].depth < depth) return false;

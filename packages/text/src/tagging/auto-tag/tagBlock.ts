@@ -36,7 +36,7 @@ export interface TagBlock {
 
 export const TAG_TEXT_LIMIT = 2000;
 /** More than any page has; a table of owners is as long as the highest id. */
-export const MAX_CONTENT_ID = 49_999;
+const MAX_CONTENT_ID = 49_999;
 
 /** A text as it may stand in tags. */
 export function cleanTagText(text: string): string {

@@ -1,4 +1,4 @@
-import { type Rect, rectUnion } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { boxEntry } from "@quorvel/editing/pages/content/pictures";
 import { arrayEntry, dictEntry, entryOf, nameEntry, numberEntry, textEntry } from "@quorvel/editing/pages/frame";
@@ -13,7 +13,7 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { isContentId } from "../auto-tag";
 import { layerOf, type ReadingLimits } from "../page-content";
-import { markedContentOf, storedKids } from "../structureTree";
+import { markedContentOf, storedKids, united } from "../structureTree";
 import { EntryBudget, shortText, valueText } from "./entryTexts";
 import type { InspectedEntry, InspectedObject, InspectionResult, PieceInfoRecord } from "./index";
 
@@ -227,8 +227,6 @@ class Inspector {
     return null;
   }
 }
-
-const united = (a: Rect | null, b: Rect | null) => (a && b ? rectUnion(a, b) : (a ?? b));
 
 /** Round the element's own content and that of its kids on the same page. */
 function boxOf(element: Element, contents: PageContents): Rect | null {

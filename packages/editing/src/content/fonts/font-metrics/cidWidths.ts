@@ -1,6 +1,6 @@
-import { PDFArray, type PDFDict, type PDFDocument, PDFNumber, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
+import { PDFArray, type PDFDict, PDFNumber, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
 import { numberEntry } from "../../../pages/frame";
-import { lookupEntry, numberList, resolvedItems } from "../../stream/streamData";
+import { lookupEntry, numberList, type ObjectSource, resolvedItems } from "../../stream/streamData";
 import type { VerticalMetrics } from "./fontInfo";
 
 /** The most CIDs that one range of a font's widths may name. */
@@ -18,7 +18,7 @@ export interface CidWidths {
   readonly own: ReadonlyMap<number, number>;
 }
 
-export function cidWidths(document: PDFDocument, descendant: PDFDict): CidWidths {
+export function cidWidths(document: ObjectSource, descendant: PDFDict): CidWidths {
   const usual = numberEntry(descendant, "DW") ?? USUAL_WIDTH;
   const own = new Map<number, number>();
   readRuns(document, lookupEntry(descendant, "W"), 1, (cid, [width = usual]) => own.set(cid, width));
@@ -32,7 +32,7 @@ export interface CidHeights {
   readonly own: ReadonlyMap<number, VerticalMetrics>;
 }
 
-export function cidHeights(document: PDFDocument, descendant: PDFDict): CidHeights {
+export function cidHeights(document: ObjectSource, descendant: PDFDict): CidHeights {
   const stored = numberList(document, lookupEntry(descendant, "DW2"));
   const [usualY, usualAdvance] = stored.length === 2 ? stored : USUAL_VERTICAL;
   const own = new Map<number, VerticalMetrics>();
@@ -47,7 +47,7 @@ export function cidHeights(document: PDFDocument, descendant: PDFDict): CidHeigh
  * `size` numbers.
  */
 function readRuns(
-  document: PDFDocument,
+  document: ObjectSource,
   stored: PDFObject | undefined,
   size: 1 | 3,
   assign: (cid: number, value: readonly (number | undefined)[]) => ReadonlyMap<number, unknown>,

@@ -70,7 +70,7 @@ export function readPageToLeave(document: PDFDocument, index: PageIndex, options
  * The objects that decide what a page's content is. Every edit puts new ones in their place, so that comparing them tells
  * whether the page has changed. Null for a page with more than is worth comparing.
  */
-export function pageContentKey(page: PDFPageLeaf): PageKey | null {
+function pageContentKey(page: PDFPageLeaf): PageKey | null {
   const contents = page.lookup(CONTENTS);
   const key: unknown[] = [page, page.get(CONTENTS), contents];
   if (contents instanceof PDFArray) for (let at = 0; at < contents.size(); at++) key.push(contents.lookup(at));

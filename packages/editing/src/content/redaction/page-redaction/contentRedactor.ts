@@ -1,4 +1,3 @@
-import { numbersEntry } from "@quorvel/annotations/pdf/page-measures/entries";
 import {
   IDENTITY_MATRIX,
   isMatrix,
@@ -6,7 +5,6 @@ import {
   multiplyMatrices,
   type Quad,
   type Rect,
-  rectFromArray,
   transformRect,
 } from "@quorvel/core/geometry";
 import {
@@ -18,6 +16,7 @@ import {
   type PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
+import { boxEntry, matrixEntry } from "../../../pages/content/pictures";
 import { withContent } from "../../../pages/content/rewriting";
 import { nameEntry, numberEntry } from "../../../pages/frame";
 import { patternPaints } from "../../clean-up/crop-and-unused";
@@ -334,7 +333,7 @@ async function redactedPattern(
   const shading = gradient && shadingOf(gradient);
   if (shading) {
     const isTouched = painted.some((box) => areas.some((area) => rectsOverlap(box, area)));
-    if (!isTouched || !hasDetailUnder(areas, shading, multiplyMatrices(matrixOf(gradient), ctm))) return null;
+    if (!isTouched || !hasDetailUnder(areas, shading, multiplyMatrices(matrixEntry(gradient), ctm))) return null;
     traces.replaced.set(gradient, null).set(shading, null);
     return emptyPattern(document);
   }
@@ -399,8 +398,8 @@ async function redactedState(
   const mask = lookupEntry(state, "SMask");
   const group = mask instanceof PDFDict ? lookupEntry(mask, "G") : undefined;
   if (!(mask instanceof PDFDict && group instanceof PDFStream)) return null;
-  const place = multiplyMatrices(matrixOf(group), ctm);
-  const box = boxOf(group);
+  const place = multiplyMatrices(matrixEntry(group.dict), ctm);
+  const box = boxEntry(group.dict, "BBox");
   const bounds = box && transformRect(place, box);
   if (bounds && !context.areas.some((area) => rectsOverlap(bounds, area))) return null;
   const copy = await redactedCopy(context, content, group, place);
@@ -417,23 +416,13 @@ function emptied(document: PDFDocument, stream: PDFStream): PDFRef {
 }
 
 function patternCell(pattern: PDFStream, ctm: Matrix): PatternCell | null {
-  const box = boxOf(pattern);
+  const box = boxEntry(pattern.dict, "BBox");
   if (!box) return null;
   const step = (key: string, size: number) => Math.abs(numberEntry(pattern.dict, key) ?? 0) || size || 1;
   return {
     box,
-    matrix: multiplyMatrices(matrixOf(pattern), ctm),
+    matrix: multiplyMatrices(matrixEntry(pattern.dict), ctm),
     across: step("XStep", box.x2 - box.x1),
     up: step("YStep", box.y2 - box.y1),
   };
-}
-
-function matrixOf(drawn: PDFStream | PDFDict): Matrix {
-  const numbers = numbersEntry(drawn instanceof PDFStream ? drawn.dict : drawn, "Matrix", 6);
-  return isMatrix(numbers) ? numbers : IDENTITY_MATRIX;
-}
-
-function boxOf({ dict }: PDFStream): Rect | null {
-  const numbers = numbersEntry(dict, "BBox", 4);
-  return numbers?.length === 4 ? rectFromArray(numbers) : null;
 }

@@ -1,8 +1,6 @@
 import { numbersEntry } from "@quorvel/annotations/pdf/page-measures/entries";
 import {
-  IDENTITY_MATRIX,
   inflateRect,
-  isMatrix,
   type Matrix,
   type Rect,
   rectContainsPoint,
@@ -13,6 +11,7 @@ import {
   transformRect,
 } from "@quorvel/core/geometry";
 import { PDFArray, PDFDict, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { boxEntry, matrixEntry } from "../../../pages/content/pictures";
 import { numberEntry } from "../../../pages/frame";
 import { invertIfRegular, rectsOverlap } from "../../geometry/pathCutting";
 import { exactOperation } from "../../stream/exactOperations";
@@ -113,13 +112,12 @@ function boxOps({ x1, y1, x2, y2 }: Rect, toContent: Matrix): ContentOp[] {
 
 /** In the space that the gradient is painted in. */
 function boxOf(shading: PDFDict): Rect {
-  const box = numbersEntry(shading, "BBox", 4);
-  if (box?.length === 4) return rectFromArray(box);
+  const box = boxEntry(shading, "BBox");
+  if (box) return box;
   const type = numberEntry(shading, "ShadingType");
   if (type === FUNCTION_BASED) {
     const [x1, x2, y1, y2] = numbersEntry(shading, "Domain", 4) ?? [0, 1, 0, 1];
-    const matrix = numbersEntry(shading, "Matrix", 6);
-    return transformRect(isMatrix(matrix) ? matrix : IDENTITY_MATRIX, { x1, y1, x2, y2 });
+    return transformRect(matrixEntry(shading), { x1, y1, x2, y2 });
   }
   const decode = type === AXIAL || type === RADIAL ? null : numbersEntry(shading, "Decode", MAX_DECODE);
   if (!decode) return EVERYWHERE;

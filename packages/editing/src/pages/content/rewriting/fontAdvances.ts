@@ -1,7 +1,8 @@
 import { standardTextWidth } from "@quorvel/fonts/measuring/text-width";
 import { parseTextCMap } from "@quorvel/fonts/pdf-fonts/cmaps";
 import { standardFaceOf } from "@quorvel/fonts/pdf-fonts/document-fonts";
-import { PDFArray, type PDFDict, PDFName, PDFNumber, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { type PDFArray, type PDFDict, PDFName, PDFNumber, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { cidWidths } from "../../../content/fonts/font-metrics/cidWidths";
 import { arrayEntry, dictEntry, dictsEntry, entryOf, nameEntry, numberEntry } from "../../frame";
 import { decodedStreamBytes } from "../streams";
 
@@ -99,22 +100,8 @@ function codesOf(bytes: Uint8Array, width: 1 | 2): number[] {
 
 /** The width of each CID, as a composite font's descendant states it. */
 export function horizontalWidths(font: PDFDict): (cid: number) => number {
-  const standard = numberEntry(font, "DW") ?? 1000;
-  const lists = new Map<number, number>();
-  const ranges: { readonly first: number; readonly last: number; readonly width: number }[] = [];
-  const stored = arrayEntry(font, "W");
-  for (let at = 0; stored && at < stored.size(); ) {
-    const first = numberAt(stored, at) ?? 0;
-    const next = stored.lookup(at + 1);
-    if (next instanceof PDFArray) {
-      for (let index = 0; index < next.size(); index++) lists.set(first + index, numberAt(next, index) ?? standard);
-      at += 2;
-    } else {
-      ranges.push({ first, last: numberAt(stored, at + 1) ?? first, width: numberAt(stored, at + 2) ?? standard });
-      at += 3;
-    }
-  }
-  return (cid) => lists.get(cid) ?? ranges.find(({ first, last }) => first <= cid && cid <= last)?.width ?? standard;
+  const { usual, own } = cidWidths(font, font);
+  return (cid) => own.get(cid) ?? usual;
 }
 
 /** Fonts with heights of their own for single characters are rare, and not read. */

@@ -11,6 +11,7 @@ import {
   PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
+import { boxEntry, matrixEntry } from "../../content/pictures";
 import { cleanAttachmentName, EmbeddedFiles, embeddedStream } from "../../files/attachments";
 import {
   arrayEntry,
@@ -150,7 +151,7 @@ function fateOf(document: PDFDocument, entry: PDFObject, pageRotation: number, o
   const isSeen = (flags & (HIDDEN | NO_VIEW)) === 0;
   if (keepsHidden && !isSeen && !isField && !annotation.has(PDFName.of("IRT"))) return "stays";
   const isDrawn = forPrint ? (flags & PRINT) !== 0 && (flags & HIDDEN) === 0 : isSeen;
-  const rect = rectEntry(annotation, "Rect");
+  const rect = boxEntry(annotation, "Rect");
   const appearance = isField && isOutdated(document, annotation) ? null : normalAppearance(annotation);
   if (appearance) {
     const turned = rect && (flags & NO_ROTATE) !== 0 ? noRotateMatrix(pageRotation, rect) : null;
@@ -184,21 +185,8 @@ function normalAppearance(annotation: PDFDict): PDFRef | null {
 }
 
 function placeOf({ dict }: PDFStream, rect: Rect) {
-  const box = rectEntry(dict, "BBox");
-  const matrix = numbersOf(dict, "Matrix");
-  return box && placementMatrix(box, isMatrix(matrix) ? matrix : IDENTITY_MATRIX, rect);
-}
-
-function rectEntry(dict: PDFDict, key: string): Rect | null {
-  const numbers = numbersOf(dict, key);
-  return numbers?.length === 4 ? rectFromArray(numbers) : null;
-}
-
-function numbersOf(dict: PDFDict, key: string): number[] | null {
-  const list = arrayEntry(dict, key);
-  const values = (list?.asArray() ?? []).map((value) => dict.context.lookup(value));
-  const numbers = values.filter((value) => value instanceof PDFNumber).map((value) => value.asNumber());
-  return list && numbers.length === values.length && numbers.every(Number.isFinite) ? numbers : null;
+  const box = boxEntry(dict, "BBox");
+  return box && placementMatrix(box, matrixEntry(dict), rect);
 }
 
 /** Draws fields that have no look of their own. */

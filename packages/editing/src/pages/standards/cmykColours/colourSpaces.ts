@@ -17,23 +17,23 @@ export interface ColourConverter {
 
 export type ColourClass = "rgb" | "gray" | "cmyk" | "other";
 
-const NAMED_CLASSES: Readonly<Record<string, ColourClass>> = {
-  DeviceRGB: "rgb",
-  RGB: "rgb",
-  CalRGB: "rgb",
-  DeviceGray: "gray",
-  G: "gray",
-  CalGray: "gray",
-  DeviceCMYK: "cmyk",
-  CMYK: "cmyk",
-};
+const NAMED_CLASSES: ReadonlyMap<string, ColourClass> = new Map<string, ColourClass>([
+  ["DeviceRGB", "rgb"],
+  ["RGB", "rgb"],
+  ["CalRGB", "rgb"],
+  ["DeviceGray", "gray"],
+  ["G", "gray"],
+  ["CalGray", "gray"],
+  ["DeviceCMYK", "cmyk"],
+  ["CMYK", "cmyk"],
+]);
 
 const PROFILE_CLASSES: Readonly<Record<number, ColourClass>> = { 1: "gray", 3: "rgb", 4: "cmyk" };
 
 /** What the colours of a colour space are made of. A palette counts as "rgb" when its entries are. */
 export function colourClass(context: PDFContext, value: PDFObject | undefined, depth = 0): ColourClass {
   const space = context.lookup(value);
-  if (space instanceof PDFName) return NAMED_CLASSES[space.decodeText()] ?? "other";
+  if (space instanceof PDFName) return NAMED_CLASSES.get(space.decodeText()) ?? "other";
   const kind = spaceKind(space);
   if (!(space instanceof PDFArray) || kind === null || depth > 1) return "other";
   if (kind === "ICCBased") {
@@ -43,7 +43,7 @@ export function colourClass(context: PDFContext, value: PDFObject | undefined, d
   if (kind === "Indexed" || kind === "I") {
     return space.size() > 1 && colourClass(context, space.get(1), depth + 1) === "rgb" ? "rgb" : "other";
   }
-  return kind === "CalRGB" || kind === "CalGray" ? NAMED_CLASSES[kind] : "other";
+  return kind === "CalRGB" ? "rgb" : kind === "CalGray" ? "gray" : "other";
 }
 
 /** The family of a colour space that is written as a list. */

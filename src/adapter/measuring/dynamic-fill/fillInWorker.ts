@@ -1,0 +1,37 @@
+import { type Filling, type FillSearch, findFilling } from "./filling";
+
+/** Among fewer lines an area is found before anybody notices. */
+const FEW_LINES = 2000;
+const BUDGET = { room: 1000, outline: 300 };
+
+/** Stays for the next areas: it gets faster with each. */
+let worker: Worker | null = null;
+/** It answers one search at a time. */
+let latest: Promise<unknown> = Promise.resolve();
+
+/** Like `findFilling`, but a busy sheet is searched in a worker. */
+export async function fillInWorker(search: FillSearch): Promise<Filling> {
+  if (search.lines.length < FEW_LINES || typeof Worker === "undefined") return findFilling(search, BUDGET);
+  const found = latest.then(() => askWorker(search));
+  latest = found.catch(() => {});
+  return found.catch((error) => {
+    console.warn("The area is looked for without the worker:", error);
+    return findFilling(search, BUDGET);
+  });
+}
+
+async function askWorker(search: FillSearch): Promise<Filling> {
+  worker ??= new Worker(new URL("./fillWorker.ts", import.meta.url), { type: "module", name: "quorvel-fill" });
+  const asked = worker;
+  try {
+    return await new Promise<Filling>((resolve, reject) => {
+      asked.onmessage = ({ data }: MessageEvent<Filling>) => resolve(data);
+      asked.onerror = ({ message }) => reject(new Error(message || "it could not be started"));
+      asked.postMessage(search);
+    });
+  } catch (error) {
+    asked.terminate();
+    worker = null;
+    throw error;
+  }
+}

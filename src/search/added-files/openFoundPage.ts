@@ -1,0 +1,73 @@
+import { goTo, searchText, stepSearchHit } from "@app/commands/markup-and-view";
+import { openPdfFile } from "@app/drawings/opening";
+import { activate } from "@app/drawings/tabs";
+import { appStore, showToast } from "@app/state/app-store";
+import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
+import { viewerStore } from "@app/state/viewer-store";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import { type AddedFile, factsOf } from "./addedFiles";
+import { fileKey } from "./savedFiles";
+
+const OPENING_MS = 30_000;
+
+/** The tabs of the files that were opened from here: a file that was added to both searches is still opened once. */
+const tabsOfFiles = new Map<string, string>();
+
+/** Counts what was chosen: only the last one is gone to. */
+let choices = 0;
+
+/** Shows a page of a searched file, or of a drawing that was open then, and marks the text on it. */
+export async function openFoundPage(source: AddedFile | Drawing, page: PageNumber, text: string): Promise<void> {
+  const choice = ++choices;
+  const isShown = "path" in source ? await showFile(source) : await activate(source.id);
+  if (choice !== choices) return;
+  if (!isShown) {
+    if (!("path" in source)) showToast(`${source.name} is closed. Open it, then search again.`, "error");
+    return; // the page shows why a file can't be opened
+  }
+  if (page > appStore.get().doc.pages.length) {
+    showToast(`The drawing has no page ${page} any more. Search again.`, "error");
+    return;
+  }
+  goTo(page);
+  await searchText(text);
+  if (choice !== choices) return;
+  const { hits, current } = appStore.get().search;
+  const index = hits.findIndex((hit) => hit.page === page);
+  if (index >= 0) stepSearchHit(index - current);
+  else if (hits.length > 0) goTo(page); // the search has gone to its first hit
+}
+
+async function showFile(added: AddedFile): Promise<boolean> {
+  const { file } = added;
+  const key = fileKey(factsOf(added));
+  const known = tabsOfFiles.get(key);
+  if (known && viewerStore.get().tabs.tabs.some(({ id }) => id === known)) return activate(known);
+  if (!(await openPdfFile(file)) || !(await isInFront(file))) return false;
+  tabsOfFiles.set(key, frontDrawing()!.id);
+  return true;
+}
+
+/** The desktop's shell may open the drawing later than it is asked to. */
+function isInFront(file: File): Promise<boolean> {
+  const isThere = async () => {
+    const token = (await window.quorvelDesktop?.tokenOf(file)) ?? null;
+    const drawing = frontDrawing();
+    return drawing !== null && drawing.token === token && drawing.name === file.name;
+  };
+  return new Promise((resolve) => {
+    const end = (isShown: boolean) => {
+      clearTimeout(timer);
+      off();
+      resolve(isShown);
+    };
+    const look = () =>
+      void isThere().then(
+        (isShown) => isShown && end(true),
+        () => end(false),
+      );
+    const timer = setTimeout(() => end(false), OPENING_MS);
+    const off = onFrontChange(look);
+    look();
+  });
+}

@@ -1,0 +1,2 @@
+export { BatesSearchSection } from "./BatesSearchSection";
+export { type PageText, readPageTexts } from "./pageTexts";

@@ -1,0 +1,1 @@
+export { CatalogueSection } from "./CatalogueSection";
