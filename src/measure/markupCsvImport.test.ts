@@ -1,6 +1,6 @@
 import { describe, expect, test, vi } from "vitest";
 import { type CustomColumn, formatIsoDate } from "../model/columns/columnStore";
-import { markupListCsv } from "../model/measuring/csvExport";
+import { csvLine, markupListCsv } from "../model/measuring/csvExport";
 import { importMarkupCsvById, markupCsvMessage, parseCsvText, unguardCell } from "./markupCsvImport";
 
 const markup = {
@@ -60,6 +60,14 @@ test.each([
   ["'Door'", "'Door'"],
   ["a;'=A1\n'- 2 (b)\n'tis", "a;=A1\n- 2 (b)\n'tis"],
 ])("takes the guards from %j", (cell, text) => expect(unguardCell(cell)).toBe(text));
+
+test.each(["=A1", "'=A1", "''- 2 (b)", "'\n=1", "a;'=A1\n'- 2 (b)", "\t=", "'tis", "-5", "'-5"])(
+  "%j comes back, apostrophes and all",
+  (text) => {
+    const [[cell]] = parseCsvText(csvLine([text]));
+    expect(unguardCell(cell)).toBe(text);
+  },
+);
 
 describe("edited files", () => {
   const note = { id: null, page: 1, subject: "Note", contents: "", status: "open", slot: 0 };

@@ -43,6 +43,12 @@ export function useKeepWhenTypingEnds(isTyping: boolean, store: () => unknown): 
   useEffect(() => (isTyping ? keepWhenTypingEnds(() => keep()) : undefined), [isTyping]);
 }
 
+/** The drawing is saved, opened and searched by its usual keys while people type on the sheet, too. */
+export function isWindowKey(event: Pick<KeyboardEvent, "key" | "ctrlKey" | "metaKey" | "altKey">): boolean {
+  const { key, ctrlKey, metaKey, altKey } = event;
+  return (ctrlKey || metaKey) && !altKey && ["s", "o", "f"].includes(key.toLowerCase());
+}
+
 export function endTextEdit(): void {
   for (const keep of [...typedElsewhere]) keep();
   const release = releaseHold;

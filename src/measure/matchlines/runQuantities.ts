@@ -1,5 +1,4 @@
 import { mergeRunQuantityRows } from "@app/adapter/measuring/matchlines";
-import { csvLine } from "@app/model/measuring/csvExport";
 import { collectRuns, formatRunValue, type RunRef, runOfTotalText } from "@app/model/measuring/rules";
 import {
   type QuantityRow,
@@ -11,7 +10,6 @@ import {
 import { compareNaturally } from "@quorvel/core/compareNaturally";
 import { roundTo } from "@quorvel/core/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { parseCsvText } from "../csvText";
 
 /** Runs that go on over several sheets count once, with their whole length. */
 
@@ -72,7 +70,7 @@ export function totalsWithRuns(items: readonly QuantityRow[], runs: readonly Run
 /** Every measured markup, a run as its total with its parts under it. */
 export function itemsCsv(items: readonly QuantityRow[], runs: readonly RunTotal[]): string {
   const byId = new Map(runs.map((run) => [run.id, run]));
-  return withLines(takeoffItemsCsv(mergeRunQuantityRows(items, runs)), ([id = ""]) => {
+  return takeoffItemsCsv(mergeRunQuantityRows(items, runs), ({ id }) => {
     const run = byId.get(id);
     return (run?.parts ?? []).map(({ sheet, value, scale }, at) => [
       ...[`${id}/part${at + 1}`, sheet, run!.subject, "Run part", roundTo(value, 6), run!.unit],
@@ -84,25 +82,10 @@ export function itemsCsv(items: readonly QuantityRow[], runs: readonly RunTotal[
 /** The totals, that of a run with its parts under it. */
 export function totalsCsv(totals: readonly QuantityTotal[], sheetName: (sheet: PageNumber) => string): string {
   const marked = totals.map((row) => (row.runParts ? { ...row, kinds: `${row.kinds} (run total)` } : row));
-  return withLines(takeoffSummaryCsv(marked), (_, at) => {
-    const { runParts = [], subject, dimension, unitText } = totals[at]!;
-    return runParts.map(({ sheet, value, scale }, place) => [
+  return takeoffSummaryCsv(marked, ({ runParts = [], subject, dimension, unitText }) =>
+    runParts.map(({ sheet, value, scale }, place) => [
       ...[subject, dimension, `Part ${place + 1} of ${runParts.length} on sheet ${sheetName(sheet)}`],
       ...[scale, "", formatRunValue(value), unitText, "", sheet],
-    ]);
-  });
-}
-
-type Cells = readonly (string | number)[];
-
-/** Adds lines under those of a CSV text, as wide as its heading. */
-function withLines(csv: string, linesUnder: (cells: readonly string[], at: number) => readonly Cells[]): string {
-  const [heading = [], ...records] = parseCsvText(csv);
-  const lines: Cells[] = [heading];
-  for (const [at, record] of records.entries()) lines.push(record, ...linesUnder(record, at));
-  return lines.map((cells) => `${csvLine(paddedTo(heading.length, cells))}\r\n`).join("");
-}
-
-export function paddedTo(width: number, cells: Cells): Cells {
-  return [...cells, ...Array<string>(Math.max(0, width - cells.length)).fill("")];
+    ]),
+  );
 }

@@ -52,6 +52,12 @@ test("the list of items has the parts under their run", () => {
   ]);
 });
 
+test("a subject that looks like a formula is guarded once", () => {
+  const formulas = [length("e", 0, 1, "=SUM(1)")];
+  expect(itemsCsv(formulas, [])).toContain("\ne,1,'=SUM(1),");
+  expect(totalsCsv(totalsWithRuns(formulas, []), String)).toContain("\n'=SUM(1),");
+});
+
 test("quantities of take-off programs are read from their notes", () => {
   const record = { v: 1, src: "ost", type: "area", qty: 12.5, unit: "m2", group: "", placed: false, was: "12.5 sqm" };
   const note = (id: string, change: object = {}) => ({

@@ -3,11 +3,11 @@ import { csvLine, quantitiesCsvName } from "@app/model/measuring/csvExport";
 import { appStore, hasPageLabels, showToast } from "@app/state/app-store";
 import { callEngine } from "@app/state/engine-access";
 import type { TakeoffQuantities } from "@app/state/engine-access/operations/takeoff";
+import { paddedTo } from "@quorvel/annotations/measuring/takeoff/csv";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { parseCsvText } from "../csvText";
 import {
   itemsCsv,
-  paddedTo,
   type QuantityTotal,
   type RunTotal,
   runTotals,

@@ -1,6 +1,7 @@
 import { settledBytes } from "@app/commands/document-tools/commands/changeDrawing";
 import { type Drawing, frontDrawing } from "@app/state/drawing";
 import { Store } from "@app/state/store";
+import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 import { type AddedFile, openFoundPage, withAdded } from "../added-files";
 import { BATES_LIMITS, parseBatesQuery } from "./batesNumbers";
 import { type BatesSearchResult, searchBatesNumbers, type TextStore } from "./searchBatesNumbers";
@@ -47,7 +48,7 @@ export async function findBatesNumbers(ignoresNames = false): Promise<void> {
   };
   show({ ...NOTHING_FOUND, busy: "Searching" });
   try {
-    const current = drawing && { bytes: await settledBytes(), name: drawing.name };
+    const current = drawing && { bytes: await contentOf(drawing), name: drawing.name };
     if (drawing !== frontDrawing()) throw new Error("Another drawing came to the front.");
     const onProgress = (name: string) => show({ busy: `Searching ${name}` });
     const options = { signal, ignoresNames };
@@ -60,6 +61,11 @@ export async function findBatesNumbers(ignoresNames = false): Promise<void> {
     show({ busy: null });
     if (run === thisRun) run = null;
   }
+}
+
+/** One that is read by ranges may be bigger than the memory. */
+async function contentOf({ bytes, file }: Drawing): Promise<Uint8Array | BlobLike> {
+  return bytes === null && file ? file : settledBytes();
 }
 
 /** The desktop keeps one for each folder, which it knows by a file in it. */

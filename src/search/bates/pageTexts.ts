@@ -1,3 +1,4 @@
+import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 import type { RendererPage } from "@quorvel/viewer/document/renderer/types";
 import { MAX_PAGE_CHARS } from "./batesNumbers";
 
@@ -20,10 +21,14 @@ export interface PageTexts {
   readonly isWhole: boolean;
 }
 
-/** Reads the text of a file, page by page, in the renderer's worker. The bytes stay as they are. */
-export async function readPageTexts(bytes: Uint8Array, budget: PageBudget, signal?: AbortSignal): Promise<PageTexts> {
+/** Reads the text of a file, page by page, in the renderer's worker. The file stays as it is. */
+export async function readPageTexts(
+  source: Uint8Array | BlobLike,
+  budget: PageBudget,
+  signal?: AbortSignal,
+): Promise<PageTexts> {
   const { openPlainDocument } = await import("@quorvel/viewer/document/opening/plainDocument");
-  const { document, close } = await openPlainDocument(bytes);
+  const { document, close } = await openPlainDocument(source);
   try {
     const pages: PageText[] = [];
     while (pages.length < document.numPages && budget.pages > 0) {

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import type { AddedFile } from "../added-files";
 import { parseBatesIndex, serialiseBatesIndex } from "./batesIndex";
 import { parseBatesQuery } from "./batesNumbers";
-import { type PageBudget, readPageTexts } from "./pageTexts";
+import { readPageTexts } from "./pageTexts";
 import { type BatesSearchOptions, pageTextCache, searchBatesNumbers, type TextStore } from "./searchBatesNumbers";
 
 vi.mock("./pageTexts");
@@ -11,8 +11,8 @@ const read = vi.mocked(readPageTexts);
 /** Files hold their pages as text, one a line. */
 beforeEach(() => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
-  read.mockReset().mockImplementation(async (bytes: Uint8Array, budget: PageBudget) => {
-    const lines = new TextDecoder().decode(bytes).split("\n");
+  read.mockReset().mockImplementation(async (source, budget) => {
+    const lines = new TextDecoder().decode(source as Uint8Array).split("\n");
     if (lines[0] === "broken") throw new Error("This is not a PDF.");
     const pages = lines.slice(0, budget.pages).map((text) => ({ spaced: text, joined: text.replaceAll(" ", "") }));
     budget.pages -= pages.length;

@@ -2,6 +2,7 @@ import { readFileBytes } from "@app/state/app-store";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { digest, hex } from "@quorvel/forms/digital/keys/provider";
+import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 import { type AddedFile, factsOf, isPathWithin, isPdfName, isSameFile, type SkippedFile } from "../added-files";
 import { type BatesIndexEntry, parseBatesIndex, serialiseBatesIndex } from "./batesIndex";
 import { BATES_LIMITS, type BatesQuery, findBatesTokens, parseBatesQuery } from "./batesNumbers";
@@ -27,7 +28,8 @@ export interface BatesSearchResult {
 }
 
 export interface OpenDrawingFile {
-  readonly bytes: Uint8Array;
+  /** The file itself when the drawing is too big to be held. */
+  readonly bytes: Uint8Array | BlobLike;
   readonly name: string;
 }
 

@@ -1,5 +1,6 @@
 /** What the browser keeps of a person's spelling: the language, and words that no dictionary has. */
 import { storedText, storeText } from "@app/state/browserStorage";
+import { parseJson } from "@quorvel/core/parseJson";
 import { ownWord } from "./words";
 
 export type SpellLanguage = "en-GB" | "en-US";
@@ -30,8 +31,9 @@ export function storeLanguage(language: SpellLanguage): void {
 export function ownWords(): string[] {
   const stored = storedText(WORDS_KEY);
   if (!stored || stored.length > LONGEST_LIST) return [];
+  const list = parseJson(stored);
   const words = new Set<string>();
-  for (const entry of parsedList(stored)) {
+  for (const entry of Array.isArray(list) ? list : []) {
     if (words.size === MOST_WORDS) break;
     const word = typeof entry === "string" ? ownWord(entry) : null;
     if (word) words.add(word);
@@ -43,13 +45,4 @@ export function ownWords(): string[] {
 export function storeOwnWord(word: string): void {
   const others = ownWords().filter((other) => other !== word);
   storeText(WORDS_KEY, JSON.stringify([...others, word].slice(-MOST_WORDS)));
-}
-
-function parsedList(json: string): readonly unknown[] {
-  try {
-    const list: unknown = JSON.parse(json);
-    return Array.isArray(list) ? list : [];
-  } catch {
-    return [];
-  }
 }

@@ -24,6 +24,7 @@ import { fileTypeTag, formatFileSize, MAX_ATTACHMENT_NAME_CHARS } from "@app/wid
 import { Icon } from "@app/widgets/icon";
 import { Empty, Notice } from "@app/widgets/notices";
 import { useEscape } from "@app/widgets/popup";
+import { carriesFiles } from "@app/widgets/view-aids/fileDrop";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { EmbeddedAttachment, PageAttachment } from "@quorvel/editing/pages/files/attachments";
 import { type DragEvent, type ReactNode, useEffect, useRef, useState } from "react";
@@ -111,10 +112,6 @@ function CarriedFilesList({ attachments, portfolio }: CarriedFiles) {
       </div>
     </section>
   );
-}
-
-function carriesFiles({ dataTransfer }: DragEvent): boolean {
-  return dataTransfer.types.includes("Files");
 }
 
 function countAndSize(files: readonly EmbeddedAttachment[]): string {

@@ -1,6 +1,5 @@
-import { Button } from "@app/widgets/button";
+import { FileButton } from "@app/widgets/button/FileButton";
 import type { IconName } from "@app/widgets/icon";
-import { useRef } from "react";
 
 /** What a part of the settings last said. */
 export interface SettingsMessage {
@@ -34,8 +33,7 @@ interface TextFileButtonProps {
 
 /** Lets people pick a file that someone exported, and reads it. */
 export function TextFileButton(props: TextFileButtonProps) {
-  const picker = useRef<HTMLInputElement>(null);
-  const read = async (file: File) => {
+  const read = async ([file]: readonly File[]) => {
     props.onStart?.();
     if (file.size > props.maxBytes) return props.onError(props.tooLarge);
     let text: string;
@@ -47,22 +45,14 @@ export function TextFileButton(props: TextFileButtonProps) {
     props.onText(text);
   };
   return (
-    <>
-      <Button icon={props.icon} help={props.help} onClick={() => picker.current?.click()}>
-        {props.word}
-      </Button>
-      <input
-        ref={picker}
-        type="file"
-        aria-label={props.fileLabel}
-        accept=".json,application/json"
-        hidden
-        onChange={({ currentTarget }) => {
-          const [file] = currentTarget.files ?? [];
-          currentTarget.value = ""; // so that the same file can be picked again
-          if (file) void read(file);
-        }}
-      />
-    </>
+    <FileButton
+      icon={props.icon}
+      help={props.help}
+      label={props.fileLabel}
+      accept=".json,application/json"
+      onPick={read}
+    >
+      {props.word}
+    </FileButton>
   );
 }

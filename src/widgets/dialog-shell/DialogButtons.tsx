@@ -4,15 +4,17 @@ import { Button } from "../button";
 /** The properties are those of the main button. */
 interface DialogButtonsProps extends Omit<ComponentProps<typeof Button>, "kind"> {
   readonly onCancel: () => void;
+  /** What it does can't be taken back: the safe answer has the focus. */
+  readonly danger?: boolean;
 }
 
 /** The foot of a dialog that does one thing or nothing. */
-export function DialogButtons({ onCancel, ...main }: DialogButtonsProps) {
+export function DialogButtons({ onCancel, danger, ...main }: DialogButtonsProps) {
   return (
     <>
       <span className="fill" />
       <Button onClick={onCancel}>Cancel</Button>
-      <Button kind="primary" {...main} />
+      <Button kind={danger ? "danger" : "primary"} {...main} />
     </>
   );
 }

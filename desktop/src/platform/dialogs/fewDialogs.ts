@@ -25,12 +25,12 @@ export function fewDialogs(dialogs: Dialogs): HostDialogs {
       return isChoosing || waiting > 0;
     },
     showMessage(box) {
+      const cancelled = box.cancelButton ?? box.buttons.length - 1;
       if (waiting > MOST_WAITING) {
         console.error([box.message, box.detail].filter(Boolean).join("\n"));
-        return Promise.resolve(box.cancelButton ?? box.buttons.length - 1);
+        return Promise.resolve(cancelled);
       }
       waiting++;
-      const cancelled = box.cancelButton ?? box.buttons.length - 1;
       const shown = lastMessage
         .then(() => (box.until?.aborted ? cancelled : dialogs.showMessage(box)))
         .finally(() => waiting--);

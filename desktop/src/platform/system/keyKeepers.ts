@@ -3,7 +3,7 @@
 import { mkdir, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { atomicWrite } from "../../files/access/atomicWrite";
-import { encodeCommand, powerShellPath, READ_GIVEN } from "./powerShell";
+import { hiddenScript, powerShellPath, READ_GIVEN } from "./powerShell";
 import type { KeyKeeper } from "./sealedSecrets";
 import { findProgram, type RunTool, runTool } from "./tools";
 
@@ -63,19 +63,14 @@ if ($verb -eq 'protect') {
 }
 [Console]::Out.Write([Convert]::ToBase64String($made))`;
 
-const PROTECT_ARGUMENTS = [
-  "-NoProfile",
-  "-NonInteractive",
-  "-WindowStyle",
-  "Hidden",
-  "-EncodedCommand",
-  encodeCommand(PROTECT_SCRIPT),
-];
-
 /** A file that Windows protects: only this user of this computer can read the key in it. */
 export function windowsProtection(run: RunTool, file: () => string): KeyKeeper {
   async function convert(verb: "protect" | "unprotect", bytes: Buffer): Promise<Buffer> {
-    const { code, output } = await run(powerShellPath(), PROTECT_ARGUMENTS, `${verb} ${bytes.toString("base64")}`);
+    const { code, output } = await run(
+      powerShellPath(),
+      hiddenScript(PROTECT_SCRIPT),
+      `${verb} ${bytes.toString("base64")}`,
+    );
     if (code !== 0 || !output.trim()) throw new Error("Windows could not protect the key.");
     return Buffer.from(output.trim(), "base64");
   }

@@ -11,6 +11,11 @@ export function encodeCommand(script: string): string {
   return Buffer.from(script, "utf16le").toString("base64");
 }
 
+/** What PowerShell takes to run a script that nobody sees. */
+export function hiddenScript(script: string): string[] {
+  return ["-NoProfile", "-NonInteractive", "-WindowStyle", "Hidden", "-EncodedCommand", encodeCommand(script)];
+}
+
 /**
  * Puts the one line that a script is given over its input into $given. PowerShell may have read the input already, and
  * hands it on as $input then.

@@ -1,5 +1,5 @@
 import { chmodSync, closeSync, copyFileSync, fsyncSync, openSync, realpathSync, renameSync, rmSync } from "node:fs";
-import { encodeCommand, powerShellPath } from "../system/powerShell";
+import { hiddenScript, powerShellPath } from "../system/powerShell";
 import { type StartCommand, startApart } from "../system/startAgain";
 
 export interface Installation {
@@ -49,17 +49,7 @@ export function runInstaller(
   program = powerShellPath(),
 ): void {
   start(
-    {
-      program,
-      args: [
-        "-NoProfile",
-        "-NonInteractive",
-        "-WindowStyle",
-        "Hidden",
-        "-EncodedCommand",
-        encodeCommand(INSTALL_SCRIPT),
-      ],
-    },
+    { program, args: hiddenScript(INSTALL_SCRIPT) },
     {
       QUORVEL_UPDATE_AFTER: String(process.pid),
       QUORVEL_UPDATE_INSTALLER: update,

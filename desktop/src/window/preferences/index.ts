@@ -1,5 +1,5 @@
 export { readJsonSync, writeJson, writeJsonSync } from "./jsonFiles";
-export { MAX_RECENT_DRAWINGS, parseRecent, pushRecent, recentForPage, removeRecent } from "./recentList";
+export { parseRecent, pushRecent, recentForPage, removeRecent } from "./recentList";
 export { APP_BAR_HEIGHT, barColours, loadingColour, parseBarColours, usesOverlayFrame } from "./windowLook";
 export {
   DEFAULT_SIZE,

@@ -3,7 +3,7 @@ import { posix, win32 } from "node:path";
 import type { RecentFile } from "@quorvel/core/bridge/files";
 import { displayName, pathKey } from "../../files/access";
 
-export const MAX_RECENT_DRAWINGS = 10;
+const MAX_RECENT_DRAWINGS = 10;
 
 /** The list with this path first, and once. */
 export function pushRecent(

@@ -1,6 +1,6 @@
 import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
+import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { ascii85, runLengthEncode } from "./encoders";
-import { joined } from "./tiff";
 
 export const POSTSCRIPT_LIMITS = { pages: 500, totalPixels: 160_000_000, maxDpi: 600, defaultDpi: 150 } as const;
 
@@ -58,7 +58,7 @@ export async function writeRasterPostScript(
     await yieldToLoop();
   }
   parts.push(encoder.encode("%%Trailer\n%%EOF\n"));
-  return joined(parts);
+  return joinBytes(parts);
 }
 
 function checkPages(pages: readonly PostScriptPage[]): void {

@@ -1,4 +1,5 @@
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
+import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { packBits } from "./encoders";
 import { type PixelRows, withoutAlpha } from "./pixelRows";
 
@@ -65,7 +66,7 @@ export class TiffWriter {
 
   finish(): Uint8Array {
     if (!this.#lastPage) throw new Error("No pages to save");
-    return joined(this.#parts);
+    return joinBytes(this.#parts);
   }
 
   #put(part: Uint8Array): void {
@@ -78,7 +79,7 @@ export class TiffWriter {
     if (this.compression === "none") return rgb;
     const rows: Uint8Array[] = [];
     for (let at = 0; at < rgb.length; at += rowLength) rows.push(packBits(rgb.subarray(at, at + rowLength)));
-    return joined(rows);
+    return joinBytes(rows);
   }
 }
 
@@ -90,16 +91,6 @@ export async function writeTiff(pages: readonly TiffPage[], compression?: TiffCo
     await writer.add(page, (top, count) => rgba.subarray(top * rowLength, (top + count) * rowLength));
   }
   return writer.finish();
-}
-
-export function joined(parts: readonly Uint8Array[]): Uint8Array {
-  const whole = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));
-  let at = 0;
-  for (const part of parts) {
-    whole.set(part, at);
-    at += part.length;
-  }
-  return whole;
 }
 
 interface PageBlock extends Omit<TiffPage, "rgba"> {

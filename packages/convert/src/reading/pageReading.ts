@@ -9,8 +9,8 @@ import type { PagePictureFile, PageReading } from "./pageRecord";
 import { RuleReader } from "./ruledLines";
 import { LineBuilder } from "./textLines";
 
-export const RENDER_DPI = 150;
-export const RENDER_MAX_PIXELS = 16_000_000;
+const RENDER_DPI = 150;
+const RENDER_MAX_PIXELS = 16_000_000;
 
 const POINTS_PER_INCH = 72;
 const JPEG_QUALITY = 0.9;

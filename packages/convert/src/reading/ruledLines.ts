@@ -213,7 +213,7 @@ function outlineFrom(start: Point): Outline {
 }
 
 /** A dash no longer than the line is thick shows as a dot. */
-export function dashKind(pattern: readonly unknown[], width: number): "dotted" | "dashed" | undefined {
+function dashKind(pattern: readonly unknown[], width: number): "dotted" | "dashed" | undefined {
   const first = Number(pattern[0]);
   if (!(first > 0) || !Number.isFinite(first)) return undefined;
   return first <= Math.max(1.2 * width, 1.1) ? "dotted" : "dashed";

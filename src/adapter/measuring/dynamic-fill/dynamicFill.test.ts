@@ -91,6 +91,8 @@ test("the tool fills the smaller of both outlines, with its islands cut out", as
     tool.pointerDown(pointerAt("down", x, y));
     tool.pointerUp(pointerAt("up", x, y));
     await new Promise((resolve) => setTimeout(resolve));
+    await vi.dynamicImportSettled(); // the search is loaded with the first press
+    await new Promise((resolve) => setTimeout(resolve));
   };
   await press(15, 15);
   await press(40, 40);

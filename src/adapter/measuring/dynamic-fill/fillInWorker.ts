@@ -1,4 +1,4 @@
-import { type Filling, type FillSearch, findFilling } from "./filling";
+import type { Filling, FillSearch } from "./filling";
 
 /** Among fewer lines an area is found before anybody notices. */
 const FEW_LINES = 2000;
@@ -11,13 +11,18 @@ let latest: Promise<unknown> = Promise.resolve();
 
 /** Like `findFilling`, but a busy sheet is searched in a worker. */
 export async function fillInWorker(search: FillSearch): Promise<Filling> {
-  if (search.lines.length < FEW_LINES || typeof Worker === "undefined") return findFilling(search, BUDGET);
+  if (search.lines.length < FEW_LINES || typeof Worker === "undefined") return fillInPage(search);
   const found = latest.then(() => askWorker(search));
   latest = found.catch(() => {});
   return found.catch((error) => {
     console.warn("The area is looked for without the worker:", error);
-    return findFilling(search, BUDGET);
+    return fillInPage(search);
   });
+}
+
+async function fillInPage(search: FillSearch): Promise<Filling> {
+  const { findFilling } = await import("./filling");
+  return findFilling(search, BUDGET);
 }
 
 async function askWorker(search: FillSearch): Promise<Filling> {

@@ -1,7 +1,7 @@
 import { countText } from "@app/model/wording";
 import { frontDrawing } from "@app/state/drawing";
 import { Store } from "@app/state/store";
-import { type AddedLinks, removeBatchLinks } from "../batch-links/batchLinkMarkups";
+import type { AddedLinks } from "../batch-links/batchLinkMarkups";
 import { drawingSetState } from "../open-set";
 
 interface BatchLinkDialogState {
@@ -35,6 +35,7 @@ export function countUndoable({ last }: BatchLinkDialogState): number {
 }
 
 export async function undoBatch(): Promise<number> {
+  const { removeBatchLinks } = await import("../batch-links/batchLinkMarkups");
   const { last } = batchLinkStore.get();
   batchLinkStore.set({ last: null });
   return last ? removeBatchLinks(last.added) : 0;

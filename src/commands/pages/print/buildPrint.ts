@@ -63,7 +63,7 @@ export async function buildPrint(options: PrintOptions): Promise<BuiltPrint> {
 /** The drawing with what its fields hold, and with the layers that it prints. */
 async function drawingToPrint(markups: boolean): Promise<Uint8Array> {
   const bytes = markups
-    ? await sess().savePlainPdf({ hideMarkups: hideModeOfView() })
+    ? await sess().savePlainPdf({ hideMarkups: hideModeOfView(), asSaved: true })
     : await withFormValues(currentBytes() ?? (await wholeDrawingBytes()));
   const layers = appStore.get().pdfLayers.filter(({ group }) => !group);
   if (layers.length === 0) return bytes;

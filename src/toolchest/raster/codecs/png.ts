@@ -1,5 +1,6 @@
 import { inflate } from "@quorvel/pdf/objects/stream-decoding";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { deflateFixed } from "../../btx/file";
 import { isPictureSize, type RasterPicture } from "../picture";
 import { rowLength, type SampleLayout, unfilterPngRows, unpackSamples } from "./samples";
@@ -169,18 +170,8 @@ function pngParts(file: Uint8Array): PngParts | null {
   if (isTooLarge || (colourType === INDEXED && !palette)) return null;
   return {
     ...{ layout, colourType, isInterlaced: interlacing === 1, palette: palette ?? new Uint8Array() },
-    ...{ alphas: chunks.get("tRNS")?.[0] ?? new Uint8Array(), data: joined(data) },
+    ...{ alphas: chunks.get("tRNS")?.[0] ?? new Uint8Array(), data: joinBytes(data) },
   };
-}
-
-function joined(parts: readonly Uint8Array[]): Uint8Array {
-  const bytes = new Uint8Array(parts.reduce((sum, { length }) => sum + length, 0));
-  let at = 0;
-  for (const part of parts) {
-    bytes.set(part, at);
-    at += part.length;
-  }
-  return bytes;
 }
 
 /** The pixels of each pass of an interlaced picture: first column and row, and the steps between them. */

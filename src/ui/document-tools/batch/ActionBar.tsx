@@ -10,8 +10,8 @@ import {
 } from "@app/commands/document-tools/action-lists";
 import { downloadBlob } from "@app/drawings/exporting";
 import { Button } from "@app/widgets/button";
+import { FileButton } from "@app/widgets/button/FileButton";
 import { Choice, Field } from "@app/widgets/field";
-import { useRef } from "react";
 
 interface ActionBarProps {
   readonly actions: readonly BatchAction[];
@@ -23,7 +23,6 @@ interface ActionBarProps {
 
 /** Chooses an action, and makes, deletes, exports and imports them. */
 export function ActionBar({ actions, selected, disabled, onSelect, onMessage }: ActionBarProps) {
-  const picker = useRef<HTMLInputElement>(null);
   const keep = (next: readonly BatchAction[], id: string | null | undefined) => {
     onMessage(setActionLists(next) ? null : NOT_STORED);
     onSelect(id ?? null);
@@ -37,8 +36,7 @@ export function ActionBar({ actions, selected, disabled, onSelect, onMessage }: 
     const others = actions.filter(({ id }) => id !== selected);
     keep(others, others[0]?.id);
   };
-  const importFrom = async (file: File | undefined) => {
-    if (!file) return;
+  const importFrom = async ([file]: readonly File[]) => {
     if (file.size > ACTION_LIMITS.importBytes) return onMessage(TOO_LARGE);
     const text = await file.text().catch(() => "");
     const imported = importActionList(text, actions);
@@ -74,21 +72,9 @@ export function ActionBar({ actions, selected, disabled, onSelect, onMessage }: 
       >
         Export actions
       </Button>
-      <Button disabled={disabled} onClick={() => picker.current?.click()}>
+      <FileButton label="Action list to import" accept="application/json,.json" disabled={disabled} onPick={importFrom}>
         Import actions
-      </Button>
-      <input
-        ref={picker}
-        type="file"
-        hidden
-        aria-label="Action list to import"
-        accept="application/json,.json"
-        onChange={({ currentTarget }) => {
-          const [file] = currentTarget.files ?? [];
-          currentTarget.value = ""; // so that the same file can be picked again
-          void importFrom(file);
-        }}
-      />
+      </FileButton>
     </div>
   );
 }

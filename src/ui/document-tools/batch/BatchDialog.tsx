@@ -16,10 +16,11 @@ import { countHiddenMarkups, hiddenLeftOutText } from "@app/drawings/exporting";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { Button } from "@app/widgets/button";
+import { FileButton } from "@app/widgets/button/FileButton";
 import { DialogShell, Question } from "@app/widgets/dialog-shell";
 import { Choice, Field, RadioRows, TypedField } from "@app/widgets/field";
 import { Notice, Progress } from "@app/widgets/notices";
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useState } from "react";
 import { BatesFields, FIRST_NUMBERING } from "../BatesFields";
 import { ActionBar } from "./ActionBar";
 import { BatchReport } from "./BatchReport";
@@ -208,7 +209,6 @@ interface FileSourceProps {
 }
 
 function FileSource({ source, files, disabled, onSource, onAdd, onClear }: FileSourceProps) {
-  const picker = useRef<HTMLInputElement>(null);
   const hidden = countHiddenMarkups();
   const remark = hidden > 0 ? ` (${hiddenLeftOutText(hidden).replace(/\.$/, "")})` : "";
   return (
@@ -224,25 +224,19 @@ function FileSource({ source, files, disabled, onSource, onAdd, onClear }: FileS
         onChange={onSource}
       />
       <div className="line">
-        <Button icon="insertFile" disabled={disabled} onClick={() => picker.current?.click()}>
+        <FileButton
+          icon="insertFile"
+          label="Files to run on"
+          accept="application/pdf,.pdf"
+          multiple
+          disabled={disabled}
+          onPick={onAdd}
+        >
           Add files
-        </Button>
+        </FileButton>
         <Button disabled={disabled || files.length === 0} onClick={onClear}>
           Clear files
         </Button>
-        <input
-          ref={picker}
-          type="file"
-          hidden
-          multiple
-          aria-label="Files to run on"
-          accept="application/pdf,.pdf"
-          onChange={({ currentTarget }) => {
-            const picked = [...(currentTarget.files ?? [])];
-            currentTarget.value = ""; // so that the same file can be picked again
-            onAdd(picked);
-          }}
-        />
       </div>
     </div>
   );

@@ -1,6 +1,5 @@
 import type { Logo } from "@app/commands/document-tools/steps";
-import { Button } from "@app/widgets/button";
-import { useRef } from "react";
+import { FileButton } from "@app/widgets/button/FileButton";
 
 interface LogoPickerProps {
   readonly logo: Logo | null;
@@ -11,9 +10,7 @@ interface LogoPickerProps {
 
 /** The picture is a file, so it is chosen for each run and not kept with the action. */
 export function LogoPicker({ logo, disabled, onChange, onMessage }: LogoPickerProps) {
-  const picker = useRef<HTMLInputElement>(null);
-  const take = async (file: File | undefined) => {
-    if (!file) return;
+  const take = async ([file]: readonly File[]) => {
     onMessage(null);
     try {
       const { checkLogo } = await import("@app/commands/document-tools/steps/logo");
@@ -26,22 +23,10 @@ export function LogoPicker({ logo, disabled, onChange, onMessage }: LogoPickerPr
   const kind = logo?.type === "png" ? "PNG" : "JPEG";
   return (
     <div className="line">
-      <Button disabled={disabled} onClick={() => picker.current?.click()}>
+      <FileButton label="Logo picture file" accept="image/png,image/jpeg" disabled={disabled} onPick={take}>
         Logo picture
-      </Button>
+      </FileButton>
       <span className="quiet">{logo ? `${kind}, ${logo.width} x ${logo.height} px` : "none chosen"}</span>
-      <input
-        ref={picker}
-        type="file"
-        hidden
-        aria-label="Logo picture file"
-        accept="image/png,image/jpeg"
-        onChange={({ currentTarget }) => {
-          const [file] = currentTarget.files ?? [];
-          currentTarget.value = ""; // so that the same file can be picked again
-          void take(file);
-        }}
-      />
     </div>
   );
 }

@@ -4,12 +4,14 @@ import { openFileToolDialog } from "@app/commands/document-tools/commands/dialog
 import { countText, formatFileSize } from "@app/model/wording";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
+import { FileButton } from "@app/widgets/button/FileButton";
 import { classNames } from "@app/widgets/classNames";
 import { DialogShell } from "@app/widgets/dialog-shell";
 import { Notice, Progress } from "@app/widgets/notices";
+import { fileDrop } from "@app/widgets/view-aids/fileDrop";
 import { limitFilePick } from "@app/widgets/view-aids/limitFilePick";
 import { COMBINE_LIMITS } from "@quorvel/editing/pages/files/combineFiles";
-import { type DragEvent, useRef, useState } from "react";
+import { useRef, useState } from "react";
 
 const LIMITS = {
   files: COMBINE_LIMITS.files,
@@ -32,7 +34,6 @@ export function CombineDialog() {
   const [isReading, setIsReading] = useState(false);
   const [progress, setProgress] = useState<RunProgress | null>(null);
   const run = useRef<AbortController | null>(null);
-  const picker = useRef<HTMLInputElement>(null);
   const lastId = useRef(0);
 
   const add = async (files: readonly File[]) => {
@@ -89,43 +90,21 @@ export function CombineDialog() {
         </>
       }
     >
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: files can be dropped anywhere on it; its button does the same */}
-      <div
-        className="document-tool"
-        onDragOver={(event) => {
-          if (hasFiles(event)) event.preventDefault();
-        }}
-        onDrop={(event) => {
-          if (!hasFiles(event)) return;
-          event.preventDefault();
-          event.stopPropagation();
-          void add([...event.dataTransfer.files]);
-        }}
-      >
+      <div className="document-tool" {...fileDrop(add)}>
         <SourceList sources={sources} isFixed={progress !== null} onChange={setSources} />
         <div>
-          <Button
+          <FileButton
             kind={sources.length > 0 ? "plain" : "primary"}
             icon="insertFile"
+            label="Files to combine"
+            accept="application/pdf,.pdf"
+            multiple
             busy={isReading}
             disabled={progress !== null}
-            onClick={() => picker.current?.click()}
+            onPick={add}
           >
             Add files
-          </Button>
-          <input
-            ref={picker}
-            type="file"
-            hidden
-            multiple
-            aria-label="Files to combine"
-            accept="application/pdf,.pdf"
-            onChange={({ currentTarget }) => {
-              const files = [...(currentTarget.files ?? [])];
-              currentTarget.value = ""; // so that the same file can be picked again
-              void add(files);
-            }}
-          />
+          </FileButton>
         </div>
         {problem && <Notice tone="error" text={problem} />}
         {signed.length > 0 && <Notice tone="warn" text={`The signature in ${signed.join(", ")} will not survive.`} />}
@@ -141,8 +120,6 @@ export function CombineDialog() {
     </DialogShell>
   );
 }
-
-const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes("Files");
 
 function summaryOf(sources: readonly CombineSource[]): string {
   if (sources.length === 0) return "Add the files to join, or drop them here";

@@ -4,12 +4,14 @@ import { makePortfolio } from "@app/commands/document-tools/commands/portfolios"
 import { countText, formatFileSize, shownFileName } from "@app/model/wording";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
+import { FileButton } from "@app/widgets/button/FileButton";
 import { DialogShell } from "@app/widgets/dialog-shell";
 import { Choice, Field } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
+import { fileDrop } from "@app/widgets/view-aids/fileDrop";
 import { limitFilePick } from "@app/widgets/view-aids/limitFilePick";
 import { PORTFOLIO_LIMITS } from "@quorvel/editing/pages/files/portfolio";
-import { type DragEvent, useRef, useState } from "react";
+import { useRef, useState } from "react";
 import { checkPortfolioFolder } from "./portfolioFolder";
 
 interface PortfolioRow {
@@ -98,23 +100,29 @@ export function PortfolioDialog() {
         </>
       }
     >
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: files can be dropped anywhere on it; its buttons do the same */}
-      <div
-        className="document-tool"
-        onDragOver={(event) => {
-          if (hasFiles(event)) event.preventDefault();
-        }}
-        onDrop={(event) => {
-          if (!hasFiles(event)) return;
-          event.preventDefault();
-          event.stopPropagation();
-          void add([...event.dataTransfer.files]);
-        }}
-      >
+      <div className="document-tool" {...fileDrop(add)}>
         <PortfolioFiles rows={rows} disabled={isRunning} onChange={setRows} />
         <div className="line">
-          <FilePicker label="Add files" isBusy={isReading} disabled={isRunning} onPick={add} />
-          <FilePicker label="Add folder" isFolder disabled={isRunning || isReading} onPick={add} />
+          <FileButton
+            icon="insertFile"
+            label="Files for the portfolio"
+            multiple
+            busy={isReading}
+            disabled={isRunning}
+            onPick={add}
+          >
+            Add files
+          </FileButton>
+          <FileButton
+            icon="folderPlus"
+            label="Folder for the portfolio"
+            isFolder
+            multiple
+            disabled={isRunning || isReading}
+            onPick={add}
+          >
+            Add folder
+          </FileButton>
         </div>
         {pdfs.length > 0 && (
           <Field label="Cover page">
@@ -134,45 +142,6 @@ export function PortfolioDialog() {
         {problem && <Notice tone="error" text={problem} />}
       </div>
     </DialogShell>
-  );
-}
-
-const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes("Files");
-
-interface FilePickerProps {
-  readonly label: string;
-  readonly isFolder?: boolean;
-  readonly isBusy?: boolean;
-  readonly disabled: boolean;
-  readonly onPick: (files: readonly File[]) => unknown;
-}
-
-function FilePicker({ label, isFolder = false, isBusy, disabled, onPick }: FilePickerProps) {
-  const picker = useRef<HTMLInputElement>(null);
-  return (
-    <>
-      <Button
-        icon={isFolder ? "folderPlus" : "insertFile"}
-        busy={isBusy}
-        disabled={disabled}
-        onClick={() => picker.current?.click()}
-      >
-        {label}
-      </Button>
-      <input
-        ref={picker}
-        type="file"
-        hidden
-        multiple
-        webkitdirectory={isFolder ? "" : undefined}
-        aria-label={isFolder ? "Folder for the portfolio" : "Files for the portfolio"}
-        onChange={({ currentTarget }) => {
-          const files = [...(currentTarget.files ?? [])];
-          currentTarget.value = ""; // so that the same file can be picked again
-          onPick(files);
-        }}
-      />
-    </>
   );
 }
 

@@ -1,9 +1,10 @@
 import "../documentTools.css";
 import { Button } from "@app/widgets/button";
+import { FileButton } from "@app/widgets/button/FileButton";
 import { Choice, Field } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
 import type { WatermarkSpec } from "@quorvel/editing/pages/output/stamps";
-import { useRef, useState } from "react";
+import { useState } from "react";
 import { NumberInput } from "../NumberInput";
 import { pickedPicture, type StampPicture } from "./pickedPicture";
 import { LookRow, PagesRow, StampOpacityField, StampShell } from "./stampFields";
@@ -20,9 +21,7 @@ export function WatermarkDialog() {
   const [place, setPlace] = useState<"above" | "behind">("above");
   const [pages, setPages] = useState(ALL_PAGES);
   const [problem, setProblem] = useState<string | null>(null);
-  const picker = useRef<HTMLInputElement>(null);
-  const take = async (file: File | undefined) => {
-    if (!file) return;
+  const take = async ([file]: readonly File[]) => {
     setProblem(null);
     try {
       setPicture(await pickedPicture(file));
@@ -56,18 +55,9 @@ export function WatermarkDialog() {
             onChange={({ target }) => setText(target.value)}
           />
         )}
-        <Button onClick={() => picker.current?.click()}>Image...</Button>
-        <input
-          ref={picker}
-          type="file"
-          hidden
-          aria-label="Watermark image"
-          accept="image/png,image/jpeg,.png,.jpg,.jpeg"
-          onChange={({ target }) => {
-            void take(target.files?.[0]);
-            target.value = ""; // so that the same file can be picked again
-          }}
-        />
+        <FileButton label="Watermark image" accept="image/png,image/jpeg,.png,.jpg,.jpeg" onPick={take}>
+          Image...
+        </FileButton>
       </div>
       {picture ? (
         <div className="columns">

@@ -2,8 +2,9 @@
 export function dialogLayer(): HTMLElement {
   const found = document.getElementById("dialog-layer");
   if (found) return found;
-  const layer = document.createElement("div");
+  const layer = document.createElement("section");
   layer.id = "dialog-layer";
+  layer.ariaLabel = "Menus and dialogs";
   layer.className = "dialog-layer";
   layer.dataset.dialogLayer = "";
   document.body.append(layer);

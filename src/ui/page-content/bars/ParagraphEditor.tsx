@@ -12,7 +12,7 @@ import {
 import type { TextEditorState } from "@app/commands/content/redaction-marks/store";
 import { isMacPlatform } from "@app/model/shortcuts";
 import { currentAdapter } from "@app/state/engine-access";
-import { useKeepWhenTypingEnds } from "@app/state/textEditing";
+import { isWindowKey, useKeepWhenTypingEnds } from "@app/state/textEditing";
 import { formatKeyFlag } from "@app/ui/sheet/text-editor/model/editorText";
 import { BarButton } from "@app/widgets/bar-controls";
 import { classNames } from "@app/widgets/classNames";
@@ -264,11 +264,6 @@ function useCommitOutside(insides: readonly { readonly current: HTMLElement | nu
     window.addEventListener("pointerdown", listener, true);
     return () => window.removeEventListener("pointerdown", listener, true);
   }, []);
-}
-
-/** The drawing is saved, opened and searched by its usual keys here, too. */
-function isWindowKey({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
-  return (ctrlKey || metaKey) && !altKey && ["s", "o", "f"].includes(key.toLowerCase());
 }
 
 /** A click sets the caret behind the marks of a letter, not between them. */

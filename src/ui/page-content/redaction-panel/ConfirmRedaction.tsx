@@ -34,7 +34,7 @@ export function ConfirmRedaction({ ids, count }: ConfirmRedactionProps) {
       title={`Redact ${count} ${count === 1 ? "area" : "areas"}`}
       onClose={cancel}
       footer={
-        <DialogButtons onCancel={cancel} onClick={apply}>
+        <DialogButtons danger onCancel={cancel} onClick={apply}>
           Redact
         </DialogButtons>
       }

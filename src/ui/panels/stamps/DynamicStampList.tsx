@@ -18,9 +18,9 @@ import { showToast } from "@app/state/app-store";
 import { reportEngineFailure } from "@app/state/engine-access";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
+import { FileButton } from "@app/widgets/button/FileButton";
 import { useState, useSyncExternalStore } from "react";
 import { DynamicStampEditor } from "./DynamicStampEditor";
-import { FileButton } from "./FileButton";
 
 interface DynamicStampListProps {
   /** What the stamp tool places now. */
@@ -96,7 +96,7 @@ function exportStamps(): void {
   downloadBlob(writeStampFile(customStamps()), "quorvel-stamps.json", "application/json");
 }
 
-async function importStamps(file: File): Promise<void> {
+async function importStamps([file]: readonly File[]): Promise<void> {
   if (file.size > STAMP_FILE_MAX_BYTES) {
     showToast("That file is too large for a stamp file (256 KB at most).", "error");
     return;

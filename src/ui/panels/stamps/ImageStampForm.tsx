@@ -1,6 +1,6 @@
 import "./stamps.css";
 import { callEngine } from "@app/state/engine-access";
-import { FileButton } from "./FileButton";
+import { FileButton } from "@app/widgets/button/FileButton";
 
 /** Makes a stamp of a picture, on the current page. */
 export function ImageStampForm() {
@@ -13,7 +13,7 @@ export function ImageStampForm() {
         icon="addImage"
         label="Image stamp file"
         accept="image/png,image/jpeg,image/gif,image/webp,image/bmp"
-        onPick={(file) => callEngine("Placing the picture", (adapter) => adapter.placeImageAsStamp(file))}
+        onPick={([file]) => callEngine("Placing the picture", (adapter) => adapter.placeImageAsStamp(file))}
       >
         Choose a picture
       </FileButton>

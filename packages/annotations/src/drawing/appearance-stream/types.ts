@@ -35,8 +35,8 @@ export interface GraphicsState {
 }
 
 /**
- * The fonts that text is drawn with where the standard ones don't do. The markup writer's host of the same name in
- * `pdf/appearanceFonts` loads them from font files.
+ * The fonts that text is drawn with where the standard ones don't do. The markup writer's
+ * `AppearanceFonts` loads them from font files.
  */
 export interface AppearanceFaces {
   /** The face that draws a font; null for one that a standard font draws. */

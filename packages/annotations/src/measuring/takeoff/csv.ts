@@ -35,15 +35,35 @@ export function csvCell(value: number | string): string {
 }
 
 /** Without the line's end. */
-export function csvLine(cells: readonly (number | string)[]): string {
+export function csvLine(cells: CsvCells): string {
   return cells.map(csvCell).join(",");
 }
 
 /** A column of a CSV file over rows of one kind. */
 export type CsvColumn<Row> = readonly [title: string, cell: (row: Row) => number | string];
 
+export type CsvCells = readonly (number | string)[];
+
+/** More lines that stand under that of a row. */
+export type LinesUnder<Row> = (row: Row) => readonly CsvCells[];
+
 /** Every line ends with a line break, the last too. */
-export function csvTable<Row>(columns: readonly CsvColumn<Row>[], rows: readonly Row[]): string {
-  const lines = [columns.map(([title]) => title), ...rows.map((row) => columns.map(([, cell]) => cell(row)))];
+export function csvTable<Row>(
+  columns: readonly CsvColumn<Row>[],
+  rows: readonly Row[],
+  linesUnder: LinesUnder<Row> = () => [],
+): string {
+  const lines: CsvCells[] = [columns.map(([title]) => title)];
+  for (const row of rows) {
+    const added = linesUnder(row).map((cells) => paddedTo(columns.length, cells));
+    lines.push(
+      columns.map(([, cell]) => cell(row)),
+      ...added,
+    );
+  }
   return lines.map((cells) => `${csvLine(cells)}\r\n`).join("");
+}
+
+export function paddedTo(width: number, cells: CsvCells): CsvCells {
+  return [...cells, ...Array<string>(Math.max(0, width - cells.length)).fill("")];
 }

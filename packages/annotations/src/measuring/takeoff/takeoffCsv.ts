@@ -1,6 +1,6 @@
 import { formatNumber } from "@quorvel/measure/units";
 import type { QuantityDetail } from "../quantities";
-import { type CsvColumn, csvTable } from "./csv";
+import { type CsvColumn, csvTable, type LinesUnder } from "./csv";
 import { measureKindName, type QuantityRow } from "./quantityRows";
 import type { QuantitySummary } from "./quantitySummaries";
 
@@ -12,7 +12,10 @@ function numberText(value: number | undefined, places: number): string {
 }
 
 /** The totals, one a line. */
-export function takeoffSummaryCsv(summaries: readonly QuantitySummary[]): string {
+export function takeoffSummaryCsv<Summary extends QuantitySummary>(
+  summaries: readonly Summary[],
+  linesUnder?: LinesUnder<Summary>,
+): string {
   const columns: CsvColumn<QuantitySummary>[] = [
     ["Subject", ({ subject }) => subject],
     ["Quantity", ({ dimension }) => dimension],
@@ -36,11 +39,11 @@ export function takeoffSummaryCsv(summaries: readonly QuantitySummary[]): string
       ["Area unit", ({ areaUnit }) => areaUnit ?? ""],
     );
   }
-  return csvTable(columns, summaries);
+  return csvTable(columns, summaries, linesUnder);
 }
 
 /** The measured markups, one a line. */
-export function takeoffItemsCsv(rows: readonly QuantityRow[]): string {
+export function takeoffItemsCsv(rows: readonly QuantityRow[], linesUnder?: LinesUnder<QuantityRow>): string {
   const detailOf = ({ quantity }: QuantityRow): QuantityDetail => quantity.detail ?? {};
   const detailColumn = (title: string, key: "grossArea" | "cutoutArea" | "depth" | "perimeter") =>
     [title, (row: QuantityRow) => numberText(detailOf(row)[key], row.places)] as const;
@@ -70,7 +73,7 @@ export function takeoffItemsCsv(rows: readonly QuantityRow[]): string {
       ["Area unit", (row) => eachUnit(detailOf(row).areaEach, detailOf(row).areaUnit)],
     );
   }
-  return csvTable(columns, rows);
+  return csvTable(columns, rows, linesUnder);
 }
 
 function eachUnit(each: number | undefined, unit = "m"): string {

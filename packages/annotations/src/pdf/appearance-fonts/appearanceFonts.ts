@@ -15,8 +15,8 @@ import { type FontFileLoader, loadFontProgram } from "./fontFiles";
 const USUAL_ITALIC_ANGLE = -12;
 
 /**
- * The embedded faces that draw the texts of the markups of one written file. It is the host of the same name that
- * appearance streams ask for their fonts.
+ * The embedded faces that draw the texts of the markups of one written file. Appearance streams ask it for
+ * their fonts.
  */
 export class AppearanceFonts implements AppearanceFaces {
   readonly drawnLine = drawnLine;

@@ -22,7 +22,7 @@ import { WordTheme } from "./theme";
 import { attributeOf, childNamed, contentNamed, merged, numberOf, twipsOf } from "./values";
 
 /** By level; 0 is text. */
-export const HEADING_SIZES = [USUAL_SIZE, 20, 16, 14, 12, 12, 11] as const;
+const HEADING_SIZES = [USUAL_SIZE, 20, 16, 14, 12, 12, 11] as const;
 const A4 = { width: 595.28, height: 841.89 };
 const USUAL_MARGIN = 72;
 const EMU_PER_POINT = 12_700;

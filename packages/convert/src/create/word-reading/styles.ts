@@ -23,7 +23,7 @@ export interface RunProps extends Decorations {
 const LONGEST_CHAIN = 8;
 const MAX_HALF_POINTS = 2000;
 
-export const HIGHLIGHTS: Readonly<Record<string, Rgb>> = {
+const HIGHLIGHTS: Readonly<Record<string, Rgb>> = {
   yellow: [1, 1, 0],
   green: [0, 1, 0],
   cyan: [0, 1, 1],

@@ -97,7 +97,7 @@ const DAY_ZERO = Date.UTC(1899, 11, 30);
 const DATE_PARTS = /"[^"]*"?|\\.|\[[^\]]*\]?|[_*].|AM\/PM|A\/P|y+|m+|d+|h+|s+|\.0+|./gis;
 
 /** A number of days as a date and time. */
-export function formatDateTime(value: number, code: string): string {
+function formatDateTime(value: number, code: string): string {
   const parts = Array.from(code.matchAll(DATE_PARTS), ([part]) => part);
   const places = parts.find((part) => /^\.0/.test(part))?.slice(1).length ?? 0;
   const units = 10 ** Math.min(places, 6);

@@ -44,7 +44,7 @@ interface CellRef {
 }
 
 /** Reads "B7"; null for anything else. */
-export function cellRef(text: string): CellRef | null {
+function cellRef(text: string): CellRef | null {
   const [, letters, digits] = /^([A-Z]{1,3})(\d{1,7})$/.exec(text) ?? [];
   if (!letters || Number(digits) === 0) return null;
   const col = [...letters].reduce((sum, letter) => sum * 26 + letter.charCodeAt(0) - 64, 0) - 1;

@@ -8,7 +8,7 @@ export interface Cell {
 }
 
 /** Shares of the text's size: a wider gap parts two cells, and a narrower one is no blank. */
-export const CELL_GAP_SHARE = 1.2;
+const CELL_GAP_SHARE = 1.2;
 const BLANK_SHARE = 0.15;
 
 export function lineText({ items }: TextLine): string {

@@ -7,7 +7,6 @@ export {
   paragraphSpacing,
   paragraphs,
   type Spacing,
-  splitMiddle,
   splitTitles,
   tableParagraphs,
 } from "./paragraphs";

@@ -77,7 +77,7 @@ export function splitTitles(groups: readonly LineGroup[]): LineGroup[] {
 }
 
 /** Cuts a table at the titles within it. */
-export function splitMiddle(lines: LineGroup): LineGroup[] {
+function splitMiddle(lines: LineGroup): LineGroup[] {
   const inTable = lines.map(isTableLine);
   const countRows = (from: number, to?: number) => inTable.slice(from, to).filter(Boolean).length;
   const pieces: LineGroup[] = [];

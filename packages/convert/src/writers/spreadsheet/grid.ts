@@ -76,11 +76,6 @@ export function gridCells(page: PageReading): Grid {
   return new GridBuilder(lines, lefts, page).build();
 }
 
-/** Only the texts. */
-export function gridOf(page: PageReading): string[][] {
-  return gridCells(page).rows.map((row) => row.map(({ text }) => text));
-}
-
 class GridBuilder {
   readonly #edges: TableEdges;
   readonly #shading: Shading;

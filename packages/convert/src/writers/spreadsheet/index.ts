@@ -1,2 +1,2 @@
-export { type Grid, type GridCell, type GridMerge, gridCells, gridOf } from "./grid";
+export { type Grid, type GridCell, type GridMerge, gridCells } from "./grid";
 export { cellName, numberText, toXlsx } from "./workbook";

@@ -7,14 +7,14 @@ import { appearancePathIdsInArea, isOnlyPainted, objectIdsInArea, paintedBounds 
 import { rectsOverlap } from "../geometry/pathCutting";
 import { openPageObjects } from "../objects/page-objects";
 import { namesInBytes, type ScanLimits, scanContentBounds } from "../stream/boundedScan";
-import type { ContentItem, PlacedPath } from "../stream/interpreter";
+import { type ContentItem, FIRST_CLIPPING_MODE, type PlacedPath } from "../stream/interpreter";
 import { type ContentOp, nameOperand } from "../stream/operations";
 import { isContentWhole, pageByIndex, pageContentBytes, pageResources } from "../stream/streamData";
 import { CoverGrid } from "./coverGrid";
 import { drawnNames, pruneXObjectNames } from "./crop-and-unused/drawnNames";
 import { paintedPatternNames, prunePatternNames } from "./crop-and-unused/paintedPatterns";
 import { deleteUnreachableObjects, pageObjectRefs } from "./crop-and-unused/unreachableObjects";
-import { FIRST_CLIPPING_MODE, opaqueCovers } from "./opaqueFills";
+import { opaqueCovers } from "./opaqueFills";
 
 export interface HiddenContentOptions {
   /** Removes what lies outside the crop box, unless it is false. */
@@ -175,8 +175,8 @@ function judgeItems(
 }
 
 function isPathOutside(path: PlacedPath, page: Rect): boolean {
-  const isFinite = Object.values(path.bounds).every(Number.isFinite);
-  return isFinite && isOnlyPainted(path) && liesOutside(paintedBounds(path), page);
+  const isBounded = Object.values(path.bounds).every(Number.isFinite);
+  return isBounded && isOnlyPainted(path) && liesOutside(paintedBounds(path), page);
 }
 
 /** False for what only touches the page. */

@@ -2,7 +2,7 @@ import { inflateRect, type Point, type Rect, rectFromPoints, transformPoint } fr
 import { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
 import { nameEntry, numberEntry } from "../../pages/frame";
 import type { ResourceScope } from "../fonts/font-metrics";
-import type { ContentItem, PlacedPath } from "../stream/interpreter";
+import { type ContentItem, FIRST_CLIPPING_MODE, type PlacedPath } from "../stream/interpreter";
 import { type ContentOp, finiteOr, isNameOperand } from "../stream/operations";
 import { lookupEntry } from "../stream/streamData";
 import type { Cover } from "./coverGrid";
@@ -19,8 +19,6 @@ interface FillState {
 }
 
 const START: FillState = { render: 0, isClipped: false, alpha: 1, blends: false, isMasked: false, isPattern: false };
-/** Texts from this mode on clip what follows them. */
-export const FIRST_CLIPPING_MODE = 4;
 const SHOWING: readonly string[] = ["Tj", "TJ", "'", '"'];
 const PLAIN_BLENDS: readonly string[] = ["Normal", "Compatible"];
 const SAME_PLACE = 1e-6;

@@ -7,7 +7,7 @@ import type { ContentLayer } from "../objects/page-objects/pageState";
 import { annotationAppearances, appearanceLayer } from "../objects/path-listing/annotationAppearances";
 import { MAX_STREAM_BYTES, openFormLayer } from "../objects/path-listing/formLayers";
 import { MANY_FORMS, MAX_OPS, WalkBudget } from "../objects/path-listing/walkBudget";
-import type { ContentItem, PlacedForm, PlacedPath } from "../stream/interpreter";
+import { type ContentItem, FIRST_CLIPPING_MODE, type PlacedForm, type PlacedPath } from "../stream/interpreter";
 import { type ContentOp, parseContentStream } from "../stream/operations";
 import { streamBytesOrEmpty } from "../stream/streamData";
 import { invertIfRegular } from "./pathCutting";
@@ -35,7 +35,6 @@ export interface AppearancesInArea {
 const MAX_FORM_BYTES = 64 * 1024 * 1024;
 const MAX_IDS = 500_000;
 const MARGIN = 0.5;
-const FIRST_CLIPPING_MODE = 4;
 
 /** The page's own texts, pictures and paths are left to the caller. */
 export function objectIdsInArea(page: ContentLayer, isInArea: AreaTest, deadline?: number): ObjectsInArea {

@@ -40,6 +40,9 @@ export interface TextState {
   readonly render: number;
 }
 
+/** Texts of this rendering mode and higher ones clip what follows them. */
+export const FIRST_CLIPPING_MODE = 4;
+
 /** The colour that is filled with, as the content sets it. */
 export interface FillColour {
   readonly fill: readonly Operand[];

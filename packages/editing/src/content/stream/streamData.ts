@@ -3,6 +3,7 @@
  * the readers give undefined for what isn't there. Single entries of a dictionary are read with the readers of
  * `pages/frame`.
  */
+
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import {
   PDFArray,
@@ -16,6 +17,7 @@ import {
   type PDFPageLeaf,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
+import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { decodedStreamBytes, filtersOf } from "../../pages/content/streams";
 import { inheritedEntry, numberEntry, PagesError } from "../../pages/frame";
 import { contentEntries } from "../../pages/output/pageDrawing";
@@ -28,7 +30,7 @@ const LARGEST_BUDGET = 512 * MEGABYTE;
 export const REFUSED_FILTERS: readonly string[] = ["DCTDecode", "JPXDecode", "JBIG2Decode", "CCITTFaxDecode", "Crypt"];
 
 const TIFF_PREDICTOR = 2;
-const LINE_FEED = 10;
+const LINE_FEED = Uint8Array.of(10);
 const CONTENTS = PDFName.of("Contents");
 const RESOURCES = PDFName.of("Resources");
 
@@ -147,14 +149,7 @@ export function readPageBytes(page: PDFPageLeaf, budget = Number.POSITIVE_INFINI
     left -= part?.length ?? 0;
     return [part ?? new Uint8Array()];
   });
-  const bytes = new Uint8Array(parts.reduce((length, part) => length + part.length + 1, 0));
-  let at = 0;
-  for (const part of parts) {
-    bytes.set(part, at);
-    at += part.length + 1;
-    bytes[at - 1] = LINE_FEED;
-  }
-  return { bytes, isWhole };
+  return { bytes: joinBytes(parts.flatMap((part) => [part, LINE_FEED])), isWhole };
 }
 
 /** What can't be read is left out: before writing, see `checkContentIsWhole`. */

@@ -1,4 +1,5 @@
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
+import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { standardGlyphName } from "./encodings";
 import { GlyphCache, type GlyphProgram, MAX_FONT_BYTES, MAX_GLYPHS } from "./glyphProgram";
 import { drawType1Glyph } from "./type1Charstrings";
@@ -75,13 +76,7 @@ export function isStrictType1(bytes: Uint8Array): boolean {
 /** The program as it stands without its segments' heads. */
 export function joinSegments(bytes: Uint8Array): Uint8Array {
   const segments = type1Segments(bytes);
-  const joined = new Uint8Array(segments.reduce((sum, { data }) => sum + data.length, 0));
-  let at = 0;
-  for (const { data } of segments) {
-    joined.set(data, at);
-    at += data.length;
-  }
-  return joined;
+  return joinBytes(segments.map(({ data }) => data));
 }
 
 export interface Type1Segment {

@@ -16,7 +16,7 @@ import {
   type PictureObject,
   type TextObject,
 } from "@quorvel/editing/content/objects/page-objects";
-import type { ContentItem, PlacedText } from "@quorvel/editing/content/stream/interpreter";
+import { type ContentItem, FIRST_CLIPPING_MODE, type PlacedText } from "@quorvel/editing/content/stream/interpreter";
 import { pageByIndex, pageResources } from "@quorvel/editing/content/stream/streamData";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { fontsOfPages, parseFontName } from "../textFaces";
@@ -66,8 +66,6 @@ function placeOf(object: TextBlock | PictureObject): number {
 function clips(item: PlacedText | null): boolean {
   return item !== null && item.state.render >= FIRST_CLIPPING_MODE;
 }
-
-const FIRST_CLIPPING_MODE = 4;
 
 function operationOf({ id }: TextObject | PictureObject): number {
   return Number(id.slice(1));

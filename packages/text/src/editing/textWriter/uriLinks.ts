@@ -1,21 +1,16 @@
-import { type Rect, rectArea, rectFromArray, rectIntersection } from "@quorvel/core/geometry";
+import { type Rect, rectArea, rectIntersection } from "@quorvel/core/geometry";
 import { cleanLinkAddress } from "@quorvel/editing/content/objects/text-runs";
-import { numberList, resolvedItems } from "@quorvel/editing/content/stream/streamData";
+import { resolvedItems } from "@quorvel/editing/content/stream/streamData";
+import { boxEntry } from "@quorvel/editing/pages/content/pictures/appearancePlacement";
 import { addressEntry, arrayEntry, dictEntry, literalString, nameEntry } from "@quorvel/editing/pages/frame";
 import { PDFDict, type PDFDocument, PDFName, type PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
 
 const ANNOTS = PDFName.of("Annots");
-const RECT = PDFName.of("Rect");
 
 /** The web or mail address that an annotation leads to; null for other annotations, and for links that lead elsewhere. */
 function addressOf(annotation: PDFDict): string | null {
   const action = nameEntry(annotation, "Subtype") === "Link" ? dictEntry(annotation, "A") : null;
   return action && nameEntry(action, "S") === "URI" ? cleanLinkAddress(addressEntry(action, "URI")) : null;
-}
-
-function rectOf(document: PDFDocument, annotation: PDFDict): Rect | null {
-  const numbers = numberList(document, annotation.get(RECT));
-  return numbers.length === 4 ? rectFromArray(numbers) : null;
 }
 
 function liesOver(rect: Rect, box: Rect): boolean {
@@ -32,7 +27,7 @@ export interface UriLink {
 export function listUriLinks(document: PDFDocument, page: PDFPageLeaf): UriLink[] {
   return resolvedItems(document, page.get(ANNOTS)).flatMap((annotation) => {
     const address = annotation instanceof PDFDict ? addressOf(annotation) : null;
-    const rect = address === null ? null : rectOf(document, annotation as PDFDict);
+    const rect = address === null ? null : boxEntry(annotation as PDFDict, "Rect");
     return rect ? [{ rect, address: address! }] : [];
   });
 }
@@ -48,7 +43,7 @@ export function replaceLinks(document: PDFDocument, page: PDFPageLeaf, box: Rect
   const kept = stored.filter((entry) => {
     const annotation = document.context.lookup(entry);
     if (!(annotation instanceof PDFDict) || addressOf(annotation) === null) return true;
-    const rect = rectOf(document, annotation);
+    const rect = boxEntry(annotation, "Rect");
     return rect === null || !liesOver(rect, box);
   });
   const address = cleanLinkAddress(link);

@@ -2,7 +2,7 @@ import "./textEditor.css";
 import { selectMarkups } from "@app/commands/markup-and-view";
 import { isMacPlatform } from "@app/model/shortcuts";
 import { currentAdapter } from "@app/state/engine-access";
-import { endTextEdit, setLiveTextBox, useShapeEdit } from "@app/state/textEditing";
+import { endTextEdit, isWindowKey, setLiveTextBox, useShapeEdit } from "@app/state/textEditing";
 import { useStore } from "@app/state/useStore";
 import { useEscape } from "@app/widgets/popup";
 import type { FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
@@ -190,11 +190,6 @@ function Editor({ session, markup, geometry, layer }: EditorProps) {
       <TextStylePopup session={session} id={markup.id} frame={frame} layer={layer} />
     </>
   );
-}
-
-/** The drawing is saved, opened and searched by its usual keys here, too. */
-function isWindowKey({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
-  return (ctrlKey || metaKey) && !altKey && ["s", "o", "f"].includes(key.toLowerCase());
 }
 
 /** The box is fitted to the stored text, which has to be the typed one by then. */

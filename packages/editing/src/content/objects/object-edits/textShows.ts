@@ -3,7 +3,7 @@ import { type Colour, type Point, roundTo, transformPoint } from "@quorvel/core/
 import { invertIfRegular } from "../../geometry/pathCutting";
 import { linesBefore, withoutGlyphs } from "../../redaction/page-redaction/textRewriting";
 import { exactOperation, matrixOperation } from "../../stream/exactOperations";
-import type { PlacedText } from "../../stream/interpreter";
+import { FIRST_CLIPPING_MODE, type PlacedText } from "../../stream/interpreter";
 import { type ContentOp, nameOperand, stringOperand } from "../../stream/operations";
 import { pageMove, RESTORE, SAVE } from "./objectEdit";
 import { colourOperation } from "./pathEdits";
@@ -18,7 +18,6 @@ export interface TextChange {
 
 const BEGIN: ContentOp = { op: "BT", args: [] };
 const END: ContentOp = { op: "ET", args: [] };
-const FIRST_CLIPPING_MODE = 4;
 const SMALLEST_MOVE = 1e-6;
 
 /** What a deleted text leaves behind. */

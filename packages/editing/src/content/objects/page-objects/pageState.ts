@@ -1,5 +1,6 @@
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { PDFArray, PDFDict, type PDFDocument, PDFName, type PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
+import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { PagesError } from "../../../pages/frame";
 import { ResourceScope } from "../../fonts/font-metrics";
 import { type ContentItem, interpretContent } from "../../stream/interpreter";
@@ -35,7 +36,7 @@ interface KeptState {
 
 const MAX_KEY_ENTRIES = 20_000;
 const CONTENTS = PDFName.of("Contents");
-const LINE_FEED = 10;
+const LINE_FEED = Uint8Array.of(10);
 
 /** For each document the page that a caller left to whoever reads it next. */
 const keptStates = new WeakMap<PDFDocument, KeptState>();
@@ -95,15 +96,7 @@ function isSameKey(a: PageKey, b: PageKey): boolean {
 
 export function writePageState({ page, rest }: PageState, ops: readonly ContentOp[]): void {
   const content = serializeContent(ops);
-  setPageContents(page, rest ? joined(content, rest) : content);
-}
-
-function joined(content: Uint8Array, rest: Uint8Array): Uint8Array {
-  const whole = new Uint8Array(content.length + 1 + rest.length);
-  whole.set(content);
-  whole[content.length] = LINE_FEED;
-  whole.set(rest, content.length + 1);
-  return whole;
+  setPageContents(page, rest ? joinBytes([content, LINE_FEED, rest]) : content);
 }
 
 const itemsByIndex = new WeakMap<readonly ContentItem[], ReadonlyMap<number, ContentItem>>();

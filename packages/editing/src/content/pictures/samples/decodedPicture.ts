@@ -1,5 +1,6 @@
 import { frameSize, jpegSegments, jpegSize } from "@quorvel/core/pictures/jpegSegments";
 import { PDFArray, PDFDict, type PDFDocument, PDFRawStream, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { jpegTransform } from "../../../pages/content/pictures";
 import { decodeJpegStrips } from "../../../pages/content/pictures/jpegStrips";
 import { filtersOf } from "../../../pages/content/streams";
@@ -146,14 +147,7 @@ function withoutSegments(bytes: Uint8Array, markers: readonly number[]): Uint8Ar
     from = end;
   }
   if (from === 0) return bytes;
-  const rest = [...kept, bytes.subarray(from)];
-  const plain = new Uint8Array(rest.reduce((length, part) => length + part.length, 0));
-  let at = 0;
-  for (const part of rest) {
-    plain.set(part, at);
-    at += part.length;
-  }
-  return plain;
+  return joinBytes([...kept, bytes.subarray(from)]);
 }
 
 /** A picture with its own transparency isn't read: a copy in plain samples would lose it. */

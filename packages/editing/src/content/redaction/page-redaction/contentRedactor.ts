@@ -1,12 +1,4 @@
-import {
-  IDENTITY_MATRIX,
-  isMatrix,
-  type Matrix,
-  multiplyMatrices,
-  type Quad,
-  type Rect,
-  transformRect,
-} from "@quorvel/core/geometry";
+import { isMatrix, type Matrix, multiplyMatrices, type Quad, type Rect, transformRect } from "@quorvel/core/geometry";
 import {
   PDFDict,
   type PDFDocument,
@@ -20,10 +12,15 @@ import { boxEntry, matrixEntry } from "../../../pages/content/pictures";
 import { withContent } from "../../../pages/content/rewriting";
 import { nameEntry, numberEntry } from "../../../pages/frame";
 import { patternPaints } from "../../clean-up/crop-and-unused";
-import { FIRST_CLIPPING_MODE } from "../../clean-up/opaqueFills";
 import type { ResourceScope } from "../../fonts/font-metrics";
 import { rectsOverlap } from "../../geometry/pathCutting";
-import { type ContentItem, interpretContent, type PlacedForm, type PlacedText } from "../../stream/interpreter";
+import {
+  type ContentItem,
+  FIRST_CLIPPING_MODE,
+  interpretContent,
+  type PlacedForm,
+  type PlacedText,
+} from "../../stream/interpreter";
 import {
   type ContentOp,
   finiteOr,

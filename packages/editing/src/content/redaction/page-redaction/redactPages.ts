@@ -1,6 +1,7 @@
 import { IDENTITY_MATRIX, type Rect } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { contentBytes } from "../../../pages/content/streams";
 import { PagesError } from "../../../pages/frame";
 import { listNeededCMaps } from "../../fonts/cmaps";
@@ -105,7 +106,7 @@ async function redactOnePage(
     ops = (await redactContent(context, content)) ?? ops;
   }
   const overlay = marks.map((mark) => areaOverlay(document, resources, mark)).join("");
-  setPageContents(page, joined([contentBytes("q\n"), serializeContent(ops), contentBytes(`\nQ\n${overlay}`)]));
+  setPageContents(page, joinBytes([contentBytes("q\n"), serializeContent(ops), contentBytes(`\nQ\n${overlay}`)]));
   const { removedGlyphQuads, removedTexts, tally } = context;
   const removed =
     removeAnnotations && areas.length > 0
@@ -119,14 +120,4 @@ async function redactOnePage(
     annotationsRemoved: removed.count,
     removedGlyphQuads,
   };
-}
-
-function joined(parts: readonly Uint8Array[]): Uint8Array {
-  const bytes = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));
-  let at = 0;
-  for (const part of parts) {
-    bytes.set(part, at);
-    at += part.length;
-  }
-  return bytes;
 }

@@ -1,17 +1,16 @@
 /** Draws markups and form fields into their pages, where everybody sees the same and nobody can change them. */
 import { type FontFileLoader, pdfFontFetcher } from "@quorvel/annotations/pdf/appearanceFonts";
-import { IDENTITY_MATRIX, isMatrix, type Rect, rectFromArray } from "@quorvel/core/geometry";
+import type { Rect } from "@quorvel/core/geometry";
 import {
   PDFDict,
   type PDFDocument,
   PDFName,
-  PDFNumber,
   type PDFObject,
   type PDFPageLeaf,
   PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { boxEntry, matrixEntry } from "../../content/pictures";
+import { boxEntry, matrixEntry } from "../../content/pictures/appearancePlacement";
 import { cleanAttachmentName, EmbeddedFiles, embeddedStream } from "../../files/attachments";
 import {
   arrayEntry,
