@@ -88,7 +88,7 @@ export async function markSearchResults(redactsNow: boolean): Promise<void> {
   else showToast(`${ids.length} ${ids.length === 1 ? "result" : "results"} marked for redaction.`);
 }
 
-export function dropMarkedResults(search: RedactionSearchState): RedactionSearchState {
+function dropMarkedResults(search: RedactionSearchState): RedactionSearchState {
   const picked = new Set(search.picked);
   const results = search.results.filter(({ key }) => !picked.has(key));
   return { ...search, results, picked: [], ran: search.ran && results.length > 0 };

@@ -1,9 +1,9 @@
 import { BarButton } from "@app/widgets/bar-controls";
-import { Button } from "@app/widgets/button";
+import { FileButton } from "@app/widgets/button/FileButton";
 import { CheckRow, Field } from "@app/widgets/field";
 import { Section } from "@app/widgets/panel";
 import { formatName, holderName } from "@quorvel/forms/digital/certificates";
-import { useRef, useState } from "react";
+import { useState } from "react";
 import { addTrustFile, setOnline, setRelay, TRUST_FILE_TYPES, untrust, useSignatures } from "../signing-client";
 import { relayAddressProblem } from "./signatureTexts";
 
@@ -12,7 +12,6 @@ export function TrustedCertificates() {
   const [isOpen, setIsOpen] = useState(false);
   const trust = useSignatures((state) => state.trust);
   const online = useSignatures((state) => state.online);
-  const picker = useRef<HTMLInputElement>(null);
   const title = (
     <>
       Trusted certificates <span className="count">{trust.length}</span>
@@ -46,21 +45,14 @@ export function TrustedCertificates() {
             })}
           </ul>
         )}
-        <Button icon="addColour" onClick={() => picker.current?.click()}>
-          Add
-        </Button>
-        <input
-          ref={picker}
-          type="file"
-          hidden
-          aria-label="Certificate file"
+        <FileButton
+          icon="addColour"
+          label="Certificate file"
           accept={TRUST_FILE_TYPES}
-          onChange={({ target }) => {
-            const [file] = target.files ?? [];
-            target.value = ""; // so that the same file can be picked again
-            if (file) void addTrustFile(file);
-          }}
-        />
+          onPick={([file]) => addTrustFile(file!)}
+        >
+          Add
+        </FileButton>
         {/* The desktop window lets no request of the page through. */}
         {!window.quorvelDesktop && (
           <div title="Ask the certificates' issuers whether they were revoked (OCSP, revocation lists)">

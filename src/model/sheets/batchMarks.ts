@@ -28,7 +28,7 @@ export function readBatchMark(value: string | null): BatchMark | null {
 }
 
 /** The pages that the text names now. */
-export function batchMarkTargets(
+function batchMarkTargets(
   { via, text }: BatchMark,
   { byNumber }: SheetIndex,
   titles: TitleIndex | null,

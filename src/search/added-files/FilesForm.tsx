@@ -51,11 +51,6 @@ export function FilesForm(props: FilesFormProps) {
         <Button disabled={isBusy} onClick={() => void pickFolder(onAdd)}>
           Add a folder
         </Button>
-        {fileCount > 0 && (
-          <Button kind="link" disabled={isBusy} onClick={props.onClear}>
-            Clear
-          </Button>
-        )}
         <span className="fill" />
         <Button kind="primary" submits disabled={!canFind}>
           Find
@@ -64,9 +59,16 @@ export function FilesForm(props: FilesFormProps) {
       {isBusy ? (
         <Progress label={busy} onCancel={props.onCancel} />
       ) : (
-        <p className="quiet" role="status">
-          {message ?? `${countText(fileCount, "file")} added`}
-        </p>
+        <div className="outcome">
+          <p className="quiet fill" role="status">
+            {message ?? `${countText(fileCount, "file")} added`}
+          </p>
+          {fileCount > 0 && (
+            <Button kind="link" onClick={props.onClear}>
+              Clear
+            </Button>
+          )}
+        </div>
       )}
     </form>
   );

@@ -50,14 +50,21 @@ export async function pickFolder(use: UseFiles): Promise<void> {
   const picker = (globalThis as FolderWindow).showDirectoryPicker;
   // The desktop's shell has to see the pick, to know the folder.
   if (!picker || window.quorvelDesktop) {
-    pickFiles({ accept: ".pdf,application/pdf", isFolder: true }, (files) => use(files.map(addedFile)));
+    pickFiles({ accept: ".pdf,application/pdf", isFolder: true }, (files) => use(inOrder(files.map(addedFile))));
     return;
   }
   try {
-    use(await pdfsInFolder(await picker.call(globalThis, { mode: "read" })));
+    use(inOrder(await pdfsInFolder(await picker.call(globalThis, { mode: "read" }))));
   } catch (error) {
     if ((error as Error).name !== "AbortError") console.warn("The folder could not be read:", error);
   }
+}
+
+const ORDER = new Intl.Collator("en", { numeric: true });
+
+/** Browsers give the files of a folder in any order. */
+function inOrder(files: readonly AddedFile[]): readonly AddedFile[] {
+  return files.toSorted((a, b) => ORDER.compare(a.path, b.path));
 }
 
 /** The PDFs of a folder and of those in it. */

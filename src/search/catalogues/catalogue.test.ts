@@ -65,6 +65,19 @@ test("only what has changed is read again", async () => {
   expect([catalog.files.length, skipped.length]).toEqual([2000, 2]);
 });
 
+test("who stops and asks again goes on from there", async () => {
+  const saved: string[] = [];
+  const store = { load: async () => saved.at(-1) ?? null, save: async (text: string) => saved.push(text) };
+  const stop = new AbortController();
+  const files = [entry("a.pdf"), entry("b.pdf"), entry("c.pdf")];
+  const readPages = vi.fn(async ({ name }: { name: string }) => {
+    if (name === "b.pdf") stop.abort();
+    return ["door"];
+  });
+  await expect(buildCatalogue(files, readPages, store, () => {}, stop.signal)).rejects.toThrow();
+  expect(await buildCatalogue(files, readPages, store, () => {})).toMatchObject({ read: 1, reused: 2 });
+});
+
 test("a catalogue too long to be taken back is saved in part", async () => {
   const saved: string[] = [];
   const store = { load: async () => saved.at(-1) ?? null, save: async (text: string) => saved.push(text) };

@@ -71,7 +71,10 @@ export function normalWords(text: string): string {
   return kept.join(" ").slice(0, CATALOG_LIMITS.pageChars);
 }
 
-/** Files that are as the store knows them aren't read. Fails only when the signal aborts. */
+/**
+ * Files that are as the store knows them aren't read. Fails only when the signal aborts; what was read until then is
+ * saved, too.
+ */
 export async function buildCatalogue(
   entries: readonly FileFacts[],
   readPages: (entry: FileFacts) => Promise<readonly string[] | null>,
@@ -84,8 +87,9 @@ export async function buildCatalogue(
   const skipped: SkippedFile[] = [];
   const pause = pauseEvery(12);
   let read = 0;
+  const save = (kept: readonly CatalogueFile[]) => store?.save(catalogueText(kept)).catch(() => {}); // it only saves time
   for (const [index, entry] of entries.entries()) {
-    signal?.throwIfAborted();
+    if (signal?.aborted) break;
     const { name, size, lastModified } = entry;
     const skip = (why: string) => skipped.push({ name, why });
     const known = saved?.get(name);
@@ -110,14 +114,20 @@ export async function buildCatalogue(
         files.push({ name, size, lastModified, pages });
         read++;
       } catch (error) {
-        signal?.throwIfAborted();
+        if (signal?.aborted) break;
         console.warn(`${name} could not be catalogued:`, error);
         skip("could not be read");
       }
     }
   }
+  if (signal?.aborted) {
+    const names = new Set(files.map(({ name }) => name));
+    const others = [...(saved?.values() ?? [])].filter(({ name }) => !names.has(name));
+    if (read > 0) await save([...files, ...others].slice(0, CATALOG_LIMITS.files));
+    signal.throwIfAborted();
+  }
   const isAsSaved = read === 0 && saved?.size === files.length;
-  if (store && !isAsSaved) await store.save(catalogueText(files)).catch(() => {}); // the next search only takes longer
+  if (!isAsSaved) await save(files);
   return { catalog: { version: 1, files }, read, reused: files.length - read, skipped };
 }
 
@@ -134,7 +144,7 @@ function catalogueText(files: readonly CatalogueFile[]): string {
   return `{"version":1,"files":[${texts.join()}]}`;
 }
 
-export function readCatalogue(text: string | null): Map<string, CatalogueFile> | null {
+function readCatalogue(text: string | null): Map<string, CatalogueFile> | null {
   return readSavedFiles(text, {
     read: (_, facts, pages) => (pages.every(isPage) ? { ...facts, pages } : null),
     length: ({ pages }) => pages.reduce((sum, page) => sum + page.length, 0),

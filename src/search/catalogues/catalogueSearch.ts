@@ -87,7 +87,7 @@ export async function findInCatalogue(): Promise<void> {
 }
 
 /** Each file under a name of its own that the catalogue takes: files from different folders may be called the same. */
-export function namedFiles(files: readonly AddedFile[]): Map<string, AddedFile> {
+function namedFiles(files: readonly AddedFile[]): Map<string, AddedFile> {
   const named = new Map<string, AddedFile>();
   for (const added of files) {
     // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what it looks for

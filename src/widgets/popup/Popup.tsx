@@ -2,7 +2,7 @@ import type { Size } from "@quorvel/core/geometry";
 import { type ReactNode, type RefObject, useEffectEvent, useLayoutEffect, useRef } from "react";
 import { classNames } from "../classNames";
 import { type Box, type Place, placeAtAnchor } from "./placing";
-import { useDismiss } from "./useDismiss";
+import { keepFromDrawing, useDismiss } from "./useDismiss";
 import { useFocusReturn } from "./useFocusReturn";
 
 /** The control that a popup belongs to, or a point of the window. */
@@ -17,6 +17,8 @@ export interface PopupProps {
   readonly onClose: () => void;
   readonly children: ReactNode;
   readonly className?: string;
+  /** It says how the next markup looks: the press that closes it draws that already. */
+  readonly isForDrawing?: boolean;
   /** Another place than under the anchor. */
   readonly place?: PlaceRule;
 }
@@ -35,11 +37,15 @@ export function Popup({
   onClose,
   children,
   className,
+  isForDrawing = false,
   place = placeAtAnchor,
 }: PopupProps) {
   const popup = useRef<HTMLDivElement>(null);
   const control = "current" in anchor ? anchor : null;
-  useDismiss(true, control ? [popup, control] : popup, onClose);
+  useDismiss(true, control ? [popup, control] : popup, (press) => {
+    if (press && !isForDrawing) keepFromDrawing(press);
+    onClose();
+  });
   useFocusReturn(popup);
 
   const putInPlace = useEffectEvent(() => {

@@ -1,5 +1,5 @@
 export { addEscapeStep, useEscape } from "./escape";
 export { type PlaceRule, Popup, type PopupAnchor } from "./Popup";
 export * from "./placing";
-export { useDismiss } from "./useDismiss";
+export { keepFromDrawing, useDismiss } from "./useDismiss";
 export { useFocusReturn } from "./useFocusReturn";

@@ -20,7 +20,7 @@ import {
   TABLE_LIMITS,
   ZipPackage,
 } from "./source-files";
-import { plainTextOf, type WordRun } from "./word-reading";
+import { childNamed, numberOf, plainTextOf, type WordRun } from "./word-reading";
 import { breakLines, drawLine, splitWords, type Word } from "./wordLayout";
 
 const EMU_PER_POINT = 12_700;
@@ -36,8 +36,7 @@ export async function pdfFromPptx(bytes: Uint8Array, options: CreateOptions = {}
   const presentation = parseSourceXml(main);
   const size = firstNamed(presentation, "sldSz");
   const side = (name: "cx" | "cy") => {
-    const value = size ? numberIn(size, name) : null;
-    return clamp((value ?? USUAL_SIZE[name]) / EMU_PER_POINT, 72, 14_400);
+    return clamp((numberOf(size, name) ?? USUAL_SIZE[name]) / EMU_PER_POINT, 72, 14_400);
   };
   const [width, height] = [side("cx"), side("cy")];
   const { leftOut = noteNothing } = options;
@@ -116,7 +115,7 @@ function placeBehind(shape: XmlElement, behind: readonly SlidePart[]): XmlElemen
   const [type, index] = [placeholderType(wanted), attributeNamed(wanted, "idx")];
   for (const { root } of behind) {
     const places = [...elementsNamed(root, "sp")].flatMap((place) => {
-      const [element, xfrm] = [firstNamed(place, "ph"), childOf(childOf(place, "spPr"), "xfrm")];
+      const [element, xfrm] = [firstNamed(place, "ph"), childNamed(childNamed(place, "spPr"), "xfrm")];
       return element && xfrm ? [{ element, xfrm }] : [];
     });
     const found =
@@ -131,18 +130,8 @@ function* textsOf(slides: readonly Slide[]): Generator<string> {
   for (const { root } of slides) for (const text of elementsNamed(root, "t")) yield plainTextOf(text);
 }
 
-function numberIn(element: XmlElement, name: string): number | null {
-  const text = attributeNamed(element, name)?.trim();
-  const value = text ? Number(text) : Number.NaN;
-  return Number.isFinite(value) ? value : null;
-}
-
 function isOn(element: XmlElement | null | undefined, name: string): boolean {
   return element ? ["1", "true"].includes(attributeNamed(element, name) ?? "") : false;
-}
-
-function childOf(element: XmlElement | null | undefined, name: string): XmlElement | null {
-  return (element && childrenNamed(element, name)[0]) ?? null;
 }
 
 /** Takes places of a group to the slide, in the units of slides. */
@@ -163,9 +152,9 @@ interface Frame {
 }
 
 function frameOf(xfrm: XmlElement, place = "off", size = "ext"): Frame {
-  const [off, ext] = [childOf(xfrm, place), childOf(xfrm, size)];
-  const read = (element: XmlElement | null, name: string) => (element && numberIn(element, name)) ?? 0;
-  return { x: read(off, "x"), y: read(off, "y"), cx: read(ext, "cx"), cy: read(ext, "cy") };
+  const [off, ext] = [childNamed(xfrm, place), childNamed(xfrm, size)];
+  const [x, y, cx, cy] = [numberOf(off, "x"), numberOf(off, "y"), numberOf(ext, "cx"), numberOf(ext, "cy")];
+  return { x: x ?? 0, y: y ?? 0, cx: cx ?? 0, cy: cy ?? 0 };
 }
 
 /** What the members of a group are drawn with. */
@@ -215,7 +204,7 @@ class SlideDrawing {
       if (++this.#visited > SLIDE_LIMITS.shapes || (kind === "grpSp" && depth === GROUP_DEPTH)) {
         this.slide.leftOut("shape");
       } else if (kind === "grpSp") {
-        const xfrm = childOf(childOf(shape, "grpSpPr"), "xfrm");
+        const xfrm = childNamed(childNamed(shape, "grpSpPr"), "xfrm");
         await this.shapes(shape, groupXform(xfrm, transform), depth + 1);
       } else if (kind === "pic") await this.#picture(shape, transform);
       else if (kind === "sp") this.#text(shape, transform);
@@ -237,7 +226,7 @@ class SlideDrawing {
   }
 
   #boxOf(shape: XmlElement, transform: Transform): MappedBox | null {
-    const xfrm = childOf(childOf(shape, "spPr"), "xfrm") ?? placeBehind(shape, this.slide.behind);
+    const xfrm = childNamed(childNamed(shape, "spPr"), "xfrm") ?? placeBehind(shape, this.slide.behind);
     if (!xfrm) return null;
     return {
       ...this.#mapBox(frameOf(xfrm), transform),
@@ -265,7 +254,7 @@ class SlideDrawing {
   }
 
   #text(shape: XmlElement, transform: Transform): void {
-    const body = childOf(shape, "txBody");
+    const body = childNamed(shape, "txBody");
     const box = body && this.#boxOf(shape, transform);
     if (box) this.#textBody(body, box.x1 + 7, box.y2 - 4, box.x2 - box.x1 - 14, USUAL_TEXT);
   }
@@ -289,15 +278,15 @@ class SlideDrawing {
   }
 
   #table(frame: XmlElement, transform: Transform): void {
-    const [table, xfrm] = [firstNamed(frame, "tbl"), childOf(frame, "xfrm")];
+    const [table, xfrm] = [firstNamed(frame, "tbl"), childNamed(frame, "xfrm")];
     if (!table || !xfrm) {
       this.slide.leftOut("embedded object");
       return;
     }
-    const grid = childOf(table, "tblGrid");
+    const grid = childNamed(table, "tblGrid");
     const widths = (grid ? childrenNamed(grid, "gridCol") : [])
       .slice(0, TABLE_LIMITS.cols)
-      .map((column) => Math.max(0, numberIn(column, "w") ?? 0));
+      .map((column) => Math.max(0, numberOf(column, "w") ?? 0));
     if (widths.length === 0) return;
     const { x: left, y: top } = frameOf(xfrm);
     const lefts = [left];
@@ -311,11 +300,11 @@ class SlideDrawing {
         .slice(0, widths.length)
         .flatMap((cell, col) => {
           if (isOn(cell, "hMerge")) return [];
-          const end = clamp(col + Math.trunc(numberIn(cell, "gridSpan") ?? 1), col + 1, widths.length);
-          const body = isOn(cell, "vMerge") ? null : childOf(cell, "txBody");
+          const end = clamp(col + Math.trunc(numberOf(cell, "gridSpan") ?? 1), col + 1, widths.length);
+          const body = isOn(cell, "vMerge") ? null : childNamed(cell, "txBody");
           return [{ body, x: lefts[col]!, cx: lefts[end]! - lefts[col]! }];
         });
-      let cy = Math.max(0, numberIn(row, "h") ?? 0);
+      let cy = Math.max(0, numberOf(row, "h") ?? 0);
       for (const { body, x, cx } of cells) {
         if (!body) continue;
         const { x1, x2 } = this.#mapBox({ x, y, cx, cy }, transform);
@@ -339,8 +328,8 @@ function slideRuns(paragraph: XmlElement): WordRun[] {
     if (typeof element === "string") continue;
     const kind = element.name.slice(element.name.indexOf(":") + 1);
     if (kind !== "br" && kind !== "r" && kind !== "fld") continue;
-    const rPr = childOf(element, "rPr");
-    const size = clamp(((rPr && numberIn(rPr, "sz")) ?? USUAL_TEXT * 100) / 100, 1, 400);
+    const rPr = childNamed(element, "rPr");
+    const size = clamp((numberOf(rPr, "sz") ?? USUAL_TEXT * 100) / 100, 1, 400);
     const text = kind === "br" ? "\n" : childrenNamed(element, "t").map(plainTextOf).join("");
     runs.push({ text, size, bold: isOn(rPr, "b"), italic: isOn(rPr, "i") });
   }

@@ -2,6 +2,7 @@ import { appStore, type MarkupLayer } from "@app/state/app-store";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readLayerName } from "@quorvel/annotations/model/reviewData";
+import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import type { Adapter } from "../../engine/adapter";
 
@@ -13,12 +14,7 @@ export function layersToKeep(layers: readonly MarkupLayer[]): MarkupLayer[] {
 }
 
 export function readLayerStates(text: string): MarkupLayer[] {
-  let list: unknown;
-  try {
-    list = JSON.parse(text);
-  } catch {
-    return []; // all are shown: nothing is lost but the choice
-  }
+  const list = parseJson(text); // where it can't be read all are shown: nothing is lost but the choice
   const told = Array.isArray(list) ? list.slice(0, MAX_TOLD_LAYERS).filter(isPlainObject) : [];
   const layers = told.map(({ name, visible, locked }) => ({
     name: readLayerName(name),

@@ -1,6 +1,7 @@
 import { decodeCsv } from "@app/measure/csvText";
 import { Button } from "@app/widgets/button";
-import { useRef, useState } from "react";
+import { FileButton } from "@app/widgets/button/FileButton";
+import { useState } from "react";
 import {
   type ListedSigner,
   MAX_NAME,
@@ -17,30 +18,19 @@ const MAX_ROWS = 1000;
 
 /** Adds the people of a table to the signers. Rows that can't be taken are shown to be mended. */
 export function RecipientImport() {
-  const picker = useRef<HTMLInputElement>(null);
   const imported = useRequestForm((form) => form.imported);
   const rejected = useRequestForm((form) => form.rejected);
   return (
     <div className="import">
-      <Button
+      <FileButton
         icon="csv"
         help="Add the people in a CSV file (name, e-mail, and optionally role, order and file)"
-        onClick={() => picker.current?.click()}
+        label="Recipients file"
+        accept=".csv,text/csv,text/plain"
+        onPick={([file]) => importRecipients(file!)}
       >
         Import recipients (CSV)
-      </Button>
-      <input
-        ref={picker}
-        type="file"
-        hidden
-        aria-label="Recipients file"
-        accept=".csv,text/csv,text/plain"
-        onChange={({ target }) => {
-          const [file] = target.files ?? [];
-          target.value = ""; // so that the same file can be picked again
-          if (file) void importRecipients(file);
-        }}
-      />
+      </FileButton>
       {imported && <p role="status">{imported}</p>}
       {rejected.length > 0 && (
         <ul aria-label="Rejected rows">

@@ -2,9 +2,10 @@ import { hiddenLeftOutText } from "@app/drawings/exporting";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { frontDrawing } from "@app/state/drawing";
 import { Button } from "@app/widgets/button";
+import { FileButton } from "@app/widgets/button/FileButton";
 import { Field } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
-import { useRef, useState } from "react";
+import { useState } from "react";
 import { placeText, readTypedPlace, type TypedPlace } from "../client/places";
 import { changeFile, type FileRow, MAX_REQUESTS, newId, reasonOf, requestForm, useRequestForm } from "./requestForm";
 import { addOpenDrawing, copyFirstPlace, countSheets } from "./sending";
@@ -14,7 +15,6 @@ export function SeveralDrawings() {
   const files = useRequestForm((form) => form.files);
   const isBusy = useRequestForm((form) => form.progress !== null);
   const isReady = useAppStore(({ doc }) => doc.phase === "ready");
-  const picker = useRef<HTMLInputElement>(null);
   const drawing = frontDrawing();
   const isListed = files.some(({ source }) => !(source instanceof File) && source.drawingId === drawing?.id);
   const hasRoom = files.length < MAX_REQUESTS;
@@ -39,25 +39,20 @@ export function SeveralDrawings() {
         >
           Add the open drawing
         </Button>
-        <Button icon="open" disabled={!hasRoom} onClick={() => picker.current?.click()}>
+        <FileButton
+          icon="open"
+          disabled={!hasRoom}
+          label="Drawings to send"
+          accept=".pdf,application/pdf"
+          multiple
+          onPick={addFiles}
+        >
           Add PDF files
-        </Button>
+        </FileButton>
         <Button disabled={files.length < 2 || !files[0]?.place || isBusy} onClick={() => void copyFirstPlace()}>
           Same place on every file
         </Button>
       </div>
-      <input
-        ref={picker}
-        type="file"
-        multiple
-        hidden
-        aria-label="Drawings to send"
-        accept=".pdf,application/pdf"
-        onChange={({ target }) => {
-          addFiles([...(target.files ?? [])]);
-          target.value = "";
-        }}
-      />
     </div>
   );
 }

@@ -1,6 +1,7 @@
 import { InkPad, type Strokes } from "@app/forms/picture-signatures/InkPad";
 import { loadSignatureFace, SIGNATURE_FACES } from "@app/forms/picture-signatures/pictures";
 import { Button } from "@app/widgets/button";
+import { FileButton } from "@app/widgets/button/FileButton";
 import { Field } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
 import { Tabs } from "@app/widgets/tabs";
@@ -159,7 +160,6 @@ interface PictureProps {
 }
 
 function Picture({ picture, onChange }: PictureProps) {
-  const picker = useRef<HTMLInputElement>(null);
   const [error, setError] = useState<string | null>(null);
   const take = async (file: File) => {
     const read = await readPicture(file);
@@ -169,21 +169,9 @@ function Picture({ picture, onChange }: PictureProps) {
   return (
     <>
       {picture && <img className="pad-face" src={picture} alt="Your signature" />}
-      <Button icon="addImage" onClick={() => picker.current?.click()}>
+      <FileButton icon="addImage" label="Signature picture" accept=".png,.jpg,.jpeg" onPick={([file]) => take(file!)}>
         {picture ? "Other picture" : "Choose a picture"}
-      </Button>
-      <input
-        ref={picker}
-        type="file"
-        hidden
-        aria-label="Signature picture"
-        accept=".png,.jpg,.jpeg"
-        onChange={({ target }) => {
-          const [file] = target.files ?? [];
-          target.value = "";
-          if (file) void take(file);
-        }}
-      />
+      </FileButton>
       {error && <Notice tone="error" text={error} />}
     </>
   );

@@ -3,7 +3,7 @@ import { type Matrix, type Rect, rectCentre, rectHeight, rectWidth, type Size } 
 import type { PageIndex } from "@quorvel/core/pageCounting";
 
 /** The largest centred box in another that has the sides of a picture. */
-export function fitPictureInBox(box: Rect, { width, height }: Size): Rect {
+function fitPictureInBox(box: Rect, { width, height }: Size): Rect {
   const scale = Math.min(rectWidth(box) / width, rectHeight(box) / height);
   const { x, y } = rectCentre(box);
   const [across, up] = [(width * scale) / 2, (height * scale) / 2];

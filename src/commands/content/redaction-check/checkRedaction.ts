@@ -14,10 +14,7 @@ export const BIG_DRAWING_NOTE =
   "this drawing is big, so the check read the redacted pages, everything the document itself holds (information, bookmarks, forms, attachments, scripts, metadata) and the other pages' words; it did not search the other pages' own hidden content, the tag tree, or objects nothing in the file points to";
 
 /** The text under each area, as a drawing shows it before it is redacted. */
-export async function textUnderAreas(
-  file: Uint8Array | BlobLike,
-  areas: readonly CheckArea[],
-): Promise<readonly string[]> {
+async function textUnderAreas(file: Uint8Array | BlobLike, areas: readonly CheckArea[]): Promise<readonly string[]> {
   const { document, close } = await openPlainDocument(file);
   try {
     const texts = areas.map(() => "");

@@ -1,10 +1,12 @@
 import {
+  dotProduct,
   IDENTITY_MATRIX,
   isMatrix,
   type Matrix,
   multiplyMatrices,
   type Point,
   type Rect,
+  subtractPoints,
   transformPoint,
   translationMatrix,
 } from "@quorvel/core/geometry";
@@ -193,8 +195,8 @@ class GlyphReader {
       this.glyphs.push({
         text: plainLetters(item.unicode ?? ""),
         origin,
-        along: { x: end.x - origin.x, y: end.y - origin.y },
-        up: { x: top.x - origin.x, y: top.y - origin.y },
+        along: subtractPoints(end, origin),
+        up: subtractPoints(top, origin),
         isVisible: !INVISIBLE_MODES.includes(mode),
       });
       advance(width * size + characterSpacing + (item.isSpace ? wordSpacing : 0));
@@ -207,7 +209,7 @@ const HALF = 0.499999;
 
 /** At least half of its advance and of the lower half of its em. */
 export function isGlyphInside({ text, origin, along, up }: CheckedGlyph, area: Rect): boolean {
-  const [width, height] = [dot(along, along), dot(up, up)];
+  const [width, height] = [dotProduct(along, along), dotProduct(up, up)];
   if (text.trim() === "" || width < FLAT || height < FLAT) return false;
   const corner = (a: number, u: number) => ({
     x: origin.x + a * along.x + u * up.x,
@@ -215,15 +217,11 @@ export function isGlyphInside({ text, origin, along, up }: CheckedGlyph, area: R
   });
   const inside = clipPolygonToRect([corner(0, 0), corner(1, 0), corner(1, 0.5), corner(0, 0.5)], area);
   if (inside.length < 3) return false;
-  const from = inside.map(({ x, y }) => ({ x: x - origin.x, y: y - origin.y }));
+  const from = inside.map((point) => subtractPoints(point, origin));
   return (
-    spanOf(from.map((point) => dot(point, along) / width)) >= HALF &&
-    spanOf(from.map((point) => dot(point, up) / height / 0.5)) >= HALF
+    spanOf(from.map((point) => dotProduct(point, along) / width)) >= HALF &&
+    spanOf(from.map((point) => dotProduct(point, up) / height / 0.5)) >= HALF
   );
-}
-
-function dot(a: Point, b: Point): number {
-  return a.x * b.x + a.y * b.y;
 }
 
 function spanOf(values: readonly number[]): number {
@@ -275,7 +273,7 @@ function stepTo({ origin, along, up }: TextGlyph, next: Point) {
   const gap = { x: next.x - origin.x - along.x, y: next.y - origin.y - along.y };
   return {
     height: Math.hypot(up.x, up.y) || 1,
-    forward: dot(gap, direction),
+    forward: dotProduct(gap, direction),
     across: Math.abs(gap.x * direction.y - gap.y * direction.x),
   };
 }

@@ -5,6 +5,7 @@ import {
   type Point,
   type Rect,
   rectArea,
+  rectContainsRect,
   transformPoint,
   transformRect,
 } from "@quorvel/core/geometry";
@@ -258,7 +259,5 @@ function overlaps(box: Rect, area: Rect, inset: number): boolean {
 }
 
 function isWithin(box: Rect, area: Rect): boolean {
-  return (
-    box.x1 >= area.x1 - SLACK && box.x2 <= area.x2 + SLACK && box.y1 >= area.y1 - SLACK && box.y2 <= area.y2 + SLACK
-  );
+  return rectContainsRect(inflateRect(area, SLACK), box);
 }

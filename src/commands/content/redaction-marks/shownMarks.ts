@@ -61,7 +61,7 @@ let waiting: ReturnType<typeof setTimeout> | undefined;
 let lastCall = 0;
 
 /** Lights up the letters that applying the marks would take. Only the last of several calls counts. */
-export function showRedactionPreview(marks: readonly RedactMarkup[]): void {
+function showRedactionPreview(marks: readonly RedactMarkup[]): void {
   clearTimeout(waiting);
   const call = ++lastCall;
   waiting = setTimeout(() => {

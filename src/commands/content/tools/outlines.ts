@@ -4,7 +4,7 @@ import { type PathOp, pathFromPoints } from "@quorvel/annotations/geometry/paths
 import { type Colour, type Point, type Rect, rectCorners, withAlpha } from "@quorvel/core/geometry";
 import type { PathObject } from "@quorvel/editing/content/objects/page-objects";
 
-export const TOOL_BLUE: Colour = Object.freeze({ r: 15, g: 103, b: 224, a: 1 });
+const TOOL_BLUE: Colour = Object.freeze({ r: 15, g: 103, b: 224, a: 1 });
 export const PALE_BLUE = withAlpha(TOOL_BLUE, 0.45);
 const WHITE: Colour = Object.freeze({ r: 255, g: 255, b: 255, a: 1 });
 

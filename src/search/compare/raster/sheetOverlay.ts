@@ -80,7 +80,7 @@ interface SheetPicture {
 }
 
 /** The whole page without markups, turned as it is shown. Whoever asks for it frees the canvas. */
-export async function renderSheetRaster(
+async function renderSheetRaster(
   { document, page }: ComparedPage,
   zoom: number,
   signal?: AbortSignal,
@@ -96,7 +96,7 @@ export async function renderSheetRaster(
 }
 
 /** The original as it lies on the revision. */
-export function drawLinedUp(
+function drawLinedUp(
   original: HTMLCanvasElement,
   originalView: PageView,
   lineUp: Matrix,

@@ -1,4 +1,4 @@
-import { useEscape } from "@app/widgets/popup";
+import { keepFromDrawing, useEscape } from "@app/widgets/popup";
 import { isModalOpen } from "@app/widgets/view-aids";
 import {
   type KeyboardEvent as ReactKeyboardEvent,
@@ -123,7 +123,9 @@ function useWindowListeners(actions: WindowActions): void {
   });
   const onPress = useEffectEvent((event: PointerEvent) => {
     isAltAlone.current = false;
-    if (actions.isActive && !actions.isInside(event.target)) actions.close();
+    if (!actions.isActive || actions.isInside(event.target)) return;
+    keepFromDrawing(event);
+    actions.close();
   });
   const onHelp = useEffectEvent((event: Event) => actions.openNamed((event as CustomEvent<unknown>).detail));
   useEffect(() => {

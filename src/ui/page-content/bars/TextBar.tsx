@@ -22,7 +22,7 @@ interface TextBarProps {
 const LARGEST_SIZE = 400;
 const LINE_SPACINGS = [1, 1.15, 1.2, 1.5, 2];
 
-export function nearestLineSpacing(value: number): number {
+function nearestLineSpacing(value: number): number {
   return LINE_SPACINGS.reduce((best, spacing) => (Math.abs(spacing - value) < Math.abs(best - value) ? spacing : best));
 }
 

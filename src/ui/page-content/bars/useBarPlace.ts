@@ -11,7 +11,7 @@ const MARGIN = 8;
 export type BarRule = (target: Rect, bar: Size, room: Size) => Point;
 
 /** 10 pixels above, or below where there is no room. */
-export const placeAbove: BarRule = ({ x1, y1, y2 }, { height }) => {
+const placeAbove: BarRule = ({ x1, y1, y2 }, { height }) => {
   const above = y1 - height - 10;
   return { x: x1, y: above >= MARGIN ? above : y2 + MARGIN };
 };

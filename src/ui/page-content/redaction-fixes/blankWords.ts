@@ -200,7 +200,7 @@ const MAX_DEPTH = 8;
  * Takes words out of every string inside a value. Gives what takes its place: the value itself when it was changed inside,
  * and null when there was nothing to change.
  */
-export function scrubPdfStrings(value: PDFObject, terms: readonly string[], depth = 0): PDFObject | null {
+function scrubPdfStrings(value: PDFObject, terms: readonly string[], depth = 0): PDFObject | null {
   if (depth > MAX_DEPTH) return null;
   if (value instanceof PDFString || value instanceof PDFHexString) {
     const text = decodeTextString(value.asBytes());

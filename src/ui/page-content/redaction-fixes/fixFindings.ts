@@ -86,7 +86,7 @@ async function removeHidden(categories: readonly string[]): Promise<number | nul
 }
 
 /** The markup may have another id in the file: then it is the first one of the page that holds the words. */
-export function removeWordsFromMarkup(id: string, page: PageNumber, terms: readonly string[]): boolean {
+function removeWordsFromMarkup(id: string, page: PageNumber, terms: readonly string[]): boolean {
   const store = currentAdapter().annotationStore();
   if (!store) return false;
   const holdsWords = (text: string | null) => text !== null && removeWholeWords(text, terms) !== text;

@@ -83,7 +83,7 @@ function PageRadio({ value, label, chosen, onChoose }: PageRadioProps) {
 const SHOWN_PAGES = 6;
 
 /** The first pages of a choice, and how many more there are. */
-export function ChosenPagePreviews({ pages }: { readonly pages: readonly PageNumber[] }) {
+function ChosenPagePreviews({ pages }: { readonly pages: readonly PageNumber[] }) {
   if (pages.length === 0) return null;
   const more = pages.length - SHOWN_PAGES;
   return (

@@ -1,6 +1,7 @@
 import "./legendPopup.css";
 import { type OtherDrawings, otherDrawingsOfSet } from "@app/commands/drawing-set/open-set";
 import { selectMarkups } from "@app/commands/markup-and-view";
+import { chooseTool } from "@app/commands/tool-choice";
 import { legendEntry, placeLegend, refreshLegend } from "@app/markuplist/legend/legendMarkups";
 import {
   DEFAULT_LEGEND_SETTINGS,
@@ -76,7 +77,10 @@ function LegendChoices({ own, onOwnChange }: LegendChoicesProps) {
   };
   const place = () => {
     const id = callEngine("Placing the legend", () => placeLegend(settings));
-    if (id) selectMarkups([id]);
+    if (!id) return;
+    // It is moved to its place next: with the count tool that would count.
+    chooseTool("select");
+    selectMarkups([id]);
   };
   return (
     <>

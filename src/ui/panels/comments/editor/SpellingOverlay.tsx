@@ -27,7 +27,7 @@ export function SpellingOverlay({ field }: { readonly field: RefObject<HTMLEleme
 const GAP = 4;
 
 /** Under the word, else over it, else at the bottom of the window. */
-export const placeAtWord: PlaceRule = ({ left, top, bottom }: Box, { width, height }, room) => {
+const placeAtWord: PlaceRule = ({ left, top, bottom }: Box, { width, height }, room) => {
   const below = bottom + GAP;
   const above = top - GAP - height;
   const lowest = room.height - GAP - height;

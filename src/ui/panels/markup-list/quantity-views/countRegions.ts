@@ -58,7 +58,7 @@ function outlineOf(markup: Annotation): readonly Point[] | null {
   return markup.type === "square" ? boxCorners(markup.box, markup.rotation) : null;
 }
 
-export function countedName({ subject, kind }: Pick<MarkupRow, "subject" | "kind">): string {
+function countedName({ subject, kind }: Pick<MarkupRow, "subject" | "kind">): string {
   return subject.trim() || MARKUP_TYPE_NAMES[kind];
 }
 

@@ -132,7 +132,7 @@ function Facts({ rows }: { readonly rows: readonly (readonly [string, string])[]
 }
 
 /** The true size of the one selected line or shape, where the page is a map. */
-export function GroundSize() {
+function GroundSize() {
   const regions = useStore(geoStore, (state) => state.regions);
   const id = useAppStore(({ selection }) => (selection.length === 1 ? selection[0]! : null));
   // The rows follow every change of the markups.

@@ -284,7 +284,7 @@ function ColourControl({ value, withNone, editOf, ...control }: ColourControlPro
   return (
     <PropertyPopup {...control}>
       {(button) => (
-        <Popup anchor={button} label={stylePropertyLabels[control.property]} onClose={closePopup}>
+        <Popup anchor={button} label={stylePropertyLabels[control.property]} onClose={closePopup} isForDrawing>
           <SwatchPicker value={value} withNone={withNone} onPick={pick} />
         </Popup>
       )}
