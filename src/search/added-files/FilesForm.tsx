@@ -51,7 +51,6 @@ export function FilesForm(props: FilesFormProps) {
         <Button disabled={isBusy} onClick={() => void pickFolder(onAdd)}>
           Add a folder
         </Button>
-        <span className="fill" />
         <Button kind="primary" submits disabled={!canFind}>
           Find
         </Button>

@@ -7,18 +7,21 @@ import { watchMarkups } from "./watchMarkups";
 
 const NAMES: ReadonlySet<ToolKind> = new Set(["redact", "contentEdit", "addText", "addImage", "snip"]);
 
-/** Loaded with the first of these tools that someone takes: they bring along all that reads and writes content. */
+/** Where these tools stand: whoever opens such a tab will soon take one. */
+const THEIR_TABS: ReadonlySet<string> = new Set(["redact", "edit"]);
+
+/** They bring along all that reads and writes content, so they are loaded when they are asked for. */
 let makers: typeof import("./pageTools").PAGE_TOOLS | null = null;
+
+async function loadTools(): Promise<void> {
+  makers ??= (await import("./pageTools")).PAGE_TOOLS;
+}
 
 function makePageTool(name: ToolKind, quadsBetween: ToolText["quadsBetween"]) {
   if (!NAMES.has(name)) return null;
   if (makers) return makers[name]?.(quadsBetween) ?? null;
-  import("./pageTools").then(
-    ({ PAGE_TOOLS }) => {
-      makers = PAGE_TOOLS;
-      const { tool } = appStore.get();
-      if (NAMES.has(tool)) applyToolToEngine();
-    },
+  loadTools().then(
+    () => NAMES.has(appStore.get().tool) && applyToolToEngine(),
     (error) => reportEngineFailure("The tool", error),
   );
   return new ComingTool(name);
@@ -43,8 +46,14 @@ class ComingTool extends PageTool {
 export function installPageTools(): () => void {
   toolMakerHooks.make = makePageTool;
   const stopWatching = watchMarkups();
+  const stopPreparing = appStore.subscribe(() => {
+    if (!THEIR_TABS.has(appStore.get().ribbon)) return;
+    stopPreparing();
+    loadTools().catch(() => {}); // told when a tool is taken
+  });
   return () => {
     toolMakerHooks.make = undefined;
+    stopPreparing();
     stopWatching();
   };
 }

@@ -1,8 +1,7 @@
 import "../../document-tools/documentTools.css";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
+import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
 import { CheckRow, Choice, Field } from "@app/widgets/field";
 import { parsePageRange } from "@quorvel/convert/pictures/pictureOptions";
 import { POSTSCRIPT_LIMITS } from "@quorvel/convert/pictures/rasterPostScript";
@@ -33,20 +32,14 @@ export function PostScriptDialog() {
       onClose={close}
       holdsBackdrop={running !== null}
       footer={
-        <>
-          <span className="fill" />
-          <Button onClick={close}>Cancel</Button>
-          <Button
-            kind="primary"
-            busy={running !== null}
-            disabled={!isReady || isBusy || !hasPages}
-            onClick={() =>
-              void start(async (run) => (await import("../savePostScript")).saveAsPostScript(options, run))
-            }
-          >
-            {running ? "Saving..." : "Save .ps"}
-          </Button>
-        </>
+        <DialogButtons
+          onCancel={close}
+          busy={running !== null}
+          disabled={!isReady || isBusy || !hasPages}
+          onClick={() => void start(async (run) => (await import("../savePostScript")).saveAsPostScript(options, run))}
+        >
+          {running ? "Saving..." : "Save .ps"}
+        </DialogButtons>
       }
     >
       <fieldset className="document-tool" disabled={running !== null}>

@@ -1,8 +1,7 @@
 import "../../document-tools/documentTools.css";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
+import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
 import { CheckRow, Choice, Field } from "@app/widgets/field";
 import type { ImageOptions } from "@quorvel/convert/pictures/pageImages";
 import { type ImageFormat, PICTURE_LIMITS, parsePageRange, pixelSize } from "@quorvel/convert/pictures/pictureOptions";
@@ -46,18 +45,14 @@ export function SaveImagesDialog() {
       onClose={close}
       holdsBackdrop={running !== null}
       footer={
-        <>
-          <span className="fill" />
-          <Button onClick={close}>Cancel</Button>
-          <Button
-            kind="primary"
-            busy={running !== null}
-            disabled={!isReady || isBusy || pages.length === 0}
-            onClick={() => void start((run) => saveAsImages(options, run))}
-          >
-            {running ? "Saving..." : isZip ? "Save zip" : "Save image"}
-          </Button>
-        </>
+        <DialogButtons
+          onCancel={close}
+          busy={running !== null}
+          disabled={!isReady || isBusy || pages.length === 0}
+          onClick={() => void start((run) => saveAsImages(options, run))}
+        >
+          {running ? "Saving..." : isZip ? "Save zip" : "Save image"}
+        </DialogButtons>
       }
     >
       <fieldset className="document-tool" disabled={running !== null}>

@@ -1,6 +1,5 @@
 import "../../document-tools/documentTools.css";
-import { Button } from "@app/widgets/button";
-import { DialogShell } from "@app/widgets/dialog-shell";
+import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
 import { CheckRow, Choice, Field } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
 import type { WebPageRequest } from "@quorvel/core/bridge/shell";
@@ -52,13 +51,9 @@ export function WebPageDialog({ target }: { readonly target: WebPageTarget }) {
       onClose={close}
       holdsBackdrop={isWorking}
       footer={
-        <>
-          <span className="fill" />
-          <Button onClick={close}>Cancel</Button>
-          <Button kind="primary" busy={isWorking} disabled={!isAddress} onClick={() => void start()}>
-            {isWorking ? "Reading..." : target.mode === "create" ? "Create" : "Insert"}
-          </Button>
-        </>
+        <DialogButtons onCancel={close} busy={isWorking} disabled={!isAddress} onClick={() => void start()}>
+          {isWorking ? "Reading..." : target.mode === "create" ? "Create" : "Insert"}
+        </DialogButtons>
       }
     >
       <fieldset className="document-tool" disabled={isWorking}>

@@ -2,8 +2,14 @@ import { replacePages } from "@app/commands/pages/insert-replace-extract";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
-import { Button } from "@app/widgets/button";
-import { closePageDialog, countText, DialogShell, PageRangeField, usePageRangeText } from "@app/widgets/dialog-shell";
+import {
+  closePageDialog,
+  countText,
+  DialogButtons,
+  DialogShell,
+  PageRangeField,
+  usePageRangeText,
+} from "@app/widgets/dialog-shell";
 import { CheckRow } from "@app/widgets/field";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { useState } from "react";
@@ -42,13 +48,9 @@ export function ReplacePagesDialog({ pages, file }: ReplacePagesDialogProps) {
       title="Replace pages"
       onClose={closePageDialog}
       footer={
-        <>
-          <span className="fill" />
-          <Button onClick={closePageDialog}>Cancel</Button>
-          <Button kind="primary" busy={isBusy} disabled={!isReady} onClick={replace}>
-            Replace {replaced > 0 && countText(replaced, "page")}
-          </Button>
-        </>
+        <DialogButtons onCancel={closePageDialog} busy={isBusy} disabled={!isReady} onClick={replace}>
+          Replace {replaced > 0 && countText(replaced, "page")}
+        </DialogButtons>
       }
     >
       <PageRangeField

@@ -78,13 +78,15 @@ test("a comment is stored when its field is left, when the drawing is saved, and
   await vi.waitFor(() => expect(lastText()).toBe("Lintel?"));
 });
 
-test("Escape drops what was typed, and looking at a comment changes nothing", async () => {
+test("Escape drops what was typed but offers it once more, and looking at a comment changes nothing", async () => {
   await show([row("a", { contents: "Lintel" })], ["a"]);
   await startEditing();
   await userEvent.keyboard(" missing{Escape}");
   await startEditing();
   await userEvent.keyboard("{Control>}{Enter}{/Control}");
   expect(updates).not.toHaveBeenCalled();
+  appStore.get().toast!.action!.run();
+  expect(lastText()).toBe("Lintel missing");
 });
 
 test("a very long comment keeps its end", async () => {

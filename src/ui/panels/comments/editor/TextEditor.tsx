@@ -1,4 +1,5 @@
-import type { RichTextRun } from "@quorvel/annotations/rich-text/runs";
+import { showToast } from "@app/state/app-store";
+import { type RichTextRun, runsText } from "@quorvel/annotations/rich-text/runs";
 import { RichReplyEditor } from "./RichReplyEditor";
 import { useKeptText } from "./storedComments";
 
@@ -10,13 +11,18 @@ interface TextEditorProps {
   readonly onEnd: () => void;
 }
 
-/** Stores the text when it is left; Escape drops what was typed. */
+/** Stores the text when it is left; Escape drops what was typed, and offers it once more. */
 export function TextEditor({ label, autoFocus = true, runs, onStore, onEnd }: TextEditorProps) {
   const text = useKeptText(runs, onStore);
-  const end = (isKept: boolean) => {
-    if (isKept) text.keep();
-    else text.drop();
+  const commit = () => {
+    text.keep();
     onEnd();
+  };
+  const cancel = () => {
+    const dropped = text.drop();
+    onEnd();
+    if (!dropped || runsText(dropped).trim() === "") return;
+    showToast("Dropped what you typed.", "info", { label: "Keep it", run: () => onStore(dropped) });
   };
   return (
     <RichReplyEditor
@@ -24,8 +30,8 @@ export function TextEditor({ label, autoFocus = true, runs, onStore, onEnd }: Te
       autoFocus={autoFocus}
       runs={runs}
       onChange={(typed) => text.change(typed)}
-      onCommit={() => end(true)}
-      onCancel={() => end(false)}
+      onCommit={commit}
+      onCancel={cancel}
     />
   );
 }

@@ -41,16 +41,17 @@ export class KeptText {
 
   /** Stores the text if it was changed. */
   keep(): void {
-    const runs = this.#typed;
-    this.drop();
-    if (!runs || isSameRuns(runs, this.#stored)) return;
+    const runs = this.drop();
+    if (!runs) return;
     this.#stored = runs;
     this.#store(runs);
   }
 
-  /** Forgets what was typed. */
-  drop(): void {
+  /** Forgets what was typed, and gives it if it changed the text. */
+  drop(): readonly RichTextRun[] | null {
+    const runs = this.#typed;
     this.#typed = null;
+    return runs && !isSameRuns(runs, this.#stored) ? runs : null;
   }
 }
 
