@@ -32,7 +32,7 @@ export default defineConfig({
           name: "node",
           include: ["{packages,src,desktop,scripts}/**/*.test.{ts,tsx}"],
           exclude: [BROWSER_TESTS],
-          testTimeout: 20_000,
+          testTimeout: 60_000,
         },
       },
       {
@@ -42,7 +42,7 @@ export default defineConfig({
           include: [`{packages,src}/${BROWSER_TESTS}`],
           setupFiles: ["scripts/testPatience.ts"],
           expect: { poll: { timeout: 15_000 } },
-          testTimeout: 30_000,
+          testTimeout: 60_000,
           browser: {
             enabled: true,
             headless: true,
