@@ -22,6 +22,10 @@ test("drawings that were unsaved when the application died are opened again, and
 
   openLostDrawings(shell); // as the next start does
   await expect.poll(() => received("desktop:open")).toMatchObject({ name: "a.pdf" });
+  // Another drawing came in front before the draft was back.
+  host.send("desktop:state", [{ active: "a.pdf", dirty: false, unsaved: [] }]);
+  host.send("desktop:state", [{ active: "b.pdf", dirty: false, unsaved: [], unread: ["a.pdf"] }]);
+  expect(noted()).toEqual([a]);
   host.send("desktop:state", [{ active: "a.pdf", dirty: true, unsaved: ["a.pdf"] }]);
   host.dialogs.answers.push(1); // Don't save
   await window.close();

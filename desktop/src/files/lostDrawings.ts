@@ -10,8 +10,10 @@ import { isPdfPath } from "./access";
 export function openLostDrawings({ host, window, drawings, updates }: Shell): void {
   const file = join(host.userData, "unsaved.json");
   const lost = pathsIn(readJsonSync(file));
-  /** What the page hasn't shown yet is still lost. */
+  /** What the page hasn't opened yet is still lost. */
   let waiting = lost;
+  /** So is what it left again before the draft was back. */
+  let left: readonly string[] = [];
   let noted = lost;
   const note = (paths: readonly string[]) => {
     if (paths.length === noted.length && paths.every((path, index) => path === noted[index])) return;
@@ -22,17 +24,21 @@ export function openLostDrawings({ host, window, drawings, updates }: Shell): vo
       console.error("The unsaved drawings could not be noted:", error); // their drafts are there all the same
     }
   };
-  window.events.on("reported", ({ active, unsaved }) => {
-    const shown = drawings.pathsOf([active, ...unsaved]);
-    waiting = waiting.filter((path) => !shown.includes(path));
-    note([...new Set([...waiting, ...drawings.pathsOf(unsaved)])]);
+  window.events.on("reported", ({ active, unsaved, unread = [] }) => {
+    const opened = drawings.pathsOf([active, ...unsaved, ...unread]);
+    waiting = waiting.filter((path) => !opened.includes(path));
+    left = drawings.pathsOf(unread).filter((path) => lost.includes(path));
+    note([...new Set([...waiting, ...left, ...drawings.pathsOf(unsaved)])]);
   });
   window.events.on("page-lost", (names) => {
     waiting = [...new Set([...waiting, ...drawings.pathsOf(names)])];
     note(waiting);
   });
   // After an update the person goes on where the drawing was.
-  window.events.on("closing", () => note(updates.isRestarting ? drawings.pathsOf([window.state.active]) : []));
+  window.events.on("closing", () => {
+    const shown = updates.isRestarting ? drawings.pathsOf([window.state.active]) : [];
+    note([...new Set([...left, ...shown])]);
+  });
   void drawings.open(...lost);
 }
 

@@ -27,10 +27,21 @@ const NOTHING_OPEN: ShellState = { active: "", dirty: false, unsaved: [] };
 
 /** The page's report of its drawings. */
 export function parseState(value: unknown): ShellState {
-  const { active, dirty, unsaved } = isPlainObject(value) ? value : {};
+  const { active, dirty, unsaved, unread } = isPlainObject(value) ? value : {};
   const nameOf = (name: unknown) => (typeof name === "string" ? name.slice(0, MAX_NAME) : "");
-  const names = Array.isArray(unsaved) ? unsaved.filter((name) => typeof name === "string") : [];
-  return { active: nameOf(active), dirty: dirty === true, unsaved: names.slice(0, MAX_UNSAVED).map(nameOf) };
+  const namesOf = (names: unknown) =>
+    Array.isArray(names)
+      ? names
+          .filter((name) => typeof name === "string")
+          .slice(0, MAX_UNSAVED)
+          .map(nameOf)
+      : [];
+  return {
+    active: nameOf(active),
+    dirty: dirty === true,
+    unsaved: namesOf(unsaved),
+    ...(unread !== undefined && { unread: namesOf(unread) }),
+  };
 }
 
 interface MainWindowEvents {

@@ -33,6 +33,8 @@ export interface ShellState {
   dirty: boolean;
   /** The names of the drawings with unsaved markups. */
   unsaved: string[];
+  /** Those that were left before their markups and drafts were read. */
+  unread?: string[];
 }
 
 export type UpdateStatus =

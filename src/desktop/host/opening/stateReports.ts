@@ -5,7 +5,13 @@ import type { QuorvelDesktop, ShellState } from "@quorvel/core/bridge";
 export function desktopStateReport({ tabs, active }: TabList): ShellState {
   const shown = tabs.find(({ id }) => id === active);
   const unsaved = tabs.filter(({ dirty }) => dirty).map(({ name }) => name);
-  return { active: shown?.name ?? "", dirty: shown?.dirty ?? false, unsaved };
+  const unread = tabs.filter((tab) => tab !== shown && tab.drawing.ownMarkups === "unread").map(({ name }) => name);
+  return {
+    active: shown?.name ?? "",
+    dirty: shown?.dirty ?? false,
+    unsaved,
+    ...(unread.length > 0 && { unread }),
+  };
 }
 
 export function reportState(desktop: QuorvelDesktop): void {

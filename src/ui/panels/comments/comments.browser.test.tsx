@@ -85,7 +85,8 @@ test("Escape drops what was typed but offers it once more, and looking at a comm
   await startEditing();
   await userEvent.keyboard("{Control>}{Enter}{/Control}");
   expect(updates).not.toHaveBeenCalled();
-  appStore.get().toast!.action!.run();
+  const action = appStore.get().toast?.action;
+  if (action && "run" in action) action.run();
   expect(lastText()).toBe("Lintel missing");
 });
 
