@@ -8,7 +8,8 @@ export interface AddedFile {
   readonly path: string;
 }
 
-const MAX_FROM_FOLDER = 2000;
+/** One more than any search takes, so that it can tell that files were left out. */
+const MAX_FROM_FOLDER = 2001;
 const MAX_DEPTH = 8;
 
 export function isPdfName(name: string): boolean {

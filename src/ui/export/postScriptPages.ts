@@ -35,15 +35,15 @@ export interface VectorSource {
   readonly faces: VectorFaces;
 }
 
-/** Null for a file whose markups can't be made part of its pages. */
+/** Null for a file whose markups can't be made part of its pages. `shownLayers` is null where no layers are known. */
 export async function openVectorSource(
   bytes: Uint8Array,
-  shownLayers: readonly string[],
+  shownLayers: readonly string[] | null,
 ): Promise<VectorSource | null> {
   try {
     const flat = await flattenPdf(bytes, { allowSigned: true });
     // Pages whose layers can't be taken out become pictures.
-    const plain = await flattenLayers(flat.bytes, shownLayers).catch(() => flat);
+    const plain = shownLayers ? await flattenLayers(flat.bytes, shownLayers).catch(() => flat) : flat;
     const document = await loadPdf(plain.bytes);
     return { document, faces: await loadFaces(document) };
   } catch {
@@ -105,7 +105,7 @@ function vectorPage(source: VectorSource | null, index: PageIndex, level: 2 | 3)
   const page = writeVectorPage(source.document, index, source.faces);
   if (!page.ok) return page.reason;
   const { width, height, program } = page;
-  if (level === 2 && needsNewerLevel(program)) return "an image with a cut-out, which level 2 does not have";
+  if (level === 2 && needsNewerLevel(program)) return "an image of a kind that level 2 does not have";
   return { width, height, px: 0, py: 0, rgb: new Uint8Array(), vector: program };
 }
 

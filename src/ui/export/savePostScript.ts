@@ -22,8 +22,10 @@ export async function saveAsPostScript(options: PostScriptChoice, run: ExportRun
   try {
     const copy = await copyOfOpenPdf();
     const hidden = new Set(layerIds(false));
-    const { bytes } = hidden.size > 0 ? await applyLayerVisibility(copy.bytes, hidden) : copy;
-    const source = options.vector ? await openVectorSource(bytes, layerIds(true)) : undefined;
+    // The file may hide layers that are shown now.
+    const { bytes } = layers.length > 0 ? await applyLayerVisibility(copy.bytes, hidden) : copy;
+    const shown = layers.length > 0 ? layerIds(true) : null;
+    const source = options.vector ? await openVectorSource(bytes, shown) : undefined;
     const { pages, pageCount } = await withOpenFile(bytes, signal, async (document) => ({
       pages: await postScriptPages(document, source, options, run),
       pageCount: document.pageCount,

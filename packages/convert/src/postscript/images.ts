@@ -1,4 +1,4 @@
-import { jpegSize } from "@quorvel/core/pictures/jpegSegments";
+import { frameSize, jpegSegments, jpegSize } from "@quorvel/core/pictures/jpegSegments";
 import { type JpegFrame, jpegFrameOf, pictureColourOf } from "@quorvel/editing/content/pictures/samples";
 import {
   type DictOperand,
@@ -50,6 +50,8 @@ export interface PsImage extends SampleRows {
   readonly isMask: boolean;
   /** The parameters of its decoder where `data` is a JPEG file. */
   readonly jpeg: string | null;
+  /** Whether that file holds the picture in several passes. */
+  readonly isProgressive?: boolean;
   readonly cutout: Cutout | null;
 }
 
@@ -198,6 +200,8 @@ function readSoftMask(stream: PDFObject): SampleRows {
   return { ...size, decode: [0, 1], data };
 }
 
+const PROGRESSIVE_FRAME = 0xc2;
+
 interface JpegNeeds extends Pick<JpegFrame, "components"> {
   readonly width: number;
   readonly height: number;
@@ -212,7 +216,18 @@ function readJpeg(stream: PDFStream | null, { width, height, components }: JpegN
   const isAsSaid = size.width === width && size.height === height && jpegFrameOf(data)?.components === components;
   if (!isAsSaid) refuse("a JPEG this writer cannot pass through");
   const transform = jpegTransform(stream.dict);
-  return { data, jpeg: transform === undefined ? "" : `<< /ColorTransform ${Number(transform)} >> ` };
+  return {
+    data,
+    jpeg: transform === undefined ? "" : `<< /ColorTransform ${Number(transform)} >> `,
+    isProgressive: isProgressiveJpeg(data),
+  };
+}
+
+function isProgressiveJpeg(data: Uint8Array): boolean {
+  for (const segment of jpegSegments(data)) {
+    if (frameSize(data, segment)) return segment.marker === PROGRESSIVE_FRAME;
+  }
+  return false;
 }
 
 const INLINE_KEYS: Readonly<Record<string, string>> = {
@@ -273,10 +288,13 @@ function objectOf(document: PDFDocument, value: Operand, depth: number): PDFObje
   return value ? PDFBool.True : PDFBool.False;
 }
 
+const PROGRESSIVE_MARK = "% progressive";
+
 /** Draws an image into the unit square. Its data follow the command that reads them. */
 export function writeImage(program: PageProgram, image: PsImage): void {
   const { data, jpeg, space, isMask, cutout } = image;
   program.countImageBytes(data.length + (cutout?.kind === "mask" ? cutout.data.length : 0));
+  if (image.isProgressive) program.write(PROGRESSIVE_MARK);
   program.write("gsave");
   if (!isMask) program.write(`${space} setcolorspace`);
   const filter = jpeg === null ? "/RunLengthDecode" : `${jpeg}/DCTDecode`;
@@ -302,5 +320,5 @@ function imageDict(entries: string, cutout: Cutout | null): string {
 
 /** Whether a page's program holds images that printers of the older language level don't know. */
 export function needsNewerLevel(program: string): boolean {
-  return /<< \/ImageType [34] /.test(program);
+  return /<< \/ImageType [34] /.test(program) || program.includes(`${PROGRESSIVE_MARK}\n`);
 }

@@ -11,6 +11,8 @@ export const VECTOR_LIMITS = {
   glyphs: 250_000,
   /** What PostScript takes as one string. */
   stringBytes: 65_535,
+  /** Numbers and operators of a procedure. */
+  procedureItems: 65_535,
 } as const;
 
 /** Something that a program can't draw as the page has it. The message is a short reason without a full stop. */

@@ -42,6 +42,7 @@ test.each([
   ["w", {}, "operator w with too few operands"],
   ["(x) w", {}, "operator w with a non-number"],
   ["1 zz", {}, "operator zz"],
+  ["1 constructor", {}, "operator constructor"],
   ["0 0 0 0 5 5 cm", {}, "a matrix that leaves no area"],
   ["BT (A) Tj ET", {}, "text with no font set"],
   ["BT /F9 9 Tf ET", {}, "an unknown font F9"],
@@ -55,6 +56,60 @@ test.each([
 ])("%j is drawn as lines, or says why not", async (content, more, reason) => {
   const page = writeVectorPage(await pageOf(content, more), 0, FACES);
   expect(page.ok ? null : page.reason).toBe(reason);
+});
+
+test("a JPEG file in several passes needs the newer level", async () => {
+  for (const [frame, isNewer] of [
+    [0xc0, false],
+    [0xc2, true],
+  ] as const) {
+    const file = Uint8Array.of(
+      0xff,
+      0xd8,
+      0xff,
+      frame,
+      0,
+      17,
+      8,
+      0,
+      1,
+      0,
+      2,
+      3,
+      1,
+      17,
+      0,
+      2,
+      17,
+      0,
+      3,
+      17,
+      0,
+      0xff,
+      0xd9,
+    );
+    const page = writeVectorPage(await pageOf("/X Do", { XObject: picture({ Filter: "DCTDecode" }, file) }), 0, FACES);
+    expect(page.ok && needsNewerLevel(page.program)).toBe(isNewer);
+    expect(page.ok).toBe(true);
+  }
+});
+
+test.each([
+  ["9 0 d0 0 0 5 5 re f", null],
+  ["9 0 d0 5 5 l h 0 0 5 5 re f", null],
+  ["9 0 d0 0 0 5 re f", "a glyph that cannot be read"],
+  ["9 0 d0 9999999999 0 m 5 5 l f", "a number out of range"],
+  ["9 0 d0 1 0 0 rg 0 0 5 5 re f", "a Type 3 glyph with more than a filled outline"],
+  [`9 0 d0 0 0 m ${"1 1 2 2 3 3 c ".repeat(9999)}f`, "a glyph too large"],
+])("a drawn glyph never stops a printer: case %#", async (glyph, reason) => {
+  const font = ({ context }: PDFDocument) => {
+    const names = { Encoding: { Differences: [65, "A"] }, FirstChar: 65, LastChar: 65, Widths: [9] };
+    const CharProcs = { A: context.register(context.stream(glyph)) };
+    return { F1: { Type: "Font", Subtype: "Type3", FontMatrix: [0.1, 0, 0, 0.1, 0, 0], CharProcs, ...names } };
+  };
+  const page = writeVectorPage(await pageOf("BT /F1 10 Tf (A) Tj ET", { Font: font }), 0, FACES);
+  expect(page.ok ? null : page.reason).toBe(reason);
+  if (page.ok) expect(page.program).toContain("{ 0 0 moveto 500 0 lineto");
 });
 
 const ghostscript = findProgram("gs");
@@ -113,6 +168,26 @@ test.skipIf(!ghostscript)("pictures are cut out, and commands go on behind their
       BLUE,
       [0, 0, 0],
     ]);
+  }
+});
+
+test.skipIf(!ghostscript)("masks that show pixels whole or not at all cut pictures out", async () => {
+  const samples = Uint8Array.of(255, 0, 0, 0, 255, 0);
+  const soft = { Subtype: "Image", Width: 2, Height: 1, ColorSpace: "DeviceGray", BitsPerComponent: 8 };
+  const masks = [
+    { SMask: [soft, Uint8Array.of(255, 0)] },
+    { Mask: [{ ...soft, BitsPerComponent: 1, ImageMask: true }, Uint8Array.of(64)] },
+  ] as const;
+  for (const mask of masks) {
+    const [[key, [entries, data]]] = Object.entries(mask);
+    const XObject = (document: PDFDocument) => {
+      const { context } = document;
+      return picture({ [key]: context.register(context.stream(data, entries)) }, samples)(document);
+    };
+    const { at, vector } = await drawn(
+      await pageOf("q 20 0 0 20 0 0 cm /X Do Q 0 0 1 rg 20 0 10 20 re f", { XObject }),
+    );
+    expect([at(5, 5), at(15, 5), at(25, 5), needsNewerLevel(vector)]).toEqual([RED, WHITE, BLUE, true]);
   }
 });
 

@@ -1,5 +1,5 @@
 import { currentAdapter } from "@app/state/engine-access";
-import { BLACK, parseHexColour } from "@quorvel/core/geometry";
+import { BLACK, type Point, parseHexColour, type Quad } from "@quorvel/core/geometry";
 import { isOverText } from "@quorvel/text/page-text/textSelection";
 import { defaultDrawStyle } from "@quorvel/tools/drawing/defaults";
 import { RedactTool, type ToolText } from "@quorvel/tools/drawing/placement";
@@ -10,7 +10,14 @@ export function makeRedactTool(quadsBetween: ToolText["quadsBetween"]): RedactTo
   const { text, fontSize, textColour, align, repeat, fill } = pageEditStore.get().overlay;
   const tool = new RedactTool({
     name: "redact",
-    text: { quadsBetween },
+    text: {
+      quadsBetween(page, from, to) {
+        const quads = quadsBetween(page, from, to);
+        return quads instanceof Promise
+          ? quads.then((read) => linesBetween(read, from, to))
+          : linesBetween(quads, from, to);
+      },
+    },
     async textAt(page, point) {
       const pageText = await currentAdapter().engineHandles()?.text?.get(page);
       return pageText !== undefined && isOverText(pageText, point);
@@ -19,4 +26,20 @@ export function makeRedactTool(quadsBetween: ToolText["quadsBetween"]): RedactTo
   });
   tool.setStyle({ ...defaultDrawStyle("redact"), fillColour: { ...(parseHexColour(fill) ?? BLACK), a: 1 } });
   return tool;
+}
+
+/**
+ * The lines of text that a drag passes. In a schedule that was written column by column, the text from one cell to the next
+ * row runs through all other rows as well, and a redaction can't be undone.
+ */
+export function linesBetween(quads: readonly Quad[], from: Point, to: Point): Quad[] {
+  return quads.filter((quad) => {
+    const [start, end] = quad;
+    const across = ({ x, y }: Point) => (end.x - start.x) * y - (end.y - start.y) * x;
+    const line = quad.map(across);
+    const [low, high] = [Math.min(...line), Math.max(...line)];
+    const margin = (high - low) / 2; // a press beside the letters means them, too
+    const drag = [from, to].map(across);
+    return low - margin <= Math.max(...drag) && high + margin >= Math.min(...drag);
+  });
 }

@@ -6,6 +6,7 @@ import { differencesIn } from "@quorvel/editing/pages/content/fonts/embeddedLett
 import { dictEntry } from "@quorvel/editing/pages/frame";
 import { type PDFDict, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { refuse } from "../limits";
+import { psNumber } from "../vector-page/pageProgram";
 import type { VectorFont } from "./vectorFont";
 
 const SPACE = 32;
@@ -14,6 +15,17 @@ const MAX_LINES = 20_000;
 
 /** What sets a glyph's width and what fills it: the outline stands between them. */
 const AROUND_OUTLINE: ReadonlySet<string> = new Set(["d0", "d1", "f", "F"]);
+
+/** How many numbers the others take. */
+const OPERANDS: ReadonlyMap<string, number> = new Map([
+  ["m", 2],
+  ["l", 2],
+  ["c", 6],
+  ["v", 4],
+  ["y", 4],
+  ["re", 4],
+  ["h", 0],
+]);
 
 /** A font whose glyphs are content of their own, as far as that is a filled outline. */
 export function drawnFont(font: PDFDict, info: FontInfo): VectorFont {
@@ -37,22 +49,26 @@ export function drawnFont(font: PDFDict, info: FontInfo): VectorFont {
 
 function outlineOf(bytes: Uint8Array, across: number, up: number): string {
   const lines: string[] = [];
-  let current: readonly number[] = [0, 0];
+  let current: readonly number[] = [];
   const add = (op: string, values: readonly number[]) => {
     if (lines.length >= MAX_LINES) refuse("a glyph too large");
-    lines.push([...values.map((value, index) => roundTo(value * (index % 2 === 0 ? across : up), 2)), op].join(" "));
+    if (op !== "m" && current.length === 0) return; // lines without a start stop a printer
+    const scaled = values.map((value, index) => roundTo(value * (index % 2 === 0 ? across : up), 2));
+    lines.push([...scaled.map(psNumber), op].join(" "));
     if (values.length > 0) current = values.slice(-2);
   };
   for (const { op, args } of parseContentStream(bytes)) {
     const values = args.filter((value) => typeof value === "number");
     const [x, y, width, height] = values;
     if (AROUND_OUTLINE.has(op)) continue;
+    const count = OPERANDS.get(op) ?? refuse("a Type 3 glyph with more than a filled outline");
+    if (values.length < count) refuse("a glyph that cannot be read");
     if (op === "m" || op === "l") add(op, values.slice(0, 2));
     else if (op === "c") add("c", values.slice(0, 6));
     else if (op === "v") add("c", [...current, ...values.slice(0, 4)]);
     else if (op === "y") add("c", [...values.slice(0, 4), ...values.slice(2, 4)]);
     else if (op === "h") add("h", []);
-    else if (op === "re") {
+    else {
       add("m", [x, y]);
       for (const corner of [
         [x + width, y],
@@ -62,7 +78,7 @@ function outlineOf(bytes: Uint8Array, across: number, up: number): string {
         add("l", corner);
       }
       add("h", []);
-    } else refuse("a Type 3 glyph with more than a filled outline");
+    }
   }
   return lines.join("\n");
 }

@@ -93,6 +93,7 @@ export class ContentWriter {
 
   #write(operation: ContentOp, resources: PageResources): void {
     const { op } = operation;
+    if (op in {}) refuse(`operator ${op}`); // every table has an entry of such a name
     const isWritten =
       WITHOUT_EFFECT.has(op) ||
       this.#writePath(operation) ||

@@ -84,6 +84,7 @@ export class GlyphDrawing {
     this.#written.set(name, outline !== "");
     if (outline === "") return null;
     const path = outline.split(/\s+/).map((token) => OPERATORS[token] ?? token);
+    if (path.length > VECTOR_LIMITS.procedureItems) refuse("a glyph too large");
     this.program.write(`/${name} { ${path.join(" ")} } bind def`);
     return name;
   }
