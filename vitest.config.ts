@@ -16,6 +16,7 @@ export default defineConfig({
       "@noble/curves/utils.js",
       "fflate",
       "lucide-react",
+      "nspell",
       "react",
       "react/jsx-dev-runtime",
       "react-dom",

@@ -31,11 +31,8 @@ export function mergeDrawingLayers(ids: readonly string[], into: string): Promis
 export function flattenDrawingLayers(): Promise<boolean> {
   return op("Flatten layers", async () => {
     const { flattenLayers } = await import("@quorvel/editing/pages/layers/layerEdits");
-    const shown = appStore.get().pdfLayers.filter(({ group, visible }) => !group && visible);
-    const { bytes } = await flattenLayers(
-      await bytesForEdit(),
-      shown.map(({ id }) => id),
-    );
+    const hidden = appStore.get().pdfLayers.filter(({ group, visible }) => !group && !visible);
+    const { bytes } = await flattenLayers(await bytesForEdit(), new Set(hidden.map(({ id }) => id)));
     await reopenWith("Flatten layers", bytes);
     showToast("Flattened the layers");
   });

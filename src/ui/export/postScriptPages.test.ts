@@ -14,11 +14,14 @@ test("layers that aren't known are never taken for hidden ones", async () => {
     },
     "/OCProperties << /OCGs [10 0 R] /D << >> >>",
   );
-  const written = async (shown: readonly string[] | null) => {
-    const source = await openVectorSource(bytes, shown);
+  const written = async (hidden: ReadonlySet<string> | null) => {
+    const source = await openVectorSource(bytes, hidden);
     return source && writeVectorPage(source.document, 0, source.faces);
   };
-  expect(await written(["10R"])).toMatchObject({ ok: true, program: expect.stringContaining("9 0 rlineto") });
-  expect(await written([])).toMatchObject({ ok: true, program: expect.not.stringContaining("9 0 rlineto") });
+  expect(await written(new Set())).toMatchObject({ ok: true, program: expect.stringContaining("9 0 rlineto") });
+  expect(await written(new Set(["10R"]))).toMatchObject({
+    ok: true,
+    program: expect.not.stringContaining("9 0 rlineto"),
+  });
   expect(await written(null)).toEqual({ ok: false, reason: "layer (optional content) marked content" });
 });

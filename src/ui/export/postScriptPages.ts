@@ -35,15 +35,15 @@ export interface VectorSource {
   readonly faces: VectorFaces;
 }
 
-/** Null for a file whose markups can't be made part of its pages. `shownLayers` is null where no layers are known. */
+/** Null for a file whose markups can't be made part of its pages. `hiddenLayers` is null where no layers are known. */
 export async function openVectorSource(
   bytes: Uint8Array,
-  shownLayers: readonly string[] | null,
+  hiddenLayers: ReadonlySet<string> | null,
 ): Promise<VectorSource | null> {
   try {
     const flat = await flattenPdf(bytes, { allowSigned: true });
     // Pages whose layers can't be taken out become pictures.
-    const plain = shownLayers ? await flattenLayers(flat.bytes, shownLayers).catch(() => flat) : flat;
+    const plain = hiddenLayers ? await flattenLayers(flat.bytes, hiddenLayers).catch(() => flat) : flat;
     const document = await loadPdf(plain.bytes);
     return { document, faces: await loadFaces(document) };
   } catch {

@@ -18,14 +18,12 @@ export async function saveAsPostScript(options: PostScriptChoice, run: ExportRun
   const { signal } = run;
   const title = drawingBaseName(drawing.name);
   const layers = appStore.get().pdfLayers.filter(({ group }) => !group);
-  const layerIds = (isShown: boolean) => layers.filter(({ visible }) => visible === isShown).map(({ id }) => id);
   try {
     const copy = await copyOfOpenPdf();
-    const hidden = new Set(layerIds(false));
+    const hidden = new Set(layers.filter(({ visible }) => !visible).map(({ id }) => id));
     // The file may hide layers that are shown now.
     const { bytes } = layers.length > 0 ? await applyLayerVisibility(copy.bytes, hidden) : copy;
-    const shown = layers.length > 0 ? layerIds(true) : null;
-    const source = options.vector ? await openVectorSource(bytes, shown) : undefined;
+    const source = options.vector ? await openVectorSource(bytes, layers.length > 0 ? hidden : null) : undefined;
     const { pages, pageCount } = await withOpenFile(bytes, signal, async (document) => ({
       pages: await postScriptPages(document, source, options, run),
       pageCount: document.pageCount,

@@ -180,12 +180,12 @@ test.skipIf(!ghostscript)("masks that show pixels whole or not at all cut pictur
   ] as const;
   for (const mask of masks) {
     const [[key, [entries, data]]] = Object.entries(mask);
-    const XObject = (document: PDFDocument) => {
+    const cutOut = (document: PDFDocument) => {
       const { context } = document;
       return picture({ [key]: context.register(context.stream(data, entries)) }, samples)(document);
     };
     const { at, vector } = await drawn(
-      await pageOf("q 20 0 0 20 0 0 cm /X Do Q 0 0 1 rg 20 0 10 20 re f", { XObject }),
+      await pageOf("q 20 0 0 20 0 0 cm /X Do Q 0 0 1 rg 20 0 10 20 re f", { XObject: cutOut }),
     );
     expect([at(5, 5), at(15, 5), at(25, 5), needsNewerLevel(vector)]).toEqual([RED, WHITE, BLUE, true]);
   }

@@ -109,7 +109,7 @@ describe("flattening", () => {
     const content = "/OC /A BDC /S BMC 1 w EMC EMC /OC /B BDC (gone) Tj EMC /OC /N BDC (never) Tj EMC";
     // The drawing may open otherwise: what counts is what was chosen.
     const usage = "/OFF [10 0 R] /AS [<< /Event /View /Category [/View] /OCGs [10 0 R] >>]";
-    const { bytes, removed } = await flattenLayers(flattened(content, usage), ["10R", "12R"]);
+    const { bytes, removed } = await flattenLayers(flattened(content, usage), new Set(["11R"]));
     const text = await contentsOf(bytes);
     expect(removed).toBe(1);
     expect(text).toContain("/S BMC 1 w EMC");
@@ -117,13 +117,15 @@ describe("flattening", () => {
   });
 
   test("content that shows only without its layers doesn't appear", async () => {
-    const { bytes, removed } = await flattenLayers(flattened("/OC /N BDC (never) Tj EMC"), ["10R", "11R", "12R"]);
+    const { bytes, removed } = await flattenLayers(flattened("/OC /N BDC (never) Tj EMC"), new Set());
     expect(removed).toBe(0);
     expect(await contentsOf(bytes)).not.toContain("never");
   });
 
   test("nothing changes when hidden content can't be cut", async () => {
-    await expect(flattenLayers(flattened("/OC /B BDC (x) Tj"), ["10R"])).rejects.toMatchObject({ code: "unreadable" });
+    await expect(flattenLayers(flattened("/OC /B BDC (x) Tj"), new Set(["11R"]))).rejects.toMatchObject({
+      code: "unreadable",
+    });
   });
 });
 

@@ -146,17 +146,16 @@ function repoint(document: PDFDocument, properties: PDFDict, merged: ReadonlySet
   return repointed;
 }
 
-/** Takes the layers out of a file: what the others show is gone, what these show is ordinary content. */
+/** Takes the layers out of a file: what the hidden ones show is gone, what the others show is ordinary content. */
 export async function flattenLayers(
   bytes: Uint8Array,
-  keptIds: readonly string[],
+  hiddenIds: ReadonlySet<string>,
 ): Promise<{ readonly bytes: Uint8Array; readonly removed: number }> {
   const document = await loadPdf(bytes);
   const properties = dictEntry(document.catalog, "OCProperties");
   if (!properties) return { bytes, removed: 0 };
-  const kept = new Set(keptIds);
   const defaults = defaultConfiguration(document, properties);
-  setHiddenLayers(defaults, layerGroups(properties), (layer) => !kept.has(layerIdOf(layer)));
+  setHiddenLayers(defaults, layerGroups(properties), (layer) => hiddenIds.has(layerIdOf(layer)));
   // These would show and hide layers by themselves, whatever was chosen.
   defaults.delete(PDFName.of("AS"));
   const dead = new Set<PDFRef>();

@@ -99,7 +99,7 @@ test("thousands of markups appear one after another, and changed ones all at onc
   for (let step = 0; step < 30; step++) layer.flush();
   expect(isPainted(10, 110)).toEqual([true, true]);
 
-  markups = [square("a", 40), ...far, square("b", 100)];
+  markups = [square("a", 40), ...far.map((markup) => ({ ...markup })), square("b", 100)];
   layer.invalidate(0);
   layer.flush();
   expect(isPainted(10, 50, 110)).toEqual([true, false, true]);

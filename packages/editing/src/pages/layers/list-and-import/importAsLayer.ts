@@ -94,8 +94,7 @@ async function openSource(
   if (bringsLayers || !properties) return { source, sourcePage };
   // Layers that stay behind can't hide anything here, so what they hide must not come along.
   const { hidden } = new LayerStates(source);
-  const shown = layerGroups(properties).filter((group) => !hidden.has(group));
-  const flat = await flattenLayers(await extractPages(bytes, [sourcePage]), shown.map(layerIdOf));
+  const flat = await flattenLayers(await extractPages(bytes, [sourcePage]), new Set(Array.from(hidden, layerIdOf)));
   return { source: await loadPdf(flat.bytes), sourcePage: 0 };
 }
 
