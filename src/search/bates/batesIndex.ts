@@ -2,13 +2,13 @@
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { type FileFacts, isPathWithin, readSavedFiles, SAVED_LIMITS } from "../added-files";
 import { MAX_PAGE_CHARS } from "./batesNumbers";
-import { charsOf } from "./pageTextCache";
-import type { PageText } from "./pageTexts";
+import { charsOf } from "./fileTextCache";
+import type { PlainPage } from "./pageTexts";
 
 export interface BatesIndexEntry extends FileFacts {
   /** SHA-256 of the file's first 4096 bytes, in lower-case hex. */
   readonly head: string;
-  readonly pages: readonly PageText[];
+  readonly pages: readonly PlainPage[];
 }
 
 /** Quotes and line breaks of the pages take more room in the text than they are counted for. */
@@ -26,7 +26,7 @@ export function parseBatesIndex(text: string | null): Map<string, BatesIndexEntr
   });
 }
 
-function pageOf(page: unknown): PageText | null {
+function pageOf(page: unknown): PlainPage | null {
   if (!isPlainObject(page) || !isPageText(page.s) || !isPageText(page.j)) return null;
   return { spaced: page.s, joined: page.j };
 }

@@ -1,2 +1,2 @@
 export { BatesSearchSection } from "./BatesSearchSection";
-export { type PageText, readPageTexts } from "./pageTexts";
+export { type PlainPage, readPageTexts } from "./pageTexts";

@@ -3,7 +3,7 @@ import type { RendererPage } from "@quorvel/viewer/document/renderer/types";
 import { MAX_PAGE_CHARS } from "./batesNumbers";
 
 /** The text of one page. A number may be drawn in one piece or in several, so both ways of joining them are looked through. */
-export interface PageText {
+export interface PlainPage {
   /** With a blank between the pieces. */
   readonly spaced: string;
   /** With nothing between them. */
@@ -15,8 +15,8 @@ export interface PageBudget {
   pages: number;
 }
 
-export interface PageTexts {
-  readonly pages: readonly PageText[];
+export interface FileText {
+  readonly pages: readonly PlainPage[];
   /** False when the budget ended first. */
   readonly isWhole: boolean;
 }
@@ -26,11 +26,11 @@ export async function readPageTexts(
   source: Uint8Array | BlobLike,
   budget: PageBudget,
   signal?: AbortSignal,
-): Promise<PageTexts> {
+): Promise<FileText> {
   const { openPlainDocument } = await import("@quorvel/viewer/document/opening/plainDocument");
   const { document, close } = await openPlainDocument(source);
   try {
-    const pages: PageText[] = [];
+    const pages: PlainPage[] = [];
     while (pages.length < document.numPages && budget.pages > 0) {
       signal?.throwIfAborted();
       budget.pages--;
@@ -48,7 +48,7 @@ export async function readPageTexts(
 }
 
 /** Stops reading where the text is long enough: a small file may unfold to a huge one. */
-async function pageText(page: RendererPage): Promise<PageText> {
+async function pageText(page: RendererPage): Promise<PlainPage> {
   const pieces: string[] = [];
   let length = 0;
   const reader = page.streamTextContent().getReader();

@@ -3,7 +3,7 @@ import type { AddedFile } from "../added-files";
 import { parseBatesIndex, serialiseBatesIndex } from "./batesIndex";
 import { parseBatesQuery } from "./batesNumbers";
 import { readPageTexts } from "./pageTexts";
-import { type BatesSearchOptions, pageTextCache, searchBatesNumbers, type TextStore } from "./searchBatesNumbers";
+import { type BatesSearchOptions, fileTextCache, searchBatesNumbers, type TextStore } from "./searchBatesNumbers";
 
 vi.mock("./pageTexts");
 const read = vi.mocked(readPageTexts);
@@ -78,7 +78,7 @@ test("files that stay as they are aren't read again, not even after a restart", 
   const [entry] = parseBatesIndex(index.text)!.values();
   const later = memoryStore(serialiseBatesIndex([{ ...entry!, lastModified: 1e9 }]));
   expect(await search("A12", [added("Job/a.pdf", "A12", 1e9)], later)).toMatchObject({ found: ["0/1 A12"], reads: 1 });
-  expect([pageTextCache.counts.fromDisk, later.saves]).toEqual([1, 0]);
+  expect([fileTextCache.counts.fromDisk, later.saves]).toEqual([1, 0]);
   // The same name, size and time, but another content.
   const changed = memoryStore(serialiseBatesIndex([{ ...entry!, lastModified: 2e9 }]));
   expect(await search("A13", [added("Job/a.pdf", "A13", 2e9)], changed)).toMatchObject({

@@ -6,8 +6,8 @@ import type { BlobLike } from "@quorvel/pdf/files/byteRangeSources";
 import { type AddedFile, factsOf, isPathWithin, isPdfName, isSameFile, type SkippedFile } from "../added-files";
 import { type BatesIndexEntry, parseBatesIndex, serialiseBatesIndex } from "./batesIndex";
 import { BATES_LIMITS, type BatesQuery, findBatesTokens, parseBatesQuery } from "./batesNumbers";
-import { PageTextCache } from "./pageTextCache";
-import { type PageTexts, readPageTexts } from "./pageTexts";
+import { FileTextCache } from "./fileTextCache";
+import { type FileText, readPageTexts } from "./pageTexts";
 
 export interface BatesHit {
   /** The place in the list of added files; -1 for the open drawing. */
@@ -55,7 +55,7 @@ export const OTHER_NUMBERS = "its numbers do not include this one";
 const UNREAD = "could not be read";
 const HEAD_BYTES = 4096;
 
-export const pageTextCache = new PageTextCache();
+export const fileTextCache = new FileTextCache();
 
 /** Finds the numbers in the open drawing and in the files, which are only read. Fails only when the signal aborts. */
 export async function searchBatesNumbers(
@@ -74,7 +74,7 @@ export async function searchBatesNumbers(
   let bytesRead = 0;
 
   /** Tells why the search has to end here. */
-  const search = async (file: number, name: string, read: () => Promise<PageTexts>): Promise<string | null> => {
+  const search = async (file: number, name: string, read: () => Promise<FileText>): Promise<string | null> => {
     try {
       const { pages, isWhole } = await read();
       filesRead++;
@@ -143,35 +143,35 @@ class FileTexts {
     private readonly signal: AbortSignal | undefined,
   ) {}
 
-  async read(added: AddedFile): Promise<PageTexts> {
+  async read(added: AddedFile): Promise<FileText> {
     const facts = factsOf(added);
     const head = this.saved && isPathWithin(facts.name) ? await headDigest(added.file) : null;
     const entry = this.saved?.get(facts.name);
     const isSaved = entry !== undefined && entry.head === head && isSameFile(entry, facts);
-    if (isSaved && !pageTextCache.get(facts)) {
-      pageTextCache.add(facts, entry.pages);
-      pageTextCache.counts.fromDisk++;
+    if (isSaved && !fileTextCache.get(facts)) {
+      fileTextCache.add(facts, entry.pages);
+      fileTextCache.counts.fromDisk++;
     }
-    const known = pageTextCache.get(facts);
+    const known = fileTextCache.get(facts);
     const texts = known ? this.#take(known) : await this.#readFile(added.file);
     if (!texts.isWhole) return texts; // the rest would never be found again
-    if (!known) pageTextCache.add(facts, texts.pages);
-    if (head && pageTextCache.get(facts)) {
+    if (!known) fileTextCache.add(facts, texts.pages);
+    if (head && fileTextCache.get(facts)) {
       this.fresh.set(facts.name, { ...facts, head, pages: texts.pages });
       if (!known || !isSaved) this.isIndexChanged = true;
     }
     return texts;
   }
 
-  #take(pages: PageTexts["pages"]): PageTexts {
+  #take(pages: FileText["pages"]): FileText {
     this.budget.pages -= pages.length;
-    pageTextCache.counts.fromIndex++;
+    fileTextCache.counts.fromIndex++;
     return { pages, isWhole: true };
   }
 
-  async #readFile(file: File): Promise<PageTexts> {
+  async #readFile(file: File): Promise<FileText> {
     const texts = await readPageTexts(await readFileBytes(file), this.budget, this.signal);
-    pageTextCache.counts.filesRead++;
+    fileTextCache.counts.filesRead++;
     return texts;
   }
 }

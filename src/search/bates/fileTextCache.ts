@@ -1,20 +1,20 @@
 import { type FileFacts, fileKey, SAVED_LIMITS } from "../added-files";
-import type { PageText } from "./pageTexts";
+import type { PlainPage } from "./pageTexts";
 
 /** Keeps the text of the files that were read last. */
-export class PageTextCache {
-  readonly #files = new Map<string, readonly PageText[]>();
+export class FileTextCache {
+  readonly #files = new Map<string, readonly PlainPage[]>();
   #chars = 0;
 
   /** Where the text of the searched files came from. */
   readonly counts = { filesRead: 0, fromIndex: 0, fromDisk: 0 };
 
-  get(file: FileFacts): readonly PageText[] | null {
+  get(file: FileFacts): readonly PlainPage[] | null {
     return this.#files.get(fileKey(file)) ?? null;
   }
 
   /** The oldest ones make room. A file that needs all of it, and more, isn't kept. */
-  add(file: FileFacts, pages: readonly PageText[]): void {
+  add(file: FileFacts, pages: readonly PlainPage[]): void {
     const key = fileKey(file);
     this.#drop(key);
     const chars = charsOf(pages);
@@ -33,6 +33,6 @@ export class PageTextCache {
   }
 }
 
-export function charsOf(pages: readonly PageText[]): number {
+export function charsOf(pages: readonly PlainPage[]): number {
   return pages.reduce((sum, { spaced, joined }) => sum + spaced.length + joined.length, 0);
 }
