@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { findClosedOutline } from "@app/adapter/measuring/dynamic-fill/closedOutline";
-import type { Segment } from "@app/adapter/measuring/dynamic-fill/rings";
+import type { WallSegment } from "@app/adapter/measuring/dynamic-fill/rings";
 import { findRoom } from "@app/adapter/measuring/dynamic-fill/roomOutline";
 import { ContentPaths } from "@app/adapter/viewer-support/contentPaths";
 import { rectFromPoints, rectHeight, rectWidth } from "@quorvel/core/geometry";
@@ -45,13 +45,13 @@ export async function run(argument = "samples/sample-plan.pdf"): Promise<Result[
   ];
 }
 
-async function linesOf(objects: PdfObjects, ref: PdfRef): Promise<Segment[]> {
+async function linesOf(objects: PdfObjects, ref: PdfRef): Promise<WallSegment[]> {
   const collector = new GeometryCollector();
   const paths = new ContentPaths(collector);
   if (!(await walkContent(objects, { ref }, paths.context, null))) throw new Error("The page can't be read");
   paths.finish();
   const index = PageGeometryIndex.fromBuilder(collector);
-  return Array.from({ length: index.stats.segments }, (_, id): Segment => {
+  return Array.from({ length: index.stats.segments }, (_, id): WallSegment => {
     const { ax, ay, bx, by, ink } = index.segment(id);
     return [{ x: ax, y: ay }, { x: bx, y: by }, ink];
   });

@@ -41,6 +41,7 @@ async function inPlainViewer(bytes: Uint8Array): Promise<Plain> {
 
 async function openingRows(bytes: Uint8Array, count: number, plain: Plain): Promise<Result[]> {
   await openInFrame(sheetWithMarkups(1), "first.pdf");
+  await pause(2000); // the worker for the next drawing is there, as the plain viewer's is
   const blocks = blocksFromNow();
   const begun = performance.now();
   const shown = await openInFrame(bytes, "markups.pdf");

@@ -31,7 +31,7 @@ export interface MarkupChanges {
 }
 
 /** The cells of one record that are read back. */
-export interface CsvCells {
+export interface MarkupCsvCells {
   /** Undefined where the file has no such column. */
   readonly builtIn: (heading: "Id" | "Page" | "Subject" | "Comment" | "Status") => string | undefined;
   readonly own: readonly (readonly [column: CustomColumn, cell: string])[];
@@ -44,7 +44,7 @@ export function cellReader(
   headings: readonly string[],
   columns: readonly CustomColumn[],
   hasDecimalCommas = false,
-): ((record: readonly string[]) => CsvCells) | null {
+): ((record: readonly string[]) => MarkupCsvCells) | null {
   const names = headings.map(trimmedText);
   if (!names.includes("Id")) return null;
   const readable = columns.filter(({ type, name }) => type !== "formula" && !MARKUP_CSV_HEADINGS.has(name));
@@ -82,7 +82,7 @@ export function findByCell<Item>(
 /** What a cell says of a value: it is still the same, it has another one, or nobody knows. */
 type Reading<Value> = "same" | "unreadable" | { readonly value: Value };
 
-export function changesOf(markup: CsvMarkup, { builtIn, own, hasDecimalCommas }: CsvCells): MarkupChanges {
+export function changesOf(markup: CsvMarkup, { builtIn, own, hasDecimalCommas }: MarkupCsvCells): MarkupChanges {
   const patch: MarkupCsvPatch = {};
   const values = new Map<string, ColumnValue | null>();
   let badCells = 0;

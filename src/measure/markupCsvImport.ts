@@ -7,12 +7,12 @@ import type { CsvNote } from "../state/engine-access/operations/pagePictures";
 import { plainCellText } from "./cellTexts";
 import { delimiterOf, parseCsvText } from "./csvText";
 import {
-  type CsvCells,
   type CsvMarkup,
   cellReader,
   changesOf,
   findByCell,
   type MarkupChanges,
+  type MarkupCsvCells,
   type MarkupCsvPatch,
   statusNamed,
 } from "./markupCsvCells";
@@ -60,7 +60,7 @@ export function importMarkupCsvById(
   const markupWithId = findByCell(markups, ({ id }) => id);
   const changes = new Map<CsvMarkup, MarkupChanges>();
   const skipped = new Set<CsvMarkup>();
-  const unmatched: CsvCells[] = [];
+  const unmatched: MarkupCsvCells[] = [];
   let badCells = 0;
   for (const cells of records.map(cellsOf)) {
     const markup = markupWithId(cells.builtIn("Id") ?? "");
@@ -100,7 +100,7 @@ function withChanges(earlier: MarkupChanges | undefined, { patch, values, badCel
   return { patch: { ...earlier.patch, ...patch }, values: new Map([...earlier.values, ...values]), badCells };
 }
 
-function readNotes(records: readonly CsvCells[], pageCount: number): { rows: CsvNote[]; badCells: number } {
+function readNotes(records: readonly MarkupCsvCells[], pageCount: number): { rows: CsvNote[]; badCells: number } {
   const rows: CsvNote[] = [];
   const takenIds = new Set<string>();
   const slots = new Map<PageNumber, number>();

@@ -6,11 +6,11 @@ const FONT_KEYS = { Symbol: "symbol", ZapfDingbats: "dingbats" } as const;
 export function offerSymbolGlyphs(): void {
   let fonts: typeof import("./raster/fonts") | null = null;
   setSymbolGlyphSource({
-    glyphs: (font, text) => fonts?.symbolCaptionGlyphs(FONT_KEYS[font], text) ?? null,
+    glyphs: (font, text) => fonts?.standardCaptionGlyphs(FONT_KEYS[font], text) ?? null,
     async load(font: SymbolFontName) {
       fonts ??= await import("./raster/fonts");
       const key = FONT_KEYS[font];
-      if (!fonts.symbolCaptionGlyphs(key, " ")) await fonts.loadStandardFonts([key], fetch);
+      if (!fonts.standardCaptionGlyphs(key, " ")) await fonts.loadStandardFonts([key], fetch);
     },
   });
 }

@@ -31,7 +31,7 @@ import {
 import { appendUpdate } from "./appendUpdate";
 import { isUnchanged, KnownFiles, parseFileState, stateOnDisk } from "./fileState";
 import { RangeReader, shouldOpenRanged } from "./rangeRead";
-import { RecentDrawings } from "./recentDrawings";
+import { RecentDrawingList } from "./recentDrawings";
 
 const NO_FILE = { ok: false, error: "This drawing has no file to save to. Use Save As." } as const;
 
@@ -61,7 +61,7 @@ export class DrawingFiles {
   /** Whatever writes a file of the page takes its turn here. */
   readonly turns = new FileTurns();
   readonly ranges: RangeReader;
-  readonly recent: RecentDrawings;
+  readonly recent: RecentDrawingList;
   readonly #known = new KnownFiles();
   readonly #host: DesktopHost;
   readonly #page: PageLink;
@@ -79,7 +79,7 @@ export class DrawingFiles {
     this.#switches = switches;
     this.registry = new FileRegistry(host.platform);
     this.ranges = new RangeReader({ delay: switches.readDelay });
-    this.recent = new RecentDrawings(host);
+    this.recent = new RecentDrawingList(host);
     page.events.on("ready", () => {
       void this.open(...this.#pending.splice(0));
     });

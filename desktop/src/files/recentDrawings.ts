@@ -9,7 +9,7 @@ interface RecentEvents {
 }
 
 /** The drawings that were opened or saved last. The page knows them by keys, which hold until the next listing. */
-export class RecentDrawings {
+export class RecentDrawingList {
   readonly events = new Emitter<RecentEvents>();
   readonly #host: DesktopHost;
   readonly #file: string;

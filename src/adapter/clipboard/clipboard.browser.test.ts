@@ -6,7 +6,7 @@ import { makeAdapter } from "../engine";
 import type { Adapter } from "../engine/adapter";
 import { startEngine } from "../engine/startUp";
 import { cleanPastedText, MARKUPS_TYPE, pictureInHtml } from "./clipboardData";
-import { readPicture } from "./pastedPictures";
+import { readPastedPicture } from "./pastedPictures";
 import { pictureSize } from "./pictureSizes";
 
 async function pictureOf(width: number, height: number, type: string): Promise<Blob> {
@@ -33,13 +33,16 @@ test("the head of a picture tells its size", async () => {
 
 test("pictures are kept as they are, made smaller, or refused", async () => {
   const small = await pictureOf(100, 80, "image/jpeg");
-  expect(await readPicture(small)).toMatchObject({ ok: true, picture: { mimeType: "image/jpeg", pixelWidth: 100 } });
-  const large = await readPicture(await pictureOf(6000, 3000, "image/png"));
+  expect(await readPastedPicture(small)).toMatchObject({
+    ok: true,
+    picture: { mimeType: "image/jpeg", pixelWidth: 100 },
+  });
+  const large = await readPastedPicture(await pictureOf(6000, 3000, "image/png"));
   expect(large).toMatchObject({ ok: true, picture: { pixelWidth: 4096, pixelHeight: 2048 } });
   const head = new Uint8Array(await (await pictureOf(9, 9, "image/png")).arrayBuffer());
   new DataView(head.buffer).setUint32(16, 20_000);
-  expect(await readPicture(new Blob([head]))).toEqual({ ok: false, reason: "That image is too large to paste." });
-  expect(await readPicture(new Blob(["no picture"]))).toMatchObject({ reason: "That image could not be read." });
+  expect(await readPastedPicture(new Blob([head]))).toEqual({ ok: false, reason: "That image is too large to paste." });
+  expect(await readPastedPicture(new Blob(["no picture"]))).toMatchObject({ reason: "That image could not be read." });
 });
 
 test("web content is a picture only when it holds nothing else", () => {

@@ -21,7 +21,7 @@ const BASE64_CHUNK = 32_768;
 export type PastedPicture = { readonly ok: true; readonly picture: MarkupPicture } | Refusal;
 
 /** Makes a picture ready for a stamp, which holds PNG and JPEG files alone. */
-export async function readPicture(blob: Blob): Promise<PastedPicture> {
+export async function readPastedPicture(blob: Blob): Promise<PastedPicture> {
   const { maxBytes, keepSide } = PASTE_PICTURE_LIMITS;
   if (blob.size > maxBytes) {
     const megabytes = Math.round(maxBytes / 1024 / 1024);

@@ -26,7 +26,7 @@ import type { MarkupEngine } from "../engine/openDrawing";
 import { boxForText } from "../markups/creation/freeTextBoxes";
 import { borderColourOf, textBorderWidth } from "../tools/drawing-tools/styleFields";
 import { engineTextStyle } from "../tools/drawing-tools/textLook";
-import { readPicture } from "./pastedPictures";
+import { readPastedPicture } from "./pastedPictures";
 
 /** The least width at which pasted text wraps, and the part of the page that it may take. */
 const LEAST_TEXT_WIDTH = 160;
@@ -137,7 +137,7 @@ function textBorderOf({ cloudBorder, lineStyle = "solid", width }: ToolStyle): M
 
 export async function placePicture(adapter: Adapter, blob: Blob, position: PastePosition): Promise<void> {
   const open = adapter.needDoc();
-  const read = await readPicture(blob);
+  const read = await readPastedPicture(blob);
   if (adapter.state.doc !== open) return;
   if (!read.ok) {
     showToast(read.reason, "error");

@@ -41,11 +41,11 @@ export async function askServer(
 
 /** The object that an answer holds; an empty one when it holds something else. */
 export async function readAnswer(answer: Response): Promise<ServerAnswer> {
-  const value = await readValue(answer);
+  const value = await readJsonAnswer(answer);
   return isPlainObject(value) ? value : {};
 }
 
 /** Null for what is no JSON. */
-export async function readValue(answer: Response): Promise<unknown> {
+export async function readJsonAnswer(answer: Response): Promise<unknown> {
   return parseJson(await answer.text().catch(() => null));
 }

@@ -1,6 +1,6 @@
 import { safeDecodeUri } from "@app/state/app-store";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { askServer, readAnswer, readValue, serverBase } from "./serverRequests";
+import { askServer, readAnswer, readJsonAnswer, serverBase } from "./serverRequests";
 import { currentSignIn, keepSignIn, type SignIn } from "./signIns";
 
 /** How people can sign in at a session server. */
@@ -27,7 +27,7 @@ export async function fetchAuthConfig(server: string, signal?: AbortSignal): Pro
     const answer = await askServer(server, "/api/auth/config", {
       signal: signal ? AbortSignal.any([signal, limit]) : limit,
     });
-    const config = await readValue(answer);
+    const config = await readJsonAnswer(answer);
     return isPlainObject(config) ? readConfig(config) : null;
   } catch {
     return null;

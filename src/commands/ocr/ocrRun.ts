@@ -28,7 +28,7 @@ interface Reading {
 let reading: Reading | null = null;
 
 /** Whether the drawing in front is still what was read. */
-export function isAsRead(): boolean {
+export function isReadDrawingInFront(): boolean {
   return reading?.bytes != null && frontDrawing() === reading.drawing && sess().isDocumentBytes(reading.bytes);
 }
 
@@ -61,7 +61,7 @@ export async function readChosenPages(failed: string, work: (input: ReadingInput
     const bytes = await settledBytes();
     if (signal.aborted) return;
     current.bytes = bytes;
-    if (!isAsRead()) throw new ReadingError(DRAWING_CHANGED);
+    if (!isReadDrawingInFront()) throw new ReadingError(DRAWING_CHANGED);
     await work({ signal, bytes, pages: chosen.pages });
   } catch (error) {
     if (signal.aborted) return;
@@ -157,14 +157,14 @@ async function recognisePages({ signal, bytes, pages }: ReadingInput): Promise<W
  * that they can be saved without being read again.
  */
 export async function writeOcrWords(words: WordsByPage): Promise<void> {
-  if (!isAsRead()) return ocrStore.set({ ...NOTHING_LISTED, error: DRAWING_CHANGED });
+  if (!isReadDrawingInFront()) return ocrStore.set({ ...NOTHING_LISTED, error: DRAWING_CHANGED });
   if (![...words.values()].some((onPage) => onPage.length > 0)) {
     ocrStore.set(NOTHING_LISTED);
     showToast("No words to write.");
     return;
   }
   const counts: number[] = [];
-  const isWritten = await changeText("OCR", async (document) => {
+  const isWritten = await changeOcrText("OCR", async (document) => {
     const { ocrLayerFont, writeOcrTextLayer } = await import("@quorvel/text/ocr/textLayer");
     const font = ocrLayerFont(document);
     for (const [page, onPage] of words) counts.push(writeOcrTextLayer(document, page, onPage, font));
@@ -183,14 +183,14 @@ export async function writeOcrWords(words: WordsByPage): Promise<void> {
 }
 
 /** Changes the text of the drawing that was read. Afterwards nothing is listed, and pages without text are looked for again. */
-export async function changeText(
+export async function changeOcrText(
   label: string,
   edit: (document: PDFDocument) => unknown,
   refusal: (document: PDFDocument) => Promise<string | null> | string | null = () => null,
 ): Promise<boolean> {
   ocrStore.set({ running: true, error: null });
   try {
-    const refuse = (document: PDFDocument) => (isAsRead() ? refusal(document) : DRAWING_CHANGED);
+    const refuse = (document: PDFDocument) => (isReadDrawingInFront() ? refusal(document) : DRAWING_CHANGED);
     if (!(await runContentCommand(label, edit, { refuse }))) return false;
     ocrStore.set({ noText: null, scannedFor: null, ...NOTHING_LISTED });
     void findPagesWithoutText();

@@ -46,12 +46,12 @@ export function addAttachments(files: readonly File[]): Promise<boolean> {
   return op("Add attachments", async () => {
     assertPagesUnlocked();
     const bytes = await bytesForEdit();
-    const { addAttachments: attach, listAttachments } = await attachments();
+    const { addAttachmentsToFile, listAttachments } = await attachments();
     const { embedded } = await listAttachments(bytes);
     const { kept, note } = limitFilePick(files, ATTACH_PICK_LIMITS, embedded.length);
     if (kept.length === 0) throw new Error(note ?? "Choose at least one file");
     const count = countText(kept.length, "file");
-    await replaceBytes(`Attach ${count}`, (await attach(bytes, await contentsOf(kept))).bytes);
+    await replaceBytes(`Attach ${count}`, (await addAttachmentsToFile(bytes, await contentsOf(kept))).bytes);
     const done = `Attached ${count}`;
     if (note) showToast(`${done}. ${note}.`, "error");
     else showToast(done);

@@ -79,11 +79,11 @@ export interface LayerSource {
 
 export function importAsLayer({ file, sourcePage, name, ...placing }: LayerSource): Promise<boolean> {
   return op("Import as layer", async () => {
-    const { importAsLayer: drawAsLayer, LAYER_LIMITS } = await import("@quorvel/editing/pages/layers/list-and-import");
+    const { importLayerIntoFile, LAYER_LIMITS } = await import("@quorvel/editing/pages/layers/list-and-import");
     if (file.size > LAYER_LIMITS.sourceBytes) throw new Error(`${file.name} is too large (over 64 MB)`);
     const source = new Uint8Array(await file.arrayBuffer());
     const place = { page: appStore.get().page - 1, sourcePage: sourcePage - 1 };
-    const { bytes } = await drawAsLayer(await bytesForEdit(), { ...placing, ...place, name, source });
+    const { bytes } = await importLayerIntoFile(await bytesForEdit(), { ...placing, ...place, name, source });
     await reopenWith(name ? `Import ${name}`.slice(0, MAX_STEP_NAME) : "Import layer", bytes);
     showToast(`Imported ${shownFileName(file.name)} as a layer`);
   });

@@ -91,7 +91,7 @@ export function placeSignature(
   const { width, height } = PICTURE_BOXES[role];
   const isAcross = rotation % 180 !== 0;
   const box = isAcross ? rectAbout(at, height, width) : rectAbout(at, width, height);
-  addPicture(role, picture, { page, box, rotation });
+  addSignaturePicture(role, picture, { page, box, rotation });
 }
 
 export interface PictureBox {
@@ -102,7 +102,7 @@ export interface PictureBox {
   readonly field?: string;
 }
 
-export function addPicture(role: SignatureRole, picture: SignaturePicture, place: PictureBox): void {
+export function addSignaturePicture(role: SignatureRole, picture: SignaturePicture, place: PictureBox): void {
   const { page, box, rotation, field } = place;
   const own = ownFields(role === "signature" ? "Signature" : "Initials", {
     [SIGNATURE_DATA_KEYS.role]: role,

@@ -12,7 +12,7 @@ import { formsStore } from "../formsStore";
 import type { SignatureRole } from "../picture-signatures/pictures";
 import { saveSignature } from "../picture-signatures/savedSignatures";
 import { signaturesStore } from "../signing-client/signaturesState";
-import { addPicture, placeMark, placeSignature, signaturesOf } from "./fillMarkups";
+import { addSignaturePicture, placeMark, placeSignature, signaturesOf } from "./fillMarkups";
 import { type FillMark, type FillTool, fillStore, type SignatureRequest } from "./fillStore";
 
 /** The tool that the tab had when it was left. */
@@ -135,7 +135,7 @@ function signField(name: string, role: SignatureRole, picture: SignaturePicture)
   const widget = formsStore.get().model?.field(name)?.widgets[0];
   if (!widget) return;
   const { page, rect: box, rotation } = widget;
-  callEngine("Signing", () => addPicture(role, picture, { page, box, rotation, field: name }));
+  callEngine("Signing", () => addSignaturePicture(role, picture, { page, box, rotation, field: name }));
 }
 
 /** Whether a drawn signature lies over a field: it can be moved and deleted like every markup. */

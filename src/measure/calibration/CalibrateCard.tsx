@@ -28,7 +28,7 @@ import { createPortal } from "react-dom";
 import { CalibrationLine } from "../floating/CalibrationLine";
 import { FloatGrip } from "../floating/FloatSlot";
 import { applyCalibration, cancelCalibration } from "./calibrating";
-import { type CheckResult, checkReading, conflictText, plainLabel } from "./checkReadings";
+import { type CalibrationCheck, checkReading, conflictText, plainLabel } from "./checkReadings";
 import { KnownLength } from "./KnownLength";
 
 const UNIT_KEY = "quorvel-markup.calibrationUnit";
@@ -59,7 +59,7 @@ export function CalibrateCard() {
     return isFractionPrecision(precision, units);
   });
   const [labelUnits, setLabelUnits] = useState<LabelUnitChoice | "">("");
-  const [check, setCheck] = useState<CheckResult | null>(null);
+  const [check, setCheck] = useState<CalibrationCheck | null>(null);
   const [isChecking, setIsChecking] = useState(false);
 
   if (calibration !== line) {

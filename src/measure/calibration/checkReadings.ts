@@ -37,7 +37,7 @@ export interface Readings {
   readonly upAndDown?: number;
 }
 
-export interface CheckResult {
+export interface CalibrationCheck {
   readonly readings: Readings;
   readonly text: string;
   readonly isWarning: boolean;
@@ -51,7 +51,7 @@ interface KnownLine {
 }
 
 /** Notes what a line says of its direction, and compares it with the other one: a scan may be stretched. */
-export function checkReading(readings: Readings, { start, end, points, metres }: KnownLine): CheckResult {
+export function checkReading(readings: Readings, { start, end, points, metres }: KnownLine): CalibrationCheck {
   const dx = Math.abs(end.x - start.x);
   const dy = Math.abs(end.y - start.y);
   const slant = Math.atan2(Math.min(dx, dy), Math.max(dx, dy));
@@ -65,7 +65,7 @@ export function checkReading(readings: Readings, { start, end, points, metres }:
 
 const NEXT_LINE = "Now click both ends of a length you know that runs";
 
-function verdictOf({ across, upAndDown }: Readings): Pick<CheckResult, "text" | "isWarning"> {
+function verdictOf({ across, upAndDown }: Readings): Pick<CalibrationCheck, "text" | "isWarning"> {
   if (!upAndDown) return { text: `Across noted. ${NEXT_LINE} up and down.`, isWarning: false };
   if (!across) return { text: `Up and down noted. ${NEXT_LINE} across.`, isWarning: false };
   const percent = differenceOf(across, upAndDown);

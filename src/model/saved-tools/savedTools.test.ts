@@ -2,7 +2,6 @@ import { customScale } from "@quorvel/measure/scales";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import {
   linkFromEngine,
-  linkLabel,
   linkToEngine,
   loadSavedTools,
   mergeSavedTools,
@@ -15,6 +14,7 @@ import {
   type SavedTool,
   savedToolsHooks,
   saveSavedTools,
+  toolLinkLabel,
   writeToolSetFile,
 } from "./index";
 
@@ -212,12 +212,12 @@ test.each([
 
 test("links go to and fro between tools and drawings", () => {
   const page = linkFromEngine({ enabled: true, kind: "goto-file", path: "", page: 8 })!;
-  expect(linkLabel(page)).toBe("Go to page 9");
+  expect(toolLinkLabel(page)).toBe("Go to page 9");
   expect(linkToEngine(page, 9)).toEqual({ kind: "page", page: 8 });
   expect(linkToEngine(page, 5)).toBeNull();
   expect(linkFromEngine({ enabled: true, kind: "goto-file", path: "other.pdf", page: 0 })).toBeNull();
   expect(linkFromEngine({ enabled: false, kind: "uri", uri: "https://example.com" })).toBeNull();
-  expect(linkLabel(linkFromEngine({ enabled: true, kind: "uri", uri: "https://example.com:81/a" })!)).toBe(
+  expect(toolLinkLabel(linkFromEngine({ enabled: true, kind: "uri", uri: "https://example.com:81/a" })!)).toBe(
     "Open example.com:81",
   );
 });

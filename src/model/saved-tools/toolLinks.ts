@@ -49,6 +49,6 @@ export function linkToEngine(link: SavedToolLink, pageCount: number): PlacedLink
   return link.page <= pageCount ? { kind: "page", page: pageIndexOf(link.page) } : null;
 }
 
-export function linkLabel(link: SavedToolLink): string {
+export function toolLinkLabel(link: SavedToolLink): string {
   return link.kind === "url" ? `Open ${new URL(link.url).host}` : `Go to page ${link.page}`;
 }

@@ -15,7 +15,7 @@ import { BoxGrid } from "./lined-up-text/boxGrid";
 import { type PlacedWord, placeWords } from "./lined-up-text/placedWords";
 import { clusterWords } from "./lined-up-text/wordClusters";
 import { matchWordsByKey, type PairReach, type WordPair } from "./lined-up-text/wordPairs";
-import { changeBetween, onOneLine, type WordChange } from "./word-difference/wordDiff";
+import { changeBetween, type WordChange, withSingleBlanks } from "./word-difference/wordDiff";
 
 export interface LinedUpOptions extends Partial<PairReach> {
   readonly ignoreCase?: boolean;
@@ -100,7 +100,7 @@ class Cluster {
   }
 
   get text(): string {
-    return onOneLine(this.members.map(({ start, end }) => this.page.text.slice(start, end)).join(" "));
+    return withSingleBlanks(this.members.map(({ start, end }) => this.page.text.slice(start, end)).join(" "));
   }
 
   /** Where a word in its place would stand. */

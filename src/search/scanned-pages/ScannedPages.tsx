@@ -49,7 +49,7 @@ export function ScannedPages() {
       )}
       {progress && (
         <p className="quiet" role="status">
-          {progressText(progress)}
+          {ocrProgressText(progress)}
         </p>
       )}
       {error && <Notice tone="error" text={error} />}
@@ -58,7 +58,7 @@ export function ScannedPages() {
   );
 }
 
-export function progressText({ done, total, failed, running }: OcrQueueProgress): string {
+export function ocrProgressText({ done, total, failed, running }: OcrQueueProgress): string {
   const pages = `${done} of ${total} pages`;
   if (running) return `OCR ${pages}`;
   if (done + failed < total) return `OCR stopped at ${pages}`;

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { OcrPageQueue } from "./pageQueue";
-import { progressText } from "./ScannedPages";
+import { ocrProgressText } from "./ScannedPages";
 import { ScannedTextStore } from "./scannedText";
 
 const nine = [1, 2, 3, 4, 5, 6, 7, 8, 9];
@@ -13,12 +13,12 @@ test("pages near the current one are read first", async () => {
     if (page === 4) throw new Error("unreadable");
   });
   expect(read).toEqual([5, 6, 4, 7, 3, 8, 2, 9, 1]);
-  expect(progressText(queue.progress)).toBe("OCR finished: 8 of 9 pages (1 could not be read)");
+  expect(ocrProgressText(queue.progress)).toBe("OCR finished: 8 of 9 pages (1 could not be read)");
 });
 
 test("a stopped run says how far it came", async () => {
   const shown: string[] = [];
-  const queue = new OcrPageQueue(nine, 1, (progress) => shown.push(progressText(progress)));
+  const queue = new OcrPageQueue(nine, 1, (progress) => shown.push(ocrProgressText(progress)));
   await queue.start(async (page) => {
     if (page === 3) queue.cancel();
   });

@@ -57,7 +57,7 @@ function moved(name: string, sets: readonly ToolSet[]): void {
   asChestStep(`Move tool set "${shownName(name)}"`, () => setChestSets(sets));
 }
 
-export function showSet(name: string, isShown: boolean): void {
+export function showToolSet(name: string, isShown: boolean): void {
   const sets = chestSets().map((set): ToolSet => {
     if (set.name !== name) return set;
     const { hidden: _, ...shown } = set;

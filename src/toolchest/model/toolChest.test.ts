@@ -5,7 +5,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { storedDefaults } from "../defaults/record";
 import { renameTool } from "../using-tools";
 import { asChestStep, chestHistory, redoChest, undoChest } from "./chestHistory";
-import { addSet, deleteSet, renameSet, setDrawingScale, shiftSet, showSet } from "./setEdits";
+import { addSet, deleteSet, renameSet, setDrawingScale, shiftSet, showToolSet } from "./setEdits";
 import {
   chestLists,
   chestSets,
@@ -104,7 +104,7 @@ test("thirty steps are kept, and only real ones", () => {
 
 test("moving a set passes hidden ones, and a deleted default is remembered", () => {
   setChestSets([...chestSets(), { name: "Review", id: "quorvel.default.review", collapsed: false }]);
-  showSet("Pipes", false);
+  showToolSet("Pipes", false);
   shiftSet("Review", -1);
   expect(chestSets().map(({ name }) => name)).toEqual(["Review", "Pipes", "Doors"]);
   deleteSet("Review");

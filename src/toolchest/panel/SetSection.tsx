@@ -12,7 +12,7 @@ import { Menu, type MenuRow } from "@app/widgets/menu";
 import type { PopupAnchor } from "@app/widgets/popup";
 import { useRef, useState } from "react";
 import { exportSetAsBtx } from "../exchange";
-import { deleteSet, foldSet, renameSet, shiftSet, showSet } from "../model/setEdits";
+import { deleteSet, foldSet, renameSet, shiftSet, showToolSet } from "../model/setEdits";
 import type { SavedTool, ToolSet } from "../model/toolChest";
 import { saveMarkupsAsTools } from "../using-tools";
 import { DrawingScalePopup } from "./DrawingScalePopup";
@@ -60,7 +60,7 @@ export function SetSection({ set, tools, sets, isFirst, isLast }: SetSectionProp
     if (id === "up" || id === "down") shiftSet(name, id === "up" ? -1 : 1);
     else if (id === "export") exportSavedTools(name);
     else if (id === "exportBtx") exportSetAsBtx(name);
-    else if (id === "hide") showSet(name, false);
+    else if (id === "hide") showToolSet(name, false);
     else if (id === "delete" && none) deleteSet(name);
     else setTask(id as Task);
   };

@@ -13,7 +13,7 @@ import { useEscape } from "@app/widgets/popup";
 import { type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react";
 import { importBtxFile, resolveImportConflict } from "../exchange";
 import { chestHistory, redoChest, undoChest } from "../model/chestHistory";
-import { showSet } from "../model/setEdits";
+import { showToolSet } from "../model/setEdits";
 import { chestLists, chestSets, chestStore, type ToolSet } from "../model/toolChest";
 import { newSetFromRequest } from "../using-tools";
 import { NameForm } from "./NameForm";
@@ -130,7 +130,7 @@ function OptionsButton({ sets, hasTools }: { readonly sets: readonly ToolSet[]; 
     else if (id === "import") toolsFile.current!.click();
     else if (id === "importBtx") btxFile.current!.click();
     else if (id === "export") exportSavedTools();
-    else showSet(id.slice("show:".length), true);
+    else showToolSet(id.slice("show:".length), true);
   };
   return (
     <>

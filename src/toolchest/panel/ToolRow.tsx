@@ -1,7 +1,7 @@
 import { savedToolMode } from "@app/adapter/tools/toolSets";
 import { toolsById } from "@app/commands/tool-choice";
 import { peekNumberText } from "@app/model/countNumbering";
-import { linkLabel } from "@app/model/saved-tools";
+import { toolLinkLabel } from "@app/model/saved-tools";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useStore } from "@app/state/useStore";
 import { Icon } from "@app/widgets/icon";
@@ -139,7 +139,7 @@ function menuRows(tool: SavedTool, canMove: boolean): readonly MenuRow[] {
     ...(canMove ? [{ id: "move", label: "Move to", icon: "forward" } as const] : []),
     { id: "mode", label: otherMode, disabled: !hasShape, help },
     { id: "numbering", label: "Numbering", icon: "hash" },
-    ...(tool.link ? [{ id: "follow", label: linkLabel(tool.link), icon: "open" } as const] : []),
+    ...(tool.link ? [{ id: "follow", label: toolLinkLabel(tool.link), icon: "open" } as const] : []),
     { id: "link", label: "Link", icon: "link" },
     "separator",
     { id: "delete", label: "Delete", icon: "trash", danger: true },

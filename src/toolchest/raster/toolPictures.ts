@@ -12,7 +12,7 @@ import { jpegSize } from "@quorvel/core/pictures/jpegSegments";
 import { bytesToBase64 } from "@quorvel/forms/digital/keys/provider";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
 import { parseMarkupDictionary } from "../btx/dictionary";
-import { dictionaryOf, type MarkupDictionary, numbersOf } from "../btx/dictionary/entries";
+import { dictionaryOf, entryNumbers, type MarkupDictionary } from "../btx/dictionary/entries";
 import { MAX_TOOL_PICTURE } from "../btx/dictionary/fromMarkup";
 import type { BtxItem } from "../btx/file";
 import { decodeImageXObject, decodePng, encodePng, type FindResource, isJpeg, PNG_SIGNATURE } from "./codecs";
@@ -136,7 +136,7 @@ function drawAppearance({ raw, resources }: Drawable): Appearance | null {
   const budget = currentRasterBudget();
   checkRasterBudget(budget);
   const dictionary = dictionaryIn(raw);
-  const numbers = numbersOf(dictionary?.get("Rect"));
+  const numbers = entryNumbers(dictionary?.get("Rect"));
   if (!dictionary || numbers?.length !== 4) return null;
   const rect = rectFromArray(numbers);
   const [width, height] = [rectWidth(rect), rectHeight(rect)];

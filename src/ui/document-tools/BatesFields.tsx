@@ -1,4 +1,4 @@
-import { BATES_LIMITS } from "@app/commands/document-tools/batch-runner";
+import { BATES_NAME_LIMITS } from "@app/commands/document-tools/batch-runner";
 import { Field } from "@app/widgets/field";
 import { NumberInput } from "./NumberInput";
 
@@ -23,7 +23,7 @@ export function BatesFields({ value, onChange }: BatesFieldsProps) {
       <input
         className="input"
         aria-label={`Bates ${key}`}
-        maxLength={BATES_LIMITS.affix}
+        maxLength={BATES_NAME_LIMITS.affix}
         value={value[key]}
         autoComplete="off"
         onChange={({ target }) => onChange({ ...value, [key]: target.value })}
@@ -38,7 +38,7 @@ export function BatesFields({ value, onChange }: BatesFieldsProps) {
           label="Bates start number"
           value={value.start}
           least={0}
-          most={BATES_LIMITS.start}
+          most={BATES_NAME_LIMITS.start}
           onChange={(start) => onChange({ ...value, start })}
         />
       </Field>
@@ -47,7 +47,7 @@ export function BatesFields({ value, onChange }: BatesFieldsProps) {
           label="Bates digits"
           value={value.digits}
           least={1}
-          most={BATES_LIMITS.digits}
+          most={BATES_NAME_LIMITS.digits}
           onChange={(digits) => onChange({ ...value, digits })}
         />
       </Field>

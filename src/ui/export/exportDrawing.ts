@@ -49,11 +49,11 @@ export async function exportDrawing(format: ExportFormat, { signal, onProgress }
   const drawing = frontDrawing();
   if (!drawing || appStore.get().doc.phase !== "ready" || sessionRefuses("saveCopy", drawing)) return false;
   try {
-    const [{ readPages }, { bytes, left }] = await Promise.all([
+    const [{ readPagesForWriting }, { bytes, left }] = await Promise.all([
       import("@quorvel/convert/reading/pageReading"),
       copyOfOpenPdf(),
     ]);
-    const pages = await readPages(bytes, { ...EXPORT_FORMATS[format].reading, signal, onProgress });
+    const pages = await readPagesForWriting(bytes, { ...EXPORT_FORMATS[format].reading, signal, onProgress });
     signal.throwIfAborted();
     const name = await saveAs(format, pages, drawing, signal);
     if (!name) return false;

@@ -1,10 +1,10 @@
 import { loadStandardFonts, standardFaceKey, standardFontProgram } from "@app/toolchest/raster/fonts";
-import { drawPagePicture, pageSizeOf } from "@quorvel/convert/pictures/drawnPages";
-import { clampDpi, parsePageRange, pixelSize } from "@quorvel/convert/pictures/pictureOptions";
+import { drawPageAsPicture, pageSizeOf } from "@quorvel/convert/pictures/drawnPages";
+import { clampDpi, parsePictureRange, pixelSize } from "@quorvel/convert/pictures/pictureOptions";
 import { canvasRows, withoutAlpha } from "@quorvel/convert/pictures/pixelRows";
 import { POSTSCRIPT_LIMITS, type PostScriptPage } from "@quorvel/convert/pictures/rasterPostScript";
-import { cjkFaceFetcher, loadCjkFaces } from "@quorvel/convert/postscript/cjk/cjkFaces";
-import { loadDocumentCMaps } from "@quorvel/convert/postscript/cjk/documentCMaps";
+import { cjkFaceFetcher, loadVectorCjkFaces } from "@quorvel/convert/postscript/cjk/cjkFaces";
+import { loadVectorCMaps } from "@quorvel/convert/postscript/cjk/documentCMaps";
 import type { VectorFaces } from "@quorvel/convert/postscript/fonts";
 import { needsNewerLevel } from "@quorvel/convert/postscript/images";
 import { writeVectorPage } from "@quorvel/convert/postscript/vector-page";
@@ -58,10 +58,10 @@ const STYLES = (["sans", "serif", "mono"] as const).flatMap((family) =>
 async function loadFaces(document: PDFDocument): Promise<VectorFaces> {
   const folder = cmapBaseUrl() ?? "";
   const fetchCMap = cMapLoader(folder);
-  await Promise.all([loadStandardFonts(STYLES, fetch), loadDocumentCMaps(document, fetchCMap)]);
+  await Promise.all([loadStandardFonts(STYLES, fetch), loadVectorCMaps(document, fetchCMap)]);
   return {
     standIn: ({ family, bold, italic }) => standardFontProgram(standardFaceKey(family, bold, italic)),
-    cjk: await loadCjkFaces(document, cjkFaceFetcher(cjkFaceFolder(folder) ?? ""), fetchCMap),
+    cjk: await loadVectorCjkFaces(document, cjkFaceFetcher(cjkFaceFolder(folder) ?? ""), fetchCMap),
   };
 }
 
@@ -72,7 +72,7 @@ export async function postScriptPages(
   { level, dpi, range }: PostScriptChoice,
   { signal, onProgress }: ExportRun,
 ): Promise<PostScriptPage[]> {
-  const chosen = parsePageRange(range, document.pageCount);
+  const chosen = parsePictureRange(range, document.pageCount);
   if (!chosen?.length) throw new Error("The page range is not valid for this drawing");
   const resolution = Math.min(clampDpi(dpi), POSTSCRIPT_LIMITS.maxDpi);
   const pages: PostScriptPage[] = [];
@@ -92,7 +92,7 @@ export async function postScriptPages(
     if (pixels > POSTSCRIPT_LIMITS.totalPixels) {
       throw new Error("Too many pixels for one PostScript file: choose fewer pages or a lower resolution");
     }
-    const canvas = await drawPagePicture(document, number - 1, { scale: size.scale, markups: true, signal });
+    const canvas = await drawPageAsPicture(document, number - 1, { scale: size.scale, markups: true, signal });
     pages.push({ width, height, ...pixelsOf(canvas), ...(drawn && { pictureWhy: drawn }) });
   }
   onProgress(chosen.length, chosen.length);

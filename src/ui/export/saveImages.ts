@@ -3,7 +3,7 @@ import { copyOfOpenPdf, downloadBlob, drawingBaseName, hiddenLeftOutText } from 
 import { appStore, showToast } from "@app/state/app-store";
 import { type Drawing, frontDrawing } from "@app/state/drawing";
 import { sessionRefuses } from "@app/state/engine-access";
-import type { ImageOptions, SavedPicture } from "@quorvel/convert/pictures/pageImages";
+import type { PageImageFile, PageImageOptions } from "@quorvel/convert/pictures/pageImages";
 import { leftOutPagesText } from "@quorvel/convert/pictures/pictureOptions";
 import { storedZip } from "@quorvel/core/zip/storedZip";
 import type { ExportRun } from "./exportDrawing";
@@ -11,7 +11,7 @@ import type { ExportRun } from "./exportDrawing";
 const REDUCED = "A very large page was saved at a lower resolution to stay under 40 megapixels.";
 
 /** Saves pages of the drawing in front as pictures. False when there are none, which the person was told unless they stopped it. */
-export async function saveAsImages(options: ImageOptions, { signal, onProgress }: ExportRun): Promise<boolean> {
+export async function saveAsImages(options: PageImageOptions, { signal, onProgress }: ExportRun): Promise<boolean> {
   const drawing = frontDrawing();
   if (!drawing || appStore.get().doc.phase !== "ready" || sessionRefuses("saveCopy", drawing)) return false;
   try {
@@ -39,8 +39,8 @@ export async function saveAsImages(options: ImageOptions, { signal, onProgress }
 }
 
 async function savePictures(
-  pictures: readonly SavedPicture[],
-  { format }: ImageOptions,
+  pictures: readonly PageImageFile[],
+  { format }: PageImageOptions,
   drawing: Drawing,
   base: string,
 ): Promise<boolean> {

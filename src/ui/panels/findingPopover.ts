@@ -101,7 +101,7 @@ export interface FixArea extends ScreenBox {
   readonly page: PageIndex;
 }
 
-export type FindingFix =
+type PopoverFix =
   /** Cleans the file of these categories of hidden information. */
   | { readonly kind: "sanitise"; readonly cats: readonly string[] }
   | { readonly kind: "reapply"; readonly areas: readonly FixArea[] }
@@ -119,7 +119,7 @@ export interface MergedFixes {
 
 interface FixableFinding {
   readonly page: PageNumber;
-  readonly fix?: FindingFix | null;
+  readonly fix?: PopoverFix | null;
 }
 
 /** Every fix once, in the order in which the findings name them. */

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { expect, test } from "vitest";
 import {
-  bytesOf,
+  bufferBytes,
   FileRegistry,
   FileTurns,
   isAcceptablePickedPath,
@@ -50,8 +50,8 @@ test("drawings are read up to 1 GB, in memory of their own", async () => {
   await rm(folder, { recursive: true });
 
   const block = Buffer.from(new ArrayBuffer(8));
-  expect(bytesOf(block).buffer).toBe(block.buffer);
-  expect(bytesOf(block.subarray(2, 4)).buffer.byteLength).toBe(2);
+  expect(bufferBytes(block).buffer).toBe(block.buffer);
+  expect(bufferBytes(block.subarray(2, 4)).buffer.byteLength).toBe(2);
 });
 
 test("names for saving", () => {

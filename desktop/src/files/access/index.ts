@@ -16,5 +16,5 @@ export { asOnlyWriter } from "./onlyWriter";
 export { displayName, isAcceptablePickedPath, isPdfPath, pdfPathsFromArgv } from "./paths";
 export { placeNoOverwrite } from "./placeNoOverwrite";
 export { putInPlace } from "./putInPlace";
-export { bytesOf, MAX_FILE_BYTES, readPdf, statPdf } from "./reading";
+export { bufferBytes, MAX_FILE_BYTES, readPdf, statPdf } from "./reading";
 export { suggestedFileName, withExtension } from "./saveNames";

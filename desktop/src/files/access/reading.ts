@@ -13,11 +13,11 @@ export async function statPdf(path: string): Promise<number> {
 
 export async function readPdf(path: string): Promise<Uint8Array> {
   if ((await statPdf(path)) > MAX_FILE_BYTES) throw new Error(`${displayName(path)} is larger than 1 GB.`);
-  return bytesOf(await readFile(path));
+  return bufferBytes(await readFile(path));
 }
 
 /** Without a copy, unless the buffer shares its memory: a message carries all the memory behind an array. */
-export function bytesOf({ buffer, byteOffset, length }: Buffer): Uint8Array {
+export function bufferBytes({ buffer, byteOffset, length }: Buffer): Uint8Array {
   const isWhole = byteOffset === 0 && length === buffer.byteLength;
   const bytes = new Uint8Array(buffer, byteOffset, length);
   return isWhole ? bytes : bytes.slice();

@@ -1,6 +1,6 @@
 import { readFile, realpath, stat } from "node:fs/promises";
 import { dirname, isAbsolute, join, sep } from "node:path";
-import { bytesOf } from "../access";
+import { bufferBytes } from "../access";
 
 const MAX_SET_PATH = 4096;
 const MAX_RELATIVE_PATH = 260;
@@ -42,7 +42,7 @@ export async function readSetMember(
 ): Promise<Uint8Array | null> {
   const path = await findSetMember(setFile, relativePath);
   if (path === null) return null;
-  return isProbe ? new Uint8Array() : readFile(path).then(bytesOf, () => null);
+  return isProbe ? new Uint8Array() : readFile(path).then(bufferBytes, () => null);
 }
 
 function isUnder(path: string, folder: string): boolean {

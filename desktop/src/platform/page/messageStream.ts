@@ -1,4 +1,4 @@
-import { LENGTH_BYTES, openEnvelope, readEnvelope, readLength } from "../pages/encoding";
+import { envelopeValue, LENGTH_BYTES, parseEnvelope, readLength } from "../pages/encoding";
 
 /** The messages of an endless stream, one by one. Each byte array in them has memory of its own. */
 export async function* readMessages(stream: ReadableStream<Uint8Array>): AsyncGenerator<unknown> {
@@ -8,14 +8,14 @@ export async function* readMessages(stream: ReadableStream<Uint8Array>): AsyncGe
     if (!length) return;
     const text = await source.take(readLength(length));
     if (!text) return;
-    const envelope = readEnvelope(text);
+    const envelope = parseEnvelope(text);
     const arrays: Uint8Array[] = [];
     for (const size of envelope.sizes) {
       const bytes = await source.take(size);
       if (!bytes) return;
       arrays.push(bytes);
     }
-    yield openEnvelope(envelope, arrays);
+    yield envelopeValue(envelope, arrays);
   }
 }
 

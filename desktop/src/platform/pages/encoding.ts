@@ -27,19 +27,19 @@ export function readLength(bytes: Uint8Array): number {
   return new DataView(bytes.buffer, bytes.byteOffset, bytes.length).getUint32(0, true);
 }
 
-export function readEnvelope(text: Uint8Array): Envelope {
+export function parseEnvelope(text: Uint8Array): Envelope {
   return JSON.parse(new TextDecoder().decode(text)) as Envelope;
 }
 
 /** Puts the byte arrays back where they belong. */
-export function openEnvelope({ value }: Envelope, arrays: readonly Uint8Array[]): unknown {
+export function envelopeValue({ value }: Envelope, arrays: readonly Uint8Array[]): unknown {
   return placeBytes(value, arrays);
 }
 
 /** Reads a whole encoded value. Its byte arrays share memory with `encoded`. Throws when the value is damaged. */
 export function decode(encoded: Uint8Array): unknown {
   const textEnd = LENGTH_BYTES + readLength(encoded);
-  const envelope = readEnvelope(encoded.subarray(LENGTH_BYTES, textEnd));
+  const envelope = parseEnvelope(encoded.subarray(LENGTH_BYTES, textEnd));
   const arrays: Uint8Array[] = [];
   let start = textEnd;
   for (const size of envelope.sizes) {
@@ -47,7 +47,7 @@ export function decode(encoded: Uint8Array): unknown {
     arrays.push(new Uint8Array(encoded.buffer, encoded.byteOffset + start, size));
     start += size;
   }
-  return openEnvelope(envelope, arrays);
+  return envelopeValue(envelope, arrays);
 }
 
 function markBytes(value: unknown, arrays: Uint8Array[]): unknown {

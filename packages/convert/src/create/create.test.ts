@@ -4,7 +4,7 @@ import { createRequire } from "node:module";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { strToU8 } from "fflate";
 import { describe, expect, test, vi } from "vitest";
-import { type CreateOptions, type FaceStyle, familyOf } from "./faces";
+import { type CreatedFileOptions, type FaceVariant, familyOf } from "./faces";
 import { groupXform, pdfFromPptx } from "./presentations";
 import type { LeftOutKind } from "./source-files";
 import { createKind, imageInfo, parseSourceXml, pdfFromImages } from "./source-files";
@@ -32,7 +32,7 @@ const modules = createRequire(import.meta.url);
 const fontFile = (style: string) =>
   new Uint8Array(readFileSync(modules.resolve(`pdfjs-dist/standard_fonts/LiberationSans-${style}.ttf`)));
 const unicodeFonts = vi.fn(
-  async (): Promise<Record<FaceStyle, Uint8Array>> => ({
+  async (): Promise<Record<FaceVariant, Uint8Array>> => ({
     r: fontFile("Regular"),
     b: fontFile("Bold"),
     i: fontFile("Italic"),
@@ -326,7 +326,7 @@ function pptx(tree: string, layout = ""): Uint8Array {
 }
 
 test("tell what they leave out", async () => {
-  const told = async (create: (options: CreateOptions) => Promise<unknown>) => {
+  const told = async (create: (options: CreatedFileOptions) => Promise<unknown>) => {
     const counts: Partial<Record<LeftOutKind, number>> = {};
     await create({
       leftOut: (kind, count = 1) => {

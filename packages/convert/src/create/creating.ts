@@ -1,5 +1,5 @@
 import { XmlError } from "@quorvel/core/xml/guardedXml";
-import type { FaceStyle } from "./faces";
+import type { FaceVariant } from "./faces";
 import { CreateError, type CreateKind, type LeftOutKind, type SourceFile, ZipError } from "./source-files";
 
 export interface CreateRequest {
@@ -7,7 +7,7 @@ export interface CreateRequest {
   /** Several for pictures alone. */
   readonly files: readonly SourceFile[];
   /** The addresses of the fonts for what the standard ones lack. */
-  readonly fonts: Readonly<Record<FaceStyle, string>>;
+  readonly fonts: Readonly<Record<FaceVariant, string>>;
 }
 
 export interface CreatedPdf {

@@ -1,5 +1,5 @@
 import { type CreateReply, type CreateRequest, replyOf } from "./creating";
-import type { CreateOptions, FaceStyle } from "./faces";
+import type { CreatedFileOptions, FaceVariant } from "./faces";
 import { pdfFromPptx } from "./presentations";
 import { type LeftOutKind, pdfFromImages } from "./source-files";
 import { pdfFromDocx } from "./wordLayout";
@@ -10,7 +10,7 @@ const OFFICE_FILES = { docx: pdfFromDocx, xlsx: pdfFromXlsx, pptx: pdfFromPptx }
 self.onmessage = async ({ data }: MessageEvent<CreateRequest>) => {
   const { kind, files, fonts } = data;
   const leftOut = new Map<LeftOutKind, number>();
-  const options: CreateOptions = {
+  const options: CreatedFileOptions = {
     unicodeFonts: () => fetchFonts(fonts),
     leftOut: (what, count = 1) => leftOut.set(what, (leftOut.get(what) ?? 0) + count),
   };
@@ -24,11 +24,11 @@ self.onmessage = async ({ data }: MessageEvent<CreateRequest>) => {
   self.postMessage(reply);
 };
 
-async function fetchFonts(addresses: CreateRequest["fonts"]): Promise<Record<FaceStyle, Uint8Array>> {
+async function fetchFonts(addresses: CreateRequest["fonts"]): Promise<Record<FaceVariant, Uint8Array>> {
   const files = Object.entries(addresses).map(async ([style, address]) => {
     const reply = await fetch(address);
     if (!reply.ok) throw new Error("A font could not be loaded.");
     return [style, new Uint8Array(await reply.arrayBuffer())] as const;
   });
-  return Object.fromEntries(await Promise.all(files)) as Record<FaceStyle, Uint8Array>;
+  return Object.fromEntries(await Promise.all(files)) as Record<FaceVariant, Uint8Array>;
 }

@@ -1,7 +1,7 @@
 import { clamp, type Rect } from "@quorvel/core/geometry";
 import type { XmlElement } from "@quorvel/core/xml/guardedXml";
 import { savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
-import { BLACK, buildFaceSet, CreatedPage, type CreateOptions, type FaceSet } from "./faces";
+import { BLACK_RGB, buildFaceSet, type CreatedFileOptions, CreatedPage, type FaceSet } from "./faces";
 import {
   attributeNamed,
   CreateError,
@@ -20,7 +20,7 @@ import {
   TABLE_LIMITS,
   ZipPackage,
 } from "./source-files";
-import { childNamed, numberOf, plainTextOf, type WordRun } from "./word-reading";
+import { officeChild, officeNumber, officePlainText, type WordRun } from "./word-reading";
 import { breakLines, drawLine, splitWords, type Word } from "./wordLayout";
 
 const EMU_PER_POINT = 12_700;
@@ -29,14 +29,14 @@ const USUAL_TEXT = 18;
 const TABLE_TEXT = 10;
 
 /** Draws each slide of a presentation as a page: its pictures, texts and tables. */
-export async function pdfFromPptx(bytes: Uint8Array, options: CreateOptions = {}): Promise<Uint8Array> {
+export async function pdfFromPptx(bytes: Uint8Array, options: CreatedFileOptions = {}): Promise<Uint8Array> {
   const source = ZipPackage.open(bytes);
   const main = source?.read("ppt/presentation.xml");
   if (!source || !main) throw new CreateError("The file is not a PowerPoint presentation (no ppt/presentation.xml).");
   const presentation = parseSourceXml(main);
   const size = firstNamed(presentation, "sldSz");
   const side = (name: "cx" | "cy") => {
-    return clamp((numberOf(size, name) ?? USUAL_SIZE[name]) / EMU_PER_POINT, 72, 14_400);
+    return clamp((officeNumber(size, name) ?? USUAL_SIZE[name]) / EMU_PER_POINT, 72, 14_400);
   };
   const [width, height] = [side("cx"), side("cy")];
   const { leftOut = noteNothing } = options;
@@ -115,7 +115,7 @@ function placeBehind(shape: XmlElement, behind: readonly SlidePart[]): XmlElemen
   const [type, index] = [placeholderType(wanted), attributeNamed(wanted, "idx")];
   for (const { root } of behind) {
     const places = [...elementsNamed(root, "sp")].flatMap((place) => {
-      const [element, xfrm] = [firstNamed(place, "ph"), childNamed(childNamed(place, "spPr"), "xfrm")];
+      const [element, xfrm] = [firstNamed(place, "ph"), officeChild(officeChild(place, "spPr"), "xfrm")];
       return element && xfrm ? [{ element, xfrm }] : [];
     });
     const found =
@@ -127,7 +127,7 @@ function placeBehind(shape: XmlElement, behind: readonly SlidePart[]): XmlElemen
 }
 
 function* textsOf(slides: readonly Slide[]): Generator<string> {
-  for (const { root } of slides) for (const text of elementsNamed(root, "t")) yield plainTextOf(text);
+  for (const { root } of slides) for (const text of elementsNamed(root, "t")) yield officePlainText(text);
 }
 
 function isOn(element: XmlElement | null | undefined, name: string): boolean {
@@ -152,8 +152,13 @@ interface Frame {
 }
 
 function frameOf(xfrm: XmlElement, place = "off", size = "ext"): Frame {
-  const [off, ext] = [childNamed(xfrm, place), childNamed(xfrm, size)];
-  const [x, y, cx, cy] = [numberOf(off, "x"), numberOf(off, "y"), numberOf(ext, "cx"), numberOf(ext, "cy")];
+  const [off, ext] = [officeChild(xfrm, place), officeChild(xfrm, size)];
+  const [x, y, cx, cy] = [
+    officeNumber(off, "x"),
+    officeNumber(off, "y"),
+    officeNumber(ext, "cx"),
+    officeNumber(ext, "cy"),
+  ];
   return { x: x ?? 0, y: y ?? 0, cx: cx ?? 0, cy: cy ?? 0 };
 }
 
@@ -204,7 +209,7 @@ class SlideDrawing {
       if (++this.#visited > SLIDE_LIMITS.shapes || (kind === "grpSp" && depth === GROUP_DEPTH)) {
         this.slide.leftOut("shape");
       } else if (kind === "grpSp") {
-        const xfrm = childNamed(childNamed(shape, "grpSpPr"), "xfrm");
+        const xfrm = officeChild(officeChild(shape, "grpSpPr"), "xfrm");
         await this.shapes(shape, groupXform(xfrm, transform), depth + 1);
       } else if (kind === "pic") await this.#picture(shape, transform);
       else if (kind === "sp") this.#text(shape, transform);
@@ -226,7 +231,7 @@ class SlideDrawing {
   }
 
   #boxOf(shape: XmlElement, transform: Transform): MappedBox | null {
-    const xfrm = childNamed(childNamed(shape, "spPr"), "xfrm") ?? placeBehind(shape, this.slide.behind);
+    const xfrm = officeChild(officeChild(shape, "spPr"), "xfrm") ?? placeBehind(shape, this.slide.behind);
     if (!xfrm) return null;
     return {
       ...this.#mapBox(frameOf(xfrm), transform),
@@ -254,7 +259,7 @@ class SlideDrawing {
   }
 
   #text(shape: XmlElement, transform: Transform): void {
-    const body = childNamed(shape, "txBody");
+    const body = officeChild(shape, "txBody");
     const box = body && this.#boxOf(shape, transform);
     if (box) this.#textBody(body, box.x1 + 7, box.y2 - 4, box.x2 - box.x1 - 14, USUAL_TEXT);
   }
@@ -278,15 +283,15 @@ class SlideDrawing {
   }
 
   #table(frame: XmlElement, transform: Transform): void {
-    const [table, xfrm] = [firstNamed(frame, "tbl"), childNamed(frame, "xfrm")];
+    const [table, xfrm] = [firstNamed(frame, "tbl"), officeChild(frame, "xfrm")];
     if (!table || !xfrm) {
       this.slide.leftOut("embedded object");
       return;
     }
-    const grid = childNamed(table, "tblGrid");
+    const grid = officeChild(table, "tblGrid");
     const widths = (grid ? childrenNamed(grid, "gridCol") : [])
       .slice(0, TABLE_LIMITS.cols)
-      .map((column) => Math.max(0, numberOf(column, "w") ?? 0));
+      .map((column) => Math.max(0, officeNumber(column, "w") ?? 0));
     if (widths.length === 0) return;
     const { x: left, y: top } = frameOf(xfrm);
     const lefts = [left];
@@ -300,11 +305,11 @@ class SlideDrawing {
         .slice(0, widths.length)
         .flatMap((cell, col) => {
           if (isOn(cell, "hMerge")) return [];
-          const end = clamp(col + Math.trunc(numberOf(cell, "gridSpan") ?? 1), col + 1, widths.length);
-          const body = isOn(cell, "vMerge") ? null : childNamed(cell, "txBody");
+          const end = clamp(col + Math.trunc(officeNumber(cell, "gridSpan") ?? 1), col + 1, widths.length);
+          const body = isOn(cell, "vMerge") ? null : officeChild(cell, "txBody");
           return [{ body, x: lefts[col]!, cx: lefts[end]! - lefts[col]! }];
         });
-      let cy = Math.max(0, numberOf(row, "h") ?? 0);
+      let cy = Math.max(0, officeNumber(row, "h") ?? 0);
       for (const { body, x, cx } of cells) {
         if (!body) continue;
         const { x1, x2 } = this.#mapBox({ x, y, cx, cy }, transform);
@@ -314,7 +319,7 @@ class SlideDrawing {
       }
       for (const { body, x, cx } of cells) {
         const box = this.#mapBox({ x, y, cx, cy }, transform);
-        this.slide.page.outline(box, { width: 0.75, colour: BLACK });
+        this.slide.page.outline(box, { width: 0.75, colour: BLACK_RGB });
         if (body) this.#textBody(body, box.x1 + 7.2, box.y2 - 3.6, box.x2 - box.x1 - 14.4, TABLE_TEXT);
       }
       y += cy;
@@ -328,9 +333,9 @@ function slideRuns(paragraph: XmlElement): WordRun[] {
     if (typeof element === "string") continue;
     const kind = element.name.slice(element.name.indexOf(":") + 1);
     if (kind !== "br" && kind !== "r" && kind !== "fld") continue;
-    const rPr = childNamed(element, "rPr");
-    const size = clamp((numberOf(rPr, "sz") ?? USUAL_TEXT * 100) / 100, 1, 400);
-    const text = kind === "br" ? "\n" : childrenNamed(element, "t").map(plainTextOf).join("");
+    const rPr = officeChild(element, "rPr");
+    const size = clamp((officeNumber(rPr, "sz") ?? USUAL_TEXT * 100) / 100, 1, 400);
+    const text = kind === "br" ? "\n" : childrenNamed(element, "t").map(officePlainText).join("");
     runs.push({ text, size, bold: isOn(rPr, "b"), italic: isOn(rPr, "i") });
   }
   return runs;

@@ -20,7 +20,7 @@ export async function pageSizeOf(document: PdfDocument, index: PageIndex): Promi
 }
 
 /** Draws a whole page on white. */
-export async function drawPagePicture(
+export async function drawPageAsPicture(
   document: PdfDocument,
   index: PageIndex,
   { scale, markups, signal }: DrawOptions,

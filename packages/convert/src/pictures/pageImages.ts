@@ -1,19 +1,19 @@
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
-import { drawPagePicture, encodePicture, pageSizeOf } from "./drawnPages";
+import { drawPageAsPicture, encodePicture, pageSizeOf } from "./drawnPages";
 import {
   clampQuality,
   type ImageFormat,
   oneTiffName,
   type PixelSize,
-  parsePageRange,
-  pictureFileName,
+  pageImageFileName,
+  parsePictureRange,
   pixelSize,
 } from "./pictureOptions";
 import { canvasRows } from "./pixelRows";
 import { TIFF_MAX_PIXELS, type TiffCompression, TiffWriter } from "./tiff";
 
-export interface ImageOptions {
+export interface PageImageOptions {
   readonly format: ImageFormat;
   readonly dpi: number | string;
   /** Pages as they were typed. */
@@ -26,7 +26,7 @@ export interface ImageOptions {
   readonly tiffCompression: TiffCompression;
 }
 
-export interface SavedPicture {
+export interface PageImageFile {
   readonly name: string;
   readonly bytes: Uint8Array;
   readonly width: number;
@@ -44,11 +44,11 @@ interface ImageRun {
 /** Draws the chosen pages as files. Fails with a sentence. */
 export async function renderPagesToImages(
   document: PdfDocument,
-  options: ImageOptions,
+  options: PageImageOptions,
   base: string,
   { signal, onProgress }: ImageRun = {},
-): Promise<SavedPicture[]> {
-  const pages = parsePageRange(options.range, document.pageCount);
+): Promise<PageImageFile[]> {
+  const pages = parsePictureRange(options.range, document.pageCount);
   if (!pages?.length) throw new Error("The page range is not valid for this drawing");
   const files =
     options.format === "tiff" && options.oneTiff
@@ -61,7 +61,7 @@ export async function renderPagesToImages(
     const size = pixelSize(width, height, options.dpi);
     files.expect(size);
     const drawing = { scale: size.scale, markups: options.markups, signal };
-    await files.add(page, drawnAs(size, await drawPagePicture(document, page - 1, drawing)));
+    await files.add(page, drawnAs(size, await drawPageAsPicture(document, page - 1, drawing)));
   }
   onProgress?.(pages.length, pages.length);
   return files.finish();
@@ -81,14 +81,14 @@ interface ImageFiles {
   /** Fails when a page of that size is too much. */
   expect(size: PixelSize): void;
   add(page: PageNumber, drawn: DrawnPage): Promise<void>;
-  finish(): SavedPicture[];
+  finish(): PageImageFile[];
 }
 
 class FileEach implements ImageFiles {
-  readonly #files: SavedPicture[] = [];
+  readonly #files: PageImageFile[] = [];
 
   constructor(
-    private readonly options: ImageOptions,
+    private readonly options: PageImageOptions,
     private readonly base: string,
     private readonly lastPage: PageNumber,
   ) {}
@@ -97,7 +97,7 @@ class FileEach implements ImageFiles {
 
   async add(page: PageNumber, drawn: DrawnPage): Promise<void> {
     const { format } = this.options;
-    const name = pictureFileName(this.base, page, this.lastPage, format);
+    const name = pageImageFileName(this.base, page, this.lastPage, format);
     const { canvas, reduced } = drawn;
     if (format === "tiff") {
       const writer = new TiffWriter(this.options.tiffCompression);
@@ -109,7 +109,7 @@ class FileEach implements ImageFiles {
     this.#files.push({ name, ...(await encodePicture(canvas, format, quality)), reduced });
   }
 
-  finish(): SavedPicture[] {
+  finish(): PageImageFile[] {
     return this.#files;
   }
 }
@@ -121,7 +121,7 @@ class OneTiff implements ImageFiles {
   #first: { readonly width: number; readonly height: number } | null = null;
   #reduced = false;
 
-  constructor({ tiffCompression }: ImageOptions, base: string) {
+  constructor({ tiffCompression }: PageImageOptions, base: string) {
     this.#writer = new TiffWriter(tiffCompression);
     this.#name = oneTiffName(base);
   }
@@ -138,7 +138,7 @@ class OneTiff implements ImageFiles {
     this.#reduced ||= drawn.reduced;
   }
 
-  finish(): SavedPicture[] {
+  finish(): PageImageFile[] {
     return [{ name: this.#name, bytes: this.#writer.finish(), ...this.#first!, reduced: this.#reduced }];
   }
 }

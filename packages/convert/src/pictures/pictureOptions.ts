@@ -31,7 +31,7 @@ export function clampQuality(percents: number): number {
  * The pages of a text such as "1-3, 7, 9-", ascending; null when it can't be read. No text means all pages, but no more than
  * can be saved at once.
  */
-export function parsePageRange(text: string, pageCount: number): PageNumber[] | null {
+export function parsePictureRange(text: string, pageCount: number): PageNumber[] | null {
   const range = text.trim().slice(0, MAX_RANGE_LENGTH);
   if (isWholeRange(range)) {
     return Array.from({ length: Math.min(pageCount, PICTURE_LIMITS.maxPages) }, (_, index) => index + 1);
@@ -89,7 +89,7 @@ export type ImageFormat = "png" | "jpeg" | "tiff";
 const ENDINGS: Readonly<Record<ImageFormat, string>> = { png: ".png", jpeg: ".jpg", tiff: ".tif" };
 
 /** "plan-p07.png": the numbers are as long as that of the last page. */
-export function pictureFileName(base: string, page: PageNumber, lastPage: PageNumber, format: ImageFormat): string {
+export function pageImageFileName(base: string, page: PageNumber, lastPage: PageNumber, format: ImageFormat): string {
   const number = String(page).padStart(Math.max(2, String(lastPage).length), "0");
   return `${cleanBase(base)}-p${number}${ENDINGS[format]}`;
 }

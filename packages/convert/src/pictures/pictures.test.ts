@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import { expect, test } from "vitest";
 import { findProgram } from "../../../../scripts/programs.mjs";
 import { packBits } from "./encoders";
-import { clampDpi, leftOutPagesText, parsePageRange, pictureFileName, pixelSize } from "./pictureOptions";
+import { clampDpi, leftOutPagesText, pageImageFileName, parsePictureRange, pixelSize } from "./pictureOptions";
 import { writeRasterPostScript } from "./rasterPostScript";
 import { writeTiff } from "./tiff";
 
@@ -20,7 +20,7 @@ test.each([
   ["1,", 6, null],
   ["1-600", 700, null],
 ])("the pages %j of %d are %j", (text, count, pages) => {
-  expect(parsePageRange(text, count)).toEqual(pages);
+  expect(parsePictureRange(text, count)).toEqual(pages);
 });
 
 test("options stay within what can be drawn, and people are told", () => {
@@ -28,9 +28,9 @@ test("options stay within what can be drawn, and people are told", () => {
   const { width, height, reduced } = pixelSize(2000, 2000, 300);
   expect([reduced, width * height > 39e6, width * height <= 40e6]).toEqual([true, true, true]);
   expect(pixelSize(612, 792, 72)).toEqual({ scale: 1, width: 612, height: 792, dpi: 72, reduced: false });
-  expect(pictureFileName("plan", 7, 120, "png")).toBe("plan-p007.png");
-  expect(pictureFileName(" a/b?.pdf", 7, 9, "jpeg")).toBe("a_b_-p07.jpg");
-  expect(parsePageRange("all", 700)).toHaveLength(500);
+  expect(pageImageFileName("plan", 7, 120, "png")).toBe("plan-p007.png");
+  expect(pageImageFileName(" a/b?.pdf", 7, 9, "jpeg")).toBe("a_b_-p07.jpg");
+  expect(parsePictureRange("all", 700)).toHaveLength(500);
   expect(leftOutPagesText("", 700)).toBe("Only the first 500 of the drawing's 700 pages were saved.");
 });
 

@@ -8,7 +8,12 @@ import {
   isStringOperand,
   type Operand,
 } from "@quorvel/editing/content/stream/operations";
-import { lookupEntry, numberList, REFUSED_FILTERS, readStreamBytes } from "@quorvel/editing/content/stream/streamData";
+import {
+  lookupEntry,
+  REFUSED_FILTERS,
+  readStreamBytes,
+  resolvedNumbers,
+} from "@quorvel/editing/content/stream/streamData";
 import { jpegTransform } from "@quorvel/editing/pages/content/pictures";
 import { filtersOf } from "@quorvel/editing/pages/content/streams";
 import { numberEntry } from "@quorvel/editing/pages/frame";
@@ -27,7 +32,7 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
 import { ascii85, runLengthEncode } from "../pictures/encoders";
-import { refuse, VECTOR_LIMITS } from "./limits";
+import { refuseVector, VECTOR_LIMITS } from "./limits";
 import { type PageProgram, psNumbers } from "./vector-page/pageProgram";
 
 interface SampleRows {
@@ -66,13 +71,13 @@ export type ColourSpaceLookup = (name: string) => PDFObject | undefined;
 /** Refuses, with a reason, what PostScript has no form for. */
 export function readPsImage(document: PDFDocument, stream: PDFStream, lookup: ColourSpaceLookup): PsImage {
   const { dict } = stream;
-  if (dict.has(PDFName.of("OC"))) refuse("a layer (optional content) image");
-  const size = sizeOf(dict) ?? refuse("an image of an unreasonable size");
+  if (dict.has(PDFName.of("OC"))) refuseVector("a layer (optional content) image");
+  const size = sizeOf(dict) ?? refuseVector("an image of an unreasonable size");
   const filters = filtersOf(dict);
-  if (filters.includes("?")) refuse("an image with unreadable filters");
+  if (filters.includes("?")) refuseVector("an image with unreadable filters");
   const isMask = isMaskDict(dict);
   const bits = isMask ? 1 : (numberEntry(dict, "BitsPerComponent") ?? 8);
-  if (![1, 2, 4, 8].includes(bits)) refuse(`an image of ${bits} bits`);
+  if (![1, 2, 4, 8].includes(bits)) refuseVector(`an image of ${bits} bits`);
   const colour = isMask ? { space: "", components: 1, highest: 1 } : colourOf(document, dict, lookup, bits);
   const decode = decodeOf(document, dict, colour);
   const cutout = cutoutOf(document, dict, isMask, colour.components);
@@ -82,12 +87,12 @@ export function readPsImage(document: PDFDocument, stream: PDFStream, lookup: Co
     return { ...image, ...readJpeg(isPlain ? stream : null, { ...size, components: colour.components }) };
   }
   const refused = filters.find((filter) => REFUSED_FILTERS.includes(filter));
-  if (refused) refuse(`an image in the ${refused} format`);
+  if (refused) refuseVector(`an image in the ${refused} format`);
   const length = Math.ceil((size.width * colour.components * bits) / 8) * size.height;
-  if (length > VECTOR_LIMITS.imageBytes) refuse("an image with too many pixels");
+  if (length > VECTOR_LIMITS.imageBytes) refuseVector("an image with too many pixels");
   const data = readStreamBytes(stream, REFUSED_FILTERS, length + size.height + DECODING_SLACK);
-  if (!data) refuse("an image that cannot be decoded");
-  if (data.length < length) refuse("an image with too little data");
+  if (!data) refuseVector("an image that cannot be decoded");
+  if (data.length < length) refuseVector("an image with too little data");
   return { ...image, jpeg: null, data: data.subarray(0, length) };
 }
 
@@ -114,16 +119,16 @@ function colourOf(document: PDFDocument, dict: PDFDict, lookup: ColourSpaceLooku
   const stored = lookupEntry(dict, "ColorSpace");
   const named = stored instanceof PDFName ? lookup(stored.decodeText()) : undefined;
   const colour = pictureColourOf(document, named ?? stored);
-  if (!colour) refuse("an image in a colour space this writer cannot map");
+  if (!colour) refuseVector("an image in a colour space this writer cannot map");
   if ("plain" in colour) {
     const { kind, n } = colour.plain;
-    if (kind === "tint") refuse("an image in a colour space this writer cannot map");
+    if (kind === "tint") refuseVector("an image in a colour space this writer cannot map");
     return { space: DEVICE_SPACES[kind], components: n, highest: 1 };
   }
   const { base, hival, palette } = colour.indexed;
-  if (base.kind === "tint") refuse("an indexed colour space this writer cannot map");
+  if (base.kind === "tint") refuseVector("an indexed colour space this writer cannot map");
   const length = (hival + 1) * base.n;
-  if (palette.length < length) refuse("an indexed image with a short palette");
+  if (palette.length < length) refuseVector("an indexed image with a short palette");
   const space = `[/Indexed ${DEVICE_SPACES[base.kind]} ${hival} ${hexString(palette.subarray(0, length))}]`;
   return { space, components: 1, highest: 2 ** bits - 1 };
 }
@@ -133,31 +138,33 @@ function hexString(bytes: Uint8Array): string {
 }
 
 function decodeOf(document: PDFDocument, dict: PDFDict, { components, highest }: ImageColour): readonly number[] {
-  const stored = numberList(document, lookupEntry(dict, "Decode"));
+  const stored = resolvedNumbers(document, lookupEntry(dict, "Decode"));
   const decode =
     stored.length === 2 * components ? stored : Array.from({ length: components }, () => [0, highest]).flat();
-  if (decode.some((value) => !(Math.abs(value) <= MAX_DECODE))) refuse("an image with a decode array out of range");
+  if (decode.some((value) => !(Math.abs(value) <= MAX_DECODE)))
+    refuseVector("an image with a decode array out of range");
   return decode;
 }
 
 function cutoutOf(document: PDFDocument, dict: PDFDict, isMask: boolean, components: number): Cutout | null {
   const [soft, mask] = [lookupEntry(dict, "SMask"), lookupEntry(dict, "Mask")];
   if (!soft && !mask) return null;
-  if (isMask) refuse("an image with a mask");
+  if (isMask) refuseVector("an image with a mask");
   if (soft) return { kind: "mask", ...readSoftMask(soft) };
   if (mask instanceof PDFStream) return { kind: "mask", ...readStencil(document, mask) };
-  if (!(mask instanceof PDFArray)) refuse("an image with a mask this writer cannot read");
-  const ranges = numberList(document, mask);
+  if (!(mask instanceof PDFArray)) refuseVector("an image with a mask this writer cannot read");
+  const ranges = resolvedNumbers(document, mask);
   const isSound = ranges.every((value) => Number.isInteger(value) && value >= 0 && value <= 255);
-  if (!isSound || ranges.length !== 2 * components) refuse("an image with a colour-key mask this writer cannot read");
+  if (!isSound || ranges.length !== 2 * components)
+    refuseVector("an image with a colour-key mask this writer cannot read");
   return { kind: "colours", ranges };
 }
 
 /** Masks have their data as one string. */
 function maskBytes(stream: PDFStream, length: number, packed: number, kind: string): Uint8Array {
-  if (packed > VECTOR_LIMITS.stringBytes) refuse("a mask too large for a PostScript string");
+  if (packed > VECTOR_LIMITS.stringBytes) refuseVector("a mask too large for a PostScript string");
   const data = readStreamBytes(stream, REFUSED_FILTERS, length + VECTOR_LIMITS.imageSide + DECODING_SLACK);
-  if (!data || data.length < length) refuse(`${kind} with too little data`);
+  if (!data || data.length < length) refuseVector(`${kind} with too little data`);
   return data.subarray(0, length);
 }
 
@@ -168,9 +175,9 @@ function isReadable(dict: PDFDict): boolean {
 function readStencil(document: PDFDocument, stream: PDFStream): SampleRows {
   const { dict } = stream;
   const size = sizeOf(dict);
-  if (!size || !isMaskDict(dict) || !isReadable(dict)) refuse("a stencil mask this writer cannot read");
+  if (!size || !isMaskDict(dict) || !isReadable(dict)) refuseVector("a stencil mask this writer cannot read");
   const length = Math.ceil(size.width / 8) * size.height;
-  const isInverted = numberList(document, lookupEntry(dict, "Decode"))[0] === 1;
+  const isInverted = resolvedNumbers(document, lookupEntry(dict, "Decode"))[0] === 1;
   return {
     ...size,
     decode: isInverted ? [1, 0] : [0, 1],
@@ -188,11 +195,11 @@ function readSoftMask(stream: PDFObject): SampleRows {
     isReadable(dict) &&
     !dict.has(PDFName.of("Decode")) &&
     !dict.has(PDFName.of("Matte"));
-  if (!size || !isPlain) refuse("a soft mask this writer cannot read");
+  if (!size || !isPlain) refuseVector("a soft mask this writer cannot read");
   const { width, height } = size;
   const rowBytes = Math.ceil(width / 8);
   const alpha = maskBytes(stream as PDFStream, width * height, rowBytes * height, "a soft mask");
-  if (alpha.some((value) => value !== 0 && value !== 255)) refuse("a soft mask with partly transparent pixels");
+  if (alpha.some((value) => value !== 0 && value !== 255)) refuseVector("a soft mask with partly transparent pixels");
   const data = new Uint8Array(rowBytes * height);
   for (let y = 0; y < height; y++) {
     for (let x = 0; x < width; x++) if (alpha[y * width + x] === 0) data[y * rowBytes + (x >> 3)] |= 128 >> (x & 7);
@@ -210,11 +217,11 @@ interface JpegNeeds extends Pick<JpegFrame, "components"> {
 /** JPEG files are handed on as they are. A printer reads them to their own end, so they must be what is said of them. */
 function readJpeg(stream: PDFStream | null, { width, height, components }: JpegNeeds) {
   const data = stream?.getContents();
-  if (!stream || !data) refuse("a JPEG this writer cannot pass through");
+  if (!stream || !data) refuseVector("a JPEG this writer cannot pass through");
   const size = jpegSize(data);
-  if (!size || data.length > VECTOR_LIMITS.imageBytes) refuse("a JPEG that cannot be read");
+  if (!size || data.length > VECTOR_LIMITS.imageBytes) refuseVector("a JPEG that cannot be read");
   const isAsSaid = size.width === width && size.height === height && jpegFrameOf(data)?.components === components;
-  if (!isAsSaid) refuse("a JPEG this writer cannot pass through");
+  if (!isAsSaid) refuseVector("a JPEG this writer cannot pass through");
   const transform = jpegTransform(stream.dict);
   return {
     data,
@@ -269,10 +276,10 @@ export function inlineImageStream(document: PDFDocument, { entries }: DictOperan
 
 function objectOf(document: PDFDocument, value: Operand, depth: number): PDFObject {
   const { context } = document;
-  if (depth > MAX_INLINE_DEPTH) refuse("an inline image that cannot be read");
+  if (depth > MAX_INLINE_DEPTH) refuseVector("an inline image that cannot be read");
   if (isNameOperand(value)) return PDFName.of(INLINE_NAMES[value.name] ?? value.name);
   if (isArrayOperand(value)) {
-    if (value.length > MAX_INLINE_ITEMS) refuse("an inline image that cannot be read");
+    if (value.length > MAX_INLINE_ITEMS) refuseVector("an inline image that cannot be read");
     return context.obj(value.map((item) => objectOf(document, item, depth + 1)));
   }
   if (isDictOperand(value)) {

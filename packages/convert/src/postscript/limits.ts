@@ -20,6 +20,6 @@ export class VectorRefusal extends Error {
   override readonly name = "VectorRefusal";
 }
 
-export function refuse(reason: string): never {
+export function refuseVector(reason: string): never {
   throw new VectorRefusal(reason);
 }

@@ -7,8 +7,8 @@ import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { expect, test } from "vitest";
 import { findProgram } from "../../../../scripts/programs.mjs";
 import { writeRasterPostScript } from "../pictures/rasterPostScript";
-import { loadCjkFaces } from "./cjk/cjkFaces";
-import { loadDocumentCMaps } from "./cjk/documentCMaps";
+import { loadVectorCjkFaces } from "./cjk/cjkFaces";
+import { loadVectorCMaps } from "./cjk/documentCMaps";
 import type { VectorFaces } from "./fonts";
 import { needsNewerLevel } from "./images";
 import { writeVectorPage } from "./vector-page";
@@ -211,10 +211,10 @@ test("fonts of Asian languages that aren't in the file have faces of their own",
   const missing = () => writeVectorPage(document, 0, FACES);
   expect(missing()).toEqual({ ok: false, reason: "a predefined CMap whose table is not loaded" });
   const fetchCMap = async (name: string) => new Uint8Array(readFileSync(`${RENDERER}/cmaps/${name}.bcmap`));
-  await loadDocumentCMaps(document, fetchCMap);
+  await loadVectorCMaps(document, fetchCMap);
   expect(missing()).toMatchObject({ reason: expect.stringContaining("could not be loaded") });
-  expect((await loadCjkFaces(document, async () => null, fetchCMap)).size).toBe(0);
-  const cjk = await loadCjkFaces(
+  expect((await loadVectorCjkFaces(document, async () => null, fetchCMap)).size).toBe(0);
+  const cjk = await loadVectorCjkFaces(
     document,
     async (file) => new Uint8Array(readFileSync(`public/fonts/cjk/${file}`)),
     fetchCMap,

@@ -1,10 +1,10 @@
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { expect, test } from "vitest";
 import { withOpenFile } from "../pictures/openFile";
-import { type ImageOptions, renderPagesToImages } from "../pictures/pageImages";
+import { type PageImageOptions, renderPagesToImages } from "../pictures/pageImages";
 import { writeInBackground } from "../writers/fileWriting";
-import { readPages, renderScale } from "./pageReading";
-import { lineText } from "./paragraphsAndTables";
+import { readPagesForWriting, renderScale } from "./pageReading";
+import { recordedLineText } from "./paragraphsAndTables";
 
 const BOLD = "/Resources << /Font << /F1 3 0 R /F2 100 0 R >> >>";
 const CONTENT = `BT /F1 10 Tf 20 70 Td (Door) Tj /F2 10 Tf 60 0 Td (Width) Tj 0 -30 Td (900) Tj ET
@@ -22,15 +22,15 @@ const drawing = (rotate = 0) =>
   });
 
 test("a page is read as it is shown, with the looks of its texts and its lines", async () => {
-  const [page] = await readPages(drawing());
-  expect(page.lines.map((line) => [lineText(line), line.x, line.top, line.size, line.bold])).toEqual([
+  const [page] = await readPagesForWriting(drawing());
+  expect(page.lines.map((line) => [recordedLineText(line), line.x, line.top, line.size, line.bold])).toEqual([
     ["Door Width", 20, 30, 10, false],
     ["900", 80, 60, 10, true],
   ]);
   expect(page.rules).toEqual([{ x1: 10, y1: 40, x2: 190, y2: 40, w: 2, color: "ff0000" }]);
   expect(page.fills).toEqual([{ x1: 100, y1: 70, x2: 150, y2: 80, color: expect.stringMatching(/^(7f|80){3}$/) }]);
 
-  const [turned] = await readPages(drawing(90));
+  const [turned] = await readPagesForWriting(drawing(90));
   expect([turned.width, turned.height, turned.rules]).toEqual([
     100,
     200,
@@ -41,18 +41,18 @@ test("a page is read as it is shown, with the looks of its texts and its lines",
 });
 
 test("pictures are as large as they may be", async () => {
-  const [{ picture }] = await readPages(drawing(), { text: false, looks: false, render: "jpeg" });
+  const [{ picture }] = await readPagesForWriting(drawing(), { text: false, looks: false, render: "jpeg" });
   expect([picture!.width, picture!.height, ...picture!.bytes.slice(0, 2)]).toEqual([417, 208, 0xff, 0xd8]);
   expect(renderScale(10_000, 10_000) ** 2 * 1e8).toBeCloseTo(16e6);
 });
 
 test("pages are saved as pictures, with their markups or without", async () => {
   const asked = { format: "png", dpi: 72, range: "1", markups: true, quality: 90, oneTiff: true } as const;
-  const save = async (options: Partial<ImageOptions>) => {
-    const all: ImageOptions = { ...asked, tiffCompression: "none", ...options };
+  const save = async (options: Partial<PageImageOptions>) => {
+    const all: PageImageOptions = { ...asked, tiffCompression: "none", ...options };
     return withOpenFile(drawing(), undefined, (document) => renderPagesToImages(document, all, "plan"));
   };
-  const cornerOf = async (options: Partial<ImageOptions>) => {
+  const cornerOf = async (options: Partial<PageImageOptions>) => {
     const [{ bytes, name }] = await save(options);
     const picture = await createImageBitmap(new Blob([bytes as BlobPart]));
     const context = new OffscreenCanvas(picture.width, picture.height).getContext("2d")!;
@@ -71,6 +71,6 @@ test("pages are saved as pictures, with their markups or without", async () => {
 
 test("who stops an export hears nothing more of it", async () => {
   const control = new AbortController();
-  const pages = readPages(drawing(), { signal: control.signal, onProgress: () => control.abort() });
+  const pages = readPagesForWriting(drawing(), { signal: control.signal, onProgress: () => control.abort() });
   await expect(pages).rejects.toThrow();
 });

@@ -3,7 +3,7 @@ import type { Matrix } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
 import { ANNOTATION_MODE, type FontObject, type RendererPage } from "@quorvel/viewer/document/renderer/types";
-import { drawPagePicture, encodePicture, type PictureType } from "../pictures/drawnPages";
+import { drawPageAsPicture, encodePicture, type PictureType } from "../pictures/drawnPages";
 import { withOpenFile } from "../pictures/openFile";
 import type { PagePictureFile, PageReading } from "./pageRecord";
 import { RuleReader } from "./ruledLines";
@@ -33,7 +33,7 @@ export interface ReadingOptions {
 }
 
 /** Reads the pages of a file for writing them in another form. Fails as a whole when one of them can't be read. */
-export function readPages(bytes: Uint8Array, options: ReadingOptions = {}): Promise<PageReading[]> {
+export function readPagesForWriting(bytes: Uint8Array, options: ReadingOptions = {}): Promise<PageReading[]> {
   return withOpenFile(bytes, options.signal, async (document) => {
     const pages: PageReading[] = [];
     for (let page = 0; page < document.pageCount; page++) {
@@ -76,7 +76,7 @@ async function pictureOf(
   scale: number,
   { render = "png", signal }: ReadingOptions,
 ): Promise<PagePictureFile> {
-  return encodePicture(await drawPagePicture(document, page, { scale, markups: true, signal }), render, JPEG_QUALITY);
+  return encodePicture(await drawPageAsPicture(document, page, { scale, markups: true, signal }), render, JPEG_QUALITY);
 }
 
 async function readLines(page: RendererPage): Promise<PageReading["lines"]> {

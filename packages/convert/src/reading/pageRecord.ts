@@ -6,7 +6,7 @@ export interface PageReading {
   readonly width: number;
   readonly height: number;
   /** In the order in which the page's content begins them. */
-  readonly lines: readonly TextLine[];
+  readonly lines: readonly RecordedLine[];
   /** Missing when there are none, as the boxes are. */
   readonly rules?: readonly RuleLine[];
   readonly fills?: readonly FillBox[];
@@ -14,13 +14,13 @@ export interface PageReading {
   readonly picture?: PagePictureFile;
 }
 
-export interface TextPiece {
+export interface RecordedPiece {
   readonly x: number;
   readonly w: number;
   readonly text: string;
 }
 
-export interface TextLine {
+export interface RecordedLine {
   /** Its left end. */
   readonly x: number;
   /** Of the line that its letters stand on. */
@@ -30,7 +30,7 @@ export interface TextLine {
   readonly bold: boolean;
   readonly italic: boolean;
   /** From left to right. */
-  readonly items: readonly TextPiece[];
+  readonly items: readonly RecordedPiece[];
 }
 
 /** The most that are read of one page. */

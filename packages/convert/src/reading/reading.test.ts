@@ -1,7 +1,14 @@
 import { IDENTITY_MATRIX } from "@quorvel/core/geometry";
 import { LINE_OPERATION, OPERATION, PATH_PAINTING, PATH_STEP } from "@quorvel/viewer/document/renderer/operations";
 import { expect, test } from "vitest";
-import { cellsOf, lineText, looseTableModel, paragraphSpacing, splitTitles, tableModel } from "./paragraphsAndTables";
+import {
+  cellsOf,
+  looseTableModel,
+  paragraphSpacing,
+  recordedLineText,
+  splitTitles,
+  tableModel,
+} from "./paragraphsAndTables";
 import { RuleReader } from "./ruledLines";
 import { borderStyleOf, EDGE_BOTTOM, EDGE_LEFT, EDGE_RIGHT, EDGE_TOP, ruleEdges } from "./tableBorders";
 import { ruledTable, testLine, testRule } from "./testPages";
@@ -14,7 +21,7 @@ test("texts at one height make a line, which is bold when all of them are", () =
   builder.add({ ...show, x: 10, top: 103, text: "first", bold: false });
   builder.add({ ...show, x: 10, top: 105, text: "lower" });
   builder.add({ ...show, x: 90, top: 100, text: "larger", size: 15 });
-  expect(builder.lines.map((line) => [lineText(line), line.x, line.bold])).toEqual([
+  expect(builder.lines.map((line) => [recordedLineText(line), line.x, line.bold])).toEqual([
     ["first second", 10, false],
     ["lower", 10, true],
     ["larger", 90, true],

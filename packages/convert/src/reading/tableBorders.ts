@@ -1,4 +1,4 @@
-import { RULE_LIMIT, type RuleLine, type TextLine } from "./pageRecord";
+import { type RecordedLine, RULE_LIMIT, type RuleLine } from "./pageRecord";
 import { type Cell, nearestColumn } from "./paragraphsAndTables";
 
 /** The sides of a cell that have a line, as bits of one number. */
@@ -44,7 +44,7 @@ interface Segment {
 }
 
 export interface RuledRow {
-  readonly line: Pick<TextLine, "top" | "size">;
+  readonly line: Pick<RecordedLine, "top" | "size">;
   readonly cells: readonly Cell[];
 }
 

@@ -1,7 +1,7 @@
-import type { PageReading, RuleLine, TextLine } from "./pageRecord";
+import type { PageReading, RecordedLine, RuleLine } from "./pageRecord";
 
 /** A line of cells, each a place and a text; letters are half as wide as high. */
-export function testLine(top: number, cells: readonly (readonly [x: number, text: string])[], size = 10): TextLine {
+export function testLine(top: number, cells: readonly (readonly [x: number, text: string])[], size = 10): RecordedLine {
   const items = cells.map(([x, text]) => ({ x, w: (text.length * size) / 2, text }));
   return { x: Math.min(...items.map(({ x }) => x)), top, size, bold: false, italic: false, items };
 }
@@ -10,7 +10,7 @@ export function testRule(x1: number, y1: number, x2: number, y2: number, w = 0.5
   return { x1, y1, x2, y2, w, color: "000000" };
 }
 
-export function testPageReading(lines: readonly TextLine[], more: Partial<PageReading> = {}): PageReading {
+export function testPageReading(lines: readonly RecordedLine[], more: Partial<PageReading> = {}): PageReading {
   return { width: 600, height: 800, lines, ...more };
 }
 

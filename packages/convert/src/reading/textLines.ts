@@ -1,7 +1,7 @@
-import type { TextLine, TextPiece } from "./pageRecord";
+import type { RecordedLine, RecordedPiece } from "./pageRecord";
 
 /** Text as a page's content shows it in one go. */
-export interface TextShow extends TextPiece {
+export interface TextShow extends RecordedPiece {
   readonly top: number;
   readonly size: number;
   readonly bold: boolean;
@@ -12,8 +12,8 @@ export interface TextShow extends TextPiece {
 const MAX_DROP = 0.4;
 const MAX_SIZE_CHANGE = 0.3;
 
-type GrowingLine = { -readonly [Key in keyof TextLine]: TextLine[Key] } & {
-  items: TextPiece[];
+type GrowingLine = { -readonly [Key in keyof RecordedLine]: RecordedLine[Key] } & {
+  items: RecordedPiece[];
   readonly number: number;
 };
 
@@ -37,7 +37,7 @@ export class LineBuilder {
     this.#byTop.splice(this.#firstFrom(top), 0, begun);
   }
 
-  get lines(): TextLine[] {
+  get lines(): RecordedLine[] {
     return this.#lines.map(({ number: _, items, ...line }) => ({ ...line, items: items.sort((a, b) => a.x - b.x) }));
   }
 

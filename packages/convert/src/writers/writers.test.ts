@@ -1,10 +1,10 @@
 import { parseXml, type XmlElement, type XmlNode } from "@quorvel/core/xml/guardedXml";
 import { strFromU8, unzipSync } from "fflate";
 import { expect, test } from "vitest";
-import type { RuleLine, TextLine } from "../reading/pageRecord";
+import type { RecordedLine, RuleLine } from "../reading/pageRecord";
 import { ruledTable, testLine, testPageReading, testRule } from "../reading/testPages";
 import { toHtml, toPptx, toRtf, toText } from "./slides-and-text";
-import { gridCells, numberText, toXlsx } from "./spreadsheet";
+import { cellNumber, gridCells, toXlsx } from "./spreadsheet";
 import { toDocx } from "./wordDocument";
 
 /** The parts of a package; every part that is XML has to be sound. */
@@ -52,7 +52,7 @@ test.each([
   ["007", null],
   ["12345678901234567890", null],
 ])("the text %s is the number %s", (text, number) => {
-  expect(numberText(text)).toBe(number);
+  expect(cellNumber(text)).toBe(number);
 });
 
 test("a sheet has the ground of its header and cells as wide and as high as they were", () => {
@@ -105,7 +105,7 @@ test("figures of one column stay in it, wherever they begin", () => {
     ),
   );
   const alone = testLine(160, [[360, "9.50"]]);
-  const cellsOf = (lines: readonly TextLine[], rules: readonly RuleLine[] = []) =>
+  const cellsOf = (lines: readonly RecordedLine[], rules: readonly RuleLine[] = []) =>
     gridCells(testPageReading(lines, { rules })).rows.map((row) => row.map(({ text }) => text));
   expect(cellsOf([...flushRight, alone])).toEqual([...texts, ["", "", "9.50"]]);
 

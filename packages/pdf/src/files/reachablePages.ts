@@ -15,10 +15,10 @@ export async function withReachablePages(
   reader: RangedPdfReader,
   end: FileEnd,
 ): Promise<BlobLike | null> {
-  const catalog = await readValue(reader, end.root);
-  const tree = isDictValue(catalog) ? await readValue(reader, catalog.entries.get("Pages")) : undefined;
+  const catalog = await readReferredValue(reader, end.root);
+  const tree = isDictValue(catalog) ? await readReferredValue(reader, catalog.entries.get("Pages")) : undefined;
   if (!isDictValue(catalog) || !isDictValue(tree)) return file;
-  const pages = await readValue(reader, tree.entries.get("Kids"));
+  const pages = await readReferredValue(reader, tree.entries.get("Kids"));
   if (!Array.isArray(pages)) return file;
   if (pages.some((page) => isRefValue(page) && reader.locate(page.num) === null)) return null;
   // As many as the pages in all: none of them is a branch.
@@ -48,7 +48,10 @@ export async function withReachablePages(
 }
 
 /** What a value refers to, or the value itself. */
-export async function readValue(reader: RangedPdfReader, value: PdfValue | undefined): Promise<PdfValue | undefined> {
+export async function readReferredValue(
+  reader: RangedPdfReader,
+  value: PdfValue | undefined,
+): Promise<PdfValue | undefined> {
   if (!isRefValue(value)) return value;
   const span = await reader.span(value.num, Number.POSITIVE_INFINITY);
   return span ? spanValue(span) : undefined;

@@ -1,6 +1,6 @@
 /** What the OCR engine finds in a picture: blocks of paragraphs, lines and words, in pixels with y downwards. */
 
-export interface PixelBox {
+export interface OcrBox {
   readonly x0: number;
   readonly y0: number;
   readonly x1: number;
@@ -11,12 +11,12 @@ export interface RecognisedWord {
   readonly text: string;
   /** From 0 to 100. */
   readonly confidence: number;
-  readonly bbox: PixelBox;
+  readonly bbox: OcrBox;
 }
 
 export interface RecognisedLine {
   /** Its two ends. */
-  readonly baseline?: PixelBox | null;
+  readonly baseline?: OcrBox | null;
   readonly words: readonly RecognisedWord[];
 }
 

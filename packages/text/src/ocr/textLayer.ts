@@ -15,7 +15,7 @@ import {
   StandardFont,
 } from "@quorvel/editing/pages/output/pageDrawing";
 import { type PDFDocument, PDFName, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import type { PixelBox, RecognisedBlock, RecognisedLine } from "./recognisedText";
+import type { OcrBox, RecognisedBlock, RecognisedLine } from "./recognisedText";
 
 /** A recognised word on a page, in page units. */
 export interface OcrWord {
@@ -75,7 +75,7 @@ function isTurned({ baseline }: RecognisedLine): boolean {
 
 /** Such a line turned to the left, so that it reads as others do. */
 function levelled({ baseline, words }: RecognisedLine): RecognisedLine {
-  const turned = ({ x0, y0, x1, y1 }: PixelBox): PixelBox => ({ x0: y0, x1: y1, y0: -x1, y1: -x0 });
+  const turned = ({ x0, y0, x1, y1 }: OcrBox): OcrBox => ({ x0: y0, x1: y1, y0: -x1, y1: -x0 });
   return {
     baseline: baseline && { x0: baseline.y0, y0: -baseline.x0, x1: baseline.y1, y1: -baseline.x1 },
     words: words.map((word) => ({ ...word, bbox: turned(word.bbox) })),
@@ -87,7 +87,7 @@ function fromLevelled({ x, y }: Point): Point {
 }
 
 /** Specks under a word make its box too tall: the line knows better where its letters stand. */
-function withBaseline(box: PixelBox, { baseline }: RecognisedLine, text: string): PixelBox {
+function withBaseline(box: OcrBox, { baseline }: RecognisedLine, text: string): OcrBox {
   if (!baseline || DESCENDERS.test(text)) return box;
   const { x0, y0, x1, y1 } = baseline;
   const middle = (box.x0 + box.x1) / 2;
@@ -96,7 +96,7 @@ function withBaseline(box: PixelBox, { baseline }: RecognisedLine, text: string)
 }
 
 /** Null for a box without an extent. */
-export function ocrWordFromBox(text: string, box: PixelBox, toPage: ToPage): Omit<OcrWord, "space" | "conf"> | null {
+export function ocrWordFromBox(text: string, box: OcrBox, toPage: ToPage): Omit<OcrWord, "space" | "conf"> | null {
   const { x0, y0, x1, y1 } = box;
   if (!(x1 > x0 && y1 > y0)) return null;
   const hasDescender = DESCENDERS.test(text);

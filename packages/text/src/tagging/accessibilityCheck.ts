@@ -1,6 +1,6 @@
 import { dictEntry, entryOf, textEntry } from "@quorvel/editing/pages/frame";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { TagsError, titleOf } from "./auto-tag";
+import { TagsError, titleInInfo } from "./auto-tag";
 import { type MarkedStretch, type PageItem, visitPageContent } from "./page-content";
 import { type ReadBlock, readStructureTree } from "./structureTree";
 
@@ -95,7 +95,7 @@ function tagsOf(document: PDFDocument): Tags {
 }
 
 function checkTitle(document: PDFDocument): Verdict {
-  if (!titleOf(document)) return { status: "fail", detail: "The document has no title." };
+  if (!titleInInfo(document)) return { status: "fail", detail: "The document has no title." };
   const isShown = isTrue(document, "ViewerPreferences", "DisplayDocTitle");
   return verdict(isShown, "The title is set and shown.", "The title is set but the window shows the file name.");
 }

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { loadRenderer } from "./renderer";
 import { testDrawing } from "./testDrawings";
-import { TextState, textRuns } from "./textRuns";
+import { TextFontMemory, textRuns } from "./textRuns";
 
 test("gives each character of a real page its own place", async () => {
   const library = await loadRenderer();
@@ -12,7 +12,7 @@ test("gives each character of a real page its own place", async () => {
     disableWorkerRendering: true,
   });
   const document = await task.promise;
-  const textState = new TextState();
+  const textState = new TextFontMemory();
   const readPage = async (page: number) => (page < 0 ? null : document.getPage(page + 1));
   const [run, ...others] = await textRuns({ glyphAdvances: true, textState, readPage }, 0);
   expect(others).toEqual([]);

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { FontObject, RendererPage, RendererTextItem } from "./renderer/types";
 import { metricsOfFont } from "./text-runs/fontMetrics";
 import { collectGlyphWidths, spreadWidth } from "./text-runs/glyphWidths";
-import { TextState, textRuns } from "./textRuns";
+import { TextFontMemory, textRuns } from "./textRuns";
 
 test.each<[FontObject, number | undefined, number | undefined]>([
   [{ bbox: [-100, -250, 1000, 900] }, 0.9, -0.25],
@@ -59,7 +59,7 @@ function pageWith(items: Partial<RendererTextItem>[]) {
   };
   const document = {
     glyphAdvances: true,
-    textState: new TextState(),
+    textState: new TextFontMemory(),
     readPage: async () => page as unknown as RendererPage,
   };
   return { document, listsRead: () => listsRead };

@@ -1,17 +1,17 @@
 import { IDENTITY_MATRIX, type Matrix } from "@quorvel/core/geometry";
 import type { RendererPage, RendererTextItem, TextContent } from "./renderer/types";
 import { metricsOf, withAdvances } from "./text-runs/advances";
-import type { TextState } from "./text-runs/textState";
+import type { TextFontMemory } from "./text-runs/textFontMemory";
 import { type FontMetrics, fontMetricsOf, type TextRun } from "./textRun";
 
-export { TextState } from "./text-runs/textState";
+export { TextFontMemory } from "./text-runs/textFontMemory";
 export type { TextRun } from "./textRun";
 
 /** What text runs need of an open drawing. */
 export interface TextRunDocument {
   /** Whether runs carry an advance for each character. */
   readonly glyphAdvances: boolean;
-  readonly textState: TextState;
+  readonly textState: TextFontMemory;
   /** Null for a blank page. Fails for a page that there isn't, and once the drawing is closed. */
   readPage(page: number): Promise<RendererPage | null>;
 }
@@ -59,7 +59,7 @@ function horizontalMetrics(
   page: RendererPage,
   { styles }: TextContent,
   { fontName }: TextRun,
-  state: TextState,
+  state: TextFontMemory,
 ): FontMetrics | null {
   const style = styles[fontName];
   return metricsOf(page, fontName, state) ?? fontMetricsOf(style?.ascent, style?.descent);

@@ -1,5 +1,5 @@
 import type { TextItem, TextSpan } from "@quorvel/annotations/drawing/drawing-lists";
-import { justifySpacing, LINE_HEIGHT, lineAlign } from "@quorvel/annotations/drawing/free-text-layout";
+import { FREE_TEXT_LINE_HEIGHT, justifySpacing, lineAlign } from "@quorvel/annotations/drawing/free-text-layout";
 import { baseDirectionOf } from "@quorvel/annotations/rich-text/styledRuns";
 import {
   clamp,
@@ -46,7 +46,7 @@ export function paintText(context: CanvasContext, item: TextItem, viewMatrix: Ma
   let top = blockTop(item, height, sizes);
   const placed = lines.map((line, index): PaintedLine => {
     const baseline = top + BASELINE * sizes[index];
-    top += LINE_HEIGHT * sizes[index];
+    top += FREE_TEXT_LINE_HEIGHT * sizes[index];
     return { text: line, baseline, endsParagraph: item.align !== "justify" || (item.paragraphEnds?.[index] ?? true) };
   });
   if (item.halo) paintHalo(frame, placed, item.halo);
@@ -72,7 +72,7 @@ function alignTo({ context, item }: TextFrame, { text }: PaintedLine): void {
 }
 
 function blockTop({ verticalAlign }: TextItem, boxHeight: number, sizes: readonly number[]): number {
-  const height = sizes.reduce((sum, size) => sum + LINE_HEIGHT * size, 0);
+  const height = sizes.reduce((sum, size) => sum + FREE_TEXT_LINE_HEIGHT * size, 0);
   if (verticalAlign === "top") return -boxHeight / 2;
   return verticalAlign === "bottom" ? boxHeight / 2 - height : -height / 2;
 }

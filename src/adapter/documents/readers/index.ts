@@ -7,7 +7,7 @@ import type { Adapter } from "../../engine/adapter";
 import type { ReaderOperations } from "../../engine/innerOperations";
 import { PreviewMarkupLister } from "./previewMarkupLister";
 
-export { type KeptLook, OwnLookCache } from "./ownLookPictures";
+export { type MarkupWithAppearance, OwnLookCache } from "./ownLookPictures";
 export { drawAppearances } from "./previewMarkupLister";
 export { loadTextFonts, pageTextMeasurer } from "./textMeasuring";
 

@@ -35,7 +35,7 @@ const MIN_STEP = 0.125;
 const MAX_STEP = 8;
 
 /** A markup as it was read, with the appearance that its file has for it. */
-export interface KeptLook {
+export interface MarkupWithAppearance {
   readonly markup: Annotation;
   readonly appearance: KeptAppearance;
 }
@@ -85,7 +85,7 @@ export class OwnLookCache implements OwnLookPictures {
   heldPixels = 0;
 
   constructor(
-    looks: readonly KeptLook[],
+    looks: readonly MarkupWithAppearance[],
     private readonly sources: OwnLookSources,
   ) {
     for (const look of looks) this.#entries.set(look.markup.id, newEntry(look));
@@ -232,7 +232,7 @@ export class OwnLookCache implements OwnLookPictures {
   }
 }
 
-function newEntry({ markup, appearance }: KeptLook): Entry {
+function newEntry({ markup, appearance }: MarkupWithAppearance): Entry {
   return {
     appearance,
     original: markup,

@@ -1,12 +1,12 @@
 import { cloudMargin } from "@quorvel/annotations/drawing/borderStyles";
 import {
+  FREE_TEXT_LINE_HEIGHT,
   fitCalloutToBox,
   fitFreeTextWidth,
   freeTextBoxFor,
   freeTextLines,
   freeTextPadding,
   freeTextSize,
-  LINE_HEIGHT,
   roomToEdge,
 } from "@quorvel/annotations/drawing/free-text-layout";
 import type { FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
@@ -82,7 +82,7 @@ function fitToBorder(before: FreeTextMarkup, after: FreeTextMarkup): MarkupPatch
   if (!(growth > NO_GROWTH)) return {};
   const grown = inflateRect(box, growth);
   const padding = freeTextPadding({ ...before, strokeWidth });
-  const needed = Math.max(1, freeTextLines(after).length) * font.size * LINE_HEIGHT + 2 * padding;
+  const needed = Math.max(1, freeTextLines(after).length) * font.size * FREE_TEXT_LINE_HEIGHT + 2 * padding;
   const centres = verticalAlign === "top" && rectHeight(grown) > needed + 1;
   return { ...fitCalloutToBox(after, grown), ...(centres && { verticalAlign: "middle" }) };
 }

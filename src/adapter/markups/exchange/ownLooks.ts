@@ -2,7 +2,7 @@ import type { FoundLook } from "@app/state/drawing/drawing";
 import { hideMeasureCaption } from "@quorvel/annotations/measuring/labels/movedLabels";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { drawAppearances, type KeptLook, OwnLookCache } from "../../documents/readers";
+import { drawAppearances, type MarkupWithAppearance, OwnLookCache } from "../../documents/readers";
 import type { Adapter } from "../../engine/adapter";
 import type { InnerExchangeOperations } from "../../engine/innerOperations";
 import type { OpenDrawing } from "../../engine/openDrawing";
@@ -21,7 +21,7 @@ export function lookOperations(adapter: Adapter): LookOperations {
       const { viewer } = state;
       if (appearances.length === 0 || state.doc !== open || !viewer || !open.mk) return;
       const { drawing, backend } = open;
-      const looks = appearances.flatMap((appearance): KeptLook[] => {
+      const looks = appearances.flatMap((appearance): MarkupWithAppearance[] => {
         const markup = drawing.looks.get(appearance.id)?.markup ?? drawing.store.get(appearance.id);
         return markup ? [{ markup, appearance }] : [];
       });

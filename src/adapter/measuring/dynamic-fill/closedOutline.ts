@@ -10,7 +10,7 @@ import {
 import { crossing, gapBridges, projection } from "./gapBridges";
 import { type Bridge, LineGraph, MAX_PLACE, type Split } from "./lineGraph";
 import { LineGrid, TOUCH_DISTANCE, type WholeLines } from "./lineGrid";
-import { type FillProblem, type Ring, ringHolds, type Segment } from "./rings";
+import { type FillProblem, type Ring, ringHolds, type WallSegment } from "./rings";
 
 export interface OutlineOptions {
   /** Gaps up to so many page units are closed; 20 at most. */
@@ -44,7 +44,7 @@ class OutOfTime extends Error {}
 
 /** The smallest closed outline of lines round a point. A search that takes too long finds nothing. */
 export function findClosedOutline(
-  segments: readonly Segment[],
+  segments: readonly WallSegment[],
   x: number,
   y: number,
   { gap = 0, budgetMs = 300, maxSegments = 20_000, maxIslands = 200, now = monotonicClock }: OutlineOptions = {},
@@ -77,7 +77,7 @@ export function findClosedOutline(
   }
 }
 
-function wholeLines(segments: readonly Segment[]): number[][] {
+function wholeLines(segments: readonly WallSegment[]): number[][] {
   const lines: number[][] = [];
   for (const [a, b] of segments) {
     const line = [a.x, a.y, b.x, b.y].map((value) => Math.round(value * PLACES_PER_UNIT));

@@ -7,16 +7,16 @@ import { squareAt, storeOf } from "@quorvel/tools/testMarkups";
 import { expect, test, vi } from "vitest";
 import { findClosedOutline } from "./closedOutline";
 import { DynamicFillTool } from "./dynamicFillTool";
-import { type Ring, type Segment, segmentsOfRing, smallestRingAround } from "./rings";
+import { type Ring, segmentsOfRing, smallestRingAround, type WallSegment } from "./rings";
 
 const at = (x: number, y: number): Point => ({ x, y });
 const box = (x1: number, y1: number, x2: number, y2: number): Ring => [at(x1, y1), at(x2, y1), at(x2, y2), at(x1, y2)];
-const wall = (x1: number, y1: number, x2: number, y2: number): Segment => [at(x1, y1), at(x2, y2)];
+const wall = (x1: number, y1: number, x2: number, y2: number): WallSegment => [at(x1, y1), at(x2, y2)];
 const room = segmentsOfRing(box(0, 0, 100, 60));
 /** A room whose door stands open over 1.5 units. */
 const open = [wall(0, 0, 40, 0), wall(41.5, 0, 100, 0), ...room.slice(1)];
 
-const areaAt = (lines: readonly Segment[], x: number, y: number, options = {}) => {
+const areaAt = (lines: readonly WallSegment[], x: number, y: number, options = {}) => {
   const found = findClosedOutline(lines, x, y, options);
   return found.ok ? [Math.round(polygonArea(found.ring)), found.islands.length] : found.problem;
 };

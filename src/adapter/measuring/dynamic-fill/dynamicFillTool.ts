@@ -10,13 +10,13 @@ import { withTakeoffData } from "@quorvel/tools/drawing/point-by-point";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/types";
 import { fillInWorker } from "./fillInWorker";
 import type { Filling } from "./filling";
-import { type FillProblem, type Ring, ringHolds, ringOfMarkup, type Segment, smallestRingAround } from "./rings";
+import { type FillProblem, type Ring, ringHolds, ringOfMarkup, smallestRingAround, type WallSegment } from "./rings";
 
 export interface DynamicFillOptions extends AreaToolOptions {
   /** The markups that are drawn on a page: closed ones can be filled, too. */
   readonly markups: (page: PageIndex) => readonly Annotation[];
   /** The lines of the drawing itself; null for a page that can't be read. */
-  readonly pageLines?: (page: PageIndex) => Promise<readonly Segment[] | null>;
+  readonly pageLines?: (page: PageIndex) => Promise<readonly WallSegment[] | null>;
   /** The boxes of the page's lines of text. */
   readonly pageTexts?: (page: PageIndex) => Promise<readonly Rect[]>;
   /** The widest gap that is closed, in page units. */
@@ -46,7 +46,7 @@ function holds(found: Filling, { x, y }: Point): boolean {
 interface Press {
   readonly page: PageIndex;
   readonly point: Point;
-  readonly lines: Promise<readonly Segment[] | null>;
+  readonly lines: Promise<readonly WallSegment[] | null>;
   readonly context: ToolContext;
   readonly events: ToolEmitter | null;
 }

@@ -1,6 +1,6 @@
 import { type Point, polygonArea } from "@quorvel/core/geometry";
 import { findClosedOutline } from "./closedOutline";
-import { type FoundRing, type Ring, runsThrough, type Segment, segmentsOfRing } from "./rings";
+import { type FoundRing, type Ring, runsThrough, segmentsOfRing, type WallSegment } from "./rings";
 import { findRoom } from "./roomOutline";
 
 export type Filling = FoundRing & { readonly islands?: readonly Ring[] };
@@ -9,7 +9,7 @@ export type Filling = FoundRing & { readonly islands?: readonly Ring[] };
 export interface FillSearch {
   readonly point: Point;
   /** Of the drawing itself. */
-  readonly lines: readonly Segment[];
+  readonly lines: readonly WallSegment[];
   /** Of the closed markups, and the smallest of them round the point. */
   readonly rings: readonly Ring[];
   readonly shape: FoundRing;
@@ -30,7 +30,7 @@ export function findFilling(
   { point, lines, rings, shape, gap, unitsPerMetre }: FillSearch,
   budget: FillBudget,
 ): Filling {
-  const roomAmong = (segments: readonly Segment[]) =>
+  const roomAmong = (segments: readonly WallSegment[]) =>
     unitsPerMetre === null ? null : findRoom(segments, point, { gap, unitsPerMetre, budgetMs: budget.room });
   const room = roomAmong(lines);
   // With the areas of the rooms beside it, it would grow into the doors between them.

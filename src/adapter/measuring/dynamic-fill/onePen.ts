@@ -1,6 +1,6 @@
 import { type Point, pointDistance } from "@quorvel/core/geometry";
-import type { Segment } from "./rings";
-import { countEnds, inkOf, measureFrom, placeKey, STRAY } from "./wallLines";
+import type { WallSegment } from "./rings";
+import { countEnds, lineInk, measureFrom, placeKey, STRAY } from "./wallLines";
 
 /** Of the length of all lines: where so much has the weight of walls, weights tell nothing. */
 const ONE_PEN = 0.9;
@@ -19,22 +19,22 @@ const BOUNDING = 3;
 const DIRECTIONS = 720;
 
 /** Whether a drawing has one pen for walls and all else. */
-export function hasOnePen(segments: readonly Segment[], lightest: number): boolean {
+export function hasOnePen(segments: readonly WallSegment[], lightest: number): boolean {
   let [walls, all] = [0, 0];
   for (const line of segments) {
     if (line[2] === undefined) continue;
     const length = pointDistance(line[0], line[1]);
     all += length;
-    if (inkOf(line) >= lightest) walls += length;
+    if (lineInk(line) >= lightest) walls += length;
   }
   return walls > ONE_PEN * all;
 }
 
 /** Gives hatches and doors the lighter weights that other drawings have for them: their shapes tell them. */
 export function withPens(
-  segments: readonly Segment[],
+  segments: readonly WallSegment[],
   { heavy, metre, checkTime }: { readonly heavy: number; readonly metre: number; readonly checkTime: () => void },
-): Segment[] {
+): WallSegment[] {
   const drawn = segments.filter(([from, to, ink]) => ink !== undefined && pointDistance(from, to) > 0);
   const hatches = hatchesAmong(drawn, WIDEST_SPACING * metre, checkTime);
   const doors = doorsAmong(drawn, WIDEST_LEAF * metre);
@@ -46,7 +46,7 @@ export function withPens(
 
 /** A line by its place among those of its direction. */
 interface Stripe {
-  readonly line: Segment;
+  readonly line: WallSegment;
   readonly off: number;
   readonly from: number;
   readonly to: number;
@@ -54,8 +54,8 @@ interface Stripe {
   readonly runs: { count: number; spacing: number }[];
 }
 
-function hatchesAmong(lines: readonly Segment[], widest: number, checkTime: () => void): Set<Segment> {
-  const directions = new Map<number, Segment[]>();
+function hatchesAmong(lines: readonly WallSegment[], widest: number, checkTime: () => void): Set<WallSegment> {
+  const directions = new Map<number, WallSegment[]>();
   for (const line of lines) {
     const angle = Math.atan2(line[1].y - line[0].y, line[1].x - line[0].x);
     const direction = Math.round(((angle / Math.PI + 1) * DIRECTIONS) % DIRECTIONS) % DIRECTIONS;
@@ -72,7 +72,7 @@ function hatchesAmong(lines: readonly Segment[], widest: number, checkTime: () =
   const stripes = new Set(repeated.map(({ line }) => line));
   const corners = countEnds(lines.filter((line) => !stripes.has(line)));
   const isCorner = (point: Point) => corners.has(placeKey(point));
-  const hatches = new Set<Segment>();
+  const hatches = new Set<WallSegment>();
   for (const { line, runs } of repeated) {
     checkTime();
     // The wall beside a hatch may stand at the same distance as its lines.
@@ -83,7 +83,7 @@ function hatchesAmong(lines: readonly Segment[], widest: number, checkTime: () =
   return hatches;
 }
 
-function repeatedAmong(lines: readonly Segment[], angle: number, widest: number, checkTime: () => void): Stripe[] {
+function repeatedAmong(lines: readonly WallSegment[], angle: number, widest: number, checkTime: () => void): Stripe[] {
   const measure = measureFrom({ x: 0, y: 0 }, { x: Math.cos(angle), y: Math.sin(angle) });
   const stripes = lines.map((line): Stripe => {
     const [a, b] = [measure(line[0]), measure(line[1])];
@@ -127,7 +127,7 @@ class EndsOnLines {
   static readonly #SIDE = 8;
   readonly #squares = new Map<string, Point[]>();
 
-  constructor(lines: readonly Segment[]) {
+  constructor(lines: readonly WallSegment[]) {
     for (const [from, to] of lines) {
       for (const point of [from, to]) {
         const key = this.#keyOf(point.x, point.y);
@@ -142,7 +142,7 @@ class EndsOnLines {
     return `${Math.floor(x / EndsOnLines.#SIDE)} ${Math.floor(y / EndsOnLines.#SIDE)}`;
   }
 
-  countOn([from, to]: Segment): number {
+  countOn([from, to]: WallSegment): number {
     const length = pointDistance(from, to);
     const measure = measureFrom(from, to);
     const steps = Math.ceil((2 * length) / EndsOnLines.#SIDE);
@@ -167,8 +167,8 @@ class EndsOnLines {
 }
 
 /** Arcs no wider than doors, and the leaves that stand at their ends. */
-function doorsAmong(lines: readonly Segment[], widestLeaf: number): Set<Segment> {
-  const byEnd = new Map<number, Segment[]>();
+function doorsAmong(lines: readonly WallSegment[], widestLeaf: number): Set<WallSegment> {
+  const byEnd = new Map<number, WallSegment[]>();
   for (const line of lines) {
     for (const key of [placeKey(line[0]), placeKey(line[1])]) {
       const known = byEnd.get(key);
@@ -176,11 +176,11 @@ function doorsAmong(lines: readonly Segment[], widestLeaf: number): Set<Segment>
       else byEnd.set(key, [line]);
     }
   }
-  const meeting = (line: Segment, end: Point) =>
+  const meeting = (line: WallSegment, end: Point) =>
     (byEnd.get(placeKey(end)) ?? []).filter(
       (other) => other !== line && placeKey(otherEnd(other, end)) !== placeKey(end),
     );
-  const nextPiece = (piece: Segment, end: Point) =>
+  const nextPiece = (piece: WallSegment, end: Point) =>
     meeting(piece, end).find((other) => isArc(piece, other, widestLeaf)) ?? null;
 
   const arcs = new Set(lines.filter((line) => nextPiece(line, line[0]) || nextPiece(line, line[1])));
@@ -206,18 +206,18 @@ function doorsAmong(lines: readonly Segment[], widestLeaf: number): Set<Segment>
   return doors;
 }
 
-function otherEnd([from, to]: Segment, end: Point): Point {
+function otherEnd([from, to]: WallSegment, end: Point): Point {
   return placeKey(from) === placeKey(end) ? to : from;
 }
 
 /** How far two lines turn from each other, up to a right angle. */
-function turnBetween([a, b]: Segment, [c, d]: Segment): number {
+function turnBetween([a, b]: WallSegment, [c, d]: WallSegment): number {
   const turn = Math.abs(Math.atan2(b.y - a.y, b.x - a.x) - Math.atan2(d.y - c.y, d.x - c.x)) % Math.PI;
   return Math.min(turn, Math.PI - turn);
 }
 
 /** Whether two lines that meet are pieces of one arc with no larger radius. */
-function isArc(one: Segment, other: Segment, widest: number): boolean {
+function isArc(one: WallSegment, other: WallSegment, widest: number): boolean {
   const [a, b] = [pointDistance(one[0], one[1]), pointDistance(other[0], other[1])];
   const turn = turnBetween(one, other);
   return turn > 0.02 && turn < 0.5 && Math.max(a, b) < 2 * Math.min(a, b) && (a + b) / 2 / turn <= widest;

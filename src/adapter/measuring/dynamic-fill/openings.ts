@@ -1,5 +1,5 @@
 import { midpoint, type Point, pointDistance } from "@quorvel/core/geometry";
-import type { Segment } from "./rings";
+import type { WallSegment } from "./rings";
 import { countEnds, type Measured, measureFrom, placeKey, STRAY, type Walls } from "./wallLines";
 
 /** A stretch over which a wall is left out: from its end to where it goes on, or to the wall across. */
@@ -33,7 +33,7 @@ export function openingsOf(walls: Walls, sizes: OpeningSizes, checkTime: () => v
   const ends = countEnds(walls.lines);
   const found = new Map<string, Opening>();
   const loose = new Set<Opening>();
-  const look = (wall: Segment, start: Point, end: Point) => {
+  const look = (wall: WallSegment, start: Point, end: Point) => {
     const far = nextWall(walls, { wall, start, end }, sizes);
     if (!far) return;
     const opening: Opening = [end, far];
@@ -86,7 +86,7 @@ function withTwoFaces(
 /** Where the line of a wall meets the next one beyond its end; null where the wall goes on at once. */
 function nextWall(
   walls: Walls,
-  { wall, start, end }: { readonly wall: Segment; readonly start: Point; readonly end: Point },
+  { wall, start, end }: { readonly wall: WallSegment; readonly start: Point; readonly end: Point },
   { widest, widestDoor }: OpeningSizes,
 ): Point | null {
   const length = pointDistance(start, end);
@@ -135,7 +135,7 @@ export function areFaces([from, to]: Opening, other: Opening, thickestWall: numb
 /** Whether a window, threshold, screen or door is drawn in an opening, in lighter lines than the walls. */
 export function isFilled(
   [from, to]: Opening,
-  lighter: readonly Segment[],
+  lighter: readonly WallSegment[],
   { clearInk, widestDoor, thickestWall }: OpeningSizes,
 ): boolean {
   const width = pointDistance(from, to);

@@ -20,7 +20,7 @@ export type Ring = readonly Point[];
  * `ink` tells how heavily a line of the drawing is drawn: its width in page units times its darkness, from 0 for white to
  * 1 for black.
  */
-export type Segment = readonly [from: Point, to: Point, ink?: number];
+export type WallSegment = readonly [from: Point, to: Point, ink?: number];
 
 export type FillProblem = "none" | "too-many" | "too-complex";
 export type FoundRing =
@@ -107,6 +107,6 @@ export function ringOfMarkup(markup: Annotation): Ring | null {
   }
 }
 
-export function segmentsOfRing(ring: Ring): Segment[] {
-  return ring.map((point, index): Segment => [point, ring[(index + 1) % ring.length]]);
+export function segmentsOfRing(ring: Ring): WallSegment[] {
+  return ring.map((point, index): WallSegment => [point, ring[(index + 1) % ring.length]]);
 }

@@ -1,6 +1,6 @@
 import { type Point, polygonArea, rotatePoint } from "@quorvel/core/geometry";
 import { expect, test } from "vitest";
-import type { Segment } from "./rings";
+import type { WallSegment } from "./rings";
 import { findRoom } from "./roomOutline";
 
 /** Page units per metre at 1:50. */
@@ -10,7 +10,7 @@ const FINE = 0.18;
 const FLOOR = 0.05;
 
 /** Lines are told in metres. */
-const line = (x1: number, y1: number, x2: number, y2: number, ink: number): Segment => [
+const line = (x1: number, y1: number, x2: number, y2: number, ink: number): WallSegment => [
   { x: x1 * METRE, y: y1 * METRE },
   { x: x2 * METRE, y: y2 * METRE },
   ink,
@@ -21,7 +21,7 @@ const box = (x1: number, y1: number, x2: number, y2: number, ink: number) => [
   line(x2, y2, x1, y2, ink),
   line(x1, y2, x1, y1, ink),
 ];
-const row = (count: number, draw: (index: number) => Segment) =>
+const row = (count: number, draw: (index: number) => WallSegment) =>
   Array.from({ length: count }, (_, index) => draw(index));
 
 const sheet = box(-10, -10, 30, 20, 0.7);
@@ -58,12 +58,12 @@ const pillar = box(4.2, 4, 4.5, 4.3, WALL);
 const drawn = [...sheet, ...outerWalls(), ...innerWall(), ...door, ...tiles, ...furniture, ...axes, ...dimension];
 const threshold = [line(6, 1, 6, 1.9, 0.1), line(6.1, 1, 6.1, 1.9, 0.1)];
 
-const inWalls = (lines: readonly Segment[]) => lines.map(([from, to]): Segment => [from, to, WALL]);
+const inWalls = (lines: readonly WallSegment[]) => lines.map(([from, to]): WallSegment => [from, to, WALL]);
 
-const turned = (lines: readonly Segment[], radians: number) =>
-  lines.map(([from, to, ink]): Segment => [rotatePoint(from, radians), rotatePoint(to, radians), ink]);
+const turned = (lines: readonly WallSegment[], radians: number) =>
+  lines.map(([from, to, ink]): WallSegment => [rotatePoint(from, radians), rotatePoint(to, radians), ink]);
 
-test.each<[string, readonly Segment[], left: number, right: number]>([
+test.each<[string, readonly WallSegment[], left: number, right: number]>([
   ["under tiles, furniture, axes and dimensions", drawn, 30.78, 19.44],
   ["with thin walls and nothing else", [...sheet, ...outerWalls(FINE), ...innerWall(FINE), ...threshold], 30.78, 19.44],
   ["of single lines", [...sheet, ...box(0, 0, 10, 6, WALL), line(6, 0, 6, 6, WALL)], 36, 24],
@@ -93,6 +93,6 @@ test("pillars are cut out of a room, furniture isn't, and drawings without weigh
   const options = { unitsPerMetre: METRE, budgetMs: 10_000 };
   const room = findRoom([...drawn, ...pillar], point, options);
   expect(room?.islands.map((island) => polygonArea(island) / METRE ** 2)).toEqual([expect.closeTo(0.09, 2)]);
-  const weightless = drawn.map(([from, to]): Segment => [from, to, 0]);
+  const weightless = drawn.map(([from, to]): WallSegment => [from, to, 0]);
   expect(findRoom(weightless, point, options)).toBeNull();
 });

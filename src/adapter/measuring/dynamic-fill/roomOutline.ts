@@ -12,8 +12,8 @@ import {
 import { type FoundOutline, findClosedOutline } from "./closedOutline";
 import { hasOnePen, withPens } from "./onePen";
 import { areFaces, isFilled, type Opening, openingsOf } from "./openings";
-import { type Ring, ringHolds, type Segment } from "./rings";
-import { inkOf, lightestWall, partitionsAmong, STRAY, type Walls, wallInkAround, wallsOf } from "./wallLines";
+import { type Ring, ringHolds, type WallSegment } from "./rings";
+import { lightestWall, lineInk, partitionsAmong, STRAY, type Walls, wallInkAround, wallsOf } from "./wallLines";
 
 export interface RoomOptions {
   /** As for any closed outline, in page units. */
@@ -55,7 +55,7 @@ class GivenUp extends Error {}
  * The room round a point, by its walls: the heavy lines of the drawing, closed where doors and windows stand in them.
  * Floors, furniture and texts are lighter, and don't count. Null where no room can be told by that.
  */
-export function findRoom(segments: readonly Segment[], point: Point, options: RoomOptions): Room | null {
+export function findRoom(segments: readonly WallSegment[], point: Point, options: RoomOptions): Room | null {
   const heavy = wallInkAround(segments, point, SIGHT * options.unitsPerMetre);
   if (!(heavy > 0)) return null;
   const { budgetMs = 1000, now = monotonicClock } = options;
@@ -73,7 +73,7 @@ class RoomSearch {
   #hasOnePen = false;
 
   constructor(
-    private segments: readonly Segment[],
+    private segments: readonly WallSegment[],
     private readonly point: Point,
     private readonly options: RoomOptions & { readonly now: () => number },
     private readonly end: number,
@@ -88,7 +88,7 @@ class RoomSearch {
       this.segments = withPens(this.segments, { heavy, metre: this.#metre, checkTime: () => this.#checkTime() });
       lightest = lightestWall(this.segments, heavy);
     }
-    const walls = this.#wallsWhere((line) => inkOf(line) >= lightest);
+    const walls = this.#wallsWhere((line) => lineInk(line) >= lightest);
     const room = this.#outline(walls, lightest);
     if (!room || !this.#isRoom(room)) return null;
     const { ring, islands, bridges } =
@@ -117,8 +117,8 @@ class RoomSearch {
     walls: Walls,
     { heavy, lightest }: { readonly heavy: number; readonly lightest: number },
   ): Room | null {
-    const lighter = this.segments.filter((line) => inkOf(line) < lightest);
-    const isInside = (line: Segment) => {
+    const lighter = this.segments.filter((line) => lineInk(line) < lightest);
+    const isInside = (line: WallSegment) => {
       const { x, y } = midpoint(line[0], line[1]);
       return ringHolds(room.ring, x, y);
     };
@@ -126,7 +126,7 @@ class RoomSearch {
     const partitions = new Set(partitionsAmong(lighter, walls, { heavy, shortest, isInside }));
     if (partitions.size === 0) return null;
     const part = this.#outline(
-      this.#wallsWhere((line) => inkOf(line) >= lightest || partitions.has(line)),
+      this.#wallsWhere((line) => lineInk(line) >= lightest || partitions.has(line)),
       lightest,
     );
     return part && this.#isRoom(part) && isParted(room.ring, part.ring, DEEPEST_CUPBOARD * this.#metre) ? part : null;
@@ -137,13 +137,13 @@ class RoomSearch {
     const light = SOLID * weightAt(1 / 4, drawnInks(room.ring, walls));
     if (light <= lightest) return room;
     const emptied = this.#outline(
-      this.#wallsWhere((line) => inkOf(line) >= light),
+      this.#wallsWhere((line) => lineInk(line) >= light),
       lightest,
     );
     return emptied && polygonArea(emptied.ring) <= FREED * polygonArea(room.ring) ? emptied : room;
   }
 
-  #wallsWhere(isWall: (line: Segment) => boolean): Walls {
+  #wallsWhere(isWall: (line: WallSegment) => boolean): Walls {
     const lines = this.segments.filter(isWall);
     if (lines.length > MAX_WALL_LINES) throw new GivenUp();
     return wallsOf(lines, this.point);
@@ -215,7 +215,7 @@ function isOn(ring: Ring, [from, to]: Opening): boolean {
   return ring.some((point, index) => distanceToSegment(middle, point, ring[(index + 1) % ring.length]) <= STRAY);
 }
 
-function drawnArea(segments: readonly Segment[]): number {
+function drawnArea(segments: readonly WallSegment[]): number {
   let [left, bottom, right, top] = [Infinity, Infinity, -Infinity, -Infinity];
   for (const [a, b] of segments) {
     left = Math.min(left, a.x, b.x);
@@ -240,7 +240,7 @@ const LOOK_EVERY = 20;
 const UNDER = 0.1;
 
 /** How heavy the lines under an outline are, place by place, the lightest first. Closed openings don't count. */
-function inksUnder(ring: Ring, walls: readonly Segment[]): number[] {
+function inksUnder(ring: Ring, walls: readonly WallSegment[]): number[] {
   const places = ring.flatMap((from, index) => {
     const to = ring[(index + 1) % ring.length];
     const parts = Math.ceil(pointDistance(from, to) / LOOK_EVERY);
@@ -255,7 +255,7 @@ function inksUnder(ring: Ring, walls: readonly Segment[]): number[] {
     const [left, right] = [Math.min(a.x, b.x) - UNDER, Math.max(a.x, b.x) + UNDER];
     const [bottom, top] = [Math.min(a.y, b.y) - UNDER, Math.max(a.y, b.y) + UNDER];
     if (left > x2 || right < x1 || bottom > y2 || top < y1) continue;
-    const ink = inkOf(line);
+    const ink = lineInk(line);
     for (const place of places) {
       if (ink <= place.ink || place.x < left || place.x > right || place.y < bottom || place.y > top) continue;
       if (distanceToSegment(place, a, b) < UNDER) place.ink = ink;

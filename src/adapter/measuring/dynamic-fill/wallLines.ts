@@ -7,7 +7,7 @@ import {
 } from "@quorvel/core/geometry";
 import { PLACES_PER_UNIT } from "./closedOutline";
 import { LineGrid } from "./lineGrid";
-import type { Segment } from "./rings";
+import type { WallSegment } from "./rings";
 
 /** What strays no further from the line of a wall, in page units, runs in it. */
 export const STRAY = 0.25;
@@ -29,13 +29,13 @@ export function measureFrom(from: Point, to: Point): (point: Point) => Measured 
 
 /** The lines that are taken for walls. */
 export interface Walls {
-  readonly lines: readonly Segment[];
+  readonly lines: readonly WallSegment[];
   /** Lines of shapes that touch nothing else: a piece of wall between two doors, a pillar, the frame of a label. */
-  readonly free: ReadonlySet<Segment>;
+  readonly free: ReadonlySet<WallSegment>;
   /** Short lines that touch nothing with their ends, such as the marks of dimensions: they aren't among the lines. */
-  readonly marks: readonly Segment[];
+  readonly marks: readonly WallSegment[];
   /** Gives the lines that may come into a box. */
-  within(x1: number, y1: number, x2: number, y2: number, meet: (line: Segment) => void): void;
+  within(x1: number, y1: number, x2: number, y2: number, meet: (line: WallSegment) => void): void;
 }
 
 const RAYS = 16;
@@ -50,10 +50,10 @@ const HEAVIEST_OTHER = 0.6;
 const LONGEST_TICK = 14;
 
 /** The outlines of markups have no weight: what a person has drawn bounds a room like any wall. */
-export const inkOf = ([, , ink = Number.POSITIVE_INFINITY]: Segment): number => ink;
+export const lineInk = ([, , ink = Number.POSITIVE_INFINITY]: WallSegment): number => ink;
 
 /** How heavy the walls round a point are: three of four looks from there meet a line at least so heavy. */
-export function wallInkAround(segments: readonly Segment[], { x, y }: Point, sight: number): number {
+export function wallInkAround(segments: readonly WallSegment[], { x, y }: Point, sight: number): number {
   const heaviest = new Float64Array(RAYS);
   const rays = Array.from(heaviest, (_, ray) => {
     const angle = (2 * Math.PI * (ray + TURN)) / RAYS;
@@ -78,7 +78,7 @@ export function wallInkAround(segments: readonly Segment[], { x, y }: Point, sig
 }
 
 /** The weight from which on lines are walls: above the widest gap between the weights in use. */
-export function lightestWall(segments: readonly Segment[], heavy: number): number {
+export function lightestWall(segments: readonly WallSegment[], heavy: number): number {
   const lengths = new Map<number, number>();
   let total = 0;
   for (const [from, to, ink] of segments) {
@@ -113,15 +113,15 @@ const MOST_BESIDE = 3;
  * the walls, dimensions end in slanted marks, and hatches repeat.
  */
 export function partitionsAmong(
-  lighter: readonly Segment[],
+  lighter: readonly WallSegment[],
   walls: Walls,
   {
     heavy,
     shortest,
     isInside,
-  }: { readonly heavy: number; readonly shortest: number; readonly isInside: (line: Segment) => boolean },
-): Segment[] {
-  const clear = lighter.filter((line) => inkOf(line) >= LIGHTEST_PARTITION * heavy);
+  }: { readonly heavy: number; readonly shortest: number; readonly isInside: (line: WallSegment) => boolean },
+): WallSegment[] {
+  const clear = lighter.filter((line) => lineInk(line) >= LIGHTEST_PARTITION * heavy);
   const long = clear.filter(
     (line) => pointDistance(line[0], line[1]) >= shortest && isInside(line) && beginsAtWall(line, walls),
   );
@@ -134,7 +134,7 @@ export function partitionsAmong(
 }
 
 /** Whether a line touches a wall with one end at least, and crosses none. */
-function beginsAtWall([from, to]: Segment, walls: Walls): boolean {
+function beginsAtWall([from, to]: WallSegment, walls: Walls): boolean {
   const length = pointDistance(from, to);
   const measure = measureFrom(from, to);
   const box = rectFromPoints([from, to]);
@@ -154,7 +154,7 @@ function beginsAtWall([from, to]: Segment, walls: Walls): boolean {
 }
 
 /** Whether a short line stands aslant on an end of a long one. */
-function isMarked([from, to]: Segment, [a, b]: Segment): boolean {
+function isMarked([from, to]: WallSegment, [a, b]: WallSegment): boolean {
   if (distanceToSegment(from, a, b) > STRAY && distanceToSegment(to, a, b) > STRAY) return false;
   const measure = measureFrom(from, to);
   const [start, end] = [measure(a), measure(b)];
@@ -163,7 +163,7 @@ function isMarked([from, to]: Segment, [a, b]: Segment): boolean {
 }
 
 /** Whether another line runs beside this one, as long as it and no further off than that. */
-function isBeside([from, to]: Segment, [a, b]: Segment, reach: number): boolean {
+function isBeside([from, to]: WallSegment, [a, b]: WallSegment, reach: number): boolean {
   const [first, second] = pointDistance(from, a) < pointDistance(from, b) ? [a, b] : [b, a];
   const [dx, dy] = [first.x - from.x, first.y - from.y];
   const off = Math.hypot(dx, dy);
@@ -177,7 +177,7 @@ const MEET = 0.05;
 /** One figure for points that meet. */
 export const placeKey = ({ x, y }: Point): number => Math.round(x / MEET) * 2 ** 22 + Math.round(y / MEET);
 
-export function countEnds(lines: readonly Segment[]): Map<number, number> {
+export function countEnds(lines: readonly WallSegment[]): Map<number, number> {
   const ends = new Map<number, number>();
   for (const [from, to] of lines) {
     for (const key of [placeKey(from), placeKey(to)]) ends.set(key, (ends.get(key) ?? 0) + 1);
@@ -186,12 +186,12 @@ export function countEnds(lines: readonly Segment[]): Map<number, number> {
 }
 
 /** Shapes round the point are never free: they may be its room. */
-export function wallsOf(segments: readonly Segment[], point: Point): Walls {
+export function wallsOf(segments: readonly WallSegment[], point: Point): Walls {
   const ends = countEnds(segments);
   const isLoose = (point: Point) => ends.get(placeKey(point)) === 1;
-  const isMark = ([from, to]: Segment) => pointDistance(from, to) <= LONGEST_TICK && isLoose(from) && isLoose(to);
+  const isMark = ([from, to]: WallSegment) => pointDistance(from, to) <= LONGEST_TICK && isLoose(from) && isLoose(to);
   const lines = segments.filter((line) => !isMark(line));
-  const places = (place: (line: Segment) => number) =>
+  const places = (place: (line: WallSegment) => number) =>
     Float64Array.from(lines, (line) => Math.round(place(line) * PLACES_PER_UNIT));
   const [ax, ay] = [places(([from]) => from.x), places(([from]) => from.y)];
   const [bx, by] = [places(([, to]) => to.x), places(([, to]) => to.y)];
@@ -213,7 +213,7 @@ export function wallsOf(segments: readonly Segment[], point: Point): Walls {
 }
 
 /** Lines that hang together by their ends. */
-function shapesOf(lines: readonly Segment[]): Segment[][] {
+function shapesOf(lines: readonly WallSegment[]): WallSegment[][] {
   const parents = new Map<number, number>();
   const rootOf = (place: number): number => {
     let root = place;
@@ -225,7 +225,7 @@ function shapesOf(lines: readonly Segment[]): Segment[][] {
     const [a, b] = [rootOf(placeKey(from)), rootOf(placeKey(to))];
     if (a !== b) parents.set(a, b);
   }
-  const shapes = new Map<number, Segment[]>();
+  const shapes = new Map<number, WallSegment[]>();
   for (const line of lines) {
     const root = rootOf(placeKey(line[0]));
     const shape = shapes.get(root);
@@ -235,7 +235,7 @@ function shapesOf(lines: readonly Segment[]): Segment[][] {
   return [...shapes.values()];
 }
 
-function isFree(shape: readonly Segment[], point: Point, within: Walls["within"]): boolean {
+function isFree(shape: readonly WallSegment[], point: Point, within: Walls["within"]): boolean {
   const own = new Set(shape);
   let [left, bottom, right, top] = [Infinity, Infinity, -Infinity, -Infinity];
   for (const [a, b] of shape) {
@@ -252,7 +252,7 @@ function isFree(shape: readonly Segment[], point: Point, within: Walls["within"]
   return !isTouched;
 }
 
-function meet([a, b]: Segment, [c, d]: Segment): boolean {
+function meet([a, b]: WallSegment, [c, d]: WallSegment): boolean {
   if (Math.max(a.x, b.x) < Math.min(c.x, d.x) - MEET || Math.min(a.x, b.x) > Math.max(c.x, d.x) + MEET) return false;
   if (Math.max(a.y, b.y) < Math.min(c.y, d.y) - MEET || Math.min(a.y, b.y) > Math.max(c.y, d.y) + MEET) return false;
   const ends = [

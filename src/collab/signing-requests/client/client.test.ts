@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { playInPage } from "../../test-server/playInPage";
 import { serveOverHttp } from "../../test-server/serveOverHttp";
 import { TestSessionServer } from "../../test-server/TestSessionServer";
-import { carryPlace, layOutPlaces, placeText, readTypedPlace } from "./places";
+import { carryPlace, layOutPlaces, readTypedPlace, signaturePlaceText } from "./places";
 import { placeInList, readRecipientList, recipientProblem, signersOf } from "./recipients";
 import { canAskAgain, type SentRequest } from "./records";
 import { askAgain, cancelRequest, fetchSignedCopy, listRequests, type SignerToAsk, sendRequest } from "./requests";
@@ -199,8 +199,8 @@ test("a place is carried to sheets of another size and turn as people see it", (
   const wide = makePageGeometry(0, rectFromCoords(0, 0, 1600, 1200), { rotation: 90 }); // seen 1200 by 1600
   const carried = carryPlace({ page: 4, rect: rectFromCoords(60, 80, 120, 160) }, Array(5).fill(a4()), [wide]);
   expect(carried).toEqual({ page: 0, rect: rectFromCoords(1280, 120, 1440, 240) });
-  expect(placeText(carried)).toBe("Page 1, box 1280, 120 to 1440, 240 pt");
-  expect(placeText(null)).toBe("Last sheet, bottom right");
+  expect(signaturePlaceText(carried)).toBe("Page 1, box 1280, 120 to 1440, 240 pt");
+  expect(signaturePlaceText(null)).toBe("Last sheet, bottom right");
 });
 
 test.each([

@@ -35,7 +35,7 @@ export function isTooSmall(rect: Rect): boolean {
   return rectWidth(rect) < LEAST_WIDTH || rectHeight(rect) < LEAST_HEIGHT;
 }
 
-export function placeText(place: SignaturePlace | null): string {
+export function signaturePlaceText(place: SignaturePlace | null): string {
   if (!place) return "Last sheet, bottom right";
   const [x1, y1, x2, y2] = [place.rect.x1, place.rect.y1, place.rect.x2, place.rect.y2].map(
     (value) => Math.round(value * 10) / 10,

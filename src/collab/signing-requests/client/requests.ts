@@ -1,7 +1,7 @@
 import type { Rect } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { bytesToBase64 } from "@quorvel/forms/digital/keys/provider/bytes";
-import { askServer, authHeaders, readAnswer, readValue, type ServerAnswer } from "../../server-sign-in";
+import { askServer, authHeaders, readAnswer, readJsonAnswer, type ServerAnswer } from "../../server-sign-in";
 import { readRequest, readRequests, type SentRequest } from "./records";
 import { keepSenderKey, type Sender, senderKeyOf } from "./senderKeys";
 
@@ -59,7 +59,7 @@ export async function sendRequest(sender: Sender, { title, pdf, signers }: Drawi
 }
 
 export async function listRequests(sender: Sender): Promise<readonly SentRequest[]> {
-  const list = await readValue(await ask(sender, "/api/sign-requests"));
+  const list = await readJsonAnswer(await ask(sender, "/api/sign-requests"));
   if (!Array.isArray(list)) throw new Error(UNREADABLE);
   return readRequests(list);
 }

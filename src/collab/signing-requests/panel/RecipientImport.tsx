@@ -10,7 +10,7 @@ import {
   readRecipientList,
   recipientProblem,
 } from "../client/recipients";
-import { newId, requestForm, type SignerRow, useRequestForm } from "./requestForm";
+import { newRowId, requestForm, type SignerRow, useRequestForm } from "./requestForm";
 
 /** A table of people is far smaller. In bytes. */
 const MAX_TABLE = 1024 * 1024;
@@ -49,7 +49,7 @@ const filled = ({ signers }: { readonly signers: readonly SignerRow[] }) =>
 
 const signerOf = (person: ListedSigner): SignerRow => ({
   ...person,
-  id: newId(),
+  id: newRowId(),
   role: person.role ?? "",
   field: null,
 });

@@ -6,8 +6,8 @@ import { FileButton } from "@app/widgets/button/FileButton";
 import { Field } from "@app/widgets/field";
 import { Notice } from "@app/widgets/notices";
 import { useState } from "react";
-import { placeText, readTypedPlace, type TypedPlace } from "../client/places";
-import { changeFile, type FileRow, MAX_REQUESTS, newId, reasonOf, requestForm, useRequestForm } from "./requestForm";
+import { readTypedPlace, signaturePlaceText, type TypedPlace } from "../client/places";
+import { changeFile, type FileRow, MAX_REQUESTS, newRowId, reasonOf, requestForm, useRequestForm } from "./requestForm";
 import { addOpenDrawing, copyFirstPlace, countSheets } from "./sending";
 
 /** The drawings that the same people are asked to sign. */
@@ -61,7 +61,7 @@ function addFiles(picked: readonly File[]): void {
   const { files } = requestForm.get();
   const added = picked.slice(0, MAX_REQUESTS - files.length);
   requestForm.set({
-    files: [...files, ...added.map((source) => ({ id: newId(), name: source.name, source, place: null }))],
+    files: [...files, ...added.map((source) => ({ id: newRowId(), name: source.name, source, place: null }))],
     error: added.length < picked.length ? `Up to ${MAX_REQUESTS} files at a time` : null,
   });
 }
@@ -73,7 +73,7 @@ function DrawingRow({ file }: { readonly file: FileRow }) {
   return (
     <li>
       <p className="name">{isOpenOne ? `${name} (the open drawing)` : name}</p>
-      <p className="quiet">{placeText(place)}</p>
+      <p className="quiet">{signaturePlaceText(place)}</p>
       {isOpenOne && source.left > 0 && <p className="quiet">{hiddenLeftOutText(source.left).replace(/\.$/, "")}</p>}
       <div className="row">
         <Button kind="link" label={`Place of ${name}`} onClick={() => setIsPlacing(!isPlacing)}>
@@ -87,7 +87,7 @@ function DrawingRow({ file }: { readonly file: FileRow }) {
           Remove
         </Button>
       </div>
-      {isPlacing && <PlaceEditor key={placeText(place)} file={file} />}
+      {isPlacing && <PlaceEditor key={signaturePlaceText(place)} file={file} />}
     </li>
   );
 }

@@ -42,7 +42,7 @@ export async function bytesOfFile({ name, source }: FileRow): Promise<Uint8Array
   return new Uint8Array(content);
 }
 
-export async function sheetsOf(bytes: Uint8Array): Promise<readonly PageGeometry[]> {
+export async function copySheets(bytes: Uint8Array): Promise<readonly PageGeometry[]> {
   const { readPageInfo } = await import("@quorvel/editing/pages/sequence/pageGeometry");
   try {
     const pages = await readPageInfo(bytes);

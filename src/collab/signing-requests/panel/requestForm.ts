@@ -81,9 +81,9 @@ interface RequestForm {
 }
 
 let lastId = 0;
-export const newId = () => ++lastId;
+export const newRowId = () => ++lastId;
 
-export const emptySigner = (): SignerRow => ({ id: newId(), name: "", email: "", role: "", field: null });
+export const emptySigner = (): SignerRow => ({ id: newRowId(), name: "", email: "", role: "", field: null });
 
 export const requestForm = new Store<RequestForm>({
   email: null,

@@ -5,13 +5,13 @@ import { isEmailAddress } from "../../namesAndJoinCodes";
 import { layOutPlaces, requestWatch, type Sender, type SignerToAsk, sendRequest } from "../client";
 import { carryPlace } from "../client/places";
 import { recipientProblem, signersOf } from "../client/recipients";
-import { bytesOfFile, copyOfFront, sheetsOf } from "./drawingCopies";
+import { bytesOfFile, copyOfFront, copySheets } from "./drawingCopies";
 import {
   changeFile,
   currentSender,
   type FileRow,
   MAX_REQUESTS,
-  newId,
+  newRowId,
   pageOfField,
   reasonOf,
   requestForm,
@@ -138,7 +138,7 @@ interface OpenedFile {
 
 async function openFile(file: FileRow): Promise<OpenedFile> {
   const bytes = await bytesOfFile(file);
-  return { file, bytes, sheets: await sheetsOf(bytes) };
+  return { file, bytes, sheets: await copySheets(bytes) };
 }
 
 async function sendPlanned(sender: Sender, { file, bytes, sheets }: OpenedFile, people: readonly SignerRow[]) {
@@ -152,7 +152,7 @@ export function addOpenDrawing(): Promise<void> {
   return working(async () => {
     const copy = await copyOfFront();
     if (!copy) return;
-    const row: FileRow = { id: newId(), name: copy.name, source: copy, place: null };
+    const row: FileRow = { id: newRowId(), name: copy.name, source: copy, place: null };
     requestForm.set(({ files }) => ({ files: [...files, row] }));
   }, "The open drawing could not be added");
 }

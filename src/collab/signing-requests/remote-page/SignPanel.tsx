@@ -7,7 +7,7 @@ import { Notice } from "@app/widgets/notices";
 import { Tabs } from "@app/widgets/tabs";
 import { useEffect, useRef, useState } from "react";
 import { declineLink, type SignatureKind, type SignerLink, signLink } from "../client/signerLink";
-import { drawName, INK, PAD, pictureOfStrokes, readPicture } from "./signaturePictures";
+import { drawName, INK, PAD, pictureOfStrokes, readSignaturePicture } from "./signaturePictures";
 
 interface SignPanelProps {
   readonly link: SignerLink;
@@ -162,7 +162,7 @@ interface PictureProps {
 function Picture({ picture, onChange }: PictureProps) {
   const [error, setError] = useState<string | null>(null);
   const take = async (file: File) => {
-    const read = await readPicture(file);
+    const read = await readSignaturePicture(file);
     onChange(read);
     setError(read ? null : "Pick a PNG or JPEG picture up to 1 MB");
   };

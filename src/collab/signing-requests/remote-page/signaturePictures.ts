@@ -43,7 +43,7 @@ export function pictureOfStrokes(strokes: readonly (readonly Point[])[]): string
 }
 
 /** A picked picture as a data address; null for what is no PNG or JPEG, or too large. */
-export async function readPicture(file: Blob): Promise<string | null> {
+export async function readSignaturePicture(file: Blob): Promise<string | null> {
   if (file.size > MAX_PICTURE) return null;
   const bytes = new Uint8Array(await file.arrayBuffer().catch(() => new ArrayBuffer(0)));
   const type = typeOf(bytes);

@@ -1,6 +1,7 @@
 /** The columns of vertical text. Lengths are in page units. */
 import { type Rect, rectHeight, rectWidth } from "@quorvel/core/geometry";
-import { blockWrapWidth, type CjkRegion } from "@quorvel/text/editing/text-blocks";
+import type { CjkRegion } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk";
+import { blockWrapWidth } from "@quorvel/text/editing/text-blocks";
 import { canSetVertical, layoutVerticalText, VERTICAL_TEXT_LIMIT } from "@quorvel/text/editing/vertical-text";
 import type { TextEditorState } from "../redaction-marks/store";
 import { NEW_TEXT_SIZE } from "../tools/boxes";

@@ -6,12 +6,12 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import { listPageObjects } from "@quorvel/editing/content/objects/page-objects";
 import {
   addPicture,
+  type ExtractedPicture,
   replacePicture,
-  type SavedPicture,
   savePictureAsFile,
 } from "@quorvel/editing/content/pictures/pagePictures";
 import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
-import { IMAGE_LIMITS, imageHeaderSize } from "@quorvel/editing/pages/output/stamps";
+import { imageHeaderSize, WATERMARK_PICTURE_LIMITS } from "@quorvel/editing/pages/output/stamps";
 import { uprightAngle } from "@quorvel/text/editing/textWriter";
 import { objectAnchor, runContentCommand } from "../contentCommands";
 import { openContentHandle } from "../contentHandle";
@@ -83,11 +83,12 @@ async function readPicture(file: File): Promise<PickedPicture | string> {
 }
 
 async function readSmallPicture(file: File): Promise<PickedPicture | string> {
-  if (file.size > IMAGE_LIMITS.bytes) return "That picture is too large (over 20 MB).";
+  if (file.size > WATERMARK_PICTURE_LIMITS.bytes) return "That picture is too large (over 20 MB).";
   const picture = await readPicture(file);
   if (typeof picture === "string") return picture;
   const { width, height } = picture;
-  const isLarge = Math.max(width, height) > IMAGE_LIMITS.side || width * height > IMAGE_LIMITS.pixels;
+  const isLarge =
+    Math.max(width, height) > WATERMARK_PICTURE_LIMITS.side || width * height > WATERMARK_PICTURE_LIMITS.pixels;
   return isLarge ? "That picture has too many pixels to place." : picture;
 }
 
@@ -117,7 +118,7 @@ export async function saveSelectedImage(): Promise<void> {
   }
 }
 
-async function fileOf(picture: Exclude<SavedPicture, { kind: "unsupported" }>) {
+async function fileOf(picture: Exclude<ExtractedPicture, { kind: "unsupported" }>) {
   if (picture.kind === "jpeg") return { data: picture.bytes, type: "image/jpeg", extension: "jpg", word: "JPEG" };
   const { width, height, data } = picture;
   const canvas = new OffscreenCanvas(width, height);

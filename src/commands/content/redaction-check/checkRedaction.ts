@@ -6,7 +6,7 @@ import type { RendererDocument } from "@quorvel/viewer/document/renderer/types";
 import { glyphsOf, isGlyphInside, textOfGlyphs } from "./glyphs";
 import { findRedactionLeftovers } from "./leftovers";
 import { checkPage, drawingListOf, type PageTexts } from "./pageCheck";
-import { CHECK_LIMITS, type CheckArea, CheckNotes, type CheckResult } from "./records";
+import { CHECK_LIMITS, type CheckArea, CheckNotes, type RedactionCheckResult } from "./records";
 import { occurs, quotedTerms, searchTermsOf, termsIn } from "./words";
 
 /** What the check leaves out where it looks through a copy of some of a file's parts. */
@@ -49,7 +49,7 @@ export async function checkRedaction(
   file: Uint8Array | UpdatedFile,
   areas: readonly CheckArea[],
   areaTexts: readonly string[] | null,
-): Promise<CheckResult> {
+): Promise<RedactionCheckResult> {
   const notes = new CheckNotes();
   const { terms, note } = searchTermsOf(areaTexts);
   notes.limit(note);

@@ -56,7 +56,7 @@ export function matrixOf(args: readonly unknown[]): Matrix | null {
 }
 
 /** Follows the matrix of a drawing list, operation by operation. */
-export class MatrixFollower {
+export class DrawingListMatrixFollower {
   ctm: Matrix = IDENTITY_MATRIX;
   readonly #saved: Matrix[] = [];
 

@@ -7,9 +7,9 @@ import {
   dictEntry,
   entryOf,
   nameEntry,
+  nameOrText,
   numberEntry,
   textEntry,
-  textOf,
 } from "@quorvel/editing/pages/frame";
 import {
   loadPdfAsIs,
@@ -171,7 +171,7 @@ class SearchedFile {
 
   #findInInfo(info: PDFDict): void {
     for (const [key, value] of info.entries()) {
-      const text = textOf(this.document.context.lookup(value));
+      const text = nameOrText(this.document.context.lookup(value));
       const found = text ? termsIn(text, this.search.terms) : [];
       if (!text || found.length === 0) continue;
       const names = quotedNames(text, found);
@@ -284,7 +284,7 @@ class SearchedFile {
       else for (const [name, part] of value.entries()) this.#collect(part, texts, depth + 1, name.decodeText());
       return;
     }
-    const text = value instanceof PDFName && !TYPED_NAMES.has(key) ? null : textOf(value);
+    const text = value instanceof PDFName && !TYPED_NAMES.has(key) ? null : nameOrText(value);
     if (text) texts.push(text);
   }
 }

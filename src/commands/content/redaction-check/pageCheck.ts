@@ -23,7 +23,14 @@ import {
   PATH_STEP,
 } from "@quorvel/viewer/document/renderer/operations";
 import { ANNOTATION_MODE, type OperatorList, type RendererPage } from "@quorvel/viewer/document/renderer/types";
-import { type CheckedGlyph, glyphsOf, isGlyphInside, linesOfGlyphs, MatrixFollower, textOfGlyphs } from "./glyphs";
+import {
+  type CheckedGlyph,
+  DrawingListMatrixFollower,
+  glyphsOf,
+  isGlyphInside,
+  linesOfGlyphs,
+  textOfGlyphs,
+} from "./glyphs";
 import { pixelsUnder, readPicturePixels } from "./pictures";
 import type { CheckArea, CheckNotes } from "./records";
 
@@ -94,7 +101,7 @@ async function checkPicturesAndPaths(
   areas: readonly CheckArea[],
   notes: CheckNotes,
 ): Promise<void> {
-  const follower = new MatrixFollower();
+  const follower = new DrawingListMatrixFollower();
   const pictures = new PictureCheck(page, number, areas, notes);
   for (let index = 0; index < fnArray.length; index++) {
     const [operation, args] = [fnArray[index], argsArray[index] ?? []];

@@ -70,7 +70,7 @@ export interface RedactionFinding {
   readonly fix: FindingFix | null;
 }
 
-export interface CheckResult {
+export interface RedactionCheckResult {
   /** There is no finding, and nothing cut the check short. */
   readonly passed: boolean;
   readonly findings: readonly RedactionFinding[];

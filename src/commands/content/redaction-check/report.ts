@@ -1,6 +1,6 @@
-import { type CheckResult, findingSentence } from "./records";
+import { findingSentence, type RedactionCheckResult } from "./records";
 
-export function checkReportText(result: CheckResult, name: string, time: Date): string {
+export function checkReportText(result: RedactionCheckResult, name: string, time: Date): string {
   const { findings, limited, notSearched, pagesChecked, terms } = result;
   const lines = [
     `Redaction check for ${name}`,
@@ -15,7 +15,7 @@ export function checkReportText(result: CheckResult, name: string, time: Date): 
   return `${lines.join("\n")}\n`;
 }
 
-function outcomeOf({ passed, findings }: CheckResult): string {
+function outcomeOf({ passed, findings }: RedactionCheckResult): string {
   if (passed) return "passed. Nothing of the redacted content was found in the saved file.";
   if (findings.length === 0) return "not completed.";
   return `${findings.length} ${findings.length === 1 ? "finding" : "findings"}.`;
@@ -27,7 +27,7 @@ const BOTTOM = 50;
 const LINE_HEIGHT = 14;
 
 /** The text report on A4 pages. */
-export async function checkReportPdf(result: CheckResult, name: string, time: Date): Promise<Uint8Array> {
+export async function checkReportPdf(result: RedactionCheckResult, name: string, time: Date): Promise<Uint8Array> {
   const { PDFDocument, StandardFonts } = await import("@quorvel/pdf/library/pdfLibrary");
   const document = await PDFDocument.create();
   const font = await document.embedFont(StandardFonts.Helvetica);

@@ -2,13 +2,13 @@ import { sess } from "@app/commands/pages/command-frame";
 import type { UpdatedFile } from "@app/commands/pages/ranged/checkCopy";
 import { downloadBlob, drawingBaseName } from "@app/drawings/exporting/downloads";
 import { Store } from "@app/state/store";
-import type { CheckArea, CheckResult } from "./records";
+import type { CheckArea, RedactionCheckResult } from "./records";
 import { checkReportPdf, checkReportText } from "./report";
 
 export interface RedactionCheckState {
   readonly open: boolean;
   readonly running: boolean;
-  readonly result: CheckResult | null;
+  readonly result: RedactionCheckResult | null;
   /** That of the drawing. */
   readonly name: string;
   /** Something that was found is being repaired. */
@@ -51,7 +51,7 @@ export async function runRedactionCheck(
 async function check(
   read: () => Promise<Uint8Array | UpdatedFile>,
   { areas, areaTexts }: CheckInputs,
-): Promise<CheckResult> {
+): Promise<RedactionCheckResult> {
   try {
     const { checkRedaction } = await import("./checkRedaction");
     return await checkRedaction(await read(), areas, areaTexts);

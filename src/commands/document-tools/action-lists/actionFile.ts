@@ -3,7 +3,7 @@ import { isPlainObject } from "@quorvel/core/plainObject";
 import { ACTION_LIMITS, type BatchAction, checkAction, newActionId } from "./checkAction";
 
 const FORMAT = "quorvel-batch-actions";
-export const TOO_LARGE = "That file is too large to be an action list";
+export const ACTIONS_TOO_LARGE = "That file is too large to be an action list";
 const TOO_MANY = `At most ${ACTION_LIMITS.actions} actions`;
 
 export function exportActionList(actions: readonly BatchAction[]): string {
@@ -15,7 +15,7 @@ export type ImportedActions =
 
 /** Puts the actions of a file into a list. One with the very name of another takes its place. All of them, or none. */
 export function importActionList(text: string, current: readonly BatchAction[]): ImportedActions {
-  if (text.length > ACTION_LIMITS.importBytes) return { message: TOO_LARGE };
+  if (text.length > ACTION_LIMITS.importBytes) return { message: ACTIONS_TOO_LARGE };
   const file = parseJson(text);
   if (file === null) return { message: "That file is not valid JSON" };
   if (!isPlainObject(file) || file.format !== FORMAT || !Array.isArray(file.actions)) {

@@ -58,11 +58,11 @@ export function useCustomTools(): readonly BatchAction[] {
 export function renameAction(id: string, typed: string): string | null {
   const name = typed.trim();
   if (!isActionName(name)) return "A name of 1 to 60 characters";
-  if (isNameTaken(name, id)) return "Another tool has that name";
+  if (isActionNameTaken(name, id)) return "Another tool has that name";
   return stored(actionLists().map((action) => (action.id === id ? { ...action, name } : action)));
 }
 
-export function isNameTaken(name: string, ownId?: string): boolean {
+export function isActionNameTaken(name: string, ownId?: string): boolean {
   return actionLists().some((action) => action.id !== ownId && action.name.toLowerCase() === name.toLowerCase());
 }
 

@@ -1,4 +1,4 @@
-export { exportActionList, importActionList, TOO_LARGE } from "./actionFile";
+export { ACTIONS_TOO_LARGE, exportActionList, importActionList } from "./actionFile";
 export {
   actionLists,
   deleteAction,

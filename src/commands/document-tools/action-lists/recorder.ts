@@ -4,7 +4,7 @@ import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
 import type { StampSpec } from "@quorvel/editing/pages/output/stamps";
 import { type BatchStep, newStep, type StepKind, type StepOptions, toolByKind } from "../steps";
-import { actionLists, isNameTaken, reloadActionLists, storeActionLists } from "./actionLists";
+import { actionLists, isActionNameTaken, reloadActionLists, storeActionLists } from "./actionLists";
 import { ACTION_LIMITS, checkAction, newActionId } from "./checkAction";
 
 interface RecorderState {
@@ -62,7 +62,7 @@ export function saveRecordedTool(typed: string): string | null {
   if (steps.length === 0) return "No steps were recorded";
   const checked = checkAction({ id: newActionId(), name: typed, steps });
   if ("message" in checked) return checked.message;
-  if (isNameTaken(checked.value.name)) return "Another tool has that name";
+  if (isActionNameTaken(checked.value.name)) return "Another tool has that name";
   if (actionLists().length >= ACTION_LIMITS.actions) return `At most ${ACTION_LIMITS.actions} tools`;
   if (!storeActionLists([...actionLists(), checked.value])) return "The tool could not be saved in this browser";
   reloadActionLists();

@@ -1,7 +1,7 @@
 import { clamp } from "@quorvel/core/geometry";
 import { type BatesNumbering, batesNumber } from "@quorvel/editing/pages/output/stamps";
 
-export const BATES_LIMITS = { affix: 40, start: 999_999_999, digits: 15 } as const;
+export const BATES_NAME_LIMITS = { affix: 40, start: 999_999_999, digits: 15 } as const;
 
 const MAX_BATES_NAME = 120;
 const MAX_NAME = 110;
@@ -14,10 +14,10 @@ export function cleanNumbering({ prefix, suffix, start, digits }: BatesNumbering
   const whole = (value: number, [least, most]: readonly [number, number], usual: number) =>
     Number.isFinite(value) ? clamp(Math.round(value), least, most) : usual;
   return {
-    prefix: (prefix ?? "").slice(0, BATES_LIMITS.affix),
-    suffix: (suffix ?? "").slice(0, BATES_LIMITS.affix),
-    start: whole(start, [0, BATES_LIMITS.start], 1),
-    digits: whole(digits, [1, BATES_LIMITS.digits], 6),
+    prefix: (prefix ?? "").slice(0, BATES_NAME_LIMITS.affix),
+    suffix: (suffix ?? "").slice(0, BATES_NAME_LIMITS.affix),
+    start: whole(start, [0, BATES_NAME_LIMITS.start], 1),
+    digits: whole(digits, [1, BATES_NAME_LIMITS.digits], 6),
   };
 }
 

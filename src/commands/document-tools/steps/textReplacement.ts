@@ -20,7 +20,7 @@ export interface Wanted {
   readonly caseSensitive: boolean;
 }
 
-export interface TextChange extends Wanted {
+interface TextReplacement extends Wanted {
   readonly replace: string;
   readonly allowSigned: boolean;
 }
@@ -44,7 +44,7 @@ export interface ReplacedText {
 
 export async function replaceText(
   bytes: Uint8Array,
-  change: TextChange,
+  change: TextReplacement,
   isCancelled: () => boolean = () => false,
 ): Promise<ReplacedText> {
   checkWanted(change);
@@ -104,7 +104,7 @@ function matchesIn(text: string, wanted: Wanted): number[] {
   return starts;
 }
 
-function replaced(text: string, change: TextChange): string {
+function replaced(text: string, change: TextReplacement): string {
   let [result, end] = ["", 0];
   for (const start of matchesIn(text, change)) {
     result += text.slice(end, start) + change.replace;
@@ -181,7 +181,7 @@ interface Edit {
 }
 
 /** `room` is for how many matches more. */
-function changePage(document: PDFDocument, page: PageIndex, change: TextChange, room: number): PageOutcome {
+function changePage(document: PDFDocument, page: PageIndex, change: TextReplacement, room: number): PageOutcome {
   let runs: readonly TextObject[];
   try {
     runs = textsOf(document, page);
@@ -206,7 +206,11 @@ function textsOf(document: PDFDocument, page: PageIndex): TextObject[] {
   return listPageObjects(document, page).filter((object) => object.kind === "text");
 }
 
-function editsOf(runs: readonly TextObject[], change: TextChange, { room, skips }: { room: number; skips: string[] }) {
+function editsOf(
+  runs: readonly TextObject[],
+  change: TextReplacement,
+  { room, skips }: { room: number; skips: string[] },
+) {
   const used = new Set<TextObject>();
   const edits: Edit[] = [];
   let found = 0;
@@ -256,7 +260,7 @@ type Applied = Omit<PageOutcome, "found"> | { readonly failed: Edit; readonly wh
 function applyEdits(
   document: PDFDocument,
   page: PageIndex,
-  { runs, edits, change }: { runs: readonly TextObject[]; edits: readonly Edit[]; change: TextChange },
+  { runs, edits, change }: { runs: readonly TextObject[]; edits: readonly Edit[]; change: TextReplacement },
 ): Applied {
   const places = new Map(runs.map((run, place) => [run, place]));
   const parts = edits

@@ -10,7 +10,7 @@ import type { EngineHandles } from "@app/state/engine-access";
 import { quadCentre, rectFromPoints, rectHeight, rectWidth } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PageText } from "@quorvel/text/page-text/building";
-import { isReferenceWord, type SheetWord } from "./references";
+import { isReferenceWord, type ReferenceWord } from "./references";
 
 const MAX_WORD = 40;
 /** Words that are kept for their titles, in one run. */
@@ -19,7 +19,7 @@ const MAX_TITLE_WORDS = 400_000;
 /** What a run has read of a sheet. */
 export interface SheetText extends SheetOfPage {
   readonly label: string | null;
-  readonly words: readonly SheetWord[];
+  readonly words: readonly ReferenceWord[];
 }
 
 /** Reads sheets for their numbers, their titles and the sheets that they name. */
@@ -37,8 +37,8 @@ export class SheetReader {
     return { number, title, label, words: this.#wordsOf(text) };
   }
 
-  #wordsOf({ text, words }: PageText): SheetWord[] {
-    const kept: SheetWord[] = [];
+  #wordsOf({ text, words }: PageText): ReferenceWord[] {
+    const kept: ReferenceWord[] = [];
     for (const { start, end, quad, line } of words) {
       if (kept.length === TITLE_BLOCK_LIMITS.wordsOfPage) break;
       const word = text.slice(start, end);

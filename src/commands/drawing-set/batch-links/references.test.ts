@@ -1,7 +1,7 @@
 import { buildTitleIndex } from "@app/model/sheets/detailTitles";
 import { buildSheetIndex } from "@app/model/sheets/title-blocks";
 import { expect, test } from "vitest";
-import { findNumbers, findTitles, type SheetWord } from "./references";
+import { findNumbers, findTitles, type ReferenceWord } from "./references";
 
 const SHEETS = [
   { number: "A-101", title: "Ground floor plan" },
@@ -13,9 +13,9 @@ const index = buildSheetIndex(SHEETS);
 const titles = buildTitleIndex(SHEETS);
 
 /** Words of 10 by 10 in lines, parted by blanks of 5; "_" is a blank of 45 more. */
-function wordsOf(...lines: string[]): SheetWord[] {
+function wordsOf(...lines: string[]): ReferenceWord[] {
   return lines.flatMap((line, row) =>
-    line.split(" ").flatMap((text, column): SheetWord[] => {
+    line.split(" ").flatMap((text, column): ReferenceWord[] => {
       const x =
         column * 15 +
         45 *

@@ -6,7 +6,7 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 
 /** Finds where the text of a sheet names other sheets. */
 
-export interface SheetWord extends PageWord {
+export interface ReferenceWord extends PageWord {
   /** Words with one number stand in one line. */
   readonly line: number;
 }
@@ -36,7 +36,11 @@ export function isReferenceWord(text: string): boolean {
 }
 
 /** "A-101", "5/A-501", "A 101". A sheet's own number names no other. */
-export function findNumbers(words: readonly SheetWord[], page: PageIndex, { byNumber }: SheetIndex): SheetReference[] {
+export function findNumbers(
+  words: readonly ReferenceWord[],
+  page: PageIndex,
+  { byNumber }: SheetIndex,
+): SheetReference[] {
   const found: SheetReference[] = [];
   for (let at = 0; at < words.length && found.length < MAX_REFERENCES; at++) {
     const number = numberAt(words, at);
@@ -56,10 +60,10 @@ export function findNumbers(words: readonly SheetWord[], page: PageIndex, { byNu
 interface FoundNumber {
   readonly key: string;
   readonly detail: string | null;
-  readonly words: readonly SheetWord[];
+  readonly words: readonly ReferenceWord[];
 }
 
-function numberAt(words: readonly SheetWord[], at: number): FoundNumber | null {
+function numberAt(words: readonly ReferenceWord[], at: number): FoundNumber | null {
   const word = words[at]!;
   const { num, detail } = splitSheetReference(word.text);
   const key = normaliseSheetNumber(num);
@@ -78,7 +82,7 @@ function gapBetween(a: Rect, b: Rect): number {
 }
 
 /** "A-501 /5" and "A-501 / 5". */
-function detailBehind(words: readonly SheetWord[], at: number): string | null {
+function detailBehind(words: readonly ReferenceWord[], at: number): string | null {
   const [next, second] = [words[at + 1], words[at + 2]];
   const { line } = words[at]!;
   if (next?.line !== line) return null;
@@ -88,7 +92,7 @@ function detailBehind(words: readonly SheetWord[], at: number): string | null {
 
 /** Titles beside a number that names the same sheet say nothing new. */
 export function findTitles(
-  words: readonly SheetWord[],
+  words: readonly ReferenceWord[],
   page: PageIndex,
   titles: TitleIndex,
   numbers: readonly SheetReference[],

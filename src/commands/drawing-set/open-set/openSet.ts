@@ -40,7 +40,7 @@ export const drawingSetStore = new Store<DrawingSetState>(NO_SET);
 export const drawingSetState = drawingSetStore.get;
 
 /** Opens a set, or puts a changed one in its place. */
-export function showSet(set: SetFile, members = drawingSetState().members): void {
+export function showDrawingSet(set: SetFile, members = drawingSetState().members): void {
   const missing = new Set(members.flatMap(({ file }, index) => (file ? [] : [index])));
   drawingSetStore.set({ set, members, rows: pagesOfSet(set, missing) });
 }

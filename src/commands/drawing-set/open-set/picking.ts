@@ -20,7 +20,7 @@ import { showToast } from "@app/state/app-store";
 import { reportEngineFailure } from "@app/state/engine-access";
 import { showLeftPanel } from "@app/state/sidePanels";
 import { pickFiles } from "../pickFiles";
-import { closeDrawingSet, drawingSetState, SetMember, showSet } from "./openSet";
+import { closeDrawingSet, drawingSetState, SetMember, showDrawingSet } from "./openSet";
 import { DrawingBesideSet } from "./setDrawings";
 import { goToSetPage } from "./visiting";
 
@@ -94,7 +94,7 @@ function tellOfLeftOut(count: number): void {
 }
 
 function startSet(set: SetFile, members: readonly SetMember[]): void {
-  showSet(set, members);
+  showDrawingSet(set, members);
   showLeftPanel("thumbnails");
   const first = drawingSetState().rows.find(({ missing }) => !missing);
   if (first) goToSetPage(first.setPage);
@@ -132,7 +132,7 @@ export async function addFilesToOpenSet(files: readonly File[]): Promise<void> {
   const { set: before, members } = drawingSetState();
   if (!before) return;
   const { set, added } = addFilesToSet(before, counted);
-  showSet(set, [...members, ...pdfs.slice(0, added).map((file) => new SetMember(file))]);
+  showDrawingSet(set, [...members, ...pdfs.slice(0, added).map((file) => new SetMember(file))]);
   if (added === 0) showToast("A set holds PDFs only, up to 200 files.", "error");
   else tellOfLeftOut(files.length - added);
 }
@@ -142,7 +142,7 @@ export function attachMissingSetFiles(files: readonly File[]): void {
   if (!set) return;
   const matches = matchSetEntries(set, files);
   for (const [index, member] of members.entries()) member.file ??= files[matches[index]!] ?? null;
-  showSet(set);
+  showDrawingSet(set);
 }
 
 /** Keeps the number and the name that the person typed for a sheet. */
@@ -151,7 +151,7 @@ export function editSheetInfo(
   info: { readonly number: string; readonly name: string },
 ): void {
   const { set } = drawingSetState();
-  if (set) showSet(setSheetInfo(set, entry, page, info));
+  if (set) showDrawingSet(setSheetInfo(set, entry, page, info));
 }
 
 export function moveSetFile(entry: number, step: -1 | 1): void {
@@ -169,7 +169,7 @@ function reorder(change: (set: SetFile) => ReorderedSet): void {
   const { set: before, members } = drawingSetState();
   if (!before) return;
   const { set, order } = change(before);
-  showSet(
+  showDrawingSet(
     set,
     order.map((index) => members[index]!),
   );

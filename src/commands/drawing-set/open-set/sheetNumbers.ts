@@ -11,7 +11,7 @@ import { type Drawing, frontDrawing } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { drawingSetState, drawingSetStore, type SetMember, showSet } from "./openSet";
+import { drawingSetState, drawingSetStore, type SetMember, showDrawingSet } from "./openSet";
 import { readBookmarks } from "./readBookmarks";
 import { correctPageCount } from "./visiting";
 
@@ -63,7 +63,7 @@ function changeSheets(member: SetMember, change: (sheets: readonly SheetInfo[]) 
   const entry = set?.entries[index];
   if (!set || !entry?.sheets) return;
   const sheets = change(entry.sheets).toSorted((a, b) => a.page - b.page);
-  showSet({ ...set, entries: set.entries.with(index, { ...entry, sheets }) });
+  showDrawingSet({ ...set, entries: set.entries.with(index, { ...entry, sheets }) });
 }
 
 async function readSheets(member: SetMember, drawing: Drawing, labels: readonly string[]): Promise<void> {
@@ -84,7 +84,7 @@ async function readSheets(member: SetMember, drawing: Drawing, labels: readonly 
 function addSheets(member: SetMember, found: readonly SheetInfo[]): void {
   const { set, members } = drawingSetState();
   const changed: SetFile | null = set && mergeSheetInfo(set, members.indexOf(member), found);
-  if (changed && changed !== set) showSet(changed);
+  if (changed && changed !== set) showDrawingSet(changed);
 }
 
 /** Null when the drawing was left meanwhile. */

@@ -13,7 +13,7 @@ import {
   pathOfMember,
   type SetMember,
   setEntryPaths,
-  showSet,
+  showDrawingSet,
   tabOfMember,
   tellOfMembers,
 } from "./openSet";
@@ -77,7 +77,7 @@ export function correctPageCount(member: SetMember, { pageIds }: Drawing): void 
   const index = members.indexOf(member);
   const entry = set?.entries[index];
   if (!set || !entry || entry.pages === pageIds.length) return;
-  showSet({ ...set, entries: set.entries.with(index, { ...entry, pages: pageIds.length }) });
+  showDrawingSet({ ...set, entries: set.entries.with(index, { ...entry, pages: pageIds.length }) });
 }
 
 /** Comes back to the drawing that was in front. Nothing else is done with the set meanwhile. */

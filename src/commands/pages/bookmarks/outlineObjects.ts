@@ -6,7 +6,7 @@ import {
   itemDestinationPage,
   type NamedDestinations,
   nameValue,
-  type ObjectSource,
+  type PageCopySource,
   pdfTextString,
   readNamedDests,
   refValue,
@@ -39,7 +39,7 @@ interface Bookmark {
  * the bookmarks can't be followed.
  */
 export async function pruneBookmarks(
-  source: ObjectSource,
+  source: PageCopySource,
   catalog: PdfDict,
   removed: ReadonlySet<number>,
   named: NamedDestinations | null,
@@ -76,7 +76,7 @@ export interface BringOptions {
 
 /** Copies the bookmarks that lead to copied pages. */
 export async function bringBookmarks(
-  source: ObjectSource,
+  source: PageCopySource,
   catalog: PdfDict,
   { pages, title, firstPage, next }: BringOptions,
 ): Promise<BroughtBookmarks> {
@@ -121,7 +121,7 @@ export async function bringBookmarks(
 
 /** What to write for a gathering bookmark to stand behind the last one. Changes the catalog of a drawing without any. */
 export async function linkBroughtBookmarks(
-  source: ObjectSource,
+  source: PageCopySource,
   catalog: Map<string, PdfValue>,
   { objects, top }: BroughtBookmarks,
   newRef: () => PdfRef,
@@ -152,7 +152,7 @@ export async function linkBroughtBookmarks(
 
 /** Null for bookmarks that go in a circle, and for too many of them. */
 async function readBookmarks(
-  source: ObjectSource,
+  source: PageCopySource,
   outline: PdfDict,
   named: NamedDestinations | null,
 ): Promise<Bookmark[] | null> {

@@ -7,8 +7,8 @@ const OTHER_MARKUPS = "annots";
 
 /** A new file of these pages of a drawing, with the scales that belong to them. */
 export async function partOfDrawing(bytes: Uint8Array, pages: readonly PageIndex[]): Promise<Uint8Array> {
-  const { extractPages } = await import("@quorvel/editing/pages/sequence/apply-plan");
-  return withScalesOf(await extractPages(bytes, pages), pages);
+  const { extractFilePages } = await import("@quorvel/editing/pages/sequence/apply-plan");
+  return withScalesOf(await extractFilePages(bytes, pages), pages);
 }
 
 /** The same for a big drawing in front, as a save would write it, without reading the rest. Null where that can't be. */

@@ -1,5 +1,5 @@
 /** The layers of pages that are copied object by object. */
-import { dictValue, isDict, isName, isRef, type ObjectSource, resolveValue } from "@quorvel/pdf/files/page-copy";
+import { dictValue, isDict, isName, isRef, type PageCopySource, resolveValue } from "@quorvel/pdf/files/page-copy";
 import { type PdfDict, type PdfRef, type PdfValue, refValue } from "@quorvel/pdf/objects/syntax";
 
 const MAX_DEPTH = 64;
@@ -7,7 +7,7 @@ const MAX_VALUES = 1_000_000;
 
 /** What a file says of its layers, about those alone that were copied. `numbers` has their new numbers by the old ones. */
 export async function copiedLayers(
-  source: ObjectSource,
+  source: PageCopySource,
   catalog: PdfDict,
   numbers: ReadonlyMap<number, number>,
 ): Promise<PdfDict | null> {

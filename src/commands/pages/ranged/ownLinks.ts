@@ -3,7 +3,7 @@ import {
   isDict,
   isName,
   type NamedDestinations,
-  type ObjectSource,
+  type PageCopySource,
   readNamedDests,
   resolveValue,
   type SourceObject,
@@ -11,14 +11,14 @@ import {
 import { isNameValue, isStringValue, latin1Text, type PdfDict, type PdfValue } from "@quorvel/pdf/objects/syntax";
 
 /** Reads a file as if its links named no destinations, but said where those are: copied pages leave the names behind. */
-export async function withOwnLinks(source: ObjectSource, catalog: PdfDict): Promise<ObjectSource> {
+export async function withOwnLinks(source: PageCopySource, catalog: PdfDict): Promise<PageCopySource> {
   const hasNames = ["Dests", "Names"].some((key) => catalog.entries.has(key));
   const named = hasNames ? await readNamedDests(source, catalog) : null;
   return named ? { get: async (num) => withPlace(source, await source.get(num), named) } : source;
 }
 
 async function withPlace(
-  source: ObjectSource,
+  source: PageCopySource,
   object: SourceObject | undefined,
   named: NamedDestinations,
 ): Promise<SourceObject | undefined> {

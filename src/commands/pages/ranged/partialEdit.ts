@@ -32,7 +32,7 @@ export async function openPart(file: BlobLike, pageCount: number): Promise<Docum
     async change(change) {
       const changes = new DocumentChanges(document);
       change(document);
-      const { objects, next } = changes.collect(Math.max(end.size, 1), (num) => reader.locate(num) === null);
+      const { objects, next } = await changes.collect(Math.max(end.size, 1), (num) => reader.locate(num) === null);
       return objects.length > 0 ? updateBytes(end, objects, next) : new Uint8Array();
     },
   };

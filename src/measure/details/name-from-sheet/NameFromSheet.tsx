@@ -8,7 +8,7 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { type Point, rectCentre } from "@quorvel/core/geometry";
 import { useRef, useState } from "react";
 import { useSheetPick } from "../../floating/useSheetPick";
-import { cleanRoomName, lineText, nearestRooms, numbersBeside, roomNumbers, wordNear } from "./roomNames";
+import { cleanRoomName, nearestRooms, numbersBeside, roomLineText, roomNumbers, wordNear } from "./roomNames";
 import { sheetWords } from "./sheetWords";
 
 const MAX_LENGTH = 80;
@@ -56,7 +56,7 @@ export function NameFromSheet({ markup }: { readonly markup: Annotation }) {
     if (words.length === 0) return setNote(NO_TEXT);
     const word = wordNear(words, place);
     if (!word) return setNote("No text there");
-    const line = lineText(words, word.line);
+    const line = roomLineText(words, word.line);
     suggest(shiftKey ? word.text : line, roomNumbers(line));
   };
   useSheetPick(isPicking, (event) => {

@@ -1,16 +1,16 @@
 import { expect, test } from "vitest";
 import {
   cleanRoomName,
-  lineText,
   nearestRooms,
   numbersBeside,
+  type RoomWord,
+  roomLineText,
   roomNumbers,
-  type SheetWord,
   wordNear,
 } from "./roomNames";
 
 /** Each line's words stand 40 units apart. */
-function sheet(...lines: readonly (readonly [y: number, text: string])[]): SheetWord[] {
+function sheet(...lines: readonly (readonly [y: number, text: string])[]): RoomWord[] {
   return lines.flatMap(([y, text], line) => text.split(" ").map((word, at) => ({ text: word, x: at * 40, y, line })));
 }
 
@@ -26,7 +26,7 @@ test("a click takes the nearest word within an inch", () => {
   const words = sheet([72, "Plant room"], [300, "Hall"]);
   expect(wordNear(words, origin)?.text).toBe("Plant");
   expect(wordNear(words, { x: 0, y: -1 })).toBeNull();
-  expect(lineText(words, 0)).toBe("Plant room");
+  expect(roomLineText(words, 0)).toBe("Plant room");
 });
 
 test("rooms are offered whole, the nearest first", () => {

@@ -1,7 +1,7 @@
 import { type Point, pointDistance } from "@quorvel/core/geometry";
 
 /** A word that stands on a sheet, with its centre in page units. */
-export interface SheetWord extends Point {
+export interface RoomWord extends Point {
   readonly text: string;
   readonly line: number;
 }
@@ -31,8 +31,8 @@ export function cleanRoomName(text: string): string {
   return [...plain].slice(0, MAX_NAME).join("").trim();
 }
 
-export function wordNear(words: readonly SheetWord[], point: Point): SheetWord | null {
-  let nearest: SheetWord | null = null;
+export function wordNear(words: readonly RoomWord[], point: Point): RoomWord | null {
+  let nearest: RoomWord | null = null;
   for (const word of words) {
     const distance = pointDistance(word, point);
     if (distance <= REACH && (!nearest || distance < pointDistance(nearest, point))) nearest = word;
@@ -40,7 +40,7 @@ export function wordNear(words: readonly SheetWord[], point: Point): SheetWord |
   return nearest;
 }
 
-export function lineText(words: readonly SheetWord[], line: number): string {
+export function roomLineText(words: readonly RoomWord[], line: number): string {
   const ofLine = words.filter((word) => word.line === line);
   return cleanRoomName(ofLine.map(({ text }) => text).join(" "));
 }
@@ -51,10 +51,10 @@ export function roomNumbers(text: string): string[] {
 }
 
 /** The numbers that stand in one line with a suggested name. */
-export function numbersBeside(words: readonly SheetWord[], name: string): string[] {
+export function numbersBeside(words: readonly RoomWord[], name: string): string[] {
   const lines = new Set(words.map(({ line }) => line));
   for (const line of lines) {
-    const text = lineText(words, line);
+    const text = roomLineText(words, line);
     if (holdsWords(text, name)) return roomNumbers(text).filter((number) => number !== name);
   }
   return [];
@@ -66,7 +66,7 @@ interface Candidate extends Point {
 }
 
 /** The room names and tags nearest to a place; `first` decides between equally near ones. */
-export function nearestRooms(words: readonly SheetWord[], centre: Point, first: Point): string[] {
+export function nearestRooms(words: readonly RoomWord[], centre: Point, first: Point): string[] {
   const candidates = candidatesOf(words);
   const isPartOf = (part: Candidate, whole: Candidate) =>
     whole.text.length > part.text.length &&
@@ -85,7 +85,7 @@ export function nearestRooms(words: readonly SheetWord[], centre: Point, first: 
   return [...names];
 }
 
-function candidatesOf(words: readonly SheetWord[]): Candidate[] {
+function candidatesOf(words: readonly RoomWord[]): Candidate[] {
   const candidates: Candidate[] = [];
   for (const [at, word] of words.entries()) {
     for (let count = 1; count <= MAX_WORDS_OF_NAME && words[at + count - 1]?.line === word.line; count++) {

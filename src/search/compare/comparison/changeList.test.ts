@@ -1,7 +1,7 @@
 import type { Matrix, Quad } from "@quorvel/core/geometry";
 import { expect, test } from "vitest";
 import type { WordChange } from "../word-difference/wordDiff";
-import { drawingChanges, sheetInfoOf, sheetsOf, textChanges } from "./changeList";
+import { drawingChanges, listedSheets, sheetInfoOf, textChanges } from "./changeList";
 
 const named = (number: string | null, title: string | null = null) => ({ number, title, label: null });
 
@@ -16,7 +16,7 @@ test("sheets are called by their numbers, the revision's first", () => {
     old: [named("A-1"), named("A-2"), named(null)],
     new: [named("B-2"), named(null, "Roof"), named(null)],
   };
-  const sheets = sheetsOf(pairs, names);
+  const sheets = listedSheets(pairs, names);
   expect(sheets.map(({ label }) => label)).toEqual(["B-2", "A-1", "Roof", ""]);
   expect(sheets.map(sheetInfoOf)).toEqual([
     { label: "B-2", kind: "matched" },
@@ -34,7 +34,7 @@ const quad = (x: number, y: number): Quad => [
 ];
 
 test("all areas lie on the revision", () => {
-  const [sheet] = sheetsOf([{ old: 0, new: 0 }], null);
+  const [sheet] = listedSheets([{ old: 0, new: 0 }], null);
   const gone: WordChange = {
     ...{ kind: "deleted", before: "door", after: "", beforePage: 0, afterPage: 0 },
     ...{ beforeQuads: [quad(10, 10)], afterQuads: [] },

@@ -31,7 +31,7 @@ export interface ListedSheet {
 
 const MAX_REGIONS = 200;
 
-export function sheetsOf(pairs: readonly PagePair[], names: SheetNames | null): ListedSheet[] {
+export function listedSheets(pairs: readonly PagePair[], names: SheetNames | null): ListedSheet[] {
   return pairs.map((pair, index) => {
     const before = pair.old === null ? undefined : names?.old[pair.old];
     const after = pair.new === null ? undefined : names?.new[pair.new];

@@ -9,11 +9,11 @@ import { stopWordDiff, wordDiffInWorker } from "../word-difference/wordDiffInWor
 import {
   drawingChanges,
   type ListedSheet,
+  listedSheets,
   type PagePair,
   type SheetNames,
   sheetChange,
   sheetInfoOf,
-  sheetsOf,
   type TextGroup,
   textChanges,
 } from "./changeList";
@@ -55,7 +55,7 @@ export class Comparison {
   #building = new AbortController();
 
   constructor(public parts: ComparisonParts) {
-    this.sheets = sheetsOf(parts.pairs, parts.names);
+    this.sheets = listedSheets(parts.pairs, parts.names);
   }
 
   get state(): CompareState | null {
@@ -87,7 +87,7 @@ export class Comparison {
       names: names && { old: names.new, new: names.old },
       markedOnly,
     };
-    this.sheets = sheetsOf(this.parts.pairs, this.parts.names);
+    this.sheets = listedSheets(this.parts.pairs, this.parts.names);
     for (const [sheet, lineUp] of this.#lineUps) this.#lineUps.set(sheet, invertMatrix(lineUp));
     this.#wordByWord.clear();
     changeCompare({

@@ -3,5 +3,5 @@ export { closeCompare } from "./closeCompare";
 export { changeCompare } from "./comparison";
 export { type ChosenIssue, type Issue, isChosenNewer, pairSheets, readIssues } from "./issues";
 export * from "./running";
-export { saveReport } from "./saveReport";
+export { saveChangeList } from "./saveChangeList";
 export type { SheetFacts } from "./sheetFacts";

@@ -1,6 +1,6 @@
 import { type Rect, rectUnion } from "@quorvel/core/geometry";
 
-export interface GridCell {
+interface BoxGridCell {
   readonly members: number[];
   /** Around all members. */
   box: Rect;
@@ -14,7 +14,7 @@ const MAX_WINDOW = 4096;
 
 /** Boxes, by number, in all squares that they cover. */
 export class BoxGrid {
-  readonly cells = new Map<string, GridCell>();
+  readonly cells = new Map<string, BoxGridCell>();
   readonly wide: number[] = [];
 
   constructor(private readonly size: number) {}
@@ -41,7 +41,7 @@ export class BoxGrid {
   }
 
   /** The squares with something in them that a window covers. */
-  *cellsIn(window: Rect): Generator<GridCell> {
+  *cellsIn(window: Rect): Generator<BoxGridCell> {
     const { left, top, right, bottom } = this.#squaresOf(window);
     if ((right - left + 1) * (bottom - top + 1) > MAX_WINDOW) {
       for (const cell of this.cells.values())

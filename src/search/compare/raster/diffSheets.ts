@@ -2,7 +2,7 @@ import { clamp, type Size } from "@quorvel/core/geometry";
 import {
   dilateInk,
   INK_THRESHOLD,
-  type InkMask,
+  type InkPixels,
   inkMask,
   paleMask,
   type Raster,
@@ -10,7 +10,7 @@ import {
   shiftMask,
 } from "./inkMasks";
 
-export type Rgb = readonly [red: number, green: number, blue: number];
+export type PixelRgb = readonly [red: number, green: number, blue: number];
 
 /** A place where a drawing changed, in pixels. */
 export interface ChangeRegion extends Size {
@@ -38,9 +38,9 @@ export interface SheetDiffOptions {
   readonly offset?: { readonly dx: number; readonly dy: number };
   /** Draws removed ink in stripes, for those who can't tell the colours apart. */
   readonly hatchRemoved?: boolean;
-  readonly removed?: Rgb;
-  readonly added?: Rgb;
-  readonly same?: Rgb;
+  readonly removed?: PixelRgb;
+  readonly added?: PixelRgb;
+  readonly same?: PixelRgb;
   readonly sameOpacity?: number;
   readonly regionCell?: number;
   readonly regionMinPixels?: number;
@@ -62,7 +62,7 @@ export function diffSheets(first: Raster, second: Raster, options: SheetDiffOpti
   const { removed = [214, 40, 40], added = [20, 150, 70], same = [90, 90, 90], sameOpacity = 0.35 } = options;
   const tolerance = Math.max(0, Math.round(options.tolerance ?? 1));
   const before = inkMask(first, inkThreshold);
-  const laidOver = (mask: InkMask) =>
+  const laidOver = (mask: InkPixels) =>
     shiftMask(scaleMask(mask, second, first), width, height, Math.round(offset.dx), Math.round(offset.dy));
   const after = laidOver(inkMask(second, inkThreshold));
   const nearBefore = dilateInk(before, width, height, tolerance);
@@ -76,7 +76,7 @@ export function diffSheets(first: Raster, second: Raster, options: SheetDiffOpti
   const labels = new Uint8Array(width * height);
   const counts = { removed: 0, added: 0, same: 0 };
   const sameAlpha = Math.round(255 * clamp(sameOpacity, 0, 1));
-  const paint = (index: number, [red, green, blue]: Rgb, alpha: number) => {
+  const paint = (index: number, [red, green, blue]: PixelRgb, alpha: number) => {
     const at = 4 * index;
     [data[at], data[at + 1], data[at + 2], data[at + 3]] = [red, green, blue, alpha];
   };
@@ -103,13 +103,13 @@ export function diffSheets(first: Raster, second: Raster, options: SheetDiffOpti
 }
 
 /** The ink of a side, and its tints. */
-type SideMasks = readonly [ink: InkMask, tint: InkMask];
+type SideMasks = readonly [ink: InkPixels, tint: InkPixels];
 
 /** Where one side has a tint and the other bare paper. The soft edges of ink are no tint. */
-function tintsOnlyIn([ink, tint]: SideMasks, other: SideMasks, { width, height }: Size, reach: number): InkMask {
+function tintsOnlyIn([ink, tint]: SideMasks, other: SideMasks, { width, height }: Size, reach: number): InkPixels {
   if (!tint.includes(1)) return tint;
   const edges = dilateInk(ink, width, height, 1);
-  const [inkThere, tintThere] = other.map((mask) => dilateInk(mask, width, height, reach)) as [InkMask, InkMask];
+  const [inkThere, tintThere] = other.map((mask) => dilateInk(mask, width, height, reach)) as [InkPixels, InkPixels];
   return tint.map((value, index) => (value && !edges[index] && !inkThere[index] && !tintThere[index] ? 1 : 0));
 }
 

@@ -6,7 +6,7 @@ export interface Raster extends Size {
 }
 
 /** One byte for each pixel: 1 for ink, 0 for paper. */
-export type InkMask = Uint8Array;
+export type InkPixels = Uint8Array;
 
 export const INK_THRESHOLD = 200;
 /** A fainter pixel is paper, whatever its colour. */
@@ -17,7 +17,7 @@ export function blankRaster({ width, height }: Size): Raster {
 }
 
 /** What is as dark as the threshold, or darker, on white paper. */
-export function inkMask({ width, height, data }: Raster, threshold = INK_THRESHOLD): InkMask {
+export function inkMask({ width, height, data }: Raster, threshold = INK_THRESHOLD): InkPixels {
   const mask = new Uint8Array(width * height);
   for (let index = 0; index < mask.length; index++) {
     const first = 4 * index;
@@ -37,7 +37,7 @@ const PALE_THRESHOLD = 230;
 const LEAST_PALE_RUN = 3;
 
 /** Yellow lines, light grounds and other tints that are too bright for ink. Empty where the paper itself is tinted. */
-export function paleMask({ width, height, data }: Raster): InkMask {
+export function paleMask({ width, height, data }: Raster): InkPixels {
   const isPale = new Uint8Array(width * height);
   let count = 0;
   for (let index = 0; index < isPale.length; index++) {
@@ -66,7 +66,7 @@ export function paleMask({ width, height, data }: Raster): InkMask {
 }
 
 /** Ink grows by so many pixels to every side. */
-export function dilateInk(mask: InkMask, width: number, height: number, radius: number): InkMask {
+export function dilateInk(mask: InkPixels, width: number, height: number, radius: number): InkPixels {
   if (radius <= 0) return mask;
   const wide = new Uint8Array(mask.length);
   for (let y = 0; y < height; y++) {
@@ -87,7 +87,7 @@ export function dilateInk(mask: InkMask, width: number, height: number, radius: 
 }
 
 /** What leaves the picture is lost. */
-export function shiftMask(mask: InkMask, width: number, height: number, dx: number, dy: number): InkMask {
+export function shiftMask(mask: InkPixels, width: number, height: number, dx: number, dy: number): InkPixels {
   if (dx === 0 && dy === 0) return mask;
   const moved = new Uint8Array(mask.length);
   const [left, right] = [Math.max(0, -dx), Math.min(width, width - dx)];
@@ -99,7 +99,7 @@ export function shiftMask(mask: InkMask, width: number, height: number, dx: numb
 }
 
 /** Another size of the same picture. No line is lost when it gets smaller. */
-export function scaleMask(mask: InkMask, from: Size, to: Size): InkMask {
+export function scaleMask(mask: InkPixels, from: Size, to: Size): InkPixels {
   if (from.width === to.width && from.height === to.height) return mask;
   const scaled = new Uint8Array(to.width * to.height);
   const [columns, rows] = [partsOf(from.width, to.width), partsOf(from.height, to.height)];
@@ -160,7 +160,7 @@ export function bestShift(first: Raster, second: Raster, largest = 12, threshold
   return { ...best, score: best.score / samples.length };
 }
 
-function samplesOf(mask: InkMask, width: number): { readonly x: number; readonly y: number }[] {
+function samplesOf(mask: InkPixels, width: number): { readonly x: number; readonly y: number }[] {
   let count = 0;
   for (const value of mask) count += value;
   const stride = Math.max(1, Math.floor(count / MAX_SAMPLES));

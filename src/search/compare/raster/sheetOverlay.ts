@@ -18,7 +18,7 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
 import { freePixels } from "@quorvel/viewer/rendering/picture-cache";
 import { compareRasters } from "./compareRasters";
-import type { ChangeRegion, Rgb, SheetDiffOptions } from "./diffSheets";
+import type { ChangeRegion, PixelRgb, SheetDiffOptions } from "./diffSheets";
 import { blankRaster, type Raster } from "./inkMasks";
 
 /** The picture of a comparison. */
@@ -192,7 +192,7 @@ function stretched({ raster, canvas }: SheetPicture, size: Size): Raster {
   return drawn;
 }
 
-function themeColour(variable: string, fallback: string): Rgb {
+function themeColour(variable: string, fallback: string): PixelRgb {
   const text = getComputedStyle(document.documentElement).getPropertyValue(variable).trim();
   const { r, g, b } = (parseHexColour(text) ?? parseHexColour(fallback))!;
   return [Math.round(r), Math.round(g), Math.round(b)];

@@ -5,7 +5,7 @@ import { CheckRow, SearchField } from "@app/widgets/field";
 import { Empty } from "@app/widgets/notices";
 import { PanelHead, Section } from "@app/widgets/panel";
 import { memo, useMemo, useState } from "react";
-import { changeCompare, listWordByWord, saveReport, selectChange, showMoreText } from "../comparison";
+import { changeCompare, listWordByWord, saveChangeList, selectChange, showMoreText } from "../comparison";
 import { changedSheets, counted, sheetHeading, titleOfChange } from "../report/changeLines";
 
 const MAX_SHEET_PAGES = 40;
@@ -74,7 +74,7 @@ function ReportButtons({ compare }: { readonly compare: CompareState }) {
   const isOff = busy || error !== null || all.length === 0;
   const savePdf = async () => {
     setSaving(true);
-    await saveReport("pdf");
+    await saveChangeList("pdf");
     setSaving(false);
   };
   return (
@@ -87,7 +87,7 @@ function ReportButtons({ compare }: { readonly compare: CompareState }) {
         <Button
           disabled={isOff}
           help="Save the list of changes as a table for Excel"
-          onClick={() => void saveReport("csv")}
+          onClick={() => void saveChangeList("csv")}
         >
           Report (CSV)
         </Button>

@@ -16,7 +16,7 @@ export interface Budget {
   cut: boolean;
 }
 
-export interface Stretch {
+export interface EditStretch {
   readonly a0: number;
   readonly a1: number;
   readonly b0: number;
@@ -40,7 +40,7 @@ export class EditScript {
     else this.edits.push({ kind, a, b, length });
   }
 
-  replace({ a0, a1, b0, b1 }: Stretch): void {
+  replace({ a0, a1, b0, b1 }: EditStretch): void {
     this.add("delete", a0, b0, a1 - a0);
     this.add("insert", a1, b0, b1 - b0);
   }
@@ -58,10 +58,10 @@ export class SequenceDiff {
     private readonly b: ArrayLike<number>,
     private readonly budget: Budget,
     private readonly script: EditScript,
-    private readonly giveUp: (stretch: Stretch) => void,
+    private readonly giveUp: (stretch: EditStretch) => void,
   ) {}
 
-  compare(stretch: Stretch = { a0: 0, a1: this.a.length, b0: 0, b1: this.b.length }, depth = 0): void {
+  compare(stretch: EditStretch = { a0: 0, a1: this.a.length, b0: 0, b1: this.b.length }, depth = 0): void {
     const { a, b, budget, script } = this;
     let { a0, a1, b0, b1 } = stretch;
     while (a0 < a1 && b0 < b1 && a[a0] === b[b0]) [a0, b0] = [a0 + 1, b0 + 1];
@@ -73,7 +73,7 @@ export class SequenceDiff {
     script.add("equal", a1, b1, after);
   }
 
-  #compareMiddle(middle: Stretch, depth: number): void {
+  #compareMiddle(middle: EditStretch, depth: number): void {
     const { budget, script } = this;
     const { a0, a1, b0, b1 } = middle;
     const [n, m] = [a1 - a0, b1 - b0];
@@ -139,7 +139,7 @@ export class SequenceDiff {
   }
 
   /** Walks from both ends at once, with one more edit in each round, until the two ways meet (after Myers). */
-  #meetingPoint({ a0, a1, b0, b1 }: Stretch): { readonly a: number; readonly b: number } | null {
+  #meetingPoint({ a0, a1, b0, b1 }: EditStretch): { readonly a: number; readonly b: number } | null {
     const { a, b, budget } = this;
     const [n, m] = [a1 - a0, b1 - b0];
     const most = Math.ceil((n + m) / 2);

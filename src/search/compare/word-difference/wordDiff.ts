@@ -2,7 +2,7 @@ import type { Quad } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PageText } from "@quorvel/text/page-text/building";
 import { rangeQuads } from "@quorvel/text/page-text/text-selection/rangeQuads";
-import { type Edit, EditScript, newBudget, SequenceDiff, type Stretch } from "./editScript";
+import { type Edit, EditScript, type EditStretch, newBudget, SequenceDiff } from "./editScript";
 
 export interface WordChange {
   readonly kind: "replaced" | "deleted" | "inserted";
@@ -51,7 +51,7 @@ export function wordDiff(
   const words = newBudget(Math.max(0, maxSteps), maxEdits);
   const lines = newBudget(LINE_STEPS);
   const script = new EditScript();
-  const byLines = (stretch: Stretch) => {
+  const byLines = (stretch: EditStretch) => {
     const [linesOfA, linesOfB] = [linesIn(a, stretch.a0, stretch.a1), linesIn(b, stretch.b0, stretch.b1)];
     const found = new EditScript();
     const ids = [linesOfA, linesOfB].map((side) => side.keys.map((key) => keys.idOf(key))) as [number[], number[]];
@@ -131,10 +131,13 @@ interface ChangedText {
 function spanOf(text: PageText | null, tokens: readonly Token[], span: Span | null): ChangedText {
   if (!text || !span) return { text: "", quads: [] };
   const [start, end] = [tokens[span.from]!.start, tokens[span.to - 1]!.end];
-  return { text: onOneLine(text.text.slice(start, end)), quads: rangeQuads(text, { page: text.page, start, end }) };
+  return {
+    text: withSingleBlanks(text.text.slice(start, end)),
+    quads: rangeQuads(text, { page: text.page, start, end }),
+  };
 }
 
-export function onOneLine(text: string): string {
+export function withSingleBlanks(text: string): string {
   return text.replace(/\s+/g, " ").trim();
 }
 

@@ -3,7 +3,7 @@ import { callEngine } from "@app/state/engine-access";
 import { rectCentre } from "@quorvel/core/geometry";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { findSimilarStore, forgetHits, setHits } from "./findSimilarStore";
+import { findSimilarStore, forgetSimilar, setHits } from "./findSimilarStore";
 import { isInFront } from "./searchedPage";
 
 const DEFAULT_NAME = "Find similar";
@@ -13,7 +13,7 @@ export function addToCount(): void {
   const { found, settings } = findSimilarStore.get();
   if (!found) return;
   if (!isInFront(found.pageIds)) {
-    forgetHits();
+    forgetSimilar();
     showToast("The pages have changed since the search. Find the symbols again.", "error");
     return;
   }
@@ -32,5 +32,5 @@ export function addToCount(): void {
     total += added;
   }
   showToast(`${total} added to ${name}`);
-  forgetHits();
+  forgetSimilar();
 }

@@ -101,7 +101,7 @@ export function setHits(hits: readonly SymbolHit[]): void {
   findSimilarStore.set(({ found }) => ({ found: found && { ...found, hits } }));
 }
 
-export function forgetHits(): void {
+export function forgetSimilar(): void {
   findSimilarStore.set(NOTHING_FOUND);
 }
 

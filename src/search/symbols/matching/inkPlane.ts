@@ -12,7 +12,7 @@ function emptyPlane(w: number, h: number): InkPlane {
   return { w, h, ink: new Float32Array(w * h) };
 }
 
-export function inkOf({ width, height, data }: GreyImage): InkPlane {
+export function inkPlaneOf({ width, height, data }: GreyImage): InkPlane {
   const plane = emptyPlane(width, height);
   for (let index = 0; index < plane.ink.length; index++) plane.ink[index] = 255 - data[index]!;
   return plane;

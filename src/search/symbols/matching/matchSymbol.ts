@@ -1,6 +1,6 @@
 import { clamp } from "@quorvel/core/geometry";
 import { type PageLevel, type PreparedTemplate, prepared, scoreAt, withSums } from "./correlation";
-import { halved, type InkPlane, inkOf, mirrored, scaled, turned } from "./inkPlane";
+import { halved, type InkPlane, inkPlaneOf, mirrored, scaled, turned } from "./inkPlane";
 import { findSwingArcs } from "./swingArcs";
 import {
   type GreyImage,
@@ -68,8 +68,8 @@ function matchTemplate(
 ): SymbolMatch[] {
   const started = performance.now();
   const { maxMillis = 6000, onProgress } = options;
-  const symbol = inkOf(template);
-  const levels = pyramid(inkOf(page), symbol, Math.max(64, options.maxTemplatePixels ?? 16_384));
+  const symbol = inkPlaneOf(template);
+  const levels = pyramid(inkPlaneOf(page), symbol, Math.max(64, options.maxTemplatePixels ?? 16_384));
   const variants = variantsOf(options);
   const matches: SymbolMatch[] = [];
   variants.forEach((variant, index) => {

@@ -10,11 +10,11 @@ export function dictionaryOf(value: Entry): MarkupDictionary | null {
   return value instanceof Map ? value : null;
 }
 
-export function listOf(value: Entry): readonly MarkupDictValue[] | null {
+export function entryList(value: Entry): readonly MarkupDictValue[] | null {
   return Array.isArray(value) ? value : null;
 }
 
-export function nameOf(value: Entry): string | null {
+export function entryName(value: Entry): string | null {
   return isKind(value, "name") ? value.text : null;
 }
 
@@ -23,19 +23,19 @@ export function stringOf(value: Entry): string | null {
   return isKind(value, "string") ? value.bytes : null;
 }
 
-export function numberOf(value: Entry): number | null {
+export function entryNumber(value: Entry): number | null {
   return typeof value === "number" ? value : null;
 }
 
 /** Null unless every item is a number. */
-export function numbersOf(value: Entry): readonly number[] | null {
-  const items = listOf(value);
+export function entryNumbers(value: Entry): readonly number[] | null {
+  const items = entryList(value);
   return items?.every((item) => typeof item === "number") ? (items as readonly number[]) : null;
 }
 
 /** Null for an odd count or fewer than `least` points. */
-export function pointsOf(value: Entry, least: number): readonly Point[] | null {
-  const numbers = numbersOf(value);
+export function entryPoints(value: Entry, least: number): readonly Point[] | null {
+  const numbers = entryNumbers(value);
   if (!numbers || numbers.length % 2 === 1 || numbers.length < 2 * least) return null;
   return Array.from({ length: numbers.length / 2 }, (_, i) => ({ x: numbers[2 * i], y: numbers[2 * i + 1] }));
 }

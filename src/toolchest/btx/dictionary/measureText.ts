@@ -1,6 +1,6 @@
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
 import type { BtxItem } from "../file/types";
-import { dictionaryOf, type MarkupDictionary, nameOf, stringOf } from "./entries";
+import { dictionaryOf, entryName, type MarkupDictionary, stringOf } from "./entries";
 import { parseMarkupDictionary } from "./syntax";
 
 const MAX_RAW = 200_000;
@@ -19,7 +19,7 @@ export function btxMeasureOf({ raw, resources }: BtxItem): string | null {
     const measure =
       dictionaryOf(dictionary.get("Measure")) ??
       dictionaryOf(dictionary.get("BBMeasure")) ??
-      resourceDictionary(nameOf(dictionary.get("Measure")), resources);
+      resourceDictionary(entryName(dictionary.get("Measure")), resources);
     // biome-ignore lint/suspicious/noControlCharactersInRegex: some programs write them into the scale.
     const scale = (stringOf(measure?.get("R")) ?? "").replace(/[\0-\x1f\x7f]/g, "").trim();
     return scale.length > 0 && scale.length <= MAX_SCALE ? scale : null;

@@ -2,11 +2,11 @@ import type { MarkupBorder, MarkupFont } from "@quorvel/annotations/model/markup
 import { BLACK, type Colour, colourFromPdf, TRANSPARENT } from "@quorvel/core/geometry";
 import {
   dictionaryOf,
-  listOf,
+  entryList,
+  entryName,
+  entryNumber,
+  entryNumbers,
   type MarkupDictionary,
-  nameOf,
-  numberOf,
-  numbersOf,
   stringOf,
   textOfString,
 } from "./entries";
@@ -30,9 +30,9 @@ export interface BtxStyle {
 
 export function btxStyleOf(dictionary: MarkupDictionary, isText: boolean): BtxStyle {
   const colour = colourIn(dictionary, "C", BLACK);
-  const opacity = numberOf(dictionary.get("CA"));
+  const opacity = entryNumber(dictionary.get("CA"));
   const subject = stringOf(dictionary.get("Subj"));
-  const width = numberOf(dictionaryOf(dictionary.get("BS"))?.get("W"));
+  const width = entryNumber(dictionaryOf(dictionary.get("BS"))?.get("W"));
   return {
     colour,
     fillColour: colourIn(dictionary, "IC", TRANSPARENT),
@@ -47,18 +47,18 @@ export function btxStyleOf(dictionary: MarkupDictionary, isText: boolean): BtxSt
 /** Without the entry `missing`, with a wrong one black. */
 function colourIn(dictionary: MarkupDictionary, key: string, missing: Colour): Colour {
   if (!dictionary.has(key)) return missing;
-  const components = numbersOf(dictionary.get(key));
+  const components = entryNumbers(dictionary.get(key));
   return components && [0, 1, 3, 4].includes(components.length) ? colourFromPdf(components) : missing;
 }
 
 function borderOf(dictionary: MarkupDictionary): MarkupBorder {
   const effect = dictionaryOf(dictionary.get("BE"));
-  if (nameOf(effect?.get("S")) === "C") {
-    const intensity = numberOf(effect?.get("I")) ?? 0;
+  if (entryName(effect?.get("S")) === "C") {
+    const intensity = entryNumber(effect?.get("I")) ?? 0;
     return { style: "cloudy", cloudIntensity: intensity > 0 ? Math.min(intensity, MAX_CLOUD) : MAX_CLOUD };
   }
   const border = dictionaryOf(dictionary.get("BS"));
-  if (nameOf(border?.get("S")) !== "D") return { style: "solid" };
-  const dashes = (listOf(border?.get("D")) ?? []).filter((dash) => typeof dash === "number" && dash >= 0);
+  if (entryName(border?.get("S")) !== "D") return { style: "solid" };
+  const dashes = (entryList(border?.get("D")) ?? []).filter((dash) => typeof dash === "number" && dash >= 0);
   return { style: "dashed", dashes: dashes.length > 0 ? (dashes as number[]).slice(0, MAX_DASHES) : DASH };
 }

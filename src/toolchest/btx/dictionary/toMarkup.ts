@@ -19,12 +19,12 @@ import { checkRasterBudget, currentRasterBudget } from "../../raster/content/bud
 import type { BtxItem } from "../file/types";
 import { btxMarkupKind } from "./annotationTypes";
 import {
-  listOf,
+  entryList,
+  entryName,
+  entryNumber,
+  entryNumbers,
+  entryPoints,
   type MarkupDictionary,
-  nameOf,
-  numberOf,
-  numbersOf,
-  pointsOf,
   stringOf,
   textOfString,
 } from "./entries";
@@ -79,7 +79,7 @@ function commonFields({ item, page, dictionary, style }: Tool) {
   return {
     ...{ ...look, page, subject: style.subject || item.name || null },
     contents: textOfString(stringOf(dictionary.get("Contents")) ?? ""),
-    intent: nameOf(dictionary.get("IT")),
+    intent: entryName(dictionary.get("IT")),
   };
 }
 
@@ -102,13 +102,13 @@ const MAKERS = {
 function boxMarkup(tool: Tool, type: "square" | "circle"): Annotation | null {
   const rect = rectOf(tool);
   if (!rect) return null;
-  const inside = withoutDifferences(rect, numbersOf(tool.dictionary.get("RD"))) ?? rect;
+  const inside = withoutDifferences(rect, entryNumbers(tool.dictionary.get("RD"))) ?? rect;
   const box = inflateRect(inside, -tool.style.strokeWidth / 2);
   return createAnnotation(type, { ...commonFields(tool), box, rotation: rotationOf(tool) });
 }
 
 function rectOf({ dictionary }: Tool): Rect | null {
-  const numbers = numbersOf(dictionary.get("Rect"));
+  const numbers = entryNumbers(dictionary.get("Rect"));
   return numbers?.length === 4 ? rectFromArray(numbers) : null;
 }
 
@@ -123,7 +123,7 @@ function withoutDifferences(rect: Rect, differences: readonly number[] | null): 
 }
 
 function rotationOf({ dictionary }: Tool): number {
-  const degrees = numberOf(dictionary.get("Rotate"));
+  const degrees = entryNumber(dictionary.get("Rotate"));
   return degrees !== null && Math.abs(degrees) <= MAX_ROTATION ? foldedDegrees(degrees) : 0;
 }
 
@@ -146,13 +146,13 @@ function textMarkup(tool: Tool): Annotation | null {
     return createAnnotation("freetext", { ...plain, box: rect, rotation: rotationOf(tool) });
   }
   const ending = endingOf(dictionary.get("LE")) ?? "OpenArrow";
-  const box = calloutTextBox(rect, points, numbersOf(dictionary.get("RD")));
+  const box = calloutTextBox(rect, points, entryNumbers(dictionary.get("RD")));
   return createAnnotation("freetext", { ...text, kind: "callout", callout: { points, ending }, box, rotation: 0 });
 }
 
 function calloutPoints({ dictionary }: Tool): readonly Point[] | null {
-  if (nameOf(dictionary.get("IT")) !== "FreeTextCallout") return null;
-  const points = pointsOf(dictionary.get("CL"), 2);
+  if (entryName(dictionary.get("IT")) !== "FreeTextCallout") return null;
+  const points = entryPoints(dictionary.get("CL"), 2);
   return points && points.length <= 3 ? points : null;
 }
 
@@ -174,9 +174,9 @@ function isLargeEnough(box: Rect): boolean {
 }
 
 function inkMarkup(tool: Tool): Annotation | null {
-  const strokes = (listOf(tool.dictionary.get("InkList")) ?? [])
+  const strokes = (entryList(tool.dictionary.get("InkList")) ?? [])
     .slice(0, MAX_STROKES)
-    .flatMap((stroke) => [pointsOf(stroke, 2)?.slice(0, MAX_POINTS) ?? []])
+    .flatMap((stroke) => [entryPoints(stroke, 2)?.slice(0, MAX_POINTS) ?? []])
     .filter((points) => points.length > 0);
   if (strokes.length === 0) return null;
   const fields = commonFields(tool);
@@ -184,7 +184,7 @@ function inkMarkup(tool: Tool): Annotation | null {
 }
 
 function lineMarkup(tool: Tool): Annotation | null {
-  const points = pointsOf(tool.dictionary.get("L"), 2);
+  const points = entryPoints(tool.dictionary.get("L"), 2);
   if (points?.length !== 2) return null;
   const [start, end] = points;
   const ends = { ...endingsOf(tool), start, end };
@@ -192,17 +192,17 @@ function lineMarkup(tool: Tool): Annotation | null {
 }
 
 function verticesOf({ dictionary }: Tool, least: number): readonly Point[] | null {
-  const points = pointsOf(dictionary.get("Vertices"), least);
+  const points = entryPoints(dictionary.get("Vertices"), least);
   return points && points.length <= MAX_POINTS ? points : null;
 }
 
 function endingsOf({ dictionary }: Tool) {
-  const [start, end] = listOf(dictionary.get("LE")) ?? [];
+  const [start, end] = entryList(dictionary.get("LE")) ?? [];
   return { startEnding: endingOf(start) ?? "None", endEnding: endingOf(end) ?? "None" };
 }
 
 function endingOf(value: MarkupDictValue | undefined): LineEnding | null {
-  const name = nameOf(value);
+  const name = entryName(value);
   return LINE_ENDINGS.find((ending) => ending === name) ?? null;
 }
 
@@ -216,7 +216,7 @@ function stampMarkup(tool: Tool, { pictureOf }: BtxReading): Annotation | null {
 
 function countMarkup(tool: Tool, point: Point | undefined): Annotation | null {
   const rect = rectOf(tool);
-  const position = point ?? (rect && rectCentre(rect)) ?? pointsOf(tool.dictionary.get("Vertices"), 1)?.[0];
+  const position = point ?? (rect && rectCentre(rect)) ?? entryPoints(tool.dictionary.get("Vertices"), 1)?.[0];
   if (!position) return null;
   const side = rect ? Math.max(rectWidth(rect), rectHeight(rect)) : 0;
   const size = side > 0 ? countMarkerSize(side) : null;

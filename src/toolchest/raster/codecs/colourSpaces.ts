@@ -1,4 +1,4 @@
-import { listOf, nameOf, numberOf, stringOf } from "../../btx/dictionary/entries";
+import { entryList, entryName, entryNumber, stringOf } from "../../btx/dictionary/entries";
 import type { MarkupDictValue } from "../../btx/dictionary/types";
 import { bytesOfCharacters } from "../../btx/file";
 import {
@@ -8,7 +8,7 @@ import {
   resourceIdOf,
   type StoredStream,
 } from "../content/streamObject";
-import { decodeFilters, filtersOf } from "./filters";
+import { decodeFilters, undoableFilters } from "./filters";
 
 const MAX_LOOKUP = 1024;
 const MAX_INDEX = 255;
@@ -35,18 +35,18 @@ export function readColourSpace(
   find: FindResource,
   depth: number,
 ): ColourSpace | null {
-  const name = nameOf(value);
+  const name = entryName(value);
   if (name !== null) {
     const components = DEVICE_SPACES.get(name);
     if (components) return { components };
     const bytes = depth > 0 ? find(resourceIdOf(value) ?? "") : null;
     return bytes && readColourSpace(readStoredValue(bytes), find, depth - 1);
   }
-  const list = listOf(value) ?? [];
-  const family = nameOf(list[0]) ?? "";
+  const list = entryList(value) ?? [];
+  const family = entryName(list[0]) ?? "";
   if (family === "ICCBased") {
     const profile = depth > 0 ? storedStream(list[1], find) : null;
-    const components = numberOf(profile?.dictionary.get("N")) ?? 0;
+    const components = entryNumber(profile?.dictionary.get("N")) ?? 0;
     return [1, 3, 4].includes(components) ? { components } : null;
   }
   if (family === "Indexed" || family === "I") return indexedSpace(list, find, depth);
@@ -61,7 +61,7 @@ function storedStream(value: MarkupDictValue | undefined, find: FindResource): S
 
 function indexedSpace(list: readonly MarkupDictValue[], find: FindResource, depth: number): ColourSpace | null {
   const base = readColourSpace(list[1], find, depth);
-  const last = numberOf(list[2]);
+  const last = entryNumber(list[2]);
   const colours = lookupOf(list[3], find);
   if (!base || base.palette || last === null || !Number.isInteger(last) || last < 0 || last > MAX_INDEX) return null;
   const size = (last + 1) * base.components;
@@ -75,7 +75,7 @@ function lookupOf(value: MarkupDictValue | undefined, find: FindResource): Uint8
   const bytes = find(resourceIdOf(value) ?? "");
   const stored = bytes && readStoredStream(bytes);
   if (!stored?.data) return bytes;
-  const filters = filtersOf(filterNames(stored.dictionary) ?? ["unknown"]);
+  const filters = undoableFilters(filterNames(stored.dictionary) ?? ["unknown"]);
   try {
     return filters && decodeFilters(stored.data, filters, MAX_LOOKUP);
   } catch {

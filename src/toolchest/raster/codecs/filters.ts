@@ -20,7 +20,7 @@ const NAMES: ReadonlyMap<string, Filter> = new Map([
 ]);
 
 /** Null when one of the names is no filter that can be undone here. */
-export function filtersOf(names: readonly string[]): readonly Filter[] | null {
+export function undoableFilters(names: readonly string[]): readonly Filter[] | null {
   const filters = names.map((name) => NAMES.get(name));
   return filters.every((filter) => filter !== undefined) ? filters : null;
 }

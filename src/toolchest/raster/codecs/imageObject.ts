@@ -1,8 +1,15 @@
-import { dictionaryOf, listOf, type MarkupDictionary, nameOf, numberOf, numbersOf } from "../../btx/dictionary/entries";
+import {
+  dictionaryOf,
+  entryList,
+  entryName,
+  entryNumber,
+  entryNumbers,
+  type MarkupDictionary,
+} from "../../btx/dictionary/entries";
 import { filterNames, readStoredStream } from "../content/streamObject";
 import { isPictureSize, type RasterPicture } from "../picture";
 import { type ColourSpace, type FindResource, readColourSpace } from "./colourSpaces";
-import { decodeFilters, filtersOf } from "./filters";
+import { decodeFilters, undoableFilters } from "./filters";
 import { MAX_SAMPLE_BYTES } from "./png";
 import { rowLength, type SampleLayout, unfilterPngRows, unpackSamples } from "./samples";
 
@@ -15,13 +22,13 @@ export function decodeImageXObject(bytes: Uint8Array, find: FindResource): Raste
   const stored = readStoredStream(bytes);
   if (!stored?.data) return null;
   const { dictionary, data } = stored;
-  const isImage = nameOf(dictionary.get("Subtype")) === "Image" || dictionary.has("Width");
-  const filters = filtersOf(filterNames(dictionary) ?? ["unknown"]);
+  const isImage = entryName(dictionary.get("Subtype")) === "Image" || dictionary.has("Width");
+  const filters = undoableFilters(filterNames(dictionary) ?? ["unknown"]);
   const space = readColourSpace(dictionary.get("ColorSpace"), find, MAX_FOLLOWED);
   const layout = space && layoutOf(dictionary, space);
   if (!isImage || dictionary.get("ImageMask") === true || !filters?.length || !layout) return null;
   const parameters = parametersOf(dictionary);
-  const predictor = numberOf(parameters?.get("Predictor")) ?? 1;
+  const predictor = entryNumber(parameters?.get("Predictor")) ?? 1;
   const isPredicted = predictor >= 10 && predictor <= 15;
   if (predictor !== 1 && !isPredicted) return null;
   const size = (rowLength(layout) + (isPredicted ? 1 : 0)) * layout.height;
@@ -41,7 +48,7 @@ export function decodeImageXObject(bytes: Uint8Array, find: FindResource): Raste
 }
 
 function layoutOf(dictionary: MarkupDictionary, space: ColourSpace): SampleLayout | null {
-  const read = (key: string) => numberOf(dictionary.get(key)) ?? 0;
+  const read = (key: string) => entryNumber(dictionary.get(key)) ?? 0;
   const layout = {
     ...{ width: read("Width"), height: read("Height"), bits: read("BitsPerComponent") },
     channels: space.palette ? 1 : space.components,
@@ -52,11 +59,11 @@ function layoutOf(dictionary: MarkupDictionary, space: ColourSpace): SampleLayou
 /** Those of the last filter, which alone has any that matter. */
 function parametersOf(dictionary: MarkupDictionary): MarkupDictionary | null {
   const parameters = dictionary.get("DecodeParms") ?? dictionary.get("DP");
-  return dictionaryOf(listOf(parameters)?.findLast((item) => dictionaryOf(item) !== null) ?? parameters);
+  return dictionaryOf(entryList(parameters)?.findLast((item) => dictionaryOf(item) !== null) ?? parameters);
 }
 
 function isInvertedGrey(dictionary: MarkupDictionary, { components }: ColourSpace): boolean {
-  const decode = numbersOf(dictionary.get("Decode"));
+  const decode = entryNumbers(dictionary.get("Decode"));
   return components === 1 && decode?.length === 2 && decode[0] === 1 && decode[1] === 0;
 }
 

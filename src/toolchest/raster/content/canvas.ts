@@ -8,7 +8,7 @@ const MIN_CORNERS = 8;
 const MAX_CORNERS = 24;
 
 /** A closed line, in samples. */
-export type Ring = readonly Point[];
+type CanvasRing = readonly Point[];
 
 /** The colour at a place of the canvas, in samples; null where nothing is painted. */
 export type Shader = (x: number, y: number) => Colour | null;
@@ -22,7 +22,7 @@ export interface Painting {
   readonly mask: Uint8Array | null;
 }
 
-export interface Stroke {
+interface CanvasStroke {
   /** In samples. */
   readonly width: number;
   /** 0 is butt, 1 round, 2 square. */
@@ -32,7 +32,7 @@ export interface Stroke {
 }
 
 export interface Subpath {
-  readonly points: Ring;
+  readonly points: CanvasRing;
   readonly isClosed: boolean;
 }
 
@@ -72,7 +72,7 @@ export class RasterCanvas {
     this.turns = new Int32Array((this.columns + 1) * this.rows);
   }
 
-  fill(rings: readonly Ring[], isEvenOdd: boolean, painting: Painting): void {
+  fill(rings: readonly CanvasRing[], isEvenOdd: boolean, painting: Painting): void {
     const sound = rings.filter((ring) => ring.length > 1 && ring.every(isFinitePoint));
     if (sound.length === 0 || painting.alpha <= 0) return;
     const bounds = rectFromPoints(sound.flat());
@@ -168,7 +168,7 @@ export class RasterCanvas {
   }
 
   /** No line is thinner than a pixel. */
-  stroke(subpaths: readonly Subpath[], { width, cap, join }: Stroke, painting: Painting): void {
+  stroke(subpaths: readonly Subpath[], { width, cap, join }: CanvasStroke, painting: Painting): void {
     const half = Math.max(width, SAMPLES) / 2;
     const pieces = subpaths.flatMap((subpath) => strokePieces(subpath, half, cap, join));
     this.fill(pieces, false, painting);
@@ -235,8 +235,8 @@ function isFinitePoint({ x, y }: Point): boolean {
 }
 
 /** Rectangles along the segments, and discs for what is round; all turn the same way, so that overlaps count once. */
-function strokePieces({ points, isClosed }: Subpath, half: number, cap: number, join: number): Ring[] {
-  const pieces: Ring[] = [];
+function strokePieces({ points, isClosed }: Subpath, half: number, cap: number, join: number): CanvasRing[] {
+  const pieces: CanvasRing[] = [];
   const last = points.length - 1;
   const count = isClosed ? points.length : last;
   const extension = cap === 2 && !isClosed ? half : 0;
@@ -254,7 +254,7 @@ function strokePieces({ points, isClosed }: Subpath, half: number, cap: number, 
   return pieces;
 }
 
-function segmentPiece(from: Point, to: Point, half: number, longer: { start: number; end: number }): Ring | null {
+function segmentPiece(from: Point, to: Point, half: number, longer: { start: number; end: number }): CanvasRing | null {
   const length = Math.hypot(to.x - from.x, to.y - from.y);
   if (!(length >= 1e-9)) return null;
   const along = { x: (to.x - from.x) / length, y: (to.y - from.y) / length };
@@ -269,7 +269,7 @@ function segmentPiece(from: Point, to: Point, half: number, longer: { start: num
   ];
 }
 
-function disc({ x, y }: Point, radius: number): Ring {
+function disc({ x, y }: Point, radius: number): CanvasRing {
   const corners = clamp(Math.ceil(radius), MIN_CORNERS, MAX_CORNERS);
   return Array.from({ length: corners }, (_, i) => {
     const angle = (2 * Math.PI * i) / corners;

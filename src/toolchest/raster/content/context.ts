@@ -1,5 +1,5 @@
 import { type Colour, colourFromPdf } from "@quorvel/core/geometry";
-import { dictionaryOf, listOf, type MarkupDictionary } from "../../btx/dictionary/entries";
+import { dictionaryOf, entryList, type MarkupDictionary } from "../../btx/dictionary/entries";
 import type { MarkupDictValue } from "../../btx/dictionary/types";
 import type { BtxResource } from "../../btx/file/types";
 import { isOutOfTime, type RasterBudget } from "./budget";
@@ -74,7 +74,7 @@ export class RasterContext {
   list(value: MarkupDictValue | undefined): readonly MarkupDictValue[] {
     const id = resourceIdOf(value);
     const bytes = id === null ? null : this.resource(id);
-    return listOf(bytes ? readStoredValue(bytes) : value) ?? [];
+    return entryList(bytes ? readStoredValue(bytes) : value) ?? [];
   }
 
   private readObject(id: string): StreamObject | null {

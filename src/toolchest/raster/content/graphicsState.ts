@@ -7,7 +7,7 @@ import {
   type Rect,
   rectFromArray,
 } from "@quorvel/core/geometry";
-import { type MarkupDictionary, numbersOf } from "../../btx/dictionary/entries";
+import { entryNumbers, type MarkupDictionary } from "../../btx/dictionary/entries";
 import type { Painting, Shader } from "./canvas";
 import type { RasterContext, StreamObject } from "./context";
 import type { InkColour } from "./readParts";
@@ -56,11 +56,11 @@ export type DrawForm = (context: RasterContext, form: StreamObject, matrix: Matr
 export const MAX_FORM_DEPTH = 4;
 
 export function ownMatrix(dictionary: MarkupDictionary): Matrix {
-  const numbers = numbersOf(dictionary.get("Matrix"));
+  const numbers = entryNumbers(dictionary.get("Matrix"));
   return isMatrix(numbers) ? numbers : IDENTITY_MATRIX;
 }
 
 export function boxOf(dictionary: MarkupDictionary): Rect | null {
-  const numbers = numbersOf(dictionary.get("BBox"));
+  const numbers = entryNumbers(dictionary.get("BBox"));
   return numbers?.length === 4 && numbers.every(Number.isFinite) ? rectFromArray(numbers) : null;
 }

@@ -1,6 +1,6 @@
 import { type Colour, type Matrix, type Rect, transformPoint, transformRect } from "@quorvel/core/geometry";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
-import { type MarkupDictionary, numberOf } from "../../btx/dictionary/entries";
+import { entryNumber, type MarkupDictionary } from "../../btx/dictionary/entries";
 import { decodeImageXObject, decodeJpegPicture, decodePng, PNG_SIGNATURE } from "../codecs";
 import type { PictureSize, RasterPicture } from "../picture";
 import { fromSamples } from "../shadings";
@@ -59,7 +59,7 @@ function pictureIn(context: RasterContext, bytes: Uint8Array): RasterPicture | n
 }
 
 function sizeIn(dictionary: MarkupDictionary): PictureSize {
-  return { width: numberOf(dictionary.get("Width")) ?? 0, height: numberOf(dictionary.get("Height")) ?? 0 };
+  return { width: entryNumber(dictionary.get("Width")) ?? 0, height: entryNumber(dictionary.get("Height")) ?? 0 };
 }
 
 function maskOf(context: RasterContext, bytes: Uint8Array): RasterPicture | null {

@@ -1,5 +1,5 @@
 import { clamp } from "@quorvel/core/geometry";
-import { nameOf } from "../../btx/dictionary/entries";
+import { entryName } from "../../btx/dictionary/entries";
 import type { MarkupDictValue } from "../../btx/dictionary/types";
 import { readColourSpace } from "../codecs/colourSpaces";
 import { parseCalculator, readFunction, runCalculator } from "../shadings";
@@ -11,7 +11,7 @@ const MAX_FOLLOWED = 2;
 /** Null for a space whose numbers are grey, RGB or CMYK themselves. */
 export function inkColour(context: RasterContext, space: MarkupDictValue | undefined): InkColour | null {
   const list = context.list(space);
-  const family = nameOf(list[0]);
+  const family = entryName(list[0]);
   if (family === "Indexed" || family === "I") return paletteColour(context, list);
   if (family !== "Separation" && family !== "DeviceN") return null;
   const ofOne = readFunction(context, list[3]);

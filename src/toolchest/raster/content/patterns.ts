@@ -9,7 +9,7 @@ import {
   roundTo,
   transformPoint,
 } from "@quorvel/core/geometry";
-import { type MarkupDictionary, nameOf, numberOf, numbersOf } from "../../btx/dictionary/entries";
+import { entryName, entryNumber, entryNumbers, type MarkupDictionary } from "../../btx/dictionary/entries";
 import type { MarkupDictValue } from "../../btx/dictionary/types";
 import { fromSamples, isMeshShading, shaderFor } from "../shadings";
 import { RasterCanvas, SAMPLES, type Shader } from "./canvas";
@@ -65,8 +65,8 @@ function drawTile(context: RasterContext, { dictionary, body }: StreamObject, us
   const back = fromSamples(use.matrix);
   if (!box || !back) return null;
   const step = {
-    x: Math.abs(numberOf(dictionary.get("XStep")) ?? 0) || rectWidth(box),
-    y: Math.abs(numberOf(dictionary.get("YStep")) ?? 0) || rectHeight(box),
+    x: Math.abs(entryNumber(dictionary.get("XStep")) ?? 0) || rectWidth(box),
+    y: Math.abs(entryNumber(dictionary.get("YStep")) ?? 0) || rectHeight(box),
   };
   if (!(step.x > 0 && step.y > 0)) return null;
   const scale = matrixScale(use.matrix);
@@ -107,7 +107,7 @@ export function softMask(
   depth: number,
   draw: DrawForm,
 ): Uint8Array | null {
-  if (nameOf(value) === "None") return null;
+  if (entryName(value) === "None") return null;
   const dictionary = context.object(value)?.dictionary;
   const form = context.object(dictionary?.get("G"));
   const { canvas, meter } = context;
@@ -116,11 +116,11 @@ export function softMask(
   context.masks++;
   const drawn = new RasterCanvas(canvas.width, canvas.height, meter);
   context.drawOn(drawn, () => draw(context, form, state.matrix, state.clip, depth + 1));
-  return drawn.maskValues(nameOf(dictionary.get("S")) === "Alpha" ? null : backdropOf(dictionary));
+  return drawn.maskValues(entryName(dictionary.get("S")) === "Alpha" ? null : backdropOf(dictionary));
 }
 
 function backdropOf(dictionary: MarkupDictionary) {
-  return colourOfComponents(numbersOf(dictionary.get("BC")) ?? []) ?? colourOfComponents([0])!;
+  return colourOfComponents(entryNumbers(dictionary.get("BC")) ?? []) ?? colourOfComponents([0])!;
 }
 
 /** The samples that a box of pixels takes up. */

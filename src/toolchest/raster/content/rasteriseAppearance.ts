@@ -10,7 +10,7 @@ import {
   transformRect,
 } from "@quorvel/core/geometry";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
-import { numberOf } from "../../btx/dictionary/entries";
+import { entryNumber } from "../../btx/dictionary/entries";
 import { unescapeName } from "../../btx/dictionary/syntax";
 import type { MarkupDictValue } from "../../btx/dictionary/types";
 import { fontForResource } from "../fonts";
@@ -378,7 +378,7 @@ class ContentPainter {
     const { context, state, depth } = this;
     const dictionary = context.object(value)?.dictionary;
     if (!dictionary) return;
-    const alphaOf = (key: string, now: number) => clamp(numberOf(dictionary.get(key)) ?? now, 0, 1);
+    const alphaOf = (key: string, now: number) => clamp(entryNumber(dictionary.get(key)) ?? now, 0, 1);
     const mask = dictionary.get("SMask");
     this.change({
       strokeAlpha: alphaOf("CA", state.strokeAlpha),

@@ -1,7 +1,7 @@
 import { inflate } from "@quorvel/pdf/objects/stream-decoding";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
 import { parseMarkupDictionary } from "../../btx/dictionary";
-import { listOf, type MarkupDictionary, nameOf, numberOf } from "../../btx/dictionary/entries";
+import { entryList, entryName, entryNumber, type MarkupDictionary } from "../../btx/dictionary/entries";
 import type { MarkupDictValue } from "../../btx/dictionary/types";
 
 const MAX_HEAD = 8192;
@@ -47,7 +47,7 @@ function streamData(rest: Uint8Array, dictionary: MarkupDictionary): Uint8Array 
   const end = word < 0 ? rest.length : tailStart + word;
   let trimmed = end;
   while (trimmed > 0 && (rest[trimmed - 1] === 10 || rest[trimmed - 1] === 13)) trimmed--;
-  const stated = numberOf(dictionary.get("Length")) ?? trimmed;
+  const stated = entryNumber(dictionary.get("Length")) ?? trimmed;
   return rest.subarray(0, stated > trimmed && stated <= end ? stated : trimmed);
 }
 
@@ -55,7 +55,7 @@ function streamData(rest: Uint8Array, dictionary: MarkupDictionary): Uint8Array 
 export function filterNames(dictionary: MarkupDictionary): readonly string[] | null {
   const filter = dictionary.get("Filter");
   if (filter === undefined || filter === null) return [];
-  const names = (listOf(filter) ?? [filter]).map(nameOf);
+  const names = (entryList(filter) ?? [filter]).map(entryName);
   return names.length <= 4 && names.every((name) => name !== null) ? names : null;
 }
 
@@ -77,6 +77,6 @@ const REFERENCE = "BBObjPtr_";
 
 /** The id of the resource that a value names. */
 export function resourceIdOf(value: MarkupDictValue | undefined): string | null {
-  const name = nameOf(value);
+  const name = entryName(value);
   return name?.startsWith(REFERENCE) ? name.slice(REFERENCE.length) : name;
 }

@@ -4,10 +4,10 @@ const MAX_STRING = 65_536;
 const MAX_HEX_DIGITS = 131_072;
 const BLANK = /[\0\t\n\f\r ]/;
 
-export type ContentToken = { readonly string: string } | { readonly word: string };
+type RasterToken = { readonly string: string } | { readonly word: string };
 
 /** The tokens of a content stream. One that doesn't end is the last. */
-export function* contentTokens(text: string): Generator<ContentToken> {
+export function* contentTokens(text: string): Generator<RasterToken> {
   const regular = /[^\0\t\n\f\r %()<>[\]{}/]*/y;
   const lineEnd = /[\r\n]/g;
   const wordFrom = (start: number, from: number) => {

@@ -8,7 +8,7 @@ import {
   loadStandardFonts,
   missingStandardFonts,
   resetStandardFontSource,
-  symbolCaptionGlyphs,
+  standardCaptionGlyphs,
 } from ".";
 import { standardFontKey } from "./standardFonts";
 
@@ -165,11 +165,11 @@ test("fonts that a file only names are asked for, then fetched once", async () =
 });
 
 test("captions in symbol fonts are drawn whole or not at all", async () => {
-  expect(symbolCaptionGlyphs("dingbats", "4")).toBeNull();
+  expect(standardCaptionGlyphs("dingbats", "4")).toBeNull();
   await loadStandardFonts(["dingbats"], served);
-  const [check, blank] = symbolCaptionGlyphs("dingbats", "4 ")!;
+  const [check, blank] = standardCaptionGlyphs("dingbats", "4 ")!;
   expect(check.path).toMatch(/^[-\d.]+ [-\d.]+ m .* h$/);
   expect([check.advance, blank]).toEqual([846, { path: "", advance: 278 }]);
-  expect(symbolCaptionGlyphs("dingbats", "4\x80")).not.toBeNull();
-  expect(symbolCaptionGlyphs("dingbats", "4é€")).toBeNull();
+  expect(standardCaptionGlyphs("dingbats", "4\x80")).not.toBeNull();
+  expect(standardCaptionGlyphs("dingbats", "4é€")).toBeNull();
 });

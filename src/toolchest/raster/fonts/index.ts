@@ -3,7 +3,7 @@ export {
   loadStandardFonts,
   missingStandardFonts,
   resetStandardFontSource,
+  standardCaptionGlyphs,
   standardFaceKey,
   standardFontProgram,
-  symbolCaptionGlyphs,
 } from "./standardFonts";

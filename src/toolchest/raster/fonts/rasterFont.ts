@@ -8,7 +8,7 @@ import {
   type TrueTypeGlyphs,
   windowsCharacter,
 } from "@quorvel/fonts/programs/glyph-programs";
-import { listOf, type MarkupDictionary, nameOf, numberOf } from "../../btx/dictionary/entries";
+import { entryList, entryName, entryNumber, type MarkupDictionary } from "../../btx/dictionary/entries";
 import type { MarkupDictValue } from "../../btx/dictionary/types";
 import type { RasterContext } from "../content/context";
 import type { RasterFont } from "../content/readParts";
@@ -35,7 +35,7 @@ export function fontForResource(context: RasterContext, dictionary: MarkupDictio
 
 function tryReadFont(context: RasterContext, dictionary: MarkupDictionary): RasterFont | null {
   try {
-    return nameOf(dictionary.get("Subtype")) === "Type0"
+    return entryName(dictionary.get("Subtype")) === "Type0"
       ? compositeFont(context, dictionary)
       : simpleFont(context, dictionary);
   } catch {
@@ -61,7 +61,7 @@ function compositeFont(context: RasterContext, dictionary: MarkupDictionary): Ra
     return fontOf(file, (code) => (glyphOf(code) < numGlyphs ? glyphOf(code) : 0), null, true);
   }
   const bytes = fontFile(context, descendant, "FontFile3");
-  const isIdentity = /^Identity-[HV]$/.test(nameOf(dictionary.get("Encoding")) ?? "");
+  const isIdentity = /^Identity-[HV]$/.test(entryName(dictionary.get("Encoding")) ?? "");
   const file = bytes && isIdentity ? readFontProgram(bytes) : null;
   if (file?.kind !== "glyphs") return null;
   return fontOf(file, (code) => file.program.glyphByCid?.(code) ?? 0, null, true);
@@ -76,7 +76,7 @@ function glyphsOfCids(context: RasterContext, descendant: MarkupDictionary): (ci
 function simpleFont(context: RasterContext, dictionary: MarkupDictionary): RasterFont | null {
   const embedded = ["FontFile2", "FontFile", "FontFile3"].map((key) => fontFile(context, dictionary, key));
   const bytes = embedded.find((file) => file !== null);
-  const key = bytes ? null : standardFontKey(nameOf(dictionary.get("BaseFont")) ?? "");
+  const key = bytes ? null : standardFontKey(entryName(dictionary.get("BaseFont")) ?? "");
   const file = bytes ? readFontProgram(bytes) : key && standardFontProgram(key);
   if (!file) return null;
   const glyph =
@@ -99,8 +99,8 @@ function fontOf(
 
 function statedWidths(context: RasterContext, dictionary: MarkupDictionary): (code: number) => number | null {
   const widths = context.list(dictionary.get("Widths"));
-  const first = numberOf(dictionary.get("FirstChar")) ?? 0;
-  return (code) => numberOf(widths[code - first]);
+  const first = entryNumber(dictionary.get("FirstChar")) ?? 0;
+  return (code) => entryNumber(widths[code - first]);
 }
 
 function trueTypeGlyphs(program: TrueTypeGlyphs): RasterFont["glyph"] {
@@ -120,9 +120,9 @@ function namedGlyphs(
 ): RasterFont["glyph"] {
   const encoding = dictionary.get("Encoding");
   // A name can be that of an encoding or of the resource that holds one.
-  const isNamed = BASE_ENCODINGS.some((name) => name === nameOf(encoding));
+  const isNamed = BASE_ENCODINGS.some((name) => name === entryName(encoding));
   const own = isNamed ? undefined : context.object(encoding)?.dictionary;
-  const baseName = nameOf(own ? own.get("BaseEncoding") : encoding);
+  const baseName = entryName(own ? own.get("BaseEncoding") : encoding);
   const base = BASE_ENCODINGS.find((name) => name === baseName) ?? null;
   const differences = differencesIn(own?.get("Differences"));
   const symbolCodes = key === "symbol" || key === "dingbats" ? SYMBOL_CODES[key] : null;
@@ -143,9 +143,9 @@ function firstGlyph(program: GlyphProgram, names: readonly string[]): number {
 function differencesIn(value: MarkupDictValue | undefined): ReadonlyMap<number, string> {
   const names = new Map<number, string>();
   let code = 0;
-  for (const item of (listOf(value) ?? []).slice(0, MAX_DIFFERENCES)) {
+  for (const item of (entryList(value) ?? []).slice(0, MAX_DIFFERENCES)) {
     if (typeof item === "number") code = item;
-    else names.set(code++, nameOf(item) ?? "");
+    else names.set(code++, entryName(item) ?? "");
   }
   return names;
 }

@@ -119,7 +119,7 @@ interface CaptionGlyph {
 }
 
 /** One glyph for each character of a text in a symbol font; null for a text that it can't draw whole. */
-export function symbolCaptionGlyphs(key: SymbolFontKey, text: string): readonly CaptionGlyph[] | null {
+export function standardCaptionGlyphs(key: SymbolFontKey, text: string): readonly CaptionGlyph[] | null {
   const font = standardFontProgram(key);
   if (font?.kind !== "glyphs" || text.length > MAX_CAPTION) return null;
   const { program } = font;

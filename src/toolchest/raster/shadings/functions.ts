@@ -1,5 +1,5 @@
 import { clamp } from "@quorvel/core/geometry";
-import { listOf, type MarkupDictionary, numberOf, numbersOf } from "../../btx/dictionary/entries";
+import { entryList, entryNumber, entryNumbers, type MarkupDictionary } from "../../btx/dictionary/entries";
 import type { MarkupDictValue } from "../../btx/dictionary/types";
 import type { RasterContext, StreamObject } from "../content/context";
 import { parseCalculator, programLength, runCalculator } from "./calculator";
@@ -28,7 +28,7 @@ export function readFunction(
   depth = 0,
 ): OneInputFunction | null {
   if (depth > MAX_DEPTH) return null;
-  const list = listOf(value);
+  const list = entryList(value);
   if (list) {
     const parts = list.length <= MAX_OUTPUTS ? list.map((item) => readFunction(context, item, depth + 1)) : [];
     if (parts.length === 0 || !parts.every((part) => part !== null)) return null;
@@ -36,9 +36,9 @@ export function readFunction(
   }
   const stored = context.object(value);
   if (!stored || ++context.functions > MAX_FUNCTIONS) return null;
-  const [first, second] = listOf(stored.dictionary.get("Domain")) ?? [0, 1];
-  const from = numberOf(first) ?? 0;
-  const to = numberOf(second) ?? 1;
+  const [first, second] = entryList(stored.dictionary.get("Domain")) ?? [0, 1];
+  const from = entryNumber(first) ?? 0;
+  const to = entryNumber(second) ?? 1;
   const domain = { low: Math.min(from, to), high: Math.max(from, to) };
   const made = functionIn(context, stored, domain, depth);
   return made && ((input) => made(clamp(input, domain.low, domain.high)));
@@ -63,9 +63,9 @@ function functionIn(context: RasterContext, stored: StreamObject, domain: Span, 
 }
 
 function exponentialFunction(dictionary: MarkupDictionary): OneInputFunction | null {
-  const from = numbersOf(dictionary.get("C0")) ?? [0];
-  const to = numbersOf(dictionary.get("C1")) ?? [1];
-  const power = numberOf(dictionary.get("N")) ?? 1;
+  const from = entryNumbers(dictionary.get("C0")) ?? [0];
+  const to = entryNumbers(dictionary.get("C1")) ?? [1];
+  const power = entryNumber(dictionary.get("N")) ?? 1;
   const count = Math.min(from.length, to.length, MAX_OUTPUTS);
   if (count === 0) return null;
   return (input) => {
@@ -75,19 +75,19 @@ function exponentialFunction(dictionary: MarkupDictionary): OneInputFunction | n
 }
 
 function stitchedFunction(context: RasterContext, dictionary: MarkupDictionary, domain: Span, depth: number) {
-  const list = listOf(dictionary.get("Functions")) ?? [];
-  const bounds = numbersOf(dictionary.get("Bounds"));
+  const list = entryList(dictionary.get("Functions")) ?? [];
+  const bounds = entryNumbers(dictionary.get("Bounds"));
   if (list.length === 0 || list.length > MAX_PARTS || bounds?.length !== list.length - 1) return null;
   const parts = list.map((item) => readFunction(context, item, depth + 1));
   if (!parts.every((part) => part !== null)) return null;
-  const encode = listOf(dictionary.get("Encode")) ?? [];
+  const encode = entryList(dictionary.get("Encode")) ?? [];
   return (input: number) => {
     // An input on a bound belongs to the part after it.
     const place = bounds.filter((bound) => bound <= input).length;
     const low = place === 0 ? domain.low : bounds[place - 1];
     const high = place === bounds.length ? domain.high : bounds[place];
-    const start = numberOf(encode[2 * place]) ?? 0;
-    const end = numberOf(encode[2 * place + 1]) ?? 1;
+    const start = entryNumber(encode[2 * place]) ?? 0;
+    const end = entryNumber(encode[2 * place + 1]) ?? 1;
     return parts[place](high === low ? start : mapped(input, { low, high }, { low: start, high: end }));
   };
 }
@@ -104,7 +104,7 @@ interface Samples {
 
 /** Null unless the body holds as many samples as it should. */
 function samplesIn({ dictionary, body }: StreamObject, size: number): Samples | null {
-  const bits = numberOf(dictionary.get("BitsPerSample"));
+  const bits = entryNumber(dictionary.get("BitsPerSample"));
   const ranges = spansOf(dictionary.get("Range"));
   if (!body || !ranges || (bits !== 8 && bits !== 16)) return null;
   const count = size * ranges.length;
@@ -123,7 +123,7 @@ function samplesIn({ dictionary, body }: StreamObject, size: number): Samples | 
 
 /** One to four pairs of numbers. */
 function spansOf(value: MarkupDictValue | undefined): readonly Span[] | null {
-  const numbers = numbersOf(value);
+  const numbers = entryNumbers(value);
   if (!numbers || numbers.length < 2 || numbers.length > 2 * MAX_OUTPUTS || numbers.length % 2 === 1) return null;
   return Array.from({ length: numbers.length / 2 }, (_, i) => ({ low: numbers[2 * i], high: numbers[2 * i + 1] }));
 }
@@ -133,7 +133,7 @@ function within(value: number, { low, high }: Span): number {
 }
 
 function sampledFunction(stored: StreamObject, domain: Span): OneInputFunction | null {
-  const sizes = numbersOf(stored.dictionary.get("Size")) ?? [numberOf(stored.dictionary.get("Size")) ?? 0];
+  const sizes = entryNumbers(stored.dictionary.get("Size")) ?? [entryNumber(stored.dictionary.get("Size")) ?? 0];
   const [size] = sizes;
   const samples = sizes.length === 1 && Number.isInteger(size) && size >= 2 ? samplesIn(stored, size) : null;
   if (!samples) return null;
@@ -167,7 +167,7 @@ export function readFunction2(context: RasterContext, value: MarkupDictValue | u
 }
 
 function sampledFunction2(stored: StreamObject, domain: readonly Span[]): TwoInputFunction | null {
-  const sizes = numbersOf(stored.dictionary.get("Size"));
+  const sizes = entryNumbers(stored.dictionary.get("Size"));
   if (sizes?.length !== 2 || !sizes.every((size) => Number.isInteger(size) && size >= 2)) return null;
   const [width, height] = sizes;
   const samples = samplesIn(stored, width * height);

@@ -9,7 +9,7 @@ import {
   type Point,
   transformPoint,
 } from "@quorvel/core/geometry";
-import { listOf, type MarkupDictionary, numbersOf } from "../../btx/dictionary/entries";
+import { entryList, entryNumbers, type MarkupDictionary } from "../../btx/dictionary/entries";
 import { SAMPLES, type Shader } from "../content/canvas";
 import type { RasterContext } from "../content/context";
 import { shadedColour } from "./colours";
@@ -29,11 +29,11 @@ export function fromSamples(matrix: Matrix): Matrix | null {
 /** A gradient along a line or between two circles. Null where it can't be read. */
 export function gradientShader(context: RasterContext, shading: MarkupDictionary, matrix: Matrix): Shader | null {
   const isRadial = shading.get("ShadingType") === 3;
-  const coordinates = numbersOf(shading.get("Coords"));
+  const coordinates = entryNumbers(shading.get("Coords"));
   const back = fromSamples(matrix);
   const colours = colourTable(context, shading);
   if (!back || !colours || coordinates?.length !== (isRadial ? 6 : 4)) return null;
-  const [before, after] = (listOf(shading.get("Extend")) ?? []).map((value) => value === true);
+  const [before, after] = (entryList(shading.get("Extend")) ?? []).map((value) => value === true);
   const isPainted = (position: number) => (position >= 0 || before === true) && (position <= 1 || after === true);
   const positionOf = isRadial ? alongCircles(coordinates, isPainted) : alongLine(coordinates);
   if (!positionOf) return null;
@@ -46,7 +46,7 @@ export function gradientShader(context: RasterContext, shading: MarkupDictionary
 
 function colourTable(context: RasterContext, shading: MarkupDictionary): readonly Colour[] | null {
   const colourAt = readFunction(context, shading.get("Function"));
-  const [start, end] = numbersOf(shading.get("Domain")) ?? [0, 1];
+  const [start, end] = entryNumbers(shading.get("Domain")) ?? [0, 1];
   if (!colourAt || end === undefined) return null;
   return Array.from({ length: TABLE }, (_, i) => shadedColour(colourAt(start + ((end - start) * i) / (TABLE - 1))));
 }
@@ -84,9 +84,9 @@ function circlesThrough(a: number, b: number, c: number): readonly number[] {
 /** A colour for each place of an area, worked out by a function. */
 export function areaShader(context: RasterContext, shading: MarkupDictionary, matrix: Matrix): Shader | null {
   const colourAt = readFunction2(context, shading.get("Function"));
-  const own = numbersOf(shading.get("Matrix"));
+  const own = entryNumbers(shading.get("Matrix"));
   const back = fromSamples(multiplyMatrices(isMatrix(own) ? own : IDENTITY_MATRIX, matrix));
-  const domain = numbersOf(shading.get("Domain")) ?? [0, 1, 0, 1];
+  const domain = entryNumbers(shading.get("Domain")) ?? [0, 1, 0, 1];
   if (!colourAt || !back || domain.length !== 4) return null;
   const [left, right, bottom, top] = domain;
   return (x, y) => {

@@ -1,5 +1,5 @@
 import { type Colour, type Matrix, type Point, roundTo, transformPoint } from "@quorvel/core/geometry";
-import { type MarkupDictionary, nameOf, numberOf, numbersOf } from "../../btx/dictionary/entries";
+import { entryName, entryNumber, entryNumbers, type MarkupDictionary } from "../../btx/dictionary/entries";
 import { type RasterCanvas, SAMPLES, type Shader } from "../content/canvas";
 import type { RasterContext } from "../content/context";
 import { shadedColour } from "./colours";
@@ -67,13 +67,13 @@ interface MeshData {
 }
 
 function meshData(context: RasterContext, shading: MarkupDictionary, body: Uint8Array): MeshData | null {
-  const read = (key: string) => numberOf(shading.get(key)) ?? 0;
+  const read = (key: string) => entryNumber(shading.get(key)) ?? 0;
   const type = read("ShadingType");
   const colourAt = shading.has("Function") ? readFunction(context, shading.get("Function")) : undefined;
   const count = colourAt === undefined ? componentCount(shading) : 1;
   const [coordinateBits, componentBits] = [read("BitsPerCoordinate"), read("BitsPerComponent")];
   const [flagBits, perRow] = [read("BitsPerFlag"), read("VerticesPerRow")];
-  const decode = numbersOf(shading.get("Decode")) ?? [];
+  const decode = entryNumbers(shading.get("Decode")) ?? [];
   const hasOrder = type === LATTICE ? isWithin(perRow, 2, MAX_PER_ROW) : FLAG_BITS.includes(flagBits);
   const hasBits = isWithin(coordinateBits, 1, 32) && isWithin(componentBits, 1, 16);
   if (colourAt === null || !hasOrder || !hasBits || decode.length < 4 + 2 * count) return null;
@@ -98,7 +98,7 @@ function isWithin(value: number, low: number, high: number): boolean {
 }
 
 function componentCount(shading: MarkupDictionary): number {
-  const space = nameOf(shading.get("ColorSpace"));
+  const space = entryName(shading.get("ColorSpace"));
   if (space === "DeviceGray") return 1;
   return space === "DeviceCMYK" ? 4 : 3;
 }

@@ -1,12 +1,12 @@
 import {
   ACTION_LIMITS,
+  ACTIONS_TOO_LARGE,
   type BatchAction,
   exportActionList,
   importActionList,
   NOT_STORED,
   newActionId,
   setActionLists,
-  TOO_LARGE,
 } from "@app/commands/document-tools/action-lists";
 import { downloadBlob } from "@app/drawings/exporting";
 import { Button } from "@app/widgets/button";
@@ -37,7 +37,7 @@ export function ActionBar({ actions, selected, disabled, onSelect, onMessage }: 
     keep(others, others[0]?.id);
   };
   const importFrom = async ([file]: readonly File[]) => {
-    if (file.size > ACTION_LIMITS.importBytes) return onMessage(TOO_LARGE);
+    if (file.size > ACTION_LIMITS.importBytes) return onMessage(ACTIONS_TOO_LARGE);
     const text = await file.text().catch(() => "");
     const imported = importActionList(text, actions);
     if ("message" in imported) onMessage(imported.message);

@@ -28,7 +28,7 @@ import { type Delivery, deliveryChoices, firstDelivery } from "./deliveries";
 import { LogoPicker } from "./LogoPicker";
 import { StepList } from "./StepList";
 import { TextPreview } from "./TextPreview";
-import { progressText, useBatchRun } from "./useBatchRun";
+import { batchProgressText, useBatchRun } from "./useBatchRun";
 
 /** So many results are too much to be held until the end. */
 const ZIP_COMFORT = 25;
@@ -100,7 +100,12 @@ export function BatchDialog() {
         <>
           <span className="fill">
             {isRunning && (
-              <Progress label={progressText(state)} done={records.length} total={Math.max(1, state.total)} text="" />
+              <Progress
+                label={batchProgressText(state)}
+                done={records.length}
+                total={Math.max(1, state.total)}
+                text=""
+              />
             )}
             {!isRunning && records.length > 0 && <span className="quiet">{batchSummary(records)}</span>}
           </span>

@@ -94,7 +94,7 @@ export function useBatchRun() {
   return { state, start, cancel };
 }
 
-export function progressText({ progress, isCancelling }: BatchState): string {
+export function batchProgressText({ progress, isCancelling }: BatchState): string {
   const before = isCancelling ? "Cancelling - " : "";
   if (!progress) return `${before}Starting...`;
   const { file, files, name, step, steps, page, pages } = progress.at;

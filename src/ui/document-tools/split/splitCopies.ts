@@ -18,7 +18,7 @@ interface SavedParts {
   readonly oversize: number;
 }
 
-export interface SplitOptions {
+interface SplitCopyOptions {
   readonly allowSigned?: boolean;
   /** Names the files after the numbers of their pages. */
   readonly bates?: BatesNumbering | null;
@@ -29,7 +29,7 @@ export interface SplitOptions {
 /** Saves the drawing in front as several files in one zip. The drawing stays as it is. */
 export async function saveSplitCopy(
   rule: SplitRequest,
-  { allowSigned = false, bates = null, labels = [] }: SplitOptions = {},
+  { allowSigned = false, bates = null, labels = [] }: SplitCopyOptions = {},
 ): Promise<SavedParts | Refusal> {
   const drawing = frontDrawing();
   if (!drawing) return refuse("Open a drawing first.");

@@ -1,7 +1,7 @@
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { Field, Segments } from "@app/widgets/field";
 import { Progress } from "@app/widgets/notices";
-import { PICTURE_LIMITS, parsePageRange } from "@quorvel/convert/pictures/pictureOptions";
+import { PICTURE_LIMITS, parsePictureRange } from "@quorvel/convert/pictures/pictureOptions";
 import { NumberInput } from "../../document-tools/NumberInput";
 import type { RunState } from "./useExportRun";
 
@@ -15,7 +15,7 @@ interface PagesFieldProps {
 /** The pages to save as they are typed. */
 export function PagesField({ range, onChange }: PagesFieldProps) {
   const count = useAppStore(({ doc }) => doc.pages.length);
-  const isMissing = !parsePageRange(range, count)?.length;
+  const isMissing = !parsePictureRange(range, count)?.length;
   return (
     <Field label="Pages" error={isMissing ? "These pages are not in the drawing." : null}>
       <input

@@ -3,7 +3,7 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
 import { CheckRow, Choice, Field } from "@app/widgets/field";
-import { parsePageRange } from "@quorvel/convert/pictures/pictureOptions";
+import { parsePictureRange } from "@quorvel/convert/pictures/pictureOptions";
 import { POSTSCRIPT_LIMITS } from "@quorvel/convert/pictures/rasterPostScript";
 import { useState } from "react";
 import type { PostScriptChoice } from "../postScriptPages";
@@ -25,7 +25,7 @@ export function PostScriptDialog() {
   const { running, start, close } = useExportRun();
   const [options, setOptions] = useState(START);
   const change = (changed: Partial<PostScriptChoice>) => setOptions((before) => ({ ...before, ...changed }));
-  const hasPages = Boolean(parsePageRange(options.range, pageCount)?.length);
+  const hasPages = Boolean(parsePictureRange(options.range, pageCount)?.length);
   return (
     <DialogShell
       title="Save as PostScript"

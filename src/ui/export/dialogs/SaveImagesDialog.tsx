@@ -3,8 +3,13 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { DialogButtons, DialogShell } from "@app/widgets/dialog-shell";
 import { CheckRow, Choice, Field } from "@app/widgets/field";
-import type { ImageOptions } from "@quorvel/convert/pictures/pageImages";
-import { type ImageFormat, PICTURE_LIMITS, parsePageRange, pixelSize } from "@quorvel/convert/pictures/pictureOptions";
+import type { PageImageOptions } from "@quorvel/convert/pictures/pageImages";
+import {
+  type ImageFormat,
+  PICTURE_LIMITS,
+  parsePictureRange,
+  pixelSize,
+} from "@quorvel/convert/pictures/pictureOptions";
 import { useState } from "react";
 import { NumberInput } from "../../document-tools/NumberInput";
 import { saveAsImages } from "../saveImages";
@@ -25,7 +30,7 @@ const START = {
   quality: 90,
   oneTiff: true,
   tiffCompression: "packbits",
-} as const satisfies ImageOptions;
+} as const satisfies PageImageOptions;
 
 /** Saves pages of the drawing as pictures. */
 export function SaveImagesDialog() {
@@ -33,10 +38,10 @@ export function SaveImagesDialog() {
   const isReady = useAppStore(({ doc }) => doc.phase === "ready");
   const isBusy = usePagePanelStore(({ busy }) => busy !== null);
   const { running, start, close } = useExportRun();
-  const [options, setOptions] = useState<ImageOptions & { readonly dpi: number }>(START);
+  const [options, setOptions] = useState<PageImageOptions & { readonly dpi: number }>(START);
   const change = (changed: Partial<typeof options>) => setOptions((before) => ({ ...before, ...changed }));
   const { format, dpi, range, oneTiff } = options;
-  const pages = parsePageRange(range, sheets.length) ?? [];
+  const pages = parsePictureRange(range, sheets.length) ?? [];
   const isZip = pages.length > 1 && !(format === "tiff" && oneTiff);
   const first = sheets[(pages[0] ?? 0) - 1];
   return (

@@ -1,11 +1,11 @@
 import { rectHeight, rectWidth } from "@quorvel/core/geometry";
-import type { RenderRequest } from "@quorvel/editing/content/clean-up/dense-detail";
+import type { DetailRenderRequest } from "@quorvel/editing/content/clean-up/dense-detail";
 import { ANNOTATION_MODE } from "@quorvel/viewer/document/renderer/types";
 
 const CLEAR = "rgba(0,0,0,0)";
 
 /** Draws the one page of a file over nothing, as a PNG. */
-export async function detailPicture({ pdf, box, widthPx, heightPx }: RenderRequest): Promise<Uint8Array | null> {
+export async function detailPicture({ pdf, box, widthPx, heightPx }: DetailRenderRequest): Promise<Uint8Array | null> {
   const [{ withOpenFile }, { encodePicture }] = await Promise.all([
     import("@quorvel/convert/pictures/openFile"),
     import("@quorvel/convert/pictures/drawnPages"),

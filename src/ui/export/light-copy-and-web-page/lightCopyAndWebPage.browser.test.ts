@@ -37,9 +37,9 @@ test("a light copy has its small detail in a picture that covers nothing else", 
   expect(flat.flatten).toMatchObject({ pagesFlattened: 1, itemsFlattened: 900 });
   expect(flat.report).toMatchObject({ bytesBefore: plain.report.bytesBefore, kept: false });
   const { withOpenFile } = await import("@quorvel/convert/pictures/openFile");
-  const { drawPagePicture } = await import("@quorvel/convert/pictures/drawnPages");
+  const { drawPageAsPicture } = await import("@quorvel/convert/pictures/drawnPages");
   await withOpenFile(flat.bytes, undefined, async (document) => {
-    const canvas = await drawPagePicture(document, 0, { scale: 2, markups: false });
+    const canvas = await drawPageAsPicture(document, 0, { scale: 2, markups: false });
     const colourAt = (x: number, y: number) => [
       ...canvas.getContext("2d")!.getImageData(x * 2, canvas.height - y * 2 - 1, 1, 1).data,
     ];

@@ -1,3 +1,3 @@
-export { closeTopmost, findText, installMenuCommands, runCommand, toggleArcNext } from "./runCommand";
+export { closeTopmost, installMenuCommands, runCommand, showTextSearch, toggleArcNext } from "./runCommand";
 export { setShortcuts, setViewerSetting, shortcutCommands } from "./settings";
 export { handleViewKey, zoomKeyCommands } from "./viewKeys";

@@ -50,7 +50,7 @@ const anytime: Commands = new Map<string, () => unknown>([
 const withDrawing: Commands = new Map<string, () => unknown>([
   ["save", () => frame.saveMarkups()],
   ["saveAs", () => frame.saveMarkups(true)],
-  ["search", findText],
+  ["search", showTextSearch],
   ["undo", () => frame.undoCommand()],
   ["redo", () => frame.redoCommand()],
   ["copy", () => (viewerStore.get().textSelection ? copySelectedText() : copyMarkups())],
@@ -129,7 +129,7 @@ export function toggleArcNext(): void {
   callEngine("Changing the edge", (adapter) => adapter.refreshActiveMeasureTool());
 }
 
-export function findText(): void {
+export function showTextSearch(): void {
   frame.showRightPanel("search");
   typeAhead('[aria-label="Find text"]');
 }

@@ -35,7 +35,7 @@ import {
 import { useSpellingUnderlay } from "../SpellingUnderlay";
 import { applyEdit, editByKey } from "./fieldKeys";
 import { TextBar } from "./TextBar";
-import { FIELD_PADDING, fieldStyle, firstBaseline, fitField, isLight } from "./textFieldLook";
+import { FIELD_PADDING, firstBaseline, fitField, isLight, textFieldCss } from "./textFieldLook";
 import { focusSheet, keepInRoom } from "./useBarPlace";
 
 const BAR_GAP = 6;
@@ -138,7 +138,7 @@ export function ParagraphEditor(editing: TextEditorState) {
           autoComplete="off"
           dir={block ? "auto" : (firstStrongDirection(text) ?? "ltr")}
           wrap={wrapWidth === null && !style.vertical ? "off" : "soft"}
-          style={fieldStyle(style, align, scale)}
+          style={textFieldCss(style, align, scale)}
           onChange={(event) => change({ text: event.target.value })}
           onKeyDown={onKeyDown}
           onClick={({ currentTarget }) => keepOutOfMarks(currentTarget)}

@@ -12,7 +12,7 @@ const LEAST_WIDTH = 80;
 const SPARE_WIDTH = 2 * FIELD_PADDING + 1;
 
 /** How the text looks in the field: as it will on the page. */
-export function fieldStyle(style: TextStyle, align: TextStyle["align"], scale: number): CSSProperties {
+export function textFieldCss(style: TextStyle, align: TextStyle["align"], scale: number): CSSProperties {
   const lines = [style.underline && "underline", style.strike && "line-through"].filter(Boolean).join(" ");
   return {
     fontFamily: standardFontCss(style.family),

@@ -1,4 +1,4 @@
-import { type CheckResult, findingSentence } from "@app/commands/content/redaction-check/records";
+import { findingSentence, type RedactionCheckResult } from "@app/commands/content/redaction-check/records";
 import {
   closeRedactionCheck,
   redactionCheckStore,
@@ -88,7 +88,7 @@ export function RedactionCheckDialog() {
   );
 }
 
-function summaryOf({ passed, findings }: CheckResult): string {
+function summaryOf({ passed, findings }: RedactionCheckResult): string {
   if (passed) return "Passed: nothing of the redacted content is left in the file.";
   if (findings.length === 0) return "The check could not finish";
   return `${findings.length} ${findings.length === 1 ? "thing" : "things"} left in the file`;

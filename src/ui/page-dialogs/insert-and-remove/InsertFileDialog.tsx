@@ -12,7 +12,7 @@ import {
 import { Choice } from "@app/widgets/field";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { useState } from "react";
-import { allPagesOf, type SourcePages, SourcePicker } from "./SourcePicker";
+import { allPagesOf, type PickedPages, SourcePicker } from "./SourcePicker";
 
 interface InsertFileDialogProps {
   readonly pages: readonly PageNumber[];
@@ -24,7 +24,7 @@ export function InsertFileDialog({ pages, where: firstWhere, file }: InsertFileD
   const range = usePageRangeText(pages);
   const isBusy = usePagePanelStore(({ busy }) => busy !== null);
   const [where, setWhere] = useState(firstWhere);
-  const [chosen, setChosen] = useState<SourcePages>(() => ({
+  const [chosen, setChosen] = useState<PickedPages>(() => ({
     source: file ?? null,
     pages: file ? allPagesOf(file) : [],
   }));

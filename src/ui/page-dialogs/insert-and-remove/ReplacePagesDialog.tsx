@@ -13,7 +13,7 @@ import {
 import { CheckRow } from "@app/widgets/field";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { useState } from "react";
-import { type SourcePages, SourcePicker } from "./SourcePicker";
+import { type PickedPages, SourcePicker } from "./SourcePicker";
 
 interface ReplacePagesDialogProps {
   readonly pages: readonly PageNumber[];
@@ -25,7 +25,7 @@ export function ReplacePagesDialog({ pages, file }: ReplacePagesDialogProps) {
   const isBusy = usePagePanelStore(({ busy }) => busy !== null);
   const markups = useAppStore((state) => state.markups);
   const [keepsMarkups, setKeepsMarkups] = useState(true);
-  const [chosen, setChosen] = useState<SourcePages>({ source: file ?? null, pages: [] });
+  const [chosen, setChosen] = useState<PickedPages>({ source: file ?? null, pages: [] });
   const { source } = chosen;
   const replaced = range.pages.length;
   const isReady = source !== null && chosen.pages.length > 0 && replaced > 0;

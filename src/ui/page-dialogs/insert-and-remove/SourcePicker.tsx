@@ -13,7 +13,7 @@ const TILE_WIDTH = 96;
 const TYPES = "application/pdf,.pdf,image/png,image/jpeg,.png,.jpg,.jpeg";
 
 /** The pages that were chosen of another file. */
-export interface SourcePages {
+export interface PickedPages {
   readonly source: InsertSource | null;
   /** In ascending order. */
   readonly pages: readonly PageNumber[];
@@ -24,8 +24,8 @@ export function allPagesOf({ pageCount }: InsertSource): PageNumber[] {
 }
 
 interface SourcePickerProps {
-  readonly chosen: SourcePages;
-  readonly onChange: (chosen: SourcePages) => void;
+  readonly chosen: PickedPages;
+  readonly onChange: (chosen: PickedPages) => void;
 }
 
 /** Takes files from the disk, joins them, and lets the person choose among their pages. */

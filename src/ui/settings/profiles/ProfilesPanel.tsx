@@ -24,11 +24,11 @@ import {
 } from "./profileBook";
 import {
   MAX_FILE_SIZE,
+  PROFILES_TOO_LARGE,
   type ProfilesInFile,
   profileFileName,
   profilesFileText,
   readProfilesFile,
-  TOO_LARGE,
 } from "./profileFile";
 import { profileStore, switchProfile, useLayoutModified, useProfiles } from "./profileStore";
 import { currentLayout } from "./screenLayout";
@@ -99,7 +99,7 @@ export function ProfilesPanel() {
             icon="upload"
             fileLabel="Profiles file"
             maxBytes={MAX_FILE_SIZE}
-            tooLarge={TOO_LARGE}
+            tooLarge={PROFILES_TOO_LARGE}
             onStart={() => {
               setClash(null);
               setMessage(null);

@@ -7,7 +7,7 @@ const FORMAT = "quorvel-profiles";
 const VERSION = 1;
 /** Characters, and bytes of UTF-8. */
 export const MAX_FILE_SIZE = 262_144;
-export const TOO_LARGE = "That file is too large (the limit is 256 KB).";
+export const PROFILES_TOO_LARGE = "That file is too large (the limit is 256 KB).";
 const NOT_PROFILES = "That is not a profiles file.";
 const MAX_NAME_IN_FILE = 40;
 
@@ -30,7 +30,8 @@ export interface ProfilesInFile {
 
 export function readProfilesFile(text: unknown): ProfilesInFile | Refusal {
   if (typeof text !== "string") return refuse(NOT_PROFILES);
-  if (text.length > MAX_FILE_SIZE || new TextEncoder().encode(text).length > MAX_FILE_SIZE) return refuse(TOO_LARGE);
+  if (text.length > MAX_FILE_SIZE || new TextEncoder().encode(text).length > MAX_FILE_SIZE)
+    return refuse(PROFILES_TOO_LARGE);
   const file = parseJson(text);
   const isOurs = isPlainObject(file) && file.format === FORMAT && typeof file.version === "number";
   if (!isOurs || !Array.isArray(file.profiles)) return refuse(NOT_PROFILES);

@@ -11,7 +11,7 @@ import { appStore } from "@app/state/app-store";
 import { frontDrawing } from "@app/state/drawing";
 import { testForm } from "@quorvel/forms/fields/testForm";
 import { designForm } from "@quorvel/forms/fields/writing";
-import { fileFields, inherited, textIn } from "@quorvel/forms/fields/writing/fileFields";
+import { decodedText, fileFields, inherited } from "@quorvel/forms/fields/writing/fileFields";
 import { loadPdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import { beforeEach, expect, test } from "vitest";
 import { userEvent } from "vitest/browser";
@@ -35,7 +35,7 @@ async function savedValues(): Promise<object> {
   const document = await loadPdfAsIs((await adapter.savePdfReport()).bytes);
   const values = Array.from(fileFields(document), ([name, [field]]) => {
     const value = inherited(document, field, "V");
-    return [name, textIn(value) ?? value?.toString()];
+    return [name, decodedText(value) ?? value?.toString()];
   });
   return Object.fromEntries(values);
 }

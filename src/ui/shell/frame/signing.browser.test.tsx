@@ -1,7 +1,7 @@
 import { openProtection, saveProtectedCopy, saveUnprotectedCopy } from "@app/commands/document-tools/protectedCopies";
 import { openBytes } from "@app/drawings/opening";
 import { activate } from "@app/drawings/tabs";
-import { addPicture } from "@app/forms/filling/fillMarkups";
+import { addSignaturePicture } from "@app/forms/filling/fillMarkups";
 import { ensureChecked, makeTestIdFile, type SigningChoices, sign, signaturesStore } from "@app/forms/signing-client";
 import { frontDrawing, isUnsaved } from "@app/state/drawing";
 import { currentAdapter } from "@app/state/engine-access";
@@ -63,7 +63,7 @@ test("a drawing is signed with its markups, filled in, and signed again", { time
     ],
   ];
   const place = { page: 0, box: { x1: 50, y1: 50, x2: 150, y2: 90 }, rotation: 0 } as const;
-  addPicture("signature", { kind: "ink", strokes, colour: "#000000", width: 2 }, place);
+  addSignaturePicture("signature", { kind: "ink", strokes, colour: "#000000", width: 2 }, place);
   const picture = plan.store.all().find(({ type }) => type === "ink")!;
   const options = await signer();
   const target = { kind: "placed", id: picture.id } as const;

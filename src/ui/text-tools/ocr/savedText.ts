@@ -1,5 +1,5 @@
 /** Checks the spelling of the text that a drawing carries, and corrects it where OCR here has written it. */
-import { changeText, DRAWING_CHANGED, isAsRead, readChosenPages } from "@app/commands/ocr/ocrRun";
+import { changeOcrText, DRAWING_CHANGED, isReadDrawingInFront, readChosenPages } from "@app/commands/ocr/ocrRun";
 import { NOTHING_LISTED, ocrStore } from "@app/commands/ocr/ocrStore";
 import type { OcrReviewItem } from "@app/commands/ocr/reviewList";
 import { countText } from "@app/model/wording";
@@ -109,14 +109,14 @@ export function savedTextCorrections(
 const NOT_OURS = "This text was not written by OCR here, so it was left as it is.";
 
 export async function saveSavedTextCorrections(): Promise<void> {
-  if (!isAsRead()) return ocrStore.set({ ...NOTHING_LISTED, error: DRAWING_CHANGED });
+  if (!isReadDrawingInFront()) return ocrStore.set({ ...NOTHING_LISTED, error: DRAWING_CHANGED });
   const { listed, edits } = ocrStore.get();
   const corrections = savedTextCorrections(listed ?? [], edits);
   if (corrections.size === 0) return ocrStore.set({ error: "Change a word first, or use a suggestion." });
   const { correctOcrLayers, ocrLayerFont } = await import("@quorvel/text/ocr/textLayer");
   let pages: CorrectedPage[] = [];
   const sum = (key: "changed" | "missed") => pages.reduce((total, page) => total + page[key], 0);
-  const isDone = await changeText(
+  const isDone = await changeOcrText(
     "Correct saved text",
     () => {
       for (const page of pages) page.apply();

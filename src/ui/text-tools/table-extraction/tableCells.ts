@@ -1,6 +1,6 @@
 /** What stands in the cells of a table. */
 import { normaliseDegrees, type Rect, rectHeight, rectUnion, rectWidth } from "@quorvel/core/geometry";
-import { crossesColumns, medianHeight, type TableGrid, textLines } from "./tableGrid";
+import { crossesColumns, medianHeight, type TableGrid, tableTextLines } from "./tableGrid";
 import type { TableWord } from "./tableWords";
 
 const LONGEST_CELL = 2000;
@@ -20,7 +20,7 @@ export function tableRows(words: readonly TableWord[], grid: TableGrid): TableRo
   const byRow = rows.slice(1).map(() => [] as TableWord[]);
   for (const word of level) byRow[placeIn(rows, (word.y1 + word.y2) / 2)]!.push(word);
   for (const [row, inRow] of byRow.entries()) {
-    const [line, ...others] = textLines(inRow, height);
+    const [line, ...others] = tableTextLines(inRow, height);
     const isTitle = line !== undefined && others.length === 0 && crossesColumns(line, cols.slice(1, -1), height);
     const titleColumn = isTitle ? columnOf(line.words[0]!, cols) : null;
     for (const word of inRow) cells[row]![titleColumn ?? columnOf(word, cols)]!.level.push(word);
@@ -31,7 +31,7 @@ export function tableRows(words: readonly TableWord[], grid: TableGrid): TableRo
   }
   const texts = cells.map((row) =>
     row.map((cell) => {
-      const lines = textLines(cell.level, height).flatMap((line) => line.words.map(({ text }) => text));
+      const lines = tableTextLines(cell.level, height).flatMap((line) => line.words.map(({ text }) => text));
       return [...lines, ...cell.upright].join(" ").replace(/\s+/g, " ").trim().slice(0, LONGEST_CELL);
     }),
   );

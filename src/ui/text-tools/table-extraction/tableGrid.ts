@@ -36,7 +36,7 @@ const middle = ({ y1, y2 }: Rect) => (y1 + y2) / 2;
 const centreAcross = ({ x1, x2 }: Rect) => (x1 + x2) / 2;
 
 /** From top to bottom, each with its words from left to right. */
-export function textLines(words: readonly TableWord[], height: number): WordLine[] {
+export function tableTextLines(words: readonly TableWord[], height: number): WordLine[] {
   const lines: TableWord[][] = [];
   for (const word of words.toSorted((a, b) => middle(b) - middle(a))) {
     const line = lines.at(-1);
@@ -58,7 +58,7 @@ export function detectTableGrid(words: readonly TableWord[], box: Rect, rules: R
   const ruledColumns = innerRules(rules.v, words.map(centreAcross), { from: box.x1, to: box.x2, height });
   const ruledRows = innerRules(rules.h, words.map(middle), { from: box.y1, to: box.y2, height }).reverse();
   const columns = (ruledColumns.length > 0 ? ruledColumns : gapsBetween(words, box, height)).slice(0, MOST_COLUMNS - 1);
-  const lines = textLines(words, height);
+  const lines = tableTextLines(words, height);
   const rows =
     ruledRows.length > 0
       ? withUnruledRows([box.y2, ...ruledRows, box.y1], lines, columns, height)

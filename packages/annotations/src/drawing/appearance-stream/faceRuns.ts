@@ -1,9 +1,9 @@
 import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces";
 import { type FontSpec, kerningPair, standardTextWidth } from "@quorvel/fonts/measuring/text-width";
-import { isSharedGlyph, isStandard, lettersOf, standardText } from "./letters";
+import { drawnLetters, isSharedGlyph, isStandard, standardText } from "./letters";
 
 /** Text that one font draws: a face, or the standard font where there is none. */
-export interface FaceRun {
+export interface MarkupFaceRun {
   readonly face: EmbeddedFace | null;
   readonly text: string;
   /** What was typed for each of its letters, where the text doesn't tell. */
@@ -22,8 +22,8 @@ export function splitByFace(
   face: EmbeddedFace | null,
   fallbacks: readonly EmbeddedFace[] = [],
   typed?: readonly string[],
-): FaceRun[] {
-  const letters = lettersOf(text);
+): MarkupFaceRun[] {
+  const letters = drawnLetters(text);
   const typedLetters = typed?.length === letters.length ? typed : letters;
   const runs: { face: EmbeddedFace | null; text: string; typed: string[] }[] = [];
   for (const [index, letter] of letters.entries()) {
@@ -76,9 +76,9 @@ function giveBack(face: EmbeddedFace, taken: readonly number[]): false {
 }
 
 /** In thousandths of an em; `standardFont` measures what no face draws. */
-export function runWidth({ face, text }: FaceRun, standardFont: FontSpec): number {
+export function runWidth({ face, text }: MarkupFaceRun, standardFont: FontSpec): number {
   if (!face) return standardTextWidth(standardText(text), { ...standardFont, size: 1000 });
-  const letters = lettersOf(text);
+  const letters = drawnLetters(text);
   let width = 0;
   for (const [index, letter] of letters.entries()) {
     if (index > 0) width += kerningPair(face.kerningFace, letters[index - 1], letter);

@@ -33,7 +33,7 @@ export function standardCode(char: string): string {
 }
 
 /** What a text is drawn with, each letter with the marks that belong to it; what needs no glyph is left out. */
-export function lettersOf(drawnText: string): string[] {
+export function drawnLetters(drawnText: string): string[] {
   return cutIntoLetters(drawnText.replace(UNDRAWN, ""), DRAWN_LETTERS);
 }
 

@@ -5,11 +5,11 @@ import type { MarkupPicture } from "../../model/markupRecord";
 import type { PathItem } from "../drawing-lists/types";
 import { operator, pdfNumber } from "./operators";
 import { standard14Name, standardResourceName } from "./standardFonts";
-import type { AppearanceResources, GraphicsState, TextForm } from "./types";
+import type { AppearanceResources, TextForm, TransparencyState } from "./types";
 
 /** Names the resources of one stream as its operators come to need them. */
 export class StreamResources implements AppearanceResources {
-  readonly extGStates = new Map<string, GraphicsState>();
+  readonly extGStates = new Map<string, TransparencyState>();
   readonly fonts = new Map<string, string>();
   readonly blankFonts = new Map<string, string>();
   readonly images = new Map<string, MarkupPicture>();

@@ -1,8 +1,8 @@
 import type { EmbeddedFace, GlyphPart } from "@quorvel/fonts/embedding/faces";
 import { type MarkMoves, markMoves } from "@quorvel/fonts/embedding/markPlacement";
 import { type FontSpec, kerningOf, kerningPair, standardTextWidth } from "@quorvel/fonts/measuring/text-width";
-import type { FaceRun } from "./faceRuns";
-import { isSharedGlyph, lettersOf, standardCode, standardText } from "./letters";
+import type { MarkupFaceRun } from "./faceRuns";
+import { drawnLetters, isSharedGlyph, standardCode, standardText } from "./letters";
 import { operator, pdfNumber } from "./operators";
 
 /** The inside of a PDF string in round brackets. */
@@ -29,8 +29,8 @@ interface ShownGlyph {
 /** What shows a letter and its marks. */
 type ShownLetter = readonly ShownGlyph[];
 
-function faceLetters(face: EmbeddedFace, { text, typed }: FaceRun, wordSpacing: number): ShownLetter[] {
-  const letters = lettersOf(text);
+function faceLetters(face: EmbeddedFace, { text, typed }: MarkupFaceRun, wordSpacing: number): ShownLetter[] {
+  const letters = drawnLetters(text);
   return letters.map((letter, index) => {
     const typedLetter = typed?.[index] ?? letter;
     if (letter.length > 1 || typedLetter.length > 1) return markedLetter(face, letter, typedLetter);
@@ -74,17 +74,17 @@ function standardLetters(text: string, font: FontSpec): ShownLetter[] {
   return Array.from(shown, (char, index) => [{ code: char, drawn: char, back: -kerning[index], rise: 0 }]);
 }
 
-function shownLetters(run: FaceRun, standardFont: FontSpec, wordSpacing: number): ShownLetter[] {
+function shownLetters(run: MarkupFaceRun, standardFont: FontSpec, wordSpacing: number): ShownLetter[] {
   return run.face ? faceLetters(run.face, run, wordSpacing) : standardLetters(run.text, standardFont);
 }
 
-function shownString({ face }: FaceRun, codes: string): string {
+function shownString({ face }: MarkupFaceRun, codes: string): string {
   return face ? `<${codes}>` : `(${escaped(codes)})`;
 }
 
 /** A glyph that is placed by itself, in thousandths of an em from where its text begins on the left. */
-export interface PlacedGlyph {
-  readonly run: FaceRun;
+interface MarkupGlyph {
+  readonly run: MarkupFaceRun;
   /** The string that shows it. */
   readonly shown: string;
   readonly x: number;
@@ -97,7 +97,11 @@ export interface PlacedGlyph {
 const SILENT_STEP = 10;
 
 /** The glyphs of text that runs from right to left, in the order in which it was typed. */
-export function typedGlyphs(runs: readonly FaceRun[], standardFont: FontSpec, wordSpacing: number): PlacedGlyph[] {
+export function typedGlyphs(
+  runs: readonly MarkupFaceRun[],
+  standardFont: FontSpec,
+  wordSpacing: number,
+): MarkupGlyph[] {
   const emFont = { ...standardFont, size: 1000 };
   let pen = 0;
   const letters = runs.flatMap((run) =>
@@ -118,7 +122,7 @@ export function typedGlyphs(runs: readonly FaceRun[], standardFont: FontSpec, wo
  * The operators that show a run, in the font and at the place that are set. `wordSpacing` is what each blank is widened
  * by in thousandths of an em, `size` the font's, in which marks are raised.
  */
-export function showTextOperators(run: FaceRun, standardFont: FontSpec, wordSpacing = 0, size = 0): string {
+export function showTextOperators(run: MarkupFaceRun, standardFont: FontSpec, wordSpacing = 0, size = 0): string {
   const glyphs = shownLetters(run, standardFont, wordSpacing).flat();
   const operators: string[] = [];
   let elements: string[] = [];

@@ -4,19 +4,19 @@ import type { FontSpec } from "@quorvel/fonts/measuring/text-width";
 import type { MarkupFont } from "../../model/markupRecord";
 import { baseDirectionOf, mergeFontStyle } from "../../rich-text/styledRuns";
 import type { TextItem, TextSpan } from "../drawing-lists/types";
-import { justifySpacing, LINE_HEIGHT, lineAlign } from "../free-text-layout";
+import { FREE_TEXT_LINE_HEIGHT, justifySpacing, lineAlign } from "../free-text-layout";
 import { type BidiPiece, bidiPieces } from "./bidiPieces";
-import { type FaceRun, runWidth, splitByFace } from "./faceRuns";
+import { type MarkupFaceRun, runWidth, splitByFace } from "./faceRuns";
 import { typedLettersOf } from "./letters";
 import { drawnStandardFont } from "./standardFonts";
 import type { AppearanceFaces } from "./types";
 
 /** Text that is placed by itself: one font, one direction. Sizes and places are in page units, before the box is turned. */
-export interface TextPiece extends Pick<BidiPiece, "text" | "level" | "copied"> {
+interface MarkupTextPiece extends Pick<BidiPiece, "text" | "level" | "copied"> {
   readonly font: MarkupFont;
   /** Draws what has no face. */
   readonly standardFont: FontSpec;
-  readonly runs: readonly FaceRun[];
+  readonly runs: readonly MarkupFaceRun[];
   /** Whether it leans only by being drawn so. */
   readonly isSlanted: boolean;
   /** Whether lines run under or through it: not where its run is blank. */
@@ -24,7 +24,7 @@ export interface TextPiece extends Pick<BidiPiece, "text" | "level" | "copied"> 
   readonly width: number;
 }
 
-export interface PlacedPiece extends TextPiece {
+export interface PlacedPiece extends MarkupTextPiece {
   /** Where its baseline begins. */
   readonly at: Point;
   /** What each of its blanks is widened by. */
@@ -47,11 +47,11 @@ export function layOutText(item: TextItem, fonts: AppearanceFaces | undefined): 
   const sizes = item.lineSizes?.length === lines.length ? item.lineSizes : lines.map(() => item.font.size);
   let bottom = blockTop(
     item,
-    sizes.reduce((sum, size) => sum + size * LINE_HEIGHT, 0),
+    sizes.reduce((sum, size) => sum + size * FREE_TEXT_LINE_HEIGHT, 0),
   );
   return lines.map((spans, index) => {
     const size = sizes[index];
-    bottom -= size * LINE_HEIGHT;
+    bottom -= size * FREE_TEXT_LINE_HEIGHT;
     const endsParagraph = item.align !== "justify" || (item.paragraphEnds?.[index] ?? true);
     return placeLine(item, spans, fonts, { baseline: bottom + BASELINE * size, size, endsParagraph });
   });
@@ -115,7 +115,11 @@ function withIndentApart([first, ...others]: readonly TextSpan[]): readonly Text
 }
 
 /** In the order of the text. */
-function piecesOf(spans: readonly TextSpan[], itemFont: MarkupFont, fonts: AppearanceFaces | undefined): TextPiece[] {
+function piecesOf(
+  spans: readonly TextSpan[],
+  itemFont: MarkupFont,
+  fonts: AppearanceFaces | undefined,
+): MarkupTextPiece[] {
   const texts = spans.map(({ text }) => text.replace(/\p{Cc}/gu, " "));
   return bidiPieces(texts, baseDirectionOf(texts.join("")) === "rtl").map(({ run, text, level, marked, copied }) => {
     const font = mergeFontStyle(itemFont, spans[run].style);

@@ -2,7 +2,7 @@ import type { Point } from "@quorvel/core/geometry";
 import { rectAbout } from "../../geometry/bounds";
 import type { MarkupFont } from "../../model/markupRecord";
 import { beginActualText } from "./actualText";
-import type { FaceRun } from "./faceRuns";
+import type { MarkupFaceRun } from "./faceRuns";
 import { fillColour, operator } from "./operators";
 import type { StreamResources } from "./resources";
 import { showTextOperators, typedGlyphs } from "./showText";
@@ -35,7 +35,7 @@ class TextObject {
     this.settings.set(name, setting);
   }
 
-  setFont({ face }: FaceRun, font: MarkupFont): void {
+  setFont({ face }: MarkupFaceRun, font: MarkupFont): void {
     const name = face ? this.resources.addFace(face) : this.resources.addStandardFont(font, this.isBlank);
     this.set(operator("Tf", `/${name}`, font.size));
   }

@@ -13,7 +13,7 @@ export interface Appearance {
 }
 
 export interface AppearanceResources {
-  readonly extGStates: ReadonlyMap<string, GraphicsState>;
+  readonly extGStates: ReadonlyMap<string, TransparencyState>;
   /** The standard fonts, by their BaseFont. */
   readonly fonts: ReadonlyMap<string, string>;
   /** Standard fonts too, whose letters are found and copied as blanks. */
@@ -29,7 +29,7 @@ export interface TextForm {
   readonly content: string;
 }
 
-export interface GraphicsState {
+export interface TransparencyState {
   readonly opacity: number;
   readonly blend: "Normal" | "Multiply";
 }

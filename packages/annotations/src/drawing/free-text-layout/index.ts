@@ -5,12 +5,12 @@ export * from "./fitting";
 export * from "./justify";
 export { freeTextLines, lineHeightsOf, type RichSpans, richSpansOf } from "./lines";
 export {
+  FREE_TEXT_LINE_HEIGHT,
   type FreeTextSize,
   fittedHeight,
   freeTextInset,
   freeTextPadding,
   freeTextSize,
-  LINE_HEIGHT,
   minPadding,
   sideAllowance,
 } from "./size";

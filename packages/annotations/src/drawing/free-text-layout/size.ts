@@ -5,7 +5,7 @@ import { lineSizes, runsOnLines, type StyledRun, styledWidth } from "../../rich-
 import { clampStroke, cloudMargin, INK_BLACK } from "../borderStyles";
 
 /** The height of a line, in font sizes. */
-export const LINE_HEIGHT = 1.2;
+export const FREE_TEXT_LINE_HEIGHT = 1.2;
 
 const MIN_PADDING = 2;
 /** The width of an empty box that follows its text, in font sizes. */
@@ -87,7 +87,7 @@ function asMarkupFont(font: FontSpec): MarkupFont {
 
 function linesHeight(count: number, size: number, sizes?: readonly number[] | null): number {
   const sum = sizes?.length ? sizes.reduce((total, lineSize) => total + lineSize, 0) : count * size;
-  return sum * LINE_HEIGHT;
+  return sum * FREE_TEXT_LINE_HEIGHT;
 }
 
 /** The height that a box needs for its lines. */

@@ -1,5 +1,5 @@
 import type { Annotation, NoteMarkup } from "../markupRecord";
-import { type CreateOptions, makeReply } from "../operations";
+import { type MarkupOrigin, makeReply } from "../operations";
 
 /** Thumbs up, red heart, tears of joy, open mouth, crying face, party popper: in the order in which they are offered. */
 export const REACTION_EMOJI = [
@@ -48,7 +48,7 @@ export function addReaction(
   markup: Annotation,
   emoji: string,
   author: string | null,
-  options?: CreateOptions,
+  options?: MarkupOrigin,
 ): NoteMarkup {
   if (!isReactionEmoji(emoji)) throw new Error("not a reaction emoji");
   return makeReply(markup, { contents: emoji, state: "Marked", author }, options);

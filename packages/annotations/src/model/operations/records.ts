@@ -33,7 +33,7 @@ type Changeable<T> = T extends unknown ? Partial<Omit<T, "id" | "type" | "rect">
 /** Any fields of a markup but its id, type and derived rect. */
 export type MarkupPatch = Changeable<Annotation>;
 
-export interface CreateOptions {
+export interface MarkupOrigin {
   readonly clock?: () => number;
   readonly idGenerator?: () => string;
   readonly author?: string | null;
@@ -42,7 +42,7 @@ export interface CreateOptions {
 export function createAnnotation<T extends MarkupType>(
   type: T,
   fields: NewMarkup<T>,
-  { clock = systemClock, idGenerator = newId, author = null }: CreateOptions = {},
+  { clock = systemClock, idGenerator = newId, author = null }: MarkupOrigin = {},
 ): MarkupOf<T> {
   const now = clock();
   const defaults: Omit<MarkupBase, "id" | "page" | "rect"> = {
@@ -165,7 +165,7 @@ export interface Reply {
 }
 
 /** A note that answers a markup, or sets its review state. */
-export function makeReply(parent: Annotation, reply: Reply, options?: CreateOptions): NoteMarkup {
+export function makeReply(parent: Annotation, reply: Reply, options?: MarkupOrigin): NoteMarkup {
   const state = reply.state && reply.state !== "None" ? reply.state : null;
   return createAnnotation(
     "text",

@@ -2,7 +2,7 @@ import { EmbeddedFace, TYPE3_CODES } from "@quorvel/fonts/embedding/faces";
 import { type FontSpec, metricsFamily } from "@quorvel/fonts/measuring/text-width";
 import type { FontProgram } from "@quorvel/fonts/programs/truetype";
 import type { AppearanceFaces } from "../../drawing/appearance-stream";
-import { isStandard, lettersOf } from "../../drawing/appearance-stream/letters";
+import { drawnLetters, isStandard } from "../../drawing/appearance-stream/letters";
 import { lineSpansOf } from "../../drawing/appearance-stream/textLayout";
 import { type DrawingItem, markupDrawingList } from "../../drawing/drawing-lists";
 import type { Annotation, MarkupFont } from "../../model/markupRecord";
@@ -135,7 +135,7 @@ function neededLetters(markups: readonly Annotation[]): FontLetters[] {
     const key = [metricsFamily(font.family), font.bold ?? false, font.italic ?? false].join();
     const { letters } = needed.get(key) ?? { letters: new Set() };
     needed.set(key, { font, letters });
-    for (const letter of lettersOf(drawnLine(text))) letters.add(letter);
+    for (const letter of drawnLetters(drawnLine(text))) letters.add(letter);
   }
   return [...needed.values()];
 }

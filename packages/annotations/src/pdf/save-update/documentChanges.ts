@@ -12,7 +12,8 @@ import {
 import { MAX_OBJECT_NUMBER } from "@quorvel/pdf/objects/syntax";
 import { withoutEntry } from "../page-measures/entries";
 import type { UpdatedObject } from "../writing/fileUpdate";
-import { ContentComparison, dropUnusedFrom } from "../writing/objectGraph";
+import { ContentComparison, dropUnusedInSteps } from "../writing/objectGraph";
+import { pause } from "../writing/pauses";
 
 /** No file has such numbers, so that a new object can't pass for one that wasn't read. */
 const FIRST_NEW = MAX_OBJECT_NUMBER + 1;
@@ -38,7 +39,7 @@ export class DocumentChanges {
   }
 
   /** New objects get the numbers from `firstFree` on that `isFree` allows. */
-  collect(firstFree: number, isFree: (num: number) => boolean): ChangedObjects {
+  async collect(firstFree: number, isFree: (num: number) => boolean): Promise<ChangedObjects> {
     const { context } = this.document;
     const comparison = new ContentComparison(context);
     const changed = context.enumerateIndirectObjects().filter(([ref, object]) => {
@@ -46,7 +47,8 @@ export class DocumentChanges {
       return before && !saysTheSame(comparison, before, object);
     });
     const values = changed.map(([, object]) => object);
-    dropUnusedFrom(context, FIRST_NEW, values);
+    await dropUnusedInSteps(context, FIRST_NEW, values);
+    await pause();
     const added = context.enumerateIndirectObjects().filter(([{ objectNumber }]) => objectNumber >= FIRST_NEW);
 
     let next = firstFree - 1;

@@ -126,7 +126,7 @@ async function makeUpdate(
   await writeMarkupsInto(document, markups, options, entries);
   const highest = held ? PdfObjects.open(held).highestReference() : highestReference(document.context);
   const firstFree = Math.max(target.size, highest + 1);
-  const { objects, pages, next } = changes.collect(firstFree, (num) => reader.locate(num) === null);
+  const { objects, pages, next } = await changes.collect(firstFree, (num) => reader.locate(num) === null);
   if (objects.length === 0) return { baseSize: target.fileSize, update: new Uint8Array() };
   const update = await updateBytes(target, objects, next);
   return !held && (pages > maxPages || update.length > maxAppend) ? null : { baseSize: target.fileSize, update };

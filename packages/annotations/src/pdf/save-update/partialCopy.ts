@@ -1,4 +1,4 @@
-import type { ObjectSource, SourceObject } from "@quorvel/pdf/files/page-copy";
+import type { PageCopySource, SourceObject } from "@quorvel/pdf/files/page-copy";
 import { type ObjectSpan, spanValue, writeMinimalPdf } from "@quorvel/pdf/files/pageExtract";
 import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader";
 import { isDictValue, isRefValue, latin1Text, type PdfRef, type PdfValue } from "@quorvel/pdf/objects/syntax";
@@ -9,7 +9,7 @@ import { pause } from "../writing/pauses";
 const READ_AHEAD = 512;
 
 /** A small file of those objects of a large one that were asked for, under the numbers that they have there. */
-export class PartialCopy implements ObjectSource {
+export class PartialCopy implements PageCopySource {
   readonly #objects = new Map<number, ObjectSpan>();
 
   constructor(private readonly reader: RangedPdfReader) {}

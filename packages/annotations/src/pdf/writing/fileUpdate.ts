@@ -3,7 +3,7 @@ import { endUpdate, type FileEnd } from "@quorvel/pdf/files/continuedFile";
 import type { PDFObject } from "@quorvel/pdf/library/pdfLibrary";
 import { isRefValue, latin1Text, MAX_OBJECT_NUMBER, type PdfDict } from "@quorvel/pdf/objects/syntax";
 import { ByteSink, type WrittenObject } from "@quorvel/pdf/security/document-security";
-import { bytesOf } from "./objectGraph";
+import { objectBytes } from "./objectGraph";
 import { pause } from "./pauses";
 
 /** Where "startxref" must stand, from the end. */
@@ -46,7 +46,7 @@ export async function updateBytes(
     await pause();
     written.push({ num, gen, offset: target.fileSize + sink.length });
     sink.text(`${num} ${gen} obj\n`);
-    sink.bytes(bytesOf(object));
+    sink.bytes(objectBytes(object));
     sink.text("\nendobj\n");
   }
   endUpdate(sink, written, target, next);

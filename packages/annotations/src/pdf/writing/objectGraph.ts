@@ -18,12 +18,7 @@ export function dropUnreachableObjects({ context }: PDFDocument): number {
   return atOnce(dropObjects(context, [Root, Info, Encrypt, ID], () => true));
 }
 
-/** Deletes the objects from a number on that nothing under the roots refers to. */
-export function dropUnusedFrom(context: PDFContext, first: number, roots: readonly PDFObject[]): void {
-  atOnce(dropObjects(context, roots, ({ objectNumber }) => objectNumber >= first));
-}
-
-/** The same while the page goes on answering. */
+/** Deletes the objects from a number on that nothing under the roots refers to. The page goes on answering meanwhile. */
 export async function dropUnusedInSteps(
   context: PDFContext,
   first: number,
@@ -85,12 +80,12 @@ function partsOf(object: PDFObject): PDFObject[] {
 
 /** The library keeps objects that it can't parse as bytes, which can refer to others all the same. */
 function refsInBytes(object: PDFObject): PDFRef[] {
-  const matches = latin1Text(bytesOf(object)).matchAll(/(\d{1,10})\s+(\d{1,5})\s+R\b/g);
+  const matches = latin1Text(objectBytes(object)).matchAll(/(\d{1,10})\s+(\d{1,5})\s+R\b/g);
   return Array.from(matches, ([, number, generation]) => PDFRef.of(Number(number), Number(generation)));
 }
 
 /** An object as it is written into a file. */
-export function bytesOf(object: PDFObject): Uint8Array {
+export function objectBytes(object: PDFObject): Uint8Array {
   const bytes = new Uint8Array(object.sizeInBytes());
   object.copyBytesInto(bytes, 0);
   return bytes;

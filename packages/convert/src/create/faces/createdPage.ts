@@ -5,7 +5,7 @@ import type { Face } from "./faceSet";
 
 export type { Rgb } from "@quorvel/editing/pages/output/pageDrawing";
 
-export const BLACK: Rgb = [0, 0, 0];
+export const BLACK_RGB: Rgb = [0, 0, 0];
 
 interface TextLook {
   readonly size: number;
@@ -14,7 +14,7 @@ interface TextLook {
   readonly spacing?: number;
 }
 
-export interface Stroke {
+export interface PageStroke {
   readonly width: number;
   readonly colour: Rgb;
   readonly dash?: readonly number[];
@@ -28,14 +28,14 @@ export class CreatedPage {
   readonly #resources: PageResources;
   readonly #content: string[] = [];
   /** What the page's lines look like now. */
-  #lastStroke: Stroke | null = null;
+  #lastStroke: PageStroke | null = null;
 
   constructor(document: PDFDocument, width: number, height: number) {
     this.#page = document.addPage([width, height]);
     this.#resources = new PageResources(this.#page.node);
   }
 
-  text(text: string, face: Face, x: number, y: number, { size, colour = BLACK, spacing = 0 }: TextLook): void {
+  text(text: string, face: Face, x: number, y: number, { size, colour = BLACK_RGB, spacing = 0 }: TextLook): void {
     if (text === "") return;
     const font = `/${this.#resources.font(face.name, face.ref)} ${contentNumber(size)} Tf`;
     const gap = spacing === 0 ? "" : `${contentNumber(spacing)} Tc `;
@@ -47,15 +47,15 @@ export class CreatedPage {
     this.#content.push(`${contentNumbers(colour)} rg ${contentNumbers([x1, y1, x2 - x1, y2 - y1])} re f`);
   }
 
-  outline({ x1, y1, x2, y2 }: Rect, stroke: Stroke): void {
+  outline({ x1, y1, x2, y2 }: Rect, stroke: PageStroke): void {
     this.#stroke(`${contentNumbers([x1, y1, x2 - x1, y2 - y1])} re`, stroke);
   }
 
-  line(places: readonly Place[], stroke: Stroke): void {
+  line(places: readonly Place[], stroke: PageStroke): void {
     this.#stroke(places.map((place, at) => `${contentNumbers(place)} ${at === 0 ? "m" : "l"}`).join(" "), stroke);
   }
 
-  #stroke(path: string, stroke: Stroke): void {
+  #stroke(path: string, stroke: PageStroke): void {
     if (stroke !== this.#lastStroke) {
       const { width, colour, dash = [] } = stroke;
       this.#content.push(`${contentNumbers(colour)} RG ${contentNumber(width)} w [${contentNumbers(dash)}] 0 d`);

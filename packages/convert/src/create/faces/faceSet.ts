@@ -7,11 +7,11 @@ import type { PDFDocument, PDFRef, StandardFonts } from "@quorvel/pdf/library/pd
 import { CreateError, MAX_TEXT, type NoteLeftOut, noteNothing } from "../source-files/limits";
 
 /** Regular, bold, italic, and both. */
-export type FaceStyle = "r" | "b" | "i" | "bi";
+export type FaceVariant = "r" | "b" | "i" | "bi";
 
-export interface CreateOptions {
+export interface CreatedFileOptions {
   /** Gives a TrueType file for each style. Asked for only when the standard fonts lack a character. */
-  readonly unicodeFonts?: () => Promise<Readonly<Record<FaceStyle, Uint8Array>>>;
+  readonly unicodeFonts?: () => Promise<Readonly<Record<FaceVariant, Uint8Array>>>;
   readonly leftOut?: NoteLeftOut;
 }
 
@@ -47,13 +47,13 @@ export function familyOf(font: string): FontFamily {
   return SERIF.test(name) && !name.includes("sans") ? "serif" : "sans";
 }
 
-const STANDARD_FONTS: Readonly<Record<FontFamily, Readonly<Record<FaceStyle, `${StandardFonts}`>>>> = {
+const STANDARD_FONTS: Readonly<Record<FontFamily, Readonly<Record<FaceVariant, `${StandardFonts}`>>>> = {
   sans: { r: "Helvetica", b: "Helvetica-Bold", i: "Helvetica-Oblique", bi: "Helvetica-BoldOblique" },
   serif: { r: "Times-Roman", b: "Times-Bold", i: "Times-Italic", bi: "Times-BoldItalic" },
   mono: { r: "Courier", b: "Courier-Bold", i: "Courier-Oblique", bi: "Courier-BoldOblique" },
 };
 
-function styleOf({ bold, italic }: FontWish): FaceStyle {
+function styleOf({ bold, italic }: FontWish): FaceVariant {
   if (bold) return italic ? "bi" : "b";
   return italic ? "i" : "r";
 }
@@ -111,7 +111,7 @@ class UnicodeFace implements Face {
 
   constructor(
     private readonly document: PDFDocument,
-    style: FaceStyle,
+    style: FaceVariant,
     file: Uint8Array,
     private readonly leftOut: NoteLeftOut,
   ) {
@@ -141,11 +141,11 @@ class UnicodeFace implements Face {
 /** The fonts of a new PDF: those that every reader has, and one of its own for what they lack. */
 export class FaceSet {
   readonly #standard = new Map<string, StandardFace>();
-  readonly #unicode = new Map<FaceStyle, UnicodeFace>();
+  readonly #unicode = new Map<FaceVariant, UnicodeFace>();
 
   constructor(
     private readonly document: PDFDocument,
-    private readonly files: Readonly<Record<FaceStyle, Uint8Array>> | null,
+    private readonly files: Readonly<Record<FaceVariant, Uint8Array>> | null,
     private readonly leftOut: NoteLeftOut = noteNothing,
   ) {}
 
@@ -180,7 +180,7 @@ export class FaceSet {
 export async function buildFaceSet(
   document: PDFDocument,
   texts: Iterable<string>,
-  { unicodeFonts, leftOut }: CreateOptions,
+  { unicodeFonts, leftOut }: CreatedFileOptions,
 ): Promise<FaceSet> {
   const plain = new FaceSet(document, null);
   const standard = plain.standardFace({});

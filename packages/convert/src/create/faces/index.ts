@@ -1,10 +1,10 @@
-export { BLACK, CreatedPage, type Rgb, type Stroke } from "./createdPage";
+export { BLACK_RGB, CreatedPage, type PageStroke, type Rgb } from "./createdPage";
 export {
   buildFaceSet,
-  type CreateOptions,
+  type CreatedFileOptions,
   type Face,
   type FaceSet,
-  type FaceStyle,
+  type FaceVariant,
   type FontWish,
   familyOf,
   shownText,

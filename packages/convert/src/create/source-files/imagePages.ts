@@ -1,7 +1,7 @@
 import { setPages } from "@quorvel/editing/pages/frame";
 import { contentNumbers, drawnPage, embedPicture } from "@quorvel/editing/pages/output/pageDrawing";
 import { savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
-import { CreateError, IMAGE_LIMITS } from "./limits";
+import { CreateError, SOURCE_PICTURE_LIMITS } from "./limits";
 import { newDocument } from "./newDocument";
 import { imageInfo } from "./pictureFiles";
 
@@ -20,12 +20,12 @@ export async function pdfFromImages(files: readonly SourceFile[]): Promise<Uint8
   const document = await newDocument();
   const pages = [];
   for (const { name, bytes } of files) {
-    if (bytes.length > IMAGE_LIMITS.bytes) throw new CreateError(`${name} is larger than 64 MB.`);
+    if (bytes.length > SOURCE_PICTURE_LIMITS.bytes) throw new CreateError(`${name} is larger than 64 MB.`);
     const info = imageInfo(bytes);
     const unknown = `${name} is not a PNG or JPEG image.`;
     if (!info || info.w === 0 || info.h === 0) throw new CreateError(unknown);
     const { kind, w, h, dpiX, dpiY } = info;
-    if (w * h > IMAGE_LIMITS.pixels) throw new CreateError(`${name} has more than 100 million pixels.`);
+    if (w * h > SOURCE_PICTURE_LIMITS.pixels) throw new CreateError(`${name} has more than 100 million pixels.`);
     const picture = await embedPicture(document, { type: kind, data: bytes }).catch((cause: unknown) => {
       throw new CreateError(unknown, { cause });
     });

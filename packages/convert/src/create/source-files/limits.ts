@@ -3,7 +3,7 @@
 const MIB = 1024 * 1024;
 
 /** A picture that is larger is refused, or left out of a Word document or slide, as are those that are too large together. */
-export const IMAGE_LIMITS = { bytes: 64 * MIB, pixels: 100_000_000, documentPixels: 500_000_000 } as const;
+export const SOURCE_PICTURE_LIMITS = { bytes: 64 * MIB, pixels: 100_000_000, documentPixels: 500_000_000 } as const;
 
 export const DOCX_TABLE = { rows: 5000, cols: 100 } as const;
 export const DOCX_PICTURES = 500;

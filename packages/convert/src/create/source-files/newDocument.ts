@@ -1,6 +1,6 @@
 import { embedPicture } from "@quorvel/editing/pages/output/pageDrawing";
 import { PDFDocument, type PDFImage } from "@quorvel/pdf/library/pdfLibrary";
-import { IMAGE_LIMITS, type NoteLeftOut } from "./limits";
+import { type NoteLeftOut, SOURCE_PICTURE_LIMITS } from "./limits";
 import { imageInfo } from "./pictureFiles";
 
 export async function newDocument(): Promise<PDFDocument> {
@@ -30,7 +30,7 @@ export class DocumentPictures {
 
   async #embed(bytes: Uint8Array): Promise<PDFImage | null> {
     const info = imageInfo(bytes);
-    if (!info || this.#pixels + info.w * info.h > IMAGE_LIMITS.documentPixels) return null;
+    if (!info || this.#pixels + info.w * info.h > SOURCE_PICTURE_LIMITS.documentPixels) return null;
     this.#pixels += info.w * info.h;
     return embedPicture(this.document, { type: info.kind, data: bytes }).catch(() => null);
   }

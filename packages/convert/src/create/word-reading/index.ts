@@ -1,4 +1,4 @@
 export type * from "./model";
 export { readDocx } from "./readDocx";
-export { plainTextOf, USUAL_SIZE } from "./runs";
-export { childNamed, numberOf } from "./values";
+export { officePlainText, USUAL_WORD_SIZE } from "./runs";
+export { officeChild, officeNumber } from "./values";

@@ -1,7 +1,7 @@
 import { romanNumber } from "@quorvel/core/romanNumber";
 import type { XmlElement } from "@quorvel/core/xml/guardedXml";
 import { childrenNamed } from "../source-files";
-import { attributeOf, childNamed, numberOf } from "./values";
+import { officeAttribute, officeChild, officeNumber } from "./values";
 
 interface ListLevel {
   readonly start: number;
@@ -29,19 +29,19 @@ export class WordNumbering {
     if (!root) return;
     const kinds = new Map(
       childrenNamed(root, "abstractNum").map((kind) => [
-        attributeOf(kind, "abstractNumId"),
+        officeAttribute(kind, "abstractNumId"),
         { counts: [], levels: new Map(childrenNamed(kind, "lvl").map(levelOf)) },
       ]),
     );
     for (const element of childrenNamed(root, "num")) {
-      const kind = kinds.get(attributeOf(childNamed(element, "abstractNumId")));
+      const kind = kinds.get(officeAttribute(officeChild(element, "abstractNumId")));
       if (!kind) continue;
       const restarts = new Map<number, number>();
       for (const override of childrenNamed(element, "lvlOverride")) {
-        const start = numberOf(childNamed(override, "startOverride"));
-        if (start !== null) restarts.set(numberOf(override, "ilvl") ?? 0, start);
+        const start = officeNumber(officeChild(override, "startOverride"));
+        if (start !== null) restarts.set(officeNumber(override, "ilvl") ?? 0, start);
       }
-      this.#lists.set(attributeOf(element, "numId") ?? "", { ...kind, restarts });
+      this.#lists.set(officeAttribute(element, "numId") ?? "", { ...kind, restarts });
     }
   }
 
@@ -65,11 +65,11 @@ export class WordNumbering {
 
 function levelOf(element: XmlElement): [number, ListLevel] {
   return [
-    numberOf(element, "ilvl") ?? 0,
+    officeNumber(element, "ilvl") ?? 0,
     {
-      start: numberOf(childNamed(element, "start")) ?? 0,
-      format: attributeOf(childNamed(element, "numFmt")) ?? "decimal",
-      text: attributeOf(childNamed(element, "lvlText")) ?? "",
+      start: officeNumber(officeChild(element, "start")) ?? 0,
+      format: officeAttribute(officeChild(element, "numFmt")) ?? "decimal",
+      text: officeAttribute(officeChild(element, "lvlText")) ?? "",
     },
   ];
 }

@@ -5,24 +5,24 @@ import {
   CreateError,
   DOCX_PICTURES,
   firstNamed,
-  IMAGE_LIMITS,
   imageInfo,
   type NoteLeftOut,
   noteNothing,
   packageRelations,
   parseSourceXml,
+  SOURCE_PICTURE_LIMITS,
   ZipPackage,
 } from "../source-files";
 import type { WordBlock, WordDocument, WordParagraph, WordPicture } from "./model";
 import { WordNumbering } from "./numbering";
-import { paragraphRuns, shownNamed, USUAL_SIZE } from "./runs";
+import { paragraphRuns, shownNamed, USUAL_WORD_SIZE } from "./runs";
 import { type RunProps, WordStyles } from "./styles";
-import { readTable } from "./tables";
+import { readWordTable } from "./tables";
 import { WordTheme } from "./theme";
-import { attributeOf, childNamed, contentNamed, merged, numberOf, twipsOf } from "./values";
+import { contentNamed, merged, officeAttribute, officeChild, officeNumber, twipsOf } from "./values";
 
 /** By level; 0 is text. */
-const HEADING_SIZES = [USUAL_SIZE, 20, 16, 14, 12, 12, 11] as const;
+const HEADING_SIZES = [USUAL_WORD_SIZE, 20, 16, 14, 12, 12, 11] as const;
 const A4 = { width: 595.28, height: 841.89 };
 const USUAL_MARGIN = 72;
 const EMU_PER_POINT = 12_700;
@@ -42,7 +42,7 @@ export function readDocx(bytes: Uint8Array, leftOut = noteNothing): WordDocument
     new WordNumbering(part("numbering")),
   );
   const section = firstNamed(body, "sectPr");
-  const [size, margins] = [childNamed(section, "pgSz"), childNamed(section, "pgMar")];
+  const [size, margins] = [officeChild(section, "pgSz"), officeChild(section, "pgMar")];
   const page = {
     width: twipsOf(size, "w", 1) ?? A4.width,
     height: twipsOf(size, "h", 1) ?? A4.height,
@@ -53,7 +53,7 @@ export function readDocx(bytes: Uint8Array, leftOut = noteNothing): WordDocument
   const blocks: WordBlock[] = [];
   for (const element of contentNamed(body, "p", "tbl")) {
     if (element.name.endsWith("tbl")) {
-      blocks.push(readTable(element, styles, available, leftOut));
+      blocks.push(readWordTable(element, styles, available, leftOut));
       noteMissing(element, 0, leftOut);
       continue;
     }
@@ -100,8 +100,8 @@ function headingLevel(style: string | null): number {
 }
 
 function readParagraph(element: XmlElement, styles: WordStyles): WordParagraph {
-  const pPr = childNamed(element, "pPr");
-  const id = attributeOf(childNamed(pPr, "pStyle"));
+  const pPr = officeChild(element, "pPr");
+  const id = officeAttribute(officeChild(pPr, "pStyle"));
   const heading = headingLevel(id);
   const fmt = styles.resolveFmt(pPr);
   const legacy = !fmt.any;
@@ -109,7 +109,7 @@ function readParagraph(element: XmlElement, styles: WordStyles): WordParagraph {
   const base: RunProps = {
     ...props,
     bold: heading > 0 || props.bold,
-    size: heading > 0 || legacy ? HEADING_SIZES[heading] : (fmt.size ?? USUAL_SIZE),
+    size: heading > 0 || legacy ? HEADING_SIZES[heading] : (fmt.size ?? USUAL_WORD_SIZE),
     font: fmt.font,
   };
   return { kind: "p", heading, fmt, legacy, runs: paragraphRuns(element, base, styles) };
@@ -132,8 +132,9 @@ class PictureReader {
     const path = blip && this.#relations.get(attributeNamed(blip, "embed") ?? "");
     const bytes = path ? this.#file(path) : null;
     const info = bytes && imageInfo(bytes);
-    const [width, height] = [numberOf(extent, "cx"), numberOf(extent, "cy")];
-    if (!bytes || !info || width === null || height === null || info.w * info.h > IMAGE_LIMITS.pixels) return null;
+    const [width, height] = [officeNumber(extent, "cx"), officeNumber(extent, "cy")];
+    if (!bytes || !info || width === null || height === null || info.w * info.h > SOURCE_PICTURE_LIMITS.pixels)
+      return null;
     this.#left--;
     const side = (length: number) => clamp(length / EMU_PER_POINT, 1, MAX_PICTURE_SIDE);
     return { kind: "img", bytes, w: side(width), h: side(height) };

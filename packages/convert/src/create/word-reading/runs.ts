@@ -2,7 +2,7 @@ import { roundTo } from "@quorvel/core/geometry";
 import type { XmlElement } from "@quorvel/core/xml/guardedXml";
 import type { WordRun } from "./model";
 import type { RunProps, WordStyles } from "./styles";
-import { attributeOf, childNamed, merged } from "./values";
+import { merged, officeAttribute, officeChild } from "./values";
 
 /** What was deleted or moved away, and what programs show that can't show the rest. */
 const HIDDEN: ReadonlySet<string> = new Set(["fallback", "del", "movefrom"]);
@@ -24,7 +24,7 @@ export function* shownNamed(root: XmlElement, ...names: readonly string[]): Gene
 /** The runs of a paragraph; `base` is what its styles make of them. */
 export function paragraphRuns(paragraph: XmlElement, base: RunProps, styles: WordStyles): WordRun[] {
   const runs: WordRun[] = [];
-  const label = styles.nextLabel(childNamed(paragraph, "pPr"));
+  const label = styles.nextLabel(officeChild(paragraph, "pPr"));
   if (label) {
     const { bold, italic, size, font, color } = base;
     runs.push({ ...runOf({ bold, italic, size, font, color }), text: `${label} ` });
@@ -33,8 +33,8 @@ export function paragraphRuns(paragraph: XmlElement, base: RunProps, styles: Wor
     // A text box has paragraphs of its own.
     const text = nameOf(element) === "p" ? (runs.length > 0 ? "\n" : "") : textOf(element);
     if (text === "") continue;
-    const rPr = childNamed(element, "rPr");
-    const style = attributeOf(childNamed(rPr, "rStyle"));
+    const rPr = officeChild(element, "rPr");
+    const style = officeAttribute(officeChild(rPr, "rStyle"));
     const named = style === null ? {} : styles.propsOf(styles.styleChain("character", style));
     const props = merged<RunProps>(base, named, styles.rprOf(rPr));
     if (props.hidden) continue;
@@ -50,10 +50,10 @@ export function paragraphRuns(paragraph: XmlElement, base: RunProps, styles: Wor
   return runs;
 }
 
-export const USUAL_SIZE = 11;
+export const USUAL_WORD_SIZE = 11;
 
 function runOf(props: RunProps): Omit<WordRun, "text"> {
-  const { bold = false, italic = false, size = USUAL_SIZE, font = "", color } = props;
+  const { bold = false, italic = false, size = USUAL_WORD_SIZE, font = "", color } = props;
   const { underline, underlineColor, strike, highlight, spacing } = props;
   return {
     ...{ bold, italic, size, font },
@@ -73,7 +73,7 @@ function textOf(run: XmlElement): string {
   for (const child of run.children) {
     if (typeof child === "string") continue;
     const name = nameOf(child);
-    if (name === "t") text += plainTextOf(child);
+    if (name === "t") text += officePlainText(child);
     else if (name === "tab") text += TAB;
     else if (name === "br" || name === "cr") text += "\n";
     else if (name === "nobreakhyphen") text += "-";
@@ -83,12 +83,12 @@ function textOf(run: XmlElement): string {
 }
 
 function symbolOf(element: XmlElement): string {
-  const digits = attributeOf(element, "char") ?? "";
+  const digits = officeAttribute(element, "char") ?? "";
   return /^[\da-f]{4}$/i.test(digits) ? String.fromCharCode(Number.parseInt(digits, 16)) : "";
 }
 
 /** The text of an element that holds nothing else, on one line. */
-export function plainTextOf({ children }: XmlElement): string {
+export function officePlainText({ children }: XmlElement): string {
   return children
     .filter((child) => typeof child === "string")
     .join("")

@@ -5,7 +5,7 @@ import { childrenNamed } from "../source-files";
 import type { Decorations, ParaFormat } from "./model";
 import { WordNumbering } from "./numbering";
 import type { WordTheme } from "./theme";
-import { attributeOf, childNamed, merged, numberOf, rgbOf, switchOf, twipsOf } from "./values";
+import { merged, officeAttribute, officeChild, officeNumber, rgbOf, switchOf, twipsOf } from "./values";
 
 type StyleType = "paragraph" | "character" | "table";
 
@@ -49,7 +49,7 @@ const UNDERLINES: ReadonlySet<string> = new Set([
 
 /** True is a plain line. */
 function underlineOf(element: XmlElement): boolean | string {
-  const name = attributeOf(element) ?? "single";
+  const name = officeAttribute(element) ?? "single";
   if (name === "none") return false;
   if (name === "wavy") return "wave";
   return UNDERLINES.has(name) ? name : true;
@@ -74,16 +74,16 @@ export class WordStyles {
     private readonly numbering = new WordNumbering(null),
   ) {
     for (const style of root ? childrenNamed(root, "style") : []) {
-      const type = attributeOf(style, "type") ?? "paragraph";
-      this.#styles.set(`${type} ${attributeOf(style, "styleId")}`, style);
-      if (attributeOf(style, "default") === "1" || attributeOf(style, "default") === "true") {
+      const type = officeAttribute(style, "type") ?? "paragraph";
+      this.#styles.set(`${type} ${officeAttribute(style, "styleId")}`, style);
+      if (officeAttribute(style, "default") === "1" || officeAttribute(style, "default") === "true") {
         if (!this.#defaults.has(type)) this.#defaults.set(type, style);
       }
     }
-    const defaults = childNamed(root, "docDefaults");
-    const rPr = childNamed(childNamed(defaults, "rPrDefault"), "rPr");
+    const defaults = officeChild(root, "docDefaults");
+    const rPr = officeChild(officeChild(defaults, "rPrDefault"), "rPr");
     this.def = this.rprOf(rPr);
-    const format = this.#formatOf(childNamed(childNamed(defaults, "pPrDefault"), "pPr"), this.def);
+    const format = this.#formatOf(officeChild(officeChild(defaults, "pPrDefault"), "pPr"), this.def);
     this.#defaultFormat = merged<ParaFormat>(PLAIN_FORMAT, format as ParaFormat);
   }
 
@@ -96,7 +96,7 @@ export class WordStyles {
     let style = id === null ? this.#defaults.get(type) : this.#styles.get(key);
     while (style && !chain.includes(style) && chain.length < LONGEST_CHAIN) {
       chain.push(style);
-      style = this.#styles.get(`${type} ${attributeOf(childNamed(style, "basedOn"))}`);
+      style = this.#styles.get(`${type} ${officeAttribute(officeChild(style, "basedOn"))}`);
     }
     chain.reverse();
     this.#chains.set(key, chain);
@@ -105,16 +105,16 @@ export class WordStyles {
 
   rprOf(rPr: XmlElement | null): RunProps {
     if (!rPr) return {};
-    const size = numberOf(childNamed(rPr, "sz"));
-    const underline = childNamed(rPr, "u");
+    const size = officeNumber(officeChild(rPr, "sz"));
+    const underline = officeChild(rPr, "u");
     const [strike, double] = [switchOf(rPr, "strike"), switchOf(rPr, "dstrike")];
-    const highlight = attributeOf(childNamed(rPr, "highlight"));
-    const spacing = numberOf(childNamed(rPr, "spacing"));
+    const highlight = officeAttribute(officeChild(rPr, "highlight"));
+    const spacing = officeNumber(officeChild(rPr, "spacing"));
     return {
       bold: switchOf(rPr, "b"),
       italic: switchOf(rPr, "i"),
       size: size !== null && size > 0 && size <= MAX_HALF_POINTS ? size / 2 : undefined,
-      font: this.theme.face(childNamed(rPr, "rFonts")) ?? undefined,
+      font: this.theme.face(officeChild(rPr, "rFonts")) ?? undefined,
       underline: underline ? underlineOf(underline) : undefined,
       underlineColor: rgbOf(this.theme.colour(underline, "color")),
       strike: strike === undefined && double === undefined ? undefined : double ? "double" : strike === true,
@@ -122,7 +122,7 @@ export class WordStyles {
       hidden: switchOf(rPr, "vanish"),
       highlight: highlight === null ? undefined : Object.hasOwn(HIGHLIGHTS, highlight) ? HIGHLIGHTS[highlight] : null,
       spacing: spacing === null ? undefined : clamp(spacing / 20, -5, 30),
-      color: rgbOf(this.theme.colour(childNamed(rPr, "color"), "val")),
+      color: rgbOf(this.theme.colour(officeChild(rPr, "color"), "val")),
     };
   }
 
@@ -134,7 +134,7 @@ export class WordStyles {
   #propsOf(style: XmlElement): RunProps {
     const known = this.#props.get(style);
     if (known) return known;
-    const props = this.rprOf(childNamed(style, "rPr"));
+    const props = this.rprOf(officeChild(style, "rPr"));
     this.#props.set(style, props);
     return props;
   }
@@ -151,11 +151,11 @@ export class WordStyles {
 
   /** The format of a paragraph; `extra` are properties that its table gives it. */
   resolveFmt(pPr: XmlElement | null, extra: readonly XmlElement[] = []): ParaFormat {
-    const id = attributeOf(childNamed(pPr, "pStyle"));
+    const id = officeAttribute(officeChild(pPr, "pStyle"));
     const styles = this.#paragraphChain(id).map((style) => {
       const known = this.#formats.get(style);
       if (known) return known;
-      const format = this.#formatOf(childNamed(style, "pPr"), this.#propsOf(style));
+      const format = this.#formatOf(officeChild(style, "pPr"), this.#propsOf(style));
       this.#formats.set(style, format);
       return format;
     });
@@ -166,22 +166,22 @@ export class WordStyles {
 
   /** The number or bullet before a paragraph, which itself or its style makes part of a list. Ask once for each, in order. */
   nextLabel(pPr: XmlElement | null): string {
-    const style = attributeOf(childNamed(pPr, "pStyle"));
+    const style = officeAttribute(officeChild(pPr, "pStyle"));
     const places = [
       pPr,
       ...this.styleChain("paragraph", style)
-        .map((one) => childNamed(one, "pPr"))
+        .map((one) => officeChild(one, "pPr"))
         .reverse(),
     ];
-    const lists = places.map((place) => childNamed(place, "numPr"));
-    const idOf = (list: XmlElement | null) => attributeOf(childNamed(list, "numId"));
+    const lists = places.map((place) => officeChild(place, "numPr"));
+    const idOf = (list: XmlElement | null) => officeAttribute(officeChild(list, "numId"));
     const id = lists.map(idOf).find((one) => one !== null);
-    const level = lists.map((list) => numberOf(childNamed(list, "ilvl"))).find((one) => one !== null);
+    const level = lists.map((list) => officeNumber(officeChild(list, "ilvl"))).find((one) => one !== null);
     return id ? this.numbering.next(id, level ?? 0) : "";
   }
 
   #formatOf(pPr: XmlElement | null, { font, size }: RunProps = {}): Partial<ParaFormat> {
-    const spacing = childNamed(pPr, "spacing");
+    const spacing = officeChild(pPr, "spacing");
     const [before, after] = [twipsOf(spacing, "before"), twipsOf(spacing, "after")];
     const line = lineOf(spacing);
     return {
@@ -201,10 +201,10 @@ const LINE_UNITS = 240;
 const MOST_LINES = 10;
 
 function lineOf(spacing: XmlElement | null): Pick<ParaFormat, "line" | "rule"> | null {
-  const rule = attributeOf(spacing, "lineRule");
+  const rule = officeAttribute(spacing, "lineRule");
   const line = twipsOf(spacing, "line", 1);
   if (rule === "exact" || rule === "atLeast") return line === null ? null : { line, rule };
-  const units = numberOf(spacing, "line");
+  const units = officeNumber(spacing, "line");
   const isUsable = units !== null && units > 0 && units <= MOST_LINES * LINE_UNITS;
   return isUsable ? { line: units / LINE_UNITS, rule: "auto" } : null;
 }

@@ -5,7 +5,7 @@ import { childrenNamed } from "../source-files";
 import type { CellEdge, CellSide } from "./model";
 import type { RunProps, WordStyles } from "./styles";
 import type { WordTheme } from "./theme";
-import { attributeOf, childNamed, merged, numberOf, rgbOf, widthOf } from "./values";
+import { merged, officeAttribute, officeChild, officeNumber, officeWidth, rgbOf } from "./values";
 
 /** Null is no edge, which overrides others. */
 export type Edges = Partial<Readonly<Record<CellSide | "insideH" | "insideV", CellEdge | null>>>;
@@ -50,21 +50,21 @@ export function tableStyle(styles: WordStyles, id: string | null): TableStyle {
   const formats = new Map<string, CondFormat>();
   const add = (type: string, format: CondFormat) => formats.set(type, joinedFormat(formats.get(type), format));
   for (const style of styles.styleChain("table", id)) {
-    const tblPr = childNamed(style, "tblPr");
-    edges = merged(edges, edgesOf(childNamed(tblPr, "tblBorders"), styles.theme));
+    const tblPr = officeChild(style, "tblPr");
+    edges = merged(edges, edgesOf(officeChild(tblPr, "tblBorders"), styles.theme));
     if (id === null) continue;
-    indent = widthOf(childNamed(tblPr, "tblInd"), MAX_MARGIN) ?? indent;
-    margins = merged(margins, marginsOf(childNamed(tblPr, "tblCellMar")));
-    const paragraphs = childNamed(style, "pPr");
+    indent = officeWidth(officeChild(tblPr, "tblInd"), MAX_MARGIN) ?? indent;
+    margins = merged(margins, marginsOf(officeChild(tblPr, "tblCellMar")));
+    const paragraphs = officeChild(style, "pPr");
     if (paragraphs) add("wholeTable", { ...NO_FORMAT, paragraphs: [paragraphs] });
     for (const element of childrenNamed(style, "tblStylePr")) {
-      const [pPr, tcPr] = [childNamed(element, "pPr"), childNamed(element, "tcPr")];
-      const { font: _, ...props } = styles.rprOf(childNamed(element, "rPr"));
-      add(attributeOf(element, "type") ?? "", {
+      const [pPr, tcPr] = [officeChild(element, "pPr"), officeChild(element, "tcPr")];
+      const { font: _, ...props } = styles.rprOf(officeChild(element, "rPr"));
+      add(officeAttribute(element, "type") ?? "", {
         props,
-        fill: fillOf(childNamed(tcPr, "shd"), styles.theme),
+        fill: fillOf(officeChild(tcPr, "shd"), styles.theme),
         paragraphs: pPr ? [pPr] : [],
-        edges: edgesOf(childNamed(tcPr, "tcBorders"), styles.theme),
+        edges: edgesOf(officeChild(tcPr, "tcBorders"), styles.theme),
       });
     }
   }
@@ -81,7 +81,7 @@ const SIDES = {
 export function edgesOf(borders: XmlElement | null, theme: WordTheme): Edges {
   if (!borders) return {};
   const edge = (...names: readonly string[]) => {
-    const element = names.map((name) => childNamed(borders, name)).find(Boolean);
+    const element = names.map((name) => officeChild(borders, name)).find(Boolean);
     return element ? edgeOf(element, theme) : undefined;
   };
   return {
@@ -98,9 +98,9 @@ const MAX_EDGE = 6;
 const SEVERAL_LINES = /^(double|triple|thinThick|thickThin)/;
 
 function edgeOf(element: XmlElement, theme: WordTheme): CellEdge | null {
-  const kind = attributeOf(element);
+  const kind = officeAttribute(element);
   if (!kind || kind === "nil" || kind === "none") return null;
-  const size = numberOf(element, "sz");
+  const size = officeNumber(element, "sz");
   const isDouble = SEVERAL_LINES.test(kind);
   const times = isDouble ? 3 : kind.startsWith("thick") ? 2 : 1;
   const width = size === null ? 0.5 : clamp(size / 8, 0.25, MAX_EDGE);
@@ -118,8 +118,8 @@ function dashOf(kind: string): CellEdge["style"] {
 export function marginsOf(element: XmlElement | null): Margins {
   if (!element) return {};
   const margin = (names: readonly string[]) => {
-    const side = names.map((name) => childNamed(element, name)).find(Boolean) ?? null;
-    return widthOf(side, MAX_MARGIN) ?? undefined;
+    const side = names.map((name) => officeChild(element, name)).find(Boolean) ?? null;
+    return officeWidth(side, MAX_MARGIN) ?? undefined;
   };
   return {
     top: margin(SIDES.top),
@@ -130,5 +130,5 @@ export function marginsOf(element: XmlElement | null): Margins {
 }
 
 export function fillOf(shading: XmlElement | null, theme: WordTheme): Rgb | undefined {
-  return attributeOf(shading) === "nil" ? undefined : rgbOf(theme.fill(shading));
+  return officeAttribute(shading) === "nil" ? undefined : rgbOf(theme.fill(shading));
 }

@@ -12,7 +12,7 @@ import {
   X_SPECS,
   Y_SPECS,
 } from "./model";
-import { paragraphRuns, USUAL_SIZE } from "./runs";
+import { paragraphRuns, USUAL_WORD_SIZE } from "./runs";
 import type { RunProps, WordStyles } from "./styles";
 import {
   type CondFormat,
@@ -26,7 +26,16 @@ import {
   type TableStyle,
   tableStyle,
 } from "./tableStyles";
-import { attributeOf, childNamed, contentNamed, MAX_TWIPS, merged, numberOf, twipsOf, widthOf } from "./values";
+import {
+  contentNamed,
+  MAX_TWIPS,
+  merged,
+  officeAttribute,
+  officeChild,
+  officeNumber,
+  officeWidth,
+  twipsOf,
+} from "./values";
 
 /** Left and right in a cell. */
 const CELL_PAD = 5.4;
@@ -42,25 +51,30 @@ interface ReadCell {
 }
 
 /** Reads a table for a page with that much room between its margins. */
-export function readTable(table: XmlElement, styles: WordStyles, available: number, leftOut: NoteLeftOut): WordTable {
-  const tblPr = childNamed(table, "tblPr");
-  const style = tableStyle(styles, attributeOf(childNamed(tblPr, "tblStyle")));
-  const margins = merged<Margins>(style.margins, marginsOf(childNamed(tblPr, "tblCellMar")));
-  const edges = merged<Edges>(style.edges, edgesOf(childNamed(tblPr, "tblBorders"), styles.theme));
+export function readWordTable(
+  table: XmlElement,
+  styles: WordStyles,
+  available: number,
+  leftOut: NoteLeftOut,
+): WordTable {
+  const tblPr = officeChild(table, "tblPr");
+  const style = tableStyle(styles, officeAttribute(officeChild(tblPr, "tblStyle")));
+  const margins = merged<Margins>(style.margins, marginsOf(officeChild(tblPr, "tblCellMar")));
+  const edges = merged<Edges>(style.edges, edgesOf(officeChild(tblPr, "tblBorders"), styles.theme));
 
   const elements = [...contentNamed(table, "tr")];
   if (elements.length > DOCX_TABLE.rows) leftOut("row", elements.length - DOCX_TABLE.rows);
   const kept = elements.slice(0, DOCX_TABLE.rows);
   const rows = kept.map(readCells);
-  const rowH = kept.map((row) => rowHeight(childNamed(childNamed(row, "trPr"), "trHeight")));
-  const columns = childrenNamed(childNamed(table, "tblGrid") ?? table, "gridCol").slice(0, DOCX_TABLE.cols);
+  const rowH = kept.map((row) => rowHeight(officeChild(officeChild(row, "trPr"), "trHeight")));
+  const columns = childrenNamed(officeChild(table, "tblGrid") ?? table, "gridCol").slice(0, DOCX_TABLE.cols);
   const grid = columns.map((column) => twipsOf(column, "w", 1));
-  const cols = columnWidths(grid, rows, preferredShare(childNamed(tblPr, "tblW")), available);
-  const look = new TableLook(childNamed(tblPr, "tblLook"), style, rows.length, cols.length);
+  const cols = columnWidths(grid, rows, preferredShare(officeChild(tblPr, "tblW")), available);
+  const look = new TableLook(officeChild(tblPr, "tblLook"), style, rows.length, cols.length);
   const reader = new CellReader(styles, look, edges, margins);
   const read = rows.map((cells, row) => reader.row(cells, row));
-  const indent = widthOf(childNamed(tblPr, "tblInd"), MAX_MARGIN) ?? style.indent;
-  const float = floatOf(childNamed(tblPr, "tblpPr"));
+  const indent = officeWidth(officeChild(tblPr, "tblInd"), MAX_MARGIN) ?? style.indent;
+  const float = floatOf(officeChild(tblPr, "tblpPr"));
   return {
     ...{ kind: "table", rows: withoutInnerEdges(read), cols, rowH },
     ind: indent === null ? 0 : indent - (margins.left ?? CELL_PAD),
@@ -72,23 +86,27 @@ function readCells(row: XmlElement): ReadCell[] {
   const cells: ReadCell[] = [];
   for (const element of contentNamed(row, "tc")) {
     if (cells.length === DOCX_TABLE.cols) break;
-    const tcPr = childNamed(element, "tcPr");
-    const span = clamp(Math.trunc(numberOf(childNamed(tcPr, "gridSpan")) ?? 1), 1, DOCX_TABLE.cols);
-    cells.push({ element, tcPr, span, width: widthOf(childNamed(tcPr, "tcW")) || null });
+    const tcPr = officeChild(element, "tcPr");
+    const span = clamp(Math.trunc(officeNumber(officeChild(tcPr, "gridSpan")) ?? 1), 1, DOCX_TABLE.cols);
+    cells.push({ element, tcPr, span, width: officeWidth(officeChild(tcPr, "tcW")) || null });
   }
   return cells;
 }
 
 function rowHeight(element: XmlElement | null): RowHeight | null {
   const height = twipsOf(element, "val", 1);
-  return height === null ? null : { height, exact: attributeOf(element, "hRule") === "exact" };
+  return height === null ? null : { height, exact: officeAttribute(element, "hRule") === "exact" };
 }
 
 /** The width that a table asks for, as a part of the room that there is. */
 function preferredShare(width: XmlElement | null): number | null {
-  const text = attributeOf(width, "w") ?? "";
+  const text = officeAttribute(width, "w") ?? "";
   const percents = /^([\d.]+)%$/.exec(text);
-  const share = percents ? Number(percents[1]) / 100 : attributeOf(width, "type") === "pct" ? Number(text) / 5000 : 0;
+  const share = percents
+    ? Number(percents[1]) / 100
+    : officeAttribute(width, "type") === "pct"
+      ? Number(text) / 5000
+      : 0;
   return share > 0 ? Math.min(share, MAX_SHARE) : null;
 }
 
@@ -139,11 +157,11 @@ class TableLook {
     readonly rows: number,
     readonly cols: number,
   ) {
-    const digits = attributeOf(element) ?? "";
+    const digits = officeAttribute(element) ?? "";
     const bits = /^[\da-f]{1,8}$/i.test(digits) ? Number.parseInt(digits, 16) : USUAL_LOOK;
     this.#flags = Object.fromEntries(
       Object.entries(LOOK_FLAGS).map(([name, bit]) => {
-        const own = attributeOf(element, name);
+        const own = officeAttribute(element, name);
         return [name, own === null ? (bits & bit) !== 0 : own === "1" || own === "true"];
       }),
     ) as Record<keyof typeof LOOK_FLAGS, boolean>;
@@ -206,21 +224,21 @@ class CellReader {
     const margins = merged<Margins>(
       { left: CELL_PAD, right: CELL_PAD },
       this.margins,
-      marginsOf(childNamed(tcPr, "tcMar")),
+      marginsOf(officeChild(tcPr, "tcMar")),
     );
-    const merge = childNamed(tcPr, "vMerge");
-    const align = attributeOf(childNamed(tcPr, "vAlign"));
-    const vm = merge && (attributeOf(merge) === "restart" ? "restart" : "cont");
+    const merge = officeChild(tcPr, "vMerge");
+    const align = officeAttribute(officeChild(tcPr, "vAlign"));
+    const vm = merge && (officeAttribute(merge) === "restart" ? "restart" : "cont");
     return {
       ...{ col, span, vm },
-      ...this.#cellEdges(edgesOf(childNamed(tcPr, "tcBorders"), this.styles.theme), format.edges, row, col, span),
+      ...this.#cellEdges(edgesOf(officeChild(tcPr, "tcBorders"), this.styles.theme), format.edges, row, col, span),
       ...(vm === "cont" && { top: null }),
       paras: Array.from(cellParagraphs(element), (paragraph) => this.#paragraph(paragraph, format)),
       padL: margins.left!,
       padR: margins.right!,
       padT: margins.top ?? 0,
       padB: margins.bottom ?? 0,
-      fill: fillOf(childNamed(tcPr, "shd"), this.styles.theme) ?? format.fill ?? null,
+      fill: fillOf(officeChild(tcPr, "shd"), this.styles.theme) ?? format.fill ?? null,
       valign: align === "center" || align === "bottom" ? align : "top",
     };
   }
@@ -240,15 +258,15 @@ class CellReader {
 
   #paragraph(paragraph: XmlElement, format: CondFormat): CellParagraph {
     const { styles } = this;
-    const pPr = childNamed(paragraph, "pPr");
+    const pPr = officeChild(paragraph, "pPr");
     const fmt = styles.resolveFmt(pPr, format.paragraphs);
-    const style = styles.paragraphProps(attributeOf(childNamed(pPr, "pStyle")));
+    const style = styles.paragraphProps(officeAttribute(officeChild(pPr, "pStyle")));
     const { def } = styles;
     const base: RunProps = {
       ...merged<RunProps>(def, style, format.props),
       bold: style.bold ?? format.props.bold ?? def.bold,
       italic: style.italic ?? format.props.italic ?? def.italic,
-      size: style.size ?? format.props.size ?? fmt.size ?? USUAL_SIZE,
+      size: style.size ?? format.props.size ?? fmt.size ?? USUAL_WORD_SIZE,
       color: style.color ?? format.props.color ?? def.color,
       font: fmt.font,
     };
@@ -279,10 +297,10 @@ const ANCHORS = ["page", "margin", "text"] as const;
 function floatOf(element: XmlElement | null): TableFloat | null {
   if (!element) return null;
   const place = (name: string, least = -MAX_TWIPS, most = MAX_TWIPS) =>
-    clamp(numberOf(element, name) ?? 0, least, most) / 20;
+    clamp(officeNumber(element, name) ?? 0, least, most) / 20;
   const gap = (name: string) => place(name, 0, MAX_GAP);
   const oneOf = <Value extends string>(values: readonly Value[], name: string) =>
-    values.find((value) => value === attributeOf(element, name));
+    values.find((value) => value === officeAttribute(element, name));
   const [xSpec, ySpec] = [oneOf(X_SPECS, "tblpXSpec"), oneOf(Y_SPECS, "tblpYSpec")];
   return {
     x: place("tblpX"),

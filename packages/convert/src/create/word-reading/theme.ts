@@ -1,7 +1,7 @@
 import { clamp } from "@quorvel/core/geometry";
 import type { XmlElement } from "@quorvel/core/xml/guardedXml";
 import { firstNamed } from "../source-files";
-import { attributeOf, childNamed, isColour } from "./values";
+import { isColour, officeAttribute, officeChild } from "./values";
 
 const LONGEST_FACE = 64;
 
@@ -24,17 +24,17 @@ export class WordTheme {
   constructor(root: XmlElement | null) {
     const faceOf = (name: string) => {
       const font = root && firstNamed(root, name);
-      return attributeOf(childNamed(font, "latin"), "typeface")?.slice(0, LONGEST_FACE) || null;
+      return officeAttribute(officeChild(font, "latin"), "typeface")?.slice(0, LONGEST_FACE) || null;
     };
     this.#faces = { major: faceOf("majorFont"), minor: faceOf("minorFont") };
     const scheme = root && firstNamed(root, "clrScheme");
     for (const name of [...Object.keys(OTHER_NAMES), ...ACCENTS]) {
-      const entry = childNamed(scheme, name);
-      const system = childNamed(entry, "sysClr");
+      const entry = officeChild(scheme, name);
+      const system = officeChild(entry, "sysClr");
       const colour = [
-        attributeOf(childNamed(entry, "srgbClr")),
-        attributeOf(system),
-        attributeOf(system, "lastClr"),
+        officeAttribute(officeChild(entry, "srgbClr")),
+        officeAttribute(system),
+        officeAttribute(system, "lastClr"),
       ].find(isColour);
       if (colour) for (const known of OTHER_NAMES[name] ?? [name]) this.#colours.set(known, colour.toLowerCase());
     }
@@ -42,26 +42,26 @@ export class WordTheme {
 
   /** The name of the font that an `rFonts` asks for. */
   face(fonts: XmlElement | null): string | null {
-    const named = attributeOf(fonts, "ascii") ?? attributeOf(fonts, "hAnsi");
+    const named = officeAttribute(fonts, "ascii") ?? officeAttribute(fonts, "hAnsi");
     if (named !== null) return named;
-    const place = attributeOf(fonts, "asciiTheme") ?? attributeOf(fonts, "hAnsiTheme") ?? "";
+    const place = officeAttribute(fonts, "asciiTheme") ?? officeAttribute(fonts, "hAnsiTheme") ?? "";
     if (place.startsWith("major")) return this.#faces.major;
     return place.startsWith("minor") ? this.#faces.minor : null;
   }
 
   /** The colour in an attribute, or that of the theme which stands for it. */
   colour(element: XmlElement | null, attribute: "val" | "color"): string | null {
-    return this.#named(element, "theme", "Color") ?? attributeOf(element, attribute);
+    return this.#named(element, "theme", "Color") ?? officeAttribute(element, attribute);
   }
 
   fill(shading: XmlElement | null): string | null {
-    return this.#named(shading, "themeFill", "") ?? attributeOf(shading, "fill");
+    return this.#named(shading, "themeFill", "") ?? officeAttribute(shading, "fill");
   }
 
   #named(element: XmlElement | null, prefix: "theme" | "themeFill", name: "Color" | ""): string | null {
-    const colour = this.#colours.get(attributeOf(element, `${prefix}${name}`) ?? "");
+    const colour = this.#colours.get(officeAttribute(element, `${prefix}${name}`) ?? "");
     return colour
-      ? shadeTint(colour, attributeOf(element, `${prefix}Shade`), attributeOf(element, `${prefix}Tint`))
+      ? shadeTint(colour, officeAttribute(element, `${prefix}Shade`), officeAttribute(element, `${prefix}Tint`))
       : null;
   }
 }

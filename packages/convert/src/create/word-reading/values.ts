@@ -5,37 +5,37 @@ import { attributeNamed, childrenNamed } from "../source-files";
 /** 20 inches: no page or distance of Word is longer. */
 export const MAX_TWIPS = 28_800;
 
-export function childNamed(element: XmlElement | null | undefined, name: string): XmlElement | null {
+export function officeChild(element: XmlElement | null | undefined, name: string): XmlElement | null {
   return (element && childrenNamed(element, name)[0]) ?? null;
 }
 
-export function attributeOf(element: XmlElement | null | undefined, name = "val"): string | null {
+export function officeAttribute(element: XmlElement | null | undefined, name = "val"): string | null {
   return element ? attributeNamed(element, name) : null;
 }
 
 /** Null without a number. */
-export function numberOf(element: XmlElement | null | undefined, name = "val"): number | null {
-  const text = attributeOf(element, name)?.trim();
+export function officeNumber(element: XmlElement | null | undefined, name = "val"): number | null {
+  const text = officeAttribute(element, name)?.trim();
   const value = text ? Number(text) : Number.NaN;
   return Number.isFinite(value) ? value : null;
 }
 
 /** Twentieths of a point as points; null outside these limits. */
 export function twipsOf(element: XmlElement | null | undefined, name: string, least = 0, most = MAX_TWIPS) {
-  const value = numberOf(element, name);
+  const value = officeNumber(element, name);
   return value !== null && value >= least && value <= most ? value / 20 : null;
 }
 
 /** Twips where the measure is one: tables may also tell widths in percents, or leave them to the program. */
-export function widthOf(element: XmlElement | null, most = MAX_TWIPS): number | null {
-  const type = attributeOf(element, "type");
+export function officeWidth(element: XmlElement | null, most = MAX_TWIPS): number | null {
+  const type = officeAttribute(element, "type");
   return type === null || type === "dxa" ? twipsOf(element, "w", 0, most) : null;
 }
 
 /** Undefined when the element isn't there, so that it overrides nothing. */
 export function switchOf(parent: XmlElement | null | undefined, name: string): boolean | undefined {
-  const element = childNamed(parent, name);
-  return element ? !["0", "false", "off"].includes(attributeOf(element) ?? "") : undefined;
+  const element = officeChild(parent, name);
+  return element ? !["0", "false", "off"].includes(officeAttribute(element) ?? "") : undefined;
 }
 
 export function isColour(text: string | null | undefined): text is string {

@@ -1,5 +1,5 @@
 import { savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
-import { buildFaceSet, type CreateOptions, type FaceSet } from "../faces";
+import { buildFaceSet, type CreatedFileOptions, type FaceSet } from "../faces";
 import { DocumentPictures, newDocument, noteNothing } from "../source-files";
 import { readDocx, type WordBlock, type WordParagraph, type WordPicture, type WordTable } from "../word-reading";
 import { PageFlow } from "./flow";
@@ -7,7 +7,7 @@ import { TableLayout } from "./tableLayout";
 import { breakLines, brokenWord, lineMetrics, splitWords } from "./words";
 
 /** Lays a Word document out on pages. */
-export async function pdfFromDocx(bytes: Uint8Array, options: CreateOptions = {}): Promise<Uint8Array> {
+export async function pdfFromDocx(bytes: Uint8Array, options: CreatedFileOptions = {}): Promise<Uint8Array> {
   const { leftOut = noteNothing } = options;
   const { blocks, ...page } = readDocx(bytes, leftOut);
   const document = await newDocument();

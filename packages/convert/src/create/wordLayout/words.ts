@@ -1,4 +1,4 @@
-import { BLACK, type CreatedPage, type Face, type FaceSet, type Rgb, shownText } from "../faces";
+import { BLACK_RGB, type CreatedPage, type Face, type FaceSet, type Rgb, shownText } from "../faces";
 import type { ParaFormat, WordRun } from "../word-reading";
 
 /** A piece of text that isn't broken, with its width in points. */
@@ -111,7 +111,7 @@ export function drawLine(page: CreatedPage, words: readonly Word[], left: number
 
 /** `decorated` is how far its lines and its ground reach. */
 function drawWord(page: CreatedPage, { text, run, face, w }: Word, x: number, y: number, decorated: number): void {
-  const { size, color = BLACK, spacing, highlight, underline, underlineColor, strike } = run;
+  const { size, color = BLACK_RGB, spacing, highlight, underline, underlineColor, strike } = run;
   if (highlight) {
     const bottom = y - 0.22 * size;
     page.fill({ x1: x, y1: bottom, x2: x + decorated, y2: bottom + 1.1 * size }, highlight);

@@ -1,6 +1,6 @@
 import { clamp } from "@quorvel/core/geometry";
 import { type PDFDocument, savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
-import { buildFaceSet, CreatedPage, type CreateOptions, type FaceSet, shownText } from "../faces";
+import { buildFaceSet, type CreatedFileOptions, CreatedPage, type FaceSet, shownText } from "../faces";
 import { CreateError, type NoteLeftOut, newDocument, noteNothing } from "../source-files";
 import { type MergedRange, readXlsx, type SheetModel } from "./readXlsx";
 
@@ -20,7 +20,7 @@ const NUMBER = /^\s*-?[\d,]+(\.\d+)?(E[+-]?\d+)?%?\s*$/i;
 const DATE_OR_TIME = /^[\d/:.\- ]*\d[\d/:.\- ]*([AP]M)?$/i;
 
 /** Draws each sheet of a workbook as a grid, on as many pages as it takes. */
-export async function pdfFromXlsx(bytes: Uint8Array, options: CreateOptions = {}): Promise<Uint8Array> {
+export async function pdfFromXlsx(bytes: Uint8Array, options: CreatedFileOptions = {}): Promise<Uint8Array> {
   const { leftOut = noteNothing } = options;
   const sheets = readXlsx(bytes, leftOut);
   const document = await newDocument();

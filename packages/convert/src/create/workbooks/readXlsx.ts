@@ -15,7 +15,7 @@ import {
   SHEET_LIMITS,
   ZipPackage,
 } from "../source-files";
-import { plainTextOf } from "../word-reading";
+import { officePlainText } from "../word-reading";
 import { BUILTIN_FORMATS, formatCell, isDateFormat } from "./numberFormats";
 
 /** Rows and columns from 0; the last ones belong to it. */
@@ -130,7 +130,7 @@ class SheetReader {
     const [inline] = childrenNamed(cell, "is");
     if (type === "inlineStr") return inline ? stringOf(inline) : "";
     const [element] = childrenNamed(cell, "v");
-    const value = element ? plainTextOf(element) : "";
+    const value = element ? officePlainText(element) : "";
     if (type === "s") return this.#strings[Number(value)] ?? "";
     if (type === "b") return value === "1" ? "TRUE" : "FALSE";
     const number = Number(value);
@@ -145,7 +145,7 @@ function stringOf(element: XmlElement): string {
   const parts = [element, ...childrenNamed(element, "r")];
   return parts
     .flatMap((part) => childrenNamed(part, "t"))
-    .map(plainTextOf)
+    .map(officePlainText)
     .join("");
 }
 

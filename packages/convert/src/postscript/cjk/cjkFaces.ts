@@ -63,7 +63,7 @@ export function regionOfFont(font: PDFDict): CjkRegion | null {
 const faces = new Map<CjkRegion, CjkFace>();
 
 /** Loads the faces that stand in for a document's fonts. One that can't be had is left out, and asked for again. */
-export async function loadCjkFaces(
+export async function loadVectorCjkFaces(
   document: PDFDocument,
   fetchFace: FaceFetcher,
   fetchCMap: CMapFetcher,

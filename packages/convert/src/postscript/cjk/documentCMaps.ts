@@ -20,7 +20,7 @@ export function predefinedCids(name: string): CMapUnicodeTable | "missing" | "un
 }
 
 /** Fetches the predefined character maps that a document's fonts name. Fonts that lack theirs are refused later. */
-export async function loadDocumentCMaps(document: PDFDocument, fetchFile: CMapFetcher): Promise<void> {
+export async function loadVectorCMaps(document: PDFDocument, fetchFile: CMapFetcher): Promise<void> {
   for (const name of new Set(compositeFonts(document).flatMap(cmapNames))) {
     const region = cjkRegionOfCMapName(name);
     if (region) await loadCMapFiles([name, unicodeFileName(ORDERINGS[region])!], fetchFile);

@@ -4,7 +4,7 @@ import { entryOf, nameEntry, numberEntry } from "@quorvel/editing/pages/frame";
 import { type PDFDict, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
 import { predefinedCids } from "../cjk/documentCMaps";
-import { refuse } from "../limits";
+import { refuseVector } from "../limits";
 
 const SPACE = 32;
 const MAX_CMAP_BYTES = 1_048_576;
@@ -19,7 +19,7 @@ export interface ReadCid {
 }
 
 /** How the strings of a composite font are read. */
-export interface CidReading {
+interface VectorCidReading {
   readonly isVertical: boolean;
   /** Refuses a code that stands for no glyph. */
   read(bytes: Uint8Array): ReadCid[];
@@ -36,7 +36,7 @@ const IDENTITY: CidMap = {
   cidOf: (code, length) => (length === 2 ? code : undefined),
 };
 
-export function cidReading(font: PDFDict): CidReading {
+export function cidReading(font: PDFDict): VectorCidReading {
   const encoding = entryOf(font, "Encoding");
   const program = encoding instanceof PDFStream ? embeddedMap(encoding) : null;
   const name = nameEntry(font, "Encoding") ?? "";
@@ -46,7 +46,7 @@ export function cidReading(font: PDFDict): CidReading {
     read: (bytes) =>
       splitCharCodes(bytes, codespaces).flatMap(({ code, length }) => {
         if (codespaces === IDENTITY.codespaces && length < 2) return []; // half a code at the end
-        const cid = cidOf(code, length) ?? refuse("a character that its font lacks");
+        const cid = cidOf(code, length) ?? refuseVector("a character that its font lacks");
         return [{ cid, isSpace: length === 1 && code === SPACE }];
       }),
   };
@@ -55,26 +55,26 @@ export function cidReading(font: PDFDict): CidReading {
 function namedMap(name: string, unknown: string): CidMap {
   if (name === "Identity-H" || name === "Identity-V") return IDENTITY;
   const cids = predefinedCids(name);
-  if (cids === "unknown") refuse(unknown);
-  if (cids === "missing") refuse("a predefined CMap whose table is not loaded");
+  if (cids === "unknown") refuseVector(unknown);
+  if (cids === "missing") refuseVector("a predefined CMap whose table is not loaded");
   return { codespaces: cids.codespaces, cidOf: (code) => cids.cids.get(code) };
 }
 
 function embeddedMap(stream: PDFStream): CidMap & { readonly isVertical: boolean } {
   const used = entryOf(stream.dict, "UseCMap");
   const usedName = nameEntry(stream.dict, "UseCMap");
-  if (used !== undefined && usedName === null) refuse("a CMap that uses another CMap");
+  if (used !== undefined && usedName === null) refuseVector("a CMap that uses another CMap");
   const bytes = readStreamBytes(stream, undefined, MAX_CMAP_BYTES);
-  if (!bytes) refuse("a CMap that cannot be decoded");
+  if (!bytes) refuseVector("a CMap that cannot be decoded");
   const tables = parseCMap(bytes);
   if (tables.cids.size + tables.cidRanges.length > MAX_ENTRIES || tables.codespaces.length > MAX_CODESPACES) {
-    refuse("a CMap with too many entries");
+    refuseVector("a CMap with too many entries");
   }
   const parentName = usedName ?? tables.uses;
   const parent = parentName === null ? null : namedMap(parentName, "a CMap that uses another CMap");
   const codespaces = [...tables.codespaces, ...(parent?.codespaces ?? [])];
   if (codespaces.length === 0 || codespaces.some((space) => space.bytes < 1 || space.bytes > 4)) {
-    refuse("a CMap with no code space this writer can read");
+    refuseVector("a CMap with no code space this writer can read");
   }
   const isVertical =
     numberEntry(stream.dict, "WMode") === 1 || /\/WMode\s+1\b/.test(latin1Text(bytes.subarray(0, MAX_HEAD_BYTES)));

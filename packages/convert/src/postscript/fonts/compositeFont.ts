@@ -4,15 +4,15 @@ import { embeddedLetters } from "@quorvel/editing/pages/content/fonts/embeddedLe
 import { dictsEntry } from "@quorvel/editing/pages/frame";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { type CjkFace, regionOfFont } from "../cjk/cjkFaces";
-import { refuse } from "../limits";
+import { refuseVector } from "../limits";
 import { cidReading } from "./cidReading";
 import { glyphId } from "./simpleFont";
 import type { ShownGlyph, VectorFaces, VectorFont } from "./vectorFont";
 
 /** A font whose codes lead through a character map to the glyphs of another one. */
-export function compositeFont(document: PDFDocument, font: PDFDict, faces: VectorFaces): VectorFont {
+export function vectorCompositeFont(document: PDFDocument, font: PDFDict, faces: VectorFaces): VectorFont {
   const [descendant] = dictsEntry(font, "DescendantFonts");
-  if (!descendant) refuse("a composite font with no descendant");
+  if (!descendant) refuseVector("a composite font with no descendant");
   const { isVertical, read } = cidReading(font);
   const program = isFontEmbedded(font) ? embeddedGlyphs(font) : faceGlyphs(faceOf(font, faces), isVertical);
   const widths = cidWidths(document, descendant);
@@ -42,15 +42,15 @@ interface CidGlyphs {
 
 function embeddedGlyphs(font: PDFDict): CidGlyphs {
   const letters = embeddedLetters(font);
-  if (!letters) refuse("an embedded font that cannot be read");
+  if (!letters) refuseVector("an embedded font that cannot be read");
   return { glyphOf: (cid) => glyphId(letters, cid, null), outline: letters.outline };
 }
 
 function faceOf(font: PDFDict, faces: VectorFaces): CjkFace {
   const region = regionOfFont(font);
-  if (!region) refuse("a composite font that is not embedded");
+  if (!region) refuseVector("a composite font that is not embedded");
   const face = faces.cjk.get(region);
-  return face ?? refuse("a composite font that is not embedded, and its CJK face could not be loaded (offline?)");
+  return face ?? refuseVector("a composite font that is not embedded, and its CJK face could not be loaded (offline?)");
 }
 
 function faceGlyphs(face: CjkFace, isVertical: boolean): CidGlyphs {
@@ -61,7 +61,7 @@ function faceGlyphs(face: CjkFace, isVertical: boolean): CidGlyphs {
       const glyph = character === null ? 0 : face.glyphFor(character, isVertical);
       if (glyph > 0) return glyph;
       const code = character?.toString(16).toUpperCase().padStart(4, "0");
-      return refuse(`a character the CJK face lacks (${code ? `U+${code}` : `CID ${cid}`})`);
+      return refuseVector(`a character the CJK face lacks (${code ? `U+${code}` : `CID ${cid}`})`);
     },
   };
 }

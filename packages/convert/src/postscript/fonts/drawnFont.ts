@@ -5,7 +5,7 @@ import { readStreamBytes, resourceKey } from "@quorvel/editing/content/stream/st
 import { differencesIn } from "@quorvel/editing/pages/content/fonts/embeddedLetters";
 import { dictEntry } from "@quorvel/editing/pages/frame";
 import { type PDFDict, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { refuse } from "../limits";
+import { refuseVector } from "../limits";
 import { psNumber } from "../vector-page/pageProgram";
 import type { VectorFont } from "./vectorFont";
 
@@ -30,10 +30,10 @@ const OPERANDS: ReadonlyMap<string, number> = new Map([
 /** A font whose glyphs are content of their own, as far as that is a filled outline. */
 export function drawnFont(font: PDFDict, info: FontInfo): VectorFont {
   const [a, b, c, d, e, f] = info.fontMatrix ?? [0.001, 0, 0, 0.001, 0, 0];
-  if (b !== 0 || c !== 0 || e !== 0 || f !== 0 || !(a > 0 && d > 0)) refuse("a Type 3 font with a turned matrix");
+  if (b !== 0 || c !== 0 || e !== 0 || f !== 0 || !(a > 0 && d > 0)) refuseVector("a Type 3 font with a turned matrix");
   const procedures = dictEntry(font, "CharProcs");
   const encoding = dictEntry(font, "Encoding");
-  if (!procedures || !encoding) refuse("a Type 3 font with no glyph names");
+  if (!procedures || !encoding) refuseVector("a Type 3 font with no glyph names");
   const names = differencesIn(encoding);
   return {
     isVertical: false,
@@ -42,7 +42,7 @@ export function drawnFont(font: PDFDict, info: FontInfo): VectorFont {
     outline(code) {
       const procedure = procedures.lookup(resourceKey(names.get(code) ?? ""));
       const bytes = procedure instanceof PDFStream ? readStreamBytes(procedure, undefined, MAX_GLYPH_BYTES) : null;
-      return bytes ? outlineOf(bytes, a * 1000, d * 1000) : refuse("a glyph that cannot be read");
+      return bytes ? outlineOf(bytes, a * 1000, d * 1000) : refuseVector("a glyph that cannot be read");
     },
   };
 }
@@ -51,7 +51,7 @@ function outlineOf(bytes: Uint8Array, across: number, up: number): string {
   const lines: string[] = [];
   let current: readonly number[] = [];
   const add = (op: string, values: readonly number[]) => {
-    if (lines.length >= MAX_LINES) refuse("a glyph too large");
+    if (lines.length >= MAX_LINES) refuseVector("a glyph too large");
     if (op !== "m" && current.length === 0) return; // lines without a start stop a printer
     const scaled = values.map((value, index) => roundTo(value * (index % 2 === 0 ? across : up), 2));
     lines.push([...scaled.map(psNumber), op].join(" "));
@@ -61,8 +61,8 @@ function outlineOf(bytes: Uint8Array, across: number, up: number): string {
     const values = args.filter((value) => typeof value === "number");
     const [x, y, width, height] = values;
     if (AROUND_OUTLINE.has(op)) continue;
-    const count = OPERANDS.get(op) ?? refuse("a Type 3 glyph with more than a filled outline");
-    if (values.length < count) refuse("a glyph that cannot be read");
+    const count = OPERANDS.get(op) ?? refuseVector("a Type 3 glyph with more than a filled outline");
+    if (values.length < count) refuseVector("a glyph that cannot be read");
     if (op === "m" || op === "l") add(op, values.slice(0, 2));
     else if (op === "c") add("c", values.slice(0, 6));
     else if (op === "v") add("c", [...current, ...values.slice(0, 4)]);

@@ -1,1 +1,1 @@
-export { type FaceStyle, type ShownGlyph, type VectorFaces, type VectorFont, vectorFont } from "./vectorFont";
+export { type ShownGlyph, type VectorFaceStyle, type VectorFaces, type VectorFont, vectorFont } from "./vectorFont";

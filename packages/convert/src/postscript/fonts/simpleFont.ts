@@ -1,17 +1,21 @@
 import type { FontInfo } from "@quorvel/editing/content/fonts/font-metrics";
-import { type EmbeddedLetters, embeddedLetters, lettersOf } from "@quorvel/editing/pages/content/fonts/embeddedLetters";
+import {
+  type EmbeddedLetters,
+  embeddedLetters,
+  embeddedLettersOf,
+} from "@quorvel/editing/pages/content/fonts/embeddedLetters";
 import { arrayEntry, dictEntry, numberEntry } from "@quorvel/editing/pages/frame";
 import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
-import { refuse } from "../limits";
-import type { FaceStyle, ShownGlyph, VectorFaces, VectorFont } from "./vectorFont";
+import { refuseVector } from "../limits";
+import type { ShownGlyph, VectorFaceStyle, VectorFaces, VectorFont } from "./vectorFont";
 
 const SPACE = 32;
 const ITALIC = 64;
 
 /** A font whose codes are single bytes. With `faces` another one stands in for it. */
-export function simpleFont(font: PDFDict, info: FontInfo, faces: VectorFaces | null): VectorFont {
+export function vectorSimpleFont(font: PDFDict, info: FontInfo, faces: VectorFaces | null): VectorFont {
   const letters = faces ? standInLetters(font, info.baseFont, faces) : embeddedLetters(font);
-  if (!letters) refuse("an embedded font that cannot be read");
+  if (!letters) refuseVector("an embedded font that cannot be read");
   const hasWidths = arrayEntry(font, "Widths") !== null || info.standard;
   const glyphs = new Map<number, ShownGlyph>();
   const glyphOf = (code: number): ShownGlyph => {
@@ -38,13 +42,15 @@ export function glyphId(letters: EmbeddedLetters, code: number, text: string | n
   const [glyph] = letters.glyphsOf(code);
   if (glyph !== undefined) return glyph;
   const isBlank = letters.isMissingBlank || (text !== null && /^[\s\p{Cc}\p{Cf}]*$/u.test(text));
-  return isBlank ? 0 : refuse("a character that its font lacks");
+  return isBlank ? 0 : refuseVector("a character that its font lacks");
 }
 
 function standInLetters(font: PDFDict, name: string, faces: VectorFaces): EmbeddedLetters {
-  if (/symbol|dingbats/i.test(name)) refuse("a symbol font");
+  if (/symbol|dingbats/i.test(name)) refuseVector("a symbol font");
   const file = faces.standIn(styleOf(font, name));
-  return file ? lettersOf(font, file) : refuse("a font that is not embedded, with no bundled face to stand in for it");
+  return file
+    ? embeddedLettersOf(font, file)
+    : refuseVector("a font that is not embedded, with no bundled face to stand in for it");
 }
 
 const FAMILIES = [
@@ -53,7 +59,7 @@ const FAMILIES = [
   ["serif", /times|serif|georgia|garamond|palatino|cambria|book|roman/i],
 ] as const;
 
-function styleOf(font: PDFDict, name: string): FaceStyle {
+function styleOf(font: PDFDict, name: string): VectorFaceStyle {
   const descriptor = dictEntry(font, "FontDescriptor");
   const numberOf = (key: string) => (descriptor && numberEntry(descriptor, key)) ?? 0;
   return {

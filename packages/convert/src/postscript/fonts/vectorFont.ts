@@ -4,10 +4,10 @@ import { nameEntry } from "@quorvel/editing/pages/frame";
 import type { FontFile } from "@quorvel/fonts/programs/glyph-programs";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { CjkFaces } from "../cjk/cjkFaces";
-import { refuse } from "../limits";
-import { compositeFont } from "./compositeFont";
+import { refuseVector } from "../limits";
+import { vectorCompositeFont } from "./compositeFont";
 import { drawnFont } from "./drawnFont";
-import { simpleFont } from "./simpleFont";
+import { vectorSimpleFont } from "./simpleFont";
 
 /** A glyph of a shown string. Lengths are thousandths of the font size. */
 export interface ShownGlyph {
@@ -30,7 +30,7 @@ export interface VectorFont {
   outline(id: number): string;
 }
 
-export interface FaceStyle {
+export interface VectorFaceStyle {
   readonly family: "sans" | "serif" | "mono";
   readonly bold: boolean;
   readonly italic: boolean;
@@ -39,15 +39,15 @@ export interface FaceStyle {
 /** The faces of fonts that aren't in the file. */
 export interface VectorFaces {
   /** Null when it could not be loaded. */
-  standIn(style: FaceStyle): FontFile | null;
+  standIn(style: VectorFaceStyle): FontFile | null;
   readonly cjk: CjkFaces;
 }
 
 /** Refuses, with a reason, fonts that can't be drawn as the page has them. */
 export function vectorFont(document: PDFDocument, font: PDFDict, info: FontInfo, faces: VectorFaces): VectorFont {
   const subtype = nameEntry(font, "Subtype");
-  if (subtype === "Type0") return compositeFont(document, font, faces);
+  if (subtype === "Type0") return vectorCompositeFont(document, font, faces);
   if (subtype === "Type3") return drawnFont(font, info);
-  if (!["TrueType", "Type1", "MMType1"].includes(subtype ?? "")) refuse(`a ${subtype ?? "unknown"} font`);
-  return simpleFont(font, info, isFontEmbedded(font) ? null : faces);
+  if (!["TrueType", "Type1", "MMType1"].includes(subtype ?? "")) refuseVector(`a ${subtype ?? "unknown"} font`);
+  return vectorSimpleFont(font, info, isFontEmbedded(font) ? null : faces);
 }

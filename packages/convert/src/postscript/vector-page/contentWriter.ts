@@ -12,18 +12,18 @@ import { readStreamBytes } from "@quorvel/editing/content/stream/streamData";
 import { boxEntry, matrixEntry } from "@quorvel/editing/pages/content/pictures";
 import type { PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { writeImage } from "../images";
-import { refuse, VECTOR_LIMITS } from "../limits";
+import { refuseVector, VECTOR_LIMITS } from "../limits";
 import {
   blackOf,
   type ColourFamily,
   colourCommand,
   type DrawingState,
   FIRST_STATE,
-  type TextState,
+  type VectorTextState,
 } from "./drawingState";
-import { GlyphDrawing, isFlat } from "./glyphDrawing";
+import { GlyphDrawing, isFlatMatrix } from "./glyphDrawing";
 import { type PageProgram, psMatrix, psNumber, psNumbers } from "./pageProgram";
-import type { PageResources } from "./resources";
+import type { VectorResources } from "./resources";
 
 const MAX_SAVED_STATES = 256;
 const MAX_DASHES = 32;
@@ -80,10 +80,10 @@ export class ContentWriter {
     this.#glyphs = new GlyphDrawing(program);
   }
 
-  write(operations: readonly ContentOp[], resources: PageResources): void {
+  write(operations: readonly ContentOp[], resources: VectorResources): void {
     const outside = this.#saved.length;
     for (const operation of operations) {
-      if (++this.#operators > VECTOR_LIMITS.operators) refuse("too many operators");
+      if (++this.#operators > VECTOR_LIMITS.operators) refuseVector("too many operators");
       if (operation.op === "Q") {
         if (this.#saved.length > outside) this.#restore();
       } else this.#write(operation, resources);
@@ -91,9 +91,9 @@ export class ContentWriter {
     while (this.#saved.length > outside) this.#restore();
   }
 
-  #write(operation: ContentOp, resources: PageResources): void {
+  #write(operation: ContentOp, resources: VectorResources): void {
     const { op } = operation;
-    if (op in {}) refuse(`operator ${op}`); // every table has an entry of such a name
+    if (op in {}) refuseVector(`operator ${op}`); // every table has an entry of such a name
     const isWritten =
       WITHOUT_EFFECT.has(op) ||
       this.#writePath(operation) ||
@@ -101,7 +101,7 @@ export class ContentWriter {
       this.#writeColour(operation, resources) ||
       this.#writeState(operation, resources) ||
       this.#writeObject(operation, resources);
-    if (!isWritten) refuse(`operator ${op}`);
+    if (!isWritten) refuseVector(`operator ${op}`);
   }
 
   clipTo({ x1, y1, x2, y2 }: Rect): void {
@@ -117,7 +117,7 @@ export class ContentWriter {
   }
 
   #save(): void {
-    if (this.#saved.length >= MAX_SAVED_STATES) refuse("graphics states nested too deeply");
+    if (this.#saved.length >= MAX_SAVED_STATES) refuseVector("graphics states nested too deeply");
     this.#saved.push(this.#state);
     this.program.write("gsave");
   }
@@ -175,7 +175,7 @@ export class ContentWriter {
     return [colour];
   }
 
-  #writeColour(operation: ContentOp, resources: PageResources): boolean {
+  #writeColour(operation: ContentOp, resources: VectorResources): boolean {
     const { op, args } = operation;
     const use = op === op.toUpperCase() ? "stroke" : "fill";
     const name = op.toLowerCase();
@@ -187,7 +187,7 @@ export class ContentWriter {
       const space = args.at(-1);
       this.#change({ [use]: blackOf(resources.colourFamily(isNameOperand(space) ? space.name : "?")) });
     } else if (["sc", "scn", "SC", "SCN"].includes(op)) {
-      if (args.some((value) => typeof value !== "number")) refuse("a pattern colour");
+      if (args.some((value) => typeof value !== "number")) refuseVector("a pattern colour");
       const { family } = this.#state[use];
       const components = numbersOf(operation, blackOf(family).components.length);
       this.#change({ [use]: { family, components } });
@@ -195,7 +195,7 @@ export class ContentWriter {
     return true;
   }
 
-  #writeState(operation: ContentOp, resources: PageResources): boolean {
+  #writeState(operation: ContentOp, resources: VectorResources): boolean {
     const { program } = this;
     const { op, args } = operation;
     const number = () => numbersOf(operation, 1)[0];
@@ -210,21 +210,21 @@ export class ContentWriter {
     else if (op === "gs") {
       const name = args.at(-1);
       if (!isNameOperand(name) || !resources.isPlainState(name.name)) {
-        refuse("a graphics state with transparency or a mask");
+        refuseVector("a graphics state with transparency or a mask");
       }
     } else return false;
     return true;
   }
 
   #concat(matrix: Matrix): void {
-    if (isFlat(matrix)) refuse("a matrix that leaves no area");
+    if (isFlatMatrix(matrix)) refuseVector("a matrix that leaves no area");
     this.program.write(`${psMatrix(matrix)} concat`);
   }
 
-  #writeObject({ op, args, data }: ContentOp, resources: PageResources): boolean {
+  #writeObject({ op, args, data }: ContentOp, resources: VectorResources): boolean {
     if (op === "BDC" || op === "DP") {
       const [tag] = args;
-      if (isNameOperand(tag) && tag.name === "OC") refuse("layer (optional content) marked content");
+      if (isNameOperand(tag) && tag.name === "OC") refuseVector("layer (optional content) marked content");
     } else if (op === "Do") {
       const name = args.at(-1);
       const object = resources.xobject(isNameOperand(name) ? name.name : "");
@@ -232,9 +232,9 @@ export class ContentWriter {
       else this.#writeImage(object.image);
     } else if (op === "BI") {
       const entries = args.at(-1);
-      if (!isDictOperand(entries) || !data) refuse("an inline image that cannot be read");
+      if (!isDictOperand(entries) || !data) refuseVector("an inline image that cannot be read");
       this.#writeImage(resources.inlineImage(entries, data));
-    } else if (op === "sh") refuse("a shading");
+    } else if (op === "sh") refuseVector("a shading");
     else return false;
     return true;
   }
@@ -244,11 +244,11 @@ export class ContentWriter {
     writeImage(this.program, image);
   }
 
-  #writeForm(form: PDFStream, resources: PageResources): void {
-    if (this.#forms.length >= VECTOR_LIMITS.depth) refuse("forms nested too deeply");
-    if (this.#forms.includes(form)) refuse("an unknown XObject");
+  #writeForm(form: PDFStream, resources: VectorResources): void {
+    if (this.#forms.length >= VECTOR_LIMITS.depth) refuseVector("forms nested too deeply");
+    if (this.#forms.includes(form)) refuseVector("an unknown XObject");
     const bytes = readStreamBytes(form);
-    if (!bytes) refuse("a content stream that cannot be read");
+    if (!bytes) refuseVector("a content stream that cannot be read");
     this.#forms.push(form);
     this.#save();
     this.#concat(matrixEntry(form.dict));
@@ -260,7 +260,7 @@ export class ContentWriter {
     this.#forms.pop();
   }
 
-  #writeText(operation: ContentOp, resources: PageResources): boolean {
+  #writeText(operation: ContentOp, resources: VectorResources): boolean {
     const { op, args } = operation;
     const { text } = this.#state;
     const number = () => numbersOf(operation, 1)[0];
@@ -273,7 +273,7 @@ export class ContentWriter {
         return true;
       case "Tf": {
         const name = args.at(-2);
-        if (!isNameOperand(name)) refuse("a font with no name");
+        if (!isNameOperand(name)) refuseVector("a font with no name");
         this.#changeText({ font: resources.font(name.name), size: number() });
         return true;
       }
@@ -294,7 +294,7 @@ export class ContentWriter {
         return true;
       case "Tr": {
         const mode = Math.trunc(number());
-        if (!(mode >= 0 && mode < TEXT_MODES)) refuse("a text render mode that does not exist");
+        if (!(mode >= 0 && mode < TEXT_MODES)) refuseVector("a text render mode that does not exist");
         this.#changeText({ mode });
         return true;
       }
@@ -327,7 +327,7 @@ export class ContentWriter {
         return true;
       case "TJ": {
         const items = args.at(-1);
-        if (!isArrayOperand(items) || items.length > MAX_TEXT_ITEMS) refuse("a text array that cannot be read");
+        if (!isArrayOperand(items) || items.length > MAX_TEXT_ITEMS) refuseVector("a text array that cannot be read");
         for (const item of items) {
           if (typeof item === "number") this.#glyphs.moveBack(item, text);
           else this.#show(item);
@@ -344,7 +344,7 @@ export class ContentWriter {
   }
 
   #show(shown: Operand | undefined): void {
-    if (!isStringOperand(shown)) refuse("text that cannot be read");
+    if (!isStringOperand(shown)) refuseVector("text that cannot be read");
     this.#state = this.#glyphs.show(shown.bytes, this.#state);
   }
 
@@ -352,16 +352,16 @@ export class ContentWriter {
     this.#state = { ...this.#state, ...changed };
   }
 
-  #changeText(changed: Partial<TextState>): void {
+  #changeText(changed: Partial<VectorTextState>): void {
     this.#change({ text: { ...this.#state.text, ...changed } });
   }
 }
 
 /** The last operands: what stands before them belongs to nothing. */
 function numbersOf({ op, args }: ContentOp, count: number): number[] {
-  if (args.length < count) refuse(`operator ${op} with too few operands`);
+  if (args.length < count) refuseVector(`operator ${op} with too few operands`);
   const numbers = args.slice(args.length - count);
-  if (!numbers.every((value) => typeof value === "number")) refuse(`operator ${op} with a non-number`);
+  if (!numbers.every((value) => typeof value === "number")) refuseVector(`operator ${op} with a non-number`);
   return numbers as number[];
 }
 
@@ -377,7 +377,7 @@ function dashes(args: readonly Operand[]): string {
     lengths.length <= MAX_DASHES &&
     lengths.every((length) => typeof length === "number" && length >= 0) &&
     typeof phase === "number";
-  if (!isPattern) refuse("a dash pattern");
+  if (!isPattern) refuseVector("a dash pattern");
   // Printers stop at a pattern of nothing but zeros, which stands for a whole line.
   const isWhole = lengths.every((length) => length === 0);
   return isWhole ? "[] 0 setdash" : `[${psNumbers(lengths as readonly number[])}] ${psNumber(phase)} setdash`;

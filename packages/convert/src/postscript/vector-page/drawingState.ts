@@ -25,7 +25,7 @@ export function colourCommand({ family, components }: Paint): string {
   return `${psNumbers(black.map((_, index) => clamp(components[index] ?? 0, 0, 1)))} ${operator}`;
 }
 
-export interface TextState {
+export interface VectorTextState {
   readonly font: VectorFont | null;
   readonly size: number;
   readonly characterSpacing: number;
@@ -43,7 +43,7 @@ export interface DrawingState {
   readonly stroke: Paint;
   /** The command that set the colour that PostScript has now. */
   readonly colour: string;
-  readonly text: TextState;
+  readonly text: VectorTextState;
   /** Whether a path has begun: lines without a start stop a printer. */
   readonly hasPoint: boolean;
 }

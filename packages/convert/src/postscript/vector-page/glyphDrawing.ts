@@ -1,7 +1,7 @@
 import { composeMatrices, IDENTITY_MATRIX, type Matrix, translationMatrix } from "@quorvel/core/geometry";
 import type { ShownGlyph, VectorFont } from "../fonts";
-import { refuse, VECTOR_LIMITS, VectorRefusal } from "../limits";
-import { colourCommand, type DrawingState, type TextState } from "./drawingState";
+import { refuseVector, VECTOR_LIMITS, VectorRefusal } from "../limits";
+import { colourCommand, type DrawingState, type VectorTextState } from "./drawingState";
 import { type PageProgram, psMatrix } from "./pageProgram";
 
 /** The ways to draw glyphs; the one between the first two draws their edges. */
@@ -43,7 +43,7 @@ export class GlyphDrawing {
   }
 
   /** Moves on within a line; numbers in text arrays are thousandths of the font size, taken back. */
-  moveBack(thousandths: number, { font, size, horizontalScale }: TextState): void {
+  moveBack(thousandths: number, { font, size, horizontalScale }: VectorTextState): void {
     const distance = (-thousandths / 1000) * size;
     if (font?.isVertical) this.#moveOn(0, distance);
     else this.#moveOn(distance * horizontalScale, 0);
@@ -53,7 +53,7 @@ export class GlyphDrawing {
   show(bytes: Uint8Array, state: DrawingState): DrawingState {
     const { text } = state;
     const { font, size, mode } = text;
-    if (!font) refuse("text with no font set");
+    if (!font) refuseVector("text with no font set");
     const isDrawn = size !== 0 && mode !== INVISIBLE && mode !== INVISIBLE + CLIPPING;
     const isClipping = size !== 0 && mode >= CLIPPING;
     let { colour } = state;
@@ -61,7 +61,7 @@ export class GlyphDrawing {
       const name = isDrawn || isClipping ? this.#glyphName(font, glyph) : null;
       const matrix = composeMatrices(glyphMatrix(glyph, text), this.#matrix);
       this.#advance(glyph, text);
-      if (!name || isFlat(matrix)) continue; // a flat one shows nothing, and stops a printer
+      if (!name || isFlatMatrix(matrix)) continue; // a flat one shows nothing, and stops a printer
       if (isDrawn && mode % CLIPPING === FILL && colour !== colourCommand(state.fill)) {
         colour = colourCommand(state.fill);
         this.program.write(colour);
@@ -74,7 +74,7 @@ export class GlyphDrawing {
 
   /** Null for a glyph that draws nothing. */
   #glyphName(font: VectorFont, { id }: ShownGlyph): string | null {
-    if (++this.#count > VECTOR_LIMITS.glyphs) refuse("too much text");
+    if (++this.#count > VECTOR_LIMITS.glyphs) refuseVector("too much text");
     const number = this.#fonts.get(font) ?? this.#fonts.size;
     this.#fonts.set(font, number);
     const name = `qo${number}g${id}`;
@@ -84,12 +84,12 @@ export class GlyphDrawing {
     this.#written.set(name, outline !== "");
     if (outline === "") return null;
     const path = outline.split(/\s+/).map((token) => OPERATORS[token] ?? token);
-    if (path.length > VECTOR_LIMITS.procedureItems) refuse("a glyph too large");
+    if (path.length > VECTOR_LIMITS.procedureItems) refuseVector("a glyph too large");
     this.program.write(`/${name} { ${path.join(" ")} } bind def`);
     return name;
   }
 
-  #advance({ width, isSpace, vertical }: ShownGlyph, text: TextState): void {
+  #advance({ width, isSpace, vertical }: ShownGlyph, text: VectorTextState): void {
     const spacing = text.characterSpacing + (isSpace ? text.wordSpacing : 0);
     if (vertical) this.#moveOn(0, (vertical.w1 / 1000) * text.size + spacing);
     else this.#moveOn(((width / 1000) * text.size + spacing) * text.horizontalScale, 0);
@@ -110,7 +110,7 @@ function readable<Result>(read: () => Result, reason: string): Result {
 }
 
 /** From thousandths of the font size to the space of the text. */
-function glyphMatrix({ vertical, stretch = 1 }: ShownGlyph, { size, horizontalScale, rise }: TextState): Matrix {
+function glyphMatrix({ vertical, stretch = 1 }: ShownGlyph, { size, horizontalScale, rise }: VectorTextState): Matrix {
   const scaled: Matrix = [(size * horizontalScale * stretch) / 1000, 0, 0, size / 1000, 0, rise];
   return vertical ? composeMatrices(translationMatrix(-vertical.vx, -vertical.vy), scaled) : scaled;
 }
@@ -123,7 +123,7 @@ function drawing(mode: number, name: string, matrix: string, { fill, stroke }: D
   return `${path} ${filling}setmatrix ${colourCommand(stroke)} stroke`;
 }
 
-export function isFlat([a, b, c, d]: Matrix): boolean {
+export function isFlatMatrix([a, b, c, d]: Matrix): boolean {
   const size = Math.max(Math.abs(a), Math.abs(b)) * Math.max(Math.abs(c), Math.abs(d));
   return !(Math.abs(a * d - b * c) > size * 1e-6) || size < 1e-20;
 }

@@ -18,7 +18,7 @@ import type { VectorFaces } from "../fonts";
 import { VectorRefusal } from "../limits";
 import { ContentWriter } from "./contentWriter";
 import { PageProgram, psMatrix, psNumber } from "./pageProgram";
-import { PageResources } from "./resources";
+import { VectorResources } from "./resources";
 
 /** A page as a PostScript program, or why it has to be a picture. The size is that of the page as it is shown. */
 export type VectorPage =
@@ -54,7 +54,7 @@ function writtenPage(document: PDFDocument, index: PageIndex, faces: VectorFaces
   const writer = new ContentWriter(program);
   writer.clipTo(cropBox);
   const scope = new ResourceScope(document, pageResources(page));
-  writer.write(parseContentStream(bytes), new PageResources(scope, faces));
+  writer.write(parseContentStream(bytes), new VectorResources(scope, faces));
   program.write("grestore");
   const { width, height } = rotatedSize({ width: rectWidth(cropBox), height: rectHeight(cropBox) }, rotation);
   return { program: program.text, width: width * unit, height: height * unit };

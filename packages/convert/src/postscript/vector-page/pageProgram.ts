@@ -1,12 +1,12 @@
 import type { Matrix } from "@quorvel/core/geometry";
-import { refuse, VECTOR_LIMITS } from "../limits";
+import { refuseVector, VECTOR_LIMITS } from "../limits";
 
 const MAX_NUMBER = 1e9;
 /** As many as the numbers of PostScript hold: drawings scale small numbers up a long way. */
 const DIGITS = 9;
 
 export function psNumber(value: number): string {
-  if (!(Math.abs(value) <= MAX_NUMBER)) refuse("a number out of range");
+  if (!(Math.abs(value) <= MAX_NUMBER)) refuseVector("a number out of range");
   return String(Number(value.toPrecision(DIGITS)) || 0);
 }
 
@@ -26,14 +26,14 @@ export class PageProgram {
 
   write(line: string): void {
     this.#bytes += line.length + 1;
-    if (this.#bytes > VECTOR_LIMITS.bytes) refuse("the output is too large");
+    if (this.#bytes > VECTOR_LIMITS.bytes) refuseVector("the output is too large");
     this.#lines.push(line);
   }
 
   /** To be called before pictures are packed. */
   countImageBytes(count: number): void {
     this.#imageBytes += count;
-    if (this.#imageBytes > VECTOR_LIMITS.imageBytes) refuse("too much image data");
+    if (this.#imageBytes > VECTOR_LIMITS.imageBytes) refuseVector("too much image data");
   }
 
   get text(): string {

@@ -6,7 +6,7 @@ import { nameEntry } from "@quorvel/editing/pages/frame";
 import { PDFArray, PDFDict, PDFName, PDFNumber, type PDFObject, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { type VectorFaces, type VectorFont, vectorFont } from "../fonts";
 import { inlineImageStream, type PsImage, readPsImage } from "../images";
-import { refuse } from "../limits";
+import { refuseVector } from "../limits";
 import type { ColourFamily } from "./drawingState";
 
 export type DrawnObject =
@@ -17,7 +17,7 @@ const HARMLESS_ENTRIES: ReadonlySet<string> = new Set(["Type", "AIS", "OP", "op"
 const PLAIN_BLENDING: readonly (string | undefined)[] = ["Normal", "Compatible"];
 
 /** What a page's content names, in the form in which it is drawn. Refuses what can't be. */
-export class PageResources {
+export class VectorResources {
   constructor(
     private readonly scope: ResourceScope,
     private readonly faces: VectorFaces,
@@ -25,13 +25,13 @@ export class PageResources {
     private readonly images = new Map<PDFStream, PsImage>(),
   ) {}
 
-  child(form: PDFStream): PageResources {
-    return new PageResources(this.scope.child(form), this.faces, this.fonts, this.images);
+  child(form: PDFStream): VectorResources {
+    return new VectorResources(this.scope.child(form), this.faces, this.fonts, this.images);
   }
 
   font(name: string): VectorFont {
     const dict = this.scope.fontDict(name);
-    if (!dict) refuse(`an unknown font ${name}`);
+    if (!dict) refuseVector(`an unknown font ${name}`);
     const font = this.fonts.get(dict) ?? vectorFont(this.scope.document, dict, this.scope.fonts.get(dict), this.faces);
     this.fonts.set(dict, font);
     return font;
@@ -40,9 +40,9 @@ export class PageResources {
   xobject(name: string): DrawnObject {
     const stream = this.scope.xobject(name);
     const subtype = stream && nameEntry(stream.dict, "Subtype");
-    if (!stream || (subtype !== "Form" && subtype !== "Image")) refuse("an unknown XObject");
+    if (!stream || (subtype !== "Form" && subtype !== "Image")) refuseVector("an unknown XObject");
     if (subtype === "Form") {
-      if (stream.dict.has(PDFName.of("OC"))) refuse("a layer (optional content) XObject");
+      if (stream.dict.has(PDFName.of("OC"))) refuseVector("a layer (optional content) XObject");
       return { kind: "form", stream };
     }
     const image = this.images.get(stream) ?? this.#image(stream);
@@ -60,7 +60,7 @@ export class PageResources {
 
   colourFamily(name: string): ColourFamily {
     const converter = colourConverterOf(this.scope.document, this.#colourSpace(name) ?? PDFName.of(name));
-    return converter && converter.kind !== "tint" ? converter.kind : refuse(`colour space ${name}`);
+    return converter && converter.kind !== "tint" ? converter.kind : refuseVector(`colour space ${name}`);
   }
 
   #colourSpace(name: string): PDFObject | undefined {

@@ -1,4 +1,4 @@
-import type { TextLine } from "../pageRecord";
+import type { RecordedLine } from "../pageRecord";
 
 /** A stretch of a line whose pieces stand close together. */
 export interface Cell {
@@ -11,7 +11,7 @@ export interface Cell {
 const CELL_GAP_SHARE = 1.2;
 const BLANK_SHARE = 0.15;
 
-export function lineText({ items }: TextLine): string {
+export function recordedLineText({ items }: RecordedLine): string {
   return items
     .map(({ text }) => text)
     .join(" ")
@@ -20,7 +20,7 @@ export function lineText({ items }: TextLine): string {
 }
 
 /** From left to right. */
-export function cellsOf({ items, size }: TextLine): Cell[] {
+export function cellsOf({ items, size }: RecordedLine): Cell[] {
   const cells: Cell[] = [];
   const pieces = items.filter(({ text }) => text.trim() !== "").sort((a, b) => a.x - b.x);
   for (const { x, w, text } of pieces) {
@@ -35,6 +35,6 @@ export function cellsOf({ items, size }: TextLine): Cell[] {
   return cells;
 }
 
-export function isTableLine(line: TextLine): boolean {
+export function isTableLine(line: RecordedLine): boolean {
   return cellsOf(line).length >= 2;
 }

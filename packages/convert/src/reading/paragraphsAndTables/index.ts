@@ -1,4 +1,4 @@
-export { type Cell, cellsOf, isTableLine, lineText } from "./cells";
+export { type Cell, cellsOf, isTableLine, recordedLineText } from "./cells";
 export { cellsFromColumnStart, columnLefts, columnReach, columnsOfCells, nearestColumn } from "./columns";
 export {
   type GroupSpacing,

@@ -1,11 +1,11 @@
 import { clamp } from "@quorvel/core/geometry";
 import { groupBy } from "@quorvel/core/groupBy";
 import { groupParagraphs } from "@quorvel/text/page-text/readingOrder";
-import type { PageReading, TextLine } from "../pageRecord";
-import { isTableLine, lineText } from "./cells";
+import type { PageReading, RecordedLine } from "../pageRecord";
+import { isTableLine, recordedLineText } from "./cells";
 
 /** Lines that belong together: a paragraph, the rows of a table, or a title. */
-export type LineGroup = readonly TextLine[];
+export type LineGroup = readonly RecordedLine[];
 
 /** Shares of the text's size. */
 const TABLE_GAP_SHARE = 2.5;
@@ -25,8 +25,8 @@ const SIZE_LIMITS = [1, 1000] as const;
 const SIZE_UNTOLD = 10;
 
 /** The lines of a page, from the top. */
-export function paragraphs({ height, lines }: Pick<PageReading, "height" | "lines">): TextLine[][] {
-  const sorted = lines.filter((line) => lineText(line) !== "").sort((a, b) => a.top - b.top || a.x - b.x);
+export function paragraphs({ height, lines }: Pick<PageReading, "height" | "lines">): RecordedLine[][] {
+  const sorted = lines.filter((line) => recordedLineText(line) !== "").sort((a, b) => a.top - b.top || a.x - b.x);
   const numbers = groupParagraphs(
     sorted.map(({ top, x, size, items }) => ({
       base: height - top,
@@ -41,8 +41,8 @@ export function paragraphs({ height, lines }: Pick<PageReading, "height" | "line
 }
 
 /** Paragraphs, with the parts of a table joined. */
-export function tableParagraphs(page: Pick<PageReading, "height" | "lines">): TextLine[][] {
-  const groups: TextLine[][] = [];
+export function tableParagraphs(page: Pick<PageReading, "height" | "lines">): RecordedLine[][] {
+  const groups: RecordedLine[][] = [];
   for (const paragraph of paragraphs(page)) {
     const previous = groups.at(-1);
     if (previous && isSameTable(previous, paragraph)) previous.push(...paragraph);
@@ -141,7 +141,7 @@ export function paragraphSpacing(groups: readonly LineGroup[]): Spacing {
   return { top, items };
 }
 
-function sizeOf({ size }: TextLine): number {
+function sizeOf({ size }: RecordedLine): number {
   return clamp(finiteOr(size, SIZE_UNTOLD), ...SIZE_LIMITS);
 }
 

@@ -1,4 +1,4 @@
-import { RULE_LIMIT, type RuleLine, type TextLine } from "../pageRecord";
+import { type RecordedLine, RULE_LIMIT, type RuleLine } from "../pageRecord";
 import { type Cell, cellsOf } from "./cells";
 import { cellsFromColumnStart, columnLefts, columnReach, columnsOfCells, nearestColumn } from "./columns";
 import type { LineGroup } from "./paragraphs";
@@ -15,7 +15,7 @@ const SPAN_SHARE = 0.3;
 export interface TableModel {
   /** Where the columns begin, from left to right. */
   readonly lefts: readonly number[];
-  readonly rows: readonly { readonly line: TextLine; readonly cells: readonly Cell[] }[];
+  readonly rows: readonly { readonly line: RecordedLine; readonly cells: readonly Cell[] }[];
 }
 
 /** Null when the lines are no such table. */
@@ -35,7 +35,7 @@ export function tableModel(lines: LineGroup): TableModel | null {
 export interface LooseCell {
   /** One for each of its lines. */
   readonly texts: string[];
-  readonly lines: TextLine[];
+  readonly lines: RecordedLine[];
   readonly x: number;
   w: number;
   /** How many columns it covers. */
@@ -44,8 +44,8 @@ export interface LooseCell {
 
 export interface LooseRow {
   /** The first of them. */
-  readonly line: TextLine;
-  readonly lines: TextLine[];
+  readonly line: RecordedLine;
+  readonly lines: RecordedLine[];
   /** One place for each column; null where no cell begins. */
   readonly cells: (LooseCell | null)[];
 }
@@ -93,7 +93,7 @@ function levelRulesOf(rules: readonly RuleLine[]): RuleLine[] {
 function addRow(
   rows: LooseRow[],
   lefts: readonly number[],
-  line: TextLine,
+  line: RecordedLine,
   cells: readonly Cell[],
   columns: readonly number[],
 ): boolean {
@@ -119,11 +119,11 @@ export function spanOf(
   return end - column;
 }
 
-function emptyRow(lefts: readonly number[], line: TextLine): LooseRow {
+function emptyRow(lefts: readonly number[], line: RecordedLine): LooseRow {
   return { line, lines: [line], cells: lefts.map(() => null) };
 }
 
-function cellOf({ x, w, text }: Cell, line: TextLine, span: number): LooseCell {
+function cellOf({ x, w, text }: Cell, line: RecordedLine, span: number): LooseCell {
   return { texts: [text], lines: [line], x, w, span };
 }
 
@@ -131,7 +131,7 @@ function cellOf({ x, w, text }: Cell, line: TextLine, span: number): LooseCell {
 function addSingleCell(
   rows: LooseRow[],
   lefts: readonly number[],
-  line: TextLine,
+  line: RecordedLine,
   cell: Cell,
   rules: readonly RuleLine[],
 ): boolean {
@@ -167,7 +167,7 @@ export function isCovered({ cells }: Pick<LooseRow, "cells">, column: number): b
   return cells.some((cell, from) => cell && from <= column && column < from + cell.span);
 }
 
-function isBetween({ x1, y1, x2, y2 }: RuleLine, above: TextLine, below: TextLine, x: number): boolean {
+function isBetween({ x1, y1, x2, y2 }: RuleLine, above: RecordedLine, below: RecordedLine, x: number): boolean {
   const y = (y1 + y2) / 2;
   return (
     y > above.top + 0.1 * above.size &&

@@ -1,6 +1,6 @@
 import { escapeXmlText } from "@quorvel/core/xml/guardedXml";
-import type { PageReading, TextLine } from "../../reading/pageRecord";
-import { lineText, paragraphs } from "../../reading/paragraphsAndTables";
+import type { PageReading, RecordedLine } from "../../reading/pageRecord";
+import { paragraphs, recordedLineText } from "../../reading/paragraphsAndTables";
 
 const PAGE_BREAK = "\n\f";
 
@@ -9,7 +9,7 @@ export function toText(pages: readonly PageReading[]): string {
   return pages
     .map((page) =>
       paragraphs(page)
-        .map((lines) => lines.map(lineText).join("\n"))
+        .map((lines) => lines.map(recordedLineText).join("\n"))
         .join("\n\n"),
     )
     .join(PAGE_BREAK);
@@ -28,8 +28,8 @@ export function toHtml(pages: readonly PageReading[], title: string): string {
   return `<!doctype html>\n<html><head>${head}</head><body>\n${sections.join("\n<hr>\n")}\n</body></html>\n`;
 }
 
-function htmlLine(line: TextLine): string {
-  const text = htmlText(lineText(line));
+function htmlLine(line: RecordedLine): string {
+  const text = htmlText(recordedLineText(line));
   const bold = line.bold ? `<b>${text}</b>` : text;
   return line.italic ? `<i>${bold}</i>` : bold;
 }
@@ -47,9 +47,9 @@ export function toRtf(pages: readonly PageReading[]): string {
   return `{\\rtf1\\ansi\\deff0{\\fonttbl{\\f0 Arial;}}\n${texts.join("\n\\page\n")}\n}`;
 }
 
-function rtfLine(line: TextLine): string {
+function rtfLine(line: RecordedLine): string {
   const size = Math.max(2, Math.round(line.size * 2));
-  return `{${line.bold ? "\\b " : ""}${line.italic ? "\\i " : ""}\\fs${size} ${rtfText(lineText(line))} }`;
+  return `{${line.bold ? "\\b " : ""}${line.italic ? "\\i " : ""}\\fs${size} ${rtfText(recordedLineText(line))} }`;
 }
 
 /** Other letters than those of ASCII are written as the signed numbers of their UTF-16 units. */

@@ -1,6 +1,6 @@
 import { borderStyleOf, EDGE_BOTTOM, EDGE_LEFT, EDGE_RIGHT, EDGE_TOP, type EdgeLook } from "../../reading/tableBorders";
 import { XML_HEAD } from "../officePackage";
-import type { GridCell } from "./grid";
+import type { SpreadsheetCell } from "./grid";
 
 export const SHEET_NAMESPACE = "http://schemas.openxmlformats.org/spreadsheetml/2006/main";
 
@@ -29,7 +29,7 @@ interface CellFormat {
   readonly font: number;
   readonly border: number;
   readonly fill?: number;
-  readonly valign?: GridCell["valign"];
+  readonly valign?: SpreadsheetCell["valign"];
 }
 
 /** The looks of all cells of a workbook, each written once and known by its number. */
@@ -39,7 +39,7 @@ export class CellStyles {
   readonly #formats = new NumberedTexts(PLAIN_FORMATS, MAX_FORMATS);
 
   /** The number of the cell's format. */
-  of({ bold, italic, edges, looks = [], fill: colour, valign }: GridCell): number {
+  of({ bold, italic, edges, looks = [], fill: colour, valign }: SpreadsheetCell): number {
     const font = Number(bold) + 2 * Number(italic);
     const border = this.#borders.numberOf(borderXml(edges, looks)) ?? edges;
     const solid = `<fill><patternFill patternType="solid"><fgColor rgb="FF${colour?.toUpperCase()}"/><bgColor indexed="64"/></patternFill></fill>`;

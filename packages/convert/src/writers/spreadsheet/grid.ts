@@ -1,5 +1,5 @@
 import { clamp, roundTo } from "@quorvel/core/geometry";
-import type { FillBox, PageReading, TextLine } from "../../reading/pageRecord";
+import type { FillBox, PageReading, RecordedLine } from "../../reading/pageRecord";
 import {
   type Cell,
   cellsFromColumnStart,
@@ -12,7 +12,7 @@ import {
 import { type CellLooks, EDGE_BOTTOM, EDGE_TOP, ruleEdges, type TableEdges } from "../../reading/tableBorders";
 import { UprightLines } from "./ruledCells";
 
-export interface GridCell {
+export interface SpreadsheetCell {
   text: string;
   bold: boolean;
   italic: boolean;
@@ -33,7 +33,7 @@ export interface GridMerge {
 
 /** A page laid out on rows and columns. */
 export interface Grid {
-  readonly rows: readonly (readonly GridCell[])[];
+  readonly rows: readonly (readonly SpreadsheetCell[])[];
   /** In characters. */
   readonly widths: readonly number[];
   /** In points, where a row has a height of its own. */
@@ -57,7 +57,7 @@ const TABLE_GAP = 2.5;
 const MAX_TEXT_CHANGE = 1.15;
 
 interface GridLine {
-  readonly line: TextLine;
+  readonly line: RecordedLine;
   readonly size: number;
   readonly cells: readonly Cell[];
 }
@@ -79,7 +79,7 @@ export function gridCells(page: PageReading): Grid {
 class GridBuilder {
   readonly #edges: TableEdges;
   readonly #shading: Shading;
-  readonly #rows: GridCell[][] = [];
+  readonly #rows: SpreadsheetCell[][] = [];
   readonly #merges: GridMerge[] = [];
   /** The places within merges, as "row column": programs refuse a file in which two merges share one. */
   readonly #merged = new Set<string>();
@@ -107,11 +107,11 @@ class GridBuilder {
    * A text that stands alone goes to the first column, unless it is part of a table; the ground that it stands on goes as
    * far as it does on the page.
    */
-  #singleCell({ line, cells: [cell] }: GridLine, number: number): GridCell[] {
+  #singleCell({ line, cells: [cell] }: GridLine, number: number): SpreadsheetCell[] {
     const box = this.#shading.at(cell.x + cell.w / 2, line.top - MIDDLE * line.size);
     const fill = box && { fill: box.color };
     const place = this.#columnInTable(number);
-    const row: GridCell[] = [];
+    const row: SpreadsheetCell[] = [];
     for (let column = 0; column < Math.max(place + 1, Math.min(this.lefts.length, MAX_SHADED_COLUMNS)); column++) {
       const left = this.lefts[column];
       const isShaded = box && left >= box.x1 - 1 && left < box.x2;
@@ -137,7 +137,7 @@ class GridBuilder {
     return 0;
   }
 
-  #cellsInColumns({ line, cells }: GridLine, row: number): GridCell[] {
+  #cellsInColumns({ line, cells }: GridLine, row: number): SpreadsheetCell[] {
     const { lefts } = this;
     const columns = columnsOfCells(cells, lefts);
     const spans = cells.map((cell, index) => spanOf(cell, line.size, lefts, columns[index], columns[index + 1]));
@@ -221,11 +221,11 @@ class GridBuilder {
   }
 }
 
-function emptyCell(): GridCell {
+function emptyCell(): SpreadsheetCell {
   return { text: "", bold: false, italic: false, edges: 0 };
 }
 
-function looksOf({ bold, italic }: TextLine): Pick<GridCell, "bold" | "italic"> {
+function looksOf({ bold, italic }: RecordedLine): Pick<SpreadsheetCell, "bold" | "italic"> {
   return { bold, italic };
 }
 

@@ -1,2 +1,2 @@
-export { type Grid, type GridCell, type GridMerge, gridCells } from "./grid";
-export { cellName, numberText, toXlsx } from "./workbook";
+export { type Grid, type GridMerge, gridCells, type SpreadsheetCell } from "./grid";
+export { cellName, cellNumber, toXlsx } from "./workbook";

@@ -1,4 +1,4 @@
-import { RULE_LIMIT, type RuleLine, type TextLine, type TextPiece } from "../../reading/pageRecord";
+import { type RecordedLine, type RecordedPiece, RULE_LIMIT, type RuleLine } from "../../reading/pageRecord";
 import { type Cell, cellsOf } from "../../reading/paragraphsAndTables";
 
 /** In points. */
@@ -24,10 +24,10 @@ export class UprightLines {
       .sort((a, b) => a.x - b.x);
   }
 
-  cellsOf(line: TextLine): Cell[] {
+  cellsOf(line: RecordedLine): Cell[] {
     const borders = this.#across(line.top - MIDDLE * line.size);
     if (borders.length < 2) return cellsOf(line);
-    const groups: { room: number | null; readonly items: TextPiece[] }[] = [];
+    const groups: { room: number | null; readonly items: RecordedPiece[] }[] = [];
     for (const piece of line.items.flatMap((item) => partsOf(item, borders, line.size))) {
       if (piece.text.trim() === "") continue;
       const room = roomOf(piece, borders, line.size);
@@ -57,7 +57,7 @@ export class UprightLines {
 }
 
 /** The number of the border on its right; null for what stands between no two of them. */
-function roomOf({ x, w }: TextPiece, borders: readonly number[], size: number): number | null {
+function roomOf({ x, w }: RecordedPiece, borders: readonly number[], size: number): number | null {
   const room = borders.filter((border) => border <= x + w / 2).length;
   if (room === 0 || room === borders.length) return null;
   const overhang = OVERHANG * size;
@@ -71,13 +71,13 @@ const FIGURE = /^\s*\S*\d\S*\s*$/;
  * Narrow cells beside each other often come as one text. It is parted at blanks, if there is one at every border that it
  * crosses, with a figure beside it: a title may well run over a border.
  */
-function partsOf(piece: TextPiece, borders: readonly number[], size: number): TextPiece[] {
+function partsOf(piece: RecordedPiece, borders: readonly number[], size: number): RecordedPiece[] {
   const { x, w, text } = piece;
   const crossed = borders.filter((border) => border > x + OVERHANG * size && border < x + w - OVERHANG * size);
   if (crossed.length === 0) return [piece];
   const advance = w / text.length;
   const blanks = Array.from(text.matchAll(/\s+/g), ({ 0: blank, index }) => ({ index, end: index + blank.length }));
-  const parts: TextPiece[] = [];
+  const parts: RecordedPiece[] = [];
   let [start, left] = [0, x];
   for (const border of crossed) {
     const blank = blanks.find(({ index, end }) => {

@@ -2,7 +2,7 @@ import { escapeXmlText } from "@quorvel/core/xml/guardedXml";
 import type { PageReading } from "../../reading/pageRecord";
 import { contentTypes, OFFICE_RELATIONS, officePackage, type PackagePart, relations, XML_HEAD } from "../officePackage";
 import { CellStyles, SHEET_NAMESPACE } from "./cellStyles";
-import { type Grid, type GridCell, gridCells } from "./grid";
+import { type Grid, gridCells, type SpreadsheetCell } from "./grid";
 
 const TYPE = "application/vnd.openxmlformats-officedocument.spreadsheetml";
 const EMPTY_PAGE: PageReading = { width: 0, height: 0, lines: [] };
@@ -58,19 +58,19 @@ function sheetXml({ rows, widths, heights, merges }: Grid, styles: CellStyles): 
   ].join("");
 }
 
-function cellXml(cell: GridCell, name: string, styles: CellStyles): string {
+function cellXml(cell: SpreadsheetCell, name: string, styles: CellStyles): string {
   const { text, edges, fill } = cell;
   if (text === "" && !edges && !fill) return "";
   const style = styles.of(cell);
   const start = `<c r="${name}"${style > 0 ? ` s="${style}"` : ""}`;
   if (text === "") return `${start}/>`;
-  const number = numberText(text);
+  const number = cellNumber(text);
   if (number !== null) return `${start}><v>${number}</v></c>`;
   return `${start} t="inlineStr"><is><t xml:space="preserve">${escapeXmlText(text)}</t></is></c>`;
 }
 
 /** A text as the number that it means; null for any other, and for codes that a number would shorten. */
-export function numberText(text: string): string | null {
+export function cellNumber(text: string): string | null {
   if (!NUMBER.test(text) || LEADING_ZERO.test(text) || text.replace(/\D/g, "").length > MAX_DIGITS) return null;
   return text.replaceAll(",", "");
 }

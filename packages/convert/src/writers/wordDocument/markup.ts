@@ -1,13 +1,13 @@
 import { clamp } from "@quorvel/core/geometry";
 import { escapeXmlText } from "@quorvel/core/xml/guardedXml";
-import type { TextLine } from "../../reading/pageRecord";
+import type { RecordedLine } from "../../reading/pageRecord";
 
 const TWIPS_PER_POINT = 20;
 /** The most that the format takes for a length, and for the height of a line. */
 const MAX_TWIPS = 316_800;
 const MAX_LINE_TWIPS = 31_680;
 
-export const LINE_BREAK = "<w:r><w:br/></w:r>";
+export const WORD_LINE_BREAK = "<w:r><w:br/></w:r>";
 export const TAB = "<w:r><w:tab/></w:r>";
 
 /** Points as the twips of a length that can't be nothing. */
@@ -19,7 +19,7 @@ export function twips(points: number): number {
   return Math.round(points * TWIPS_PER_POINT);
 }
 
-export function textRun(text: string, { bold, italic, size }: Pick<TextLine, "bold" | "italic" | "size">): string {
+export function textRun(text: string, { bold, italic, size }: Pick<RecordedLine, "bold" | "italic" | "size">): string {
   const looks = `${bold ? "<w:b/>" : ""}${italic ? "<w:i/>" : ""}<w:sz w:val="${Math.max(2, Math.round(size * 2))}"/>`;
   return `<w:r><w:rPr>${looks}</w:rPr><w:t xml:space="preserve">${escapeXmlText(text)}</w:t></w:r>`;
 }

@@ -18,7 +18,7 @@ import {
   ruleEdges,
   type TableEdges,
 } from "../../reading/tableBorders";
-import { LINE_BREAK, lengthTwips, paragraph, textRun, twips } from "./markup";
+import { lengthTwips, paragraph, textRun, twips, WORD_LINE_BREAK } from "./markup";
 
 /** A table in parts, since one on the next page may go on with it. */
 export interface TableParts {
@@ -131,7 +131,7 @@ function ruledCell({ x, w, texts }: LooseCell): RuledRow["cells"] {
 }
 
 function looseCellText({ x, texts, lines }: LooseCell, left: number, first: number, further: number): string {
-  const runs = texts.map((text, index) => textRun(text.trim(), lines[index])).join(LINE_BREAK);
+  const runs = texts.map((text, index) => textRun(text.trim(), lines[index])).join(WORD_LINE_BREAK);
   const isLong = texts.length > 1;
   return paragraph(runs, {
     before: isLong ? Math.max(0, first - further) : 0,

@@ -1,19 +1,19 @@
 import { clamp } from "@quorvel/core/geometry";
-import type { PageReading, RuleLine, TextLine } from "../../reading/pageRecord";
+import type { PageReading, RecordedLine, RuleLine } from "../../reading/pageRecord";
 import {
   cellsOf,
   type GroupSpacing,
   isTableLine,
   type LineGroup,
-  lineText,
   looseTableModel,
   paragraphSpacing,
+  recordedLineText,
   splitTitles,
   tableModel,
   tableParagraphs,
 } from "../../reading/paragraphsAndTables";
 import { contentTypes, officePackage, relations, XML_HEAD } from "../officePackage";
-import { LINE_BREAK, paragraph, TAB, textRun, twips } from "./markup";
+import { paragraph, TAB, textRun, twips, WORD_LINE_BREAK } from "./markup";
 import { asHeaderRow, looseTableParts, type TableParts, tableParts } from "./tables";
 
 const MAIN = "http://schemas.openxmlformats.org/wordprocessingml/2006/main";
@@ -155,8 +155,10 @@ class DocumentBody {
     const widest = group.reduce((most, { x, items }) => Math.max(most, rightOf(items) - x), 0);
     const keepsLines = widest < NARROW_SHARE * (this.first.width - 2 * this.#margin);
     const runs = group.map((one, index) => {
-      if (index === 0) return textRun(lineText(one), one);
-      return keepsLines ? `${LINE_BREAK}${textRun(lineText(one), one)}` : textRun(` ${lineText(one)}`, one);
+      if (index === 0) return textRun(recordedLineText(one), one);
+      return keepsLines
+        ? `${WORD_LINE_BREAK}${textRun(recordedLineText(one), one)}`
+        : textRun(` ${recordedLineText(one)}`, one);
     });
     return paragraph(runs.join(""), { before, mostBefore: MAX_BEFORE, line, indent: group[0].x - pageLeft });
   }
@@ -193,10 +195,10 @@ function roomBelow(pages: readonly PageReading[]): number {
   return free.reduce((least, room) => Math.min(least, room), MAX_MARGIN);
 }
 
-function leftOf(lines: readonly TextLine[]): number {
+function leftOf(lines: readonly RecordedLine[]): number {
   return lines.reduce((left, { x }) => Math.min(left, x), Number.POSITIVE_INFINITY);
 }
 
-function rightOf(items: TextLine["items"]): number {
+function rightOf(items: RecordedLine["items"]): number {
   return items.reduce((right, { x, w }) => Math.max(right, x + w), 0);
 }

@@ -1,11 +1,11 @@
 import { CLOSER_OF_OPENER, CLOSING_BRACKETS, canonicalBracket } from "../bracketPairs";
 import type { BidiClass } from "./bidiClass";
-import { type Direction, directionOf, type Sequence } from "./sequences";
+import { type BidiDirection, directionOf, type Sequence } from "./sequences";
 
 const MAX_OPEN_BRACKETS = 63;
 
 /** The direction that a resolved type gives its neighbours; numbers count as right to left. */
-export function strongDirection(type: BidiClass): Direction | null {
+export function strongDirection(type: BidiClass): BidiDirection | null {
   if (type === "L") return "L";
   return type === "R" || type === "EN" || type === "AN" ? "R" : null;
 }
@@ -21,8 +21,8 @@ export function resolveBrackets(
   // Text inside nested pairs is looked at once for each of them; this bounds the work that a hostile text can ask for.
   let steps = 64 * indices.length + 64;
 
-  const directionInside = (opener: number, closer: number): Direction | null => {
-    let found: Direction | null = null;
+  const directionInside = (opener: number, closer: number): BidiDirection | null => {
+    let found: BidiDirection | null = null;
     for (let place = opener + 1; place < closer && steps > 0; place++, steps--) {
       const direction = strongDirection(types[indices[place]]);
       if (direction === embedding) return direction;
@@ -31,7 +31,7 @@ export function resolveBrackets(
     return found;
   };
 
-  const directionBefore = (opener: number): Direction => {
+  const directionBefore = (opener: number): BidiDirection => {
     for (let place = opener - 1; place >= 0 && steps > 0; place--, steps--) {
       const direction = strongDirection(types[indices[place]]);
       if (direction) return direction;
@@ -39,7 +39,7 @@ export function resolveBrackets(
     return before;
   };
 
-  const setBracket = (bracket: number, direction: Direction) => {
+  const setBracket = (bracket: number, direction: BidiDirection) => {
     types[indices[bracket]] = direction;
     for (let place = bracket + 1; classes[indices[place]] === "NSM"; place++) types[indices[place]] = direction;
   };

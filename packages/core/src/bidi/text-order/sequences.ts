@@ -1,7 +1,7 @@
 import type { BidiClass } from "./bidiClass";
 import { type Embedding, isIsolateInitiator, isRemoved } from "./embedding";
 
-export type Direction = "L" | "R";
+export type BidiDirection = "L" | "R";
 
 /** An isolating run sequence (rule X10): text of one level that is resolved together. */
 export interface Sequence {
@@ -9,8 +9,8 @@ export interface Sequence {
   readonly indices: readonly number[];
   readonly level: number;
   /** The directions that the text before and after it counts as. */
-  readonly before: Direction;
-  readonly after: Direction;
+  readonly before: BidiDirection;
+  readonly after: BidiDirection;
 }
 
 /** A stretch of kept characters of one level, as places in the list of kept characters. */
@@ -19,7 +19,7 @@ interface LevelRun {
   readonly end: number;
 }
 
-export function directionOf(level: number): Direction {
+export function directionOf(level: number): BidiDirection {
   return level % 2 === 1 ? "R" : "L";
 }
 

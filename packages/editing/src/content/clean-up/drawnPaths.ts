@@ -15,7 +15,7 @@ const PAINTING: ReadonlySet<string> = new Set(["S", "s", "f", "F", "f*", "B", "B
 export const FILLING: ReadonlySet<string> = new Set(["f", "F", "f*", "B", "B*", "b", "b*"]);
 
 /** The path that begins with an operation; null when none does. */
-export function pathAt(ops: readonly ContentOp[], start: number): DrawnPath | null {
+export function drawnPathAt(ops: readonly ContentOp[], start: number): DrawnPath | null {
   let at = start;
   while (at < ops.length && CONSTRUCTION.has(ops[at].op)) at++;
   if (at === start) return null;

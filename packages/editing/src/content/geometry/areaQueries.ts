@@ -6,7 +6,7 @@ import type { ResourceScope } from "../fonts/font-metrics";
 import type { ContentLayer } from "../objects/page-objects/pageState";
 import { annotationAppearances, appearanceLayer } from "../objects/path-listing/annotationAppearances";
 import { MAX_STREAM_BYTES, openFormLayer } from "../objects/path-listing/formLayers";
-import { MANY_FORMS, MAX_OPS, WalkBudget } from "../objects/path-listing/walkBudget";
+import { MANY_FORMS, MAX_WALKED_OPS, WalkBudget } from "../objects/path-listing/walkBudget";
 import { type ContentItem, FIRST_CLIPPING_MODE, type PlacedForm, type PlacedPath } from "../stream/interpreter";
 import { type ContentOp, parseContentStream } from "../stream/operations";
 import { streamBytesOrEmpty } from "../stream/streamData";
@@ -38,7 +38,7 @@ const MARGIN = 0.5;
 
 /** The page's own texts, pictures and paths are left to the caller. */
 export function objectIdsInArea(page: ContentLayer, isInArea: AreaTest, deadline?: number): ObjectsInArea {
-  if (page.ops.length > MAX_OPS) return { paths: [], images: [], forms: [], texts: [], unread: 1 };
+  if (page.ops.length > MAX_WALKED_OPS) return { paths: [], images: [], forms: [], texts: [], unread: 1 };
   const limits = { deadline, formBytes: MAX_FORM_BYTES, keepForms: true, maxForms: MANY_FORMS };
   const search = new AreaSearch(new WalkBudget(page.ops.length, limits), isInArea);
   search.walk(page, "", []);
@@ -156,7 +156,7 @@ export function appearancePathIdsInArea(
 /** Reads each appearance once, however many annotations share it. */
 class AppearanceReader {
   #bytesLeft = MAX_FORM_BYTES;
-  #opsLeft = MAX_OPS;
+  #opsLeft = MAX_WALKED_OPS;
   readonly #known = new Map<PDFStream, readonly ContentOp[]>();
 
   /** Null for one that is too large for what is left. */

@@ -44,7 +44,7 @@ import {
 } from "../stream/streamData";
 import { decodePicture, hasInvertedDecode, isFourComponentSpace, jpegFrameOf, pictureToRgba } from "./samples";
 
-export type SavedPicture =
+export type ExtractedPicture =
   | { readonly kind: "jpeg"; readonly bytes: Uint8Array; readonly width: number; readonly height: number }
   /** Red, green, blue and alpha of each pixel, rows from the top. */
   | { readonly kind: "rgba"; readonly data: Uint8Array; readonly width: number; readonly height: number }
@@ -177,7 +177,11 @@ export function resizePicture(document: PDFDocument, index: PageIndex, id: strin
 }
 
 /** A picture's own file where it has one that other programs show in the same colours, else its pixels. */
-export async function savePictureAsFile(document: PDFDocument, index: PageIndex, id: string): Promise<SavedPicture> {
+export async function savePictureAsFile(
+  document: PDFDocument,
+  index: PageIndex,
+  id: string,
+): Promise<ExtractedPicture> {
   const { stream } = findObject(takePageState(document, index), id, "image");
   if (!stream) return unsupported("An inline image is part of the page's drawing; it has no file of its own.");
   const [width, height] = ["Width", "Height"].map((key) => numberEntry(stream.dict, key) ?? 0);
@@ -197,11 +201,11 @@ export async function savePictureAsFile(document: PDFDocument, index: PageIndex,
   return { kind: "rgba", data, width, height };
 }
 
-function unsupported(reason: string): SavedPicture {
+function unsupported(reason: string): ExtractedPicture {
   return { kind: "unsupported", reason };
 }
 
-function savedJpeg(document: PDFDocument, stream: PDFStream, width: number, height: number): SavedPicture {
+function savedJpeg(document: PDFDocument, stream: PDFStream, width: number, height: number): ExtractedPicture {
   const bytes = stream.getContents().slice();
   const frame = jpegFrameOf(bytes);
   const hasFour = frame?.components === 4 || isFourComponentSpace(document, lookupEntry(stream.dict, "ColorSpace"));

@@ -17,7 +17,7 @@ import {
 import { PDFDict, type PDFDocument, PDFName, type PDFObject, type PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
 import { nameEntry } from "../../pages/frame";
 import { rectsOverlap } from "../geometry/pathCutting";
-import { lookupEntry, numberList, resolveArray, resolvedItems } from "../stream/streamData";
+import { lookupEntry, resolveArray, resolvedItems, resolvedNumbers } from "../stream/streamData";
 
 /** An annotation as far as it matters for whether it goes with a redaction. */
 export interface JudgedAnnotation {
@@ -120,9 +120,9 @@ export function removeAnnotationsUnderAreas(
 
 function judgedAnnotation(document: PDFDocument, annotation: PDFDict): JudgedAnnotation | null {
   const kind = KINDS.get(nameEntry(annotation, "Subtype")) ?? "other";
-  const rect = numberList(document, lookupEntry(annotation, "Rect"));
+  const rect = resolvedNumbers(document, lookupEntry(annotation, "Rect"));
   if (rect.length !== 4) return kind === "popup" ? { kind, box: rectFromArray([0, 0, 0, 0]) } : null;
-  const points = kind === "textMarkup" ? numberList(document, lookupEntry(annotation, "QuadPoints")) : [];
+  const points = kind === "textMarkup" ? resolvedNumbers(document, lookupEntry(annotation, "QuadPoints")) : [];
   return { kind, box: rectFromArray(rect), quads: ringsOf(points) };
 }
 

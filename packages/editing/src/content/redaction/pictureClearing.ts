@@ -24,11 +24,11 @@ import {
   isFourComponentSpace,
   isStencilMask,
   type JpegCodec,
-  sampleLayoutOf,
+  sampleColourSpaceOf,
 } from "../pictures/samples";
 import type { PlacedImage } from "../stream/interpreter";
 import { type ContentOp, nameOperand } from "../stream/operations";
-import { lookupEntry, numberList } from "../stream/streamData";
+import { lookupEntry, resolvedNumbers } from "../stream/streamData";
 import type { OwnResources } from "./ownResources";
 
 export interface PictureTally {
@@ -132,7 +132,7 @@ async function decodeSafely(
 
 /** What a sample of a stencil mask is where it paints nothing. */
 function unpaintedValue(document: PDFDocument, mask: PDFDict): number {
-  return numberList(document, lookupEntry(mask, "Decode"))[0] === 1 ? 0 : 1;
+  return resolvedNumbers(document, lookupEntry(mask, "Decode"))[0] === 1 ? 0 : 1;
 }
 
 function transparentValue(document: PDFDocument, mask: PDFDict, { bpc }: DecodedPicture): number {
@@ -234,7 +234,7 @@ function writePictureStream(
     dict.set(PDFName.of("Height"), PDFNumber.of(picture.height));
     const space = lookupEntry(dict, "ColorSpace");
     // Where the samples are those of the old colour space, it stays, and so does how they are read.
-    if (!space || sampleLayoutOf(document, space).n !== picture.components) {
+    if (!space || sampleColourSpaceOf(document, space).n !== picture.components) {
       dict.set(PDFName.of("ColorSpace"), PDFName.of(picture.colourSpace));
       dict.delete(PDFName.of("Decode"));
     }

@@ -77,7 +77,7 @@ export function resolveStream(document: PDFDocument, value: PDFObject | undefine
 }
 
 /** The numbers of an array, 0 for whatever else stands in it. */
-export function numberList(document: ObjectSource, value: PDFObject | undefined): number[] {
+export function resolvedNumbers(document: ObjectSource, value: PDFObject | undefined): number[] {
   return resolvedItems(document, value).map((item) => (item instanceof PDFNumber ? item.asNumber() : 0));
 }
 

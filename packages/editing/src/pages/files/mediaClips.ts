@@ -9,7 +9,7 @@ import {
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { decodedStreamBytes } from "../content/streams";
-import { arrayEntry, dictEntry, dictsEntry, entryOf, nameEntry, numberEntry, textEntry, textOf } from "../frame";
+import { arrayEntry, dictEntry, dictsEntry, entryOf, nameEntry, nameOrText, numberEntry, textEntry } from "../frame";
 import { mediaTypeOf } from "./mediaTypes";
 
 export interface MediaClip {
@@ -232,7 +232,7 @@ function embeddedStream(file: PDFDict): PDFStream | null {
 function modelOf(annotation: PDFDict): MediaAsset | null {
   const model = entryOf(annotation, "3DD");
   if (!(model instanceof PDFStream)) return null;
-  const format = textOf(entryOf(model.dict, "Subtype")) ?? "U3D";
+  const format = nameOrText(entryOf(model.dict, "Subtype")) ?? "U3D";
   const mime = format === "PRC" ? "model/prc" : "model/u3d";
   return { name: `3D model (${format})`, size: model.getContentsSize(), mime };
 }

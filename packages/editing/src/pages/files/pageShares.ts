@@ -11,7 +11,7 @@ import {
   type PDFObject,
   PDFRef,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { arrayEntry, dictEntry, entryOf, type ObjectCopier, type SourcePages } from "../frame";
+import { arrayEntry, dictEntry, entryOf, type ObjectCopier, type SourcePageRefs } from "../frame";
 import { buildNameTree, type DestinationNames, keyBytes, type NameEntry } from "../navigation/destinations";
 
 const [NAMES, DESTS, FIELDS] = ["Names", "Dests", "Fields"].map((key) => PDFName.of(key));
@@ -49,7 +49,7 @@ export class NamedPlaces {
   readonly #strings: PageShares<NameEntry>;
   readonly #names: PageShares<NameEntry>;
 
-  constructor(document: PDFDocument, { strings, names }: DestinationNames, pages: SourcePages) {
+  constructor(document: PDFDocument, { strings, names }: DestinationNames, pages: SourcePageRefs) {
     const onPages = new Map<NameEntry, PDFRef>();
     for (const entry of [...strings.current(), ...names.current()]) {
       const page = pageOfPlace(document, entry.value, pages);
@@ -87,7 +87,7 @@ export class NamedPlaces {
 }
 
 /** A page that was given by its number is written as itself: its number in a part is another one. */
-function pageOfPlace({ context }: PDFDocument, value: PDFObject, { refs }: SourcePages): PDFRef | null {
+function pageOfPlace({ context }: PDFDocument, value: PDFObject, { refs }: SourcePageRefs): PDFRef | null {
   const stored = context.lookup(value);
   const place = stored instanceof PDFDict ? entryOf(stored, "D") : stored;
   if (!(place instanceof PDFArray) || place.size() === 0) return null;
@@ -102,7 +102,7 @@ export class SharedForm {
   readonly #form: PDFDict;
   readonly #fields: PageShares<PDFObject>;
 
-  constructor(form: PDFDict, pages: SourcePages) {
+  constructor(form: PDFDict, pages: SourcePageRefs) {
     this.#form = form;
     const pagesOf = (field: PDFObject, depth = 0): readonly PDFRef[] => {
       const dict = form.context.lookup(field);

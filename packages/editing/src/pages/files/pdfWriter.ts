@@ -1,6 +1,6 @@
 /** Writes a file a little at a time, so that a very large one never has to be in memory whole. */
 
-import { bytesOf } from "@quorvel/annotations/pdf/writing/objectGraph";
+import { objectBytes } from "@quorvel/annotations/pdf/writing/objectGraph";
 import { type PDFContext, type PDFObject, PDFRawStream, PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { LARGE_STREAM_BYTES } from "../frame";
 
@@ -77,14 +77,14 @@ export class StreamedPdfWriter {
     this.#written.set(objectNumber, { offset: this.#out.length, generation });
     await this.#text(`${objectNumber} ${generation} obj\n`);
     if (object instanceof PDFStream) await this.#stream(object);
-    else await this.#out.add(bytesOf(object));
+    else await this.#out.add(objectBytes(object));
     await this.#text("\nendobj\n\n");
   }
 
   /** The contents go out as they are: a copy of a large one would take as much memory again. */
   async #stream(stream: PDFStream): Promise<void> {
     stream.updateDict();
-    await this.#out.add(bytesOf(stream.dict));
+    await this.#out.add(objectBytes(stream.dict));
     await this.#text("\nstream\n");
     await this.#out.add(stream.getContents());
     await this.#text("\nendstream");

@@ -7,7 +7,7 @@ import {
   entryOf,
   nameEntry,
   ObjectCopier,
-  SourcePages,
+  SourcePageRefs,
   savePdf,
   setPages,
   textString,
@@ -50,7 +50,7 @@ export class SplitSource {
   readonly #labels: readonly PageLabel[] | null;
   readonly #lookup: DestinationLookup;
   readonly #tags: StructureTags;
-  readonly #pages: SourcePages;
+  readonly #pages: SourcePageRefs;
   readonly #form: SharedForm | null;
   readonly #places: NamedPlaces | null;
 
@@ -62,7 +62,7 @@ export class SplitSource {
     this.#lookup = new DestinationLookup(document);
     this.#tags = new StructureTags(document);
     clearSignatures(document);
-    this.#pages = new SourcePages(document);
+    this.#pages = new SourcePageRefs(document);
     const form = dictEntry(document.catalog, "AcroForm");
     this.#form = form && new SharedForm(form, this.#pages);
     const { names } = this.#lookup;

@@ -11,7 +11,7 @@ import {
   PDFRef,
   PDFString,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { arrayEntry, dictEntry, dictsEntry, entryOf, nameEntry, type ObjectCopier, textOf } from "../frame";
+import { arrayEntry, dictEntry, dictsEntry, entryOf, nameEntry, nameOrText, type ObjectCopier } from "../frame";
 import { buildNameTree, type NameEntry } from "../navigation/destinations";
 
 const ROOT = "StructTreeRoot";
@@ -205,7 +205,7 @@ function identifiers({ context }: PDFDocument, elements: Iterable<PDFRef>): Name
   const names = new Map<string, NameEntry>();
   for (const value of elements) {
     const key = entryOf(context.lookup(value, PDFDict), "ID");
-    const name = textOf(key);
+    const name = nameOrText(key);
     if ((key instanceof PDFString || key instanceof PDFHexString) && name !== null && !names.has(name)) {
       names.set(name, { name, key, value });
     }

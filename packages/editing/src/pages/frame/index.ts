@@ -7,7 +7,7 @@ export {
   refuseLargeInput,
   savePdf,
 } from "./files";
-export { LARGE_STREAM_BYTES, ObjectCopier, SourcePages } from "./objectCopier";
+export { LARGE_STREAM_BYTES, ObjectCopier, SourcePageRefs } from "./objectCopier";
 export {
   checkPageSize,
   fromPoints,
@@ -36,8 +36,8 @@ export {
   literalString,
   nameEntry,
   nameObject,
+  nameOrText,
   numberEntry,
   textEntry,
-  textOf,
   textString,
 } from "./values";

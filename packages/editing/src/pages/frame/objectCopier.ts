@@ -1,4 +1,4 @@
-import { bytesOf } from "@quorvel/annotations/pdf/writing/objectGraph";
+import { objectBytes } from "@quorvel/annotations/pdf/writing/objectGraph";
 import {
   PDFArray,
   PDFCatalog,
@@ -22,7 +22,7 @@ import { annotationsOf, settleInheritedAttributes } from "./pageTree";
 export const LARGE_STREAM_BYTES = 16_384;
 
 /** Where the pages of a source and their annotations stand. */
-export class SourcePages {
+export class SourcePageRefs {
   readonly refs: readonly PDFRef[];
   readonly #holders = new Map<PDFRef, PDFRef[]>();
 
@@ -66,7 +66,7 @@ export class ObjectCopier {
     source: PDFDocument,
     target: PDFDocument,
     chosen: Iterable<number>,
-    private readonly pages = new SourcePages(source),
+    private readonly pages = new SourcePageRefs(source),
   ) {
     this.#source = source.context;
     this.#target = target.context;
@@ -142,7 +142,7 @@ export class ObjectCopier {
 
   /** The library keeps an object that it can't parse as bytes. They name other objects by their numbers all the same. */
   #copyUnreadable(object: PDFInvalidObject): PDFInvalidObject {
-    const text = latin1Text(bytesOf(object)).replace(/(\d{1,10})\s+(\d{1,5})\s+R\b/g, (_, num, gen) =>
+    const text = latin1Text(objectBytes(object)).replace(/(\d{1,10})\s+(\d{1,5})\s+R\b/g, (_, num, gen) =>
       String(this.#copyOf(PDFRef.of(Number(num), Number(gen)))),
     );
     return PDFInvalidObject.of(Uint8Array.from(text, (character) => character.charCodeAt(0)));

@@ -19,7 +19,7 @@ export function arrayEntry(dict: PDFDict, key: string): PDFArray | null {
 
 /** A text string, or a name where a program wrote one in its place. */
 export function textEntry(dict: PDFDict, key: string): string | null {
-  return textOf(entryOf(dict, key));
+  return nameOrText(entryOf(dict, key));
 }
 
 /** A web address. Programs write these as UTF-8, which text strings are not. */
@@ -28,7 +28,7 @@ export function addressEntry(dict: PDFDict, key: string): string | null {
   return value instanceof PDFString || value instanceof PDFHexString ? utf8OrLatin1(value.asBytes()) : null;
 }
 
-export function textOf(value: PDFObject | undefined): string | null {
+export function nameOrText(value: PDFObject | undefined): string | null {
   return value instanceof PDFName ? utf8OrLatin1(value.asBytes()) : stringText(value);
 }
 

@@ -1,5 +1,5 @@
 import { PDFDict, type PDFDocument, PDFName, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { entriesOf } from "../content/rewriting";
+import { partEntries } from "../content/rewriting";
 
 const [ANNOTS, POPUP] = ["Annots", "Popup"].map((key) => PDFName.of(key));
 
@@ -13,7 +13,7 @@ export function removeAnnotations(
   dead: Set<PDFRef>,
 ): void {
   for (const { node } of document.getPages()) {
-    const entries = entriesOf(document, node.get(ANNOTS));
+    const entries = partEntries(document, node.get(ANNOTS));
     if (entries.length === 0) continue;
     const removed = new Set(
       entries.filter((entry) => {

@@ -3,10 +3,10 @@ import { expect, test } from "vitest";
 import { testPage, testPdf } from "../testPdfs";
 import {
   type CropSpec,
-  cropPages,
+  cropFilePages,
   type PageInfo,
   readPageInfo,
-  rotatePages,
+  rotateFilePages,
   userMarginsToView,
   viewFractionToUser,
   viewMarginsToUser,
@@ -36,19 +36,19 @@ test.each<[string, CropSpec, string, string]>([
   ["a box", { kind: "box", box: rectFromCoords(20, 20, 999, 60) }, "20 20 200 60", "20 20 200 60"],
   ["boxes", { kind: "boxes", boxes: new Map([[1, rectFromCoords(1, 2, 30, 40)]]) }, "10 10 190 90", "1 2 30 40"],
 ])("cropping by %s", async (_, spec, first, second) => {
-  expect((await readPageInfo(await cropPages(FILE, [0, 1, 1], spec))).map(boxText)).toEqual([first, second]);
+  expect((await readPageInfo(await cropFilePages(FILE, [0, 1, 1], spec))).map(boxText)).toEqual([first, second]);
 });
 
 test("a crop that leaves nothing is refused", async () => {
   const away: CropSpec = { kind: "box", box: rectFromCoords(500, 500, 600, 600) };
   const meeting: CropSpec = { kind: "margins", margins: { top: 60, right: 0, bottom: 60, left: 0 } };
   for (const spec of [away, meeting]) {
-    await expect(cropPages(FILE, [1], spec)).rejects.toMatchObject({
+    await expect(cropFilePages(FILE, [1], spec)).rejects.toMatchObject({
       code: "size",
       message: "The crop leaves nothing of page 2.",
     });
   }
-  await expect(cropPages(FILE, [2], { kind: "reset" })).rejects.toMatchObject({
+  await expect(cropFilePages(FILE, [2], { kind: "reset" })).rejects.toMatchObject({
     code: "range",
     message: "Page 3 is not in this document.",
   });
@@ -56,7 +56,7 @@ test("a crop that leaves nothing is refused", async () => {
 
 test("pages turn by quarters", async () => {
   const turned = async (by: number) =>
-    (await readPageInfo(await rotatePages(FILE, [0, 1], by))).map((page) => page.rotation);
+    (await readPageInfo(await rotateFilePages(FILE, [0, 1], by))).map((page) => page.rotation);
   expect([await turned(-90), await turned(45), await turned(720)]).toEqual([
     [0, 270],
     [180, 90],

@@ -91,7 +91,7 @@ function rotationOf(page: PDFDict): PageRotation {
 }
 
 /** Crops the chosen pages. Nothing is written unless every one of them keeps a usable part. */
-export async function cropPages(bytes: Uint8Array, pages: readonly number[], spec: CropSpec): Promise<Uint8Array> {
+export async function cropFilePages(bytes: Uint8Array, pages: readonly number[], spec: CropSpec): Promise<Uint8Array> {
   const document = await loadPdf(bytes);
   cropPagesOf(document, pages, spec);
   return savePdf(document);
@@ -106,7 +106,7 @@ export function cropPagesOf(document: PDFDocument, pages: readonly number[], spe
 }
 
 /** Turns the chosen pages clockwise, by the nearest number of quarter turns. */
-export async function rotatePages(bytes: Uint8Array, pages: readonly number[], by: number): Promise<Uint8Array> {
+export async function rotateFilePages(bytes: Uint8Array, pages: readonly number[], by: number): Promise<Uint8Array> {
   const document = await loadPdf(bytes);
   const turn = Math.round(by / 90) * 90;
   for (const [, { node }] of chosenPages(document, pages)) {

@@ -11,7 +11,7 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { zlibSync } from "fflate";
 import { type SubsetResult, subsetFonts } from "../content/fonts";
-import { type ImageOptions, type ImageResult, optimiseImages } from "../content/pictures";
+import { type DownsampleOptions, type ImageResult, optimiseImages } from "../content/pictures";
 import { keepEntries } from "../content/rewriting";
 import { collectGarbage, entryOf, loadPdfToChange, nameEntry, savePdf } from "../frame";
 import { keptImages } from "./shrinkPictures";
@@ -19,7 +19,7 @@ import { keptImages } from "./shrinkPictures";
 export interface OptimiseOptions {
   readonly allowSigned?: boolean;
   /** Pictures are made smaller only with these. */
-  readonly images?: ImageOptions;
+  readonly images?: DownsampleOptions;
   readonly subsetFonts?: boolean;
   /** Gives the file back unsaved when packing its streams alone would save less than this share of it. */
   readonly skipSaveBelowFraction?: number;

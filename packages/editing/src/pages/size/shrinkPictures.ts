@@ -1,8 +1,8 @@
 import {
   clampedDpi,
   clampedQuality,
+  type DownsampleOptions,
   type ImageDetail,
-  type ImageOptions,
   type ImageResult,
   type LargestImage,
   optimiseImages,
@@ -17,7 +17,8 @@ export const SHRINK_PRESETS = {
   strong: { jpegQuality: 60, targetDpi: 110 },
 } as const;
 
-export interface ShrinkOptions extends Pick<ImageOptions, "jpegQuality" | "targetDpi" | "budgetMs" | "onProgress"> {
+export interface ShrinkOptions
+  extends Pick<DownsampleOptions, "jpegQuality" | "targetDpi" | "budgetMs" | "onProgress"> {
   readonly allowSigned?: boolean;
 }
 

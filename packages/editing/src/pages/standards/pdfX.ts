@@ -12,7 +12,7 @@ import {
   textEntry,
   textString,
 } from "../frame";
-import { type ColourConverter, scanRgbColours } from "./cmykColours";
+import { type InkConverter, scanRgbColours } from "./cmykColours";
 import { cmykProfileInfo, makeCmm, writePressIntent } from "./colour-profiles";
 import { cleanForArchive } from "./conversion/archiveCleaning";
 import { settledInfo, writeDeclaredPacket } from "./conversion/declaredInfo";
@@ -95,7 +95,7 @@ function checkedProfile(bytes: Uint8Array, { part, profile }: PdfXOptions): Uint
 }
 
 /** Gives the colours that couldn't be turned into inks. */
-function settleColours(document: PDFDocument, converter: ColourConverter | null, fixes: Fixes): readonly string[] {
+function settleColours(document: PDFDocument, converter: InkConverter | null, fixes: Fixes): readonly string[] {
   settlePageBoxes(document, fixes);
   if (!converter) {
     tagScreenColours(document);

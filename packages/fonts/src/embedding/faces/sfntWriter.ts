@@ -1,6 +1,6 @@
 import { tableChecksum } from "../../programs/truetype";
 
-export function wordsOf(values: readonly number[]): Uint8Array {
+export function uint16Bytes(values: readonly number[]): Uint8Array {
   const bytes = new Uint8Array(2 * values.length);
   const view = new DataView(bytes.buffer);
   values.forEach((value, i) => {
@@ -31,7 +31,7 @@ export function writeSfnt(tables: ReadonlyMap<string, Uint8Array>): Uint8Array {
   const length = sorted.reduce((sum, [, table]) => sum + paddedLength(table.length), directoryEnd);
   const bytes = new Uint8Array(length);
   const view = new DataView(bytes.buffer);
-  bytes.set(wordsOf([1, 0, sorted.length, ...searchFields(sorted.length, 16)]));
+  bytes.set(uint16Bytes([1, 0, sorted.length, ...searchFields(sorted.length, 16)]));
 
   let offset = directoryEnd;
   let head = 0;

@@ -1,4 +1,4 @@
-import { searchFields, wordsOf } from "./sfntWriter";
+import { searchFields, uint16Bytes } from "./sfntWriter";
 
 interface Segment {
   readonly start: number;
@@ -19,7 +19,7 @@ export function subsetCmap(codes: ReadonlyMap<number, number>): Uint8Array {
   segments.push({ start: 0xffff, end: 0xffff, delta: 1 });
 
   const count = segments.length;
-  return wordsOf([
+  return uint16Bytes([
     ...[0, 1, 3, 1, 0, 12],
     ...[4, 16 + 8 * count, 0, 2 * count, ...searchFields(count, 2)],
     ...segments.map(({ end }) => end),

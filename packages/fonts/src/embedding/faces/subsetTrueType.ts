@@ -7,7 +7,7 @@ import {
   SfntReader,
   type TableDirectory,
 } from "../../programs/truetype";
-import { paddedLength, wordsOf, writeSfnt } from "./sfntWriter";
+import { paddedLength, uint16Bytes, writeSfnt } from "./sfntWriter";
 import { subsetCmap } from "./subsetCmap";
 
 export interface TrueTypeSubset {
@@ -95,7 +95,7 @@ function metricsOf({ reader, tables }: Source, order: readonly number[]): Uint8A
     return at + 2 > hmtx.length ? 0 : reader.u16(hmtx.offset + at);
   };
   const advance = (gid: number) => reader.u16(hmtx.offset + 4 * Math.min(gid, longMetrics - 1));
-  return wordsOf(order.flatMap((gid) => [advance(gid), bearing(gid)]));
+  return uint16Bytes(order.flatMap((gid) => [advance(gid), bearing(gid)]));
 }
 
 /** A copy of a table with some of its 16-bit words replaced, by their offsets. */
@@ -110,7 +110,7 @@ function copyOf({ reader, tables }: Source, tag: string, words: Readonly<Record<
 /** Version 3, which has no glyph names: italic angle, underline and fixed pitch stay, memory figures go. */
 function postTable(source: Source): Uint8Array {
   const post = new Uint8Array(32);
-  post.set(wordsOf([3, 0]));
+  post.set(uint16Bytes([3, 0]));
   const old = source.tables.has("post") ? copyOf(source, "post") : post;
   if (old.length >= 16) post.set(old.subarray(4, 16), 4);
   return post;

@@ -18,7 +18,6 @@ export {
   type CjkFontTraits,
   cjkFontTraits,
   hasEmbeddedFontFile,
-  inheritedResources,
   pageCjkFonts,
 } from "./pageCjkFonts";
 export { findGsubTable, readCoverage, readSingleSubstitutions, VERTICAL_FORM_LIMITS } from "./substitutions";

@@ -1,3 +1,4 @@
+import { inheritedResources } from "@quorvel/pdf/objects/inheritedResources";
 import type { PdfObjects } from "@quorvel/pdf/objects/reader";
 import type { PdfDict, PdfValue } from "@quorvel/pdf/objects/syntax";
 import {
@@ -11,7 +12,6 @@ import {
 
 const MAX_FONTS = 256;
 const MAX_FORMS = 64;
-const MAX_PAGE_TREE_DEPTH = 32;
 
 /** A CJK font that a PDF file names and doesn't embed. */
 export interface CjkFontTraits {
@@ -24,17 +24,6 @@ export interface CjkFontTraits {
 /** True when a font descriptor names a font program, be it readable or not. */
 export function hasEmbeddedFontFile(descriptor: PdfDict | undefined): boolean {
   return ["FontFile", "FontFile2", "FontFile3"].some((key) => descriptor?.entries.has(key));
-}
-
-/** The resources of a page or, where it has none, of the nearest node above it in the page tree. */
-export function inheritedResources(objects: PdfObjects, page: PdfDict): PdfDict | null {
-  let node: PdfDict | undefined = page;
-  for (let depth = 0; node && depth < MAX_PAGE_TREE_DEPTH; depth++) {
-    const resources = objects.dict(node.entries.get("Resources"));
-    if (resources) return resources;
-    node = objects.dict(node.entries.get("Parent"));
-  }
-  return null;
 }
 
 /** Null for a font that is embedded, isn't composite or isn't CJK. */
@@ -76,14 +65,14 @@ function encodingName(objects: PdfObjects, encoding: PdfValue | undefined): stri
 /** The CJK fonts that a page needs faces for, its form XObjects included. */
 export function pageCjkFonts(objects: PdfObjects, page: PdfDict): CjkFontTraits[] {
   const resources = inheritedResources(objects, page);
-  const inner = (dict: PdfDict | null, key: string) => [
+  const inner = (dict: PdfDict | undefined, key: string) => [
     ...(objects.dict(dict?.entries.get(key))?.entries.values() ?? []),
   ];
   const forms = inner(resources, "XObject")
     .slice(0, MAX_FORMS)
     .map((value) => objects.dict(value))
     .filter((object) => objects.name(object?.entries.get("Subtype")) === "Form")
-    .map((form) => objects.dict(form?.entries.get("Resources")) ?? null);
+    .map((form) => objects.dict(form?.entries.get("Resources")));
   return [resources, ...forms]
     .flatMap((dict) => inner(dict, "Font"))
     .slice(0, MAX_FONTS)

@@ -1,6 +1,6 @@
 export { checkChain, verifyIssued } from "./checkChain";
 export { fetchIssuer, webAddresses } from "./fetchIssuer";
-export { formatName, holderName, readName, sameName } from "./names";
+export { formatName, holderName, isSameCertificateName, readName } from "./names";
 export { parseCertificate, readableCertificates } from "./parseCertificate";
 export { isSelfIssued, maySignDocuments, PURPOSE } from "./purposes";
 export { readCertificates } from "./readCertificates";

@@ -46,6 +46,6 @@ export function nameKey({ attributes }: CertificateName): string {
   return JSON.stringify(attributes.map(({ oid, value }) => [oid, value.trim().replace(/\s+/g, " ").toLowerCase()]));
 }
 
-export function sameName(a: CertificateName, b: CertificateName): boolean {
+export function isSameCertificateName(a: CertificateName, b: CertificateName): boolean {
   return nameKey(a) === nameKey(b);
 }

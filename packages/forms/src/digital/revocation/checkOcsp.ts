@@ -1,5 +1,5 @@
 import { verifyIssued } from "../certificates/checkChain";
-import { sameName } from "../certificates/names";
+import { isSameCertificateName } from "../certificates/names";
 import { PURPOSE } from "../certificates/purposes";
 import type { ParsedCertificate } from "../certificates/types";
 import { type DigestName, digest, equalBytes, hex, verifySignature } from "../keys/provider";
@@ -122,13 +122,13 @@ async function findResponder(
 }
 
 async function isNamed({ responder }: OcspAnswers, candidate: ParsedCertificate): Promise<boolean> {
-  if ("name" in responder) return sameName(responder.name, candidate.subject);
+  if ("name" in responder) return isSameCertificateName(responder.name, candidate.subject);
   return hex(await digest("SHA-1", publicKeyBits(candidate))) === responder.keyHash;
 }
 
 /** Whether two certificates stand for one authority, which may have renewed its own. */
 export function isSameAuthority(a: ParsedCertificate, b: ParsedCertificate): boolean {
-  return equalBytes(a.der, b.der) || (sameName(a.subject, b.subject) && equalBytes(a.spki, b.spki));
+  return equalBytes(a.der, b.der) || (isSameCertificateName(a.subject, b.subject) && equalBytes(a.spki, b.spki));
 }
 
 async function responderProblems(
@@ -139,7 +139,7 @@ async function responderProblems(
   const problems: OcspProblem[] = [];
   if (!isSameAuthority(responder, issuer)) {
     const isAuthorised =
-      sameName(responder.issuer, issuer.subject) &&
+      isSameCertificateName(responder.issuer, issuer.subject) &&
       responder.extKeyUsage?.includes(PURPOSE.ocspSigning) === true &&
       (await verifyIssued(responder, issuer)) === "valid";
     if (!isAuthorised) problems.push("responder-not-authorised");

@@ -1,4 +1,4 @@
-import { sameName } from "../certificates/names";
+import { isSameCertificateName } from "../certificates/names";
 import type { ParsedCertificate } from "../certificates/types";
 import { verifySignature } from "../keys/provider/verifySignature";
 import type { RevocationList } from "./crl";
@@ -32,7 +32,7 @@ export async function checkRevocation(
   at: number,
   source: RevocationSource = "embedded",
 ): Promise<ListedRevocation> {
-  const named = lists.filter((list) => sameName(list.issuer, issuer.subject));
+  const named = lists.filter((list) => isSameCertificateName(list.issuer, issuer.subject));
   for (const list of named.toSorted((a, b) => b.thisUpdate - a.thisUpdate)) {
     const revokedAt = list.revoked.get(certificate.serial);
     // Authorities drop certificates from their lists once they have expired.

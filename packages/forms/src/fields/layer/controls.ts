@@ -1,7 +1,7 @@
 import { type Rect, rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry";
 import { cssFont } from "@quorvel/fonts/measuring/text-width";
 import type { PageWidget, WidgetAppearance } from "@quorvel/viewer/document/widgets";
-import { familyOf, LINE_HEIGHT, lineSize, USUAL_SIZE } from "../fieldFonts";
+import { FIELD_LINE_HEIGHT, fieldFamilyOf, lineSize, USUAL_FIELD_SIZE } from "../fieldFonts";
 import {
   chosenOf,
   type FormField,
@@ -230,11 +230,11 @@ export class FieldControl {
       ? { x1: 0, y1: 0, x2: rectHeight(rect), y2: rectWidth(rect) }
       : { x1: 0, y1: 0, x2: rectWidth(rect), y2: rectHeight(rect) };
     const isLong = entry instanceof HTMLTextAreaElement;
-    const font = { family: familyOf(entryFace?.font ?? ""), size: fontSize ?? 0 };
+    const font = { family: fieldFamilyOf(entryFace?.font ?? ""), size: fontSize ?? 0 };
     const room = { ...box, x2: box.x2 - 6, y2: Math.max(box.y2 - 4, 1) };
-    const size = font.size || (isLong ? USUAL_SIZE : lineSize(entry.value, font, room));
+    const size = font.size || (isLong ? USUAL_FIELD_SIZE : lineSize(entry.value, font, room));
     entry.style.font = cssFont({ ...font, size });
-    entry.style.lineHeight = isLong ? String(LINE_HEIGHT) : "normal";
+    entry.style.lineHeight = isLong ? String(FIELD_LINE_HEIGHT) : "normal";
     entry.style.textAlign = ["left", "center", "right"][alignment];
     if (!field.maxLength || !hasFlag(field, "comb")) return;
     const cell = box.x2 / field.maxLength;

@@ -14,7 +14,7 @@ import {
 import { reserveNumbers } from "../../digital/signing/update/objectsUpdate";
 import { type FieldFlag, fieldFlagBits } from "../fieldFlags";
 import type { FieldKind } from "../model";
-import { type FileField, type FileWidget, fileFields, inherited, numberIn, numbersIn } from "./fileFields";
+import { arrayNumbers, type FileField, type FileWidget, fileFields, inherited, numberIn } from "./fileFields";
 import { FieldWriter, writtenFile } from "./fillFields";
 
 /** Kinds of fields that people draw. */
@@ -305,6 +305,6 @@ function plainString(text: string): PDFHexString {
 }
 
 function rectOf({ dict }: FileWidget): Rect {
-  const [x1 = 0, y1 = 0, x2 = 0, y2 = 0] = numbersIn(dict.lookup(PDFName.of("Rect")));
+  const [x1 = 0, y1 = 0, x2 = 0, y2 = 0] = arrayNumbers(dict.lookup(PDFName.of("Rect")));
   return { x1, y1, x2, y2 };
 }

@@ -15,7 +15,7 @@ import {
   rectWidth,
 } from "@quorvel/core/geometry";
 import { wrapText } from "@quorvel/fonts/measuring/lineBreaking";
-import { LEAST_SIZE, LINE_HEIGHT, lineSize, USUAL_SIZE } from "../fieldFonts";
+import { FIELD_LINE_HEIGHT, LEAST_SIZE, lineSize, USUAL_FIELD_SIZE } from "../fieldFonts";
 
 /** What a file says of how a widget looks. */
 export interface FieldStyle {
@@ -84,7 +84,7 @@ function contentItems(style: FieldStyle, content: FieldContent): DrawingItem[] {
     }
     case "comb": {
       const cell = rectWidth(uprightBox(rect, rotation)) / content.cells;
-      const size = font.size || Math.min(USUAL_SIZE, rectHeight(room) / LINE_HEIGHT, cell * 1.3);
+      const size = font.size || Math.min(USUAL_FIELD_SIZE, rectHeight(room) / FIELD_LINE_HEIGHT, cell * 1.3);
       const letters = [...content.text].slice(0, content.cells);
       const start = align === "right" ? content.cells - letters.length : 0;
       return letters.map((text, index) => ({
@@ -121,9 +121,9 @@ function cellBox(rect: Rect, rotation: PageRotation, cell: number, index: number
 
 /** The size at which all lines are seen. */
 function linesSize(text: string, font: MarkupFont, box: Rect): number {
-  for (let size = USUAL_SIZE; size > LEAST_SIZE; size -= 0.5) {
+  for (let size = USUAL_FIELD_SIZE; size > LEAST_SIZE; size -= 0.5) {
     const lines = wrapText(text, rectWidth(box), { ...font, size });
-    if (lines.length * size * LINE_HEIGHT <= rectHeight(box)) return size;
+    if (lines.length * size * FIELD_LINE_HEIGHT <= rectHeight(box)) return size;
   }
   return LEAST_SIZE;
 }
@@ -133,8 +133,8 @@ function listItems(
   room: Rect,
   options: readonly { readonly text: string; readonly isChosen: boolean }[],
 ): DrawingItem[] {
-  const size = font.size || USUAL_SIZE;
-  const height = size * LINE_HEIGHT;
+  const size = font.size || USUAL_FIELD_SIZE;
+  const height = size * FIELD_LINE_HEIGHT;
   const count = Math.max(1, Math.floor(rectHeight(room) / height));
   // A chosen one that lies further down must be seen.
   const first = Math.max(

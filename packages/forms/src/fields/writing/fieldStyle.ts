@@ -1,9 +1,9 @@
 import type { TextAlign } from "@quorvel/annotations/model/markupRecord";
 import { BLACK, type Colour, colourFromPdf, rectFromArray, writtenRotation } from "@quorvel/core/geometry";
 import { PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
-import { familyOf } from "../fieldFonts";
+import { fieldFamilyOf } from "../fieldFonts";
 import type { FieldStyle, ToggleMark } from "./fieldLook";
-import { type FileWidget, inherited, numberIn, numbersIn, textIn, textOf } from "./fileFields";
+import { arrayNumbers, decodedText, type FileWidget, fieldTextEntry, inherited, numberIn } from "./fileFields";
 
 const ALIGNMENTS: readonly TextAlign[] = ["left", "centre", "right"];
 const MAX_BORDER = 100;
@@ -21,11 +21,11 @@ const MARKS: Readonly<Record<string, ToggleMark>> = {
 /** Null for a widget without a place. */
 export function fieldStyle(document: PDFDocument, widget: FileWidget): FieldStyle | null {
   const { dict } = widget;
-  const corners = numbersIn(dict.lookup(PDFName.of("Rect")));
+  const corners = arrayNumbers(dict.lookup(PDFName.of("Rect")));
   if (corners.length < 4) return null;
   const look = dict.lookup(PDFName.of("MK"));
   const colour = (key: string): Colour | null => {
-    const components = look instanceof PDFDict ? numbersIn(look.lookup(PDFName.of(key))) : [];
+    const components = look instanceof PDFDict ? arrayNumbers(look.lookup(PDFName.of(key))) : [];
     return components.length > 0 ? colourFromPdf(components) : null;
   };
   const rotation = look instanceof PDFDict ? numberIn(look.lookup(PDFName.of("R"))) : null;
@@ -35,7 +35,7 @@ export function fieldStyle(document: PDFDocument, widget: FileWidget): FieldStyl
     background: colour("BG"),
     border: colour("BC"),
     borderWidth: borderWidthOf(dict),
-    font: fontOf(document, textIn(inherited(document, widget, "DA")) ?? ""),
+    font: fontOf(document, decodedText(inherited(document, widget, "DA")) ?? ""),
     align: ALIGNMENTS[numberIn(inherited(document, widget, "Q")) ?? 0] ?? "left",
   };
 }
@@ -43,13 +43,13 @@ export function fieldStyle(document: PDFDocument, widget: FileWidget): FieldStyl
 function borderWidthOf(dict: PDFDict): number {
   const style = dict.lookup(PDFName.of("BS"));
   const width = style instanceof PDFDict ? numberIn(style.lookup(PDFName.of("W"))) : null;
-  const known = width ?? numbersIn(dict.lookup(PDFName.of("Border")))[2] ?? 1;
+  const known = width ?? arrayNumbers(dict.lookup(PDFName.of("Border")))[2] ?? 1;
   return known >= 0 && known <= MAX_BORDER ? known : 1;
 }
 
 export function toggleMark({ dict }: FileWidget, isRadio: boolean): ToggleMark {
   const look = dict.lookup(PDFName.of("MK"));
-  const caption = look instanceof PDFDict ? textOf(look, "CA") : null;
+  const caption = look instanceof PDFDict ? fieldTextEntry(look, "CA") : null;
   return MARKS[caption ?? ""] ?? (isRadio ? "circle" : "check");
 }
 
@@ -59,7 +59,7 @@ function fontOf(document: PDFDocument, appearance: string): FieldStyle["font"] {
   const name = baseFontOf(document, resource);
   const points = Math.abs(Number(size));
   return {
-    family: familyOf(name),
+    family: fieldFamilyOf(name),
     size: points <= MAX_FONT_SIZE ? points : 0,
     colour: colourOf(appearance),
     bold: /bold|black|heavy|bo$/i.test(name),

@@ -52,7 +52,7 @@ export function fileFields(document: PDFDocument): ReadonlyMap<string, readonly 
     if (!(dict instanceof PDFDict) || seen.has(dict) || depth > MAX_DEPTH) return;
     seen.add(dict);
     const node = { dict, owner: entry instanceof PDFRef ? entry : owner };
-    const own = textOf(dict, "T");
+    const own = fieldTextEntry(dict, "T");
     const field = own === null && parent ? parent : { ...node, name: joined(parent?.name, own) };
     const kids = dict.lookup(PDFName.of("Kids"));
     if (kids instanceof PDFArray) for (const kid of kids.asArray()) walk(kid, node.owner, field, depth + 1);
@@ -97,7 +97,7 @@ function fieldAbove(widget: FileDict): (FileDict & { readonly name: string }) | 
   let name = "";
   let node: FileDict | null = widget;
   for (let depth = 0; node && depth <= MAX_DEPTH; depth++) {
-    const own = textOf(node.dict, "T");
+    const own = fieldTextEntry(node.dict, "T");
     if (own !== null) {
       field ??= node;
       name = joined(own, name || null);
@@ -125,11 +125,11 @@ export function inherited(document: PDFDocument, { dict }: FileDict, key: string
   return form instanceof PDFDict && (key === "DA" || key === "Q") ? form.lookup(PDFName.of(key)) : undefined;
 }
 
-export function textOf(dict: PDFDict, key: string): string | null {
-  return textIn(dict.lookup(PDFName.of(key)));
+export function fieldTextEntry(dict: PDFDict, key: string): string | null {
+  return decodedText(dict.lookup(PDFName.of(key)));
 }
 
-export function textIn(value: PDFObject | undefined): string | null {
+export function decodedText(value: PDFObject | undefined): string | null {
   return value instanceof PDFString || value instanceof PDFHexString ? value.decodeText() : null;
 }
 
@@ -137,7 +137,7 @@ export function numberIn(value: PDFObject | undefined): number | null {
   return value instanceof PDFNumber ? value.asNumber() : null;
 }
 
-export function numbersIn(value: PDFObject | undefined): number[] {
+export function arrayNumbers(value: PDFObject | undefined): number[] {
   if (!(value instanceof PDFArray)) return [];
   return value.asArray().flatMap((_, index) => numberIn(value.lookup(index)) ?? []);
 }

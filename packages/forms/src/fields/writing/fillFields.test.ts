@@ -13,7 +13,7 @@ import { writeAsRevision } from "../../digital/verification/seals-and-findings";
 import { checkSignatures } from "../../digital/verification/signature-check";
 import { testForm } from "../testForm";
 import { designForm } from "./designFields";
-import { fileFields, inherited, textIn } from "./fileFields";
+import { decodedText, fileFields, inherited } from "./fileFields";
 import { fillFields } from "./fillFields";
 
 const folder = mkdtempSync(join(tmpdir(), "fields-"));
@@ -60,7 +60,7 @@ test("other programs read and show what was filled in, and the file before it st
   const document = await loadPdfAsIs(bytes);
   const values = Array.from(fileFields(document), ([name, [field]]) => {
     const value = inherited(document, field, "V");
-    return [name, textIn(value) ?? String(value)];
+    return [name, decodedText(value) ?? String(value)];
   });
   expect(Object.fromEntries(values)).toEqual({
     name: "1234.5",

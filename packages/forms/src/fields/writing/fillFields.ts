@@ -23,7 +23,15 @@ import { hasFieldFlag } from "../fieldFlags";
 import { type FieldValue, listOf, OFF } from "../model";
 import { type FieldContent, fieldLook } from "./fieldLook";
 import { fieldStyle, toggleMark } from "./fieldStyle";
-import { type FileDict, type FileField, type FileWidget, fileFields, inherited, numberIn, textIn } from "./fileFields";
+import {
+  decodedText,
+  type FileDict,
+  type FileField,
+  type FileWidget,
+  fileFields,
+  inherited,
+  numberIn,
+} from "./fileFields";
 import { losesOtherForm } from "./otherForm";
 
 export interface FilledField {
@@ -136,7 +144,7 @@ export class FieldWriter {
     return options.asArray().map((_, index) => {
       const option = options.lookup(index);
       const [value, text] = option instanceof PDFArray ? [option.lookup(0), option.lookup(1)] : [option, option];
-      return { value: textIn(value) ?? "", text: textIn(text) ?? "" };
+      return { value: decodedText(value) ?? "", text: decodedText(text) ?? "" };
     });
   }
 

@@ -1,6 +1,6 @@
 import { FOOT, METRE, US_SURVEY_FOOT } from "./constants";
 import type { MapLengthUnit } from "./types";
-import { childNodes, nameOf, numberOf, type WktNode } from "./wktParser";
+import { childNodes, type WktNode, wktName, wktNumber } from "./wktParser";
 
 const MAX_UNIT_NAME = 16;
 
@@ -24,10 +24,10 @@ export function linearUnit(system: WktNode): MapLengthUnit | null {
   const [axis] = childNodes(system, "AXIS");
   const node = childNodes(system, "UNIT", "LENGTHUNIT")[0] ?? (axis && childNodes(axis, "LENGTHUNIT")[0]);
   if (!node) return METRE;
-  const toMetre = numberOf(node);
+  const toMetre = wktNumber(node);
   if (!(toMetre > 0.01 && toMetre < 10)) return null;
   const known = [METRE, FOOT, US_SURVEY_FOOT].find((unit) => Math.abs(unit.toMetre - toMetre) <= 1e-9);
-  return known ?? { name: nameOf(node).slice(0, MAX_UNIT_NAME), toMetre };
+  return known ?? { name: wktName(node).slice(0, MAX_UNIT_NAME), toMetre };
 }
 
 /** Projection parameters under their older names, lengths in the system's unit; null when angles are not in degrees. */
@@ -35,14 +35,14 @@ export function projectionParameters(system: WktNode, unit: MapLengthUnit): Read
   const holders = [system, ...childNodes(system, "CONVERSION")];
   const parameters = new Map<string, number>();
   for (const node of holders.flatMap((holder) => childNodes(holder, "PARAMETER"))) {
-    const value = numberOf(node);
-    if (nameOf(node) === "" || Number.isNaN(value)) continue;
+    const value = wktNumber(node);
+    if (wktName(node) === "" || Number.isNaN(value)) continue;
     const [angleUnit] = childNodes(node, "ANGLEUNIT");
-    if (angleUnit && !(Math.abs(numberOf(angleUnit) - Math.PI / 180) <= 1e-9)) return null;
-    const written = nameOf(node).toLowerCase();
+    if (angleUnit && !(Math.abs(wktNumber(angleUnit) - Math.PI / 180) <= 1e-9)) return null;
+    const written = wktName(node).toLowerCase();
     const name = OLDER_NAMES.get(written) ?? written;
     const [lengthUnit] = name.startsWith("false_") ? childNodes(node, "LENGTHUNIT") : [];
-    parameters.set(name, lengthUnit ? (value * numberOf(lengthUnit)) / unit.toMetre : value);
+    parameters.set(name, lengthUnit ? (value * wktNumber(lengthUnit)) / unit.toMetre : value);
   }
   return parameters;
 }

@@ -113,13 +113,13 @@ export function firstBelow(node: WktNode, key: string): WktNode | undefined {
 }
 
 /** The name that most nodes begin with. */
-export function nameOf(node: WktNode | undefined): string {
+export function wktName(node: WktNode | undefined): string {
   const name = node?.args[0];
   return typeof name === "string" ? name : "";
 }
 
 /** The number that follows the name, as in UNIT["metre", 1]. */
-export function numberOf(node: WktNode | undefined): number {
+export function wktNumber(node: WktNode | undefined): number {
   const value = node?.args[1];
   return typeof value === "number" ? value : Number.NaN;
 }

@@ -1,7 +1,7 @@
 import { WGS_84 } from "./constants";
 import { areFinite } from "./numberChecks";
 import type { Ellipsoid, HelmertShift } from "./types";
-import { childNodes, firstBelow, nameOf, nodesBelow, numberOf, type WktNode } from "./wktParser";
+import { childNodes, firstBelow, nodesBelow, type WktNode, wktName, wktNumber } from "./wktParser";
 
 const MAX_TRANSLATION = 1e4;
 const MAX_ROTATION = 100;
@@ -31,9 +31,9 @@ export function boundShift(bound: WktNode, from: Ellipsoid): HelmertShift | unde
   if (!target || !transformation || !isWgs84(ellipsoidOf(target))) return undefined;
 
   const value = (start: string) =>
-    numberOf(childNodes(transformation, "PARAMETER").find((node) => nameOf(node).toLowerCase().startsWith(start)));
+    wktNumber(childNodes(transformation, "PARAMETER").find((node) => wktName(node).toLowerCase().startsWith(start)));
   const translations = ["x", "y", "z"].map((axis) => value(`${axis}-axis translation`));
-  const method = nameOf(childNodes(transformation, "METHOD")[0]).toLowerCase();
+  const method = wktName(childNodes(transformation, "METHOD")[0]).toLowerCase();
   if (method.startsWith("geocentric translations")) return shiftOf(translations, from);
 
   // The coordinate frame convention turns the axes, the position vector convention the position: opposite signs.

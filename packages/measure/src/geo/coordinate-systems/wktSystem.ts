@@ -4,7 +4,7 @@ import { areBounded } from "./numberChecks";
 import { projectLatLon } from "./projection";
 import type { CoordinateSystem, LambertConicSystem } from "./types";
 import { linearUnit, projectionParameters } from "./wktParameters";
-import { childNodes, firstBelow, isWktNode, nameOf, numberOf, parseWkt, type WktNode } from "./wktParser";
+import { childNodes, firstBelow, isWktNode, parseWkt, type WktNode, wktName, wktNumber } from "./wktParser";
 import { boundShift, ellipsoidOf, towgs84Shift } from "./wktShift";
 
 const MAX_NAME = 120;
@@ -30,7 +30,7 @@ function readBoundSystem(bound: WktNode): CoordinateSystem {
 }
 
 function readSystem(node: WktNode): CoordinateSystem {
-  const name = (nameOf(node) || node.key).slice(0, MAX_NAME);
+  const name = (wktName(node) || node.key).slice(0, MAX_NAME);
   if (node.key === "GEOGCS" || node.key === "GEOGCRS") {
     const ellipsoid = ellipsoidOf(node);
     return ellipsoid ? { kind: "geographic", name, ellipsoid } : unsupported(name);
@@ -50,7 +50,7 @@ function registeredSystem(node: WktNode): CoordinateSystem | null {
 }
 
 function readProjectedSystem(node: WktNode, name: string): CoordinateSystem | null {
-  const method = nameOf(childNodes(node, "PROJECTION")[0] ?? firstBelow(node, "METHOD"))
+  const method = wktName(childNodes(node, "PROJECTION")[0] ?? firstBelow(node, "METHOD"))
     .toLowerCase()
     .replaceAll(" ", "_");
   if (/mercator_auxiliary_sphere|popular_visualisation/.test(method)) return { kind: "webmerc", name };
@@ -106,7 +106,7 @@ function hasUsualAxes(node: WktNode): boolean {
 function hasUsualAngles(node: WktNode): boolean {
   const [unit] = childNodes(node, "GEOGCS").flatMap((base) => childNodes(base, "UNIT"));
   const meridian = firstBelow(node, "PRIMEM");
-  const countsOtherwise = Math.abs(numberOf(unit) - Math.PI / 180) > 1e-6 || Math.abs(numberOf(meridian)) > 0;
+  const countsOtherwise = Math.abs(wktNumber(unit) - Math.PI / 180) > 1e-6 || Math.abs(wktNumber(meridian)) > 0;
   return !countsOtherwise;
 }
 

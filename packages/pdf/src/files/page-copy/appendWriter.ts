@@ -1,6 +1,6 @@
 import { PAGE_COPY_LIMITS } from "./limits";
 import type { CopiedObject } from "./objectCopier";
-import type { BytePart } from "./objectSource";
+import type { BytePart } from "./pageCopySource";
 import { utf8Encoder } from "./values";
 
 /** Gathers what is written behind a file, or a new one, in parts, and where each object stands. */

@@ -10,7 +10,7 @@ import {
 import { pointsIntoPages } from "./destinations";
 import { newFieldMerge } from "./fieldMerge";
 import { type CopiedObject, objectText, ValueCopier } from "./objectCopier";
-import { type ObjectSource, resolveValue } from "./objectSource";
+import { type PageCopySource, resolveValue } from "./pageCopySource";
 import { type PageLeaf, pageTreeLeaves } from "./pageTree";
 
 /** What the form of the source gives to all its fields; the last one says that their looks may be old. */
@@ -42,7 +42,7 @@ export interface PageCopyResult {
 
 /** Copies pages with all they reach, as objects numbered from `firstFree` on below the target's node `parent`. */
 export async function copyPages(
-  source: ObjectSource,
+  source: PageCopySource,
   catalogNum: number,
   pageIndexes: readonly number[],
   firstFree: number,
@@ -98,7 +98,7 @@ export async function copyPages(
 
 /** A page's entries, inherited ones included, without its place in the tree and without links to pages left behind. */
 async function entriesToCopy(
-  source: ObjectSource,
+  source: PageCopySource,
   { dict, inherited }: PageLeaf,
   leftBehind: ReadonlySet<number>,
 ): Promise<{ readonly entries: Map<string, PdfValue>; readonly dropped: number }> {

@@ -7,7 +7,7 @@ import {
   type PdfDict,
   type PdfValue,
 } from "../../objects/syntax";
-import { type ObjectSource, resolveValue } from "./objectSource";
+import { type PageCopySource, resolveValue } from "./pageCopySource";
 import { isName } from "./values";
 
 const MAX_NAMES = 50_000;
@@ -32,7 +32,7 @@ export function destinationPageNum(destination: PdfValue | undefined, named: Nam
 
 /** The same for an outline item's or annotation's destination, or its GoTo action. */
 export async function itemDestinationPage(
-  source: ObjectSource,
+  source: PageCopySource,
   { entries }: PdfDict,
   named: NamedDestinations | null,
 ): Promise<number | null> {
@@ -44,7 +44,7 @@ export async function itemDestinationPage(
 }
 
 export async function pointsIntoPages(
-  source: ObjectSource,
+  source: PageCopySource,
   item: PdfDict,
   named: NamedDestinations | null,
   pages: ReadonlySet<number>,
@@ -55,7 +55,7 @@ export async function pointsIntoPages(
 
 /** The named destinations of a catalogue, both the old dictionary's and the name tree's; null when there are none. */
 export async function readNamedDests(
-  source: ObjectSource,
+  source: PageCopySource,
   catalog: PdfDict,
   max = MAX_NAMES,
 ): Promise<Map<string, PdfValue> | null> {

@@ -22,15 +22,15 @@ export { type CopiedObject, ValueCopier } from "./objectCopier";
 export {
   type BytePart,
   type MemorySource,
-  type ObjectSource,
   openMemorySource,
   openRangedSource,
+  type PageCopySource,
   type RangedSource,
   type ReadStats,
   resolveValue,
   type SourceObject,
   type StreamParts,
-} from "./objectSource";
+} from "./pageCopySource";
 export { copiedPageLabels, type PageLabelRange, readPageLabels } from "./pageLabels";
 export { type PageLeaf, type PageTree, pageTreeLeaves } from "./pageTree";
 export { isName, pdfStringText, pdfTextString, utf8Encoder } from "./values";

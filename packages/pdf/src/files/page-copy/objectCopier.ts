@@ -11,7 +11,7 @@ import { pdfValueText } from "../../security/document-security/pdfValueText";
 import { type FieldGroup, type FieldMerge, freeFieldName } from "./fieldMerge";
 import { isDropped, type KeyRole, roleUnder } from "./keyRoles";
 import { PAGE_COPY_LIMITS } from "./limits";
-import type { ObjectSource, StreamParts } from "./objectSource";
+import type { PageCopySource, StreamParts } from "./pageCopySource";
 import { isName, pdfStringText, pdfTextString } from "./values";
 
 const MAX_VALUE_DEPTH = 64;
@@ -42,7 +42,7 @@ export class ValueCopier {
 
   /** References to a source page in `pages` follow it to its target, those to a `blocked` object become null. */
   constructor(
-    readonly src: ObjectSource,
+    readonly src: PageCopySource,
     firstFree: number,
     readonly pages: ReadonlyMap<number, PdfRef>,
     readonly blocked: ReadonlySet<number>,

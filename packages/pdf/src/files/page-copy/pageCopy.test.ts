@@ -11,10 +11,10 @@ import {
   copyPages,
   type dictValue,
   nameValue,
-  type ObjectSource,
   openMemorySource,
   openRangedSource,
   type PageCopyResult,
+  type PageCopySource,
   pageTreeLeaves,
   pdfStringText,
   pdfTextString,
@@ -87,7 +87,7 @@ async function withBytes(copy: PageCopyResult): Promise<PageCopyResult> {
 const memory = () => openMemorySource(SOURCE)!.source;
 const ranged = async () => (await openRangedSource(bytesAsBlob(SOURCE)))!.source;
 
-test.each<[string, () => ObjectSource | Promise<ObjectSource>]>([
+test.each<[string, () => PageCopySource | Promise<PageCopySource>]>([
   ["in memory", memory],
   ["read by ranges", ranged],
 ])("copies a page with all it reaches out of a file %s", async (_, source) => {

@@ -1,7 +1,7 @@
 import { isCount } from "../../objects/reader/crossReferenceRows";
 import { dictValue, isDictValue, isRefValue, nameValue, type PdfDict, type PdfValue } from "../../objects/syntax";
 import { pdfValueText } from "../../security/document-security/pdfValueText";
-import { type ObjectSource, resolveValue } from "./objectSource";
+import { type PageCopySource, resolveValue } from "./pageCopySource";
 
 const MAX_TREE_DEPTH = 8;
 const MAX_TREE_NODES = 10_000;
@@ -15,7 +15,7 @@ export interface PageLabelRange {
 }
 
 /** The label ranges of a document in page order; null when it has none, or too many to be read. */
-export async function readPageLabels(source: ObjectSource, catalog: PdfDict): Promise<PageLabelRange[] | null> {
+export async function readPageLabels(source: PageCopySource, catalog: PdfDict): Promise<PageLabelRange[] | null> {
   const ranges: PageLabelRange[] = [];
   let nodes = 0;
   /** False once a bound is passed. */

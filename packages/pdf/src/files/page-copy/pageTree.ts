@@ -1,6 +1,6 @@
 import { isDictValue, isRefValue, type PdfDict, type PdfRef, type PdfValue } from "../../objects/syntax";
 import { PAGE_COPY_LIMITS } from "./limits";
-import { type ObjectSource, resolveValue } from "./objectSource";
+import { type PageCopySource, resolveValue } from "./pageCopySource";
 
 const INHERITED_KEYS = ["MediaBox", "CropBox", "Resources", "Rotate"];
 
@@ -20,7 +20,7 @@ export interface PageTree {
 }
 
 /** Lists the pages below the root node. Throws for a tree that is too large or has a node that is none. */
-export async function pageTreeLeaves(source: ObjectSource, root: PdfRef): Promise<PageTree> {
+export async function pageTreeLeaves(source: PageCopySource, root: PdfRef): Promise<PageTree> {
   const { maxPages, maxDepth } = PAGE_COPY_LIMITS;
   const leaves: PageLeaf[] = [];
   const tree = new Set<number>();

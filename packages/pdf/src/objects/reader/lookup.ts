@@ -1,4 +1,4 @@
-import { decode } from "../stream-decoding";
+import { decodeFlateStream } from "../stream-decoding";
 import {
   isDictValue,
   isNameValue,
@@ -72,9 +72,9 @@ export function stringBytesOf(state: ReaderState, value: PdfValue | undefined): 
   return isStringValue(target) ? target.bytes : undefined;
 }
 
-/** Decodes a stream that the reader itself needs. See `decode` for `onBreak`. */
+/** Decodes a stream that the reader itself needs. See `decodeFlateStream` for `onBreak`. */
 export function decodeOwnStream(state: ReaderState, dict: PdfDict, onBreak?: () => void): Uint8Array | null {
-  return decode(state, (value) => resolve(state, value), dict, state.ownDecoding, undefined, onBreak);
+  return decodeFlateStream(state, (value) => resolve(state, value), dict, state.ownDecoding, undefined, onBreak);
 }
 
 /**
@@ -85,7 +85,7 @@ export function decodeRequestedStream(state: ReaderState, dict: PdfDict, limit?:
   const budget = state.requestedDecoding;
   const stored = dict.stream ? dict.stream.end - dict.stream.start : 0;
   budget.left = Math.min(MAX_DECODED_TOTAL, budget.left + FREE_GROWTH * stored);
-  return decode(state, (value) => resolve(state, value), dict, budget, limit);
+  return decodeFlateStream(state, (value) => resolve(state, value), dict, budget, limit);
 }
 
 /** The headers found by walking the whole file, which happens once and only when the cross-reference data fails. */

@@ -27,7 +27,7 @@ type Resolve = (value: PdfValue | undefined) => PdfValue | undefined;
  * Data that is stored plain is a view of the file's bytes. With `onBreak`, which is then called, a broken stream gives what
  * stands before the break.
  */
-export function decode(
+export function decodeFlateStream(
   source: StreamSource,
   resolve: Resolve,
   dict: PdfDict,

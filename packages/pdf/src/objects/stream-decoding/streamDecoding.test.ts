@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { PdfObjects } from "../reader";
 import { dictValue, nameValue } from "../syntax";
 import { TestFile } from "../testFiles";
-import { decode, inflate, inflateBroken, undoPredictor } from ".";
+import { decodeFlateStream, inflate, inflateBroken, undoPredictor } from ".";
 
 const TEXT = Buffer.from(Array.from({ length: 3000 }, (_, i) => `${i % 7} ${(i * i) % 251} l\n`).join(""));
 
@@ -99,7 +99,7 @@ test("a stream that swells beyond the budget uses it up", () => {
   const { entries } = dictValue(new Map([["Filter", nameValue("FlateDecode")]]));
   const dict = { ...dictValue(entries), stream: { start: 0, end: bytes.length, num: 1, gen: 0 } };
   const budget = { left: 9000 };
-  const lengths = [1, 2, 3].map(() => decode(source, (value) => value, dict, budget)?.length);
+  const lengths = [1, 2, 3].map(() => decodeFlateStream(source, (value) => value, dict, budget)?.length);
   expect(lengths).toEqual([5000, undefined, undefined]);
   expect(budget.left).toBeLessThan(300);
 });

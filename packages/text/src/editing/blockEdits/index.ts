@@ -3,6 +3,7 @@ import { deletePageObjects, movePageObjects } from "@quorvel/editing/content/obj
 import { openPageObjects } from "@quorvel/editing/content/objects/page-objects";
 import { defaultTextStyle, type TextStyle } from "@quorvel/editing/content/objects/text-runs";
 import { checkContentIsWhole, pageByIndex } from "@quorvel/editing/content/stream/streamData";
+import type { CjkRegion } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { hasRightToLeftChars } from "../right-to-left";
 import { rtlTexts } from "../right-to-left/addRightToLeftText";
@@ -12,14 +13,13 @@ import { decorationIds } from "../text-blocks/decorations";
 import {
   type BlockEdit,
   blockWrapWidth,
-  type CjkRegion,
   isVerticalBlock,
   type KeptLook,
   type TextBlock,
 } from "../text-blocks/textBlock";
 import { measureText } from "../textFaces";
 import { type WrittenText, writeText } from "../textWriter";
-import { boundsOf, layoutText, textMatrix, textSize } from "../textWriter/layoutText";
+import { laidOutBounds, layoutText, textMatrix, textSize } from "../textWriter/layoutText";
 import { replaceLinks } from "../textWriter/uriLinks";
 import { writeTexts } from "../textWriter/writeTexts";
 import { cjkScriptOf } from "../vertical-text";
@@ -166,7 +166,7 @@ function editRightToLeftLine(
   const x = direction === "rtl" ? block.bounds.x1 + shift : block.origin.x;
   const matrix = textMatrix({ x, y: block.origin.y }, block.angle);
   const lines = [{ text: line.drawn, width, x: 0, drop: 0 }];
-  const bounds = boundsOf(lines, size, matrix);
+  const bounds = laidOutBounds(lines, size, matrix);
   const storedAlign = isAligned && direction === "rtl" ? { storedAlign: style.align } : {};
   deleteTextBlock(document, block);
   const { pieces } = line;

@@ -6,9 +6,9 @@ import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { chooseFace, standardCanShow } from "../textFaces";
 import { hasArabicLetters, hasArabicMarks, hasHebrew, onOneLine } from "../textFaces/characterSets";
 import type { WrittenText } from "../textWriter";
-import { boundsOf, type NewText, textMatrix, textSize, uprightAngle } from "../textWriter/layoutText";
+import { laidOutBounds, type NewText, textMatrix, textSize, uprightAngle } from "../textWriter/layoutText";
 import { replaceLinks } from "../textWriter/uriLinks";
-import { type WritableText, writeTexts } from "../textWriter/writeTexts";
+import { type TextToWrite, writeTexts } from "../textWriter/writeTexts";
 import { firstStrongDirection, hasRightToLeftChars } from "./direction";
 import { shapedText } from "./logicalText";
 import { layoutRightToLeft, type RtlLayout } from "./rtlLayout";
@@ -54,11 +54,11 @@ export function rtlTexts(
   style: TextStyle,
   { origin, angle }: BoxPlace,
   storedAlign?: TextStyle["align"],
-): WritableText[] {
+): TextToWrite[] {
   const matrix = textMatrix(origin, angle);
   return lines.map(({ drawn, pieces, x, drop, width }) => {
     const line = { text: drawn, width, x, drop };
-    const bounds = boundsOf([line], size, matrix);
+    const bounds = laidOutBounds([line], size, matrix);
     return {
       style,
       size,

@@ -8,13 +8,13 @@ const MAX_RUNS = 2000;
 const PRESENTATION_FORMS = /[\ufb50-\ufdff\ufe70-\ufefc]/g;
 
 /** Arabic letters without the shapes that they have in their words. */
-export function withoutPresentationForms(text: string): string {
+export function withoutArabicForms(text: string): string {
   return text.replace(PRESENTATION_FORMS, (character) => character.normalize("NFKC"));
 }
 
 /** A text in the shapes that draw it, still in the order in which it is read. */
 export function shapedText(text: string): string {
-  return hasArabicLetters(text) ? shapeArabic(withoutPresentationForms(text)) : text;
+  return hasArabicLetters(text) ? shapeArabic(withoutArabicForms(text)) : text;
 }
 
 /** A block's text as it is read. Where that can't be found it stays as it is drawn. */
@@ -26,7 +26,7 @@ export function logicalBlockText(block: TextBlock): string {
     lines.length > 1
       ? joined(lines.map((line) => reversibleReorder(line, direction)))
       : (runsLogicalText(block, direction) ?? reversibleReorder(text, direction));
-  return read === null ? text : withoutPresentationForms(read);
+  return read === null ? text : withoutArabicForms(read);
 }
 
 function joined(parts: readonly (string | null)[]): string | null {

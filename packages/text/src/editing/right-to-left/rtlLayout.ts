@@ -6,7 +6,7 @@ import { chooseFace, type FaceUse, measureText, standardCanShow } from "../textF
 import { arabicMarksOf, hasHebrewOrArabic, onOneLine } from "../textFaces/characterSets";
 import { textSize } from "../textWriter/layoutText";
 import { type Direction, editDirection, hasRightToLeftChars } from "./direction";
-import { shapedText, withoutPresentationForms } from "./logicalText";
+import { shapedText, withoutArabicForms } from "./logicalText";
 import { MAX_LINE_LENGTH, reversibleReorder, type VisualLine, visualPieces } from "./visualLine";
 
 const RTL_TEXT_LIMIT = 20_000;
@@ -82,7 +82,7 @@ export function layoutRtlLine(
 ): RtlSingleLine | null {
   const old = block.text;
   if (text.length > MAX_LINE_LENGTH || old.length > MAX_LINE_LENGTH || /[\r\n]/.test(text)) return null;
-  if (!isSupported(document, text) || !isSupported(document, withoutPresentationForms(old))) return null;
+  if (!isSupported(document, text) || !isSupported(document, withoutArabicForms(old))) return null;
   if (isTurned(block.angle)) return null;
   if (hasRightToLeftChars(old) && reversibleReorder(old, editDirection(old, "")) === null) return null;
   const shaped = shapedText(text);
@@ -116,7 +116,7 @@ export function layoutRightToLeft(
   { direction = editDirection(box.text, text), keepAlignment = false }: RtlOptions = {},
 ): RtlLayout | null {
   if (text.length > RTL_TEXT_LIMIT || box.text.length > RTL_TEXT_LIMIT || isTurned(box.angle)) return null;
-  if (!isSupported(document, text) || !isSupported(document, withoutPresentationForms(box.text))) return null;
+  if (!isSupported(document, text) || !isSupported(document, withoutArabicForms(box.text))) return null;
   const style = { ...defaultTextStyle, ...partialStyle };
   const shaped = shapedText(onOneLine(text));
   const use = PRIVATE_USE.test(shaped) ? null : faceFor(document, style, shaped);

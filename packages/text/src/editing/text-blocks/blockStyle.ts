@@ -2,7 +2,7 @@
 import type { TextObject } from "@quorvel/editing/content/objects/page-objects";
 import type { TextStyle } from "@quorvel/editing/content/objects/text-runs";
 import { parseFontName } from "../textFaces";
-import type { TextLine } from "./textLines";
+import type { TextBlockLine } from "./textLines";
 
 const SAME_EDGE = 0.3;
 
@@ -15,7 +15,7 @@ export function standardFamilyOf(baseFont: string): string {
 const STANDARD_FAMILY = /^(Helvetica|Arial|Times|Courier|Symbol|ZapfDingbats)/;
 
 /** As a text style names it. */
-export function familyOf({ baseFont, standardFont }: TextObject, documentFamilies: ReadonlySet<string>): string {
+export function blockFamilyOf({ baseFont, standardFont }: TextObject, documentFamilies: ReadonlySet<string>): string {
   const named = standardFont ? STANDARD_FAMILY.exec(baseFont)?.[1] : undefined;
   if (named) return `std:${named === "Arial" ? "Helvetica" : named}`;
   const { family } = parseFontName(baseFont);
@@ -27,7 +27,7 @@ function spread(values: readonly number[]): number {
 }
 
 /** By the edges that are most alike. */
-export function alignmentOf(lines: readonly TextLine[]): TextStyle["align"] {
+export function alignmentOf(lines: readonly TextBlockLine[]): TextStyle["align"] {
   if (lines.length === 1) return "left";
   const left = spread(lines.map((line) => line.left));
   const right = spread(lines.map(({ inkRight }) => inkRight));
@@ -39,7 +39,7 @@ export function alignmentOf(lines: readonly TextLine[]): TextStyle["align"] {
 }
 
 /** How much wider the blanks of a line are than the font's, as a share of the size; null for a line without any. */
-function spaceExcess({ runs }: TextLine): number | null {
+function spaceExcess({ runs }: TextBlockLine): number | null {
   let [gaps, excess] = [0, 0];
   for (const { run } of runs) {
     gaps += run.spaceGaps ?? 0;
@@ -48,7 +48,7 @@ function spaceExcess({ runs }: TextLine): number | null {
   return gaps === 0 ? null : excess / gaps;
 }
 
-export function isJustified(lines: readonly TextLine[]): boolean {
+export function isJustified(lines: readonly TextBlockLine[]): boolean {
   if (lines.length < 2) return false;
   const { size } = lines[0];
   const full = lines.slice(0, -1);

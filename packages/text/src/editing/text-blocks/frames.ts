@@ -24,7 +24,7 @@ export interface Frame {
 }
 
 /** A text object in its frame, with the Arabic marks that were drawn apart from it. */
-export interface PlacedRun {
+export interface FramedRun {
   /** The marks first. */
   readonly objects: readonly TextObject[];
   readonly run: TextObject;
@@ -90,12 +90,12 @@ function frameAt(angle: number): Frame {
 
 export interface FramedRuns {
   readonly frame: Frame;
-  readonly runs: readonly PlacedRun[];
+  readonly runs: readonly FramedRun[];
 }
 
 /** Runs by the way they are turned. */
 export function framedRuns(runs: readonly MarkedRun[]): FramedRuns[] {
-  const groups: { angle: number; frame: Frame; runs: PlacedRun[] }[] = [];
+  const groups: { angle: number; frame: Frame; runs: FramedRun[] }[] = [];
   for (const marked of runs) {
     const { run } = marked;
     const measured = angleOf(run);
@@ -133,7 +133,7 @@ function textWithGaps({ text, vertical, pageSize }: TextObject, glyphs: readonly
   }, "");
 }
 
-function placedRun({ marks, run, glyphs, ink }: MarkedRun, { toFrame }: Frame): PlacedRun {
+function placedRun({ marks, run, glyphs, ink }: MarkedRun, { toFrame }: Frame): FramedRun {
   const xs = run.quad.map((corner) => transformPoint(toFrame, corner).x);
   const last = glyphs.findLast(({ unicode }) => unicode !== null && unicode.trim() !== "");
   const right = Math.max(...xs);

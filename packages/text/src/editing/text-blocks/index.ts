@@ -3,7 +3,6 @@ export { findTextObject, listTextBlocks } from "./listTextBlocks";
 export {
   type BlockEdit,
   blockWrapWidth,
-  type CjkRegion,
   isVerticalBlock,
   type TextBlock,
   type VerticalBox,

@@ -2,7 +2,7 @@
 import { type Colour, makeColour } from "@quorvel/core/geometry";
 import type { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics";
 import { fillColourOf } from "@quorvel/editing/content/objects/page-objects";
-import { type ColourConverter, colourConverterOf, toRgb } from "@quorvel/editing/content/pictures/samples";
+import { colourConverterOf, type SampleConverter, toRgb } from "@quorvel/editing/content/pictures/samples";
 import type { FillColour } from "@quorvel/editing/content/stream/interpreter";
 import { formatOperand, type NameOperand } from "@quorvel/editing/content/stream/operations";
 import { lookupEntry, resourceKey } from "@quorvel/editing/content/stream/streamData";
@@ -24,7 +24,7 @@ export function isSameInk(a: Ink, b: Ink): boolean {
 }
 
 export class InkReader {
-  readonly #converters = new Map<string, ColourConverter | null>();
+  readonly #converters = new Map<string, SampleConverter | null>();
 
   constructor(private readonly scope: ResourceScope) {}
 
@@ -41,7 +41,7 @@ export class InkReader {
     return { colour, operators: isFirst ? space : `${space} ${setting}` };
   }
 
-  #converterOf({ name }: NameOperand): ColourConverter | null {
+  #converterOf({ name }: NameOperand): SampleConverter | null {
     const known = this.#converters.get(name);
     if (known !== undefined) return known;
     const { document, dict } = this.scope;

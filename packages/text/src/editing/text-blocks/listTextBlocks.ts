@@ -23,14 +23,14 @@ import { fontsOfPages, parseFontName } from "../textFaces";
 import { linkOver, listUriLinks } from "../textWriter/uriLinks";
 import type { VerticalRecord } from "../vertical-text/verticalRecord";
 import { withMarks } from "./arabicMarks";
-import { alignmentOf, familyOf, isJustified } from "./blockStyle";
+import { alignmentOf, blockFamilyOf, isJustified } from "./blockStyle";
 import { type Frame, frameDegrees, framedRuns, rectInFrame } from "./frames";
 import { InkReader } from "./inks";
 import { type MarkedPlace, markedPlaces } from "./markedPlaces";
 import { withListLevels } from "./nestedLists";
 import { DecorationFinder, type LineDecorations, pageRules, paintedPaths } from "./rules";
-import type { Stretch, TextBlock } from "./textBlock";
-import { lineText, longestRun, type TextLine, textLines } from "./textLines";
+import type { LetterStretch, TextBlock } from "./textBlock";
+import { lineText, longestRun, type TextBlockLine, textLines } from "./textLines";
 import { textParagraphs } from "./textParagraphs";
 import { transparentPlaces } from "./transparency";
 import { verticalBlock } from "./verticalBlocks";
@@ -123,7 +123,7 @@ function joinedLines(lines: readonly string[]): string {
 }
 
 function textBlock(
-  lines: readonly TextLine[],
+  lines: readonly TextBlockLine[],
   frame: Frame,
   { underline, strike, rects }: LineDecorations,
   { items, records, families, transparent }: PageFacts,
@@ -154,7 +154,7 @@ function textBlock(
     ...(align === "left" && indent > FIRST_INDENT * size && { indent }),
     width: Math.max(size, ...lines.map((line) => line.inkRight - left)),
     style: {
-      family: familyOf(main, families),
+      family: blockFamilyOf(main, families),
       size,
       colour: ink.colour ?? BLACK,
       bold,
@@ -181,7 +181,7 @@ function textBlock(
 const USUAL_SHAPE = 0.02;
 
 /** Null for letters of their usual shape. */
-function stretchOf(item: PlacedText | null, size: number): Stretch | null {
+function stretchOf(item: PlacedText | null, size: number): LetterStretch | null {
   if (!item || size <= 0) return null;
   const [a, b] = multiplyMatrices(item.tm, item.ctm);
   const across = (Math.hypot(a, b) * Math.abs(item.state.size)) / size;

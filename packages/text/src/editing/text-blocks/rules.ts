@@ -2,7 +2,7 @@
 import type { Rect } from "@quorvel/core/geometry";
 import type { ContentItem, PlacedPath } from "@quorvel/editing/content/stream/interpreter";
 import { type Frame, rectInFrame } from "./frames";
-import type { TextLine } from "./textLines";
+import type { TextBlockLine } from "./textLines";
 
 const THICKEST = 2;
 const SHORTEST = 8;
@@ -37,12 +37,12 @@ function overlap(a: Rect, left: number, right: number): number {
   return Math.min(a.x2, right) - Math.max(a.x1, left);
 }
 
-function isUnderline(rule: Rect, { left, right, baseline, size }: TextLine): boolean {
+function isUnderline(rule: Rect, { left, right, baseline, size }: TextBlockLine): boolean {
   const below = baseline - middleOf(rule);
   return rule.x2 - rule.x1 <= OVERHANG * (right - left) + size && below <= UNDERLINE_ROOM * size;
 }
 
-export function isParted(upper: TextLine, lower: TextLine, rules: readonly Rect[]): boolean {
+export function isParted(upper: TextBlockLine, lower: TextBlockLine, rules: readonly Rect[]): boolean {
   const narrower = Math.min(upper.right - upper.left, lower.right - lower.left);
   return rules.some((rule) => {
     const middle = middleOf(rule);
@@ -53,7 +53,7 @@ export function isParted(upper: TextLine, lower: TextLine, rules: readonly Rect[
 }
 
 /** Whether a line is drawn across a group of texts. */
-export function isRuled(lines: readonly TextLine[], rules: readonly Rect[]): boolean {
+export function isRuled(lines: readonly TextBlockLine[], rules: readonly Rect[]): boolean {
   const [first, last] = [lines[0], lines[lines.length - 1]];
   const left = Math.min(...lines.map((line) => line.left));
   const right = Math.max(...lines.map((line) => line.right));
@@ -65,13 +65,13 @@ export function isRuled(lines: readonly TextLine[], rules: readonly Rect[]): boo
   });
 }
 
-function isUnderlineOfAny(rule: Rect, lines: readonly TextLine[]): boolean {
+function isUnderlineOfAny(rule: Rect, lines: readonly TextBlockLine[]): boolean {
   return lines.some((line) => decorationOf(rule, line) !== null);
 }
 
 const THICKEST_DECORATION = 0.15;
 
-function decorationOf(rule: Rect, { left, inkRight, baseline, size }: TextLine): "underline" | "strike" | null {
+function decorationOf(rule: Rect, { left, inkRight, baseline, size }: TextBlockLine): "underline" | "strike" | null {
   const width = inkRight - left;
   if (rule.y2 - rule.y1 > THICKEST_DECORATION * size || rule.x2 - rule.x1 > OVERHANG * width + size) return null;
   if (overlap(rule, left, inkRight) < 0.8 * width) return null;
@@ -111,7 +111,7 @@ export class DecorationFinder {
   }
 
   /** Text is underlined when all of its lines are. */
-  of(lines: readonly TextLine[]): LineDecorations {
+  of(lines: readonly TextBlockLine[]): LineDecorations {
     const rects = new Set<Rect>();
     const kinds = lines.map((line) => {
       const found = new Set<string>();
@@ -127,7 +127,7 @@ export class DecorationFinder {
     return { underline: all("underline"), strike: all("strike"), rects: [...rects] };
   }
 
-  *#near({ baseline, size }: TextLine): Generator<Decoration> {
+  *#near({ baseline, size }: TextBlockLine): Generator<Decoration> {
     const [lowest, highest] = [baseline - UNDERLINE_ROOM * size, baseline + 0.5 * size];
     let [from, to] = [0, this.#decorations.length];
     while (from < to) {

@@ -2,9 +2,7 @@ import type { Point, Rect } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { TextObject } from "@quorvel/editing/content/objects/page-objects";
 import type { TextStyle } from "@quorvel/editing/content/objects/text-runs";
-
-/** Whose characters vertical text is set in: Japanese, simplified Chinese, traditional Chinese or Korean. */
-export type CjkRegion = "jp" | "sc" | "tc" | "kr";
+import type { CjkRegion } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk";
 
 /** The columns that this program wrote a vertical text into. */
 export interface VerticalBox {
@@ -12,6 +10,7 @@ export interface VerticalBox {
   readonly origin: Point;
   /** How long a column may be; null for one column of any length. */
   readonly height: number | null;
+  /** Whose characters the text is set in. */
   readonly region: CjkRegion;
   readonly columns: number;
 }
@@ -24,13 +23,13 @@ export interface KeptLook {
   readonly layers: readonly string[];
   /** The names of the graphics states that make it transparent. */
   readonly states?: readonly string[];
-  readonly stretch?: Stretch;
+  readonly stretch?: LetterStretch;
   /** The name of the font that draws most of it. */
   readonly baseFont?: string;
 }
 
 /** How letters differ from their usual shape, as factors of their size. */
-export interface Stretch {
+export interface LetterStretch {
   /** By the text's own scaling. */
   readonly wide: number;
   /** By the matrix, which narrows them as much. */

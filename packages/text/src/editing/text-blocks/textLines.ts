@@ -1,11 +1,11 @@
 import { parseFontName } from "../textFaces";
-import type { PlacedRun } from "./frames";
+import type { FramedRun } from "./frames";
 import { type Ink, isSameInk } from "./inks";
 
 /** Runs that follow one another on a baseline. */
-export interface TextLine {
+export interface TextBlockLine {
   /** From left to right. */
-  readonly runs: readonly PlacedRun[];
+  readonly runs: readonly FramedRun[];
   readonly left: number;
   readonly right: number;
   readonly inkRight: number;
@@ -14,7 +14,7 @@ export interface TextLine {
   readonly ink: Ink;
   readonly invisible: boolean;
   /** The run with most of the text: its font is that of the line. */
-  readonly main: PlacedRun;
+  readonly main: FramedRun;
   readonly bold: boolean;
   /** Stands in a column of a table. */
   readonly isCell: boolean;
@@ -48,13 +48,13 @@ export function isSameSize(a: { size: number; invisible: boolean }, b: { size: n
 }
 
 class OpenLine {
-  readonly runs: PlacedRun[];
+  readonly runs: FramedRun[];
 
-  constructor(first: PlacedRun) {
+  constructor(first: FramedRun) {
     this.runs = [first];
   }
 
-  get last(): PlacedRun {
+  get last(): FramedRun {
     return this.runs[this.runs.length - 1];
   }
 
@@ -62,7 +62,7 @@ class OpenLine {
     return this.last.right;
   }
 
-  takes(next: PlacedRun): boolean {
+  takes(next: FramedRun): boolean {
     const { last } = this;
     const [first] = this.runs;
     const { size } = next;
@@ -80,7 +80,7 @@ class OpenLine {
 }
 
 /** The lines of a page, from the top down. */
-export function textLines(runs: readonly PlacedRun[]): TextLine[] {
+export function textLines(runs: readonly FramedRun[]): TextBlockLine[] {
   const lines = rowsOf(runs.filter(({ isMark }) => !isMark)).flatMap(linesOfRow);
   for (const mark of runs.filter(({ isMark }) => isMark)) addMark(lines, mark);
   const closed = lines.map(({ runs }) => closedLine(runs));
@@ -88,8 +88,8 @@ export function textLines(runs: readonly PlacedRun[]): TextLine[] {
 }
 
 /** Runs whose baselines follow closely, each row from left to right. */
-function rowsOf(runs: readonly PlacedRun[]): PlacedRun[][] {
-  const rows: PlacedRun[][] = [];
+function rowsOf(runs: readonly FramedRun[]): FramedRun[][] {
+  const rows: FramedRun[][] = [];
   for (const run of [...runs].sort((a, b) => b.baseline - a.baseline)) {
     const row = rows.at(-1);
     const last = row?.at(-1);
@@ -99,7 +99,7 @@ function rowsOf(runs: readonly PlacedRun[]): PlacedRun[][] {
   return rows.map((row) => row.sort((a, b) => a.left - b.left || b.baseline - a.baseline));
 }
 
-function linesOfRow(row: readonly PlacedRun[]): OpenLine[] {
+function linesOfRow(row: readonly FramedRun[]): OpenLine[] {
   const closed: OpenLine[] = [];
   let open: OpenLine[] = [];
   const largest = row.reduce((size, run) => Math.max(size, run.size), 0);
@@ -114,7 +114,7 @@ function linesOfRow(row: readonly PlacedRun[]): OpenLine[] {
   return [...closed, ...open];
 }
 
-function addMark(lines: OpenLine[], mark: PlacedRun): void {
+function addMark(lines: OpenLine[], mark: FramedRun): void {
   let nearest: OpenLine | null = null;
   let distance = GAP * mark.size;
   for (const line of lines) {
@@ -127,11 +127,11 @@ function addMark(lines: OpenLine[], mark: PlacedRun): void {
   else lines.push(new OpenLine(mark));
 }
 
-export function longestRun(runs: readonly PlacedRun[]): PlacedRun {
+export function longestRun(runs: readonly FramedRun[]): FramedRun {
   return runs.reduce((longest, run) => (run.text.length > longest.text.length ? run : longest));
 }
 
-function closedLine(unordered: readonly PlacedRun[]): TextLine {
+function closedLine(unordered: readonly FramedRun[]): TextBlockLine {
   const runs = [...unordered].sort((a, b) => a.left - b.left);
   const first = runs.find(({ isMark }) => !isMark) ?? runs[0];
   const { size, baseline, run } = first;
@@ -154,9 +154,9 @@ function closedLine(unordered: readonly PlacedRun[]): TextLine {
 }
 
 /** Tells which lines stand in columns of a table, and which have other text close beside them. */
-function withNeighbours(lines: readonly TextLine[]): TextLine[] {
-  const interrupted = new Set<TextLine>();
-  const candidates: { readonly line: TextLine; readonly row: number }[] = [];
+function withNeighbours(lines: readonly TextBlockLine[]): TextBlockLine[] {
+  const interrupted = new Set<TextBlockLine>();
+  const candidates: { readonly line: TextBlockLine; readonly row: number }[] = [];
   let [start, row] = [0, 0];
   while (start < lines.length) {
     let end = start + 1;
@@ -171,8 +171,8 @@ function withNeighbours(lines: readonly TextLine[]): TextLine[] {
     start = end;
     row++;
   }
-  const cells = new Set<TextLine>();
-  const columns = new Map<TextLine, Set<number>>();
+  const cells = new Set<TextBlockLine>();
+  const columns = new Map<TextBlockLine, Set<number>>();
   const columnsOfRows = Array.from({ length: row }, () => new Set<number>());
   const byEdge = candidates.sort((a, b) => a.line.left - b.line.left);
   for (let from = 0; from < byEdge.length; ) {
@@ -198,7 +198,7 @@ function withNeighbours(lines: readonly TextLine[]): TextLine[] {
 }
 
 /** The text of runs in a line, with the blanks that only show as gaps. */
-export function lineText({ runs }: TextLine): string {
+export function lineText({ runs }: TextBlockLine): string {
   return runs.reduce((text, run, index) => {
     const before = runs[index - 1];
     const isApart = before !== undefined && run.left - before.right > WORD_GAP * run.size;

@@ -2,7 +2,7 @@ import { type Rect, transformPoint } from "@quorvel/core/geometry";
 import type { Frame } from "./frames";
 import { isSameInk } from "./inks";
 import { isParted, isRuled } from "./rules";
-import { isSameSize, lineText, type TextLine } from "./textLines";
+import { isSameSize, lineText, type TextBlockLine } from "./textLines";
 
 /** In font sizes, from one baseline to the next. */
 const LEAST_STEP = 0.9;
@@ -19,9 +19,13 @@ const RAGGED_EDGE = 0.3;
 const MARKER = /^\s*(?:[•‣▪◦–-]|\d{1,4}[.)]|[A-Za-z][.)]|[ivxlc]{1,6}[.)])\s+(?=\S)/;
 
 /** Groups the lines of a page, which come from the top down, into paragraphs. */
-export function textParagraphs(lines: readonly TextLine[], frame: Frame, rules: readonly Rect[]): TextLine[][] {
-  const used = new Set<TextLine>();
-  const paragraphs: TextLine[][] = [];
+export function textParagraphs(
+  lines: readonly TextBlockLine[],
+  frame: Frame,
+  rules: readonly Rect[],
+): TextBlockLine[][] {
+  const used = new Set<TextBlockLine>();
+  const paragraphs: TextBlockLine[][] = [];
   lines.forEach((line, index) => {
     if (used.has(line)) return;
     const group = [line];
@@ -38,16 +42,16 @@ export function textParagraphs(lines: readonly TextLine[], frame: Frame, rules: 
 }
 
 interface Grouping {
-  readonly used: ReadonlySet<TextLine>;
+  readonly used: ReadonlySet<TextBlockLine>;
   readonly frame: Frame;
   readonly rules: readonly Rect[];
 }
 
 /** The place of the first line below that goes on with a group. */
 function nextLine(
-  lines: readonly TextLine[],
+  lines: readonly TextBlockLine[],
   from: number,
-  group: readonly TextLine[],
+  group: readonly TextBlockLine[],
   { used, frame, rules }: Grouping,
 ): number | null {
   const last = group[group.length - 1];
@@ -71,11 +75,11 @@ function nextLine(
 }
 
 /** Whether two cells belong to rows of a table. A text that goes on in its cell has few others beside it. */
-function isNextRow(upper: TextLine, lower: TextLine): boolean {
+function isNextRow(upper: TextBlockLine, lower: TextBlockLine): boolean {
   return [...upper.columns].filter((column) => lower.columns.has(column)).length >= LEAST_SHARED_COLUMNS;
 }
 
-function isAligned(upper: TextLine, lower: TextLine, frame: Frame): boolean {
+function isAligned(upper: TextBlockLine, lower: TextBlockLine, frame: Frame): boolean {
   const room = SAME_EDGE * upper.size;
   const edges = [
     lower.left - upper.left,
@@ -87,7 +91,7 @@ function isAligned(upper: TextLine, lower: TextLine, frame: Frame): boolean {
 }
 
 /** Where the text of a list item begins behind its marker: the lines that follow hang under it. */
-function itemLeft({ runs }: TextLine, { toFrame }: Frame): number | null {
+function itemLeft({ runs }: TextBlockLine, { toFrame }: Frame): number | null {
   const [first, second] = runs;
   const marker = MARKER.exec(`${first.text}${second ? " x" : ""}`)?.[0];
   if (marker === undefined) return null;
@@ -96,11 +100,11 @@ function itemLeft({ runs }: TextLine, { toFrame }: Frame): number | null {
   return glyph ? transformPoint(toFrame, glyph.quad[0]).x : null;
 }
 
-function startsItem(line: TextLine): boolean {
+function startsItem(line: TextBlockLine): boolean {
   return MARKER.test(lineText(line));
 }
 
-function splitGroup(lines: readonly TextLine[], rules: readonly Rect[]): TextLine[][] {
+function splitGroup(lines: readonly TextBlockLine[], rules: readonly Rect[]): TextBlockLine[][] {
   const whole = [[...lines]];
   if (lines.length === 1 || lines[0].invisible) return whole;
   const spaced = splitAtWideSteps(lines);
@@ -133,14 +137,14 @@ function splitGroup(lines: readonly TextLine[], rules: readonly Rect[]): TextLin
 }
 
 /** Paragraphs are often told apart only by the room between them. */
-function splitAtWideSteps(lines: readonly TextLine[]): TextLine[][] {
+function splitAtWideSteps(lines: readonly TextBlockLine[]): TextBlockLine[][] {
   const steps = lines.slice(1).map((line, index) => lines[index].baseline - line.baseline);
   const widest = EVEN_STEP * Math.min(...steps);
   return splitAt(lines, (index) => steps[index - 1] > widest);
 }
 
-function splitAt(lines: readonly TextLine[], starts: (index: number) => boolean): TextLine[][] {
-  const pieces: TextLine[][] = [];
+function splitAt(lines: readonly TextBlockLine[], starts: (index: number) => boolean): TextBlockLine[][] {
+  const pieces: TextBlockLine[][] = [];
   lines.forEach((line, index) => {
     if (index === 0 || starts(index)) pieces.push([line]);
     else pieces[pieces.length - 1].push(line);

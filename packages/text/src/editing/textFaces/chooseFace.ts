@@ -59,7 +59,7 @@ export function documentFamilyOf({ family }: FaceStyle): string | null {
 }
 
 /** The standard font of a style, or the one nearest to its family of the document. */
-export function standardFaceOf(style: FaceStyle): string {
+export function standardFaceForStyle(style: FaceStyle): string {
   const family = documentFamilyOf(style);
   if (family !== null) return standardSubstituteFont(family, style.bold, style.italic);
   return standardFontName(style.family.replace(/^std:/, ""), style.bold, style.italic);
@@ -82,7 +82,7 @@ export function documentFaceFor(document: PDFDocument, style: FaceStyle, text: s
 /** The face that draws a text in a style. What a standard font lacks is drawn as a question mark. */
 export function chooseFace(document: PDFDocument, style: FaceStyle, text: string): ChosenFace {
   const shown = onOneLine(text);
-  const standard = standardFaceOf(style);
+  const standard = standardFaceForStyle(style);
   const own = (use: FaceUse | null): ChosenFace | null => use && { use, substituted: false };
   const script = () => own(scriptFaceFor(document, style, shown));
   const other = () => own(greekFaceFor(document, standard, shown) ?? latinFaceFor(document, standard, shown));
@@ -130,6 +130,6 @@ function scriptFaceFor(document: PDFDocument, style: FaceStyle, text: string): E
 
 function latinCompanion(document: PDFDocument, style: FaceStyle, text: string): FaceUse | null {
   if (documentFamilyOf(style) !== null) return documentFaceFor(document, style, text);
-  const face = standardFaceOf(style);
+  const face = standardFaceForStyle(style);
   return standardCanShow(face, text) ? { kind: "standard", face } : null;
 }

@@ -14,7 +14,7 @@ export interface FontNameParts {
 }
 
 /** A font that the document's pages draw with. */
-export interface DocumentFont extends FontNameParts {
+export interface UsedFont extends FontNameParts {
   readonly ref: PDFRef;
   readonly embedded: boolean;
   /** Whether the file holds only the glyphs that its texts needed. */
@@ -39,7 +39,7 @@ export function parseFontName(baseFont: string): FontNameParts {
 }
 
 /** The fonts of all pages and of the forms that they name, by family, the plain ones first. */
-export function listDocumentFonts(document: PDFDocument): DocumentFont[] {
+export function listDocumentFonts(document: PDFDocument): UsedFont[] {
   return fontsOfPages(
     document,
     document.getPages().map(({ node }) => node),
@@ -47,8 +47,8 @@ export function listDocumentFonts(document: PDFDocument): DocumentFont[] {
 }
 
 /** As `listDocumentFonts`, of some pages. */
-export function fontsOfPages(document: PDFDocument, pages: readonly PDFPageLeaf[]): DocumentFont[] {
-  const fonts = new Map<PDFRef, DocumentFont>();
+export function fontsOfPages(document: PDFDocument, pages: readonly PDFPageLeaf[]): UsedFont[] {
+  const fonts = new Map<PDFRef, UsedFont>();
   const seen = new Set<PDFDict>();
   const addFrom = (resources: PDFDict | undefined) => {
     const entries = lookupEntry(resources, "Font");
@@ -76,7 +76,7 @@ export function fontsOfPages(document: PDFDocument, pages: readonly PDFPageLeaf[
   );
 }
 
-function documentFont(document: PDFDocument, ref: PDFRef): DocumentFont | null {
+function documentFont(document: PDFDocument, ref: PDFRef): UsedFont | null {
   const dict = document.context.lookup(ref);
   if (!(dict instanceof PDFDict) || nameEntry(dict, "Subtype") === "Type3") return null;
   const baseFont = nameEntry(dict, "BaseFont");
@@ -88,7 +88,7 @@ const fontCaches = new WeakMap<PDFDocument, FontCache>();
 const writableFonts = new WeakMap<PDFDict, FontInfo>();
 
 /** What is needed for writing with a font of the document. */
-export function openDocumentFont(document: PDFDocument, { ref }: DocumentFont): FontInfo {
+export function openDocumentFont(document: PDFDocument, { ref }: UsedFont): FontInfo {
   const cache = fontCaches.get(document) ?? new FontCache(document);
   fontCaches.set(document, cache);
   const dict = resolveDict(document, ref);

@@ -12,10 +12,10 @@ import {
   isUnknownLatin,
   STANDARD_FAMILIES,
   standardCanShow,
-  standardFaceOf,
+  standardFaceForStyle,
   standardFontName,
 } from "./chooseFace";
-import { canWrite, type DocumentFont, listDocumentFonts, openDocumentFont } from "./documentFonts";
+import { canWrite, listDocumentFonts, openDocumentFont, type UsedFont } from "./documentFonts";
 
 /** A family that text can be set in. */
 export interface FaceOffer {
@@ -48,7 +48,7 @@ export function listTextFaces(document: PDFDocument, sample: string): FaceOffer[
     const label = family === "ZapfDingbats" ? "Zapf Dingbats" : family;
     return { id: `std:${family}`, label, source: "standard", canShow, hasBold: hasStyles, hasItalic: hasStyles };
   });
-  const families = new Map<string, DocumentFont[]>();
+  const families = new Map<string, UsedFont[]>();
   for (const font of listDocumentFonts(document)) {
     if (!font.embedded && STANDARD_NAMES.has(font.name)) continue;
     families.set(font.family, [...(families.get(font.family) ?? []), font]);
@@ -71,7 +71,7 @@ export function listTextFaces(document: PDFDocument, sample: string): FaceOffer[
 export function latinFaceNeeded(document: PDFDocument, style: Partial<TextStyle>, text: string): string | null {
   const wanted = { ...defaultTextStyle, ...style };
   const shown = onOneLine(text);
-  const face = standardFaceOf(wanted);
+  const face = standardFaceForStyle(wanted);
   if (hasHebrewOrArabic(shown) || SIGN_FAMILIES.includes(face) || documentFaceFor(document, wanted, shown)) return null;
   if (documentFamilyOf(wanted) === null && standardCanShow(face, shown)) return null;
   const letters = withoutBlanks(shown);

@@ -1,6 +1,6 @@
 import type { FontInfo } from "@quorvel/editing/content/fonts/font-metrics";
 import { encodeForStandardFace, standardFaceCharWidthSum } from "@quorvel/editing/content/fonts/standardFaces";
-import type { FaceUse as EmbeddedFaceUse } from "@quorvel/editing/content/objects/text-runs";
+import type { EmbeddedFaceUse } from "@quorvel/editing/content/objects/text-runs";
 import type { PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { withoutArabicMarks } from "./characterSets";
 import { lacksBlank } from "./documentFonts";

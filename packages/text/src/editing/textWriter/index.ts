@@ -4,7 +4,7 @@ import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { layoutText, type NewText } from "./layoutText";
 import { replaceLinks } from "./uriLinks";
-import { type WritableText, writeTexts } from "./writeTexts";
+import { type TextToWrite, writeTexts } from "./writeTexts";
 
 export { type NewText, newTextPlace, uprightAngle } from "./layoutText";
 
@@ -23,7 +23,7 @@ export function addTextToPage(document: PDFDocument, index: PageIndex, request: 
 }
 
 /** As `addTextToPage`, of a text that is laid out already. */
-export function writeText(document: PDFDocument, index: PageIndex, text: WritableText): WrittenText {
+export function writeText(document: PDFDocument, index: PageIndex, text: TextToWrite): WrittenText {
   const page = pageByIndex(document, index);
   writeTexts(document, page, [text]);
   replaceLinks(document, page, text.bounds, text.style.link);

@@ -20,7 +20,7 @@ import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
 import { inheritedEntry } from "@quorvel/editing/pages/frame";
 import { type PDFDocument, PDFNumber, type PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
 import { type WrappedLine, wrapParagraphs } from "../paragraphs";
-import type { Stretch } from "../text-blocks/textBlock";
+import type { LetterStretch } from "../text-blocks/textBlock";
 import { type FaceUse, measureText, writableText } from "../textFaces";
 
 /** A paragraph that is to be written onto a page. */
@@ -35,7 +35,7 @@ export interface NewText {
   readonly style: Partial<TextStyle>;
   /** In degrees; absent for text that stands upright on the page as it is shown. */
   readonly angle?: number;
-  readonly stretch?: Stretch;
+  readonly stretch?: LetterStretch;
   /** The font that drew the text before. */
   readonly baseFont?: string;
 }
@@ -51,7 +51,7 @@ export interface LaidOutText {
   readonly bounds: Rect;
 }
 
-const USUAL_SHAPE: Stretch = { wide: 1, tall: 1 };
+const USUAL_SHAPE: LetterStretch = { wide: 1, tall: 1 };
 const LEAST_SIZE = 0.5;
 /** How far letters reach above and below their baseline, as shares of the size. */
 const ASCENT = 0.8;
@@ -105,10 +105,10 @@ export function layoutText(document: PDFDocument, page: PDFPageLeaf, request: Ne
     measure: (piece) => measureText(use, piece, size),
   });
   const matrix = multiplyMatrices([across, 0, 0, stretch.tall, 0, 0], textMatrix(origin, angle));
-  return { style, size, use, substituted, lines, matrix, bounds: boundsOf(lines, size, matrix) };
+  return { style, size, use, substituted, lines, matrix, bounds: laidOutBounds(lines, size, matrix) };
 }
 
-export function boundsOf(lines: readonly WrappedLine[], size: number, matrix: Matrix): Rect {
+export function laidOutBounds(lines: readonly WrappedLine[], size: number, matrix: Matrix): Rect {
   const corners = lines.flatMap(({ x, width, drop }) =>
     rectCorners(rectFromCoords(x, -drop - DESCENT * size, x + width, -drop + ASCENT * size)),
   );

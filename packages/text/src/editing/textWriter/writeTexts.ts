@@ -18,7 +18,7 @@ import type { KeptLook } from "../text-blocks/textBlock";
 import { measureText } from "../textFaces";
 import type { LaidOutText } from "./layoutText";
 
-export interface WritableText extends LaidOutText {
+export interface TextToWrite extends LaidOutText {
   readonly look?: KeptLook;
   /** Of a single line that runs right to left. */
   readonly pieces?: readonly VisualPiece[];
@@ -35,7 +35,7 @@ const UNDERLINE_PLACE = -0.14;
 const STRIKE_PLACE = 0.26;
 
 /** Draws texts over a page. */
-export function writeTexts(document: PDFDocument, page: PDFPageLeaf, texts: readonly WritableText[]): void {
+export function writeTexts(document: PDFDocument, page: PDFPageLeaf, texts: readonly TextToWrite[]): void {
   drawWithFonts(document, page, (fonts) => texts.map((text) => textContent(text, fonts)).join(""));
 }
 
@@ -61,7 +61,7 @@ function numbers(...values: readonly number[]): string {
   return values.map(formatPdfNumber).join(" ");
 }
 
-function textContent(text: WritableText, fonts: PageFonts): string {
+function textContent(text: TextToWrite, fonts: PageFonts): string {
   const { style, size, use, storedAlign, look } = text;
   const { wide } = stretchOf(text);
   const lines = text.lines.map((line) => lineContent(text, line, fonts)).join("\n");
@@ -82,7 +82,7 @@ export function inLayers(content: string, { layers = [], states = [] }: Partial<
   return layers.reduceRight((inner, layer) => `/OC ${formatPdfName(layer)} BDC\n${inner}EMC\n`, shown);
 }
 
-function lineContent(text: WritableText, line: WrappedLine, fonts: PageFonts): string {
+function lineContent(text: TextToWrite, line: WrappedLine, fonts: PageFonts): string {
   const { use, size, pieces } = text;
   if (pieces) {
     const shown = pieces.map((piece) => {
@@ -97,9 +97,9 @@ function lineContent(text: WritableText, line: WrappedLine, fonts: PageFonts): s
   return `${place} ${fonts.showSpread(use, words, size, line.extra)}`;
 }
 
-const stretchOf = ({ look }: WritableText) => look?.stretch ?? { wide: 1, tall: 1 };
+const stretchOf = ({ look }: TextToWrite) => look?.stretch ?? { wide: 1, tall: 1 };
 
-function placeContent(text: WritableText, place: Point): string {
+function placeContent(text: TextToWrite, place: Point): string {
   const { matrix } = text;
   const { x, y } = transformPoint(matrix, place);
   const { wide } = stretchOf(text);
@@ -107,7 +107,7 @@ function placeContent(text: WritableText, place: Point): string {
 }
 
 /** Readers copy mirrored signs as they are drawn, so each has the one beside it that was typed. */
-function pieceContent({ use, size }: WritableText, { text, mirrors }: VisualPiece, fonts: PageFonts): string {
+function pieceContent({ use, size }: TextToWrite, { text, mirrors }: VisualPiece, fonts: PageFonts): string {
   const shows: string[] = [];
   let at = 0;
   const showTo = (end: number) => {
@@ -132,7 +132,7 @@ export function utf16Hex(text: string): string {
   return units.map((unit) => unit.toString(16).toUpperCase().padStart(4, "0")).join("");
 }
 
-function ruleContent({ size, matrix }: WritableText, { x, width, drop }: WrappedLine, place: number): string {
+function ruleContent({ size, matrix }: TextToWrite, { x, width, drop }: WrappedLine, place: number): string {
   if (width === 0) return "";
   const low = place * size - drop;
   const high = low + Math.max(LEAST_THICKNESS, RULE_THICKNESS * size);

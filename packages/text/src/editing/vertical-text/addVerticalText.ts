@@ -5,9 +5,10 @@ import { defaultTextStyle, type TextStyle } from "@quorvel/editing/content/objec
 import { formatPdfNumber } from "@quorvel/editing/content/stream/operations";
 import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
 import { literalString } from "@quorvel/editing/pages/frame";
+import type { CjkRegion } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { PageFonts } from "../paragraphs";
-import type { CjkRegion, KeptLook } from "../text-blocks/textBlock";
+import type { KeptLook } from "../text-blocks/textBlock";
 import { chooseFace, type FaceUse, measureText } from "../textFaces";
 import type { WrittenText } from "../textWriter";
 import { textSize } from "../textWriter/layoutText";

@@ -1,5 +1,5 @@
 /** What vertical text is made of: upright characters, short groups set across the column, and turned words. */
-import type { CjkRegion } from "../text-blocks/textBlock";
+import type { CjkRegion } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk";
 
 export const VERTICAL_TEXT_LIMIT = 100_000;
 export const VERTICAL_TEXT_REFUSAL =

@@ -10,7 +10,7 @@ import {
   isStringOperand,
   type Operand,
 } from "@quorvel/editing/content/stream/operations";
-import type { CjkRegion } from "../text-blocks/textBlock";
+import type { CjkRegion } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk";
 import { utf16Hex } from "../textWriter/writeTexts";
 import { canSetVertical } from "./characters";
 

@@ -10,7 +10,7 @@ export interface PageText {
   /** Where each unit came from: its index in all runs' texts joined, `INSERTED_SPACE` or `LINE_BREAK`. */
   readonly glyphs: Int32Array;
   /** In reading order. */
-  readonly lines: readonly TextLine[];
+  readonly lines: readonly PageTextLine[];
   /** In text order. */
   readonly words: readonly TextWord[];
   /** Only there when some character runs from right to left: 1 for each such unit. */
@@ -20,7 +20,7 @@ export interface PageText {
 export const INSERTED_SPACE = -1;
 export const LINE_BREAK = -2;
 
-export interface TextLine {
+export interface PageTextLine {
   readonly start: number;
   /** Exclusive, as everywhere. */
   readonly end: number;

@@ -3,7 +3,7 @@ import { boxAlong, characterQuad } from "./characterBoxes";
 import { CharacterWriter } from "./characterWriter";
 import type { RunLine } from "./lines";
 import type { PlacedRun } from "./runLayout";
-import { INSERTED_SPACE, LINE_BREAK, type PageText, type TextLine, type TextWord } from "./types";
+import { INSERTED_SPACE, LINE_BREAK, type PageText, type PageTextLine, type TextWord } from "./types";
 
 export interface FlowLine extends RunLine {
   readonly flow: number;
@@ -38,7 +38,7 @@ export function* writePageText(
     yield;
   }
   const characters = writer.finish();
-  const textLines: TextLine[] = [];
+  const textLines: PageTextLine[] = [];
   const words: TextWord[] = [];
   for (const [index, line] of lines.entries()) {
     textLines.push(textLine(characters, line, spans[index]));
@@ -79,7 +79,7 @@ function gapBefore(placed: PlacedRun, previous: PlacedRun, line: RunLine, lo: nu
   return line.rtl ? lo - placed.hi : placed.lo - hi;
 }
 
-function textLine(characters: Characters, line: FlowLine, { start, end }: Span): TextLine {
+function textLine(characters: Characters, line: FlowLine, { start, end }: Span): PageTextLine {
   return {
     start,
     end,

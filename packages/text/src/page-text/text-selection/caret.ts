@@ -11,7 +11,7 @@ import {
   subtractPoints,
   unitVector,
 } from "@quorvel/core/geometry";
-import type { PageText, TextLine } from "../building";
+import type { PageText, PageTextLine } from "../building";
 import { distanceToQuad, edgeOf, heightOf, isWithinReach, quadMeetsRect, widthOf } from "./boxes";
 import { characterEnd, charactersOf } from "./characters";
 
@@ -41,7 +41,7 @@ export function caretAt(pageText: PageText, point: Point): number {
   return caretIndexAt(pageText, point, rectFromTwoPoints(point, point))?.index ?? -1;
 }
 
-function lineAround({ lines }: PageText, point: Point, rect: Rect): TextLine | null {
+function lineAround({ lines }: PageText, point: Point, rect: Rect): PageTextLine | null {
   const grown = inflateRect(rect, RECT_MARGIN);
   const met = lines.filter(({ quad }) => quadMeetsRect(quad, grown));
   return nearestLine(met.length > 0 ? met : lines, point, () => 0);
@@ -49,11 +49,11 @@ function lineAround({ lines }: PageText, point: Point, rect: Rect): TextLine | n
 
 /** The first of the nearest lines, told apart by a second measure. */
 function nearestLine(
-  lines: readonly TextLine[],
+  lines: readonly PageTextLine[],
   point: Point,
-  tieBreak: (line: TextLine, point: Point) => number,
-): TextLine | null {
-  let best: { line: TextLine; distance: number; tie: number } | null = null;
+  tieBreak: (line: PageTextLine, point: Point) => number,
+): PageTextLine | null {
+  let best: { line: PageTextLine; distance: number; tie: number } | null = null;
   for (const line of lines) {
     const distance = distanceToQuad(line.quad, point);
     const tie = tieBreak(line, point);
@@ -64,17 +64,17 @@ function nearestLine(
   return best?.line ?? null;
 }
 
-function distanceFromMiddle(line: TextLine, point: Point): number {
+function distanceFromMiddle(line: PageTextLine, point: Point): number {
   return Math.abs(crossProduct(directionOf(line), subtractPoints(point, quadCentre(line.quad))));
 }
 
 /** From the line's left to its right as it stands, also when it is read the other way. */
-function directionOf({ quad, angle }: TextLine): Point {
+function directionOf({ quad, angle }: PageTextLine): Point {
   if (widthOf(quad) >= MIN_EDGE) return unitVector(edgeOf(quad, 0));
   return { x: Math.cos(degToRad(angle)), y: Math.sin(degToRad(angle)) };
 }
 
-function caretInLine(pageText: PageText, line: TextLine, point: Point): number {
+function caretInLine(pageText: PageText, line: PageTextLine, point: Point): number {
   if (line.mixed && pageText.rtlChars) return caretInMixedLine(pageText, line, point, pageText.rtlChars);
   const reading = scalePoint(directionOf(line), line.rtl ? -1 : 1);
   const place = dotProduct(point, reading);
@@ -85,7 +85,7 @@ function caretInLine(pageText: PageText, line: TextLine, point: Point): number {
 }
 
 /** Neighbours on the page may be far apart in the text, so the caret goes to the character under the point. */
-function caretInMixedLine(pageText: PageText, line: TextLine, point: Point, rtlChars: Uint8Array): number {
+function caretInMixedLine(pageText: PageText, line: PageTextLine, point: Point, rtlChars: Uint8Array): number {
   const dir = directionOf(line);
   const place = dotProduct(point, dir);
   const spans = Array.from(charactersOf(pageText, line), ({ index, quad }) => {

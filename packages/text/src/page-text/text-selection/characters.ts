@@ -1,5 +1,5 @@
 import type { Quad } from "@quorvel/core/geometry";
-import { characterQuad, type PageText, type TextLine, type TextRange, type TextWord } from "../building";
+import { characterQuad, type PageText, type PageTextLine, type TextRange, type TextWord } from "../building";
 
 /** One character with its box; the two units of a surrogate pair count as two with the same box. */
 export interface CharacterBox {
@@ -12,7 +12,7 @@ export function isOnPage({ glyphs }: PageText, index: number): boolean {
   return glyphs[index] >= 0;
 }
 
-export function* charactersOf(pageText: PageText, { start, end }: TextLine): Generator<CharacterBox> {
+export function* charactersOf(pageText: PageText, { start, end }: PageTextLine): Generator<CharacterBox> {
   for (let index = start; index < end; index++) {
     if (isOnPage(pageText, index)) yield { index, quad: characterQuad(pageText, index) };
   }
@@ -34,7 +34,7 @@ export function limitRange({ text }: PageText, { start, end }: TextRange): { sta
 }
 
 /** Which of the page's lines or words holds the character, or -1. */
-export function indexOfSpan(spans: readonly (TextLine | TextWord)[], index: number): number {
+export function indexOfSpan(spans: readonly (PageTextLine | TextWord)[], index: number): number {
   let low = 0;
   let high = spans.length - 1;
   while (low <= high) {

@@ -9,7 +9,7 @@ import {
   rectFromQuad,
   rectsIntersect,
 } from "@quorvel/core/geometry";
-import type { PageText, TextLine, TextRange } from "../building";
+import type { PageText, PageTextLine, TextRange } from "../building";
 import { distanceToQuad, isFlat } from "./boxes";
 import { caretAt } from "./caret";
 import { characterEnd, characterStart, charactersOf, indexOfSpan, isOnPage } from "./characters";
@@ -110,7 +110,7 @@ export function textDirectionAt(pageText: PageText, quads: readonly Quad[], whic
   return before === after ? before : lineDirection;
 }
 
-function nearestDirection(text: string, line: TextLine, from: number, step: 1 | -1): TextDirection | null {
+function nearestDirection(text: string, line: PageTextLine, from: number, step: 1 | -1): TextDirection | null {
   for (let index = from + step; index >= line.start && index < line.end; index += step) {
     const direction = strongDirectionAt(text, characterStart(text, index));
     if (direction) return direction;

@@ -1,5 +1,5 @@
 import type { Quad } from "@quorvel/core/geometry";
-import { characterQuad, type PageText, type TextLine, type TextRange } from "../building";
+import { characterQuad, type PageText, type PageTextLine, type TextRange } from "../building";
 import { isFlat, widthOf } from "./boxes";
 import { indexOfSpan, isOnPage, limitRange } from "./characters";
 import { mergeQuads } from "./mergeQuads";
@@ -8,7 +8,7 @@ import { mergeQuads } from "./mergeQuads";
 const MAX_GAP = 1.33;
 
 /** The boxes of whole lines: a drag over a busy sheet asks for thousands of them at every move. */
-const wholeLines = new WeakMap<TextLine, readonly Quad[]>();
+const wholeLines = new WeakMap<PageTextLine, readonly Quad[]>();
 
 /** The boxes to paint for a range: one for each line, and more where a line has wide gaps. */
 export function rangeQuads(pageText: PageText, range: TextRange): Quad[] {
@@ -25,7 +25,7 @@ export function rangeQuads(pageText: PageText, range: TextRange): Quad[] {
   return quads.flat();
 }
 
-function quadsOfLine(pageText: PageText, line: TextLine): readonly Quad[] {
+function quadsOfLine(pageText: PageText, line: PageTextLine): readonly Quad[] {
   const quads = wholeLines.get(line) ?? mergedQuads(pageText, line.start, line.end);
   wholeLines.set(line, quads);
   return quads;

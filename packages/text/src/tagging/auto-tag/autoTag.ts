@@ -51,7 +51,7 @@ export function autoTag(document: PDFDocument, { title = "", lang }: AutoTagOpti
   const units = pages.flatMap((page) => page.units);
   const body = bodyTextSize(units);
   const sizes = headingSizes(units, body);
-  const documentTitle = titleOf(document) || cleanTagText(title).trim();
+  const documentTitle = titleInInfo(document) || cleanTagText(title).trim();
   const parts = pageParts(document);
   const blocks: TagBlock[] = [];
   let artifacts = 0;
@@ -175,7 +175,7 @@ function editPage(document: PDFDocument, part: ReturnType<typeof pageParts>[numb
   if (typeof result === "string") throw unreadPage(part.index);
 }
 
-export function titleOf(document: PDFDocument): string {
+export function titleInInfo(document: PDFDocument): string {
   const info = infoDict(document);
   return (info && textEntry(info, "Title")?.trim()) ?? "";
 }
@@ -184,7 +184,7 @@ function describe(document: PDFDocument, title: string, lang = USUAL_LANGUAGE): 
   const { catalog, context } = document;
   catalog.set(PDFName.of("MarkInfo"), context.obj({ Marked: true }));
   if (!textEntry(catalog, "Lang")?.trim()) catalog.set(PDFName.of("Lang"), textString(lang));
-  if (title && !titleOf(document)) {
+  if (title && !titleInInfo(document)) {
     (infoDict(document) ?? addInfo(document)).set(PDFName.of("Title"), textString(title));
   }
   setDisplaysTitle(document, true);

@@ -1,4 +1,4 @@
-export { type AutoTagOptions, type AutoTagResult, autoTag, openTaggingHandle, titleOf } from "./autoTag";
+export { type AutoTagOptions, type AutoTagResult, autoTag, openTaggingHandle, titleInInfo } from "./autoTag";
 export {
   type BlockType,
   type ContentRef,

@@ -1,4 +1,4 @@
-import { textOf } from "@quorvel/editing/pages/frame";
+import { nameOrText } from "@quorvel/editing/pages/frame";
 import {
   PDFArray,
   PDFBool,
@@ -24,11 +24,11 @@ export function shortText(text: string): string {
 }
 
 /** Any value in words, as far as people can read it. */
-export function valueText(value: PDFObject | undefined, depth = 0): string {
+export function entryValueText(value: PDFObject | undefined, depth = 0): string {
   if (value instanceof PDFNumber) return Number.isFinite(value.asNumber()) ? String(value.asNumber()) : "";
   if (value instanceof PDFBool) return String(value.asBoolean());
   if (value instanceof PDFName || value instanceof PDFString || value instanceof PDFHexString) {
-    return shortText(textOf(value) ?? "");
+    return shortText(nameOrText(value) ?? "");
   }
   if (value instanceof PDFStream) return `binary, ${value.getContentsSize()} bytes`;
   if (value instanceof PDFDict) return `(${value.keys().length} entries)`;
@@ -36,7 +36,7 @@ export function valueText(value: PDFObject | undefined, depth = 0): string {
   if (depth >= MAX_ARRAY_DEPTH) return `(${value.size()} items)`;
   const shown: string[] = [];
   for (let index = 0, length = 0; index < Math.min(value.size(), MAX_ITEMS) && length <= MAX_TEXT; index++) {
-    shown.push(valueText(value.lookup(index), depth + 1));
+    shown.push(entryValueText(value.lookup(index), depth + 1));
     length += shown[index].length + 2;
   }
   return shortText(shown.join(", ") + (value.size() > MAX_ITEMS ? ", ..." : ""));
@@ -68,7 +68,7 @@ export class EntryBudget {
         if (level === 1 && leaves.has(name)) continue;
         const value = holder.lookup(key);
         if (value instanceof PDFDict && level < ENTRY_LEVELS) walk(value, `${prefix}${name}.`, level + 1);
-        else this.add(list, `${prefix}${name}`, valueText(value));
+        else this.add(list, `${prefix}${name}`, entryValueText(value));
       }
     };
     walk(dict, "", 1);

@@ -14,7 +14,7 @@ import {
 import { isContentId } from "../auto-tag";
 import { layerOf, type ReadingLimits } from "../page-content";
 import { markedContentOf, storedKids, united } from "../structureTree";
-import { EntryBudget, shortText, valueText } from "./entryTexts";
+import { EntryBudget, entryValueText, shortText } from "./entryTexts";
 import type { InspectedEntry, InspectedObject, InspectionResult, PieceInfoRecord } from "./index";
 
 /** How far each page is read, so that a huge drawing holds nobody up. */
@@ -211,7 +211,7 @@ class Inspector {
       const property = list.lookup(index);
       if (!(property instanceof PDFDict) || entryOf(property, "H")?.toString() === "true") continue;
       const shown = entryOf(property, "F") ?? entryOf(property, "V");
-      this.budget.add(properties, textEntry(property, "N") ?? "", valueText(shown));
+      this.budget.add(properties, textEntry(property, "N") ?? "", entryValueText(shown));
     }
   }
 

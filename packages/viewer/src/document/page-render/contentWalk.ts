@@ -1,5 +1,6 @@
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import { IDENTITY_MATRIX } from "@quorvel/core/geometry";
+import { inheritedResources } from "@quorvel/pdf/objects/inheritedResources";
 import type { PdfObjects } from "@quorvel/pdf/objects/reader";
 import type { PdfDict } from "@quorvel/pdf/objects/syntax";
 import {
@@ -7,7 +8,6 @@ import {
   hiddenGroupsOf,
   inflateAhead,
   PageContentWalker,
-  pageResources,
   type WalkerBudgets,
 } from "../../rendering/coarse-pass";
 import type { OptionalContentConfig, RenderContext, RendererPage } from "../renderer";
@@ -48,7 +48,7 @@ export async function walkContent(
 
 /** The walk takes all paint for solid. */
 function hidesPaint(objects: PdfObjects, page: PdfDict): boolean {
-  const states = objects.dict(pageResources(objects, page)?.entries.get("ExtGState"));
+  const states = objects.dict(inheritedResources(objects, page)?.entries.get("ExtGState"));
   return [...(states?.entries.values() ?? [])].some((value) => {
     const state = objects.dict(value);
     return ["CA", "ca"].some((key) => (objects.number(state?.entries.get(key)) ?? 1) < LEAST_ALPHA);

@@ -4,8 +4,8 @@ import {
   COMMON_OBJECT_PREFIX,
   OPERATION,
   type OperatorList,
-  type PictureObject,
   type RendererPage,
+  type RendererPicture,
 } from "../renderer";
 
 export interface DecodedImageSize {
@@ -36,7 +36,7 @@ export function decodedImageSizes(page: RendererPage | null): DecodedImageSize[]
   }
   return [...ids].flatMap((id) => {
     const objects = id.startsWith(COMMON_OBJECT_PREFIX) ? page!.commonObjs : page!.objs;
-    const picture = objects.has(id) ? (objects.get(id) as PictureObject | null) : null;
+    const picture = objects.has(id) ? (objects.get(id) as RendererPicture | null) : null;
     const { width, height } = picture?.bitmap ?? picture ?? {};
     return typeof width === "number" && typeof height === "number" ? [{ id, width, height }] : [];
   });

@@ -6,7 +6,7 @@ import type { DocumentFile } from "../opening/documentFile";
 import type { DocumentOptions } from "../opening/types";
 import { type DrawnDocument, RenderState } from "../page-render";
 import type { MainWorker, OptionalContentConfig, RendererDocument, RendererPage } from "../renderer/types";
-import { type TextRunDocument, TextState } from "../textRuns";
+import { TextFontMemory, type TextRunDocument } from "../textRuns";
 import { type WidgetDocument, WidgetState } from "../widgets";
 import { HeldPages } from "./heldPages";
 import type { PageList } from "./pageList";
@@ -19,7 +19,7 @@ export class DocumentState implements AdoptingDocument, DrawnDocument, TextRunDo
   readonly glyphAdvances: boolean;
   readonly held = new HeldPages();
   readonly renderState = new RenderState();
-  readonly textState = new TextState();
+  readonly textState = new TextFontMemory();
   readonly widgetState = new WidgetState();
   optionalContentConfig: Promise<OptionalContentConfig> | null = null;
   #worker: MainWorker | null = null;

@@ -265,7 +265,7 @@ export interface RendererTextItem {
   readonly hasEOL: boolean;
 }
 
-export interface TextStyle {
+interface RendererFontStyle {
   readonly ascent: number;
   readonly descent: number;
   readonly vertical: boolean;
@@ -275,7 +275,7 @@ export interface TextStyle {
 export interface TextContent {
   /** Marks of marked content have no `str`. */
   readonly items: readonly (RendererTextItem | { readonly type: string })[];
-  readonly styles: Readonly<Record<string, TextStyle>>;
+  readonly styles: Readonly<Record<string, RendererFontStyle>>;
 }
 
 /** A font among the common objects. */
@@ -296,7 +296,7 @@ export interface GlyphRecord {
 }
 
 /** A decoded picture among the objects of a page or the common ones. */
-export interface PictureObject {
+export interface RendererPicture {
   readonly width?: number;
   readonly height?: number;
   readonly bitmap?: { readonly width: number; readonly height: number } | null;

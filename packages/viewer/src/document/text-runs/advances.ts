@@ -2,7 +2,7 @@ import { ANNOTATION_MODE, type FontObject, type RendererPage } from "../renderer
 import type { FontMetrics, TextRun } from "../textRun";
 import { metricsOfFont } from "./fontMetrics";
 import { collectGlyphWidths, spreadWidth, widthTableFor } from "./glyphWidths";
-import type { TextState } from "./textState";
+import type { TextFontMemory } from "./textFontMemory";
 
 /** A page with more text goes without advances. */
 const MAX_CHARACTERS = 200_000;
@@ -11,7 +11,7 @@ const MAX_CHARACTERS = 200_000;
 const FONT_PATIENCE = 1500;
 
 /** How far a run's font reaches: null when nothing tells, undefined while the renderer doesn't have the font yet. */
-export function metricsOf(page: RendererPage, fontName: string, state: TextState): FontMetrics | null | undefined {
+export function metricsOf(page: RendererPage, fontName: string, state: TextFontMemory): FontMetrics | null | undefined {
   const known = state.metrics.get(fontName);
   if (known !== undefined) return known;
   const font = loadedFont(page, fontName);
@@ -34,7 +34,7 @@ function loadedFont({ commonObjs }: RendererPage, fontName: string): FontObject 
 export async function withAdvances(
   page: RendererPage,
   runs: readonly TextRun[],
-  state: TextState,
+  state: TextFontMemory,
 ): Promise<readonly TextRun[]> {
   const characterCount = runs.reduce((sum, { text }) => sum + text.length, 0);
   if (characterCount > MAX_CHARACTERS) return runs;
@@ -47,23 +47,23 @@ export async function withAdvances(
   });
 }
 
-function lacksFont(page: RendererPage, run: TextRun, state: TextState): boolean {
+function lacksFont(page: RendererPage, run: TextRun, state: TextFontMemory): boolean {
   const table = widthTableFor(state.widths, run);
   if (!table || lacksMetrics(page, run, state)) return true;
   return [...run.text].some((character) => !table.has(character) && !/\s/.test(character));
 }
 
-function lacksMetrics(page: RendererPage, { direction, fontName }: TextRun, state: TextState): boolean {
+function lacksMetrics(page: RendererPage, { direction, fontName }: TextRun, state: TextFontMemory): boolean {
   return direction !== "ttb" && metricsOf(page, fontName, state) === undefined;
 }
 
-function loadFontsOnce(page: RendererPage, runs: readonly TextRun[], state: TextState): Promise<void> {
+function loadFontsOnce(page: RendererPage, runs: readonly TextRun[], state: TextFontMemory): Promise<void> {
   const load = state.fontLoads.get(page) ?? loadFonts(page, runs, state);
   state.fontLoads.set(page, load);
   return load;
 }
 
-async function loadFonts(page: RendererPage, runs: readonly TextRun[], state: TextState): Promise<void> {
+async function loadFonts(page: RendererPage, runs: readonly TextRun[], state: TextFontMemory): Promise<void> {
   const missing = new Set(runs.filter((run) => lacksMetrics(page, run, state)).map(({ fontName }) => fontName));
   try {
     collectGlyphWidths(await page.getOperatorList({ annotationMode: ANNOTATION_MODE.none }), state.widths);

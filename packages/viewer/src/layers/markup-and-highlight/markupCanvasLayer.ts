@@ -3,7 +3,7 @@ import {
   type DrawingListOptions,
   markupDrawingList,
 } from "@quorvel/annotations/drawing/drawing-lists";
-import { LINE_HEIGHT } from "@quorvel/annotations/drawing/free-text-layout/size";
+import { FREE_TEXT_LINE_HEIGHT } from "@quorvel/annotations/drawing/free-text-layout/size";
 import type { Annotation, InkMarkup } from "@quorvel/annotations/model/markupRecord";
 import {
   inflateRect,
@@ -568,7 +568,7 @@ function textBeyondBox(markup: Annotation): number {
   const { contents, rect, font } = markup;
   const lineLength = Math.max(1, (2 * Math.min(rectWidth(rect), rectHeight(rect))) / font.size);
   const lines = contents.length / lineLength + contents.split("\n").length;
-  return Math.max(0, lines * LINE_HEIGHT * font.size - rectHeight(rect));
+  return Math.max(0, lines * FREE_TEXT_LINE_HEIGHT * font.size - rectHeight(rect));
 }
 
 function wholeCanvas({ width, height }: HTMLCanvasElement): Rect {

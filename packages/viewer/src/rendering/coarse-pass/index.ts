@@ -6,6 +6,6 @@ export {
   PageContentWalker,
   type WalkerBudgets,
 } from "./pageContentWalker";
-export { contentSize, pageResources } from "./pageStreams";
+export { contentSize } from "./pageStreams";
 export { startPartialCopies } from "./partialCopies";
 export { runCoarsePass } from "./runCoarsePass";

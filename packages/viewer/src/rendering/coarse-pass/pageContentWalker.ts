@@ -1,4 +1,5 @@
 import { isMatrix, type Matrix } from "@quorvel/core/geometry";
+import { inheritedResources } from "@quorvel/pdf/objects/inheritedResources";
 import { isRefValue, type PdfDict } from "@quorvel/pdf/objects/syntax";
 import type { RenderContext } from "../../document/renderer";
 import { CoarsePainter } from "./coarsePainter";
@@ -6,7 +7,7 @@ import { ContentScanner, operatorCode } from "./contentScanner";
 import { defaultHiddenGroups, type HiddenGroups, isHiddenContent } from "./hiddenGroups";
 import type { DecodedStreams } from "./inflateAhead";
 import { runPaintingOperator } from "./operators";
-import { type ContentObjects, contentStreams, isForm, pageResources } from "./pageStreams";
+import { type ContentObjects, contentStreams, isForm } from "./pageStreams";
 
 /** What one page may take. */
 export interface WalkerBudgets {
@@ -163,7 +164,7 @@ export class PageContentWalker {
     this.#undecoded = null;
     this.#frames.push({
       scanner: new ContentScanner(joinContent(this.#parts)),
-      resources: pageResources(this.objects, this.page),
+      resources: inheritedResources(this.objects, this.page),
       chain: [],
       depth: 0,
       heightAfter: 0,

@@ -1,3 +1,4 @@
+import { inheritedResources } from "@quorvel/pdf/objects/inheritedResources";
 import type { PdfObjects } from "@quorvel/pdf/objects/reader";
 import type { PdfDict, PdfValue } from "@quorvel/pdf/objects/syntax";
 
@@ -8,7 +9,6 @@ export type ContentObjects = Pick<
 >;
 
 const MAX_STREAMS = 4096;
-const MAX_TREE_LEVELS = 32;
 const DEFAULT_SIZE_LIMIT = 262_144;
 
 /** The streams that make up a page's content, in order. */
@@ -17,20 +17,9 @@ export function contentStreams(objects: ContentObjects, page: PdfDict): PdfDict[
   return streamsOf(objects, objects.array(contents) ?? [contents]);
 }
 
-/** The resources of a page, which may stand at a node of the page tree above it. */
-export function pageResources(objects: ContentObjects, page: PdfDict): PdfDict | undefined {
-  let node: PdfDict | undefined = page;
-  for (let level = 0; node && level < MAX_TREE_LEVELS; level++) {
-    const resources = objects.dict(node.entries.get("Resources"));
-    if (resources) return resources;
-    node = objects.dict(node.entries.get("Parent"));
-  }
-  return undefined;
-}
-
 /** The forms that a page's content may draw. */
 export function pageForms(objects: ContentObjects, page: PdfDict): PdfDict[] {
-  const forms = objects.dict(pageResources(objects, page)?.entries.get("XObject"));
+  const forms = objects.dict(inheritedResources(objects, page)?.entries.get("XObject"));
   const streams = streamsOf(objects, forms ? [...forms.entries.values()] : []);
   return streams.filter((stream) => isForm(objects, stream));
 }

@@ -15,7 +15,7 @@ export interface AppendEdit {
 export type PageInsert = {
   /** The place in `order` before which the pages go. */
   readonly at: number;
-} & (BlankPages | SourcePages);
+} & (BlankPages | AppendedPages);
 
 /** The size is in points. */
 export interface BlankPages extends Size {
@@ -23,7 +23,7 @@ export interface BlankPages extends Size {
   readonly count: number;
 }
 
-export interface SourcePages {
+export interface AppendedPages {
   readonly kind: "source";
   readonly bytes: Uint8Array;
   readonly pages: readonly number[];

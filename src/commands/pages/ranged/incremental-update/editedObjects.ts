@@ -2,7 +2,7 @@ import {
   type CopiedObject,
   isDict,
   isRef,
-  type ObjectSource,
+  type PageCopySource,
   pdfValueText,
   refValue,
   resolveValue,
@@ -13,13 +13,13 @@ import type { ByteSink, WrittenObject } from "@quorvel/pdf/security/document-sec
 import type { ObjectValue } from "../../bookmarks/outlineObjects";
 
 /** The objects of a file as an edit leaves them. What the edit changes is kept here until it is written. */
-export class EditedObjects implements ObjectSource {
+export class EditedObjects implements PageCopySource {
   readonly #changed = new Map<number, ObjectValue>();
   readonly #copied: CopiedObject[] = [];
 
   /** `next` is the first free number. */
   constructor(
-    private readonly file: ObjectSource,
+    private readonly file: PageCopySource,
     public next: number,
   ) {}
 

@@ -19,7 +19,7 @@ import { isNameValue, type PdfDict, type PdfRef, type PdfValue } from "@quorvel/
 import { type BroughtBookmarks, bringBookmarks, linkBroughtBookmarks } from "../../bookmarks/outlineObjects";
 import { copiedLayers, joinedLayers } from "../copiedLayers";
 import { withOwnLinks } from "../ownLinks";
-import type { BlankPages, PageInsert, SourcePages } from "./appendEdit";
+import type { AppendedPages, BlankPages, PageInsert } from "./appendEdit";
 import type { EditedObjects } from "./editedObjects";
 
 const MAX_BLANK_PAGES = 1000;
@@ -72,7 +72,7 @@ export class InsertedPages {
     return Array.from({ length: count }, () => ({ ref: this.objects.add(dictValue(new Map(entries))), carries: null }));
   }
 
-  async #copiedPages({ bytes, pages, carries, title }: SourcePages): Promise<InsertedPage[] | null> {
+  async #copiedPages({ bytes, pages, carries, title }: AppendedPages): Promise<InsertedPage[] | null> {
     const { objects } = this;
     const opened = openMemorySource(bytes);
     const root = opened?.pdf.trailer?.entries.get("Root");

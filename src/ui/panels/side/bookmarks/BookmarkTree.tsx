@@ -10,7 +10,7 @@ import {
   updateOutlineItem,
 } from "@quorvel/editing/pages/navigation/outlines";
 import { type DragEvent, type KeyboardEvent, useEffect, useMemo, useRef, useState } from "react";
-import { type DropPlace, dropPlaceAt, newTitle, targetText, titleOf } from "./bookmarkTexts";
+import { bookmarkTitle, type DropPlace, dropPlaceAt, newTitle, targetText } from "./bookmarkTexts";
 import { goToBookmark } from "./goToBookmark";
 
 const EDGE = 4;
@@ -164,7 +164,7 @@ export function BookmarkTree(props: BookmarkTreeProps) {
                 <button
                   type="button"
                   className="twist"
-                  aria-label={`${item.open ? "Collapse" : "Expand"} ${titleOf(item)}`}
+                  aria-label={`${item.open ? "Collapse" : "Expand"} ${bookmarkTitle(item)}`}
                   tabIndex={-1}
                   disabled={isOff && !isLocked}
                   onClick={(event) => {
@@ -199,7 +199,7 @@ export function BookmarkTree(props: BookmarkTreeProps) {
                       fontStyle: item.italic ? "italic" : undefined,
                     }}
                   >
-                    {titleOf(item)}
+                    {bookmarkTitle(item)}
                   </span>
                   <span className={target.isWord ? "quiet" : "count"} title={target.help}>
                     {target.text}

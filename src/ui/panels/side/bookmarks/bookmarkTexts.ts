@@ -1,7 +1,7 @@
 import type { IconName } from "@app/widgets/icon";
 import { flattenOutline, type OutlineItem } from "@quorvel/editing/pages/navigation/outlines";
 
-export function titleOf({ title }: Pick<OutlineItem, "title">): string {
+export function bookmarkTitle({ title }: Pick<OutlineItem, "title">): string {
   return title || "Untitled";
 }
 
@@ -34,7 +34,9 @@ export function newTitle(typed: string, title: string): string | null {
 export function deleteQuestion(targets: readonly OutlineItem[]): string {
   const all = new Set(targets.flatMap((target) => flattenOutline([target]).map(({ item }) => item.id))).size;
   if (targets.length > 1) return `Delete ${all} bookmarks?`;
-  return all === 1 ? `Delete ${titleOf(targets[0]!)}?` : `Delete ${titleOf(targets[0]!)} and the ${all - 1} inside it?`;
+  return all === 1
+    ? `Delete ${bookmarkTitle(targets[0]!)}?`
+    : `Delete ${bookmarkTitle(targets[0]!)} and the ${all - 1} inside it?`;
 }
 
 export type DropPlace = "before" | "inside" | "after";

@@ -100,13 +100,13 @@ export function otherMarkupRects(id: string): ClientRect[] {
   });
 }
 
-export interface Segment {
+export interface ScreenSegment {
   readonly start: Point;
   readonly end: Point;
 }
 
 export interface Leader {
-  readonly segments: readonly Segment[];
+  readonly segments: readonly ScreenSegment[];
   /** In screen pixels. */
   readonly width: number;
 }
@@ -136,13 +136,13 @@ export function leaderSegments(id: string): Leader {
   return { segments, width: Number.isFinite(width) ? Math.max(1, width) : 1 };
 }
 
-function joined(points: readonly Point[]): Segment[] {
+function joined(points: readonly Point[]): ScreenSegment[] {
   return points.slice(1).map((end, index) => ({ start: points[index]!, end }));
 }
 
 /** Curves by their control points, between which they stay. */
-function outlineSegments(path: readonly PathOp[]): Segment[] {
-  const segments: Segment[] = [];
+function outlineSegments(path: readonly PathOp[]): ScreenSegment[] {
+  const segments: ScreenSegment[] = [];
   let first: Point | null = null;
   let last: Point | null = null;
   const lineTo = (end: Point) => {

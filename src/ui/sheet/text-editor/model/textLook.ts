@@ -66,13 +66,13 @@ export function fontSizeText(size: number): string {
   return String(Number.isInteger(size) ? size : Math.round(size * 10) / 10);
 }
 
-export function isSameSize(a: number, b: number): boolean {
+export function isNearSize(a: number, b: number): boolean {
   return Math.abs(a - b) < NEAR_SIZE;
 }
 
 /** The usual sizes, with the current one among them. */
 export function fontSizeList(size: number): number[] {
-  const isListed = SIZES.some((listed) => isSameSize(listed, size));
+  const isListed = SIZES.some((listed) => isNearSize(listed, size));
   const isOffered = size > 0 && size <= MAX_FONT_SIZE && !isListed;
   return isOffered ? [...SIZES, size].sort((a, b) => a - b) : [...SIZES];
 }

@@ -16,7 +16,7 @@ import {
   screenRect,
 } from "../model/screenPlaces";
 import { cssFamily } from "../model/surfaceContent";
-import { fontFamilyList, fontLook, fontSizeList, fontSizeText, isSameSize, type TextLook } from "../model/textLook";
+import { fontFamilyList, fontLook, fontSizeList, fontSizeText, isNearSize, type TextLook } from "../model/textLook";
 import { type PopupPlace, placeTextPopup } from "./placePopup";
 import type { TextSession } from "./textSession";
 
@@ -113,7 +113,7 @@ export function TextStylePopup({ session, id, frame, layer }: TextStylePopupProp
         {list === "sizes" && (
           <List label="Font sizes">
             {fontSizeList(look.size).map((size) => (
-              <Choice key={size} isPressed={isSameSize(size, look.size)} onClick={() => change({ size })}>
+              <Choice key={size} isPressed={isNearSize(size, look.size)} onClick={() => change({ size })}>
                 {fontSizeText(size)} pt
               </Choice>
             ))}

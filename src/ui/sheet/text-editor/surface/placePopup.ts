@@ -1,6 +1,6 @@
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
 import { clamp, type Size } from "@quorvel/core/geometry";
-import type { Segment } from "../model/screenPlaces";
+import type { ScreenSegment } from "../model/screenPlaces";
 
 export type PopupSide = "below" | "above" | "right" | "left";
 
@@ -22,7 +22,7 @@ interface PopupSurroundings {
   readonly size: Size;
   readonly others: readonly ClientRect[];
   /** The line that leads from the frame to something else. */
-  readonly own: readonly Segment[];
+  readonly own: readonly ScreenSegment[];
   readonly ownWidth: number;
   /** Where it stood last: it stays there while that is free. */
   readonly keep: PopupSpot | null;
@@ -103,7 +103,7 @@ function intoArea({ area, margin }: PopupSurroundings, spot: Spot): Spot {
   return { ...spot, x, y };
 }
 
-function segmentBox({ start, end }: Segment, width: number): ClientRect {
+function segmentBox({ start, end }: ScreenSegment, width: number): ClientRect {
   const [x, y] = [Math.min(start.x, end.x) - width / 2, Math.min(start.y, end.y) - width / 2];
   return { x, y, width: Math.abs(end.x - start.x) + width, height: Math.abs(end.y - start.y) + width };
 }

@@ -12,7 +12,7 @@ import { PDFDict, type PDFDocument, PDFRef, PDFStream } from "@quorvel/pdf/libra
 import { nameEntry } from "../../../pages/frame";
 import { type ContentOp, isNameOperand, parseContentStream } from "../../stream/operations";
 import { lookupEntry, readStreamBytes, resourceKey } from "../../stream/streamData";
-import { type DetailView, MatrixFollower } from "./splitSmallDetail";
+import { DetailMatrixFollower, type DetailView } from "./splitSmallDetail";
 
 export interface DrawnForm {
   readonly ref: PDFRef;
@@ -90,7 +90,7 @@ export class DrawnForms {
   #walk({ ops, resources, ctm, path, children }: DrawnContent, page: PageIndex, keepOut: readonly Rect[]): void {
     const objects = lookupEntry(resources, "XObject");
     if (!(objects instanceof PDFDict)) return;
-    const follower = new MatrixFollower(ctm);
+    const follower = new DetailMatrixFollower(ctm);
     for (const operation of ops) {
       if (this.isStopped) return;
       follower.run(operation);

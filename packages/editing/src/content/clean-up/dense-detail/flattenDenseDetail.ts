@@ -12,11 +12,11 @@ import {
   freeResourceName,
   isContentWhole,
   lookupEntry,
-  numberList,
   ownSubDictionary,
   pageContentBytes,
   pageResources,
   resolvedItems,
+  resolvedNumbers,
   resourceKey,
   setPageContents,
 } from "../../stream/streamData";
@@ -25,7 +25,7 @@ import { dropSignatures } from "../dropSignatures";
 import { DrawnForms, type FormLimits } from "./drawnForms";
 import { splitSmallDetail } from "./splitSmallDetail";
 
-export interface RenderRequest {
+export interface DetailRenderRequest {
   /** The page of the file that the detail is from; for a form the first one that draws it. */
   readonly pageIndex: PageIndex;
   /** A document of one page, which is to be drawn over nothing and without annotations. */
@@ -36,12 +36,12 @@ export interface RenderRequest {
   readonly form?: true;
 }
 
-export interface FlattenOptions extends Partial<FormLimits> {
+export interface FlattenDetailOptions extends Partial<FormLimits> {
   /** Paths are small when they are narrower and lower than this, in points. */
   readonly maxSize: number;
   readonly dpi: number;
   /** Gives a PNG, or nothing to leave the detail as it is. */
-  readonly render: (request: RenderRequest) => Promise<Uint8Array | null>;
+  readonly render: (request: DetailRenderRequest) => Promise<Uint8Array | null>;
   readonly maxOps?: number;
   readonly maxPixels?: number;
   readonly maxDepth?: number;
@@ -82,7 +82,7 @@ const EVERYWHERE: Rect = {
 /** Makes a copy of a file in which hatching and other tiny detail is a picture under the rest of each drawing. */
 export async function flattenDenseDetail(
   bytes: Uint8Array,
-  options: FlattenOptions,
+  options: FlattenDetailOptions,
 ): Promise<{ readonly bytes: Uint8Array; readonly report: FlattenReport }> {
   const document = await loadPdf(bytes);
   const flattener = new DetailFlattener(document, options);
@@ -111,7 +111,7 @@ class DetailFlattener {
   skippedPages = 0;
   formsFlattened = 0;
   unread = 0;
-  readonly #limits: Required<Omit<FlattenOptions, "render">>;
+  readonly #limits: Required<Omit<FlattenDetailOptions, "render">>;
   readonly #forms: DrawnForms;
   /** Null for a form that stays as it is, or that is being worked on. */
   readonly #newForms = new Map<PDFRef, PDFRef | null>();
@@ -119,7 +119,7 @@ class DetailFlattener {
 
   constructor(
     private readonly document: PDFDocument,
-    private readonly options: FlattenOptions,
+    private readonly options: FlattenDetailOptions,
   ) {
     const limits = { ...USUAL_LIMITS, ...options };
     this.#limits = { ...limits, maxTotalFormBytes: options.maxTotalFormBytes ?? 4 * limits.maxFormBytes };
@@ -153,7 +153,7 @@ class DetailFlattener {
   #keepOut(index: PageIndex): Rect[] {
     const annotations = resolvedItems(this.document, this.document.getPages()[index].node.get(PDFName.of("Annots")));
     return annotations.map((annotation) => {
-      const rect = annotation instanceof PDFDict ? numberList(this.document, lookupEntry(annotation, "Rect")) : [];
+      const rect = annotation instanceof PDFDict ? resolvedNumbers(this.document, lookupEntry(annotation, "Rect")) : [];
       return rect.length === 4 ? rectFromArray(rect) : EVERYWHERE;
     });
   }
@@ -181,7 +181,7 @@ class DetailFlattener {
   }
 
   /** Null for a picture that would be too large. */
-  #pixels(box: Rect, scale: number): Pick<RenderRequest, "widthPx" | "heightPx"> | null {
+  #pixels(box: Rect, scale: number): Pick<DetailRenderRequest, "widthPx" | "heightPx"> | null {
     const pixels = (length: number) => Math.max(1, Math.ceil(((length * scale) / POINTS_PER_INCH) * this.#limits.dpi));
     const [widthPx, heightPx] = [pixels(rectWidth(box)), pixels(rectHeight(box))];
     return widthPx * heightPx <= this.#limits.maxPixels ? { widthPx, heightPx } : null;

@@ -1,2 +1,7 @@
-export { type FlattenOptions, type FlattenReport, flattenDenseDetail, type RenderRequest } from "./flattenDenseDetail";
-export { type SplitDetail, type SplitOptions, splitSmallDetail } from "./splitSmallDetail";
+export {
+  type DetailRenderRequest,
+  type FlattenDetailOptions,
+  type FlattenReport,
+  flattenDenseDetail,
+} from "./flattenDenseDetail";
+export { type SplitDetail, type SplitDetailOptions, splitSmallDetail } from "./splitSmallDetail";

@@ -9,7 +9,7 @@ import {
   transformRect,
 } from "@quorvel/core/geometry";
 import type { ContentOp } from "../../stream/operations";
-import { boxesTouch, FILLING, pathAt, rawBox } from "../drawnPaths";
+import { boxesTouch, drawnPathAt, FILLING, rawBox } from "../drawnPaths";
 
 /** One of the places where the content is drawn. */
 export interface DetailView {
@@ -18,7 +18,7 @@ export interface DetailView {
   readonly keepOut: readonly Rect[];
 }
 
-export interface SplitOptions {
+export interface SplitDetailOptions {
   /** Paths are small when they are narrower and lower than this on the page. */
   readonly maxSize: number;
   /** Saved states may nest this deeply. */
@@ -50,12 +50,12 @@ const HIDING_ALL: ReadonlySet<string> = new Set(["Do", "sh", "BI"]);
  */
 export function splitSmallDetail(
   ops: readonly ContentOp[],
-  { maxSize, maxDepth = MAX_DEPTH, views }: SplitOptions,
+  { maxSize, maxDepth = MAX_DEPTH, views }: SplitDetailOptions,
 ): SplitDetail | null {
   const small: ContentOp[] = [];
   const rest: ContentOp[] = [];
   const covers = new CoverBoxes();
-  const follower = new MatrixFollower();
+  const follower = new DetailMatrixFollower();
   let marks = 0;
   let count = 0;
   const isSmall = (box: Rect) =>
@@ -66,7 +66,7 @@ export function splitSmallDetail(
       return !keepOut.some((kept) => boxesTouch(near, kept));
     });
   for (let at = 0; at < ops.length; at++) {
-    const path = pathAt(ops, at);
+    const path = drawnPathAt(ops, at);
     if (path) {
       const paint = ops[path.paint].op;
       const raw = rawBox(ops, path);
@@ -95,7 +95,7 @@ export function splitSmallDetail(
 }
 
 /** Where content is placed; nowhere known from a matrix on that isn't one. */
-export class MatrixFollower {
+export class DetailMatrixFollower {
   readonly #saved: (Matrix | null)[] = [];
 
   constructor(public ctm: Matrix | null = IDENTITY_MATRIX) {}

@@ -1,6 +1,6 @@
 import { type Rect, rectUnion } from "@quorvel/core/geometry";
 import { type ContentOp, formatOperand } from "../../stream/operations";
-import { boxesTouch, type DrawnPath, FILLING, pathAt, rawBox } from "../drawnPaths";
+import { boxesTouch, type DrawnPath, drawnPathAt, FILLING, rawBox } from "../drawnPaths";
 
 export interface LightenLimits {
   /** Longer content is left alone. */
@@ -21,7 +21,7 @@ export interface LightenedOps {
   readonly skipped: boolean;
 }
 
-export const MAX_OPS = 5_000_000;
+const MAX_LIGHTENED_OPS = 5_000_000;
 const MAX_JOIN = 2000;
 const MAX_SEEN = 50_000;
 const ONLY_FILLING: readonly string[] = ["f", "F", "f*"];
@@ -37,7 +37,7 @@ interface Run {
 
 /** Joins and drops paths where that changes nothing that is seen. */
 export function lightenOps(ops: readonly ContentOp[], limits: LightenLimits = {}): LightenedOps {
-  const { maxOps = MAX_OPS, maxJoin = MAX_JOIN, maxSeen = MAX_SEEN } = limits;
+  const { maxOps = MAX_LIGHTENED_OPS, maxJoin = MAX_JOIN, maxSeen = MAX_SEEN } = limits;
   if (ops.length > maxOps) return { ops, pathsJoined: 0, duplicates: 0, noOps: 0, skipped: true };
   const light: ContentOp[] = [];
   const copy = (from: number, to: number) => {
@@ -49,14 +49,14 @@ export function lightenOps(ops: readonly ContentOp[], limits: LightenLimits = {}
   let isPlain = true;
   for (let at = 0; at < ops.length; at++) {
     if (isPlain && ops[at].op === "q") {
-      const clip = pathAt(ops, at + 1);
+      const clip = drawnPathAt(ops, at + 1);
       if (clip?.clips && ops[clip.paint].op === "n" && ops[clip.paint + 1]?.op === "Q") {
         noOps++;
         at = clip.paint + 1;
         continue;
       }
     }
-    const path = pathAt(ops, at);
+    const path = drawnPathAt(ops, at);
     if (!path || path.clips || !isPlain) {
       if (ops[at].op === "gs") isPlain = false;
       copy(at, path?.paint ?? at);

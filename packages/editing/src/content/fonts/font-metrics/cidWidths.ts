@@ -1,6 +1,6 @@
 import { PDFArray, type PDFDict, PDFNumber, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
 import { numberEntry } from "../../../pages/frame";
-import { lookupEntry, numberList, type ObjectSource, resolvedItems } from "../../stream/streamData";
+import { lookupEntry, type ObjectSource, resolvedItems, resolvedNumbers } from "../../stream/streamData";
 import type { VerticalMetrics } from "./fontInfo";
 
 /** The most CIDs that one range of a font's widths may name. */
@@ -33,7 +33,7 @@ export interface CidHeights {
 }
 
 export function cidHeights(document: ObjectSource, descendant: PDFDict): CidHeights {
-  const stored = numberList(document, lookupEntry(descendant, "DW2"));
+  const stored = resolvedNumbers(document, lookupEntry(descendant, "DW2"));
   const [usualY, usualAdvance] = stored.length === 2 ? stored : USUAL_VERTICAL;
   const own = new Map<number, VerticalMetrics>();
   readRuns(document, lookupEntry(descendant, "W2"), 3, (cid, [w1 = usualAdvance, vx = 0, vy = usualY]) =>
@@ -60,7 +60,7 @@ function readRuns(
     if (first === undefined) return;
     const list = items[at + 1];
     if (list instanceof PDFArray) {
-      const numbers = numberList(document, list);
+      const numbers = resolvedNumbers(document, list);
       const count = Math.min(Math.floor(numbers.length / size), left);
       for (let step = 0; step < count; step++) {
         held = assign(first + step, numbers.slice(step * size, (step + 1) * size)).size;

@@ -2,7 +2,7 @@ import { numbersEntry } from "@quorvel/annotations/pdf/page-measures/entries";
 import { isMatrix } from "@quorvel/core/geometry";
 import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
 import { arrayEntry, dictEntry, numberEntry } from "../../../pages/frame";
-import { numberList } from "../../stream/streamData";
+import { resolvedNumbers } from "../../stream/streamData";
 import { splitCharCodes } from "../cmaps";
 import type { FontInfo } from "./fontInfo";
 import { descriptorMetrics, type FontSource, hasFontFile } from "./fontSource";
@@ -28,7 +28,7 @@ export function simpleFont({ document, font, subtype, baseFont, toUnicode }: Fon
   const metrics = standard === null ? null : standardMetrics(standard).font;
   const described = descriptorMetrics(descriptor, heightScale);
   const names = glyphNamesOf(document, font, standard);
-  const widths = numberList(document, arrayEntry(font, "Widths") ?? undefined);
+  const widths = resolvedNumbers(document, arrayEntry(font, "Widths") ?? undefined);
   const firstCode = numberEntry(font, "FirstChar") ?? 0;
 
   const standardWidth = (code: number) => metrics?.getWidthOfGlyph(names.get(code) ?? "") ?? null;

@@ -8,7 +8,7 @@ import { type ContentOp, nameOperand, stringOperand } from "../../stream/operati
 import { pageMove, RESTORE, SAVE } from "./objectEdit";
 import { colourOperation } from "./pathEdits";
 
-export interface TextChange {
+interface TextShowChange {
   readonly move?: Point;
   readonly font?: { readonly name: string; readonly size: number };
   readonly colour?: Colour;
@@ -26,7 +26,7 @@ export function keepTextAdvance(operation: ContentOp, item: PlacedText): Content
 }
 
 /** Draws a text in a text object of its own, so that what changes about it reaches nothing else. */
-export function isolateTextShow(operation: ContentOp, item: PlacedText, change: TextChange): ContentOp[] {
+export function isolateTextShow(operation: ContentOp, item: PlacedText, change: TextShowChange): ContentOp[] {
   const { move, font, colour, show = plainShow(operation) } = change;
   refuseClippingText(item);
   return [

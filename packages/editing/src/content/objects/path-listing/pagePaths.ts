@@ -11,7 +11,7 @@ import type { ContentLayer } from "../page-objects/pageState";
 import { annotationAppearances, appearanceLayer } from "./annotationAppearances";
 import { MAX_STREAM_BYTES, openFormLayer } from "./formLayers";
 import { openPatternCell, patternAreas, usedTilingPatterns } from "./tilingPatterns";
-import { MAX_OPS, WalkBudget } from "./walkBudget";
+import { MAX_WALKED_OPS, WalkBudget } from "./walkBudget";
 
 const USUAL_MILLISECONDS = 2500;
 const MAX_PATHS = 20_000;
@@ -47,7 +47,7 @@ export function listPagePaths(document: PDFDocument, index: PageIndex, milliseco
   const deadline = Date.now() + milliseconds;
   const page = pageByIndex(document, index);
   const ops = parseContentStream(pageContentBytes(page));
-  if (ops.length > MAX_OPS) return { paths: [], partial: true };
+  if (ops.length > MAX_WALKED_OPS) return { paths: [], partial: true };
   const scope = new ResourceScope(document, pageResources(page));
   const layer = { ops, scope, items: interpretContent(ops, scope, { deadline }) };
   const { paths, partial } = walkPagePaths(page, index, layer, { deadline });
@@ -62,7 +62,7 @@ export function walkPagePaths(
   options: PathWalkOptions = {},
 ): PathWalk {
   const { deadline = Date.now() + USUAL_MILLISECONDS, region, patterns = true, annotations = true } = options;
-  if (layer.ops.length > MAX_OPS) return { paths: [], partial: true, made: 0, opened: 0, unopened: 0, left: 0 };
+  if (layer.ops.length > MAX_WALKED_OPS) return { paths: [], partial: true, made: 0, opened: 0, unopened: 0, left: 0 };
   const budget = new WalkBudget(layer.ops.length, { deadline, region, cutLargeForms: true });
   const walker = new PathWalker(index, budget);
   walker.walk(layer, { prefix: "p", source: "page" });

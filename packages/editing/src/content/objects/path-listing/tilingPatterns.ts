@@ -4,7 +4,7 @@ import { matrixEntry } from "../../../pages/content/pictures";
 import { numberEntry } from "../../../pages/frame";
 import { interpretContent, type PlacedForm } from "../../stream/interpreter";
 import { type ContentOp, isNameOperand, parseContentStream } from "../../stream/operations";
-import { lookupEntry, numberList, pageResources, resourceKey, streamBytesOrEmpty } from "../../stream/streamData";
+import { lookupEntry, pageResources, resolvedNumbers, resourceKey, streamBytesOrEmpty } from "../../stream/streamData";
 import type { TileInfo } from "../page-objects/pageObject";
 import { type ContentLayer, itemAt } from "../page-objects/pageState";
 import { MAX_STREAM_BYTES, openFormLayer } from "./formLayers";
@@ -66,7 +66,7 @@ export function openPatternCell(page: ContentLayer, pattern: TilingPattern, budg
   if (!budget.takeOps(ops.length)) return null;
   const scope = page.scope.child(stream);
   const items = interpretContent(ops, scope, { ctm: matrix, deadline: budget.limits.deadline });
-  const [x0 = 0, y0 = 0] = numberList(page.scope.document, lookupEntry(stream.dict, "BBox"));
+  const [x0 = 0, y0 = 0] = resolvedNumbers(page.scope.document, lookupEntry(stream.dict, "BBox"));
   const [xstep, ystep] = ["XStep", "YStep"].map((key) => numberEntry(stream.dict, key) ?? 0);
   return { layer: { ops, items, scope }, tile: { matrix, x0, y0, xstep, ystep } };
 }

@@ -5,7 +5,7 @@ import type { ContentOp } from "../../stream/operations";
 const MEGABYTE = 1024 * 1024;
 
 /** Of a page and all that it draws with. */
-export const MAX_OPS = 2_000_000;
+export const MAX_WALKED_OPS = 2_000_000;
 const USUAL_FORMS = 200;
 /** For walks that must reach everything. */
 export const MANY_FORMS = 4096;
@@ -56,7 +56,7 @@ export class WalkBudget {
     pageOps: number,
     readonly limits: WalkLimits = {},
   ) {
-    this.opsLeft = MAX_OPS - pageOps;
+    this.opsLeft = MAX_WALKED_OPS - pageOps;
     this.formBytesLeft = limits.formBytes ?? Number.POSITIVE_INFINITY;
   }
 

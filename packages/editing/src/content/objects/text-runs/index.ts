@@ -1,6 +1,6 @@
 export { type RunEdit, type RunEditResult, replaceTextRun, standardSubstituteFont } from "./replaceTextRun";
 export {
-  type FaceUse,
+  type EmbeddedFaceUse,
   hasLatinFace,
   hasScriptFace,
   latinFaceFor,

@@ -7,7 +7,7 @@ import type { PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 export type ScriptName = "greek" | "arabic" | "hebrew";
 
 /** A face that text is to be written in. */
-export interface FaceUse {
+export interface EmbeddedFaceUse {
   readonly kind: "face";
   readonly face: EmbeddedFace;
   /** Where the face stands in the document; null until something is written with it. */
@@ -53,7 +53,7 @@ export function scriptFaceOf(document: PDFDocument, script: ScriptName): FontPro
 }
 
 /** The face for Latin text that a standard font can't show. Null for other text, and as long as no face was set. */
-export function latinFaceFor(document: PDFDocument, standardFont: string, text: string): FaceUse | null {
+export function latinFaceFor(document: PDFDocument, standardFont: string, text: string): EmbeddedFaceUse | null {
   const program = facesOf(document).latin.get(standardFont);
   const letters = text.replace(/\s+/g, "");
   if (!program || !LATIN_TEXT.test(letters)) return null;

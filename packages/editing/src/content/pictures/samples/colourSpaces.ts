@@ -1,6 +1,6 @@
 import { colourFromPdf } from "@quorvel/core/geometry";
 import { PDFArray, type PDFDocument, PDFName, type PDFObject, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { bytesOf } from "../../../pages/content/pictures";
+import { pictureBytes } from "../../../pages/content/pictures";
 import { numberEntry } from "../../../pages/frame";
 import { resolvedItems, resolveNumber, resolveObject } from "../../stream/streamData";
 import { type PdfFunction, readPdfFunction } from "./pdfFunctions";
@@ -11,7 +11,7 @@ export type PlainConverter =
   | { readonly n: 4; readonly kind: "cmyk" };
 
 /** How the components of a colour become red, green and blue. */
-export type ColourConverter =
+export type SampleConverter =
   | PlainConverter
   | {
       readonly n: number;
@@ -20,16 +20,16 @@ export type ColourConverter =
     };
 
 export interface PaletteColours {
-  readonly base: ColourConverter;
+  readonly base: SampleConverter;
   /** The highest entry that a sample may name. */
   readonly hival: number;
   readonly palette: Uint8Array;
 }
 
-export type PictureColour = { readonly plain: ColourConverter } | { readonly indexed: PaletteColours };
+export type PictureColour = { readonly plain: SampleConverter } | { readonly indexed: PaletteColours };
 
 /** What a colour space means for how samples are stored. `keep` is one whose samples are only handed on. */
-export interface SampleLayout {
+export interface SampleColourSpace {
   readonly n: number;
   readonly kind: "DeviceGray" | "DeviceRGB" | "DeviceCMYK" | "keep";
   readonly indexed: boolean;
@@ -74,11 +74,11 @@ function profileComponents(profile: PDFObject | undefined): number | null {
   return profile instanceof PDFStream ? numberEntry(profile.dict, "N") : null;
 }
 
-export function sampleLayoutOf(document: PDFDocument, colourSpace: PDFObject | undefined): SampleLayout {
+export function sampleColourSpaceOf(document: PDFDocument, colourSpace: PDFObject | undefined): SampleColourSpace {
   const { family, items } = readSpace(document, colourSpace) ?? { family: "", items: [] };
   const plain = CONVERTERS_BY_NAME.get(family);
   if (plain) return { n: plain.n, kind: LAYOUT_KINDS[plain.kind], indexed: false };
-  const kept = (n: number, indexed = false): SampleLayout => ({ n, kind: "keep", indexed });
+  const kept = (n: number, indexed = false): SampleColourSpace => ({ n, kind: "keep", indexed });
   if (items.length === 0) return kept(3);
   if (isPaletteFamily(family)) return kept(1, true);
   if (family === "Separation") return kept(1);
@@ -89,7 +89,7 @@ export function sampleLayoutOf(document: PDFDocument, colourSpace: PDFObject | u
 }
 
 /** Null for palettes, patterns and spaces that aren't read here. */
-export function colourConverterOf(document: PDFDocument, colourSpace: PDFObject | undefined): ColourConverter | null {
+export function colourConverterOf(document: PDFDocument, colourSpace: PDFObject | undefined): SampleConverter | null {
   const space = readSpace(document, colourSpace);
   if (!space) return null;
   const { family, items } = space;
@@ -102,7 +102,7 @@ export function colourConverterOf(document: PDFDocument, colourSpace: PDFObject 
 
 const isTintFamily = (family: string) => family === "Separation" || family === "DeviceN";
 
-function tintConverter(document: PDFDocument, { family, items }: ReadSpace): ColourConverter | null {
+function tintConverter(document: PDFDocument, { family, items }: ReadSpace): SampleConverter | null {
   const [, names, alternate, transform] = items;
   const n = family === "Separation" ? 1 : names instanceof PDFArray ? names.size() : 0;
   if (n < 1 || n > MAX_COLORANTS || isTintSpace(document, alternate)) return null;
@@ -123,7 +123,7 @@ export function pictureColourOf(document: PDFDocument, colourSpace: PDFObject | 
   if (!space || space.items.length === 0 || !isPaletteFamily(space.family)) return null;
   const base = colourConverterOf(document, space.items[1]);
   const highest = resolveNumber(document, space.items[2]);
-  const palette = bytesOf(space.items[3]);
+  const palette = pictureBytes(space.items[3]);
   if (!base || highest === undefined || !(highest >= 0 && highest <= 255)) return null;
   return palette && palette.length >= base.n ? { indexed: { base, hival: Math.floor(highest), palette } } : null;
 }
@@ -134,7 +134,7 @@ export function isFourComponentSpace(document: PDFDocument, colourSpace: PDFObje
 }
 
 /** Components run from 0 to 1, what comes out from 0 to 255. */
-export function toRgb(converter: ColourConverter, components: readonly number[]): [number, number, number] {
+export function toRgb(converter: SampleConverter, components: readonly number[]): [number, number, number] {
   if (converter.kind === "tint") return toRgb(converter.tint.alt, converter.tint.fn(components));
   const { r, g, b } = colourFromPdf(Array.from({ length: converter.n }, (_, index) => components[index] ?? 0));
   return [r, g, b];

@@ -5,8 +5,8 @@ import { jpegTransform } from "../../../pages/content/pictures";
 import { decodeJpegStrips } from "../../../pages/content/pictures/jpegStrips";
 import { filtersOf } from "../../../pages/content/streams";
 import { numberEntry } from "../../../pages/frame";
-import { lookupEntry, numberList, readStreamBytes } from "../../stream/streamData";
-import { type SampleLayout, sampleLayoutOf } from "./colourSpaces";
+import { lookupEntry, readStreamBytes, resolvedNumbers } from "../../stream/streamData";
+import { type SampleColourSpace, sampleColourSpaceOf } from "./colourSpaces";
 
 /** What a JPEG holds, as it is stored: not turned by its EXIF data, nor converted by a colour profile. */
 export interface DecodedJpeg {
@@ -53,7 +53,7 @@ export interface DecodedPicture {
   readonly bpc: number;
   /** Rows from the top, each padded to whole bytes. */
   readonly data: Uint8Array;
-  readonly colourSpace: SampleLayout["kind"];
+  readonly colourSpace: SampleColourSpace["kind"];
   readonly fromJpeg: boolean;
   readonly indexed: boolean;
 }
@@ -77,9 +77,9 @@ export async function decodePicture(
   if (format === "DCTDecode") return decodeJpegPicture(stream, codec);
   if (format === "JPXDecode") return decodeJpxPicture(document, stream, codec);
   const isStencil = isStencilMask(dict);
-  const layout: SampleLayout = isStencil
+  const layout: SampleColourSpace = isStencil
     ? { n: 1, kind: "keep", indexed: false }
-    : sampleLayoutOf(document, lookupEntry(dict, "ColorSpace"));
+    : sampleColourSpaceOf(document, lookupEntry(dict, "ColorSpace"));
   const isScan = format === "JBIG2Decode" || format === "CCITTFaxDecode";
   const bpc = isStencil || isScan ? 1 : (numberEntry(dict, "BitsPerComponent") ?? 8);
   const expected = height * (Math.ceil((width * layout.n * Math.max(1, bpc)) / 8) + 1);
@@ -158,7 +158,7 @@ async function decodeJpxPicture(
 ): Promise<DecodedPicture | null> {
   const bytes = codec?.decodeJpx && (numberEntry(stream.dict, "SMaskInData") ?? 0) === 0 ? encodedBytes(stream) : null;
   const space = lookupEntry(stream.dict, "ColorSpace");
-  const layout = space ? sampleLayoutOf(document, space) : null;
+  const layout = space ? sampleColourSpaceOf(document, space) : null;
   const picture = bytes && (await codec?.decodeJpx?.(bytes, layout?.n, layout?.indexed));
   if (!picture) return null;
   const { width, height, components, data } = picture;
@@ -238,6 +238,6 @@ export function jpegFrameOf(bytes: Uint8Array): JpegFrame | null {
 
 /** Whether each of the n components is stored the other way round. */
 export function hasInvertedDecode(document: PDFDocument, picture: PDFDict, n: number): boolean {
-  const decode = numberList(document, lookupEntry(picture, "Decode"));
+  const decode = resolvedNumbers(document, lookupEntry(picture, "Decode"));
   return decode.length === 2 * n && decode.every((value, index) => value === 1 - (index % 2));
 }

@@ -1,12 +1,12 @@
 export {
-  type ColourConverter,
   colourConverterOf,
   isFourComponentSpace,
   isTintSpace,
   type PictureColour,
   pictureColourOf,
-  type SampleLayout,
-  sampleLayoutOf,
+  type SampleColourSpace,
+  type SampleConverter,
+  sampleColourSpaceOf,
   toRgb,
 } from "./colourSpaces";
 export {

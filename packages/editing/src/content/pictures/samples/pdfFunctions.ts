@@ -2,9 +2,9 @@ import { PDFDict, type PDFDocument, type PDFObject, PDFStream } from "@quorvel/p
 import { contentText } from "../../../pages/content/streams";
 import {
   lookupEntry,
-  numberList,
   readStreamBytes,
   resolvedItems,
+  resolvedNumbers,
   resolveNumber,
   resolveObject,
 } from "../../stream/streamData";
@@ -33,8 +33,8 @@ export function readPdfFunction(document: PDFDocument, object: PDFObject | undef
   const stream = value instanceof PDFStream ? value : null;
   const dict = stream?.dict ?? value;
   if (!(dict instanceof PDFDict) || depth >= MAX_DEPTH) return null;
-  const domain = numberList(document, lookupEntry(dict, "Domain"));
-  const range = numberList(document, lookupEntry(dict, "Range"));
+  const domain = resolvedNumbers(document, lookupEntry(dict, "Domain"));
+  const range = resolvedNumbers(document, lookupEntry(dict, "Range"));
   if (domain.length < 2) return null;
   const source: FunctionSource = { document, dict, stream, domain, range, depth };
   const run = readBody(source, resolveNumber(document, lookupEntry(dict, "FunctionType")));
@@ -69,7 +69,7 @@ function interpolate(value: number, [from, to]: readonly number[], [low, high]: 
 function exponentialFunction({ document, dict }: FunctionSource): PdfFunction | null {
   const exponent = resolveNumber(document, lookupEntry(dict, "N"));
   const numbers = (key: string, fallback: number) => {
-    const list = numberList(document, lookupEntry(dict, key));
+    const list = resolvedNumbers(document, lookupEntry(dict, key));
     return list.length > 0 ? list : [fallback];
   };
   const [start, end] = [numbers("C0", 0), numbers("C1", 1)];
@@ -84,8 +84,8 @@ function stitchingFunction({ document, dict, domain, depth }: FunctionSource): P
   const parts = resolvedItems(document, lookupEntry(dict, "Functions")).map((part) =>
     readPdfFunction(document, part, depth + 1),
   );
-  const bounds = numberList(document, lookupEntry(dict, "Bounds"));
-  const encode = numberList(document, lookupEntry(dict, "Encode"));
+  const bounds = resolvedNumbers(document, lookupEntry(dict, "Bounds"));
+  const encode = resolvedNumbers(document, lookupEntry(dict, "Encode"));
   if (parts.length === 0 || parts.includes(null)) return null;
   if (bounds.length !== parts.length - 1 || encode.length < 2 * parts.length) return null;
   const edges = [domain[0], ...bounds, domain[1]];
@@ -100,7 +100,7 @@ function stitchingFunction({ document, dict, domain, depth }: FunctionSource): P
 function sampledFunction({ document, dict, stream, domain, range }: FunctionSource): PdfFunction | null {
   const inputs = domain.length / 2;
   const outputs = range.length / 2;
-  const size = numberList(document, lookupEntry(dict, "Size"));
+  const size = resolvedNumbers(document, lookupEntry(dict, "Size"));
   const bits = resolveNumber(document, lookupEntry(dict, "BitsPerSample")) ?? 0;
   const isWhole = Number.isInteger(inputs) && Number.isInteger(outputs) && SAMPLE_BITS.includes(bits);
   if (!stream || !isWhole || inputs > MAX_INPUTS || outputs < 1) return null;
@@ -110,7 +110,7 @@ function sampledFunction({ document, dict, stream, domain, range }: FunctionSour
   if (!bytes || bytes.length * 8 < count * bits) return null;
   const samples = unpackSamples(bytes, count, bits);
   const listOr = (key: string, fallback: readonly number[]) => {
-    const list = numberList(document, lookupEntry(dict, key));
+    const list = resolvedNumbers(document, lookupEntry(dict, key));
     return list.length === fallback.length ? list : fallback;
   };
   const encode = listOr(

@@ -1,6 +1,6 @@
 import type { PDFDocument, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { lookupEntry, numberList } from "../../stream/streamData";
-import { type ColourConverter, isTintSpace, type PaletteColours, pictureColourOf, toRgb } from "./colourSpaces";
+import { lookupEntry, resolvedNumbers } from "../../stream/streamData";
+import { isTintSpace, type PaletteColours, pictureColourOf, type SampleConverter, toRgb } from "./colourSpaces";
 import { type DecodedPicture, isStencilMask } from "./decodedPicture";
 
 const SAMPLE_BITS: readonly number[] = [1, 2, 4, 8, 16];
@@ -26,7 +26,7 @@ export function pictureToRgba(document: PDFDocument, stream: PDFStream, picture:
   const components = isIndexed ? 1 : colour.plain.n;
   const rowBytes = Math.ceil((width * components * bpc) / 8);
   if (data.length < rowBytes * height) return "The picture's data is shorter than its size says.";
-  const tables = decodeTables(numberList(document, lookupEntry(dict, "Decode")), components, bpc, isIndexed);
+  const tables = decodeTables(resolvedNumbers(document, lookupEntry(dict, "Decode")), components, bpc, isIndexed);
   const colourOf = isIndexed ? paletteReader(colour.indexed, tables[0]) : plainReader(colour.plain, tables);
   if (!colourOf) return "The picture's palette is empty.";
   const pixels = new Uint8Array(width * height * 4).fill(255);
@@ -79,7 +79,7 @@ function paletteReader({ base, hival, palette }: PaletteColours, table: Float64A
   return ([sample]: readonly number[]): Rgb => entries[Math.min(Math.max(Math.round(table[sample]), 0), count - 1)];
 }
 
-function plainReader(converter: ColourConverter, tables: readonly Float64Array[]) {
+function plainReader(converter: SampleConverter, tables: readonly Float64Array[]) {
   const convert = (samples: readonly number[]): Rgb =>
     toRgb(
       converter,

@@ -36,8 +36,8 @@ import { OwnResources } from "../ownResources";
 import { type PictureRedaction, type PictureTally, redactPicture } from "../pictureClearing";
 import type { DrawnGlyphs } from "./drawnGlyphs";
 import { glyphUnderAreas } from "./glyphsUnderAreas";
-import { hiddenInCell, type PatternCell } from "./hiddenInCell";
-import { boundsOf, type ContentReach } from "./itemBounds";
+import { hiddenInCell, type RepeatedCell } from "./hiddenInCell";
+import { boundsOfItem, type ContentReach } from "./itemBounds";
 import { marksAround, marksOfNothing, withoutTexts } from "./markedTexts";
 import { clipOutsideAreas, cutPath } from "./pathCuts";
 import type { RedactionTraces } from "./redactionTraces";
@@ -295,7 +295,7 @@ async function redactPatterns(
   const { ops, resources } = content;
   const paints = [...patternPaints(ops)];
   if (paints.length === 0) return;
-  const bounds = new Map(items.map((item) => [item.index, boundsOf(item)]));
+  const bounds = new Map(items.map((item) => [item.index, boundsOfItem(item)]));
   const painted = new Map<string, Rect[]>();
   for (const { index, names } of paints) {
     const box = bounds.get(index);
@@ -412,7 +412,7 @@ function emptied(document: PDFDocument, stream: PDFStream): PDFRef {
   return document.context.register(withContent(document, stream, new Uint8Array()));
 }
 
-function patternCell(pattern: PDFStream, ctm: Matrix): PatternCell | null {
+function patternCell(pattern: PDFStream, ctm: Matrix): RepeatedCell | null {
   const box = boxEntry(pattern.dict, "BBox");
   if (!box) return null;
   const step = (key: string, size: number) => Math.abs(numberEntry(pattern.dict, key) ?? 0) || size || 1;

@@ -18,7 +18,7 @@ import { interpretContent, type PlacedGlyph, type PlacedText } from "../../strea
 import { parseContentStream } from "../../stream/operations";
 import { lookupEntry, readStreamBytes } from "../../stream/streamData";
 import { glyphUnderAreas } from "./glyphsUnderAreas";
-import { boundsOf } from "./itemBounds";
+import { boundsOfItem } from "./itemBounds";
 
 /** In em. What is larger is a picture rather than a letter, and goes as a whole wherever an area touches it. */
 const LARGEST_LETTER = 2;
@@ -63,6 +63,6 @@ function readBox(scope: ResourceScope, font: PDFDict, code: number): Rect | null
   const own = lookupEntry(font, "Resources");
   const inner = new ResourceScope(scope.document, own instanceof PDFDict ? own : undefined, scope.fonts, scope);
   const items = interpretContent(parseContentStream(bytes), inner, { ctm: matrix });
-  const boxes = items.flatMap((item) => boundsOf(item) ?? []);
+  const boxes = items.flatMap((item) => boundsOfItem(item) ?? []);
   return boxes.length > 0 ? rectUnionAll(boxes) : null;
 }

@@ -10,7 +10,7 @@ import {
 import { invertIfRegular, rectsOverlap } from "../../geometry/pathCutting";
 
 /** What a pattern repeats. */
-export interface PatternCell {
+export interface RepeatedCell {
   readonly box: Rect;
   /** From the cell to the page, for the copy that isn't moved. */
   readonly matrix: Matrix;
@@ -29,7 +29,7 @@ const MAX_PIECES = 500;
  * boxes that are filled with the pattern. Empty when the areas touch none of them.
  */
 export function hiddenInCell(
-  { box, matrix, across, up }: PatternCell,
+  { box, matrix, across, up }: RepeatedCell,
   painted: readonly Rect[],
   areas: readonly Rect[],
 ): Rect[] {

@@ -8,7 +8,7 @@ import { readStreamBytes } from "../../stream/streamData";
 const MAX_DEPTH = 12;
 
 /** Null for what draws nothing, or has no edge of its own. */
-export function boundsOf(item: ContentItem): Rect | null {
+export function boundsOfItem(item: ContentItem): Rect | null {
   if (item.kind === "text")
     return item.glyphs.length > 0 ? rectFromPoints(item.glyphs.flatMap(({ quad }) => quad)) : null;
   return item.kind === "shading" ? null : item.bounds;
@@ -27,7 +27,7 @@ export class ContentReach {
     if (!bytes) return null;
     const inner = scope.child(form);
     const boxes = interpretContent(parseContentStream(bytes), inner).flatMap((item) => {
-      if (item.kind !== "form") return boundsOf(item) ?? [];
+      if (item.kind !== "form") return boundsOfItem(item) ?? [];
       const reach = this.of(item.stream, inner, depth + 1);
       return reach ? [transformRect(item.ctm, reach)] : [];
     });

@@ -2,7 +2,7 @@ import { rectFromCoords } from "@quorvel/core/geometry";
 import { type PDFDocument, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
 import { contentText, forEachDictionary } from "../../../pages/content/streams";
-import { loadPdf, savePdf, textOf } from "../../../pages/frame";
+import { loadPdf, nameOrText, savePdf } from "../../../pages/frame";
 import { testPage, testPdf, testStream } from "../../../pages/testPdfs";
 import { pageByIndex, pageContentBytes, readStreamBytes } from "../../stream/streamData";
 import { glyphUnderAreas, redactPage, redactPages } from "./index";
@@ -17,7 +17,7 @@ function everything(document: PDFDocument): string {
     if (object instanceof PDFStream) found.push(contentText(readStreamBytes(object) ?? new Uint8Array()));
   }
   forEachDictionary(document, (dict) => {
-    for (const key of dict.keys()) found.push(String(key), textOf(dict.lookup(key)) ?? "");
+    for (const key of dict.keys()) found.push(String(key), nameOrText(dict.lookup(key)) ?? "");
   });
   return found.join("\n");
 }

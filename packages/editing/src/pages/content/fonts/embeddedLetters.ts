@@ -61,11 +61,11 @@ export function embeddedLetters(font: PDFDict): EmbeddedLetters | null {
   const descriptor = fontDescriptor(font);
   const bytes = descriptor && programBytes(descriptor);
   const file = bytes && tryRead(bytes);
-  return file && lettersOf(font, file);
+  return file && embeddedLettersOf(font, file);
 }
 
 /** The letters of a font as a program draws them: its own, or one that stands in for it. */
-export function lettersOf(font: PDFDict, file: FontFile): EmbeddedLetters {
+export function embeddedLettersOf(font: PDFDict, file: FontFile): EmbeddedLetters {
   const isComposite = nameEntry(font, "Subtype") === "Type0";
   const ways = isComposite || file.kind !== "ttf" ? undefined : trueTypeWays(file.program, encodingOf(font));
   const glyphsOf = isComposite

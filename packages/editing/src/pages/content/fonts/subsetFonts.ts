@@ -11,7 +11,7 @@ import { arrayEntry, dictEntry, entryOf, nameEntry, nameObject } from "../../fra
 import { MAX_REWRITTEN_BYTES, type PagePart, pageParts, streamParts } from "../rewriting";
 import { contentText, decodedStreamBytes, forEachDictionary } from "../streams";
 import { readShownTexts } from "./shownTexts";
-import { MAX_FONT_BYTES, subsetFontFile } from "./trueTypeFiles";
+import { MAX_TRUE_TYPE_BYTES, subsetFontFile } from "./trueTypeFiles";
 
 export interface SubsetResult {
   /** Embedded fonts that were looked at. */
@@ -121,7 +121,7 @@ class Subsetter {
   #cutDown(ref: PDFRef, { glyphs, descriptors, fonts }: SharedProgram): string | null {
     const { context } = this.document;
     const stream = context.lookup(ref) as PDFStream;
-    const bytes = decodedStreamBytes(stream, MAX_FONT_BYTES);
+    const bytes = decodedStreamBytes(stream, MAX_TRUE_TYPE_BYTES);
     if (!bytes) return "program not readable";
     const subset = subsetFontFile(bytes, glyphs);
     if (!subset) return "program not readable TrueType";

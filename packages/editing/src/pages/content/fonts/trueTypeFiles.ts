@@ -10,7 +10,7 @@ import {
   type TableEntry,
 } from "@quorvel/fonts/programs/truetype";
 
-export const MAX_FONT_BYTES = 32 * 1024 * 1024;
+export const MAX_TRUE_TYPE_BYTES = 32 * 1024 * 1024;
 const MAX_TABLES = 64;
 const VERSIONS = [0x00010000, 0x74727565]; // "true"
 
@@ -56,7 +56,7 @@ export function subsetFontFile(bytes: Uint8Array, glyphs: Iterable<number>): Uin
 /** The tables of a font file, whatever it has; null for what isn't one. */
 function directoryOf(reader: SfntReader): TableDirectory | null {
   const { length } = reader.bytes;
-  if (length < 12 || length > MAX_FONT_BYTES || !VERSIONS.includes(reader.u32(0))) return null;
+  if (length < 12 || length > MAX_TRUE_TYPE_BYTES || !VERSIONS.includes(reader.u32(0))) return null;
   const count = reader.u16(4);
   if (count > MAX_TABLES || 12 + 16 * count > length) return null;
   const tables = new Map<string, TableEntry>();

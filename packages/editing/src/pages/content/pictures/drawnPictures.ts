@@ -46,7 +46,7 @@ interface DrawnObject {
 }
 
 /** Follows the matrix through a content stream. */
-export class MatrixFollower {
+export class PictureMatrixFollower {
   matrix: Matrix = IDENTITY_MATRIX;
   readonly #saved: Matrix[] = [];
 
@@ -190,7 +190,7 @@ class PageFollower {
 }
 
 function drawnObjects(text: string, resources: PDFDict): DrawnObject[] {
-  const matrices = new MatrixFollower();
+  const matrices = new PictureMatrixFollower();
   const objects: DrawnObject[] = [];
   const patterns = new Set<PDFRef>();
   for (const operation of contentOps(text)) {

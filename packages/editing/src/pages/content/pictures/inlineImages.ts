@@ -3,7 +3,7 @@ import { isWhitespace } from "@quorvel/pdf/objects/syntax";
 import { pageInfoOf } from "../../sequence/pageGeometry";
 import { applyCuts, type Cut, pageParts, rewritePage } from "../rewriting";
 import { contentBytes, contentOps, contentText } from "../streams";
-import { type ImagePlace, MatrixFollower, placeOf } from "./drawnPictures";
+import { type ImagePlace, PictureMatrixFollower, placeOf } from "./drawnPictures";
 import { decodeJpeg } from "./jpeg";
 import { unpackRows } from "./packedPixels";
 import { colourReason, kindOf, type PictureKind, type Reason, sizeReason } from "./pictureFacts";
@@ -52,12 +52,12 @@ class InlinePage {
   constructor(
     private readonly work: PictureWork,
     private readonly report: PictureReport,
-    private readonly placeOf: (matrix: MatrixFollower["matrix"]) => ImagePlace | null,
+    private readonly placeOf: (matrix: PictureMatrixFollower["matrix"]) => ImagePlace | null,
   ) {}
 
   rewrite(text: string): string | null {
     if (!/(?:^|\s)BI\s/.test(text)) return null;
-    const matrices = new MatrixFollower();
+    const matrices = new PictureMatrixFollower();
     const cuts: Cut[] = [];
     for (const operation of contentOps(text)) {
       matrices.follow(operation);
@@ -69,7 +69,7 @@ class InlinePage {
     return applyCuts(text, cuts);
   }
 
-  #optimise(written: string, matrix: MatrixFollower["matrix"]): string | null {
+  #optimise(written: string, matrix: PictureMatrixFollower["matrix"]): string | null {
     this.images++;
     this.report.images++;
     const at = this.placeOf(matrix);

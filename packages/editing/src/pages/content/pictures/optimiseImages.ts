@@ -19,7 +19,7 @@ import {
   type Reason,
   sizeReason,
 } from "./pictureFacts";
-import { type ImageDetail, type ImageOptions, type ImageResult, PictureReport } from "./pictureReport";
+import { type DownsampleOptions, type ImageDetail, type ImageResult, PictureReport } from "./pictureReport";
 import { type Pixels, resized } from "./pixels";
 import { drawnDpi, isTooFine, PictureWork, type Recompressed, recompress, reducedSize } from "./recompression";
 
@@ -72,7 +72,7 @@ function pictureObjects({ context }: PDFDocument): [PDFRef, PDFStream][] {
 const idOf = ({ objectNumber, generationNumber }: PDFRef) => `${objectNumber} ${generationNumber}`;
 
 /** Makes the pictures of a document smaller where they are finer than anybody sees, or badly packed. */
-export async function optimiseImages(document: PDFDocument, options: ImageOptions = {}): Promise<ImageResult> {
+export async function optimiseImages(document: PDFDocument, options: DownsampleOptions = {}): Promise<ImageResult> {
   const work = new PictureWork(options);
   const report = new PictureReport();
   const drawn = new DrawnPictures(document);

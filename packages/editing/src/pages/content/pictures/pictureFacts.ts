@@ -97,13 +97,13 @@ function paletteOf(dict: PDFDict, stored: PDFObject | undefined): Palette | null
   const base = space.get(1);
   const comps = componentsOf(dict, base);
   const high = Number(String(space.lookup(2)));
-  const colours = bytesOf(space.lookup(3));
+  const colours = pictureBytes(space.lookup(3));
   const isWhole = comps && high >= 0 && high <= 255 && colours && colours.length >= (high + 1) * comps;
   return isWhole ? { base, colours: colours.subarray(0, (high + 1) * comps) } : null;
 }
 
 /** The bytes of a string or of a stream. */
-export function bytesOf(value: PDFObject | undefined): Uint8Array | null {
+export function pictureBytes(value: PDFObject | undefined): Uint8Array | null {
   if (value instanceof PDFString || value instanceof PDFHexString) return value.asBytes();
   return value instanceof PDFStream ? decodedStreamBytes(value, MAX_PALETTE_BYTES) : null;
 }

@@ -1,7 +1,7 @@
 import type { ImagePlace } from "./drawnPictures";
 import type { PictureKind, Reason } from "./pictureFacts";
 
-export interface ImageOptions {
+export interface DownsampleOptions {
   /** 150 unless it is given; taken between 36 and 1200. */
   readonly targetDpi?: number;
   /** 1 to 100; 75 unless it is given. */

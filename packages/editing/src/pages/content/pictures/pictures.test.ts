@@ -5,7 +5,7 @@ import { describe, expect, test } from "vitest";
 import { loadPdf, savePdf } from "../../frame";
 import { testPage, testPdf, testStream } from "../../testPdfs";
 import { contentText, decodedStreamBytes, lexContentOps, pageContentStreams } from "../streams";
-import { countJpegScans, type ImageOptions, optimiseImages, psnr, scanImages } from ".";
+import { countJpegScans, type DownsampleOptions, optimiseImages, psnr, scanImages } from ".";
 import { decodeJpeg, encodeJpeg } from "./jpeg";
 import { downsample, type Pixels } from "./pixels";
 
@@ -38,7 +38,7 @@ const drawn = (picture: string, size = "72 0 0 72", objects: Readonly<Record<num
     ...objects,
   });
 
-async function optimised(bytes: Uint8Array, options: ImageOptions = {}) {
+async function optimised(bytes: Uint8Array, options: DownsampleOptions = {}) {
   const document = await loadPdf(bytes);
   const result = await optimiseImages(document, { details: true, ...options });
   if (result.recompressed > 0) expect(faultsOf(await savePdf(document))).toBe("");
@@ -114,7 +114,7 @@ test.each([
 });
 
 test("limits leave pictures alone", async () => {
-  const run = async (options: ImageOptions) => (await optimised(drawn(small), options)).detail.reason;
+  const run = async (options: DownsampleOptions) => (await optimised(drawn(small), options)).detail.reason;
   expect(await run({ minBytes: 99_999 })).toBe("already small");
   expect(await run({ budgetMs: -1 })).toBe("time limit reached");
   expect(await run({ decodeBudgetBytes: 9 })).toBe("decode budget used up");

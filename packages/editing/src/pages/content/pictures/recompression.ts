@@ -3,7 +3,7 @@ import { zlibSync } from "fflate";
 import type { ImageDraw } from "./drawnPictures";
 import { decodeJpeg, encodeJpeg } from "./jpeg";
 import type { PictureKind, Reason } from "./pictureFacts";
-import type { ImageOptions } from "./pictureReport";
+import type { DownsampleOptions } from "./pictureReport";
 import { type Pixels, resized, smallCopyQuality } from "./pixels";
 
 /** The options with their defaults, and what is left of the budgets that all pictures of a document share. */
@@ -26,7 +26,7 @@ export class PictureWork {
     budgetMs,
     decodeBudgetBytes = 768 * 1024 * 1024,
     details,
-  }: ImageOptions) {
+  }: DownsampleOptions) {
     this.targetDpi = clampedDpi(targetDpi);
     this.jpegQuality = clampedQuality(jpegQuality);
     this.isLossy = lossy !== false;

@@ -95,7 +95,7 @@ export function resourceOf(
 }
 
 /** The elements of a list or the value itself, as they are stored. */
-export function entriesOf({ context }: PDFDocument, value: PDFObject | undefined): PDFObject[] {
+export function partEntries({ context }: PDFDocument, value: PDFObject | undefined): PDFObject[] {
   const list = context.lookup(value);
   if (list instanceof PDFArray) return list.asArray();
   return value ? [value] : [];

@@ -1,8 +1,8 @@
 export {
   type ContentPart,
-  entriesOf,
   type PagePart,
   pageParts,
+  partEntries,
   partLabel,
   resourceOf,
   type StreamPart,

@@ -1,6 +1,6 @@
 import { type PDFDocument, PDFName, type PDFObject, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { contentBytes, contentText, decodedStreamBytes } from "../streams";
-import { type ContentPart, entriesOf, type PagePart, pageParts, type StreamPart, streamParts } from "./contentParts";
+import { type ContentPart, type PagePart, pageParts, partEntries, type StreamPart, streamParts } from "./contentParts";
 
 /** More content than any page has that people can read. */
 export const MAX_REWRITTEN_BYTES = 64 * 1024 * 1024;
@@ -75,7 +75,7 @@ export function rewritePage(
 function readRuns(document: PDFDocument, { page }: PagePart, maxBytes: number): Run[] | UnreadReason {
   const runs: Run[] = [];
   let left = maxBytes;
-  for (const entry of entriesOf(document, page.get(PDFName.of("Contents")))) {
+  for (const entry of partEntries(document, page.get(PDFName.of("Contents")))) {
     const stream = document.context.lookup(entry);
     if (!(stream instanceof PDFStream)) continue;
     const text = readStream(stream, left);

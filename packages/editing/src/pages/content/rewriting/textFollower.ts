@@ -4,7 +4,7 @@ import type { RawContentOp } from "../streams";
 import { resourceOf } from "./contentParts";
 
 /** How the next text of a content stream is shown. */
-export interface TextState {
+interface ShownTextState {
   readonly font: PDFDict | null;
   readonly size: number;
   readonly characterSpacing: number;
@@ -12,14 +12,14 @@ export interface TextState {
   readonly isInvisible: boolean;
 }
 
-const START: TextState = { font: null, size: 0, characterSpacing: 0, wordSpacing: 0, isInvisible: false };
+const START: ShownTextState = { font: null, size: 0, characterSpacing: 0, wordSpacing: 0, isInvisible: false };
 
 const INVISIBLE = 3;
 
 /** Keeps the text state while the operations of a content stream go by. */
 export class TextFollower {
   state = START;
-  readonly #saved: TextState[] = [];
+  readonly #saved: ShownTextState[] = [];
 
   constructor(private readonly resources: PDFDict | null) {}
 

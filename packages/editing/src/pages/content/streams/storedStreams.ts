@@ -70,7 +70,7 @@ export function filtersOf(dict: PDFDict): string[] {
 }
 
 /** A number, also through a reference. */
-export function numberOf({ context }: PDFDocument, value: PDFObject | undefined): number | null {
+export function resolvedNumber({ context }: PDFDocument, value: PDFObject | undefined): number | null {
   const number = context.lookup(value);
   return number instanceof PDFNumber ? number.asNumber() : null;
 }

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { annotationsOf, loadPdf } from "../../frame";
 import { testPage, testPdf, testStream } from "../../testPdfs";
 import {
-  addAttachments,
+  addAttachmentsToFile,
   addPageAttachments,
   listAttachments,
   pdfDateToIso,
@@ -25,7 +25,7 @@ test("a document carries files until they are removed", async () => {
     { name: "report.pdf", data: data("two") },
     { name: ".profile", data: data("") },
   ];
-  const { bytes, keys } = await addAttachments((await addAttachments(DRAWING, [files[2]])).bytes, files);
+  const { bytes, keys } = await addAttachmentsToFile((await addAttachmentsToFile(DRAWING, [files[2]])).bytes, files);
   expect([faultsOf(bytes), keys]).toEqual(["", ["report.pdf", "report (2).pdf", ".profile (2)"]]);
   expect((await listAttachments(bytes)).embedded.find(({ key }) => key === "report.pdf")).toEqual({
     ...{ key: "report.pdf", name: "report.pdf", description: "Ω", size: 3 },

@@ -5,7 +5,7 @@ import { EmbeddedFiles } from "./embeddedFiles";
 import { embeddedStream, embedFile, type FileToAttach, fileBytes } from "./fileSpecifications";
 
 /** Gives the key of each file, in their order: a name that is taken gets a number. */
-export async function addAttachments(
+export async function addAttachmentsToFile(
   bytes: Uint8Array,
   files: readonly FileToAttach[],
 ): Promise<{ readonly bytes: Uint8Array; readonly keys: readonly string[] }> {

@@ -5,7 +5,7 @@ import { contentText, decodedStreamBytes, pageContentStreams } from "../../conte
 import { dictEntry, loadPdf, textEntry } from "../../frame";
 import { testPage, testPdf, testStream } from "../../testPdfs";
 import { layerRefOf } from "../layerIds";
-import { importAsLayer, type LayerImport, readLayerFacts } from ".";
+import { importLayerIntoFile, type LayerImport, readLayerFacts } from ".";
 
 const group = (name: string) => `<< /Type /OCG /Name (${name}) >>`;
 
@@ -43,7 +43,7 @@ async function readImported(bytes: Uint8Array) {
 }
 
 test("a page becomes a new layer, without what its own file hides", async () => {
-  const { bytes, id } = await importAsLayer(drawing, choice);
+  const { bytes, id } = await importLayerIntoFile(drawing, choice);
   expect(faultsOf(bytes)).toBe("");
   const { content, form, nameOf } = await readImported(bytes);
   expect(nameOf(id)).toBe("Imported layer");
@@ -54,12 +54,14 @@ test("a page becomes a new layer, without what its own file hides", async () => 
 });
 
 test("a page can go into a layer that is there", async () => {
-  expect((await importAsLayer(drawing, { ...choice, into: "5R", copyLayers: true })).id).toBe("5R");
-  await expect(importAsLayer(drawing, { ...choice, into: "4R" })).rejects.toThrow("That layer is not in the drawing.");
+  expect((await importLayerIntoFile(drawing, { ...choice, into: "5R", copyLayers: true })).id).toBe("5R");
+  await expect(importLayerIntoFile(drawing, { ...choice, into: "4R" })).rejects.toThrow(
+    "That layer is not in the drawing.",
+  );
 });
 
 test("the layers of the file come along as they are, under names of their own", async () => {
-  const { bytes, id } = await importAsLayer(drawing, { ...choice, name: "Level 2", copyLayers: true });
+  const { bytes, id } = await importLayerIntoFile(drawing, { ...choice, name: "Level 2", copyLayers: true });
   expect(id).toBe("");
   expect(faultsOf(bytes)).toBe("");
   const { form, nameOf } = await readImported(bytes);
@@ -75,7 +77,7 @@ test("the layers of the file come along as they are, under names of their own", 
 
 test("a page stands upright as the drawing does, as large as it fits", async () => {
   const turned = testPdf({ 3: testPage("/Rotate 90", "0 0 200 100") });
-  const { bytes } = await importAsLayer(turned, {
+  const { bytes } = await importLayerIntoFile(turned, {
     ...choice,
     source: testPdf({ 3: testPage("", "0 0 50 50") }),
     size: "fit",
@@ -89,5 +91,5 @@ test.each<[Partial<LayerImport>, string]>([
   [{ sourcePage: 1 }, "That page is not in the file to import."],
   [{ page: 1 }, "That page is not in the drawing."],
 ])("what can't be imported is refused", async (change, sentence) => {
-  await expect(importAsLayer(drawing, { ...choice, ...change })).rejects.toThrow(sentence);
+  await expect(importLayerIntoFile(drawing, { ...choice, ...change })).rejects.toThrow(sentence);
 });

@@ -5,7 +5,7 @@ import { LayerStates } from "../../hidden-information/layerStates";
 import { pageForm } from "../../output/imposition";
 import { contentNumbers, drawOver, PageResources, uprightMatrix, uprightPage } from "../../output/pageDrawing";
 import { imagePagePdf } from "../../output/picturePages";
-import { extractPages } from "../../sequence/apply-plan";
+import { extractFilePages } from "../../sequence/apply-plan";
 import { appendToList } from "../../sequence/apply-plan/carriedLayers";
 import { type PageInfo, pageInfoOf } from "../../sequence/pageGeometry";
 import { layerGroups } from "../groupLists";
@@ -39,7 +39,7 @@ export interface ImportedLayer {
 const refused = (sentence: string) => new PagesError("range", sentence);
 
 /** Draws a page of another file, or a picture, onto a page of the drawing so that it can be shown and hidden. */
-export async function importAsLayer(bytes: Uint8Array, options: LayerImport): Promise<ImportedLayer> {
+export async function importLayerIntoFile(bytes: Uint8Array, options: LayerImport): Promise<ImportedLayer> {
   const { into, page: pageIndex } = options;
   const name = options.name.trim().slice(0, LAYER_LIMITS.nameLength) || "Imported layer";
   const isPicture = isPictureFile(options.source);
@@ -94,7 +94,7 @@ async function openSource(
   if (bringsLayers || !properties) return { source, sourcePage };
   // Layers that stay behind can't hide anything here, so what they hide must not come along.
   const { hidden } = new LayerStates(source);
-  const flat = await flattenLayers(await extractPages(bytes, [sourcePage]), new Set(Array.from(hidden, layerIdOf)));
+  const flat = await flattenLayers(await extractFilePages(bytes, [sourcePage]), new Set(Array.from(hidden, layerIdOf)));
   return { source: await loadPdf(flat.bytes), sourcePage: 0 };
 }
 

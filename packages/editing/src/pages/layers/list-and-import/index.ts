@@ -1,2 +1,2 @@
-export { type ImportedLayer, importAsLayer, type LayerImport } from "./importAsLayer";
+export { type ImportedLayer, importLayerIntoFile, type LayerImport } from "./importAsLayer";
 export { LAYER_LIMITS, type LayerFacts, type OrderEntry, readLayerFacts } from "./layerFacts";

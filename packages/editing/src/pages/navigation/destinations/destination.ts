@@ -11,7 +11,7 @@ import {
   type PDFRef,
   PDFString,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { entryOf, textOf } from "../../frame";
+import { entryOf, nameOrText } from "../../frame";
 import { DestinationNames } from "./destinationNames";
 
 /** A page, counted from 0, and how it is to be shown. */
@@ -71,7 +71,7 @@ export function resolveDest(lookup: DestinationLookup, value: PDFObject | undefi
   if (!(value instanceof PDFArray) || value.size() === 0) return null;
   const page = lookup.pageOf(value.get(0)) ?? numberIn(value, 0) ?? -1;
   if (!Number.isInteger(page) || page < 0 || page >= lookup.pageCount) return null;
-  const view = value.size() > 1 ? (textOf(value.lookup(1)) ?? "") : "";
+  const view = value.size() > 1 ? (nameOrText(value.lookup(1)) ?? "") : "";
   const fit = Object.hasOwn(VIEWS, view) ? (view as DestinationKind) : "Fit";
   const { left, top, zoom } = VIEWS[fit];
   const place = { left: numberIn(value, left), top: numberIn(value, top) };
@@ -89,7 +89,7 @@ export function destinationName(
 ): { readonly name: string; readonly asName: boolean } | null {
   const asName = value instanceof PDFName;
   if (!(asName || value instanceof PDFString || value instanceof PDFHexString)) return null;
-  return { name: textOf(value) ?? "", asName };
+  return { name: nameOrText(value) ?? "", asName };
 }
 
 /** A destination as it stands in a file. A rectangle to be fitted isn't known whole, so its corner is shown instead. */

@@ -1,5 +1,5 @@
 import { type PDFDocument, PDFName, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
-import { dictEntry, nameObject, textOf, textString } from "../../frame";
+import { dictEntry, nameObject, nameOrText, textString } from "../../frame";
 import { buildNameTree, flattenNameTree, keyBytes, type NameEntry } from "./nameTree";
 
 export const NAME_LIMITS = {
@@ -81,7 +81,7 @@ export class DestinationNames {
     const stored = dictEntry(document.catalog, "Dests")?.entries() ?? [];
     this.isWhole = isWhole && stored.length <= NAME_LIMITS.total;
     const read = stored.slice(0, NAME_LIMITS.total);
-    const named = read.map(([key, value]) => ({ name: textOf(key) ?? "", key, value }));
+    const named = read.map(([key, value]) => ({ name: nameOrText(key) ?? "", key, value }));
     this.names = new NameList(named, nameObject);
   }
 

@@ -9,7 +9,7 @@ import {
   type PDFObject,
   PDFRef,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { arrayEntry, dictEntry, dictsEntry, entryOf, nameEntry, textOf } from "../../frame";
+import { arrayEntry, dictEntry, dictsEntry, entryOf, nameEntry, nameOrText } from "../../frame";
 import { DestinationLookup, destinationName, listWithView, storedView } from "./destination";
 import { DestinationNames } from "./destinationNames";
 
@@ -51,7 +51,7 @@ export function destinationPlace(item: PDFDict): DestinationPlace | null {
 
 /** The path of a file specification, which may be just a string. */
 export function fileSpecificationPath(value: PDFObject | undefined): string | null {
-  return value instanceof PDFDict ? textOf(entryOf(value, "UF") ?? entryOf(value, "F")) : textOf(value);
+  return value instanceof PDFDict ? nameOrText(entryOf(value, "UF") ?? entryOf(value, "F")) : nameOrText(value);
 }
 
 /** The annotations of a page that may lead somewhere: its links, and the buttons of forms. */

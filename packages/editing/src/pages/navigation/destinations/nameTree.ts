@@ -8,7 +8,7 @@ import {
   PDFString,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { latin1Text } from "@quorvel/pdf/objects/syntax";
-import { arrayEntry, dictsEntry, PagesError, textOf } from "../../frame";
+import { arrayEntry, dictsEntry, nameOrText, PagesError } from "../../frame";
 
 export interface NameEntry {
   readonly name: string;
@@ -40,7 +40,7 @@ export function flattenNameTree(root: PDFDict | null): NameTree {
     const pairs = arrayEntry(node, "Names");
     for (let index = 0; pairs && index + 1 < pairs.size(); index += 2) {
       const [key, value] = [pairs.lookup(index), pairs.get(index + 1)];
-      if (isKey(key)) entries.push({ name: textOf(key) ?? "", key, value });
+      if (isKey(key)) entries.push({ name: nameOrText(key) ?? "", key, value });
     }
     for (const kid of dictsEntry(node, "Kids")) visit(kid, depth + 1);
   };

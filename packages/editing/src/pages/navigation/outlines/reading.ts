@@ -14,9 +14,9 @@ import {
   entryOf,
   loadPdf,
   nameEntry,
+  nameOrText,
   numberEntry,
   textEntry,
-  textOf,
 } from "../../frame";
 import {
   DestinationLookup,
@@ -154,7 +154,7 @@ function remotePlace(action: PDFDict): RemotePlace {
   if (!(value instanceof PDFArray)) return { file, page: null };
   const [first, second] = [0, 1].map((index) => (index < value.size() ? value.lookup(index) : undefined));
   const page = first instanceof PDFNumber ? first.asNumber() : -1;
-  const view = second instanceof PDFName ? textOf(second)?.slice(0, MAX_SHOWN_VIEW_CHARACTERS) : undefined;
+  const view = second instanceof PDFName ? nameOrText(second)?.slice(0, MAX_SHOWN_VIEW_CHARACTERS) : undefined;
   return { file, page: Number.isInteger(page) && page >= 0 ? page : null, ...(view !== undefined && { dest: view }) };
 }
 
@@ -183,7 +183,7 @@ function keptDestination(action: PDFDict): Extract<KeptAction, { kind: "GoToR" }
   const array = Array.from({ length: Math.min(value.size(), MAX_KEPT_ELEMENTS) }, (_, index) => {
     const element = value.lookup(index);
     if (element instanceof PDFNumber) return element.asNumber();
-    return element instanceof PDFName ? textOf(element) : null;
+    return element instanceof PDFName ? nameOrText(element) : null;
   });
   return { array };
 }

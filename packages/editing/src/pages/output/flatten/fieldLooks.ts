@@ -2,7 +2,7 @@
 import { type Rect, rectHeight, rectWidth } from "@quorvel/core/geometry";
 import { wrapText } from "@quorvel/fonts/measuring/lineBreaking";
 import { PDFArray, type PDFDict, PDFNumber, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
-import { arrayEntry, dictEntry, inheritedEntry, textEntry, textOf } from "../../frame";
+import { arrayEntry, dictEntry, inheritedEntry, nameOrText, textEntry } from "../../frame";
 import type { StandardFont } from "../pageDrawing";
 import { placedNumbers } from "./placement";
 
@@ -41,7 +41,7 @@ const MAX_CAPTION_CHARACTERS = 200;
 const MAX_APPEARANCE_CHARACTERS = 512;
 const [MIN_SIZE, MAX_FITTING_SIZE, MAX_SIZE] = [4, 12, 200];
 const SIDE_ROOM = 2;
-export const LINE_HEIGHT = 1.2;
+const FLATTENED_LINE_HEIGHT = 1.2;
 
 /** The height of capital letters and of signs, as parts of the font's size. */
 const CAPITAL_HEIGHT = 0.72;
@@ -50,7 +50,7 @@ const MARK_HEIGHT = 0.7;
 const [CHECK, DISC] = ["4", "l"];
 
 export function fieldType(widget: PDFDict): string | null {
-  return textOf(inheritedEntry(widget, "FT"));
+  return nameOrText(inheritedEntry(widget, "FT"));
 }
 
 /** Null when there is nothing to draw. */
@@ -78,7 +78,7 @@ function numberOf(value: PDFObject | undefined): number | null {
 
 /** The size and colour that a field's texts are to have. A size of 0 stands for one that fits. */
 function defaultAppearance(widget: PDFDict): { readonly size: number | null; readonly colour: readonly number[] } {
-  const text = textOf(inheritedEntry(widget, "DA")) ?? "";
+  const text = nameOrText(inheritedEntry(widget, "DA")) ?? "";
   const size = Number(/([\d.]+)\s+Tf\b/.exec(text)?.[1]);
   return { size: size > 0 ? Math.min(size, MAX_SIZE) : null, colour: daColour(text) };
 }
@@ -129,7 +129,7 @@ function coloursOf(looks: PDFDict, key: string): readonly number[] | null {
 function valueText(widget: PDFDict, rect: Rect): FieldLines | null {
   const flags = flagsOf(widget);
   const isText = fieldType(widget) === "Tx";
-  const text = isText ? (textOf(firstOf(inheritedEntry(widget, "V"))) ?? "") : chosenText(widget);
+  const text = isText ? (nameOrText(firstOf(inheritedEntry(widget, "V"))) ?? "") : chosenText(widget);
   if (!text.trim() || (isText && (flags & PASSWORD) !== 0)) return null;
   const { size, colour } = defaultAppearance(widget);
   const align = { 1: "centre", 2: "right" }[numberOf(inheritedEntry(widget, "Q")) ?? 0] ?? "left";
@@ -145,13 +145,13 @@ function firstOf(value: PDFObject | undefined): PDFObject | undefined {
 
 /** What a list shows for the value that is chosen in it. */
 function chosenText(widget: PDFDict): string {
-  const value = textOf(firstOf(inheritedEntry(widget, "V"))) ?? "";
+  const value = nameOrText(firstOf(inheritedEntry(widget, "V"))) ?? "";
   const options = inheritedEntry(widget, "Opt");
   if (!(options instanceof PDFArray)) return value;
   for (let index = 0; index < options.size(); index++) {
     const option = options.lookup(index);
     const isPair = option instanceof PDFArray && option.size() >= 2;
-    if (isPair && textOf(option.lookup(0)) === value) return textOf(option.lookup(1)) ?? value;
+    if (isPair && nameOrText(option.lookup(0)) === value) return nameOrText(option.lookup(1)) ?? value;
   }
   return value;
 }
@@ -165,7 +165,7 @@ function fittedLines(
   const width = rectWidth(rect) - 2 * SIDE_ROOM;
   const wrapped = (size: number) => wrapText(text.replaceAll("\t", " "), width, { family: "Helvetica", size });
   let size = wanted ?? MAX_FITTING_SIZE;
-  while (size > MIN_SIZE && wrapped(size).length * size * LINE_HEIGHT > rectHeight(rect)) size -= 0.5;
+  while (size > MIN_SIZE && wrapped(size).length * size * FLATTENED_LINE_HEIGHT > rectHeight(rect)) size -= 0.5;
   return { lines: wrapped(size), size };
 }
 
@@ -180,7 +180,7 @@ function captionText(widget: PDFDict, rect: Rect): FieldLines | null {
 function markOf(widget: PDFDict, rect: Rect): FieldMark | null {
   const isRadio = (flagsOf(widget) & RADIO) !== 0;
   const state = textEntry(widget, "AS");
-  const value = textOf(inheritedEntry(widget, "V")) ?? "";
+  const value = nameOrText(inheritedEntry(widget, "V")) ?? "";
   const isOn = state !== null ? state !== OFF : !isRadio && value !== "" && value !== OFF;
   if (!isOn) return null;
   const looks = dictEntry(widget, "MK");
@@ -204,7 +204,7 @@ export function textContent(
     const y =
       lines.length === 1
         ? rect.y1 + (rectHeight(rect) - CAPITAL_HEIGHT * shrunk) / 2
-        : rect.y2 - shrunk * (1 + index * LINE_HEIGHT);
+        : rect.y2 - shrunk * (1 + index * FLATTENED_LINE_HEIGHT);
     return `1 0 0 1 ${placedNumbers([x, y])} Tm ${font.encoded(line)} Tj`;
   });
   const clip = `${placedNumbers([rect.x1, rect.y1, width, rectHeight(rect)])} re W n`;

@@ -10,7 +10,7 @@ import { drawWatermark, type PrintWatermark } from "./printWatermark";
 
 export { type ImagePage, imagesToPdf } from "../picturePages";
 export type { CommentReply, CommentSummaryEntry } from "./commentSummary";
-export { boxToFractions, inkBounds, type PixelBox } from "./inkBounds";
+export { boxToFractions, type InkBox, inkBounds } from "./inkBounds";
 export { printable } from "./printable";
 export type { PrintWatermark } from "./printWatermark";
 

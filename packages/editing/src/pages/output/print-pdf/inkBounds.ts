@@ -1,5 +1,5 @@
 /** In pixels, or as fractions of a picture. */
-export interface PixelBox {
+export interface InkBox {
   readonly left: number;
   readonly top: number;
   /** The first column and row behind the box. */
@@ -11,7 +11,7 @@ export interface PixelBox {
 const LEAST_ALPHA = 8;
 
 /** The part of a picture, as RGBA bytes, on which something is drawn; null for an empty one. */
-export function inkBounds(pixels: ArrayLike<number>, width: number, height: number, threshold = 245): PixelBox | null {
+export function inkBounds(pixels: ArrayLike<number>, width: number, height: number, threshold = 245): InkBox | null {
   let [left, top, right, bottom] = [width, height, 0, 0];
   for (let y = 0; y < height; y++) {
     for (let x = 0; x < width; x++) {
@@ -28,7 +28,7 @@ export function inkBounds(pixels: ArrayLike<number>, width: number, height: numb
 }
 
 /** The box as fractions of its picture, a little wider on each side. */
-export function boxToFractions(box: PixelBox, width: number, height: number, margin = 0.005): PixelBox {
+export function boxToFractions(box: InkBox, width: number, height: number, margin = 0.005): InkBox {
   const within = (fraction: number) => Math.min(Math.max(fraction, 0), 1);
   return {
     left: within(box.left / width - margin),

@@ -9,7 +9,7 @@ import { normalLook, STAMP_KINDS, type StampKind, type StampSpec } from "./stamp
 import { resourcePrefix, StampStreams } from "./stampStreams";
 import { stampPageList } from "./stampTexts";
 
-export { IMAGE_LIMITS, imageHeaderSize } from "./stampPicture";
+export { imageHeaderSize, WATERMARK_PICTURE_LIMITS } from "./stampPicture";
 export {
   type BatesNumbering,
   type BatesSpec,

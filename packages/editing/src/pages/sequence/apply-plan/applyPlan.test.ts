@@ -7,7 +7,7 @@ import { flattenOutline, readOutline } from "../../navigation/outlines";
 import { testPage, testPdf, testStream } from "../../testPdfs";
 import { pageLabels, readLabelRanges } from "../pageLabels";
 import { planDelete, planInsertFrom, planMove, planReplace, planSubset } from "../pagePlan";
-import { applyPlan, extractPages } from ".";
+import { applyPlan, extractFilePages } from ".";
 
 const link = (target: string) => `<< /Type /Annot /Subtype /Link /Rect [0 0 9 9] ${target} >>`;
 const widths = async (bytes: Uint8Array) => (await loadPdf(bytes)).getPages().map((page) => page.getWidth());
@@ -174,7 +174,7 @@ test("extracted pages are a file without the signatures of the old one", async (
     },
     "/Perms << /DocMDP 6 0 R >> /AcroForm << /SigFlags 3 /Fields [5 0 R] >>",
   );
-  const bytes = await extractPages(signed, [0]);
+  const bytes = await extractFilePages(signed, [0]);
   expect([await isSignedFile(bytes), (await widths(bytes)).length]).toEqual([false, 1]);
   expect(String((await loadPdf(bytes)).catalog)).not.toMatch("Perms");
 });

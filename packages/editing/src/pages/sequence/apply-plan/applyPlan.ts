@@ -73,7 +73,7 @@ export async function applyPlan(
 }
 
 /** A new file of these pages, in this order and as often as they are given. The signatures of the old one don't hold for it. */
-export async function extractPages(bytes: Uint8Array, pages: readonly number[]): Promise<Uint8Array> {
+export async function extractFilePages(bytes: Uint8Array, pages: readonly number[]): Promise<Uint8Array> {
   const document = await loadPdf(bytes);
   const plan = planSubset(document.getPageCount(), pages);
   clearSignatures(document);

@@ -2,7 +2,7 @@ export {
   type AppliedPlan,
   applyPlan,
   applyPlanToDoc,
-  extractPages,
+  extractFilePages,
   fileBaseKey,
   type PlanOptions,
   type PlanReport,

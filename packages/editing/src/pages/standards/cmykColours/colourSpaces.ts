@@ -7,11 +7,11 @@ import {
   type PDFObject,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { bytesOf } from "../../content/pictures";
+import { pictureBytes } from "../../content/pictures";
 import { numberEntry } from "../../frame";
 
 /** Turns red, green and blue into inks. All components are 0 to 1. */
-export interface ColourConverter {
+export interface InkConverter {
   rgbToCmyk(red: number, green: number, blue: number): readonly number[];
 }
 
@@ -72,12 +72,12 @@ export function isRgbPattern(context: PDFContext, value: PDFObject | undefined):
 export function inkPalette(
   context: PDFContext,
   value: PDFObject | undefined,
-  converter: ColourConverter | null,
+  converter: InkConverter | null,
 ): PDFObject | null {
   const space = context.lookup(value);
   if (!(space instanceof PDFArray) || space.size() < 4) return null;
   const highest = space.lookup(2);
-  const colours = bytesOf(space.lookup(3));
+  const colours = pictureBytes(space.lookup(3));
   if (!(highest instanceof PDFNumber) || !colours || colours.length < 3 * (highest.asNumber() + 1)) return null;
   if (!converter) return space;
   let inks = "";

@@ -1,14 +1,7 @@
 import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
 import { applyCuts, type Cut, resourceOf } from "../../content/rewriting";
 import { contentOps, MAX_CONTENT_OPS, type RawContentOp } from "../../content/streams";
-import {
-  type ColourClass,
-  type ColourConverter,
-  colourClass,
-  isPalette,
-  isRgbPattern,
-  roundedInk,
-} from "./colourSpaces";
+import { type ColourClass, colourClass, type InkConverter, isPalette, isRgbPattern, roundedInk } from "./colourSpaces";
 
 /** "palette" and "pattern" stand for colours that are red, green and blue by way of these. */
 type PaintClass = ColourClass | "palette" | "pattern";
@@ -30,7 +23,7 @@ export interface ContentColours {
 export function convertContent(
   text: string,
   resources: PDFDict | null,
-  converter: ColourConverter | null,
+  converter: InkConverter | null,
 ): ContentColours {
   return new ContentConverter(text, resources, converter).run();
 }
@@ -47,7 +40,7 @@ class ContentConverter {
   constructor(
     private readonly text: string,
     private readonly resources: PDFDict | null,
-    private readonly converter: ColourConverter | null,
+    private readonly converter: InkConverter | null,
   ) {}
 
   run(): ContentColours {

@@ -1,2 +1,2 @@
-export type { ColourConverter } from "./colourSpaces";
+export type { InkConverter } from "./colourSpaces";
 export { type RgbColours, scanRgbColours } from "./scanRgbColours";

@@ -3,7 +3,7 @@ import { decodeJpeg, jpegTransform } from "../../content/pictures";
 import { withContent } from "../../content/rewriting";
 import { decodedStreamBytes, filtersOf } from "../../content/streams";
 import { entryOf, numberEntry } from "../../frame";
-import { type ColourConverter, colourClass, inkByte, inkPalette, isPalette } from "./colourSpaces";
+import { colourClass, type InkConverter, inkByte, inkPalette, isPalette } from "./colourSpaces";
 
 const MAX_PIXELS = 36_000_000;
 const MAX_ALL_PIXELS = 120_000_000;
@@ -18,7 +18,7 @@ export class PictureConverter {
 
   constructor(
     private readonly document: PDFDocument,
-    private readonly converter: ColourConverter | null,
+    private readonly converter: InkConverter | null,
   ) {}
 
   /** "none" for a picture without red, green and blue, "rgb" for one that is or could be converted, else why it can't be. */
@@ -71,7 +71,7 @@ export class PictureConverter {
     ref: PDFRef,
     picture: PDFStream,
     filters: readonly string[],
-    converter: ColourConverter,
+    converter: InkConverter,
   ): "rgb" | { readonly reason: string } {
     const [width, height] = [numberEntry(picture.dict, "Width")!, numberEntry(picture.dict, "Height")!];
     const length = 3 * width * height;
@@ -91,7 +91,7 @@ export class PictureConverter {
     return "rgb";
   }
 
-  #inksOf(red: number, green: number, blue: number, converter: ColourConverter): readonly number[] {
+  #inksOf(red: number, green: number, blue: number, converter: InkConverter): readonly number[] {
     const key = (red << 16) | (green << 8) | blue;
     const known = this.#knownInks.get(key);
     if (known) return known;

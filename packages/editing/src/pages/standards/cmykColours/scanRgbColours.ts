@@ -2,7 +2,7 @@ import { type PDFDict, type PDFDocument, PDFName, type PDFObject, PDFStream } fr
 import { type ContentPart, pageParts, partLabel, rewriteContent, streamParts } from "../../content/rewriting";
 import { forEachDictionary } from "../../content/streams";
 import { dictEntry, nameEntry } from "../../frame";
-import { type ColourConverter, colourClass, inkPalette, isPalette, isRgbPattern } from "./colourSpaces";
+import { colourClass, type InkConverter, inkPalette, isPalette, isRgbPattern } from "./colourSpaces";
 import { convertContent } from "./contentColours";
 import { PictureConverter } from "./pictureColours";
 import { convertShading } from "./shadingColours";
@@ -19,7 +19,7 @@ export interface RgbColours {
 }
 
 /** Finds everything in a document that paints in red, green and blue; a converter turns it into inks. */
-export function scanRgbColours(document: PDFDocument, converter: ColourConverter | null): RgbColours {
+export function scanRgbColours(document: PDFDocument, converter: InkConverter | null): RgbColours {
   const parts = [...pageParts(document), ...streamParts(document)];
   const content: RgbColours = { rgb: [], blocked: [] };
   const keptSpaces = convertContents(document, converter, content);
@@ -33,7 +33,7 @@ export function scanRgbColours(document: PDFDocument, converter: ColourConverter
 }
 
 /** Gives the lists of named colour spaces that some content goes on to use as they are. */
-function convertContents(document: PDFDocument, converter: ColourConverter | null, found: RgbColours): Set<PDFDict> {
+function convertContents(document: PDFDocument, converter: InkConverter | null, found: RgbColours): Set<PDFDict> {
   const kept = new Set<PDFDict>();
   const block = (part: ContentPart, reason: string) => {
     found.blocked.push(`${partLabel(part)}: ${reason}`);
@@ -58,7 +58,7 @@ function convertContents(document: PDFDocument, converter: ColourConverter | nul
 function convertSpaces(
   parts: readonly ContentPart[],
   kept: ReadonlySet<PDFDict>,
-  converter: ColourConverter | null,
+  converter: InkConverter | null,
 ): RgbColours {
   const found: RgbColours = { rgb: [], blocked: [] };
   const lists = new Set(parts.flatMap(({ resources }) => (resources && dictEntry(resources, "ColorSpace")) ?? []));
@@ -83,7 +83,7 @@ function convertedSpace(
   { context }: PDFDict,
   name: string,
   value: PDFObject,
-  converter: ColourConverter | null,
+  converter: InkConverter | null,
 ): PDFObject | null | undefined {
   if (isRgbPattern(context, value)) return context.obj([PDFName.of("Pattern"), INKS]);
   const colours = colourClass(context, value);
@@ -93,7 +93,7 @@ function convertedSpace(
 }
 
 /** Gradients and pictures. */
-function convertObjects(document: PDFDocument, converter: ColourConverter | null): RgbColours {
+function convertObjects(document: PDFDocument, converter: InkConverter | null): RgbColours {
   const found: RgbColours = { rgb: [], blocked: [] };
   const isWhole = forEachDictionary(document, (dict, ref) => {
     if (!dict.has(PDFName.of("ShadingType"))) return;

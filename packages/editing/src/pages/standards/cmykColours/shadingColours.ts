@@ -8,12 +8,12 @@ import {
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { arrayEntry, entryOf, numberEntry } from "../../frame";
-import { type ColourConverter, roundedInk } from "./colourSpaces";
+import { type InkConverter, roundedInk } from "./colourSpaces";
 
 const MAX_DEPTH = 16;
 
 /** Writes the colours of a gradient as inks. False for one that can't be converted, which stays as it is. */
-export function convertShading(shading: PDFDict, converter: ColourConverter | null): boolean {
+export function convertShading(shading: PDFDict, converter: InkConverter | null): boolean {
   const type = numberEntry(shading, "ShadingType") ?? 0;
   if (![1, 2, 3].includes(type) || entryOf(shading, "Function") instanceof PDFArray) return false;
   const stored = shading.get(PDFName.of("Function"));
@@ -34,7 +34,7 @@ export function convertShading(shading: PDFDict, converter: ColourConverter | nu
 function inkFunction(
   context: PDFContext,
   value: PDFObject | undefined,
-  converter: ColourConverter,
+  converter: InkConverter,
   depth = 0,
 ): PDFDict | undefined {
   const stored = context.lookup(value);
@@ -66,6 +66,6 @@ function coloursOf(list: PDFArray): number[] | null {
   return numbers.length === 3 && numbers.every(Number.isFinite) ? numbers : null;
 }
 
-function inkList(context: PDFContext, [red, green, blue]: readonly number[], converter: ColourConverter): PDFArray {
+function inkList(context: PDFContext, [red, green, blue]: readonly number[], converter: InkConverter): PDFArray {
   return context.obj(converter.rgbToCmyk(red, green, blue).map(roundedInk));
 }

@@ -1,5 +1,5 @@
 import { PagesError } from "../../frame";
-import type { ColourConverter } from "../cmykColours";
+import type { InkConverter } from "../cmykColours";
 import { findTag, isProfile, profileSpace, textAt, viewOf } from "./profileFile";
 import { linearLight } from "./srgbProfile";
 
@@ -18,7 +18,7 @@ export function cmykProfileInfo(bytes: Uint8Array): { readonly description: stri
 }
 
 /** Turns colours of the screen into inks by a press profile. Grey and black stay black ink alone. */
-export function makeCmm(profile: Uint8Array): ColourConverter {
+export function makeCmm(profile: Uint8Array): InkConverter {
   if (!cmykProfileInfo(profile)) throw refused("is not a CMYK printer profile");
   const table = inkTable(profile);
   return {

@@ -15,7 +15,7 @@ import {
   type PDFPageLeaf,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { appearancePlacement, boxEntry, MatrixFollower, matrixEntry } from "../../content/pictures";
+import { appearancePlacement, boxEntry, matrixEntry, PictureMatrixFollower } from "../../content/pictures";
 import { resourceOf } from "../../content/rewriting";
 import { contentOps, contentText, decodedStreamBytes, pageContentStreams } from "../../content/streams";
 import { arrayEntry, dictEntry, entryOf, inheritedEntry, nameEntry, numberEntry } from "../../frame";
@@ -173,7 +173,7 @@ export class ResolutionWalk {
   }
 
   #walk(text: string, spot: Spot): void {
-    const matrices = new MatrixFollower();
+    const matrices = new PictureMatrixFollower();
     matrices.matrix = spot.matrix;
     const patterns = new Set<string | undefined>();
     for (const operation of contentOps(text, this.#operationsLeft)) {

@@ -2,7 +2,7 @@ import { idStampsFor, stampAnnotationIds } from "@quorvel/annotations/pdf/readin
 import { readDocumentFacts } from "../../files/document-facts";
 import { readMediaClips, readSoundClips } from "../../files/mediaClips";
 import { applyPlan, type PlanReport } from "../../sequence/apply-plan";
-import { cropPages, rotatePages } from "../../sequence/pageGeometry";
+import { cropFilePages, rotateFilePages } from "../../sequence/pageGeometry";
 import { writeLabels } from "../../sequence/pageLabels";
 import type { PageEditJob, PageEditsReply, PageEditsRequest, PageRead, PageReads } from "./messages";
 
@@ -22,9 +22,9 @@ export async function applyPageEditJob(bytes: Uint8Array, job: PageEditJob): Pro
     case "name":
       return { bytes: named, clean };
     case "rotate":
-      return { bytes: await rotatePages(named, job.pages, job.by), clean };
+      return { bytes: await rotateFilePages(named, job.pages, job.by), clean };
     case "crop":
-      return { bytes: await cropPages(named, job.pages, job.crop), clean };
+      return { bytes: await cropFilePages(named, job.pages, job.crop), clean };
     case "labels":
       return { bytes: await writeLabels(named, job.ranges), clean };
     default: {

@@ -1,7 +1,13 @@
 import type { SignatureGraphic } from "@quorvel/core/bridge/signing";
 import type { PDFDocument, PDFImage, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { SignError } from "../core/signError";
-import { HELVETICA, HELVETICA_BOLD, operators, standardTextOperators, widthAtSizeOne } from "./standardText";
+import {
+  BOLD_SIGNATURE_FONT,
+  operators,
+  PLAIN_SIGNATURE_FONT,
+  standardTextOperators,
+  widthAtSizeOne,
+} from "./standardText";
 
 /** A place on a signature's picture, counted from its lower left corner. */
 export interface SignatureBox {
@@ -77,7 +83,7 @@ const FRAME_INSETS = { none: 0, single: 3, dashed: 3, double: 7 } as const;
 /** The lines of a stamp in its frame, the first of them in bold. */
 function stampText({ lines, frame, colour }: SignatureGraphic & { kind: "text" }, box: SignatureBox): string {
   const drawn = lines.slice(0, MAX_STAMP_LINES).map((text, index) => {
-    const font = index === 0 ? HELVETICA_BOLD : HELVETICA;
+    const font = index === 0 ? BOLD_SIGNATURE_FONT : PLAIN_SIGNATURE_FONT;
     return { text, font, width: widthAtSizeOne(text, font) };
   });
   const inset = FRAME_INSETS[frame];

@@ -1,7 +1,14 @@
 import type { SignatureGraphic } from "@quorvel/core/bridge/signing";
 import type { PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { drawGraphic, IMAGE_NAME } from "./graphics";
-import { fontEntry, HELVETICA, HELVETICA_BOLD, operators, standardTextOperators, widthAtSizeOne } from "./standardText";
+import {
+  BOLD_SIGNATURE_FONT,
+  fontEntry,
+  operators,
+  PLAIN_SIGNATURE_FONT,
+  standardTextOperators,
+  widthAtSizeOne,
+} from "./standardText";
 
 /** The room that a signature has on its page, as the reader sees it. */
 export interface LookSize {
@@ -22,7 +29,7 @@ export function textLook(document: PDFDocument, size: LookSize, lines: readonly 
   const room = [height / (lines.length * 1.25 + 0.4), (width - 4) / widest(lines), 14];
   const fontSize = Math.max(4, Math.min(...room));
   const content = lines.map((text, i) => {
-    return standardTextOperators(text, HELVETICA, fontSize, 2, height - fontSize * (1.15 + i * 1.25));
+    return standardTextOperators(text, PLAIN_SIGNATURE_FONT, fontSize, 2, height - fontSize * (1.15 + i * 1.25));
   });
   return register(document, size, ["0 g", ...content]);
 }
@@ -39,7 +46,7 @@ export async function pictureLook(
   const fontSize = Math.max(3, Math.min(9, (width - 4) / widest(lines), textRoom / (lines.length * 1.2 + 0.3)));
   const textHeight = lines.length > 0 ? fontSize * (lines.length * 1.2 + 0.3) : 0;
   const text = lines.map((line, i) => {
-    return standardTextOperators(line, HELVETICA, fontSize, 2, textHeight - fontSize * (1.05 + i * 1.2));
+    return standardTextOperators(line, PLAIN_SIGNATURE_FONT, fontSize, 2, textHeight - fontSize * (1.05 + i * 1.2));
   });
   const rest = height - textHeight;
   const box = { x: 2, y: textHeight + 1, width: Math.max(1, width - 4), height: Math.max(1, rest - 2) };
@@ -48,7 +55,7 @@ export async function pictureLook(
 }
 
 function widest(lines: readonly string[]): number {
-  return Math.max(0.5, ...lines.map((line) => widthAtSizeOne(line, HELVETICA)));
+  return Math.max(0.5, ...lines.map((line) => widthAtSizeOne(line, PLAIN_SIGNATURE_FONT)));
 }
 
 const TURNS: ReadonlyMap<number, readonly number[]> = new Map([
@@ -65,7 +72,9 @@ function register(
   image?: PDFRef,
 ): PDFRef {
   const ground = `1 g ${operators([0, 0, width, height], "re")} f`;
-  const fonts = Object.fromEntries([HELVETICA, HELVETICA_BOLD].map((font) => [font.name, fontEntry(font)]));
+  const fonts = Object.fromEntries(
+    [PLAIN_SIGNATURE_FONT, BOLD_SIGNATURE_FONT].map((font) => [font.name, fontEntry(font)]),
+  );
   const matrix = TURNS.get(turned);
   const entries = {
     Type: "XObject",

@@ -11,8 +11,8 @@ export interface SignatureFont {
   readonly bold?: boolean;
 }
 
-export const HELVETICA: SignatureFont = { name: "Helv", family: "Helvetica" };
-export const HELVETICA_BOLD: SignatureFont = { name: "HelvB", family: "Helvetica", bold: true };
+export const PLAIN_SIGNATURE_FONT: SignatureFont = { name: "Helv", family: "Helvetica" };
+export const BOLD_SIGNATURE_FONT: SignatureFont = { name: "HelvB", family: "Helvetica", bold: true };
 
 export function fontEntry({ family, bold }: SignatureFont) {
   const BaseFont = bold ? `${family}-Bold` : family;

@@ -20,7 +20,7 @@ import { addAuditPage, auditRecord, sha256Text, tokenTime } from "../audit";
 import { appendObjects, reserveNumbers } from "../update";
 import { UpdatedObjects } from "./documentChanges";
 import { revocationArchive, type SignatureArchive } from "./revocationArchive";
-import { SignaturePlace, signatureDictionary } from "./signatureDictionary";
+import { SignatureGap, signatureDictionary } from "./signatureDictionary";
 import { dressWidget, type FieldWishes, fieldToSign } from "./signatureField";
 import { SignError } from "./signError";
 
@@ -199,7 +199,7 @@ class Signing {
   async #unsignedFile(
     field: Parameters<UpdatedObjects["set"]>[0],
     { value, chain }: SignatureArchive,
-  ): Promise<{ file: Uint8Array; place: SignaturePlace }> {
+  ): Promise<{ file: Uint8Array; place: SignatureGap }> {
     const { certificate, reason, location, contactInfo, certify, lockUpdate, lockedBefore } = this.options;
     const { catalog, context } = this.document;
     const brought = [certificate, ...chain].reduce((sum, { der }) => sum + der.length, value?.length ?? 0);
@@ -217,7 +217,7 @@ class Signing {
     const file = lockUpdate ? await lockUpdate(plain) : plain;
     const before = lockUpdate ? (lockedBefore ?? new Uint8Array()) : this.bytes;
     const isContinued = !lockUpdate || sameBytes(file.subarray(0, before.length), before);
-    const place = isContinued ? SignaturePlace.find(file, before.length, reserved) : null;
+    const place = isContinued ? SignatureGap.find(file, before.length, reserved) : null;
     if (!place) throw new SignError("The encrypted drawing could not be prepared for signing", "encrypted");
     return { file, place };
   }

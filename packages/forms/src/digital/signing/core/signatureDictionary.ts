@@ -37,7 +37,7 @@ export function signatureDictionary(facts: SignatureFacts): Uint8Array {
 }
 
 /** The place in a file that was left for a signature. */
-export class SignaturePlace {
+export class SignatureGap {
   private constructor(
     private readonly file: Uint8Array,
     private readonly byteRangeAt: number,
@@ -45,12 +45,12 @@ export class SignaturePlace {
   ) {}
 
   /** Looks behind the bytes that the file had before. Null unless there is exactly one such place. */
-  static find(file: Uint8Array, from: number, reserved: number): SignaturePlace | null {
+  static find(file: Uint8Array, from: number, reserved: number): SignatureGap | null {
     const at = indexOf(file, PLACEHOLDER, from);
     if (at < 0 || indexOf(file, PLACEHOLDER, at + 1) >= 0) return null;
     const start = at + PLACEHOLDER.length;
     const isWhole = holdsAt(file, `${CONTENTS}${"0".repeat(2 * reserved)}>`, start);
-    return isWhole ? new SignaturePlace(file, at, reserved) : null;
+    return isWhole ? new SignatureGap(file, at, reserved) : null;
   }
 
   /** Where the signature's "<" stands, and the first byte behind its ">". */

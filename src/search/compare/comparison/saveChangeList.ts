@@ -14,7 +14,7 @@ import { runningComparison } from "./running";
 const MAX_COPIED_BYTES = 134_217_728;
 
 /** Saves the list of changes. A failure is shown. */
-export async function saveReport(kind: "csv" | "pdf"): Promise<void> {
+export async function saveChangeList(kind: "csv" | "pdf"): Promise<void> {
   const comparison = runningComparison();
   const state = comparison?.state;
   if (!comparison || !state) return;

@@ -36,7 +36,7 @@ export interface SourceObject {
 }
 
 /** What pages are copied from. An object that is missing or can't be read gives undefined. */
-export interface ObjectSource {
+export interface PageCopySource {
   get(num: number): Promise<SourceObject | undefined>;
 }
 
@@ -49,7 +49,7 @@ export interface ReadStats {
 }
 
 export interface RangedSource {
-  readonly source: ObjectSource;
+  readonly source: PageCopySource;
   readonly rf: RangedPdfReader;
   readonly stats: ReadStats;
 }
@@ -65,7 +65,7 @@ export async function openRangedSource(
 }
 
 export interface MemorySource {
-  readonly source: ObjectSource;
+  readonly source: PageCopySource;
   readonly pdf: PdfObjects;
 }
 
@@ -84,7 +84,7 @@ export function openMemorySource(bytes: Uint8Array): MemorySource | null {
 }
 
 /** Follows references; undefined where they end nowhere. */
-export async function resolveValue(source: ObjectSource, value: PdfValue | undefined): Promise<PdfValue | undefined> {
+export async function resolveValue(source: PageCopySource, value: PdfValue | undefined): Promise<PdfValue | undefined> {
   let target = value;
   for (let step = 0; step < MAX_REF_CHAIN && isRefValue(target); step++) {
     target = (await source.get(target.num))?.value;
@@ -93,7 +93,7 @@ export async function resolveValue(source: ObjectSource, value: PdfValue | undef
 }
 
 /** Streams are handed on as slices of the file, unread. */
-class FileObjects implements ObjectSource {
+class FileObjects implements PageCopySource {
   /** What was read last: most often all of an object, its end included. */
   #last: { readonly start: number; readonly bytes: Uint8Array } = { start: 0, bytes: new Uint8Array() };
 
