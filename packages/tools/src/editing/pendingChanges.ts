@@ -78,9 +78,10 @@ function isRemoval(change: MarkupChange): change is { before: Annotation; after:
   return change.before !== null && change.after === null;
 }
 
-/** Most differ in a number or a text, if only the time of the change: thousands are told apart by that. */
+/** Thousands may be compared at once. Most differ in the time of the change, or else in another number or a text. */
 export function isSameRecord(a: Annotation, b: Annotation): boolean {
   if (a === b) return true;
+  if (a.modifiedAt !== b.modifiedAt) return false;
   const isOther = ([name, value]: [string, unknown]) =>
     (typeof value === "number" || typeof value === "string") && value !== b[name as keyof Annotation];
   return !Object.entries(a).some(isOther) && JSON.stringify(a) === JSON.stringify(b);

@@ -223,12 +223,17 @@ export class MarkupSelection {
   /** The given markups first, then the rest of their groups. */
   #withGroups(ids: readonly string[]): Set<string> {
     const isReachable = reachableMarkups(this.#store);
-    const canSelect = (markup: Annotation | undefined) => markup && isSelectableMarkup(markup) && isReachable(markup);
-    const chosen = new Set(ids.filter((id) => canSelect(this.#store.get(id))));
-    const heads = new Set(Array.from(chosen, (id) => groupHead(this.#store, id)!.id));
-    for (const head of heads) {
+    const canSelect = (markup: Annotation) => isSelectableMarkup(markup) && isReachable(markup);
+    const chosen = new Set<string>();
+    const heads = new Set<string>();
+    for (const id of ids) {
+      const markup = this.#store.get(id);
+      if (!markup || !canSelect(markup)) continue;
+      chosen.add(id);
       // Most of thousands of markups are in no group.
-      if (chosen.has(head) && this.#store.childrenOf(head).length === 0) continue;
+      if (isGroupMember(markup) || this.#store.childrenOf(id).length > 0) heads.add(groupHead(this.#store, id)!.id);
+    }
+    for (const head of heads) {
       for (const markup of groupMembers(this.#store, head)) if (canSelect(markup)) chosen.add(markup.id);
     }
     return chosen;

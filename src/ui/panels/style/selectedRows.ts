@@ -2,14 +2,18 @@ import type { MarkupRow } from "@app/model/markupRow";
 import { rowsById } from "@app/model/rowsById";
 import { commonStyleProperties, type StyleProperty } from "@app/model/tool-registry";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { useMemo } from "react";
+import { useDeferredValue, useMemo } from "react";
 
 const NO_ROWS: readonly MarkupRow[] = [];
+/** What tells of more selected markups may show a little after they were selected. */
+const MANY_SELECTED = 2000;
 
 /** The rows of the selected markups, in the order in which they were selected. */
 export function useSelectedRows(): readonly MarkupRow[] {
   const markups = useAppStore((state) => state.markups);
-  const selection = useAppStore((state) => state.selection);
+  const selected = useAppStore((state) => state.selection);
+  const later = useDeferredValue(selected);
+  const selection = selected.length > MANY_SELECTED ? later : selected;
   return useMemo(() => selectedRows(markups, selection), [markups, selection]);
 }
 

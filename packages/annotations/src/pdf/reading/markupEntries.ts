@@ -70,14 +70,14 @@ export function markupEntries(document: PDFDocument): MarkupEntry[] {
   // This program's markups keep their names, also where another program gave one of them to an annotation before.
   const ownNames = new Set(found.map(({ ownName }) => ownName));
   const taken = new Set<string>();
-  return found.map(({ place, ownName, ...entry }) => {
-    const givenId = ownName || (standIns.get(entry.annotation)?.id ?? nameId(entry.annotation)) || place;
+  return found.map(({ place, ownName, page, ref, annotation, own }) => {
+    const givenId = ownName || (standIns.get(annotation)?.id ?? nameId(annotation)) || place;
     const isFree = (id: string) => !taken.has(id) && (id === ownName || !ownNames.has(id));
     let id = isFree(givenId) ? givenId : place;
     // An id of the same form may have been stamped before the pages changed.
     for (let copy = 2; !isFree(id); copy++) id = `${place}-${copy}`;
     taken.add(id);
-    return { ...entry, id, givenId };
+    return { page, ref, annotation, id, givenId, own };
   });
 }
 

@@ -18,6 +18,7 @@ export function MarkupPropertyBar() {
   const rows = useSelectedRows();
   const offered = editableProperties(rows);
   if (offered.length === 0) return null;
+  const cloud = cloudChoice(rows);
   return (
     // biome-ignore lint/a11y/useSemanticElements: a group of buttons, not of fields
     <div className="property-bar" role="group" aria-label="Markup properties">
@@ -32,7 +33,7 @@ export function MarkupPropertyBar() {
                 key={property}
                 property={property}
                 value={commonStyleValue(rows, property)}
-                cloud={cloudChoice(rows)}
+                cloud={cloud}
               />
             ))}
           </span>
