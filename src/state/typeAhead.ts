@@ -1,7 +1,7 @@
 import { isTextEntryTarget } from "../model/shortcuts";
 
 /** Time for a view's code to arrive. */
-const MAX_WAIT_MS = 3000;
+const MAX_WAIT_MS = 15_000;
 
 let stopWaiting: (() => void) | null = null;
 

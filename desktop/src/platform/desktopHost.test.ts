@@ -1,7 +1,8 @@
 import { execFileSync, spawn } from "node:child_process";
 import { createSocket } from "node:dgram";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
@@ -56,7 +57,8 @@ describe.skipIf(missing.length > 0)(`the application's window (needs ${missing.j
   afterAll(async () => {
     await app.close();
     vi.unstubAllEnvs();
-    rmSync(folder, { recursive: true, force: true, maxRetries: 10 }); // a browser ends a moment later
+    // A browser ends a moment later. Only this form begins anew when it left another file.
+    await rm(folder, { recursive: true, force: true, maxRetries: 10 });
   });
 
   test("messages carry values and bytes both ways, in order, and failures reject", async () => {

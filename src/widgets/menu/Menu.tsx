@@ -87,7 +87,8 @@ export function MenuButtonRow({ row, onPick }: { readonly row: MenuItem; readonl
       title={help}
       tabIndex={-1}
       onClick={onPick}
-      onPointerEnter={({ currentTarget }) => currentTarget.focus({ preventScroll: true })}
+      // Not as it enters: a menu may open under a pointer that rests.
+      onPointerMove={({ currentTarget }) => currentTarget.focus({ preventScroll: true })}
     >
       {shownIcon ? <Icon name={shownIcon} /> : <i />}
       <span>{label}</span>
