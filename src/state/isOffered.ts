@@ -6,11 +6,8 @@
  * tools, ribbon tabs, side panels and document tools.
  */
 const NOT_YET_OFFERED: ReadonlySet<string> = new Set([
-  // Changing the words of a scan
-  "scanWords",
-
   // Working on one drawing together
-  ...["session", "library", "sideFolder", "document:together"],
+  ...["session", "library", "sideFolder"],
 
   // The start page
   "home",

@@ -1,8 +1,4 @@
-/**
- * What the document tools open that stands elsewhere. What can't be done is `notBuilt`, and `isOffered` keeps it out of
- * every menu.
- */
-import { notBuilt } from "@quorvel/core/notBuilt";
+/** What the document tools open that stands elsewhere. */
 
 export { openPressDialog, openTagDialog } from "@app/commands/document-tools/commands/dialogs";
 export { openSecurityDialog } from "@app/forms/document-security/securityDialog";
@@ -22,5 +18,3 @@ export { openSpellingDialog } from "@app/ui/panels/comments/editor/spellingDialo
 export const autoTagDocument = async () => (await import("../text-tools/tagging/taggingCommands")).autoTagDocument();
 export const openOcrDialog = async () => (await import("../text-tools/ocr/ocrDialog")).openOcrDialog();
 export const startTableSnip = async () => (await import("../text-tools/table-extraction/readTable")).startTableSnip();
-
-export const workTogether: () => void = notBuilt;

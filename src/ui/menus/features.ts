@@ -1,5 +1,5 @@
 /**
- * What commands and menus call elsewhere. What can't be done is `notBuilt`, and `isOffered` keeps it out of every menu.
+ * What commands and menus call elsewhere.
  * `frame/commands.ts` holds what the frame needs, too.
  */
 export { markTextForRedaction } from "@app/commands/content/redaction-marks/marks";

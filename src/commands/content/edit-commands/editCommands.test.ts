@@ -1,6 +1,9 @@
+import type { TextBlock } from "@quorvel/text/editing/text-blocks";
 import { expect, test } from "vitest";
 import { snipExportScale } from "../picture-and-snip/areaPictures";
 import { pictureFileName, uprightPicture } from "../picture-and-snip/pictureFiles";
+import { pageEditStore } from "../redaction-marks/store";
+import { openTextEditor } from "./textEditor";
 import { latinFaceFile } from "./textFaces";
 import { cjkRegionForLanguage, newBoxColumnHeight, verticalTextRefusal } from "./verticalBoxes";
 
@@ -34,4 +37,12 @@ test("a snip is as fine as asked, up to what a picture can hold", () => {
   expect(snipExportScale("dpi300", wall, 1) * 20_000).toBeCloseTo(16_384);
   const sheet = { x1: 0, y1: 0, x2: 5000, y2: 4000 };
   expect(snipExportScale("dpi300", sheet, 1) ** 2 * 5000 * 4000).toBeCloseTo(40_000_000);
+});
+
+test("the words of a scan open no text field", () => {
+  const isEditing = (invisible: boolean) => {
+    openTextEditor(0, { runs: [{ invisible }], bounds: { x1: 0, y1: 0, x2: 9, y2: 9 } } as unknown as TextBlock);
+    return pageEditStore.get().editing !== null;
+  };
+  expect([isEditing(true), isEditing(false)]).toEqual([false, true]);
 });

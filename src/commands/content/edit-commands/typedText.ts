@@ -11,8 +11,7 @@ import { missingFaceNote } from "@quorvel/text/editing/textFaces";
 import { addTextToPage, newTextPlace } from "@quorvel/text/editing/textWriter";
 import { addVerticalText, cjkScriptOf } from "@quorvel/text/editing/vertical-text";
 import { pageEditStore } from "../redaction-marks/store";
-import { editScanText } from "../scan-words";
-import { editableText, isScannedText } from "./editedText";
+import { editableText } from "./editedText";
 import { blockAsItIs, blockChange, changeText, type TextChange } from "./textChanges";
 import { reopenTextEditor } from "./textEditor";
 import { loadTextFaces } from "./textFaces";
@@ -124,16 +123,6 @@ function typedChange(block: TextBlock, { text, style, alignChosen = false }: Typ
     };
   }
   const label = isSameText ? "Text style" : "Edit text";
-  if (isScannedText(block)) {
-    return {
-      label,
-      page,
-      async write(document) {
-        await editScanText(document, blockAsItIs(document, block), { text, ...(changes && { style }) });
-        return null;
-      },
-    };
-  }
   const newStyle = isOnlyAligned ? { ...changes, align: style.align } : changes;
   const edit: BlockEdit = { ...(!isSameText && { text }), ...(newStyle && { style: newStyle }), alignChosen };
   const needsRoom = !isSameText && !isVerticalBlock(block) && !style.vertical;

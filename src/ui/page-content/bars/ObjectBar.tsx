@@ -8,7 +8,6 @@ import {
 } from "@app/commands/content/edit-commands";
 import { replaceSelectedImage, saveSelectedImage } from "@app/commands/content/picture-and-snip";
 import { type ChosenObject, pageEditStore } from "@app/commands/content/redaction-marks/store";
-import { isOffered } from "@app/state/isOffered";
 import { useStore } from "@app/state/useStore";
 import { BarButton } from "@app/widgets/bar-controls";
 import { MenuButton } from "@app/widgets/menu";
@@ -34,7 +33,7 @@ export function ObjectBar({ page, object }: ChosenObject) {
       >
         {isText ? (
           <>
-            {(isOffered("scanWords") || !isScannedText(object)) && (
+            {!isScannedText(object) && (
               <BarButton icon="rename" label="Edit text" onClick={() => openTextEditor(page, object)} />
             )}
             <TextBar
