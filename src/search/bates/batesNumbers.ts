@@ -49,7 +49,7 @@ const NUMBER = new RegExp(
 const BARE_DIGITS = new RegExp(`^\\d{1,${BATES_LIMITS.digits}}$`);
 
 /** Null for a text with two numbers in it, and for one with none. */
-export function parseBatesNumber(text: string): BatesNumber | null {
+function parseBatesNumber(text: string): BatesNumber | null {
   const match = NUMBER.exec(text.trim());
   return match && { prefix: match[1]!, digits: match[2]!, suffix: match[3]! };
 }

@@ -252,10 +252,9 @@ class SlideDrawing {
     if (!image) return;
     const { x1, y1, x2, y2, flipsH, flipsV } = box;
     const [width, height] = [x2 - x1, y2 - y1];
-    this.slide.page.picture(
-      ...([image, flipsH ? x2 : x1, flipsV ? y2 : y1] as const),
-      ...([flipsH ? -width : width, flipsV ? -height : height] as const),
-    );
+    const [x, across] = flipsH ? [x2, -width] : [x1, width];
+    const [y, up] = flipsV ? [y2, -height] : [y1, height];
+    this.slide.page.picture(image, x, y, across, up);
   }
 
   #text(shape: XmlElement, transform: Transform): void {

@@ -4,7 +4,7 @@ import { findProgram } from "../../../../scripts/programs.mjs";
 import { packBits } from "./encoders";
 import { clampDpi, leftOutPagesText, pageImageFileName, parsePictureRange, pixelSize } from "./pictureOptions";
 import { writeRasterPostScript } from "./rasterPostScript";
-import { writeTiff } from "./tiff";
+import { type TiffCompression, TiffWriter } from "./tiff";
 
 test.each([
   ["", 3, [1, 2, 3]],
@@ -58,6 +58,22 @@ test("packed bytes come back, also where packing only makes them longer", () => 
   }
   expect([...packBits(Uint8Array.of(9, 9, 9, 1, 2))]).toEqual([254, 9, 1, 1, 2]);
 });
+
+interface Picture {
+  readonly width: number;
+  readonly height: number;
+  readonly dpi: number;
+  readonly rgba: Uint8Array;
+}
+
+async function writeTiff(pages: readonly Picture[], compression?: TiffCompression): Promise<Uint8Array> {
+  const writer = new TiffWriter(compression);
+  for (const { rgba, ...page } of pages) {
+    const rowLength = page.width * 4;
+    await writer.add(page, (top, count) => rgba.subarray(top * rowLength, (top + count) * rowLength));
+  }
+  return writer.finish();
+}
 
 test("a TIFF file leads from page to page and to every strip", async () => {
   const tall = { width: 100, height: 500, dpi: 150, rgba: new Uint8Array(200_000).map((_, index) => index >> 4) };

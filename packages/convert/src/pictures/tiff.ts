@@ -3,10 +3,9 @@ import { joinBytes } from "@quorvel/pdf/security/standard-handler/bytes";
 import { packBits } from "./encoders";
 import { type PixelRows, withoutAlpha } from "./pixelRows";
 
-export interface TiffPage {
+interface TiffPage {
   readonly width: number;
   readonly height: number;
-  readonly rgba: Uint8Array | Uint8ClampedArray;
   readonly dpi: number;
 }
 
@@ -41,7 +40,7 @@ export class TiffWriter {
 
   constructor(private readonly compression: TiffCompression = "packbits") {}
 
-  async add({ width, height, dpi }: Omit<TiffPage, "rgba">, rows: PixelRows): Promise<void> {
+  async add({ width, height, dpi }: TiffPage, rows: PixelRows): Promise<void> {
     if (![width, height].every((side) => Number.isInteger(side) && side >= 1 && side <= MAX_SIDE)) {
       throw new Error("The page image is not valid");
     }
@@ -53,7 +52,10 @@ export class TiffWriter {
     const stripRows = Math.max(1, Math.min(height, Math.floor(STRIP_BYTES / (3 * width))));
     const strips: Uint8Array[] = [];
     for (let top = 0; top < height; top += stripRows) {
-      strips.push(this.#strip(withoutAlpha(rows(top, Math.min(stripRows, height - top))), width * 3));
+      const count = Math.min(stripRows, height - top);
+      const rgb = withoutAlpha(rows(top, count));
+      if (rgb.length !== count * width * 3) throw new Error("The page image is not valid");
+      strips.push(this.#strip(rgb, width * 3));
       await pause();
     }
     const start = this.#length;
@@ -83,17 +85,7 @@ export class TiffWriter {
   }
 }
 
-export async function writeTiff(pages: readonly TiffPage[], compression?: TiffCompression): Promise<Uint8Array> {
-  const writer = new TiffWriter(compression);
-  for (const { rgba, ...page } of pages) {
-    if (rgba.length < page.width * page.height * 4) throw new Error("The page image is not valid");
-    const rowLength = page.width * 4;
-    await writer.add(page, (top, count) => rgba.subarray(top * rowLength, (top + count) * rowLength));
-  }
-  return writer.finish();
-}
-
-interface PageBlock extends Omit<TiffPage, "rgba"> {
+interface PageBlock extends TiffPage {
   readonly stripRows: number;
   /** Where it begins in the file. */
   readonly start: number;

@@ -5,6 +5,7 @@ import type { PdfDocument } from "@quorvel/viewer/document/pdf-document";
 import { ANNOTATION_MODE, type FontObject, type RendererPage } from "@quorvel/viewer/document/renderer/types";
 import { drawPageAsPicture, encodePicture, type PictureType } from "../pictures/drawnPages";
 import { withOpenFile } from "../pictures/openFile";
+import { POINTS_PER_INCH } from "../pictures/pictureOptions";
 import type { PagePictureFile, PageReading } from "./pageRecord";
 import { RuleReader } from "./ruledLines";
 import { LineBuilder } from "./textLines";
@@ -12,7 +13,6 @@ import { LineBuilder } from "./textLines";
 const RENDER_DPI = 150;
 const RENDER_MAX_PIXELS = 16_000_000;
 
-const POINTS_PER_INCH = 72;
 const JPEG_QUALITY = 0.9;
 const SIZE_UNTOLD = 10;
 /** A box that covers more of the page is its ground or its frame. */

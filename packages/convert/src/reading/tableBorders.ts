@@ -27,8 +27,8 @@ const MIN_LENGTH = 2;
 const REACH = 1;
 
 /** Shares of the text's size: where the lines round a row may lie, from the height that its letters stand on. */
-const ABOVE_FIRST_ROW = 2.2;
-const BELOW_LAST_ROW = 1.8;
+export const ABOVE_FIRST_ROW = 2.2;
+export const BELOW_LAST_ROW = 1.8;
 const LETTERS = 0.6;
 const MIDDLE = 0.3;
 const FAR_EDGE = 30;

@@ -1,6 +1,6 @@
 import { Zip, ZipPassThrough } from "fflate";
 
-export const STORED_ZIP_LIMITS = { entries: 65_535, bytes: 2_147_483_648 } as const;
+const STORED_ZIP_LIMITS = { entries: 65_535, bytes: 2_147_483_648 } as const;
 
 export interface ZippedFile {
   readonly name: string;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { indentList, type ListEdit, listBackspace, listEnter, renumberLists, toggleList } from "./lists";
+import { indentList, type ListEdit, listBackspace, listEnter, toggleList } from "./lists";
 
 /** The selection is marked with bars; lines are parted by slashes. */
 function marked(edit: ListEdit | null): string | null {
@@ -53,8 +53,11 @@ test.each([
 
 test("each level counts by itself, in its own numbers", () => {
   const items = (blanks: string, count: number) => Array<string>(count).fill(`${blanks}1. x`).join("\n");
-  const numbered = renumberLists([items("", 2), items("  ", 27), items("    ", 4), "1. x", "plain", "7. x"].join("\n"));
-  const markers = numbered.split("\n").map((line) => line.replace(/ x$/, ""));
+  const typed = [items("", 2), items("  ", 27), items("    ", 4), "1. x", "plain", "7. x"].join("\n");
+  const caret = typed.indexOf("plain");
+  const markers = toggleList(typed, caret, caret, "plain")
+    .text.split("\n")
+    .map((line) => line.replace(/ x$/, ""));
   expect([markers[1], markers[2], markers[27], markers[28]]).toEqual(["2.", "  a.", "  z.", "  a."]);
   expect(markers.slice(-5)).toEqual(["    iii.", "    iv.", "3.", "plain", "1."]);
 });

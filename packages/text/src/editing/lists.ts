@@ -44,10 +44,6 @@ function markerOf(level: number, number: number): string {
 }
 
 /** Numbers the items of every list anew, each level by itself. */
-export function renumberLists(text: string): string {
-  return renumbered(text.split("\n")).join("\n");
-}
-
 function renumbered(lines: readonly string[]): string[] {
   let counters: number[] = [];
   return lines.map((line) => {

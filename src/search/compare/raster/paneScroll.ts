@@ -1,4 +1,12 @@
-import { clamp, type Point, type Rect, rectHeight, rectWidth, type Size } from "@quorvel/core/geometry";
+import {
+  clamp,
+  clampPointToRect,
+  type Point,
+  pointDistance,
+  rectHeight,
+  rectWidth,
+  type Size,
+} from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { LaidOutPage, PageLayout } from "@quorvel/viewer/layout/pageLayout";
 
@@ -15,7 +23,9 @@ export function syncPaneScroll(
 ): Point | null {
   if (source.pages.length === 0 || target.pages.length === 0) return null;
   const centre = { x: scrolled.x + viewport.width / 2, y: scrolled.y + viewport.height / 2 };
-  const page = source.pageAt(centre) ?? nearest(source.pages, ({ bounds }) => distanceTo(bounds, centre));
+  const page =
+    source.pageAt(centre) ??
+    nearest(source.pages, ({ bounds }) => pointDistance(centre, clampPointToRect(centre, bounds)));
   const across = (centre.x - page.bounds.x1) / Math.max(1, rectWidth(page.bounds));
   const down = (centre.y - page.bounds.y1) / Math.max(1, rectHeight(page.bounds));
   const partner = partnerOf(page.index);
@@ -39,10 +49,6 @@ export function syncPaneScroll(
 /** The first of the nearest. */
 function nearest(pages: readonly LaidOutPage[], distanceOf: (page: LaidOutPage) => number): LaidOutPage {
   return pages.reduce((best, page) => (distanceOf(page) < distanceOf(best) ? page : best));
-}
-
-function distanceTo({ x1, y1, x2, y2 }: Rect, { x, y }: Point): number {
-  return Math.hypot(Math.max(x1 - x, 0, x - x2), Math.max(y1 - y, 0, y - y2));
 }
 
 type Scroller = Pick<Element, "scrollLeft" | "scrollTop">;

@@ -88,7 +88,7 @@ test("a worker that fails or is stopped gives null", async () => {
   worker.onmessage!({ data: { ok: false, error: "no memory" } } as MessageEvent);
   expect(await failed).toBeNull();
   const done = wordDiffInWorker(page, null, () => worker);
-  worker.onmessage!({ data: { ok: true } } as MessageEvent);
+  worker.onmessage!({ data: { ok: true, answer: { changes: [], coarse: false, steps: 0 } } } as MessageEvent);
   expect(await done).toEqual({ changes: [], coarse: false, steps: 0 });
   expect(worker.terminate).toHaveBeenCalledTimes(3);
 });

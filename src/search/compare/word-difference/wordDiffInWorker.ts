@@ -1,12 +1,12 @@
 import type { PageText } from "@quorvel/text/page-text/building";
+import { askWorker } from "../inWorker";
 import { type WordDifference, wordDiff } from "./wordDiff";
-import type { WordDiffReply, WordDiffRequest } from "./wordDiffWorker";
+import type { WordDiffRequest } from "./wordDiffWorker";
 
 /** Enough for sheets that the first comparison left coarse. */
 const MAX_STEPS = 500_000_000;
 
-/** Ends the worker that is running. */
-let stop: (() => void) | null = null;
+let running = new AbortController();
 
 function startWorker(): Worker {
   return new Worker(new URL("./wordDiffWorker.ts", import.meta.url), { type: "module", name: "quorvel-word-diff" });
@@ -19,38 +19,21 @@ export async function wordDiffInWorker(
   createWorker: () => Worker = startWorker,
 ): Promise<WordDifference | null> {
   stopWordDiff();
-  let worker: Worker;
+  running = new AbortController();
+  const { signal } = running;
   try {
-    worker = createWorker();
+    return await askWorker<WordDiffRequest, WordDifference>({
+      createWorker,
+      request: { before, after, maxSteps: MAX_STEPS },
+      workHere: ({ maxSteps }) => wordDiff(before, after, { maxSteps }),
+      signal,
+    });
   } catch (error) {
-    console.error("The word comparison runs without its worker:", error);
-    return wordDiff(before, after, { maxSteps: MAX_STEPS });
+    if (!signal.aborted) console.error("The word comparison failed:", error);
+    return null;
   }
-  return new Promise((resolve) => {
-    const end = (difference: WordDifference | null) => {
-      worker.terminate();
-      if (stop === stopThis) stop = null;
-      resolve(difference);
-    };
-    const stopThis = () => end(null);
-    stop = stopThis;
-    worker.onerror = ({ message }) => {
-      console.error("The word comparison failed:", message);
-      end(null);
-    };
-    worker.onmessage = ({ data }: MessageEvent<WordDiffReply>) => {
-      if (!data.ok) {
-        console.error("The word comparison failed:", data.error);
-        end(null);
-        return;
-      }
-      const { changes = [], coarse = false, steps = 0 } = data;
-      end({ changes, coarse, steps });
-    };
-    worker.postMessage({ before, after, maxSteps: MAX_STEPS } satisfies WordDiffRequest);
-  });
 }
 
 export function stopWordDiff(): void {
-  stop?.();
+  running.abort();
 }

@@ -1,5 +1,6 @@
 import type { PageText } from "@quorvel/text/page-text/building";
-import { type WordDifference, wordDiff } from "./wordDiff";
+import { answerRequests } from "../inWorker";
+import { wordDiff } from "./wordDiff";
 
 export interface WordDiffRequest {
   readonly before: PageText | null;
@@ -7,15 +8,4 @@ export interface WordDiffRequest {
   readonly maxSteps: number;
 }
 
-export type WordDiffReply =
-  ({ readonly ok: true } & Partial<WordDifference>) | { readonly ok: false; readonly error: string };
-
-addEventListener("message", ({ data }: MessageEvent<WordDiffRequest>) => {
-  try {
-    const { before, after, maxSteps } = data;
-    postMessage({ ok: true, ...wordDiff(before, after, { maxSteps }) } satisfies WordDiffReply);
-  } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
-    postMessage({ ok: false, error: message } satisfies WordDiffReply);
-  }
-});
+answerRequests(({ before, after, maxSteps }: WordDiffRequest) => wordDiff(before, after, { maxSteps }));

@@ -1,6 +1,7 @@
 import { setPages } from "@quorvel/editing/pages/frame";
 import { contentNumbers, drawnPage, embedPicture } from "@quorvel/editing/pages/output/pageDrawing";
 import { savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
+import { POINTS_PER_INCH } from "../../pictures/pictureOptions";
 import { CreateError, SOURCE_PICTURE_LIMITS } from "./limits";
 import { newDocument } from "./newDocument";
 import { imageInfo } from "./pictureFiles";
@@ -11,7 +12,6 @@ export interface SourceFile {
   readonly bytes: Uint8Array;
 }
 
-const POINTS_PER_INCH = 72;
 /** Readers show no larger pages. */
 const MAX_SIDE = 14_400;
 

@@ -90,7 +90,7 @@ function numberText(number: number, format: string): string {
     case "lowerRoman":
       return romanNumber(number).toLowerCase();
     case "upperRoman":
-      return romanNumber(number).toUpperCase();
+      return romanNumber(number);
     default:
       return String(number);
   }

@@ -1,5 +1,5 @@
 import { roundTo } from "@quorvel/core/geometry";
-import type { XmlElement } from "@quorvel/core/xml/guardedXml";
+import { localName, type XmlElement } from "@quorvel/core/xml/guardedXml";
 import type { WordRun } from "./model";
 import type { RunProps, WordStyles } from "./styles";
 import { merged, officeAttribute, officeChild } from "./values";
@@ -7,7 +7,7 @@ import { merged, officeAttribute, officeChild } from "./values";
 /** What was deleted or moved away, and what programs show that can't show the rest. */
 const HIDDEN: ReadonlySet<string> = new Set(["fallback", "del", "movefrom"]);
 
-const nameOf = ({ name }: XmlElement) => name.slice(name.indexOf(":") + 1).toLowerCase();
+const nameOf = ({ name }: XmlElement) => localName(name);
 
 /** The elements of these names at any depth, in order, but for what isn't shown. */
 export function* shownNamed(root: XmlElement, ...names: readonly string[]): Generator<XmlElement> {

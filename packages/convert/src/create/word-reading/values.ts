@@ -1,4 +1,4 @@
-import type { XmlElement } from "@quorvel/core/xml/guardedXml";
+import { localName, type XmlElement } from "@quorvel/core/xml/guardedXml";
 import type { Rgb } from "../faces";
 import { attributeNamed, childrenNamed } from "../source-files";
 
@@ -65,7 +65,7 @@ export function* contentNamed(parent: XmlElement, ...names: readonly string[]): 
   const pending = parent.children.toReversed();
   for (let node = pending.pop(); node !== undefined; node = pending.pop()) {
     if (typeof node === "string") continue;
-    const name = node.name.slice(node.name.indexOf(":") + 1).toLowerCase();
+    const name = localName(node.name);
     if (names.includes(name)) yield node;
     else if (WRAPPERS.has(name)) for (const child of node.children.toReversed()) pending.push(child);
   }

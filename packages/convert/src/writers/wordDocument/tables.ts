@@ -9,6 +9,8 @@ import {
   type TableModel,
 } from "../../reading/paragraphsAndTables";
 import {
+  ABOVE_FIRST_ROW,
+  BELOW_LAST_ROW,
   EDGE_BOTTOM,
   EDGE_LEFT,
   EDGE_RIGHT,
@@ -178,7 +180,9 @@ function columnWidths(
     if (cell) width = Math.max(width, cell.x + cell.w - last + 8);
   }
   for (const { x1, y1, x2, y2 } of rules.slice(0, RULE_LIMIT)) {
-    const isNear = Math.min(y1, y2) >= first.top - 2.2 * first.size && Math.max(y1, y2) <= bottom + 1.8 * final.size;
+    const isNear =
+      Math.min(y1, y2) >= first.top - ABOVE_FIRST_ROW * first.size &&
+      Math.max(y1, y2) <= bottom + BELOW_LAST_ROW * final.size;
     if (isNear && Math.abs(y2 - y1) <= 1 && Math.max(x1, x2) > last)
       width = Math.max(width, Math.max(x1, x2) - last + 4);
   }

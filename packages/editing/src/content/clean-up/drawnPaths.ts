@@ -41,8 +41,3 @@ export function rawBox(ops: readonly ContentOp[], { start, paint }: DrawnPath): 
   const isSound = points.length > 0 && points.every(({ x, y }) => Number.isFinite(x) && Number.isFinite(y));
   return isSound ? rectFromPoints(points) : null;
 }
-
-/** Also when only the edges do. */
-export function boxesTouch(a: Rect, b: Rect): boolean {
-  return a.x1 <= b.x2 && b.x1 <= a.x2 && a.y1 <= b.y2 && b.y1 <= a.y2;
-}

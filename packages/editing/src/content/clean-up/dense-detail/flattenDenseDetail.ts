@@ -23,7 +23,7 @@ import {
 import { contentRefs, deleteUnreachableObjects } from "../crop-and-unused";
 import { dropSignatures } from "../dropSignatures";
 import { DrawnForms, type FormLimits } from "./drawnForms";
-import { splitSmallDetail } from "./splitSmallDetail";
+import { EVERYWHERE, splitSmallDetail } from "./splitSmallDetail";
 
 export interface DetailRenderRequest {
   /** The page of the file that the detail is from; for a form the first one that draws it. */
@@ -72,12 +72,6 @@ const USUAL_LIMITS = {
 const POINTS_PER_INCH = 72;
 /** What paths are painted with. */
 const PATH_RESOURCES = ["ExtGState", "ColorSpace", "Pattern", "Shading"];
-const EVERYWHERE: Rect = {
-  x1: Number.NEGATIVE_INFINITY,
-  y1: Number.NEGATIVE_INFINITY,
-  x2: Number.POSITIVE_INFINITY,
-  y2: Number.POSITIVE_INFINITY,
-};
 
 /** Makes a copy of a file in which hatching and other tiny detail is a picture under the rest of each drawing. */
 export async function flattenDenseDetail(

@@ -5,11 +5,12 @@ import {
   multiplyMatrices,
   type Rect,
   rectHeight,
+  rectsIntersect,
   rectWidth,
   transformRect,
 } from "@quorvel/core/geometry";
 import type { ContentOp } from "../../stream/operations";
-import { boxesTouch, drawnPathAt, FILLING, rawBox } from "../drawnPaths";
+import { drawnPathAt, FILLING, rawBox } from "../drawnPaths";
 
 /** One of the places where the content is drawn. */
 export interface DetailView {
@@ -35,7 +36,7 @@ export interface SplitDetail {
 
 export const MAX_DEPTH = 64;
 const KEPT_DISTANCE = 2;
-const EVERYWHERE: Rect = {
+export const EVERYWHERE: Rect = {
   x1: Number.NEGATIVE_INFINITY,
   y1: Number.NEGATIVE_INFINITY,
   x2: Number.POSITIVE_INFINITY,
@@ -63,7 +64,7 @@ export function splitSmallDetail(
       const shown = transformRect(ctm, box);
       if (!(rectWidth(shown) < maxSize && rectHeight(shown) < maxSize)) return false;
       const near = inflateRect(shown, KEPT_DISTANCE);
-      return !keepOut.some((kept) => boxesTouch(near, kept));
+      return !keepOut.some((kept) => rectsIntersect(near, kept));
     });
   for (let at = 0; at < ops.length; at++) {
     const path = drawnPathAt(ops, at);
@@ -132,9 +133,9 @@ class CoverBoxes {
   }
 
   touch(box: Rect): boolean {
-    if (this.#large.some((cover) => boxesTouch(cover, box))) return true;
+    if (this.#large.some((cover) => rectsIntersect(cover, box))) return true;
     const cells = cellsOf(box) ?? this.#cells.keys();
-    for (const cell of cells) if (this.#cells.get(cell)?.some((cover) => boxesTouch(cover, box))) return true;
+    for (const cell of cells) if (this.#cells.get(cell)?.some((cover) => rectsIntersect(cover, box))) return true;
     return false;
   }
 }

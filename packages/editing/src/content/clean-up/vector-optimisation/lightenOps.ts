@@ -1,6 +1,6 @@
-import { type Rect, rectUnion } from "@quorvel/core/geometry";
+import { type Rect, rectsIntersect, rectUnion } from "@quorvel/core/geometry";
 import { type ContentOp, formatOperand } from "../../stream/operations";
-import { boxesTouch, type DrawnPath, drawnPathAt, FILLING, rawBox } from "../drawnPaths";
+import { type DrawnPath, drawnPathAt, FILLING, rawBox } from "../drawnPaths";
 
 export interface LightenLimits {
   /** Longer content is left alone. */
@@ -80,7 +80,7 @@ export function lightenOps(ops: readonly ContentOp[], limits: LightenLimits = {}
     if (strokesAndFills) run.seen.clear();
     if (run.seen.size < maxSeen) run.seen.add(key);
     const box = rawBox(ops, path);
-    const isApart = paint === "S" || (box !== null && run.box !== null && !boxesTouch(box, run.box));
+    const isApart = paint === "S" || (box !== null && run.box !== null && !rectsIntersect(box, run.box));
     if (run.paths > 0 && run.paths < maxJoin && isApart) {
       const painting = light.pop()!;
       copy(path.start, path.paint - 1);

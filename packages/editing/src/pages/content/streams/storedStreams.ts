@@ -5,7 +5,6 @@ import {
   PDFDict,
   type PDFDocument,
   PDFName,
-  PDFNumber,
   type PDFObject,
   PDFRawStream,
   PDFStream,
@@ -67,10 +66,4 @@ export function filtersOf(dict: PDFDict): string[] {
     const name = filter.lookup(index);
     return name instanceof PDFName ? name.decodeText() : "?";
   });
-}
-
-/** A number, also through a reference. */
-export function resolvedNumber({ context }: PDFDocument, value: PDFObject | undefined): number | null {
-  const number = context.lookup(value);
-  return number instanceof PDFNumber ? number.asNumber() : null;
 }

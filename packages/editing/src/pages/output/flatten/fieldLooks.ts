@@ -15,6 +15,8 @@ export interface FieldLines {
   readonly align: "left" | "centre" | "right";
   /** The operands of its colour: grey, RGB or CMYK. */
   readonly colour: readonly number[];
+  /** Of equal width, for one letter each. */
+  readonly cells?: number;
 }
 
 export interface FieldLook {
@@ -33,7 +35,7 @@ export interface FieldMark {
   readonly colour: readonly number[];
 }
 
-const [MULTILINE, PASSWORD, RADIO, PUSH_BUTTON] = [4096, 8192, 32_768, 65_536];
+const [MULTILINE, PASSWORD, RADIO, PUSH_BUTTON, COMB] = [4096, 8192, 32_768, 65_536, 16_777_216];
 const OFF = "Off";
 
 const MAX_TEXT_CHARACTERS = 2000;
@@ -136,7 +138,9 @@ function valueText(widget: PDFDict, rect: Rect): FieldLines | null {
   const common = { rect, colour, align: align as FieldLines["align"] };
   const cut = text.slice(0, MAX_TEXT_CHARACTERS);
   if (isText && (flags & MULTILINE) !== 0) return { ...common, ...fittedLines(cut, rect, size) };
-  return { ...common, lines: [cut.replace(/[\r\n\t]+/g, " ")], size: size ?? fittingSize(rect) };
+  const line = { ...common, lines: [cut.replace(/[\r\n\t]+/g, " ")], size: size ?? fittingSize(rect) };
+  const cells = isText && (flags & COMB) !== 0 ? (numberOf(inheritedEntry(widget, "MaxLen")) ?? 0) : 0;
+  return cells >= 1 ? { ...line, cells } : line;
 }
 
 function firstOf(value: PDFObject | undefined): PDFObject | undefined {
@@ -189,11 +193,8 @@ function markOf(widget: PDFDict, rect: Rect): FieldMark | null {
 }
 
 /** Draws a text with a standard font, which has to have its letters. */
-export function textContent(
-  { lines, rect, size, align, colour }: FieldLines,
-  font: StandardFont,
-  name: string,
-): string {
+export function textContent(text: FieldLines, font: StandardFont, name: string): string {
+  const { lines, rect, size, align, colour, cells } = text;
   const width = rectWidth(rect);
   const widest = Math.max(...lines.map((line) => font.width(line, size)));
   // A caption that is too wide for its button gets smaller.
@@ -205,10 +206,29 @@ export function textContent(
       lines.length === 1
         ? rect.y1 + (rectHeight(rect) - CAPITAL_HEIGHT * shrunk) / 2
         : rect.y2 - shrunk * (1 + index * FLATTENED_LINE_HEIGHT);
+    if (cells) return lettersInCells(line, cells, text, shrunk, y, font);
     return `1 0 0 1 ${placedNumbers([x, y])} Tm ${font.encoded(line)} Tj`;
   });
   const clip = `${placedNumbers([rect.x1, rect.y1, width, rectHeight(rect)])} re W n`;
   return `${clip}\nBT ${fillOperator(colour)} /${name} ${placedNumbers([shrunk])} Tf ${drawn.join(" ")} ET`;
+}
+
+function lettersInCells(
+  line: string,
+  cells: number,
+  { rect, align }: FieldLines,
+  size: number,
+  y: number,
+  font: StandardFont,
+): string {
+  const cell = rectWidth(rect) / cells;
+  const letters = [...line].slice(0, cells);
+  const first = align === "right" ? cells - letters.length : 0;
+  const drawn = letters.map((letter, index) => {
+    const x = rect.x1 + (first + index) * cell + (cell - font.width(letter, size)) / 2;
+    return `1 0 0 1 ${placedNumbers([x, y])} Tm ${font.encoded(letter)} Tj`;
+  });
+  return drawn.join(" ");
 }
 
 /** Draws a sign with the font of signs. */

@@ -71,6 +71,10 @@ test("fields without a look show their values", async () => {
     ["/FT /Tx /V (a\nb) /DA (/Helv 0 Tf 1 0 0 rg)", /1 0 0 rg .* 6 Tf .*\(a b\) Tj/],
     ["/FT /Tx /V (one two three four) /Ff 4096 /DA (/Helv 4 Tf)", /\(one two\) Tj .*\(three\) Tj .*\(four\) Tj/],
     ["/FT /Tx /V (secret) /Ff 8192", null],
+    [
+      "/FT /Tx /V (iii) /Ff 16777216 /MaxLen 2 /DA (/Helv 5 Tf)",
+      / 24.445 \S+ Tm \(i\) Tj 1 0 0 1 34.445 \S+ Tm \(i\) Tj ET/,
+    ],
     ["/FT /Ch /V (3) /Opt [[(3) (March)]]", /\(March\) Tj/],
     ["/FT /Btn /V /Yes", /\(4\) Tj/],
     ["/FT /Btn /V /Yes /Ff 32768", null],
@@ -86,6 +90,10 @@ test("fields without a look show their values", async () => {
   }
   const outdated = drawingWith([field("/FT /Tx /V (new) /AP << /N 9 0 R >>")], "", "/NeedAppearances true");
   expect((await drawnContents((await flattenPdf(outdated)).bytes))[0]).toContain("(new) Tj");
+  const boxless = field("/FT /Btn /V /Yes /AS /Yes /AP << /N << /Yes 11 0 R >> >>");
+  const parts = [boxless, testStream("")];
+  expect(await flattenPdf(drawingWith(parts, "", "/NeedAppearances true"))).toMatchObject({ drawn: 1, dropped: 0 });
+  expect(await flattenPdf(drawingWith(parts))).toMatchObject({ drawn: 0, dropped: 1 });
   expect(["", "1 0 0 rg 2 g", "x 0 0 1 0 k (", "1 rg"].map(daFill)).toEqual(["0 g", "1 g", "0 0 1 0 k", "0 g"]);
 });
 

@@ -155,9 +155,12 @@ function fateOf(document: PDFDocument, entry: PDFObject, pageRotation: number, o
   if (appearance) {
     const turned = rect && (flags & NO_ROTATE) !== 0 ? noRotateMatrix(pageRotation, rect) : null;
     const place = rect && placeOf(document.context.lookup(appearance, PDFStream), rect);
-    if (!isDrawn || !place) return "dropped";
-    const matrices = [turned, place].filter((matrix) => matrix !== null);
-    return { appearance, placement: matrices.map((matrix) => `${placedNumbers(matrix)} cm`).join(" ") };
+    if (isDrawn && place) {
+      const matrices = [turned, place].filter((matrix) => matrix !== null);
+      return { appearance, placement: matrices.map((matrix) => `${placedNumbers(matrix)} cm`).join(" ") };
+    }
+    // Readers draw a field anew whose look has no box, where its form asks for new looks.
+    if (!isDrawn || !isField || !asksForLooks(document)) return "dropped";
   }
   // Readers draw most markups without an appearance in their own way, so they would be lost. Replies go with their markup.
   if (!isField) return isDrawn && !annotation.has(PDFName.of("IRT")) ? "left" : "dropped";
@@ -166,10 +169,13 @@ function fateOf(document: PDFDocument, entry: PDFObject, pageRotation: number, o
 }
 
 /** A form may say that its fields show other values than they have. */
-function isOutdated({ catalog }: PDFDocument, field: PDFDict): boolean {
+function isOutdated(document: PDFDocument, field: PDFDict): boolean {
+  return ["Tx", "Ch"].includes(fieldType(field) ?? "") && asksForLooks(document);
+}
+
+function asksForLooks({ catalog }: PDFDocument): boolean {
   const form = dictEntry(catalog, "AcroForm");
-  const isTextual = ["Tx", "Ch"].includes(fieldType(field) ?? "");
-  return isTextual && form !== null && String(entryOf(form, "NeedAppearances")) === "true";
+  return form !== null && String(entryOf(form, "NeedAppearances")) === "true";
 }
 
 /** The stream that shows an annotation, in its present state if it has several. */
