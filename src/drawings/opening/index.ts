@@ -1,5 +1,5 @@
 export { closeOpenDrawing } from "./closeDrawing";
 export { openBytes, openNewFile } from "./openBytes";
-export { isPdf, openFile, openPdfDialog, openPdfFile, openPdfFiles } from "./openFiles";
+export { openFile, openPdfDialog, openPdfFile, openPdfFiles } from "./openFiles";
 export { type OpenRequest, runOnceOpen } from "./openInTurn";
 export { openPdfUrl } from "./openUrl";

@@ -46,7 +46,7 @@ export async function openPdfFile(file: File, request: OpenRequest = {}): Promis
   return (await openFile(file, file.name, request)) !== null;
 }
 
-export function isPdf({ name, type }: Pick<File, "name" | "type">): boolean {
+function isPdf({ name, type }: File): boolean {
   return /\.pdf$/i.test(name) || type === "application/pdf";
 }
 

@@ -9,11 +9,7 @@ import {
 import { isVerticalBlock, type TextBlock } from "@quorvel/text/editing/text-blocks";
 import { type FaceOffer, listTextFaces } from "@quorvel/text/editing/textFaces";
 import { openContentHandle } from "../contentHandle";
-
-/** Invisible words over the picture of a scan. */
-export function isScannedText({ runs }: TextBlock): boolean {
-  return runs.length > 0 && runs.every(({ invisible }) => invisible);
-}
+import { isScannedText } from "./scannedText";
 
 /** In the order in which it is read. */
 export function editableText(block: TextBlock): string {

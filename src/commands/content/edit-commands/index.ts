@@ -12,7 +12,8 @@ export {
   restyleSelectedText,
   setTextWidth,
 } from "./chosenObjects";
-export { canTurnVertical, editableText, editorDirection, isScannedText, textFacesFor } from "./editedText";
+export { canTurnVertical, editableText, editorDirection, textFacesFor } from "./editedText";
+export { isScannedText } from "./scannedText";
 export { closeTextEditor, openTextEditor } from "./textEditor";
 export { commitTextEdit, noteTypedText, type TypedText } from "./typedText";
 export { editorColumnHeight, verticalColumnCount } from "./verticalBoxes";

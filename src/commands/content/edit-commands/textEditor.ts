@@ -5,7 +5,7 @@ import type { Rect } from "@quorvel/core/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { TextBlock } from "@quorvel/text/editing/text-blocks";
 import { pageEditStore, type TextEditorState } from "../redaction-marks/store";
-import { isScannedText } from "./editedText";
+import { isScannedText } from "./scannedText";
 
 /** The family of the text tools that new texts followed last. */
 let followedFamily: string | null = null;

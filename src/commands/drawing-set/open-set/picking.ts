@@ -1,4 +1,3 @@
-import { isPdf } from "@app/drawings/opening";
 import {
   addFilesToSet,
   type CountedFile,
@@ -74,6 +73,10 @@ export async function startSetFromFiles(files: readonly File[], name = "Set"): P
     set,
     drawings.map((file) => new SetMember(file)),
   );
+}
+
+function isPdf({ name, type }: File): boolean {
+  return hasPdfName(name) || type === "application/pdf";
 }
 
 /** One after the other: together they may be more than fits in memory. */

@@ -1,7 +1,6 @@
 import "../documentTools.css";
 import { openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
 import { makePortfolio } from "@app/commands/document-tools/commands/portfolios";
-import { isPdf } from "@app/drawings/opening";
 import { countText, formatFileSize, shownFileName } from "@app/model/wording";
 import { BarButton } from "@app/widgets/bar-controls";
 import { Button } from "@app/widgets/button";
@@ -26,6 +25,7 @@ interface PortfolioRow {
 }
 
 const close = () => openFileToolDialog(null);
+const isPdf = ({ name, type }: PortfolioRow) => type === "application/pdf" || /\.pdf$/i.test(name);
 const totalSize = (rows: readonly PortfolioRow[]) => rows.reduce((total, { size }) => total + size, 0);
 
 /** Gathers files of any kind in one PDF. */

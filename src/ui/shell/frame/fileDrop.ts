@@ -1,4 +1,4 @@
-import { isPdf, openPdfFiles } from "@app/drawings/opening";
+import { openPdfFiles } from "./commands";
 
 /** Lets people drop PDFs anywhere on the window. What somebody else has taken is left alone, and other files do nothing. */
 export function installFileDrop(target: Window = window): () => void {
@@ -17,4 +17,8 @@ export function installFileDrop(target: Window = window): () => void {
     target.removeEventListener("dragover", onDragOver);
     target.removeEventListener("drop", onDrop);
   };
+}
+
+function isPdf({ name, type }: File): boolean {
+  return /\.pdf$/i.test(name) || type === "application/pdf";
 }
