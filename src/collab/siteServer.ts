@@ -7,6 +7,14 @@ import { isPlainObject } from "@quorvel/core/plainObject";
 /** The optional file beside the page in which a site keeps its settings. */
 const SITE_SETTINGS = "integrations.json";
 
+/** An empty object when the site keeps none, and when they can't be read. */
+export async function fetchSiteSettings(signal?: AbortSignal): Promise<Readonly<Record<string, unknown>>> {
+  const answer = await fetch(SITE_SETTINGS, { cache: "no-store", signal }).catch(() => null);
+  if (!answer?.ok || !answer.headers.get("Content-Type")?.includes("json")) return {};
+  const settings = parseJson(await answer.text().catch(() => null));
+  return isPlainObject(settings) ? settings : {};
+}
+
 /**
  * The session server of the settings; for people who never chose one, that of the site: `{"session": {"server": "https://…"}}`.
  * Whoever is sent a signing link has no settings yet.
@@ -15,10 +23,8 @@ export async function sessionServerOfSite(signal?: AbortSignal): Promise<string>
   const { sessionServer } = hubStore.get().settings;
   const stored = parseJson(storedText(SETTINGS_KEY));
   if (isPlainObject(stored) && typeof stored.sessionServer === "string") return sessionServer;
-  const answer = await fetch(SITE_SETTINGS, { cache: "no-store", signal }).catch(() => null);
-  if (!answer?.ok || !answer.headers.get("Content-Type")?.includes("json")) return sessionServer;
-  const settings = parseJson(await answer.text().catch(() => null));
-  const session = isPlainObject(settings) ? settings.session : null;
+  const settings = await fetchSiteSettings(signal);
+  const { session } = settings;
   const server = isPlainObject(session) ? session.server : null;
   return typeof server === "string" && /^https?:\/\/[^/]/i.test(server) ? server : sessionServer;
 }

@@ -22,6 +22,11 @@ export async function bringBackLostDrawings(): Promise<void> {
   }
 }
 
+/** Whether the page before this one left drawings that `bringBackLostDrawings` will look for. */
+export function hasLostDrawings(): boolean {
+  return readNames().length > 0;
+}
+
 /** The window's own storage outlives the page, and no other window sees it. */
 function readNames(): readonly string[] {
   try {

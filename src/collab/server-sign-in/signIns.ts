@@ -48,6 +48,17 @@ export function keepSignIn(server: string, signIn: SignIn | null): void {
   signInStore.set({ signIns });
 }
 
+/** Tells of each sign-in. Returns the function that removes the listener. */
+export function onSignIn(listener: () => void): () => void {
+  let before = signInStore.get().signIns;
+  return signInStore.subscribe(() => {
+    const { signIns } = signInStore.get();
+    const isNew = [...signIns].some(([server, signIn]) => before.get(server) !== signIn);
+    before = signIns;
+    if (isNew) listener();
+  });
+}
+
 /** Null when nobody is signed in there, or no longer. */
 export function currentSignIn(server: string): SignIn | null {
   const signIn = signInStore.get().signIns.get(serverBase(server));

@@ -1,4 +1,6 @@
 import { base64ToBytes } from "@quorvel/forms/digital/keys/provider/bytes";
+import { TestProjects } from "./TestProjects";
+import { TestSessions } from "./TestSessions";
 
 /** For tests: a session server in memory. `playInPage` and `serveOverHttp` beside it let clients reach it. */
 
@@ -54,15 +56,25 @@ export class TestSessionServer {
   readonly settings = new Map<string, unknown>();
   /** Method and path of each request that came. */
   readonly log: string[] = [];
+  readonly live = new TestSessions();
+  readonly projects = new TestProjects();
   readonly #sockets = new Set<OpenSocket>();
   #count = 0;
 
   async answer(request: Request): Promise<Response> {
     const { pathname } = new URL(request.url);
     this.log.push(`${request.method} ${pathname}`);
+    const parts = pathname.split("/").slice(2).map(decodeURIComponent);
+    if (parts[0] === "sessions" && parts[2] !== "sender-key") {
+      const email = this.#userOf(request.headers);
+      return email ? this.live.answer(email, parts, request) : refused(401, "Sign in first.");
+    }
+    if (parts[0] === "projects") {
+      const email = this.#userOf(request.headers);
+      return email ? this.projects.answer(email, parts, request) : refused(401, "Sign in first.");
+    }
     const text = await request.text();
     const body: Body = text ? JSON.parse(text) : {};
-    const parts = pathname.split("/").slice(2).map(decodeURIComponent);
     if (parts[0] === "auth") return this.#auth(parts.slice(1).join("/"), body, request);
     if (parts[0] === "sign") return this.#link(parts, request.method, body);
     const user = this.#userOf(request.headers);
@@ -76,9 +88,17 @@ export class TestSessionServer {
     return parts[0] === "sign-requests" ? this.#sender(user, parts, body, request) : refused(404, "Not found.");
   }
 
-  /** A socket for `/ws/sign`. Gives what takes the client's messages, and what ends it. */
-  connect(address: string, send: (text: string) => void): { receive(text: string): void; close(): void } {
-    const query = new URL(address).searchParams;
+  /**
+   * A socket for `/ws`, the live sessions, or for `/ws/sign`. Gives what takes the client's messages, and what ends it;
+   * `end` is for the server to cut the connection.
+   */
+  connect(
+    address: string,
+    send: (text: string) => void,
+    end: () => void = () => {},
+  ): { receive(text: string): void; close(): void } {
+    const { searchParams: query, pathname } = new URL(address);
+    if (pathname === "/ws") return this.live.connect(send, end);
     const email = this.tokens.get(query.get("token") ?? "") ?? null;
     const socket: OpenSocket = { email, user: query.get("user") ?? "", send };
     this.#sockets.add(socket);

@@ -22,7 +22,8 @@ export function playInPage(server: TestSessionServer, address: string): void {
         if (this.readyState !== 0) return;
         this.readyState = 1;
         this.onopen?.();
-        this.#line = server.connect(url, (data) => this.onmessage?.({ data }));
+        const hear = (data: string) => this.#later(() => this.onmessage?.({ data }));
+        this.#line = server.connect(url, hear, () => this.close());
         for (const text of this.#waiting) this.#line.receive(text);
       });
     }
@@ -30,11 +31,19 @@ export function playInPage(server: TestSessionServer, address: string): void {
     readonly #waiting: string[] = [];
 
     send(text: string): void {
-      if (this.#line) this.#line.receive(text);
+      if (this.#line) this.#later(() => this.#line?.receive(text));
       else this.#waiting.push(text);
     }
 
+    /** Both sides go on before a message arrives, and what is on its way when the connection ends never does. */
+    #later(arrive: () => void): void {
+      queueMicrotask(() => {
+        if (this.readyState === 1) arrive();
+      });
+    }
+
     close(): void {
+      if (this.readyState === 3) return;
       this.readyState = 3;
       this.#line?.close();
       this.onclose?.();

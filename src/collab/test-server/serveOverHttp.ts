@@ -9,16 +9,18 @@ export async function serveOverHttp(
   sessions: TestSessionServer,
   port = 0,
 ): Promise<{ readonly address: string; close(): void }> {
+  const answerTo = (request: Request) => sessions.answer(request).catch(() => null);
   const http = createServer(async (incoming, outgoing) => {
     const chunks: Buffer[] = [];
     for await (const chunk of incoming) chunks.push(chunk);
     const isAsking = incoming.method === "OPTIONS"; // a browser, whether the page may
-    const answer = isAsking ? new Response() : await sessions.answer(requestOf(incoming, Buffer.concat(chunks)));
+    const answer = isAsking ? new Response() : await answerTo(requestOf(incoming, Buffer.concat(chunks)));
+    if (!answer) return incoming.socket.destroy(); // the server breaks off
     outgoing.writeHead(answer.status, {
       ...Object.fromEntries(answer.headers),
       "Access-Control-Allow-Origin": "*",
       "Access-Control-Allow-Headers": "authorization, content-type, x-quorvel-user, x-quorvel-sender-key",
-      "Access-Control-Allow-Methods": "GET, POST, PUT",
+      "Access-Control-Allow-Methods": "GET, POST, PUT, DELETE",
     });
     outgoing.end(new Uint8Array(await answer.arrayBuffer()));
   });
@@ -47,27 +49,50 @@ function openSocket(sessions: TestSessionServer, { url, headers }: IncomingMessa
     .digest("base64");
   const lines = ["HTTP/1.1 101 Switching Protocols", "Upgrade: websocket", "Connection: Upgrade"];
   socket.write(`${[...lines, `Sec-WebSocket-Accept: ${accept}`].join("\r\n")}\r\n\r\n`);
-  const line = sessions.connect(`http://${headers.host}${url}`, (text) => socket.write(textFrame(text)));
+  const send = (text: string) => void socket.write(textFrame(text));
+  const line = sessions.connect(`http://${headers.host}${url}`, send, () => void socket.end());
+  let received = Buffer.alloc(0);
   socket.on("data", (data: Buffer) => {
-    const text = readFrame(data);
-    if (text === null) socket.end();
-    else line.receive(text);
+    received = Buffer.concat([received, data]);
+    for (let frame = readFrame(received); frame; frame = readFrame(received)) {
+      received = received.subarray(frame.end);
+      if (frame.text === null) socket.end();
+      else line.receive(frame.text);
+    }
   });
   socket.on("close", line.close);
   socket.on("error", line.close);
 }
 
+/** Shorter texts have their length in the frame's second byte; these numbers there announce 2 or 8 bytes of it. */
+const [TWO_BYTES, EIGHT_BYTES] = [126, 127];
+
 function textFrame(text: string): Buffer {
   const bytes = Buffer.from(text);
-  const head = bytes.length < 126 ? Buffer.from([0x81, bytes.length]) : Buffer.from([0x81, 126, 0, 0]);
-  if (bytes.length >= 126) head.writeUInt16BE(bytes.length, 2); // nothing here is longer than 64 KB
-  return Buffer.concat([head, bytes]);
+  const { length } = bytes;
+  if (length < TWO_BYTES) return Buffer.concat([Buffer.from([0x81, length]), bytes]);
+  const isLong = length > 0xffff; // browsers refuse more bytes of length than are needed
+  const told = Buffer.alloc(isLong ? 8 : 2);
+  if (isLong) told.writeBigUInt64BE(BigInt(length));
+  else told.writeUInt16BE(length);
+  return Buffer.concat([Buffer.from([0x81, isLong ? EIGHT_BYTES : TWO_BYTES]), told, bytes]);
 }
 
-/** A short masked text, as clients here send it; null for the frame that closes the socket. */
-function readFrame(frame: Buffer): string | null {
-  if ((frame[0]! & 15) !== 1) return null;
-  const length = frame[1]! & 127;
-  const [mask, masked] = [frame.subarray(2, 6), frame.subarray(6, 6 + length)];
-  return Buffer.from(masked.map((byte, index) => byte ^ mask[index % 4]!)).toString();
+/**
+ * The first frame, once it is there as a whole: a masked text, as clients send it, or null for the frame that closes the
+ * socket. Clients here send no text in several frames.
+ */
+function readFrame(received: Buffer): { readonly text: string | null; readonly end: number } | null {
+  const told = (received[1] ?? 0) & 127;
+  const maskAt = told === EIGHT_BYTES ? 10 : told === TWO_BYTES ? 4 : 2;
+  const start = maskAt + 4;
+  if (received.length < start) return null;
+  const length =
+    told === EIGHT_BYTES ? Number(received.readBigUInt64BE(2)) : told === TWO_BYTES ? received.readUInt16BE(2) : told;
+  const end = start + length;
+  if (received.length < end) return null;
+  if ((received[0]! & 15) !== 1) return { text: null, end };
+  const mask = received.subarray(maskAt, start);
+  const text = Buffer.from(received.subarray(start, end).map((byte, index) => byte ^ mask[index % 4]!)).toString();
+  return { text, end };
 }

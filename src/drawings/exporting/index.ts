@@ -11,6 +11,6 @@ export {
   signedCopyWarning,
 } from "./hiddenMarkups";
 export { copyOfOpenPdf, downloadWithMarkups, type PdfCopy, plainCopyWithoutHidden } from "./pdfCopies";
-export { exportMarkupsXfdf, loadXfdfFile, saveMarkups, saveMarkupsAsXfdf } from "./saveMarkups";
+export { exportMarkupsXfdf, hasFileOf, loadXfdfFile, saveMarkups, saveMarkupsAsXfdf } from "./saveMarkups";
 export { signatureBreakWarning } from "./signatureWarning";
 export { downloadMarkupsCsv, downloadMarkupsSummary, downloadMeasurementSummary, summaryHooks } from "./summaries";

@@ -44,7 +44,7 @@ async function saveAsDownload(drawing: Drawing, within?: Turn): Promise<void> {
 }
 
 /** Whether the person's own file has all of the drawing but its markups: no page was edited, and no field filled in. */
-function hasFileOf({ drawing, bytes }: SavePicture): boolean {
+export function hasFileOf({ drawing, bytes }: SavePicture): boolean {
   return bytes instanceof Uint8Array ? drawing.disk?.from === bytes : bytes instanceof Blob;
 }
 

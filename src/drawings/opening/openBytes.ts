@@ -5,10 +5,10 @@ import { type OpenRequest, openInTurn } from "./openInTurn";
 
 /** Opens a file's bytes in a new tab; null when that failed, which the page shows. */
 export function openBytes(bytes: Uint8Array, name: string, request: OpenRequest = {}): Promise<Drawing | null> {
-  const { token, seen } = request;
+  const { id, token, seen, hasDrafts = true } = request;
   return openInTurn(name, request, async (turn, signal) => {
-    const draftKey = await draftKeyForOpening(name, bytes);
-    return currentAdapter().open(bytes, name, turn, { token, seen, draftKey, signal });
+    const draftKey = hasDrafts ? await draftKeyForOpening(name, bytes) : null;
+    return currentAdapter().open(bytes, name, turn, { id, token, seen, draftKey, signal });
   });
 }
 

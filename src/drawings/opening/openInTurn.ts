@@ -5,11 +5,13 @@ import { showActive } from "../tabs/showing";
 import { addPendingOpen, dropPendingOpens, endPendingOpen } from "./pendingOpens";
 
 /** What is known of a file beside its content, and how it is opened. */
-export interface OpenRequest extends Pick<OpenOptions, "token" | "seen"> {
+export interface OpenRequest extends Pick<OpenOptions, "id" | "token" | "seen"> {
   /** Waits for what is being opened, where others take its place. */
   readonly isQueued?: boolean;
   /** The turn of the caller. Then nothing but a failure ends it. */
   readonly within?: Turn;
+  /** False for a drawing whose markups are kept elsewhere: what an earlier copy left in drafts would be laid over it. */
+  readonly hasDrafts?: boolean;
 }
 
 /** The error that the page shows in place of a drawing that could not be opened. */

@@ -130,7 +130,7 @@ export class DraftKeeper {
     this.#tally("journalled");
     const markups = [...added, ...modified.map(({ after }) => after)];
     if (this.#unanswered) for (const { id } of [...markups, ...removed]) this.#touched.add(id);
-    if (liveSessionHooks.savingOf?.(this.drawing)) {
+    if (isInSession(this.drawing)) {
       this.#isBeyondJournal = true;
       return;
     }
@@ -221,7 +221,7 @@ export class DraftKeeper {
 
   /** Tells whether it is kept, and never fails: the badge tells why not. */
   async #keep(saveBack?: (drawing: Drawing) => Promise<void>): Promise<boolean> {
-    if (saveTargetOf(this.drawing) === "session") return false;
+    if (isInSession(this.drawing)) return false;
     this.tell({ state: { kind: "saving" } });
     try {
       await this.keepWhole();
@@ -460,7 +460,7 @@ export class DraftKeeper {
   /** Once for each file, when the first change is made. A drawing from the disk can be opened again from there. */
   #keepCopy(): void {
     const { drawing } = this;
-    const isInBrowser = !drawing.token && drawing.drafts.length > 0 && !liveSessionHooks.savingOf?.(drawing);
+    const isInBrowser = !drawing.token && drawing.drafts.length > 0 && !isInSession(drawing);
     if (this.#copy !== "none" || !drawing.disk || !isInBrowser) return;
     this.#copy = "asked";
     void keepCopyOf(drawing.name, drawing.disk.bytes).then(
@@ -480,6 +480,12 @@ export function keeperOf(drawing: Drawing): DraftKeeper {
   const keeper = keepers.get(drawing) ?? new DraftKeeper(drawing);
   keepers.set(drawing, keeper);
   return keeper;
+}
+
+/** The session's server keeps the markups. It no longer does when the session has ended. */
+function isInSession(drawing: Drawing): boolean {
+  const live = liveSessionHooks.savingOf?.(drawing) ?? null;
+  return live !== null && live.status !== "ended";
 }
 
 /** A draft that can't be read any more still has its journal. */

@@ -1,4 +1,6 @@
 import { builtInStatusSets, type StatusSet } from "../review-statuses";
+import type { CloudAccount, DrawingOrigin, ServiceSettings } from "./accounts";
+import type { Project } from "./project";
 import { type HubRoute, parseRoute } from "./routes";
 import { readStoredJson } from "./storedJson";
 
@@ -13,6 +15,12 @@ export interface HubState {
   readonly settings: HubSettings;
   /** The status sets that markups can have values of. */
   readonly statusModels: readonly StatusSet[];
+  readonly accounts: readonly CloudAccount[];
+  /** Those of the session server and those kept in this browser. */
+  readonly projects: readonly Project[];
+  readonly config: ServiceSettings;
+  /** What the drawing in front was opened from. */
+  readonly open: DrawingOrigin | null;
   /** Grows when the library changes, so that its views read it again. */
   readonly version: number;
   readonly dialog: { readonly id: string; readonly arg: unknown } | null;
@@ -44,6 +52,10 @@ export function initialHubState(fragment: string, author: string, storage: Pick<
     profile: readStoredJson(storage, PROFILE_KEY, { name: author, email: "" }),
     settings: readStoredJson(storage, SETTINGS_KEY, { testServices: true, sessionServer: DEFAULT_SESSION_SERVER }),
     statusModels: builtInStatusSets,
+    accounts: [],
+    projects: [],
+    config: {},
+    open: null,
     version: 0,
     dialog: null,
     sessionPanel: false,

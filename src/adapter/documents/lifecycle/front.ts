@@ -4,6 +4,7 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import type { Turn } from "@app/state/drawing/turns";
 import { handOverTool } from "@app/state/engine-access/engineCommands";
 import { draftHooks } from "@app/state/engine-access/hooks/adapterHooks";
+import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { loadColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
 import { PageSearch } from "@quorvel/text/search/textSearch";
@@ -144,7 +145,8 @@ async function readOwnMarkups(adapter: Adapter, open: OpenDrawing): Promise<void
   if (adapter.state.doc !== open) return; // they are read when it is shown again
   try {
     await adapter.importPdfMarkups();
-    if (drawing.ownMarkups !== "unread" && (await draftHooks.layOver?.(drawing))) noteChange(drawing);
+    if (drawing.ownMarkups === "unread" || (await libraryHooks.layMarkups?.(drawing)) === false) return;
+    if (await draftHooks.layOver?.(drawing)) noteChange(drawing);
   } catch (error) {
     console.error(`The markups of ${drawing.name} could not be read:`, error);
   }

@@ -38,9 +38,19 @@ export const desktopHooks: {
 export const libraryHooks: {
   /** The drawing in front came from the library. */
   fromLibrary?: () => boolean;
+  /**
+   * A file's own markups were read: puts those in their place that the library keeps beside the file. False when the drawing
+   * was left meanwhile, and then no drafts may be laid over it yet.
+   */
+  layMarkups?: (drawing: Drawing) => Promise<boolean>;
   /** Where the drawing in front is saved back to, as "the library"; null for one from elsewhere or of a live session. */
   savePlace?: () => string | null;
-  /** Saves it back there; gives a sentence to show, if there is anything to say. Saving everything has a turn already. */
+  /** Saves it back there, library or account; gives a sentence to show, and fails with one. */
+  toPlace?: () => Promise<string>;
+  /**
+   * Saves it to the library, also a new one; gives a sentence to show, and null when it isn't saved there. Saving everything
+   * has a turn already.
+   */
   toLibrary?: (within?: Turn) => Promise<string | null>;
   /** The same for the drawings that save themselves after each change. Fails with a sentence. */
   saveBack?: (drawing: Drawing) => Promise<void>;

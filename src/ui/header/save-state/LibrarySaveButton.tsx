@@ -17,7 +17,7 @@ export function LibrarySaveButton() {
 
 async function saveBack(): Promise<void> {
   try {
-    const sentence = await libraryHooks.toLibrary?.();
+    const sentence = await libraryHooks.toPlace?.();
     if (sentence) showToast(sentence);
   } catch (error) {
     showToast(error instanceof Error ? error.message : String(error), "error");

@@ -1,15 +1,18 @@
 import "@app/widgets/look";
 import { fetchWriters } from "@app/adapter/documents/saving/writers";
 import { checkEnginePackages } from "@app/adapter/engine";
+import { offerLibrary } from "@app/collab/library/offerLibrary";
 import { offerSessionServer } from "@app/collab/server-sign-in/signInReturn";
 import { openFileToolDialog } from "@app/commands/document-tools/commands/dialogs";
+import { takeUpLastTool } from "@app/commands/tool-choice";
 import { copyOfOpenPdf, downloadBlob } from "@app/drawings/exporting";
-import { bringBackLostDrawings } from "@app/drawings/lostDrawings";
+import { bringBackLostDrawings, hasLostDrawings } from "@app/drawings/lostDrawings";
 import { openBytes, openPdfUrl } from "@app/drawings/opening";
 import { installSaveWatch } from "@app/drawings/save-state";
 import { offerCertificateOpening } from "@app/forms/signing-client/certificateOpening";
 import { offerSpaceSummaries } from "@app/measure/spaces/summaries";
 import { goTo, hiddenMarkupHooks, setPageActions } from "@app/state/engine-access";
+import { awaitFirstDrawing } from "@app/state/firstDrawing";
 import { startAccessibility } from "@app/state/interface-options";
 import { tellOfToolsKeptAside } from "@app/state/savedToolsNotice";
 import { startTheme } from "@app/state/theme";
@@ -46,7 +49,7 @@ const PAGE_SERVICES: readonly (() => unknown)[] = [
   ...[offerPageActions, offerSpaceSummaries, installSaveWatch, installDialogFocusReturn, installProfileColumns],
   ...[installSkipLink, installLiveRegion, installKeyboardDrawing, installRovingTabIndex, installPageGroupLabels],
   installFocusKeeper,
-  ...[offerSymbolGlyphs, offerCertificateOpening, offerSessionServer, registerServiceWorker],
+  ...[offerSymbolGlyphs, offerCertificateOpening, offerSessionServer, offerLibrary, registerServiceWorker],
 ];
 
 /** Makes the page what its address says: a signing link shows the drawing to be signed, any other the application. */
@@ -65,8 +68,20 @@ export function startApp(): void {
   const opening = openFirstDrawings(checkEnginePackages());
   opening.catch((error) => console.error("The engine could not be started:", error));
   putPictureFirst(opening);
+  expectFirstDrawing(opening);
   void firstPictureShown().then(fetchEngineRest);
+  takeUpLastTool(); // the first frame shows it already
   createRoot(document.getElementById("root")!).render(<AppShell />);
+}
+
+/** The shell tells the person when it can't read its drawing, but not the page. */
+const MOST_SHELL_MS = 5000;
+
+function expectFirstDrawing(opening: Promise<unknown>): void {
+  const desktop = window.quorvelDesktop;
+  const isOnItsWay = desktop ? desktop.opensDrawing : servedDrawing() !== null || hasLostDrawings();
+  if (!isOnItsWay) return;
+  awaitFirstDrawing(desktop ? new Promise((resolve) => setTimeout(resolve, MOST_SHELL_MS)) : opening);
 }
 
 /** What reads and writes the markups of files has to be there when it is needed, whatever becomes of the server. */

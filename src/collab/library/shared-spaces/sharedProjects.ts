@@ -1,0 +1,64 @@
+import { hubStore } from "@app/adapter/models/hubStore";
+import type { Project } from "@app/model/hub/project";
+import { storedText, storeText } from "@app/state/browserStorage";
+import { currentSignIn } from "../../server-sign-in";
+import { ProjectsApi } from "./ProjectsApi";
+
+const SEEN_KEY = "quorvel-hub.shared-seen";
+
+/** Their ids, as the session server told them in this visit. */
+const shared = new Set<string>();
+
+/** The project lies on the session server, not in this browser. */
+export function isShared(projectId: string): boolean {
+  return shared.has(projectId);
+}
+
+export function sharedProjectIds(): Iterable<string> {
+  return shared;
+}
+
+/** For the person and the server that the settings name now. */
+export function projectsApi(): ProjectsApi {
+  const { settings, profile } = hubStore.get();
+  return new ProjectsApi(settings.sessionServer, profile.email);
+}
+
+export function addSharedProject(project: Project): void {
+  shared.add(project.id);
+  hubStore.set(({ projects }) => {
+    const isKnown = projects.some(({ id }) => id === project.id);
+    const replaced = projects.map((one) => (one.id === project.id ? project : one));
+    return { projects: isKnown ? replaced : [...projects, project] };
+  });
+}
+
+export function dropSharedProject(projectId: string): void {
+  shared.delete(projectId);
+  hubStore.set(({ projects }) => ({ projects: projects.filter(({ id }) => id !== projectId) }));
+}
+
+/** Fetches the shared projects for the hub. False when that failed, and then nothing changed. */
+export async function refreshSharedProjects(): Promise<boolean> {
+  const { settings, profile } = hubStore.get();
+  if (!profile.email && !settings.sessionServer) return false;
+  let answered: readonly Project[];
+  try {
+    answered = await projectsApi().list();
+  } catch {
+    return false;
+  }
+  const before = new Set(shared);
+  shared.clear();
+  for (const { id } of answered) shared.add(id);
+  hubStore.set(({ projects }) => ({
+    projects: [...projects.filter(({ id }) => !before.has(id) && !shared.has(id)), ...answered],
+  }));
+  if (answered.length > 0) storeText(SEEN_KEY, "1");
+  return true;
+}
+
+/** Whether there may be shared projects: it spares others a request to a server that they don't have. */
+export function mayHaveSharedProjects(): boolean {
+  return currentSignIn(hubStore.get().settings.sessionServer) !== null || storedText(SEEN_KEY) === "1";
+}

@@ -1,0 +1,143 @@
+import { samplePlan, TestScreen } from "@app/adapter/engine/testScreen";
+import { hubStore } from "@app/adapter/models/hubStore";
+import { installSaveWatch } from "@app/drawings/save-state";
+import { activate, close, installTabs } from "@app/drawings/tabs";
+import { appStore } from "@app/state/app-store";
+import { type Drawing, frontDrawing, isUnsaved, noteChange } from "@app/state/drawing";
+import { libraryHooks, setCurrentAdapter } from "@app/state/engine-access";
+import { createAnnotation } from "@quorvel/annotations/model/operations";
+import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { afterEach, beforeAll, expect, test, vi } from "vitest";
+import { library, openFromLibrary, openLibrary, PERSONAL, recordOrigin, saveBack, saveToLibrary } from ".";
+import type { LibraryItem } from "./libraryItems";
+
+let screen: TestScreen;
+let plan: Uint8Array;
+
+beforeAll(async () => {
+  screen = await TestScreen.start();
+  setCurrentAdapter(screen.adapter);
+  installTabs();
+  installSaveWatch();
+  await openLibrary();
+  plan = await samplePlan();
+});
+afterEach(async () => {
+  for (let drawing = frontDrawing(); drawing; drawing = frontDrawing()) {
+    drawing.savedChanges = drawing.changes;
+    await close(drawing.id);
+  }
+  await library().delete((await library().list(PERSONAL, null)).map(({ id }) => id));
+});
+
+const square = (id: string, x = 10) =>
+  createAnnotation("square", { id, page: 0, box: { x1: x, y1: 10, x2: x + 20, y2: 30 }, rotation: 0 });
+const add = (...ids: string[]) => library().addDrawing(PLACE, plan, writeXfdf(ids.map((id) => square(id))));
+const PLACE = { space: PERSONAL, parentId: null, name: "plan.pdf", mime: "application/pdf" };
+
+async function open(item: LibraryItem): Promise<Drawing> {
+  await openFromLibrary(item);
+  await screen.adapter.settleBackgroundWork("reading");
+  await vi.waitFor(() => expect(hubStore.get().open).toMatchObject({ kind: "library", id: item.id }));
+  return frontDrawing()!;
+}
+
+const idsOf = ({ store }: Drawing) => store.all().map(({ id }) => id);
+const keptIds = async (id: string) => readXfdf((await library().readMarkups(id))!).annotations.map((one) => one.id);
+const names = async () => (await library().list(PERSONAL, null)).map(({ name }) => name);
+
+test("a drawing opens with the markups that the library keeps, and is saved back with others", async () => {
+  const item = await add("a", "b");
+  const drawing = await open(item);
+  expect([idsOf(drawing), isUnsaved(drawing), libraryHooks.savePlace?.()]).toEqual([["a", "b"], false, "the library"]);
+  drawing.store.remove(["a"]);
+  drawing.store.add(square("c"));
+  expect(isUnsaved(drawing)).toBe(true);
+  expect(await saveToLibrary()).toBe("Saved to My documents as plan.pdf.");
+  expect([isUnsaved(drawing), await keptIds(item.id), await names()]).toEqual([false, ["b", "c"], ["plan.pdf"]]);
+  expect(await library().read(item.id)).toEqual(plan);
+
+  // The same file isn't opened twice.
+  await openFromLibrary(item);
+  expect(frontDrawing()).toBe(drawing);
+});
+
+test("changed pages are saved, too, with the markups on them", async () => {
+  const item = await add("a");
+  const drawing = await open(item);
+  const changed = await screen.adapter.savePlainPdf({ incremental: true });
+  screen.adapter.setDocumentBytes(changed.length === plan.length ? new Uint8Array([...plan, 10]) : changed);
+  noteChange(drawing);
+  expect(await saveBack()).toBe("Markups saved to the library.");
+  const saved = await library().read(item.id);
+  expect([saved.length > plan.length, await keptIds(item.id), isUnsaved(drawing)]).toEqual([true, ["a"], false]);
+});
+
+test("a library that won't last leaves the drawing unsaved, and takes no new ones", async () => {
+  const drawing = await open(await add("a"));
+  hubStore.set({ memoryOnly: true });
+  drawing.store.add(square("b"));
+  expect(await saveToLibrary()).toMatch("only until the page is closed");
+  await expect(libraryHooks.saveBack!(drawing)).rejects.toThrow("This browser refused local storage");
+  expect(isUnsaved(drawing)).toBe(true);
+  recordOrigin(drawing, null);
+  expect(await saveToLibrary()).toBeNull();
+  hubStore.set({ memoryOnly: false });
+});
+
+test("a new drawing becomes a file of the library", async () => {
+  const { openBytes } = await import("@app/drawings/opening");
+  await add("a");
+  const drawing = (await openBytes(plan, "plan.pdf"))!;
+  expect(hubStore.get().open).toBeNull();
+  await expect(saveBack()).rejects.toThrow("This drawing was not opened from the library or an account.");
+  drawing.store.add(square("n"));
+  expect(await saveToLibrary()).toBe("Saved to My documents as plan (2).pdf.");
+  expect([hubStore.get().open, isUnsaved(drawing)]).toMatchObject([{ kind: "library", name: "plan (2).pdf" }, false]);
+});
+
+test("markups that somebody else has saved meanwhile come into the drawing", async () => {
+  const item = await add("a", "b");
+  const drawing = await open(item);
+  await library().saveMarkups(item.id, writeXfdf([square("b", 50), square("theirs")]));
+  drawing.store.add(square("mine"));
+  await saveToLibrary();
+  expect((await keptIds(item.id)).sort()).toEqual(["b", "mine", "theirs"]);
+  expect([drawing.store.get("b"), await names()]).toMatchObject([{ box: { x1: 50 } }, ["plan.pdf"]]);
+});
+
+test("what can't be brought together is saved beside the other", async () => {
+  const item = await add("a");
+  const drawing = await open(item);
+  await library().upload(PERSONAL, null, "plan.pdf", new Uint8Array([...plan, 10]), undefined, item.id);
+  drawing.store.add(square("mine"));
+  expect(await saveToLibrary()).toBe(
+    "The file was saved elsewhere since you opened it. Saved to My documents as plan (2).pdf.",
+  );
+  expect([await keptIds(item.id), await names()]).toEqual([["a"], ["plan (2).pdf", "plan.pdf"]]);
+
+  const { id } = (await library().list(PERSONAL, null))[0]!;
+  await library().delete([id]);
+  drawing.store.add(square("more"));
+  expect(await saveToLibrary()).toMatch("The file was deleted from the library. Saved to My documents as ");
+  expect(isUnsaved(drawing)).toBe(false);
+});
+
+test("a save that fails is told as one, and a drawing that is left early gets its markups later", async () => {
+  const item = await add("a");
+  const first = await open(item);
+  first.store.add(square("b"));
+  const failing = vi.spyOn(library(), "saveFile").mockRejectedValue(new Error("The disk is full."));
+  expect(await saveToLibrary()).toBeNull();
+  expect([isUnsaved(first), appStore.get().toast?.text]).toEqual([true, expect.stringContaining("The disk is full.")]);
+  await expect(libraryHooks.saveBack!(first)).rejects.toThrow("The library doesn't have the last changes.");
+  failing.mockRestore();
+
+  const other = await add("x");
+  await openFromLibrary(other);
+  const second = frontDrawing()!;
+  await activate(first.id);
+  await activate(second.id);
+  await screen.adapter.settleBackgroundWork("reading");
+  await vi.waitFor(() => expect(idsOf(second)).toEqual(["x"]));
+});

@@ -1,0 +1,71 @@
+import { downloadBlob } from "@app/drawings/exporting";
+import { connectorOf } from "../../cloud/connectors";
+import { type LibraryItem, PERSONAL } from "./libraryItems";
+import { isLibraryOpen, library } from "./opened";
+
+/** Files that come into the library and go out of it. */
+
+const PDF_TYPE = "application/pdf";
+
+export interface AddedFiles {
+  readonly added: readonly LibraryItem[];
+  /** The names of those that are no PDFs. */
+  readonly skipped: readonly string[];
+}
+
+/** Adds the PDFs among the files. A failure tells which of them are in the library already. */
+export async function addFiles(files: readonly File[], space: string, parentId: string | null): Promise<AddedFiles> {
+  const added: LibraryItem[] = [];
+  const skipped: string[] = [];
+  for (const file of files) {
+    if (!/\.pdf$/i.test(file.name) && file.type !== PDF_TYPE) {
+      skipped.push(file.name);
+      continue;
+    }
+    try {
+      added.push(await library().upload(space, parentId, file.name, new Uint8Array(await file.arrayBuffer())));
+    } catch (error) {
+      if (files.length === 1) throw error;
+      const message = error instanceof Error ? error.message : String(error);
+      throw new Error(`${file.name} was not added, and ${added.length} before it were: ${message}`);
+    }
+  }
+  return { added, skipped };
+}
+
+export async function downloadItem({ id, name }: LibraryItem): Promise<void> {
+  downloadBlob(await library().read(id), name, PDF_TYPE, null);
+}
+
+export async function importFromAccount(
+  accountId: string,
+  fileId: string,
+  name: string,
+  space = PERSONAL,
+  parentId: string | null = null,
+): Promise<LibraryItem> {
+  const connector = await connectorOf(accountId);
+  return library().upload(space, parentId, name, await connector.read(fileId));
+}
+
+/** Gives the name that the service gave the copy. */
+export async function exportToAccount(
+  { id, name }: LibraryItem,
+  accountId: string,
+  folderId: string | null,
+): Promise<string> {
+  const connector = await connectorOf(accountId);
+  if (!connector.canWriteAt(folderId)) throw new Error("Choose a folder that can take files.");
+  return (await connector.write(folderId, name, await library().read(id))).name;
+}
+
+/** Keeps more bytes with an item, as revisions are. `suffix` is a whole number. Gives the key to read them by. */
+export async function writeItemBlob(itemId: string, suffix: number, bytes: Uint8Array): Promise<string> {
+  const key = `${itemId}@${suffix}`;
+  await library().writeBlob(key, bytes);
+  return key;
+}
+
+export async function readItemBlob(key: string): Promise<Uint8Array | null> {
+  return isLibraryOpen() ? library().readBlob(key) : null;
+}

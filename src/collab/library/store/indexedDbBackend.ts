@@ -1,0 +1,171 @@
+import { isLibraryItem, type LibraryItem, type LocalBackend } from "./libraryItems";
+
+const VERSION = 1;
+type StoreName = "items" | "blobs" | "kv";
+
+/** Keeps the library in the browser's own database. Every call is done once it is on the disk. */
+export class IndexedDbBackend implements LocalBackend {
+  #opening: Promise<IDBDatabase> | null = null;
+
+  constructor(
+    private readonly factory: IDBFactory | undefined = globalThis.indexedDB,
+    private readonly name = "quorvel-library",
+  ) {}
+
+  // ---- Items
+
+  async getItem(id: string): Promise<LibraryItem | null> {
+    const item: unknown = await this.#read("items", (items) => items.get(id));
+    return isLibraryItem(item) ? item : null;
+  }
+
+  async listSpace(space: string): Promise<readonly LibraryItem[]> {
+    const items: unknown[] = await this.#read("items", (store) => store.index("space").getAll(space));
+    return items.filter(isLibraryItem);
+  }
+
+  async listAll(): Promise<readonly LibraryItem[]> {
+    const items: unknown[] = await this.#read("items", (store) => store.getAll());
+    return items.filter(isLibraryItem);
+  }
+
+  putItem(item: LibraryItem): Promise<void> {
+    return this.#write("items", (items) => void items.put(item));
+  }
+
+  deleteItems(ids: readonly string[]): Promise<void> {
+    return this.#write("items", (items) => {
+      for (const id of ids) items.delete(id);
+    });
+  }
+
+  // ---- Bytes
+
+  async readBlob(key: string): Promise<Uint8Array | null> {
+    const stored: unknown = await this.#read("blobs", (blobs) => blobs.get(key));
+    if (stored instanceof Blob) return new Uint8Array(await stored.arrayBuffer());
+    return stored instanceof Uint8Array ? stored : null;
+  }
+
+  async writeBlob(key: string, bytes: Uint8Array): Promise<void> {
+    const put = (value: unknown) => this.#write("blobs", (blobs) => void blobs.put(value, key));
+    try {
+      await put(new Blob([bytes as Uint8Array<ArrayBuffer>]));
+    } catch (error) {
+      if (error instanceof Error && error.name === "QuotaExceededError") throw error; // a copy needs as much room
+      await put(bytes.slice());
+    }
+  }
+
+  deleteBlobs(keys: readonly string[]): Promise<void> {
+    return this.#write("blobs", (blobs) => {
+      for (const key of keys) blobs.delete(key);
+    });
+  }
+
+  // ---- Single values
+
+  async getKv(key: string): Promise<unknown> {
+    return (await this.#read("kv", (kv) => kv.get(key))) ?? null;
+  }
+
+  setKv(key: string, value: unknown): Promise<void> {
+    return this.#write("kv", (kv) => putOrDelete(kv, key, value));
+  }
+
+  async changeKv<Value>(key: string, change: (value: unknown) => Value): Promise<Value> {
+    let outcome: { readonly value: Value } | { readonly error: unknown } | null = null;
+    await this.#write("kv", (kv, transaction) => {
+      const request = kv.get(key);
+      request.onsuccess = () => {
+        try {
+          const value = change(request.result ?? null);
+          putOrDelete(kv, key, value);
+          outcome = { value };
+        } catch (error) {
+          outcome = { error };
+          transaction.abort();
+        }
+      };
+    }).catch((error) => {
+      if (!outcome || "value" in outcome) throw error;
+    });
+    const settled = outcome as { readonly value: Value } | { readonly error: unknown } | null;
+    if (!settled) throw new Error("Storage write failed.");
+    if ("error" in settled) throw settled.error;
+    return settled.value;
+  }
+
+  // ---- The database
+
+  async #read<Result>(name: StoreName, ask: (store: IDBObjectStore) => IDBRequest<Result>): Promise<Result> {
+    const database = await this.open();
+    return new Promise((resolve, reject) => {
+      const request = ask(database.transaction(name).objectStore(name));
+      request.onsuccess = () => resolve(request.result);
+      request.onerror = () => reject(request.error ?? new Error("Storage request failed."));
+    });
+  }
+
+  async #write(name: StoreName, change: (store: IDBObjectStore, transaction: IDBTransaction) => void): Promise<void> {
+    const database = await this.open();
+    return new Promise((resolve, reject) => {
+      const transaction = database.transaction(name, "readwrite", { durability: "strict" });
+      transaction.oncomplete = () => resolve();
+      transaction.onerror = () => reject(transaction.error ?? new Error("Storage write failed."));
+      transaction.onabort = () =>
+        reject(transaction.error ?? new Error("Storage write was cancelled (is the disk full?)."));
+      change(transaction.objectStore(name), transaction);
+    });
+  }
+
+  /** Tried again after a failure. */
+  open(): Promise<IDBDatabase> {
+    this.#opening ??= this.#request(VERSION)
+      .catch((error) => {
+        // A newer version of the application was here. It has kept what there was.
+        if (error instanceof Error && error.name === "VersionError") return this.#request();
+        throw error;
+      })
+      .catch((error) => {
+        this.#opening = null;
+        throw error;
+      });
+    return this.#opening;
+  }
+
+  #request(version?: number): Promise<IDBDatabase> {
+    return new Promise((resolve, reject) => {
+      if (!this.factory) return reject(new Error("This browser has no local database."));
+      const request = this.factory.open(this.name, version);
+      request.onupgradeneeded = () => addStores(request);
+      request.onerror = () => reject(request.error ?? new Error("Could not open the local database."));
+      request.onblocked = () => reject(new Error("Close other tabs of this app and reload."));
+      request.onsuccess = () => {
+        const database = request.result;
+        const forget = () => {
+          this.#opening = null;
+        };
+        database.onclose = forget; // the browser does that when its storage is cleared
+        database.onversionchange = () => {
+          database.close(); // another window has a newer version, and waits
+          forget();
+        };
+        resolve(database);
+      };
+    });
+  }
+}
+
+function addStores({ result: database, transaction }: IDBOpenDBRequest): void {
+  const missing = (name: StoreName) => !database.objectStoreNames.contains(name);
+  const items = missing("items") ? database.createObjectStore("items", { keyPath: "id" }) : null;
+  const store = items ?? transaction!.objectStore("items");
+  if (!store.indexNames.contains("space")) store.createIndex("space", "space");
+  for (const name of ["blobs", "kv"] as const) if (missing(name)) database.createObjectStore(name);
+}
+
+function putOrDelete(kv: IDBObjectStore, key: string, value: unknown): void {
+  if (value === null || value === undefined) kv.delete(key);
+  else kv.put(value, key);
+}

@@ -1,0 +1,90 @@
+import { type Drawing, frontDrawing, noteChange, onFrontChange } from "@app/state/drawing";
+import { currentAdapter, draftHooks, reportEngineFailure } from "@app/state/engine-access";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+
+/** The markups that the library keeps beside a file, until the open drawing has them. */
+interface WaitingMarkups {
+  readonly xfdf: string;
+  readonly laid: (isLaid: boolean) => void;
+  /** What the person did meanwhile: markups as they are now, and null for those that they deleted. */
+  readonly touched: Map<string, Annotation | null>;
+  unfollow: (() => void) | null;
+  /** The drawing was left before it had them. */
+  isLate: boolean;
+}
+
+const waiting = new Map<string, WaitingMarkups>();
+/** How often another drawing came to the front. */
+let showings = 0;
+
+/**
+ * Has a drawing get these markups, in place of those in its file, before any drafts are laid over it. To be called before it
+ * is opened under this id. The promise tells whether it has them; it waits while the drawing isn't in front.
+ */
+export function awaitMarkups(drawingId: string, xfdf: string): Promise<boolean> {
+  return new Promise((laid) => {
+    waiting.set(drawingId, { xfdf, laid, touched: new Map(), unfollow: null, isLate: false });
+  });
+}
+
+export function dropAwaitedMarkups(drawingId: string): void {
+  waiting.get(drawingId)?.unfollow?.();
+  waiting.delete(drawingId);
+}
+
+/** False when the drawing was left meanwhile: then it gets them when it comes back. */
+export async function layMarkups(drawing: Drawing): Promise<boolean> {
+  const kept = waiting.get(drawing.id);
+  if (!kept) return true;
+  let isLaid = true;
+  try {
+    for (let showing = -1; showing !== showings; ) {
+      if (frontDrawing() !== drawing) {
+        kept.isLate = true;
+        return false;
+      }
+      showing = showings;
+      await currentAdapter().replaceMarkups(kept.xfdf); // does nothing when the drawing is left meanwhile
+    }
+    putBack(drawing, kept.touched);
+  } catch (error) {
+    isLaid = false;
+    reportEngineFailure("Loading saved markups", error);
+  }
+  dropAwaitedMarkups(drawing.id);
+  kept.laid(isLaid);
+  return true;
+}
+
+function putBack({ store }: Drawing, touched: ReadonlyMap<string, Annotation | null>): void {
+  const drawn = [...touched.values()].filter((markup) => markup !== null);
+  const deleted = [...touched].filter(([id, markup]) => !markup && store.has(id)).map(([id]) => id);
+  store.transaction(
+    () => {
+      store.put(drawn);
+      store.remove(deleted);
+    },
+    { origin: "import", source: "import", keepDates: true },
+  );
+}
+
+function follow(drawing: Drawing, { touched }: WaitingMarkups): () => void {
+  return drawing.store.events.on("change", ({ origin, added, modified, removed }) => {
+    if (origin === "import" || origin === "remote") return;
+    for (const markup of [...added, ...modified.map(({ after }) => after)]) touched.set(markup.id, markup);
+    for (const { id } of removed) touched.set(id, null);
+  });
+}
+
+onFrontChange(({ drawing }) => {
+  showings++;
+  const kept = drawing && waiting.get(drawing.id);
+  if (!kept) return;
+  kept.unfollow ??= follow(drawing, kept);
+  if (!kept.isLate) return;
+  kept.isLate = false;
+  const laying = layMarkups(drawing).then(async (isLaid) => {
+    if (isLaid && (await draftHooks.layOver?.(drawing))) noteChange(drawing);
+  });
+  currentAdapter().trackBackgroundWork(laying, "reading");
+});

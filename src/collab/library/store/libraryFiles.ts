@@ -1,0 +1,34 @@
+import type { Drawing, SavePicture } from "@app/state/drawing";
+import type { LibraryItem } from "./libraryItems";
+import { originOf, recordOrigin } from "./origins";
+
+/** What an open drawing knows of its file in the library. */
+export interface LibraryFile {
+  readonly id: string;
+  /** The item's `saved` and `replaced`, and its markups, when it was opened or last saved from here. */
+  readonly saved: string | undefined;
+  readonly replaced: string | undefined;
+  readonly markups: string | null;
+  /** The drawing's pages then, which the markups count by. */
+  readonly pageIds: Drawing["pageIds"];
+  /** The drawing's bytes that the file stands for. Null when it has to be written whole. */
+  readonly from: SavePicture["bytes"] | null;
+}
+
+const files = new WeakMap<Drawing, LibraryFile>();
+
+/** Null for a drawing that doesn't belong to the library. */
+export function libraryFileOf(drawing: Drawing): LibraryFile | null {
+  return originOf(drawing)?.kind === "library" ? (files.get(drawing) ?? null) : null;
+}
+
+export function recordLibraryFile(
+  drawing: Drawing,
+  { id, name, space, saved, replaced }: LibraryItem,
+  { markups, from }: Pick<LibraryFile, "markups" | "from">,
+): void {
+  files.set(drawing, { id, saved, replaced, markups, from, pageIds: drawing.pageIds });
+  const origin = originOf(drawing);
+  const isKnown = origin?.kind === "library" && origin.id === id && origin.name === name && origin.space === space;
+  if (!isKnown) recordOrigin(drawing, { kind: "library", id, name, space });
+}

@@ -1,0 +1,123 @@
+import { bumpHubVersion, hubStore, navigateHub } from "@app/adapter/models/hubStore";
+import { appStore } from "@app/state/app-store";
+import { frontDrawing } from "@app/state/drawing";
+import { libraryHooks } from "@app/state/engine-access";
+import { newId } from "@quorvel/annotations/model/markupRecord";
+import { fetchServiceSettings } from "../../cloud/serviceCatalogue";
+import { onSignIn } from "../../server-sign-in";
+import {
+  isShared,
+  mayHaveSharedProjects,
+  projectsApi,
+  refreshSharedProjects,
+  sharedProjectIds,
+} from "../shared-spaces";
+import { CombinedLibraryBackend } from "../shared-spaces/CombinedLibraryBackend";
+import { ProjectSpaceBackend } from "../shared-spaces/ProjectSpaceBackend";
+import { IndexedDbBackend } from "./indexedDbBackend";
+import { layMarkups } from "./keptMarkups";
+import { type InOrder, Library } from "./library";
+import type { LocalBackend } from "./libraryItems";
+import { readLists } from "./lists";
+import { MemoryBackend } from "./memoryBackend";
+import { setOpenedLibrary } from "./opened";
+import { originOf } from "./origins";
+import { keepInLibrary, saveBack, saveToLibrary } from "./savingDrawings";
+
+let opening: Promise<void> | null = null;
+
+/** Opens the library, once; later calls wait for the same. Then the hub's state has its lists, and is `ready`. */
+export function openLibrary(): Promise<void> {
+  opening ??= open().catch((error) => {
+    opening = null;
+    throw error;
+  });
+  return opening;
+}
+
+async function open(): Promise<void> {
+  const [store, config] = await Promise.all([openStore(), fetchServiceSettings()]);
+  const shared = new ProjectSpaceBackend(projectsApi, sharedProjectIds);
+  const backend = new CombinedLibraryBackend(store, shared, isShared);
+  const announce = followOthers();
+  const onChange = () => {
+    bumpHubVersion();
+    announce();
+  };
+  setOpenedLibrary({ library: new Library(backend, { newId, inOrder, onChange }), store, announce });
+  await readLists();
+  hubStore.set({ ready: true, memoryOnly: store instanceof MemoryBackend, config });
+  leaveHubForDrawings();
+  fillHooks();
+  onSignIn(() => void refreshSharedProjects());
+  if (mayHaveSharedProjects()) void refreshSharedProjects();
+}
+
+async function openStore(): Promise<LocalBackend> {
+  const database = new IndexedDbBackend();
+  try {
+    await database.open();
+  } catch (error) {
+    console.warn("The library lasts only until the page is closed:", error);
+    return new MemoryBackend();
+  }
+  globalThis.navigator?.storage?.persist?.().catch(() => {}); // it may be asked, and may say no
+  return database;
+}
+
+/** Other windows wait, too. People on other computers don't, so that nothing here waits for a session server. */
+const inOrder: InOrder = (space, work) => {
+  if (isShared(space)) return work();
+  const locks: LockManager | undefined = navigator.locks; // missing on plain http addresses
+  return locks ? (locks.request(`quorvel-library ${space}`, work) as ReturnType<typeof work>) : inTurnHere(space, work);
+};
+
+const lastWork = new Map<string, Promise<unknown>>();
+
+function inTurnHere<Result>(space: string, work: () => Promise<Result>): Promise<Result> {
+  const done = (lastWork.get(space) ?? Promise.resolve()).then(work);
+  lastWork.set(
+    space,
+    done.catch(() => {}),
+  );
+  return done;
+}
+
+/** Windows tell each other of changes. Gives the function that does. */
+function followOthers(): () => void {
+  if (typeof BroadcastChannel === "undefined") return () => {};
+  const channel = new BroadcastChannel("quorvel-library");
+  channel.onmessage = () => {
+    readLists()
+      .then(bumpHubVersion)
+      .catch((error) => console.warn("The library's lists could not be read again:", error));
+  };
+  return () => channel.postMessage(null);
+}
+
+/** Whatever starts to open a drawing while the hub is shown, the person wants to see it. */
+function leaveHubForDrawings(): void {
+  let before = appStore.get().doc;
+  appStore.subscribe(() => {
+    const { doc } = appStore.get();
+    const isNew = doc.phase === "loading" && (before.phase !== "loading" || before.name !== doc.name);
+    before = doc;
+    const { view } = hubStore.get().route;
+    if (isNew && view !== "viewer" && view !== "join") navigateHub({ view: "viewer" });
+  });
+}
+
+function fillHooks(): void {
+  const frontOrigin = () => originOf(frontDrawing());
+  libraryHooks.fromLibrary = () => frontOrigin()?.kind === "library";
+  libraryHooks.savePlace = () => {
+    const origin = frontOrigin();
+    if (origin?.kind === "library") return "the library";
+    if (origin?.kind !== "account") return null;
+    return hubStore.get().accounts.find(({ id }) => id === origin.account)?.label ?? null;
+  };
+  libraryHooks.layMarkups = layMarkups;
+  libraryHooks.toLibrary = saveToLibrary;
+  libraryHooks.saveBack = keepInLibrary;
+  libraryHooks.toPlace = saveBack;
+}

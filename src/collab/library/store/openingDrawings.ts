@@ -1,0 +1,50 @@
+import { navigateHub } from "@app/adapter/models/hubStore";
+import { openBytes } from "@app/drawings/opening";
+import { activate } from "@app/drawings/tabs";
+import type { Drawing } from "@app/state/drawing";
+import { viewerStore } from "@app/state/viewer-store";
+import { newId } from "@quorvel/annotations/model/markupRecord";
+import { connectorOf } from "../../cloud/connectors";
+import { awaitMarkups, dropAwaitedMarkups } from "./keptMarkups";
+import { libraryFileOf, recordLibraryFile } from "./libraryFiles";
+import type { LibraryItem } from "./libraryItems";
+import { library } from "./opened";
+import { recordOrigin } from "./origins";
+
+/** Opens a file of the library with its markups, or goes to its tab. */
+export async function openFromLibrary({ id }: LibraryItem): Promise<void> {
+  const item = await library().newest(id);
+  const tab = viewerStore.get().tabs.tabs.find(({ drawing }) => {
+    const file = libraryFileOf(drawing);
+    return file?.id === id && file.saved === item.saved;
+  });
+  if (tab) {
+    navigateHub({ view: "viewer" });
+    await activate(tab.id);
+    return;
+  }
+  const bytes = await library().read(id);
+  const markups = await library().readMarkups(id, bytes);
+  await library().markOpened(id);
+  navigateHub({ view: "viewer" });
+  const drawingId = newId();
+  const laid = markups === null ? Promise.resolve(true) : awaitMarkups(drawingId, markups);
+  const drawing = await openBytes(bytes, item.name, { id: drawingId });
+  if (!drawing) return dropAwaitedMarkups(drawingId);
+  const known = { markups, from: drawing.bytes };
+  // Without its markups the drawing must not take the file's place: it is saved as a new one.
+  void laid.then((isLaid) => isLaid && recordLibraryFile(drawing, item, known));
+}
+
+export async function openFromAccount(
+  accountId: string,
+  folderId: string | null,
+  fileId: string,
+  name: string,
+): Promise<void> {
+  const connector = await connectorOf(accountId);
+  const bytes = await connector.read(fileId);
+  navigateHub({ view: "viewer" });
+  const drawing: Drawing | null = await openBytes(bytes, name);
+  if (drawing) recordOrigin(drawing, { kind: "account", account: accountId, id: fileId, folder: folderId, name });
+}

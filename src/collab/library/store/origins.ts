@@ -1,0 +1,25 @@
+import { hubStore } from "@app/adapter/models/hubStore";
+import { refreshSaveTarget } from "@app/drawings/save-state";
+import type { DrawingOrigin } from "@app/model/hub/accounts";
+import { type Drawing, frontDrawing, onFrontChange } from "@app/state/drawing";
+
+/** Where open drawings came from. A drawing that has closed takes its record along. */
+const origins = new WeakMap<Drawing, DrawingOrigin>();
+
+export function originOf(drawing: Drawing | null): DrawingOrigin | null {
+  return (drawing && origins.get(drawing)) ?? null;
+}
+
+/** With null the drawing is the person's own, and can be saved to the library as a new file. */
+export function recordOrigin(drawing: Drawing, origin: DrawingOrigin | null): void {
+  if (origin) origins.set(drawing, origin);
+  else origins.delete(drawing);
+  if (frontDrawing() !== drawing) return;
+  hubStore.set({ open: origin });
+  refreshSaveTarget();
+}
+
+onFrontChange(({ drawing }) => {
+  const open = originOf(drawing);
+  if (hubStore.get().open !== open) hubStore.set({ open });
+});

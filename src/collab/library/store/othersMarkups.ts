@@ -1,0 +1,63 @@
+import { isSameBeside } from "@app/drawings/drafts";
+import { showToast } from "@app/state/app-store";
+import { type Drawing, frontDrawing } from "@app/state/drawing";
+import { currentAdapter } from "@app/state/engine-access";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { libraryFileOf, recordLibraryFile } from "./libraryFiles";
+import { library } from "./opened";
+
+/** What others did to the markups of a file since both sides had the same. */
+interface OthersChanges {
+  readonly put: readonly Annotation[];
+  readonly removed: readonly string[];
+}
+
+/**
+ * Several people can have the same file of the library open. Before one of them saves it, their drawing takes over the
+ * markups that others have saved. Where both have changed the same markup, or somebody the pages, nothing is taken over:
+ * then the save finds the file changed, and makes a new one.
+ */
+export async function takeOthersMarkups(drawing: Drawing): Promise<void> {
+  const file = libraryFileOf(drawing);
+  if (!file || file.pageIds !== drawing.pageIds) return;
+  const item = await library()
+    .newest(file.id)
+    .catch(() => null); // the save itself tells what is wrong
+  if (!item || item.saved === file.saved || item.replaced !== file.replaced) return;
+  const markups = await library().readMarkups(file.id);
+  if (markups === null || file.markups === null || frontDrawing() !== drawing) return;
+  const changes = othersChanges(file.markups, markups);
+  if (!changes) return;
+  const { put, removed } = changes;
+  // None are put when the drawing is left meanwhile.
+  if (put.length > 0 && (await currentAdapter().importXfdf(writeXfdf(put))) === 0) return;
+  drawing.store.remove(removed, { origin: "import", source: "import" });
+  recordLibraryFile(drawing, item, { markups, from: file.from });
+  if (put.length + removed.length > 0) showToast("The markups that others have saved are in your drawing now.");
+}
+
+/** Null when theirs and those of the drawing in front don't go together. */
+function othersChanges(before: string, theirs: string): OthersChanges | null {
+  const [then, there, here] = [before, theirs, currentAdapter().exportXfdf()].map(readMarkups);
+  if (!isSameBeside(there.other, then.other) && !isSameBeside(there.other, here.other)) return null;
+  const put: Annotation[] = [];
+  const removed: string[] = [];
+  for (const id of new Set([...then.texts.keys(), ...there.texts.keys()])) {
+    const [old, changed, mine] = [then, there, here].map(({ texts }) => texts.get(id));
+    if (changed === old || changed === mine) continue;
+    if (mine !== old) return null;
+    const markup = there.markups.get(id);
+    if (markup) put.push(markup);
+    else removed.push(id);
+  }
+  return { put, removed };
+}
+
+/** By their ids, as records and as what is written of them. */
+function readMarkups(xfdf: string) {
+  const { annotations, other } = currentAdapter().readXfdfForDocument(xfdf);
+  const markups = new Map(annotations.map((markup) => [markup.id, markup]));
+  const texts = new Map(annotations.map((markup) => [markup.id, writeXfdf([markup])]));
+  return { markups, texts, other };
+}

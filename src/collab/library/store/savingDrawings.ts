@@ -1,0 +1,170 @@
+import { hubStore } from "@app/adapter/models/hubStore";
+import { drawingBaseName, hasFileOf, signatureBreakWarning } from "@app/drawings/exporting";
+import { type AnnounceFile, runSave, type SaveWriter } from "@app/drawings/save-state";
+import { showToast } from "@app/state/app-store";
+import { type Drawing, frontDrawing, type SavePicture, type Turn } from "@app/state/drawing";
+import { currentAdapter, liveSessionHooks } from "@app/state/engine-access";
+import { connectorOf } from "../../cloud/connectors";
+import { isShared } from "../shared-spaces";
+import { type LibraryFile, libraryFileOf, recordLibraryFile } from "./libraryFiles";
+import { LibraryError, type LibraryItem, PERSONAL } from "./libraryItems";
+import { isLibraryOpen, library } from "./opened";
+import { originOf } from "./origins";
+import { takeOthersMarkups } from "./othersMarkups";
+
+const UNREAD_MARKUPS =
+  "The markups in this PDF can't be read, so it can't be saved to the library. Download it as a PDF instead.";
+const SIGNATURES_WOULD_BREAK = "Saving these changes would break a signature. Save the drawing yourself to be asked.";
+const NOT_LASTING =
+  "This browser refused local storage, so the library has your changes only until the page is closed. Download them to keep them.";
+
+const PDF_TYPE = "application/pdf";
+
+/** What became of a drawing that was saved to the library. */
+interface Kept {
+  readonly item: LibraryItem;
+  /** Why it is a new file, where it had one. */
+  readonly reason: string | null;
+}
+
+/** The Save command. Gives a sentence for the person, and null when the drawing isn't saved to the library. */
+export async function saveToLibrary(within?: Turn): Promise<string | null> {
+  const drawing = frontDrawing();
+  const live = drawing && liveSessionHooks.savingOf?.(drawing);
+  if (!drawing || !isLibraryOpen() || (live && live.status !== "ended")) return null;
+  await currentAdapter().settleBackgroundWork("reading"); // it may still be getting its markups from there
+  const origin = originOf(drawing);
+  if (origin && origin.kind !== "library") return null;
+  if (!origin && hubStore.get().memoryOnly) return null;
+  const kept = await keep(drawing, true, within);
+  if (!kept) return null;
+  const { item, reason } = kept;
+  if (reason) return `${reason} ${savedAs(item)}`;
+  if (!isLasting(item.space)) return NOT_LASTING;
+  return item.space === PERSONAL ? savedAs(item) : "Markups saved to the library.";
+}
+
+/** For drawings that save themselves after each change. Fails with a sentence. */
+export async function keepInLibrary(drawing: Drawing): Promise<void> {
+  const kept = await keep(drawing, false);
+  if (!kept) throw new Error("The library doesn't have the last changes.");
+  if (kept.reason) showToast(`${kept.reason} ${savedAs(kept.item)}`, "error");
+  if (!isLasting(kept.item.space)) throw new Error(NOT_LASTING);
+}
+
+/** Saves the drawing in front back to where it came from. Fails with a sentence. */
+export async function saveBack(): Promise<string> {
+  const drawing = frontDrawing();
+  const origin = originOf(drawing);
+  if (!drawing || !origin) throw new Error("This drawing was not opened from the library or an account.");
+  if (origin.kind === "session") return "Session markups are saved by the session itself.";
+  if (origin.kind === "account") return saveToAccount(drawing, origin);
+  const kept = await keep(drawing, true);
+  if (!kept) throw new Error("The drawing was not saved to the library.");
+  if (kept.reason) return `${kept.reason} ${savedAs(kept.item)}`;
+  return isLasting(kept.item.space) ? "Markups saved to the library." : NOT_LASTING;
+}
+
+function savedAs({ name, space }: LibraryItem): string {
+  return space === PERSONAL ? `Saved to My documents as ${name}.` : `Saved to the project as ${name}.`;
+}
+
+function isLasting(space: string): boolean {
+  return isShared(space) || !hubStore.get().memoryOnly;
+}
+
+/** Null when it was not saved, which the person was told. */
+async function keep(drawing: Drawing, mayAsk: boolean, within?: Turn): Promise<Kept | null> {
+  await takeOthersMarkups(drawing);
+  let kept: Kept | null = null;
+  const write: SaveWriter = async (picture, announce) => {
+    if (drawing.ownMarkups === "failed") return { ok: false, error: UNREAD_MARKUPS };
+    // The turn that took the picture isn't over yet: the markups are still as the picture has them.
+    const markups = currentAdapter().exportXfdfInSlices();
+    markups.catch(() => {}); // told where they are awaited
+    const file = libraryFileOf(drawing);
+    const isChanged = !file || file.from !== picture.bytes;
+    const bytes = isChanged ? await contentsOf(picture, announce, mayAsk) : undefined;
+    if (bytes === null) return null;
+    let { item, reason } = file ? await saveOver(file, await markups, bytes) : NEW_FILE;
+    if (!item) {
+      const whole = bytes ?? (await contentsOf(picture, announce, mayAsk));
+      if (!whole) return null;
+      item = await addNew(drawing, whole, await markups);
+    }
+    kept = { item, reason };
+    recordLibraryFile(drawing, item, { markups: await markups, from: picture.bytes });
+    return isLasting(item.space) ? { ok: true } : null;
+  };
+  await runSave(drawing, write, within);
+  return kept;
+}
+
+/** The whole file, as it would lie on a disk; null when the person changed their mind. */
+async function contentsOf(picture: SavePicture, announce: AnnounceFile, mayAsk: boolean): Promise<Uint8Array | null> {
+  const { drawing, bytes: current } = picture;
+  // The file as it was opened has its signatures and its protection; its markups lie beside it.
+  if (hasFileOf(picture)) {
+    if (drawing.disk) return drawing.disk.bytes;
+    if (current instanceof Blob) return new Uint8Array(await current.arrayBuffer());
+  }
+  const { bytes, breaks } = await currentAdapter().savePdfReport({ picture });
+  if (breaks.length > 0) {
+    if (!mayAsk) throw new Error(SIGNATURES_WOULD_BREAK);
+    if (!confirm(signatureBreakWarning(breaks, 0, "Save anyway?"))) return null;
+  }
+  await announce([bytes]);
+  return bytes;
+}
+
+interface SavedOver {
+  readonly item: LibraryItem | null;
+  readonly reason: string | null;
+}
+
+const NEW_FILE: SavedOver = { item: null, reason: null };
+
+/** Without an item, and with a reason, when the file can't be replaced: others' work, or their decision, would be lost. */
+async function saveOver(
+  { id, saved }: LibraryFile,
+  markups: string,
+  bytes: Uint8Array | undefined,
+): Promise<SavedOver> {
+  try {
+    const item = await library().saveFile(id, { markups, bytes, since: saved });
+    return { item, reason: item ? null : "The file was saved elsewhere since you opened it." };
+  } catch (error) {
+    if (error instanceof LibraryError && error.code === "not-found") {
+      return { item: null, reason: "The file was deleted from the library." };
+    }
+    throw error;
+  }
+}
+
+/** A copy of a file that somebody else has changed lies beside it. */
+async function addNew(drawing: Drawing, bytes: Uint8Array, markups: string): Promise<LibraryItem> {
+  const file = libraryFileOf(drawing);
+  const before = file && (await library().find(file.id));
+  const place = before ?? { space: PERSONAL, parentId: null, name: drawing.name, mime: PDF_TYPE };
+  return library().markOpened((await library().addDrawing(place, bytes, markups)).id);
+}
+
+async function saveToAccount(
+  drawing: Drawing,
+  { account, folder, name }: { readonly account: string; readonly folder: string | null; readonly name: string },
+): Promise<string> {
+  const connector = await connectorOf(account);
+  if (!connector.canWriteAt(folder)) {
+    throw new Error("That location cannot take files; import the drawing to the library first.");
+  }
+  let savedName = "";
+  const write: SaveWriter = async (picture, announce) => {
+    const { bytes, breaks } = await currentAdapter().savePdfReport({ picture });
+    if (breaks.length > 0 && !confirm(signatureBreakWarning(breaks, 0, "Save anyway?"))) return null;
+    await announce([bytes]);
+    ({ name: savedName } = await connector.write(folder, `${drawingBaseName(name)} (marked up).pdf`, bytes));
+    return { ok: true };
+  };
+  if (!(await runSave(drawing, write))) throw new Error("The drawing was not saved.");
+  return `Saved as ${savedName}.`;
+}
